@@ -1,0 +1,34 @@
+/* The guest processor's context. Field order and widths are an interface with separately built libraries
+ * of translated code: never reorder. Valid C. */
+#ifndef RUNTIME_CPU_STATE_H
+#define RUNTIME_CPU_STATE_H
+
+#include "common/types.h"
+
+enum { COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14 };
+enum { NO_LOAD = 32 }; /* index of the "none" slot in load_ready */
+
+typedef struct CPUState {
+    u32 gpr[32];
+    u32 pc; /* in: 0 enters a function at its top, else the address to resume at; out: the next address */
+    u32 hi;
+    u32 lo;
+    u32 cop0[32];
+    u32 gte_data[32];
+    u32 gte_ctrl[32]; /* 31 is FLAG */
+    u32 (*read_word)(u32 address);
+    void (*write_word)(u32 address, u32 value);
+    u32 (*read_half)(u32 address);
+    void (*write_half)(u32 address, u32 value);
+    u32 (*read_byte)(u32 address);
+    void (*write_byte)(u32 address, u32 value);
+    u64 muldiv_ready_cycle; /* when HI and LO of the last multiply or divide can be read */
+    u64 gte_ready_cycle;    /* when the last geometry command's results can be read */
+    u8 load_ready[33];      /* free instruction slots left in the shadow of a load, for each register */
+    u8 load_cur;            /* whose slots the next instruction consumes */
+    u8 load_last;           /* register of the load installed last */
+    u8 load_pending;        /* destination of the load just executed, NO_LOAD when none */
+    u32 load_latency;       /* slots that the pending load will get */
+} CPUState;
+
+#endif
