@@ -1,0 +1,90 @@
+/* Guest memory as translated code and the interpreter see it: RAM inline, everything else through the bus.
+ * Valid C. */
+#ifndef RUNTIME_GUEST_MEMORY_H
+#define RUNTIME_GUEST_MEMORY_H
+
+#include "runtime/include/cpu_state.h"
+
+#include <string.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+extern u8* g_psx_ram;      /* main RAM, always 8 MiB of host memory */
+extern u32 g_psx_ram_mask; /* 0x1FFFFF, or 0x7FFFFF with 8 MiB of guest RAM */
+
+/* Anything that must see every access (a recorder, a replay, a render pass, the idle detector) sets its bit here;
+ * while any bit is set no access takes the inline path. */
+enum {
+    SLOW_LOCKSTEP = 1,
+    SLOW_DATA_SHARDS = 2,
+    SLOW_RENDER_PASS = 4,
+    SLOW_STORE_CALLBACK = 8,
+    SLOW_IDLE_DETECTOR = 16,
+    SLOW_WATCH = 32
+};
+extern u32 g_psx_slow_access;
+
+/* One byte for each 4 KiB page of RAM; a store into a page with any bit set takes the bus, which does what the
+ * bit asks for. */
+enum {
+    PAGE_KERNEL = 1,  /* below 0x10000: kernel code that is checked before it runs natively */
+    PAGE_DECODED = 2, /* the interpreter holds decoded instructions of this page */
+    PAGE_TEXT = 4,    /* text of the running program, translated ahead of time */
+    PAGE_OVERLAY = 8  /* code of a loaded overlay library */
+};
+extern u8 g_psx_page_watch[2048];
+
+/* Address of the latest store that took the bus. */
+extern u32 g_debug_last_store_pc;
+
+enum { SR_ISOLATE_CACHE = 0x10000 };
+enum { NOT_MAIN_RAM = 0x1F800000 }; /* an address with none of these bits is main RAM, in every segment */
+
+/* Whether a store can go straight to RAM. */
+static inline int psx_store_is_plain(const CPUState* ctx, u32 address) {
+    return !(address & NOT_MAIN_RAM) && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && !g_psx_slow_access &&
+           address < 0xC0000000u && !g_psx_page_watch[(address & g_psx_ram_mask) >> 12];
+}
+
+static inline void psx_store_word(CPUState* ctx, u32 address, u32 value, u32 pc) {
+    if (__builtin_expect(psx_store_is_plain(ctx, address), 1)) {
+        memcpy(g_psx_ram + (address & g_psx_ram_mask), &value, 4);
+        return;
+    }
+    g_debug_last_store_pc = pc;
+    ctx->write_word(address, value);
+}
+
+static inline void psx_store_half(CPUState* ctx, u32 address, u32 value, u32 pc) {
+    if (__builtin_expect(psx_store_is_plain(ctx, address), 1)) {
+        u16 half = (u16)value;
+        memcpy(g_psx_ram + (address & g_psx_ram_mask), &half, 2);
+        return;
+    }
+    g_debug_last_store_pc = pc;
+    ctx->write_half(address, value);
+}
+
+static inline void psx_store_byte(CPUState* ctx, u32 address, u32 value, u32 pc) {
+    if (__builtin_expect(psx_store_is_plain(ctx, address), 1)) {
+        g_psx_ram[address & g_psx_ram_mask] = (u8)value;
+        return;
+    }
+    g_debug_last_store_pc = pc;
+    ctx->write_byte(address, value);
+}
+
+/* The bus itself; these six are what a CPUState's access fields hold. */
+u32 psx_read_word(u32 address);
+u32 psx_read_half(u32 address);
+u32 psx_read_byte(u32 address);
+void psx_write_word(u32 address, u32 value);
+void psx_write_half(u32 address, u32 value);
+void psx_write_byte(u32 address, u32 value);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,63 @@
+// Which translated code may still run: it is valid only while the guest bytes it was made from are unchanged.
+#pragma once
+
+#include "common/types.h"
+
+// --- Pages whose code must not run natively -----------------------------------------------------------------
+extern u32 g_dirty_ram_code_gen; // rises whenever the answers below may have changed
+int dirty_ram_is_dirty(u32 address);
+void dirty_ram_mark_executable_range(u32 address, u32 size);
+void dirty_ram_clear_image_baseline();
+void dirty_ram_reset_for_boot();
+
+// --- Text of the running program ------------------------------------------------------------------------------
+// Bounds of the translated program's text. With no translated program the floor is 0x10000: all user memory is
+// interpreted.
+extern u32 g_text_image_lo;
+extern u32 g_overlay_region_floor;
+void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size);
+int dirty_ram_text_image_registered();
+// Accepts new code as the reference that later checks compare with.
+void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size);
+int dirty_ram_text_native_ok(u32 physical);
+struct PsxCodeRange {
+    u32 start;
+    u32 length;
+};
+int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count);
+int dirty_ram_text_native_ok_ranges_from(const PsxCodeRange* ranges, u32 count, u32 from);
+
+struct TextMismatch {
+    u32 range_lo, range_len, address, live_byte, image_byte;
+};
+void dirty_ram_text_exact_mismatch_stats(u64* count, TextMismatch* last);
+u64 dirty_ram_text_native_blocked();
+u64 dirty_ram_text_diverged_pages();
+
+// --- Kernel code copied from ROM to RAM ------------------------------------------------------------------------
+int psx_kernel_bless_dispatchable(u32 entry);
+void psx_kernel_bless_note_range(u32 address, u32 size);
+void psx_kernel_bless_reset_for_boot();
+void psx_kernel_bless_resync_after_restore();
+int psx_kernel_patch_range_ends_at(u32 address);
+struct KernelBlessStats {
+    u32 bodies;
+    u64 blessed, mismatches, native_hits, verifies, invalidations;
+    u32 patch_ranges;
+    u64 patch_skips;
+};
+void psx_kernel_bless_stats(KernelBlessStats* out);
+
+// --- Watched pages of overlay code ---------------------------------------------------------------------------------
+void overlay_watch_set_range(u32 address, u32 size);
+void overlay_watch_clear_range(u32 address, u32 size);
+u32 overlay_watch_pagegen_sum(u32 address, u32 size);
+
+// --- Savestates -------------------------------------------------------------------------------------------------------
+u32 dirty_ram_get_bitmap_word(u32 index);
+u32 dirty_ram_get_bitmap_word_count();
+void dirty_ram_set_bitmap_words(const u32* words, u32 count);
+void overlay_watch_invalidate_after_ram_restore();
+
+// The bus reports stores into watched pages here.
+void code_tracking_note_store(u32 index, u32 size, u32 value);

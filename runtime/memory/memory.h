@@ -1,0 +1,55 @@
+// The guest's memory map: RAM, scratchpad, ROM, the mods' arenas and the device registers behind one bus.
+#pragma once
+
+#include "runtime/include/guest_memory.h"
+
+enum : u32 { RAM_BYTES_MAX = 0x800000, SCRATCHPAD_BYTES = 0x400, BIOS_ROM_BYTES = 0x80000 };
+
+// --- Start-up -----------------------------------------------------------------------------------------
+// Clears memory and reads the BIOS image; a file that is missing or short ends the program.
+void memory_init(const char* bios_path);
+void memory_set_sr_ptr(const u32* status_register);
+u32 memory_get_sr();
+u32 memory_get_bios_checksum();
+
+// --- RAM geometry: 2 MiB, or 8 MiB when a mod asked for it before start-up -------------------------------
+extern u32 g_psx_ram_size;
+int psx_mod_set_main_ram_8mb(int on);
+void psx_ram_reset_size_request();
+void psx_ram_apply_size_request();
+int psx_ram_8mb_active();
+u32 memory_get_ram_bytes();
+
+// --- Host access ----------------------------------------------------------------------------------------
+u8* memory_get_ram_ptr();
+u8* memory_get_scratchpad_ptr();
+const u8* memory_get_bios_ptr();
+void memory_clear_low_boot_scratch();
+// Reads RAM, scratchpad or ROM without any side effect; 0 for any other or unaligned address.
+int psx_peek_word(u32 address, u32* out);
+// Writes for tools and mods: they reach memory even while the guest has its cache isolated.
+void psx_host_write_word(u32 address, u32 value);
+void psx_host_write_half(u32 address, u32 value);
+void psx_host_write_byte(u32 address, u32 value);
+// Copies host bytes into RAM (program text, test data) with all the bookkeeping of stores.
+void psx_host_write_block(u32 address, const void* data, u32 size);
+// Reads for runtime code that acts on the guest's behalf.
+u32 psx_guest_read_word(u32 address);
+u32 psx_guest_read_half(u32 address);
+u32 psx_guest_read_byte(u32 address);
+
+// --- Interrupt registers (their rules live with the interrupt controller) ---------------------------------
+extern u32 i_stat;
+extern u32 i_mask;
+
+// --- GPU packets ------------------------------------------------------------------------------------------
+u32 psx_gpu_packet_key(u32 address);
+u32 psx_mod_gpu_dma_resolve_address(u32 address);
+int psx_mod_gpu_dma_memory_contains(u32 address, u32 size);
+
+// --- Counters for diagnostics ---------------------------------------------------------------------------
+extern u64 g_mmio_access_count, g_io_openbus_reads, g_io_openbus_writes;
+extern u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
+extern u64 g_vblank_ack_count;
+extern u64 g_guest_store_count; // counted while the idle detector asks for it
+extern int g_host_store_depth;
