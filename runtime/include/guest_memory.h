@@ -22,19 +22,21 @@ enum {
     SLOW_RENDER_PASS = 4,
     SLOW_STORE_CALLBACK = 8,
     SLOW_IDLE_DETECTOR = 16,
-    SLOW_WATCH = 32
+    SLOW_WATCH = 32,
+    SLOW_LOAD_TIMING = 64 /* loads cost something else than the inline path charges */
 };
 extern u32 g_psx_slow_access;
 
-/* One byte for each 4 KiB page of RAM; a store into a page with any bit set takes the bus, which does what the
- * bit asks for. */
+/* One byte for each 256-byte block of RAM; a store into a block with any bit set takes the bus, which does what
+ * the bit asks for. Blocks are this small because programs keep data right beside their code. */
+enum { WATCH_SHIFT = 8, WATCH_BLOCKS = 0x800000 >> WATCH_SHIFT };
 enum {
-    PAGE_KERNEL = 1,  /* below 0x10000: kernel code that is checked before it runs natively */
-    PAGE_DECODED = 2, /* the interpreter holds decoded instructions of this page */
-    PAGE_TEXT = 4,    /* text of the running program, translated ahead of time */
-    PAGE_OVERLAY = 8  /* code of a loaded overlay library */
+    WATCH_KERNEL = 1,  /* kernel code, checked before it runs natively */
+    WATCH_DECODED = 2, /* the interpreter holds decoded instructions of this block */
+    WATCH_TEXT = 4,    /* code of the running program that was translated ahead of time */
+    WATCH_OVERLAY = 8  /* code of a loaded overlay library */
 };
-extern u8 g_psx_page_watch[2048];
+extern u8 g_psx_block_watch[WATCH_BLOCKS];
 
 /* Address of the latest store that took the bus. */
 extern u32 g_debug_last_store_pc;
@@ -45,7 +47,7 @@ enum { NOT_MAIN_RAM = 0x1F800000 }; /* an address with none of these bits is mai
 /* Whether a store can go straight to RAM. */
 static inline int psx_store_is_plain(const CPUState* ctx, u32 address) {
     return !(address & NOT_MAIN_RAM) && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && !g_psx_slow_access &&
-           address < 0xC0000000u && !g_psx_page_watch[(address & g_psx_ram_mask) >> 12];
+           address < 0xC0000000u && !g_psx_block_watch[(address & g_psx_ram_mask) >> WATCH_SHIFT];
 }
 
 static inline void psx_store_word(CPUState* ctx, u32 address, u32 value, u32 pc) {

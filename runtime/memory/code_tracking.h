@@ -1,7 +1,7 @@
 // Which translated code may still run: it is valid only while the guest bytes it was made from are unchanged.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/dispatch_tables.h"
 
 // --- Pages whose code must not run natively -----------------------------------------------------------------
 extern u32 g_dirty_ram_code_gen; // rises whenever the answers below may have changed
@@ -20,12 +20,9 @@ int dirty_ram_text_image_registered();
 // Accepts new code as the reference that later checks compare with.
 void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size);
 int dirty_ram_text_native_ok(u32 physical);
-struct PsxCodeRange {
-    u32 start;
-    u32 length;
-};
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count);
-int dirty_ram_text_native_ok_ranges_from(const PsxCodeRange* ranges, u32 count, u32 from);
+// Names the code that was translated, so that stores into data beside it cost nothing.
+void dirty_ram_watch_text_ranges(const PsxCodeRange* ranges, u32 count);
 
 struct TextMismatch {
     u32 range_lo, range_len, address, live_byte, image_byte;
@@ -59,5 +56,5 @@ u32 dirty_ram_get_bitmap_word_count();
 void dirty_ram_set_bitmap_words(const u32* words, u32 count);
 void overlay_watch_invalidate_after_ram_restore();
 
-// The bus reports stores into watched pages here.
+// The bus reports a store into a watched block here, before the bytes change.
 void code_tracking_note_store(u32 index, u32 size, u32 value);

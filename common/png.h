@@ -1,0 +1,18 @@
+// The one PNG writer: 8-bit RGB (3 channels) or RGBA (4 channels), rows tightly packed, top row first.
+#pragma once
+
+#include "common/types.h"
+#include <vector>
+
+enum class PngData {
+    stored,     // no compression: as fast as copying, for captures on the emulation thread
+    compressed, // small files
+};
+
+// The whole file as bytes; empty when the size is zero or too large, or when memory is short.
+std::vector<u8> png_encode(u32 width, u32 height, u32 channels, const u8* pixels,
+                           PngData data = PngData::stored);
+
+// Writes the file. False, with nothing left behind, when it couldn't be written whole.
+bool png_write(const char* path, u32 width, u32 height, u32 channels, const u8* pixels,
+               PngData data = PngData::stored);

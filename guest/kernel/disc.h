@@ -1,0 +1,22 @@
+/* The disc drive: commands in a row, run from its interrupts or, while a program keeps those to itself, by polling. */
+#ifndef KERNEL_DISC_H
+#define KERNEL_DISC_H
+
+#include "guest/kernel/devices.h"
+
+enum { DISC_SECTOR = 0x800 };
+
+/* Reads whole sectors and waits for them; -> 1, or 0. The head may still be coming to rest: see disc_settle. */
+int disc_read(u32 sector, u32 count, void* to);
+
+/* Waits until the drive has nothing more to say, so that a program finds it quiet. */
+void disc_settle(void);
+
+/* Drive status byte, or -1 without a drive that answers. */
+int disc_status_wait(void);
+enum { DISC_STATUS_LID_OPEN = 0x10 };
+
+/* Resets the drive; -> 0 if there is none or no disc in it. */
+int disc_reset(void);
+
+#endif

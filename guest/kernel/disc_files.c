@@ -1,0 +1,220 @@
+/* Files on the disc: device "cdrom", an ISO 9660 volume whose files are contiguous. */
+#include "guest/kernel/disc.h"
+
+enum { VOLUME_SECTOR = 16, ROOT_RECORD = 156, LONGEST_NAME = 31 };
+
+typedef struct Place {
+    u32 sector, size;
+    int is_directory;
+} Place;
+
+static Place s_root, s_current;
+static u32 s_buffered; /* which sector the buffer holds, 0: none */
+static u8 s_buffer[DISC_SECTOR];
+
+static const u8* directory_sector(u32 sector) {
+    if (s_buffered != sector) {
+        s_buffered = 0;
+        if (!disc_read(sector, 1, s_buffer)) return 0;
+        s_buffered = sector;
+    }
+    return s_buffer;
+}
+
+static u32 read_word(const u8* at) { return at[0] | at[1] << 8 | at[2] << 16 | (u32)at[3] << 24; }
+
+static Place place_of(const u8* record) {
+    return (Place){read_word(record + 2), read_word(record + 10), record[25] >> 1 & 1};
+}
+
+int disc_start(void) {
+    s_buffered = 0;
+    s_root = s_current = (Place){0};
+    if (!disc_reset()) return 0;
+    const u8* volume = directory_sector(VOLUME_SECTOR);
+    if (!volume || compare_bytes(volume + 1, (const u8*)"CD001", 5) != 0) return 0;
+    s_root = s_current = place_of(volume + ROOT_RECORD);
+    disc_settle();
+    return 1;
+}
+
+/* The record at an offset into a directory, or the next one if that sector has no more. 0 at the end. */
+static const u8* record_at(const Place* directory, u32* offset) {
+    while (*offset < directory->size) {
+        u32 within = *offset % DISC_SECTOR;
+        const u8* sector = directory_sector(directory->sector + *offset / DISC_SECTOR);
+        if (!sector) return 0;
+        const u8* record = sector + within;
+        u32 length = record[0];
+        if (length >= 34 && within + length <= DISC_SECTOR && record[32] && 33u + record[32] <= length) return record;
+        *offset += DISC_SECTOR - within;
+    }
+    return 0;
+}
+
+/* Name in upper case; a version that the pattern doesn't ask for is left out. */
+static void name_of(const u8* record, char* name, int with_version) {
+    int length = record[32] < LONGEST_NAME ? record[32] : LONGEST_NAME;
+    for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++) *name++ = to_upper(record[33 + i]);
+    *name = 0;
+}
+
+/* Next entry from an offset on that fits. The offset ends up behind it. */
+static const u8* next_match(const Place* directory, const char* pattern, u32* offset, char* name) {
+    const u8* record;
+    int with_version = text_find(pattern, ';') != 0;
+    while ((record = record_at(directory, offset))) {
+        *offset += record[0];
+        if (record[32] == 1 && record[33] < 2) continue; /* the directory itself and its parent */
+        name_of(record, name, with_version);
+        if (name_matches(pattern, name)) return record;
+    }
+    return 0;
+}
+
+static const char* next_part(const char* path, char* part) {
+    int length = 0;
+    for (; *path && *path != '\\' && *path != '/'; path++)
+        if (length < LONGEST_NAME) part[length++] = to_upper(*path);
+    part[length] = 0;
+    return *path ? path + 1 : path;
+}
+
+/* A changed disc makes everything known about the old one worthless. */
+static int check_disc(void) {
+    int status = disc_status_wait();
+    if (status < 0) return 0;
+    return s_root.sector && !(status & DISC_STATUS_LID_OPEN) ? 1 : disc_start();
+}
+
+/* Follows the path to its last part, which is left in `last`. */
+static int find_directory(const char* path, Place* directory, char* last) {
+    if (!check_disc()) return 0;
+    *directory = s_current;
+    if (*path == '\\' || *path == '/') path++, *directory = s_root;
+    for (;;) {
+        char name[LONGEST_NAME + 1];
+        u32 offset = 0;
+        path = next_part(path, last);
+        if (!*path) return 1;
+        const u8* record = next_match(directory, last, &offset, name);
+        if (!record) return 0;
+        *directory = place_of(record);
+        if (!directory->is_directory) return 0;
+    }
+}
+
+static int find(const char* path, Place* place) {
+    char last[LONGEST_NAME + 1], name[LONGEST_NAME + 1];
+    Place directory;
+    u32 offset = 0;
+    if (!find_directory(path, &directory, last)) return 0;
+    if (!*last) return *place = directory, 1;
+    const u8* record = next_match(&directory, last, &offset, name);
+    if (!record) return 0;
+    *place = place_of(record);
+    return 1;
+}
+
+/* First sector of a file named with or without its device; -1 if there is none. */
+int disc_find(const char* name) {
+    const char* colon = text_find(name, ':');
+    Place place;
+    int found = find(colon ? colon + 1 : name, &place);
+    disc_settle();
+    return found ? (int)place.sector : -1;
+}
+
+int disc_read_wait(u32 count, u32 sector, void* to) {
+    int read = disc_read(sector, count, to);
+    disc_settle();
+    return read ? (int)count : -1;
+}
+
+/* ---- The device ---- */
+
+int disc_file_open(File* file, const char* path, u32 mode) {
+    Place place;
+    (void)mode;
+    if (!find(path, &place) || place.is_directory) {
+        disc_settle();
+        return file_fail(file, ERROR_NOT_FOUND);
+    }
+    file->sector = place.sector;
+    file->size = place.size;
+    file->port = s_root.sector + s_root.size; /* tells one disc from another */
+    return 0;
+}
+
+int disc_file_close(File* file) {
+    (void)file;
+    disc_settle();
+    return 0;
+}
+
+int disc_file_read(File* file, void* to, int length) {
+    if (length <= 0 || length % DISC_SECTOR || file->position % DISC_SECTOR || (u32)to & 3)
+        return file_fail(file, ERROR_ARGUMENT);
+    if (file->position >= file->size) return file_fail(file, ERROR_ARGUMENT);
+    u32 left = (file->size - file->position + DISC_SECTOR - 1) / DISC_SECTOR;
+    u32 sectors = (u32)length / DISC_SECTOR;
+    if (sectors > left) sectors = left;
+    if (!disc_read(file->sector + file->position / DISC_SECTOR, sectors, to)) return file_fail(file, ERROR_IO);
+    file->position += sectors * DISC_SECTOR;
+    return sectors * DISC_SECTOR;
+}
+
+int disc_change_directory(File* file, const char* path) {
+    Place place;
+    (void)file;
+    int found = find(path, &place) && place.is_directory;
+    disc_settle();
+    if (!found) return file_fail(file, ERROR_NOT_FOUND), 0;
+    s_current = place;
+    return 1;
+}
+
+static Place s_searched;
+static char s_pattern[LONGEST_NAME + 1];
+
+DirectoryEntry* disc_file_next(File* file, DirectoryEntry* entry) {
+    char name[LONGEST_NAME + 1];
+    const u8* record = next_match(&s_searched, s_pattern, &file->position, name);
+    if (!record) {
+        disc_settle();
+        return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
+    }
+    Place place = place_of(record);
+    name_of(record, name, 1);
+    text_copy_within(entry->name, name, sizeof entry->name);
+    entry->attribute = 0;
+    entry->size = place.size;
+    entry->sector = place.sector;
+    disc_settle();
+    return entry;
+}
+
+DirectoryEntry* disc_file_first(File* file, const char* path, DirectoryEntry* entry) {
+    file->position = 0;
+    if (!find_directory(path, &s_searched, s_pattern)) return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
+    if (!*s_pattern) text_copy(s_pattern, "*");
+    return disc_file_next(file, entry);
+}
+
+static int nothing(void) { return 0; }
+
+int disc_add_device(void) {
+    Device disc = {.name = "cdrom",
+                   .flags = DEVICE_BLOCK | DEVICE_FILES,
+                   .sector_size = DISC_SECTOR,
+                   .long_name = "CD-ROM",
+                   .init = nothing,
+                   .open = disc_file_open,
+                   .close = disc_file_close,
+                   .read = disc_file_read,
+                   .first_file = disc_file_first,
+                   .next_file = disc_file_next,
+                   .cd = disc_change_directory,
+                   .remove = nothing};
+    return device_add(&disc);
+}

@@ -1,0 +1,6 @@
+#include "guest/lib/kernel.h"
+
+int main(void) {
+    printf("hello, world\n");
+    return 42;
+}

@@ -1,0 +1,161 @@
+#include "platform/files.h"
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+static bool fail(std::string* error, const char* what, const std::string& path, const char* why) {
+    if (error) *error = std::string(what) + " " + path + ": " + why;
+    return false;
+}
+
+static std::string folder_of(const std::string& path) {
+    const size_t slash = path.rfind('/');
+    if (slash == std::string::npos) return ".";
+    return slash == 0 ? "/" : path.substr(0, slash);
+}
+
+bool file_exists(const std::string& path) { return file_size(path) >= 0; }
+
+i64 file_size(const std::string& path) {
+    struct stat info;
+    return stat(path.c_str(), &info) == 0 && S_ISREG(info.st_mode) ? info.st_size : -1;
+}
+
+// Reads into `out` from the open file. Gives the reason when that fails.
+template <typename Buffer> static const char* read_all(int file, Buffer& out, u64 limit) {
+    struct stat info;
+    if (fstat(file, &info) != 0) return strerror(errno);
+    if (!S_ISREG(info.st_mode)) return "not a regular file";
+    if (static_cast<u64>(info.st_size) > limit) return "the file is too large";
+
+    out.resize(info.st_size);
+    size_t got = 0;
+    while (got < out.size()) {
+        const ssize_t count = read(file, out.data() + got, out.size() - got);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return strerror(errno);
+        if (count == 0) return "the file became shorter while it was read";
+        got += count;
+    }
+    return nullptr;
+}
+
+template <typename Buffer>
+static FileRead read_whole(const std::string& path, Buffer& out, u64 limit, std::string* error) {
+    out.clear();
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a named pipe mustn't hold us up
+    if (file < 0) {
+        const int reason = errno;
+        fail(error, "can't read", path, strerror(reason));
+        return reason == ENOENT || reason == ENOTDIR ? FileRead::missing : FileRead::failed;
+    }
+    const char* reason = read_all(file, out, limit);
+    close(file);
+    if (!reason) return FileRead::ok;
+    out.clear();
+    fail(error, "can't read", path, reason);
+    return FileRead::failed;
+}
+
+FileRead read_file(const std::string& path, std::vector<u8>& out, u64 limit, std::string* error) {
+    return read_whole(path, out, limit, error);
+}
+
+FileRead read_text_file(const std::string& path, std::string& out, u64 limit, std::string* error) {
+    return read_whole(path, out, limit, error);
+}
+
+static bool write_all(int file, const void* data, size_t size) {
+    const auto* from = static_cast<const u8*>(data);
+    while (size > 0) {
+        const ssize_t count = write(file, from, size);
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) return false;
+        from += count;
+        size -= count;
+    }
+    return true;
+}
+
+// A new, empty file that nobody else has. Its name doesn't depend on the target's, which may be as long as
+// names get.
+static int create_temporary(const std::string& folder, mode_t mode, std::string& path) {
+    static std::atomic<u32> s_count;
+    int file;
+    do {
+        path = folder + "/.psxtovel-" + std::to_string(getpid()) + "-" + std::to_string(s_count++) + ".tmp";
+        file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    } while (file < 0 && errno == EEXIST);
+    return file;
+}
+
+static void flush_folder(const std::string& folder) {
+    const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (file < 0) return;
+    fsync(file); // some file systems can't; the new content is in place either way
+    close(file);
+}
+
+static bool replace_file(const std::string& path, const void* data, size_t size, bool wait_for_disk,
+                         std::string* error) {
+    // A player's symbolic link stays one: the file behind it is replaced.
+    char resolved[PATH_MAX];
+    const std::string target = realpath(path.c_str(), resolved) ? resolved : path;
+
+    struct stat old;
+    const bool exists = stat(target.c_str(), &old) == 0;
+    if (exists && !S_ISREG(old.st_mode)) return fail(error, "can't write", path, "not a regular file");
+    if (exists && access(target.c_str(), W_OK) != 0) return fail(error, "can't write", path, strerror(errno));
+
+    const std::string folder = folder_of(target);
+    std::string temporary;
+    const int file = create_temporary(folder, 0666, temporary);
+    if (file < 0) return fail(error, "can't write", path, strerror(errno));
+
+    bool written = write_all(file, data, size);
+    if (written && exists) written = fchmod(file, old.st_mode & 07777) == 0;
+    if (written && wait_for_disk) written = fsync(file) == 0;
+    int reason = errno;
+    if (close(file) != 0 && written) {
+        written = false;
+        reason = errno;
+    }
+    if (written && rename(temporary.c_str(), target.c_str()) != 0) {
+        written = false;
+        reason = errno;
+    }
+    if (!written) {
+        unlink(temporary.c_str());
+        return fail(error, "can't write", path, strerror(reason));
+    }
+    if (wait_for_disk) flush_folder(folder);
+    return true;
+}
+
+bool write_file_atomic(const std::string& path, const void* data, size_t size, std::string* error) {
+    return replace_file(path, data, size, true, error);
+}
+
+bool write_file_fast(const std::string& path, const void* data, size_t size, std::string* error) {
+    return replace_file(path, data, size, false, error);
+}
+
+std::string program_path() {
+    char text[PATH_MAX];
+    const ssize_t length = readlink("/proc/self/exe", text, sizeof text);
+    const std::string program = length > 0 ? std::string(text, length) : std::string();
+
+    // An image hands these to everything it starts. Only if we lie inside its mount is it ours.
+    const char* image = getenv("APPIMAGE");
+    const char* mount = getenv("APPDIR");
+    if (!image || !*image) return program;
+    if (mount && *mount && program.rfind(std::string(mount) + "/", 0) != 0) return program;
+    return image;
+}
+
+std::string program_folder() { return folder_of(program_path()); }

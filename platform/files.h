@@ -1,0 +1,31 @@
+// Files as wholes. Paths are UTF-8; a std::filesystem::path converts by itself.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+#include <vector>
+
+bool file_exists(const std::string& path); // a regular file, symbolic links followed
+i64 file_size(const std::string& path);    // -1 unless it is a regular file
+
+// "missing" is told apart because a file that is there but couldn't be read must never be written over.
+enum class FileRead { ok, missing, failed };
+
+// Reads a whole regular file of at most `limit` bytes. Otherwise `out` is empty and `error`, if given, says
+// why.
+FileRead read_file(const std::string& path, std::vector<u8>& out, u64 limit, std::string* error = nullptr);
+FileRead read_text_file(const std::string& path, std::string& out, u64 limit, std::string* error = nullptr);
+
+// Replaces the file, or creates it, so that whatever happens either the old or the new content is there,
+// whole. The content is on the disk when this returns true. False: the old file is untouched and `error`, if
+// given, says why.
+bool write_file_atomic(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
+
+// The same without waiting for the disk: readers never see half a file, but a power cut may lose it. For
+// files that are rewritten many times a minute.
+bool write_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
+
+// The running program's file, and the folder that holds it. Packed as an AppImage, it is the image's file and
+// folder: what lies beside it is the player's.
+std::string program_path();
+std::string program_folder();

@@ -1,0 +1,35 @@
+// Leaving many host frames at once. Works on fibres, makes no system calls and checks nothing.
+//
+//     static JumpPoint s_escape;
+//     int why = jump_set(s_escape);   // 0 when set, later the value given to jump_to
+//     ...
+//     jump_to(s_escape, 2);           // from any deeper frame of the same fibre
+//
+// Frames in between are dropped: no destructor runs. The function that called jump_set must still be running.
+// A local variable that it changed after jump_set is undefined after the jump unless it is volatile. A
+// JumpPoint may be copied: saving the outer one, setting it anew and putting it back is how nested escapes
+// work.
+#pragma once
+
+#include "common/types.h"
+#include "platform/sanitizers.h"
+
+#if defined(__x86_64__) && !BUILT_WITH_TSAN && !defined(PORTABLE_STACK_SWITCH)
+
+struct JumpPoint {
+    u64 saved[8]; // rbx, rbp, r12 to r15, rsp, rip
+};
+extern "C" int jump_set(JumpPoint& point) __attribute__((returns_twice));
+
+#else // other processors, and the thread sanitizer, which has to see the C library's jumps
+
+#include <setjmp.h>
+
+struct JumpPoint {
+    jmp_buf saved;
+};
+#define jump_set(point) _setjmp((point).saved)
+
+#endif
+
+[[noreturn]] void jump_to(const JumpPoint& point, int value = 1); // value 0 arrives as 1

@@ -1,0 +1,228 @@
+#include "platform/process.h"
+#include "platform/clock.h"
+#include <algorithm>
+#include <cerrno>
+#include <csignal>
+#include <cstring>
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+// What the child needs, ready-made: between vfork and exec it may neither allocate nor lock.
+struct Launch {
+    char** arguments;
+    char** environment;
+    const char* folder; // null: ours
+    int output, errors; // descriptors; -1: ours
+    int failure;        // pipe for the reason when there is no start
+    int nice;
+    pid_t parent;
+    sigset_t signals;
+};
+
+static void reset_signals(const sigset_t& mask) {
+    for (int signal = 1; signal < NSIG; ++signal) {
+        struct sigaction action;
+        if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler == SIG_IGN) continue;
+        action.sa_handler = SIG_DFL;
+        action.sa_flags = 0;
+        sigaction(signal, &action, nullptr);
+    }
+    signal(SIGPIPE, SIG_DFL);
+    sigprocmask(SIG_SETMASK, &mask, nullptr);
+}
+
+[[noreturn]] static void run_child(const Launch& launch) {
+    setpgid(0, 0);
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != launch.parent) _exit(127); // gone before it could be tied to us
+    if (launch.nice) setpriority(PRIO_PROCESS, 0, launch.nice);
+
+    const int nothing = open("/dev/null", O_RDONLY);
+    bool ready = nothing >= 0 && dup2(nothing, 0) == 0;
+    ready = ready && (launch.output < 0 || dup2(launch.output, 1) == 1);
+    ready = ready && (launch.errors < 0 || dup2(launch.errors, 2) == 2);
+    ready = ready && (!launch.folder || chdir(launch.folder) == 0);
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    if (ready) {
+        reset_signals(launch.signals);
+        execvpe(launch.arguments[0], launch.arguments, launch.environment);
+    }
+    const int reason = errno;
+    [[maybe_unused]] const ssize_t told = write(launch.failure, &reason, sizeof reason);
+    _exit(127);
+}
+
+// Both ends above the standard descriptors, which the child rearranges.
+static bool open_pipe(int (&ends)[2]) {
+    int made[2];
+    if (pipe2(made, O_CLOEXEC) != 0) return false;
+    for (int i = 0; i < 2; ++i) {
+        ends[i] = made[i] > 2 ? made[i] : fcntl(made[i], F_DUPFD_CLOEXEC, 3);
+        if (made[i] <= 2) close(made[i]);
+    }
+    return true;
+}
+
+static std::vector<char*> pointers(std::vector<std::string>& texts) {
+    std::vector<char*> list;
+    for (std::string& text : texts) list.push_back(text.data());
+    list.push_back(nullptr);
+    return list;
+}
+
+static std::vector<std::string> merged_environment(const std::vector<std::string>& additions) {
+    std::vector<std::string> result = additions;
+    for (char** variable = environ; *variable; ++variable) {
+        const size_t name = strcspn(*variable, "=") + 1;
+        const bool replaced =
+            std::any_of(additions.begin(), additions.end(), [&](const std::string& addition) {
+                return strncmp(addition.c_str(), *variable, name) == 0;
+            });
+        if (!replaced) result.emplace_back(*variable);
+    }
+    return result;
+}
+
+static int child_stream(ProcessOutput where, int pipe_end, int nothing) {
+    if (where == ProcessOutput::captured) return pipe_end;
+    return where == ProcessOutput::discarded ? nothing : -1;
+}
+
+// A fork would copy the page tables of the whole console and make its next writes fault; vfork doesn't.
+static pid_t spawn(const Launch& launch) {
+    const pid_t pid = vfork();
+    if (pid == 0) run_child(launch);
+    return pid;
+}
+
+bool Process::start(const ProcessStart& what, std::string* error) {
+    close();
+    const auto fail = [&](int reason) {
+        if (error)
+            *error =
+                "can't start " + (what.arguments.empty() ? "" : what.arguments[0]) + ": " + strerror(reason);
+        return false;
+    };
+    if (what.arguments.empty()) return fail(EINVAL);
+
+    std::vector<std::string> arguments = what.arguments;
+    std::vector<std::string> environment = merged_environment(what.environment);
+    const std::vector<char*> argument_list = pointers(arguments), environment_list = pointers(environment);
+
+    int output[2] = {-1, -1}, failure[2] = {-1, -1};
+    const int nothing = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    const bool ready = nothing >= 0 && open_pipe(output) && open_pipe(failure);
+    int reason = errno;
+
+    Launch launch = {};
+    launch.arguments = const_cast<char**>(argument_list.data());
+    launch.environment = const_cast<char**>(environment_list.data());
+    launch.folder = what.folder.empty() ? nullptr : what.folder.c_str();
+    launch.output = child_stream(what.output, output[1], nothing);
+    launch.errors = child_stream(what.errors, output[1], nothing);
+    launch.failure = failure[1];
+    launch.nice = what.low_priority ? 10 : 0;
+    launch.parent = getpid();
+
+    pid_t pid = -1;
+    if (ready) {
+        sigset_t all;
+        sigfillset(&all);
+        pthread_sigmask(SIG_SETMASK, &all, &launch.signals); // our handlers mustn't run in the child
+        pid = spawn(launch);
+        reason = errno;
+        pthread_sigmask(SIG_SETMASK, &launch.signals, nullptr);
+    }
+    for (int end : {nothing, output[1], failure[1]}) {
+        if (end >= 0) ::close(end);
+    }
+    // The pipe closes by itself when the program starts.
+    const bool started = pid > 0 && ::read(failure[0], &reason, sizeof reason) == 0;
+    if (failure[0] >= 0) ::close(failure[0]);
+    if (!started) {
+        if (output[0] >= 0) ::close(output[0]);
+        if (pid > 0) waitpid(pid, nullptr, 0);
+        return fail(reason);
+    }
+    pid_ = pid;
+    output_ = output[0];
+    exit_code_ = -1;
+    return true;
+}
+
+int Process::read(void* to, size_t capacity, int timeout_ms) {
+    pollfd ready = {output_, POLLIN, 0};
+    const int count = poll(&ready, 1, timeout_ms);
+    if (count < 0 && errno != EINTR) return 0;
+    if (count <= 0) return -1;
+    const ssize_t got = ::read(output_, to, std::min<size_t>(capacity, 1 << 30));
+    return got > 0 ? static_cast<int>(got) : 0;
+}
+
+// The ended program is left unburied until close(): so long, its number can't pass to a stranger whom kill()
+// would hit.
+bool Process::wait(int timeout_ms) {
+    if (pid_ == 0 || exit_code_ >= 0) return true;
+    const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;
+    for (u64 pause = 200000;; pause = std::min<u64>(pause * 2, 10000000)) {
+        siginfo_t info = {};
+        const int result = waitid(P_PID, pid_, &info, WEXITED | WNOWAIT | (timeout_ms < 0 ? 0 : WNOHANG));
+        if (result == 0 && info.si_pid == pid_) {
+            exit_code_ = info.si_code == CLD_EXITED ? info.si_status : 128 + info.si_status;
+            return true;
+        }
+        if (result != 0 && errno != EINTR) return true; // someone else has waited for it
+        if (timeout_ms >= 0 && monotonic_ns() >= deadline) return false;
+        if (timeout_ms >= 0) sleep_until_ns(std::min(deadline, monotonic_ns() + pause));
+    }
+}
+
+void Process::kill() {
+    if (pid_) ::kill(-pid_, SIGKILL);
+}
+
+void Process::close() {
+    if (!pid_) return;
+    kill();
+    waitpid(pid_, nullptr, 0);
+    ::close(output_);
+    pid_ = 0;
+    output_ = -1;
+}
+
+ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t output_limit) {
+    ProcessResult result;
+    Process process;
+    result.started = process.start(what, &result.error);
+    if (!result.started) return result;
+
+    const u64 deadline = monotonic_ns() + static_cast<u64>(std::max(timeout_ms, 0)) * 1000000;
+    const auto time_left = [&] { return timeout_ms < 0 || monotonic_ns() < deadline; };
+
+    // Something that the program left running may hold the stream open, so its own end counts too.
+    char block[16384];
+    for (bool ended = false;;) {
+        const int count = process.read(block, sizeof block, ended ? 0 : 20);
+        if (count > 0) {
+            result.output.append(block, std::min<size_t>(count, output_limit - result.output.size()));
+        } else if (count == 0 || ended) {
+            break;
+        } else {
+            ended = process.wait(0);
+        }
+        if (!time_left()) break;
+    }
+    const u64 now = monotonic_ns();
+    const int rest_ms = deadline > now ? static_cast<int>((deadline - now) / 1000000) + 1 : 0;
+    result.timed_out = !process.wait(timeout_ms < 0 ? -1 : rest_ms);
+    if (result.timed_out) {
+        process.kill();
+        process.wait();
+    }
+    result.exit_code = process.exit_code();
+    return result;
+}

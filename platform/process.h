@@ -1,0 +1,55 @@
+// Other programs: started with a list of arguments, never through a shell. They end when we do.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+#include <vector>
+
+enum class ProcessOutput { inherited, discarded, captured };
+
+struct ProcessStart {
+    std::vector<std::string> arguments;   // the first is the program, searched in PATH when it has no slash
+    std::string folder;                   // to run in; empty: ours
+    std::vector<std::string> environment; // "NAME=value": added to ours, or replacing it
+    ProcessOutput output = ProcessOutput::captured; // where standard output goes...
+    ProcessOutput errors = ProcessOutput::captured; // ...and standard error; both captured: into one stream
+    bool low_priority = false;
+};
+
+// One started program and everything that it starts itself. Standard input is empty.
+// The kernel ends the program when the *thread* that started it ends: start from one that outlives it.
+class Process {
+public:
+    Process() = default;
+    ~Process() { close(); }
+    Process(const Process&) = delete;
+    Process& operator=(const Process&) = delete;
+
+    bool start(const ProcessStart& what,
+               std::string* error = nullptr); // false, with the reason, also if not found
+
+    // Captured output as it comes: the number of bytes, 0 at its end, -1 when nothing came in time. A time of
+    // -1 waits for ever. One thread may read while another waits or kills.
+    int read(void* to, size_t capacity, int timeout_ms = -1);
+
+    bool wait(int timeout_ms = -1);              // true once it has ended
+    int exit_code() const { return exit_code_; } // after wait; 128 + signal when a signal ended it
+    void kill();                                 // ends it and what it started, at once
+    void close();                                // kill, wait, forget
+
+private:
+    int pid_ = 0;
+    int output_ = -1;
+    int exit_code_ = -1;
+};
+
+struct ProcessResult {
+    bool started = false;
+    bool timed_out = false; // it was killed
+    int exit_code = -1;
+    std::string output; // at most `output_limit` bytes; the rest is read and dropped
+    std::string error;  // why it couldn't start
+};
+
+// Starts a program, collects its output and waits for its end.
+ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t output_limit = 1 << 20);

@@ -1,0 +1,14 @@
+// The dispatcher's look into the tables of translated code.
+#pragma once
+
+#include "runtime/include/dispatch_tables.h"
+
+// Whether translated code begins or can be resumed at the address. It may still be refused when its turn comes.
+bool has_translated_code(u32 address);
+// Runs it, if the guest code that it was made from is unchanged. ctx->pc is the next address then.
+bool run_translated(CPUState* ctx, u32 pc);
+
+struct OverlayStats {
+    u64 checks, hits, variant_misses, address_misses;
+};
+const OverlayStats& psx_overlay_static_stats();

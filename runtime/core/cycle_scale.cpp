@@ -1,0 +1,91 @@
+#include "runtime/core/cycle_scale.h"
+
+#include "runtime/core/cycles.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+
+enum : u32 { CONSOLE_SPEED = 0x10000, MAX_SCALE = 64, MAX_CONDITIONS = 8 };
+
+u32 g_psx_gcs_recip_q16 = CONSOLE_SPEED;
+static u32 s_fraction; // 1/65536 cycles charged and not yet counted
+
+struct RamCondition {
+    u32 address, size, mask, value;
+};
+static RamCondition s_conditions[MAX_CONDITIONS];
+static u32 s_condition_count;
+static u32 s_configured = 1, s_live = 1;
+static bool s_gated, s_mod_gate_open, s_ram_gate_open;
+
+u32 psx_scaled_cycles(u32 cycles) {
+    u64 scaled = (u64)cycles * g_psx_gcs_recip_q16 + s_fraction;
+    s_fraction = scaled & 0xFFFF;
+    return (u32)(scaled >> 16);
+}
+
+void psx_cyc_charge_scaled(u32 cycles) { psx_cycle_count += psx_scaled_cycles(cycles); }
+
+static void apply_gates() {
+    bool closed = (s_gated && !s_mod_gate_open) || (s_condition_count && !s_ram_gate_open);
+    u32 scale = closed ? 1 : s_configured;
+    if (scale == s_live) return;
+    s_live = scale;
+    s_fraction = 0;
+    g_psx_gcs_recip_q16 = (scale / 2 + CONSOLE_SPEED) / scale;
+}
+
+void psx_guest_cycle_scale_set(u32 scale) {
+    s_configured = std::clamp<u32>(scale, 1, MAX_SCALE);
+    apply_gates();
+}
+u32 psx_guest_cycle_scale() { return s_live; }
+u32 psx_guest_cycle_scale_config() { return s_configured; }
+
+void psx_guest_cycle_scale_set_gated(int gated) {
+    s_gated = gated;
+    apply_gates();
+}
+void psx_guest_cycle_scale_gate_open(int open) {
+    s_mod_gate_open = open;
+    apply_gates();
+}
+
+int psx_guest_cycle_scale_ram_gate_add(u32 address, u32 size, u32 mask, u32 value) {
+    address &= 0x1FFFFFFF;
+    bool fits = (size == 1 || size == 2 || size == 4) && address % size == 0;
+    if (!fits || (address & NOT_MAIN_RAM) || s_condition_count == MAX_CONDITIONS) return 0;
+    if (size < 4) mask &= (1u << 8 * size) - 1;
+    s_conditions[s_condition_count++] = {address, size, mask, value & mask};
+    s_ram_gate_open = false;
+    apply_gates();
+    return 1;
+}
+
+void psx_guest_cycle_scale_ram_gate_clear() {
+    s_condition_count = 0;
+    s_ram_gate_open = false;
+    apply_gates();
+}
+
+static bool holds(const RamCondition& c) {
+    u32 now = c.size == 4   ? psx_guest_read_word(c.address)
+              : c.size == 2 ? psx_guest_read_half(c.address)
+                            : psx_guest_read_byte(c.address);
+    return (now & c.mask) == c.value;
+}
+
+void psx_guest_cycle_scale_vblank() {
+    if (!s_condition_count) return;
+    s_ram_gate_open = std::all_of(s_conditions, s_conditions + s_condition_count, holds);
+    apply_gates();
+}
+
+CycleScaleSnapshot psx_guest_cycle_scale_snapshot() { return {s_fraction, s_mod_gate_open, s_ram_gate_open}; }
+
+void psx_guest_cycle_scale_restore(const CycleScaleSnapshot& in) {
+    s_mod_gate_open = in.mod_gate_open;
+    s_ram_gate_open = in.ram_gate_open;
+    apply_gates();
+    s_fraction = s_live == 1 ? 0 : in.fraction & 0xFFFF;
+}

@@ -1,0 +1,26 @@
+// Stretches in which guest code runs and guest time stands still: the counter goes on, so that code behaves, but no
+// device moves, no interrupt comes, and the cycles are gone afterwards. One window at a time.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/core/cycle_scale.h"
+
+extern int g_psx_guest_time_frozen;
+
+struct PsxCycleWindowSave {
+    u64 counter;
+    CycleScaleSnapshot scale;
+};
+
+// A budget of 0 is none; past it `overrun` is called once, at a block end, and may leave by a jump. Both begin
+// functions return 0 when a window is open already.
+int psx_cycle_freeze_begin(PsxCycleWindowSave* save, u64 budget, void (*overrun)());
+void psx_cycle_freeze_end(const PsxCycleWindowSave* save);
+
+// The same, but a call that runs past its budget becomes real time, all of it: the end then returns 0.
+int psx_cycle_uncharged_begin(PsxCycleWindowSave* save, u64 budget);
+u64 psx_cycle_uncharged_counted(); // cycles so far; 0 outside such a window
+int psx_cycle_uncharged_end(const PsxCycleWindowSave* save);
+
+// For the device service: a block end or a register access inside a window.
+void psx_cycle_window_step();

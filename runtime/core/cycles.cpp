@@ -1,0 +1,131 @@
+#include "runtime/core/cycles.h"
+
+#include "runtime/core/cycle_windows.h"
+#include "runtime/core/events.h"
+#include "runtime/core/idle_skip.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/timed_loads.h"
+#include "runtime/core/timers.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/dma/dma.h"
+#include "runtime/devices/sio/sio.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+u64 psx_cycle_count;
+u64 psx_next_service_cycle;
+int psx_in_device_service;
+u64 g_psx_devices_synced_cycle;
+
+static u64 s_deadline; // the next device event
+static bool s_single_steps;
+
+enum : u32 { NEVER = ~0u, LONGEST_STEP = 16384 };
+
+// --- The devices, in the order in which they take each step ------------------------------------------------
+
+struct GuestDevice {
+    const char* name;
+    void (*advance)(u32 cycles);
+    u32 (*cycles_to_event)();       // until it must be advanced; NEVER when nothing is scheduled
+    u32 (*cycles_to_irq)(u32 mask); // until an interrupt that the mask lets through
+};
+
+static const GuestDevice s_devices[] = {
+    {"sio", sio_advance, [] { return sio_cycles_to_irq(NEVER); }, sio_cycles_to_irq},
+    {"cdrom", cdrom_advance, [] { return cdrom_cycles_to_irq(NEVER); }, cdrom_cycles_to_irq},
+    {"dma", dma_advance, dma_cycles_to_internal_event, dma_cycles_to_deliverable_irq},
+    // a timer whose interrupt is still waiting has nothing new to say
+    {"timers", timers_advance, [] { return timers_cycles_to_irq(~i_stat); }, timers_cycles_to_irq},
+    {"vblank", interrupts_advance_cycles, interrupts_cycles_to_event, interrupts_cycles_to_vblank_irq},
+    {"spu", psx_spu_sample_event_service, psx_spu_sample_event_cycles_to_next,
+     psx_spu_sample_event_cycles_to_irq},
+};
+
+static u32 cycles_to_next_event() {
+    if (s_single_steps) return 1;
+    u32 next = LONGEST_STEP;
+    for (const GuestDevice& device : s_devices) next = std::min(next, device.cycles_to_event());
+    return std::max(next, 1u);
+}
+
+u32 psx_devices_cycles_to_irq(u32 mask) {
+    u32 next = NEVER;
+    for (const GuestDevice& device : s_devices) next = std::min(next, device.cycles_to_irq(mask));
+    return next;
+}
+
+// --- Service ------------------------------------------------------------------------------------------------
+
+// Devices see their own time on the counter while they advance. Returns what they charged the processor.
+static u64 advance_devices(u32 cycles) {
+    g_psx_devices_synced_cycle += cycles;
+    psx_cycle_count = g_psx_devices_synced_cycle;
+    for (const GuestDevice& device : s_devices) device.advance(cycles);
+    return psx_cycle_count - g_psx_devices_synced_cycle;
+}
+
+void psx_devices_service_to_now() {
+    if (g_psx_guest_time_frozen) return psx_cycle_window_step();
+    if (psx_in_device_service) return;
+    psx_in_device_service = 1;
+    u64 now = psx_cycle_count;
+    u64 charged = 0;
+    while (g_psx_devices_synced_cycle < now) {
+        u32 event = cycles_to_next_event();
+        u32 step = (u32)std::min<u64>(now - g_psx_devices_synced_cycle, event);
+        // An event finds every device right before it.
+        if (step == event && step > 1) charged += advance_devices(--step), step = 1;
+        charged += advance_devices(step);
+    }
+    psx_cycle_count = now + charged;
+    s_deadline = g_psx_devices_synced_cycle + cycles_to_next_event();
+    psx_in_device_service = 0;
+    psx_idle_watch();
+    psx_update_next_service();
+}
+
+void psx_update_next_service() { psx_next_service_cycle = std::min(s_deadline, interrupts_next_check()); }
+
+u64 psx_next_device_event() { return s_deadline; }
+void psx_devices_changed() { s_deadline = psx_next_service_cycle = 0; }
+
+void psx_advance_cycles(u32 cycles) {
+    psx_cycle_count += cycles;
+    if (psx_cycle_count >= s_deadline) psx_devices_service_to_now();
+}
+
+void psx_block_end_slow(CPUState* ctx, u32 next) {
+    if (g_psx_guest_time_frozen) return psx_cycle_window_step();
+    if (psx_cycle_count >= s_deadline) psx_devices_service_to_now();
+    psx_check_interrupts_at(ctx, next);
+}
+
+// --- Beginning anew -------------------------------------------------------------------------------------------
+
+void psx_cycles_reset_for_boot() {
+    psx_cycle_count = g_psx_devices_synced_cycle = 0;
+    psx_in_device_service = 0;
+    const char* single_steps = getenv("PSX_EVENT_STEP_CONSERVATIVE");
+    s_single_steps = single_steps && single_steps[0] == '1';
+    psx_timed_loads_init();
+    psx_devices_changed();
+}
+
+void psx_cycles_reset_after_escape() {
+    psx_in_device_service = 0;
+    psx_devices_changed();
+}
+
+void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored) {
+    g_psx_devices_synced_cycle = psx_cycle_count;
+    psx_cycles_reset_after_escape();
+    if (!ctx || timing_restored) return;
+    std::fill_n(ctx->load_ready, 33, 0);
+    ctx->load_cur = 0;
+    ctx->load_last = ctx->load_pending = NO_LOAD;
+    ctx->load_latency = 0;
+    ctx->muldiv_ready_cycle = ctx->gte_ready_cycle = psx_cycle_count;
+}

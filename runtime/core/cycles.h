@@ -1,0 +1,42 @@
+// Guest time on the runtime's side: one counter, and the devices that follow it.
+//
+// Guest code only raises the counter (runtime/include/guest_cycles.h). When it passes the next device event, or
+// before a device register is touched, every device is advanced to now, in steps that end exactly on each event.
+#pragma once
+
+#include "runtime/include/guest_cycles.h"
+
+// --- Start-up ---------------------------------------------------------------------------------------------
+// Starts time at 0 and reads the PSX_ switches of timing. The devices have their own *_init.
+void psx_cycles_reset_for_boot();
+
+// --- Time -------------------------------------------------------------------------------------------------
+inline u64 psx_get_cycle_count() { return psx_cycle_count; }
+// For a device that holds the processor, and for host code that stands in for guest code.
+void psx_advance_cycles(u32 cycles);
+
+// --- Devices ----------------------------------------------------------------------------------------------
+void psx_devices_service_to_now();
+extern int psx_in_device_service;
+extern u64 g_psx_devices_synced_cycle; // the devices' own time; behind psx_cycle_count between services
+
+// The memory bus calls these around each access to a device register: before any, and after a write, which may
+// have given a device something to do.
+inline void psx_devices_mmio_sync() {
+    if (psx_cycle_count != g_psx_devices_synced_cycle) psx_devices_service_to_now();
+}
+void psx_devices_changed();
+// The cycle at which a device has to be advanced next.
+u64 psx_next_device_event();
+
+// Cycles to the next interrupt that the guest could see with this interrupt mask.
+u32 psx_devices_cycles_to_irq(u32 mask);
+
+// --- After others took over -------------------------------------------------------------------------------
+// An escape to the run loop dropped all host frames, maybe a device service among them.
+void psx_cycles_reset_after_escape();
+// A savestate was loaded. Without the processor's own timing fields in it, nothing is in flight.
+void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored);
+
+// Works out anew from which cycle psx_block_end has something to do.
+void psx_update_next_service();

@@ -1,0 +1,192 @@
+#include "runtime/core/dispatch.h"
+
+#include "runtime/core/code_tables.h"
+#include "runtime/core/traps.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/guest_tty.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/memory/memory.h"
+
+#include <cstdlib>
+
+int g_psx_dispatch_depth;
+PsxDispatchHook g_psx_bios_hle_hook;
+PsxDispatchHook g_psx_func_override_hook;
+
+namespace {
+
+enum : u32 { VECTOR_A = 0xA0, VECTOR_B = 0xB0, VECTOR_C = 0xC0, CONSOLE_PUTCHAR = 0x3D };
+enum : u32 { RA = 31, SP = 29, T0 = 8, T1 = 9 };
+
+u32 physical(u32 address) { return address & 0x1FFFFFFF; }
+bool is_vector(u32 p) { return p == VECTOR_A || p == VECTOR_B || p == VECTOR_C; }
+
+// --- Watched addresses -----------------------------------------------------------------------------------------------
+
+struct Watched {
+    u32 physical, count;
+};
+Watched s_watched[256];
+u32 s_watched_count;
+u64 s_filter; // one bit for each address's hash: most others are told apart by it
+
+u64 filter_bit(u32 p) { return 1ull << (p * 0x9E3779B1u >> 26); }
+
+bool is_watched(u32 p) {
+    if (!(s_filter & filter_bit(p))) return false;
+    for (u32 i = 0; i < s_watched_count; i++)
+        if (s_watched[i].physical == p) return true;
+    return false;
+}
+
+struct Stop {
+    u32 physical;
+    PsxStopCallback reached;
+    void* user;
+};
+Stop s_stops[8];
+
+void run_stops(CPUState* ctx, u32 pc) {
+    for (const Stop& stop : s_stops) {
+        if (!stop.reached || stop.physical != physical(pc)) continue;
+        ctx->pc = pc;
+        stop.reached(ctx, stop.user);
+        ctx->pc = 0;
+    }
+}
+
+// --- Call vectors ----------------------------------------------------------------------------------------------------
+
+// Runs the kernel's few instructions at a call vector without looking for code there.
+bool follow_vector(CPUState* ctx, u32 pc) {
+    u32 p = physical(pc), w[4];
+    for (u32 i = 0; i < 4; i++) psx_peek_word(p + 4 * i, &w[i]);
+    enum : u32 { LUI_T0 = 0x3C08, ADDIU_T0_T0 = 0x2508, ADDIU_T0_ZERO = 0x2408, JR_T0 = 0x01000008 };
+    u32 count, target = (u32)(i32)(i16)w[0];
+    if (w[0] >> 16 == LUI_T0 && w[1] >> 16 == ADDIU_T0_T0 && w[2] == JR_T0 && w[3] == 0) {
+        count = 4;
+        target = (w[0] << 16) + (u32)(i32)(i16)w[1];
+    } else if (w[0] >> 16 == ADDIU_T0_ZERO && w[1] == JR_T0 && w[2] == 0 && w[3] == 0) {
+        count = 3;
+    } else {
+        return false;
+    }
+    for (u32 i = 0; i < count; i++) {
+        psx_icache_fetch(ctx, pc + 4 * i);
+        psx_cyc_step(ctx, i + 1 < count ? T0 : (u32)NO_LOAD, NO_LOAD, NO_LOAD);
+    }
+    ctx->gpr[T0] = target;
+    ctx->pc = target;
+    return true;
+}
+
+bool enter_vector(CPUState* ctx, u32 pc) {
+    u32 p = physical(pc);
+    if (p == VECTOR_B && ctx->gpr[T1] == CONSOLE_PUTCHAR) psx_guest_tty_putchar(ctx->gpr[4] & 0xFF);
+    if (g_psx_bios_hle_hook && g_psx_bios_hle_hook(ctx, p)) {
+        ctx->pc = ctx->gpr[RA];
+        return true;
+    }
+    return follow_vector(ctx, pc);
+}
+
+// --- One address -------------------------------------------------------------------------------------------------------
+
+// Host code in place of the guest's: whether it did the work.
+bool run_hooks(CPUState* ctx, u32 pc) {
+    run_stops(ctx, pc);
+    u32 p = physical(pc);
+    bool done = (g_psx_bios_hle_hook && g_psx_bios_hle_hook(ctx, p)) ||
+                (g_psx_func_override_hook && g_psx_func_override_hook(ctx, p));
+    if (done) ctx->pc = ctx->gpr[RA];
+    return done;
+}
+
+void run_address(CPUState* ctx, u32 pc, u32 return_pc) {
+    ctx->pc = 0;
+    u32 p = physical(pc);
+    if (is_watched(p) && run_hooks(ctx, pc)) return;
+    if (is_vector(p) && enter_vector(ctx, pc)) return;
+    if (run_translated(ctx, pc)) return;
+    if (!interpreter_run(ctx, pc, return_pc)) psx_unknown_dispatch(ctx, pc, p);
+}
+
+int recursion_limit() {
+    static const int limit = [] {
+        const char* text = getenv("PSX_RECURSION_LIMIT");
+        long value = text && *text ? strtol(text, nullptr, 10) : 256;
+        return (int)(value < 32 ? 32 : value > 1 << 20 ? 1 << 20 : value);
+    }();
+    return limit;
+}
+
+// Whether a jump to return_pc ends the call: a recursive function passes its return address many times, but only once
+// with the stack as it was. Code that swaps its stack for the scratchpad is known by its return register.
+bool has_returned(const CPUState* ctx, u32 return_pc, u32 entry_sp) {
+    auto in_scratchpad = [](u32 sp) { return (sp & ~0x3FFu) == 0x1F800000; };
+    u32 sp = ctx->gpr[SP];
+    if (sp == entry_sp) return true;
+    return in_scratchpad(sp) != in_scratchpad(entry_sp) && ctx->gpr[RA] == return_pc;
+}
+
+// Runs from pc until the guest has no next address or, with a return_pc, until the call is over.
+void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
+    if (++g_psx_dispatch_depth > recursion_limit())
+        psx_fatal_halt("dispatch recursion guard tripped — runaway self-call (see dispatch_depth + "
+                       "dirty_block cycle for "
+                       "the recursing PC)");
+    u32 entry_sp = ctx->gpr[SP];
+    while (pc) {
+        fntrace_record(ctx, pc);
+        run_address(ctx, pc, return_pc);
+        pc = ctx->pc;
+        if (return_pc && pc == return_pc && has_returned(ctx, return_pc, entry_sp)) break;
+    }
+    ctx->pc = 0;
+    g_psx_dispatch_depth--;
+}
+
+} // namespace
+
+void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc) { dispatch(ctx, pc, 0); }
+void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc) { dispatch(ctx, pc, return_pc); }
+
+void dispatch_watch_address(u32 address) {
+    u32 p = physical(address);
+    for (u32 i = 0; i < s_watched_count; i++) {
+        if (s_watched[i].physical != p) continue;
+        s_watched[i].count++;
+        return;
+    }
+    if (s_watched_count == sizeof s_watched / sizeof *s_watched)
+        psx_fatal_halt("too many watched guest addresses");
+    s_watched[s_watched_count++] = {p, 1};
+    s_filter |= filter_bit(p);
+    interpreter_forget_decoded_code();
+}
+
+void dispatch_unwatch_address(u32 address) {
+    for (u32 i = 0; i < s_watched_count; i++) {
+        if (s_watched[i].physical != physical(address) || --s_watched[i].count) continue;
+        s_watched[i] = s_watched[--s_watched_count];
+        s_filter = 0;
+        for (u32 k = 0; k < s_watched_count; k++) s_filter |= filter_bit(s_watched[k].physical);
+        interpreter_forget_decoded_code();
+        return;
+    }
+}
+
+bool dispatch_wants_address(u32 address) {
+    u32 p = physical(address);
+    return is_vector(p) || is_watched(p) || has_translated_code(address);
+}
+
+void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user) {
+    Stop& stop = s_stops[slot & 7];
+    if (stop.reached) dispatch_unwatch_address(stop.physical);
+    stop = {};
+    if (!address || !reached) return;
+    stop = {physical(address), reached, user};
+    dispatch_watch_address(address);
+}

@@ -1,0 +1,47 @@
+// From a guest address to host execution: call vectors, hooks, translated code, and the interpreter for the rest.
+#pragma once
+
+#include "runtime/include/bios_backend.h"
+#include "runtime/include/dispatch_tables.h"
+
+// --- Start-up ------------------------------------------------------------------------------------------------
+// Translated code for the dispatcher to use; null (as from the start) means that everything is interpreted. Call
+// before the BIOS is activated.
+void psx_use_code_tables(const PsxCodeTables* tables);
+// The BIOS that the tables belong to, or one without translated code.
+const PsxBiosBackend* psx_builtin_bios();
+// A program was copied to RAM and is about to run. Its translated code is used when the tables were made from
+// exactly this text; otherwise all user memory is interpreted.
+void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
+
+// --- Watching the guest from the host --------------------------------------------------------------------------
+// Calls `reached` each time the guest is about to run the instruction at `address` (any segment). The callback may
+// look at and change the guest, and may leave for good (runtime/core/run_loop.h). Slots 0 to 7; address 0 frees the
+// slot. Costs nothing at other addresses.
+using PsxStopCallback = void (*)(CPUState* ctx, void* user);
+void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user);
+
+// Host code that stands in for guest functions: returns nonzero when it did the work, and the guest goes on at ra.
+// Asked at the call vectors (HLE hook only) and at addresses announced with dispatch_watch_address.
+using PsxDispatchHook = int (*)(CPUState* ctx, u32 physical);
+extern PsxDispatchHook g_psx_bios_hle_hook;
+extern PsxDispatchHook g_psx_func_override_hook;
+
+// The guest can't run the instruction at a watched address without passing the dispatcher. Each watch needs its
+// unwatch.
+void dispatch_watch_address(u32 address);
+void dispatch_unwatch_address(u32 address);
+// For the interpreter: whether this address is the dispatcher's, because it is watched or has translated code.
+bool dispatch_wants_address(u32 address);
+
+// --- The translated program --------------------------------------------------------------------------------------
+int psx_game_address_in_text(u32 address);
+int psx_game_is_function_entry(u32 address);
+
+// --- State that others look at -------------------------------------------------------------------------------------
+extern int g_psx_dispatch_depth;      // active dispatcher frames
+extern u64 g_dispatch_static_hits;    // translated BIOS functions entered
+extern u32 g_debug_current_func_addr; // the last of them
+
+enum : u32 { EXCEPTION_SENTINEL = 0x80000048 }; // where an interrupt returns to that no address was known for
+inline int psx_is_dispatchable(u32 pc) { return pc != 0 && pc != EXCEPTION_SENTINEL; }

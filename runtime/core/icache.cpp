@@ -1,0 +1,48 @@
+#include "runtime/core/icache.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+u32 g_psx_icache_tv[1024];
+static bool s_enabled;
+
+enum : u32 {
+    LINE = 16,   // bytes
+    INVALID = 2, // added to a word's address; instructions lie on multiples of 4
+    UNCACHED = 0xA0000000,
+    UNCACHED_FETCH = 4
+};
+
+void psx_icache_reset() {
+    const char* value = getenv("PSX_ICACHE");
+    s_enabled = !value || value[0] != '0';
+    std::fill_n(g_psx_icache_tv, 1024, INVALID);
+}
+
+// Sets a line's four words; bit n of `valid` is word n.
+static void set_line(u32 address, u32 valid) {
+    u32 line = address & ~(LINE - 1);
+    u32* words = &g_psx_icache_tv[line >> 2 & 0x3FF];
+    for (u32 i = 0; i < 4; i++) {
+        words[i] = line + 4 * i;
+        if (!(valid >> i & 1)) words[i] |= INVALID;
+    }
+}
+
+void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
+    if (!s_enabled) return;
+    // the wait for memory outlasts any load
+    ctx->load_ready[ctx->load_cur] = 0;
+    ctx->load_cur = 0;
+    if (pc >= UNCACHED) return psx_cyc_charge(UNCACHED_FETCH);
+    // a line is filled from the missed word to its end
+    u32 word = pc >> 2 & 3;
+    set_line(pc, 0xF << word);
+    psx_cyc_charge(7 - word);
+}
+
+void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
+    enum : u32 { CACHE_ENABLE = 1 << 11, TAG_TEST = 1 << 2 };
+    if (!s_enabled || !(cache_control & CACHE_ENABLE) || !(cache_control & 7)) return;
+    set_line(address, cache_control & TAG_TEST ? value << 8 * (address & 3) : 0);
+}

@@ -1,0 +1,10 @@
+// The processor's 4 KiB instruction cache, as far as it costs time: what it holds is read from memory.
+#pragma once
+
+#include "runtime/include/guest_cycles.h"
+
+void psx_icache_reset(); // power-on: nothing cached. PSX_ICACHE=0 turns the model off
+
+// A store while the guest has its cache isolated, which is how it empties it. `cache_control` is the register
+// at 0xFFFE0130.
+void psx_icache_isc_store(u32 cache_control, u32 address, u32 value);

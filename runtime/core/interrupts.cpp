@@ -1,0 +1,199 @@
+#include "runtime/core/interrupts.h"
+
+#include "platform/jump.h"
+#include "runtime/core/cycle_windows.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
+#include "runtime/core/idle_skip.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/core/traps.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+
+enum : u32 {
+    SR_ENABLE = 1,
+    CAUSE_SOFTWARE = 0x300,
+    CAUSE_HARDWARE = 0x400, // follows i_stat & i_mask
+    CAUSE_PENDING = CAUSE_SOFTWARE | CAUSE_HARDWARE,
+    IRQ_BITS = (1 << IRQ_LINES) - 1
+};
+
+// --- Controller -----------------------------------------------------------------------------------------------
+
+static u32 s_no_cause;
+static u32* s_cause = &s_no_cause;
+
+void psx_irq_refresh_cause_ip2() {
+    *s_cause &= ~CAUSE_HARDWARE;
+    if (i_stat & i_mask & IRQ_BITS) *s_cause |= CAUSE_HARDWARE;
+    psx_update_next_service();
+}
+
+void psx_irq_set_cause_ptr(u32* cause) {
+    s_cause = cause;
+    psx_irq_refresh_cause_ip2();
+}
+
+void psx_irq_raise(u32 line, u32) {
+    i_stat |= 1u << (line & 31);
+    psx_irq_refresh_cause_ip2();
+}
+
+// --- Handlers that run ----------------------------------------------------------------------------------------
+
+struct Handler {
+    Handler* outer;
+    JumpPoint left;
+    u32 epc, sp; // where it was entered
+    u32 lines;   // i_stat then
+};
+static Handler* s_handler; // the innermost
+static bool s_returning;   // it executed RFE
+static u64 s_cooldown;     // no interrupt is taken before this cycle
+static InterruptStats s_stats;
+
+// Deeper nesting works too, but not on the host's stack.
+static bool handler_stack_is_full() { return s_handler && s_handler->outer; }
+
+int psx_get_in_exception() { return s_handler != nullptr; }
+const InterruptStats& psx_interrupt_stats() { return s_stats; }
+
+// The interrupted code gets some cycles before the next interrupt, many when the handler left all lines as they
+// were: it would be called for ever. The serial port's exchange can't wait.
+static void set_cooldown(u32 lines_at_entry) {
+    enum : u32 { SIO = 1 << IRQ_SIO, AFTER_HANDLER = 128, AFTER_IDLE_HANDLER = 8192 };
+    u32 pending = i_stat & i_mask & IRQ_BITS;
+    if (pending && i_stat == lines_at_entry) {
+        s_cooldown = psx_cycle_count + AFTER_IDLE_HANDLER;
+    } else if ((pending & SIO) || (lines_at_entry & ~i_stat & SIO)) {
+        s_cooldown = 0;
+    } else {
+        s_cooldown = psx_cycle_count + AFTER_HANDLER;
+    }
+}
+
+// Drops all host frames and goes on at pc.
+[[noreturn]] static void continue_elsewhere(u32 pc) {
+    s_stats.escapes++;
+    psx_scheduler_resume_at(pc);
+    __builtin_unreachable();
+}
+
+void psx_rfe(CPUState* ctx) {
+    u32& sr = ctx->cop0[COP0_SR];
+    sr = (sr & ~0x0Fu) | (sr >> 2 & 0x0F);
+    s_returning = s_handler != nullptr;
+    psx_update_next_service();
+}
+
+// The block with the RFE is over and the guest goes on at pc.
+static void leave_handler(const CPUState* ctx, u32 pc) {
+    s_returning = false;
+    set_cooldown(s_handler->lines);
+    if (pc == s_handler->epc && ctx->gpr[29] == s_handler->sp) jump_to(s_handler->left);
+    continue_elsewhere(pc);
+}
+
+// --- Delivery -------------------------------------------------------------------------------------------------
+
+static void count_delivery(u32 pending) {
+    if (!pending) s_stats.deliveries[IRQ_LINES]++;
+    for (u32 line = 0; line < IRQ_LINES; line++) s_stats.deliveries[line] += pending >> line & 1;
+}
+
+static void deliver(CPUState* ctx, u32 pc) {
+    count_delivery(i_stat & i_mask & IRQ_BITS);
+    u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
+    if (handler_stack_is_full()) continue_elsewhere(vector);
+
+    Handler handler = {s_handler, {}, pc, ctx->gpr[29], i_stat};
+    int depth = g_psx_dispatch_depth;
+    u32 entry_pc = ctx->pc;
+    u64 entered = psx_cycle_count;
+    s_handler = &handler;
+    if (!jump_set(handler.left)) {
+        g_psx_dispatch_depth = 0;
+        psx_dispatch(ctx, vector);
+        psx_stop_guest(); // the handler ran into the end of the guest
+    }
+    s_handler = handler.outer;
+    g_psx_dispatch_depth = depth;
+    ctx->pc = entry_pc;
+    s_stats.handler_cycles += psx_cycle_count - entered;
+}
+
+static bool is_deliverable(const CPUState* ctx, u32 causes) {
+    u32 sr = ctx->cop0[COP0_SR];
+    return (sr & SR_ENABLE) && (sr & ctx->cop0[COP0_CAUSE] & causes);
+}
+
+void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
+    if (rd == COP0_CAUSE) {
+        ctx->cop0[rd] = (ctx->cop0[rd] & ~CAUSE_SOFTWARE) | (value & CAUSE_SOFTWARE);
+    } else {
+        ctx->cop0[rd] = value;
+    }
+    if (rd != COP0_SR && rd != COP0_CAUSE) return;
+    psx_update_next_service();
+    if (next && is_deliverable(ctx, CAUSE_SOFTWARE)) psx_check_interrupts_at(ctx, next);
+}
+
+// --- Polls ------------------------------------------------------------------------------------------------------
+
+enum : u32 { MAX_POLLS = 8, POLL_INTERVAL = 32768 };
+static PsxPoll s_polls[MAX_POLLS];
+static u32 s_poll_count;
+static u64 s_next_poll;
+
+void psx_poll_add(PsxPoll poll) {
+    if (s_poll_count < MAX_POLLS) s_polls[s_poll_count++] = poll;
+}
+
+static void run_polls(CPUState* ctx, u32 pc) {
+    s_next_poll = psx_cycle_count + POLL_INTERVAL;
+    for (u32 i = 0; i < s_poll_count; i++) s_polls[i](ctx, pc);
+}
+
+// --- The check ------------------------------------------------------------------------------------------------
+
+u64 interrupts_next_check() {
+    if (s_returning || psx_idle_is_watching()) return 0;
+    return *s_cause & CAUSE_PENDING ? s_cooldown : ~0ull;
+}
+
+void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
+    if (g_psx_guest_time_frozen) return;
+    s_stats.checks++;
+    if (s_returning) leave_handler(ctx, pc);
+    if (s_poll_count && !s_handler && psx_cycle_count >= s_next_poll) run_polls(ctx, pc);
+    if (!(*s_cause & CAUSE_PENDING)) {
+        psx_idle_note_check(ctx, pc);
+    } else if (psx_cycle_count >= s_cooldown && is_deliverable(ctx, CAUSE_PENDING)) {
+        deliver(ctx, pc);
+    }
+    psx_update_next_service();
+}
+
+// --- Beginning anew -------------------------------------------------------------------------------------------
+
+void interrupts_reset_after_escape() {
+    s_handler = nullptr;
+    s_returning = false;
+    psx_idle_forget();
+}
+
+void interrupts_resync_after_restore() {
+    interrupts_reset_after_escape();
+    s_cooldown = s_next_poll = 0;
+    interrupts_events_resync();
+    psx_irq_refresh_cause_ip2();
+}
+
+void interrupts_init() {
+    i_stat = i_mask = 0;
+    s_stats = {};
+    interrupts_events_init();
+    interrupts_resync_after_restore();
+}

@@ -1,0 +1,64 @@
+// The interrupt controller, and the one place where an interrupt becomes an exception of the guest.
+//
+// An interrupt's handler runs as a nested call inside the block end that took it. When the handler returns to the
+// interrupted place, so does that call. When it goes on anywhere else, as with a thread switch, all host frames
+// are dropped and the run loop continues there; nothing is lost, since all of the guest is in its CPUState.
+#pragma once
+
+#include "runtime/include/guest_runtime.h"
+
+// Lines of I_STAT and I_MASK.
+enum : u32 {
+    IRQ_VBLANK,
+    IRQ_GPU,
+    IRQ_CDROM,
+    IRQ_DMA,
+    IRQ_TIMER0,
+    IRQ_TIMER1,
+    IRQ_TIMER2,
+    IRQ_SIO,
+    IRQ_SIO1,
+    IRQ_SPU,
+    IRQ_LIGHTPEN,
+    IRQ_LINES
+};
+
+// --- Start-up ---------------------------------------------------------------------------------------------
+void interrupts_init();
+// The guest's Cause register, whose hardware bit follows the controller. Call after interrupts_init.
+void psx_irq_set_cause_ptr(u32* cause);
+
+// --- Controller -------------------------------------------------------------------------------------------
+// A device raises its line.
+void psx_irq_raise(u32 line, u32 detail);
+// Call after every other change of i_stat or i_mask (runtime/memory/memory.h).
+void psx_irq_refresh_cause_ip2();
+
+// --- Delivery ---------------------------------------------------------------------------------------------
+// Takes an interrupt if one is due, the guest being about to go on at `pc`. Returns when the guest is back there,
+// or not at all. Block ends come here by themselves (psx_block_end).
+void psx_check_interrupts_at(CPUState* ctx, u32 pc);
+// From which cycle a block end has to call it; all ones while nothing is pending.
+u64 interrupts_next_check();
+// Whether a handler that was entered here runs.
+int psx_get_in_exception();
+
+// The run loop calls this where escapes land: the handlers' host frames are gone.
+void interrupts_reset_after_escape();
+// After a savestate was loaded; i_stat and i_mask come with it.
+void interrupts_resync_after_restore();
+
+// --- Periodic host work on the emulation thread -----------------------------------------------------------
+// Polls run about a thousand times a guest second at a block end outside any handler. There the machine can be
+// saved, or another state loaded: all of the guest is in ctx, and it goes on at pc.
+using PsxPoll = void (*)(CPUState* ctx, u32 pc);
+void psx_poll_add(PsxPoll poll);
+
+// --- Diagnostics ------------------------------------------------------------------------------------------
+struct InterruptStats {
+    u64 checks;                    // block ends that had something to look at
+    u64 deliveries[IRQ_LINES + 1]; // for each line pending at entry; the last counts software interrupts
+    u64 handler_cycles;
+    u64 escapes; // handlers that went on elsewhere
+};
+const InterruptStats& psx_interrupt_stats();

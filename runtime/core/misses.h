@@ -1,0 +1,28 @@
+// Addresses that the dispatcher found no code for, or found under another segment than expected. For reports.
+#pragma once
+
+#include "common/types.h"
+
+enum SegmentMissKind : u32 { MISS_GAME, MISS_BIOS };
+
+struct SegmentMiss {
+    u64 sequence;
+    u32 address, home, ra, sp, frame, kind;
+};
+void psx_segment_miss_record_kind(u32 address, u32 home, u32 ra, u32 sp, u32 frame, u32 kind);
+u64 psx_segment_miss_total();
+u32 psx_segment_miss_unique();
+void psx_segment_miss_get(SegmentMiss* out, u64 sequence);
+const char* psx_segment_miss_kind_name(u32 kind);
+// The most frequent addresses first; returns how many were written.
+u32 psx_segment_miss_summary(u32* address, u32* home, u64* count, u32* kind, u32 max);
+void psx_segment_miss_reset();
+
+// Addresses without any code.
+struct UnknownDispatch {
+    u64 sequence;
+    u32 address, physical, ra, a0, a1, frame;
+};
+void psx_unknown_dispatch_record(u32 address, u32 physical, u32 ra, u32 a0, u32 a1);
+u64 psx_unknown_dispatch_total();
+const UnknownDispatch* psx_unknown_dispatch_get(u64 sequence); // null unless among the last 64

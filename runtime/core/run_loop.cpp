@@ -1,0 +1,137 @@
+#include "runtime/core/run_loop.h"
+
+#include "platform/fibres.h"
+#include "platform/jump.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/threads.h"
+#include "runtime/core/traps.h"
+#include "runtime/interpreter/interpreter.h"
+
+#include <cstdlib>
+
+namespace {
+
+enum Escape : u32 { RESUME_THREAD, RESUME_AT, END, RETURN_TO_LOBBY };
+
+CPUState* s_ctx;
+bool s_running;
+JumpPoint s_target;
+PsxFiber* s_fibre; // whose stack the run loop stands on
+
+Escape s_escape;
+u32 s_resume_pc;
+bool s_escape_waits; // for the run loop's stack
+
+u32 s_caller_tcb; // continues when the current thread's dispatch ends
+int s_top_level_resume, s_lobby_requested;
+
+[[noreturn]] void leave() {
+    if (psx_fiber_current() != s_fibre) {
+        s_escape_waits = true;
+        psx_fiber_switch(s_fibre);
+        abort(); // the run loop drops this stack
+    }
+    jump_to(s_target);
+}
+
+void drop_host_frames() {
+    g_psx_dispatch_depth = 0;
+    psx_threads_reset();
+    psx_cycles_reset_after_escape();
+    interrupts_reset_after_escape();
+}
+
+u32 address_to_resume(CPUState* ctx) {
+    u32 tcb = psx_sched_current_tcb(ctx);
+    if (!psx_tcb_is_valid(ctx, tcb)) return ctx->pc;
+    u32 pc = psx_restore_context_from_tcb(ctx, tcb);
+    if (!psx_is_dispatchable(pc))
+        trap_crashf("scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X", tcb, pc);
+    return pc;
+}
+
+// Runs the guest until it leaves or ends; false when the run is over.
+bool turn(CPUState* ctx) {
+    Escape why = s_escape;
+    s_escape = RESUME_THREAD;
+    if (why == END || why == RETURN_TO_LOBBY) return false;
+    u32 pc = s_resume_pc;
+    if (why == RESUME_AT) {
+        ctx->pc = pc;
+        // What was due when the state was saved is due now, before the next instruction.
+        psx_check_interrupts_at(ctx, pc);
+    } else {
+        pc = address_to_resume(ctx);
+    }
+    psx_dispatch(ctx, pc);
+
+    u32 caller = s_caller_tcb;
+    s_caller_tcb = 0;
+    if (!psx_tcb_is_valid(ctx, caller) || caller == psx_sched_current_tcb(ctx)) return false;
+    psx_sched_set_current_tcb(ctx, caller);
+    return true;
+}
+
+} // namespace
+
+void psx_scheduler_run(CPUState* ctx) {
+    s_ctx = ctx;
+    s_fibre = psx_fiber_convert_thread();
+    s_running = true;
+    if (jump_set(s_target)) drop_host_frames();
+    while (turn(s_ctx)) {
+    }
+    s_running = false;
+}
+
+int psx_scheduler_is_running() { return s_running; }
+
+void psx_scheduler_resume_at(u32 pc) {
+    if (!psx_is_dispatchable(pc)) trap_crashf("savestate restore: non-dispatchable resume PC 0x%08X", pc);
+    s_escape = RESUME_AT;
+    s_resume_pc = pc;
+    s_top_level_resume = 1;
+    if (s_running) leave();
+}
+
+void psx_scheduler_resume_thread(u32 caller) {
+    s_escape = RESUME_THREAD;
+    s_caller_tcb = caller;
+    leave();
+}
+
+void psx_scheduler_take_escape() {
+    if (!s_escape_waits) return;
+    s_escape_waits = false;
+    jump_to(s_target);
+}
+
+void psx_stop_guest() {
+    if (!s_running) return;
+    s_escape = END;
+    leave();
+}
+
+void psx_request_return_to_lobby() {
+    s_lobby_requested = 1;
+    if (!s_running) return;
+    s_escape = RETURN_TO_LOBBY;
+    leave();
+}
+int psx_return_to_lobby_requested() { return s_lobby_requested; }
+void psx_clear_return_to_lobby() { s_lobby_requested = 0; }
+
+int psx_scheduler_top_level_resume_active() { return s_top_level_resume; }
+void psx_scheduler_top_level_resume_clear() { s_top_level_resume = 0; }
+
+static int s_scheduler_default = 1;
+void psx_hle_scheduler_set_default(int on) { s_scheduler_default = on != 0; }
+int psx_hle_scheduler_enabled() {
+    static const int decided = [] {
+        const char* text = getenv("PSX_HLE_SCHEDULER");
+        return text && *text ? !(text[0] == '0' && !text[1]) : s_scheduler_default;
+    }();
+    return decided;
+}

@@ -1,0 +1,214 @@
+#include "runtime/core/threads.h"
+
+#include "platform/fibres.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/core/traps.h"
+
+#include <cstdlib>
+
+namespace {
+
+enum : u32 { PROCESS_BLOCK = 0x108, THREADS_BASE = 0x110, THREADS_SIZE = 0x114 };
+// Offsets in a thread's control block.
+enum : u32 {
+    TCB_REGISTERS = 8,
+    TCB_PC = 0x88,
+    TCB_HI = 0x8C,
+    TCB_LO = 0x90,
+    TCB_SR = 0x94,
+    TCB_CAUSE = 0x98
+};
+enum : u32 { K0 = 26 };
+
+void load_registers(CPUState* ctx, u32 tcb) {
+    for (u32 n = 1; n < 32; n++)
+        if (n != K0) ctx->gpr[n] = ctx->read_word(tcb + TCB_REGISTERS + 4 * n);
+    ctx->hi = ctx->read_word(tcb + TCB_HI);
+    ctx->lo = ctx->read_word(tcb + TCB_LO);
+}
+
+u32 popped(u32 sr) { return (sr & ~0x0Fu) | (sr >> 2 & 0x0F); }
+
+} // namespace
+
+u32 psx_sched_current_tcb(CPUState* ctx) {
+    u32 process = ctx->read_word(PROCESS_BLOCK);
+    return process ? ctx->read_word(process) : 0;
+}
+
+void psx_sched_set_current_tcb(CPUState* ctx, u32 tcb) {
+    u32 process = ctx->read_word(PROCESS_BLOCK);
+    if (process) ctx->write_word(process, tcb);
+}
+
+int psx_tcb_is_valid(CPUState* ctx, u32 tcb) {
+    u32 base = ctx->read_word(THREADS_BASE), size = ctx->read_word(THREADS_SIZE), offset = tcb - base;
+    return base && size && offset < size && offset % TCB_BYTES == 0;
+}
+
+u32 psx_tcb_status(CPUState* ctx, u32 tcb) { return ctx->read_word(tcb); }
+
+void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc) {
+    if (resume_pc == EXCEPTION_SENTINEL)
+        trap_crashf("fatal: exception sentinel 0x%08X persisted in TCB 0x%08X resume PC (%s)", resume_pc, tcb,
+                    "save_context_to_tcb");
+    u32 sr = ctx->cop0[COP0_SR];
+    for (u32 n = 1; n < 32; n++)
+        if (n != K0) ctx->write_word(tcb + TCB_REGISTERS + 4 * n, ctx->gpr[n]);
+    ctx->write_word(tcb + TCB_PC, resume_pc);
+    ctx->write_word(tcb + TCB_HI, ctx->hi);
+    ctx->write_word(tcb + TCB_LO, ctx->lo);
+    ctx->write_word(tcb + TCB_SR, (sr & ~0x3Fu) | (sr << 2 & 0x3C));
+    ctx->write_word(tcb + TCB_CAUSE, ctx->cop0[COP0_CAUSE]);
+}
+
+void psx_sched_save_context(CPUState* ctx, u32 tcb, u32 resume_pc) {
+    psx_save_context_to_tcb(ctx, tcb, resume_pc);
+}
+
+u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb) {
+    load_registers(ctx, tcb);
+    u32 resume_pc = ctx->read_word(tcb + TCB_PC);
+    ctx->cop0[COP0_SR] = popped(ctx->read_word(tcb + TCB_SR));
+    ctx->cop0[COP0_CAUSE] = ctx->read_word(tcb + TCB_CAUSE);
+    psx_irq_refresh_cause_ip2();
+    ctx->gpr[K0] = resume_pc;
+    if (resume_pc == EXCEPTION_SENTINEL)
+        trap_crashf("fatal: exception sentinel 0x%08X persisted in TCB 0x%08X resume PC (%s)", resume_pc, tcb,
+                    "restore_context_from_tcb");
+    return resume_pc;
+}
+
+// --- Guest threads on host stacks of their own --------------------------------------------------------------------------
+
+namespace {
+
+struct HostThread {
+    u32 tcb;
+    PsxFiber* fibre;
+    PsxFiber* return_fibre;
+    u32 return_tcb;
+    CPUState* ctx;
+    bool used, owns_fibre, done;
+};
+HostThread s_threads[32];
+PsxFiber* s_main_fibre;
+
+size_t fibre_stack_bytes() {
+    static const size_t bytes = [] {
+        const char* text = getenv("PSX_FIBER_STACK_KB");
+        unsigned long kb = text && *text ? strtoul(text, nullptr, 10) : 1024;
+        return (size_t)(kb < 256 ? 256 : kb > 1 << 20 ? 1 << 20 : kb) * 1024;
+    }();
+    return bytes;
+}
+
+HostThread* host_thread_for(u32 tcb) {
+    HostThread* unused = nullptr;
+    for (HostThread& t : s_threads) {
+        if (t.used && t.tcb == tcb) return &t;
+        if (!t.used && !unused) unused = &t;
+    }
+    if (!unused) trap_crash("BIOS thread fiber table full");
+    *unused = {};
+    unused->tcb = tcb;
+    unused->used = true;
+    return unused;
+}
+
+void run_guest_thread(void* param) {
+    HostThread* t = (HostThread*)param;
+    for (;;) {
+        CPUState* ctx = t->ctx;
+        psx_sched_set_current_tcb(ctx, t->tcb);
+        u32 pc = psx_restore_context_from_tcb(ctx, t->tcb);
+        if (pc) psx_dispatch(ctx, pc);
+        t->done = true;
+        if (!t->return_fibre) trap_crash("BIOS thread fiber returned with no scheduler target");
+        if (psx_tcb_is_valid(ctx, t->return_tcb)) {
+            psx_sched_set_current_tcb(ctx, t->return_tcb);
+            psx_restore_context_from_tcb(ctx, t->return_tcb);
+        }
+        psx_fiber_switch(t->return_fibre);
+        trap_crash("BIOS thread fiber returned with no scheduler target");
+    }
+}
+
+// Continues `to` on its own host stack. Returns when a thread switches back to the caller's, whose context is then in
+// ctx again.
+void switch_fibre(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
+    if (!s_main_fibre && !(s_main_fibre = psx_fiber_convert_thread()))
+        trap_crash("psx_fiber_convert_thread failed");
+
+    HostThread* caller = host_thread_for(from);
+    caller->fibre = psx_fiber_current();
+    caller->owns_fibre = caller->fibre != s_main_fibre;
+    caller->ctx = ctx;
+    u32 status = psx_tcb_status(ctx, from);
+    if (status == TCB_USED || status == TCB_FREE) psx_save_context_to_tcb(ctx, from, resume_pc);
+    if (status == TCB_FREE) caller->done = true; // closed itself: nobody will come back
+
+    HostThread* target = host_thread_for(to);
+    if (target->done && target->owns_fibre && target->fibre != psx_fiber_current()) {
+        psx_fiber_destroy(target->fibre);
+        target->fibre = nullptr;
+    }
+    if (!target->fibre) {
+        target->fibre = psx_fiber_create(fibre_stack_bytes(), run_guest_thread, target);
+        if (!target->fibre) trap_crash("psx_fiber_create failed for BIOS thread");
+        target->owns_fibre = true;
+    }
+    target->done = false;
+    target->ctx = ctx;
+    target->return_fibre = psx_fiber_current();
+    target->return_tcb = from;
+    psx_sched_set_current_tcb(ctx, to);
+    psx_fiber_switch(target->fibre);
+    psx_scheduler_take_escape();
+}
+
+} // namespace
+
+void psx_threads_reset() {
+    for (HostThread& t : s_threads) {
+        if (t.used && t.owns_fibre && t.fibre != psx_fiber_current()) psx_fiber_destroy(t.fibre);
+        t = {};
+    }
+}
+
+// --- ChangeThread ----------------------------------------------------------------------------------------------------------
+
+int psx_change_thread(CPUState* ctx, u32 target) {
+    u32 current = psx_sched_current_tcb(ctx), resume_pc = ctx->pc + 4;
+    if (psx_get_in_exception()) {
+        // The interrupted thread goes on: the handler can't be left for another one half-way.
+        if (current) {
+            load_registers(ctx, current);
+            ctx->gpr[K0] = ctx->read_word(current + TCB_REGISTERS + 4 * K0);
+            ctx->pc = ctx->read_word(current + TCB_PC);
+        } else {
+            ctx->pc = ctx->cop0[COP0_EPC];
+        }
+        psx_rfe(ctx);
+        return 1;
+    }
+    bool possible = psx_tcb_is_valid(ctx, current) && psx_tcb_is_valid(ctx, target) &&
+                    psx_tcb_status(ctx, target) == TCB_USED;
+    if (!possible || target == current) {
+        g_pc0_reason = PC0_SAME_THREAD;
+        ctx->pc = 0;
+        return 0;
+    }
+    if (psx_hle_scheduler_enabled()) {
+        u32 status = psx_tcb_status(ctx, current);
+        if (status == TCB_USED || status == TCB_FREE) psx_save_context_to_tcb(ctx, current, resume_pc);
+        psx_sched_set_current_tcb(ctx, target);
+        psx_scheduler_resume_thread(current);
+    }
+    switch_fibre(ctx, current, target, resume_pc);
+    psx_sched_set_current_tcb(ctx, current);
+    ctx->pc = psx_restore_context_from_tcb(ctx, current);
+    return 1;
+}

@@ -1,0 +1,22 @@
+// The kernel's threads: 192-byte control blocks in guest RAM whose registers are saved and loaded here.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+
+enum : u32 { TCB_BYTES = 192, TCB_FREE = 0x1000, TCB_USED = 0x4000 };
+
+u32 psx_sched_current_tcb(CPUState* ctx); // 0 before the kernel has set up its threads
+void psx_sched_set_current_tcb(CPUState* ctx, u32 tcb);
+int psx_tcb_is_valid(CPUState* ctx, u32 tcb);
+u32 psx_tcb_status(CPUState* ctx, u32 tcb);
+
+void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc);
+void psx_sched_save_context(CPUState* ctx, u32 tcb, u32 resume_pc); // the same
+u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb);           // the resume address
+
+// The guest's request to continue another thread (system call 3). Returns what psx_syscall returns, or
+// leaves.
+int psx_change_thread(CPUState* ctx, u32 tcb);
+
+// Frees the host stacks of guest threads. For a run loop that starts the guest afresh.
+void psx_threads_reset();

@@ -1,0 +1,94 @@
+// Loads that aren't plain reads of main RAM: how long each part of the memory map takes.
+#include "runtime/core/timed_loads.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+static bool s_charge_loads, s_device_waits;
+static u32 s_extra_ram_cycles;
+
+struct Latency {
+    u8 word, half, byte;
+};
+
+struct DeviceLatency {
+    u32 first, last; // from 0x1F801000
+    Latency latency;
+};
+static const DeviceLatency s_devices[] = {
+    {0x000, 0x023, {3, 3, 3}},    // memory control
+    {0x040, 0x05F, {3, 3, 3}},    // serial ports
+    {0x070, 0x077, {3, 3, 3}},    // interrupts
+    {0x080, 0x13F, {3, 3, 3}},    // DMA, timers
+    {0x800, 0x80F, {26, 14, 8}},  // CD-ROM
+    {0x810, 0x817, {3, 3, 3}},    // GPU
+    {0x820, 0x827, {3, 3, 3}},    // MDEC
+    {0xC00, 0xFFF, {38, 18, 18}}, // SPU
+};
+
+static bool is_ram(u32 address) { return !(address & NOT_MAIN_RAM) && address < 0xC0000000; }
+static bool is_scratchpad(u32 physical) { return physical >= 0x1F800000 && physical < 0x1F800400; }
+
+static Latency latency_of(u32 address) {
+    if (is_ram(address)) return {RAM_LATENCY, RAM_LATENCY, RAM_LATENCY};
+    u32 offset = (address & 0x1FFFFFFF) - 0x1F801000;
+    if (s_device_waits)
+        for (const DeviceLatency& device : s_devices)
+            if (offset >= device.first && offset <= device.last) return device.latency;
+    return {2, 2, 2};
+}
+
+static void charge_load(CPUState* ctx, u32 address, u32 rt, u32 base, u8 Latency::*width) {
+    if (!s_charge_loads) return;
+    if (is_scratchpad(address & 0x1FFFFFFF)) {
+        u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // not needed for the scratchpad
+        return psx_cyc_charge(psx_load_cost(ctx, rt, base, 0) - bus);
+    }
+    psx_cyc_charge(psx_load_cost(ctx, rt, base, latency_of(address).*width));
+    if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
+}
+
+u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt, u32 base) {
+    charge_load(ctx, address, rt, base, &Latency::word);
+    return ctx->read_word(address);
+}
+u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt, u32 base) {
+    charge_load(ctx, address, rt, base, &Latency::half);
+    return ctx->read_half(address);
+}
+u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt, u32 base) {
+    charge_load(ctx, address, rt, base, &Latency::byte);
+    return ctx->read_byte(address);
+}
+
+u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address) {
+    ctx->load_ready[ctx->load_cur] = 0;
+    ctx->load_cur = 0;
+    ctx->load_pending = NO_LOAD;
+    ctx->load_latency = 0;
+    if (!is_scratchpad(address & 0x1FFFFFFF)) {
+        // a cycle less than into a general register
+        ctx->load_latency = latency_of(address).word - 1u;
+        psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));
+        if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
+    }
+    return ctx->read_word(address);
+}
+
+static bool is_on(const char* name) {
+    const char* value = getenv(name);
+    return !value || value[0] != '0';
+}
+
+void psx_timed_loads_init() {
+    s_charge_loads = is_on("PSX_LOAD_DELAY");
+    s_device_waits = is_on("PSX_MMIO_WAIT");
+    const char* extra = getenv("PSX_POLL_PROOF");
+    s_extra_ram_cycles = extra ? (u32)std::clamp(atoi(extra), 0, 1 << 20) : 0;
+    // loads from RAM then cost something else than the inline path charges
+    if (!s_charge_loads || s_extra_ram_cycles) {
+        g_psx_slow_access |= SLOW_LOAD_TIMING;
+    } else {
+        g_psx_slow_access &= ~SLOW_LOAD_TIMING;
+    }
+}

@@ -1,0 +1,197 @@
+#include "runtime/core/timers.h"
+
+#include "runtime/core/interrupts.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+
+u32 g_psx_vblank_cycles = 564480;
+u32 g_psx_hblank_cycles = 2146;
+u32 g_psx_lines_per_frame = 263;
+static int s_pal;
+static u32 s_generation;
+
+int psx_video_timing_set_pal(int pal) {
+    pal = pal != 0;
+    if (pal == s_pal) return 0;
+    s_pal = pal;
+    s_generation++;
+    g_psx_vblank_cycles = pal ? 677376 : 564480;
+    g_psx_hblank_cycles = pal ? 2157 : 2146;
+    g_psx_lines_per_frame = pal ? 314 : 263;
+    return 1;
+}
+int psx_video_timing_is_pal() { return s_pal; }
+u32 psx_video_timing_generation() { return s_generation; }
+
+enum : u32 {
+    RESET_AT_TARGET = 1 << 3,
+    IRQ_AT_TARGET = 1 << 4,
+    IRQ_AT_OVERFLOW = 1 << 5,
+    REPEAT = 1 << 6,
+    TOGGLE = 1 << 7,
+    SLOW_CLOCK = 1 << 8,      // timer 0: dot clock; timer 1: one tick a line
+    EIGHTH_CLOCK = 1 << 9,    // timer 2
+    NO_REQUEST = 1 << 10,     // the interrupt line, low while it requests
+    REACHED_TARGET = 1 << 11, // until the mode is read
+    REACHED_OVERFLOW = 1 << 12,
+    WRITABLE = 0x3FF
+};
+
+struct Timer {
+    u32 count; // 16 bits
+    u32 target;
+    u32 mode;
+    u32 toggle;    // state of the interrupt line in toggle mode
+    u32 remainder; // cycles towards the next tick
+    u64 fired;
+};
+static Timer s_timers[3];
+
+void timers_init() { std::fill_n(s_timers, 3, Timer{}); }
+u64 timers_fired(u32 timer) { return timer < 3 ? s_timers[timer].fired : 0; }
+
+// Cycles for each tick.
+static u32 divider(u32 i) {
+    u32 mode = s_timers[i].mode;
+    if (i == 0 && (mode & SLOW_CLOCK)) return 5;
+    if (i == 1 && (mode & SLOW_CLOCK)) return g_psx_hblank_cycles;
+    if (i == 2 && (mode & EIGHTH_CLOCK)) return 8;
+    return 1;
+}
+
+static u32 ticks_to_target(const Timer& t) {
+    return t.count == t.target ? 0x10000 : (t.target - t.count) & 0xFFFF;
+}
+
+static void fire(u32 i) {
+    Timer& t = s_timers[i];
+    t.fired++;
+    bool request = true;
+    if (t.mode & TOGGLE) {
+        request = !t.toggle;
+        t.toggle = request;
+    }
+    if (request) psx_irq_raise(IRQ_TIMER0 + i, 0);
+    // a pulse is over at once; a toggled line stays low until the next time
+    if (request && (t.mode & TOGGLE)) {
+        t.mode &= ~NO_REQUEST;
+    } else {
+        t.mode |= NO_REQUEST;
+    }
+    if (!(t.mode & REPEAT)) t.mode &= ~(IRQ_AT_TARGET | IRQ_AT_OVERFLOW);
+}
+
+// Rounds from 0 to the target that change nothing any more: their interrupt is requested already.
+static u32 skip_rounds(Timer& t, u32 ticks) {
+    bool fires = t.mode & IRQ_AT_TARGET;
+    if (!t.target || (fires && (t.mode & (REPEAT | TOGGLE)) != REPEAT)) return ticks;
+    if (fires) t.fired += ticks / t.target;
+    return ticks % t.target;
+}
+
+static void count_ticks(u32 i, u32 ticks) {
+    Timer& t = s_timers[i];
+    while (ticks) {
+        u32 to_target = ticks_to_target(t);
+        u32 to_overflow = 0x10000 - t.count;
+        u32 step = std::min({ticks, to_target, to_overflow});
+        t.count = (t.count + step) & 0xFFFF;
+        ticks -= step;
+        if (step == to_target) {
+            t.mode |= REACHED_TARGET;
+            if (t.mode & IRQ_AT_TARGET) fire(i);
+            if (t.mode & RESET_AT_TARGET) {
+                t.count = 0;
+                ticks = skip_rounds(t, ticks);
+            }
+        }
+        if (step == to_overflow) {
+            t.mode |= REACHED_OVERFLOW;
+            if (t.mode & IRQ_AT_OVERFLOW) fire(i);
+        }
+    }
+}
+
+void timers_advance(u32 cycles) {
+    for (u32 i = 0; i < 3; i++) {
+        Timer& t = s_timers[i];
+        u32 each = divider(i);
+        u32 ticks = cycles;
+        if (each != 1) {
+            t.remainder += cycles;
+            ticks = t.remainder / each;
+            t.remainder %= each;
+        }
+        count_ticks(i, ticks);
+    }
+}
+
+u32 timers_cycles_to_irq(u32 mask) {
+    u32 next = ~0u;
+    for (u32 i = 0; i < 3; i++) {
+        const Timer& t = s_timers[i];
+        if (!(mask & 1u << (IRQ_TIMER0 + i)) || !(t.mode & (IRQ_AT_TARGET | IRQ_AT_OVERFLOW))) continue;
+        u32 ticks = 0x10000 - t.count;
+        if (t.mode & IRQ_AT_TARGET) {
+            u32 to_target = ticks_to_target(t);
+            ticks = t.mode & IRQ_AT_OVERFLOW ? std::min(ticks, to_target) : to_target;
+        }
+        // a remainder from a slower clock can be longer than a tick of this one
+        u64 cycles = (u64)ticks * divider(i);
+        next = (u32)std::min<u64>(next, cycles > t.remainder ? cycles - t.remainder : 0);
+    }
+    return next;
+}
+
+u32 timers_read(u32 address) {
+    u32 i = (address - 0x1F801100) >> 4;
+    if (i > 2) return 0;
+    Timer& t = s_timers[i];
+    switch (address & 15) {
+    case 0: return t.count;
+    case 4: {
+        u32 mode = t.mode;
+        t.mode &= ~(REACHED_TARGET | REACHED_OVERFLOW);
+        return mode;
+    }
+    case 8: return t.target;
+    }
+    return 0;
+}
+
+void timers_write(u32 address, u32 value) {
+    u32 i = (address - 0x1F801100) >> 4;
+    if (i > 2) return;
+    Timer& t = s_timers[i];
+    switch (address & 15) {
+    case 0: t.count = value & 0xFFFF; break;
+    case 4:
+        t.mode = (value & WRITABLE) | NO_REQUEST;
+        t.count = t.remainder = t.toggle = 0;
+        break;
+    case 8: t.target = value & 0xFFFF; break;
+    }
+}
+
+void timers_get_snapshot(TimersSnapshot* out) {
+    for (u32 i = 0; i < 3; i++) {
+        const Timer& t = s_timers[i];
+        out->counts[i] = (u16)t.count;
+        out->targets[i] = (u16)t.target;
+        out->modes[i] = t.mode;
+        out->toggles[i] = t.toggle;
+        out->remainders[i] = t.remainder;
+    }
+}
+
+void timers_set_snapshot(const TimersSnapshot& in) {
+    for (u32 i = 0; i < 3; i++) {
+        Timer& t = s_timers[i];
+        t.count = in.counts[i];
+        t.target = in.targets[i];
+        t.mode = in.modes[i] & 0x1FFF;
+        t.toggle = in.toggles[i] & 1;
+        t.remainder = in.remainders[i] % g_psx_hblank_cycles;
+    }
+}

@@ -1,0 +1,32 @@
+// The three root counters, and the video standard's frame and line lengths that time is measured in.
+#pragma once
+
+#include "common/types.h"
+
+void timers_init();
+
+// Registers 0x1F801100..0x1F80112F.
+u32 timers_read(u32 address);
+void timers_write(u32 address, u32 value);
+
+void timers_advance(u32 cycles);
+u32 timers_cycles_to_irq(u32 mask); // all ones when none
+
+struct TimersSnapshot {
+    u16 counts[3];
+    u16 targets[3];
+    u32 modes[3];
+    u32 toggles[3];
+    u32 remainders[3]; // cycles towards the next tick of a divided clock
+};
+void timers_get_snapshot(TimersSnapshot* out);
+void timers_set_snapshot(const TimersSnapshot& in);
+u64 timers_fired(u32 timer); // interrupts so far
+
+// --- Video standard ---------------------------------------------------------------------------------------
+extern u32 g_psx_vblank_cycles; // cycles a frame
+extern u32 g_psx_hblank_cycles; // cycles a line
+extern u32 g_psx_lines_per_frame;
+int psx_video_timing_set_pal(int pal); // 1 when that was a change
+int psx_video_timing_is_pal();
+u32 psx_video_timing_generation(); // rises at each change

@@ -1,0 +1,180 @@
+#include "runtime/core/traps.h"
+
+#include "runtime/core/dispatch.h"
+#include "runtime/core/misses.h"
+#include "runtime/core/threads.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/memory/memory.h"
+
+#include "runtime/diagnostics/dispatch_trace.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+u32 g_pc0_reason;
+
+enum : u32 { SR_MODE_STACK = 0x3F, SR_INTERRUPTS_ON = 1, SR_IM2 = 0x400, SR_ROM_VECTORS = 1 << 22 };
+enum : u32 { CAUSE_DELAY_SLOT = 1u << 31, CAUSE_CODE = 0x7C };
+
+void trap_crash(const char* text) {
+    if (FILE* file = fopen("psx_crash.txt", "w")) {
+        fprintf(file, "%s\n", text);
+        fclose(file);
+    }
+    psx_fatal_halt(text);
+}
+
+void trap_crashf(const char* format, ...) {
+    static char text[1024];
+    va_list args;
+    va_start(args, format);
+    vsnprintf(text, sizeof text, format, args);
+    va_end(args);
+    trap_crash(text);
+}
+
+u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot) {
+    u32 &sr = ctx->cop0[COP0_SR], &cause = ctx->cop0[COP0_CAUSE];
+    ctx->cop0[COP0_EPC] = epc;
+    cause = (cause & ~(CAUSE_DELAY_SLOT | CAUSE_CODE)) | code << 2 | (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
+    u32 vector = sr & SR_ROM_VECTORS ? 0xBFC00180 : 0x80000080;
+    sr = (sr & ~SR_MODE_STACK) | (sr << 2 & 0x3C);
+    return vector;
+}
+
+// Enter and leave a critical section, and change threads; everything else is the guest kernel's.
+int psx_syscall(CPUState* ctx) {
+    u32& sr = ctx->cop0[COP0_SR];
+    u32 function = ctx->gpr[4], pc = ctx->pc;
+    switch (function) {
+    case 1:
+        ctx->gpr[2] = sr & SR_INTERRUPTS_ON;
+        sr &= ~SR_INTERRUPTS_ON;
+        break;
+    case 2:
+        sr |= SR_INTERRUPTS_ON | SR_IM2;
+        psx_next_service_cycle = 0; // an interrupt may have waited for this
+        break;
+    case 3: return psx_change_thread(ctx, ctx->gpr[5]);
+    default:
+        if (psx_guest_read_word(0x80000080) == 0)
+            trap_crashf("SYSCALL %u with no handler @ PC=0x%08X", function, pc);
+        ctx->pc = psx_enter_exception(ctx, SYSTEM_CALL, pc, false);
+        return 1;
+    }
+    g_pc0_reason = PC0_CRITICAL_SECTION;
+    ctx->pc = 0;
+    return 0;
+}
+
+void psx_break(CPUState*, u32 code, u32 pc) { trap_crashf("BREAK @ PC=0x%08X, code=0x%05X", pc, code); }
+void psx_arith_overflow(CPUState* ctx) { trap_crashf("OVERFLOW @ PC=0x%08X", ctx->pc); }
+
+void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc) {
+    static int hits;
+    if (++hits > 3) return;
+    const u32* r = ctx->gpr;
+    char text[1024];
+    int at = snprintf(text, sizeof text,
+                      "ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
+                      "  Callback table at 0x800DFEE0:",
+                      address, pc, r[31], r[2], r[4], r[25], hits);
+    for (u32 i = 0; i < 11; i++)
+        at += snprintf(text + at, sizeof text - (size_t)at, " [%u]=0x%08X", i,
+                       psx_guest_read_word(0x800DFEE0 + 4 * i));
+    snprintf(text + at, sizeof text - (size_t)at, "\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X",
+             psx_guest_read_word(0x800DFF0C), r[16], r[17], r[18]);
+    trap_crash(text);
+}
+
+// --- Addresses without code -----------------------------------------------------------------------------------------
+
+namespace {
+
+struct Report {
+    char text[16 * 1024];
+    size_t at;
+    __attribute__((format(printf, 2, 3))) void add(const char* format, ...) {
+        va_list args;
+        va_start(args, format);
+        int written = vsnprintf(text + at, sizeof text - at, format, args);
+        va_end(args);
+        at = std::min(at + (size_t)std::max(written, 0), sizeof text - 1);
+    }
+};
+Report s_report;
+
+void add_places_in_ram(u32 value) {
+    s_report.add("\n  RAM scan for 0x%08X:\n", value);
+    u32 found = 0;
+    for (u32 at = 0, word; at < g_psx_ram_size && found < 16; at += 4) {
+        memcpy(&word, g_psx_ram + at, 4);
+        if (word == value && ++found) s_report.add("    RAM[0x%08X] = 0x%08X\n", 0x80000000 | at, word);
+    }
+    if (!found) s_report.add("    (not found in live PSX RAM)\n");
+}
+
+[[noreturn]] void misaligned_target(const CPUState* ctx, u32 address, u32 physical) {
+    const u32* r = ctx->gpr;
+    const struct {
+        const char* name;
+        u32 value;
+    } rows[] = {{"aligned form: ", address & ~3u},
+                {"physical:     ", physical},
+                {"cpu->pc:      ", ctx->pc},
+                {"$ra:          ", r[31]},
+                {"$t9:          ", r[25]},
+                {"$v0:          ", r[2]},
+                {"$a0:          ", r[4]},
+                {"$a1:          ", r[5]},
+                {"$a2:          ", r[6]},
+                {"$a3:          ", r[7]},
+                {"COP0_EPC:     ", ctx->cop0[COP0_EPC]},
+                {"COP0_SR:      ", ctx->cop0[COP0_SR]},
+                {"COP0_Cause:   ", ctx->cop0[COP0_CAUSE]}};
+    s_report.at = 0;
+    s_report.add("DISPATCH FATAL: misaligned target 0x%08X\n", address);
+    for (auto& row : rows) s_report.add("  %s0x%08X\n", row.name, row.value);
+    int count = (int)std::min<u64>(g_disp_tail_seq, 32);
+    s_report.add("\n  dispatch_tail (last %d of %llu):\n", count, (unsigned long long)g_disp_tail_seq);
+    for (int i = 0; i < count; i++)
+        s_report.add("    [%3d] 0x%08X\n", i,
+                     g_disp_tail[(g_disp_tail_seq - count + i) % DISPATCH_TAIL_ENTRIES].address);
+    add_places_in_ram(address);
+    add_places_in_ram(address & ~3u);
+    fputs(s_report.text, stderr);
+    trap_crash(s_report.text);
+}
+
+bool unknown_addresses_are_fatal() {
+    static const bool fatal = [] {
+        const char* text = getenv("PSX_FAIL_FAST_UNKNOWN_DISPATCH");
+        return !text || text[0] != '0';
+    }();
+    return fatal;
+}
+
+} // namespace
+
+void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
+    const u32* r = ctx->gpr;
+    if (address & 3) misaligned_target(ctx, address, physical);
+    psx_unknown_dispatch_record(address, physical, r[31], r[4], r[5]);
+    if (unknown_addresses_are_fatal()) {
+        psx_crash_trace_dump("fail_fast_unknown_dispatch");
+        static char text[512];
+        snprintf(text, sizeof text,
+                 "FAIL-FAST unknown dispatch: addr=0x%08X phys=0x%08X ra=0x%08X a0=0x%08X a1=0x%08X — see "
+                 "psx_last_run_report.json\n(toveliler discovery gap: if addr is BIOS ROM, seed it — "
+                 "toveliler/seeds/ — "
+                 "and regen; PSX_FAIL_FAST_UNKNOWN_DISPATCH=0 to survive-and-log instead)\n",
+                 address, physical, r[31], r[4], r[5]);
+        text[255] = 0;
+        trap_crash(text);
+    }
+    g_pc0_reason = PC0_UNKNOWN_ADDRESS;
+    ctx->pc = 0;
+}

@@ -1,0 +1,28 @@
+// What happens at SYSCALL, BREAK, overflow and misaligned accesses, and at addresses without code. The entries that
+// translated code calls are declared in runtime/include/guest_runtime.h.
+#pragma once
+
+#include "runtime/include/guest_runtime.h"
+
+// Writes the text to psx_crash.txt and halts.
+[[noreturn]] void trap_crash(const char* text);
+[[noreturn]] __attribute__((format(printf, 1, 2))) void trap_crashf(const char* format, ...);
+
+enum ExceptionCode : u32 {
+    INTERRUPT = 0,
+    ADDRESS_ERROR_LOAD = 4,
+    ADDRESS_ERROR_STORE = 5,
+    SYSTEM_CALL = 8
+};
+// Does what the processor does at an exception and returns the address of the guest's handler.
+u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot);
+
+// Why the program counter was last cleared, for diagnostics.
+enum PcZeroReason : u32 {
+    PC0_NONE,
+    PC0_SAME_THREAD,
+    PC0_FIBRE_RETURNED,
+    PC0_CRITICAL_SECTION,
+    PC0_UNKNOWN_ADDRESS
+};
+extern u32 g_pc0_reason;

@@ -1,0 +1,28 @@
+// Movie decoder: takes run-length coded DCT blocks, gives back pixels. A command is decoded whole when its
+// last word arrives; guest time passes only in the DMA channels that feed and drain it.
+#pragma once
+
+#include "common/types.h"
+
+void mdec_init();
+
+// Registers 0x1F801820 (commands and data, pixels) and 0x1F801824 (control, status).
+u32 mdec_read(u32 address);
+void mdec_write(u32 address, u32 value);
+
+// DMA channel 0 feeds words, channel 1 drains them. The runs answer how many words were taken or delivered.
+bool mdec_dma_write_ready();
+void mdec_dma_write_word(u32 word);
+u32 mdec_dma_write_words(const u8* words, u32 count);
+bool mdec_dma_read_ready();
+u32 mdec_dma_read_word();
+u32 mdec_dma_read_words(u8* words, u32 count);
+
+// Words that can move before the decoder's readiness may change.
+u32 mdec_dma_write_run();
+u32 mdec_dma_read_run();
+
+// A playing movie, as seen from outside.
+u32 mdec_get_decode_count();
+bool mdec_recently_active(u32 n); // a colour picture within the last 10 n + 5 ms of guest time
+i64 mdec_color_age_cycles();      // since the last colour picture; -1 when there was none

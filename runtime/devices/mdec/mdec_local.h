@@ -1,0 +1,54 @@
+// Movie decoder: from coefficients to pixels. Each step exists in a plain and a vectorised form with equal
+// results.
+#pragma once
+
+#include "common/types.h"
+
+// Eight rows of eight: coefficients, samples or the transform's matrix.
+struct alignas(16) MdecBlock {
+    i16 v[64];
+};
+
+// Blocks of a colour macroblock, in stream order.
+enum { MDEC_CR, MDEC_CB, MDEC_Y, MDEC_BLOCKS = MDEC_Y + 4 };
+
+struct MdecPixelFormat {
+    bool is_24bit; // else 15 bits
+    bool is_signed;
+    bool bit15; // set in 15-bit pixels
+    u32 macroblock_bytes() const { return is_24bit ? 768 : 512; }
+};
+
+struct MdecPaths {
+    // Coefficients to samples of -128..127, in place. `dc_only` promises that all others are 0.
+    void (*transform)(MdecBlock& block, const MdecBlock& matrix, bool dc_only);
+    // 16 x 16 pixels, row by row.
+    void (*color)(const MdecBlock* blocks, MdecPixelFormat format, u8* out);
+};
+
+extern const MdecPaths MDEC_PLAIN, MDEC_FAST;
+extern MdecPaths g_mdec_paths; // what decoding uses
+
+// Whether both forms agree, on a fixed set of random input.
+bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b);
+
+// Decodes what a command received. Returns the bytes written to `out`, which must have room for
+// MDEC_MAX_OUTPUT.
+struct MdecDecode {
+    const u16* codes;
+    u32 count;
+    const u8* quant_y;
+    const u8* quant_uv;
+    const MdecBlock* matrix;
+    // filled in:
+    u32 position;       // codes used
+    u32 blocks_started; // 8 x 8 blocks
+    u32 units_done;     // blocks, or macroblocks with colour
+    u32 result;         // 1 all done; 3..7 input ended before block 1..5 of a macroblock
+};
+u32 mdec_decode_gray(MdecDecode& d, bool is_signed, u8* out);
+u32 mdec_decode_color(MdecDecode& d, MdecPixelFormat format, u8* out);
+
+// A command has at most 0xFFFF words, and no block takes less than two codes.
+constexpr u32 MDEC_MAX_CODES = 0xFFFF * 2;
+constexpr u32 MDEC_MAX_OUTPUT = MDEC_MAX_CODES / (2 * MDEC_BLOCKS) * 768;

@@ -1,0 +1,255 @@
+// The clock of the sound chip and the mix of its frames.
+//
+// Voices are rendered one after the other over runs of frames, which keeps each in the processor's registers. The
+// result equals that of mixing frame by frame, however the time is cut: a run is cut short where a voice would read
+// sound RAM that the same run still has to write.
+#include "runtime/devices/spu/spu_local.h"
+
+#include "common/bytes.h"
+#include "runtime/audio/audio_trace.h"
+#include "runtime/core/cycles.h"
+
+static constexpr int BLOCK_FRAMES = 2048; // the most that hooks get in one go
+
+static u64 s_clock; // the guest cycle up to which frames have been mixed
+static bool s_clock_valid;
+static bool s_catching_up;
+static void (*s_pcm_overlay)(i16*, int);
+static int (*s_output_gate)();
+static SpuMixStats s_stats;
+
+// Per frame of the current run, left and right.
+static i32 s_dry[2][MIX_RUN];
+static i32 s_wet[2][MIX_RUN]; // what goes into the reverb
+static i16 s_cd[2 * MIX_RUN];
+static i16 s_noise[MIX_RUN];
+static i16 s_captured[2][MIX_RUN]; // voices 1 and 3
+static float s_fine[2][MIX_RUN];   // the dry sum again, rendered finely
+
+void spu_set_pcm_overlay(void (*overlay)(i16*, int)) { s_pcm_overlay = overlay; }
+void spu_set_output_gate(int (*gate)()) { s_output_gate = gate; }
+SpuMixStats spu_mix_stats() { return s_stats; }
+
+void spu_clock_reset() {
+    s_clock_valid = false;
+    s_stats = {};
+}
+
+// --- what voices read while others write
+
+static bool is_written_by_mix(u32 address) {
+    return address < 4 * CAPTURE_BYTES ||
+           (spu_reg(REG_CONTROL) & CONTROL_REVERB && address + BLOCK_BYTES > spu_reg(REG_REVERB_START) * 8u);
+}
+
+// Follows the blocks that a voice will play within `frames` frames.
+static bool reads_what_mix_writes(int number, int frames) {
+    const SpuVoice& voice = g_spu.voices[number];
+    if (!voice.active || voice.bank != 0) return false;
+    const u32 pitch = spu_voice_regs(number)[PITCH] & 0x3FFF;
+    const u32 blocks = (voice.position + (frames - 1) * pitch) / BLOCK_LENGTH;
+    u32 address = voice.address, repeat = voice.repeat_address;
+    u8 flags = voice.block_flags;
+    for (u32 i = 0; i < blocks; ++i) {
+        if (flags & BLOCK_END) address = repeat;
+        if (is_written_by_mix(address)) return true;
+        flags = g_spu_ram[address + 1];
+        if (flags & BLOCK_LOOP_START) repeat = address;
+        address = (address + BLOCK_BYTES) % SPU_RAM_BYTES;
+    }
+    return false;
+}
+
+static int safe_run(int frames) {
+    for (int run = std::min(frames, MIX_RUN); run > 1; run /= 8) {
+        bool safe = true;
+        for (int voice = 0; voice < spu_voices_in_use() && safe; ++voice)
+            safe = !reads_what_mix_writes(voice, run);
+        if (safe) return run;
+    }
+    return 1;
+}
+
+// --- one run
+
+static void step_noise(int frames) {
+    const u16 control = spu_reg(REG_CONTROL);
+    const i32 period = 0x20000 >> (control >> 10 & 0xF);
+    const i32 pace = (control >> 8 & 3) + 4;
+    u32 level = g_spu.noise_level;
+    i32 timer = g_spu.noise_timer;
+    for (int i = 0; i < frames; ++i) {
+        s_noise[i] = static_cast<i16>(level);
+        timer -= pace;
+        if (timer >= 0) continue;
+        const u32 parity = (level >> 15 ^ level >> 12 ^ level >> 11 ^ level >> 10) & 1;
+        level = (level << 1 | (parity ^ 1)) & 0xFFFF;
+        timer += period;
+        if (timer < 0) timer += period;
+    }
+    g_spu.noise_level = static_cast<u16>(level);
+    g_spu.noise_timer = timer;
+}
+
+static void add_scaled(i32* sum, const i16* samples, const i16* volumes, int frames) {
+    for (int i = 0; i < frames; ++i) sum[i] += samples[i] * volumes[i] >> 15;
+}
+
+static bool feeds_reverb(int voice) {
+    return voice < GUEST_VOICES ? spu_reg_pair(REG_REVERB_VOICES) >> voice & 1
+                                : g_spu.private_modes[voice - GUEST_VOICES] & SPU_PRIVATE_REVERB;
+}
+
+static void mix_voice(int number, int frames, bool finely) {
+    SpuVoice& voice = g_spu.voices[number];
+    const u16* regs = spu_voice_regs(number);
+    const bool sweeps = (regs[VOLUME_LEFT] | regs[VOLUME_RIGHT]) & SWEEP_MODE;
+    if (!voice.active && !sweeps) return;
+
+    i16 volumes[2][MIX_RUN];
+    for (int side = 0; side < 2; ++side) spu_sweep_run(voice.volume[side], regs[side], volumes[side], frames);
+    if (!voice.active) return;
+
+    i16 samples[MIX_RUN];
+    float fine[MIX_RUN];
+    spu_voice_render(number, s_noise, samples, finely ? fine : nullptr, frames);
+    for (int side = 0; side < 2; ++side) add_scaled(s_dry[side], samples, volumes[side], frames);
+    for (int side = 0; side < 2 && finely; ++side)
+        for (int i = 0; i < frames; ++i) s_fine[side][i] += fine[i] * volumes[side][i] / 32768.0f;
+    if (feeds_reverb(number))
+        for (int side = 0; side < 2; ++side) add_scaled(s_wet[side], samples, volumes[side], frames);
+    if (number == 1 || number == 3) std::copy_n(samples, frames, s_captured[number / 2]);
+}
+
+static void mix_cd(int frames) {
+    const int found = static_cast<int>(g_spu_cd.ring.pop(s_cd, frames));
+    std::fill(s_cd + 2 * found, s_cd + 2 * frames, i16{0});
+    const u16 control = spu_reg(REG_CONTROL);
+    if (!(control & CONTROL_CD)) return;
+    if (g_spu_cd.pushed) g_spu_cd.missed += frames - found;
+    for (int side = 0; side < 2; ++side) {
+        const i32 volume = spu_signed_reg(REG_CD_LEFT + 2 * side);
+        for (int i = 0; i < found; ++i) {
+            const i32 sample = s_cd[2 * i + side] * volume >> 15;
+            s_dry[side][i] += sample;
+            if (control & CONTROL_CD_REVERB) s_wet[side][i] += sample;
+        }
+    }
+}
+
+// The last 512 samples of CD audio and of two voices can be read back from sound RAM.
+static void capture(int frame) {
+    const i16 samples[4] = {s_cd[2 * frame], s_cd[2 * frame + 1], s_captured[0][frame], s_captured[1][frame]};
+    for (u32 i = 0; i < 4; ++i) {
+        const u32 address = i * CAPTURE_BYTES + g_spu.capture_position;
+        spu_irq_check(address, 2);
+        store_le16(g_spu_ram + address, static_cast<u16>(samples[i]));
+    }
+    g_spu.capture_position = (g_spu.capture_position + 2) % CAPTURE_BYTES;
+}
+
+// Gives the reverb's share of the frame. It runs on every second frame, on the mean of two.
+static void reverb(int frame, i32 (&share)[2]) {
+    const i32 old[2] = {g_spu.reverb_out[0], g_spu.reverb_out[1]};
+    if (g_spu.reverb_phase == 0) {
+        for (int side = 0; side < 2; ++side) {
+            g_spu.reverb_held[side] = s_wet[side][frame];
+            share[side] = old[side];
+        }
+    } else {
+        i32 input[2];
+        for (int side = 0; side < 2; ++side)
+            input[side] = clamp16((g_spu.reverb_held[side] + s_wet[side][frame]) >> 1);
+        spu_reverb_step(input[0], input[1]);
+        for (int side = 0; side < 2; ++side) share[side] = (old[side] + g_spu.reverb_out[side]) >> 1;
+    }
+    g_spu.reverb_phase ^= 1;
+}
+
+// `fine` gets the finer rendering; null when nobody wants it.
+static void mix_run(i16* out, float* fine, int frames) {
+    i16 main_volume[2][MIX_RUN];
+    for (int side = 0; side < 2; ++side)
+        spu_sweep_run(g_spu.main_volume[side], spu_reg(REG_MAIN_LEFT + 2 * side), main_volume[side], frames);
+    if (!(spu_reg(REG_CONTROL) & CONTROL_ENABLE)) {
+        std::fill_n(out, 2 * frames, i16{0});
+        if (fine) std::fill_n(fine, 2 * frames, 0.0f);
+        return;
+    }
+    for (int side = 0; side < 2; ++side) {
+        std::fill_n(s_dry[side], frames, 0);
+        std::fill_n(s_wet[side], frames, 0);
+        std::fill_n(s_captured[side], frames, i16{0});
+        if (fine) std::fill_n(s_fine[side], frames, 0.0f);
+    }
+    step_noise(frames);
+    for (int voice = 0; voice < spu_voices_in_use(); ++voice) mix_voice(voice, frames, fine != nullptr);
+    mix_cd(frames);
+    const float gain = spu_shadow_gain();
+    for (int i = 0; i < frames; ++i) {
+        i32 share[2];
+        capture(i);
+        reverb(i, share);
+        for (int side = 0; side < 2; ++side) {
+            const i32 sample = clamp16(s_dry[side][i] + share[side]) * main_volume[side][i] >> 15;
+            out[2 * i + side] = static_cast<i16>(std::min(sample, 0x7FFF));
+            if (fine)
+                fine[2 * i + side] = (s_fine[side][i] * gain + share[side]) * main_volume[side][i] / 32768.0f;
+        }
+    }
+}
+
+// --- time
+
+static void note_peaks(const i16* frames, int count) {
+    u64 nonzero = 0;
+    i32 peak = 0;
+    for (int i = 0; i < count; ++i) {
+        const i32 level = std::max(std::abs(i32{frames[2 * i]}), std::abs(i32{frames[2 * i + 1]}));
+        nonzero += level > 0;
+        peak = std::max(peak, level);
+    }
+    s_stats.frames += count;
+    s_stats.nonzero_frames += nonzero;
+    s_stats.last_peak = std::max(s_stats.last_peak, peak);
+    s_stats.peak = std::max(s_stats.peak, peak);
+}
+
+static void mix_block(int frames, bool to_host) {
+    static i16 block[2 * BLOCK_FRAMES];
+    static float fine[2 * BLOCK_FRAMES];
+    const bool finely = spu_shadow_enabled();
+    for (int done = 0; done < frames;) {
+        const int run = safe_run(frames - done);
+        mix_run(block + 2 * done, finely ? fine + 2 * done : nullptr, run);
+        done += run;
+    }
+    if (finely) spu_shadow_process(block, fine, frames);
+    if (s_pcm_overlay) s_pcm_overlay(block, frames);
+    audio_trace_pcm(AUDIO_TAP_SPU, block, frames);
+    if (to_host) spu_output_push(block, frames);
+    note_peaks(block, frames);
+}
+
+void spu_catch_up() {
+    const u64 now = psx_get_cycle_count();
+    if (!s_clock_valid) {
+        // Frames fall on the same cycles whoever asks first.
+        s_clock = now - now % SPU_CYCLES_PER_FRAME;
+        s_clock_valid = true;
+    }
+    // The host may have looked some cycles ahead of the devices: then nothing is owed for a while.
+    if (now < s_clock + SPU_CYCLES_PER_FRAME || s_catching_up) return;
+
+    s_catching_up = true;
+    u64 owed = (now - s_clock) / SPU_CYCLES_PER_FRAME;
+    s_clock += owed * SPU_CYCLES_PER_FRAME;
+    const bool to_host = !s_output_gate || !s_output_gate();
+    s_stats.last_peak = 0;
+    while (owed > 0) {
+        const int frames = static_cast<int>(std::min<u64>(owed, BLOCK_FRAMES));
+        mix_block(frames, to_host);
+        owed -= frames;
+    }
+    s_catching_up = false;
+}

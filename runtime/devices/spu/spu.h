@@ -1,0 +1,45 @@
+// Sound chip: 24 ADPCM voices, reverb and CD audio, mixed to 44,100 stereo frames a second of guest time.
+//
+// The chip has no deadline of its own. Whatever could observe it first lets it mix the frames that are owed, so a
+// register write takes effect at its exact sample. Frames are interleaved 16-bit samples, left first.
+#pragma once
+
+#include "common/types.h"
+
+constexpr u32 SPU_CYCLES_PER_FRAME = 768;
+constexpr u32 SPU_RAM_BYTES = 0x80000;
+
+void spu_init(); // power-on state; frees the sample banks
+
+// Registers 0x1F801C00..0x1F801E5F, 16 bits each.
+u16 spu_read(u32 address);
+void spu_write(u32 address, u16 value);
+u16 spu_ctrl_read(); // the control register alone, without mixing
+
+// DMA channel 4, one word at a time.
+void spu_dma_write(u32 word);
+u32 spu_dma_read();
+
+// Mixes every whole frame owed up to the current guest cycle.
+void spu_catch_up();
+
+// Mixed sound waits here for the host. When nobody takes it, the oldest frames make room.
+int spu_output_available();
+int spu_output_pop(i16* frames, int max); // returns the frames taken, oldest first
+int spu_output_drop(int count);           // returns the frames still waiting
+void spu_output_flush();
+u64 spu_output_overflow_drops();
+
+// CD audio from the drive, already at 44,100 Hz and after the drive's own volume.
+void spu_cd_audio_push(const i16* frames, int count);
+void spu_cd_audio_reset();
+
+// Host hooks; null removes them. The overlay may change each mixed block. The gate is asked once per catch-up: while
+// it answers non-zero the sound is mixed but kept from the host.
+void spu_set_pcm_overlay(void (*overlay)(i16* frames, int count));
+void spu_set_output_gate(int (*gate)());
+
+// Sound RAM as a whole, for savestates and debuggers. Writing it needs no notice.
+u8* spu_get_ram_ptr();
+u32 spu_get_ram_bytes();
+u32 spu_ram_peek(u32 offset, void* out, u32 length); // returns the bytes copied, cut at the end

@@ -1,0 +1,17 @@
+// Finer sound: the voices are rendered a second time in floating point with cubic interpolation, and replace the
+// console's own mix only while a running comparison proves that both sound the same.
+#pragma once
+
+#include "common/types.h"
+
+void spu_shadow_set_enabled(bool on); // the player's wish; PSX_AUDIO_SHADOW overrules it
+bool spu_shadow_enabled();
+
+struct SpuShadowInfo {
+    i32 enabled;
+    i32 proven; // the finer mix is being heard
+    u64 reverts;
+    float correlation, level_ratio, gain;
+    char reason[160]; // why the console's mix is being heard, when there was a reason
+};
+void spu_shadow_get_info(SpuShadowInfo* out);

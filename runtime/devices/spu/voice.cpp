@@ -1,0 +1,167 @@
+// One voice: decoding its blocks and playing them at its pitch.
+#include "runtime/devices/spu/gauss_table.h"
+#include "runtime/devices/spu/spu_local.h"
+#include <cstring>
+#include <emmintrin.h>
+
+static constexpr u32 BLOCK_ADDRESS_MASK = 0x7FFF0;
+
+void spu_set_volume(SpuSweep& sweep, u16 value) {
+    sweep.counter = 0;
+    if (!(value & SWEEP_MODE)) sweep.level = static_cast<i16>(value * 2);
+}
+
+void spu_voice_start(int number, u32 bank) {
+    SpuVoice& voice = g_spu.voices[number];
+    const u16* regs = spu_voice_regs(number);
+    const SpuVoice old = voice;
+    voice = {};
+    voice.active = 1;
+    voice.bank = bank;
+    voice.address = regs[START] * 8 & BLOCK_ADDRESS_MASK;
+    voice.repeat_address = regs[REPEAT] * 8 & BLOCK_ADDRESS_MASK;
+    voice.position = BLOCK_LENGTH;
+    std::copy_n(old.volume, 2, voice.volume);
+    ++g_spu.key_on_count;
+    spu_event_record(SPU_KEY_ON, static_cast<u8>(number), voice.address / 8 | voice.repeat_address / 8 << 16);
+}
+
+void spu_voice_release(int number) {
+    SpuVoice& voice = g_spu.voices[number];
+    if (!voice.active) return;
+    voice.phase = RELEASE;
+    voice.envelope_counter = 0;
+    spu_event_record(SPU_KEY_OFF, static_cast<u8>(number), voice.address);
+}
+
+// The decoder predicts each sample from the two before it, `previous`, latest first. Returns whether all samples fitted
+// into 16 bits, which only matters when they weren't clamped.
+template <bool CLAMP>
+static bool predict(const i32* coded, const i32* filter, const i16 (&previous)[2], i16* to) {
+    i32 last = previous[0], before = previous[1];
+    i32 spill = 0;
+    for (u32 i = 0; i < BLOCK_SAMPLES; ++i) {
+        i32 sample = (last * filter[0] + (before * filter[1] + coded[i])) >> 6;
+        if (CLAMP)
+            sample = clamp16(sample);
+        else
+            spill |= sample ^ static_cast<i16>(sample);
+        before = last;
+        last = sample;
+        to[i] = static_cast<i16>(sample);
+    }
+    return spill == 0;
+}
+
+static void decode_block(SpuVoice& voice, const u8* block) {
+    i16* samples = voice.samples + 3;
+    memcpy(voice.samples, samples + BLOCK_SAMPLES - 3, 3 * sizeof(i16));
+
+    i32 coded[BLOCK_SAMPLES]; // in 1/64, with the half that rounds the prediction
+    const int shift = std::min(block[0] & 0xF, 12);
+    for (u32 i = 0; i < BLOCK_SAMPLES / 2; ++i) {
+        coded[2 * i] = (static_cast<i16>(block[2 + i] << 12) >> shift) * 64 + 32;
+        coded[2 * i + 1] = (static_cast<i16>((block[2 + i] & 0xF0) << 8) >> shift) * 64 + 32;
+    }
+    static constexpr i32 FILTERS[16][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
+    const i32* filter = FILTERS[block[0] >> 4];
+    // Clamping doubles the time from one sample to the next, and is hardly ever needed.
+    if (!predict<false>(coded, filter, voice.previous, samples)) predict<true>(coded, filter, voice.previous, samples);
+    voice.previous[0] = samples[BLOCK_SAMPLES - 1];
+    voice.previous[1] = samples[BLOCK_SAMPLES - 2];
+}
+
+static const u8* fetch_block(const SpuVoice& voice) {
+    if (voice.bank == 0) {
+        spu_irq_check(voice.address, BLOCK_BYTES);
+        return g_spu_ram + voice.address;
+    }
+    static constexpr u8 SILENT_END[BLOCK_BYTES] = {0, BLOCK_END};
+    const u8* block = spu_bank_block(voice.bank, voice.address);
+    return block ? block : SILENT_END;
+}
+
+static void next_block(int number, SpuVoice& voice) {
+    const bool guest = number < GUEST_VOICES;
+    if (voice.block_flags & BLOCK_END) {
+        voice.address = voice.repeat_address;
+        const bool repeats = voice.block_flags & BLOCK_REPEAT;
+        if (!repeats) {
+            voice.phase = RELEASE;
+            voice.level = 0;
+            voice.envelope_counter = 0;
+        }
+        spu_event_record(repeats ? SPU_SAMPLE_LOOP : SPU_SAMPLE_END, static_cast<u8>(number),
+                         voice.repeat_address);
+    }
+    const u8* block = fetch_block(voice);
+    decode_block(voice, block);
+    voice.block_flags = block[1];
+    if (voice.block_flags & BLOCK_LOOP_START) {
+        voice.repeat_address = voice.address;
+        if (guest) spu_voice_regs(number)[REPEAT] = static_cast<u16>(voice.address / 8);
+    }
+    if (guest && voice.block_flags & BLOCK_END) g_spu.end_flags |= 1u << number;
+    voice.address = (voice.address + BLOCK_BYTES) % SPU_RAM_BYTES;
+    voice.position -= BLOCK_LENGTH;
+}
+
+static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, int frames) {
+    for (int i = 0; i < frames; ++i, position += pitch) {
+        const __m128i s = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples + position / ONE_SAMPLE));
+        const __m128i w = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]));
+        const i64 pair = _mm_cvtsi128_si64(_mm_madd_epi16(s, w));
+        out[i] = static_cast<i16>((static_cast<i32>(pair) + static_cast<i32>(pair >> 32)) >> 15);
+    }
+}
+
+// The curve through the two middle samples of the four that the chip weighs, so both renderings keep time.
+static float cubic(const i16* s, float t) {
+    const float s0 = s[0], s1 = s[1], s2 = s[2], s3 = s[3];
+    return (((1.5f * s1 - 0.5f * s0 - 1.5f * s2 + 0.5f * s3) * t + (s0 - 2.5f * s1 + 2 * s2 - 0.5f * s3)) *
+                t +
+            (0.5f * s2 - 0.5f * s0)) *
+               t +
+           s1;
+}
+
+static void interpolate_finely(const i16* samples, u32 position, u32 pitch, float* out, int frames) {
+    for (int i = 0; i < frames; ++i, position += pitch)
+        out[i] = cubic(samples + position / ONE_SAMPLE, (position % ONE_SAMPLE) / float{ONE_SAMPLE});
+}
+
+// Whether the voice plays the noise generator instead of its sample.
+static bool plays_noise(int number) {
+    return number < GUEST_VOICES ? spu_reg_pair(REG_NOISE) >> number & 1
+                                 : g_spu.private_modes[number - GUEST_VOICES] & SPU_PRIVATE_NOISE;
+}
+
+void spu_voice_render(int number, const i16* noise, i16* out, float* fine, int frames) {
+    SpuVoice& voice = g_spu.voices[number];
+    const u16* regs = spu_voice_regs(number);
+    const u32 pitch = regs[PITCH] & 0x3FFF;
+    const bool noisy = plays_noise(number);
+    i16 levels[MIX_RUN];
+    int done = 0;
+    while (done < frames && voice.active) {
+        if (voice.position >= BLOCK_LENGTH) next_block(number, voice);
+        int count = frames - done;
+        if (pitch) count = std::min<int>(count, (BLOCK_LENGTH - voice.position + pitch - 1) / pitch);
+        if (noisy)
+            std::copy_n(noise + done, count, out + done);
+        else
+            interpolate(voice.samples, voice.position, pitch, out + done, count);
+        if (fine && noisy)
+            std::copy_n(noise + done, count, fine + done);
+        else if (fine)
+            interpolate_finely(voice.samples, voice.position, pitch, fine + done, count);
+        count = spu_envelope_run(voice, regs, levels + done, count);
+        voice.position += count * pitch;
+        done += count;
+    }
+    for (int i = 0; i < done; ++i) out[i] = static_cast<i16>(out[i] * levels[i] >> 15);
+    std::fill(out + done, out + frames, i16{0});
+    if (!fine) return;
+    for (int i = 0; i < done; ++i) fine[i] *= levels[i] / 32768.0f;
+    std::fill(fine + done, fine + frames, 0.0f);
+}

@@ -1,0 +1,145 @@
+#include "runtime/diagnostics/dispatch_trace.h"
+
+#include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
+#include "runtime/include/guest_runtime.h"
+#include "runtime/memory/code_tracking.h"
+#include "runtime/memory/memory.h"
+
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+
+DispatchTailEntry g_disp_tail[DISPATCH_TAIL_ENTRIES];
+u64 g_disp_tail_seq;
+u32 g_fntrace_wanted;
+u32 g_fntrace_last_sp;
+u64 g_fntrace_seq;
+StackDomainRecord g_spdom_ring[STACK_DOMAIN_RECORDS];
+u64 g_spdom_seq;
+
+namespace {
+
+enum Wanted : u32 { WANTED_START = 1, WANTED_ARMED = 2, WANTED_ALL = 4 };
+enum : u32 { MAX_ARMED = 32, RECORD_ALL = 0xFFFFFFFF };
+
+u32 s_game_entry_phys;
+int s_game_started;
+u32 s_armed[MAX_ARMED], s_armed_count;
+FunctionTraceRecord* s_ring;
+
+void set_wanted(u32 bit, bool on) {
+    g_fntrace_wanted = on ? g_fntrace_wanted | bit : g_fntrace_wanted & ~bit;
+}
+
+bool allocate_ring() {
+    if (!s_ring) s_ring = (FunctionTraceRecord*)calloc(FNTRACE_RECORDS, sizeof *s_ring);
+    return s_ring != nullptr;
+}
+
+void record_stack_domain(CPUState* cpu, u32 address) {
+    u32 sp = cpu->gpr[29], previous = g_fntrace_last_sp;
+    g_fntrace_last_sp = sp;
+    if (!previous) return;
+    u32 process = 0, thread = 0;
+    psx_peek_word(0x108, &process);
+    if (process) psx_peek_word(process, &thread);
+    g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RECORDS] = {
+        g_spdom_seq, psx_cycle_count, previous, sp,
+        address,     cpu->gpr[31],    thread,   (u32)interrupts_vblank_count()};
+    g_spdom_seq++;
+}
+
+bool is_armed(u32 address) {
+    if (g_fntrace_wanted & WANTED_ALL) return true;
+    for (u32 i = 0; i < s_armed_count; i++)
+        if (s_armed[i] == address) return true;
+    return false;
+}
+
+void record_function(const CPUState* cpu, u32 address) {
+    const u32* r = cpu->gpr;
+    s_ring[g_fntrace_seq % FNTRACE_RECORDS] = {
+        (u32)interrupts_vblank_count(), address, r[31], r[4], r[5], r[6], r[7], r[19], r[29]};
+    g_fntrace_seq++;
+}
+
+} // namespace
+
+void fntrace_record_slow(CPUState* cpu, u32 address) {
+    if ((g_fntrace_last_sp ^ cpu->gpr[29]) > 0xFFFF) record_stack_domain(cpu, address);
+    if (g_fntrace_wanted & WANTED_START) fntrace_maybe_mark_game_started(cpu, address);
+    if ((g_fntrace_wanted & (WANTED_ARMED | WANTED_ALL)) && is_armed(address)) record_function(cpu, address);
+}
+
+// --- When the game starts ------------------------------------------------------------------------------------------
+
+void fntrace_set_game_range(u32 entry) {
+    if (s_game_entry_phys) dispatch_unwatch_address(s_game_entry_phys);
+    s_game_entry_phys = entry & 0x1FFFFFFF;
+    s_game_started = 0;
+    if (s_game_entry_phys) dispatch_watch_address(s_game_entry_phys);
+    set_wanted(WANTED_START, s_game_entry_phys != 0);
+}
+
+int fntrace_is_game_started() { return s_game_started; }
+
+void fntrace_restore_game_started(int started) {
+    s_game_started = started != 0;
+    set_wanted(WANTED_START, s_game_entry_phys && !s_game_started);
+}
+
+void fntrace_mark_game_started(CPUState*) {
+    if (s_game_started) return;
+    fntrace_restore_game_started(1);
+    dirty_ram_clear_image_baseline();
+    memory_clear_low_boot_scratch();
+}
+
+void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
+    if (s_game_started || !s_game_entry_phys) return;
+    bool at_entry = (address & 0x1FFFFFFF) == s_game_entry_phys;
+    if (at_entry || (psx_game_address_in_text(address) && psx_game_text_native_ok(address)))
+        fntrace_mark_game_started(cpu);
+}
+
+// --- Armed functions -------------------------------------------------------------------------------------------------
+
+const FunctionTraceRecord* fntrace_ring() { return s_ring; }
+
+void fntrace_arm(u32 address) {
+    if (address == 0) return fntrace_arm_clear();
+    if (!allocate_ring()) return;
+    if (address == RECORD_ALL) return set_wanted(WANTED_ALL, true);
+    for (u32 i = 0; i < s_armed_count; i++)
+        if (s_armed[i] == address) return;
+    if (s_armed_count == MAX_ARMED) return;
+    s_armed[s_armed_count++] = address;
+    dispatch_watch_address(address); // interpreted callers would pass the dispatcher by
+    set_wanted(WANTED_ARMED, true);
+}
+
+void fntrace_arm_clear() {
+    while (s_armed_count) dispatch_unwatch_address(s_armed[--s_armed_count]);
+    set_wanted(WANTED_ARMED | WANTED_ALL, false);
+}
+
+u32 fntrace_arm_count() { return s_armed_count; }
+u32 fntrace_arm_get(u32 index) { return index < s_armed_count ? s_armed[index] : 0; }
+void fntrace_clear() { g_fntrace_seq = 0; }
+
+void fntrace_arm_from_env(const char* name) {
+    static const char separators[] = "\t\n\r ,;";
+    const char* at = getenv(name);
+    while (at && *(at += strspn(at, separators))) {
+        size_t length = strcspn(at, separators);
+        char* end;
+        u32 value = (u32)strtoul(at, &end, 0);
+        if (length == 3 && strncasecmp(at, "ALL", 3) == 0) {
+            fntrace_arm(RECORD_ALL);
+        } else if (end != at) {
+            fntrace_arm(value);
+        }
+        at += length;
+    }
+}

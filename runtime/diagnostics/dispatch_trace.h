@@ -1,0 +1,60 @@
+// Sees every guest call, jump and return that goes through the dispatcher: the latest ones for crash reports,
+// a long trace of armed functions, and the moment when the game proper begins.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/include/cpu_state.h"
+#include "runtime/include/guest_cycles.h"
+
+struct DispatchTailEntry {
+    u64 cycle;
+    u32 address, ra, sp;
+};
+enum : u32 { DISPATCH_TAIL_ENTRIES = 128 };
+extern DispatchTailEntry g_disp_tail[DISPATCH_TAIL_ENTRIES];
+extern u64 g_disp_tail_seq;
+
+extern u32 g_fntrace_wanted; // nonzero: something looks at every dispatch
+extern u32 g_fntrace_last_sp;
+void fntrace_record_slow(CPUState* cpu, u32 address);
+
+inline void fntrace_record(CPUState* cpu, u32 address) {
+    u32 sp = cpu->gpr[29];
+    g_disp_tail[g_disp_tail_seq++ % DISPATCH_TAIL_ENTRIES] = {psx_cycle_count, address, cpu->gpr[31], sp};
+    if (((g_fntrace_last_sp ^ sp) > 0xFFFF) | (g_fntrace_wanted != 0)) fntrace_record_slow(cpu, address);
+}
+
+// --- When the game starts
+// -------------------------------------------------------------------------------------------------
+void fntrace_set_game_range(u32 entry); // its entry address; 0: not known
+int fntrace_is_game_started();
+void fntrace_restore_game_started(int started); // for savestates: none of the start's effects
+void fntrace_mark_game_started(CPUState* cpu);
+void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address);
+
+// --- Armed functions
+// --------------------------------------------------------------------------------------------------------
+// Record order and widths are what the debug server dumps.
+struct FunctionTraceRecord {
+    u32 frame, address, ra, a0, a1, a2, a3, s3, sp;
+};
+enum : u32 { FNTRACE_RECORDS = 1 << 22 };
+const FunctionTraceRecord* fntrace_ring(); // null until something was armed
+extern u64 g_fntrace_seq;
+
+void fntrace_arm(u32 address); // 0 disarms all, 0xFFFFFFFF records every dispatch
+void fntrace_arm_clear();
+void fntrace_arm_from_env(const char* name);
+u32 fntrace_arm_count();
+u32 fntrace_arm_get(u32 index);
+void fntrace_clear();
+
+// --- Stack pointer moves to another 64 KiB
+// --------------------------------------------------------------------------------
+struct StackDomainRecord {
+    u64 sequence, cycle;
+    u32 previous_sp, sp, address, ra, thread, frame;
+};
+enum : u32 { STACK_DOMAIN_RECORDS = 512 };
+extern StackDomainRecord g_spdom_ring[STACK_DOMAIN_RECORDS];
+extern u64 g_spdom_seq;

@@ -1,0 +1,24 @@
+// The map of a compressed disc image: where each hunk lies and how it is stored.
+#pragma once
+
+#include "common/types.h"
+
+#include <span>
+#include <vector>
+
+struct ChdHunk {
+    u64 offset; // in the file
+    u32 length;
+    u16 crc;
+    u8 type; // a codec slot, plain or zero: references are resolved
+};
+
+struct ChdMapShape {
+    u32 hunk_size;
+    u32 hunk_count;
+    u64 file_size;
+    u8 known_slots; // bit s: codec slot s can be unpacked
+};
+
+// `packed` is the map's header and its bit stream. False when anything in it doesn't hold.
+bool chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks);

@@ -1,0 +1,204 @@
+#include "runtime/disc/cue_sheet.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+#include <optional>
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+namespace {
+
+constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks; a sheet takes a few KB
+constexpr const char* BLANKS = " \t\v\f\r";
+
+char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
+
+std::string upper(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(), [](char c) { return upper(c); });
+    return text;
+}
+
+bool equal_ci(const std::string& a, const std::string& b) { return upper(a) == upper(b); }
+
+// Takes the first word off the text.
+std::string next_word(std::string& text) {
+    const size_t begin = text.find_first_not_of(BLANKS);
+    if (begin == std::string::npos) return text.clear(), std::string();
+    const size_t end = std::min(text.find_first_of(BLANKS, begin), text.size());
+    std::string word = text.substr(begin, end - begin);
+    text.erase(0, end);
+    return word;
+}
+
+// The number that a word begins with; -1 for one beyond all bounds.
+std::optional<i32> number(const std::string& word) {
+    i32 value = 0;
+    const auto result = std::from_chars(word.data(), word.data() + word.size(), value);
+    if (result.ec == std::errc::result_out_of_range) return -1;
+    if (result.ec != std::errc()) return std::nullopt;
+    return value;
+}
+
+// "mm:ss:ff" in frames; -1 when it is no place on a disc, nothing when it is no position at all.
+std::optional<i32> position(const std::string& word) {
+    const size_t first = word.find(':');
+    const size_t second = word.find(':', first + 1);
+    if (first == std::string::npos || second == std::string::npos) return std::nullopt;
+    const auto minutes = number(word.substr(0, first));
+    const auto seconds = number(word.substr(first + 1, second - first - 1));
+    const auto frames = number(word.substr(second + 1));
+    if (!minutes || !seconds || !frames) return std::nullopt;
+    constexpr i32 most = 100000;
+    for (const i32 part : {*minutes, *seconds, *frames})
+        if (part < 0 || part > most) return -1;
+    const i64 sum = i64(*minutes) * 4500 + i64(*seconds) * 75 + *frames;
+    return sum > INT32_MAX ? -1 : static_cast<i32>(sum);
+}
+
+i32 sector_size(const std::string& mode) {
+    if (mode.find("AUDIO") != std::string::npos) return 2352;
+    const size_t slash = mode.find('/');
+    if (slash == std::string::npos) return 0;
+    const i32 size = number(mode.substr(slash + 1)).value_or(0);
+    return size == 2048 || size == 2336 || size == 2352 ? size : 0;
+}
+
+bool is_file(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    return fs::exists(status) && !fs::is_directory(status);
+}
+
+struct Parser {
+    fs::path folder;
+    CueSheet sheet;
+    CueTrack track{}; // the one whose INDEX 01 hasn't come yet; number 0: none
+    i32 completed = 0;
+
+    void line(const std::string& text) {
+        std::string rest = text;
+        std::string keyword = upper(next_word(rest));
+        // A name's quote may follow its keyword without a blank.
+        if (keyword.starts_with("FILE\"")) {
+            rest = text.substr(text.find('"'));
+            keyword = "FILE";
+        }
+        if (keyword == "FILE") return file(rest);
+        rest = upper(rest);
+        if (keyword == "TRACK") return begin_track(rest);
+        if (keyword == "INDEX") return index(rest);
+        if (keyword != "PREGAP" && keyword != "POSTGAP") return;
+        const auto length = position(next_word(rest));
+        if (!length) return;
+        if (keyword == "PREGAP")
+            track.pregap = *length;
+        else if (completed > 0)
+            sheet.tracks.back().postgap = *length;
+    }
+
+    void file(std::string& rest) {
+        track = {};
+        completed = 0;
+        std::string name;
+        const size_t quote = rest.find('"');
+        if (quote == std::string::npos) {
+            name = next_word(rest);
+        } else {
+            const size_t end = rest.find('"', quote + 1);
+            if (end == std::string::npos) return;
+            name = rest.substr(quote + 1, end - quote - 1);
+            rest.erase(0, end + 1);
+        }
+        if (name.empty()) return;
+        const fs::path path = resolve_cue_relative_file(folder, name);
+        const bool binary = equal_ci(next_word(rest), "BINARY");
+        sheet.files.push_back({std::move(name), path, binary, is_file(path)});
+    }
+
+    void begin_track(std::string& rest) {
+        const auto track_number = number(next_word(rest));
+        const std::string mode = next_word(rest);
+        if (!track_number || mode.empty()) return;
+        track = {};
+        track.number = *track_number;
+        track.audio = mode.find("AUDIO") != std::string::npos;
+        track.sector_size = sector_size(mode);
+        completed = 0;
+    }
+
+    void index(std::string& rest) {
+        const auto which = number(next_word(rest));
+        const auto place = position(next_word(rest));
+        if (!which || !place || track.number <= 0 || sheet.files.empty()) return;
+        if (*which == 0) {
+            track.index0 = *place;
+            track.has_index0 = true;
+        } else if (*which == 1) {
+            track.index1 = *place;
+            track.file_index = sheet.files.size() - 1;
+            sheet.tracks.push_back(track);
+            completed = track.number;
+            track = {};
+        }
+    }
+};
+
+} // namespace
+
+bool CueSheet::usable() const {
+    return opened && !files.empty() &&
+           std::all_of(files.begin(), files.end(), [](const CueFileRef& f) { return f.binary && f.exists; });
+}
+
+bool CueSheet::has_non_binary_file() const {
+    return std::any_of(files.begin(), files.end(), [](const CueFileRef& f) { return !f.binary; });
+}
+
+size_t CueSheet::data_file_index() const {
+    for (const CueTrack& track : tracks)
+        if (!track.audio && track.file_index < files.size()) return track.file_index;
+    return 0;
+}
+
+CueSheet parse_cue_sheet(const fs::path& cue) {
+    Parser parser;
+    parser.folder = cue.parent_path();
+    std::error_code error;
+    if (!fs::is_regular_file(cue, error)) return {}; // opening a pipe would wait for its writer
+    std::ifstream stream(cue, std::ios::binary);
+    std::string text(MAX_SHEET_BYTES, '\0');
+    if (!stream) return {};
+    stream.read(text.data(), static_cast<std::streamsize>(text.size()));
+    text.resize(static_cast<size_t>(stream.gcount()));
+    if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+
+    parser.sheet.opened = true;
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find('\n', begin), text.size());
+        parser.line(text.substr(begin, end - begin));
+        begin = end + 1;
+    }
+    return std::move(parser.sheet);
+}
+
+fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& name) {
+    std::string slashes = name;
+    std::replace(slashes.begin(), slashes.end(), '\\', '/');
+    const fs::path candidate = folder / slashes; // an absolute name replaces the folder
+    std::error_code error;
+    if (fs::exists(candidate, error)) return candidate;
+    const std::string wanted = candidate.filename().string();
+    const fs::path parent = candidate.has_parent_path() ? candidate.parent_path() : fs::path(".");
+    for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
+        if (equal_ci(entry->path().filename().string(), wanted)) return entry->path();
+    return candidate;
+}
+
+bool path_has_extension_ci(const fs::path& path, const char* extension) {
+    const std::string own = path.extension().string();
+    return !own.empty() && equal_ci(own, extension);
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,292 @@
+#include "runtime/disc/disc_identity.h"
+
+#include "common/crc32.h"
+#include "common/sha256.h"
+#include "runtime/disc/cue_sheet.h"
+#include "runtime/disc/disc_path.h"
+#include "runtime/disc/iso_reader.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <fstream>
+#include <string_view>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+namespace {
+
+using Sector = std::array<u8, PS1::USER_DATA_SIZE>;
+
+constexpr u32 DESCRIPTOR_LBA = 16;
+constexpr u64 SCAN_SIZE = 16 << 20; // the boot file's name stands near the disc's beginning
+constexpr u64 READ_SIZE = 1 << 20;
+
+bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
+
+std::string upper(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(), [](char c) { return upper(c); });
+    return text;
+}
+
+std::string_view as_text(std::span<const u8> bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// "ABCD-12345" from a boot file's name such as "ABCD_123.45"; empty when the name has another form.
+std::string serial_from_name(std::string_view name) {
+    std::string kept;
+    for (const char c : name)
+        if (is_letter(upper(c)) || is_digit(c)) kept += upper(c);
+    if (kept.size() < 9 || !std::all_of(kept.begin(), kept.begin() + 4, is_letter) ||
+        !std::all_of(kept.begin() + 4, kept.begin() + 9, is_digit))
+        return {};
+    return kept.substr(0, 4) + '-' + kept.substr(4, 5);
+}
+
+bool is_volume_descriptor(const Sector& sector) { return std::memcmp(sector.data(), "\1CD001\1", 7) == 0; }
+
+std::string volume_id(const Sector& descriptor) {
+    const std::string_view field = as_text(descriptor).substr(40, 32);
+    return std::string(field.substr(0, field.find_last_not_of(" \t") + 1));
+}
+
+std::string toc_fingerprint(const PS1::ISOReader& disc, i32 track_count) {
+    std::string text = "psxtovel-toc-v1\ntracks=" + std::to_string(track_count) +
+                       "\nleadout=" + std::to_string(disc.GetSectorCount()) + "\n";
+    for (i32 i = 1; i <= track_count; i++)
+        text += "t=" + std::to_string(i) + ",a=" + (disc.TrackIsAudio(i) ? '1' : '0') +
+                ",start=" + std::to_string(disc.TrackStartLBA(i)) +
+                ",pregap=" + std::to_string(disc.TrackPregapLBA(i)) + "\n";
+    u8 digest[32];
+    psx_sha256_compute(text.data(), text.size(), digest);
+    std::string digits;
+    for (const u8 byte : digest) {
+        digits += "0123456789abcdef"[byte >> 4];
+        digits += "0123456789abcdef"[byte & 15];
+    }
+    return digits;
+}
+
+void fill_toc_from_mount(DiscIdentity& identity, const DiscPathResolution& resolution) {
+    identity.mounted_via_cue = resolution.mounted_via_cue;
+    identity.cue_fallback = resolution.cue_fallback;
+    identity.cue_auto_selected = resolution.cue_auto_selected;
+    PS1::ISOReader disc;
+    if (!disc.Open(resolution.mount_path.string())) {
+        identity.message =
+            "Could not mount the disc image for TOC inspection (missing track FILE or unreadable cue).";
+        return;
+    }
+    identity.toc_available = true;
+    Sector descriptor;
+    if (disc.ReadSector(DESCRIPTOR_LBA, descriptor.data()) && is_volume_descriptor(descriptor)) {
+        u8 settings[4096];
+        identity.serial =
+            scan_boot_serial({settings, disc.ReadFile("SYSTEM.CNF", settings, sizeof settings)});
+    }
+    identity.track_count = std::max(disc.TrackCount(), 1);
+    identity.leadout_lba = disc.GetSectorCount();
+    identity.toc_fingerprint = toc_fingerprint(disc, identity.track_count);
+}
+
+bool contains_serial(std::span<const u8> scanned, const DiscIdentity& identity, const std::string& expected) {
+    const std::string serial = upper(expected);
+    const std::string_view text = as_text(scanned);
+    if (text.find(serial) != text.npos) return true;
+    if (serial.size() == 10 && serial[4] == '-') {
+        const std::string file = serial.substr(0, 4) + '_' + serial.substr(5, 3) + '.' + serial.substr(8, 2);
+        if (text.find(file) != text.npos) return true;
+    }
+    return identity.serial == serial;
+}
+
+void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& expected_serial) {
+    if (identity.serial.empty()) identity.serial = scan_boot_serial(bytes);
+    if (identity.has_expected_serial)
+        identity.serial_match = contains_serial(bytes, identity, expected_serial);
+}
+
+struct Crc {
+    u32 expected;
+    bool compute;
+};
+
+void finish_crc(DiscIdentity& identity, u32 running, u32 expected) {
+    identity.crc32 = ~running;
+    identity.crc_computed = true;
+    identity.crc_match = identity.crc_check_requested && identity.crc32 == expected;
+}
+
+void identify_chd(DiscIdentity& identity, const fs::path& path, const std::string& expected_serial, Crc crc) {
+    PS1::ISOReader disc;
+    if (!disc.Open(path.string())) {
+        identity.message = "Could not open or decode the CHD disc image.";
+        return;
+    }
+    identity.opened = true;
+    Sector descriptor;
+    if (!disc.ReadSector(DESCRIPTOR_LBA, descriptor.data()) || !is_volume_descriptor(descriptor)) {
+        identity.message = "No ISO9660 CD001 header was found in the CHD data track.";
+        identity.region = region_from_serial(expected_serial);
+        return;
+    }
+    identity.iso_found = true;
+    identity.volume_id = volume_id(descriptor);
+
+    std::vector<u8> start(std::min<u64>(disc.GetSectorCount() * u64(PS1::USER_DATA_SIZE), SCAN_SIZE));
+    bool complete = true;
+    for (u64 at = 0; complete && at < start.size(); at += PS1::USER_DATA_SIZE)
+        complete = disc.ReadSector(static_cast<u32>(at / PS1::USER_DATA_SIZE), &start[at]);
+    if (complete)
+        scan(start, identity, expected_serial);
+    else
+        identity.message = "The CHD header is present, but its data track could not be scanned.";
+    identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
+
+    if (!crc.compute) return;
+    u32 running = 0xFFFFFFFF;
+    for (u32 lba = 0; lba < disc.GetSectorCount(); lba++) {
+        u8 sector[PS1::RAW_SECTOR_SIZE];
+        if (!disc.ReadRawSector(lba, sector)) {
+            identity.message = "The CHD opened, but a raw sector could not be decoded.";
+            return;
+        }
+        running = crc32_update(running, sector, sizeof sector);
+    }
+    finish_crc(identity, running, crc.expected);
+}
+
+bool read_at(std::ifstream& file, u64 offset, std::span<u8> out) {
+    file.clear();
+    file.seekg(static_cast<std::streamoff>(offset));
+    file.read(reinterpret_cast<char*>(out.data()), static_cast<std::streamsize>(out.size()));
+    return static_cast<u64>(file.gcount()) == out.size();
+}
+
+// Looks at the file itself, so that a disc is recognised even when its cue sheet is unusable.
+void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
+                   const std::string& expected_serial, Crc crc) {
+    std::error_code error;
+    const u64 size = fs::file_size(resolution.data_path, error); // an error for anything but a plain file
+    std::ifstream file;
+    if (!error) file.open(resolution.data_path, std::ios::binary);
+    if (error || !file) {
+        identity.message = !resolution.note.empty()
+                               ? resolution.note
+                               : "Could not open the disc image or its CUE-referenced BIN file.";
+        return;
+    }
+    identity.opened = true;
+
+    Sector descriptor;
+    for (const u64 offset :
+         {DESCRIPTOR_LBA * u64(PS1::RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
+        if (!identity.iso_found && size >= offset + descriptor.size())
+            identity.iso_found = read_at(file, offset, descriptor) && is_volume_descriptor(descriptor);
+    if (!identity.iso_found) {
+        identity.message = "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
+        identity.region = region_from_serial(expected_serial);
+        return;
+    }
+    identity.volume_id = volume_id(descriptor);
+
+    std::vector<u8> buffer(std::min(size, SCAN_SIZE));
+    if (read_at(file, 0, buffer))
+        scan(buffer, identity, expected_serial);
+    else
+        identity.message = "The ISO header is present, but the image could not be scanned.";
+    identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
+
+    if (!crc.compute) return;
+    buffer.resize(READ_SIZE);
+    u32 running = 0xFFFFFFFF;
+    for (u64 at = 0;;) {
+        read_at(file, at, buffer);
+        const u64 count = static_cast<u64>(file.gcount());
+        if (count == 0) break;
+        running = crc32_update(running, buffer.data(), count);
+        at += count;
+    }
+    finish_crc(identity, running, crc.expected);
+}
+
+} // namespace
+
+std::string scan_boot_serial(std::span<const u8> bytes) {
+    constexpr std::string_view prefix = "CDROM:", slashes = "\\/", ends("\0\t\n\r ;", 6);
+    constexpr size_t longest_name = 33;
+    const std::string_view text = as_text(bytes);
+    for (size_t colon = text.find(':'); colon != text.npos; colon = text.find(':', colon + 1)) {
+        const size_t begin = colon + 1 - std::min(colon + 1, prefix.size());
+        if (upper(std::string(text.substr(begin, colon + 1 - begin))) != prefix) continue;
+        const size_t name_begin = text.find_first_not_of(slashes, colon + 1);
+        if (name_begin == text.npos) continue;
+        std::string_view name = text.substr(name_begin, longest_name);
+        name = name.substr(0, name.find_first_of(ends));
+        name = name.substr(name.find_last_of(slashes) + 1); // npos + 1 is 0: no folder
+        std::string serial = serial_from_name(name);
+        if (!serial.empty()) return serial;
+    }
+    return {};
+}
+
+std::string region_from_serial(const std::string& serial) {
+    constexpr struct {
+        const char *prefix, *region;
+    } rows[] = {
+        {"SCUS", "NTSC-U"}, {"SLUS", "NTSC-U"}, {"LSP9", "NTSC-U"}, {"SCES", "PAL"},
+        {"SLES", "PAL"},    {"SCED", "PAL"},    {"SLED", "PAL"},    {"SCPS", "NTSC-J"},
+        {"SLPS", "NTSC-J"}, {"SLPM", "NTSC-J"}, {"SCPM", "NTSC-J"}, {"ESPM", "NTSC-J"},
+    };
+    const std::string prefix = upper(serial.substr(0, 4));
+    for (const auto& row : rows)
+        if (prefix == row.prefix) return row.region;
+    return {};
+}
+
+void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect) {
+    std::string& why = identity.netplay_message;
+    why.clear();
+    if (!identity.toc_available) {
+        why = "Disc TOC could not be opened for netplay.";
+    } else if (expect.require_full_cue && (identity.cue_fallback || !identity.mounted_via_cue)) {
+        why = "Netplay requires the full .cue (with all track files), not a bare .bin / incomplete dump.";
+    } else if (expect.required_tracks >= 1 && expect.required_tracks != identity.track_count) {
+        why = "Disc has " + std::to_string(identity.track_count) + " track(s); netplay requires " +
+              std::to_string(expect.required_tracks) + " (use the supported multi-track .cue dump).";
+    } else if (expect.check_leadout && expect.required_leadout_lba != identity.leadout_lba) {
+        why = "Disc lead-out LBA " + std::to_string(identity.leadout_lba) + " != required " +
+              std::to_string(expect.required_leadout_lba) + ".";
+    } else if (!expect.required_disc_fp.empty() && expect.required_disc_fp != identity.toc_fingerprint) {
+        why = "Disc TOC fingerprint does not match this build's required dump.";
+    }
+    identity.netplay_ok = why.empty();
+}
+
+DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_serial, u32 expected_crc,
+                           bool compare_crc, bool compute_crc, const NetplayDiscExpect* netplay) {
+    DiscIdentity identity;
+    identity.has_expected_serial = !expected_serial.empty();
+    identity.crc_check_requested = compare_crc;
+    const DiscPathResolution resolution = resolve_disc_path(chosen);
+    fill_toc_from_mount(identity, resolution);
+
+    const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
+    if (chd)
+        identify_chd(identity, resolution.mount_path, expected_serial, {expected_crc, compute_crc});
+    else
+        identify_file(identity, resolution, expected_serial, {expected_crc, compute_crc});
+    if (netplay) {
+        NetplayDiscExpect expect = *netplay;
+        if (chd) expect.require_full_cue = false; // it holds all tracks, as a full cue sheet does
+        apply_netplay_disc_expect(identity, expect);
+    }
+    return identity;
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,56 @@
+// Which disc is this: serial, region, checksum and table of contents, held against what a title expects.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <span>
+#include <string>
+
+namespace PSXTovelV4 {
+
+struct DiscIdentity {
+    bool opened = false;    // the image, or its data file, could be opened
+    bool iso_found = false; // it carries a file system
+    std::string volume_id;
+    std::string serial; // "ABCD-12345"; empty when none was found
+    std::string region; // "NTSC-U", "PAL", "NTSC-J" or empty
+    bool has_expected_serial = false;
+    bool serial_match = false;
+    bool crc_computed = false;
+    u32 crc32 = 0; // of the data track's file, or of all raw sectors of a CHD image
+    bool crc_check_requested = false;
+    bool crc_match = false;
+    bool mounted_via_cue = false;
+    bool cue_fallback = false;
+    bool cue_auto_selected = false;
+    bool toc_available = false; // the disc reader could mount it
+    i32 track_count = 0;
+    u32 leadout_lba = 0;
+    std::string toc_fingerprint; // SHA-256 of the track layout, 64 lower-case digits
+    bool netplay_ok = true;
+    std::string netplay_message; // why netplay_ok is false
+    std::string message;         // the last failure, for the player
+};
+
+// What everyone's disc must look like before a title plays over the net.
+struct NetplayDiscExpect {
+    bool require_full_cue = false;
+    i32 required_tracks = 0; // 0: any number
+    bool check_leadout = false;
+    u32 required_leadout_lba = 0;
+    std::string required_disc_fp; // empty: any
+};
+
+// Takes the path as the player chose it. The checksum reads the whole disc and belongs on a job thread.
+DiscIdentity identify_disc(const std::filesystem::path& chosen, const std::string& expected_serial = {},
+                           u32 expected_crc = 0, bool compare_crc = false, bool compute_crc = false,
+                           const NetplayDiscExpect* netplay = nullptr);
+
+void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect);
+
+// The serial in the first "cdrom:" reference that has the form of a boot file; empty when there is none.
+std::string scan_boot_serial(std::span<const u8> bytes);
+std::string region_from_serial(const std::string& serial);
+
+} // namespace PSXTovelV4

@@ -1,0 +1,143 @@
+#include "runtime/disc/disc_path.h"
+
+#include "runtime/disc/cue_sheet.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+namespace {
+
+constexpr const char* IMAGE_EXTENSIONS[] = {".bin", ".img", ".iso", ".car"};
+
+bool is_image(const fs::path& path) {
+    return std::any_of(std::begin(IMAGE_EXTENSIONS), std::end(IMAGE_EXTENSIONS),
+                       [&](const char* extension) { return path_has_extension_ci(path, extension); });
+}
+
+bool is_file(const fs::path& path) {
+    std::error_code error;
+    const fs::file_status status = fs::status(path, error);
+    return fs::exists(status) && !fs::is_directory(status);
+}
+
+std::string quoted(const fs::path& path) {
+    const std::u8string name = path.filename().u8string();
+    return '"' + std::string(name.begin(), name.end()) + '"';
+}
+
+fs::path absolute_or_self(const fs::path& path) {
+    if (path.empty() || path.is_absolute()) return path;
+    std::error_code error;
+    const fs::path absolute = fs::absolute(path, error);
+    return error ? path : absolute;
+}
+
+bool same_file_path(const fs::path& a, const fs::path& b) {
+    std::error_code error;
+    return (fs::equivalent(a, b, error) && !error) || a.lexically_normal() == b.lexically_normal();
+}
+
+// The first entry of the folder that `wanted` accepts, in the file system's own order.
+fs::path find_in_folder(const fs::path& folder, const std::function<bool(const fs::path&)>& wanted) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (wanted(entry->path())) return entry->path();
+    return {};
+}
+
+bool owns(const fs::path& cue, const fs::path& track) {
+    const CueSheet sheet = parse_cue_sheet(cue);
+    return sheet.usable() && std::any_of(sheet.files.begin(), sheet.files.end(),
+                                         [&](const CueFileRef& f) { return same_file_path(f.path, track); });
+}
+
+// The cue sheet of the same name, else any in the folder.
+fs::path find_owning_cue(const fs::path& track) {
+    const fs::path namesake = fs::path(track).replace_extension(".cue");
+    if (owns(namesake, track)) return namesake;
+    return find_in_folder(track.parent_path(), [&](const fs::path& entry) {
+        return path_has_extension_ci(entry, ".cue") && !same_file_path(entry, namesake) && owns(entry, track);
+    });
+}
+
+fs::path find_sibling_image(const fs::path& cue) {
+    for (const char* extension : IMAGE_EXTENSIONS) {
+        const fs::path candidate = fs::path(cue).replace_extension(extension);
+        if (is_file(candidate)) return candidate;
+    }
+    return find_in_folder(cue.parent_path(), [&](const fs::path& entry) {
+        return entry.stem() == cue.stem() && is_image(entry) && is_file(entry);
+    });
+}
+
+// What a cue sheet that can't be used still points to: its data track, any other track, an image of its name.
+fs::path find_fallback(const CueSheet& sheet, const fs::path& cue) {
+    const auto there = [](const CueFileRef& f) { return f.binary && f.exists; };
+    const size_t data = sheet.data_file_index();
+    if (data < sheet.files.size() && there(sheet.files[data])) return sheet.files[data].path;
+    const auto any = std::find_if(sheet.files.begin(), sheet.files.end(), there);
+    return any != sheet.files.end() ? any->path : find_sibling_image(cue);
+}
+
+std::string why_unusable(const CueSheet& sheet, const fs::path& cue) {
+    const std::string begin = "The cue sheet " + quoted(cue);
+    if (!sheet.opened) return begin + " could not be read.";
+    if (sheet.has_non_binary_file())
+        return begin +
+               " references a non-BINARY track payload (WAVE/MP3), which has no fixed sector geometry and "
+               "cannot be mounted.";
+    if (sheet.files.empty()) return begin + " names no FILE.";
+    std::string missing;
+    for (const CueFileRef& file : sheet.files)
+        if (!file.exists) missing += (missing.empty() ? "\"" : ", \"") + file.name + '"';
+    return begin + " references files that are not next to it: " + missing + ".";
+}
+
+void resolve_cue(DiscPathResolution& r) {
+    const CueSheet sheet = parse_cue_sheet(r.requested);
+    if (sheet.usable()) {
+        r.mounted_via_cue = true;
+        r.data_path = sheet.files[sheet.data_file_index()].path;
+        return;
+    }
+    const fs::path fallback = find_fallback(sheet, r.requested);
+    if (fallback.empty()) {
+        r.note = why_unusable(sheet, r.requested);
+        return;
+    }
+    r.mount_path = r.data_path = absolute_or_self(fallback);
+    r.cue_fallback = true;
+    r.note = "The cue sheet " + quoted(r.requested) +
+             " does not resolve to a usable BINARY payload; falling back to " + quoted(r.mount_path) +
+             ". CD audio tracks described by the cue will not be available.";
+}
+
+void resolve_image(DiscPathResolution& r) {
+    const fs::path cue = find_owning_cue(r.requested);
+    if (cue.empty()) return;
+    const CueSheet sheet = parse_cue_sheet(cue);
+    r.mount_path = absolute_or_self(cue);
+    if (!sheet.files.empty()) r.data_path = sheet.files[sheet.data_file_index()].path;
+    r.mounted_via_cue = r.cue_auto_selected = true;
+    if (sheet.tracks.size() > 1)
+        r.note = "Mounting " + quoted(r.mount_path) + " instead of " + quoted(r.requested) +
+                 " so the disc's " + std::to_string(sheet.tracks.size()) +
+                 " tracks (including CD audio) are available.";
+}
+
+} // namespace
+
+DiscPathResolution resolve_disc_path(const fs::path& chosen) {
+    DiscPathResolution r;
+    r.requested = r.mount_path = r.data_path = absolute_or_self(chosen);
+    if (path_has_extension_ci(r.requested, ".cue"))
+        resolve_cue(r);
+    else if (is_image(r.requested))
+        resolve_image(r);
+    return r;
+}
+
+} // namespace PSXTovelV4

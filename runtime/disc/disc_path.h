@@ -1,0 +1,22 @@
+// Turns the file that a player picked into the file to mount: a cue sheet that owns a picked track file comes
+// first, because only the sheet knows the disc's audio tracks.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+namespace PSXTovelV4 {
+
+struct DiscPathResolution {
+    std::filesystem::path requested;  // the choice, made absolute
+    std::filesystem::path mount_path; // what the disc reader opens
+    std::filesystem::path data_path;  // the file with the first data track
+    bool mounted_via_cue = false;
+    bool cue_auto_selected = false; // a track file was picked, its cue sheet is mounted
+    bool cue_fallback = false;      // a cue sheet was picked that can't be used, an image file is mounted
+    std::string note;               // for the player; empty when there is nothing to explain
+};
+
+DiscPathResolution resolve_disc_path(const std::filesystem::path& chosen);
+
+} // namespace PSXTovelV4

@@ -1,0 +1,36 @@
+// The mounted disc as the CD-ROM controller sees it. Sectors are counted from the start of the data track
+// (disc time 00:02:00 is LBA 0). Functions that return int answer 1 for success and 0 for failure.
+// Emulation thread only: reads move file positions and the cache of unpacked sectors.
+#pragma once
+
+#include "common/types.h"
+
+namespace PS1 {
+class ISOReader;
+}
+using IsoHandle = PS1::ISOReader*;
+
+// A cue sheet, a single image file or a CHD image; null when it can't be mounted.
+IsoHandle iso_open(const char* path);
+void iso_close(IsoHandle disc);
+
+// The 2048 user bytes of a data sector; `length` is the room in the buffer.
+int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length);
+// A whole sector of 2352 bytes. Images that hold only user data have none.
+int iso_read_raw_sector(IsoHandle disc, int lba, void* buffer, int length);
+// The same for CD audio: 588 stereo samples, little-endian.
+int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length);
+
+// The table of contents. Tracks are numbered from 1; a track that isn't there starts at 0.
+u32 iso_sector_count(IsoHandle disc);
+int iso_track_count(IsoHandle disc);
+u32 iso_track_start_lba(IsoHandle disc, int track);
+u32 iso_track_pregap_lba(IsoHandle disc, int track);
+int iso_track_is_audio(IsoHandle disc, int track);
+
+// The same for CD audio playback.
+u32 iso_cdda_sector_count(IsoHandle disc);
+int iso_cdda_track_count(IsoHandle disc);
+u32 iso_cdda_track_start_lba(IsoHandle disc, int track);
+u32 iso_cdda_track_pregap_lba(IsoHandle disc, int track);
+int iso_cdda_track_is_audio(IsoHandle disc, int track);

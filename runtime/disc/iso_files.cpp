@@ -1,0 +1,119 @@
+// The file system part of the disc reader.
+#include "runtime/disc/iso_reader.h"
+
+#include "common/bytes.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace PS1 {
+namespace {
+
+constexpr u32 DESCRIPTOR_LBA = 16;
+constexpr u32 RECORD_HEADER = 33;            // bytes before the name
+constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // the console itself stops at one sector
+
+// Fields that stand little-endian, then big-endian. Both halves agree, so the first one will do.
+u32 Read733(const u8* field) { return load_le32(field); }
+
+bool equal_ci(const std::string& a, const std::string& b) {
+    const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; };
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [&](char x, char y) { return upper(x) == upper(y); });
+}
+
+// `record` has the length that its first byte says.
+bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
+    if (record[0] < RECORD_HEADER || record[32] == 0) return false;
+    const u32 name_length = std::min<u32>(record[32], record[0] - RECORD_HEADER);
+    const char* name = reinterpret_cast<const char*>(record) + RECORD_HEADER;
+    const bool special = name_length == 1 && (name[0] == 0 || name[0] == 1); // this and the parent directory
+    entry.name = special ? std::string(1 + static_cast<size_t>(name[0]), '.')
+                         : std::string(name, std::find(name, name + name_length, ';'));
+    entry.lba = Read733(record + 2);
+    entry.size = Read733(record + 10);
+    entry.directory = record[25] & 2;
+    return true;
+}
+
+} // namespace
+
+bool ISOReader::ParseVolumeDescriptor() {
+    u8 sector[USER_DATA_SIZE];
+    if (!ReadSector(DESCRIPTOR_LBA, sector) || std::memcmp(sector, "\1CD001", 6) != 0) return false;
+    for (u32 i = 40; i < 72; i++)
+        if (sector[i] != 0 && sector[i] != ' ') volume_id_ += static_cast<char>(sector[i]);
+    root_ = {Read733(sector + 158), Read733(sector + 166)};
+    return true;
+}
+
+std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) {
+    const u64 sectors = (u64(size) + USER_DATA_SIZE - 1) / USER_DATA_SIZE;
+    if (!open_ || lba == 0 || size == 0 || size > MAX_DIRECTORY_SIZE || lba + sectors > GetSectorCount())
+        return {};
+    std::vector<u8> directory(sectors * USER_DATA_SIZE);
+    for (u32 i = 0; i < sectors; i++)
+        if (!ReadSector(lba + i, &directory[size_t(i) * USER_DATA_SIZE])) return {};
+
+    std::vector<ISOFileEntry> files;
+    for (size_t at = 0; at < size;) {
+        const u8 length = directory[at];
+        if (length ==
+            0) { // the rest of the sector is empty; at a sector's start, so is the rest of the directory
+            if (at % USER_DATA_SIZE == 0) break;
+            at = (at / USER_DATA_SIZE + 1) * USER_DATA_SIZE;
+            continue;
+        }
+        if (length > directory.size() - at) break;
+        ISOFileEntry entry;
+        if (ParseDirectoryRecord(&directory[at], entry) && entry.name != "." && entry.name != "..")
+            files.push_back(std::move(entry));
+        at += length;
+    }
+    return files;
+}
+
+std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& directory) {
+    const std::vector<ISOFileEntry> root = ListFilesByLBA(root_.lba, root_.size);
+    if (directory.empty()) return root;
+    for (const ISOFileEntry& entry : root)
+        if (entry.directory && equal_ci(entry.name, directory))
+            return ListFilesByLBA(entry.lba, entry.size ? entry.size : USER_DATA_SIZE);
+    return {};
+}
+
+bool ISOReader::FindFile(const std::string& path, ISOFileEntry& entry) {
+    size_t separator = path.find('/');
+    if (separator == std::string::npos) separator = path.find('\\');
+    const bool in_root = separator == std::string::npos;
+    const std::string name = in_root ? path : path.substr(separator + 1);
+    for (ISOFileEntry& file : ListFiles(in_root ? std::string() : path.substr(0, separator))) {
+        if (!equal_ci(file.name, name)) continue;
+        entry = std::move(file);
+        return true;
+    }
+    return false;
+}
+
+u64 ISOReader::ReadFile(const std::string& path, void* buffer, u64 maximum) {
+    ISOFileEntry file;
+    if (!buffer || !FindFile(path, file)) return 0;
+    const u64 wanted = std::min<u64>(maximum, file.size);
+    u8* out = static_cast<u8*>(buffer);
+    u64 copied = 0;
+    for (u32 lba = file.lba; copied < wanted; lba++) {
+        u8 sector[USER_DATA_SIZE];
+        if (!ReadSector(lba, sector)) break;
+        const u64 count = std::min<u64>(wanted - copied, USER_DATA_SIZE);
+        std::memcpy(out + copied, sector, count);
+        copied += count;
+    }
+    return copied;
+}
+
+u64 ISOReader::GetFileSize(const std::string& path) {
+    ISOFileEntry file;
+    return FindFile(path, file) ? file.size : 0;
+}
+
+} // namespace PS1

@@ -1,0 +1,14 @@
+// The guest's console: what programs print through the kernel, kept for diagnostics and logged by the line.
+#pragma once
+
+#include "common/types.h"
+
+#include <cstdio>
+
+void psx_guest_tty_putchar(unsigned ch);
+// Copies the latest bytes, oldest first, and returns their count; total gets the number ever written.
+u64 psx_guest_tty_snapshot(unsigned char* buf, u64 size, u64* total);
+void psx_guest_tty_reset();
+
+// Sends every byte to a file as it is instead of logging lines; for tools that show a guest's output.
+void psx_guest_tty_redirect(FILE* to);

@@ -1,0 +1,236 @@
+// The drawing port: puts words together into commands, streams uploads into VRAM and draws polylines as they come.
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+#include "runtime/gpu/diagnostics.h"
+#include "runtime/gpu/dirty_rows.h"
+#include "runtime/gpu/gpu_local.h"
+
+// An upload's rectangle, row by row. While pixels arrive it holds what VRAM had there, if the mask test needs it;
+// at the end it is handed to the renderer.
+static u16 s_upload_pixels[VRAM_PIXELS];
+
+// --- how long commands are ---
+
+static constexpr int POLYLINE = -1;
+
+static constexpr int word_count(u32 opcode) {
+    const bool textured = opcode & 4, quad = opcode & 8, shaded = opcode & 16;
+    switch (opcode >> 5) {
+    case 0: return opcode == 0x02 ? 3 : 1;
+    case 1: {
+        const int corners = quad ? 4 : 3;
+        return 1 + corners * (1 + textured) + (shaded ? corners - 1 : 0);
+    }
+    case 2: return opcode & 8 ? POLYLINE : shaded ? 4 : 3;
+    case 3: return 2 + textured + ((opcode & 0x18) == 0);
+    case 4: return 4;
+    case 5:
+    case 6: return 3;
+    default: return opcode < 0xF0 || opcode == 0xFF ? 1 : 0;
+    }
+}
+
+static constexpr auto WORD_COUNTS = [] {
+    std::array<i8, 256> counts{};
+    for (u32 opcode = 0; opcode < 256; opcode++) counts[opcode] = i8(word_count(opcode));
+    return counts;
+}();
+
+int gpu_gp0_command_word_count(u8 opcode) { return WORD_COUNTS[opcode]; }
+
+void gpu_set_gp0_source(u32 addr) { g_gpu.gp0_next_source_addr = addr; }
+
+// --- uploads ---
+
+// Sizes of transfers: 0 stands for the whole extent.
+static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
+    const u32 position = g_gpu.gp0_cmd_buf[1], size = g_gpu.gp0_cmd_buf[2];
+    *x = position % VRAM_WIDTH;
+    *y = (position >> 16) % VRAM_HEIGHT;
+    *w = size % VRAM_WIDTH ? size % VRAM_WIDTH : VRAM_WIDTH;
+    *h = (size >> 16) % VRAM_HEIGHT ? (size >> 16) % VRAM_HEIGHT : VRAM_HEIGHT;
+}
+
+// Pixels with the mask bit stay. What was there can't change while the upload lasts, so it is fetched once.
+static void fetch_masked_pixels() {
+    const GpuState& g = g_gpu;
+    if (g.check_mask_bit)
+        gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
+}
+
+void gp0_start_upload() {
+    GpuState& g = g_gpu;
+    read_transfer_rectangle(&g.vram_write_x, &g.vram_write_y, &g.vram_write_w, &g.vram_write_h);
+    g.vram_write_col = g.vram_write_row = 0;
+    g.vram_write_remaining = (g.vram_write_w * g.vram_write_h + 1) / 2;
+    g.gp0_state = GP0_UPLOAD;
+    gr_vram_upload_begin(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
+    fetch_masked_pixels();
+    gpu_note_upload(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
+}
+
+// Hands w pixels of some of the rectangle's rows to the renderer, which may keep a VRAM of its own.
+static void hand_over(u32 first_row, u32 rows, u32 w) {
+    const GpuState& g = g_gpu;
+    if (!rows || !w) return;
+    const u32 before_edge = std::min(w, VRAM_WIDTH - g.vram_write_x);
+    for (u32 i = 0; i < rows; i++) {
+        const u16* row = g_vram + (g.vram_write_y + first_row + i) % VRAM_HEIGHT * VRAM_WIDTH;
+        u16* out = s_upload_pixels + i * w;
+        std::copy_n(row + g.vram_write_x, before_edge, out);
+        std::copy_n(row, w - before_edge, out + before_edge);
+    }
+    gr_vram_transfer_in(g.vram_write_x, int(g.vram_write_y + first_row), int(w), int(rows), s_upload_pixels);
+}
+
+static void finish_upload() {
+    GpuState& g = g_gpu;
+    hand_over(0, g.vram_write_h, g.vram_write_w);
+    gr_vram_upload_set_open(0);
+    if (g.display_depth && g.vram_write_w >= 256 && g.d24_present_hold <= 0)
+        g.d24_upload_x1 =
+            std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_WIDTH));
+    g.gp0_state = GP0_COMMAND;
+    g.vram_write_remaining = 0;
+}
+
+static void upload_word(u32 word) {
+    GpuState& g = g_gpu;
+    gpu_note_upload_word(word);
+    const u16 set_mask = g.set_mask_bit ? 0x8000 : 0;
+    for (int half = 0; half < 2; half++, word >>= 16) {
+        const u32 y = (g.vram_write_y + g.vram_write_row) % VRAM_HEIGHT;
+        const bool keep =
+            g.check_mask_bit && s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col] >> 15;
+        if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_row_impl(y);
+        if (!keep)
+            g_vram[y * VRAM_WIDTH + (g.vram_write_x + g.vram_write_col) % VRAM_WIDTH] = u16(word) | set_mask;
+        if (++g.vram_write_col < g.vram_write_w) continue;
+        g.vram_write_col = 0;
+        if (++g.vram_write_row >= g.vram_write_h) return finish_upload();
+    }
+    g.vram_write_remaining--;
+}
+
+void gp0_start_download() {
+    GpuState& g = g_gpu;
+    read_transfer_rectangle(&g.vram_read_x, &g.vram_read_y, &g.vram_read_w, &g.vram_read_h);
+    g.vram_read_col = g.vram_read_row = 0;
+    g.vram_read_active = 1;
+    gpu_note_download(g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h);
+}
+
+void gp0_abort() {
+    GpuState& g = g_gpu;
+    if (g.gp0_state == GP0_UPLOAD) {
+        hand_over(0, g.vram_write_row, g.vram_write_w);
+        hand_over(g.vram_write_row, 1, g.vram_write_col);
+        gr_vram_upload_set_open(0);
+    }
+    g.gp0_state = GP0_COMMAND;
+    g.gp0_words_collected = g.gp0_words_needed = 0;
+    g.vram_write_remaining = 0;
+}
+
+// --- polylines ---
+
+static bool is_terminator(u32 word) { return (word & 0xF000F000) == 0x50005000; }
+
+static void start_polyline(u32 word) {
+    GpuState& g = g_gpu;
+    const u32 opcode = word >> 24;
+    g.polyline_has_prev = 0;
+    g.polyline_color = g.polyline_prev_c = color15(word);
+    g.polyline_semi_trans = word >> 25 & 1;
+    g.gp0_state = opcode & 0x10 ? GP0_SHADED_POLYLINE : GP0_FLAT_POLYLINE;
+    gr_set_semi_transparency(int(g.polyline_semi_trans), int(g.semi_transparency));
+    gpu_note_command(opcode);
+}
+
+// Draws from the previous vertex, if there is one, and makes this one the previous.
+static void polyline_vertex(u32 word, bool draw) {
+    GpuState& g = g_gpu;
+    const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(parse_vertex(word));
+    if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH &&
+        std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT) {
+        if (g.gp0_state == GP0_SHADED_POLYLINE)
+            gr_draw_shaded_line(from.x, from.y, g.polyline_prev_c, to.x, to.y, g.polyline_color);
+        else
+            gr_draw_line(from.x, from.y, to.x, to.y, g.polyline_color);
+    }
+    g.polyline_prev_x = to.x;
+    g.polyline_prev_y = to.y;
+    g.polyline_prev_c = g.polyline_color;
+}
+
+// The first two words are vertices whatever they look like.
+static void flat_polyline_word(u32 word) {
+    GpuState& g = g_gpu;
+    if (g.polyline_has_prev > 1 && is_terminator(word)) {
+        g.gp0_state = GP0_COMMAND;
+        return;
+    }
+    polyline_vertex(word, g.polyline_has_prev > 0);
+    if (g.polyline_has_prev < 2) g.polyline_has_prev++;
+}
+
+// polyline_has_prev counts 0 first vertex, 1 colour, 2 vertex, 3 colour or terminator.
+static void shaded_polyline_word(u32 word) {
+    GpuState& g = g_gpu;
+    switch (g.polyline_has_prev) {
+    case 0:
+        polyline_vertex(word, false);
+        g.polyline_has_prev = 1;
+        break;
+    case 2:
+        polyline_vertex(word, true);
+        g.polyline_has_prev = 3;
+        break;
+    default:
+        if (g.polyline_has_prev == 3 && is_terminator(word)) {
+            g.gp0_state = GP0_COMMAND;
+            break;
+        }
+        g.polyline_color = color15(word);
+        g.polyline_has_prev = 2;
+    }
+}
+
+// --- the port ---
+
+static void start_command(u32 word) {
+    GpuState& g = g_gpu;
+    const u32 opcode = word >> 24;
+    const int words = WORD_COUNTS[opcode];
+    if (words == 0) gpu_unknown_command("GP0 unknown", opcode, word);
+    if (words == POLYLINE) return start_polyline(word);
+    g.gp0_cmd_buf[0] = word;
+    g.gp0_cmd_source_addr = g.gp0_next_source_addr;
+    g.gp0_words_collected = 1;
+    g.gp0_words_needed = words;
+    if (words == 1)
+        gp0_execute_command();
+    else
+        g.gp0_state = GP0_PARAMETER;
+}
+
+static void parameter(u32 word) {
+    GpuState& g = g_gpu;
+    g.gp0_cmd_buf[g.gp0_words_collected++] = word;
+    if (g.gp0_words_collected < g.gp0_words_needed) return;
+    g.gp0_state = GP0_COMMAND; // before the command runs: it may start an upload
+    gp0_execute_command();
+}
+
+void gpu_write_gp0(u32 word) {
+    g_gpu_counts.words++;
+    switch (g_gpu.gp0_state) {
+    case GP0_COMMAND: return start_command(word);
+    case GP0_PARAMETER: return parameter(word);
+    case GP0_UPLOAD: return upload_word(word);
+    case GP0_FLAT_POLYLINE: return flat_polyline_word(word);
+    case GP0_SHADED_POLYLINE: return shaded_polyline_word(word);
+    }
+}

@@ -1,0 +1,109 @@
+#include "runtime/gpu/diagnostics.h"
+
+#include "runtime/core/events.h"
+#include "runtime/gpu/gpu_local.h"
+#include "runtime/include/guest_runtime.h"
+
+GpuCommandCounts g_gpu_counts;
+u64 g_pollhack_vblank_count;
+
+void gpu_note_command(u32 opcode) {
+    GpuCommandCounts& counts = g_gpu_counts;
+    counts.by_opcode[opcode]++;
+    if (opcode < 0x02)
+        counts.nops++;
+    else if (opcode == 0x02)
+        counts.fills++;
+    else if (opcode >= 0x20 && opcode < 0x80)
+        counts.draws++;
+    else if (opcode >= 0x80 && opcode < 0xE0)
+        counts.copies++;
+    else if (opcode >= 0xE1 && opcode <= 0xE6)
+        counts.environment++;
+}
+
+// --- transfers ---
+
+constexpr u32 UPLOADS = 128, DOWNLOADS = 256;
+static GpuTransferRecord s_uploads[UPLOADS], s_downloads[DOWNLOADS];
+static u32 s_upload_count;
+static u64 s_download_count;
+static GpuTransferRecord *s_upload, *s_download; // the ones whose words are moving
+
+static void open_record(GpuTransferRecord* record, u16 x, u16 y, u16 w, u16 h) {
+    *record = {x, y, w, h, {}, 0, g_psx_last_fn_entry, u32(interrupts_vblank_count())};
+}
+
+static void note_word(GpuTransferRecord* record, u32 word) {
+    if (!record) return;
+    if (record->words < 4) record->first_words[record->words] = word;
+    record->words++;
+}
+
+void gpu_note_upload(u16 x, u16 y, u16 w, u16 h) {
+    s_upload = s_upload_count < UPLOADS ? &s_uploads[s_upload_count++] : nullptr;
+    if (s_upload) open_record(s_upload, x, y, w, h);
+}
+void gpu_note_upload_word(u32 word) { note_word(s_upload, word); }
+
+void gpu_note_download(u16 x, u16 y, u16 w, u16 h) {
+    s_download = &s_downloads[s_download_count++ % DOWNLOADS];
+    open_record(s_download, x, y, w, h);
+}
+void gpu_note_download_word(u32 word) { note_word(s_download, word); }
+
+u32 gpu_get_a0_count() { return s_upload_count; }
+const GpuTransferRecord* gpu_get_a0_history(u32 index) {
+    return index < s_upload_count ? &s_uploads[index] : nullptr;
+}
+
+u64 gpu_get_c0_total() { return s_download_count; }
+u32 gpu_get_c0_count() { return u32(s_download_count < DOWNLOADS ? s_download_count : DOWNLOADS); }
+const GpuTransferRecord* gpu_get_c0_history(u32 index) {
+    if (index >= gpu_get_c0_count()) return nullptr;
+    return &s_downloads[(s_download_count - gpu_get_c0_count() + index) % DOWNLOADS];
+}
+
+// --- shaded quads ---
+
+constexpr u32 QUADS = 32;
+bool g_gpu_shaded_quads_armed;
+static GpuShadedQuad s_quads[QUADS];
+static u32 s_quad_count;
+
+void gpu_arm_shaded_quad_capture() {
+    s_quad_count = 0;
+    g_gpu_shaded_quads_armed = true;
+}
+
+void gpu_note_shaded_quad(const GpuShadedQuad& quad) {
+    if (s_quad_count < QUADS) s_quads[s_quad_count++] = quad;
+}
+
+u32 gpu_get_shaded_quad_capture(const GpuShadedQuad** out) {
+    g_gpu_shaded_quads_armed = false;
+    *out = s_quads;
+    return s_quad_count;
+}
+
+// --- registers ---
+
+void gpu_get_draw_area(i32 out[6]) {
+    const GpuState& g = g_gpu;
+    const i32 values[] = {i32(g.draw_area_left),   i32(g.draw_area_top), i32(g.draw_area_right),
+                          i32(g.draw_area_bottom), g.draw_offset_x,      g.draw_offset_y};
+    for (int i = 0; i < 6; i++) out[i] = values[i];
+}
+
+void gpu_get_crtc_debug(u32* x1, u32* x2, u32* y1, u32* y2, u32* hres1, u32* hres2) {
+    const GpuState& g = g_gpu;
+    const auto answer = [](u32* out, u32 value) {
+        if (out) *out = value;
+    };
+    answer(x1, g.h_display_x1);
+    answer(x2, g.h_display_x2);
+    answer(y1, g.v_display_y1);
+    answer(y2, g.v_display_y2);
+    answer(hres1, g.hres1);
+    answer(hres2, g.hres2);
+}

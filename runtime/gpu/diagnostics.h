@@ -1,0 +1,48 @@
+// Counters and short histories that the picture chip keeps for whoever debugs a guest.
+#pragma once
+
+#include "common/types.h"
+
+// --- commands ---
+struct GpuCommandCounts {
+    u64 words; // everything written to the drawing port
+    u64 nops, fills, draws, environment, copies;
+    u32 by_opcode[256];
+};
+extern GpuCommandCounts g_gpu_counts;
+extern u64 g_pollhack_vblank_count; // vertical blanks given to guests that poll for them
+
+void gpu_note_command(u32 opcode);
+
+// --- transfers between guest and VRAM ---
+struct GpuTransferRecord {
+    u16 x, y, w, h;
+    u32 first_words[4];
+    u32 words;    // moved so far
+    u32 function; // translated guest function that was entered last
+    u32 frame;
+};
+void gpu_note_upload(u16 x, u16 y, u16 w, u16 h);
+void gpu_note_upload_word(u32 word);
+void gpu_note_download(u16 x, u16 y, u16 w, u16 h);
+void gpu_note_download_word(u32 word);
+
+u32 gpu_get_a0_count(); // the first 128 uploads since start
+const GpuTransferRecord* gpu_get_a0_history(u32 index);
+u64 gpu_get_c0_total();
+u32 gpu_get_c0_count();                                 // the last 256 downloads
+const GpuTransferRecord* gpu_get_c0_history(u32 index); // 0 is the oldest kept
+
+// --- shaded quads, while armed ---
+struct GpuShadedQuad {
+    i32 x[4], y[4];
+    u32 colors[4];
+};
+extern bool g_gpu_shaded_quads_armed;
+void gpu_arm_shaded_quad_capture();
+void gpu_note_shaded_quad(const GpuShadedQuad& quad);
+u32 gpu_get_shaded_quad_capture(const GpuShadedQuad** out); // disarms; up to 32
+
+// --- registers ---
+void gpu_get_draw_area(i32 out[6]); // left, top, right, bottom, offset x, offset y
+void gpu_get_crtc_debug(u32* x1, u32* x2, u32* y1, u32* y2, u32* hres1, u32* hres2); // each may be null

@@ -1,0 +1,62 @@
+#include "runtime/gpu/dirty_rows.h"
+
+#include <bit>
+#include <cstdlib>
+#include <cstring>
+
+#include "runtime/gpu/gpu.h"
+
+bool g_psx_vram_dirty_tracking;
+
+static u64 s_rows[VRAM_HEIGHT / 64];
+static bool s_all = true;
+
+static void set_all(bool dirty) {
+    s_all = dirty;
+    std::memset(s_rows, dirty ? 0xFF : 0, sizeof s_rows);
+}
+
+void gpu_vram_dirty_set_tracking(int on) {
+    g_psx_vram_dirty_tracking = on != 0;
+    set_all(g_psx_vram_dirty_tracking);
+}
+
+int gpu_vram_dirty_tracking() { return g_psx_vram_dirty_tracking; }
+
+void gpu_vram_dirty_mark_row_impl(u32 row) { s_rows[row % VRAM_HEIGHT / 64] |= u64(1) << (row % 64); }
+
+void gpu_vram_dirty_mark_rows(i32 first, i32 count) {
+    if (!g_psx_vram_dirty_tracking || count <= 0) return;
+    if (count >= i32(VRAM_HEIGHT)) return set_all(true);
+    for (i32 i = 0; i < count; i++) gpu_vram_dirty_mark_row_impl(u32(first + i));
+}
+
+void gpu_vram_dirty_mark_rect(i32, i32 y, i32 w, i32 h) {
+    if (w > 0) gpu_vram_dirty_mark_rows(y, h);
+}
+
+void gpu_vram_dirty_mark_all() { gpu_vram_dirty_mark_rows(0, VRAM_HEIGHT); }
+
+void gpu_vram_dirty_clear() {
+    if (g_psx_vram_dirty_tracking) set_all(false);
+}
+
+u32 gpu_vram_dirty_row_count() {
+    if (!g_psx_vram_dirty_tracking || s_all) return VRAM_HEIGHT;
+    u32 count = 0;
+    for (u64 rows : s_rows) count += u32(std::popcount(rows));
+    return count;
+}
+
+int gpu_vram_dirty_any() { return gpu_vram_dirty_row_count() != 0; }
+
+const u64* gpu_vram_dirty_mask() { return s_rows; }
+
+int gpu_vram_dirty_verify_enabled() {
+    static int s_verify = -1;
+    if (s_verify < 0) {
+        const char* value = std::getenv("PSX_NET_VRAM_DIRTY_VERIFY");
+        s_verify = value && *value && *value != '0';
+    }
+    return s_verify;
+}

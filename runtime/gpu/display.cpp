@@ -1,0 +1,188 @@
+// Where the displayed picture lies in VRAM, and its pixels.
+#include "runtime/gpu/display.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "runtime/gpu/gpu_local.h"
+#include "runtime/gpu/screen_colors.h"
+
+// --- geometry ---
+
+struct VideoStandard {
+    i32 first_line, last_line; // what a television shows
+    i32 field_lines, frame_lines;
+    i32 middle; // first plus last line of a centred picture
+};
+static constexpr VideoStandard NTSC = {16, 256, 240, 480, 272}, PAL = {20, 308, 288, 576, 326};
+
+static i32 display_width() {
+    static constexpr i32 WIDTHS[] = {256, 320, 512, 640};
+    static constexpr u32 TICKS[] = {10, 8, 5, 4}; // video clock ticks a pixel
+    const GpuState& g = g_gpu;
+    if (g.h_display_x1 >= g.h_display_x2) return g.hres2 ? 368 : WIDTHS[g.hres1 & 3];
+    const u32 ticks = g.hres2 ? 7 : TICKS[g.hres1 & 3];
+    const u32 width = ((g.h_display_x2 - g.h_display_x1) / ticks + 2) & ~3u;
+    return i32(std::clamp(width, 4u, 640u));
+}
+
+static void vertical_geometry(GpuDisplayInfo* out) {
+    const GpuState& g = g_gpu;
+    const VideoStandard& standard = g.video_mode ? PAL : NTSC;
+    const i32 lines_per_scan = g.vres ? 2 : 1; // both fields together
+    const i32 full = g.vres ? standard.frame_lines : standard.field_lines;
+    const i32 y1 = i32(g.v_display_y1), y2 = i32(g.v_display_y2);
+    if (y1 >= y2) {
+        out->height = out->frame_height = 240 * lines_per_scan;
+        return;
+    }
+    const i32 start = std::clamp(y1, standard.first_line, standard.last_line);
+    const i32 end = std::clamp(y2, standard.first_line, standard.last_line);
+    if (end <= start) {
+        out->frame_height = out->is_24bit ? full : 0;
+        return;
+    }
+    const i32 lines = (end - start) * lines_per_scan;
+    out->center_offset = (start + end - standard.middle) / 2 * lines_per_scan;
+    if (!out->is_24bit) {
+        out->height = out->frame_height = std::min(lines, i32(VRAM_HEIGHT));
+        return;
+    }
+    out->frame_height = full;
+    out->content_offset = std::min((start - standard.first_line) * lines_per_scan, full);
+    out->pad_top = std::max(standard.first_line - y1, 0) * lines_per_scan;
+    out->height = std::min(full - out->content_offset, lines);
+}
+
+void gpu_get_display_info(GpuDisplayInfo* out) {
+    *out = {};
+    out->x = i32(g_gpu.display_area_x);
+    out->y = i32(g_gpu.display_area_y);
+    out->width = display_width();
+    out->is_24bit = i32(g_gpu.display_depth & 1);
+    out->disabled = i32(g_gpu.display_disabled);
+    vertical_geometry(out);
+}
+
+int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
+
+// --- 15-bit pixels ---
+
+static int s_screen_kind = GPU_SCREEN_RAW;
+static bool s_screen_ready;
+static ColorLut* s_screen_lut; // null: colours as they are
+
+void gpu_set_screen_kind(int kind) {
+    if (kind < GPU_SCREEN_RAW || kind > GPU_SCREEN_TRINITRON) kind = GPU_SCREEN_RAW;
+    if (kind == s_screen_kind) return;
+    s_screen_kind = kind;
+    s_screen_ready = false;
+}
+
+static const ColorLut* screen_lut() {
+    if (s_screen_ready) return s_screen_lut;
+    s_screen_ready = true;
+    color_lut_destroy(s_screen_lut);
+    s_screen_lut = nullptr;
+    int kind = s_screen_kind;
+    screen_kind_from_name(std::getenv("PSX_SCREEN"), &kind);
+    if (kind == GPU_SCREEN_RAW) return nullptr;
+    const ColorLutParams params = {kind, -1.0, 0};
+    s_screen_lut = color_lut_create(&params);
+    return s_screen_lut;
+}
+
+static constexpr u32 BLACK = 0xFF000000;
+static u32 argb(u32 r, u32 g, u32 b) { return BLACK | r << 16 | g << 8 | b; }
+
+static u32 screen_color(const ColorLut* lut, u16 pixel) {
+    u8 r, g, b;
+    color_lut_map555(lut, pixel, &r, &g, &b);
+    return argb(r, g, b);
+}
+
+// --- 24-bit pixels: three bytes each, across the 16-bit words of a row ---
+
+constexpr u32 ROW_BYTES = VRAM_WIDTH * 2;
+
+static const u8* row_bytes(const u16* vram, u32 y) {
+    return reinterpret_cast<const u8*>(vram + y % VRAM_HEIGHT * VRAM_WIDTH);
+}
+
+static u32 pixel24(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
+    const u32 at = 3 * x + 2 * (u32(d->x) % VRAM_WIDTH);
+    if (at + 2 >= ROW_BYTES) return BLACK;
+    const u8* bytes = row_bytes(vram, y + u32(d->y)) + at;
+    return argb(bytes[0], bytes[1], bytes[2]);
+}
+
+static u32 display_pixel(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
+    if (d->is_24bit) return pixel24(vram, d, x, y);
+    const u16 p = vram[(y + u32(d->y)) % VRAM_HEIGHT * VRAM_WIDTH + (x + u32(d->x)) % VRAM_WIDTH];
+    if (const ColorLut* lut = screen_lut()) return screen_color(lut, p);
+    return argb((p & 31u) << 3, (p >> 5 & 31u) << 3, (p >> 10 & 31u) << 3);
+}
+
+u32 gpu_display_pixel_argb(const GpuDisplayInfo* d, u32 x, u32 y) { return display_pixel(g_vram, d, x, y); }
+
+void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g,
+                              u8* b) {
+    const u32 color = display_pixel(vram_copy, d, x, y);
+    *r = u8(color >> 16);
+    *g = u8(color >> 8);
+    *b = u8(color);
+}
+
+void gpu_display_pixel_rgb(const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b) {
+    gpu_display_pixel_rgb_in(g_vram, d, x, y, r, g, b);
+}
+
+void gpu_scanout_row(const GpuDisplayInfo* d, u32 line, u32* dst, u32 width) {
+    const ColorLut* lut = screen_lut();
+    if (!lut) {
+        gr_render_display(dst, width * 4, d->x, d->y + i32(line), int(width), 1);
+        return;
+    }
+    const u16* row = g_vram + (line + u32(d->y)) % VRAM_HEIGHT * VRAM_WIDTH;
+    for (u32 x = 0; x < width; x++) dst[x] = screen_color(lut, row[(x + u32(d->x)) % VRAM_WIDTH]);
+}
+
+// --- 24-bit pictures ---
+
+void gpu_depth24_present_row(const GpuDisplayInfo* d, u32 row, u32* dst, u32 width) {
+    for (u32 x = 0; x < width; x++) dst[x] = pixel24(g_vram, d, x, row);
+}
+
+// 24-bit pixels in the uploaded columns right of x.
+static u32 uploaded_pixels(u32 x) {
+    x %= VRAM_WIDTH;
+    const u32 bytes = x < g_gpu.d24_upload_x1 ? (g_gpu.d24_upload_x1 - x) * 2 : 0;
+    return bytes > 3 ? bytes / 3 : 0;
+}
+
+u32 gpu_depth24_rgb_limit(u32 x, u32 count) {
+    return gpu_display_is_depth24() ? std::min(count, uploaded_pixels(x)) : count;
+}
+
+u32 gpu_depth24_stage_scanout(const GpuDisplayInfo* d, u32* dst, u32 width, u32 trailing_margin) {
+    if (!d || !dst || !width || d->frame_height <= 0) return 0;
+    std::fill_n(dst, size_t(width) * u32(d->frame_height), BLACK);
+    if (d->content_offset < 0 || d->content_offset >= d->frame_height) return 0;
+
+    // The tail of each line stays black: the margin, and what the guest hasn't uploaded yet.
+    u32 visible = width;
+    if (width > 7 && trailing_margin > 0 && trailing_margin < width) {
+        visible = width - trailing_margin;
+        const u32 uploaded = gpu_display_is_depth24() ? uploaded_pixels(u32(d->x)) : 0;
+        if (uploaded) visible = std::min(visible, uploaded);
+    }
+    const i32 lines = std::clamp(d->height, 0, d->frame_height - d->content_offset);
+    for (i32 i = 0; i < lines; i++)
+        gpu_depth24_present_row(d, u32(i + d->pad_top), dst + size_t(width) * u32(d->content_offset + i),
+                                visible);
+    return u32(lines);
+}
+
+void gpu_depth24_upload_span_reset() { g_gpu.d24_upload_x1 = 0; }
+int gpu_depth24_present_hold_tick() { return g_gpu.d24_present_skip; }
+void gpu_depth24_on_savestate_loaded() { g_gpu.d24_present_hold = g_gpu.d24_present_skip = 0; }

@@ -1,0 +1,110 @@
+#include "runtime/gpu/dma_list.h"
+
+enum Phase : u8 { INACTIVE, HEADER, PACKET, PAYLOAD };
+constexpr u32 LIST_END = 0xFFFFFF;
+
+void dma_gpu_ll_start(DmaGpuLinkedList* walk, u32 addr, u32 node_cap) {
+    *walk = {};
+    walk->active = 1;
+    walk->phase = HEADER;
+    walk->start_addr = walk->node_addr = addr;
+    walk->wait = 1;
+    walk->node_cap = node_cap;
+    walk->empty_nodes = -1;
+}
+
+void dma_gpu_ll_cancel(DmaGpuLinkedList* walk) { *walk = {}; }
+
+u32 dma_gpu_ll_cycles_to_event(const DmaGpuLinkedList* walk) {
+    if (!walk->active) return 0xFFFFFFFF;
+    return walk->wait ? walk->wait : 1;
+}
+
+static u32 mapped(const DmaGpuLlOps* ops, void* ctx, u32 addr) {
+    return ops->map_addr ? ops->map_addr(ctx, addr) : addr;
+}
+
+static int wanted(const DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+    return !ops->begin_packet || ops->begin_packet(ctx, walk->node_addr, walk->node_words);
+}
+
+static void end_walk(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx, u8 failed) {
+    walk->active = 0;
+    walk->phase = INACTIVE;
+    walk->wait = 0;
+    walk->failed = failed;
+    if (ops->on_done) ops->on_done(ctx, failed);
+}
+
+static void next_node(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+    if (walk->next_addr == LIST_END) return end_walk(walk, ops, ctx, 0);
+    walk->phase = HEADER;
+    walk->node_addr = mapped(ops, ctx, walk->next_addr);
+    walk->wait = 1;
+}
+
+// Callbacks may cancel the walk or start another one; both leave the phase that a step holds while it calls them.
+
+static void read_header(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+    if (walk->nodes >= walk->node_cap) return end_walk(walk, ops, ctx, 1);
+    const u32 addr = mapped(ops, ctx, walk->node_addr);
+    const u32 header = ops->read_word(ctx, addr);
+    walk->nodes++;
+    walk->words++;
+    walk->node_words = header >> 24;
+    walk->word_index = 0;
+    walk->next_addr = header & LIST_END;
+    walk->phase = PACKET;
+    walk->emit = 1;
+    if (ops->on_header) ops->on_header(ctx, addr, header);
+    if (walk->phase != PACKET || walk->node_words) return; // a packet begins in the header's cycle
+
+    walk->empty_nodes++;
+    const int emit = wanted(walk, ops, ctx);
+    if (walk->phase != PACKET) return;
+    walk->emit = u8(emit != 0);
+    next_node(walk, ops, ctx);
+}
+
+static void begin_packet(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+    const int emit = wanted(walk, ops, ctx);
+    if (walk->phase != PACKET) return;
+    walk->emit = u8(emit != 0);
+    walk->phase = PAYLOAD;
+    walk->wait = 1;
+}
+
+static void read_payload_word(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+    const u32 addr = mapped(ops, ctx, walk->node_addr + 4 + 4 * walk->word_index);
+    if (walk->emit) {
+        const u32 word = ops->read_word(ctx, addr);
+        if (ops->on_word) ops->on_word(ctx, addr, word);
+        if (walk->phase != PAYLOAD) return;
+    }
+    walk->word_index++;
+    walk->words++;
+    walk->wait = 1;
+    if (walk->word_index >= walk->node_words) next_node(walk, ops, ctx);
+}
+
+static void step(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+    walk->wait = 0;
+    switch (walk->phase) {
+    case HEADER: return read_header(walk, ops, ctx);
+    case PACKET: return begin_packet(walk, ops, ctx);
+    case PAYLOAD: return read_payload_word(walk, ops, ctx);
+    default: return end_walk(walk, ops, ctx, 1);
+    }
+}
+
+void dma_gpu_ll_advance(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
+    if (!cycles || !ops || !ops->read_word) return;
+    while (walk->active) {
+        if (cycles < walk->wait) {
+            walk->wait -= cycles;
+            return;
+        }
+        cycles -= walk->wait;
+        step(walk, ops, ctx);
+    }
+}

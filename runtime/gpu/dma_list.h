@@ -1,0 +1,41 @@
+// Walks the linked list of drawing packets that the guest hands to DMA channel 2, in step with guest time:
+// one cycle for each header, one for each payload word. The walker knows nothing of its caller but six
+// callbacks.
+#pragma once
+
+#include "common/types.h"
+
+// One walk. The caller owns it and may copy or save it; every field is plain data.
+struct DmaGpuLinkedList {
+    u8 active;
+    u8 phase; // 1 read a header, 2 begin the node's packet, 3 read payload words
+    u8 emit;  // the current node's payload is read and handed on
+    u8 failed;
+    u32 start_addr;
+    u32 node_addr;
+    u32 next_addr; // 24 bits; 0xFFFFFF ends the list
+    u32 node_words;
+    u32 word_index;
+    u32 wait; // guest cycles before the next step
+    u32 nodes;
+    u32 node_cap;
+    u32 words; // headers and payload
+    i32 empty_nodes;
+};
+
+// Only read_word is required. begin_packet answers whether the node's payload is wanted.
+struct DmaGpuLlOps {
+    u32 (*map_addr)(void* ctx, u32 addr);
+    u32 (*read_word)(void* ctx, u32 addr);
+    void (*on_header)(void* ctx, u32 addr, u32 header);
+    int (*begin_packet)(void* ctx, u32 addr, u32 word_count);
+    void (*on_word)(void* ctx, u32 addr, u32 word);
+    void (*on_done)(void* ctx, int failed);
+};
+
+// node_cap ends lists that are linked to themselves.
+void dma_gpu_ll_start(DmaGpuLinkedList* walk, u32 addr, u32 node_cap);
+void dma_gpu_ll_cancel(DmaGpuLinkedList* walk);
+u32 dma_gpu_ll_cycles_to_event(const DmaGpuLinkedList* walk); // 0xFFFFFFFF when inactive
+// Callbacks may cancel or restart the walk; the call then returns after the step in progress.
+void dma_gpu_ll_advance(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx);

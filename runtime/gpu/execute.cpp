@@ -1,0 +1,154 @@
+// What complete commands do: drawing environment, fills and copies, lines and rectangles.
+#include <algorithm>
+#include <cstdlib>
+
+#include "runtime/gpu/diagnostics.h"
+#include "runtime/gpu/gpu_local.h"
+#include "runtime/gpu/timeline.h"
+
+bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
+    const GpuState& g = g_gpu;
+    return right < i32(g.draw_area_left) || left > i32(g.draw_area_right) || bottom < i32(g.draw_area_top) ||
+           top > i32(g.draw_area_bottom);
+}
+
+static void set_blending(u32 command) {
+    gr_set_semi_transparency(int(command >> 25 & 1), int(g_gpu.semi_transparency));
+}
+
+// --- drawing environment ---
+
+static void apply_draw_area() {
+    const GpuState& g = g_gpu;
+    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right),
+                     int(g.draw_area_bottom));
+}
+
+static void set_draw_mode(u32 word) {
+    GpuState& g = g_gpu;
+    g.texpage_x = word & 15;
+    g.texpage_y = word >> 4 & 1;
+    g.semi_transparency = word >> 5 & 3;
+    g.texpage_colors = word >> 7 & 3;
+    g.dither_enabled = word >> 9 & 1;
+    g.draw_to_display = word >> 10 & 1;
+    g.texture_disable = word >> 11 & 1;
+    gr_set_dither(int(g.dither_enabled));
+}
+
+static void environment_command(u32 word) {
+    GpuState& g = g_gpu;
+    switch (word >> 24) {
+    case 0xE1: set_draw_mode(word); break;
+    case 0xE2:
+        g.texture_window_value = word & 0xFFFFF;
+        gr_set_texture_window(g.texture_window_value);
+        break;
+    case 0xE3:
+        g.draw_area_left = word & 0x3FF;
+        g.draw_area_top = word >> 10 & 0x3FF;
+        apply_draw_area();
+        gpu_timeline_note(GPU_TIMELINE_DRAW_AREA, i32(g.draw_area_left), i32(g.draw_area_top));
+        break;
+    case 0xE4:
+        g.draw_area_right = word & 0x3FF;
+        g.draw_area_bottom = word >> 10 & 0x3FF;
+        apply_draw_area();
+        break;
+    case 0xE5:
+        g.draw_offset_x = sign_extend_11(word);
+        g.draw_offset_y = sign_extend_11(word >> 11);
+        gr_set_draw_offset(g.draw_offset_x, g.draw_offset_y);
+        break;
+    case 0xE6:
+        g.set_mask_bit = word & 1;
+        g.check_mask_bit = word >> 1 & 1;
+        gr_set_mask_bits(int(g.set_mask_bit), int(g.check_mask_bit));
+        break;
+    }
+}
+
+// --- fill and copy: no offset, no drawing area ---
+
+static void fill(const u32* words) {
+    const i32 x = words[1] & 0x3F0, y = words[1] >> 16 & 0x1FF;
+    const i32 w = ((words[2] & 0x3FF) + 15) & ~15, h = words[2] >> 16 & 0x1FF;
+    gr_fill_rect(x, y, w, h, color15(words[0]));
+    gpu_timeline_note(GPU_TIMELINE_FILL, y << 16 | x, h << 16 | w);
+}
+
+static void copy(const u32* words) {
+    const auto x = [&](int i) { return int(words[i] % VRAM_WIDTH); };
+    const auto y = [&](int i) { return int((words[i] >> 16) % VRAM_HEIGHT); };
+    gr_copy_rect(x(1), y(1), x(2), y(2), x(3) ? x(3) : VRAM_WIDTH, y(3) ? y(3) : VRAM_HEIGHT);
+}
+
+// --- lines ---
+
+static void line(const u32* words) {
+    const bool shaded = words[0] >> 28 & 1;
+    const Vertex from = with_offset(parse_vertex(words[1])),
+                 to = with_offset(parse_vertex(words[shaded ? 3 : 2]));
+    if (std::abs(to.x - from.x) > MAX_PRIMITIVE_WIDTH || std::abs(to.y - from.y) > MAX_PRIMITIVE_HEIGHT)
+        return;
+    if (draw_area_misses(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x),
+                         std::max(from.y, to.y)))
+        return;
+    set_blending(words[0]);
+    if (shaded)
+        gr_draw_shaded_line(from.x, from.y, color15(words[0]), to.x, to.y, color15(words[2]));
+    else
+        gr_draw_line(from.x, from.y, to.x, to.y, color15(words[0]));
+}
+
+// --- rectangles ---
+
+struct Size {
+    i32 w, h;
+};
+
+static Size rectangle_size(u32 kind, bool textured, u32 word) {
+    static constexpr Size FIXED[] = {{0, 0}, {1, 1}, {8, 8}, {16, 16}};
+    if (kind != 0) return FIXED[kind];
+    if (textured) return {i32(word & 0x3FF), i32(word >> 16 & 0x1FF)};
+    const u32 w = word & 0xFFFF, h = word >> 16;
+    return {i32(std::min(w, 1023u)), i32(std::min(h, 511u))};
+}
+
+static void rectangle(const u32* words) {
+    const GpuState& g = g_gpu;
+    const bool textured = words[0] >> 26 & 1;
+    const Vertex at = with_offset(parse_vertex(words[1]));
+    const Size size = rectangle_size(words[0] >> 27 & 3, textured, words[textured ? 3 : 2]);
+    if (size.w <= 0 || size.h <= 0 || draw_area_misses(at.x, at.y, at.x + size.w - 1, at.y + size.h - 1))
+        return;
+
+    set_blending(words[0]);
+    if (!textured) return gr_draw_flat_rect(at.x, at.y, size.w, size.h, color15(words[0]));
+    const u32 texels = words[2];
+    const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
+    gr_set_color_modulation(u8(words[0]), u8(words[0] >> 8), u8(words[0] >> 16), int(words[0] >> 24 & 1));
+    gr_draw_textured_rect(at.x, at.y, size.w, size.h, int(texels & 0xFF), int(texels >> 8 & 0xFF),
+                          u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511), u16(texpage));
+}
+
+// --- which is which ---
+
+void gp0_execute_command() {
+    const u32* words = g_gpu.gp0_cmd_buf;
+    const u32 opcode = words[0] >> 24;
+    gpu_note_command(opcode);
+    switch (opcode >> 5) {
+    case 0:
+        if (opcode == 0x02) fill(words);
+        if (opcode == 0x1F) gpu_unknown_command("GP0 unimplemented", opcode, words[0]); // interrupt request
+        break;
+    case 1: gp0_draw_polygon(); break;
+    case 2: line(words); break;
+    case 3: rectangle(words); break;
+    case 4: copy(words); break;
+    case 5: gp0_start_upload(); break;
+    case 6: gp0_start_download(); break;
+    case 7: environment_command(words[0]); break;
+    }
+}

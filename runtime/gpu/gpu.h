@@ -1,0 +1,51 @@
+// The picture chip: its two ports, its video memory, and where the displayed picture lies in it.
+//
+// Neighbours of this header: display.h (displayed pixels), dma_list.h (drawing lists), dirty_rows.h,
+// timeline.h, diagnostics.h. Everything runs on the emulation thread.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/gpu/dma_list.h"
+
+constexpr u32 VRAM_WIDTH = 1024;
+constexpr u32 VRAM_HEIGHT = 512;
+constexpr u32 VRAM_PIXELS = VRAM_WIDTH * VRAM_HEIGHT;
+
+// --- start-up ---
+void gpu_set_power_on_video_mode(int pal); // before gpu_init; 0 is NTSC
+void gpu_init();                           // full reset, VRAM cleared
+void gpu_reset_state(int clear_vram);
+
+// --- ports ---
+void gpu_write_gp0(u32 word);
+void gpu_write_gp1(u32 word);
+u32 gpu_read_gpustat();
+u32 gpu_read_gpuread();
+// Guest address of the next word for GP0, 0xFFFFFFFF when unknown.
+void gpu_set_gp0_source(u32 addr);
+// Words of a command by its opcode: -1 for the open-ended polylines, 0 for what is no command.
+int gpu_gp0_command_word_count(u8 opcode);
+
+// --- vertical blank ---
+void gpu_set_vblank_callback(void (*callback)()); // the host's frame; null until start-up sets it
+void gpu_vblank_tick();                           // once per guest vertical blank
+
+// --- what is displayed ---
+struct GpuDisplayInfo {
+    i32 x, y;           // start of the picture in VRAM
+    i32 width;          // in VRAM's 16-bit pixels
+    i32 height;         // lines to take from VRAM
+    i32 frame_height;   // lines of the output frame
+    i32 content_offset; // first output line with picture (24-bit display only)
+    i32 pad_top;        // picture lines cut at the top (24-bit display only)
+    i32 center_offset;  // vertical distance from the video standard's middle
+    i32 is_24bit;
+    i32 disabled;
+};
+void gpu_get_display_info(GpuDisplayInfo* out);
+int gpu_display_is_depth24();
+
+// --- video memory: 1024 x 512 pixels, row by row ---
+u16* gpu_get_vram();
+u32 gpu_get_vram_bytes();
+u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside

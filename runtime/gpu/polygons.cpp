@@ -1,0 +1,142 @@
+// Triangles and quads. All sixteen kinds have their words in the same order: for each corner its colour (when shaded;
+// the first one is in the command word), its position, and its texel (when textured).
+#include <algorithm>
+
+#include "runtime/gpu/diagnostics.h"
+#include "runtime/gpu/gpu_local.h"
+
+struct Corner {
+    Vertex at;
+    u32 color; // 24 bits
+    int u, v;
+};
+
+struct Polygon {
+    u32 command;
+    int corners;
+    bool textured, shaded;
+    Corner corner[4];
+    u16 clut_x, clut_y, texpage;
+};
+
+static Polygon read_polygon(const u32* words) {
+    Polygon p;
+    p.command = words[0];
+    p.corners = words[0] >> 27 & 1 ? 4 : 3;
+    p.textured = words[0] >> 26 & 1;
+    p.shaded = words[0] >> 28 & 1;
+    const u32* next = words;
+    for (int i = 0; i < p.corners; i++) {
+        Corner& corner = p.corner[i];
+        corner.color = i == 0 || p.shaded ? *next++ : words[0];
+        corner.at = parse_vertex(*next++);
+        if (!p.textured) continue;
+        corner.u = int(*next & 0xFF);
+        corner.v = int(*next >> 8 & 0xFF);
+        const u32 attribute = *next++ >> 16; // the palette beside the first texel, the page beside the second
+        if (i == 0) {
+            p.clut_x = u16((attribute & 63) * 16);
+            p.clut_y = u16(attribute >> 6 & 511);
+        }
+        if (i == 1) p.texpage = u16(attribute & 0x1FF);
+    }
+    return p;
+}
+
+static bool fits(const Polygon& p, int i, int j, int k) {
+    const Vertex &a = p.corner[i].at, &b = p.corner[j].at, &c = p.corner[k].at;
+    return std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}) <= MAX_PRIMITIVE_WIDTH &&
+           std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y}) <= MAX_PRIMITIVE_HEIGHT;
+}
+
+static void draw_triangle(const Polygon& p, int i, int j, int k) {
+    const Corner &a = p.corner[i], &b = p.corner[j], &c = p.corner[k];
+    if (p.textured && p.shaded)
+        gr_draw_shaded_textured_triangle(a.at.x, a.at.y, a.u, a.v, a.color, b.at.x, b.at.y, b.u, b.v, b.color,
+                                         c.at.x, c.at.y, c.u, c.v, c.color, p.clut_x, p.clut_y, p.texpage,
+                                         int(p.command >> 24 & 1));
+    else if (p.textured)
+        gr_draw_textured_triangle(a.at.x, a.at.y, a.u, a.v, b.at.x, b.at.y, b.u, b.v, c.at.x, c.at.y, c.u,
+                                  c.v, p.clut_x, p.clut_y, p.texpage);
+    else if (p.shaded)
+        gr_draw_gouraud_triangle(a.at.x, a.at.y, color15(a.color), b.at.x, b.at.y, color15(b.color), c.at.x,
+                                 c.at.y, color15(c.color));
+    else
+        gr_draw_flat_triangle(a.at.x, a.at.y, b.at.x, b.at.y, c.at.x, c.at.y, color15(p.command));
+}
+
+// A quad with upright sides whose first and last corners lie across from each other.
+static bool is_rectangle(const Polygon& p) {
+    const Vertex &a = p.corner[0].at, &b = p.corner[1].at, &c = p.corner[2].at, &d = p.corner[3].at;
+    const bool rows = a.y == b.y && c.y == d.y && a.x == c.x && b.x == d.x;
+    const bool columns = a.x == b.x && c.x == d.x && a.y == c.y && b.y == d.y;
+    return rows || columns;
+}
+
+// Upright quads in one colour or with upright texels: the same pixels, in one go.
+static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex& high) {
+    const i32 w = high.x - low.x, h = high.y - low.y;
+    if (p.corners != 4 || p.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
+    if (!p.textured) {
+        if (p.command >> 25 & 1) gr_draw_flat_rect(low.x, low.y, w, h, color15(p.command));
+        return p.command >> 25 & 1;
+    }
+    // Texels have to run along the same sides.
+    const Corner *top_left = &p.corner[0], *top_right = &p.corner[1], *bottom_left = &p.corner[2];
+    const Corner* bottom_right = &p.corner[3];
+    if (top_left->at.y != top_right->at.y || top_left->v != top_right->v ||
+        bottom_left->v != bottom_right->v || top_left->u != bottom_left->u || top_right->u != bottom_right->u)
+        return false;
+    const int u0 = top_left->at.x == low.x ? top_left->u : top_right->u;
+    const int u1 = top_left->at.x == low.x ? top_right->u : top_left->u;
+    const int v0 = top_left->at.y == low.y ? top_left->v : bottom_left->v;
+    const int v1 = top_left->at.y == low.y ? bottom_left->v : top_left->v;
+    if (u1 - u0 == w && v1 - v0 == h)
+        gr_draw_textured_rect(low.x, low.y, w, h, u0, v0, p.clut_x, p.clut_y, p.texpage);
+    else
+        gr_draw_textured_rect_scaled(low.x, low.y, w, h, u0, v0, u1, v1, p.clut_x, p.clut_y, p.texpage);
+    return true;
+}
+
+static void note_shaded_quad(const Polygon& p) {
+    GpuShadedQuad quad;
+    for (int i = 0; i < 4; i++) {
+        quad.x[i] = p.corner[i].at.x;
+        quad.y[i] = p.corner[i].at.y;
+        quad.colors[i] = p.corner[i].color & 0xFFFFFF;
+    }
+    gpu_note_shaded_quad(quad);
+}
+
+void gp0_draw_polygon() {
+    GpuState& g = g_gpu;
+    Polygon p = read_polygon(g.gp0_cmd_buf);
+    if (p.textured) {
+        g.texpage_x = p.texpage & 15;
+        g.texpage_y = p.texpage >> 4 & 1;
+        g.semi_transparency = p.texpage >> 5 & 3;
+        g.texpage_colors = p.texpage >> 7 & 3;
+    }
+    // A quad is two triangles, each with its own right to be too large.
+    const bool quad = p.corners == 4, first = fits(p, 0, 1, 2), second = quad && fits(p, 2, 1, 3);
+    if (!first && !second) return;
+
+    Vertex low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
+    for (int i = 0; i < p.corners; i++) {
+        Vertex& at = p.corner[i].at;
+        at = with_offset(at);
+        low = {std::min(low.x, at.x), std::min(low.y, at.y)};
+        high = {std::max(high.x, at.x), std::max(high.y, at.y)};
+    }
+    if (draw_area_misses(low.x, low.y, high.x, high.y)) return;
+
+    gr_set_semi_transparency(int(p.command >> 25 & 1), int(g.semi_transparency));
+    if (p.textured)
+        gr_set_color_modulation(u8(p.command), u8(p.command >> 8), u8(p.command >> 16),
+                                int(p.command >> 24 & 1));
+    if (g_gpu_shaded_quads_armed && quad && p.shaded && !p.textured) note_shaded_quad(p);
+
+    if (first && second && draw_as_rectangle(p, low, high)) return;
+    if (first) draw_triangle(p, 0, 1, 2);
+    if (second) draw_triangle(p, 2, 1, 3);
+}

@@ -1,0 +1,66 @@
+// Everything the picture chip remembers, in one record: whatever saves, restores or compares the chip copies this
+// and misses nothing. VRAM alone stands beside it.
+#pragma once
+
+#include "runtime/gpu/gpu.h"
+
+constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
+
+// What the next word on the drawing port is.
+enum Gp0State : u32 { GP0_COMMAND, GP0_PARAMETER, GP0_UPLOAD, GP0_FLAT_POLYLINE, GP0_SHADED_POLYLINE };
+
+struct GpuState {
+    // Draw mode
+    u32 texpage_x, texpage_y; // units of 64 pixels, of 256 lines
+    u32 semi_transparency;
+    u32 texpage_colors; // 0 4-bit, 1 8-bit, 2 and 3 15-bit
+    u32 dither_enabled;
+    u32 draw_to_display;
+    u32 texture_disable;
+    u32 texture_window_value; // as written
+    u32 set_mask_bit, check_mask_bit;
+    u32 interlace_field; // the field being shown
+    u32 reverse_flag;
+    u32 draw_area_left, draw_area_top, draw_area_right, draw_area_bottom; // inclusive
+    i32 draw_offset_x, draw_offset_y;
+
+    // Display
+    u32 hres1, hres2, vres;
+    u32 video_mode; // 1 PAL
+    u32 display_depth;
+    u32 vertical_interlace;
+    u32 display_disabled;
+    u32 irq1_flag;
+    u32 dma_direction;
+    u32 lcf; // flips with every vertical blank
+    u32 display_area_x, display_area_y;
+    u32 h_display_x1, h_display_x2; // ticks of the video clock
+    u32 v_display_y1, v_display_y2; // scan lines
+    u32 gpuread_latch;
+
+    // Drawing port
+    u32 gp0_state;
+    u32 gp0_cmd_buf[16];
+    i32 gp0_words_collected, gp0_words_needed;
+    u32 gp0_next_source_addr, gp0_cmd_source_addr; // guest addresses
+
+    u16 polyline_color;
+    i32 polyline_prev_x, polyline_prev_y;
+    u16 polyline_prev_c;
+    u32 polyline_semi_trans;
+    i32 polyline_has_prev; // flat: vertices so far, up to 2; shaded: see gp0_shaded_polyline
+
+    u16 vram_write_x, vram_write_y, vram_write_w, vram_write_h, vram_write_col, vram_write_row;
+    i32 vram_write_remaining; // words
+    u32 vram_read_active;
+    u16 vram_read_x, vram_read_y, vram_read_w, vram_read_h, vram_read_col, vram_read_row;
+
+    // How much of a 24-bit picture the guest has uploaded, and whether to hold it back
+    u32 d24_upload_x1; // right edge in VRAM columns, exclusive
+    i32 d24_present_hold;
+    i32 d24_present_skip;
+    u32 d24_prev_disp_h;
+
+    u32 gpustat_poll_count; // reads since the last vertical blank
+};
+extern GpuState g_gpu;

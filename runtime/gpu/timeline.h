@@ -1,0 +1,37 @@
+// The last 32,768 display events with the guest time at which they happened: vertical blanks, flips, lists,
+// fills and presents on one line. The ring exists only once something has armed it.
+#pragma once
+
+#include "common/types.h"
+
+enum GpuTimelineKind : u8 {
+    GPU_TIMELINE_VBLANK = 1,       // new field flag, 0
+    GPU_TIMELINE_DISP_START = 2,   // x, y
+    GPU_TIMELINE_DRAW_AREA = 3,    // left, top
+    GPU_TIMELINE_LL_START = 4,     // list address, 0
+    GPU_TIMELINE_LL_END = 5,       //
+    GPU_TIMELINE_PRESENT = 6,      // path, height << 16 | width
+    GPU_TIMELINE_PRESENT_SKIP = 7, // path, height << 16 | width
+    GPU_TIMELINE_DISP_CAPTURE = 8, // 0, height << 16 | width
+    GPU_TIMELINE_FILL = 9,         // y << 16 | x, height << 16 | width
+};
+
+struct GpuTimelineEvent {
+    u64 cycle;
+    u32 frame;
+    i32 a, b;
+    u8 kind;
+};
+
+extern bool g_gpu_timeline_armed;
+int gpu_timeline_arm(); // allocates the ring; 0 when there is no memory for it
+
+void gpu_timeline_record(u8 kind, i32 a, i32 b);
+inline void gpu_timeline_note(u8 kind, i32 a, i32 b) {
+    if (g_gpu_timeline_armed) gpu_timeline_record(kind, a, b);
+}
+
+int gpu_timeline_set_frozen(int on);
+u64 gpu_timeline_total();
+int gpu_timeline_get(u64 index, GpuTimelineEvent* out); // 0 when the event is no longer, or not yet, there
+const char* gpu_timeline_kind_name(u8 kind);

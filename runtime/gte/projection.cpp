@@ -1,0 +1,95 @@
+// Geometry engine: perspective transformation (RTPS, RTPT).
+#include "runtime/gte/gte.h"
+#include "runtime/gte/gte_local.h"
+
+#include <array>
+#include <bit>
+
+namespace {
+
+int s_fov_num = 1, s_fov_den = 1;
+bool s_view_changed; // anything but the console's own view; widescreen and precise positions join here too
+
+// First guesses of 1/d, as on the chip.
+constexpr std::array<u8, 257> make_reciprocals() {
+    std::array<u8, 257> table{};
+    for (int i = 0; i <= 256; i++) table[i] = u8(std::max(0, (0x40000 / (i + 0x100) + 1) / 2 - 0x101));
+    return table;
+}
+constexpr auto RECIPROCALS = make_reciprocals();
+
+// plane / depth as 1.16, by two Newton-Raphson steps whose small errors guests can see.
+u32 divide(GteOp& op, u32 plane, u32 depth) {
+    if (plane >= depth * 2) {
+        op.flag |= FLAG_DIVISION;
+        return 0x1FFFF;
+    }
+    const int zeros = std::countl_zero(u16(depth));
+    const u32 d = depth << zeros;
+    const u32 guess = RECIPROCALS[((d & 0x7FFF) + 0x40) >> 7] + 0x101;
+    const u32 step = (0x2000080 - d * guess) >> 8;
+    const u32 reciprocal = (0x80 + step * guess) >> 8;
+    return u32(std::min<u64>(0x1FFFF, (u64(plane << zeros) * reciprocal + 0x8000) >> 16));
+}
+
+u32 scaled_plane(u32 plane) {
+    if (plane == 0) return 0;
+    return u32(std::clamp<i64>(i64(plane) * s_fov_num / s_fov_den, 1, 0xFFFF));
+}
+
+// Returns the quotient plane / depth, which the depth cue needs.
+inline u32 project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
+    u32* data = op.data;
+    const GteSums sums =
+        gte_transform(op, gte_halves(op.ctrl + ROTATION), v[0], v[1], v[2], op.ctrl + TRANSLATION);
+
+    i32 mac[3];
+    for (int i = 0; i < 3; i++) data[MAC1 + i] = u32(mac[i] = i32(sums.row[i] >> op.shift));
+    const i32 ir1 = gte_clamp(op, mac[0], op.ir_floor, 0x7FFF, FLAG_IR1);
+    const i32 ir2 = gte_clamp(op, mac[1], op.ir_floor, 0x7FFF, FLAG_IR1 >> 1);
+    const i32 z = i32(sums.row[2] >> 12);
+    gte_clamp(op, z, -0x8000, 0x7FFF,
+              FLAG_IR1 >> 2); // IR3's own check looks at the depth, whatever the shift
+    data[IR1] = u32(ir1);
+    data[IR1 + 1] = u32(ir2);
+    data[IR1 + 2] = u32(std::clamp(mac[2], op.ir_floor, 0x7FFF));
+
+    const u32 depth = u32(gte_clamp(op, z, 0, 0xFFFF, FLAG_DEPTH));
+    data[SZ0] = data[SZ1];
+    data[SZ1] = data[SZ2];
+    data[SZ2] = data[SZ3];
+    data[SZ3] = depth;
+
+    const u32 quotient = divide(op, plane, depth);
+    const i64 x = i64(quotient) * ir1 + i32(op.ctrl[OFX]);
+    const i64 y = i64(quotient) * ir2 + i32(op.ctrl[OFY]);
+    gte_check_mac0(op, x);
+    gte_check_mac0(op, y);
+    const i32 sx = gte_clamp(op, i32(x >> 16), -0x400, 0x3FF, FLAG_SX);
+    const i32 sy = gte_clamp(op, i32(y >> 16), -0x400, 0x3FF, FLAG_SY);
+    gte_push_screen(data, u32(sy) << 16 | (u32(sx) & 0xFFFF));
+    return quotient;
+}
+
+} // namespace
+
+void gte_project(GteOp& op, int vertices) {
+    u32 plane = u16(op.ctrl[PLANE]);
+    if (s_view_changed) plane = scaled_plane(plane);
+
+    u32 quotient = 0;
+    for (int i = 0; i < vertices; i++)
+        quotient = project_vertex(op, gte_halves(op.data + VXY0 + 2 * i), plane);
+
+    const i64 cue = i64(i32(op.ctrl[DQA])) * quotient + i32(op.ctrl[DQB]);
+    gte_check_mac0(op, cue);
+    op.data[MAC0] = u32(cue);
+    op.data[IR0] = u32(gte_clamp(op, i32(cue >> 12), 0, 0x1000, FLAG_IR0));
+}
+
+void gte_set_fov_scale(int num, int den) {
+    const bool valid = num > 0 && den > 0;
+    s_fov_num = valid ? num : 1;
+    s_fov_den = valid ? den : 1;
+    s_view_changed = s_fov_num != s_fov_den;
+}

@@ -1,0 +1,76 @@
+// Geometry engine: register transfers.
+#include "runtime/gte/gte.h"
+#include "runtime/gte/gte_local.h"
+
+#include <bit>
+
+namespace {
+
+constexpr u32 CTRL_16_BIT = 0x6C101010; // control registers with a signed half, one bit each
+
+u32 sign_extended(u32 value) { return u32(i32(i16(value))); }
+
+u32 leading_bits(u32 value) { return u32(std::countl_zero(i32(value) < 0 ? ~value : value)); }
+
+u32 with_summary(u32 flag) {
+    flag &= 0x7FFFF000;
+    return flag & FLAG_ERROR_CAUSES ? flag | FLAG_ERROR : flag;
+}
+
+} // namespace
+
+u32 gte_read_data(CPUState* cpu, u32 reg) { return reg < 32 ? cpu->gte_data[reg] : 0; }
+
+u32 gte_read_ctrl(CPUState* cpu, u32 reg) { return reg < 32 ? cpu->gte_ctrl[reg] : 0; }
+
+void gte_write_data(CPUState* cpu, u32 reg, u32 value) {
+    u32* data = cpu->gte_data;
+    switch (reg) {
+    case 1:
+    case 3:
+    case 5:
+    case IR0: data[reg] = sign_extended(value); break;
+    case IR1:
+    case IR1 + 1:
+    case IR1 + 2:
+        data[reg] = sign_extended(value);
+        gte_derive_color(data);
+        break;
+    case OTZ:
+    case SZ0:
+    case SZ1:
+    case SZ2:
+    case SZ3: data[reg] = value & 0xFFFF; break;
+    case SXY2: data[SXY2] = data[SXYP] = value; break;
+    case SXYP: gte_push_screen(data, value); break;
+    case IRGB:
+        for (int i = 0; i < 3; i++) data[IR1 + i] = ((value >> (5 * i)) & 31) << 7;
+        data[IRGB] = data[ORGB] = value & 0x7FFF;
+        break;
+    case ORGB:
+    case LZCR: break; // read only
+    case LZCS:
+        data[LZCS] = value;
+        data[LZCR] = leading_bits(value);
+        break;
+    default:
+        if (reg < 32) data[reg] = value;
+    }
+}
+
+void gte_write_ctrl(CPUState* cpu, u32 reg, u32 value) {
+    if (reg >= 32) return;
+    if (reg == FLAG)
+        value = with_summary(value);
+    else if (CTRL_16_BIT >> reg & 1)
+        value = sign_extended(value);
+    cpu->gte_ctrl[reg] = value;
+}
+
+void gte_canonicalize_cpu_state(CPUState* cpu) {
+    // Writing a register its own value does it, but for the two with side effects.
+    for (u32 reg = 0; reg < 32; reg++) {
+        if (reg != SXYP && reg != IRGB) gte_write_data(cpu, reg, cpu->gte_data[reg]);
+        gte_write_ctrl(cpu, reg, cpu->gte_ctrl[reg]);
+    }
+}

@@ -1,0 +1,53 @@
+#include "runtime/host/machine.h"
+
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/icache.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/timers.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/dma/dma.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/sio/sio.h"
+#include "runtime/devices/spu/spu.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/memory/memory.h"
+
+#include <cstring>
+
+enum : u32 { RESET_VECTOR = 0xBFC00000, SR_BOOT_VECTORS = 0x00400000 };
+
+static CPUState s_cpu;
+
+static void reset_processor() {
+    memset(&s_cpu, 0, sizeof s_cpu);
+    s_cpu.load_pending = NO_LOAD;
+    s_cpu.read_word = psx_read_word;
+    s_cpu.write_word = psx_write_word;
+    s_cpu.read_half = psx_read_half;
+    s_cpu.write_half = psx_write_half;
+    s_cpu.read_byte = psx_read_byte;
+    s_cpu.write_byte = psx_write_byte;
+    s_cpu.pc = RESET_VECTOR;
+    s_cpu.cop0[COP0_SR] = SR_BOOT_VECTORS;
+    psx_icache_reset();
+    memory_set_sr_ptr(&s_cpu.cop0[COP0_SR]);
+    psx_irq_set_cause_ptr(&s_cpu.cop0[COP0_CAUSE]);
+}
+
+CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
+    psx_use_code_tables(tables);
+    psx_bios_activate(psx_bios_bundled());
+    psx_cycles_reset_for_boot();
+    memory_init(bios_path);
+    gpu_init();
+    dma_init();
+    mdec_init();
+    timers_init();
+    interrupts_init();
+    sio_init();
+    spu_init();
+    cdrom_init();
+    reset_processor();
+    return &s_cpu;
+}

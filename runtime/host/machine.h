@@ -1,0 +1,9 @@
+// The console as a whole: every program starts it here, whatever it shows or plays it on.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+#include "runtime/include/dispatch_tables.h"
+
+// Powers the machine on: memory and BIOS image, devices, and the processor at the reset vector. Tables may be null:
+// everything is interpreted then. Returns the one processor context.
+CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables);

@@ -1,0 +1,175 @@
+/* Guest time as translated code and the interpreter charge it. Valid C.
+ *
+ * Charging only raises the counter. Devices and interrupts get their turn when a block ends (psx_block_end)
+ * and before a device register is accessed, so a block's cycles may be added in one sum or one by one: the
+ * guest can't tell. What must hold when the runtime is called: everything charged so far is in
+ * psx_cycle_count. */
+#ifndef RUNTIME_GUEST_CYCLES_H
+#define RUNTIME_GUEST_CYCLES_H
+
+#include "runtime/include/cpu_state.h"
+#include "runtime/include/guest_memory.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+extern u64 psx_cycle_count; /* guest processor cycles since boot, 33,868,800 a second */
+
+/* The cycle from which a block end has something to do: the next device event, or 0 while an interrupt waits.
+ * Set it to 0 to be called at the next block end. */
+extern u64 psx_next_service_cycle;
+
+/* Guest time scale as a 16.16 factor for charged instructions; 0x10000 is the console's own speed. */
+extern u32 g_psx_gcs_recip_q16;
+void psx_cyc_charge_scaled(u32 cycles);
+
+void psx_block_end_slow(CPUState* ctx, u32 next);
+
+/* Ends a block: `next` is the address at which the guest goes on. An interrupt runs its handler in here, and
+ * the call returns when the guest is back at `next`; so all registers must be in ctx before, and are to be
+ * read again after. When the guest goes on elsewhere (another thread, say) the call doesn't return. */
+static inline void psx_block_end(CPUState* ctx, u32 next) {
+    if (__builtin_expect(psx_cycle_count >= psx_next_service_cycle, 0)) psx_block_end_slow(ctx, next);
+}
+
+static inline void psx_cyc_charge(u32 cycles) {
+    if (__builtin_expect(g_psx_gcs_recip_q16 == 0x10000, 1)) {
+        psx_cycle_count += cycles;
+    } else {
+        psx_cyc_charge_scaled(cycles);
+    }
+}
+
+/* --- What instructions cost ------------------------------------------------------------------------------
+ * An instruction takes a cycle, except in the shadow of a load: until the loaded register is touched, as many
+ * instructions run free as the load took cycles. The *_cost functions keep that state and return the cycles, for
+ * callers that add up a block on their own; the psx_cyc_* functions charge them. */
+
+/* Every instruction but LB to LWR. a, b, c: the general registers that it names, as source or destination;
+ * NO_LOAD for none and for r0. */
+static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
+    u8* shadow = &ctx->load_ready[ctx->load_cur];
+    u32 cycles = *shadow == 0;
+    *shadow = (u8)(*shadow - !cycles);
+    ctx->load_ready[a] = 0;
+    ctx->load_ready[b] = 0;
+    ctx->load_ready[c] = 0;
+    u32 loaded = ctx->load_pending;
+    ctx->load_last = (u8)loaded;
+    if (__builtin_expect(loaded != NO_LOAD, 0)) {
+        ctx->load_ready[loaded] = (u8)ctx->load_latency;
+        ctx->load_cur |= (u8)loaded;
+        ctx->load_pending = NO_LOAD;
+    }
+    return cycles;
+}
+
+static inline void psx_cyc_step(CPUState* ctx, u32 a, u32 b, u32 c) {
+    psx_cyc_charge(psx_step_cost(ctx, a, b, c));
+}
+
+/* A load into rt, its own step included; `latency` is what the memory takes. */
+static inline u32 psx_load_cost(CPUState* ctx, u32 rt, u32 base, u32 latency) {
+    u8* shadow = &ctx->load_ready[ctx->load_cur];
+    u32 cycles = *shadow == 0;
+    *shadow = (u8)(*shadow - !cycles);
+    ctx->load_ready[base] = 0;
+    u32 before = ctx->load_pending;
+    if (before == rt) before = 0;
+    ctx->load_ready[before] = (u8)ctx->load_latency;
+    ctx->load_ready[ctx->load_cur | (before & 31)] = 0;
+    ctx->load_last = (u8)before;
+    ctx->load_cur = 0;
+    ctx->load_latency = latency;
+    ctx->load_pending = (u8)rt;
+    /* right behind another load the bus is already taken: two cycles less */
+    return cycles + latency + (before == NO_LOAD ? 2 : 0);
+}
+
+/* MFC0: behaves like a load that takes no time. Call after the instruction's step. */
+static inline void psx_cyc_mfc0(CPUState* ctx, u32 rt) {
+    ctx->load_latency = 0;
+    ctx->load_pending = (u8)rt;
+}
+
+/* --- Loads ----------------------------------------------------------------------------------------------- */
+
+enum { RAM_LATENCY = 5 };
+
+u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt, u32 base);
+u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt, u32 base);
+u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt, u32 base);
+
+static inline int psx_load_is_plain(u32 address) {
+    return !(address & NOT_MAIN_RAM) && address < 0xC0000000u && !g_psx_slow_access;
+}
+
+/* Charge the load and return the value, zero-extended; the caller writes rt. LWL and LWR load the aligned
+ * word. */
+static inline u32 psx_cyc_load_word(CPUState* ctx, u32 address, u32 rt, u32 base) {
+    if (__builtin_expect(!psx_load_is_plain(address), 0))
+        return psx_cyc_load_word_slow(ctx, address, rt, base);
+    psx_cyc_charge(psx_load_cost(ctx, rt, base, RAM_LATENCY));
+    u32 value;
+    memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), 4);
+    return value;
+}
+
+static inline u32 psx_cyc_load_half(CPUState* ctx, u32 address, u32 rt, u32 base) {
+    if (__builtin_expect(!psx_load_is_plain(address), 0))
+        return psx_cyc_load_half_slow(ctx, address, rt, base);
+    psx_cyc_charge(psx_load_cost(ctx, rt, base, RAM_LATENCY));
+    u16 value;
+    memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), 2);
+    return value;
+}
+
+static inline u32 psx_cyc_load_byte(CPUState* ctx, u32 address, u32 rt, u32 base) {
+    if (__builtin_expect(!psx_load_is_plain(address), 0))
+        return psx_cyc_load_byte_slow(ctx, address, rt, base);
+    psx_cyc_charge(psx_load_cost(ctx, rt, base, RAM_LATENCY));
+    return g_psx_ram[address & g_psx_ram_mask];
+}
+
+/* LWC2: the memory's time and the value. Call after the instruction's step and psx_gte_stall. */
+u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address);
+
+/* --- Instruction cache -----------------------------------------------------------------------------------
+ * Call before the instruction's step: in uncached code (0xA0000000 up) for every instruction, in cached code at
+ * the start of a block and of each 16-byte line; more often does no harm. */
+
+extern u32 g_psx_icache_tv[1024]; /* for each word of the cache the address whose instruction it holds */
+void psx_icache_fetch_miss(CPUState* ctx, u32 pc);
+
+static inline void psx_icache_fetch(CPUState* ctx, u32 pc) {
+    if (__builtin_expect(g_psx_icache_tv[(pc >> 2) & 0x3FF] != pc, 0)) psx_icache_fetch_miss(ctx, pc);
+}
+
+/* --- Multiplier, divider, geometry engine ----------------------------------------------------------------
+ * They run beside the processor; who wants a result too early waits. */
+
+enum { DIVIDE_LATENCY = 37 };
+u32 psx_mult_latency_s(i32 rs);
+u32 psx_mult_latency_u(u32 rs);
+void psx_muldiv_set(CPUState* ctx, u32 latency);
+void psx_muldiv_wait(CPUState* ctx);
+void psx_gte_wait(CPUState* ctx);
+
+/* Before MFHI and MFLO take their value. */
+static inline void psx_muldiv_stall(CPUState* ctx) {
+    if (psx_cycle_count < ctx->muldiv_ready_cycle) psx_muldiv_wait(ctx);
+}
+
+/* Before MTC2, CTC2, LWC2 and SWC2. */
+static inline void psx_gte_stall(CPUState* ctx) {
+    if (psx_cycle_count < ctx->gte_ready_cycle) psx_gte_wait(ctx);
+}
+
+/* Before MFC2 and CFC2 into rt. */
+void psx_gte_read(CPUState* ctx, u32 rt);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,65 @@
+// The fields of a guest instruction, and what both the interpreter and the translator derive from them.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/include/cpu_state.h"
+
+struct Instruction {
+    u32 word;
+
+    u32 opcode() const { return word >> 26; }
+    u32 rs() const { return word >> 21 & 31; }
+    u32 rt() const { return word >> 16 & 31; }
+    u32 rd() const { return word >> 11 & 31; }
+    u32 shift() const { return word >> 6 & 31; }
+    u32 function() const { return word & 63; }
+    u32 code() const { return word >> 6 & 0xFFFFF; } // of SYSCALL and BREAK
+    u32 immediate() const { return word & 0xFFFF; }
+    u32 signed_immediate() const { return (u32)(i32)(i16)word; }
+
+    u32 branch_target(u32 pc) const { return pc + 4 + (signed_immediate() << 2); }
+    u32 jump_target(u32 pc) const { return ((pc + 4) & 0xF0000000) | (word << 2 & 0x0FFFFFFC); }
+};
+
+// clang-format off
+enum Opcode : u32 {
+    OP_SPECIAL, OP_REGIMM, OP_J, OP_JAL, OP_BEQ, OP_BNE, OP_BLEZ, OP_BGTZ,
+    OP_ADDI, OP_ADDIU, OP_SLTI, OP_SLTIU, OP_ANDI, OP_ORI, OP_XORI, OP_LUI,
+    OP_COP0, OP_COP2 = 18,
+    OP_LB = 32, OP_LH, OP_LWL, OP_LW, OP_LBU, OP_LHU, OP_LWR,
+    OP_SB = 40, OP_SH, OP_SWL, OP_SW, OP_SWR = 46,
+    OP_LWC2 = 50, OP_SWC2 = 58
+};
+
+enum Function : u32 {
+    FN_SLL = 0, FN_SRL = 2, FN_SRA, FN_SLLV, FN_SRLV = 6, FN_SRAV,
+    FN_JR, FN_JALR, FN_SYSCALL = 12, FN_BREAK,
+    FN_MFHI = 16, FN_MTHI, FN_MFLO, FN_MTLO, FN_MULT = 24, FN_MULTU, FN_DIV, FN_DIVU,
+    FN_ADD = 32, FN_ADDU, FN_SUB, FN_SUBU, FN_AND, FN_OR, FN_XOR, FN_NOR, FN_SLT = 42, FN_SLTU
+};
+
+enum BranchRt : u32 { RT_BLTZ = 0, RT_BGEZ = 1, RT_BLTZAL = 16, RT_BGEZAL = 17 };
+// clang-format on
+
+inline bool is_load(Instruction i) { return i.opcode() >= OP_LB && i.opcode() <= OP_LWR; }
+
+inline bool is_control_transfer(Instruction i) {
+    u32 op = i.opcode();
+    return (op >= OP_REGIMM && op <= OP_BGTZ) || (op == OP_SPECIAL && (i.function() & ~1u) == FN_JR);
+}
+
+// Whether the processor knows the instruction. Unknown functions of SPECIAL count: they do nothing.
+bool instruction_is_supported(Instruction i);
+
+// The general registers that an instruction names, as source or destination: touching one ends the free slots of a
+// load into it. NO_LOAD stands for none and for r0. For a load only its base counts, for MFC0 to CFC2 nothing: their
+// destination is a load of its own.
+struct TouchedRegisters {
+    u8 a, b, c;
+};
+TouchedRegisters touched_registers(Instruction i);
+
+// The general register that the instruction writes; 0 when none.
+u32 written_register(Instruction i);
+// The general registers that it reads, one bit each.
+u32 read_registers(Instruction i);

@@ -1,0 +1,42 @@
+/* Everything that translated code calls; the geometry engine (gte.h) comes along. Valid C. */
+#ifndef RUNTIME_GUEST_RUNTIME_H
+#define RUNTIME_GUEST_RUNTIME_H
+
+#include "runtime/include/cpu_state.h"
+#include "runtime/include/gte.h"
+#include "runtime/include/guest_cycles.h"
+#include "runtime/include/guest_memory.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* --- System control (coprocessor 0) ---------------------------------------------------------------------- */
+
+/* MTC0. `next` is the address of the next instruction, 0 in a delay slot: a software interrupt that the write
+ * lets through is taken there, as psx_block_end does. */
+void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next);
+
+/* RFE. The handler is left at the next block end, which in `jr k0; rfe` is that jump's. */
+void psx_rfe(CPUState* ctx);
+
+/* --- Traps ----------------------------------------------------------------------------------------------- */
+
+/* ctx->pc is the SYSCALL's address. 0: go on with the next instruction; else leave with ctx->pc as it is. */
+int psx_syscall(CPUState* ctx);
+void psx_break(CPUState* ctx, u32 code, u32 pc) __attribute__((noreturn));
+void psx_arith_overflow(CPUState* ctx) __attribute__((noreturn));
+void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc);
+void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical);
+
+/* --- Translated functions -------------------------------------------------------------------------------- */
+
+extern u32 g_psx_last_fn_entry; /* address of the translated function entered last */
+
+/* Whether the translated code at this address may run: its guest text is unchanged. */
+int psx_game_text_native_ok(u32 address);
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,231 @@
+// One guest instruction at a time, straight from its word.
+#include "runtime/interpreter/interpreter_local.h"
+
+#include "runtime/core/traps.h"
+#include "runtime/memory/memory.h"
+
+namespace {
+
+struct Step {
+    CPUState* ctx;
+    u32 pc, branch_pc; // branch_pc: the branch whose delay slot this is, 0 elsewhere
+    Instruction i;
+    u32 next;      // where the guest goes on
+    bool transfer; // by a branch, jump or exception
+};
+
+void run(Step& s);
+
+void set(Step& s, u32 reg, u32 value) {
+    if (reg) s.ctx->gpr[reg] = value;
+}
+
+void raise(Step& s, ExceptionCode code, u32 address) {
+    s.ctx->cop0[8] = address;
+    s.next = psx_enter_exception(s.ctx, code, s.branch_pc ? s.branch_pc : s.pc, s.branch_pc != 0);
+    s.transfer = true;
+}
+
+// Runs the delay slot; an exception in there wins over the jump.
+void jump(Step& s, u32 target) {
+    u32 word;
+    Step slot = {s.ctx, s.pc + 4, s.pc, {0}, target, false};
+    if (!psx_peek_word(s.pc + 4, &word)) word = 0;
+    slot.i = {word};
+    if (is_control_transfer(slot.i)) {
+        g_interpreter_unsupported = {"control-transfer in delay slot", slot.pc, word,
+                                     g_interpreter_unsupported.count + 1};
+        s.next = s.pc;
+        s.transfer = true;
+        return;
+    }
+    run(slot);
+    s.next = slot.next;
+    s.transfer = true;
+}
+
+void branch(Step& s, bool taken) { jump(s, taken ? s.i.branch_target(s.pc) : s.pc + 8); }
+
+void load(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    u32 rt = i.rt(), old = ctx->gpr[rt], address = ctx->gpr[i.rs()] + i.signed_immediate();
+    u32 base = i.rs() ? i.rs() : (u32)NO_LOAD;
+    switch (i.opcode()) {
+    case OP_LB: return set(s, rt, (u32)(i32)(i8)psx_cyc_load_byte(ctx, address, rt, base));
+    case OP_LBU: return set(s, rt, psx_cyc_load_byte(ctx, address, rt, base));
+    case OP_LH:
+        if (address & 1) return raise(s, ADDRESS_ERROR_LOAD, address);
+        return set(s, rt, (u32)(i32)(i16)psx_cyc_load_half(ctx, address, rt, base));
+    case OP_LHU:
+        if (address & 1) return raise(s, ADDRESS_ERROR_LOAD, address);
+        return set(s, rt, psx_cyc_load_half(ctx, address, rt, base));
+    case OP_LW:
+        if (address & 3) return raise(s, ADDRESS_ERROR_LOAD, address);
+        return set(s, rt, psx_cyc_load_word(ctx, address, rt, base));
+    case OP_LWL: return set(s, rt, merge_lwl(old, psx_cyc_load_word(ctx, address & ~3u, rt, base), address));
+    case OP_LWR: return set(s, rt, merge_lwr(old, psx_cyc_load_word(ctx, address & ~3u, rt, base), address));
+    }
+}
+
+void store(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    u32 address = ctx->gpr[i.rs()] + i.signed_immediate(), value = ctx->gpr[i.rt()];
+    switch (i.opcode()) {
+    case OP_SB: return psx_store_byte(ctx, address, value, s.pc);
+    case OP_SH:
+        if (address & 1) return raise(s, ADDRESS_ERROR_STORE, address);
+        return psx_store_half(ctx, address, value, s.pc);
+    case OP_SW:
+        if (address & 3) return raise(s, ADDRESS_ERROR_STORE, address);
+        return psx_store_word(ctx, address, value, s.pc);
+    }
+    u32 word = ctx->read_word(address & ~3u);
+    word = i.opcode() == OP_SWL ? merge_swl(word, value, address) : merge_swr(word, value, address);
+    psx_store_word(ctx, address & ~3u, word, s.pc);
+}
+
+void coprocessor0(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    if (i.rs() & 16) return psx_rfe(ctx);
+    if (i.rs() & 4) return psx_mtc0(ctx, i.rd(), ctx->gpr[i.rt()], s.branch_pc ? 0 : s.pc + 4);
+    psx_cyc_mfc0(ctx, i.rt());
+    set(s, i.rt(), ctx->cop0[i.rd()]);
+}
+
+void coprocessor2(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    if (i.rs() & 16) return gte_execute(ctx, i.word & 0x1FFFFFF);
+    bool control = i.rs() & 2;
+    if (i.rs() & 4) {
+        psx_gte_stall(ctx);
+        (control ? gte_write_ctrl : gte_write_data)(ctx, i.rd(), ctx->gpr[i.rt()]);
+    } else {
+        psx_gte_read(ctx, i.rt());
+        set(s, i.rt(), (control ? gte_read_ctrl : gte_read_data)(ctx, i.rd()));
+    }
+}
+
+void gte_memory(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    u32 address = ctx->gpr[i.rs()] + i.signed_immediate();
+    bool is_store = i.opcode() == OP_SWC2;
+    if (address & 3) return raise(s, is_store ? ADDRESS_ERROR_STORE : ADDRESS_ERROR_LOAD, address);
+    psx_gte_stall(ctx);
+    if (is_store) {
+        psx_store_word(ctx, address, gte_read_data(ctx, i.rt()), s.pc);
+    } else {
+        gte_write_data(ctx, i.rt(), psx_cyc_lwc2_read(ctx, address));
+    }
+}
+
+void special(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rd = i.rd();
+    switch (i.function()) {
+    case FN_SLL: return set(s, rd, b << i.shift());
+    case FN_SRL: return set(s, rd, b >> i.shift());
+    case FN_SRA: return set(s, rd, (u32)((i32)b >> i.shift()));
+    case FN_SLLV: return set(s, rd, b << (a & 31));
+    case FN_SRLV: return set(s, rd, b >> (a & 31));
+    case FN_SRAV: return set(s, rd, (u32)((i32)b >> (a & 31)));
+    case FN_JR:
+        if (a & 3) return raise(s, ADDRESS_ERROR_LOAD, a);
+        return jump(s, a);
+    case FN_JALR:
+        if (a & 3) return raise(s, ADDRESS_ERROR_LOAD, a);
+        set(s, rd, s.pc + 8);
+        return jump(s, a);
+    case FN_SYSCALL:
+        ctx->pc = s.pc;
+        if (psx_syscall(ctx)) {
+            s.next = ctx->pc;
+            s.transfer = true;
+        }
+        ctx->pc = 0;
+        return;
+    case FN_BREAK: psx_break(ctx, i.code(), s.pc);
+    case FN_MFHI: psx_muldiv_stall(ctx); return set(s, rd, ctx->hi);
+    case FN_MFLO: psx_muldiv_stall(ctx); return set(s, rd, ctx->lo);
+    case FN_MTHI: ctx->hi = a; return;
+    case FN_MTLO: ctx->lo = a; return;
+    case FN_MULT:
+    case FN_MULTU: {
+        bool is_signed = i.function() == FN_MULT;
+        u64 product = is_signed ? (u64)((i64)(i32)a * (i32)b) : (u64)a * b;
+        ctx->lo = (u32)product;
+        ctx->hi = (u32)(product >> 32);
+        return psx_muldiv_set(ctx, is_signed ? psx_mult_latency_s((i32)a) : psx_mult_latency_u(a));
+    }
+    case FN_DIV:
+    case FN_DIVU: {
+        Quotient q = i.function() == FN_DIV ? divide_signed(a, b) : divide_unsigned(a, b);
+        ctx->lo = q.lo;
+        ctx->hi = q.hi;
+        return psx_muldiv_set(ctx, DIVIDE_LATENCY);
+    }
+    case FN_ADD:
+    case FN_ADDU: return set(s, rd, a + b);
+    case FN_SUB:
+    case FN_SUBU: return set(s, rd, a - b);
+    case FN_AND: return set(s, rd, a & b);
+    case FN_OR: return set(s, rd, a | b);
+    case FN_XOR: return set(s, rd, a ^ b);
+    case FN_NOR: return set(s, rd, ~(a | b));
+    case FN_SLT: return set(s, rd, (i32)a < (i32)b);
+    case FN_SLTU: return set(s, rd, a < b);
+    }
+}
+
+void run(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    psx_icache_fetch(ctx, s.pc);
+    if (!is_load(i)) {
+        TouchedRegisters t = touched_registers(i);
+        psx_cyc_step(ctx, t.a, t.b, t.c);
+    }
+    u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rt = i.rt(), imm = i.signed_immediate();
+    switch (i.opcode()) {
+    case OP_SPECIAL: return special(s);
+    case OP_REGIMM:
+        if (rt & 16) ctx->gpr[31] = s.pc + 8;
+        return branch(s, rt & 1 ? (i32)a >= 0 : (i32)a < 0);
+    case OP_J: return jump(s, i.jump_target(s.pc));
+    case OP_JAL: ctx->gpr[31] = s.pc + 8; return jump(s, i.jump_target(s.pc));
+    case OP_BEQ: return branch(s, a == b);
+    case OP_BNE: return branch(s, a != b);
+    case OP_BLEZ: return branch(s, (i32)a <= 0);
+    case OP_BGTZ: return branch(s, (i32)a > 0);
+    case OP_ADDI:
+    case OP_ADDIU: return set(s, rt, a + imm);
+    case OP_SLTI: return set(s, rt, (i32)a < (i32)imm);
+    case OP_SLTIU: return set(s, rt, a < imm);
+    case OP_ANDI: return set(s, rt, a & i.immediate());
+    case OP_ORI: return set(s, rt, a | i.immediate());
+    case OP_XORI: return set(s, rt, a ^ i.immediate());
+    case OP_LUI: return set(s, rt, i.immediate() << 16);
+    case OP_COP0: return coprocessor0(s);
+    case OP_COP2: return coprocessor2(s);
+    case OP_LWC2:
+    case OP_SWC2: return gte_memory(s);
+    }
+    if (is_load(i)) return load(s);
+    store(s);
+}
+
+} // namespace
+
+u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred) {
+    Step s = {ctx, pc, 0, {0}, pc + 4, false};
+    psx_peek_word(pc, &s.i.word);
+    run(s);
+    if (s.transfer) psx_block_end(ctx, s.next);
+    *transferred = s.transfer;
+    return s.next;
+}

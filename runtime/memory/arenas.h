@@ -1,0 +1,15 @@
+// Guest-visible memory for mods: scratch data, and GPU packets that DMA can reach.
+#pragma once
+
+#include "common/types.h"
+
+// Allocates zeroed memory and returns its guest address, 0 when it doesn't fit. Align is a power of two up to 4096.
+u32 psx_mod_memory_alloc(u32 size, u32 align);
+u32 psx_mod_gpu_dma_memory_alloc(u32 size, u32 align);
+
+// Savestate section. A section is accepted only when the arenas are filled just as they were.
+u32 psx_mod_memory_snapshot_bytes();
+u32 psx_mod_memory_layout_cookie();
+void psx_mod_memory_snapshot_write(u8* out);
+int psx_mod_memory_snapshot_validate(const u8* data, u32 size);
+int psx_mod_memory_snapshot_read(const u8* data, u32 size);

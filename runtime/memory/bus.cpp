@@ -1,0 +1,220 @@
+// The guest's address decode: backing stores, and reads and writes through them.
+#include "runtime/memory/memory_local.h"
+
+#include "common/bytes.h"
+#include "runtime/core/icache.h"
+#include "runtime/devices/dma/dma.h"
+#include "runtime/memory/code_tracking.h"
+#include "runtime/memory/compat_guards.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+alignas(4096) u8 ram[RAM_BYTES_MAX];
+u8 scratchpad[SCRATCHPAD_BYTES];
+u8 bios_rom[BIOS_ROM_BYTES];
+
+u8* g_psx_ram = ram;
+u32 g_psx_ram_mask = 0x1FFFFF;
+u32 g_psx_ram_size = 0x200000;
+u32 g_psx_slow_access;
+u8 g_psx_block_watch[WATCH_BLOCKS];
+u32 g_debug_last_store_pc;
+int g_host_store_depth;
+
+u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
+u64 g_guest_store_count;
+
+static const u32* s_status_register;
+static u32 s_cache_control;
+static u32 s_bios_checksum;
+static int s_want_8mb;
+
+enum : u32 { CACHE_CONTROL = 0xFFFE0130, KSEG2 = 0xC0000000 };
+
+// --- Start-up -------------------------------------------------------------------------------------------
+
+static void read_bios(const char* path) {
+    FILE* file = fopen(path, "rb");
+    if (!file) {
+        fprintf(stderr, "FATAL: cannot open BIOS file: %s\n", path);
+        exit(1);
+    }
+    size_t got = fread(bios_rom, 1, BIOS_ROM_BYTES, file);
+    fclose(file);
+    if (got < BIOS_ROM_BYTES) {
+        fprintf(stderr, "FATAL: BIOS file %s is %zu bytes (expected %d)\n", path, got, BIOS_ROM_BYTES);
+        exit(1);
+    }
+    s_bios_checksum = 0;
+    for (u32 i = 0; i < BIOS_ROM_BYTES; i += 4) s_bios_checksum += load_le32(bios_rom + i);
+}
+
+void memory_init(const char* bios_path) {
+    psx_ram_apply_size_request();
+    memset(ram, 0, sizeof ram);
+    memset(scratchpad, 0, sizeof scratchpad);
+    io_reset();
+    s_cache_control = 0;
+    dirty_ram_reset_for_boot();
+    psx_kernel_bless_reset_for_boot();
+    read_bios(bios_path);
+}
+
+void memory_set_sr_ptr(const u32* status_register) { s_status_register = status_register; }
+u32 memory_get_sr() { return s_status_register ? *s_status_register : 0; }
+u32 memory_get_bios_checksum() { return s_bios_checksum; }
+
+int psx_mod_set_main_ram_8mb(int on) {
+    s_want_8mb = on != 0;
+    return 1;
+}
+void psx_ram_reset_size_request() { s_want_8mb = 0; }
+void psx_ram_apply_size_request() {
+    g_psx_ram_size = s_want_8mb ? 0x800000 : 0x200000;
+    g_psx_ram_mask = g_psx_ram_size - 1;
+}
+int psx_ram_8mb_active() { return g_psx_ram_size > 0x200000; }
+u32 memory_get_ram_bytes() { return g_psx_ram_size; }
+
+u8* memory_get_ram_ptr() { return ram; }
+u8* memory_get_scratchpad_ptr() { return scratchpad; }
+const u8* memory_get_bios_ptr() { return bios_rom; }
+void memory_clear_low_boot_scratch() { memset(ram, 0, 16); }
+
+// --- Reads ------------------------------------------------------------------------------------------------
+
+template <typename T> static T load(const u8* from) {
+    T value;
+    memcpy(&value, from, sizeof value);
+    return value;
+}
+
+template <typename T> static u32 io_read(u32 p) {
+    if constexpr (sizeof(T) == 4) return io_read32(p);
+    if constexpr (sizeof(T) == 2) return io_read16(p);
+    return io_read8(p);
+}
+
+template <typename T> static u32 read_guest(u32 address) {
+    if (address >= KSEG2) {
+        if (address == CACHE_CONTROL) return (T)s_cache_control;
+        g_kseg2_ignored_reads++;
+        return 0;
+    }
+    if (!(address & NOT_MAIN_RAM)) return load<T>(ram + (address & g_psx_ram_mask));
+    u32 p = physical(address);
+    if (p < 0x1000000) {
+        const u8* at = gpu_dma_arena_at(p, sizeof(T));
+        return at ? load<T>(at) : 0;
+    }
+    if (p < 0x1F000000) return 0;
+    if (p < 0x1F800000) {
+        const u8* at = mod_arena_at(p, sizeof(T));
+        return at ? load<T>(at) : (T)~0u;
+    }
+    if (p < 0x1F800000 + SCRATCHPAD_BYTES) return load<T>(scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))));
+    if (p >= 0x1F801000 && p < 0x1F804000) return io_read<T>(p);
+    if (p >= 0x1FC00000 && p < 0x1FC80000) return load<T>(bios_rom + (p & (BIOS_ROM_BYTES - sizeof(T))));
+    return 0;
+}
+
+u32 psx_read_word(u32 address) { return read_guest<u32>(address); }
+u32 psx_read_half(u32 address) { return read_guest<u16>(address); }
+u32 psx_read_byte(u32 address) { return read_guest<u8>(address); }
+u32 psx_guest_read_word(u32 address) { return read_guest<u32>(address); }
+u32 psx_guest_read_half(u32 address) { return read_guest<u16>(address); }
+u32 psx_guest_read_byte(u32 address) { return read_guest<u8>(address); }
+
+int psx_peek_word(u32 address, u32* out) {
+    u32 p = physical(address);
+    if ((address & 3) || address >= KSEG2) return 0;
+    if (!(address & NOT_MAIN_RAM)) {
+        *out = load<u32>(ram + (p & g_psx_ram_mask));
+    } else if (p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES) {
+        *out = load<u32>(scratchpad + (p & 0x3FF));
+    } else if (p >= 0x1FC00000 && p < 0x1FC80000) {
+        *out = load<u32>(bios_rom + (p & 0x7FFFF));
+    } else {
+        return 0;
+    }
+    return 1;
+}
+
+// --- Writes -----------------------------------------------------------------------------------------------
+
+// While the guest has its cache isolated, stores reach the cache (and a scratchpad that is mapped over it), never
+// memory. DMA and host writes don't pass through the processor's cache.
+static bool store_goes_to_cache() {
+    return (memory_get_sr() & SR_ISOLATE_CACHE) && !g_dma_exec_depth && !g_host_store_depth;
+}
+
+template <typename T> static void store_into_cache(u32 address, T value) {
+    psx_icache_isc_store(s_cache_control, address, value);
+    if ((s_cache_control & 0x81) != 0x80) return;
+    for (u32 i = 0; i < sizeof(T); i++) scratchpad[(address + i) & 0x3FF] = (u8)(value >> (8 * i));
+}
+
+template <typename T> static void io_write(u32 p, T value) {
+    if constexpr (sizeof(T) == 4) io_write32(p, value);
+    if constexpr (sizeof(T) == 2) io_write16(p, value);
+    if constexpr (sizeof(T) == 1) io_write8(p, value);
+}
+
+template <typename T> static void store_ram(u32 index, T value) {
+    if (sizeof(T) == 4 && index < 0x10000 && compat_guard_drops_store(index, value)) return;
+    if (g_psx_block_watch[index >> WATCH_SHIFT]) code_tracking_note_store(index, sizeof(T), value);
+    memcpy(ram + index, &value, sizeof(T));
+}
+
+template <typename T> static void write_guest(u32 address, T value) {
+    g_guest_store_count++;
+    if (store_goes_to_cache()) return store_into_cache(address, value);
+    if (address >= KSEG2) {
+        if (address == CACHE_CONTROL) {
+            if (sizeof(T) == 4) s_cache_control = value;
+        } else {
+            g_kseg2_ignored_writes++;
+        }
+        return;
+    }
+    if (!(address & NOT_MAIN_RAM)) return store_ram<T>(address & g_psx_ram_mask, value);
+    u32 p = physical(address);
+    if (p < 0x1000000) {
+        if (u8* at = gpu_dma_arena_at(p, sizeof(T))) memcpy(at, &value, sizeof(T));
+    } else if (p >= 0x1F000000 && p < 0x1F800000) {
+        if (u8* at = mod_arena_at(p, sizeof(T))) memcpy(at, &value, sizeof(T));
+    } else if (p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES) {
+        memcpy(scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))), &value, sizeof(T));
+    } else if (p >= 0x1F801000 && p < 0x1F804000) {
+        io_write<T>(p, value);
+    }
+}
+
+void psx_write_word(u32 address, u32 value) { write_guest<u32>(address, value); }
+void psx_write_half(u32 address, u32 value) { write_guest<u16>(address, (u16)value); }
+void psx_write_byte(u32 address, u32 value) { write_guest<u8>(address, (u8)value); }
+
+void psx_host_write_word(u32 address, u32 value) {
+    g_host_store_depth++;
+    psx_write_word(address, value);
+    g_host_store_depth--;
+}
+void psx_host_write_half(u32 address, u32 value) {
+    g_host_store_depth++;
+    psx_write_half(address, value);
+    g_host_store_depth--;
+}
+void psx_host_write_byte(u32 address, u32 value) {
+    g_host_store_depth++;
+    psx_write_byte(address, value);
+    g_host_store_depth--;
+}
+
+void psx_host_write_block(u32 address, const void* data, u32 size) {
+    const u8* bytes = (const u8*)data;
+    while (size && (address & 3)) psx_host_write_byte(address++, *bytes++), size--;
+    for (; size >= 4; size -= 4, address += 4, bytes += 4) psx_host_write_word(address, load_le32(bytes));
+    while (size--) psx_host_write_byte(address++, *bytes++);
+}

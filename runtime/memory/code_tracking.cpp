@@ -1,0 +1,362 @@
+#include "runtime/memory/code_tracking.h"
+
+#include "runtime/include/bios_backend.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/memory/memory_local.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+u32 g_dirty_ram_code_gen = 1;
+u32 g_text_image_lo = 0x10000;
+u32 g_overlay_region_floor = 0x10000;
+
+namespace {
+
+enum : u32 { KERNEL_END = 0x10000, PAGES = RAM_BYTES_MAX >> 12 };
+
+template <u32 COUNT> struct Bits {
+    u32 words[COUNT / 32];
+    bool test(u32 i) const { return words[i >> 5] >> (i & 31) & 1; }
+    void set(u32 i) { words[i >> 5] |= 1u << (i & 31); }
+    void clear(u32 i) { words[i >> 5] &= ~(1u << (i & 31)); }
+    void clear_all() { memset(words, 0, sizeof words); }
+};
+
+Bits<PAGES> s_dirty_pages;               // code there must not run natively
+Bits<RAM_BYTES_MAX / 4> s_code_words;    // words that some translated function was made from
+Bits<WATCH_BLOCKS> s_modified, s_diverged; // of the text: written with other bytes; found different
+
+// The running program's text as it was loaded.
+u8* s_text;
+u32 s_text_lo, s_text_hi;
+u64 s_native_blocked, s_diverged_blocks, s_mismatches;
+TextMismatch s_last_mismatch;
+
+bool env_is_on(const char* name) {
+    const char* value = getenv(name);
+    return value && value[0] && !(value[0] == '0' && !value[1]);
+}
+
+bool force_interpreter() {
+    static const bool on = env_is_on("PSX_FORCE_INTERP");
+    return on;
+}
+
+u32 fold(u32 address) {
+    u32 p = physical(address);
+    return (address & NOT_MAIN_RAM) ? p : p & g_psx_ram_mask;
+}
+
+u32 blocks_end(u32 hi) { return (hi + (1 << WATCH_SHIFT) - 1) >> WATCH_SHIFT; }
+
+bool range_was_touched(u32 lo, u32 hi) {
+    for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++)
+        if (s_modified.test(block)) return true;
+    for (u32 page = lo >> 12; page <= (hi - 1) >> 12; page++)
+        if (s_dirty_pages.test(page)) return true;
+    return false;
+}
+
+void watch_code(u32 lo, u32 hi, u8 watch) {
+    for (u32 i = lo & ~3u; i < hi; i += 4) s_code_words.set(i / 4);
+    for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) g_psx_block_watch[block] |= watch;
+}
+
+} // namespace
+
+// --- Pages whose code must not run natively ---------------------------------------------------------------------
+
+void dirty_ram_reset_for_boot() {
+    s_dirty_pages.clear_all();
+    // Whatever code the kernel's RAM holds was written there.
+    for (u32 page = 0; page < KERNEL_END >> 12; page++) s_dirty_pages.set(page);
+    s_code_words.clear_all();
+    s_modified.clear_all();
+    s_diverged.clear_all();
+    s_diverged_blocks = 0;
+    memset(g_psx_block_watch, 0, sizeof g_psx_block_watch);
+    interpreter_forget_decoded_code();
+    g_dirty_ram_code_gen++;
+}
+
+int dirty_ram_is_dirty(u32 address) {
+    static const bool shell_window = env_is_on("PSX_SHELLWIN_INTERP");
+    u32 p = fold(address);
+    if (p >= g_psx_ram_size) return 0;
+    if (p >= KERNEL_END) {
+        if (force_interpreter()) return 1;
+        if (p >= g_overlay_region_floor || p < g_text_image_lo) return 1;
+    }
+    if (shell_window && p >= 0x30000 && p < 0x5B000) return 1;
+    return s_dirty_pages.test(p >> 12);
+}
+
+void dirty_ram_mark_executable_range(u32 address, u32 size) {
+    u32 lo = fold(address);
+    if (size == 0 || lo >= g_psx_ram_size) return;
+    psx_kernel_bless_note_range(lo, size);
+    u32 hi = std::min<u64>((u64)lo + size, g_psx_ram_size);
+    for (u32 page = lo >> 12; page <= (hi - 1) >> 12; page++) s_dirty_pages.set(page);
+    g_dirty_ram_code_gen++;
+}
+
+void dirty_ram_clear_image_baseline() {
+    if (g_overlay_region_floor <= KERNEL_END) return;
+    u32 end = std::min(g_overlay_region_floor, g_psx_ram_size) >> 12;
+    for (u32 page = std::max<u32>(g_text_image_lo, KERNEL_END) >> 12; page < end; page++) s_dirty_pages.clear(page);
+    g_dirty_ram_code_gen++;
+}
+
+// --- Text of the running program -----------------------------------------------------------------------------------
+
+void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size) {
+    u32 lo = fold(load_address);
+    if (!bytes || size == 0 || lo >= g_psx_ram_size) return;
+    size = std::min(size, g_psx_ram_size - lo);
+    u8* copy = (u8*)realloc(s_text, size);
+    if (!copy) return;
+    memcpy(copy, bytes, size);
+    s_text = copy;
+    s_text_lo = lo;
+    s_text_hi = lo + size;
+    s_modified.clear_all();
+    s_diverged.clear_all();
+    s_native_blocked = s_diverged_blocks = s_mismatches = 0;
+    s_last_mismatch = {};
+}
+
+int dirty_ram_text_image_registered() { return s_text != nullptr; }
+
+void dirty_ram_watch_text_ranges(const PsxCodeRange* ranges, u32 count) {
+    for (u32 i = 0; i < count; i++) {
+        u32 lo = fold(ranges[i].start);
+        if (lo >= g_psx_ram_size || ranges[i].length > g_psx_ram_size - lo) continue;
+        watch_code(lo, lo + ranges[i].length, WATCH_TEXT);
+    }
+}
+
+void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size) {
+    u32 p = fold(address);
+    u32 lo = std::max(p, s_text_lo), hi = std::min<u64>((u64)p + size, s_text_hi);
+    if (!s_text || lo >= hi) return;
+    if (memcmp(s_text + (lo - s_text_lo), bytes + (lo - p), hi - lo) == 0) return;
+    memcpy(s_text + (lo - s_text_lo), bytes + (lo - p), hi - lo);
+    for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) s_diverged.clear(block);
+}
+
+int dirty_ram_text_native_ok(u32 address) {
+    u32 p = fold(address);
+    if (force_interpreter() && p >= KERNEL_END) return 0;
+    if (!s_text || p < s_text_lo || p >= s_text_hi) return !dirty_ram_is_dirty(p);
+    u32 block = p >> WATCH_SHIFT;
+    if (s_diverged.test(block)) {
+        s_native_blocked++;
+        return 0;
+    }
+    if (!s_modified.test(block) && !dirty_ram_is_dirty(p)) return 1;
+    if (memcmp(ram + p, s_text + (p - s_text_lo), std::min<u32>(256, s_text_hi - p)) == 0) return 1;
+    s_diverged.set(block);
+    s_diverged_blocks++;
+    s_native_blocked++;
+    return 0;
+}
+
+static bool same_as_text(u32 lo, u32 size) {
+    const u8 *live = ram + lo, *image = s_text + (lo - s_text_lo);
+    if (memcmp(live, image, size) == 0) return true;
+    u32 at = 0;
+    while (live[at] == image[at]) at++;
+    s_mismatches++;
+    s_last_mismatch = {lo, size, lo + at, live[at], image[at]};
+    return false;
+}
+
+int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count) {
+    if (!s_text || force_interpreter()) return 0;
+    for (u32 i = 0; i < count && ranges[i].length; i++) {
+        u32 lo = fold(ranges[i].start), size = ranges[i].length;
+        bool inside = lo >= s_text_lo && lo < s_text_hi && size <= s_text_hi - lo;
+        if (inside && (!range_was_touched(lo, lo + size) || same_as_text(lo, size))) continue;
+        s_native_blocked++;
+        return 0;
+    }
+    return 1;
+}
+
+void dirty_ram_text_exact_mismatch_stats(u64* count, TextMismatch* last) {
+    *count = s_mismatches;
+    *last = s_last_mismatch;
+}
+u64 dirty_ram_text_native_blocked() { return s_native_blocked; }
+u64 dirty_ram_text_diverged_pages() { return s_diverged_blocks; }
+
+// --- Kernel code copied from ROM to RAM --------------------------------------------------------------------------------
+
+namespace {
+
+enum Verdict : u8 { UNKNOWN, BLESSED, DIFFERENT };
+enum : u32 { MAX_BODIES = 4096 };
+
+struct {
+    int enabled = -1; // decided at first use, when the BIOS is known
+    u32 lo, span, rom_offset;
+    const u32 (*patches)[2];
+    u32 patch_count;
+    u8 verdicts[MAX_BODIES];
+    KernelBlessStats stats;
+} s_kernel;
+
+void decide_kernel_window() {
+    const char* bless = getenv("PSX_KERNEL_BLESS");
+    const char* patches = getenv("PSX_KERNEL_PATCH_RANGES");
+    const PsxBiosImage& image = psx_bios_image;
+    s_kernel.lo = image.kbless_ram_lo;
+    s_kernel.span = image.kbless_ram_hi - image.kbless_ram_lo;
+    s_kernel.rom_offset = image.kbless_rom_off;
+    s_kernel.patches = psx_bios_kernel_patch_ranges;
+    s_kernel.patch_count = patches && patches[0] == '0' ? 0 : psx_bios_kernel_patch_range_count;
+    s_kernel.enabled = !(bless && bless[0] == '0') && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
+    if (s_kernel.enabled && (u64)s_kernel.rom_offset + s_kernel.span > BIOS_ROM_BYTES) {
+        fprintf(stderr, "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n",
+                s_kernel.rom_offset, s_kernel.span, BIOS_ROM_BYTES);
+        exit(1);
+    }
+}
+
+// Compares a body with its source in ROM, leaving out what the kernel rewrites at run time.
+bool body_matches_rom(u32 lo, u32 hi) {
+    auto same = [](u32 from, u32 to) {
+        return from >= to || memcmp(ram + from, bios_rom + s_kernel.rom_offset + (from - s_kernel.lo), to - from) == 0;
+    };
+    if (lo < s_kernel.lo || hi > s_kernel.lo + s_kernel.span || lo > hi) return false;
+    u32 at = lo;
+    for (u32 i = 0; i < s_kernel.patch_count; i++) {
+        u32 from = s_kernel.patches[i][0], to = s_kernel.patches[i][1];
+        if (to <= at || from >= hi) continue;
+        if (!same(at, from)) return false;
+        s_kernel.stats.patch_skips++;
+        at = std::min(to, hi);
+    }
+    return same(at, hi);
+}
+
+void forget_verdict(u32 body) {
+    if (s_kernel.verdicts[body] == UNKNOWN) return;
+    s_kernel.verdicts[body] = UNKNOWN;
+    s_kernel.stats.invalidations++;
+}
+
+} // namespace
+
+int psx_kernel_bless_dispatchable(u32 entry) {
+    if (s_kernel.enabled < 0) decide_kernel_window();
+    if (!s_kernel.enabled || entry - s_kernel.lo >= s_kernel.span) return 0;
+    const PsxBiosKernelBody *first = psx_bios_kernel_bodies, *last = first + psx_bios_kernel_body_count;
+    const PsxBiosKernelBody* body =
+        std::lower_bound(first, last, entry, [](const PsxBiosKernelBody& b, u32 e) { return b.entry < e; });
+    if (body == last || body->entry != entry) return 0;
+    u8& verdict = s_kernel.verdicts[body - first];
+    if (verdict == UNKNOWN) {
+        s_kernel.stats.verifies++;
+        verdict = body_matches_rom(body->body_lo, body->body_hi) ? BLESSED : DIFFERENT;
+        if (verdict == DIFFERENT) s_kernel.stats.mismatches++;
+        watch_code(body->body_lo, body->body_hi, WATCH_KERNEL);
+    }
+    if (verdict == DIFFERENT) return 0;
+    s_kernel.stats.native_hits++;
+    return 1;
+}
+
+static void kernel_code_was_written(u32 index) {
+    for (u32 i = 0; i < psx_bios_kernel_body_count && i < MAX_BODIES; i++)
+        if (index >= psx_bios_kernel_bodies[i].body_lo && index < psx_bios_kernel_bodies[i].body_hi)
+            forget_verdict(i);
+}
+
+void psx_kernel_bless_note_range(u32 address, u32 size) {
+    if (s_kernel.enabled <= 0 || address >= s_kernel.lo + s_kernel.span || address + size <= s_kernel.lo) return;
+    for (u32 i = 0; i < psx_bios_kernel_body_count; i++) forget_verdict(i);
+}
+
+void psx_kernel_bless_reset_for_boot() { s_kernel = {}; }
+void psx_kernel_bless_resync_after_restore() { memset(s_kernel.verdicts, UNKNOWN, sizeof s_kernel.verdicts); }
+
+int psx_kernel_patch_range_ends_at(u32 address) {
+    for (u32 i = 0; i < s_kernel.patch_count; i++)
+        if (s_kernel.patches[i][1] == address) return 1;
+    return 0;
+}
+
+void psx_kernel_bless_stats(KernelBlessStats* out) {
+    *out = s_kernel.stats;
+    out->bodies = psx_bios_kernel_body_count;
+    out->patch_ranges = s_kernel.patch_count;
+    out->blessed = std::count(s_kernel.verdicts, s_kernel.verdicts + MAX_BODIES, BLESSED);
+}
+
+// --- Watched blocks of overlay code ---------------------------------------------------------------------------------------
+
+static u32 s_overlay_generation[WATCH_BLOCKS];
+
+template <typename F> static void for_each_block(u32 address, u32 size, F visit) {
+    u32 lo = fold(address);
+    if (size == 0 || lo >= g_psx_ram_size) return;
+    u32 hi = std::min<u64>((u64)lo + size, g_psx_ram_size);
+    for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) visit(block);
+}
+
+void overlay_watch_set_range(u32 address, u32 size) {
+    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] |= WATCH_OVERLAY; });
+}
+void overlay_watch_clear_range(u32 address, u32 size) {
+    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] &= (u8)~WATCH_OVERLAY; });
+}
+u32 overlay_watch_pagegen_sum(u32 address, u32 size) {
+    u32 sum = 0;
+    for_each_block(address, size, [&](u32 block) { sum += s_overlay_generation[block]; });
+    return sum;
+}
+
+// --- Stores -------------------------------------------------------------------------------------------------------------------
+
+void code_tracking_note_store(u32 index, u32 size, u32 value) {
+    u32 block = index >> WATCH_SHIFT;
+    u8 watch = g_psx_block_watch[block];
+    if (watch & WATCH_DECODED) {
+        g_psx_block_watch[block] &= (u8)~WATCH_DECODED;
+        interpreter_note_code_write(block);
+    }
+    if (watch & WATCH_OVERLAY) s_overlay_generation[block]++;
+    if (!(watch & (WATCH_KERNEL | WATCH_TEXT)) || !s_code_words.test(index / 4)) return;
+    if (watch & WATCH_KERNEL) kernel_code_was_written(index);
+    if ((watch & WATCH_TEXT) && s_text && index >= s_text_lo && index + size <= s_text_hi &&
+        memcmp(s_text + (index - s_text_lo), &value, size) != 0)
+        s_modified.set(block);
+}
+
+// --- Savestates -----------------------------------------------------------------------------------------------------------------
+
+u32 dirty_ram_get_bitmap_word(u32 index) { return index < PAGES / 32 ? s_dirty_pages.words[index] : 0; }
+u32 dirty_ram_get_bitmap_word_count() { return ((g_psx_ram_size >> 12) + 31) >> 5; }
+
+void dirty_ram_set_bitmap_words(const u32* words, u32 count) {
+    memcpy(s_dirty_pages.words, words, 4 * std::min(count, dirty_ram_get_bitmap_word_count()));
+    g_dirty_ram_code_gen++;
+}
+
+void overlay_watch_invalidate_after_ram_restore() {
+    for (u32& generation : s_overlay_generation) generation++;
+    s_modified.clear_all();
+    s_diverged.clear_all();
+    s_diverged_blocks = 0;
+    for (u32 lo = s_text_lo; s_text && lo < s_text_hi;) {
+        u32 end = std::min(s_text_hi, ((lo >> WATCH_SHIFT) + 1) << WATCH_SHIFT);
+        if (memcmp(ram + lo, s_text + (lo - s_text_lo), end - lo)) s_modified.set(lo >> WATCH_SHIFT);
+        lo = end;
+    }
+    psx_kernel_bless_resync_after_restore();
+    interpreter_forget_decoded_code();
+}

@@ -1,0 +1,65 @@
+#include "runtime/memory/compat_guards.h"
+
+#include "common/bytes.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/include/bios_backend.h"
+#include "runtime/memory/memory_local.h"
+
+#include <cstdlib>
+
+namespace {
+
+enum : u32 {
+    SCPH1001_CRC = 0x37157331,
+    // Where that image's kernel and shell lie in RAM, as differences to their place in ROM.
+    KERNEL_TO_ROM = 0xFB00,
+    SHELL_FROM_ROM = 0x18000,
+    SCPH1001_LOW_VECTOR_STORE = 0xF00,
+    SCPH1001_CARD_EVENT_STORE = 0x1CE4,
+};
+
+// Null-pointer stores of the supported title.
+const u32 TITLE_NULL_STORES[] = {0x80012434, 0x800125AC};
+// Null-pointer stores of that image's shell.
+const u32 SHELL_NULL_STORES[] = {0x80056EB4, 0x800585E4, 0x80058788, 0x80059C50};
+
+bool same_word_in_rom(u32 ram_index, u32 rom_offset) {
+    return psx_bios_image.crc32 == SCPH1001_CRC && load_le32(ram + ram_index) == load_le32(bios_rom + rom_offset);
+}
+
+template <size_t N> bool is_one_of(const u32 (&list)[N], u32 pc) {
+    for (u32 entry : list)
+        if (entry == pc) return true;
+    return false;
+}
+
+bool null_store(u32 pc) {
+    if (is_one_of(TITLE_NULL_STORES, pc)) return true;
+    u32 code = pc & 0x1FFFFF;
+    return is_one_of(SHELL_NULL_STORES, pc) && same_word_in_rom(code, code - SHELL_FROM_ROM);
+}
+
+// A card event that was already delivered must not fall back to "waiting" while software still looks for it.
+bool resets_delivered_card_event(u32 index, u32 value) {
+    static const bool enabled = [] {
+        const char* setting = getenv("PSX_ORLEN_CARD_EVCB_PROTECT");
+        return setting && setting[0] == '1' && !setting[1];
+    }();
+    if (!enabled || value != 0x2000 || index < 4) return false;
+    if (g_debug_last_store_pc != SCPH1001_CARD_EVENT_STORE) return false;
+    if (!same_word_in_rom(SCPH1001_CARD_EVENT_STORE, SCPH1001_CARD_EVENT_STORE + KERNEL_TO_ROM)) return false;
+    u32 spec = load_le32(ram + index + 4);
+    return load_le32(ram + index) == 0x4000 && load_le32(ram + index - 4) == 0xF0000011 &&
+           load_le32(ram + index + 8) == 0x2000 &&
+           (spec == 0x4 || spec == 0x100 || spec == 0x200 || spec == 0x2000 || spec == 0x8000);
+}
+
+} // namespace
+
+bool compat_guard_drops_store(u32 index, u32 value) {
+    if (!fntrace_is_game_started()) return false;
+    u32 pc = g_debug_last_store_pc;
+    if (index <= 0xF && pc == SCPH1001_LOW_VECTOR_STORE && same_word_in_rom(pc, pc + KERNEL_TO_ROM)) return true;
+    if (index == 0 && null_store(pc)) return true;
+    return resets_delivered_card_event(index, value);
+}

@@ -1,0 +1,24 @@
+// What the files of the memory map share.
+#pragma once
+
+#include "runtime/memory/memory.h"
+
+extern u8 ram[RAM_BYTES_MAX];
+extern u8 scratchpad[SCRATCHPAD_BYTES];
+extern u8 bios_rom[BIOS_ROM_BYTES];
+
+inline u32 physical(u32 address) { return address & 0x1FFFFFFF; }
+
+// Device registers, 0x1F801000 to 0x1F803FFF (io.cpp).
+u32 io_read32(u32 p);
+u32 io_read16(u32 p);
+u32 io_read8(u32 p);
+void io_write32(u32 p, u32 value);
+void io_write16(u32 p, u32 value);
+void io_write8(u32 p, u32 value);
+void io_reset();
+
+// Arenas that mods allocate guest memory from (arenas.cpp). The pointer is null unless the whole access lies in
+// the used part.
+u8* gpu_dma_arena_at(u32 p, u32 size);
+u8* mod_arena_at(u32 p, u32 size);

@@ -1,0 +1,153 @@
+// The gr_ functions: each hands its arguments to the selected table, past operations that the table leaves out.
+#include "runtime/render/backend.h"
+
+#include <cstdio>
+
+static const GpuBackend* s_table = &SW_BACKEND;
+static int s_code = GR_SOFTWARE;
+
+// --- choosing ---
+
+void gr_set_backend(int code) {
+    // Each renderer brings a function that answers with its table, or null when the host can't run it.
+    static const struct {
+        int code;
+        const char* name;
+        const GpuBackend* (*table)();
+    } RENDERERS[] = {{GR_OPENGL, "opengl", nullptr}, {GR_VULKAN, "vulkan", nullptr}};
+
+    s_table = &SW_BACKEND;
+    s_code = GR_SOFTWARE;
+    for (const auto& renderer : RENDERERS) {
+        if (renderer.code != code) continue;
+        if (const GpuBackend* table = renderer.table ? renderer.table() : nullptr) {
+            s_table = table;
+            s_code = code;
+            std::printf("psxtovel: renderer = %s (%s)\n", renderer.name, table->name);
+        } else {
+            std::printf("psxtovel: renderer = %s requested but unavailable — falling back to software\n",
+                        renderer.name);
+        }
+    }
+}
+
+int gr_backend() { return s_code; }
+
+void gr_init(u16* vram) { s_table->init(vram); }
+
+// --- settings ---
+
+void gr_set_scale(int scale) { s_table->set_scale(scale); }
+int gr_scale() { return s_table->scale(); }
+int gr_set_texture_filter(int mode) { return s_table->set_texture_filter(mode); }
+int gr_texture_filter() { return s_table->texture_filter(); }
+void gr_set_semi_transparency(int enabled, int mode) { s_table->set_semi_transparency(enabled, mode); }
+void gr_set_mask_bits(int set_mask, int check_mask) { s_table->set_mask_bits(set_mask, check_mask); }
+void gr_set_texture_window(u32 word) { s_table->set_texture_window(word); }
+void gr_set_color_modulation(u8 r, u8 g, u8 b, int raw) { s_table->set_color_modulation(r, g, b, raw); }
+void gr_set_precise_triangle(int enable, i32 x0, i32 y0, i32 x1, i32 y1, i32 x2, i32 y2) {
+    if (s_table->set_precise_triangle) s_table->set_precise_triangle(enable, x0, y0, x1, y1, x2, y2);
+}
+void gr_set_perspective_triangle(int enable, float w0, float w1, float w2) {
+    if (s_table->set_perspective_triangle) s_table->set_perspective_triangle(enable, w0, w1, w2);
+}
+void gr_set_depth_triangle(int enable, float z0, float z1, float z2) {
+    if (s_table->set_depth_triangle) s_table->set_depth_triangle(enable, z0, z1, z2);
+}
+void gr_set_dither(int enable) {
+    if (s_table->set_dither) s_table->set_dither(enable);
+}
+void gr_set_draw_area(int x1, int y1, int x2, int y2) { s_table->set_draw_area(x1, y1, x2, y2); }
+void gr_get_draw_area(int* x1, int* y1, int* x2, int* y2) { s_table->get_draw_area(x1, y1, x2, y2); }
+void gr_set_draw_offset(int x, int y) { s_table->set_draw_offset(x, y); }
+
+// --- drawing ---
+
+void gr_fill_rect(int x, int y, int w, int h, u16 color) { s_table->fill_rect(x, y, w, h, color); }
+void gr_copy_rect(int sx, int sy, int dx, int dy, int w, int h) { s_table->copy_rect(sx, sy, dx, dy, w, h); }
+void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
+    s_table->draw_flat_triangle(x0, y0, x1, y1, x2, y2, color);
+}
+void gr_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2) {
+    s_table->draw_gouraud_triangle(x0, y0, c0, x1, y1, c1, x2, y2, c2);
+}
+void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
+                               int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
+    s_table->draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x, clut_y, texpage);
+}
+void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
+                                      u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
+                                      u16 texpage, int raw) {
+    s_table->draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x,
+                                           clut_y, texpage, raw);
+}
+void gr_draw_flat_rect(int x, int y, int w, int h, u16 color) { s_table->draw_flat_rect(x, y, w, h, color); }
+void gr_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage) {
+    s_table->draw_textured_rect(x, y, w, h, u0, v0, clut_x, clut_y, texpage);
+}
+void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
+                                  u16 clut_y, u16 texpage) {
+    s_table->draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
+}
+void gr_draw_line(int x0, int y0, int x1, int y1, u16 color) { s_table->draw_line(x0, y0, x1, y1, color); }
+void gr_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
+    s_table->draw_shaded_line(x0, y0, c0, x1, y1, c1);
+}
+
+// --- video memory and scan-out ---
+
+u32 gr_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
+    return s_table->render_display(out, pitch, x, y, w, h);
+}
+u32 gr_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
+    return s_table->render_display_hires(out, pitch, x, y, w, h);
+}
+void gr_vram_write(int x, int y, u16 value) { s_table->vram_write(x, y, value); }
+u16 gr_vram_read(int x, int y) { return s_table->vram_read(x, y); }
+void gr_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
+    s_table->vram_transfer_in(x, y, w, h, src);
+}
+void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
+    s_table->vram_transfer_out(x, y, w, h, dst);
+}
+void gr_vram_upload_begin(int, int, int, int) { gr_vram_upload_set_open(1); }
+void gr_vram_upload_commit(int x, int y, int w, int h, const u16* src) {
+    gr_vram_transfer_in(x, y, w, h, src);
+    gr_vram_upload_set_open(0);
+}
+void gr_vram_upload_set_open(int open) {
+    if (s_table->vram_upload_open) s_table->vram_upload_open(open != 0);
+}
+
+// --- wide surfaces ---
+
+int gr_wide_supported() { return s_table->render_wide_display != nullptr; }
+void gr_wide_configure(int width, int margin) {
+    if (s_table->wide_configure) s_table->wide_configure(width, margin);
+}
+void gr_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
+    if (s_table->wide_set_view) s_table->wide_set_view(enabled, shift, pad_left, pad_right);
+}
+void* gr_wide_set_target(int key) {
+    return s_table->wide_set_target ? s_table->wide_set_target(key) : nullptr;
+}
+void gr_wide_disable_target() {
+    if (s_table->wide_disable_target) s_table->wide_disable_target();
+}
+void gr_wide_clear(int key, int y, int h, u16 color) {
+    if (s_table->wide_clear) s_table->wide_clear(key, y, h, color);
+}
+void gr_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
+    if (s_table->wide_clear_margins) s_table->wide_clear_margins(key, y, h, color, sides);
+}
+u32 gr_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
+    return s_table->render_wide_display ? s_table->render_wide_display(out, pitch, key, y, h) : 0;
+}
+u32 gr_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {
+    return s_table->wide_dump_full ? s_table->wide_dump_full(out, capacity, width, height, key) : 0;
+}
+void gr_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
+                           int semi_mode) {
+    if (s_table->wide_feedback_rect)
+        s_table->wide_feedback_rect(key, sx, sy, dx, dy, w, h, r, g, b, raw, semi_mode);
+}

@@ -1,0 +1,167 @@
+// Texels: where a texture page, its palette and the texture window put them, and the bilinear filter over
+// them.
+#include <algorithm>
+#include <cmath>
+
+#include "runtime/render/soft_local.h"
+
+enum { FOUR_BIT, EIGHT_BIT, DIRECT };
+
+template <int COLORS> static inline u16 fetch(const Texture& t, u32 u, u32 v) {
+    u = (u & t.window_and_x) | t.window_or_x;
+    v = (v & t.window_and_y) | t.window_or_y;
+    const u16* row = t.page_row + v * VRAM_WIDTH;
+    if constexpr (COLORS == DIRECT) return row[(t.page_x + u) % VRAM_WIDTH];
+    constexpr u32 PER_WORD = COLORS == FOUR_BIT ? 4 : 2, BITS = 16 / PER_WORD;
+    const u32 word = row[(t.page_x + u / PER_WORD) % VRAM_WIDTH];
+    const u32 index = (word >> (u % PER_WORD * BITS)) & ((1 << BITS) - 1);
+    return t.clut_row[(t.clut_x + index) % VRAM_WIDTH];
+}
+
+template <int COLORS> static void sample(const Texture& texture, u16* out, int count, TexelWalk walk) {
+    const Texture t = texture; // out could alias it, so the compiler would read it again for every texel
+    for (int i = 0; i < count; i++, walk.u += walk.du, walk.v += walk.dv)
+        out[i] = fetch<COLORS>(t, u32(walk.u >> TEXEL_FRACTION_BITS), u32(walk.v >> TEXEL_FRACTION_BITS));
+}
+
+// The usual case: no texture window, and neither page nor palette wraps at VRAM's right edge.
+template <int COLORS> static void sample_plain(const Texture& texture, u16* out, int count, TexelWalk walk) {
+    const u16* page = texture.page_row + texture.page_x;
+    const u8* page_bytes = reinterpret_cast<const u8*>(page);
+    const u16* clut = texture.clut_row + texture.clut_x;
+    for (int i = 0; i < count; i++, walk.u += walk.du, walk.v += walk.dv) {
+        const u64 u = walk.u >> TEXEL_FRACTION_BITS, v = walk.v >> TEXEL_FRACTION_BITS;
+        if constexpr (COLORS == DIRECT)
+            out[i] = page[v * VRAM_WIDTH + u];
+        else if constexpr (COLORS == EIGHT_BIT)
+            out[i] = clut[page_bytes[v * VRAM_WIDTH * 2 + u]];
+        else
+            out[i] = clut[page_bytes[v * VRAM_WIDTH * 2 + u / 2] >> (u % 2 * 4) & 15];
+    }
+}
+
+Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
+    static constexpr decltype(Texture::sample) SAMPLE[] = {sample<FOUR_BIT>, sample<EIGHT_BIT>,
+                                                           sample<DIRECT>};
+    static constexpr decltype(Texture::sample) SAMPLE_PLAIN[] = {
+        sample_plain<FOUR_BIT>, sample_plain<EIGHT_BIT>, sample_plain<DIRECT>};
+    static constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
+    Texture t;
+    t.page_row = g_soft.vram + (texpage & 0x10 ? 256 * VRAM_WIDTH : 0);
+    t.page_x = texpage * 64 % VRAM_WIDTH;
+    t.clut_row = g_soft.vram + clut_y % VRAM_HEIGHT * VRAM_WIDTH;
+    t.clut_x = clut_x % VRAM_WIDTH;
+    t.colors = std::min((texpage >> 7) & 3, int(DIRECT));
+    t.window_and_x = u8(~(g_soft.window_mask_x * 8));
+    t.window_and_y = u8(~(g_soft.window_mask_y * 8));
+    t.window_or_x = u8((g_soft.window_offset_x & g_soft.window_mask_x) * 8);
+    t.window_or_y = u8((g_soft.window_offset_y & g_soft.window_mask_y) * 8);
+    const bool plain = !g_soft.window_mask_x && !g_soft.window_mask_y &&
+                       t.page_x + PAGE_WIDTH[t.colors] <= int(VRAM_WIDTH) &&
+                       t.clut_x + CLUT_WIDTH[t.colors] <= int(VRAM_WIDTH);
+    t.sample = (plain ? SAMPLE_PLAIN : SAMPLE)[t.colors];
+    return t;
+}
+
+u16 soft_texel(const Texture& t, int u, int v) {
+    const u32 column = u32(u) & 255, row = u32(v) & 255;
+    switch (t.colors) {
+    case FOUR_BIT: return fetch<FOUR_BIT>(t, column, row);
+    case EIGHT_BIT: return fetch<EIGHT_BIT>(t, column, row);
+    default: return fetch<DIRECT>(t, column, row);
+    }
+}
+
+// A position between two texels: the nearer one, its neighbour on the other side, and the neighbour's share
+// of 256.
+struct TexelPair {
+    int base, neighbour;
+    u32 weight;
+};
+
+static TexelPair pair_at(float position, int lowest, int highest) {
+    const float whole = std::floor(position);
+    const int fraction = int((position - whole) * 256.0f), base = int(whole);
+    TexelPair pair;
+    pair.base = base & 255;
+    pair.neighbour = (fraction < 128 ? base - 1 : base + 1) & 255;
+    pair.weight = u32(std::min(std::abs(fraction - 128), 128));
+    // A window repeats its texels; there is no edge to keep to.
+    if (!g_soft.window_mask_x && !g_soft.window_mask_y) {
+        pair.base = std::clamp(pair.base, lowest, highest);
+        pair.neighbour = std::clamp(pair.neighbour, lowest, highest);
+    }
+    return pair;
+}
+
+u16 soft_texel_filtered(const Texture& texture, float u, float v) {
+    const TextureLimits& limits = g_soft.texture_limits;
+    const TexelPair x = pair_at(u, limits.u_min, limits.u_max), y = pair_at(v, limits.v_min, limits.v_max);
+    const u32 base = soft_texel(texture, x.base, y.base);
+    if (base == 0) return 0;
+
+    const u32 texels[] = {base, soft_texel(texture, x.neighbour, y.base),
+                          soft_texel(texture, x.base, y.neighbour),
+                          soft_texel(texture, x.neighbour, y.neighbour)};
+    const u32 weights[] = {(256 - x.weight) * (256 - y.weight), x.weight * (256 - y.weight),
+                           (256 - x.weight) * y.weight, x.weight * y.weight};
+    u32 total = 0, masked = 0, red = 0, green = 0, blue = 0;
+    for (int i = 0; i < 4; i++) {
+        if (texels[i] == 0) continue; // transparent neighbours don't darken the edge
+        total += weights[i];
+        if (texels[i] & MASK_BIT) masked += weights[i];
+        red += weights[i] * (texels[i] & 31);
+        green += weights[i] * ((texels[i] >> 5) & 31);
+        blue += weights[i] * ((texels[i] >> 10) & 31);
+    }
+    const u32 color = red / total | green / total << 5 | blue / total << 10;
+    return u16(color | (2 * masked >= total ? MASK_BIT : 0));
+}
+
+// --- how far a primitive's sampling reaches ---
+
+// Coordinates that leave a block of 256 texels wrap somewhere inside the primitive: every texel may be
+// reached.
+static void within_page(int low, int high, int* out_low, int* out_high) {
+    const bool one_block = low >> 8 == high >> 8;
+    *out_low = one_block ? low & 255 : 0;
+    *out_high = one_block ? high & 255 : 255;
+}
+
+// The last texel towards which a coordinate runs is where the neighbouring primitive starts: never drawn.
+static void drop_end(int direction, int* low, int* high) {
+    if (*low >= *high) return;
+    if (direction > 0) --*high;
+    if (direction < 0) ++*low;
+}
+
+TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) {
+    int u_min = std::min(u0, u1), u_max = std::max(u0, u1), v_min = std::min(v0, v1),
+        v_max = std::max(v0, v1);
+    drop_end(u1 - u0, &u_min, &u_max);
+    drop_end(v1 - v0, &v_min, &v_max);
+    TextureLimits limits;
+    within_page(u_min, u_max, &limits.u_min, &limits.u_max);
+    within_page(v_min, v_max, &limits.v_min, &limits.v_max);
+    return limits;
+}
+
+static int sign(i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; }
+
+TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3],
+                               bool perspective) {
+    const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
+    const auto range = [&](const int t[3], int* out_low, int* out_high) {
+        int low = std::min({t[0], t[1], t[2]}), high = std::max({t[0], t[1], t[2]});
+        // Signs of the coordinate's change along x and along y, up to the sign of the area.
+        const i64 along_x = i64(t[0]) * (y[1] - y[2]) + i64(t[1]) * (y[2] - y[0]) + i64(t[2]) * (y[0] - y[1]);
+        const i64 along_y = i64(t[0]) * (x[2] - x[1]) + i64(t[1]) * (x[0] - x[2]) + i64(t[2]) * (x[1] - x[0]);
+        if (!perspective && area != 0 && (along_x == 0 || along_y == 0))
+            drop_end(sign(along_x + along_y) * sign(area), &low, &high);
+        within_page(low, high, out_low, out_high);
+    };
+    TextureLimits limits;
+    range(u, &limits.u_min, &limits.u_max);
+    range(v, &limits.v_min, &limits.v_max);
+    return limits;
+}

@@ -1,0 +1,150 @@
+// Video memory itself: fills, copies, transfers and scan-out. These wrap at VRAM's edges and know no draw area. The
+// shadow at the internal scale is kept in step.
+#include <cstring>
+
+#include "runtime/render/soft_local.h"
+
+static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_HEIGHT) * VRAM_WIDTH; }
+
+// First of the shadow's rows that show a native row, and the distance to the next.
+static size_t hires_stride() { return size_t(VRAM_WIDTH) * g_soft.scale; }
+static u16* hires_rows(int y) {
+    return g_soft.hires + size_t(u32(y) % VRAM_HEIGHT) * g_soft.scale * hires_stride();
+}
+
+// Every native pixel of the rectangle becomes a square of pixels in the shadow.
+static void enlarge_into_shadow(int x, int y, int w, int h) {
+    if (!g_soft.hires) return;
+    const int s = g_soft.scale;
+    for (int i = 0; i < h; i++) {
+        const u16* native = vram_row(y + i);
+        u16* rows = hires_rows(y + i);
+        each_piece(x, w, [&](int column, int, int count) {
+            u16* out = rows + column * s;
+            for (int j = 0; j < count * s; j++) out[j] = native[column + j / s];
+            for (int r = 1; r < s; r++)
+                std::memcpy(out + r * hires_stride(), out, size_t(count) * s * sizeof(u16));
+        });
+    }
+}
+
+static void written(int x, int y, int w, int h) {
+    if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rect(x, y, w, h);
+    enlarge_into_shadow(x, y, w, h);
+}
+
+void sw_fill_rect(int x, int y, int w, int h, u16 value) {
+    w = std::min(w, int(VRAM_WIDTH));
+    h = std::min(h, int(VRAM_HEIGHT));
+    for (int i = 0; i < h; i++) {
+        u16* row = vram_row(y + i);
+        each_piece(x, w, [&](int column, int, int count) { std::fill_n(row + column, count, value); });
+    }
+    written(x, y, w, h);
+}
+
+// --- copy ---
+
+// The source row is read whole before the destination is written, so a copy onto itself doesn't smear.
+struct CopyRow {
+    u16 native[VRAM_WIDTH];
+    u16 hires[MAX_SCALE][VRAM_WIDTH * MAX_SCALE];
+};
+static CopyRow s_copy_row;
+
+static void read_copy_row(int x, int y, int w) {
+    const int s = g_soft.scale;
+    each_piece(x, w, [&](int column, int done, int count) {
+        std::memcpy(s_copy_row.native + done, vram_row(y) + column, count * sizeof(u16));
+        for (int r = 0; g_soft.hires && r < s; r++)
+            std::memcpy(s_copy_row.hires[r] + done * s, hires_rows(y) + r * hires_stride() + column * s,
+                        size_t(count) * s * sizeof(u16));
+    });
+}
+
+static void write_copy_row(int x, int y, int w) {
+    const u16 set = g_soft.set_mask ? MASK_BIT : 0, check = g_soft.check_mask ? MASK_BIT : 0;
+    const int s = g_soft.scale;
+    each_piece(x, w, [&](int column, int done, int count) {
+        u16* row = vram_row(y) + column;
+        const u16* source = s_copy_row.native + done;
+        // The shadow goes first: whether a square may be written is up to the native pixel as it was.
+        for (int r = 0; g_soft.hires && r < s; r++) {
+            u16* out = hires_rows(y) + r * hires_stride() + column * s;
+            for (int j = 0; j < count * s; j++)
+                if (!(row[j / s] & check)) out[j] = s_copy_row.hires[r][done * s + j] | set;
+        }
+        for (int j = 0; j < count; j++) row[j] = row[j] & check ? row[j] : source[j] | set;
+    });
+}
+
+void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
+    w = std::min(w, int(VRAM_WIDTH));
+    for (int i = 0; i < h; i++) {
+        read_copy_row(sx, sy + i, w);
+        write_copy_row(dx, dy + i, w);
+    }
+    if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rect(dx, dy, w, h);
+}
+
+// --- single pixels and transfers: stored exactly as given ---
+
+void sw_vram_write(int x, int y, u16 value) {
+    vram_row(y)[u32(x) % VRAM_WIDTH] = value;
+    written(x, y, 1, 1);
+}
+
+u16 sw_vram_read(int x, int y) { return vram_row(y)[u32(x) % VRAM_WIDTH]; }
+
+void sw_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
+    if (!src || !g_soft.vram || w <= 0 || h <= 0) return;
+    for (int i = 0; i < h; i++) {
+        u16* row = vram_row(y + i);
+        const u16* source = src + size_t(i) * w;
+        each_piece(x, w, [&](int column, int done, int count) {
+            std::memcpy(row + column, source + done, count * sizeof(u16));
+        });
+    }
+    written(x, y, w, h);
+}
+
+void sw_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
+    if (!dst || !g_soft.vram || w <= 0 || h <= 0) return;
+    for (int i = 0; i < h; i++) {
+        const u16* row = vram_row(y + i);
+        u16* out = dst + size_t(i) * w;
+        each_piece(x, w, [&](int column, int done, int count) {
+            std::memcpy(out + done, row + column, count * sizeof(u16));
+        });
+    }
+}
+
+// --- scan-out ---
+
+static u32* next_line(u32* out, u32 pitch) {
+    return reinterpret_cast<u32*>(reinterpret_cast<u8*>(out) + pitch);
+}
+
+u32 sw_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
+    if (w <= 0 || h <= 0) return 0;
+    for (int i = 0; i < h; i++, out = next_line(out, pitch)) {
+        const u16* row = vram_row(y + i);
+        each_piece(x, w, [&](int column, int done, int count) {
+            for (int j = 0; j < count; j++) out[done + j] = scanout_color(row[column + j]);
+        });
+    }
+    return u32(w) * u32(h);
+}
+
+u32 sw_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
+    if (!g_soft.hires) return sw_render_display(out, pitch, x, y, w, h);
+    if (w <= 0 || h <= 0) return 0;
+    const int s = g_soft.scale;
+    for (int i = 0; i < h * s; i++, out = next_line(out, pitch)) {
+        const u16* row = hires_rows(y + i / s) + i % s * hires_stride();
+        each_piece(x, w, [&](int column, int done, int count) {
+            for (int j = 0; j < count * s; j++) out[done * s + j] = scanout_color(row[column * s + j]);
+        });
+    }
+    return u32(w) * s * u32(h) * s;
+}

@@ -1,0 +1,164 @@
+// Wide surfaces: canvases broader than the console's picture, one for each display buffer, into which everything is
+// drawn a second time so that what lies beyond the 4:3 picture survives.
+#include <cstdlib>
+
+#include "runtime/render/soft_local.h"
+
+struct WideSurface {
+    u16* pixels;
+    int key; // VRAM x of the display buffer
+};
+
+static struct {
+    int width;  // native pixels; 0: off
+    int margin; // surface column of the buffer's first VRAM column
+    WideSurface surfaces[4];
+    u16* current;
+    int current_key;
+    int shift, pad_left, pad_right; // the view
+} s_wide;
+
+static int stride() { return (s_wide.width * g_soft.scale + int(BLOCK) - 1) / int(BLOCK) * int(BLOCK); }
+static int rows() { return int(VRAM_HEIGHT) * g_soft.scale; }
+static int inner_width() { return s_wide.width - 2 * s_wide.margin; }
+
+static WideSurface* find_surface(int key) {
+    for (WideSurface& surface : s_wide.surfaces)
+        if (surface.pixels && surface.key == key) return &surface;
+    return nullptr;
+}
+
+// Null when all four belong to other buffers; surfaces are never taken away from one.
+static WideSurface* surface_for(int key) {
+    if (s_wide.width <= 0) return nullptr;
+    if (WideSurface* found = find_surface(key)) return found;
+    for (WideSurface& surface : s_wide.surfaces) {
+        if (surface.pixels) continue;
+        surface.pixels = static_cast<u16*>(std::calloc(size_t(stride()) * rows(), sizeof(u16)));
+        surface.key = key;
+        return surface.pixels ? &surface : nullptr;
+    }
+    return nullptr;
+}
+
+void soft_wide_free() {
+    for (WideSurface& surface : s_wide.surfaces) {
+        std::free(surface.pixels);
+        surface.pixels = nullptr;
+    }
+    s_wide.current = nullptr;
+}
+
+bool soft_wide_canvas(Canvas* out) {
+    if (!s_wide.current) return false;
+    const int s = g_soft.scale;
+    *out = {.kind = Canvas::WIDE,
+            .pixels = s_wide.current,
+            .stride = stride(),
+            .scale = s,
+            .shift = s_wide.shift + s_wide.margin - s_wide.current_key,
+            .x1 = std::max(s_wide.pad_left, 0) * s,
+            .y1 = g_soft.clip_y1 * s,
+            .x2 = (s_wide.width - std::max(s_wide.pad_right, 0)) * s - 1,
+            .y2 = (g_soft.clip_y2 + 1) * s - 1};
+    return true;
+}
+
+bool soft_covers_wide(int x, int w) {
+    return inner_width() >= 1 && x <= s_wide.current_key && x + w - s_wide.current_key >= inner_width();
+}
+
+// --- operations ---
+
+void sw_wide_configure(int width, int margin) {
+    width = std::max(width, 0);
+    if (width != s_wide.width) soft_wide_free();
+    s_wide.width = width;
+    s_wide.margin = width ? margin : 0;
+}
+
+int sw_wide_width() { return s_wide.width; }
+
+void sw_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
+    s_wide.shift = enabled ? shift : 0;
+    s_wide.pad_left = enabled ? pad_left : 0;
+    s_wide.pad_right = enabled ? pad_right : 0;
+}
+
+void* sw_wide_set_target(int key) {
+    if (s_wide.width <= 0) return nullptr;
+    const WideSurface* surface = surface_for(key);
+    s_wide.current = surface ? surface->pixels : nullptr;
+    s_wide.current_key = key;
+    return s_wide.current;
+}
+
+void sw_wide_disable_target() { s_wide.current = nullptr; }
+
+static void clear_columns(const WideSurface& surface, int y, int h, int x0, int x1, u16 color) {
+    const int s = g_soft.scale, end = std::min(rows(), (y + h) * s);
+    for (int row = std::max(0, y * s); row < end; row++)
+        std::fill(surface.pixels + size_t(row) * stride() + x0, surface.pixels + size_t(row) * stride() + x1,
+                  color);
+}
+
+void sw_wide_clear(int key, int y, int h, u16 color) {
+    if (const WideSurface* surface = surface_for(key))
+        clear_columns(*surface, y, h, 0, s_wide.width * g_soft.scale, color);
+}
+
+void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
+    const WideSurface* surface = surface_for(key);
+    const int s = g_soft.scale;
+    if (!surface || s_wide.margin <= 0 || inner_width() <= 0) return;
+    if (sides & 1) clear_columns(*surface, y, h, 0, s_wide.margin * s, color);
+    if (sides & 2) clear_columns(*surface, y, h, (s_wide.width - s_wide.margin) * s, s_wide.width * s, color);
+}
+
+u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
+    const WideSurface* surface = find_surface(key);
+    if (!surface || h <= 0) return 0;
+    const int s = g_soft.scale, width = s_wide.width * s;
+    for (int i = 0; i < h * s; i++) {
+        const u16* row = surface->pixels + size_t(std::clamp(y * s + i, 0, rows() - 1)) * stride();
+        for (int j = 0; j < width; j++) out[j] = scanout_color(row[j]);
+        out = reinterpret_cast<u32*>(reinterpret_cast<u8*>(out) + pitch);
+    }
+    return u32(width) * u32(h * s);
+}
+
+u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {
+    const int w = s_wide.width * g_soft.scale;
+    if (!find_surface(key) || capacity < u32(w) * u32(rows())) return 0;
+    if (width) *width = w;
+    if (height) *height = rows();
+    return sw_render_wide_display(out, u32(w) * sizeof(u32), key, 0, VRAM_HEIGHT);
+}
+
+// A texture taken from another buffer's picture: the same rectangle of that picture's wide surface comes along.
+void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 red, u8 green, u8 blue,
+                           int raw, int semi_mode) {
+    const WideSurface* source = find_surface(key);
+    Canvas canvas;
+    if (!source || !soft_wide_canvas(&canvas) || source->pixels == canvas.pixels) return;
+
+    const int s = g_soft.scale, source_width = s_wide.width * s;
+    const int source_x = (sx + s_wide.margin + s_wide.shift - key) * s, x = canvas.map_x(dx),
+              y = canvas.map_y(dy);
+    const u32 modulation = red >> 3 | green >> 3 << 5 | blue >> 3 << 10;
+    for (int i = std::max(0, canvas.y1 - y); i < h * s && y + i <= canvas.y2; i++) {
+        const int source_row = sy * s + i;
+        if (source_row < 0 || source_row >= rows()) continue;
+        const u16* from = source->pixels + size_t(source_row) * stride();
+        u16* to = canvas.pixels + size_t(y + i) * stride();
+        for (int k = std::max(0, canvas.x1 - x); k < w * s && x + k <= canvas.x2; k++) {
+            const int column = source_x + k;
+            if (column < 0 || column >= source_width || from[column] == 0) continue;
+            const u32 back = to[x + k];
+            if (g_soft.check_mask && (back & MASK_BIT)) continue;
+            u32 color = raw ? from[column] & 0x7FFF : modulate_color(from[column], modulation);
+            if (semi_mode >= 0) color = blend_colors<u32>(semi_mode & 3, back & 0x7FFF, color);
+            to[x + k] = u16(color | MASK_BIT);
+        }
+    }
+}

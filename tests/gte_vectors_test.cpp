@@ -1,0 +1,76 @@
+// Geometry commands against a real console: registers written, one command, all 64 registers read back.
+#include "runtime/gte/gte.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+namespace {
+
+using Registers = std::array<u32, 64>; // data, then control
+
+bool parse(std::istream& in, Registers& out) {
+    std::string word;
+    if (!(in >> word)) return false;
+    std::istringstream list(word);
+    list >> std::hex;
+    for (size_t i = 0; i < out.size(); i++) {
+        if (i && list.get() != ',') return false;
+        if (!(list >> out[i])) return false;
+    }
+    return list.peek() == EOF;
+}
+
+std::string difference(const Registers& got, const Registers& want) {
+    std::ostringstream text;
+    text << std::hex;
+    for (size_t i = 0; i < got.size(); i++)
+        if (got[i] != want[i])
+            text << "\n  " << (i < 32 ? "data " : "control ") << std::dec << i % 32 << std::hex << ": "
+                 << got[i] << ", console " << want[i];
+    return text.str();
+}
+
+Registers run(u32 command, const Registers& before) {
+    CPUState cpu{};
+    for (u32 i = 0; i < 32; i++) gte_write_data(&cpu, i, before[i]);
+    for (u32 i = 0; i < 32; i++) gte_write_ctrl(&cpu, i, before[32 + i]);
+    gte_execute(&cpu, command);
+    Registers after;
+    for (u32 i = 0; i < 32; i++) after[i] = gte_read_data(&cpu, i);
+    for (u32 i = 0; i < 32; i++) after[32 + i] = gte_read_ctrl(&cpu, i);
+    return after;
+}
+
+TEST(GteVectors, EveryRegisterAgreesWithTheConsole) {
+    std::filesystem::path path =
+        std::filesystem::path(__FILE__).parent_path() / "../../shared/hardware/gte-vectors.txt";
+    if (const char* named = std::getenv("GTE_VECTORS"))
+        path = named;
+    else if (!std::filesystem::exists(path))
+        GTEST_SKIP() << "no captured commands at " << path << "; GTE_VECTORS can name the file";
+
+    std::ifstream file(path);
+    ASSERT_TRUE(file) << "cannot read " << path;
+    int rows = 0, number = 0;
+    for (std::string line; std::getline(file, line);) {
+        number++;
+        if (line.empty() || line[0] == '#') continue;
+        std::istringstream in(line);
+        std::string name;
+        u32 command;
+        Registers before, after;
+        ASSERT_TRUE(in >> name >> std::hex >> command && parse(in, before) && parse(in, after))
+            << "line " << number << " is damaged";
+        rows++;
+        const std::string wrong = difference(run(command, before), after);
+        EXPECT_TRUE(wrong.empty()) << "line " << number << ", " << name << wrong;
+    }
+    EXPECT_GT(rows, 0) << "no commands in " << path;
+}
+
+} // namespace

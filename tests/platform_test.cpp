@@ -1,0 +1,287 @@
+#include "platform/clock.h"
+#include "platform/dialogs.h"
+#include "platform/files.h"
+#include "platform/libraries.h"
+#include "platform/native_stack.h"
+#include "platform/process.h"
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Folder : public testing::Test {
+protected:
+    void SetUp() override {
+        char name[] = "/tmp/platform_test_XXXXXX";
+        path = mkdtemp(name);
+    }
+    void TearDown() override { fs::remove_all(path); }
+
+    size_t entries() const { return std::distance(fs::directory_iterator(path), fs::directory_iterator()); }
+    std::string text(const std::string& file) const {
+        std::string content;
+        EXPECT_EQ(read_text_file(file, content, 1 << 20), FileRead::ok) << file;
+        return content;
+    }
+
+    fs::path path;
+};
+
+using Files = Folder;
+using Dialogs = Folder;
+
+TEST_F(Files, AreReplacedWhole) {
+    const std::string file = path / "settings.toml";
+    std::string error;
+    ASSERT_TRUE(write_file_atomic(file, "first", 5, &error)) << error;
+    chmod(file.c_str(), 0640);
+    ASSERT_TRUE(write_file_fast(file, "2nd", 3, &error)) << error;
+    EXPECT_EQ(text(file), "2nd");
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(0640));
+    ASSERT_TRUE(write_file_atomic(file, nullptr, 0));
+    EXPECT_EQ(file_size(file), 0);
+
+    fs::create_symlink("settings.toml", path / "link");
+    ASSERT_TRUE(write_file_atomic(path / "link", "third", 5));
+    EXPECT_TRUE(fs::is_symlink(path / "link"));
+    EXPECT_EQ(text(file), "third");
+    EXPECT_EQ(entries(), 2u) << "no temporary file stays";
+}
+
+TEST_F(Files, AFullDiskLeavesTheOldContent) {
+    const std::string file = path / "card1.mcd";
+    ASSERT_TRUE(write_file_atomic(file, "saved game", 10));
+
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small = {4096, before.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    const std::vector<u8> large(100000, 7);
+    std::string error;
+    const bool written = write_file_atomic(file, large.data(), large.size(), &error);
+    setrlimit(RLIMIT_FSIZE, &before);
+
+    EXPECT_FALSE(written);
+    EXPECT_NE(error.find("card1.mcd"), std::string::npos) << error;
+    EXPECT_EQ(text(file), "saved game");
+    EXPECT_EQ(entries(), 1u);
+}
+
+TEST_F(Files, OnlyRegularFilesAreWritten) {
+    for (const char* target : {"/dev/null", "/nowhere/at/all", "/tmp", ""}) {
+        std::string error;
+        EXPECT_FALSE(write_file_atomic(target, "x", 1, &error)) << target;
+        EXPECT_FALSE(error.empty());
+    }
+    EXPECT_TRUE(fs::is_character_file("/dev/null"));
+}
+
+TEST_F(Files, ReadingTellsMissingFromUnreadable) {
+    ASSERT_TRUE(write_file_atomic(path / "f", "12345", 5));
+    ASSERT_EQ(mkfifo((path / "pipe").c_str(), 0600), 0);
+    const struct {
+        fs::path file;
+        u64 limit;
+        FileRead result;
+    } cases[] = {
+        {path / "f", 5, FileRead::ok},      {path / "f", 4, FileRead::failed},
+        {path / "g", 5, FileRead::missing}, {path / "f" / "g", 5, FileRead::missing},
+        {path, 1 << 20, FileRead::failed},  {path / "pipe", 5, FileRead::failed},
+    };
+    for (const auto& c : cases) {
+        std::vector<u8> data = {1};
+        std::string error;
+        EXPECT_EQ(read_file(c.file, data, c.limit, &error), c.result) << c.file;
+        EXPECT_EQ(data.size(), c.result == FileRead::ok ? 5u : 0u);
+        EXPECT_EQ(error.empty(), c.result == FileRead::ok);
+    }
+    EXPECT_FALSE(file_exists(path));
+}
+
+TEST(Program, LiesWhereItsImageLies) {
+    const std::string own = fs::read_symlink("/proc/self/exe");
+    const struct {
+        const char *image, *mount;
+        std::string expected;
+    } cases[] = {
+        {nullptr, nullptr, own},
+        {"/games/psxtovel.AppImage", nullptr, "/games/psxtovel.AppImage"},
+        {"/games/psxtovel.AppImage", "/proc/self", own}, // some other program's image started us
+    };
+    for (const auto& c : cases) {
+        c.image ? setenv("APPIMAGE", c.image, 1) : unsetenv("APPIMAGE");
+        c.mount ? setenv("APPDIR", c.mount, 1) : unsetenv("APPDIR");
+        EXPECT_EQ(program_path(), c.expected);
+        EXPECT_EQ(program_folder(), fs::path(c.expected).parent_path());
+    }
+    unsetenv("APPIMAGE");
+    unsetenv("APPDIR");
+}
+
+ProcessStart shell(const std::string& script) {
+    ProcessStart start;
+    start.arguments = {"sh", "-c", script};
+    return start;
+}
+
+TEST(Process, ArgumentsFolderAndEnvironmentArrive) {
+    setenv("PLATFORM_TEST_OLD", "old", 1);
+    setenv("PLATFORM_TEST_KEPT", "kept", 1);
+    ProcessStart start =
+        shell("printf '%s|' \"$@\" \"$PLATFORM_TEST_OLD\" \"$PLATFORM_TEST_KEPT\" \"$PWD\"; cat; "
+              "printf error >&2; exit 3");
+    start.arguments.insert(start.arguments.end(), {"sh", "two words", "$HOME; \"'", ""});
+    start.environment = {"PLATFORM_TEST_OLD=new"};
+    start.folder = "/usr";
+    const ProcessResult result = process_run(start, 10000);
+    ASSERT_TRUE(result.started) << result.error;
+    EXPECT_EQ(result.output, "two words|$HOME; \"'||new|kept|/usr|error");
+    EXPECT_EQ(result.exit_code, 3);
+    EXPECT_FALSE(result.timed_out);
+}
+
+TEST(Process, EndsAreToldApart) {
+    EXPECT_EQ(process_run(shell("kill -TERM $$"), 10000).exit_code, 128 + SIGTERM);
+
+    // What a program leaves behind may hold its output open; that doesn't hold us up.
+    const ProcessResult leaving = process_run(shell("sleep 1000 & echo done"), 500000);
+    EXPECT_EQ(leaving.output, "done\n");
+    EXPECT_EQ(leaving.exit_code, 0);
+
+    const ProcessResult late = process_run(shell("echo started; sleep 1000; echo never"), 300);
+    EXPECT_TRUE(late.timed_out);
+    EXPECT_EQ(late.output, "started\n");
+    EXPECT_EQ(late.exit_code, 128 + SIGKILL);
+
+    const ProcessResult flood = process_run(shell("head -c 3000000 /dev/zero"), 10000, 1000);
+    EXPECT_EQ(flood.output.size(), 1000u);
+    EXPECT_EQ(flood.exit_code, 0);
+}
+
+TEST(Process, WhatCantStartSaysWhy) {
+    ProcessStart missing, nowhere = shell("true"), nothing;
+    missing.arguments = {"no-such-program"};
+    nowhere.folder = "/nowhere";
+    for (const ProcessStart& start : {missing, nowhere, nothing}) {
+        const ProcessResult result = process_run(start, 10000);
+        EXPECT_FALSE(result.started);
+        EXPECT_NE(result.error.find("can't start"), std::string::npos);
+    }
+}
+
+// Ended, though perhaps not yet buried by whoever inherited it.
+bool is_gone(const std::string& pid) {
+    std::vector<u8> unused;
+    const std::string state = process_run(shell("cut -d' ' -f3 /proc/" + pid + "/stat 2>&1"), 10000).output;
+    return state.size() != 2 || state[0] == 'Z' || state[0] == 'X';
+}
+
+bool goes_away(const std::string& pid) {
+    for (int i = 0; i < 500; ++i) {
+        if (is_gone(pid)) return true;
+        sleep_ns(10000000);
+    }
+    return false;
+}
+
+TEST(Process, EverythingItStartedEndsWithIt) {
+    char text[32] = {};
+    {
+        Process process;
+        ASSERT_TRUE(process.start(shell("sleep 1000 & echo $!; wait")));
+        ASSERT_GT(process.read(text, sizeof text - 1), 0);
+        EXPECT_FALSE(process.wait(0));
+    }
+    EXPECT_TRUE(goes_away(std::to_string(atoi(text))));
+}
+
+TEST(Process, EndsWhenWeDie) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t middle = fork();
+    if (middle == 0) {
+        Process process;
+        char text[32];
+        const bool ready = process.start(shell("echo $$; exec sleep 1000"));
+        const int count = ready ? process.read(text, sizeof text) : 0;
+        _exit(write(ends[1], text, count) == count ? 0 : 1); // no destructor runs
+    }
+    int status = -1;
+    waitpid(middle, &status, 0);
+    char text[32] = {};
+    ASSERT_GT(read(ends[0], text, sizeof text - 1), 0);
+    close(ends[0]);
+    close(ends[1]);
+    EXPECT_TRUE(goes_away(std::to_string(atoi(text))));
+}
+
+TEST(Clock, StampsDates) {
+    const struct {
+        i64 seconds;
+        const char* stamp;
+    } cases[] = {
+        {0, "1970-01-01T00:00:00Z"},          {951782400, "2000-02-29T00:00:00Z"},
+        {951868799, "2000-02-29T23:59:59Z"},  {951868800, "2000-03-01T00:00:00Z"},
+        {1735689599, "2024-12-31T23:59:59Z"}, {4107542400, "2100-03-01T00:00:00Z"},
+        {-5, "1970-01-01T00:00:00Z"},         {INT64_MAX, "9999-12-31T23:59:59Z"},
+    };
+    for (const auto& c : cases) {
+        char stamp[24];
+        utc_stamp(c.seconds, stamp);
+        EXPECT_STREQ(stamp, c.stamp);
+    }
+}
+
+TEST(Libraries, GiveTheirSymbols) {
+    static LoadedModule modules[200];
+    const int count = loaded_modules(modules, 200);
+    const LoadedModule* library = module_of(reinterpret_cast<u64>(&getenv), modules, count);
+    ASSERT_NE(library, nullptr);
+    std::string error;
+    void* opened = library_open(library->path, &error);
+    ASSERT_NE(opened, nullptr) << error;
+    EXPECT_EQ(library_symbol(opened, "getenv"), reinterpret_cast<void*>(&getenv));
+    EXPECT_EQ(library_symbol(opened, "no_such_name"), nullptr);
+    library_close(opened);
+
+    EXPECT_EQ(library_open("missing.so", &error), nullptr);
+    EXPECT_NE(error.find("missing.so"), std::string::npos);
+}
+
+TEST_F(Dialogs, AskTheDesktopsProgram) {
+    const std::string program = "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\n"
+                                "case \"$*\" in *Cancel*) exit 1;; esac\necho '/discs/a b.cue'\n";
+    const std::string zenity = path / "zenity", old_path = getenv("PATH");
+    ASSERT_TRUE(write_file_atomic(zenity, program.data(), program.size()));
+    chmod(zenity.c_str(), 0755);
+    setenv("PATH", (path.string() + ":" + old_path).c_str(), 1);
+    setenv("DISPLAY", ":0", 1);
+
+    const std::vector<FileFilter> filters = {{"Disc images", {"*.cue", "*.chd"}}};
+    EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select \"disc\"", filters, "/discs/"), "/discs/a b.cue");
+    EXPECT_EQ(text(zenity + ".asked"),
+              "--file-selection\n--title=Select \"disc\"\n--filename=/discs/\n--file-filter=Disc images | "
+              "*.cue *.chd\n");
+    EXPECT_EQ(dialog_choose(FileChoice::open_folder, "Cancel"), "");
+    dialog_message(MessageKind::warning, "Careful", "--error <b>");
+    EXPECT_EQ(text(zenity + ".asked"), "--warning\n--no-markup\n--title=Careful\n--text=--error <b>\n");
+
+    setenv("PATH", "/nowhere", 1);
+    testing::internal::CaptureStderr();
+    dialog_message(MessageKind::error, "Setup", "No disc");
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "psxtovel: Setup: No disc\n");
+    EXPECT_EQ(dialog_choose(FileChoice::save_file, "Save"), "");
+    setenv("PATH", old_path.c_str(), 1);
+    unsetenv("DISPLAY");
+}
+
+} // namespace

@@ -1,0 +1,13 @@
+// Packs the hunks of a compressed disc image.
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <vector>
+
+// Returns the packed hunk; empty when it can't be packed. Callable on any thread.
+using ChdEncoder = std::vector<u8> (*)(const u8* hunk, size_t hunk_size);
+
+// cdzl, cdlz, cdzs or cdfl; null for any other name.
+ChdEncoder chd_find_encoder(const std::string& codec);

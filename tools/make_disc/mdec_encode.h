@@ -1,0 +1,31 @@
+// Encodes pictures for the console's movie decoder: first into the halfword codes that the decoder takes, then
+// into the bit stream in which movies keep those codes on disc.
+#pragma once
+
+#include "common/types.h"
+
+#include <span>
+#include <vector>
+
+// An RGB picture, 3 bytes a pixel. Sizes that are no multiple of 16 are filled up with the edge pixels.
+struct MovieImage {
+    const u8* rgb;
+    int width;
+    int height;
+};
+
+// The codes of all macroblocks, top to bottom, then the next column; each block ends in 0xFE00.
+// scale: 1 (best) to 63. dc_step: 1, or 4 for bit streams of version 3, which keep the DC in steps of 4.
+// Empty when a level doesn't fit its 10 bits at this scale: take a larger one.
+std::vector<u16> mdec_encode_picture(const MovieImage& image, int scale, int dc_step = 1);
+
+// The frame as it stands in a movie: 8 bytes of header, then the bit stream. version: 2 or 3.
+std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int version);
+
+// Both steps, at the finest scale whose frame takes at most max_bytes; empty when even the coarsest is larger.
+std::vector<u8> mdec_encode_frame(const MovieImage& image, size_t max_bytes, int version = 2);
+
+// The decoder's default quantisation table in stream order, the same for brightness and colour.
+extern const u8 MDEC_QUANT_TABLE[64];
+// Stream order: position 8 * row + column of each coefficient.
+extern const u8 MDEC_ZIGZAG[64];

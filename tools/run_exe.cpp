@@ -1,0 +1,199 @@
+// Runs one PS-X EXE on the runtime: its console output is ours, and so is its exit code.
+#include "common/bytes.h"
+#include "common/png.h"
+#include "common/sha256.h"
+#include "openbios_symbols.h"
+#include "platform/files.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/guest_tty.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/machine.h"
+#include "runtime/memory/memory.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+enum : u32 { EXE_HEADER_BYTES = 0x800, CYCLES_A_SECOND = 33868800 };
+enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
+
+const char HELP[] = R"(run_exe PROGRAM [options]
+  PROGRAM           a PS-X EXE
+  --seconds N       end after N seconds of guest time, with exit code 124
+  --bios FILE       another BIOS image than our own
+  --interpret       run no translated code
+  --vram FILE.png   write the whole video memory at the end
+  --report          end with the cycle count and a digest of the machine
+)";
+
+struct Options {
+    const char* program = nullptr;
+    const char* bios = OWN_BIOS;
+    const char* vram = nullptr;
+    double seconds = 0;
+    bool interpret = false;
+    bool report = false;
+};
+
+struct Program {
+    std::vector<u8> file;
+    u32 pc, gp, load, size, bss, bss_size, stack;
+    const u8* body() const { return file.data() + EXE_HEADER_BYTES; }
+};
+
+[[noreturn]] void refuse(const char* what, const char* detail) {
+    fprintf(stderr, "run_exe: %s%s%s\n", what, detail ? ": " : "", detail ? detail : "");
+    exit(EXIT_BAD_INPUT);
+}
+
+Options read_options(int argc, char** argv) {
+    Options options;
+    for (int i = 1; i < argc; i++) {
+        const char* arg = argv[i];
+        auto value = [&]() -> const char* {
+            if (i + 1 >= argc) refuse("value missing for", arg);
+            return argv[++i];
+        };
+        if (!strcmp(arg, "--help")) {
+            fputs(HELP, stdout);
+            exit(0);
+        } else if (!strcmp(arg, "--seconds")) {
+            options.seconds = atof(value());
+            if (!(options.seconds > 0)) refuse("not a number of seconds", argv[i]);
+        } else if (!strcmp(arg, "--bios")) {
+            options.bios = value();
+        } else if (!strcmp(arg, "--vram")) {
+            options.vram = value();
+        } else if (!strcmp(arg, "--interpret")) {
+            options.interpret = true;
+        } else if (!strcmp(arg, "--report")) {
+            options.report = true;
+        } else if (arg[0] == '-') {
+            refuse("unknown option", arg);
+        } else if (options.program) {
+            refuse("more than one program", arg);
+        } else {
+            options.program = arg;
+        }
+    }
+    if (!options.program) refuse("no program given; see --help", nullptr);
+    return options;
+}
+
+Program read_program(const char* path) {
+    Program program;
+    std::string error;
+    if (read_file(path, program.file, EXE_HEADER_BYTES + RAM_BYTES_MAX, &error) != FileRead::ok)
+        refuse("cannot read program", error.c_str());
+    const u8* header = program.file.data();
+    if (program.file.size() < EXE_HEADER_BYTES || memcmp(header, "PS-X EXE", 8)) refuse("not a PS-X EXE", path);
+    auto field = [&](u32 offset) { return load_le32(header + offset); };
+    program.pc = field(0x10);
+    program.gp = field(0x14);
+    program.load = field(0x18);
+    program.size = field(0x1C);
+    program.bss = field(0x28);
+    program.bss_size = field(0x2C);
+    program.stack = field(0x30) ? field(0x30) + field(0x34) : 0x801FFF00;
+    if (program.size > program.file.size() - EXE_HEADER_BYTES) refuse("program is cut short", path);
+    auto fits = [](u32 address, u32 size) {
+        return !(address & NOT_MAIN_RAM) && (u64)(address & g_psx_ram_mask) + size <= g_psx_ram_size;
+    };
+    if (program.size == 0 || !fits(program.load, program.size) || !fits(program.bss, program.bss_size) ||
+        (program.pc & 3) || !fits(program.pc, 4))
+        refuse("program doesn't fit into memory", path);
+    return program;
+}
+
+// --- The run -------------------------------------------------------------------------------------------------
+
+int s_exit_code = -1;
+u64 s_last_cycle;
+
+void stop_here(CPUState*, void*) { psx_stop_guest(); }
+
+void program_has_ended(CPUState* cpu, void*) {
+    s_exit_code = (int)(cpu->gpr[2] & 0xFF);
+    psx_stop_guest();
+}
+
+void check_time() {
+    if (s_last_cycle && psx_get_cycle_count() >= s_last_cycle) {
+        s_exit_code = EXIT_TIMEOUT;
+        psx_stop_guest();
+    }
+}
+
+void boot_kernel(CPUState* cpu) {
+    psx_set_stop_address(0, OPENBIOS_boot_file_step, stop_here, nullptr);
+    psx_scheduler_run(cpu);
+    psx_set_stop_address(0, 0, nullptr, nullptr);
+}
+
+void start_program(CPUState* cpu, const Program& program) {
+    psx_host_write_block(program.load, program.body(), program.size);
+    for (u32 i = 0; i < program.bss_size; i++) psx_host_write_byte(program.bss + i, 0);
+    psx_program_loaded(program.load, program.body(), program.size);
+    fntrace_set_game_range(program.pc);
+    cpu->gpr[4] = 1;
+    cpu->gpr[5] = 0;
+    cpu->gpr[28] = program.gp;
+    cpu->gpr[29] = cpu->gpr[30] = program.stack;
+    cpu->gpr[31] = OPENBIOS_program_ended;
+    psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
+    psx_scheduler_resume_at(program.pc);
+}
+
+// --- What is left of it ------------------------------------------------------------------------------------------
+
+void write_vram(const char* path) {
+    std::vector<u8> pixels(VRAM_PIXELS * 3);
+    const u16* vram = gpu_get_vram();
+    for (u32 i = 0; i < VRAM_PIXELS; i++)
+        for (u32 channel = 0; channel < 3; channel++) pixels[i * 3 + channel] = (vram[i] >> (5 * channel) & 31) << 3;
+    if (!png_write(path, VRAM_WIDTH, VRAM_HEIGHT, 3, pixels.data(), PngData::compressed))
+        refuse("cannot write", path);
+}
+
+void print_report(const CPUState* cpu) {
+    PsxSha256 digest;
+    psx_sha256_init(&digest);
+    auto add = [&](const void* data, size_t size) { psx_sha256_update(&digest, data, size); };
+    add(cpu->gpr, sizeof cpu->gpr);
+    add(&cpu->hi, 8);
+    add(cpu->cop0, sizeof cpu->cop0 + sizeof cpu->gte_data + sizeof cpu->gte_ctrl);
+    add(memory_get_ram_ptr(), memory_get_ram_bytes());
+    add(memory_get_scratchpad_ptr(), SCRATCHPAD_BYTES);
+    add(gpu_get_vram(), gpu_get_vram_bytes());
+    add(spu_get_ram_ptr(), spu_get_ram_bytes());
+    u8 hash[32];
+    psx_sha256_final(&digest, hash);
+    printf("cycles=%llu digest=", (unsigned long long)psx_get_cycle_count());
+    for (u8 byte : hash) printf("%02x", byte);
+    printf("\n");
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    Options options = read_options(argc, argv);
+    Program program = read_program(options.program);
+    psx_guest_tty_redirect(stdout);
+    CPUState* cpu = machine_init(options.bios, nullptr);
+    gpu_set_vblank_callback(check_time);
+    boot_kernel(cpu);
+    if (options.seconds > 0) s_last_cycle = psx_get_cycle_count() + (u64)(options.seconds * CYCLES_A_SECOND);
+    start_program(cpu, program);
+    psx_scheduler_run(cpu);
+    fflush(stdout);
+    if (options.vram) write_vram(options.vram);
+    if (options.report) print_report(cpu);
+    if (s_exit_code < 0) refuse("the guest stopped without an end", nullptr);
+    return s_exit_code;
+}
