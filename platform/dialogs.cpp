@@ -33,8 +33,8 @@ std::string dialog_choose(FileChoice what, const std::string& title, const std::
 
 void dialog_message(MessageKind kind, const std::string& title, const std::string& text) {
     static const char* const options[] = {"--info", "--warning", "--error"};
-    if (desktop_is_there() &&
-        ask({options[static_cast<int>(kind)], "--no-markup", "--title=" + title, "--text=" + text}).started)
-        return;
+    const std::vector<std::string> arguments = {options[static_cast<int>(kind)], "--no-markup",
+                                                "--title=" + title, "--text=" + text};
+    if (desktop_is_there() && ask(arguments).exit_code == 0) return; // anything else: perhaps never seen
     fprintf(stderr, "psxtovel: %s: %s\n", title.c_str(), text.c_str());
 }

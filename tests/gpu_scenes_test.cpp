@@ -220,15 +220,15 @@ struct Scene {
     u32 crc;
 };
 static const Scene SCENES[] = {
-    {"fill_rule", fill_rule, 0},
-    {"shading", shading, 0},
-    {"blending", blending, 0},
-    {"masks", masks, 0},
-    {"texture_windows", texture_windows, 0},
-    {"palettes", palettes, 0},
-    {"lines", lines, 0},
-    {"copies", copies, 0},
-    {"clipping", clipping, 0},
+    {"fill_rule", fill_rule, 0x5C538CCA},
+    {"shading", shading, 0x93A7A53F},
+    {"blending", blending, 0xA905F737},
+    {"masks", masks, 0x6F3B4B64},
+    {"texture_windows", texture_windows, 0xBC9A64B8},
+    {"palettes", palettes, 0x00FFC570},
+    {"lines", lines, 0xAEBCE4EB},
+    {"copies", copies, 0x10917EB1},
+    {"clipping", clipping, 0x565DCB21},
 };
 
 class GpuScenes : public testing::TestWithParam<Scene> {};

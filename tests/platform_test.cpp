@@ -180,7 +180,6 @@ TEST(Process, WhatCantStartSaysWhy) {
 
 // Ended, though perhaps not yet buried by whoever inherited it.
 bool is_gone(const std::string& pid) {
-    std::vector<u8> unused;
     const std::string state = process_run(shell("cut -d' ' -f3 /proc/" + pid + "/stat 2>&1"), 10000).output;
     return state.size() != 2 || state[0] == 'Z' || state[0] == 'X';
 }

@@ -20,7 +20,7 @@
 
 namespace {
 
-enum : u32 { EXE_HEADER_BYTES = 0x800, CYCLES_A_SECOND = 33868800 };
+constexpr u32 EXE_HEADER_BYTES = 0x800, CYCLES_A_SECOND = 33868800;
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
 const char HELP[] = R"(run_exe PROGRAM [options]
@@ -89,7 +89,7 @@ Options read_options(int argc, char** argv) {
 Program read_program(const char* path) {
     Program program;
     std::string error;
-    if (read_file(path, program.file, EXE_HEADER_BYTES + RAM_BYTES_MAX, &error) != FileRead::ok)
+    if (read_file(path, program.file, EXE_HEADER_BYTES + (u32)RAM_BYTES_MAX, &error) != FileRead::ok)
         refuse("cannot read program", error.c_str());
     const u8* header = program.file.data();
     if (program.file.size() < EXE_HEADER_BYTES || memcmp(header, "PS-X EXE", 8)) refuse("not a PS-X EXE", path);
@@ -162,7 +162,7 @@ void write_vram(const char* path) {
 }
 
 void print_report(const CPUState* cpu) {
-    PsxSha256 digest;
+    PsxSha256Ctx digest;
     psx_sha256_init(&digest);
     auto add = [&](const void* data, size_t size) { psx_sha256_update(&digest, data, size); };
     add(cpu->gpr, sizeof cpu->gpr);

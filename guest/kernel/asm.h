@@ -39,11 +39,17 @@
 #define COP0_CAUSE $13
 #define COP0_EPC $14
 
-#define FUNCTION(name) .globl name; .type name, @function; .ent name; name:
-#define END(name) .end name; .size name, . - name
+#define FUNCTION(name)                                                                                       \
+    .globl name;                                                                                             \
+    .type name, @function;                                                                                   \
+    .ent name;                                                                                               \
+    name:
+#define END(name)                                                                                            \
+    .end name;                                                                                               \
+    .size name, .- name
 
 /* Byte offsets into a thread block's register area, which starts 8 bytes into the block. */
-#define REG(n) ((n) * 4)
+#define REG(n) ((n)*4)
 #define THREAD_EPC 0x80
 #define THREAD_HI 0x84
 #define THREAD_LO 0x88

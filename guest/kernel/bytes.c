@@ -53,7 +53,8 @@ void* fill_bytes(void* to, int value, u32 count) {
         u32 four = value | value << 8;
         four |= four << 16;
         u32* word = (u32*)byte;
-        for (; count >= 16; count -= 16, word += 4) word[0] = four, word[1] = four, word[2] = four, word[3] = four;
+        for (; count >= 16; count -= 16, word += 4)
+            word[0] = four, word[1] = four, word[2] = four, word[3] = four;
         byte = (u8*)word;
     }
     while (count--) *byte++ = value;
@@ -91,7 +92,8 @@ int text_compare(const char* a, const char* b) { return text_compare_within(a, b
 char* text_copy(char* to, const char* from) {
     if (!to || !from) return 0;
     char* end = to;
-    while ((*end++ = *from++)) {}
+    while ((*end++ = *from++)) {
+    }
     return to;
 }
 
@@ -100,3 +102,7 @@ char* text_append(char* to, const char* from) {
     text_copy(to + text_length(to), from);
     return to;
 }
+
+/* The compiler calls these by their common names to move structures. */
+void* memcpy(void* to, const void* from, size_t count) __attribute__((alias("copy_bytes")));
+void* memset(void* to, int value, size_t count) __attribute__((alias("fill_bytes")));

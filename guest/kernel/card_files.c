@@ -6,13 +6,19 @@
 #include "guest/kernel/cards.h"
 
 enum { BLOCKS = 15, BLOCK_BYTES = 0x2000, BLOCK_SECTORS = 64, NAME_SIZE = 21, NO_BLOCK = -1 };
-enum { FREE = 0xA0, FIRST = 0x51, MIDDLE = 0x52, LAST = 0x53, DELETED = 0x50 /* taken off a used block's state */ };
+enum {
+    FREE = 0xA0,
+    FIRST = 0x51,
+    MIDDLE = 0x52,
+    LAST = 0x53,
+    DELETED = 0x50 /* taken off a used block's state */
+};
 enum { BROKEN_LIST = 16, BROKEN_LIST_END = 36, SPARE = 63 };
 enum { MODE_CREATE = 1 << 9, MODE_BACKGROUND = 1 << 15 };
 
 typedef struct Block {
     u8 state;
-    i8 next; /* block of the same file, from 0 */
+    i8 next;  /* block of the same file, from 0 */
     u32 size; /* of the whole file, in its first block */
     char name[NAME_SIZE];
 } Block;
@@ -100,15 +106,20 @@ static int sector_at(const Card* card, const File* file) {
     int block = file->sector;
     u32 position = file->position;
     if (position >= file->size) return -1;
-    for (; position >= BLOCK_BYTES && block != NO_BLOCK; position -= BLOCK_BYTES) block = card->blocks[block].next;
+    for (; position >= BLOCK_BYTES && block != NO_BLOCK; position -= BLOCK_BYTES)
+        block = card->blocks[block].next;
     return block == NO_BLOCK ? -1 : (block + 1) * BLOCK_SECTORS + (int)position / CARD_SECTOR_BYTES;
 }
 
 /* Hands the job's next sector to the port; -> 0 if the port doesn't take it. */
 static int job_go_on(Card* card) {
     Job* job = &card->job;
-    CardRequest request = {
-        .command = 'W', .port = job->port, .sector = job->step, .buffer = card->sector, .accept_new = 1, .done = job_step_done};
+    CardRequest request = {.command = 'W',
+                           .port = job->port,
+                           .sector = job->step,
+                           .buffer = card->sector,
+                           .accept_new = 1,
+                           .done = job_step_done};
     switch (job->kind) {
     case LOAD_DIRECTORY: request.command = 'R'; break;
     case FORMAT: format_sector(job->step, card->sector); break;
@@ -130,7 +141,8 @@ static void job_advance(Card* card) {
     Job* job = &card->job;
     switch (job->kind) {
     case LOAD_DIRECTORY:
-        if (job->step) sector_to_entry(card->sector, &card->blocks[job->step - 1]);
+        if (job->step)
+            sector_to_entry(card->sector, &card->blocks[job->step - 1]);
         else if (card->sector[0] != 'M' || card->sector[1] != 'C') {
             if (!s_formats_by_itself) return job_end(job, SPEC_NEW);
             job->kind = FORMAT;
@@ -176,13 +188,16 @@ static int job_start(Card* card, Job job) {
 
 static int job_run(Card* card, Job job) {
     if (!job_start(card, job)) return 0;
-    while (card->job.kind != IDLE) {}
+    while (card->job.kind != IDLE) {
+    }
     return card->job.result == SPEC_DONE;
 }
 
 /* ---- Calls on cards ---- */
 
-int card_load(u32 port) { return job_start(card_of(port), (Job){.kind = LOAD_DIRECTORY, .port = port, .background = 1}); }
+int card_load(u32 port) {
+    return job_start(card_of(port), (Job){.kind = LOAD_DIRECTORY, .port = port, .background = 1});
+}
 
 int card_format_automatically(int flag) {
     int old = s_formats_by_itself;
@@ -199,14 +214,17 @@ int card_files_start(void) {
 }
 
 int card_format(File* file) {
-    return job_run(card_of(file->port), (Job){.kind = FORMAT, .port = file->port}) ? 1 : (file_fail(file, ERROR_IO), 0);
+    return job_run(card_of(file->port), (Job){.kind = FORMAT, .port = file->port})
+               ? 1
+               : (file_fail(file, ERROR_IO), 0);
 }
 
 /* The card's directory, read if need be; 0 if there is none. */
 static Card* open_card(File* file) {
     Card* card = card_of(file->port);
     if ((file->port & ~0x13u) != 0) return file_fail(file, ERROR_PORT), (Card*)0;
-    while (card->job.kind != IDLE) {}
+    while (card->job.kind != IDLE) {
+    }
     if (card->known || job_run(card, (Job){.kind = LOAD_DIRECTORY, .port = file->port})) return card;
     return file_fail(file, ERROR_IO), (Card*)0;
 }
@@ -234,7 +252,9 @@ static int create_file(Card* card, File* file, const char* name, int count) {
     /* Backwards, so that a file whose first entry is there is whole. */
     for (int i = count - 1; i >= 0; i--) {
         Block* block = &card->blocks[chain[i]];
-        *block = (Block){.state = i == 0 ? FIRST : i == count - 1 ? LAST : MIDDLE,
+        *block = (Block){.state = i == 0           ? FIRST
+                                  : i == count - 1 ? LAST
+                                                   : MIDDLE,
                          .next = i == count - 1 ? NO_BLOCK : chain[i + 1]};
         if (i == 0) {
             block->size = count * BLOCK_BYTES;
@@ -267,7 +287,8 @@ static int transfer(File* file, void* buffer, int length, JobKind kind) {
         return file_fail(file, ERROR_ARGUMENT);
     if (file->position >= file->size || (u32)length > file->size - file->position)
         return file_fail(file, ERROR_ARGUMENT);
-    Job job = {.kind = kind, .port = file->port, .step = length / CARD_SECTOR_BYTES, .file = file, .buffer = buffer};
+    Job job = {
+        .kind = kind, .port = file->port, .step = length / CARD_SECTOR_BYTES, .file = file, .buffer = buffer};
     if (file->mode & MODE_BACKGROUND) {
         job.background = 1;
         return job_start(card, job) ? 0 : file_fail(file, ERROR_IO);
@@ -276,7 +297,9 @@ static int transfer(File* file, void* buffer, int length, JobKind kind) {
 }
 
 int card_file_read(File* file, void* to, int length) { return transfer(file, to, length, READ_FILE); }
-int card_file_write(File* file, const void* from, int length) { return transfer(file, (void*)from, length, WRITE_FILE); }
+int card_file_write(File* file, const void* from, int length) {
+    return transfer(file, (void*)from, length, WRITE_FILE);
+}
 int card_file_close(File* file) { return (void)file, 0; }
 
 /* ---- Directory ---- */
@@ -323,7 +346,9 @@ static int change_state(File* file, const char* name, u8 from, int change) {
 }
 
 int card_file_erase(File* file, const char* name) { return change_state(file, name, FIRST, DELETED); }
-int card_file_undelete(File* file, const char* name) { return change_state(file, name, FIRST + DELETED, -DELETED); }
+int card_file_undelete(File* file, const char* name) {
+    return change_state(file, name, FIRST + DELETED, -DELETED);
+}
 
 int card_file_rename(File* file, const char* name, File* renamed, const char* new_name) {
     (void)renamed;

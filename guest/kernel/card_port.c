@@ -60,7 +60,8 @@ static u32 take_answer(CardRequest* request, int answer) {
     }
     if (position == AT_MARK1) return answer == 0x5A ? 0 : SPEC_ERROR;
     if (position == AT_MARK2) return answer != 0x5D ? SPEC_ERROR : request->command == 'S' ? SPEC_DONE : 0;
-    if (request->command == 'W') return position < WRITE_END ? 0 : answer == END_GOOD ? SPEC_DONE : SPEC_ERROR;
+    if (request->command == 'W')
+        return position < WRITE_END ? 0 : answer == END_GOOD ? SPEC_DONE : SPEC_ERROR;
     if (position < READ_DATA) return 0;
     if (position < READ_CHECK) {
         request->buffer[position - READ_DATA] = answer;
@@ -130,7 +131,9 @@ int card_request(const CardRequest* wanted) {
     if (!card_started || request->command) return 0;
     u32 sr = interrupts_off();
     *request = *wanted;
-    s_slot_status[slot] = wanted->command == 'R' ? CARD_READING : wanted->command == 'W' ? CARD_WRITING : CARD_ASKING;
+    s_slot_status[slot] = wanted->command == 'R'   ? CARD_READING
+                          : wanted->command == 'W' ? CARD_WRITING
+                                                   : CARD_ASKING;
     interrupts_restore(sr);
     return 1;
 }
@@ -142,11 +145,10 @@ static ChainElement s_element;
 
 void card_port_start(void) {
     u32 sr = interrupts_off();
-    if (!card_started) {
-        s_element.check = check_card;
-        chain_add(CHAIN_TIMERS, &s_element);
-        s_slot_status[0] = s_slot_status[1] = CARD_READY;
-    }
+    chain_remove(CHAIN_TIMERS, &s_element);
+    s_element.check = check_card;
+    chain_add(CHAIN_TIMERS, &s_element);
+    if (!card_started) s_slot_status[0] = s_slot_status[1] = CARD_READY;
     card_started = 1;
     interrupts_restore(sr);
 }
@@ -154,7 +156,7 @@ void card_port_start(void) {
 void card_port_stop(void) {
     u32 sr = interrupts_off();
     if (s_current) finish(SPEC_ERROR);
-    if (card_started) chain_remove(CHAIN_TIMERS, &s_element);
+    chain_remove(CHAIN_TIMERS, &s_element);
     card_started = 0;
     interrupts_restore(sr);
 }

@@ -68,12 +68,18 @@ static int put_string(Format* format, const char* text) {
 static const char* read_flags(Format* format, const char* at) {
     *format = (Format){.precision = -1};
     for (;; at++) {
-        if (*at == '-') format->left = 1;
-        else if (*at == '+') format->plus = 1;
-        else if (*at == ' ') format->space = 1;
-        else if (*at == '#') format->alternate = 1;
-        else if (*at == '0') format->zero = 1;
-        else return at;
+        if (*at == '-')
+            format->left = 1;
+        else if (*at == '+')
+            format->plus = 1;
+        else if (*at == ' ')
+            format->space = 1;
+        else if (*at == '#')
+            format->alternate = 1;
+        else if (*at == '0')
+            format->zero = 1;
+        else
+            return at;
     }
 }
 
@@ -129,7 +135,10 @@ static int print_arguments(const char* at, va_list arguments) {
             u32 value = va_arg(arguments, u32);
             if (half) value = (u16)value;
             int decimal = *at == 'u' || *at == 'U', octal = *at == 'o' || *at == 'O';
-            const char* prefix = !format.alternate || !value || decimal ? "" : octal ? "0" : *at == 'X' ? "0X" : "0x";
+            const char* prefix = !format.alternate || !value || decimal ? ""
+                                 : octal                                ? "0"
+                                 : *at == 'X'                           ? "0X"
+                                                                        : "0x";
             written += put_number(&format, value, decimal ? 10 : octal ? 8 : 16, prefix, *at == 'X');
             break;
         }
@@ -155,12 +164,14 @@ int console_put_text(const char* text) {
 /* ---- The device ---- */
 
 static int console_nothing(void) { return 0; }
-static int console_open(File* file, const char* path, u32 mode) {
+int console_open(File* file, const char* path, u32 mode) {
     (void)path, (void)mode;
     return file->flags & DEVICE_CHARACTER ? 0 : -1;
 }
 static int console_close(File* file) { return (void)file, 0; }
-static int console_ioctl(File* file, int command, int argument) { return (void)file, (void)command, (void)argument, 0; }
+int console_ioctl(File* file, int command, int argument) {
+    return (void)file, (void)command, (void)argument, 0;
+}
 
 enum { READ = 1, WRITE = 2 };
 
@@ -196,8 +207,10 @@ int reopen_console(void) {
 
 int choose_console(int real) {
     device_delete("tty");
-    if (real) add_real_console();
-    else add_dummy_console();
+    if (real)
+        add_real_console();
+    else
+        add_dummy_console();
     return reopen_console();
 }
 

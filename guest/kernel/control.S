@@ -21,7 +21,8 @@ FUNCTION(run_program)
     blez  t1, 2f
     addu  t1, t1, t0
 1:  addiu t0, t0, 4
-    bltu  t0, t1, 1b
+    sltu  t2, t0, t1
+    bnez  t2, 1b
     sw    zero, -4(t0)
 2:  lw    t0, 0x20(a0)
     lw    t1, 0x24(a0)

@@ -1,9 +1,20 @@
 #include "guest/kernel/disc.h"
 
-enum { GET_STATUS = 0x01, SET_LOCATION = 0x02, READ = 0x06, PAUSE = 0x09, INIT = 0x0A, SET_MODE = 0x0E, SEEK = 0x15, READ_RAW = 0x1B };
+enum {
+    GET_STATUS = 0x01,
+    SET_LOCATION = 0x02,
+    READ = 0x06,
+    PAUSE = 0x09,
+    INIT = 0x0A,
+    SET_MODE = 0x0E,
+    SEEK = 0x15,
+    READ_RAW = 0x1B
+};
 enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGED = 3, DATA_END = 4, FAILED = 5 };
 enum { MODE_DOUBLE_SPEED = 0x80, MODE_WHOLE_SECTOR = 0x20, MODE_SUBHEADER = 0x10 };
-enum { DMA_CHANNEL = 3, WAIT_DMA = 0x10000, WAIT_READY = 0x10000, PATIENCE = 2000000 };
+enum { DMA_CHANNEL = 3, WAIT_DMA = 0x10000, WAIT_READY = 0x10000 };
+/* Turns of the waiting loop: a status comes within a millisecond or two, a seek may take seconds. */
+enum { STATUS_PATIENCE = 800, PATIENCE = 2000000 };
 
 /* Event specs of class F0000003. */
 enum { LAST_SECTOR = 0x10, COMMAND_DONE = 0x20, READ_DONE = 0x80 };
@@ -15,11 +26,11 @@ typedef struct Step {
 } Step;
 
 static Step s_steps[4];
-static volatile int s_step_count;  /* 0: the drive is idle as far as the kernel knows */
+static volatile int s_step_count; /* 0: the drive is idle as far as the kernel knows */
 static volatile int s_step;
-static volatile int s_data_here;   /* the caller has what it wants; what is left is the head coming to rest */
+static volatile int s_data_here; /* the caller has what it wants; what is left is the head coming to rest */
 static volatile int s_failed;
-static int s_tells_events;         /* started by one of the calls that don't wait */
+static int s_tells_events; /* started by one of the calls that don't wait */
 static int s_handlers_installed;
 
 static u8* s_to;
@@ -30,7 +41,8 @@ static u8 s_status, s_error;
 /* ---- Commands ---- */
 
 static void send(const Step* step) {
-    for (int i = 0; i < WAIT_READY && DISC_BANK & DISC_BUSY; i++) {}
+    for (int i = 0; i < WAIT_READY && DISC_BANK & DISC_BUSY; i++) {
+    }
     DISC_BANK = 0;
     for (int i = 0; i < step->count; i++) DISC_REG2 = step->parameters[i];
     DISC_REG1 = step->command;
@@ -49,8 +61,10 @@ static void end(int failed) {
 }
 
 static void step_over(void) {
-    if (++s_step < s_step_count) send(&s_steps[s_step]);
-    else end(0);
+    if (++s_step < s_step_count)
+        send(&s_steps[s_step]);
+    else
+        end(0);
 }
 
 static void take_sector(void) {
@@ -60,7 +74,8 @@ static void take_sector(void) {
     DMA_ADDRESS(DMA_CHANNEL) = (u32)s_to & 0xFFFFFF;
     DMA_BLOCKS(DMA_CHANNEL) = 1 << 16 | s_sector_words;
     DMA_CONTROL(DMA_CHANNEL) = DMA_BUSY | DMA_TRIGGER;
-    for (int i = 0; i < WAIT_DMA && DMA_CONTROL(DMA_CHANNEL) & DMA_BUSY; i++) {}
+    for (int i = 0; i < WAIT_DMA && DMA_CONTROL(DMA_CHANNEL) & DMA_BUSY; i++) {
+    }
     DISC_BANK = 0;
     DISC_REG3 = 0;
     s_to += s_sector_words * 4;
@@ -90,8 +105,10 @@ static void serve(void) {
     } else if (kind == ACKNOWLEDGED) {
         if (s_status_to) *s_status_to = s_status;
         if (is_read(command)) return;
-        if (!answers_twice(command)) step_over();
-        else if (s_step + 1 == s_step_count && command == PAUSE) s_data_here = 1;
+        if (!answers_twice(command))
+            step_over();
+        else if (s_step + 1 == s_step_count && command == PAUSE)
+            s_data_here = 1;
     } else if (kind == COMPLETE) {
         if (answers_twice(command)) step_over();
     } else if (wanted && --s_sectors_left == 0) {
@@ -114,9 +131,9 @@ static void begin(const Step* steps, int count, int tells_events) {
 }
 
 /* Waits for a flag. Where the interrupt can't come or would go to somebody else, the drive is asked here. */
-static int wait_for(volatile int* flag, int value) {
+static int wait_for(volatile int* flag, int value, int patience) {
     enum { INTERRUPTS_ON = 0x401 };
-    for (int i = 0; i < PATIENCE; i++) {
+    for (int i = 0; i < patience; i++) {
         if (!!*flag == value) return 1;
         u32 sr;
         __asm__ volatile("mfc0 %0, $12\n\tnop" : "=r"(sr));
@@ -130,11 +147,11 @@ static int wait_for(volatile int* flag, int value) {
     return 0;
 }
 
-void disc_settle(void) { wait_for(&s_step_count, 0); }
+void disc_settle(void) { wait_for(&s_step_count, 0, PATIENCE); }
 
-static int run(const Step* steps, int count) {
+static int run(const Step* steps, int count, int patience) {
     begin(steps, count, 0);
-    return wait_for(&s_data_here, 1) && !s_failed;
+    return wait_for(&s_data_here, 1, patience) && !s_failed;
 }
 
 /* A new row of commands may cut short a head that is still coming to rest, nothing else. */
@@ -154,14 +171,14 @@ int disc_read(u32 sector, u32 count, void* to) {
     s_sectors_left = count;
     s_sector_words = DISC_SECTOR / 4;
     s_status_to = 0;
-    return run(steps, 4);
+    return run(steps, 4, PATIENCE);
 }
 
 int disc_status_wait(void) {
     Step step = {GET_STATUS};
     s_to = 0;
     s_status_to = 0;
-    return run(&step, 1) ? s_status : -1;
+    return run(&step, 1, STATUS_PATIENCE) ? s_status : -1;
 }
 
 int disc_reset(void) {
@@ -178,7 +195,7 @@ int disc_reset(void) {
     int status = disc_status_wait();
     if (status >= 0 && status & DISC_STATUS_LID_OPEN) status = disc_status_wait();
     if (status < 0 || status & DISC_STATUS_LID_OPEN) return 0;
-    return run(&init, 1);
+    return run(&init, 1, PATIENCE);
 }
 
 /* ---- Calls that don't wait ---- */

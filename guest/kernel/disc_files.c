@@ -27,15 +27,19 @@ static Place place_of(const u8* record) {
     return (Place){read_word(record + 2), read_word(record + 10), record[25] >> 1 & 1};
 }
 
-int disc_start(void) {
+static int read_volume(void) {
     s_buffered = 0;
     s_root = s_current = (Place){0};
-    if (!disc_reset()) return 0;
     const u8* volume = directory_sector(VOLUME_SECTOR);
     if (!volume || compare_bytes(volume + 1, (const u8*)"CD001", 5) != 0) return 0;
     s_root = s_current = place_of(volume + ROOT_RECORD);
-    disc_settle();
     return 1;
+}
+
+int disc_start(void) {
+    int found = disc_reset() && read_volume();
+    disc_settle();
+    return found;
 }
 
 /* The record at an offset into a directory, or the next one if that sector has no more. 0 at the end. */
@@ -46,7 +50,8 @@ static const u8* record_at(const Place* directory, u32* offset) {
         if (!sector) return 0;
         const u8* record = sector + within;
         u32 length = record[0];
-        if (length >= 34 && within + length <= DISC_SECTOR && record[32] && 33u + record[32] <= length) return record;
+        if (length >= 34 && within + length <= DISC_SECTOR && record[32] && 33u + record[32] <= length)
+            return record;
         *offset += DISC_SECTOR - within;
     }
     return 0;
@@ -55,7 +60,8 @@ static const u8* record_at(const Place* directory, u32* offset) {
 /* Name in upper case; a version that the pattern doesn't ask for is left out. */
 static void name_of(const u8* record, char* name, int with_version) {
     int length = record[32] < LONGEST_NAME ? record[32] : LONGEST_NAME;
-    for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++) *name++ = to_upper(record[33 + i]);
+    for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++)
+        *name++ = to_upper(record[33 + i]);
     *name = 0;
 }
 
@@ -159,7 +165,8 @@ int disc_file_read(File* file, void* to, int length) {
     u32 left = (file->size - file->position + DISC_SECTOR - 1) / DISC_SECTOR;
     u32 sectors = (u32)length / DISC_SECTOR;
     if (sectors > left) sectors = left;
-    if (!disc_read(file->sector + file->position / DISC_SECTOR, sectors, to)) return file_fail(file, ERROR_IO);
+    if (!disc_read(file->sector + file->position / DISC_SECTOR, sectors, to))
+        return file_fail(file, ERROR_IO);
     file->position += sectors * DISC_SECTOR;
     return sectors * DISC_SECTOR;
 }
@@ -167,7 +174,7 @@ int disc_file_read(File* file, void* to, int length) {
 int disc_change_directory(File* file, const char* path) {
     Place place;
     (void)file;
-    int found = find(path, &place) && place.is_directory;
+    int found = read_volume() && find(path, &place) && place.is_directory; /* it may be another disc by now */
     disc_settle();
     if (!found) return file_fail(file, ERROR_NOT_FOUND), 0;
     s_current = place;
@@ -196,7 +203,8 @@ DirectoryEntry* disc_file_next(File* file, DirectoryEntry* entry) {
 
 DirectoryEntry* disc_file_first(File* file, const char* path, DirectoryEntry* entry) {
     file->position = 0;
-    if (!find_directory(path, &s_searched, s_pattern)) return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
+    if (!find_directory(path, &s_searched, s_pattern))
+        return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
     if (!*s_pattern) text_copy(s_pattern, "*");
     return disc_file_next(file, entry);
 }

@@ -16,15 +16,18 @@ void deliver_event(u32 class, u32 spec) {
     Event* end = events_end();
     for (Event* event = tables.events; event < end; event++) {
         if (event->status != EVENT_WAITING || event->class != class || event->spec != spec) continue;
-        if (event->mode == EVENT_MARKS) event->status = EVENT_READY;
-        else if (event->mode == EVENT_CALLS && event->function) event->function();
+        if (event->mode == EVENT_MARKS)
+            event->status = EVENT_READY;
+        else if (event->mode == EVENT_CALLS && event->function)
+            event->function();
     }
 }
 
 void undeliver_event(u32 class, u32 spec) {
     Event* end = events_end();
     for (Event* event = tables.events; event < end; event++)
-        if (event->status == EVENT_READY && event->mode == EVENT_MARKS && event->class == class && event->spec == spec)
+        if (event->status == EVENT_READY && event->mode == EVENT_MARKS && event->class == class &&
+            event->spec == spec)
             event->status = EVENT_WAITING;
 }
 

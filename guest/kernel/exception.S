@@ -143,6 +143,8 @@ FUNCTION(return_from_exception)
     rfe
 END(return_from_exception)
 
+    .text
+
 /* The normal end of a handler: through the exit buffer, as if its setjmp returned 1. */
 FUNCTION(leave_exception)
     lui   a0, %hi(exit_buffer)

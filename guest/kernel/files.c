@@ -107,9 +107,12 @@ int file_open(const char* name, u32 mode) {
 int file_seek(int handle, int offset, int from) {
     File* file = file_of(handle);
     if (!file) return -1;
-    if (from == 0) file->position = offset;
-    else if (from == 1) file->position += offset;
-    else return file_fail(file, ERROR_ARGUMENT);
+    if (from == 0)
+        file->position = offset;
+    else if (from == 1)
+        file->position += offset;
+    else
+        return file_fail(file, ERROR_ARGUMENT);
     return file->position;
 }
 
@@ -118,7 +121,8 @@ static int transfer(int handle, void* memory, int length, int command) {
     if (!file) return -1;
     Device* device = file->device;
     if (device->flags & DEVICE_FILES) {
-        if (command == 1) return device->read ? device->read(file, memory, length) : file_fail(file, ERROR_ARGUMENT);
+        if (command == 1)
+            return device->read ? device->read(file, memory, length) : file_fail(file, ERROR_ARGUMENT);
         return device->write ? device->write(file, memory, length) : file_fail(file, ERROR_ARGUMENT);
     }
     if (!device->in_out) return file_fail(file, ERROR_ARGUMENT);
@@ -141,7 +145,8 @@ int file_close(int handle) {
 int file_control(int handle, int command, int argument) {
     File* file = file_of(handle);
     if (!file) return -1;
-    return file->device->ioctl ? file->device->ioctl(file, command, argument) : file_fail(file, ERROR_ARGUMENT);
+    return file->device->ioctl ? file->device->ioctl(file, command, argument)
+                               : file_fail(file, ERROR_ARGUMENT);
 }
 
 int file_is_console(int handle) {
@@ -159,16 +164,18 @@ int file_put_character(int c, int handle) {
     return file_write(handle, &byte, 1);
 }
 
-int file_error(int handle) { return handle >= 0 && handle < FILE_COUNT ? (int)tables.files[handle].error : -1; }
+int file_error(int handle) {
+    return handle >= 0 && handle < FILE_COUNT ? (int)tables.files[handle].error : -1;
+}
 
 /* ---- Directories ---- */
 
 /* Calls on names need a file record only for the length of the call; a search keeps its own for nextfile. */
-#define CALL_DEVICE(name, function, failure, ...)                                                                      \
-    File file = {0};                                                                                                   \
-    const char* path;                                                                                                  \
-    if (!find_device(&file, name, &path)) return file_fail(0, ERROR_NO_DEVICE), failure;                               \
-    if (!file.device->function) return file_fail(0, ERROR_ARGUMENT), failure;                                          \
+#define CALL_DEVICE(name, function, failure, ...)                                                            \
+    File file = {0};                                                                                         \
+    const char* path;                                                                                        \
+    if (!find_device(&file, name, &path)) return file_fail(0, ERROR_NO_DEVICE), failure;                     \
+    if (!file.device->function) return file_fail(0, ERROR_ARGUMENT), failure;                                \
     return file.device->function(__VA_ARGS__)
 
 int directory_change(const char* name) { CALL_DEVICE(name, cd, 0, &file, path); }

@@ -19,8 +19,10 @@ static u32* block_after(u32* block) { return (u32*)((u8*)block + (*block & ~3u))
 static void heap_lay_out(Heap* heap, void* start, u32 size) {
     heap->start = (u32*)(((u32)start + 3) & ~3u);
     heap->end = (u32*)(((u32)start + size) & ~3u);
-    if (heap->end > heap->start) *heap->start = (u8*)heap->end - (u8*)heap->start;
-    else heap->end = heap->start;
+    if (heap->end > heap->start)
+        *heap->start = (u8*)heap->end - (u8*)heap->start;
+    else
+        heap->end = heap->start;
 }
 
 static void* allocate(Heap* heap, u32 size) {

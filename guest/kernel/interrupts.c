@@ -3,7 +3,7 @@
  * Every element reads the interrupt registers anew: one that ran earlier may have dealt with the interrupt. */
 #include "guest/kernel/kernel.h"
 
-enum { EXCEPTION_INTERRUPT = 0, EXCEPTION_SYSCALL = 8 };
+enum { EXCEPTION_INTERRUPT = 0, EXCEPTION_SYSCALL = 8, UNRESOLVED_EXCEPTION = 0x40 };
 
 extern u8 exception_stack_top[];
 JumpBuffer* exit_buffer;
@@ -57,7 +57,7 @@ static int check_syscall(void) {
     if (kind == EXCEPTION_INTERRUPT) return 0;
     if (kind != EXCEPTION_SYSCALL) {
         deliver_event(CLASS_EXCEPTION, SPEC_HANDLER);
-        system_error('E', kind);
+        ((void (*)(void))table_a[UNRESOLVED_EXCEPTION])(); /* programs put their own report there */
     }
 
     enum { MAY_INTERRUPT = 0x404 }; /* as the exception has shifted it */

@@ -2,7 +2,7 @@
  *
  * Kernel code runs from two places. "Resident" files are copied to low RAM: everything on the way of an interrupt
  * and the small routines that programs call all the time. The rest runs from ROM. The two lie further apart than a
- * direct call reaches, so each side declares the other's functions as far calls. */
+ * direct call reaches: ROM code calls everything the long way, resident code only what is marked as lying in ROM. */
 #ifndef KERNEL_H
 #define KERNEL_H
 
@@ -10,10 +10,8 @@
 #include "guest/lib/hardware.h"
 
 #ifdef KERNEL_RESIDENT
-#define IN_RAM
 #define IN_ROM __attribute__((long_call))
 #else
-#define IN_RAM __attribute__((long_call))
 #define IN_ROM
 #endif
 
@@ -51,7 +49,7 @@ typedef struct Event {
 
 typedef struct ChainElement {
     struct ChainElement* next;
-    void (*act)(int);   /* called with what check returned, if that isn't 0 */
+    void (*act)(int); /* called with what check returned, if that isn't 0 */
     int (*check)(void);
     u32 unused;
 } ChainElement;
@@ -130,9 +128,9 @@ typedef struct TableOfTables {
     u32 devices_size;
 } TableOfTables;
 
-extern TableOfTables tables;  /* 0x100 */
-extern u32 ram_megabytes;     /* 0x60 */
-extern char boot_argument[];  /* 0x180, 0x80 bytes */
+extern TableOfTables tables; /* 0x100 */
+extern u32 ram_megabytes;    /* 0x60 */
+extern char boot_argument[]; /* 0x180, 0x80 bytes */
 extern u32 table_a[], table_b[], table_c[];
 
 /* Thread and event counts and the stack top, in the order in which software finds them before GetConf's operand. */
@@ -167,7 +165,12 @@ static inline u32 interrupts_off(void) {
     return sr;
 }
 
-static inline void interrupts_restore(u32 sr) { __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(sr) : "memory"); }
+static inline void interrupts_restore(u32 sr) {
+    __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(sr) : "memory");
+}
+
+/* As programs expect it: interrupts of devices on. */
+static inline void interrupts_on(void) { interrupts_restore(interrupts_off() | 0x401); }
 
 /* An interrupt that is both raised and enabled. */
 static inline u32 interrupt_pending(u32 bit) { return I_STAT & I_MASK & bit; }
@@ -175,17 +178,17 @@ static inline void interrupt_acknowledge(u32 bit) { I_STAT = ~bit; }
 
 enum { CHAIN_DISC = 0, CHAIN_TIMERS = 1, CHAIN_PADS = 2, CHAIN_DEFAULT = 3 };
 
-IN_RAM void return_from_exception(void) __attribute__((noreturn));
-IN_RAM void leave_exception(void) __attribute__((noreturn));
-IN_RAM JumpBuffer* reset_exit(void);
-IN_RAM void hook_exit(JumpBuffer* buffer);
-IN_RAM int chain_add(int chain, ChainElement* element);
-IN_RAM ChainElement* chain_remove(int chain, ChainElement* element);
-IN_RAM int install_timer_handlers(int chain);
-IN_RAM int install_syscall_handler(int chain);
-IN_RAM int install_default_handler(int chain);
-IN_RAM int clear_on_timer(int timer, int flag);
-IN_RAM int clear_on_default(int irq, int flag);
+void return_from_exception(void) __attribute__((noreturn));
+void leave_exception(void) __attribute__((noreturn));
+JumpBuffer* reset_exit(void);
+void hook_exit(JumpBuffer* buffer);
+int chain_add(int chain, ChainElement* element);
+ChainElement* chain_remove(int chain, ChainElement* element);
+int install_timer_handlers(int chain);
+int install_syscall_handler(int chain);
+int install_default_handler(int chain);
+int clear_on_timer(int timer, int flag);
+int clear_on_default(int irq, int flag);
 
 /* ---- Events and threads ---- */
 
@@ -197,22 +200,29 @@ enum {
     CLASS_CARD = 0xF0000011,
     CLASS_CARD_FILE = 0xF4000001
 };
-enum { SPEC_INTERRUPTED = 2, SPEC_DONE = 4, SPEC_TIMEOUT = 0x100, SPEC_HANDLER = 0x1000, SPEC_NEW = 0x2000, SPEC_ERROR = 0x8000 };
+enum {
+    SPEC_INTERRUPTED = 2,
+    SPEC_DONE = 4,
+    SPEC_TIMEOUT = 0x100,
+    SPEC_HANDLER = 0x1000,
+    SPEC_NEW = 0x2000,
+    SPEC_ERROR = 0x8000
+};
 
-IN_RAM void deliver_event(u32 class, u32 spec);
-IN_RAM void undeliver_event(u32 class, u32 spec);
-IN_RAM int open_event(u32 class, u32 spec, u32 mode, void (*function)(void));
-IN_RAM int enable_event(u32 handle);
-IN_RAM int close_event(u32 handle);
-IN_RAM int test_event(u32 handle);
+void deliver_event(u32 class, u32 spec);
+void undeliver_event(u32 class, u32 spec);
+int open_event(u32 class, u32 spec, u32 mode, void (*function)(void));
+int enable_event(u32 handle);
+int close_event(u32 handle);
+int test_event(u32 handle);
 
 /* ---- Memory and text ---- */
 
-IN_RAM void* copy_bytes(void* to, const void* from, u32 count);
-IN_RAM void* fill_bytes(void* to, int value, u32 count);
-IN_RAM u32 text_length(const char* text);
-IN_RAM int text_compare(const char* a, const char* b);
-IN_RAM char* text_copy(char* to, const char* from);
+void* copy_bytes(void* to, const void* from, u32 count);
+void* fill_bytes(void* to, int value, u32 count);
+u32 text_length(const char* text);
+int text_compare(const char* a, const char* b);
+char* text_copy(char* to, const char* from);
 IN_ROM int to_upper(int c);
 
 IN_ROM void* kernel_allocate(u32 size);
@@ -224,7 +234,7 @@ IN_ROM void heap_init(void* start, u32 size);
 /* ---- Console ---- */
 
 /* Every character of console text goes through the call vector, where the host and software's own hooks see it. */
-IN_RAM int console_put(int c);
+int console_put(int c);
 IN_ROM int print(const char* format, ...);
 
 /* ---- Programs and start-up ---- */

@@ -36,18 +36,21 @@ SECTIONS
      * distances: H needs its opening sequence, P needs 0x1990 bytes with nothing else in them. */
     .kernel 0x500 : AT(0x1E4D4) {
         *(.text.calls)
-        *(.text.exception)
         . = 0x674 - 0x500;
         *(.tables)
         *(.rodata.vectors)
+        *(.text.exception)
         . = 0xC80 - 0x500;
         *(.text.handler)
         *kernel_resident/*.o(.text .text.* .rodata .rodata.*)
         resident_end = .;
         . = 0x3210 - 0x500;
-        *(.text.pad_patches)
+        *(.pad_patches)
         . = 0x4BA0 - 0x500;
     }
+
+    ASSERT(table_b == table_c + 0x200 && tables_end == table_b + 0x200, "a row is missing in table B or C")
+    ASSERT(table_a_image_end == table_a_image + 0x300, "a row is missing in table A")
 
     .variables 0x4BA0 (NOLOAD) : {
         variables_start = .;
@@ -64,6 +67,7 @@ SECTIONS
 
     .high 0xBFC23000 : AT(0x23000) {
         *kernel_rom/*.o(.text .text.* .rodata .rodata.*)
+        *(.table_a)
         high_end = .;
     }
     ASSERT(high_end <= 0xBFC66000, "kernel code runs into the fonts")

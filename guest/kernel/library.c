@@ -21,9 +21,12 @@ static int is_space(int c) { return c == ' ' || (c >= 9 && c <= 13); }
 /* A prefix wins over the base that the caller asks for. */
 static u32 parse_number(const char* text, const char** end, u32 base) {
     const char* at = text;
-    if (at[0] == '0' && to_lower(at[1]) == 'x') base = 16, at += 2;
-    else if (at[0] == '0' && to_lower(at[1]) == 'b') base = 2, at += 2;
-    else if (to_lower(at[0]) == 'o') base = 8, at++;
+    if (at[0] == '0' && to_lower(at[1]) == 'x')
+        base = 16, at += 2;
+    else if (at[0] == '0' && to_lower(at[1]) == 'b')
+        base = 2, at += 2;
+    else if (to_lower(at[0]) == 'o')
+        base = 8, at++;
     u32 value = 0;
     for (u32 digit; (digit = to_digit(*at)) < base; at++) value = value * base + digit;
     *end = at;
@@ -186,8 +189,10 @@ const void* search_sorted(const void* key, const u8* base, int count, int width,
         const u8* element = base + middle * width;
         int order = compare(key, element);
         if (order == 0) return element;
-        if (order < 0) high = middle;
-        else low = middle + 1;
+        if (order < 0)
+            high = middle;
+        else
+            low = middle + 1;
     }
     return 0;
 }

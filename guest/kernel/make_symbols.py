@@ -29,7 +29,7 @@ def main():
     table = {}
     for line in subprocess.check_output([nm, elf], text=True).splitlines():
         value, _, name = line.split(maxsplit=2)
-        table[name] = int(value, 16)
+        table[name] = int(value, 16) & 0xFFFFFFFF  # the tools print addresses with their sign
     with open(header, 'w') as out:
         out.write('/* Addresses in the kernel image, taken from its link. */\n'
                   '#ifndef OPENBIOS_SYMBOLS_H\n#define OPENBIOS_SYMBOLS_H\n\n')

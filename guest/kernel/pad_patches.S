@@ -5,7 +5,7 @@
     .set noreorder
     .set noat
 
-    .section .text.pad_patches, "ax"
+    .section .pad_patches, "ax"
 pad_patches:
 
 /* ChangeClearPAD(flag) */

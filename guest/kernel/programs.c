@@ -37,7 +37,7 @@ int load_program(const char* name, Program* program) {
 
 /* LoadExec. The name may lie in memory that the program is about to fill. */
 int load_and_run(const char* name, u32 stack, u32 stack_offset) {
-    enum { LONGEST = 31, INTERRUPTS_ON = 0x401 };
+    enum { LONGEST = 31 };
     static Program s_program;
     static char s_name[LONGEST + 3];
     int length = 0, has_version = 0;
@@ -49,7 +49,7 @@ int load_and_run(const char* name, u32 stack, u32 stack_offset) {
     for (int i = 0; s_name[i] && s_name[i] != ':'; i++) s_name[i] = name[i]; /* device names have a case */
     if (!has_version) text_copy(s_name + length, ";1");
 
-    interrupts_restore(interrupts_off() | INTERRUPTS_ON);
+    interrupts_on();
     if (!load_program(s_name, &s_program)) {
         print("can't load %s\n", s_name);
         return 0;

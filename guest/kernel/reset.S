@@ -71,7 +71,8 @@ FUNCTION(set_up_memory)
     sw    zero, 0x14(a1)
     sw    zero, 0x18(a1)
     addiu a1, a1, 32
-    bltu  a1, a2, 1b
+    sltu  t0, a1, a2
+    bnez  t0, 1b
     sw    zero, -4(a1)
 
     la    sp, 0x801FFF00
@@ -101,7 +102,8 @@ FUNCTION(copy_words)
     sw    t6, 0x18(a1)
     sw    t7, 0x1C(a1)
     addiu a1, a1, 32
-    bltu  a1, a2, copy_words
+    sltu  t0, a1, a2
+    bnez  t0, copy_words
     addiu a0, a0, 32
     jr    ra
     nop

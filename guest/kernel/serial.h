@@ -5,41 +5,49 @@
 #include "guest/kernel/kernel.h"
 
 /* Selects a port (0 or 1) and readies it; -1 deselects. */
-IN_RAM void serial_select(int port);
+void serial_select(int port);
 
 /* Sends one byte; -> the answer, or -1 when the device doesn't ask for another byte although `more` says so. */
-IN_RAM int serial_exchange(int byte, int more);
+int serial_exchange(int byte, int more);
 
-IN_RAM void serial_acknowledge(void);
+void serial_acknowledge(void);
 
 /* Part of the pad patches: acknowledges the VBLANK interrupt unless a program keeps it for itself. */
-IN_RAM void pad_acknowledge_vblank(void);
+void pad_acknowledge_vblank(void);
 extern int pad_clears_vblank; /* ChangeClearPAD */
 extern int pad_polling;       /* may be switched by software that looks for the switch at a fixed place */
-IN_RAM void pad_set_output(const u8* first, u32 first_size, const u8* second, u32 second_size);
+void pad_set_output(const u8* first, u32 first_size, const u8* second, u32 second_size);
 
 /* ---- Cards, one 128-byte sector at a time ---- */
 
 enum { CARD_SECTOR_BYTES = 128, CARD_SECTORS = 0x400 };
-enum { CARD_READY = 1, CARD_READING = 2, CARD_WRITING = 4, CARD_ASKING = 8, CARD_NO_ANSWER = 0x11, CARD_FAILED = 0x21 };
+enum {
+    CARD_READY = 1,
+    CARD_READING = 2,
+    CARD_WRITING = 4,
+    CARD_ASKING = 8,
+    CARD_NO_ANSWER = 0x11,
+    CARD_FAILED = 0x21
+};
 
 typedef struct CardRequest {
     u8 command; /* 'R', 'W', 'S' for the status only; 0: none */
     u8 port;    /* 0 or 0x10, + 1 to 3 on a multitap */
     u16 sector;
     u8* buffer;
-    u8 accept_new;     /* a card that was changed is no error */
-    void (*done)(u32 spec, u32 port); /* called from the interrupt with the event spec that says how it ended */
+    u8 accept_new; /* a card that was changed is no error */
+    void (*done)(u32 spec,
+                 u32 port); /* called from the interrupt with the event spec that says how it ended */
 } CardRequest;
 
 /* Hands in a request for its slot (`done` may be called before this returns); -> 1, or 0 while the slot is busy or
  * cards are off. Starts with the next VBLANK. */
-IN_RAM int card_request(const CardRequest* request);
-IN_RAM int card_status(int slot);
-IN_RAM void card_vblank(void);
-IN_RAM void card_port_start(void);
-IN_RAM void card_port_stop(void);
-IN_RAM void pad_serve_vblank(void);
+int card_request(const CardRequest* request);
+int card_status(int slot);
+void card_vblank(void);
+void card_port_start(void);
+void card_port_stop(void);
+void pad_serve_vblank(void);
 extern int card_started;
 
 #endif

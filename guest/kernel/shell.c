@@ -41,7 +41,8 @@ static void show_text(const char* text) {
 static void pause(void) {
     enum { LINES = 8000 };
     TIMER_MODE(1) = TIMER_CLOCK;
-    while ((TIMER_COUNT(1) & 0xFFFF) < LINES) {}
+    while ((TIMER_COUNT(1) & 0xFFFF) < LINES) {
+    }
 }
 
 __attribute__((section(".text.first"))) int shell(int what) {

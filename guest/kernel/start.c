@@ -15,13 +15,12 @@ extern const u32 exception_vector[4], call_vectors[12];
 extern u32 vector_copy[], vector_exception[], vector_calls[];
 extern u32 ram_facts[3]; /* RAM in MB, 0, FF */
 
-IN_ROM void kernel_heap_init(void* start, u32 size);
-IN_ROM void boot_file_step(void);
-IN_ROM int load_and_run(const char* name, u32 stack, u32 stack_offset);
+void kernel_heap_init(void* start, u32 size);
+void boot_file_step(void);
+int load_and_run(const char* name, u32 stack, u32 stack_offset);
 
 void write_exception_vector(void) {
-    copy_bytes(vector_exception, exception_vector, sizeof exception_vector);
-    copy_bytes(vector_copy, exception_vector, sizeof exception_vector);
+    for (int i = 0; i < 4; i++) vector_exception[i] = vector_copy[i] = exception_vector[i];
     vector_copy[0] = 3; /* programs that read through null pointers count on this not being 0 */
     flush_cache();
 }
@@ -74,10 +73,9 @@ void set_configuration(u32 events, u32 threads, u32 stack) {
 }
 
 void set_memory(u32 megabytes) {
-    enum { SIZE_BITS = 0xF00, TWO = 0xB00, EIGHT = 0x300 };
-    volatile u32* size = (volatile u32*)0x1F801060;
+    enum { RAM_SIZE = 0x1F801060, WINDOW = 7 << 9, TWO = 4 << 9, EIGHT = 5 << 9 };
     if (megabytes != 2 && megabytes != 8) return;
-    *size = (*size & ~(u32)SIZE_BITS) | (megabytes == 2 ? TWO : EIGHT);
+    REG32(RAM_SIZE) = (REG32(RAM_SIZE) & ~(u32)WINDOW) | (megabytes == 2 ? TWO : EIGHT);
     ram_facts[0] = megabytes;
 }
 
@@ -99,8 +97,10 @@ int install_devices(int real_console) {
     tables.devices_size = sizeof s_devices;
     fill_bytes(s_files, 0, sizeof s_files);
     fill_bytes(s_devices, 0, sizeof s_devices);
-    if (real_console) add_real_console();
-    else add_dummy_console();
+    if (real_console)
+        add_real_console();
+    else
+        add_dummy_console();
     disc_add_device();
     card_add_device();
     return reopen_console();
@@ -159,8 +159,8 @@ static void read_system_file(void) {
 
 /* ---- Boot ---- */
 
-static void boot(int with_shell) {
-    enum { SHELL = 0x80030000, SHELL_INTRO = 0, SHELL_NO_DISC = 1 };
+void kernel_main(void) {
+    enum { SHELL = 0x80030000, SHELL_INTRO = 0, SHELL_NO_DISC = 1, SHELL_RESULT = 0xDFFC };
     int (*shell)(int) = (int (*)(int))SHELL;
 
     ram_facts[0] = 2;
@@ -173,11 +173,12 @@ static void boot(int with_shell) {
     build_blocks();
     install_devices(1);
 
-    if (with_shell) shell(SHELL_INTRO);
+    REG32(SHELL_RESULT) = shell(SHELL_INTRO);
     text_copy(s_boot_file, "cdrom:\\PSX.EXE;1");
     int disc = disc_start();
     if (disc) read_system_file();
 
+    interrupts_on();
     boot_file_step();
     while (!disc) {
         shell(SHELL_NO_DISC);
@@ -187,8 +188,6 @@ static void boot(int with_shell) {
     load_and_run(s_boot_file, configuration.stack, 0);
     system_error('B', last_error_get());
 }
-
-void kernel_main(void) { boot(1); }
 
 /* The boot file once more, without the shell and without looking at SYSTEM.CNF again. */
 void warm_boot(void) {

@@ -60,9 +60,11 @@ table_b:
     functions card_last_port, device_test, hang, pad_clear_vblank                               /* 58 */
     functions card_status, card_wait                                                            /* 5C */
     .fill 0x80 - 0x5E, 4, 0
+    .globl tables_end
+tables_end:
 
 /* Table A is written to 0x200 at start-up. */
-    .section .rodata.table_a, "a"
+    .section .table_a, "a"
     .globl table_a_image
 table_a_image:
     functions file_open, file_seek, file_read, file_write, file_close, file_control             /* 00 */
@@ -122,6 +124,5 @@ table_a_image:
     nothing 1                                                                                   /* B3 */
     functions system_information                                                                /* B4 */
     .fill 0xC0 - 0xB5, 4, 0
-    .if . - table_a_image != 0x300
-    .error "table A has the wrong length"
-    .endif
+    .globl table_a_image_end
+table_a_image_end:

@@ -56,7 +56,12 @@ void longjmp(JumpBuffer* buffer, int value) __attribute__((noreturn));
 
 /* ---- Events ---- */
 enum { EVENT_CALLS = 0x1000, EVENT_MARKS = 0x2000 };
-enum { CLASS_VBLANK = 0xF2000003, CLASS_TIMER = 0xF2000000, CLASS_CARD_FILE = 0xF4000001, CLASS_CARD = 0xF0000011 };
+enum {
+    CLASS_VBLANK = 0xF2000003,
+    CLASS_TIMER = 0xF2000000,
+    CLASS_CARD_FILE = 0xF4000001,
+    CLASS_CARD = 0xF0000011
+};
 int OpenEvent(u32 class, u32 spec, u32 mode, void (*function)(void));
 int CloseEvent(int event);
 int EnableEvent(int event);
@@ -127,6 +132,7 @@ int _card_read(int port, u32 sector, void* to);
 int _card_write(int port, u32 sector, const void* from);
 int _card_wait(int slot);
 int _new_card(void);
+int KanjiGlyph(u32 shift_jis); /* address of 30 bytes, or -1 */
 
 /* ---- System ---- */
 void exit(int code) __attribute__((noreturn));

@@ -38,7 +38,7 @@ enum : u32 {
     USER_RAM = 0x10000
 };
 
-// --- The BIOS ----------------------------------------------------------------------------------------------------------
+// --- The BIOS ----------------------------------------------------------------------------------------------
 
 // One number for each word of kernel RAM and ROM: 0, or row + 1.
 enum : u32 { KERNEL_WORDS = USER_RAM / 4, ROM_WORDS = (ROM_END - ROM) / 4 };
@@ -119,7 +119,7 @@ bool run_bios(CPUState* ctx, u32 pc) {
     return true;
 }
 
-// --- The program ---------------------------------------------------------------------------------------------------------
+// --- The program -------------------------------------------------------------------------------------------
 
 bool s_program_is_ours; // the loaded text is the one that the game rows were made from
 
@@ -154,7 +154,7 @@ bool has_expected_text(u32 load_address, const u8* bytes, u32 size) {
     return strcmp(hex, s_tables->text_sha256) == 0;
 }
 
-// --- Its overlays ------------------------------------------------------------------------------------------------------------
+// --- Its overlays ------------------------------------------------------------------------------------------
 
 struct Match {
     u32 stamp; // of the pages when they were last compared

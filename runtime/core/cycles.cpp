@@ -111,12 +111,13 @@ void psx_cycles_reset_for_boot() {
     const char* single_steps = getenv("PSX_EVENT_STEP_CONSERVATIVE");
     s_single_steps = single_steps && single_steps[0] == '1';
     psx_timed_loads_init();
+    psx_idle_skip_init();
     psx_devices_changed();
 }
 
 void psx_cycles_reset_after_escape() {
     psx_in_device_service = 0;
-    psx_devices_changed();
+    psx_cycle_freeze_end(nullptr); // whoever opened a window is gone
 }
 
 void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored) {

@@ -4,7 +4,7 @@
 #include "runtime/include/bios_backend.h"
 #include "runtime/include/dispatch_tables.h"
 
-// --- Start-up ------------------------------------------------------------------------------------------------
+// --- Start-up ----------------------------------------------------------------------------------------------
 // Translated code for the dispatcher to use; null (as from the start) means that everything is interpreted. Call
 // before the BIOS is activated.
 void psx_use_code_tables(const PsxCodeTables* tables);
@@ -14,7 +14,7 @@ const PsxBiosBackend* psx_builtin_bios();
 // exactly this text; otherwise all user memory is interpreted.
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
 
-// --- Watching the guest from the host --------------------------------------------------------------------------
+// --- Watching the guest from the host ----------------------------------------------------------------------
 // Calls `reached` each time the guest is about to run the instruction at `address` (any segment). The callback may
 // look at and change the guest, and may leave for good (runtime/core/run_loop.h). Slots 0 to 7; address 0 frees the
 // slot. Costs nothing at other addresses.
@@ -34,11 +34,11 @@ void dispatch_unwatch_address(u32 address);
 // For the interpreter: whether this address is the dispatcher's, because it is watched or has translated code.
 bool dispatch_wants_address(u32 address);
 
-// --- The translated program --------------------------------------------------------------------------------------
+// --- The translated program --------------------------------------------------------------------------------
 int psx_game_address_in_text(u32 address);
 int psx_game_is_function_entry(u32 address);
 
-// --- State that others look at -------------------------------------------------------------------------------------
+// --- State that others look at -----------------------------------------------------------------------------
 extern int g_psx_dispatch_depth;      // active dispatcher frames
 extern u64 g_dispatch_static_hits;    // translated BIOS functions entered
 extern u32 g_debug_current_func_addr; // the last of them

@@ -24,16 +24,16 @@ struct Loop {
 };
 static Loop s_loop;
 static u32 s_watched; // block ends left to look at
+static bool s_enabled;
 static IdleSkipStats s_stats;
 
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }
 
-int psx_idle_skip_is_enabled() {
-    static const bool enabled = [] {
-        const char* value = getenv("PSX_IDLE_SKIP");
-        return value && value[0] == '1';
-    }();
-    return enabled;
+void psx_idle_skip_init() {
+    const char* value = getenv("PSX_IDLE_SKIP");
+    s_enabled = value && value[0] == '1';
+    s_stats = {};
+    psx_idle_forget();
 }
 
 static void watch(u32 blocks) {
@@ -47,7 +47,7 @@ static void watch(u32 blocks) {
 }
 
 void psx_idle_watch() {
-    if (psx_idle_skip_is_enabled()) watch(WATCHED_BLOCKS);
+    if (s_enabled) watch(WATCHED_BLOCKS);
 }
 int psx_idle_is_watching() { return s_watched != 0; }
 void psx_idle_forget() {

@@ -5,7 +5,7 @@
 
 #include "runtime/include/guest_cycles.h"
 
-int psx_idle_skip_is_enabled();
+void psx_idle_skip_init();
 
 // The device service is done: for the next few block ends look whether the guest waits.
 void psx_idle_watch();

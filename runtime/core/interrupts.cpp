@@ -8,6 +8,7 @@
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
+#include "runtime/include/gte.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -103,7 +104,15 @@ static void count_delivery(u32 pending) {
     for (u32 line = 0; line < IRQ_LINES; line++) s_stats.deliveries[line] += pending >> line & 1;
 }
 
+// A geometry command that an interrupt hits still runs, though EPC names it. Handlers know that and step over it.
+static void finish_geometry_command(CPUState* ctx, u32 pc) {
+    enum : u32 { KIND = 0xFE000000, GEOMETRY_COMMAND = 0x4A000000 };
+    u32 word;
+    if (psx_peek_word(pc, &word) && (word & KIND) == GEOMETRY_COMMAND) gte_execute(ctx, word & ~KIND);
+}
+
 static void deliver(CPUState* ctx, u32 pc) {
+    finish_geometry_command(ctx, pc);
     count_delivery(i_stat & i_mask & IRQ_BITS);
     u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
     if (handler_stack_is_full()) continue_elsewhere(vector);

@@ -81,7 +81,7 @@ u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb) {
     return resume_pc;
 }
 
-// --- Guest threads on host stacks of their own --------------------------------------------------------------------------
+// --- Guest threads on host stacks of their own -------------------------------------------------------------
 
 namespace {
 
@@ -178,7 +178,7 @@ void psx_threads_reset() {
     }
 }
 
-// --- ChangeThread ----------------------------------------------------------------------------------------------------------
+// --- ChangeThread ------------------------------------------------------------------------------------------
 
 int psx_change_thread(CPUState* ctx, u32 target) {
     u32 current = psx_sched_current_tcb(ctx), resume_pc = ctx->pc + 4;

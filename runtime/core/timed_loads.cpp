@@ -38,26 +38,26 @@ static Latency latency_of(u32 address) {
     return {2, 2, 2};
 }
 
-static void charge_load(CPUState* ctx, u32 address, u32 rt, u32 base, u8 Latency::*width) {
+static void charge_load(CPUState* ctx, u32 address, u32 rt, u8 Latency::*width) {
     if (!s_charge_loads) return;
     if (is_scratchpad(address & 0x1FFFFFFF)) {
         u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // not needed for the scratchpad
-        return psx_cyc_charge(psx_load_cost(ctx, rt, base, 0) - bus);
+        return psx_cyc_charge(psx_load_cost(ctx, rt, 0) - bus);
     }
-    psx_cyc_charge(psx_load_cost(ctx, rt, base, latency_of(address).*width));
+    psx_cyc_charge(psx_load_cost(ctx, rt, latency_of(address).*width));
     if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
 }
 
-u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt, u32 base) {
-    charge_load(ctx, address, rt, base, &Latency::word);
+u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt) {
+    charge_load(ctx, address, rt, &Latency::word);
     return ctx->read_word(address);
 }
-u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt, u32 base) {
-    charge_load(ctx, address, rt, base, &Latency::half);
+u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt) {
+    charge_load(ctx, address, rt, &Latency::half);
     return ctx->read_half(address);
 }
-u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt, u32 base) {
-    charge_load(ctx, address, rt, base, &Latency::byte);
+u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt) {
+    charge_load(ctx, address, rt, &Latency::byte);
     return ctx->read_byte(address);
 }
 

@@ -90,7 +90,7 @@ void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc) {
     trap_crash(text);
 }
 
-// --- Addresses without code -----------------------------------------------------------------------------------------
+// --- Addresses without code --------------------------------------------------------------------------------
 
 namespace {
 

@@ -8,12 +8,7 @@
 [[noreturn]] void trap_crash(const char* text);
 [[noreturn]] __attribute__((format(printf, 1, 2))) void trap_crashf(const char* format, ...);
 
-enum ExceptionCode : u32 {
-    INTERRUPT = 0,
-    ADDRESS_ERROR_LOAD = 4,
-    ADDRESS_ERROR_STORE = 5,
-    SYSTEM_CALL = 8
-};
+enum ExceptionCode : u32 { INTERRUPT = 0, ADDRESS_ERROR_LOAD = 4, ADDRESS_ERROR_STORE = 5, SYSTEM_CALL = 8 };
 // Does what the processor does at an exception and returns the address of the guest's handler.
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot);
 

@@ -72,7 +72,7 @@ void fntrace_record_slow(CPUState* cpu, u32 address) {
     if ((g_fntrace_wanted & (WANTED_ARMED | WANTED_ALL)) && is_armed(address)) record_function(cpu, address);
 }
 
-// --- When the game starts ------------------------------------------------------------------------------------------
+// --- When the game starts ----------------------------------------------------------------------------------
 
 void fntrace_set_game_range(u32 entry) {
     if (s_game_entry_phys) dispatch_unwatch_address(s_game_entry_phys);
@@ -103,7 +103,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
         fntrace_mark_game_started(cpu);
 }
 
-// --- Armed functions -------------------------------------------------------------------------------------------------
+// --- Armed functions ---------------------------------------------------------------------------------------
 
 const FunctionTraceRecord* fntrace_ring() { return s_ring; }
 

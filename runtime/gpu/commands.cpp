@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <cstring>
 
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
@@ -96,22 +97,35 @@ static void finish_upload() {
     g.vram_write_remaining = 0;
 }
 
+static void upload_pixel(u16 pixel) {
+    GpuState& g = g_gpu;
+    const u32 y = (g.vram_write_y + g.vram_write_row) % VRAM_HEIGHT,
+              x = (g.vram_write_x + g.vram_write_col) % VRAM_WIDTH;
+    if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_row_impl(y);
+    const bool keep =
+        g.check_mask_bit && s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col] >> 15;
+    if (!keep) g_vram[y * VRAM_WIDTH + x] = pixel | (g.set_mask_bit ? 0x8000 : 0);
+    if (++g.vram_write_col < g.vram_write_w) return;
+    g.vram_write_col = 0;
+    if (++g.vram_write_row >= g.vram_write_h) finish_upload();
+}
+
 static void upload_word(u32 word) {
     GpuState& g = g_gpu;
-    gpu_note_upload_word(word);
-    const u16 set_mask = g.set_mask_bit ? 0x8000 : 0;
-    for (int half = 0; half < 2; half++, word >>= 16) {
-        const u32 y = (g.vram_write_y + g.vram_write_row) % VRAM_HEIGHT;
-        const bool keep =
-            g.check_mask_bit && s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col] >> 15;
-        if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_row_impl(y);
-        if (!keep)
-            g_vram[y * VRAM_WIDTH + (g.vram_write_x + g.vram_write_col) % VRAM_WIDTH] = u16(word) | set_mask;
-        if (++g.vram_write_col < g.vram_write_w) continue;
-        g.vram_write_col = 0;
-        if (++g.vram_write_row >= g.vram_write_h) return finish_upload();
-    }
+    gpu_note_transfer_word(g_gpu_upload_record, word);
     g.vram_write_remaining--;
+    const u32 x = g.vram_write_x + g.vram_write_col;
+    if (!g.check_mask_bit && !g_psx_vram_dirty_tracking && g.vram_write_col + 2 < g.vram_write_w &&
+        x + 1 < VRAM_WIDTH) {
+        // Both pixels in the middle of a row: nearly every word.
+        if (g.set_mask_bit) word |= 0x80008000;
+        std::memcpy(&g_vram[(g.vram_write_y + g.vram_write_row) % VRAM_HEIGHT * VRAM_WIDTH + x], &word,
+                    sizeof word);
+        g.vram_write_col += 2;
+        return;
+    }
+    upload_pixel(u16(word));
+    if (g.gp0_state == GP0_UPLOAD) upload_pixel(u16(word >> 16)); // an odd last pixel ends it
 }
 
 void gp0_start_download() {

@@ -28,29 +28,21 @@ constexpr u32 UPLOADS = 128, DOWNLOADS = 256;
 static GpuTransferRecord s_uploads[UPLOADS], s_downloads[DOWNLOADS];
 static u32 s_upload_count;
 static u64 s_download_count;
-static GpuTransferRecord *s_upload, *s_download; // the ones whose words are moving
+GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record;
 
 static void open_record(GpuTransferRecord* record, u16 x, u16 y, u16 w, u16 h) {
     *record = {x, y, w, h, {}, 0, g_psx_last_fn_entry, u32(interrupts_vblank_count())};
 }
 
-static void note_word(GpuTransferRecord* record, u32 word) {
-    if (!record) return;
-    if (record->words < 4) record->first_words[record->words] = word;
-    record->words++;
-}
-
 void gpu_note_upload(u16 x, u16 y, u16 w, u16 h) {
-    s_upload = s_upload_count < UPLOADS ? &s_uploads[s_upload_count++] : nullptr;
-    if (s_upload) open_record(s_upload, x, y, w, h);
+    g_gpu_upload_record = s_upload_count < UPLOADS ? &s_uploads[s_upload_count++] : nullptr;
+    if (g_gpu_upload_record) open_record(g_gpu_upload_record, x, y, w, h);
 }
-void gpu_note_upload_word(u32 word) { note_word(s_upload, word); }
 
 void gpu_note_download(u16 x, u16 y, u16 w, u16 h) {
-    s_download = &s_downloads[s_download_count++ % DOWNLOADS];
-    open_record(s_download, x, y, w, h);
+    g_gpu_download_record = &s_downloads[s_download_count++ % DOWNLOADS];
+    open_record(g_gpu_download_record, x, y, w, h);
 }
-void gpu_note_download_word(u32 word) { note_word(s_download, word); }
 
 u32 gpu_get_a0_count() { return s_upload_count; }
 const GpuTransferRecord* gpu_get_a0_history(u32 index) {

@@ -22,10 +22,14 @@ struct GpuTransferRecord {
     u32 function; // translated guest function that was entered last
     u32 frame;
 };
+extern GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record; // whose words are moving; may be null
 void gpu_note_upload(u16 x, u16 y, u16 w, u16 h);
-void gpu_note_upload_word(u32 word);
 void gpu_note_download(u16 x, u16 y, u16 w, u16 h);
-void gpu_note_download_word(u32 word);
+inline void gpu_note_transfer_word(GpuTransferRecord* record, u32 word) {
+    if (!record) return;
+    if (record->words < 4) record->first_words[record->words] = word;
+    record->words++;
+}
 
 u32 gpu_get_a0_count(); // the first 128 uploads since start
 const GpuTransferRecord* gpu_get_a0_history(u32 index);

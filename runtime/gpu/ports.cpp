@@ -101,7 +101,7 @@ u32 gpu_read_gpuread() {
         g.vram_read_col = 0;
         if (++g.vram_read_row >= g.vram_read_h) g.vram_read_active = 0;
     }
-    gpu_note_download_word(word);
+    gpu_note_transfer_word(g_gpu_download_record, word);
     return g.gpuread_latch = word;
 }
 

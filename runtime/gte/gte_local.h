@@ -83,15 +83,9 @@ struct GteOp {
 
 // Clamps and notes it when that changed the value.
 inline i32 gte_clamp(GteOp& op, i32 value, i32 low, i32 high, u32 flag) {
-    if (value < low) {
-        op.flag |= flag;
-        return low;
-    }
-    if (value > high) {
-        op.flag |= flag;
-        return high;
-    }
-    return value;
+    if (u32(value) - u32(low) <= u32(high) - u32(low)) return value;
+    op.flag |= flag;
+    return value < low ? low : high;
 }
 
 // Sums of MAC1..MAC3 have 44 bits; every addition is checked and wraps.
@@ -102,8 +96,8 @@ inline i64 gte_wrap44(GteOp& op, i64 sum, int row) {
 }
 
 inline void gte_check_mac0(GteOp& op, i64 value) {
-    if (value > INT32_MAX) op.flag |= FLAG_MAC0_ABOVE;
-    if (value < INT32_MIN) op.flag |= FLAG_MAC0_BELOW;
+    if (value == i32(value)) return;
+    op.flag |= value > 0 ? FLAG_MAC0_ABOVE : FLAG_MAC0_BELOW;
 }
 
 // Three sums translation * 4096 + matrix * vector. `translation` may be null.

@@ -37,38 +37,34 @@ u32 scaled_plane(u32 plane) {
     return u32(std::clamp<i64>(i64(plane) * s_fov_num / s_fov_den, 1, 0xFFFF));
 }
 
-// Returns the quotient plane / depth, which the depth cue needs.
-inline u32 project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
-    u32* data = op.data;
+struct Projected {
+    i32 mac[3], ir[3];
+    u32 depth, xy;
+    u32 quotient; // plane / depth
+};
+
+inline Projected project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
     const GteSums sums =
         gte_transform(op, gte_halves(op.ctrl + ROTATION), v[0], v[1], v[2], op.ctrl + TRANSLATION);
-
-    i32 mac[3];
-    for (int i = 0; i < 3; i++) data[MAC1 + i] = u32(mac[i] = i32(sums.row[i] >> op.shift));
-    const i32 ir1 = gte_clamp(op, mac[0], op.ir_floor, 0x7FFF, FLAG_IR1);
-    const i32 ir2 = gte_clamp(op, mac[1], op.ir_floor, 0x7FFF, FLAG_IR1 >> 1);
+    Projected p;
+    for (int i = 0; i < 3; i++) p.mac[i] = i32(sums.row[i] >> op.shift);
+    p.ir[0] = gte_clamp(op, p.mac[0], op.ir_floor, 0x7FFF, FLAG_IR1);
+    p.ir[1] = gte_clamp(op, p.mac[1], op.ir_floor, 0x7FFF, FLAG_IR1 >> 1);
+    p.ir[2] = std::clamp(p.mac[2], op.ir_floor, 0x7FFF);
     const i32 z = i32(sums.row[2] >> 12);
     gte_clamp(op, z, -0x8000, 0x7FFF,
               FLAG_IR1 >> 2); // IR3's own check looks at the depth, whatever the shift
-    data[IR1] = u32(ir1);
-    data[IR1 + 1] = u32(ir2);
-    data[IR1 + 2] = u32(std::clamp(mac[2], op.ir_floor, 0x7FFF));
 
-    const u32 depth = u32(gte_clamp(op, z, 0, 0xFFFF, FLAG_DEPTH));
-    data[SZ0] = data[SZ1];
-    data[SZ1] = data[SZ2];
-    data[SZ2] = data[SZ3];
-    data[SZ3] = depth;
-
-    const u32 quotient = divide(op, plane, depth);
-    const i64 x = i64(quotient) * ir1 + i32(op.ctrl[OFX]);
-    const i64 y = i64(quotient) * ir2 + i32(op.ctrl[OFY]);
+    p.depth = u32(gte_clamp(op, z, 0, 0xFFFF, FLAG_DEPTH));
+    p.quotient = divide(op, plane, p.depth);
+    const i64 x = i64(p.quotient) * p.ir[0] + i32(op.ctrl[OFX]);
+    const i64 y = i64(p.quotient) * p.ir[1] + i32(op.ctrl[OFY]);
     gte_check_mac0(op, x);
     gte_check_mac0(op, y);
     const i32 sx = gte_clamp(op, i32(x >> 16), -0x400, 0x3FF, FLAG_SX);
     const i32 sy = gte_clamp(op, i32(y >> 16), -0x400, 0x3FF, FLAG_SY);
-    gte_push_screen(data, u32(sy) << 16 | (u32(sx) & 0xFFFF));
-    return quotient;
+    p.xy = u32(sy) << 16 | (u32(sx) & 0xFFFF);
+    return p;
 }
 
 } // namespace
@@ -77,14 +73,24 @@ void gte_project(GteOp& op, int vertices) {
     u32 plane = u16(op.ctrl[PLANE]);
     if (s_view_changed) plane = scaled_plane(plane);
 
-    u32 quotient = 0;
-    for (int i = 0; i < vertices; i++)
-        quotient = project_vertex(op, gte_halves(op.data + VXY0 + 2 * i), plane);
-
-    const i64 cue = i64(i32(op.ctrl[DQA])) * quotient + i32(op.ctrl[DQB]);
+    u32* data = op.data;
+    Projected p;
+    for (int i = 0; i < vertices; i++) {
+        p = project_vertex(op, gte_halves(data + VXY0 + 2 * i), plane);
+        gte_push_screen(data, p.xy);
+        data[SZ0] = data[SZ1];
+        data[SZ1] = data[SZ2];
+        data[SZ2] = data[SZ3];
+        data[SZ3] = p.depth;
+    }
+    for (int i = 0; i < 3; i++) {
+        data[MAC1 + i] = u32(p.mac[i]);
+        data[IR1 + i] = u32(p.ir[i]);
+    }
+    const i64 cue = i64(i32(op.ctrl[DQA])) * p.quotient + i32(op.ctrl[DQB]);
     gte_check_mac0(op, cue);
-    op.data[MAC0] = u32(cue);
-    op.data[IR0] = u32(gte_clamp(op, i32(cue >> 12), 0, 0x1000, FLAG_IR0));
+    data[MAC0] = u32(cue);
+    data[IR0] = u32(gte_clamp(op, i32(cue >> 12), 0, 0x1000, FLAG_IR0));
 }
 
 void gte_set_fov_scale(int num, int den) {

@@ -43,23 +43,34 @@ static inline void psx_cyc_charge(u32 cycles) {
 
 /* --- What instructions cost ------------------------------------------------------------------------------
  * An instruction takes a cycle, except in the shadow of a load: until the loaded register is touched, as many
- * instructions run free as the load took cycles. The *_cost functions keep that state and return the cycles, for
- * callers that add up a block on their own; the psx_cyc_* functions charge them. */
+ * instructions run free as the load took cycles. One load at a time casts a shadow; load_ready[load_cur] says how
+ * many free instructions are left, and all other entries are 0.
+ *
+ * The *_cost functions keep that state and return the cycles, for callers that add up a block on their own; the
+ * psx_cyc_* functions charge them. */
+
+/* A block that starts like this costs the same each time: every instruction in it can be counted beforehand. */
+static inline int psx_no_load_in_flight(const CPUState* ctx) {
+    return ctx->load_pending == NO_LOAD && !ctx->load_ready[ctx->load_cur];
+}
 
 /* Every instruction but LB to LWR. a, b, c: the general registers that it names, as source or destination;
  * NO_LOAD for none and for r0. */
 static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
-    u8* shadow = &ctx->load_ready[ctx->load_cur];
-    u32 cycles = *shadow == 0;
-    *shadow = (u8)(*shadow - !cycles);
+    u8* left = &ctx->load_ready[ctx->load_cur];
+    u32 cycles = *left == 0;
+    *left = (u8)(*left - !cycles);
     ctx->load_ready[a] = 0;
     ctx->load_ready[b] = 0;
     ctx->load_ready[c] = 0;
     u32 loaded = ctx->load_pending;
     ctx->load_last = (u8)loaded;
-    if (__builtin_expect(loaded != NO_LOAD, 0)) {
-        ctx->load_ready[loaded] = (u8)ctx->load_latency;
+    if (loaded != NO_LOAD) {
+        /* Only loads from memory reset load_cur. Behind a move from a coprocessor the numbers get mixed, and
+         * unless they agree nobody has a shadow. */
+        *left = 0;
         ctx->load_cur |= (u8)loaded;
+        if (ctx->load_cur == loaded) ctx->load_ready[loaded] = (u8)ctx->load_latency;
         ctx->load_pending = NO_LOAD;
     }
     return cycles;
@@ -69,22 +80,16 @@ static inline void psx_cyc_step(CPUState* ctx, u32 a, u32 b, u32 c) {
     psx_cyc_charge(psx_step_cost(ctx, a, b, c));
 }
 
-/* A load into rt, its own step included; `latency` is what the memory takes. */
-static inline u32 psx_load_cost(CPUState* ctx, u32 rt, u32 base, u32 latency) {
-    u8* shadow = &ctx->load_ready[ctx->load_cur];
-    u32 cycles = *shadow == 0;
-    *shadow = (u8)(*shadow - !cycles);
-    ctx->load_ready[base] = 0;
-    u32 before = ctx->load_pending;
-    if (before == rt) before = 0;
-    ctx->load_ready[before] = (u8)ctx->load_latency;
-    ctx->load_ready[ctx->load_cur | (before & 31)] = 0;
-    ctx->load_last = (u8)before;
+/* A load into rt, its own step included; `latency` is what the memory takes. Right behind another load the bus is
+ * taken already, which saves two cycles. */
+static inline u32 psx_load_cost(CPUState* ctx, u32 rt, u32 latency) {
+    u8* left = &ctx->load_ready[ctx->load_cur];
+    u32 cycles = (*left == 0) + latency + (ctx->load_pending == NO_LOAD ? 2 : 0);
+    *left = 0;
     ctx->load_cur = 0;
     ctx->load_latency = latency;
     ctx->load_pending = (u8)rt;
-    /* right behind another load the bus is already taken: two cycles less */
-    return cycles + latency + (before == NO_LOAD ? 2 : 0);
+    return cycles;
 }
 
 /* MFC0: behaves like a load that takes no time. Call after the instruction's step. */
@@ -97,9 +102,9 @@ static inline void psx_cyc_mfc0(CPUState* ctx, u32 rt) {
 
 enum { RAM_LATENCY = 5 };
 
-u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt, u32 base);
-u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt, u32 base);
-u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt, u32 base);
+u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt);
+u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt);
+u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt);
 
 static inline int psx_load_is_plain(u32 address) {
     return !(address & NOT_MAIN_RAM) && address < 0xC0000000u && !g_psx_slow_access;
@@ -107,28 +112,25 @@ static inline int psx_load_is_plain(u32 address) {
 
 /* Charge the load and return the value, zero-extended; the caller writes rt. LWL and LWR load the aligned
  * word. */
-static inline u32 psx_cyc_load_word(CPUState* ctx, u32 address, u32 rt, u32 base) {
-    if (__builtin_expect(!psx_load_is_plain(address), 0))
-        return psx_cyc_load_word_slow(ctx, address, rt, base);
-    psx_cyc_charge(psx_load_cost(ctx, rt, base, RAM_LATENCY));
+static inline u32 psx_cyc_load_word(CPUState* ctx, u32 address, u32 rt) {
+    if (__builtin_expect(!psx_load_is_plain(address), 0)) return psx_cyc_load_word_slow(ctx, address, rt);
+    psx_cyc_charge(psx_load_cost(ctx, rt, RAM_LATENCY));
     u32 value;
     memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), 4);
     return value;
 }
 
-static inline u32 psx_cyc_load_half(CPUState* ctx, u32 address, u32 rt, u32 base) {
-    if (__builtin_expect(!psx_load_is_plain(address), 0))
-        return psx_cyc_load_half_slow(ctx, address, rt, base);
-    psx_cyc_charge(psx_load_cost(ctx, rt, base, RAM_LATENCY));
+static inline u32 psx_cyc_load_half(CPUState* ctx, u32 address, u32 rt) {
+    if (__builtin_expect(!psx_load_is_plain(address), 0)) return psx_cyc_load_half_slow(ctx, address, rt);
+    psx_cyc_charge(psx_load_cost(ctx, rt, RAM_LATENCY));
     u16 value;
     memcpy(&value, g_psx_ram + (address & g_psx_ram_mask), 2);
     return value;
 }
 
-static inline u32 psx_cyc_load_byte(CPUState* ctx, u32 address, u32 rt, u32 base) {
-    if (__builtin_expect(!psx_load_is_plain(address), 0))
-        return psx_cyc_load_byte_slow(ctx, address, rt, base);
-    psx_cyc_charge(psx_load_cost(ctx, rt, base, RAM_LATENCY));
+static inline u32 psx_cyc_load_byte(CPUState* ctx, u32 address, u32 rt) {
+    if (__builtin_expect(!psx_load_is_plain(address), 0)) return psx_cyc_load_byte_slow(ctx, address, rt);
+    psx_cyc_charge(psx_load_cost(ctx, rt, RAM_LATENCY));
     return g_psx_ram[address & g_psx_ram_mask];
 }
 

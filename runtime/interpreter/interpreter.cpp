@@ -6,32 +6,47 @@
 u64 g_dirty_ram_blocks_run, g_dirty_ram_insns_run;
 UnsupportedInstruction g_interpreter_unsupported;
 
+// Whether step.cpp can run the instruction, and its delay slot.
+static bool is_supported(u32 pc) {
+    u32 word = 0, slot = 0;
+    const char* reason = nullptr;
+    if (!psx_peek_word(pc, &word)) {
+        reason = "no memory";
+    } else if (!instruction_is_supported({word})) {
+        reason = "unknown instruction";
+    } else if (is_control_transfer({word}) && psx_peek_word(pc + 4, &slot) && is_control_transfer({slot})) {
+        reason = "control-transfer in delay slot";
+    }
+    if (reason) g_interpreter_unsupported = {reason, pc, word, g_interpreter_unsupported.count + 1};
+    return !reason;
+}
+
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
-    u32 word;
     g_dirty_ram_blocks_run++;
-    for (bool first = true;; first = false) {
-        if (!first && dispatch_wants_address(pc)) break;
-        if (!psx_peek_word(pc, &word) || !instruction_is_supported({word})) {
-            g_interpreter_unsupported = {"primary opcode", pc, word, g_interpreter_unsupported.count + 1};
-            if (first) return 0;
+    for (bool began = false;;) {
+        if (interpreter_can_run_fast(ctx)) {
+            FastRun run = interpreter_run_fast(ctx, pc, return_pc);
+            began |= run.pc != pc || run.why != Stop::ODD_INSTRUCTION;
+            pc = run.pc;
+            if (run.why == Stop::BLOCK_END) psx_block_end(ctx, pc);
+            if (run.why == Stop::RETURNED || (run.why == Stop::BLOCK_END && pc == return_pc)) break;
+            if (run.why == Stop::BLOCK_END || interpreter_decode_again(pc)) continue;
+        }
+        if (began && dispatch_wants_address(pc)) break;
+        if (!is_supported(pc)) {
+            if (!began) return 0;
             break;
         }
+        began = true;
         bool transferred;
-        u32 next = interpreter_step(ctx, pc, &transferred);
         g_dirty_ram_insns_run++;
-        bool stuck = next == pc && transferred && g_interpreter_unsupported.pc == pc + 4;
-        pc = next;
-        if (stuck || (transferred && (pc == return_pc || pc == 0))) break;
+        pc = interpreter_step(ctx, pc, &transferred);
+        if (!transferred) continue;
+        if (psx_cycle_count >= psx_next_service_cycle) land_load_delay(ctx);
+        psx_block_end(ctx, pc);
+        if (pc == return_pc) break;
     }
+    land_load_delay(ctx);
     ctx->pc = pc;
     return 1;
 }
-
-void interpreter_note_code_write(u32) {}
-void interpreter_forget_decoded_code() {}
-u32 dirty_ram_ld_delay_flush(u32*) { return 0; }
-void dirty_ram_ld_delay_discard() {}
-void dirty_ram_ld_delay_save(LoadDelay*) {}
-void dirty_ram_ld_delay_restore(const LoadDelay*) {}
-int psx_exec_phase() { return 0; }
-int dirty_ram_interp_is_active() { return 0; }

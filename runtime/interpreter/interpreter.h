@@ -8,29 +8,14 @@
 // calls; interrupts are taken after each branch or jump. 0 when there is no code at pc.
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 
-// --- Decoded instructions
-// ----------------------------------------------------------------------------------------------- Memory
+// --- Decoded instructions ----------------------------------------------------------------------------------
+// Memory
 // reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
 void interpreter_note_code_write(u32 block);
 // Memory changed wholesale, or the dispatcher's addresses did.
 void interpreter_forget_decoded_code();
 
-// --- The kernel's load delay
-// -------------------------------------------------------------------------------------------- Code of the
-// kernel and the ROM may rely on the old register value in the slot after a load. Between two instructions
-// the value waits here.
-struct LoadDelay {
-    u32 reg, value, age, armed;
-};
-u32 dirty_ram_ld_delay_flush(u32* registers); // lands the value; the register, 0 when none waited
-void dirty_ram_ld_delay_discard();
-void dirty_ram_ld_delay_save(LoadDelay* out);
-void dirty_ram_ld_delay_restore(const LoadDelay* in);
-
-// --- Diagnostics
-// ----------------------------------------------------------------------------------------------------------
-int psx_exec_phase(); // 0 translated code, 1 interpreter
-int dirty_ram_interp_is_active();
+// --- Diagnostics -------------------------------------------------------------------------------------------
 extern u64 g_dirty_ram_blocks_run; // calls of interpreter_run
 extern u64 g_dirty_ram_insns_run;
 struct UnsupportedInstruction {

@@ -1,9 +1,79 @@
 // What the interpreter's files share.
+//
+// There are two ways to run an instruction. step.cpp runs any of them from its word, one at a time. fast.cpp runs
+// decoded ones in long runs, but only what needs nothing from the rest of the runtime: arithmetic, RAM, branches,
+// in cached code. It stops in front of everything else, and interpreter.cpp lets step.cpp do that instruction.
 #pragma once
 
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/operations.h"
+
+// --- One instruction (step.cpp) ----------------------------------------------------------------------------
+
+// Runs the instruction at pc, a branch together with its delay slot, and returns the next address. `transferred`
+// tells whether a branch, jump or exception led there: the block is over then, and the caller has to end it.
+u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);
+
+// Code of the kernel and the ROM may rely on the old register value in the slot after a load. Whether one waits.
+bool load_delay_is_armed();
+void land_load_delay(CPUState* ctx);
+bool has_load_delay(u32 pc);
+
+// --- Runs of decoded instructions (fast.cpp) ---------------------------------------------------------------
+
+enum class Stop {
+    ODD_INSTRUCTION, // at pc, for interpreter_step or the dispatcher
+    BLOCK_END,       // the guest goes on at pc, and devices or interrupts are due
+    RETURNED         // the guest goes on at return_pc
+};
+struct FastRun {
+    u32 pc;
+    Stop why;
+};
+// Only while interpreter_can_run_fast.
+FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc);
+inline bool interpreter_can_run_fast(const CPUState* ctx) {
+    bool is_plain =
+        !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
+    return is_plain && !load_delay_is_armed() && (ctx->load_pending == NO_LOAD || !ctx->load_cur);
+}
+
+// --- Decoded instructions (decode.cpp) ---------------------------------------------------------------------
+
+struct Op {
+    OpKind kind;
+    u8 a, b, c; // registers; for most c = a op b, or c = a op imm
+    u32 imm;    // immediate, shift or target address
+};
+static_assert(sizeof(Op) == 8);
+
+enum : u32 { BLOCK_OPS = 64 }; // one block of memory as guest_memory.h watches it
+struct Block {
+    // The last one leads to the next block, or holds the delay slot of a branch in front of it.
+    Op ops[BLOCK_OPS + 1];
+    u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
+    u32 words[BLOCK_OPS + 1];   // what the ops were made from
+    u64 overwritten;            // words that the program itself wrote since, one bit each
+    bool is_decoded;
+};
+// The valid block around an address of cached code, or null.
+Block* interpreter_block(u32 address);
+// The same for addresses in cached RAM, without a call; a block may exist though its entry is null.
+extern Block* g_interpreter_ram_blocks[WATCH_BLOCKS];
+enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
+
+// fast.cpp wrote into a block that it holds decoded; index into RAM.
+void interpreter_note_own_write(u32 index);
+// Whether the instruction at pc was only odd because of such a write: it may be fast now.
+bool interpreter_decode_again(u32 pc);
+
+// How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that
+// began at op `entered` comes to op `from`. An answer of `most` may only mean that the code leaves before.
+u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most);
+
+// --- Arithmetic that both ways share -----------------------------------------------------------------------
 
 // The unaligned accesses join a register with the aligned word around the address.
 inline u32 merge_lwl(u32 reg, u32 word, u32 address) {
@@ -23,19 +93,23 @@ inline u32 merge_swr(u32 word, u32 reg, u32 address) {
     return (word & ((1u << shift) - 1)) | reg << shift;
 }
 
-struct Quotient {
+struct HiLo {
     u32 lo, hi;
 };
-inline Quotient divide_signed(u32 a, u32 b) {
+inline HiLo multiply_signed(u32 a, u32 b) {
+    u64 product = (u64)((i64)(i32)a * (i32)b);
+    return {(u32)product, (u32)(product >> 32)};
+}
+inline HiLo multiply_unsigned(u32 a, u32 b) {
+    u64 product = (u64)a * b;
+    return {(u32)product, (u32)(product >> 32)};
+}
+inline HiLo divide_signed(u32 a, u32 b) {
     if (b == 0) return {(i32)a < 0 ? 1u : 0xFFFFFFFFu, a};
     if (a == 0x80000000 && b == 0xFFFFFFFF) return {a, 0};
     return {(u32)((i32)a / (i32)b), (u32)((i32)a % (i32)b)};
 }
-inline Quotient divide_unsigned(u32 a, u32 b) {
+inline HiLo divide_unsigned(u32 a, u32 b) {
     if (b == 0) return {0xFFFFFFFF, a};
     return {a / b, a % b};
 }
-
-// Runs one instruction, a branch with its delay slot, and returns the next address. Ends the block after a control
-// transfer and says so in `transferred`.
-u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);

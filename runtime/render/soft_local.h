@@ -77,24 +77,29 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
 typedef u16 Pixels __attribute__((vector_size(16)));
 constexpr u32 BLOCK = 8;
 
-// A row's texels and colours start at the block that holds its first pixel, so they line up with the canvas.
+// A row's texels and colours on their way to the canvas. They start at the block that holds the row's first pixel, so
+// they line up with the canvas.
 struct RowBuffer {
-    Pixels blocks[VRAM_WIDTH * MAX_SCALE / BLOCK + 1];
-    u16* at(int x) { return reinterpret_cast<u16*>(blocks) + (x & (BLOCK - 1)); }
+    Pixels texels[VRAM_WIDTH * MAX_SCALE / BLOCK + 1];
+    Pixels colors[VRAM_WIDTH * MAX_SCALE / BLOCK + 1];
+
+    u16* texels_at(int x) { return reinterpret_cast<u16*>(texels) + (x & (BLOCK - 1)); }
+    u16* colors_at(int x) { return reinterpret_cast<u16*>(colors) + (x & (BLOCK - 1)); }
 };
-extern RowBuffer g_row_texels, g_row_colors;
+extern RowBuffer g_rows[2];
 
 // How a primitive's pixels reach a canvas, chosen once for the whole primitive.
 struct Painter {
-    void (*paint)(const Painter& painter, u16* row, int x0, int x1); // pixels x0 to x1 - 1; at least one
+    void (*paint)(const Painter& painter, const RowBuffer& from, u16* row, int x0,
+                  int x1); // x0 to x1 - 1; not empty
     bool one_color;
-    Pixels color; // when one_color is set, otherwise g_row_colors has them
+    Pixels color; // when one_color is set, otherwise the row buffer has them
     Pixels set_mask;
 };
 Painter painter_for_color(u16 color);
-Painter painter_for_colors();         // g_row_colors
-Painter painter_for_texels(bool raw); // g_row_texels in the current modulation
-Painter painter_for_shaded_texels();  // g_row_texels modulated by g_row_colors
+Painter painter_for_colors();
+Painter painter_for_texels(bool raw); // in the current modulation
+Painter painter_for_shaded_texels();  // modulated by the row's colours
 
 // --- textures ---
 

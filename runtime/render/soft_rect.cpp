@@ -21,6 +21,7 @@ template <typename DrawRow> static void each_row(const Canvas& canvas, const Are
 
 void sw_draw_flat_rect(int x, int y, int w, int h, u16 color) {
     const Painter painter = painter_for_color(color);
+    RowBuffer& buffer = g_rows[0];
     for (const Canvas& canvas : soft_canvases()) {
         Area area = area_on(canvas, x, y, w, h);
         // What clears the console's picture clears the margins of the wide one too.
@@ -28,7 +29,8 @@ void sw_draw_flat_rect(int x, int y, int w, int h, u16 color) {
             area.x = canvas.x1;
             area.w = canvas.x2 + 1 - canvas.x1;
         }
-        each_row(canvas, area, [&](u16* row, int x0, int x1, int) { painter.paint(painter, row, x0, x1); });
+        each_row(canvas, area,
+                 [&](u16* row, int x0, int x1, int) { painter.paint(painter, buffer, row, x0, x1); });
     }
 }
 
@@ -48,13 +50,14 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
                                   u16 clut_y, u16 texpage) {
     if (w <= 0 || h <= 0) return;
     const Painter painter = painter_for_texels(g_soft.raw_texture);
+    RowBuffer& buffer = g_rows[0];
     const Texture texture = soft_texture(texpage, clut_x, clut_y);
     if (g_soft.filter) g_soft.texture_limits = sw_rect_uv_limits(u0, v0, u1, v1);
 
     for (const Canvas& canvas : soft_canvases()) {
         const Area area = area_on(canvas, x, y, w, h);
         each_row(canvas, area, [&](u16* row, int x0, int x1, int i) {
-            u16* texels = g_row_texels.at(x0);
+            u16* texels = buffer.texels_at(x0);
             const int first = x0 - area.x;
             if (g_soft.filter) {
                 const float bias = filter_bias(canvas.scale),
@@ -68,7 +71,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
                 walk.v = u64(v0 + i * (v1 - v0) / area.h) << TEXEL_FRACTION_BITS;
                 texture.sample(texture, texels, x1 - x0, walk);
             }
-            painter.paint(painter, row, x0, x1);
+            painter.paint(painter, buffer, row, x0, x1);
         });
     }
 }

@@ -4,7 +4,7 @@
 
 #include "runtime/render/soft_local.h"
 
-RowBuffer g_row_texels, g_row_colors;
+RowBuffer g_rows[2];
 
 // Pixels as they lie in a canvas, which others may have allocated.
 typedef u16 CanvasPixels __attribute__((vector_size(16), aligned(2), may_alias));
@@ -28,12 +28,12 @@ static inline Pixels modulate(Pixels texels, Pixels colors) {
 }
 
 template <Source SOURCE, int BLEND, bool CHECK_MASK>
-static void paint(const Painter& painter, u16* row, int x0, int x1) {
+static void paint(const Painter& painter, const RowBuffer& from, u16* row, int x0, int x1) {
     const u32 start = u32(x0), end = u32(x1) - 1;
     const u32 first = start / BLOCK, last = end / BLOCK;
     CanvasPixels* canvas = reinterpret_cast<CanvasPixels*>(row) + first;
-    const Pixels* texels = g_row_texels.blocks;
-    const Pixels* colors = painter.one_color ? &painter.color : g_row_colors.blocks;
+    const Pixels* texels = from.texels;
+    const Pixels* colors = painter.one_color ? &painter.color : from.colors;
     const int color_step = painter.one_color ? 0 : 1;
 
     Pixels write = Pixels(LANES >= i16(start % BLOCK));
@@ -62,11 +62,11 @@ static void paint(const Painter& painter, u16* row, int x0, int x1) {
     }
 }
 
-static void paint_plain(const Painter& painter, u16* row, int x0, int x1) {
+static void paint_plain(const Painter& painter, const RowBuffer&, u16* row, int x0, int x1) {
     std::fill(row + x0, row + x1, u16(painter.color[0] | painter.set_mask[0]));
 }
 
-using Paint = void (*)(const Painter&, u16*, int, int);
+using Paint = decltype(Painter::paint);
 
 template <Source SOURCE, bool CHECK_MASK>
 static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE, 1, CHECK_MASK>,

@@ -6,6 +6,7 @@
 // steps are kept finer than the smallest distance a quotient can have from the next whole number, and a nudge
 // between the two is added.
 #include <algorithm>
+#include <type_traits>
 #include <utility>
 
 #include "runtime/render/soft_local.h"
@@ -65,38 +66,31 @@ struct Edge {
 
 // --- colours along a row ---
 
-constexpr int COLOR_FRACTION_BITS = 26;
-constexpr u32 COLOR_ONE = 1u << COLOR_FRACTION_BITS;
+// Gouraud rows run between whole colours: quotients have one small denominator, and half the bits will do.
+template <Kind KIND> struct ColorWalk {
+    using Fixed = std::conditional_t<KIND == GOURAUD, u32, u64>;
+    static constexpr int FRACTION_BITS = KIND == GOURAUD ? 26 : 57;
+    static constexpr Fixed ONE = Fixed(1) << FRACTION_BITS;
+    Fixed value[3], step[3]; // red, green, blue
 
-struct ColorWalk {
-    u32 red, green, blue;
-    i32 red_step, green_step, blue_step;
+    ColorWalk(const Attributes& left, const Attributes& right, int width, double per_pixel, int skip) {
+        const double from[] = {left.red_green[0], left.red_green[1], left.blue[0]};
+        const double to[] = {right.red_green[0], right.red_green[1], right.blue[0]};
+        const Fixed nudge = KIND == GOURAUD ? Fixed(width) + 1 : ONE >> 34;
+        for (int i = 0; i < 3; i++) {
+            step[i] = Fixed(std::make_signed_t<Fixed>((to[i] - from[i]) * per_pixel * ONE));
+            // Gouraud cuts the fraction off the change, not off the colour.
+            const bool round_up = KIND == GOURAUD && to[i] < from[i];
+            value[i] = Fixed(i64(from[i] * ONE)) + (round_up ? ONE - nudge : nudge) + step[i] * Fixed(skip);
+        }
+    }
 };
 
-template <Kind KIND>
-static inline ColorWalk color_walk(const Attributes& left, const Attributes& right, int width,
-                                   double per_pixel, int skip) {
-    ColorWalk walk;
-    const auto channel = [&](double from, double to, u32* value, i32* step) {
-        *step = i32((to - from) * per_pixel * COLOR_ONE);
-        const u32 nudge = u32(width) + 1; // each step lost less than one unit
-        // Gouraud cuts the fraction off the change, not off the colour.
-        const bool round_up = KIND == GOURAUD && to < from;
-        *value = u32(from * COLOR_ONE) + (round_up ? COLOR_ONE - nudge : nudge) + u32(*step) * u32(skip);
-    };
-    channel(left.red_green[0], right.red_green[0], &walk.red, &walk.red_step);
-    channel(left.red_green[1], right.red_green[1], &walk.green, &walk.green_step);
-    channel(left.blue[0], right.blue[0], &walk.blue, &walk.blue_step);
-    return walk;
-}
-
-static void fill_colors(u16* out, int count, ColorWalk walk) {
+template <Kind KIND> static void fill_colors(u16* out, int count, ColorWalk<KIND> walk) {
+    constexpr int SHIFT = ColorWalk<KIND>::FRACTION_BITS;
     for (int i = 0; i < count; i++) {
-        const u32 red = walk.red >> COLOR_FRACTION_BITS, green = walk.green >> COLOR_FRACTION_BITS;
-        out[i] = u16(red | green << 5 | walk.blue >> COLOR_FRACTION_BITS << 10);
-        walk.red += u32(walk.red_step);
-        walk.green += u32(walk.green_step);
-        walk.blue += u32(walk.blue_step);
+        out[i] = u16(walk.value[0] >> SHIFT | walk.value[1] >> SHIFT << 5 | walk.value[2] >> SHIFT << 10);
+        for (int j = 0; j < 3; j++) walk.value[j] += walk.step[j];
     }
 }
 
@@ -131,7 +125,7 @@ static void sample_enhanced(const Texture& texture, u16* out, int count, const A
 
 // --- one triangle on one canvas ---
 
-template <Kind KIND>
+template <Kind KIND, bool ENHANCED>
 static void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter,
                       const Texture& texture) {
     const Corner *top = &corners[0], *middle = &corners[1], *bottom = &corners[2];
@@ -142,7 +136,13 @@ static void rasterise(const Canvas& canvas, const Corner corners[3], const Paint
     const int first = std::max(top->y, canvas.y1), end = std::min(bottom->y, canvas.y2 + 1);
     if (first >= end) return;
     const Edge long_edge(*top, *bottom), upper_edge(*top, *middle), lower_edge(*middle, *bottom);
-    const bool enhanced = g_soft.filter || g_soft.perspective;
+
+    // Painting a row right after its texels were written one by one would wait for them: paint the one before.
+    struct {
+        u16* row = nullptr;
+        int x0 = 0, x1 = 0;
+    } waiting;
+    RowBuffer *buffer = &g_rows[0], *other = &g_rows[1];
 
     u16* row = canvas.pixels + size_t(first) * canvas.stride;
     for (int y = first; y < end; y++, row += canvas.stride) {
@@ -162,19 +162,25 @@ static void rasterise(const Canvas& canvas, const Corner corners[3], const Paint
             const Attributes from = KIND == GOURAUD ? left_edge->whole_colors_at(y) : left_edge->at(y);
             const Attributes to = KIND == GOURAUD ? right_edge->whole_colors_at(y) : right_edge->at(y);
             if constexpr (KIND != TEXTURED)
-                fill_colors(g_row_colors.at(x0), count,
-                            color_walk<KIND>(from, to, right - left, per_pixel, skip));
+                fill_colors<KIND>(buffer->colors_at(x0), count, {from, to, right - left, per_pixel, skip});
             if constexpr (KIND != GOURAUD) {
-                u16* texels = g_row_texels.at(x0);
-                if (enhanced) {
+                u16* texels = buffer->texels_at(x0);
+                if constexpr (ENHANCED) {
                     sample_enhanced(texture, texels, count, from, to, per_pixel, skip, canvas.scale);
                 } else {
                     texture.sample(texture, texels, count, texel_walk(from.uv, to.uv, per_pixel, skip));
                 }
             }
         }
-        painter.paint(painter, row, x0, x1);
+        if (KIND == FLAT) {
+            painter.paint(painter, *buffer, row, x0, x1);
+            continue;
+        }
+        if (waiting.row) painter.paint(painter, *other, waiting.row, waiting.x0, waiting.x1);
+        waiting = {row, x0, x1};
+        std::swap(buffer, other);
     }
+    if (waiting.row) painter.paint(painter, *other, waiting.row, waiting.x0, waiting.x1);
     if (canvas.kind == Canvas::VRAM && g_psx_vram_dirty_tracking)
         gpu_vram_dirty_mark_rows(first, end - first);
 }
@@ -198,7 +204,11 @@ static void draw(const Corner corners[3], const Painter& painter, const Texture&
                 mapped[i].y = canvas.map_y(corners[i].y);
             }
         }
-        rasterise<KIND>(canvas, mapped, painter, texture);
+        constexpr bool TEXELS = KIND == TEXTURED || KIND == SHADED_TEXTURED;
+        if (TEXELS && (g_soft.filter || g_soft.perspective))
+            rasterise<KIND, TEXELS>(canvas, mapped, painter, texture);
+        else
+            rasterise<KIND, false>(canvas, mapped, painter, texture);
     }
 }
 

@@ -105,13 +105,13 @@ Bytes pack_map(const std::vector<Entry>& entries, u64 first_hunk) {
         bits.write(e.crc, 16);
     }
 
-    Bytes map(CHD_MAP_HEADER_SIZE);
+    Bytes map(CHD_MAP_HEADER_SIZE + bits.bytes().size());
     chd_put(&map[0], 4, bits.bytes().size());
     chd_put(&map[4], 6, first_hunk);
     chd_put(&map[10], 2, crc);
     map[12] = static_cast<u8>(length_bits);
     map[13] = static_cast<u8>(hunk_bits);
-    map.insert(map.end(), bits.bytes().begin(), bits.bytes().end());
+    std::copy(bits.bytes().begin(), bits.bytes().end(), map.begin() + CHD_MAP_HEADER_SIZE);
     return map;
 }
 
@@ -123,10 +123,11 @@ Bytes make_metadata(const Disc& disc, std::vector<std::array<u8, 24>>& records) 
         char text[256];
         const char* type = track.audio ? "AUDIO" : "MODE2_RAW";
         const size_t length =
-            1 + static_cast<size_t>(std::snprintf(
-                    text, sizeof text,
-                    "TRACK:%zu TYPE:%s SUBTYPE:NONE FRAMES:%u PREGAP:%u PGTYPE:%s%s PGSUB:RW POSTGAP:0", i + 1, type,
-                    track.count, track.pregap, track.pregap ? "V" : "", track.pregap ? type : "MODE1"));
+            1 +
+            static_cast<size_t>(std::snprintf(
+                text, sizeof text,
+                "TRACK:%zu TYPE:%s SUBTYPE:NONE FRAMES:%u PREGAP:%u PGTYPE:%s%s PGSUB:RW POSTGAP:0", i + 1,
+                type, track.count, track.pregap, track.pregap ? "V" : "", track.pregap ? type : "MODE1"));
         u8 entry[16] = {};
         chd_put(entry, 4, chd_tag("CHT2"));
         entry[4] = 1; // counts in the overall SHA-1

@@ -76,6 +76,8 @@ std::vector<u8> make_record(const Record& r, bool with_xa) {
     return bytes;
 }
 
+std::string path_table_name(const std::string& name) { return name.empty() ? std::string(1, '\0') : name; }
+
 // The console's kernel opens names of eight letters and three more.
 bool is_short_name(const std::string& name) {
     const size_t dot = std::min(name.find('.'), name.size());
@@ -102,7 +104,8 @@ u32 DiscFile::sector_count() const {
     return bodies.empty() ? blocks(size) : static_cast<u32>(bodies.size() / SECTOR_BODY_SIZE);
 }
 
-FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files, std::vector<std::string>& warnings)
+FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files,
+                       std::vector<std::string>& warnings)
     : files_(std::move(files)) {
     for (DiscFile& file : files_) {
         file.size = file.bytes.size();
@@ -112,12 +115,16 @@ FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files, s
     }
     make_directories(warnings);
 
-    for (const Directory& d : directories_)
-        path_table_size_ += static_cast<u32>(8 + std::max<size_t>(d.name.size(), 1) + (std::max<size_t>(d.name.size(), 1) & 1));
+    for (const Directory& directory : directories_) {
+        const size_t length = path_table_name(directory.name).size();
+        path_table_size_ += static_cast<u32>(8 + length + length % 2);
+    }
     path_table_sectors_ = blocks(path_table_size_);
     u32 next = PATH_TABLES + 4 * path_table_sectors_;
     for (Directory& directory : directories_) {
         directory.size = static_cast<u32>(directory_records(directory).size());
+        if (directory.size > BLOCK)
+            warnings.push_back("the console sees only the first files of /" + directory.path);
         directory.sector = next;
         next += blocks(directory.size);
     }
@@ -145,7 +152,8 @@ void FileSystem::make_directories(std::vector<std::string>& warnings) {
         if (!only_directory) contents[folder].push_back(i);
         if (!only_directory && !names.insert(path).second)
             throw std::runtime_error("two files would be called " + path + " on the disc");
-        for (std::string at = folder; !at.empty(); at = parent_of(at)) children[parent_of(at)].insert(last_name(at));
+        for (std::string at = folder; !at.empty(); at = parent_of(at))
+            children[parent_of(at)].insert(last_name(at));
     }
 
     directories_.push_back({});
@@ -155,8 +163,10 @@ void FileSystem::make_directories(std::vector<std::string>& warnings) {
             throw std::runtime_error(path + " lies too deep");
         for (const std::string& name : children[path]) {
             if (names.contains(prefix + name))
-                throw std::runtime_error("a file and a folder would both be called " + prefix + name + " on the disc");
-            if (name.size() > 8) warnings.push_back("the console can't open the long folder name " + prefix + name);
+                throw std::runtime_error("a file and a folder would both be called " + prefix + name +
+                                         " on the disc");
+            if (name.size() > 8)
+                warnings.push_back("the console can't open the long folder name " + prefix + name);
             directories_[i].directories.push_back(directories_.size());
             Directory& child = directories_.emplace_back();
             child.name = name;
@@ -164,11 +174,14 @@ void FileSystem::make_directories(std::vector<std::string>& warnings) {
             child.parent = i;
         }
         std::vector<size_t>& files = directories_[i].files = contents[path];
-        std::sort(files.begin(), files.end(), [&](size_t a, size_t b) { return files_[a].path < files_[b].path; });
+        std::sort(files.begin(), files.end(),
+                  [&](size_t a, size_t b) { return files_[a].path < files_[b].path; });
         for (const size_t file : files) {
             const std::string name = last_name(files_[file].path);
-            if (name.size() > LONGEST_NAME) throw std::runtime_error("the name " + name + " is too long for a disc");
-            if (!is_short_name(name)) warnings.push_back("the console can't open the long name " + files_[file].path);
+            if (name.size() > LONGEST_NAME)
+                throw std::runtime_error("the name " + name + " is too long for a disc");
+            if (!is_short_name(name))
+                warnings.push_back("the console can't open the long name " + files_[file].path);
         }
     }
     for (const Directory& directory : directories_)
@@ -180,14 +193,17 @@ std::vector<u8> FileSystem::directory_records(const Directory& directory) const 
     const Directory& parent = directories_[directory.parent];
     std::vector<Record> records;
     for (const size_t child : directory.directories)
-        records.push_back({directories_[child].name, directories_[child].sector, directories_[child].size, XA_DIRECTORY});
+        records.push_back(
+            {directories_[child].name, directories_[child].sector, directories_[child].size, XA_DIRECTORY});
     for (const size_t i : directory.files) {
         const DiscFile& file = files_[i];
         const bool stream = !file.bodies.empty();
         records.push_back({last_name(file.path) + ";1", file.sector, static_cast<u32>(file.size),
                            stream ? XA_STREAM : XA_FILE, stream ? file.bodies[0] : u8(0)});
     }
-    std::sort(records.begin(), records.end(), [](const Record& a, const Record& b) { return a.name < b.name; });
+    const auto without_version = [](const Record& r) { return r.name.substr(0, r.name.find(';')); };
+    std::sort(records.begin(), records.end(),
+              [&](const Record& a, const Record& b) { return without_version(a) < without_version(b); });
     records.insert(records.begin(), {std::string(1, '\1'), parent.sector, parent.size, XA_DIRECTORY});
     records.insert(records.begin(), {std::string(1, '\0'), directory.sector, directory.size, XA_DIRECTORY});
 
@@ -203,12 +219,13 @@ std::vector<u8> FileSystem::directory_records(const Directory& directory) const 
 
 void FileSystem::place_files(u32 first_free) {
     for (size_t i = 0; i < files_.size(); i++)
-        if (files_[i].sector != 0) by_place_.push_back(i);
+        if (files_[i].sector != 0 && files_[i].sector_count() > 0) by_place_.push_back(i);
     const auto in_order = [&](size_t a, size_t b) { return files_[a].sector < files_[b].sector; };
     std::sort(by_place_.begin(), by_place_.end(), in_order);
     u32 end = first_free;
     for (const size_t i : by_place_) {
-        if (files_[i].sector < end) throw std::runtime_error("there is no room for " + files_[i].path + " at its sector");
+        if (files_[i].sector < end)
+            throw std::runtime_error("there is no room for " + files_[i].path + " at its sector");
         end = files_[i].sector + files_[i].sector_count();
     }
 
@@ -221,9 +238,9 @@ void FileSystem::place_files(u32 first_free) {
             next = files_[fixed[passed]].sector + files_[fixed[passed]].sector_count();
         file.sector = next;
         next += file.sector_count();
-        by_place_.push_back(i);
+        if (file.sector_count() > 0) by_place_.push_back(i);
     }
-    std::stable_sort(by_place_.begin(), by_place_.end(), in_order);
+    std::sort(by_place_.begin(), by_place_.end(), in_order);
     sector_count_ = std::max(next, end) + PADDING;
 }
 
@@ -235,7 +252,7 @@ void FileSystem::write_path_tables() {
         const u32 sector = PATH_TABLES + static_cast<u32>(table) * path_table_sectors_;
         u8* out = system_block(sector);
         for (const Directory& directory : directories_) {
-            const std::string name = directory.name.empty() ? std::string(1, '\0') : directory.name;
+            const std::string name = path_table_name(directory.name);
             const u16 parent = static_cast<u16>(directory.parent + 1);
             out[0] = static_cast<u8>(name.size());
             big ? store_be32(out + 2, directory.sector) : store_le32(out + 2, directory.sector);
@@ -262,7 +279,8 @@ void FileSystem::write_volume_descriptor(const std::string& volume) {
     store_be32(d + 0x094, PATH_TABLES + 2 * path_table_sectors_);
     store_be32(d + 0x098, PATH_TABLES + 3 * path_table_sectors_);
     const Directory& root = directories_[0];
-    const std::vector<u8> record = make_record({std::string(1, '\0'), root.sector, root.size, XA_DIRECTORY}, false);
+    const std::vector<u8> record =
+        make_record({std::string(1, '\0'), root.sector, root.size, XA_DIRECTORY}, false);
     std::memcpy(d + 0x09C, record.data(), record.size());
     put_text(d + 0x0BE, 3 * 0x80, "");
     put_text(d + 0x23E, 0x80, "PLAYSTATION");
@@ -271,7 +289,10 @@ void FileSystem::write_volume_descriptor(const std::string& volume) {
     for (int i = 0; i < 4; i++) std::memcpy(d + 0x32D + 17 * i, dates[i], 16);
     d[0x371] = 1;
     std::memcpy(d + 0x400, "CD-XA001", 8);
-    std::memcpy(system_block(TERMINATOR), "\xFF" "CD001\1", 7);
+    std::memcpy(system_block(TERMINATOR),
+                "\xFF"
+                "CD001\1",
+                7);
     ends_.insert(TERMINATOR);
 }
 

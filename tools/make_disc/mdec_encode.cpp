@@ -51,7 +51,8 @@ void transform_macroblock(const MovieImage& image, int left, int top, std::vecto
     Block cr{}, cb{}, y[4];
     for (int row = 0; row < 16; row++) {
         for (int column = 0; column < 16; column++) {
-            const int at = std::min(top + row, image.height - 1) * image.width + std::min(left + column, image.width - 1);
+            const int at = std::min(top + row, image.height - 1) * image.width +
+                           std::min(left + column, image.width - 1);
             const float r = image.rgb[3 * at], g = image.rgb[3 * at + 1], b = image.rgb[3 * at + 2];
             const float brightness = 0.299f * r + 0.587f * g + 0.114f * b;
             y[row / 8 * 2 + column / 8][row % 8 * 8 + column % 8] = brightness - 128;
@@ -74,7 +75,8 @@ std::vector<u16> quantise(const std::vector<Block>& blocks, int scale, int dc_st
     std::vector<u16> codes;
     for (const Block& block : blocks) {
         const int step = MDEC_QUANT_TABLE[0] * dc_step;
-        const int dc = std::clamp(static_cast<int>(std::lround(block[0] / step)) * dc_step, -512, 512 - std::max(dc_step, 2));
+        const int dc = std::clamp(static_cast<int>(std::lround(block[0] / step)) * dc_step, -512,
+                                  512 - std::max(dc_step, 2));
         codes.push_back(static_cast<u16>(scale << 10 | (dc & 0x3FF)));
         int skipped = 0;
         for (int k = 1; k < 64; k++) {
@@ -139,16 +141,101 @@ struct LevelCodes {
             {0b00001, 5, 2, {{2, 2}, {9, 1}, {0, 4}, {8, 1}}},
             {0b00100, 5, 3, {{13, 1}, {0, 6}, {12, 1}, {11, 1}, {3, 2}, {1, 3}, {0, 5}, {10, 1}}},
             {1, 7, 3, {{16, 1}, {5, 2}, {0, 7}, {2, 3}, {1, 4}, {15, 1}, {14, 1}, {4, 2}}},
-            {1, 8, 4, {{0, 11}, {8, 2}, {4, 3}, {0, 10}, {2, 4}, {7, 2}, {21, 1}, {20, 1},
-                       {0, 9},  {19, 1}, {18, 1}, {1, 5}, {3, 3}, {0, 8}, {6, 2},  {17, 1}}},
-            {1, 9, 4, {{10, 2}, {9, 2},  {5, 3},  {3, 4},  {2, 5},  {1, 7},  {1, 6},  {0, 15},
-                       {0, 14}, {0, 13}, {0, 12}, {26, 1}, {25, 1}, {24, 1}, {23, 1}, {22, 1}}},
-            {1, 10, 4, {{0, 31}, {0, 30}, {0, 29}, {0, 28}, {0, 27}, {0, 26}, {0, 25}, {0, 24},
-                        {0, 23}, {0, 22}, {0, 21}, {0, 20}, {0, 19}, {0, 18}, {0, 17}, {0, 16}}},
-            {1, 11, 4, {{0, 40}, {0, 39}, {0, 38}, {0, 37}, {0, 36}, {0, 35}, {0, 34}, {0, 33},
-                        {0, 32}, {1, 14}, {1, 13}, {1, 12}, {1, 11}, {1, 10}, {1, 9},  {1, 8}}},
-            {1, 12, 4, {{1, 18}, {1, 17}, {1, 16}, {1, 15}, {6, 3},  {16, 2}, {15, 2}, {14, 2},
-                        {13, 2}, {12, 2}, {11, 2}, {31, 1}, {30, 1}, {29, 1}, {28, 1}, {27, 1}}},
+            {1,
+             8,
+             4,
+             {{0, 11},
+              {8, 2},
+              {4, 3},
+              {0, 10},
+              {2, 4},
+              {7, 2},
+              {21, 1},
+              {20, 1},
+              {0, 9},
+              {19, 1},
+              {18, 1},
+              {1, 5},
+              {3, 3},
+              {0, 8},
+              {6, 2},
+              {17, 1}}},
+            {1,
+             9,
+             4,
+             {{10, 2},
+              {9, 2},
+              {5, 3},
+              {3, 4},
+              {2, 5},
+              {1, 7},
+              {1, 6},
+              {0, 15},
+              {0, 14},
+              {0, 13},
+              {0, 12},
+              {26, 1},
+              {25, 1},
+              {24, 1},
+              {23, 1},
+              {22, 1}}},
+            {1,
+             10,
+             4,
+             {{0, 31},
+              {0, 30},
+              {0, 29},
+              {0, 28},
+              {0, 27},
+              {0, 26},
+              {0, 25},
+              {0, 24},
+              {0, 23},
+              {0, 22},
+              {0, 21},
+              {0, 20},
+              {0, 19},
+              {0, 18},
+              {0, 17},
+              {0, 16}}},
+            {1,
+             11,
+             4,
+             {{0, 40},
+              {0, 39},
+              {0, 38},
+              {0, 37},
+              {0, 36},
+              {0, 35},
+              {0, 34},
+              {0, 33},
+              {0, 32},
+              {1, 14},
+              {1, 13},
+              {1, 12},
+              {1, 11},
+              {1, 10},
+              {1, 9},
+              {1, 8}}},
+            {1,
+             12,
+             4,
+             {{1, 18},
+              {1, 17},
+              {1, 16},
+              {1, 15},
+              {6, 3},
+              {16, 2},
+              {15, 2},
+              {14, 2},
+              {13, 2},
+              {12, 2},
+              {11, 2},
+              {31, 1},
+              {30, 1},
+              {29, 1},
+              {28, 1},
+              {27, 1}}},
         };
         for (const Group& group : groups)
             for (size_t i = 0; i < group.entries.size(); i++)
@@ -175,8 +262,10 @@ void write_level(BitStream& out, u16 code) {
 
 // Version 3 stores the step from the last DC of the same kind: how many bits it takes, then the bits.
 void write_dc_step(BitStream& out, int step, bool colour) {
-    constexpr Code colour_sizes[9] = {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}};
-    constexpr Code brightness_sizes[9] = {{4, 3}, {0, 2}, {1, 2}, {5, 3}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}};
+    constexpr Code colour_sizes[9] = {{0, 2},  {1, 2},  {2, 2},   {6, 3},  {14, 4},
+                                      {30, 5}, {62, 6}, {126, 7}, {254, 8}};
+    constexpr Code brightness_sizes[9] = {{4, 3},  {0, 2},  {1, 2},  {5, 3},  {6, 3},
+                                          {14, 4}, {30, 5}, {62, 6}, {126, 7}};
     const int bits = std::bit_width(static_cast<u32>(std::abs(step)));
     const Code size = (colour ? colour_sizes : brightness_sizes)[bits];
     out.write(size.bits, size.length);
@@ -204,8 +293,10 @@ std::vector<u8> mdec_pack_frame(std::span<const u16> codes, int scale, int versi
     for (const u16 code : codes) {
         if (at_start) {
             const int kind = std::min(block, 2), dc = static_cast<i16>(code << 6) >> 6;
-            if (version == 3) write_dc_step(out, (dc - last_dc[kind]) / 4, kind < 2);
-            else out.write(code & 0x3FF, 10);
+            if (version == 3)
+                write_dc_step(out, (dc - last_dc[kind]) / 4, kind < 2);
+            else
+                out.write(code & 0x3FF, 10);
             last_dc[kind] = dc;
             at_start = false;
         } else if (code == END_OF_BLOCK) {

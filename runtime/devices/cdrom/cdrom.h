@@ -13,3 +13,9 @@ void cdrom_advance(u32 cycles);
 u32 cdrom_cycles_to_irq(u32 mask);
 
 int cdrom_load_in_progress();
+
+// DMA channel 3 drains the sector buffer.
+u32 cdrom_dma_run(); // whole words that can be read before the drive must be asked again
+u32 cdrom_dma_read();
+u32 cdrom_dma_sector_word_count();
+i32 cdrom_get_setloc_lba(); // -1: none

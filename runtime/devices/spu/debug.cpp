@@ -51,6 +51,7 @@ static u32 active_voices() {
 }
 
 void spu_debug_info(SpuDebugInfo* out) {
+    spu_catch_up();
     const SpuMixStats mixed = spu_mix_stats();
     *out = {};
     out->control = spu_reg(REG_CONTROL);
@@ -71,6 +72,7 @@ void spu_debug_info(SpuDebugInfo* out) {
 }
 
 void spu_get_voice_state(int number, SpuVoiceState* out) {
+    spu_catch_up();
     *out = {};
     if (number < 0 || number >= GUEST_VOICES) return;
     const SpuVoice& voice = g_spu.voices[number];
@@ -88,6 +90,7 @@ void spu_get_voice_state(int number, SpuVoiceState* out) {
 }
 
 void spu_get_global_state(SpuGlobalState* out) {
+    spu_catch_up();
     *out = {};
     out->control = spu_reg(REG_CONTROL);
     out->main_left = spu_reg(REG_MAIN_LEFT);

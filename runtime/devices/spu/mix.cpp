@@ -30,44 +30,18 @@ void spu_set_pcm_overlay(void (*overlay)(i16*, int)) { s_pcm_overlay = overlay; 
 void spu_set_output_gate(int (*gate)()) { s_output_gate = gate; }
 SpuMixStats spu_mix_stats() { return s_stats; }
 
+u64 spu_clock() { return s_clock; }
+
 void spu_clock_reset() {
     s_clock_valid = false;
     s_stats = {};
 }
 
-// --- what voices read while others write
-
-static bool is_written_by_mix(u32 address) {
-    return address < 4 * CAPTURE_BYTES ||
-           (spu_reg(REG_CONTROL) & CONTROL_REVERB && address + BLOCK_BYTES > spu_reg(REG_REVERB_START) * 8u);
-}
-
-// Follows the blocks that a voice will play within `frames` frames.
-static bool reads_what_mix_writes(int number, int frames) {
-    const SpuVoice& voice = g_spu.voices[number];
-    if (!voice.active || voice.bank != 0) return false;
-    const u32 pitch = spu_voice_regs(number)[PITCH] & 0x3FFF;
-    const u32 blocks = (voice.position + (frames - 1) * pitch) / BLOCK_LENGTH;
-    u32 address = voice.address, repeat = voice.repeat_address;
-    u8 flags = voice.block_flags;
-    for (u32 i = 0; i < blocks; ++i) {
-        if (flags & BLOCK_END) address = repeat;
-        if (is_written_by_mix(address)) return true;
-        flags = g_spu_ram[address + 1];
-        if (flags & BLOCK_LOOP_START) repeat = address;
-        address = (address + BLOCK_BYTES) % SPU_RAM_BYTES;
-    }
-    return false;
-}
-
+// The longest run in which no voice reads what the run writes.
 static int safe_run(int frames) {
-    for (int run = std::min(frames, MIX_RUN); run > 1; run /= 8) {
-        bool safe = true;
-        for (int voice = 0; voice < spu_voices_in_use() && safe; ++voice)
-            safe = !reads_what_mix_writes(voice, run);
-        if (safe) return run;
-    }
-    return 1;
+    int run = std::min(frames, MIX_RUN);
+    while (run > 1 && spu_voices_read_mixed_memory(run)) run = std::max(1, run / 8);
+    return run;
 }
 
 // --- one run

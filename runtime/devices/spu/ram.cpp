@@ -10,6 +10,7 @@ u8 g_spu_ram[SPU_RAM_BYTES];
 void spu_irq_raise() {
     if (g_spu.irq_flag) return; // until acknowledged
     g_spu.irq_flag = 1;
+    spu_forecast_void();
     const u32 address = spu_reg(REG_IRQ_ADDRESS) * 8;
     psx_irq_raise(IRQ_SPU, address);
     spu_event_record(SPU_INTERRUPT, 0xFF, address);
@@ -20,6 +21,7 @@ static u8* transfer(u32 bytes) {
     const u32 address = g_spu.transfer_address;
     spu_irq_check(address, bytes);
     g_spu.transfer_address = (address + bytes) % SPU_RAM_BYTES;
+    spu_forecast_void();
     return address + bytes <= SPU_RAM_BYTES ? g_spu_ram + address : nullptr;
 }
 

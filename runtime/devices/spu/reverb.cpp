@@ -82,6 +82,25 @@ static void move_on() {
     g_spu.reverb_address = std::max(next, area_start());
 }
 
+static i32 address_of(int place) {
+    const i32 address = static_cast<i32>(g_spu.reverb_address) + s_distance[place];
+    return address >= static_cast<i32>(SPU_RAM_BYTES)
+               ? address - static_cast<i32>(SPU_RAM_BYTES - area_start())
+               : address;
+}
+
+u32 spu_reverb_frames_to_touch(u32 first) {
+    if (first < area_start()) return NEVER;
+    const i32 size = static_cast<i32>(SPU_RAM_BYTES - area_start());
+    i32 nearest = size;
+    for (int i = 0; i < PLACES; ++i) {
+        const i32 distance = static_cast<i32>(first) - address_of(i);
+        const bool inside = distance <= 0 && distance > -8;
+        nearest = std::min(nearest, inside ? 0 : distance < 0 ? distance + size : distance);
+    }
+    return static_cast<u32>(nearest) + (g_spu.reverb_phase ^ 1); // two bytes in two frames
+}
+
 void spu_reverb_step(i32 left, i32 right) {
     const bool writes = spu_reg(REG_CONTROL) & CONTROL_REVERB;
     if (!writes && !spu_irq_enabled() && spu_reg_pair(REG_REVERB_LEFT) == 0) { // nothing to hear or to change
@@ -91,11 +110,7 @@ void spu_reverb_step(i32 left, i32 right) {
     }
 
     i32 at[PLACES];
-    const i32 size = static_cast<i32>(SPU_RAM_BYTES - area_start());
-    for (int i = 0; i < PLACES; ++i) {
-        const i32 address = static_cast<i32>(g_spu.reverb_address) + s_distance[i];
-        at[i] = address >= static_cast<i32>(SPU_RAM_BYTES) ? address - size : address;
-    }
+    for (int i = 0; i < PLACES; ++i) at[i] = address_of(i);
     if (spu_irq_enabled())
         for (const i32 address : at) spu_irq_check(address, 2);
 

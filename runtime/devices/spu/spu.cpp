@@ -19,7 +19,10 @@ void spu_init() {
     spu_state_replaced();
 }
 
-void spu_state_replaced() { spu_reverb_setup(); }
+void spu_state_replaced() {
+    spu_reverb_setup();
+    spu_forecast_void();
+}
 
 static u16 read_voice(int voice, u32 reg, u16 stored) {
     const SpuVoice& v = g_spu.voices[voice];
@@ -104,6 +107,7 @@ void spu_write(u32 address, u16 value) {
     spu_catch_up();
     audio_trace_event(AUDIO_EVENT_SPU_WRITE, static_cast<i32>(address), value);
     g_spu.regs[offset / 2] = value;
+    spu_forecast_void();
     if (offset < REG_MAIN_LEFT) {
         write_voice(offset / 16, offset / 2 % 8, value);
         return;

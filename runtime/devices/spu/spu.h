@@ -23,6 +23,10 @@ u32 spu_dma_read();
 // Mixes every whole frame owed up to the current guest cycle.
 void spu_catch_up();
 
+// The guest cycle at which the chip may next raise its interrupt by itself, never later than it does; ~0 when it can't.
+// Catch up then: a guest that waits for the interrupt doesn't look.
+u64 spu_next_irq_cycle();
+
 // Mixed sound waits here for the host. When nobody takes it, the oldest frames make room.
 int spu_output_available();
 int spu_output_pop(i16* frames, int max); // returns the frames taken, oldest first

@@ -140,6 +140,15 @@ void spu_sweep_run(SpuSweep& sweep, u16 reg, i16* levels, int frames);
 void spu_reverb_setup();                   // the work area or the configuration changed
 void spu_reverb_step(i32 left, i32 right); // one step at 22,050 Hz; the result is in reverb_out
 
+u32 spu_reverb_frames_to_touch(u32 address); // NEVER when it won't
+
+// --- looking ahead (lookahead.cpp)
+
+constexpr u32 NEVER = ~0u;
+// Whether a voice will, within that many frames, read sound RAM that the mix itself writes.
+bool spu_voices_read_mixed_memory(int frames);
+void spu_forecast_void(); // registers or sound RAM changed
+
 // --- interrupt (ram.cpp)
 
 void spu_irq_raise();
@@ -213,7 +222,8 @@ void spu_shadow_process(i16* block, const float* fine, int frames); // may repla
 
 // --- the rest
 
-void spu_clock_reset(); // mix.cpp: mixing starts anew at the next catch-up
+u64 spu_clock();        // mix.cpp: the guest cycle up to which frames have been mixed
+void spu_clock_reset(); // mixing starts anew at the next catch-up
 
 struct SpuMixStats {
     u64 frames, nonzero_frames;

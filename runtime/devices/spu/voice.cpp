@@ -34,14 +34,18 @@ void spu_voice_release(int number) {
     spu_event_record(SPU_KEY_OFF, static_cast<u8>(number), voice.address);
 }
 
-// The decoder predicts each sample from the two before it, `previous`, latest first. Returns whether all samples fitted
-// into 16 bits, which only matters when they weren't clamped.
-template <bool CLAMP>
-static bool predict(const i32* coded, const i32* filter, const i16 (&previous)[2], i16* to) {
+// Decodes 28 samples behind `to`, which is preceded by nothing the decoder needs: its memory is `previous`. Returns
+// whether every sample fitted into 16 bits, if it didn't clamp them.
+template <bool CLAMP> static bool decode_samples(const u8* block, const i16 (&previous)[2], i16* to) {
+    static constexpr i32 FILTERS[16][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
+    const int shift = std::min(block[0] & 0xF, 12);
+    const i32* filter = FILTERS[block[0] >> 4];
     i32 last = previous[0], before = previous[1];
     i32 spill = 0;
     for (u32 i = 0; i < BLOCK_SAMPLES; ++i) {
-        i32 sample = (last * filter[0] + (before * filter[1] + coded[i])) >> 6;
+        const int nibble = block[2 + i / 2] >> (i % 2 * 4) & 0xF;
+        const i32 coded = static_cast<i16>(nibble << 12) >> shift;
+        i32 sample = (last * filter[0] + (before * filter[1] + coded * 64 + 32)) >> 6;
         if (CLAMP)
             sample = clamp16(sample);
         else
@@ -56,17 +60,9 @@ static bool predict(const i32* coded, const i32* filter, const i16 (&previous)[2
 static void decode_block(SpuVoice& voice, const u8* block) {
     i16* samples = voice.samples + 3;
     memcpy(voice.samples, samples + BLOCK_SAMPLES - 3, 3 * sizeof(i16));
-
-    i32 coded[BLOCK_SAMPLES]; // in 1/64, with the half that rounds the prediction
-    const int shift = std::min(block[0] & 0xF, 12);
-    for (u32 i = 0; i < BLOCK_SAMPLES / 2; ++i) {
-        coded[2 * i] = (static_cast<i16>(block[2 + i] << 12) >> shift) * 64 + 32;
-        coded[2 * i + 1] = (static_cast<i16>((block[2 + i] & 0xF0) << 8) >> shift) * 64 + 32;
-    }
-    static constexpr i32 FILTERS[16][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
-    const i32* filter = FILTERS[block[0] >> 4];
     // Clamping doubles the time from one sample to the next, and is hardly ever needed.
-    if (!predict<false>(coded, filter, voice.previous, samples)) predict<true>(coded, filter, voice.previous, samples);
+    if (!decode_samples<false>(block, voice.previous, samples))
+        decode_samples<true>(block, voice.previous, samples);
     voice.previous[0] = samples[BLOCK_SAMPLES - 1];
     voice.previous[1] = samples[BLOCK_SAMPLES - 2];
 }
@@ -109,7 +105,8 @@ static void next_block(int number, SpuVoice& voice) {
 static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, int frames) {
     for (int i = 0; i < frames; ++i, position += pitch) {
         const __m128i s = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples + position / ONE_SAMPLE));
-        const __m128i w = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]));
+        const __m128i w =
+            _mm_loadl_epi64(reinterpret_cast<const __m128i*>(GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]));
         const i64 pair = _mm_cvtsi128_si64(_mm_madd_epi16(s, w));
         out[i] = static_cast<i16>((static_cast<i32>(pair) + static_cast<i32>(pair >> 32)) >> 15);
     }

@@ -1,8 +1,45 @@
-// One guest instruction at a time, straight from its word.
+// Any guest instruction, one at a time, straight from its word.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/traps.h"
 #include "runtime/memory/memory.h"
+
+// --- The kernel's load delay -------------------------------------------------------------------------------
+
+static struct {
+    u32 reg, value; // reg 0: nothing waits
+    bool one_more;  // the instruction that still finds the old value comes next
+} s_delay;
+
+bool has_load_delay(u32 pc) {
+    u32 p = pc & 0x1FFFFFFF;
+    return p < 0x10000 || (p >= 0x1FC00000 && p < 0x1FC80000);
+}
+bool load_delay_is_armed() { return s_delay.reg != 0; }
+
+void land_load_delay(CPUState* ctx) {
+    if (s_delay.reg) ctx->gpr[s_delay.reg] = s_delay.value;
+    s_delay.reg = 0;
+}
+
+static void pass_load_delay(CPUState* ctx, Instruction next) {
+    bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == s_delay.reg;
+    if (!s_delay.one_more || merges) return land_load_delay(ctx);
+    s_delay.one_more = false;
+    if (written_register(next) == s_delay.reg) s_delay.reg = 0; // the later write wins
+}
+
+static void write_loaded(CPUState* ctx, u32 pc, u32 reg, u32 value) {
+    if (!reg) return;
+    if (!has_load_delay(pc)) {
+        ctx->gpr[reg] = value;
+        return;
+    }
+    land_load_delay(ctx);
+    s_delay = {reg, value, true};
+}
+
+// --- Instructions ------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -32,13 +69,6 @@ void jump(Step& s, u32 target) {
     Step slot = {s.ctx, s.pc + 4, s.pc, {0}, target, false};
     if (!psx_peek_word(s.pc + 4, &word)) word = 0;
     slot.i = {word};
-    if (is_control_transfer(slot.i)) {
-        g_interpreter_unsupported = {"control-transfer in delay slot", slot.pc, word,
-                                     g_interpreter_unsupported.count + 1};
-        s.next = s.pc;
-        s.transfer = true;
-        return;
-    }
     run(slot);
     s.next = slot.next;
     s.transfer = true;
@@ -49,23 +79,26 @@ void branch(Step& s, bool taken) { jump(s, taken ? s.i.branch_target(s.pc) : s.p
 void load(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
-    u32 rt = i.rt(), old = ctx->gpr[rt], address = ctx->gpr[i.rs()] + i.signed_immediate();
-    u32 base = i.rs() ? i.rs() : (u32)NO_LOAD;
+    u32 rt = i.rt(), old = ctx->gpr[rt], value = 0, address = ctx->gpr[i.rs()] + i.signed_immediate();
     switch (i.opcode()) {
-    case OP_LB: return set(s, rt, (u32)(i32)(i8)psx_cyc_load_byte(ctx, address, rt, base));
-    case OP_LBU: return set(s, rt, psx_cyc_load_byte(ctx, address, rt, base));
+    case OP_LB: value = (u32)(i32)(i8)psx_cyc_load_byte(ctx, address, rt); break;
+    case OP_LBU: value = psx_cyc_load_byte(ctx, address, rt); break;
     case OP_LH:
         if (address & 1) return raise(s, ADDRESS_ERROR_LOAD, address);
-        return set(s, rt, (u32)(i32)(i16)psx_cyc_load_half(ctx, address, rt, base));
+        value = (u32)(i32)(i16)psx_cyc_load_half(ctx, address, rt);
+        break;
     case OP_LHU:
         if (address & 1) return raise(s, ADDRESS_ERROR_LOAD, address);
-        return set(s, rt, psx_cyc_load_half(ctx, address, rt, base));
+        value = psx_cyc_load_half(ctx, address, rt);
+        break;
     case OP_LW:
         if (address & 3) return raise(s, ADDRESS_ERROR_LOAD, address);
-        return set(s, rt, psx_cyc_load_word(ctx, address, rt, base));
-    case OP_LWL: return set(s, rt, merge_lwl(old, psx_cyc_load_word(ctx, address & ~3u, rt, base), address));
-    case OP_LWR: return set(s, rt, merge_lwr(old, psx_cyc_load_word(ctx, address & ~3u, rt, base), address));
+        value = psx_cyc_load_word(ctx, address, rt);
+        break;
+    case OP_LWL: value = merge_lwl(old, psx_cyc_load_word(ctx, address & ~3u, rt), address); break;
+    case OP_LWR: value = merge_lwr(old, psx_cyc_load_word(ctx, address & ~3u, rt), address); break;
     }
+    write_loaded(ctx, s.pc, rt, value);
 }
 
 void store(Step& s) {
@@ -123,6 +156,11 @@ void gte_memory(Step& s) {
     }
 }
 
+void set_hi_lo(CPUState* ctx, HiLo result) {
+    ctx->lo = result.lo;
+    ctx->hi = result.hi;
+}
+
 void special(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
@@ -155,20 +193,11 @@ void special(Step& s) {
     case FN_MTHI: ctx->hi = a; return;
     case FN_MTLO: ctx->lo = a; return;
     case FN_MULT:
-    case FN_MULTU: {
-        bool is_signed = i.function() == FN_MULT;
-        u64 product = is_signed ? (u64)((i64)(i32)a * (i32)b) : (u64)a * b;
-        ctx->lo = (u32)product;
-        ctx->hi = (u32)(product >> 32);
-        return psx_muldiv_set(ctx, is_signed ? psx_mult_latency_s((i32)a) : psx_mult_latency_u(a));
-    }
-    case FN_DIV:
-    case FN_DIVU: {
-        Quotient q = i.function() == FN_DIV ? divide_signed(a, b) : divide_unsigned(a, b);
-        ctx->lo = q.lo;
-        ctx->hi = q.hi;
-        return psx_muldiv_set(ctx, DIVIDE_LATENCY);
-    }
+        set_hi_lo(ctx, multiply_signed(a, b));
+        return psx_muldiv_set(ctx, psx_mult_latency_s((i32)a));
+    case FN_MULTU: set_hi_lo(ctx, multiply_unsigned(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_u(a));
+    case FN_DIV: set_hi_lo(ctx, divide_signed(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
+    case FN_DIVU: set_hi_lo(ctx, divide_unsigned(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_ADD:
     case FN_ADDU: return set(s, rd, a + b);
     case FN_SUB:
@@ -185,6 +214,7 @@ void special(Step& s) {
 void run(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
+    if (s_delay.reg) pass_load_delay(ctx, i);
     psx_icache_fetch(ctx, s.pc);
     if (!is_load(i)) {
         TouchedRegisters t = touched_registers(i);
@@ -225,7 +255,6 @@ u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred) {
     Step s = {ctx, pc, 0, {0}, pc + 4, false};
     psx_peek_word(pc, &s.i.word);
     run(s);
-    if (s.transfer) psx_block_end(ctx, s.next);
     *transferred = s.transfer;
     return s.next;
 }

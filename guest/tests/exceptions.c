@@ -1,0 +1,135 @@
+/* Who gets to see an exception, and in which order. */
+#include "guest/lib/kernel.h"
+
+#include "guest/lib/hardware.h"
+
+typedef struct Thread {
+    u32 status, type, registers[32], epc, hi, lo, sr, cause, unused[9];
+} Thread;
+#define THREAD (***(Thread***)0xA0000108)
+
+enum { EXCEPTION_CLASS = 0xF0000010 };
+
+static char s_seen[64];
+static int s_length;
+static void note(char c) {
+    if (s_length < (int)sizeof s_seen - 1) s_seen[s_length++] = c;
+}
+
+static void report(const char* what) {
+    s_seen[s_length] = 0;
+    printf("%s: %s\n", what, s_seen);
+    s_length = 0;
+}
+
+/* ---- VBLANK through the chains ---- */
+
+static volatile int s_frames;
+
+static int is_vblank(void) { return (I_STAT & I_MASK & IRQ_VBLANK) != 0; }
+static int check_front(void) {
+    if (is_vblank()) note('1');
+    return is_vblank() * 5;
+}
+static void act_front(int found) { note('0' + found); }
+static int check_pads(void) {
+    if (is_vblank()) note('2');
+    return 0;
+}
+static int check_default(void) {
+    if (is_vblank()) note('3');
+    return 0;
+}
+
+static JumpBuffer s_exit;
+static u32 s_exit_stack[256];
+
+static void leave(void) {
+    note('x');
+    if (is_vblank()) {
+        I_STAT = ~IRQ_VBLANK;
+        s_frames++;
+    }
+    ReturnFromException();
+}
+
+static void wait_frames(int count) {
+    s_frames = 0;
+    I_STAT = ~IRQ_VBLANK;
+    I_MASK = IRQ_VBLANK;
+    while (s_frames < count) {
+    }
+    I_MASK = 0;
+}
+
+static void check_chains(void) {
+    static ChainElement front = {.check = check_front, .act = act_front}, pads = {.check = check_pads},
+                        last = {.check = check_default};
+    EnterCriticalSection();
+    SysEnqIntRP(0, &front);
+    SysEnqIntRP(2, &pads);
+    SysEnqIntRP(3, &last);
+    int old = ChangeClearRCnt(3, 0);
+    s_exit.pc = (u32)leave;
+    s_exit.sp = (u32)&s_exit_stack[250];
+    HookEntryInt(&s_exit);
+    ExitCriticalSection();
+    wait_frames(2);
+    report("chains and exit");
+
+    EnterCriticalSection();
+    SysDeqIntRP(0, &front);
+    SysDeqIntRP(2, &pads);
+    SysDeqIntRP(3, &last);
+    ExitCriticalSection();
+    wait_frames(2);
+    report("exit alone");
+
+    ResetEntryInt();
+    ChangeClearRCnt(3, old);
+    printf("cleared by the kernel before: %d\n", old);
+}
+
+/* ---- System calls and faults ---- */
+
+static void unknown_call(void) { note('s'); }
+
+static void fault(void) {
+    note('f');
+    THREAD.registers[2] = THREAD.cause >> 2 & 31;
+    THREAD.epc += 4;
+    ReturnFromException();
+}
+
+static u32 system_call(u32 number) {
+    register u32 a0 __asm__("$4") = number;
+    register u32 v0 __asm__("$2") = 77;
+    __asm__ volatile("syscall" : "+r"(v0) : "r"(a0) : "memory");
+    return v0;
+}
+
+static u32 load_from(u32 address) {
+    register u32 v0 __asm__("$2") = 0;
+    __asm__ volatile(".set noreorder\n\tlw $2, 0(%1)\n\tnop\n\tnop\n\t.set reorder"
+                     : "+r"(v0)
+                     : "r"(address)
+                     : "memory");
+    return v0;
+}
+
+int main(void) {
+    check_chains();
+
+    int on = EnterCriticalSection(), off = EnterCriticalSection();
+    ExitCriticalSection();
+    printf("critical section: %d %d\n", on, off);
+
+    EnableEvent(OpenEvent(EXCEPTION_CLASS, 0x4000, EVENT_CALLS, unknown_call));
+    EnableEvent(OpenEvent(EXCEPTION_CLASS, 0x1000, EVENT_CALLS, fault));
+    printf("system call 0: %u\n", system_call(0));
+    printf("system call 9: %u\n", system_call(9));
+    report("unknown");
+    printf("unaligned load: exception %u\n", load_from((u32)s_seen | 1));
+    report("fault");
+    return 0;
+}

@@ -1,0 +1,13 @@
+/* The SDL3 names that this program uses, for systems that only have SDL 2. Written from SDL3's documented behaviour.
+ *
+ * Everything is declared under names of our own (sdl3_*), which macros give their SDL3 names, because SDL 2 has some of
+ * them with other meanings. The layer's own files define SDL3_LAYER before the include: they see our names beside
+ * SDL 2's. */
+#ifndef SDL3_SDL_H
+#define SDL3_SDL_H
+
+#include "SDL3/SDL_audio.h"
+#include "SDL3/SDL_error.h"
+#include "SDL3/SDL_init.h"
+
+#endif

@@ -1,0 +1,307 @@
+// DMA controller: registers, start and completion of transfers, interrupts.
+#include "runtime/audio/audio_trace.h"
+#include "runtime/core/cycle_windows.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/dma/dma_local.h"
+#include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/memory/code_tracking.h"
+
+#include <algorithm>
+#include <cstdio>
+
+DmaState g_dma;
+bool g_dma_exact_stepping;
+int g_dma_exec_depth;
+
+namespace {
+
+enum : u32 { CHANNEL_BASE = 0x1F801080, DPCR = 0x1F8010F0, DICR = 0x1F8010F4, CHANNEL_IRQ_LINE = 3 };
+enum Dicr : u32 {
+    DICR_STORED = 0x00FF807F,
+    DICR_FORCE = 1 << 15,
+    DICR_MASTER_ENABLE = 1 << 23,
+    DICR_FLAGS = 0x7F000000,
+    DICR_MASTER = 1u << 31, // worked out on reading
+};
+
+constexpr u32 SPU_CYCLES_PER_WORD = 48;
+constexpr u32 MOST_WORDS = 0x80000; // all of standard RAM
+
+// --- Interrupt register ---------------------------------------------------------------------------------
+
+u32 with_master(u32 dicr) {
+    const bool on = dicr & DICR_FORCE || (dicr & DICR_MASTER_ENABLE && dicr & DICR_FLAGS);
+    return on ? dicr | DICR_MASTER : dicr;
+}
+
+void write_dicr(u32 value, u32 mask) {
+    const u32 before = with_master(g_dma.dicr);
+    const u32 stored = mask & DICR_STORED;
+    g_dma.dicr = (g_dma.dicr & ~stored) | (value & stored);
+    g_dma.dicr &= ~(value & mask & DICR_FLAGS);
+    const u32 after = with_master(g_dma.dicr);
+    if (after & ~before & DICR_MASTER) psx_irq_raise(CHANNEL_IRQ_LINE, after >> 24 & 0x7F);
+    dma_trace('W', -1, value, before);
+}
+
+bool interrupt_enabled(int ch) { return g_dma.dicr & DICR_MASTER_ENABLE && g_dma.dicr >> (16 + ch) & 1; }
+
+// --- Transfers whose words move at once -------------------------------------------------------------------
+
+u32 or_else(u32 value, u32 for_zero) { return value ? value : for_zero; }
+
+u32 word_count(int ch) {
+    const DmaChannel& c = g_dma.channels[ch];
+    const u32 size = c.bcr & 0xFFFF, blocks = c.bcr >> 16;
+    if (ch == GPU && c.sync() == SYNC_BLOCKS) return size * blocks;
+    const u32 per_block = ch == CDROM ? or_else(size, cdrom_dma_sector_word_count()) : or_else(size, 0x10000);
+    return c.sync() == SYNC_BLOCKS && ch != OTC ? per_block * or_else(blocks, 1) : per_block;
+}
+
+void refuse_insane_length(int ch, u32 words) {
+    const DmaChannel& c = g_dma.channels[ch];
+    if (words <= MOST_WORDS || (c.sync() != SYNC_BLOCKS && ch != CDROM)) return;
+    char message[160];
+    snprintf(message, sizeof message,
+             "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)", ch, words,
+             c.madr, c.bcr, c.chcr);
+    psx_fatal_halt(message);
+}
+
+// Calls move(address) for every word.
+template <typename Move> void for_each_word(DmaChannel& c, u32 words, Move move) {
+    const u32 step = c.step();
+    u32 address = dma_first_address(c);
+    for (; words; words--) {
+        move(address);
+        address = dma_next_address(address, step);
+    }
+    c.madr = address;
+}
+
+void complete_after(int ch, u32 words, u32 cycles_per_word) {
+    if (words == 0 || g_psx_guest_time_frozen) return dma_complete(ch);
+    g_dma.countdown[ch] = {true, words, u32(std::min<u64>(u64(words) * cycles_per_word, 0xFFFFFFFF))};
+}
+
+void start_gpu(DmaChannel& c, u32 words) {
+    if (c.from_ram() && c.sync() == SYNC_LIST) return dma_list_start();
+    if (c.from_ram()) {
+        for_each_word(c, words, [](u32 address) {
+            gpu_set_gp0_source(address);
+            gpu_write_gp0(dma_read_ram(address));
+        });
+    } else if (c.sync() == SYNC_BLOCKS) {
+        for_each_word(c, words, [](u32 address) { dma_write_ram(address, gpu_read_gpuread()); });
+    } else {
+        words = 0; // the chip sends nothing in the other modes
+    }
+    complete_after(GPU, words, 1);
+}
+
+void start_spu(DmaChannel& c, u32 words) {
+    const u32 start = c.madr;
+    if (c.from_ram())
+        for_each_word(c, words, [](u32 address) { spu_dma_write(dma_read_ram(address)); });
+    else
+        for_each_word(c, words, [](u32 address) { dma_write_ram(address, spu_dma_read()); });
+    audio_trace_event(AUDIO_EVENT_SPU_DMA, i32(start), words);
+    complete_after(SPU, words, SPU_CYCLES_PER_WORD);
+}
+
+// Nothing is connected there: what is sent is lost, zeros come back.
+void start_pio(DmaChannel& c, u32 words) {
+    if (!c.from_ram())
+        for_each_word(c, words, [](u32 address) { dma_write_ram(address, 0); });
+    else
+        c.madr = dma_next_address(dma_first_address(c), words * c.step());
+    dma_complete(PIO);
+}
+
+// Links every word to the one below it: an empty drawing list that can be entered at any depth.
+void clear_ordering_table(const DmaChannel& c, u32 words) {
+    u32 address = dma_first_address(c);
+    for (; words > 1; words--) {
+        dma_write_ram(address, (address - 4) & 0xFFFFFF);
+        address = dma_next_address(address, u32(-4));
+    }
+    dma_write_ram(address, 0xFFFFFF);
+    dma_complete(OTC);
+}
+
+void start(int ch) {
+    DmaChannel& c = g_dma.channels[ch];
+    if (!dma_may_run(ch)) return;
+    c.chcr &= ~CHCR_TRIGGER; // no transfer waits for it
+    const u32 words = word_count(ch);
+    dma_trace('S', ch, words, with_master(g_dma.dicr));
+    refuse_insane_length(ch, words);
+    switch (ch) {
+    case MDEC_IN:
+    case MDEC_OUT:
+    case CDROM: return dma_paced_start(ch, words);
+    case GPU: return start_gpu(c, words);
+    case SPU: return start_spu(c, words);
+    case PIO: return start_pio(c, words);
+    case OTC: return clear_ordering_table(c, words);
+    }
+}
+
+void cancel(int ch) {
+    if (ch <= CDROM) g_dma.paced[ch] = {};
+    if (ch == GPU) dma_list_cancel();
+    g_dma.countdown[ch] = {};
+}
+
+void write_chcr(int ch, u32 value, u32 mask) {
+    u32& chcr = g_dma.channels[ch].chcr;
+    chcr = (chcr & ~mask) | (value & mask);
+    if (!(mask & CHCR_BUSY)) return;
+    if (!(chcr & CHCR_BUSY)) return cancel(ch);
+    g_dma_exec_depth++;
+    start(ch);
+    g_dma_exec_depth--;
+    if (ch == GPU) dma_list_hold_processor();
+}
+
+u32 cycles_to_completion(int ch) {
+    u32 next = ~0u;
+    if (g_dma.countdown[ch].active) next = g_dma.countdown[ch].cycles;
+    if (ch <= CDROM && g_dma.paced[ch].active) {
+        const DmaPacedTransfer& t = g_dma.paced[ch];
+        next = std::min(next, t.remaining - std::min(t.remaining, t.credit));
+    }
+    if (ch == GPU) next = std::min(next, dma_gpu_ll_cycles_to_event(&g_dma.list));
+    return next;
+}
+
+template <typename Counts> u32 next_completion(u32 i_mask, Counts counts) {
+    u32 next = ~0u;
+    if (!(i_mask >> CHANNEL_IRQ_LINE & 1)) return next;
+    for (int ch = 0; ch < CHANNELS; ch++)
+        if (counts(ch)) next = std::min(next, cycles_to_completion(ch));
+    return next;
+}
+
+} // namespace
+
+void dma_init() {
+    g_dma = {};
+    g_dma.dpcr = 0x07654321;
+    g_dma_exec_depth = 0;
+}
+
+void dma_set_exact_stepping(bool on) { g_dma_exact_stepping = on; }
+
+// --- Registers ------------------------------------------------------------------------------------------
+
+u32 dma_get_dpcr() { return g_dma.dpcr; }
+u32 dma_get_dicr() { return with_master(g_dma.dicr); }
+
+u32 dma_read(u32 address) {
+    if (address == DPCR) return dma_get_dpcr();
+    if (address == DICR) return dma_get_dicr();
+    const u32 ch = (address - CHANNEL_BASE) / 16;
+    if (ch >= CHANNELS) {
+        g_io_openbus_reads++;
+        return 0;
+    }
+    const DmaChannel& c = g_dma.channels[ch];
+    switch (address & 12) {
+    case 0: return c.madr;
+    case 4: return c.bcr;
+    case 8:
+        if (ch == GPU && g_dma.list.active) g_dma_list_stats.polls++;
+        return c.chcr;
+    }
+    return 0;
+}
+
+void dma_write(u32 address, u32 value) { dma_write_masked(address, value, ~0u); }
+
+void dma_write_masked(u32 address, u32 value, u32 mask) {
+    const auto merge = [&](u32& reg) { reg = (reg & ~mask) | (value & mask); };
+    if (address == DPCR) return merge(g_dma.dpcr); // doesn't start a channel that waits
+    if (address == DICR) return write_dicr(value, mask);
+    const u32 ch = (address - CHANNEL_BASE) / 16;
+    if (ch >= CHANNELS) {
+        g_io_openbus_writes++;
+        return;
+    }
+    switch (address & 12) {
+    case 0: return merge(g_dma.channels[ch].madr);
+    case 4: return merge(g_dma.channels[ch].bcr);
+    case 8: return write_chcr(int(ch), value, mask);
+    }
+}
+
+// --- Guest time -----------------------------------------------------------------------------------------
+
+void dma_complete(int ch) {
+    g_dma.channels[ch].chcr &= ~(CHCR_BUSY | CHCR_TRIGGER);
+    const u32 before = with_master(g_dma.dicr);
+    if (interrupt_enabled(ch)) {
+        g_dma.dicr |= 1u << (24 + ch);
+        if (!(before & DICR_MASTER)) psx_irq_raise(CHANNEL_IRQ_LINE, g_dma.dicr >> 24);
+    }
+    dma_trace('C', ch, 0, before);
+}
+
+void dma_advance(u32 cycles) {
+    if (cycles == 0) return;
+    g_dma_exec_depth++;
+    dma_paced_advance(MDEC_IN, cycles);
+    dma_paced_advance(MDEC_OUT, cycles);
+    dma_list_advance(cycles);
+    dma_paced_advance(CDROM, cycles);
+    for (int ch = 0; ch < CHANNELS; ch++) {
+        DmaCountdown& countdown = g_dma.countdown[ch];
+        if (!countdown.active) continue;
+        if (countdown.cycles > cycles) {
+            countdown.cycles -= cycles;
+        } else {
+            countdown = {};
+            dma_complete(ch);
+        }
+    }
+    g_dma_exec_depth--;
+}
+
+u32 dma_cycles_to_internal_event() {
+    u32 next = dma_list_cycles_to_event();
+    for (int ch : {MDEC_IN, MDEC_OUT, CDROM}) next = std::min(next, dma_paced_cycles_to_event(ch));
+    for (const DmaCountdown& countdown : g_dma.countdown)
+        if (countdown.active) next = std::min(next, countdown.cycles);
+    return next;
+}
+
+u32 dma_cycles_to_irq(u32 i_mask) {
+    return next_completion(i_mask, [](int) { return true; });
+}
+u32 dma_cycles_to_deliverable_irq(u32 i_mask) { return next_completion(i_mask, interrupt_enabled); }
+
+// --- For neighbours -------------------------------------------------------------------------------------
+
+bool dma_cdrom_transfer_active() {
+    return g_dma.paced[CDROM].active && dma_may_run(CDROM) && !g_dma.channels[CDROM].from_ram();
+}
+
+bool dma_host_cdrom_write(u32 address, const u8* bytes, u32 length, i32 lba) {
+    if ((address | length) & 3 || (length && !bytes)) return false;
+    address &= g_psx_ram_mask;
+    if (length > g_psx_ram_size - address) return false;
+    if (length == 0) return true;
+    g_dma_exec_depth++;
+    for (u32 i = 0; i < length; i += 4) {
+        u32 word;
+        memcpy(&word, bytes + i, 4);
+        dma_write_ram(address + i, word);
+    }
+    g_dma_exec_depth--;
+    dirty_ram_mark_executable_range(address, length);
+    if (lba >= 0) dma_debug_rings().disc_loads.push({lba, address, length});
+    return true;
+}

@@ -1,0 +1,64 @@
+// What the DMA channels did lately, for reports and debuggers. Nothing is recorded before dma_debug_arm.
+#pragma once
+
+#include "common/ring.h"
+
+struct DmaTraceEntry {
+    u64 cycle;
+    char kind;  // 'S' start, 'C' completion, 'W' write to the interrupt register
+    i8 channel; // -1 for 'W'
+    u32 words;  // with 'S'
+    u32 madr, bcr, chcr;
+    u32 dpcr, dicr_before, dicr_after;
+    u32 i_stat;
+    u32 store_pc; // the guest's latest store that took the bus
+};
+
+// A block that the disc channel brought into RAM.
+struct DmaDiscLoad {
+    i32 lba;
+    u32 address, length;
+};
+
+// The processor stood still for a drawing list.
+struct DmaHold {
+    u64 cycle;
+    u32 held_cycles, words, nodes, steps;
+    u32 host_microseconds;
+    u32 madr, store_pc;
+    bool in_exception;
+    bool still_active; // the list wasn't over at the end
+};
+struct DmaHoldTotals {
+    u64 count, held_cycles, words, steps, host_microseconds;
+    void add(const DmaHold& hold) {
+        count++;
+        held_cycles += hold.held_cycles;
+        words += hold.words;
+        steps += hold.steps;
+        host_microseconds += hold.host_microseconds;
+    }
+};
+
+struct DmaListStats {
+    u64 starts, starts_dropped, completes, cancels, polls;
+    u32 nodes_last, nodes_max, words_last, words_max;
+};
+
+struct DmaDebugRings {
+    Ring<DmaTraceEntry> trace;
+    Ring<DmaDiscLoad> disc_loads;
+    Ring<DmaHold> holds;
+    DmaHoldTotals hold_totals, exception_hold_totals; // the second: of holds inside an exception handler
+};
+bool dma_debug_arm(bool on); // false when memory is short
+DmaDebugRings& dma_debug_rings();
+const DmaListStats& dma_debug_list_stats();
+
+struct DmaDebugChannel {
+    u32 madr, bcr, chcr;
+    bool active;
+    u32 words_left;
+    u32 cycles; // gathered towards the next words, or left until completion
+};
+DmaDebugChannel dma_debug_channel(int channel);

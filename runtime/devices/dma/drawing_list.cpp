@@ -1,0 +1,157 @@
+// DMA controller: lists of drawing packets for the GPU. The processor stands still until such a list is over.
+#include "platform/clock.h"
+#include "runtime/core/cycle_windows.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/devices/dma/dma_local.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/timeline.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 MOST_NODES = 0x40000; // ends lists that are linked to themselves
+
+// While the processor is held, the list is walked as far as no other device has an event, and guest time follows.
+bool s_holding;
+u32 s_ahead;  // cycles by which the walk is ahead of guest time
+bool s_ended; // in that stretch
+
+bool busy() { return g_dma.list.active || s_ended; }
+
+void finish() {
+    const DmaGpuLinkedList& list = g_dma.list;
+    g_dma.channels[GPU].madr = list.failed ? list.node_addr : 0xFFFFFF;
+    g_dma_list_stats.completes++;
+    g_dma_list_stats.nodes_last = list.nodes;
+    g_dma_list_stats.words_last = list.words;
+    g_dma_list_stats.nodes_max = std::max(g_dma_list_stats.nodes_max, list.nodes);
+    g_dma_list_stats.words_max = std::max(g_dma_list_stats.words_max, list.words);
+    gpu_timeline_note(GPU_TIMELINE_LL_END, i32(list.nodes), i32(list.words));
+    dma_complete(GPU);
+}
+
+const DmaGpuLlOps OPS = {
+    .map_addr = [](void*, u32 address) { return psx_mod_gpu_dma_resolve_address(address); },
+    .read_word =
+        [](void*, u32 address) {
+            return address <= g_psx_ram_mask ? dma_read_ram(address) : psx_read_word(address);
+        },
+    .on_header = nullptr,
+    .begin_packet = nullptr,
+    .on_word =
+        [](void*, u32 address, u32 word) {
+            gpu_set_gp0_source(address);
+            gpu_write_gp0(word);
+        },
+    .on_done =
+        [](void*, int) {
+            if (s_holding)
+                s_ended = true;
+            else
+                finish();
+        },
+};
+
+void walk(u32 cycles) {
+    g_dma_exec_depth++;
+    dma_gpu_ll_advance(&g_dma.list, cycles, &OPS, nullptr);
+    g_dma_exec_depth--;
+}
+
+// Returns the cycles it took. Every header and every payload word takes one, as does noticing that a list is endless.
+u32 walk_ahead(u32 cycles) {
+    const u32 before = g_dma.list.words;
+    walk(cycles);
+    return g_dma.list.words - before + g_dma.list.failed;
+}
+
+struct HoldStart {
+    u64 cycle, host_ns;
+    u32 words, nodes, madr;
+};
+HoldStart begin_hold() {
+    return {psx_cycle_count, dma_debug_rings().holds.armed() ? monotonic_ns() : 0, g_dma.list.words,
+            g_dma.list.nodes, g_dma.channels[GPU].madr};
+}
+
+void record_hold(const HoldStart& start, u32 steps) {
+    DmaDebugRings& rings = dma_debug_rings();
+    if (!rings.holds.armed()) return;
+    DmaHold hold{};
+    hold.cycle = start.cycle;
+    hold.held_cycles = u32(psx_cycle_count - start.cycle);
+    hold.words = g_dma.list.words - start.words;
+    hold.nodes = g_dma.list.nodes - start.nodes;
+    hold.steps = steps;
+    hold.host_microseconds = u32((monotonic_ns() - start.host_ns) / 1000);
+    hold.madr = start.madr;
+    hold.store_pc = g_debug_last_store_pc;
+    hold.in_exception = psx_get_in_exception() != 0;
+    hold.still_active = busy();
+    rings.holds.push(hold);
+    rings.hold_totals.add(hold);
+    if (hold.in_exception) rings.exception_hold_totals.add(hold);
+}
+
+} // namespace
+
+bool dma_gpu_linked_list_active() { return busy(); }
+
+void dma_list_start() {
+    g_dma_list_stats.starts++;
+    if (busy()) {
+        g_dma_list_stats.starts_dropped++;
+        return;
+    }
+    s_ahead = 0;
+    const u32 address = psx_mod_gpu_dma_resolve_address(g_dma.channels[GPU].madr);
+    dma_gpu_ll_start(&g_dma.list, address, MOST_NODES);
+    gpu_timeline_note(GPU_TIMELINE_LL_START, i32(address), 0);
+}
+
+void dma_list_cancel() {
+    if (busy()) g_dma_list_stats.cancels++;
+    dma_gpu_ll_cancel(&g_dma.list);
+    s_ahead = 0;
+    s_ended = false;
+}
+
+void dma_list_advance(u32 cycles) {
+    if (!busy() || !dma_may_run(GPU)) return;
+    const u32 covered = std::min(cycles, s_ahead);
+    s_ahead -= covered;
+    if (s_ahead) return;
+    if (s_ended) {
+        s_ended = false;
+        finish();
+    } else {
+        walk(cycles - covered);
+    }
+}
+
+u32 dma_list_cycles_to_event() {
+    if (s_holding || !dma_may_run(GPU)) return ~0u;
+    return dma_gpu_ll_cycles_to_event(&g_dma.list);
+}
+
+void dma_list_hold_processor() {
+    if (!busy() || psx_in_device_service) return;
+    if (g_psx_guest_time_frozen) return walk(~0u); // no time passes that could pace it
+    const HoldStart start = begin_hold();
+    u32 steps = 0;
+    s_holding = true;
+    psx_devices_service_to_now(); // finds the other devices' next event
+    while (busy() && dma_may_run(GPU)) {
+        const u64 now = g_psx_devices_synced_cycle, event = psx_next_device_event();
+        const u32 free = g_dma_exact_stepping || event <= now ? 1 : u32(event - now);
+        s_ahead = walk_ahead(free);
+        if (s_ahead == 0) break;
+        psx_cycle_count = std::max(psx_cycle_count, now + s_ahead);
+        psx_devices_service_to_now();
+        steps++;
+    }
+    s_holding = false;
+    record_hold(start, steps);
+}

@@ -1,0 +1,97 @@
+// What the mix will touch in sound RAM, told beforehand from the voices' blocks.
+#include "runtime/devices/spu/spu_local.h"
+
+static bool is_written_by_mix(u32 block) {
+    return block < 4 * CAPTURE_BYTES ||
+           (spu_reg(REG_CONTROL) & CONTROL_REVERB && block + BLOCK_BYTES > spu_reg(REG_REVERB_START) * 8u);
+}
+
+// The blocks that a voice is going to fetch, one after the other.
+class BlockPath {
+public:
+    explicit BlockPath(const SpuVoice& voice)
+        : next_(voice.address), repeat_(voice.repeat_address), flags_(voice.block_flags) {}
+
+    u32 step() {
+        last_ = (flags_ & (BLOCK_END | BLOCK_REPEAT)) == BLOCK_END;
+        const u32 block = flags_ & BLOCK_END ? repeat_ : next_;
+        flags_ = g_spu_ram[block + 1];
+        if (flags_ & BLOCK_LOOP_START) repeat_ = block;
+        next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
+        return block;
+    }
+    bool last() const {
+        return last_;
+    } // a sample without repeat has ended; its voice falls silent in this block
+
+private:
+    u32 next_, repeat_;
+    u8 flags_;
+    bool last_ = false;
+};
+
+static bool plays_from_ram(const SpuVoice& voice) { return voice.active && voice.bank == 0; }
+static u32 pitch_of(int voice) { return spu_voice_regs(voice)[PITCH] & 0x3FFF; }
+
+bool spu_voices_read_mixed_memory(int frames) {
+    for (int number = 0; number < GUEST_VOICES; ++number) {
+        const SpuVoice& voice = g_spu.voices[number];
+        if (!plays_from_ram(voice)) continue;
+        BlockPath path(voice);
+        for (u32 left = (voice.position + (frames - 1) * pitch_of(number)) / BLOCK_LENGTH;
+             left > 0 && !path.last(); --left)
+            if (is_written_by_mix(path.step())) return true;
+    }
+    return false;
+}
+
+// --- the next interrupt
+
+static constexpr u32 HORIZON = 64; // blocks looked ahead
+
+static u32 frames_to_fetch(const SpuVoice& voice, u32 pitch, u32 fetch) {
+    const u32 due = fetch * BLOCK_LENGTH;
+    if (voice.position >= due) return 0;
+    return pitch ? (due - voice.position + pitch - 1) / pitch : NEVER;
+}
+
+static u32 voice_frames_to_touch(int number, u32 address) {
+    const SpuVoice& voice = g_spu.voices[number];
+    if (!plays_from_ram(voice)) return NEVER;
+    const u32 pitch = pitch_of(number);
+    BlockPath path(voice);
+    for (u32 fetch = 1;; ++fetch) {
+        const u32 block = path.step();
+        if (block == (address & ~(BLOCK_BYTES - 1))) return frames_to_fetch(voice, pitch, fetch);
+        if (path.last()) return NEVER;
+        // Where the mix writes, the way on can't be told yet.
+        if (fetch == HORIZON || is_written_by_mix(block)) return frames_to_fetch(voice, pitch, fetch + 1);
+    }
+}
+
+static u32 capture_frames_to_touch(u32 address) {
+    if (address >= 4 * CAPTURE_BYTES) return NEVER;
+    const u32 distance = (address - g_spu.capture_position) % CAPTURE_BYTES;
+    return distance > CAPTURE_BYTES - 8 ? 0 : distance / 2;
+}
+
+static u32 frames_to_irq() {
+    if (!spu_irq_enabled() || g_spu.irq_flag || !(spu_reg(REG_CONTROL) & CONTROL_ENABLE)) return NEVER;
+    const u32 address = spu_reg(REG_IRQ_ADDRESS) * 8;
+    u32 frames = std::min(capture_frames_to_touch(address), spu_reverb_frames_to_touch(address));
+    for (int voice = 0; voice < GUEST_VOICES; ++voice)
+        frames = std::min(frames, voice_frames_to_touch(voice, address));
+    return frames;
+}
+
+static u64 s_next_irq; // 0 when it has to be told anew
+
+void spu_forecast_void() { s_next_irq = 0; }
+
+u64 spu_next_irq_cycle() {
+    if (s_next_irq <= spu_clock()) {
+        const u32 frames = frames_to_irq();
+        s_next_irq = frames == NEVER ? ~u64{0} : spu_clock() + (u64{frames} + 1) * SPU_CYCLES_PER_FRAME;
+    }
+    return s_next_irq;
+}

@@ -1,0 +1,231 @@
+// Guest code in the form that fast.cpp runs, kept for each block of memory until its words change.
+#include "runtime/interpreter/interpreter_local.h"
+
+#include "runtime/core/dispatch.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+Block* g_interpreter_ram_blocks[WATCH_BLOCKS];
+
+namespace {
+
+constexpr u32 ROM = 0x1FC00000, ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
+
+// Blocks stay allocated: code in them may be running while they are taken out of use.
+Block* s_ram_blocks[WATCH_BLOCKS];
+Block* s_rom_blocks[ROM_BLOCKS];
+
+u32 register_bits(Instruction i) {
+    TouchedRegisters t = touched_registers(i);
+    return (u32)((1ull << t.a | 1ull << t.b | 1ull << t.c) & 0xFFFFFFFE); // NO_LOAD falls out at the top
+}
+
+Op plain(OpKind kind, u32 a, u32 b, u32 c, u32 imm = 0) {
+    return {c ? kind : DO_NOP, (u8)a, (u8)b, (u8)c, imm};
+}
+
+Op decode_special(Instruction i) {
+    static const struct {
+        u8 function;
+        OpKind kind;
+    } three_registers[] = {{FN_SLLV, DO_SLLV}, {FN_SRLV, DO_SRLV}, {FN_SRAV, DO_SRAV}, {FN_ADD, DO_ADDU},
+                           {FN_ADDU, DO_ADDU}, {FN_SUB, DO_SUBU},  {FN_SUBU, DO_SUBU}, {FN_AND, DO_AND},
+                           {FN_OR, DO_OR},     {FN_XOR, DO_XOR},   {FN_NOR, DO_NOR},   {FN_SLT, DO_SLT},
+                           {FN_SLTU, DO_SLTU}};
+    u32 rs = i.rs(), rt = i.rt(), rd = i.rd();
+    for (auto& row : three_registers)
+        if (row.function == i.function()) return plain(row.kind, rs, rt, rd);
+    switch (i.function()) {
+    case FN_SLL: return plain(DO_SLL, rt, 0, rd, i.shift());
+    case FN_SRL: return plain(DO_SRL, rt, 0, rd, i.shift());
+    case FN_SRA: return plain(DO_SRA, rt, 0, rd, i.shift());
+    case FN_JR: return {DO_JR, (u8)rs, 0, 0, 0};
+    case FN_JALR: // reading and linking the same register can't be begun again
+        if (rd == 0) return {DO_JR, (u8)rs, 0, 0, 0};
+        return {rd == rs ? DO_ODD : DO_JALR, (u8)rs, 0, (u8)rd, 0};
+    case FN_SYSCALL:
+    case FN_BREAK: return {DO_ODD, 0, 0, 0, 0};
+    case FN_MFHI: return {DO_MFHI, 0, 0, (u8)rd, 0};
+    case FN_MFLO: return {DO_MFLO, 0, 0, (u8)rd, 0};
+    case FN_MTHI: return {DO_MTHI, (u8)rs, 0, 0, 0};
+    case FN_MTLO: return {DO_MTLO, (u8)rs, 0, 0, 0};
+    case FN_MULT: return {DO_MULT, (u8)rs, (u8)rt, 0, 0};
+    case FN_MULTU: return {DO_MULTU, (u8)rs, (u8)rt, 0, 0};
+    case FN_DIV: return {DO_DIV, (u8)rs, (u8)rt, 0, 0};
+    case FN_DIVU: return {DO_DIVU, (u8)rs, (u8)rt, 0, 0};
+    }
+    return {DO_NOP, 0, 0, 0, 0};
+}
+
+Op decode(Instruction i) {
+    u32 rs = i.rs(), rt = i.rt(), imm = i.signed_immediate(), distance = 4 + (imm << 2);
+    Op odd = {DO_ODD, 0, 0, 0, 0};
+    auto branch = [&](OpKind kind) { return Op{kind, (u8)rs, (u8)rt, 0, distance}; };
+    auto load = [&](OpKind kind) { return rt ? Op{kind, (u8)rs, 0, (u8)rt, imm} : odd; };
+    auto store = [&](OpKind kind) { return Op{kind, (u8)rs, (u8)rt, 0, imm}; };
+    switch (i.opcode()) {
+    case OP_SPECIAL: return decode_special(i);
+    case OP_REGIMM: return rt == RT_BLTZ ? branch(DO_BLTZ) : rt == RT_BGEZ ? branch(DO_BGEZ) : odd;
+    case OP_J: return {DO_J, 0, 0, 0, i.jump_target(0)};
+    case OP_JAL: return {DO_JAL, 0, 0, 0, i.jump_target(0)};
+    case OP_BEQ: return branch(DO_BEQ);
+    case OP_BNE: return branch(DO_BNE);
+    case OP_BLEZ: return branch(DO_BLEZ);
+    case OP_BGTZ: return branch(DO_BGTZ);
+    case OP_ADDI:
+    case OP_ADDIU: return plain(DO_ADDIU, rs, 0, rt, imm);
+    case OP_SLTI: return plain(DO_SLTI, rs, 0, rt, imm);
+    case OP_SLTIU: return plain(DO_SLTIU, rs, 0, rt, imm);
+    case OP_ANDI: return plain(DO_ANDI, rs, 0, rt, i.immediate());
+    case OP_ORI: return plain(DO_ORI, rs, 0, rt, i.immediate());
+    case OP_XORI: return plain(DO_XORI, rs, 0, rt, i.immediate());
+    case OP_LUI: return plain(DO_LUI, 0, 0, rt, i.immediate() << 16);
+    case OP_LB: return load(DO_LB);
+    case OP_LBU: return load(DO_LBU);
+    case OP_LH: return load(DO_LH);
+    case OP_LHU: return load(DO_LHU);
+    case OP_LW: return load(DO_LW);
+    case OP_LWL: return load(DO_LWL);
+    case OP_LWR: return load(DO_LWR);
+    case OP_SB: return store(DO_SB);
+    case OP_SH: return store(DO_SH);
+    case OP_SW: return store(DO_SW);
+    case OP_SWL: return store(DO_SWL);
+    case OP_SWR: return store(DO_SWR);
+    }
+    return odd;
+}
+
+// Whether the instruction behind a load can tell that the value comes late.
+bool sees_old_value(Instruction load, Instruction next) {
+    bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == load.rt();
+    return !merges && (read_registers(next) >> load.rt() & 1);
+}
+
+// Settles what depends on an op's neighbours. `address` is the block's.
+void finish_op(Block& block, u32 n, u32 address) {
+    Op& op = block.ops[n];
+    Instruction word = {block.words[n]};
+    op = decode(word);
+    bool delays = has_load_delay(address);
+    bool is_last = n == BLOCK_OPS - 1;
+    if ((block.overwritten >> n & 1) || dispatch_wants_address(address + 4 * n)) op.kind = DO_ODD;
+    if (is_ram_load(op.kind) && delays && (is_last || sees_old_value(word, {block.words[n + 1]})))
+        op.kind = DO_ODD;
+    if (is_branch(op.kind)) {
+        Instruction slot = {block.words[n + 1]};
+        OpKind kind = decode(slot).kind;
+        bool is_overwritten = !is_last && (block.overwritten >> (n + 1) & 1);
+        if (is_branch(kind) || kind == DO_ODD || is_overwritten || (delays && is_load(slot)))
+            op.kind = DO_ODD;
+    }
+    if (is_branch(op.kind) && is_last) block.ops[BLOCK_OPS] = decode({block.words[BLOCK_OPS]});
+    if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
+}
+
+// An op looks at the one behind it, a load at some more.
+void finish_ops_before(Block& block, u32 end, u32 first, u32 address) {
+    enum : u32 { LOOK_AHEAD = RAM_LATENCY + 1 };
+    first -= std::min<u32>(first, LOOK_AHEAD);
+    if (end >= BLOCK_OPS) block.ops[BLOCK_OPS] = {DO_NEXT_BLOCK, 0, 0, 0, 0};
+    for (u32 n = first; n < std::min<u32>(end, BLOCK_OPS); n++) finish_op(block, n, address);
+    for (u32 n = first; n < end; n++)
+        if (is_ram_load(block.ops[n].kind))
+            block.ops[n].b = (u8)free_slots(block, n, n + 2, block.ops[n].c, RAM_LATENCY);
+}
+
+// Decodes what changed since the last time.
+void decode_block(Block& block, const u32* words, u32 address) {
+    u32 first = BLOCK_OPS + 1, end = 0;
+    for (u32 n = 0; n <= BLOCK_OPS; n++) {
+        bool is_overwritten = n < BLOCK_OPS && (block.overwritten >> n & 1);
+        if (block.is_decoded && block.words[n] == words[n] && !is_overwritten) continue;
+        first = std::min(first, n);
+        end = n + 1;
+        block.words[n] = words[n];
+        block.touched[n] = register_bits({words[n]});
+    }
+    block.is_decoded = true;
+    block.overwritten = 0;
+    if (end) finish_ops_before(block, end, first, address);
+}
+
+// Whether the block's last instruction brings one from the next block along.
+bool ends_in_branch(const u32* words) { return is_control_transfer({words[BLOCK_OPS - 1]}); }
+
+Block* make_valid(Block*& block, const u8* memory, u32 address) {
+    if (!block && !(block = (Block*)calloc(1, sizeof(Block)))) return nullptr;
+    u32 words[BLOCK_OPS + 1];
+    memcpy(words, memory, 4 * BLOCK_OPS);
+    words[BLOCK_OPS] = 0;
+    if (ends_in_branch(words)) psx_peek_word(address + 4 * BLOCK_OPS, &words[BLOCK_OPS]);
+    decode_block(*block, words, address);
+    return block;
+}
+
+} // namespace
+
+u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most) {
+    for (u32 n = 0; n < most; n++) {
+        u32 at = from + n;
+        if (at > BLOCK_OPS || base_kind(block.ops[at].kind) >= DO_NEXT_BLOCK) return most;
+        if (block.touched[at] >> reg & 1 && reg) return n + 1;
+        bool is_slot = at > entered && is_branch(block.ops[at - 1].kind);
+        if (is_slot || waits_for_hi_lo(block.ops[at].kind)) return most;
+    }
+    return most;
+}
+
+Block* interpreter_block(u32 address) {
+    u32 p = address & 0x1FFFFFFF;
+    if (address >= 0xA0000000 || (address >= 0x20000000 && address < 0x80000000) || (address & 3))
+        return nullptr;
+    if (!(address & NOT_MAIN_RAM)) {
+        u32 n = (p & g_psx_ram_mask) >> WATCH_SHIFT, next = (n + 1) & (g_psx_ram_mask >> WATCH_SHIFT);
+        Block* block = make_valid(s_ram_blocks[n], g_psx_ram + (n << WATCH_SHIFT), n << WATCH_SHIFT);
+        if (!block) return nullptr;
+        g_psx_block_watch[n] |= WATCH_DECODED;
+        if (ends_in_branch(block->words)) g_psx_block_watch[next] |= WATCH_DECODED;
+        return g_interpreter_ram_blocks[n] = block;
+    }
+    if (p < ROM || p >= ROM + BIOS_ROM_BYTES) return nullptr;
+    u32 n = (p - ROM) >> WATCH_SHIFT;
+    if (s_rom_blocks[n] && s_rom_blocks[n]->is_decoded) return s_rom_blocks[n];
+    return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), ROM + (n << WATCH_SHIFT));
+}
+
+// Programs keep data right behind their code. A word that they write is taken out and decoded again when it turns out to
+// be run.
+void interpreter_note_own_write(u32 index) {
+    u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;
+    if (word == 0) g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)] = nullptr;
+    Block* block = g_interpreter_ram_blocks[n];
+    if (!block || (block->overwritten >> word & 1)) return;
+    block->overwritten |= 1ull << word;
+    finish_ops_before(*block, word + 1, word, n << WATCH_SHIFT);
+}
+
+bool interpreter_decode_again(u32 pc) {
+    Block* block =
+        (pc & UNUSUAL_CODE) ? nullptr : g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
+    u32 word = pc / 4 % BLOCK_OPS;
+    if (!block || !(block->overwritten >> word & 3)) return false;
+    g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT] = nullptr;
+    return true;
+}
+
+void interpreter_note_code_write(u32 block) {
+    g_interpreter_ram_blocks[block] = nullptr;
+    g_interpreter_ram_blocks[(block - 1) & (g_psx_ram_mask >> WATCH_SHIFT)] = nullptr;
+}
+
+void interpreter_forget_decoded_code() {
+    for (Block*& block : g_interpreter_ram_blocks) block = nullptr;
+    for (Block* block : s_ram_blocks)
+        if (block) block->is_decoded = false;
+    for (Block* block : s_rom_blocks)
+        if (block) block->is_decoded = false;
+}

@@ -1,0 +1,291 @@
+// Long runs of decoded instructions.
+//
+// Nothing in here calls the runtime, so guest time needs no counter that is kept up to date: a position in the code
+// is a time. `clock` is what has to be added to the position of an op (its address divided by its size) to get the
+// cycle at which it begins; a load adds what it costs beyond its own cycle. Instructions in the shadow of a load are
+// free: how many, the load's op knows beforehand (free_slots), and they are taken off at the next load or jump.
+#include "runtime/interpreter/interpreter_local.h"
+
+#include <algorithm>
+
+// GCC would join the jumps from op to op into one, which the processor predicts badly.
+#pragma GCC optimize("no-gcse", "no-crossjumping")
+
+FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
+#define X(name) &&run_##name,
+#define Y(name) &&line_end_##name,
+#define Z(name) &&slot_##name,
+    static const void* const run[] = {PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X) && run_NEXT_BLOCK, &&odd,
+                                      PLAIN_OPERATIONS(Y) BRANCH_OPERATIONS(Y) && run_NEXT_BLOCK, &&odd};
+#define NEVER(name) &&odd_slot,
+    static const void* const run_in_slot[] = {PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot,
+                                              &&odd_slot, PLAIN_OPERATIONS(Z)};
+#undef NEVER
+#undef X
+#undef Y
+#undef Z
+
+    u32* const r = ctx->gpr;
+    u8* const ram = g_psx_ram;
+    const u32 ram_mask = g_psx_ram_mask;
+    const u64 limit = psx_next_service_cycle;
+
+    const Op* op = nullptr;
+    u64 clock = psx_cycle_count;
+    u32 address; // of the op at position 0: op positions count words
+    u32 target = pc;
+    Stop why = Stop::ODD_INSTRUCTION;
+    Block* block;
+
+    // The load whose shadow may still be there.
+    u32 left = 0;      // free instructions
+    u64 free_from = 0; // position of the first; one behind the next op when the load was the last instruction
+    u32 loaded = 0;    // its register
+
+#define POSITION(op) ((u64)(op) / sizeof(Op))
+#define PC(op) ((u32)POSITION(op) * 4 + address)
+#define NEXT                                                                                                 \
+    do {                                                                                                     \
+        ++op;                                                                                                \
+        goto* run[op->kind];                                                                                 \
+    } while (0)
+#define IS_FETCHED(pc) (g_psx_icache_tv[(pc) >> 2 & 0x3FF] == (pc))
+
+    if (ctx->load_pending != NO_LOAD) {
+        loaded = ctx->load_pending;
+        left = ctx->load_latency;
+        free_from = 1;
+    } else {
+        loaded = ctx->load_cur;
+        left = ctx->load_ready[loaded];
+    }
+    ctx->load_pending = NO_LOAD;
+    ctx->load_ready[ctx->load_cur] = 0;
+    ctx->load_cur = 0;
+    goto arrive;
+
+    // clang-format off
+#define OPERATION(name, ...)                                                                                           \
+    run_##name: { constexpr bool in_slot = false; (void)in_slot; __VA_ARGS__ } NEXT;                                   \
+    line_end_##name: { constexpr bool in_slot = false; (void)in_slot; __VA_ARGS__ }                                    \
+        ++op;                                                                                                          \
+        if (!IS_FETCHED(PC(op))) goto fetch;                                                                           \
+        goto* run[op->kind];                                                                                           \
+    slot_##name: { constexpr bool in_slot = true; (void)in_slot; __VA_ARGS__ } goto jump;
+
+#define ODD do { if (in_slot) goto odd_slot; goto odd; } while (0)
+
+    OPERATION(NOP, )
+    OPERATION(ADDU, r[op->c] = r[op->a] + r[op->b];)
+    OPERATION(SUBU, r[op->c] = r[op->a] - r[op->b];)
+    OPERATION(AND, r[op->c] = r[op->a] & r[op->b];)
+    OPERATION(OR, r[op->c] = r[op->a] | r[op->b];)
+    OPERATION(XOR, r[op->c] = r[op->a] ^ r[op->b];)
+    OPERATION(NOR, r[op->c] = ~(r[op->a] | r[op->b]);)
+    OPERATION(SLT, r[op->c] = (i32)r[op->a] < (i32)r[op->b];)
+    OPERATION(SLTU, r[op->c] = r[op->a] < r[op->b];)
+    OPERATION(SLLV, r[op->c] = r[op->b] << (r[op->a] & 31);)
+    OPERATION(SRLV, r[op->c] = r[op->b] >> (r[op->a] & 31);)
+    OPERATION(SRAV, r[op->c] = (u32)((i32)r[op->b] >> (r[op->a] & 31));)
+    OPERATION(ADDIU, r[op->c] = r[op->a] + op->imm;)
+    OPERATION(SLTI, r[op->c] = (i32)r[op->a] < (i32)op->imm;)
+    OPERATION(SLTIU, r[op->c] = r[op->a] < op->imm;)
+    OPERATION(ANDI, r[op->c] = r[op->a] & op->imm;)
+    OPERATION(ORI, r[op->c] = r[op->a] | op->imm;)
+    OPERATION(XORI, r[op->c] = r[op->a] ^ op->imm;)
+    OPERATION(LUI, r[op->c] = op->imm;)
+    OPERATION(SLL, r[op->c] = r[op->a] << op->imm;)
+    OPERATION(SRL, r[op->c] = r[op->a] >> op->imm;)
+    OPERATION(SRA, r[op->c] = (u32)((i32)r[op->a] >> op->imm);)
+
+    // --- Loads: the cost follows psx_load_cost ------------------------------------------------------------------
+
+#define CHARGE_LOAD                                                                                                    \
+    u64 passed = POSITION(op) + 1 - free_from; /* since the last load's shadow began, this instruction included */     \
+    clock += RAM_LATENCY + 2 - std::min<u64>(left, passed) - (passed == 0 ? 2 : 0);                                    \
+    left = op->b;                                                                                                      \
+    free_from = POSITION(op) + 2;                                                                                      \
+    loaded = op->c
+#define LOAD(type, aligned_to, ...)                                                                                    \
+    u32 at = r[op->a] + op->imm;                                                                                       \
+    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) ODD;                                           \
+    type value;                                                                                                        \
+    memcpy(&value, ram + (at & ram_mask), sizeof value);                                                               \
+    CHARGE_LOAD;                                                                                                       \
+    r[op->c] = __VA_ARGS__;
+#define LOAD_PART(merge)                                                                                               \
+    u32 at = r[op->a] + op->imm;                                                                                       \
+    if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                                  \
+    u32 value;                                                                                                         \
+    memcpy(&value, ram + (at & ram_mask & ~3u), 4);                                                                    \
+    CHARGE_LOAD;                                                                                                       \
+    r[op->c] = merge(r[op->c], value, at);
+
+    OPERATION(LB, LOAD(i8, 1, (u32)(i32)value))
+    OPERATION(LBU, LOAD(u8, 1, value))
+    OPERATION(LH, LOAD(i16, 2, (u32)(i32)value))
+    OPERATION(LHU, LOAD(u16, 2, value))
+    OPERATION(LW, LOAD(u32, 4, value))
+    OPERATION(LWL, LOAD_PART(merge_lwl))
+    OPERATION(LWR, LOAD_PART(merge_lwr))
+
+    // --- Stores ---------------------------------------------------------------------------------------------------
+
+#define STORE_TO(index, type, value)                                                                                   \
+    u8 watch = g_psx_block_watch[(index) >> WATCH_SHIFT];                                                              \
+    if (watch & ~WATCH_DECODED) ODD;                                                                                   \
+    type stored = (type)(value);                                                                                       \
+    memcpy(ram + (index), &stored, sizeof stored);                                                                     \
+    if (watch) interpreter_note_own_write(index);
+#define STORE(type, aligned_to)                                                                                        \
+    u32 at = r[op->a] + op->imm;                                                                                       \
+    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) ODD;                                           \
+    u32 index = at & ram_mask;                                                                                         \
+    STORE_TO(index, type, r[op->b])
+#define STORE_PART(merge)                                                                                              \
+    u32 at = r[op->a] + op->imm;                                                                                       \
+    if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                                  \
+    u32 index = at & ram_mask & ~3u, old;                                                                              \
+    memcpy(&old, ram + index, 4);                                                                                      \
+    STORE_TO(index, u32, merge(old, r[op->b], at))
+
+    OPERATION(SB, STORE(u8, 1))
+    OPERATION(SH, STORE(u16, 2))
+    OPERATION(SW, STORE(u32, 4))
+    OPERATION(SWL, STORE_PART(merge_swl))
+    OPERATION(SWR, STORE_PART(merge_swr))
+
+    // --- Multiplier and divider: they work on while the next instructions run ---------------------------------------
+
+    // Takes off the free instructions up to position `end`.
+#define SETTLE(end)                                                                                                    \
+    if (left && (end) > free_from) {                                                                                   \
+        u32 used = (u32)std::min<u64>(left, (end) - free_from);                                                        \
+        clock -= used;                                                                                                 \
+        left -= used;                                                                                                  \
+        free_from = (end);                                                                                             \
+    }
+#define CALCULATE(operation, latency)                                                                                  \
+    u64 end = POSITION(op) + 1;                                                                                        \
+    SETTLE(end)                                                                                                        \
+    HiLo result = operation(r[op->a], r[op->b]);                                                                       \
+    ctx->hi = result.hi;                                                                                               \
+    ctx->lo = result.lo;                                                                                               \
+    ctx->muldiv_ready_cycle = clock + end + (latency);
+#define READ_RESULT(reg)                                                                                               \
+    u64 end = POSITION(op) + 1;                                                                                        \
+    SETTLE(end)                                                                                                        \
+    if (clock + end < ctx->muldiv_ready_cycle) {                                                                       \
+        u64 wait = ctx->muldiv_ready_cycle - (clock + end);                                                            \
+        if (wait == 1) {                                                                                               \
+            ctx->muldiv_ready_cycle = clock + end;                                                                     \
+        } else {                                                                                                       \
+            clock += wait;                                                                                             \
+            left -= (u32)std::min<u64>(left, wait);                                                                    \
+        }                                                                                                              \
+    }                                                                                                                  \
+    if (op->c) r[op->c] = reg;                                                                                         \
+    if (left && !in_slot) left = free_slots(*block, 0, (u32)(op + 1 - block->ops), loaded, left);
+
+    OPERATION(MULT, CALCULATE(multiply_signed, psx_mult_latency_s((i32)r[op->a])))
+    OPERATION(MULTU, CALCULATE(multiply_unsigned, psx_mult_latency_u(r[op->a])))
+    OPERATION(DIV, CALCULATE(divide_signed, DIVIDE_LATENCY))
+    OPERATION(DIVU, CALCULATE(divide_unsigned, DIVIDE_LATENCY))
+    OPERATION(MFHI, READ_RESULT(ctx->hi))
+    OPERATION(MFLO, READ_RESULT(ctx->lo))
+    OPERATION(MTHI, ctx->hi = r[op->a];)
+    OPERATION(MTLO, ctx->lo = r[op->a];)
+
+    // --- Branches and jumps -------------------------------------------------------------------------------------------
+
+#define RUN_SLOT                                                                                                       \
+    ++op;                                                                                                              \
+    goto* run_in_slot[op->kind]
+#define BRANCH(name, ...)                                                                                              \
+    run_##name: { __VA_ARGS__ } RUN_SLOT;                                                                              \
+    line_end_##name: { __VA_ARGS__ }                                                                                   \
+        if (!IS_FETCHED(PC(op + 1))) goto fetch_slot;                                                                  \
+        RUN_SLOT;
+#define TAKE_IF(condition) target = PC(op) + ((condition) ? op->imm : 8);
+
+    BRANCH(BEQ, TAKE_IF(r[op->a] == r[op->b]))
+    BRANCH(BNE, TAKE_IF(r[op->a] != r[op->b]))
+    BRANCH(BLEZ, TAKE_IF((i32)r[op->a] <= 0))
+    BRANCH(BGTZ, TAKE_IF((i32)r[op->a] > 0))
+    BRANCH(BLTZ, TAKE_IF((i32)r[op->a] < 0))
+    BRANCH(BGEZ, TAKE_IF((i32)r[op->a] >= 0))
+    BRANCH(J, target = ((PC(op) + 4) & 0xF0000000) | op->imm;)
+    BRANCH(JAL, target = ((PC(op) + 4) & 0xF0000000) | op->imm; r[31] = PC(op) + 8;)
+    BRANCH(JR, target = r[op->a]; if (target & 3) goto odd;)
+    BRANCH(JALR, target = r[op->a]; if (target & 3) goto odd; r[op->c] = PC(op) + 8;)
+    // clang-format on
+
+jump: // behind the delay slot
+    ++op;
+    SETTLE(POSITION(op))
+    if (clock + POSITION(op) >= limit) {
+        why = Stop::BLOCK_END;
+        goto leave;
+    }
+    if (target == return_pc) {
+        why = Stop::RETURNED;
+        goto leave;
+    }
+
+arrive: // at `target`; op is what would follow in memory
+    block = target & UNUSUAL_CODE ? nullptr : g_interpreter_ram_blocks[(target & ram_mask) >> WATCH_SHIFT];
+    if (!block && !(block = interpreter_block(target))) goto leave;
+    {
+        u32 n = target / 4 % BLOCK_OPS;
+        u64 moved = POSITION(&block->ops[n]) - POSITION(op);
+        clock -= moved;
+        free_from += moved;
+        op = &block->ops[n];
+        address = target - (u32)POSITION(op) * 4;
+        if (left) left = free_slots(*block, n, n + (u32)(free_from - POSITION(op)), loaded, left);
+    }
+    if (!IS_FETCHED(target)) goto fetch;
+    goto* run[op->kind];
+
+run_NEXT_BLOCK:
+    SETTLE(POSITION(op))
+    target = PC(op);
+    goto arrive;
+
+    // --- The instruction cache lacks the next instruction: the wait outlasts any load ----------------------------
+
+#define FETCH(op)                                                                                            \
+    SETTLE(POSITION(op))                                                                                     \
+    if (free_from <= POSITION(op)) left = loaded = 0;                                                        \
+    u64 before = psx_cycle_count;                                                                            \
+    psx_icache_fetch_miss(ctx, PC(op));                                                                      \
+    clock += psx_cycle_count - before;                                                                       \
+    psx_cycle_count = before;
+
+fetch : {
+    FETCH(op)
+    goto* run[op->kind];
+}
+fetch_slot : {
+    FETCH(op + 1)
+    RUN_SLOT;
+}
+
+    // --- Leaving: everything goes back to where the rest of the runtime looks for it -------------------------------
+
+odd_slot: // the branch has changed nothing that it reads: it can be run again
+    --op;
+odd:
+    SETTLE(POSITION(op))
+    target = PC(op);
+leave:
+    psx_cycle_count = clock + POSITION(op);
+    if (free_from > POSITION(op)) {
+        ctx->load_pending = (u8)loaded;
+        ctx->load_latency = left;
+    } else {
+        ctx->load_cur = (u8)loaded;
+        ctx->load_ready[loaded] = (u8)left;
+    }
+    return {target, why};
+}

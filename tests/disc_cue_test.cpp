@@ -1,0 +1,81 @@
+#include "runtime/disc/cue_sheet.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+
+using PSXTovelV4::CueSheet;
+using PSXTovelV4::CueTrack;
+
+static CueSheet parse(const std::string& text) {
+    TempFolder folder;
+    folder.write("game (disc 1).bin", "x");
+    folder.write("sub/two.bin", "x");
+    return PSXTovelV4::parse_cue_sheet(folder.write("a.cue", text));
+}
+
+TEST(CueSheet, TracksAsWritten) {
+    const CueSheet sheet = parse("\xEF\xBB\xBFREM made by hand\r\n"
+                                 "INDEX 01 00:00:00\r\n" // before any file: nothing
+                                 "  file \"GAME (Disc 1).BIN\" binary\r\n"
+                                 "TITLE \"Profile\"\r\n" // has FILE in it, but is none
+                                 "  TRACK 01 MODE2/2352\r\n"
+                                 "    TITLE \"FILE of\"\r\n"
+                                 "    INDEX 01 00:00:00\r\n"
+                                 "    POSTGAP 00:00:10\r\n"
+                                 "FILE sub\\two.bin BINARY\n"
+                                 "  TRACK 02 AUDIO\n"
+                                 "    POSTGAP 00:09:00\n" // not yet: ignored
+                                 "    PREGAP 00:02:00\n"
+                                 "    INDEX 00 00:01:00\n"
+                                 "    INDEX 01 03:10:05\n"
+                                 "    INDEX 02 05:00:00\n");
+    ASSERT_TRUE(sheet.opened);
+    EXPECT_TRUE(sheet.usable());
+    ASSERT_EQ(sheet.files.size(), 2u);
+    EXPECT_EQ(sheet.files[0].name, "GAME (Disc 1).BIN");
+    EXPECT_EQ(sheet.files[0].path.filename(), "game (disc 1).bin");
+    EXPECT_EQ(sheet.files[1].path.filename(), "two.bin");
+    ASSERT_EQ(sheet.tracks.size(), 2u);
+    const CueTrack &data = sheet.tracks[0], &audio = sheet.tracks[1];
+    EXPECT_EQ(data.postgap, 10);
+    EXPECT_EQ(data.sector_size, 2352);
+    EXPECT_FALSE(data.has_index0);
+    EXPECT_TRUE(audio.audio);
+    EXPECT_EQ(audio.file_index, 1u);
+    EXPECT_EQ(audio.index0, 75);
+    EXPECT_EQ(audio.index1, 14255);
+    EXPECT_EQ(audio.pregap, 150);
+    EXPECT_EQ(audio.postgap, 0);
+    EXPECT_EQ(sheet.data_file_index(), 0u);
+}
+
+TEST(CueSheet, ModeWords) {
+    const struct {
+        const char* mode;
+        int sector_size;
+    } cases[] = {{"MODE2/2352", 2352}, {"MODE1/2048", 2048}, {"mode2/2336", 2336}, {"MODE2/2340", 0},
+                 {"MODE2/23520", 0},   {"MODE2", 0},         {"AUDIO", 2352}};
+    for (const auto& c : cases) {
+        const CueSheet sheet =
+            parse("FILE a BINARY\nTRACK 01 " + std::string(c.mode) + "\nINDEX 01 00:00:00\n");
+        ASSERT_EQ(sheet.tracks.size(), 1u) << c.mode;
+        EXPECT_EQ(sheet.tracks[0].sector_size, c.sector_size) << c.mode;
+    }
+}
+
+TEST(CueSheet, WhatCantBeMounted) {
+    EXPECT_TRUE(parse("FILE \"sub/two.bin\" WAVE\n").has_non_binary_file());
+    EXPECT_TRUE(parse("FILE sub/two.bin\n").has_non_binary_file());
+    EXPECT_FALSE(parse("FILE missing.bin BINARY\n").usable());
+    EXPECT_FALSE(parse("").usable());
+    EXPECT_TRUE(parse("FILE \"no end BINARY\n").files.empty());
+    EXPECT_FALSE(PSXTovelV4::parse_cue_sheet("/nowhere/a.cue").opened);
+}
+
+TEST(CueSheet, PlacesThatNoDiscHasAreNegative) {
+    for (const char* place : {"-1:00:00", "00:-1:00", "99999999999:00:00", "99999:00:00"}) {
+        const CueSheet sheet = parse("FILE a BINARY\nTRACK 01 AUDIO\nINDEX 01 " + std::string(place) + "\n");
+        ASSERT_EQ(sheet.tracks.size(), 1u) << place;
+        EXPECT_TRUE(sheet.tracks[0].index1 < 0 || sheet.tracks[0].index1 > 450000) << place;
+    }
+}

@@ -1,0 +1,262 @@
+// The software renderer against a slow one that follows the rules pixel by pixel, in exact fractions.
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "runtime/render/software.h"
+#include "tests/gpu_rig.h"
+
+using namespace gpu_rig;
+
+namespace {
+
+struct Settings {
+    bool blend, set_mask, check_mask, raw;
+    int mode;
+    int modulation[3]; // 5 bits
+    int window[4];     // mask x, y, offset x, y
+    int area[4];       // left, top, right, bottom
+    int texpage, clut_x, clut_y;
+};
+
+struct Corner {
+    int x, y, u, v;
+    int color[3]; // 5 bits
+};
+
+enum Kind { FLAT, GOURAUD, TEXTURE, SHADED_TEXTURE, KINDS };
+
+class SlowRenderer {
+public:
+    std::vector<u16> vram = std::vector<u16>(VRAM_PIXELS);
+    Settings s{};
+
+    void triangle(Kind kind, Corner a, Corner b, Corner c, int flat) {
+        if (b.y < a.y) std::swap(a, b);
+        if (c.y < b.y) std::swap(b, c);
+        if (b.y < a.y) std::swap(a, b);
+        for (int y = a.y; y < c.y; y++) {
+            const Corner &from = y < b.y ? a : b, &to = y < b.y ? b : c;
+            Side side[] = {{a, c, y}, {from, to, y}};
+            if (side[0].x() > side[1].x()) std::swap(side[0], side[1]);
+            const int left = side[0].x(), right = side[1].x();
+            for (int x = left; x < right; x++) {
+                const auto along_row = [&](int Corner::*field) {
+                    return whole(side[0].at(field), side[1].at(field), x - left, right - left);
+                };
+                int color[3];
+                for (int i = 0; i < 3; i++)
+                    color[i] = kind == GOURAUD
+                                   ? truncated(side[0].whole_color(i), side[1].whole_color(i), x - left,
+                                               right - left)
+                                   : whole(side[0].color(i), side[1].color(i), x - left, right - left);
+                if (kind == FLAT)
+                    plot(x, y, flat);
+                else if (kind == GOURAUD)
+                    plot(x, y, color[0] | color[1] << 5 | color[2] << 10);
+                else
+                    texel(x, y, along_row(&Corner::u), along_row(&Corner::v),
+                          kind == TEXTURE ? s.modulation : color);
+            }
+        }
+    }
+
+    void rectangle(int x, int y, int w, int h, int u0, int v0, int u1, int v1) {
+        for (int i = 0; i < h; i++)
+            for (int j = 0; j < w; j++)
+                texel(x + j, y + i, u0 + j * (u1 - u0) / w, v0 + i * (v1 - v0) / h, s.modulation);
+    }
+
+private:
+    struct Fraction {
+        i64 over, under;
+    };
+    static int truncated(int from, int to, int step, int steps) { return from + (to - from) * step / steps; }
+    static int whole(Fraction from, Fraction to, int step, int steps) {
+        const __int128 under = __int128(from.under) * to.under * steps;
+        const __int128 over =
+            __int128(from.over) * to.under * (steps - step) + __int128(to.over) * from.under * step;
+        return int(over / under);
+    }
+
+    struct Side {
+        Corner from, to;
+        int y;
+        int x() const {
+            const i64 dx = to.x - from.x, dy = to.y - from.y;
+            const i64 out = dx < 0 ? -(dy - 1) : dx > 0 ? dy - 1 : 0;
+            return from.x + int(((((dx << 32) + out) / dy) * (y - from.y) + (i64(1) << 32) - 2048) >> 32);
+        }
+        Fraction between(int start, int end) const {
+            return {i64(start) * (to.y - y) + i64(end) * (y - from.y), to.y - from.y};
+        }
+        Fraction at(int Corner::*field) const { return between(from.*field, to.*field); }
+        Fraction color(int i) const { return between(from.color[i], to.color[i]); }
+        int whole_color(int i) const {
+            return truncated(from.color[i], to.color[i], y - from.y, to.y - from.y);
+        }
+    };
+
+    u16& at(int x, int y) { return vram[(y & 511) * 1024 + (x & 1023)]; }
+    static int channel(int color, int i) { return color >> (5 * i) & 31; }
+
+    int fetch(int u, int v) {
+        u &= 255;
+        v &= 255;
+        u = (u & ~(s.window[0] * 8)) | ((s.window[2] & s.window[0]) * 8);
+        v = (v & ~(s.window[1] * 8)) | ((s.window[3] & s.window[1]) * 8);
+        const int row = v + (s.texpage & 16 ? 256 : 0), column = (s.texpage & 15) * 64;
+        switch (s.texpage >> 7 & 3) {
+        case 0: return at(s.clut_x + (at(column + u / 4, row) >> (u % 4 * 4) & 15), s.clut_y);
+        case 1: return at(s.clut_x + (at(column + u / 2, row) >> (u % 2 * 8) & 255), s.clut_y);
+        default: return at(column + u, row);
+        }
+    }
+
+    void texel(int x, int y, int u, int v, const int modulation[3]) {
+        const int texel = fetch(u, v);
+        if (!texel) return;
+        int color = 0;
+        for (int i = 0; i < 3; i++)
+            color |= std::min(31, channel(texel, i) * (s.raw ? 16 : modulation[i]) >> 4) << (5 * i);
+        put(x, y, color, texel >> 15, s.blend && texel >> 15);
+    }
+    void plot(int x, int y, int color) { put(x, y, color, 0, s.blend); }
+
+    void put(int x, int y, int color, int mask, bool blend) {
+        if (x < s.area[0] || y < s.area[1] || x > s.area[2] || y > s.area[3]) return;
+        u16& pixel = at(x, y);
+        if (s.check_mask && pixel >> 15) return;
+        int out = 0;
+        for (int i = 0; i < 3; i++) {
+            const int b = channel(pixel, i), f = channel(color, i);
+            const int modes[] = {(b + f) / 2, std::min(31, b + f), std::max(0, b - f),
+                                 std::min(31, b + f / 4)};
+            out |= (blend ? modes[s.mode] : f) << (5 * i);
+        }
+        pixel = u16(out | (mask | int(s.set_mask)) << 15);
+    }
+};
+
+class GpuRaster : public testing::Test {
+protected:
+    std::mt19937 random{7};
+    SlowRenderer slow;
+
+    int between(int low, int high) { return low + int(random() % u32(high - low + 1)); }
+    bool chance(int percent) { return between(0, 99) < percent; }
+
+    void SetUp() override {
+        start();
+        for (u32 i = 0; i < VRAM_PIXELS; i++)
+            gpu_get_vram()[i] = slow.vram[i] = chance(10) ? 0 : u16(random());
+    }
+
+    void choose_settings() {
+        Settings& s = slow.s;
+        s = {};
+        s.blend = chance(50);
+        s.mode = between(0, 3);
+        s.set_mask = chance(20);
+        s.check_mask = chance(30);
+        s.raw = chance(20);
+        for (int& m : s.modulation) m = chance(30) ? 16 : between(0, 31);
+        for (int& w : s.window) w = chance(15) ? between(0, 31) : 0;
+        s.area[0] = between(0, 200);
+        s.area[1] = between(0, 100);
+        s.area[2] = between(200, 1023);
+        s.area[3] = between(100, 511);
+        s.texpage = between(0, 511);
+        s.clut_x = between(0, 63) * 16;
+        s.clut_y = between(0, 511);
+        sw_set_semi_transparency(s.blend, s.mode);
+        sw_set_mask_bits(s.set_mask, s.check_mask);
+        sw_set_color_modulation(u8(s.modulation[0] * 8), u8(s.modulation[1] * 8), u8(s.modulation[2] * 8),
+                                s.raw);
+        sw_set_texture_window(u32(s.window[0] | s.window[1] << 5 | s.window[2] << 10 | s.window[3] << 15));
+        sw_set_draw_area(s.area[0], s.area[1], s.area[2], s.area[3]);
+    }
+
+    // The texture must not change while it is being read: the order of pixels isn't part of the rules.
+    void protect_texture() {
+        Settings& s = slow.s;
+        if (s.area[1] < 256 && s.area[3] >= 256) s.area[3] = 255;
+        s.texpage = s.area[1] < 256 ? s.texpage | 16 : s.texpage & ~16;
+        s.clut_y = s.area[1] < 256 ? s.clut_y | 256 : s.clut_y & 255;
+        sw_set_draw_area(s.area[0], s.area[1], s.area[2], s.area[3]);
+    }
+
+    Corner corner(int spread) {
+        Corner c{between(-20, 20) + between(-spread, spread) + 300,
+                 between(-spread, spread) + 150,
+                 between(0, 255),
+                 between(0, 255),
+                 {}};
+        for (int& channel : c.color) channel = between(0, 31);
+        return c;
+    }
+
+    // Empty when both pictures are the same.
+    std::string difference() const {
+        for (u32 i = 0; i < VRAM_PIXELS; i++) {
+            if (gpu_get_vram()[i] == slow.vram[i]) continue;
+            char text[80];
+            std::snprintf(text, sizeof text, "%04X, not %04X, at %u, %u", gpu_get_vram()[i], slow.vram[i],
+                          i % 1024, i / 1024);
+            return text;
+        }
+        return "";
+    }
+};
+
+u32 color24(const Corner& c) { return rgb(u32(c.color[0]) * 8, u32(c.color[1]) * 8, u32(c.color[2]) * 8); }
+u16 color16(const Corner& c) { return u16(c.color[0] | c.color[1] << 5 | c.color[2] << 10); }
+
+TEST_F(GpuRaster, TrianglesMatch) {
+    for (int number = 0; number < 3000; number++) {
+        choose_settings();
+        protect_texture();
+        const Kind kind = Kind(number % KINDS);
+        const int spread = chance(10) ? 255 : chance(50) ? 40 : 8;
+        const Corner a = corner(spread), b = corner(spread), c = corner(spread);
+        const Settings& s = slow.s;
+        const u16 clut_x = u16(s.clut_x), clut_y = u16(s.clut_y), texpage = u16(s.texpage), flat = color16(a);
+        switch (kind) {
+        case FLAT: sw_draw_flat_triangle(a.x, a.y, b.x, b.y, c.x, c.y, flat); break;
+        case GOURAUD:
+            sw_draw_gouraud_triangle(a.x, a.y, flat, b.x, b.y, color16(b), c.x, c.y, color16(c));
+            break;
+        case TEXTURE:
+            sw_draw_textured_triangle(a.x, a.y, a.u, a.v, b.x, b.y, b.u, b.v, c.x, c.y, c.u, c.v, clut_x,
+                                      clut_y, texpage);
+            break;
+        default:
+            sw_draw_shaded_textured_triangle(a.x, a.y, a.u, a.v, color24(a), b.x, b.y, b.u, b.v, color24(b),
+                                             c.x, c.y, c.u, c.v, color24(c), clut_x, clut_y, texpage, s.raw);
+        }
+        const bool no_area = (b.x - a.x) * (c.y - a.y) == (c.x - a.x) * (b.y - a.y);
+        if (kind < TEXTURE || !no_area) slow.triangle(kind, a, b, c, flat);
+        ASSERT_EQ(number % 25 ? "" : difference(), "") << "triangle " << number;
+    }
+}
+
+TEST_F(GpuRaster, TexturedRectanglesMatch) {
+    for (int number = 0; number < 1000; number++) {
+        choose_settings();
+        protect_texture();
+        const Settings& s = slow.s;
+        const int x = between(-50, 600), y = between(-50, 300), w = between(1, 255), h = between(1, 255);
+        const int u0 = between(0, 255), v0 = between(0, 255);
+        const bool stretched = chance(50);
+        const int u1 = stretched ? between(0, 255) : u0 + w, v1 = stretched ? between(0, 255) : v0 + h;
+        const u16 clut_x = u16(s.clut_x), clut_y = u16(s.clut_y), texpage = u16(s.texpage);
+        if (stretched)
+            sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
+        else
+            sw_draw_textured_rect(x, y, w, h, u0, v0, clut_x, clut_y, texpage);
+        slow.rectangle(x, y, w, h, u0, v0, u1, v1);
+        ASSERT_EQ(number % 25 ? "" : difference(), "") << "rectangle " << number;
+    }
+}
+
+} // namespace

@@ -1,0 +1,89 @@
+// Whatever a guest sends, the picture chip stays inside its memory and comes to an end.
+#include <random>
+
+#include <gtest/gtest.h>
+
+#include "runtime/gpu/display.h"
+#include "runtime/gpu/state.h"
+#include "tests/gpu_rig.h"
+
+using namespace gpu_rig;
+
+namespace {
+
+constexpr int WORDS = 1'000'000;
+
+// Words that end the machine on purpose when they stand where a command is expected.
+bool refused(u32 word) {
+    return g_gpu.gp0_state == GP0_COMMAND &&
+           (word >> 24 == 0x1F || !gpu_gp0_command_word_count(u8(word >> 24)));
+}
+
+struct Noise {
+    std::mt19937 random{11};
+
+    // Sparse words as well as dense ones: small sizes, zeros, and everything at its largest.
+    u32 word() {
+        const u32 a = u32(random()), b = u32(random());
+        switch (random() % 8) {
+        case 0: return a;
+        case 1: return a | b;
+        default: return a & b & u32(random());
+        }
+    }
+    u32 control() {
+        const u32 command = u32(random()) % 9;
+        return command << 24 | (word() & 0xFFFFFF);
+    }
+    // The rest of the machine, now and then.
+    void neighbours() {
+        if (random() % 64 == 0) gpu_write_gp1(control());
+        if (random() % 64 == 0) gpu_write_gp1(0x01000000); // or one upload would swallow everything
+        if (random() % 16 == 0) gpu_read_gpuread();
+        if (random() % 1024 == 0) look();
+    }
+    void look() {
+        static std::vector<u32> picture(640 * 576);
+        gpu_vblank_tick();
+        GpuDisplayInfo info;
+        gpu_get_display_info(&info);
+        ASSERT_LE(info.width, 640);
+        ASSERT_LE(info.frame_height, 576);
+        if (info.is_24bit)
+            gpu_depth24_stage_scanout(&info, picture.data(), u32(info.width), 8);
+        else
+            for (i32 y = 0; y < info.height; y++)
+                gpu_scanout_row(&info, u32(y), &picture[size_t(y * info.width)], u32(info.width));
+    }
+};
+
+class GpuStream : public testing::TestWithParam<int> {};
+
+TEST_P(GpuStream, SurvivesNoise) {
+    start();
+    gr_set_scale(GetParam());
+    if (GetParam() > 1) {
+        gr_wide_configure(428, 54);
+        gr_wide_set_target(0);
+        gr_set_texture_filter(1);
+    }
+    Noise noise;
+    for (int i = 0; i < WORDS / (GetParam() == 1 ? 1 : 16); i++) {
+        if (GetParam() > 1 && i % 8 == 0) {
+            const auto position = [&] { return i32(noise.word()) >> 4; };
+            gr_set_precise_triangle(1, position(), position(), position(), position(), position(),
+                                    position());
+            gr_set_perspective_triangle(1, 1.0f, 0.5f, 1e-30f);
+        }
+        const u32 word = noise.word();
+        if (!refused(word)) gpu_write_gp0(word);
+        noise.neighbours();
+    }
+    gr_wide_configure(0, 0);
+    gr_set_scale(1);
+}
+
+// Scale 2 also draws into the larger shadow and a wide surface.
+INSTANTIATE_TEST_SUITE_P(Scales, GpuStream, testing::Values(1, 2));
+
+} // namespace

@@ -1,0 +1,450 @@
+// The picture chip's ports, display geometry, transfers and drawing lists.
+#include <cstring>
+
+#include <gtest/gtest.h>
+
+#include "runtime/gpu/dirty_rows.h"
+#include "runtime/gpu/display.h"
+#include "runtime/gpu/screen_colors.h"
+#include "runtime/gpu/state.h"
+#include "runtime/gpu/timeline.h"
+#include "runtime/render/software.h"
+#include "tests/gpu_rig.h"
+
+using namespace gpu_rig;
+
+namespace {
+
+class Gpu : public testing::Test {
+protected:
+    void SetUp() override { start(); }
+    void TearDown() override {
+        gr_wide_configure(0, 0);
+        gr_set_scale(1);
+    }
+};
+
+constexpr u32 WHITE = 0xF8F8F8, GREY = 0x808080;
+
+int drawn_pixels(u16 color, int w = 64, int h = 64) {
+    int count = 0;
+    for (int y = 0; y < h; y++)
+        for (int x = 0; x < w; x++) count += pixel(x, y) == color;
+    return count;
+}
+
+// --- ports ---
+
+TEST_F(Gpu, StatusAfterReset) {
+    gpu_write_gp1(0);
+    EXPECT_EQ(gpu_read_gpustat(), 0x14800000u);
+    gp0({0xE100041F, 0xE6000003});
+    gpu_write_gp1(0x04000002);
+    EXPECT_EQ(gpu_read_gpustat(), 0x14800000u | 0x41F | 0x1800 | 0x42000000);
+}
+
+TEST_F(Gpu, ResetLeavesThePictureButNothingToDrawOn) {
+    fill(0, 0, 16, 16, WHITE);
+    gpu_write_gp1(0);
+    EXPECT_EQ(pixel(15, 15), 0x7FFF);
+    gp0({command(RECTANGLE, 0x0000F8), xy(0, 0), xy(16, 16)});
+    EXPECT_EQ(drawn_pixels(0x001F), 1); // the area from (0, 0) to (0, 0)
+}
+
+TEST_F(Gpu, AnswersQueries) {
+    texture_window(1, 2, 3, 4);
+    draw_area(10, 20, 300, 200);
+    draw_offset(-1, 5);
+    const struct {
+        u32 selector, answer;
+    } rows[] = {{2, 1 | 2 << 5 | 3 << 10 | 4 << 15},
+                {3, 20 << 10 | 10},
+                {4, 200 << 10 | 300},
+                {5, 5 << 11 | 0x7FF},
+                {7, 2},
+                {0, 2},
+                {8, 0}}; // 0 changes nothing
+    for (const auto& row : rows) {
+        gpu_write_gp1(0x10000000 | row.selector);
+        EXPECT_EQ(gpu_read_gpuread(), row.answer) << row.selector;
+    }
+}
+
+TEST_F(Gpu, RefusesWhatIsNoCommand) {
+    EXPECT_EXIT(gpu_write_gp0(0xF0000001), testing::ExitedWithCode(1),
+                "GPU GP0 unknown command 0xF0 \\(word 0xF0000001\\)");
+    EXPECT_EXIT(gpu_write_gp0(0x1F000000), testing::ExitedWithCode(1), "GPU GP0 unimplemented command 0x1F");
+    EXPECT_EXIT(gpu_write_gp1(0x09000000), testing::ExitedWithCode(1),
+                "GPU GP1 unknown command 0x09 \\(word 0x09000000\\)");
+    gpu_write_gp0(0xFF000000);
+    gpu_write_gp1(0x1F000000);
+}
+
+// --- transfers ---
+
+TEST_F(Gpu, OddTransfersEndWithTheirLastPixel) {
+    gp0({0xA0000000, xy(5, 6), xy(3, 1), 0x22221111, 0x44443333});
+    EXPECT_EQ(pixel(7, 6), 0x3333);
+    EXPECT_EQ(pixel(8, 6), 0);
+    EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
+
+    gp0({0xC0000000, xy(5, 6), xy(3, 1)});
+    EXPECT_TRUE(gpu_read_gpustat() & 1 << 27);
+    EXPECT_EQ(gpu_read_gpuread(), 0x22221111u);
+    EXPECT_EQ(gpu_read_gpuread(), 0x3333u);
+    EXPECT_FALSE(gpu_read_gpustat() & 1 << 27);
+    EXPECT_EQ(gpu_read_gpuread(), 0x3333u);
+}
+
+TEST_F(Gpu, UploadsWrapAndMindTheMask) {
+    upload(1022, 511, 4, 2, {1, 2, 3, 4, 5, 6, 7, 8});
+    EXPECT_EQ(pixel(1023, 511), 2);
+    EXPECT_EQ(pixel(0, 511), 3);
+    EXPECT_EQ(pixel(1, 0), 8);
+
+    mask_bits(true, false);
+    upload(10, 0, 2, 1, {1, 2});
+    mask_bits(false, true);
+    upload(9, 0, 4, 1, {9, 9, 9, 9});
+    EXPECT_EQ(pixel(9, 0), 9);
+    EXPECT_EQ(pixel(10, 0), 0x8001);
+    EXPECT_EQ(pixel(12, 0), 9);
+}
+
+TEST_F(Gpu, SizeZeroIsTheWholeMemory) {
+    gp0({0xA0000000, 0, 0});
+    for (u32 i = 0; i < VRAM_PIXELS / 2; i++) {
+        ASSERT_EQ(g_gpu.gp0_state, u32(GP0_UPLOAD));
+        gpu_write_gp0(0x00010001);
+    }
+    EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
+    EXPECT_EQ(pixel(1023, 511), 1);
+}
+
+// The renderer has a picture of its own here: the enlarged one.
+TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
+    gr_set_scale(2);
+    gp0({0xA0000000, xy(0, 0), xy(4, 4), 0x7FFF7FFF, 0x7FFF7FFF, 0x7FFF7FFF});
+    gpu_write_gp1(0x01000000);
+    u32 lines[4 * 4 * 4];
+    gr_render_display_hires(lines, 8 * sizeof(u32), 0, 0, 4, 2);
+    EXPECT_EQ(lines[7], 0xFFFFFFFF);         // the first row
+    EXPECT_EQ(lines[2 * 8 + 3], 0xFFFFFFFF); // half of the second
+    EXPECT_EQ(lines[2 * 8 + 4], 0xFF000000);
+    gp0({0x02FFFFFF, xy(16, 0), xy(16, 16)}); // the port takes commands again
+    EXPECT_EQ(pixel(16, 0), 0x7FFF);
+}
+
+// --- drawing ---
+
+// However a quad is cut, its triangles leave no gap and share no pixel.
+TEST_F(Gpu, BlendsQuadsOnce) {
+    const struct {
+        u32 corners[4];
+        int pixels;
+    } quads[] = {
+        {{xy(10, 10), xy(20, 10), xy(10, 20), xy(20, 20)}, 100},
+        {{xy(20, 20), xy(10, 20), xy(20, 10), xy(10, 10)}, 100},
+        {{xy(10, 10), xy(20, 10), xy(15, 20), xy(25, 20)}, 100},
+    };
+    draw_mode(page(0, 0, 0, 1));
+    for (u32 shaded : {0u, u32(SHADED)})
+        for (const auto& quad : quads) {
+            fill(0, 0, 64, 64, 0);
+            gpu_write_gp0(command(POLYGON | QUAD | SEMI | shaded, 0x080808));
+            for (int i = 0; i < 4; i++) {
+                if (shaded && i) gpu_write_gp0(0x080808);
+                gpu_write_gp0(quad.corners[i]);
+            }
+            EXPECT_EQ(drawn_pixels(0x0421), quad.pixels);
+            EXPECT_EQ(drawn_pixels(0), 64 * 64 - quad.pixels);
+        }
+}
+
+TEST_F(Gpu, PolylinesEndFromTheThirdVertexOn) {
+    gp0({command(POLYLINE, WHITE), xy(0, 0), 0x50005000}); // the second vertex: (0, 0) again
+    EXPECT_EQ(g_gpu.gp0_state, u32(GP0_FLAT_POLYLINE));
+    gp0({xy(7, 0), 0x5FFF5FFF});
+    EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
+    EXPECT_EQ(drawn_pixels(0x7FFF), 8);
+
+    gp0({command(POLYLINE | SHADED, WHITE), xy(0, 1), 0x50005000, xy(7, 1)}); // the second is a colour
+    EXPECT_EQ(g_gpu.gp0_state, u32(GP0_SHADED_POLYLINE));
+    gp0({0x50005000});
+    EXPECT_EQ(g_gpu.gp0_state, u32(GP0_COMMAND));
+}
+
+// --- display ---
+
+struct Display {
+    const char* name;
+    u32 h_range, v_range, mode;
+    GpuDisplayInfo expected; // from width on
+};
+constexpr u32 range(u32 from, u32 to, int bits) { return from | to << bits; }
+
+TEST_F(Gpu, DisplayGeometry) {
+    const u32 wide = range(0x260, 0xC60, 12), usual = range(16, 256, 10);
+    const Display rows[] = {
+        {"NTSC", wide, usual, 0x01, {0, 0, 320, 240, 240, 0, 0, 0, 0, 1}},
+        {"PAL, NTSC lines", wide, usual, 0x09, {0, 0, 320, 236, 236, 0, 0, -25, 0, 1}},
+        {"368 wide", wide, usual, 0x41, {0, 0, 364, 240, 240, 0, 0, 0, 0, 1}},
+        {"no columns", range(5, 5, 12), usual, 0x02, {0, 0, 512, 240, 240, 0, 0, 0, 0, 1}},
+        {"interlaced", wide, usual, 0x27, {0, 0, 640, 480, 480, 0, 0, 0, 0, 1}},
+        {"no lines", wide, range(20, 20, 10), 0x0D, {0, 0, 320, 480, 480, 0, 0, 0, 0, 1}},
+        {"all below", wide, range(300, 400, 10), 0x01, {0, 0, 320, 0, 0, 0, 0, 0, 0, 1}},
+        {"movie", wide, range(40, 200, 10), 0x11, {0, 0, 320, 160, 240, 24, 0, -16, 1, 1}},
+        {"movie, cut at the top", wide, range(6, 200, 10), 0x15, {0, 0, 320, 368, 480, 0, 20, -56, 1, 1}},
+    };
+    for (const Display& row : rows) {
+        gpu_write_gp1(0x06000000 | row.h_range);
+        gpu_write_gp1(0x07000000 | row.v_range);
+        gpu_write_gp1(0x08000000 | row.mode);
+        GpuDisplayInfo info;
+        gpu_get_display_info(&info);
+        EXPECT_EQ(std::memcmp(&info, &row.expected, sizeof info), 0)
+            << row.name << ": " << info.width << " x " << info.height << " in " << info.frame_height
+            << ", offset " << info.content_offset << ", cut " << info.pad_top << ", centre "
+            << info.center_offset;
+    }
+}
+
+TEST_F(Gpu, MoviePixelsLieAcrossWords) {
+    upload(0, 0, 4, 1, {0x2211, 0x4433, 0x6655, 0x8877});
+    GpuDisplayInfo info{};
+    info.is_24bit = 1;
+    info.width = 640;
+    info.height = info.frame_height = 1;
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFF112233u);
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 1, 0), 0xFF445566u);
+
+    // Uploads reach column 640: 426 pixels. The rest of the line is old.
+    gpu_write_gp1(0x08000010);
+    upload(0, 0, 640, 1, std::vector<u16>(640, 0xFFFF));
+    EXPECT_EQ(gpu_depth24_rgb_limit(0, 640), 426u);
+    upload(600, 1, 300, 1, std::vector<u16>(300, 0xFFFF));
+    fill(0, 0, 1024, 1, WHITE);
+    gpu_depth24_upload_span_reset();
+    upload(0, 0, 640, 1, std::vector<u16>(640, 0xFFFF));
+    std::vector<u32> line(640);
+    EXPECT_EQ(gpu_depth24_stage_scanout(&info, line.data(), 640, 8), 1u);
+    EXPECT_EQ(line[425], 0xFFFFFFFFu);
+    EXPECT_EQ(line[426], 0xFF000000u);
+    info.x = 1023;
+    gpu_depth24_stage_scanout(&info, line.data(), 640, 0);
+    EXPECT_EQ(line[0], 0xFF000000u);
+}
+
+TEST_F(Gpu, ANewMovieHeightIsHeldBackForThreeFrames) {
+    gpu_write_gp1(0x08000010);
+    gpu_write_gp1(0x07000000 | range(16, 256, 10));
+    gpu_write_gp1(0x07000000 | range(16, 200, 10));
+    for (int held : {1, 1, 1, 0}) {
+        gpu_vblank_tick();
+        EXPECT_EQ(gpu_depth24_present_hold_tick(), held);
+    }
+}
+
+TEST_F(Gpu, VerticalBlankTurnsTheField) {
+    static int s_frames;
+    s_frames = 0;
+    gpu_set_vblank_callback([] { s_frames++; });
+    gpu_write_gp1(0x08000020);
+    gpu_vblank_tick();
+    EXPECT_EQ(gpu_read_gpustat() & (1u << 31 | 1 << 13), 1u << 31);
+    gpu_vblank_tick();
+    EXPECT_EQ(gpu_read_gpustat() & (1u << 31 | 1 << 13), 1u << 13);
+    EXPECT_EQ(s_frames, 2);
+    gpu_set_vblank_callback(nullptr);
+}
+
+TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
+    upload(0, 0, 2, 1, {0x7FFF, 0x8010});
+    const GpuDisplayInfo info{};
+    u32 row[2];
+    gpu_scanout_row(&info, 0, row, 2);
+    EXPECT_EQ(row[0], 0xFFFFFFFFu);
+    EXPECT_EQ(row[1], 0xFF840000u);
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF8F8F8u);
+
+    gpu_set_screen_kind(GPU_SCREEN_CRT);
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 2, 0), 0xFF0D0D0Du); // a tube's black
+    gpu_scanout_row(&info, 0, row, 1);
+    EXPECT_EQ(row[0], gpu_display_pixel_argb(&info, 0, 0));
+    gpu_set_screen_kind(7);
+    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF8F8F8u);
+    int kind = 9;
+    EXPECT_FALSE(screen_kind_from_name("CRT", &kind));
+    EXPECT_EQ(kind, 9);
+}
+
+// --- the renderer's larger pictures ---
+
+TEST_F(Gpu, TheShadowShowsTheSameLarger) {
+    gr_set_scale(3);
+    upload(100, 0, 2, 2, {1, 2, 3, 4});
+    copy(100, 0, 110, 0, 2, 2);
+    gp0({command(RECTANGLE, WHITE), xy(2, 3), xy(4, 5)});
+    gp0({command(LINE, WHITE), xy(10, 3), xy(14, 9)});
+    draw_mode(page(64, 0, 2));
+    gp0({command(RECTANGLE | TEXTURED, GREY), xy(20, 0), uv(36, 0), xy(2, 2)});
+    std::vector<u32> native(128 * 16), larger(128 * 16 * 9);
+    gr_render_display(native.data(), 128 * 4, 0, 0, 128, 16);
+    EXPECT_EQ(gr_render_display_hires(larger.data(), 128 * 3 * 4, 0, 0, 128, 16), larger.size());
+    for (size_t y = 0; y < 48; y++)
+        for (size_t x = 0; x < 384; x++)
+            ASSERT_EQ(larger[y * 384 + x], native[y / 3 * 128 + x / 3]) << x << ", " << y;
+}
+
+TEST_F(Gpu, PrecisePositionsMoveTheShadowAlone) {
+    gr_set_scale(2);
+    gr_set_precise_triangle(1, 0x8000, 0, 0x48000, 0, 0x8000, 0x40000); // half a pixel to the right
+    gr_draw_flat_triangle(0, 0, 4, 0, 0, 4, 0x7FFF);
+    u32 row[16];
+    gr_render_display_hires(row, 16 * 4, 0, 0, 8, 1);
+    EXPECT_EQ(row[0], 0xFF000000u);
+    EXPECT_EQ(row[8], 0xFFFFFFFFu);
+    EXPECT_EQ(pixel(0, 0), 0x7FFF);
+    EXPECT_EQ(pixel(4, 0), 0);
+}
+
+TEST_F(Gpu, WideSurfacesKeepWhatLiesBesideThePicture) {
+    gr_wide_configure(428, 54);
+    ASSERT_TRUE(gr_wide_set_target(0));
+    gp0({command(RECTANGLE, WHITE), xy(-10, 0), xy(5, 1)});
+    std::vector<u32> row(428);
+    EXPECT_EQ(gr_render_wide_display(row.data(), 428 * 4, 0, 0, 1), 428u);
+    EXPECT_EQ(row[43], 0xFF000000u);
+    EXPECT_EQ(row[44], 0xFFFFFFFFu);
+    EXPECT_EQ(row[49], 0xFF000000u);
+    gp0({command(RECTANGLE, WHITE), xy(0, 0), xy(320, 1)}); // a screen clear reaches the margins
+    gr_render_wide_display(row.data(), 428 * 4, 0, 0, 1);
+    EXPECT_EQ(row[0], 0xFFFFFFFFu);
+    EXPECT_EQ(row[427], 0xFFFFFFFFu);
+
+    for (int key : {320, 640, 960}) EXPECT_TRUE(gr_wide_set_target(key));
+    EXPECT_FALSE(gr_wide_set_target(5)); // four at most
+    EXPECT_EQ(gr_render_wide_display(row.data(), 428 * 4, 5, 0, 1), 0u);
+}
+
+TEST_F(Gpu, FilteringKeepsTexelCentresAndEdges) {
+    upload(640, 0, 4, 1, {0x001F, 0x001F, 0x03E0, 0x03E0});
+    EXPECT_EQ(gr_set_texture_filter(1), 1);
+    gr_set_scale(4);
+    gr_draw_textured_rect(0, 0, 4, 1, 0, 0, 0, 0, u16(page(640, 0, 2)));
+    u32 row[16 * 4];
+    gr_render_display_hires(row, 16 * 4, 0, 0, 4, 1);
+    EXPECT_EQ(row[0], 0xFFFF0000u);
+    EXPECT_EQ(row[15], 0xFF00FF00u);
+    EXPECT_NE(row[7], 0xFFFF0000u); // between red and green
+    sw_set_faithful_authority(1);
+    EXPECT_EQ(gr_set_texture_filter(1), 0);
+    sw_set_faithful_authority(0);
+    EXPECT_EQ(gr_texture_filter(), 1);
+    gr_set_texture_filter(0);
+}
+
+TEST_F(Gpu, LimitsOfATexture) {
+    const int x[] = {0, 32, 0}, y[] = {0, 0, 32}, u[] = {0, 31, 0}, mirrored[] = {31, 0, 31},
+              v[] = {0, 0, 31};
+    EXPECT_EQ(sw_tri_uv_limits(x, y, u, v, false).u_max, 30);
+    EXPECT_EQ(sw_tri_uv_limits(x, y, mirrored, v, false).u_min, 1);
+    EXPECT_EQ(sw_tri_uv_limits(x, y, u, v, true).u_max, 31);
+    EXPECT_EQ(sw_rect_uv_limits(0, 250, 32, 260).v_max, 255); // wraps: every row may be seen
+}
+
+// --- records ---
+
+TEST_F(Gpu, DirtyRows) {
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512u); // nobody tracks: all of them
+    gpu_vram_dirty_set_tracking(1);
+    gpu_vram_dirty_clear();
+    EXPECT_FALSE(gpu_vram_dirty_any());
+    fill(0, 510, 16, 4, WHITE); // rows 510, 511, 0 and 1
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 4u);
+    EXPECT_EQ(gpu_vram_dirty_mask()[0], 3u);
+    gp0({command(POLYGON, WHITE), xy(0, 100), xy(9, 100), xy(0, 109)});
+    gp0({command(LINE, WHITE), xy(0, 200), xy(0, 202)});
+    upload(0, 300, 3, 1, {1, 2, 3});
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 4u + 9 + 3 + 1);
+    gpu_vram_dirty_mark_rows(0, 512);
+    EXPECT_EQ(gpu_vram_dirty_row_count(), 512u);
+    gpu_vram_dirty_set_tracking(0);
+}
+
+TEST_F(Gpu, TimelineKeepsTheLatest) {
+    gpu_timeline_note(GPU_TIMELINE_FILL, 1, 2);
+    EXPECT_EQ(gpu_timeline_total(), 0u); // nobody armed it
+    ASSERT_TRUE(gpu_timeline_arm());
+    for (int i = 0; i < 40000; i++) gpu_timeline_note(GPU_TIMELINE_PRESENT, i, 0);
+    GpuTimelineEvent event;
+    EXPECT_FALSE(gpu_timeline_get(7231, &event));
+    ASSERT_TRUE(gpu_timeline_get(7232, &event));
+    EXPECT_EQ(event.a, 7232);
+    EXPECT_FALSE(gpu_timeline_get(40000, &event));
+    g_gpu_timeline_armed = false;
+}
+
+// --- drawing lists ---
+
+struct List {
+    std::vector<u32> memory;  // word addresses times four
+    std::vector<u32> words{}; // what was handed on
+    int done = -1;
+    bool skip = false;
+    DmaGpuLinkedList walk{};
+
+    explicit List(std::vector<u32> m) : memory(std::move(m)) {}
+    static constexpr DmaGpuLlOps OPS = {
+        nullptr,
+        [](void* ctx, u32 addr) { return static_cast<List*>(ctx)->memory.at(addr / 4); },
+        nullptr,
+        [](void* ctx, u32, u32) { return int(!static_cast<List*>(ctx)->skip); },
+        [](void* ctx, u32, u32 word) { static_cast<List*>(ctx)->words.push_back(word); },
+        [](void* ctx, int failed) { static_cast<List*>(ctx)->done = failed; }};
+
+    // Cycles until it ended, in steps of so many.
+    u32 run(u32 step, u32 cap = 100) {
+        words.clear();
+        done = -1;
+        dma_gpu_ll_start(&walk, 0, cap);
+        u32 cycles = 0;
+        for (; walk.active; cycles += step) dma_gpu_ll_advance(&walk, step, &OPS, this);
+        return cycles;
+    }
+};
+
+TEST(GpuList, TakesACycleForEachWord) {
+    List list({0x03000010, 11, 12, 13, 0x0000001C, 0, 0, 0x01FFFFFF, 14});
+    EXPECT_EQ(list.run(1), 4u + 1 + 2);
+    EXPECT_EQ(list.words, (std::vector<u32>{11, 12, 13, 14}));
+    EXPECT_EQ(list.done, 0);
+    EXPECT_EQ(list.walk.words, 7u);
+    EXPECT_EQ(list.run(100), 100u);
+    EXPECT_EQ(list.words.size(), 4u);
+    list.skip = true;
+    EXPECT_EQ(list.run(1), 7u); // unread words take their time too
+    EXPECT_TRUE(list.words.empty());
+}
+
+TEST(GpuList, ACircleEndsAtTheCap) {
+    List list({0x00000000});
+    EXPECT_EQ(list.run(1, 50), 51u);
+    EXPECT_EQ(list.done, 1);
+    EXPECT_EQ(list.walk.nodes, 50u);
+}
+
+TEST(GpuList, ACallbackMayStartAnother) {
+    static List s_list({0x02FFFFFF, 1, 2, 0x01FFFFFF, 3});
+    DmaGpuLlOps ops = List::OPS;
+    ops.on_word = [](void* ctx, u32 addr, u32 word) {
+        List::OPS.on_word(ctx, addr, word);
+        if (word == 1) dma_gpu_ll_start(&s_list.walk, 12, 10);
+    };
+    dma_gpu_ll_start(&s_list.walk, 0, 10);
+    dma_gpu_ll_advance(&s_list.walk, 100, &ops, &s_list);
+    EXPECT_EQ(s_list.words, (std::vector<u32>{1, 3}));
+    EXPECT_EQ(s_list.done, 0);
+}
+
+} // namespace

@@ -1,0 +1,204 @@
+// Interrupts seen from guest programs: when the handler runs, and where the guest goes on.
+#include "runtime/core/cycles.h"
+#include "runtime/core/idle_skip.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/timers.h"
+#include "tests/guest_rig.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+namespace {
+using namespace mips;
+
+enum : u32 {
+    VECTOR = 0x80000080,
+    MAIN = 0x80010000,
+    CALLS = 0x500,
+    I_STAT = 0x1F801070,
+    I_MASK = 0x1F801074
+};
+enum : u32 { ALLOW = 0x401 }; // status register: interrupts on, hardware line open
+
+u32 word_at(u32 address) { return psx_guest_read_word(address); }
+
+// Acknowledges everything, counts the call, returns.
+void place_plain_handler() {
+    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1),
+                   sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
+}
+
+// Waits until the handler was called `calls` times, then ends the guest.
+void place_waiting_main(i32 calls) {
+    place(MAIN, {addiu(T1, ZERO, calls), lw(T0, CALLS, ZERO), NOP, bne(T0, T1, -3), NOP, jr(ZERO), NOP});
+}
+
+struct Interrupts : testing::Test {
+    CPUState* cpu = power_on();
+
+    void allow(u32 lines) {
+        psx_write_word(I_MASK, lines);
+        cpu->cop0[SR] = ALLOW;
+    }
+    // Timer 0 interrupts every `cycles`.
+    void start_timer(u32 cycles) {
+        psx_write_word(0x1F801108, cycles);
+        psx_write_word(0x1F801104, 0x58);
+    }
+};
+
+TEST_F(Interrupts, EachVerticalBlankCallsTheHandlerOnce) {
+    place_plain_handler();
+    place_waiting_main(3);
+    allow(1);
+    cpu->gpr[S0] = 0x1234;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(word_at(CALLS), 3u);
+    EXPECT_EQ(cpu->gpr[S0], 0x1234u);
+    EXPECT_EQ(cpu->cop0[SR], ALLOW);
+    EXPECT_GE(psx_cycle_count, 3 * 564480u);
+    EXPECT_LT(psx_cycle_count, 3 * 564480u + 300);
+    EXPECT_EQ(psx_interrupt_stats().deliveries[IRQ_VBLANK], 3u);
+    EXPECT_EQ(psx_interrupt_stats().escapes, 0u);
+}
+
+TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
+    place_plain_handler();
+    // counts down for longer than a frame, notes the calls so far, then opens up
+    place(MAIN, {lui(T0, 10), bne(T0, ZERO, -1), addiu(T0, T0, -1), lw(S0, CALLS, ZERO), ori(T1, ZERO, ALLOW),
+                 mtc0(T1, SR), beq(ZERO, ZERO, 1), NOP, lw(S0 + 1, CALLS, ZERO), NOP, jr(ZERO), NOP});
+    psx_write_word(I_MASK, 1);
+    run_from(cpu, MAIN);
+    EXPECT_EQ(cpu->gpr[S0], 0u);
+    EXPECT_EQ(cpu->gpr[S0 + 1], 1u);
+}
+
+TEST_F(Interrupts, ASoftwareInterruptComesBeforeTheNextInstruction) {
+    // the handler takes the request back and notes where it was called
+    place(VECTOR, {mtc0(ZERO, CAUSE), mfc0(K0, EPC), NOP, sw(K0, CALLS, ZERO), jr(K0), RFE});
+    place(MAIN, {ori(T0, ZERO, 0x301), mtc0(T0, SR), ori(T0, ZERO, 0x100), mtc0(T0, CAUSE),
+                 lw(S0, CALLS, ZERO), NOP, jr(ZERO), NOP});
+    run_from(cpu, MAIN);
+    EXPECT_EQ(cpu->gpr[S0], MAIN + 16);
+}
+
+TEST_F(Interrupts, AHandlerThatAcknowledgesNothingDoesNotStarveTheGuest) {
+    place(VECTOR,
+          {lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
+    place_waiting_main(10);
+    allow(1 << IRQ_TIMER0);
+    start_timer(100);
+    run_from(cpu, MAIN);
+    EXPECT_GE(psx_cycle_count, 9 * 8192u);
+    EXPECT_LT(psx_cycle_count, 9 * 8300u);
+}
+
+TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
+    enum : u32 { OTHER_PC = 0x510, OTHER_SP = 0x514, THREAD_B = 0x80020000 };
+    // swaps program counter and stack of the running thread with the ones stored
+    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1),
+                   sw(K1, CALLS, ZERO), lw(K1, OTHER_SP, ZERO), sw(SP, OTHER_SP, ZERO), addiu(SP, K1, 0),
+                   lw(K0, OTHER_PC, ZERO), mfc0(K1, EPC), NOP, sw(K1, OTHER_PC, ZERO), jr(K0), RFE});
+    psx_host_write_word(OTHER_PC, THREAD_B);
+    psx_host_write_word(OTHER_SP, 0x801F0000);
+    place(MAIN, {addiu(S0, S0, 1), lw(T0, CALLS, ZERO), addiu(T1, ZERO, 2001), bne(T0, T1, -4), NOP, jr(ZERO),
+                 NOP});
+    place(THREAD_B, {addiu(S0 + 1, S0 + 1, 1), lw(T2, CALLS, ZERO), addiu(S0 + 2, ZERO, 2001),
+                     bne(T2, S0 + 2, -4), NOP, jr(ZERO), NOP});
+    allow(1 << IRQ_TIMER0);
+    start_timer(1000);
+    cpu->gpr[SP] = 0x801FFF00;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(psx_interrupt_stats().escapes, 2001u);
+    EXPECT_EQ(cpu->gpr[SP], 0x801F0000u); // an odd number of switches
+    EXPECT_GT(cpu->gpr[S0], 2001u * 10);
+    EXPECT_NEAR(cpu->gpr[S0], cpu->gpr[S0 + 1], cpu->gpr[S0] / 10);
+}
+
+TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
+    enum : u32 { DEPTH = 0x520, DEEPEST = 6 };
+    // saves EPC and SR, lets interrupts in again and waits for five more handlers on top of itself
+    place(VECTOR, {addiu(SP, SP, -16),
+                   sw(T0, 0, SP),
+                   mfc0(K0, EPC),
+                   mfc0(K1, SR),
+                   sw(K0, 4, SP),
+                   sw(K1, 8, SP),
+                   lui(K0, 0x1F80),
+                   sw(ZERO, 0x1070, K0),
+                   lw(T0, CALLS, ZERO),
+                   NOP,
+                   addiu(T0, T0, 1),
+                   sw(T0, CALLS, ZERO),
+                   ori(K1, K1, 1),
+                   mtc0(K1, SR),
+                   lw(T0, CALLS, ZERO),
+                   addiu(K1, ZERO, DEEPEST),
+                   bne(T0, K1, -3),
+                   NOP,
+                   lw(K1, 8, SP),
+                   NOP,
+                   mtc0(K1, SR),
+                   lw(K0, 4, SP),
+                   lw(T0, 0, SP),
+                   addiu(SP, SP, 16),
+                   jr(K0),
+                   RFE});
+    // the timer stops at the deepest, so that no further handler comes on the way out
+    place(MAIN, {addiu(T1, ZERO, DEEPEST), lw(T0, CALLS, ZERO), NOP, bne(T0, T1, -3), NOP, jr(ZERO), NOP});
+    allow(1 << IRQ_TIMER0);
+    start_timer(5000);
+    cpu->gpr[SP] = 0x801FFF00;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(word_at(CALLS), (u32)DEEPEST);
+    EXPECT_EQ(cpu->gpr[SP], 0x801FFF00u);
+    EXPECT_EQ(cpu->cop0[SR], ALLOW);
+}
+
+TEST_F(Interrupts, AGuestThatEndsInItsHandlerEnds) {
+    place(VECTOR, {jr(ZERO), NOP});
+    place_waiting_main(1);
+    allow(1);
+    run_from(cpu, MAIN);
+    EXPECT_FALSE(psx_scheduler_is_running());
+    EXPECT_FALSE(psx_get_in_exception());
+}
+
+TEST_F(Interrupts, PollsMayContinueTheGuestElsewhere) {
+    static int polls;
+    static bool armed;
+    armed = true;
+    psx_poll_add([](CPUState* ctx, u32 pc) {
+        if (!armed || ++polls < 5) return;
+        armed = false;
+        EXPECT_GE(pc, (u32)MAIN);
+        ctx->gpr[S0] = pc;
+        psx_scheduler_resume_at(MAIN + 0x100);
+    });
+    place(MAIN, {beq(ZERO, ZERO, -1), NOP});
+    place(MAIN + 0x100, {jr(ZERO), NOP});
+    run_from(cpu, MAIN);
+    EXPECT_EQ(cpu->gpr[S0], (u32)MAIN);
+    EXPECT_EQ(polls, 5);
+}
+
+TEST(IdleSkip, AWaitingLoopEndsAtTheSameCycle) {
+    u64 cycles[2];
+    for (int skip : {0, 1}) {
+        setenv("PSX_IDLE_SKIP", skip ? "1" : "0", 1);
+        CPUState* cpu = power_on();
+        place_plain_handler();
+        place_waiting_main(5);
+        psx_write_word(I_MASK, 1);
+        cpu->cop0[SR] = ALLOW;
+        run_from(cpu, MAIN);
+        cycles[skip] = psx_cycle_count;
+        EXPECT_EQ(psx_idle_skip_stats().skips > 100, skip == 1);
+    }
+    EXPECT_EQ(cycles[0], cycles[1]);
+    EXPECT_GT(psx_idle_skip_stats().cycles, 5 * 564480ull * 9 / 10);
+    unsetenv("PSX_IDLE_SKIP");
+}
+
+} // namespace

@@ -1,0 +1,29 @@
+// The lines of a "disc.layout": a word that says what it is about, more words, and settings as name=value.
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+class LayoutLine {
+public:
+    std::string keyword;
+    std::vector<std::string> words; // behind the keyword
+
+    // A setting's value, or the default when the line doesn't have it. Throws when it isn't within the bounds.
+    double number(const std::string& name, double otherwise, double least, double most);
+    std::string text(const std::string& name, const std::string& otherwise = {});
+    // Throws when the line has more or fewer words, or settings that nobody asked for.
+    void expect_words(size_t least, size_t most) const;
+    void expect_no_more_settings() const;
+    [[noreturn]] void fail(const std::string& why) const;
+
+private:
+    friend std::vector<LayoutLine> read_layout(const std::filesystem::path& file);
+    std::string place_; // "disc.layout:3"
+    std::map<std::string, std::string> settings_;
+};
+
+// No lines when there is no such file.
+std::vector<LayoutLine> read_layout(const std::filesystem::path& file);
