@@ -201,8 +201,13 @@ TEST(Chd, ImagesThatCantBeOpened) {
         ISOReader disc;
         EXPECT_FALSE(disc.Open(folder.write("a.chd", image).string())) << c.what;
     }
-    const auto identity = PSXTovelV4::identify_disc(folder.write("a.chd", good.substr(0, 400)));
-    EXPECT_EQ(identity.message, "Could not open or decode the CHD disc image.");
+    const auto message = [&](const std::string& image) {
+        return PSXTovelV4::identify_disc(folder.write("a.chd", image)).message;
+    };
+    EXPECT_EQ(message(good.substr(0, 400)), "Could not open or decode the CHD disc image.");
+    EXPECT_EQ(
+        message(good.substr(0, 12) + number(4, 4) + good.substr(16)),
+        "Could not open or decode the CHD disc image. It has an old format: convert it to CHD version 5.");
 }
 
 TEST(Chd, ADamagedHunkIsAReadErrorAndNoMore) {

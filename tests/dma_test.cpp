@@ -167,7 +167,7 @@ u32 build_list(int nodes, u32* cycles) {
         const u32 next = i + 1 < nodes ? address + 4 * (words + 5) : 0xFFFFFF;
         psx_write_word(address, words << 24 | next);
         if (words) {
-            psx_write_word(address + 4, 0x60000010 | u32(i * 0x030711 & 0xFFFFFF));
+            psx_write_word(address + 4, 0x60000010 | (u32(i) * 0x030711 & 0xFFFFFF));
             psx_write_word(address + 8, u32(i * 7 % 400) << 16 | u32(i * 13 % 900));
             psx_write_word(address + 12, u32(i % 31 + 1) << 16 | u32(i % 17 + 1));
         }

@@ -28,8 +28,14 @@ enum : u32 { RAW = 0x01, SEMI = 0x02, TEXTURED = 0x04, QUAD = 0x08, SHADED = 0x1
 constexpr u32 POLYGON = 0x20, LINE = 0x40, POLYLINE = 0x48, RECTANGLE = 0x60;
 inline u32 command(u32 opcode, u32 color) { return opcode << 24 | (color & 0xFFFFFF); }
 
+// Everything sent from here is also written to this file, as gp0_player reads it.
+inline std::FILE* recording;
+inline void gp0_word(u32 word) {
+    if (recording) std::fprintf(recording, "%08X\n", word);
+    gpu_write_gp0(word);
+}
 inline void gp0(std::initializer_list<u32> words) {
-    for (u32 word : words) gpu_write_gp0(word);
+    for (u32 word : words) gp0_word(word);
 }
 
 inline void draw_mode(u32 texpage) { gp0({0xE1000000 | texpage}); }
@@ -50,13 +56,14 @@ inline void copy(int sx, int sy, int dx, int dy, int w, int h) {
 inline void upload(int x, int y, int w, int h, const std::vector<u16>& pixels) {
     gp0({0xA0000000, xy(x, y), xy(w, h)});
     for (size_t i = 0; i < pixels.size(); i += 2)
-        gpu_write_gp0(pixels[i] | (i + 1 < pixels.size() ? u32(pixels[i + 1]) << 16 : 0));
+        gp0_word(pixels[i] | (i + 1 < pixels.size() ? u32(pixels[i + 1]) << 16 : 0));
 }
 
 // A clean machine whose whole VRAM may be drawn to.
 inline void start() {
     gr_set_backend(GR_SOFTWARE);
     gr_set_scale(1);
+    gr_set_texture_filter(0);
     gpu_init();
     draw_area(0, 0, 1023, 511);
 }

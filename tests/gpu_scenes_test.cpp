@@ -234,11 +234,16 @@ static const Scene SCENES[] = {
 class GpuScenes : public testing::TestWithParam<Scene> {};
 
 TEST_P(GpuScenes, LooksAsItDid) {
+    const char* folder = std::getenv("GPU_SCENES");
+    const std::string path = std::string(folder ? folder : "") + "/" + GetParam().name;
+    if (folder) recording = std::fopen((path + ".gp0").c_str(), "w");
     start();
     GetParam().draw();
-    if (const char* folder = std::getenv("GPU_SCENES")) {
-        const std::string path = std::string(folder) + "/" + GetParam().name + ".png";
-        ASSERT_TRUE(save_picture(path, 0, 0, 320, 240));
+    if (folder) {
+        ASSERT_TRUE(recording);
+        std::fclose(recording);
+        recording = nullptr;
+        ASSERT_TRUE(save_picture(path + ".png", 0, 0, 320, 240));
     }
     EXPECT_EQ(picture_crc(), GetParam().crc) << std::hex << "0x" << picture_crc();
 }

@@ -121,6 +121,7 @@ TEST(MdecCodes, EndWhereTheInputOrTheBlockEnds) {
     five.resize(10);
     send(DECODE_24, five);
     EXPECT_FALSE(mdec_dma_read_ready());
+    EXPECT_EQ(mdec_report().result, 7u);
 }
 
 TEST(MdecCodes, LargestCommandFits) {

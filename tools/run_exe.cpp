@@ -7,11 +7,15 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/disc/disc_path.h"
+#include "runtime/frame/frame.h"
 #include "runtime/frame/guest_tty.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/machine.h"
+#include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
 
 #include <cstdio>
@@ -24,20 +28,26 @@ constexpr u32 EXE_HEADER_BYTES = 0x800, CYCLES_A_SECOND = 33868800;
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
 const char HELP[] = R"(run_exe PROGRAM [options]
-  PROGRAM           a PS-X EXE
+  PROGRAM           a PS-X EXE; may be left out with --disc
+  --disc IMAGE      put this disc into the drive, and boot from it when there is no PROGRAM
   --seconds N       end after N seconds of guest time, with exit code 124
   --bios FILE       another BIOS image than our own
   --interpret       run no translated code
+  --window          show and play it, at the console's speed
   --vram FILE.png   write the whole video memory at the end
+  --wav FILE.wav    record the sound
   --report          end with the cycle count and a digest of the machine
 )";
 
 struct Options {
     const char* program = nullptr;
     const char* bios = OWN_BIOS;
+    const char* disc = nullptr;
     const char* vram = nullptr;
+    const char* wav = nullptr;
     double seconds = 0;
     bool interpret = false;
+    bool window = false;
     bool report = false;
 };
 
@@ -68,10 +78,16 @@ Options read_options(int argc, char** argv) {
             if (!(options.seconds > 0)) refuse("not a number of seconds", argv[i]);
         } else if (!strcmp(arg, "--bios")) {
             options.bios = value();
+        } else if (!strcmp(arg, "--disc")) {
+            options.disc = value();
         } else if (!strcmp(arg, "--vram")) {
             options.vram = value();
+        } else if (!strcmp(arg, "--wav")) {
+            options.wav = value();
         } else if (!strcmp(arg, "--interpret")) {
             options.interpret = true;
+        } else if (!strcmp(arg, "--window")) {
+            options.window = true;
         } else if (!strcmp(arg, "--report")) {
             options.report = true;
         } else if (arg[0] == '-') {
@@ -82,7 +98,7 @@ Options read_options(int argc, char** argv) {
             options.program = arg;
         }
     }
-    if (!options.program) refuse("no program given; see --help", nullptr);
+    if (!options.program && !options.disc) refuse("neither program nor disc given; see --help", nullptr);
     return options;
 }
 
@@ -92,7 +108,8 @@ Program read_program(const char* path) {
     if (read_file(path, program.file, EXE_HEADER_BYTES + (u32)RAM_BYTES_MAX, &error) != FileRead::ok)
         refuse("cannot read program", error.c_str());
     const u8* header = program.file.data();
-    if (program.file.size() < EXE_HEADER_BYTES || memcmp(header, "PS-X EXE", 8)) refuse("not a PS-X EXE", path);
+    if (program.file.size() < EXE_HEADER_BYTES || memcmp(header, "PS-X EXE", 8))
+        refuse("not a PS-X EXE", path);
     auto field = [&](u32 offset) { return load_le32(header + offset); };
     program.pc = field(0x10);
     program.gp = field(0x14);
@@ -130,6 +147,22 @@ void check_time() {
     }
 }
 
+void show_frame() {
+    sdl_vblank_present();
+    check_time();
+}
+
+void open_window(const char* program) {
+    SessionOptions options;
+    options.window.title = program;
+    if (!session_start(options)) exit(EXIT_FAILURE);
+}
+
+void insert_disc(const char* path) {
+    cdrom_init(PSXTovelV4::resolve_disc_path(path).mount_path.c_str());
+    if (!cdrom_has_disc()) refuse("cannot use disc image", path);
+}
+
 void boot_kernel(CPUState* cpu) {
     psx_set_stop_address(0, OPENBIOS_boot_file_step, stop_here, nullptr);
     psx_scheduler_run(cpu);
@@ -146,8 +179,46 @@ void start_program(CPUState* cpu, const Program& program) {
     cpu->gpr[28] = program.gp;
     cpu->gpr[29] = cpu->gpr[30] = program.stack;
     cpu->gpr[31] = OPENBIOS_program_ended;
-    psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
     psx_scheduler_resume_at(program.pc);
+}
+
+// --- Sound ---------------------------------------------------------------------------------------------------
+
+FILE* s_wav;
+
+void record(i16* frames, int count) { fwrite(frames, 4, (size_t)count, s_wav); }
+
+void write_wav_header() {
+    const u32 rate = 44100, size = (u32)ftell(s_wav) - 44;
+    u8 bytes[44];
+    ByteWriter header(bytes, sizeof bytes);
+    header.bytes("RIFF", 4);
+    header.put_u32(36 + size);
+    header.bytes("WAVEfmt ", 8);
+    header.put_u32(16);
+    header.put_u16(1); // PCM
+    header.put_u16(2);
+    header.put_u32(rate);
+    header.put_u32(rate * 4);
+    header.put_u16(4);
+    header.put_u16(16);
+    header.bytes("data", 4);
+    header.put_u32(size);
+    rewind(s_wav);
+    fwrite(bytes, sizeof bytes, 1, s_wav);
+}
+
+void start_recording(const char* path) {
+    s_wav = fopen(path, "wb");
+    if (!s_wav) refuse("cannot write", path);
+    fseek(s_wav, 44, SEEK_SET);
+    spu_set_pcm_overlay(record);
+}
+
+void end_recording(const char* path) {
+    spu_catch_up();
+    write_wav_header();
+    if (ferror(s_wav) | fclose(s_wav)) refuse("cannot write", path);
 }
 
 // --- What is left of it ------------------------------------------------------------------------------------------
@@ -156,7 +227,8 @@ void write_vram(const char* path) {
     std::vector<u8> pixels(VRAM_PIXELS * 3);
     const u16* vram = gpu_get_vram();
     for (u32 i = 0; i < VRAM_PIXELS; i++)
-        for (u32 channel = 0; channel < 3; channel++) pixels[i * 3 + channel] = (vram[i] >> (5 * channel) & 31) << 3;
+        for (u32 channel = 0; channel < 3; channel++)
+            pixels[i * 3 + channel] = (vram[i] >> (5 * channel) & 31) << 3;
     if (!png_write(path, VRAM_WIDTH, VRAM_HEIGHT, 3, pixels.data(), PngData::compressed))
         refuse("cannot write", path);
 }
@@ -183,16 +255,26 @@ void print_report(const CPUState* cpu) {
 
 int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
-    Program program = read_program(options.program);
+    Program program;
+    if (options.program) program = read_program(options.program);
     psx_guest_tty_redirect(stdout);
     CPUState* cpu = machine_init(options.bios, nullptr);
-    gpu_set_vblank_callback(check_time);
-    boot_kernel(cpu);
+    if (options.disc) insert_disc(options.disc);
+    if (options.wav) start_recording(options.wav);
+    if (options.window) open_window(options.program);
+    gpu_set_vblank_callback(options.window ? show_frame : check_time);
+    if (options.program) boot_kernel(cpu);
     if (options.seconds > 0) s_last_cycle = psx_get_cycle_count() + (u64)(options.seconds * CYCLES_A_SECOND);
-    start_program(cpu, program);
-    psx_scheduler_run(cpu);
+    if (!session_quit_requested()) {
+        psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
+        if (options.program) start_program(cpu, program);
+        psx_scheduler_run(cpu);
+    }
+    if (session_quit_requested()) s_exit_code = 0;
+    if (options.window) session_end();
     fflush(stdout);
     if (options.vram) write_vram(options.vram);
+    if (options.wav) end_recording(options.wav);
     if (options.report) print_report(cpu);
     if (s_exit_code < 0) refuse("the guest stopped without an end", nullptr);
     return s_exit_code;

@@ -32,6 +32,7 @@ static volatile int s_data_here; /* the caller has what it wants; what is left i
 static volatile int s_failed;
 static int s_tells_events; /* started by one of the calls that don't wait */
 static int s_handlers_installed;
+static int s_unmasked; /* the interrupt was off before and will be again */
 
 static u8* s_to;
 static u32 s_sectors_left, s_sector_words;
@@ -55,6 +56,8 @@ static void end(int failed) {
     s_failed = failed;
     s_data_here = 1;
     s_step_count = 0;
+    if (s_unmasked) I_MASK &= ~IRQ_DISC;
+    s_unmasked = 0;
     if (!s_tells_events) return;
     deliver_event(CLASS_DISC, failed ? (u32)SPEC_ERROR : (u32)COMMAND_DONE);
     if (!failed && s_to) deliver_event(CLASS_DISC, READ_DONE);
@@ -125,7 +128,10 @@ static void begin(const Step* steps, int count, int tells_events) {
     s_data_here = 0;
     s_tells_events = tells_events;
     s_step_count = count;
-    if (s_handlers_installed) I_MASK |= IRQ_DISC;
+    if (s_handlers_installed && !(I_MASK & IRQ_DISC)) {
+        I_MASK |= IRQ_DISC;
+        s_unmasked = 1;
+    }
     send(&s_steps[0]);
     interrupts_restore(sr);
 }
@@ -142,8 +148,8 @@ static int wait_for(volatile int* flag, int value, int patience) {
         serve();
         interrupts_restore(sr);
     }
-    s_step_count = 0;
-    s_failed = 1;
+    s_tells_events = 0;
+    end(1);
     return 0;
 }
 

@@ -172,13 +172,14 @@ int disc_file_read(File* file, void* to, int length) {
 }
 
 int disc_change_directory(File* file, const char* path) {
-    Place place;
-    (void)file;
+    Place before = s_current, root = s_root, place;
     int found = read_volume() && find(path, &place) && place.is_directory; /* it may be another disc by now */
     disc_settle();
-    if (!found) return file_fail(file, ERROR_NOT_FOUND), 0;
-    s_current = place;
-    return 1;
+    if (found)
+        s_current = place;
+    else if (s_root.sector == root.sector && s_root.size == root.size)
+        s_current = before;
+    return found ? 1 : (file_fail(file, ERROR_NOT_FOUND), 0);
 }
 
 static Place s_searched;

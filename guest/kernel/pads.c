@@ -115,6 +115,7 @@ void pad_serve_vblank(void) {
     chain_remove(CHAIN_PADS, &s_element);
     s_element.check = check_vblank;
     chain_add(CHAIN_PADS, &s_element);
+    pad_clears_vblank = 1;
     clear_on_timer(3, 0); /* the VBLANK handler must leave the interrupt to this one */
     interrupt_acknowledge(IRQ_VBLANK);
     I_MASK |= IRQ_VBLANK;
@@ -123,7 +124,6 @@ void pad_serve_vblank(void) {
 
 int pad_start(void) {
     pad_polling = 1;
-    pad_clears_vblank = 1;
     pad_serve_vblank();
     return 1;
 }

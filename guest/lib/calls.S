@@ -51,6 +51,7 @@
     call A realloc 38
     call A InitHeap 39
     call A printf 3F
+    call A LoadTest 41
     call A Load 42
     call A Exec 43
     call A FlushCache 44
@@ -88,6 +89,8 @@
     call B InitPAD 12
     call B StartPAD 13
     call B StopPAD 14
+    call B PAD_init 15
+    call B PAD_dr 16
     call B ReturnFromException 17
     call B ResetEntryInt 18
     call B HookEntryInt 19

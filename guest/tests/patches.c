@@ -43,7 +43,7 @@ static int count_frames(void) {
 
 /* ---- The exception handler ---- */
 
-static volatile int s_exceptions;
+volatile int s_exceptions;
 static void count_exception(void) { s_exceptions++; }
 static void call_at_every_exception(void) { write_call(s_handler + 0x80 / 4, count_exception); }
 static void stop_calling(void) { memset(s_handler + 0x80 / 4, 0, 16); }
@@ -70,6 +70,57 @@ static void check_handler(void) {
     change(replace_opening);
     s_exceptions = 0;
     printf("frames %d, exceptions seen %d\n", count_frames(), s_exceptions);
+}
+
+/* ---- The vector itself ---- */
+
+/* A whole handler of the program's own, without the kernel: counts frames. */
+extern const u32 own_handler[];
+__asm__(".set noreorder\n\t"
+        ".set noat\n\t"
+        ".globl own_handler\n"
+        "own_handler:\n\t"
+        "lui $26, %hi(s_exceptions)\n\t"
+        "sw $2, %lo(s_saved)($26)\n\t"
+        "lw $2, %lo(s_exceptions)($26)\n\t"
+        "nop\n\t"
+        "addiu $2, $2, 1\n\t"
+        "sw $2, %lo(s_exceptions)($26)\n\t"
+        "lui $26, 0x1F80\n\t"
+        "li $2, ~1\n\t"
+        "sw $2, 0x1070($26)\n\t"
+        "lui $26, %hi(s_saved)\n\t"
+        "lw $2, %lo(s_saved)($26)\n\t"
+        "mfc0 $26, $14\n\t"
+        "nop\n\t"
+        "jr $26\n\t"
+        "rfe\n\t"
+        ".set at\n\t"
+        ".set reorder");
+u32 s_saved;
+
+static u32 s_vector[4];
+static void put_own_vector(void) {
+    enum { J = 0x08000000 };
+    volatile u32* vector = (u32*)0x80000080;
+    for (int i = 0; i < 4; i++) s_vector[i] = vector[i], vector[i] = NOP;
+    vector[0] = J | ((u32)own_handler >> 2 & 0x3FFFFFF);
+}
+static void put_kernel_vector(void) {
+    volatile u32* vector = (u32*)0x80000080;
+    for (int i = 0; i < 4; i++) vector[i] = s_vector[i];
+}
+
+static void check_vector(void) {
+    change(put_own_vector);
+    s_exceptions = 0;
+    I_STAT = ~IRQ_VBLANK;
+    I_MASK = IRQ_VBLANK;
+    while (s_exceptions < 3) {
+    }
+    I_MASK = 0;
+    change(put_kernel_vector);
+    printf("own handler: %d, then the kernel's: %d\n", s_exceptions, count_frames());
 }
 
 /* ---- Pad code ---- */
@@ -137,6 +188,7 @@ int main(void) {
     s_pads = (u32*)GetB0Table()[CLEAR_PAD];
     check_configuration();
     check_handler();
+    check_vector();
     check_pads();
     return 0;
 }

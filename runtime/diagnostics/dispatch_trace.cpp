@@ -2,6 +2,7 @@
 
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/include/guest_runtime.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
@@ -94,6 +95,7 @@ void fntrace_mark_game_started(CPUState*) {
     fntrace_restore_game_started(1);
     dirty_ram_clear_image_baseline();
     memory_clear_low_boot_scratch();
+    cdrom_notify_game_started();
 }
 
 void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {

@@ -76,7 +76,9 @@ enum class Found { TRACK, END, DAMAGE };
 Found read_track(chd_file* file, u32 index, TrackEntry& track) {
     char text[256] = {};
     const auto get = [&](u32 tag) {
-        return chd_get_metadata(file, tag, index, text, sizeof text - 1, nullptr, nullptr, nullptr);
+        u32 length, found_tag;
+        u8 flags;
+        return chd_get_metadata(file, tag, index, text, sizeof text - 1, &length, &found_tag, &flags);
     };
     chd_error error = get(CDROM_TRACK_METADATA2_TAG);
     const bool with_gaps = error == CHDERR_NONE;

@@ -166,10 +166,12 @@ CueSheet parse_cue_sheet(const fs::path& cue) {
     Parser parser;
     parser.folder = cue.parent_path();
     std::error_code error;
-    if (!fs::is_regular_file(cue, error)) return {}; // opening a pipe would wait for its writer
-    std::ifstream stream(cue, std::ios::binary);
-    std::string text(MAX_SHEET_BYTES, '\0');
-    if (!stream) return {};
+    const auto size =
+        fs::file_size(cue, error); // an error for pipes, too: opening one would wait for its writer
+    std::ifstream stream;
+    if (!error) stream.open(cue, std::ios::binary);
+    if (error || !stream) return {};
+    std::string text(std::min<size_t>(size, MAX_SHEET_BYTES), '\0');
     stream.read(text.data(), static_cast<std::streamsize>(text.size()));
     text.resize(static_cast<size_t>(stream.gcount()));
     if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);

@@ -2,6 +2,7 @@
 
 #include "common/crc32.h"
 #include "common/sha256.h"
+#include "runtime/disc/chd.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"
@@ -122,10 +123,18 @@ void finish_crc(DiscIdentity& identity, u32 running, u32 expected) {
     identity.crc_match = identity.crc_check_requested && identity.crc32 == expected;
 }
 
+bool is_old_chd(const fs::path& path) {
+    chd_file* file = nullptr;
+    const chd_error error = chd_open(path.string().c_str(), CHD_OPEN_READ, nullptr, &file);
+    if (file) chd_close(file);
+    return error == CHDERR_UNSUPPORTED_VERSION;
+}
+
 void identify_chd(DiscIdentity& identity, const fs::path& path, const std::string& expected_serial, Crc crc) {
     PS1::ISOReader disc;
     if (!disc.Open(path.string())) {
         identity.message = "Could not open or decode the CHD disc image.";
+        if (is_old_chd(path)) identity.message += " It has an old format: convert it to CHD version 5.";
         return;
     }
     identity.opened = true;

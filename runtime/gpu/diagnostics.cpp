@@ -56,6 +56,8 @@ const GpuTransferRecord* gpu_get_c0_history(u32 index) {
     return &s_downloads[(s_download_count - gpu_get_c0_count() + index) % DOWNLOADS];
 }
 
+GpuDrawOffsets g_gpu_last_draw_offsets;
+
 // --- shaded quads ---
 
 constexpr u32 QUADS = 32;

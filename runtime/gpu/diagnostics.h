@@ -37,6 +37,13 @@ u64 gpu_get_c0_total();
 u32 gpu_get_c0_count();                                 // the last 256 downloads
 const GpuTransferRecord* gpu_get_c0_history(u32 index); // 0 is the oldest kept
 
+// --- vertical drawing offsets set during a frame: where a guest's buffers lie ---
+struct GpuDrawOffsets {
+    i32 min, max;
+    u32 count;
+};
+extern GpuDrawOffsets g_gpu_last_draw_offsets; // of the last frame that had any
+
 // --- shaded quads, while armed ---
 struct GpuShadedQuad {
     i32 x[4], y[4];

@@ -9,11 +9,15 @@
 
 // --- geometry ---
 
+namespace {
+
 struct VideoStandard {
     i32 first_line, last_line; // what a television shows
     i32 field_lines, frame_lines;
     i32 middle; // first plus last line of a centred picture
 };
+
+} // namespace
 static constexpr VideoStandard NTSC = {16, 256, 240, 480, 272}, PAL = {20, 308, 288, 576, 326};
 
 static i32 display_width() {

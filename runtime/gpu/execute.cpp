@@ -36,6 +36,18 @@ static void set_draw_mode(u32 word) {
     gr_set_dither(int(g.dither_enabled));
 }
 
+static void set_draw_offset(i32 x, i32 y) {
+    GpuState& g = g_gpu;
+    g.draw_offset_x = x;
+    g.draw_offset_y = y;
+    gr_set_draw_offset(x, y);
+
+    GpuDrawOffsets& seen = g.draw_offsets;
+    seen.min = seen.count ? std::min(seen.min, y) : y;
+    seen.max = seen.count ? std::max(seen.max, y) : y;
+    seen.count++;
+}
+
 static void environment_command(u32 word) {
     GpuState& g = g_gpu;
     switch (word >> 24) {
@@ -55,11 +67,7 @@ static void environment_command(u32 word) {
         g.draw_area_bottom = word >> 10 & 0x3FF;
         apply_draw_area();
         break;
-    case 0xE5:
-        g.draw_offset_x = sign_extend_11(word);
-        g.draw_offset_y = sign_extend_11(word >> 11);
-        gr_set_draw_offset(g.draw_offset_x, g.draw_offset_y);
-        break;
+    case 0xE5: set_draw_offset(sign_extend_11(word), sign_extend_11(word >> 11)); break;
     case 0xE6:
         g.set_mask_bit = word & 1;
         g.check_mask_bit = word >> 1 & 1;
@@ -103,9 +111,13 @@ static void line(const u32* words) {
 
 // --- rectangles ---
 
+namespace {
+
 struct Size {
     i32 w, h;
 };
+
+} // namespace
 
 static Size rectangle_size(u32 kind, bool textured, u32 word) {
     static constexpr Size FIXED[] = {{0, 0}, {1, 1}, {8, 8}, {16, 16}};

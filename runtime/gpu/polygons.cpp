@@ -5,6 +5,8 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
 
+namespace {
+
 struct Corner {
     Vertex at;
     u32 color; // 24 bits
@@ -18,6 +20,8 @@ struct Polygon {
     Corner corner[4];
     u16 clut_x, clut_y, texpage;
 };
+
+} // namespace
 
 static Polygon read_polygon(const u32* words) {
     Polygon p;

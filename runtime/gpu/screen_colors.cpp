@@ -7,12 +7,16 @@
 
 #include "runtime/gpu/display.h"
 
+namespace {
+
 struct Vector {
     double v[3];
 };
 struct Matrix {
     double m[3][3];
 };
+
+} // namespace
 
 static Vector operator*(const Matrix& a, const Vector& b) {
     Vector out{};
@@ -45,12 +49,16 @@ static Matrix inverse(const Matrix& a) {
 
 // --- primaries: CIE xy of red, green, blue and white ---
 
+namespace {
+
 struct Chromaticity {
     double x, y;
 };
 struct Primaries {
     Chromaticity color[3], white;
 };
+
+} // namespace
 static constexpr Chromaticity D65 = {0.3127, 0.329};
 static constexpr Primaries SRGB = {{{0.64, 0.33}, {0.3, 0.6}, {0.15, 0.06}}, D65};
 static constexpr Primaries DISPLAY_P3 = {{{0.68, 0.32}, {0.265, 0.69}, {0.15, 0.06}}, D65};
@@ -73,10 +81,14 @@ static Matrix rgb_to_xyz(const Primaries& primaries) {
 
 // --- models ---
 
+namespace {
+
 struct Model {
     const Primaries* primaries;
     double gamma, peak, floor; // floor: what black still glows
 };
+
+} // namespace
 
 static Model model_for(const ColorLutParams& params) {
     const auto gamma = [&](double usual) {

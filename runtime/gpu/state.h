@@ -2,6 +2,7 @@
 // and misses nothing. VRAM alone stands beside it.
 #pragma once
 
+#include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 
 constexpr u32 NO_SOURCE = 0xFFFFFFFF; // a command whose guest address isn't known
@@ -48,7 +49,7 @@ struct GpuState {
     i32 polyline_prev_x, polyline_prev_y;
     u16 polyline_prev_c;
     u32 polyline_semi_trans;
-    i32 polyline_has_prev; // flat: vertices so far, up to 2; shaded: see gp0_shaded_polyline
+    i32 polyline_has_prev; // flat: vertices so far, up to 2; shaded: see shaded_polyline_word
 
     u16 vram_write_x, vram_write_y, vram_write_w, vram_write_h, vram_write_col, vram_write_row;
     i32 vram_write_remaining; // words
@@ -62,5 +63,6 @@ struct GpuState {
     u32 d24_prev_disp_h;
 
     u32 gpustat_poll_count; // reads since the last vertical blank
+    GpuDrawOffsets draw_offsets;
 };
 extern GpuState g_gpu;

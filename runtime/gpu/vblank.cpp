@@ -16,6 +16,8 @@ void gpu_vblank_tick() {
     g.d24_present_skip = g.d24_present_hold > 0;
     if (g.d24_present_hold > 0) g.d24_present_hold--;
     g.gpustat_poll_count = 0;
+    if (g.draw_offsets.count) g_gpu_last_draw_offsets = g.draw_offsets;
+    g.draw_offsets = {};
 
     psx_irq_raise(IRQ_VBLANK, 0);
     if (s_vblank_callback) s_vblank_callback();

@@ -3,9 +3,13 @@
 
 #include "runtime/render/soft_local.h"
 
+namespace {
+
 struct Point {
     int x, y;
 };
+
+} // namespace
 
 // Calls plot(point, its number) from one end to the other, both included.
 template <typename Plot> static void walk_line(Point from, Point to, Plot plot) {

@@ -56,6 +56,7 @@ struct Canvases {
     const Canvas* end() const { return list + count; }
 };
 Canvases soft_canvases();
+void soft_refresh_shadow(); // from VRAM, each pixel a square
 
 bool soft_wide_canvas(Canvas* out);  // false without a current wide surface
 bool soft_covers_wide(int x, int w); // reaches across the whole console picture of the current wide surface
@@ -64,8 +65,8 @@ void soft_wide_free();
 // VRAM wraps at its right edge: calls piece(column, pixels before it, count) for each unbroken run of w pixels.
 template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
     for (int done = 0; done < w;) {
-        const int column = (x + done) & int(VRAM_WIDTH - 1),
-                  count = std::min(w - done, int(VRAM_WIDTH) - column);
+        const int column = (x + done) & int(VRAM_WIDTH - 1);
+        const int count = std::min(w - done, int(VRAM_WIDTH) - column);
         piece(column, done, count);
         done += count;
     }
@@ -90,8 +91,8 @@ extern RowBuffer g_rows[2];
 
 // How a primitive's pixels reach a canvas, chosen once for the whole primitive.
 struct Painter {
-    void (*paint)(const Painter& painter, const RowBuffer& from, u16* row, int x0,
-                  int x1); // x0 to x1 - 1; not empty
+    // Pixels x0 to x1 - 1; at least one.
+    void (*paint)(const Painter& painter, const RowBuffer& from, u16* row, int x0, int x1);
     bool one_color;
     Pixels color; // when one_color is set, otherwise the row buffer has them
     Pixels set_mask;

@@ -1,10 +1,14 @@
 // Rectangles: in one colour, or showing a rectangle of texels, stretched where the sizes differ.
 #include "runtime/render/soft_local.h"
 
+namespace {
+
 // In canvas pixels.
 struct Area {
     int x, y, w, h;
 };
+
+} // namespace
 
 static Area area_on(const Canvas& canvas, int x, int y, int w, int h) {
     return {canvas.map_x(x), canvas.map_y(y), w * canvas.scale, h * canvas.scale};

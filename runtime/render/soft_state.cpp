@@ -6,6 +6,7 @@
 
 constinit SoftRenderer g_soft{};
 
+// The guest resets the chip as it likes; scale and filter are the player's and stay.
 void sw_renderer_init(u16* vram) {
     g_soft.vram = vram;
     g_soft.clip_x1 = g_soft.clip_y1 = 0;
@@ -15,12 +16,11 @@ void sw_renderer_init(u16* vram) {
     sw_set_mask_bits(0, 0);
     sw_set_texture_window(0);
     sw_set_color_modulation(128, 128, 128, 0);
-    sw_set_texture_filter(0);
+    soft_refresh_shadow();
 }
 
 void sw_renderer_rebind_vram(u16* vram) { g_soft.vram = vram; }
 
-// The new shadow starts black and catches up with the next draws and transfers.
 void sw_renderer_set_scale(int scale) {
     std::free(g_soft.hires);
     g_soft.hires = nullptr;
@@ -30,6 +30,7 @@ void sw_renderer_set_scale(int scale) {
     g_soft.hires =
         static_cast<u16*>(std::calloc(size_t(VRAM_PIXELS) * g_soft.scale * g_soft.scale, sizeof(u16)));
     if (!g_soft.hires) g_soft.scale = 1;
+    soft_refresh_shadow();
 }
 
 int sw_renderer_scale() { return g_soft.scale; }

@@ -72,12 +72,16 @@ u16 soft_texel(const Texture& t, int u, int v) {
     }
 }
 
+namespace {
+
 // A position between two texels: the nearer one, its neighbour on the other side, and the neighbour's share
 // of 256.
 struct TexelPair {
     int base, neighbour;
     u32 weight;
 };
+
+} // namespace
 
 static TexelPair pair_at(float position, int lowest, int highest) {
     const float whole = std::floor(position);

@@ -11,6 +11,8 @@
 
 #include "runtime/render/soft_local.h"
 
+namespace {
+
 enum Kind { FLAT, GOURAUD, TEXTURED, SHADED_TEXTURED };
 
 typedef double Pair __attribute__((vector_size(16)));
@@ -22,14 +24,14 @@ struct Attributes {
     Pair weight;
 };
 
-static inline Attributes operator-(const Attributes& a, const Attributes& b) {
+inline Attributes operator-(const Attributes& a, const Attributes& b) {
     return {a.uv - b.uv, a.red_green - b.red_green, a.blue - b.blue, a.weighted_uv - b.weighted_uv,
             a.weight - b.weight};
 }
-static inline Attributes operator*(const Attributes& a, double f) {
+inline Attributes operator*(const Attributes& a, double f) {
     return {a.uv * f, a.red_green * f, a.blue * f, a.weighted_uv * f, a.weight * f};
 }
-static inline Attributes operator+(const Attributes& a, const Attributes& b) {
+inline Attributes operator+(const Attributes& a, const Attributes& b) {
     return {a.uv + b.uv, a.red_green + b.red_green, a.blue + b.blue, a.weighted_uv + b.weighted_uv,
             a.weight + b.weight};
 }
@@ -86,7 +88,7 @@ template <Kind KIND> struct ColorWalk {
     }
 };
 
-template <Kind KIND> static void fill_colors(u16* out, int count, ColorWalk<KIND> walk) {
+template <Kind KIND> void fill_colors(u16* out, int count, ColorWalk<KIND> walk) {
     constexpr int SHIFT = ColorWalk<KIND>::FRACTION_BITS;
     for (int i = 0; i < count; i++) {
         out[i] = u16(walk.value[0] >> SHIFT | walk.value[1] >> SHIFT << 5 | walk.value[2] >> SHIFT << 10);
@@ -96,19 +98,19 @@ template <Kind KIND> static void fill_colors(u16* out, int count, ColorWalk<KIND
 
 // --- texels along a row ---
 
-static inline u64 texel_fixed(double value) {
+inline u64 texel_fixed(double value) {
     return u64(i64(value * double(1ull << (TEXEL_FRACTION_BITS - 1)))) << 1;
 }
 
-static inline TexelWalk texel_walk(Pair left, Pair right, double per_pixel, int skip) {
+inline TexelWalk texel_walk(Pair left, Pair right, double per_pixel, int skip) {
     constexpr double NUDGE = 0x1p-34; // quotients keep 2^-28 away from the next whole number
     const Pair step = (right - left) * per_pixel, start = left + step * double(skip) + NUDGE;
     return {texel_fixed(start[0]), texel_fixed(start[1]), texel_fixed(step[0]), texel_fixed(step[1])};
 }
 
 // The slow way, for filtering and perspective.
-static void sample_enhanced(const Texture& texture, u16* out, int count, const Attributes& left,
-                            const Attributes& right, double per_pixel, int skip, int scale) {
+void sample_enhanced(const Texture& texture, u16* out, int count, const Attributes& left,
+                     const Attributes& right, double per_pixel, int skip, int scale) {
     const Attributes change = right - left;
     for (int i = 0; i < count; i++) {
         const Attributes at = left + change * (double(skip + i) * per_pixel);
@@ -126,8 +128,8 @@ static void sample_enhanced(const Texture& texture, u16* out, int count, const A
 // --- one triangle on one canvas ---
 
 template <Kind KIND, bool ENHANCED>
-static void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter,
-                      const Texture& texture) {
+void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter,
+               const Texture& texture) {
     const Corner *top = &corners[0], *middle = &corners[1], *bottom = &corners[2];
     if (middle->y < top->y) std::swap(middle, top);
     if (bottom->y < middle->y) std::swap(bottom, middle);
@@ -185,13 +187,12 @@ static void rasterise(const Canvas& canvas, const Corner corners[3], const Paint
         gpu_vram_dirty_mark_rows(first, end - first);
 }
 
-static int round_precise(i32 position, int scale) {
+int round_precise(i32 position, int scale) {
     const i64 scaled = i64(position) * scale;
     return int(scaled >= 0 ? (scaled + 32768) >> 16 : -((32768 - scaled) >> 16));
 }
 
-template <Kind KIND>
-static void draw(const Corner corners[3], const Painter& painter, const Texture& texture) {
+template <Kind KIND> void draw(const Corner corners[3], const Painter& painter, const Texture& texture) {
     for (const Canvas& canvas : soft_canvases()) {
         Corner mapped[3];
         for (int i = 0; i < 3; i++) {
@@ -213,7 +214,9 @@ static void draw(const Corner corners[3], const Painter& painter, const Texture&
 }
 
 // Sub-pixel positions and weights were meant for this triangle alone, drawn or not.
-static void triangle_done() { g_soft.precise = g_soft.perspective = false; }
+void triangle_done() { g_soft.precise = g_soft.perspective = false; }
+
+} // namespace
 
 void sw_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
     const Corner corners[] = {{x0, y0, {}}, {x1, y1, {}}, {x2, y2, {}}};

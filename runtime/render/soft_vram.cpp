@@ -28,6 +28,10 @@ static void enlarge_into_shadow(int x, int y, int w, int h) {
     }
 }
 
+void soft_refresh_shadow() {
+    if (g_soft.vram) enlarge_into_shadow(0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+}
+
 static void written(int x, int y, int w, int h) {
     if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rect(x, y, w, h);
     enlarge_into_shadow(x, y, w, h);
@@ -45,11 +49,15 @@ void sw_fill_rect(int x, int y, int w, int h, u16 value) {
 
 // --- copy ---
 
+namespace {
+
 // The source row is read whole before the destination is written, so a copy onto itself doesn't smear.
 struct CopyRow {
     u16 native[VRAM_WIDTH];
     u16 hires[MAX_SCALE][VRAM_WIDTH * MAX_SCALE];
 };
+
+} // namespace
 static CopyRow s_copy_row;
 
 static void read_copy_row(int x, int y, int w) {

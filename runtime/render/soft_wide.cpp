@@ -4,10 +4,14 @@
 
 #include "runtime/render/soft_local.h"
 
+namespace {
+
 struct WideSurface {
     u16* pixels;
     int key; // VRAM x of the display buffer
 };
+
+} // namespace
 
 static struct {
     int width;  // native pixels; 0: off
@@ -71,7 +75,7 @@ bool soft_covers_wide(int x, int w) {
 // --- operations ---
 
 void sw_wide_configure(int width, int margin) {
-    width = std::max(width, 0);
+    width = std::clamp(width, 0, int(VRAM_WIDTH)); // what a row buffer holds
     if (width != s_wide.width) soft_wide_free();
     s_wide.width = width;
     s_wide.margin = width ? margin : 0;

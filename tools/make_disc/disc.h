@@ -14,7 +14,7 @@ struct DiscTrack {
     u32 count;
 };
 
-// Tracks lie one behind the other; sectors are made when a writer asks for them, in ascending order.
+// Tracks lie one behind the other; sectors are made when a writer asks for them, from the first to the last.
 struct Disc {
     std::vector<DiscTrack> tracks;
     // Fills 2352 bytes, as a raw dump holds them.
@@ -33,7 +33,7 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
 bool write_iso(const Disc& disc, const std::filesystem::path& iso);
 
 struct ChdOptions {
-    std::vector<std::string> codecs = {"cdlz", "cdzl", "cdfl"}; // up to 4; none: uncompressed
+    std::vector<std::string> codecs = {"cdzl", "cdfl"}; // up to 4; none: uncompressed
     u32 frames_per_hunk = 8;
 };
 void write_chd(const Disc& disc, const std::filesystem::path& chd, const ChdOptions& options = {});

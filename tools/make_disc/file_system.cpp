@@ -18,7 +18,8 @@ constexpr u32 DESCRIPTOR = 16, TERMINATOR = 17, PATH_TABLES = 18;
 // The drive reads ahead; behind the last file there has to be something to read.
 constexpr u32 PADDING = 150;
 constexpr u8 PLAIN = 0x08, LAST_SECTOR = 0x89, DESCRIPTOR_SECTOR = 0x09; // submodes
-constexpr size_t LONGEST_NAME = 31, DEEPEST = 8;
+constexpr size_t LONGEST_NAME = 31;
+constexpr int DEEPEST = 8; // directories, the root among them
 // The same folder always gives the same disc, so all dates are one: 1 January 2000.
 constexpr u8 RECORD_DATE[7] = {100, 1, 1, 0, 0, 0, 0};
 constexpr char VOLUME_DATE[17] = "2000010100000000", NO_DATE[17] = "0000000000000000";
@@ -113,7 +114,8 @@ FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files,
         if (!file.bodies.empty()) file.size = u64(file.sector_count()) * BLOCK;
         if (file.size > UINT32_MAX) throw std::runtime_error(file.path + " is too large for a disc");
     }
-    make_directories(warnings);
+    make_directories();
+    check_names(warnings);
 
     for (const Directory& directory : directories_) {
         const size_t length = path_table_name(directory.name).size();
@@ -141,52 +143,45 @@ FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files,
 }
 
 // Directories in the order of the path table: by depth, then by parent, then by name.
-void FileSystem::make_directories(std::vector<std::string>& warnings) {
+void FileSystem::make_directories() {
     std::map<std::string, std::set<std::string>> children;
     std::map<std::string, std::vector<size_t>> contents;
-    std::set<std::string> names;
     for (size_t i = 0; i < files_.size(); i++) {
-        const std::string& path = files_[i].path;
-        const bool only_directory = path.ends_with('/');
-        const std::string folder = parent_of(path);
-        if (!only_directory) contents[folder].push_back(i);
-        if (!only_directory && !names.insert(path).second)
-            throw std::runtime_error("two files would be called " + path + " on the disc");
+        const std::string folder = parent_of(files_[i].path);
+        if (!files_[i].path.ends_with('/')) contents[folder].push_back(i);
         for (std::string at = folder; !at.empty(); at = parent_of(at))
             children[parent_of(at)].insert(last_name(at));
     }
-
     directories_.push_back({});
     for (size_t i = 0; i < directories_.size(); i++) {
-        const std::string path = directories_[i].path, prefix = path.empty() ? "" : path + '/';
-        if (std::count(path.begin(), path.end(), '/') + 2 > static_cast<std::ptrdiff_t>(DEEPEST))
-            throw std::runtime_error(path + " lies too deep");
+        const std::string path = directories_[i].path;
+        directories_[i].files = contents[path];
         for (const std::string& name : children[path]) {
-            if (names.contains(prefix + name))
-                throw std::runtime_error("a file and a folder would both be called " + prefix + name +
-                                         " on the disc");
-            if (name.size() > 8)
-                warnings.push_back("the console can't open the long folder name " + prefix + name);
             directories_[i].directories.push_back(directories_.size());
             Directory& child = directories_.emplace_back();
             child.name = name;
-            child.path = prefix + name;
+            child.path = path.empty() ? name : path + '/' + name;
             child.parent = i;
         }
-        std::vector<size_t>& files = directories_[i].files = contents[path];
-        std::sort(files.begin(), files.end(),
-                  [&](size_t a, size_t b) { return files_[a].path < files_[b].path; });
-        for (const size_t file : files) {
-            const std::string name = last_name(files_[file].path);
-            if (name.size() > LONGEST_NAME)
-                throw std::runtime_error("the name " + name + " is too long for a disc");
-            if (!is_short_name(name))
-                warnings.push_back("the console can't open the long name " + files_[file].path);
-        }
     }
-    for (const Directory& directory : directories_)
-        if (directory.name.size() > LONGEST_NAME)
-            throw std::runtime_error("the name " + directory.name + " is too long for a disc");
+}
+
+void FileSystem::check_names(std::vector<std::string>& warnings) const {
+    std::set<std::string> names;
+    const auto check = [&](const std::string& path, bool short_enough) {
+        if (!names.insert(path).second)
+            throw std::runtime_error("two files would be called " + path + " on the disc");
+        if (last_name(path).size() > LONGEST_NAME)
+            throw std::runtime_error("the name " + path + " is too long for a disc");
+        if (!short_enough) warnings.push_back("the console can't open the long name " + path);
+    };
+    for (const Directory& directory : directories_) {
+        if (std::count(directory.path.begin(), directory.path.end(), '/') + 2 > DEEPEST)
+            throw std::runtime_error(directory.path + " lies too deep");
+        if (!directory.path.empty()) check(directory.path, directory.name.size() <= 8);
+        for (const size_t file : directory.files)
+            check(files_[file].path, is_short_name(last_name(files_[file].path)));
+    }
 }
 
 std::vector<u8> FileSystem::directory_records(const Directory& directory) const {
@@ -289,10 +284,9 @@ void FileSystem::write_volume_descriptor(const std::string& volume) {
     for (int i = 0; i < 4; i++) std::memcpy(d + 0x32D + 17 * i, dates[i], 16);
     d[0x371] = 1;
     std::memcpy(d + 0x400, "CD-XA001", 8);
-    std::memcpy(system_block(TERMINATOR),
-                "\xFF"
-                "CD001\1",
-                7);
+    u8* terminator = system_block(TERMINATOR);
+    std::memcpy(terminator, d, 7);
+    terminator[0] = 0xFF;
     ends_.insert(TERMINATOR);
 }
 

@@ -39,7 +39,8 @@ private:
         u32 sector = 0, size = 0;
     };
 
-    void make_directories(std::vector<std::string>& warnings);
+    void make_directories();
+    void check_names(std::vector<std::string>& warnings) const;
     std::vector<u8> directory_records(const Directory& directory) const;
     void place_files(u32 first_free);
     void write_path_tables();

@@ -80,20 +80,22 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
     file.commit();
 }
 
-bool write_iso(const Disc& disc, const std::filesystem::path& iso) {
-    if (disc.tracks.empty() || disc.tracks[0].audio) throw std::runtime_error("the disc has no data track");
-    const u32 count = disc.tracks[0].count;
-    u8 sector[CD_SECTOR_SIZE];
-    bool user_data_only = true;
-    for (u32 lba = 0; lba < count && user_data_only; lba++) {
+// Gives up when only user data are wanted and a sector has more.
+static bool write_data_track(const Disc& disc, const std::filesystem::path& path, bool whole_sectors) {
+    OutputFile file(path);
+    for (u32 lba = 0; lba < disc.tracks[0].count; lba++) {
+        u8 sector[CD_SECTOR_SIZE];
         disc.read(lba, sector);
-        user_data_only = !(sector[18] & FORM2);
-    }
-    OutputFile file(iso);
-    for (u32 lba = 0; lba < count; lba++) {
-        disc.read(lba, sector);
-        file.write(user_data_only ? sector + 24 : sector, user_data_only ? FORM1_SIZE : CD_SECTOR_SIZE);
+        if (!whole_sectors && (sector[18] & FORM2)) return false;
+        file.write(whole_sectors ? sector : sector + 24, whole_sectors ? CD_SECTOR_SIZE : FORM1_SIZE);
     }
     file.commit();
-    return user_data_only;
+    return true;
+}
+
+bool write_iso(const Disc& disc, const std::filesystem::path& iso) {
+    if (disc.tracks.empty() || disc.tracks[0].audio) throw std::runtime_error("the disc has no data track");
+    if (write_data_track(disc, iso, false)) return true;
+    write_data_track(disc, iso, true);
+    return false;
 }

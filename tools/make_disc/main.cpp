@@ -21,8 +21,9 @@ Packs a folder into a disc image. The ending of OUT chooses the kind:
   .chd   compressed
 
   --bins         for .cue: one .bin for each track
-  --codecs=LIST  for .chd: up to four of cdlz,cdzl,cdfl,cdzs, of which each part takes the best; "none" to
-                 store everything plain. Without this option: cdlz,cdzl,cdfl
+  --codecs=LIST  for .chd: up to four of cdzl,cdlz,cdfl,cdzs, of which each part of the disc takes the best;
+                 "none" stores everything plain. Without this option: cdzl,cdfl. With cdlz an image is smaller,
+                 but takes eight times as long to read.
 
 )";
 

@@ -1,6 +1,7 @@
 #include "tools/make_disc/pack_folder.h"
 
 #include "runtime/disc/cd_sector.h"
+#include "runtime/disc/iso_reader.h"
 #include "tools/make_disc/file_system.h"
 #include "tools/make_disc/layout.h"
 #include "tools/make_disc/streams.h"
@@ -229,6 +230,9 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
         const u32 length = static_cast<u32>((samples + SAMPLES_PER_SECTOR - 1) / SAMPLES_PER_SECTOR);
         disc.tracks.push_back({true, track.pregap, track.pregap + std::max(length, 1u)});
     }
+    if (disc.sector_count() > PS1::MAX_DISC_SECTORS)
+        throw std::runtime_error("all this is too much for a disc: " + std::to_string(disc.sector_count()) +
+                                 " sectors");
     disc.read = [data, audio = plan.audio, tracks = disc.tracks,
                  reader = std::make_shared<AudioReader>()](u32 lba, u8* sector) {
         if (lba < tracks[0].count) return data->read(lba, sector);

@@ -8,6 +8,11 @@
 
 #include "SDL3/SDL_audio.h"
 #include "SDL3/SDL_error.h"
+#include "SDL3/SDL_events.h"
+#include "SDL3/SDL_hints.h"
 #include "SDL3/SDL_init.h"
+#include "SDL3/SDL_messagebox.h"
+#include "SDL3/SDL_render.h"
+#include "SDL3/SDL_video.h"
 
 #endif

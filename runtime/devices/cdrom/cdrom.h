@@ -1,21 +1,63 @@
-// The CD-ROM drive behind the four byte registers at 0x1F801800.
+// CD-ROM drive behind the four byte registers at 0x1F801800: commands and answers, sectors, sound, the lid.
+//
+// Whatever the drive has to say it says by an interrupt. The guest can read the answer at once, but interrupt line 2
+// rises 5,000 cycles later, and nothing new is said before the guest has acknowledged it.
 #pragma once
 
 #include "common/types.h"
 
-void cdrom_init();
+// Power-on state. The mounted disc stays unless a path is given; a path that can't be mounted leaves the drive empty.
+void cdrom_init(const char* disc_path = nullptr);
+
 u32 cdrom_read(u32 address);
 void cdrom_write(u32 address, u32 value);
 
-// Advances the drive by guest cycles, raising what falls due.
+// --- Guest time ---
 void cdrom_advance(u32 cycles);
-// Cycles until the drive's next interrupt; all ones when none is scheduled or the mask leaves it out.
+// Until the drive has something to do; all ones when it hasn't, or when the interrupt mask leaves out its line.
 u32 cdrom_cycles_to_irq(u32 mask);
 
-int cdrom_load_in_progress();
-
-// DMA channel 3 drains the sector buffer.
+// --- DMA channel 3 ---
 u32 cdrom_dma_run(); // whole words that can be read before the drive must be asked again
 u32 cdrom_dma_read();
 u32 cdrom_dma_sector_word_count();
-i32 cdrom_get_setloc_lba(); // -1: none
+
+// --- Discs of a title: numbered from 1; a change opens the lid for two seconds of guest time ---
+bool cdrom_has_disc(); // and the lid is closed
+u32 cdrom_mounted_sector_count();
+int cdrom_mounted_track_count();
+
+void cdrom_disc_roster_set(const char* const* paths, int count,
+                           int selected); // `selected` is mounted already
+int cdrom_disc_roster_count();
+const char* cdrom_disc_roster_path(int number); // null when there is none
+int cdrom_disc_selected();                      // 0: none of them
+bool cdrom_disc_select(int number); // false also when the drive is empty now, because it wouldn't open
+void debug_force_cd_reinsert();     // the same disc once more
+
+// --- Speed: 1 is the console's, 2 and 4 are that many times as fast, 0 reads a number of sectors each frame ---
+// Sound and movies always come at the console's speed.
+void cdrom_set_speed(int divisor);
+void cdrom_set_game_speed(int divisor); // from cdrom_notify_game_started on
+void cdrom_notify_game_started();
+void cdrom_set_instant_rate(int sectors_per_frame); // 1..4096
+int cdrom_get_instant_rate();
+
+// --- Loading sequences that the title names. They are read at a rate of their own, never ahead of the guest ---
+// A sequence begins when the guest seeks `arm_lba` and then the first of `lbas`. Register after cdrom_init.
+void cdrom_register_warm_route(i32 arm_lba, const i32* lbas, u32 count, i32 sectors_per_frame);
+bool cdrom_warm_route_set_enabled(bool on);
+
+// --- What the drive is at ---
+bool cdrom_load_in_progress(); // it reads data, or did so in the last 30 frames
+bool cdrom_data_read_active();
+bool cdrom_xa_stream_active();
+bool cdrom_fmv_stream_pending(); // sound or a movie is played, or may come
+i32 cdrom_get_setloc_lba();      // where the guest sent the head last; -1: nowhere yet
+i32 cdrom_get_delivered_lba();   // the last sector read; -1: none
+
+// --- After a savestate or rewind load, the drive doesn't make the player wait: for 180 frames its delays are short ---
+void cdrom_accelerate_after_savestate();
+void cdrom_savestate_boost_vblank(); // once per vertical blank
+bool cdrom_savestate_cd_wait_active();
+int cdrom_savestate_boost_vblanks_remaining();

@@ -189,6 +189,7 @@ template <typename Counts> u32 next_completion(u32 i_mask, Counts counts) {
 } // namespace
 
 void dma_init() {
+    dma_list_cancel();
     g_dma = {};
     g_dma.dpcr = 0x07654321;
     g_dma_exec_depth = 0;
@@ -302,6 +303,6 @@ bool dma_host_cdrom_write(u32 address, const u8* bytes, u32 length, i32 lba) {
     }
     g_dma_exec_depth--;
     dirty_ram_mark_executable_range(address, length);
-    if (lba >= 0) dma_debug_rings().disc_loads.push({lba, address, length});
+    dma_note_disc_load(lba, address, length);
     return true;
 }

@@ -7,7 +7,7 @@ struct DmaTraceEntry {
     u64 cycle;
     char kind;  // 'S' start, 'C' completion, 'W' write to the interrupt register
     i8 channel; // -1 for 'W'
-    u32 words;  // with 'S'
+    u32 words;  // with 'S'; the value written with 'W'
     u32 madr, bcr, chcr;
     u32 dpcr, dicr_before, dicr_after;
     u32 i_stat;

@@ -115,7 +115,7 @@ void dma_list_cancel() {
     if (busy()) g_dma_list_stats.cancels++;
     dma_gpu_ll_cancel(&g_dma.list);
     s_ahead = 0;
-    s_ended = false;
+    s_holding = s_ended = false;
 }
 
 void dma_list_advance(u32 cycles) {
@@ -137,7 +137,7 @@ u32 dma_list_cycles_to_event() {
 }
 
 void dma_list_hold_processor() {
-    if (!busy() || psx_in_device_service) return;
+    if (!busy() || !dma_may_run(GPU) || psx_in_device_service) return;
     if (g_psx_guest_time_frozen) return walk(~0u); // no time passes that could pace it
     const HoldStart start = begin_hold();
     u32 steps = 0;

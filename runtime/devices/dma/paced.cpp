@@ -5,6 +5,7 @@
 #include "runtime/memory/code_tracking.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace {
 
@@ -23,21 +24,31 @@ void feed_mdec(DmaChannel& c, u32 words) {
     c.madr = address;
 }
 
-void drain(DmaChannel& c, u32 words, u32 (*read_word)()) {
+void drain(DmaChannel& c, u32 words, void (*read)(u32* to, u32 count)) {
     u32 address = dma_first_address(c);
-    for (; words; words--) {
-        dma_write_ram(address, read_word());
-        address = dma_next_address(address, c.step());
+    while (words) {
+        u32 chunk[256];
+        const u32 count = std::min<u32>(words, std::size(chunk));
+        read(chunk, count);
+        for (u32 i = 0; i < count; i++) {
+            dma_write_ram(address, chunk[i]);
+            address = dma_next_address(address, c.step());
+        }
+        words -= count;
     }
     c.madr = address;
 }
 
-void drain_mdec(DmaChannel& c, u32 words) { drain(c, words, mdec_dma_read_word); }
+void drain_mdec(DmaChannel& c, u32 words) {
+    drain(c, words, [](u32* to, u32 count) { mdec_dma_read_words(reinterpret_cast<u8*>(to), count); });
+}
 
 // What comes from a disc may be code.
 void drain_cdrom(DmaChannel& c, u32 words) {
     const u32 first = dma_first_address(c);
-    drain(c, words, cdrom_dma_read);
+    drain(c, words, [](u32* to, u32 count) {
+        for (; count; count--) *to++ = cdrom_dma_read();
+    });
     if (c.step() != 4) {
         for (u32 i = 0, at = first; i < words; i++, at = dma_next_address(at, c.step()))
             dirty_ram_mark_executable_range(at, 4);
@@ -66,10 +77,9 @@ void finish(int ch) {
     const DmaChannel& c = g_dma.channels[ch];
     g_dma.paced[ch] = {};
     g_dma.countdown[ch] = {};
-    if (ch == CDROM && c.step() == 4 && cdrom_get_setloc_lba() >= 0) {
-        const u32 length = 4 * std::min(done.total, words_to_end_of_ram(done.start));
-        dma_debug_rings().disc_loads.push({cdrom_get_setloc_lba(), done.start, length});
-    }
+    if (ch == CDROM && c.step() == 4)
+        dma_note_disc_load(cdrom_get_setloc_lba(), done.start,
+                           4 * std::min(done.total, words_to_end_of_ram(done.start)));
     dma_complete(ch);
 }
 

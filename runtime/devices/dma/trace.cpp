@@ -6,6 +6,9 @@ DmaListStats g_dma_list_stats;
 
 static DmaDebugRings s_rings;
 
+// A title streams through the top of RAM; what passes there is no load worth noting.
+enum : u32 { STREAMING_FROM = 0x1C0000, STREAMING_TO = 0x1FFFFF };
+
 DmaDebugRings& dma_debug_rings() { return s_rings; }
 const DmaListStats& dma_debug_list_stats() { return g_dma_list_stats; }
 
@@ -25,6 +28,11 @@ void dma_trace(char kind, int ch, u32 words, u32 dicr_before) {
     const DmaChannel c = ch < 0 ? DmaChannel{} : g_dma.channels[ch];
     s_rings.trace.push({psx_cycle_count, kind, i8(ch), words, c.madr, c.bcr, c.chcr, g_dma.dpcr, dicr_before,
                         dma_get_dicr(), i_stat, g_debug_last_store_pc});
+}
+
+void dma_note_disc_load(i32 lba, u32 address, u32 length) {
+    if (lba < 0 || (address >= STREAMING_FROM && address <= STREAMING_TO)) return;
+    s_rings.disc_loads.push({lba, address, length});
 }
 
 DmaDebugChannel dma_debug_channel(int ch) {

@@ -31,6 +31,7 @@ MdecBlock s_matrix; // as uploaded, transposed, an eighth
 u16 s_codes[MDEC_MAX_CODES];
 u8 s_out[MDEC_MAX_OUTPUT];
 
+MdecReport s_report;
 u32 s_decode_count;
 u64 s_last_color_decode;
 bool s_color_decoded;
@@ -47,14 +48,15 @@ void decode() {
     d.matrix = &s_matrix;
     s_decode_count++;
     s_mdec.out_pos = 0;
-    // Gray pixels take a byte each at both depths.
-    if (s_mdec.depth < 2) {
+    if (s_mdec.depth < 2) { // gray pixels take a byte each at both depths
         s_mdec.out_len = mdec_decode_gray(d, s_mdec.out_signed, s_out);
-        return;
+    } else {
+        const MdecPixelFormat format = {s_mdec.depth == 2, s_mdec.out_signed, s_mdec.out_bit15};
+        s_mdec.out_len = mdec_decode_color(d, format, s_out);
+        s_last_color_decode = psx_cycle_count;
+        s_color_decoded = true;
     }
-    s_mdec.out_len = mdec_decode_color(d, {s_mdec.depth == 2, s_mdec.out_signed, s_mdec.out_bit15}, s_out);
-    s_last_color_decode = psx_cycle_count;
-    s_color_decoded = true;
+    s_report = {d.count, d.position, d.blocks_started, d.units_done, d.result, 0, 0, s_report.dma_in_words};
 }
 
 void set_quant_tables() {
@@ -112,6 +114,7 @@ void control(u32 value) {
     if (value >> 31) {
         s_mdec = {};
         s_mdec.depth = 3;
+        s_report = {};
     }
     s_mdec.dma_in_enable = value >> 30 & 1;
     s_mdec.dma_out_enable = value >> 29 & 1;
@@ -174,6 +177,7 @@ u32 mdec_dma_write_words(const u8* words, u32 count) {
         done += run;
         if (s_mdec.codes_received == s_mdec.codes_expected) execute();
     }
+    s_report.dma_in_words += done;
     return done;
 }
 
@@ -188,6 +192,8 @@ u32 mdec_dma_read_words(u8* words, u32 count) {
     const u32 run = std::min(count, mdec_dma_read_run());
     memcpy(words, s_out + s_mdec.out_pos, 4 * run);
     s_mdec.out_pos += 4 * run;
+    s_report.words_read += count;
+    s_report.underflows += count - run;
     if (!output_waiting()) s_mdec.out_pos = s_mdec.out_len = 0;
     return run;
 }
@@ -200,6 +206,7 @@ u32 mdec_dma_read_word() {
 
 // --- Activity -------------------------------------------------------------------------------------------
 
+const MdecReport& mdec_report() { return s_report; }
 u32 mdec_get_decode_count() { return s_decode_count; }
 
 i64 mdec_color_age_cycles() {

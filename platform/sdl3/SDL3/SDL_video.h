@@ -1,0 +1,105 @@
+/* Displays and windows. Sizes and positions are in the desktop's coordinates unless they are called pixels. */
+#ifndef SDL3_VIDEO_H
+#define SDL3_VIDEO_H
+
+#include "SDL3/SDL_rect.h"
+#include "SDL3/SDL_surface.h"
+
+typedef struct SDL_Window SDL_Window;
+typedef Uint32 SDL_DisplayID; /* 0: none */
+typedef Uint32 SDL_WindowID;
+
+typedef struct sdl3_DisplayMode {
+    SDL_DisplayID displayID;
+    sdl3_PixelFormat format;
+    int w, h;
+    float pixel_density; /* pixels a unit of w and h */
+    float refresh_rate;  /* Hz; 0 when unknown */
+    int refresh_rate_numerator, refresh_rate_denominator;
+    void* internal;
+} sdl3_DisplayMode;
+
+SDL3_BEGIN
+SDL_DisplayID sdl3_GetPrimaryDisplay(void);
+SDL_DisplayID sdl3_GetDisplayForWindow(SDL_Window* window);
+bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect);
+bool sdl3_GetDisplayUsableBounds(SDL_DisplayID display, sdl3_Rect* rect);
+/* Valid until the next call. */
+const sdl3_DisplayMode* sdl3_GetCurrentDisplayMode(SDL_DisplayID display);
+const sdl3_DisplayMode* sdl3_GetDesktopDisplayMode(SDL_DisplayID display);
+/* Ends with null; SDL_free releases all of it. */
+sdl3_DisplayMode** sdl3_GetFullscreenDisplayModes(SDL_DisplayID display, int* count);
+bool sdl3_GetClosestFullscreenDisplayMode(SDL_DisplayID display, int w, int h, float refresh_rate,
+                                          bool include_high_density_modes, sdl3_DisplayMode* closest);
+void sdl3_free(void* memory);
+
+SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags);
+void sdl3_DestroyWindow(SDL_Window* window);
+Uint64 sdl3_GetWindowFlags(SDL_Window* window);
+const char* sdl3_GetWindowTitle(SDL_Window* window);
+bool sdl3_SetWindowTitle(SDL_Window* window, const char* title);
+bool sdl3_SetWindowIcon(SDL_Window* window, sdl3_Surface* icon);
+bool sdl3_GetWindowPosition(SDL_Window* window, int* x, int* y);
+bool sdl3_SetWindowPosition(SDL_Window* window, int x, int y);
+bool sdl3_GetWindowSize(SDL_Window* window, int* w, int* h);
+bool sdl3_SetWindowSize(SDL_Window* window, int w, int h);
+bool sdl3_SetWindowBordered(SDL_Window* window, bool bordered);
+bool sdl3_SetWindowResizable(SDL_Window* window, bool resizable);
+bool sdl3_MaximizeWindow(SDL_Window* window);
+bool sdl3_RestoreWindow(SDL_Window* window);
+bool sdl3_SetWindowFullscreen(SDL_Window* window, bool fullscreen);
+/* What fullscreen means: an exclusive mode, or with null a window over the whole desktop. */
+bool sdl3_SetWindowFullscreenMode(SDL_Window* window, const sdl3_DisplayMode* mode);
+bool sdl3_SyncWindow(SDL_Window* window); /* waits until the desktop has done what was asked */
+
+bool sdl3_ShowCursor(void);
+bool sdl3_HideCursor(void);
+bool sdl3_CursorVisible(void);
+SDL3_END
+
+#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#define SDL_WINDOW_FULLSCREEN 0x1ull
+#define SDL_WINDOW_OPENGL 0x2ull
+#define SDL_WINDOW_HIDDEN 0x8ull
+#define SDL_WINDOW_BORDERLESS 0x10ull
+#define SDL_WINDOW_RESIZABLE 0x20ull
+#define SDL_WINDOW_MINIMIZED 0x40ull
+#define SDL_WINDOW_MAXIMIZED 0x80ull
+#define SDL_WINDOW_INPUT_FOCUS 0x200ull
+#define SDL_WINDOW_VULKAN 0x10000000ull
+
+#define SDL_DisplayMode sdl3_DisplayMode
+#define SDL_GetPrimaryDisplay sdl3_GetPrimaryDisplay
+#define SDL_GetDisplayForWindow sdl3_GetDisplayForWindow
+#define SDL_GetDisplayBounds sdl3_GetDisplayBounds
+#define SDL_GetDisplayUsableBounds sdl3_GetDisplayUsableBounds
+#define SDL_GetCurrentDisplayMode sdl3_GetCurrentDisplayMode
+#define SDL_GetDesktopDisplayMode sdl3_GetDesktopDisplayMode
+#define SDL_GetFullscreenDisplayModes sdl3_GetFullscreenDisplayModes
+#define SDL_GetClosestFullscreenDisplayMode sdl3_GetClosestFullscreenDisplayMode
+#define SDL_free sdl3_free
+
+#define SDL_CreateWindow sdl3_CreateWindow
+#define SDL_DestroyWindow sdl3_DestroyWindow
+#define SDL_GetWindowFlags sdl3_GetWindowFlags
+#define SDL_GetWindowTitle sdl3_GetWindowTitle
+#define SDL_SetWindowTitle sdl3_SetWindowTitle
+#define SDL_SetWindowIcon sdl3_SetWindowIcon
+#define SDL_GetWindowPosition sdl3_GetWindowPosition
+#define SDL_SetWindowPosition sdl3_SetWindowPosition
+#define SDL_GetWindowSize sdl3_GetWindowSize
+#define SDL_SetWindowSize sdl3_SetWindowSize
+#define SDL_SetWindowBordered sdl3_SetWindowBordered
+#define SDL_SetWindowResizable sdl3_SetWindowResizable
+#define SDL_MaximizeWindow sdl3_MaximizeWindow
+#define SDL_RestoreWindow sdl3_RestoreWindow
+#define SDL_SetWindowFullscreen sdl3_SetWindowFullscreen
+#define SDL_SetWindowFullscreenMode sdl3_SetWindowFullscreenMode
+#define SDL_SyncWindow sdl3_SyncWindow
+
+#define SDL_ShowCursor sdl3_ShowCursor
+#define SDL_HideCursor sdl3_HideCursor
+#define SDL_CursorVisible sdl3_CursorVisible
+#endif
+
+#endif

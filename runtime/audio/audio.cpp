@@ -1,0 +1,280 @@
+#include "runtime/audio/audio.h"
+
+#include "common/log.h"
+#include "runtime/audio/audio_trace.h"
+#include "runtime/audio/rate_ring.h"
+#include "runtime/audio/sdl_audio.h"
+#include "runtime/core/events.h"
+#include "runtime/devices/spu/spu.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cstdlib>
+
+static constexpr int RATE = 44100;
+static constexpr int PUMP_FRAMES = 2048;       // more than this at once would only be heard late
+static constexpr int FADE_FRAMES = 1764;       // 40 ms
+static constexpr u32 MAX_QUEUED_BYTES = 35280; // 200 ms
+static constexpr int SILENT_AFTER_MUTE = 8;    // guest frames
+
+enum Gate { OPEN, MUTED, DISCARDING };
+
+i32 g_turbo_audio_sink_enabled;
+i32 g_turbo_audio_sink_active;
+u64 g_turbo_audio_sink_frames;
+
+static RabState s_drc; // shared with the audio thread, under the stream's lock
+static bool s_drc_ready;
+static bool s_queues; // samples are queued with the device instead of going through the ring
+
+static i16 s_buffer[2 * PUMP_FRAMES];
+static Gate s_gate;
+static int s_fade_in_left;
+static bool s_resync;
+static bool s_rebase_underruns; // shortages during silence aren't worth a report
+static u64 s_known_underruns;
+static u64 s_queue_underruns;
+static bool s_queued_once;
+static int s_volume = 100;
+static int s_silent_left;
+
+int host_volume_get() { return s_volume; }
+void host_volume_set(int percent) { s_volume = std::clamp(percent, 0, 100); }
+void audio_resync() { s_resync = true; }
+void audio_cancel_fade_in() { s_fade_in_left = 0; }
+void audio_set_paused(bool paused) { psx_sdl_audio_set_paused(paused); }
+
+static void scale(int frame, float gain) {
+    for (int side = 0; side < 2; ++side) {
+        i16& sample = s_buffer[2 * frame + side];
+        sample = static_cast<i16>(static_cast<float>(sample) * gain);
+    }
+}
+
+// --- to the device
+
+static void sdl_drc_callback(u8* buffer, int bytes) {
+    auto* frames = reinterpret_cast<i16*>(buffer);
+    rab_pull(&s_drc, frames, bytes / 4);
+    audio_trace_pcm(AUDIO_TAP_HOST, frames, bytes / 4);
+}
+
+static void send(int frames) {
+    if (s_queues) {
+        audio_trace_pcm(AUDIO_TAP_HOST, s_buffer, frames);
+        psx_sdl_audio_queue(s_buffer, static_cast<u32>(frames) * 4);
+        s_queued_once = true;
+    } else if (s_drc_ready) {
+        psx_sdl_audio_lock();
+        rab_push(&s_drc, s_buffer, frames);
+        psx_sdl_audio_unlock();
+    }
+}
+
+static void fade_in_and_send(int frames) {
+    for (int i = 0; i < frames && s_fade_in_left > 0; ++i, --s_fade_in_left)
+        scale(i, 1 - static_cast<float>(s_fade_in_left) / FADE_FRAMES);
+    if (s_volume < 100)
+        for (int i = 0; i < frames; ++i) scale(i, static_cast<float>(s_volume) / 100);
+    send(frames);
+}
+
+static RabStats ring_stats() {
+    RabStats stats = {};
+    if (!s_drc_ready) return stats;
+    psx_sdl_audio_lock();
+    rab_get_stats(&s_drc, &stats);
+    psx_sdl_audio_unlock();
+    return stats;
+}
+
+// --- the pump
+
+static void resync() {
+    s_resync = false;
+    spu_output_flush();
+    if (s_queues)
+        psx_sdl_audio_clear();
+    else
+        s_rebase_underruns = true;
+}
+
+// Moves the latest of what the chip has mixed into the buffer. Returns the frames.
+static int take(bool discard, u32 ready) {
+    spu_catch_up();
+    if (s_resync) {
+        resync();
+        return 0;
+    }
+    int waiting = spu_output_available();
+    if (waiting <= 0) return 0;
+    if (waiting > PUMP_FRAMES) {
+        if (discard) g_turbo_audio_sink_frames += static_cast<u64>(waiting - PUMP_FRAMES);
+        waiting = spu_output_drop(waiting - PUMP_FRAMES);
+    }
+    audio_trace_event(AUDIO_EVENT_PUMP, waiting, ready);
+    return spu_output_pop(s_buffer, PUMP_FRAMES);
+}
+
+static void pump_nowhere(bool discard) {
+    const int frames = take(discard, 0);
+    if (!discard || frames == 0) return;
+    g_turbo_audio_sink_frames += static_cast<u64>(frames);
+    audio_trace_event(AUDIO_EVENT_DISCARD, frames, 0);
+}
+
+static void pump_queue() {
+    const u32 queued = psx_sdl_audio_queued_size();
+    if (queued == 0 && s_queued_once) {
+        ++s_queue_underruns;
+        audio_trace_event(AUDIO_EVENT_UNDERRUN, 0, 0);
+    }
+    const bool full = queued > MAX_QUEUED_BYTES;
+    if (full) audio_trace_event(AUDIO_EVENT_PUMP_SKIP, static_cast<i32>(queued), 0);
+    const int frames = take(false, queued);
+    if (frames > 0 && !full) fade_in_and_send(frames);
+}
+
+static void pump_ring() {
+    const RabStats stats = ring_stats();
+    if (!s_rebase_underruns && stats.underruns > s_known_underruns)
+        audio_trace_event(AUDIO_EVENT_UNDERRUN, static_cast<i32>(stats.underruns - s_known_underruns), 1);
+    s_rebase_underruns = false;
+    s_known_underruns = stats.underruns;
+    const int frames = take(false, static_cast<u32>(stats.fill_ms));
+    if (frames > 0) fade_in_and_send(frames);
+}
+
+void sdl_audio_pump(bool discard) {
+    if (discard || !psx_sdl_audio_is_open())
+        pump_nowhere(discard);
+    else if (s_queues)
+        pump_queue();
+    else
+        pump_ring();
+}
+
+static void sdl_audio_pump_midframe() {
+    if (s_gate != MUTED) sdl_audio_pump(s_gate == DISCARDING);
+}
+
+// --- once a frame
+
+// The last sound before a silence dies away instead of breaking off.
+static void fade_out() {
+    float gain = (1 - static_cast<float>(s_fade_in_left) / FADE_FRAMES) * static_cast<float>(s_volume) / 100;
+    s_fade_in_left = 0;
+    spu_catch_up();
+    const int frames = spu_output_pop(s_buffer, FADE_FRAMES);
+    const float step = frames ? gain / static_cast<float>(frames) : 0;
+    for (int i = 0; i < frames; ++i, gain -= step) scale(i, gain);
+    audio_trace_event(AUDIO_EVENT_MUTE, frames, 0);
+    send(frames);
+}
+
+static void fade_in_from_now(u32 reason) {
+    s_fade_in_left = FADE_FRAMES;
+    s_rebase_underruns = true;
+    audio_trace_event(AUDIO_EVENT_UNMUTE, FADE_FRAMES, reason);
+}
+
+static void discard_hurried() {
+    if (!g_turbo_audio_sink_active) audio_trace_event(AUDIO_EVENT_MUTE, 0, 2);
+    g_turbo_audio_sink_active = 1;
+    s_gate = DISCARDING;
+    sdl_audio_pump(true);
+}
+
+void audio_frame(i32 frame, bool mute, bool hurry) {
+    audio_trace_note_frame(frame);
+    if (mute) {
+        if (s_gate != MUTED) fade_out();
+        s_gate = MUTED;
+        s_silent_left = SILENT_AFTER_MUTE;
+    } else if (s_silent_left > 0) {
+        --s_silent_left;
+    } else if (s_gate == MUTED) {
+        s_gate = OPEN;
+        fade_in_from_now(0);
+    }
+    if (s_gate == MUTED) {
+        spu_catch_up(); // behind the closed gate, or it would all be heard when that opens
+        return;
+    }
+    if (hurry && g_turbo_audio_sink_enabled) {
+        discard_hurried();
+        return;
+    }
+    if (g_turbo_audio_sink_active) fade_in_from_now(2);
+    g_turbo_audio_sink_active = 0;
+    s_gate = OPEN;
+    sdl_audio_pump(false);
+}
+
+// --- start and stop
+
+static bool wants_queue() {
+    const char* legacy = getenv("PSXTOVEL_AUDIO_LEGACY");
+    return legacy && *legacy && *legacy != '0';
+}
+
+static bool start_ring(int buffer_ms) {
+    RabConfig config;
+    rab_config_defaults(&config);
+    config.in_rate = config.out_rate = RATE; // the stream converts to what the device wants
+    config.target_ms = buffer_ms;
+    return rab_init(&s_drc, &config) == RAB_OK;
+}
+
+static void open_device(int buffer_ms) {
+    s_queues = wants_queue();
+    s_queued_once = false;
+    s_queue_underruns = s_known_underruns = 0;
+    s_drc_ready = !s_queues && start_ring(buffer_ms);
+    if (!s_queues && !s_drc_ready) return;
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) &&
+        psx_sdl_audio_open(RATE, s_queues ? nullptr : sdl_drc_callback)) {
+        audio_trace_set_tap_rate(AUDIO_TAP_HOST, RATE);
+        psx_sdl_audio_resume();
+        return;
+    }
+    log_warn("no sound: %s", SDL_GetError());
+    rab_free(&s_drc);
+    s_drc_ready = false;
+}
+
+void audio_start(bool device, int buffer_ms) {
+    audio_trace_init();
+    if (device) open_device(buffer_ms);
+    spu_set_output_gate([] { return static_cast<int>(s_gate == MUTED); });
+    psx_set_midframe_audio_pump(sdl_audio_pump_midframe);
+    sdl_audio_pump_midframe();
+}
+
+void audio_stop() {
+    psx_set_midframe_audio_pump(nullptr);
+    spu_set_output_gate(nullptr);
+    if (psx_sdl_audio_is_open()) {
+        psx_sdl_audio_close(); // ends the audio thread's calls, so the ring can go
+        SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    }
+    rab_free(&s_drc);
+    s_drc_ready = s_queues = false;
+    s_queue_underruns = 0;
+    s_gate = OPEN;
+    s_fade_in_left = s_silent_left = 0;
+}
+
+int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows,
+                        double* correction, i32* legacy, i32* rate) {
+    const bool open = psx_sdl_audio_is_open();
+    const RabStats ring = ring_stats();
+    *fill_ms = s_drc_ready ? ring.fill_ms : psx_sdl_audio_queued_size() * 1000.0 / (RATE * 4);
+    *target_ms = s_drc_ready ? s_drc.config.target_ms : 0;
+    *underruns = s_drc_ready ? ring.underruns : s_queue_underruns;
+    *overflows = ring.overflows;
+    *correction = ring.correction;
+    *legacy = s_queues;
+    *rate = RATE;
+    return open;
+}

@@ -1,0 +1,36 @@
+// From the sound chip to the host's speakers: the device, the pump that feeds it once a guest frame, and what to leave
+// out while loads are hurried through or movies skipped.
+//
+// All of it is called on the emulation thread.
+#pragma once
+
+#include "common/types.h"
+
+// Opens the default device and has the core call the pump within frames. Call it also when there should be no sound
+// (`device` false): the pump then throws the chip's output away. `buffer_ms` is how much sound is kept ready.
+void audio_start(bool device, int buffer_ms);
+void audio_stop();
+
+// Once per vertical blank. `mute`: a movie is being skipped. `hurry`: a load runs faster than real time.
+void audio_frame(i32 frame, bool mute, bool hurry);
+
+// Moves what the chip has mixed to the host, or nowhere.
+void sdl_audio_pump(bool discard);
+
+// After a pause or a load of another state: the next pump throws away what is pending instead of playing it late.
+void audio_resync();
+void audio_set_paused(bool paused); // holds the device
+void audio_cancel_fade_in();
+
+// 0..100
+int host_volume_get();
+void host_volume_set(int percent);
+
+// What is kept ready and how the clocks agree. Returns 0, and zeros but for the rate, when there is no device.
+int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows,
+                        double* correction, i32* legacy, i32* rate);
+
+// Discarding the sound of hurried loads.
+extern i32 g_turbo_audio_sink_enabled;
+extern i32 g_turbo_audio_sink_active;
+extern u64 g_turbo_audio_sink_frames; // discarded so far

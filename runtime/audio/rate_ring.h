@@ -1,0 +1,54 @@
+// Joins two clocks: frames come in as guest time passes and leave at the pace of the host's device. A resampler whose
+// ratio is nudged by up to half a percent keeps the fill level near its target, so that neither side runs dry.
+//
+// Push and pull come from different threads; the caller locks.
+#pragma once
+
+#include "common/types.h"
+
+struct RabConfig {
+    int channels;
+    double in_rate, out_rate;
+    int taps;   // length of the filter, even
+    int phases; // positions between two samples that have a filter of their own
+    double target_ms;
+    double capacity_ms;
+    double kp, ki;         // how hard the controller answers to the fill error, and to what is left of it
+    double max_adjust;     // largest change of the ratio
+    double filter_ms;      // time constant that smooths the fill error
+    double slew_pct_per_s; // how fast the ratio may change
+    double deadband_ms;    // smaller errors count as none
+};
+void rab_config_defaults(RabConfig* config);
+
+struct RabStats {
+    u64 pushed, pulled;
+    u64 underruns; // frames put out without input, after the first fill
+    u64 overflows; // frames of input that found no room
+    double fill_ms, correction;
+};
+
+struct RabState {
+    RabConfig config;
+    float* filter; // one row of `taps` a phase
+    float* ring;
+    u64 ring_frames;
+    u64 write_pos;   // frames ever pushed
+    double read_pos; // of the next frame out, on the same count
+    double step;
+    double err_filtered, integral, adjust;
+    float gain;  // fades in and out
+    bool primed; // the fill level has reached its target once
+    float last[2];
+    RabStats stats;
+};
+
+enum RabError { RAB_OK, RAB_NULL, RAB_CHANNELS, RAB_TAPS, RAB_PHASES, RAB_RATE, RAB_NO_FILTER, RAB_NO_RING };
+int rab_init(RabState* state, const RabConfig* config);
+void rab_free(RabState* state);
+
+void rab_push(RabState* state, const i16* samples, int frames);
+int rab_pull(RabState* state, i16* out, int frames); // always gives all frames, silence if need be
+
+double rab_fill_ms(const RabState* state);
+void rab_get_stats(const RabState* state, RabStats* out);

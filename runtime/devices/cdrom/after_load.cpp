@@ -1,0 +1,51 @@
+// CD-ROM drive: short delays after a savestate was loaded, which may have been taken in the middle of a long seek.
+#include "common/log.h"
+#include "runtime/core/cycles.h"
+#include "runtime/devices/cdrom/cdrom_local.h"
+
+#include <cstdlib>
+#include <cstring>
+
+enum : i32 { LONGEST_DELAY = 4096, BOOST_VBLANKS = 180 };
+static int s_boost_vblanks;
+
+static bool reads_data() { return g_cd.read.active && !g_cd.xa.active; }
+
+static void shorten_delays(bool log) {
+    const u64 latest = psx_cycle_count + LONGEST_DELAY;
+    if (g_cd.second.active && g_cd.second.due > latest) {
+        if (log)
+            log_plain_error("cdrom: savestate clamped pending cmd=0x%02X delay %lld -> %d",
+                            g_cd.second.command, (long long)(g_cd.second.due - psx_cycle_count),
+                            LONGEST_DELAY);
+        g_cd.second.due = latest;
+    }
+    if (reads_data() && g_cd.read.delay > LONGEST_DELAY) {
+        if (log)
+            log_plain_error("cdrom: savestate clamped read_delay %d -> %d", g_cd.read.delay, LONGEST_DELAY);
+        g_cd.read.delay = LONGEST_DELAY;
+        cd_timing_expect(latest);
+    }
+    g_cd.irq_due = std::min(g_cd.irq_due, latest);
+}
+
+void cdrom_accelerate_after_savestate() {
+    const char* probe = getenv("PSX_POST_LOAD_PROBE");
+    const bool log = probe && !strcmp(probe, "1");
+    s_boost_vblanks = BOOST_VBLANKS;
+    shorten_delays(log);
+    if (log)
+        log_plain_error("cdrom: savestate boost armed for %d vblanks (delay cap %d)", BOOST_VBLANKS,
+                        LONGEST_DELAY);
+}
+
+void cdrom_savestate_boost_vblank() {
+    if (!s_boost_vblanks) return;
+    shorten_delays(false);
+    s_boost_vblanks--;
+}
+
+bool cdrom_savestate_cd_wait_active() {
+    return s_boost_vblanks && ((g_cd.second.active && g_cd.second.due > psx_cycle_count) || reads_data());
+}
+int cdrom_savestate_boost_vblanks_remaining() { return s_boost_vblanks; }

@@ -1,0 +1,235 @@
+// CD-ROM drive: its whole state, and what its files share.
+#pragma once
+
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/cdrom/cdrom_debug.h"
+
+#include <algorithm>
+#include <initializer_list>
+
+enum CdIrq : u8 { CD_DATA_READY = 1, CD_COMPLETE, CD_ACKNOWLEDGED, CD_DATA_END, CD_FAILED };
+
+enum CdStatus : u8 {
+    STATUS_ERROR = 1 << 0,
+    STATUS_MOTOR = 1 << 1,
+    STATUS_SEEK_ERROR = 1 << 2,
+    STATUS_ID_ERROR = 1 << 3,
+    STATUS_LID_OPEN = 1 << 4,
+    STATUS_READING = 1 << 5,
+    STATUS_SEEKING = 1 << 6,
+    STATUS_PLAYING = 1 << 7,
+};
+enum CdMode : u8 {
+    MODE_AUTO_PAUSE = 1 << 1,
+    MODE_REPORT = 1 << 2, // positions while CD audio plays
+    MODE_FILTER = 1 << 3,
+    MODE_WHOLE_SECTOR = 1 << 5,
+    MODE_XA = 1 << 6,
+    MODE_DOUBLE_SPEED = 1 << 7,
+};
+constexpr u8 REQUEST_DATA = 1 << 7;
+
+constexpr i32 CYCLES_A_FRAME = 564480;  // at 60 Hz
+constexpr i32 CYCLES_A_SECTOR = 451584; // at single speed
+constexpr i32 LEAD_IN = 150;            // sectors on the disc in front of LBA 0
+constexpr i32 SECTORS_A_SECOND = 75;
+constexpr u32 NEVER = ~0u;
+
+// Up to 16 bytes; more are lost.
+struct CdBytes {
+    u8 bytes[16];
+    i32 count;
+    void add(u8 byte) {
+        if (count < i32(sizeof bytes)) bytes[count++] = byte;
+    }
+};
+
+struct CdSectorBuffer {
+    u8 data[2340];
+    i32 size, position; // size 0: empty
+    bool unread() const { return position < size; }
+};
+constexpr i32 SECTOR_SLOTS = 8;
+
+struct CdVolume {
+    u8 left_to_left, left_to_right, right_to_left, right_to_right; // 0x80 is unity
+    bool operator==(const CdVolume&) const = default;
+};
+
+// What the guest read or skipped last.
+struct CdLastSector {
+    i32 lba; // -1: none
+    i32 size;
+    u8 data[2340];
+    u32 frame;
+    u8 mode; // register at that time
+    bool have_raw;
+    u8 raw_mode;
+    u8 file, channel, submode, coding;
+};
+
+// Positions are LBAs; the lead-in makes some of them negative. Moments are guest cycles.
+struct CdState {
+    // --- Registers
+    u8 bank; // what the other three addresses mean
+    u8 status, mode, request;
+    u8 irq_enable, irq_flag; // flag: a CdIrq, 0 when there is none
+    bool irq_raised;         // it has reached the interrupt controller
+    u64 irq_due;             // from when on it may
+    CdBytes parameters, answer;
+    i32 answer_read;
+
+    // --- Commands
+    struct {
+        u8 command;
+        bool active;
+        u64 due;
+    } second; // a command's second answer
+    struct {
+        u8 command;
+        CdBytes parameters;
+        bool valid;
+    } queued;   // written while an interrupt was waiting
+    i32 target; // of the last Setloc
+    bool target_known, target_pending, target_far;
+    u8 filter_file, filter_channel;
+    bool muted;
+
+    // --- Reading
+    struct {
+        bool active;
+        u8 command;
+        i32 lba;
+        i32 delay; // cycles to the next sector
+        i32 held;  // cycles that sector was held back because the guest is slow
+    } read;
+    struct {
+        bool waiting;
+        u8 status;
+        i32 slot;
+        u64 due;                       // 0: not before the guest acknowledges something
+    } deferred;                        // data-ready interrupt that found another one waiting
+    CdSectorBuffer fifo;               // where the guest and DMA read
+    CdSectorBuffer ring[SECTOR_SLOTS]; // where sectors arrive
+    i32 ring_read, ring_write;         // slot last moved to the FIFO, slot last filled
+    CdLastSector last;
+
+    // --- Sound
+    struct {
+        bool active;
+        u8 file, channel, coding;
+        i32 history[2][2]; // left, right: previous sample and the one before
+        bool end_pending;
+    } xa;
+    struct {
+        bool playing;
+        i32 track, lba, delay;
+        bool end_pending;
+        u64 sectors;
+    } cdda;
+    CdVolume volume, volume_pending;
+
+    // --- Lid
+    struct {
+        bool open, latched; // latched: the guest hasn't been told yet that it was
+        bool irq_pending;
+        u64 close_due;
+    } lid;
+
+    // --- Speed
+    i32 divisor, game_divisor, instant_rate;
+};
+extern CdState g_cd;
+
+// --- Interrupts (cdrom.cpp) ---
+void cd_interrupt(CdIrq kind, const u8* answer, i32 count);
+inline void cd_interrupt(CdIrq kind, std::initializer_list<u8> answer) {
+    cd_interrupt(kind, answer.begin(), i32(answer.size()));
+}
+inline void cd_interrupt(CdIrq kind) { cd_interrupt(kind, {g_cd.status}); }
+void cd_stop(); // reading and every sound
+
+// --- Commands (commands.cpp) ---
+void cd_execute(u8 command); // with the parameters in the registers
+void cd_finish_command();    // gives the second answer
+
+// --- Reading (read.cpp) ---
+void cd_read_init();
+void cd_read_start(u8 command);
+void cd_read_stop();
+void cd_read_advance(u32 cycles);
+u32 cd_read_cycles_to_event();
+void cd_read_drop_sectors(); // all that has arrived
+void cd_fifo_load();         // with the next sector, if the guest wants data and has read the last one
+bool cd_fifo_ready();        // the guest wants data and there is some
+void cd_present_sector(u8 status, i32 slot);
+i32 cd_at_speed(i32 cycles); // how long a delay takes at the chosen speed
+
+// --- Sound (xa.cpp, cdda.cpp) ---
+bool cd_xa_take(const u8* sector); // whole sector; false when it isn't for the speakers
+void cd_xa_reset();
+void cd_apply_volume(i16* frames, i32 count); // stereo
+void cd_play_start(i32 lba, i32 track);
+void cd_play_stop();
+void cd_play_advance(u32 cycles);
+
+// --- Disc and lid (discs.cpp) ---
+bool cd_disc_mounted();
+bool cd_disc_read_raw(i32 lba, u8* sector);
+bool cd_disc_read_user(i32 lba, u8* data);
+bool cd_disc_read_audio(i32 lba, u8* sector);
+const char* cd_disc_region(); // four letters
+int cd_track_count();
+bool cd_track_is_audio(int track);
+i32 cd_track_start(int track);
+i32 cd_track_pregap(int track);
+i32 cd_disc_end();
+void cd_disc_init(const char* path);
+void cd_lid_advance();
+void cd_tell_lid_open();
+
+// --- Loading sequences (warm_routes.cpp) ---
+void cd_warm_init();
+void cd_warm_reset(); // another disc: no sequence is under way
+void cd_warm_seek(i32 lba);
+i32 cd_warm_rate(); // sectors a frame, 0 when no sequence is under way
+void cd_warm_count_sector();
+void cd_warm_count_wait(u32 cycles);
+
+// --- Records (trace.cpp) ---
+struct CdStats {
+    u64 dropped;  // sectors that came before the guest had taken the one in their place
+    u64 starved;  // the guest looked for data while a newer sector waited to be asked for
+    u64 deferred; // data-ready interrupts that found another one waiting
+    u64 lost;     // of those, replaced by the next
+    u64 presented;
+    u64 waits, wait_cycles; // sectors held back for a slow guest
+    u64 streams;
+    CdDelayStats starts, seeks, pauses, motor_starts, stops;
+};
+extern CdStats g_cd_stats;
+u32 cd_frame();       // guest frames so far
+void cd_note_burst(); // a sector was read for the guest
+void cd_debug_init();
+void cd_trace(char kind, u32 value, u32 detail);
+void cd_trace_command(char kind, u8 command, const CdBytes& parameters);
+void cd_trace_sector(bool delivered, bool for_speakers, const u8* data);
+void cd_trace_dma_word(u32 word);
+void cd_log_read_start();
+// The way of a sector from the disc to the guest's interrupt.
+void cd_timing_expect(u64 due);
+void cd_timing_sector(bool delivered, u8 flags); // it has been read
+void cd_timing_present();                        // it is flagged
+void cd_timing_raised();
+
+// --- Times as the guest writes them ---
+inline u8 to_bcd(i32 value) { return u8(value / 10 << 4 | value % 10); }
+inline i32 from_bcd(u8 value) { return (value >> 4) * 10 + (value & 15); }
+struct CdTime {
+    u8 minute, second, sector; // BCD
+};
+inline CdTime cd_time(i32 sectors) {
+    return {to_bcd(sectors / SECTORS_A_SECOND / 60), to_bcd(sectors / SECTORS_A_SECOND % 60),
+            to_bcd(sectors % SECTORS_A_SECOND)};
+}
+inline CdTime cd_disc_time(i32 lba) { return cd_time(std::max(lba + LEAD_IN, 0)); }

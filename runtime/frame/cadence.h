@@ -1,0 +1,31 @@
+// How fast frames follow each other. The guest's video standard sets the pace, a clock of the host keeps it, and the
+// display may only bend it when it runs at practically the same rate.
+#pragma once
+
+#include "common/types.h"
+
+// --- Settings: start-up and menus write them, then call apply_present_cadence ---
+enum VsyncMode { VSYNC_ADAPTIVE = -1, VSYNC_OFF, VSYNC_ON, VSYNC_VARIABLE_REFRESH };
+extern int g_video_vsync;
+
+// --- State to look at ---
+extern double g_guest_frame_period_ms; // of the guest's video standard
+extern double g_frame_period_ms;       // what the loop waits for; 0: it doesn't
+extern double g_host_refresh_hz;       // of the window's display; 0 when unknown
+extern double g_host_refresh_max_hz;   // the most it offers at this size
+
+// --- Keeping up with changes ---
+void sync_guest_cadence_to_video_standard();
+// Looks at the window's display, at most once a second unless forced.
+void refresh_host_display_cadence(bool force);
+void apply_present_cadence(); // tells the presenter whether to wait for the display
+void log_present_cadence();
+
+int present_effective_swap_interval(); // 0, 1, or -1 for adaptive
+int psx_present_vsync_owns_cadence();  // the display runs at the guest's rate and may replace the clock
+void present_disable_vsync();          // for the rest of the run: waiting for this display takes far too long
+
+// --- The rules behind it ---
+bool panel_matches_guest(double guest_period_ms, double panel_hz);
+double paced_period_ms(double guest_period_ms, double panel_hz);
+int swap_interval_for(int vsync_mode, double period_ms, double panel_hz);

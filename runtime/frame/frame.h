@@ -1,0 +1,13 @@
+// What the host does once per guest frame. There is no other main loop: the guest's vertical blank calls it, and the
+// guest goes on when it returns.
+#pragma once
+
+#include "common/types.h"
+
+void sdl_vblank_present(); // for gpu_set_vblank_callback
+
+extern u64 g_frame_count; // frames since the program started
+extern bool g_headless;   // no window, no input, no waiting
+
+// Pacing, reports and presentation start afresh: another session begins, or a long pause ended.
+void present_session_reset();

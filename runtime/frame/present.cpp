@@ -1,0 +1,137 @@
+#include "runtime/frame/present_local.h"
+
+#include "common/log.h"
+#include "common/ring.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/frame.h"
+#include "runtime/gpu/display.h"
+#include "runtime/gpu/timeline.h"
+#include "runtime/menu/osd.h"
+#include "runtime/render/backend.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+int g_video_depth24_trailing_margin;
+static bool s_disabled_frame_presented, s_force_present_after_load;
+
+// --- Records ---
+
+static Ring<PresentRecord> s_pres_ring;
+
+bool present_ring_arm() { return s_pres_ring.arm(4096); }
+u64 present_ring_total() { return s_pres_ring.total(); }
+
+int present_ring_get(u64 sequence, PresentRecord* out) {
+    const PresentRecord* record = s_pres_ring.get(sequence);
+    if (record) *out = *record;
+    return record != nullptr;
+}
+
+static void note_present(PresentKind kind, int width, int height) {
+    const u16 w = u16(width), h = u16(height);
+    s_pres_ring.push({u32(g_frame_count), w, h, kind == PRESENT_BLANK ? u16(0) : w, kind});
+    if (kind != PRESENT_BLANK) gpu_timeline_note(GPU_TIMELINE_PRESENT, 3, height << 16 | width);
+}
+
+// --- Movies ---
+
+// What stands in VRAM when a movie begins is the rest of something else. Its first frames stay black.
+struct MovieStart {
+    bool was_decoding, saw_gap;
+    int black_frames;
+};
+static MovieStart s_movie;
+
+static void watch_for_movie(bool is_24bit) {
+    if (!is_24bit) {
+        s_movie = {false, true, 0};
+        return;
+    }
+    const bool decoding = mdec_recently_active(3);
+    if (!mdec_recently_active(30)) s_movie.saw_gap = true;
+    if (decoding && !s_movie.was_decoding && s_movie.saw_gap) {
+        s_movie.black_frames = 2;
+        s_movie.saw_gap = false;
+    }
+    s_movie.was_decoding = decoding;
+}
+
+static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
+    const u32 margin = u32(g_video_depth24_trailing_margin);
+    const bool drawn = gpu_depth24_stage_scanout(&d, picture.pixels, u32(d.width), margin) != 0;
+    if (drawn && s_movie.black_frames == 0) return;
+    if (drawn) s_movie.black_frames--;
+    std::fill_n(picture.pixels, size_t(picture.width) * picture.height, 0xFF000000);
+}
+
+// --- Pictures ---
+
+// Grows with the largest picture so far.
+static u32* picture_memory(size_t pixels) {
+    static u32* s_pixels;
+    static size_t s_capacity;
+    if (pixels <= s_capacity) return s_pixels;
+    auto* larger = static_cast<u32*>(realloc(s_pixels, pixels * sizeof(u32)));
+    if (!larger) {
+        log_error("failed to allocate %zu present pixels", pixels);
+        return nullptr;
+    }
+    s_pixels = larger;
+    s_capacity = pixels;
+    return larger;
+}
+
+static void draw_frame(const GpuDisplayInfo& d, const Picture& picture) {
+    if (picture.scale > 1)
+        gr_render_display_hires(picture.pixels, u32(picture.width) * 4, d.x, d.y, d.width, d.height);
+    else
+        for (int y = 0; y < picture.height; y++)
+            gpu_scanout_row(&d, u32(y), picture.pixels + size_t(y) * picture.width, u32(picture.width));
+}
+
+static void present_blank(const GpuDisplayInfo& d) {
+    smooth_60_present(nullptr, 0, 0, false);
+    note_present(PRESENT_BLANK, d.width, d.height);
+    if (s_disabled_frame_presented && !s_force_present_after_load && !host_osd_needs_present()) return;
+    s_disabled_frame_presented = true;
+    s_force_present_after_load = false;
+    software_present_blank();
+}
+
+void present_frame() {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    watch_for_movie(d.is_24bit);
+    if (d.disabled || d.width <= 0 || d.height <= 0) {
+        present_blank(d);
+        return;
+    }
+    s_disabled_frame_presented = s_force_present_after_load = false;
+
+    Picture picture = {};
+    picture.movie = d.is_24bit;
+    picture.lines = d.is_24bit && d.frame_height > 0 ? d.frame_height : d.height;
+    picture.is_43 = d.is_24bit || !fntrace_is_game_started();
+    picture.scale = d.is_24bit ? 1 : std::clamp(gr_scale(), 1, 4);
+    picture.width = d.width * picture.scale;
+    picture.height = picture.lines * picture.scale;
+    picture.pixels = picture_memory(size_t(picture.width) * picture.height);
+    if (!picture.pixels) return;
+
+    note_present(picture.is_43 ? PRESENT_NATIVE_43 : PRESENT_CANONICAL, d.width, picture.lines);
+    if (picture.movie)
+        draw_movie_frame(d, picture);
+    else
+        draw_frame(d, picture);
+    software_present(picture);
+}
+
+void present_force_after_load() { s_force_present_after_load = true; }
+
+void present_reset() {
+    s_disabled_frame_presented = s_force_present_after_load = false;
+    s_movie = {};
+    smooth_60_present(nullptr, 0, 0, false);
+}

@@ -1,0 +1,30 @@
+// From the displayed part of VRAM to a picture in the window.
+#pragma once
+
+#include "common/types.h"
+
+// --- Settings: start-up and menus write them ---
+extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
+extern bool g_video_aa;                            // smooth scaling; off: sharp squares
+extern bool g_smooth_60fps;                        // blend between frames that come at half the rate
+extern int g_video_depth24_trailing_margin;        // columns to leave black at the right of movies
+
+bool present_start(); // once there is a window; says why not
+void present_end();
+
+// Shows the current frame. Once per guest frame, after waiting for its time.
+void present_frame();
+// Another state was loaded: show its picture even if that is an empty one.
+void present_force_after_load();
+
+// --- The last 4,096 frames as they were shown, once armed ---
+enum PresentKind : u8 { PRESENT_BLANK, PRESENT_NATIVE_43, PRESENT_WIDE, PRESENT_CANONICAL };
+struct PresentRecord {
+    u32 frame;
+    u16 width, height;
+    u16 out_width;
+    PresentKind kind;
+};
+bool present_ring_arm();
+u64 present_ring_total();
+int present_ring_get(u64 sequence, PresentRecord* out); // 0 when it is no longer, or not yet, there

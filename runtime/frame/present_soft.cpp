@@ -1,0 +1,144 @@
+// Shows finished pictures through SDL's own renderer, which letterboxes them into whatever size the window has.
+#include "common/log.h"
+#include "platform/clock.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/present_local.h"
+#include "runtime/frame/screenshot.h"
+#include "runtime/host/window.h"
+#include "runtime/menu/osd.h"
+#include "runtime/present/video_telemetry.h"
+#include "runtime/render/backend.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cstdlib>
+
+int g_video_aspect_num = 4, g_video_aspect_den = 3;
+bool g_video_aa = true;
+
+static SDL_Renderer* s_renderer;
+static int s_logical_w, s_logical_h;
+
+// The texture is exactly as large as the picture, so that smoothing finds nothing beyond its edges.
+struct Screen {
+    SDL_Texture* texture;
+    int width, height;
+    int smooth; // -1: not told yet
+};
+static Screen s_screen;
+
+// --- Layout ---
+
+PictureArea present_layout(int logical_w, int logical_h, int lines, bool is_43) {
+    constexpr int FULL_LINES = 240;
+    if (!is_43) return {0, 0, logical_w, logical_h};
+    const int w = logical_h * 4 / 3;
+    const int h = lines < FULL_LINES ? std::max(1, lines * logical_h / FULL_LINES) : logical_h;
+    return {(logical_w - w) / 2, (logical_h - h) / 2, w, h};
+}
+
+// --- Start and end ---
+
+static SDL_Renderer* create_renderer() {
+    SDL_SetHint("SDL_RENDER_DRIVER", "opengl");
+    SDL_Renderer* renderer = SDL_CreateRenderer(g_sdl_window, nullptr);
+    if (renderer) return renderer;
+    SDL_ResetHint("SDL_RENDER_DRIVER"); // any other will do
+    return SDL_CreateRenderer(g_sdl_window, nullptr);
+}
+
+bool present_start() {
+    s_renderer = create_renderer();
+    if (!s_renderer) {
+        log_plain_error("SDL_CreateRenderer failed: %s", SDL_GetError());
+        return false;
+    }
+    constexpr int LOGICAL_HEIGHT = 480;
+    s_logical_h = LOGICAL_HEIGHT * std::clamp(gr_scale(), 1, 4);
+    s_logical_w = s_logical_h * g_video_aspect_num / g_video_aspect_den;
+    SDL_SetRenderLogicalPresentation(s_renderer, s_logical_w, s_logical_h,
+                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    return true;
+}
+
+static bool fit_texture(int width, int height) {
+    if (s_screen.texture && s_screen.width == width && s_screen.height == height) return true;
+    SDL_Texture* texture =
+        SDL_CreateTexture(s_renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
+    if (!texture) {
+        log_error("SDL_CreateTexture %dx%d failed: %s", width, height, SDL_GetError());
+        return false;
+    }
+    if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
+    s_screen = {texture, width, height, -1};
+    return true;
+}
+
+static void set_smooth(bool smooth) {
+    if (s_screen.smooth == int(smooth)) return;
+    s_screen.smooth = smooth;
+    SDL_SetTextureScaleMode(s_screen.texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
+}
+
+void software_present_set_vsync(bool on) {
+    if (s_renderer) SDL_SetRenderVSync(s_renderer, on);
+}
+
+void present_end() {
+    if (!s_renderer) return;
+    if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
+    SDL_DestroyRenderer(s_renderer);
+    s_renderer = nullptr;
+    s_screen = {};
+}
+
+// --- Showing ---
+
+static void clear_to_black() {
+    SDL_SetRenderDrawColor(s_renderer, 0, 0, 0, 255);
+    SDL_RenderClear(s_renderer);
+}
+
+// A display that holds every picture for ages isn't worth waiting for.
+static void judge_display(u64 present_ns) {
+    constexpr u64 SLOW_NS = 250000000;
+    constexpr int PATIENCE = 3;
+    static int s_slow_presents;
+    if (present_ns <= SLOW_NS || ++s_slow_presents != PATIENCE) return;
+    if (SDL_SetRenderVSync(s_renderer, 0)) present_disable_vsync();
+}
+
+static void show() {
+    host_osd_draw_sdl(s_renderer);
+    software_present_capture(s_renderer);
+    int w = 0, h = 0;
+    SDL_GetRenderOutputSize(s_renderer, &w, &h);
+    psx_video_telemetry_compose(VIDEO_SOFTWARE, gr_scale(), 0, 0, w, h, 0, 0);
+    const u64 start = monotonic_ns();
+    psx_video_telemetry_present(SDL_RenderPresent(s_renderer));
+    judge_display(monotonic_ns() - start);
+    host_osd_present_done();
+}
+
+void software_present_blank() {
+    if (!s_renderer) return;
+    clear_to_black();
+    show();
+}
+
+void software_present(const Picture& picture) {
+    const size_t count = size_t(picture.width) * picture.height;
+    smooth_60_present(picture.pixels, u32(picture.width), u32(picture.height),
+                      !picture.movie && !picture.is_43);
+    if (!picture.movie && picture.scale == 1 && !g_smooth_60fps)
+        blend_with_previous(picture.pixels, u32(count));
+
+    if (!s_renderer || !fit_texture(picture.width, picture.height)) return;
+    set_smooth(g_video_aa && !picture.movie);
+    SDL_UpdateTexture(s_screen.texture, nullptr, picture.pixels, picture.width * 4);
+    clear_to_black();
+    const PictureArea area = present_layout(s_logical_w, s_logical_h, picture.lines, picture.is_43);
+    const SDL_FRect to = {float(area.x), float(area.y), float(area.w), float(area.h)};
+    SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &to);
+    show();
+}

@@ -1,0 +1,60 @@
+// The frames-per-second readout: window title, screen and console, once a second.
+#include "platform/clock.h"
+#include "runtime/core/timers.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/present_local.h"
+#include "runtime/host/window.h"
+#include "runtime/menu/osd.h"
+#include "runtime/present/video_telemetry.h"
+
+#include <SDL3/SDL.h>
+#include <cstdio>
+#include <cstdlib>
+
+static bool wanted() {
+    static const bool s_wanted = [] {
+        const char* text = getenv("PSX_FPS_TELEMETRY");
+        return text && *text && *text != '0';
+    }();
+    return s_wanted;
+}
+
+// One second of frames.
+static u64 s_start_ns, s_start_frame; // 0: not started
+static char s_base_title[256];
+
+static void show_in_window(double fps, double speed) {
+    char text[512];
+    snprintf(text, sizeof text, "Game %.0f FPS  %.2fx", fps, speed);
+    host_osd_set_status(text);
+
+    VideoCadenceStats shown;
+    psx_video_telemetry_cadence(1000, 0, &shown);
+    snprintf(text, sizeof text, "%s  [Game %.0f fps %.2fx] [Present %.1f fps, %u hitch, max %u ms]",
+             s_base_title, fps, speed, shown.fps, shown.hitches, shown.max_us / 1000);
+    SDL_SetWindowTitle(g_sdl_window, text);
+}
+
+void fps_telemetry_tick() {
+    if (!wanted()) return;
+    const u64 now = monotonic_ns();
+    if (!s_start_ns) {
+        s_start_ns = now;
+        s_start_frame = g_frame_count;
+        if (g_sdl_window && !*s_base_title)
+            snprintf(s_base_title, sizeof s_base_title, "%s", SDL_GetWindowTitle(g_sdl_window));
+        return;
+    }
+    const double seconds = double(now - s_start_ns) / 1e9;
+    if (seconds < 1) return;
+    const double fps = double(g_frame_count - s_start_frame) / seconds;
+    const double speed = fps / (psx_video_timing_is_pal() ? 50 : 59.94);
+    if (g_sdl_window) show_in_window(fps, speed);
+    fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu\n", fps, speed,
+            (unsigned long long)g_frame_count);
+    fflush(stderr);
+    s_start_ns = now;
+    s_start_frame = g_frame_count;
+}
+
+void fps_telemetry_reset() { s_start_ns = 0; }

@@ -1,0 +1,13 @@
+#include "runtime/host/events.h"
+
+#include "runtime/host/session.h"
+
+#include <SDL3/SDL.h>
+
+bool drain_host_events() {
+    SDL_Event event;
+    while (SDL_PollEvent(&event)) {
+        if (event.type == SDL_EVENT_QUIT) session_quit("sdl_window_close");
+    }
+    return !session_quit_requested();
+}

@@ -1,0 +1,104 @@
+#include "runtime/host/window.h"
+
+#include <SDL3/SDL.h>
+#include <cmath>
+#include <cstdlib>
+
+PsxWindowFullscreen g_window_fullscreen;
+
+static void remember_window(SDL_Window* window, PsxWindowFullscreen& state) {
+    const auto flags = SDL_GetWindowFlags(window);
+    state.maximized = flags & SDL_WINDOW_MAXIMIZED;
+    state.resizable = flags & SDL_WINDOW_RESIZABLE;
+    state.bordered = !(flags & SDL_WINDOW_BORDERLESS);
+    if (state.maximized) { // the size to go back to is the one before that
+        SDL_RestoreWindow(window);
+        SDL_SyncWindow(window);
+    }
+    SDL_GetWindowPosition(window, &state.x, &state.y);
+    SDL_GetWindowSize(window, &state.width, &state.height);
+    state.cursor_visible = SDL_CursorVisible();
+}
+
+static void restore_window(SDL_Window* window, const PsxWindowFullscreen& state) {
+    SDL_RestoreWindow(window);
+    SDL_SyncWindow(window);
+    SDL_SetWindowBordered(window, state.bordered);
+    SDL_SetWindowResizable(window, state.resizable);
+    SDL_SetWindowSize(window, state.width, state.height);
+    SDL_SetWindowPosition(window, state.x, state.y);
+}
+
+// Ends SDL's own fullscreen and says what it shall mean the next time.
+static bool leave_fullscreen(SDL_Window* window, const SDL_DisplayMode* next) {
+    return SDL_SetWindowFullscreen(window, false) && SDL_SetWindowFullscreenMode(window, next);
+}
+
+static bool cover_desktop(SDL_Window* window, SDL_DisplayID display) {
+    SDL_Rect bounds;
+    if (!display || !SDL_GetDisplayBounds(display, &bounds) || !leave_fullscreen(window, nullptr))
+        return false;
+    SDL_RestoreWindow(window);
+    SDL_SyncWindow(window);
+    SDL_SetWindowBordered(window, false);
+    SDL_SetWindowResizable(window, false);
+    SDL_SetWindowPosition(window, bounds.x, bounds.y);
+    SDL_SetWindowSize(window, bounds.w, bounds.h);
+    SDL_SyncWindow(window);
+    return true;
+}
+
+// --- Exclusive fullscreen ---
+
+static double wanted_refresh_hz() {
+    const char* text = getenv("PSX_EXCLUSIVE_REFRESH_HZ");
+    const double hz = text ? atof(text) : 0;
+    return hz >= 30 && hz <= 1000 ? hz : 0;
+}
+
+static bool choose_mode(SDL_DisplayID display, SDL_DisplayMode* chosen) {
+    const SDL_DisplayMode* current = SDL_GetDesktopDisplayMode(display);
+    if (!current) return false;
+    const SDL_DisplayMode desktop = *current;
+    if (!SDL_GetClosestFullscreenDisplayMode(display, desktop.w, desktop.h, desktop.refresh_rate, true,
+                                             chosen))
+        return false;
+    const double hz = wanted_refresh_hz();
+    SDL_DisplayMode other;
+    if (hz > 0 &&
+        SDL_GetClosestFullscreenDisplayMode(display, desktop.w, desktop.h, float(hz), true, &other) &&
+        other.w == desktop.w && other.h == desktop.h && std::abs(other.refresh_rate - hz) <= 0.002 * hz)
+        *chosen = other;
+    return true;
+}
+
+static bool take_display(SDL_Window* window, const PsxWindowFullscreen& state, SDL_DisplayID display) {
+    SDL_DisplayMode mode;
+    if (!choose_mode(display, &mode) || !leave_fullscreen(window, &mode)) return false;
+    restore_window(window, state);
+    return SDL_SetWindowFullscreen(window, true);
+}
+
+static bool go_windowed(SDL_Window* window, const PsxWindowFullscreen& state) {
+    if (!leave_fullscreen(window, nullptr)) return false;
+    restore_window(window, state);
+    if (state.maximized) SDL_MaximizeWindow(window);
+    return true;
+}
+
+int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, int mode) {
+    if (!window || mode < FULLSCREEN_OFF || mode > FULLSCREEN_EXCLUSIVE) return -1;
+    if (mode == state->mode) return 0;
+    if (state->mode == FULLSCREEN_OFF) remember_window(window, *state);
+    const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
+    const bool done = mode == FULLSCREEN_OFF       ? go_windowed(window, *state)
+                      : mode == FULLSCREEN_DESKTOP ? cover_desktop(window, display)
+                                                   : take_display(window, *state, display);
+    if (!done) return -1;
+    state->mode = mode;
+    if (mode == FULLSCREEN_OFF && state->cursor_visible)
+        SDL_ShowCursor();
+    else
+        SDL_HideCursor();
+    return 0;
+}

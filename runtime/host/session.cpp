@@ -1,0 +1,70 @@
+#include "runtime/host/session.h"
+
+#include "common/log.h"
+#include "runtime/audio/audio.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/present.h"
+#include "runtime/gpu/gpu.h"
+
+#include <SDL3/SDL.h>
+
+static bool s_quit;
+
+// Pads: report while another window has the focus, and with everything that they can.
+static void set_hints() {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    SDL_SetHint("SDL_JOYSTICK_HIDAPI", "1");
+    SDL_SetHint("SDL_JOYSTICK_RAWINPUT", "0");
+    SDL_SetHintWithPriority("SDL_JOYSTICK_ENHANCED_REPORTS", "1", SDL_HINT_OVERRIDE);
+    SDL_SetHint("SDL_JOYSTICK_HIDAPI_XBOX", "1");
+}
+
+static bool start_sdl() {
+    set_hints();
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) return true;
+    log_plain_error("SDL_Init failed: %s", SDL_GetError());
+    return false;
+}
+
+static bool open_screen(const WindowOptions& options) {
+    if (!window_open(options) || !present_start()) return false;
+    // After the presenter: SDL may make the window anew for it.
+    const int fullscreen = options.hidden ? FULLSCREEN_OFF : options.fullscreen;
+    if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, fullscreen) != 0)
+        log_plain_error("Fullscreen setup failed: %s", SDL_GetError());
+    refresh_host_display_cadence(true);
+    log_present_cadence();
+    return true;
+}
+
+bool session_start(const SessionOptions& options) {
+    s_quit = false;
+    g_headless = options.headless;
+    if (!g_headless && !start_sdl()) return false;
+    // Input's configuration and devices belong here, before anything is heard or seen.
+    audio_start(!g_headless, options.audio_buffer_ms);
+    if (!g_headless && !open_screen(options.window)) {
+        session_end();
+        return false;
+    }
+    present_session_reset();
+    gpu_set_vblank_callback(sdl_vblank_present);
+    return true;
+}
+
+void session_end() {
+    gpu_set_vblank_callback(nullptr);
+    audio_stop();
+    present_end();
+    window_close();
+    SDL_Quit();
+}
+
+void session_quit(const char* origin) {
+    psx_crash_trace_set_exit_origin(origin);
+    s_quit = true;
+}
+
+bool session_quit_requested() { return s_quit; }

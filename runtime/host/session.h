@@ -1,0 +1,23 @@
+// The player's side of a run: sound, window, and the host's frame inside the guest's.
+//
+//     cpu = machine_init(...);
+//     if (!session_start(options)) return 1;
+//     psx_scheduler_run(cpu);
+//     if (!session_quit_requested()) ... the guest has ended by itself
+//     session_end();
+#pragma once
+
+#include "runtime/host/window.h"
+
+struct SessionOptions {
+    WindowOptions window;
+    bool headless = false; // nothing is shown, heard or waited for
+    int audio_buffer_ms = 180;
+};
+bool session_start(const SessionOptions& options); // says why not
+void session_end();                                // cards and settings are saved before
+
+// Ends the run from anywhere on the emulation thread: at the end of this frame the guest stops, and its run loop
+// returns. `origin` goes into crash reports and stays valid.
+void session_quit(const char* origin);
+bool session_quit_requested();

@@ -1,0 +1,63 @@
+#include "runtime/host/window.h"
+
+#include "common/log.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cmath>
+
+SDL_Window* g_sdl_window;
+
+// --- Size ---
+
+void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h) {
+    constexpr int SMALLEST = 640, LINES = 240;
+    int w = std::max(*width, SMALLEST);
+    if (*width <= 0) {
+        // As many whole picture heights as leave a third of the display free.
+        const int lines = std::max(2 * LINES, room.height / (LINES * 3 / 2) * LINES);
+        w = std::max(SMALLEST, aspect_w * lines / aspect_h);
+    }
+    if (room.width > 0 && room.height > 0) {
+        w = std::min(w, room.width);
+        if (room.height < aspect_h * w / aspect_w) w = aspect_w * room.height / aspect_h;
+    }
+    *width = w;
+    *height = aspect_h * w / aspect_w;
+}
+
+void clamp_window_aspect(int* width, int* height, int aspect_w, int aspect_h) {
+    SDL_Rect usable = {};
+    const SDL_DisplayID display = SDL_GetPrimaryDisplay();
+    if (!display || !SDL_GetDisplayUsableBounds(display, &usable)) usable = {};
+    fit_window({usable.w, usable.h}, width, height, aspect_w, aspect_h);
+}
+
+int psx_sdl_display_pixel_height(SDL_Window* window) {
+    SDL_DisplayID display = window ? SDL_GetDisplayForWindow(window) : 0;
+    if (!display) display = SDL_GetPrimaryDisplay();
+    const SDL_DisplayMode* mode = SDL_GetCurrentDisplayMode(display);
+    if (!mode || mode->h <= 0) return 0;
+    return int(std::lround(float(mode->h) * (mode->pixel_density > 0 ? mode->pixel_density : 1)));
+}
+
+// --- Opening and closing ---
+
+bool window_open(const WindowOptions& options) {
+    int width = options.width, height;
+    clamp_window_aspect(&width, &height, options.aspect_num, options.aspect_den);
+    const auto flags = SDL_WINDOW_RESIZABLE | (options.hidden ? SDL_WINDOW_HIDDEN : 0);
+    g_sdl_window = SDL_CreateWindow(options.title, width, height, flags);
+    if (!g_sdl_window) {
+        log_plain_error("SDL_CreateWindow failed: %s", SDL_GetError());
+        return false;
+    }
+    psx_apply_window_icon(g_sdl_window);
+    return true;
+}
+
+void window_close() {
+    if (g_sdl_window) SDL_DestroyWindow(g_sdl_window);
+    g_sdl_window = nullptr;
+    g_window_fullscreen = {};
+}

@@ -1,0 +1,142 @@
+#include "runtime/menu/osd.h"
+
+#include "runtime/audio/audio.h"
+#include "runtime/frame/host_time.h"
+#include "runtime/menu/osd_draw.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+
+namespace {
+
+constexpr int TEXT_BYTES = 64, DEFAULT_MS = 2000;
+
+struct Osd {
+    char message[TEXT_BYTES], status[TEXT_BYTES], diagnostics[2][TEXT_BYTES];
+    u64 message_end, volume_end; // milliseconds; 0: not shown
+    int volume;
+    bool needs_clear; // something has gone, and the last picture still shows it
+    OsdImage text, bar;
+    bool text_changed, bar_changed;
+};
+Osd s_osd;
+std::mutex s_mutex;
+
+u64 end_after(int ms) { return psx_host_mono_ms() + u64(ms > 0 ? ms : DEFAULT_MS); }
+
+// True when that was a change.
+bool set_text(char (&to)[TEXT_BYTES], const char* from) {
+    char text[TEXT_BYTES];
+    snprintf(text, sizeof text, "%s", from ? from : "");
+    if (!strcmp(to, text)) return false;
+    if (!*text) s_osd.needs_clear = true;
+    memcpy(to, text, sizeof text);
+    s_osd.text_changed = true;
+    return true;
+}
+
+void expire() {
+    const u64 now = psx_host_mono_ms();
+    if (s_osd.message_end && now >= s_osd.message_end) {
+        s_osd.message_end = 0;
+        set_text(s_osd.message, "");
+    }
+    if (s_osd.volume_end && now >= s_osd.volume_end) {
+        s_osd.volume_end = 0;
+        s_osd.needs_clear = true;
+    }
+}
+
+bool has_text() { return *s_osd.message || *s_osd.status || *s_osd.diagnostics[0] || *s_osd.diagnostics[1]; }
+
+// The message hides the status; what there is stands on lines of its own.
+void redraw_text() {
+    const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0],
+                           s_osd.diagnostics[1]};
+    char text[3 * TEXT_BYTES + 3] = "";
+    for (const char* line : lines) {
+        if (!*line) continue;
+        if (*text) strcat(text, "\n");
+        strcat(text, line);
+    }
+    osd_draw_text(text, s_osd.text);
+    s_osd.text.version++;
+    s_osd.text_changed = false;
+}
+
+void hand_out(const OsdImage& from, OsdImage& to) {
+    if (to.version == from.version) return;
+    to.version = from.version;
+    to.width = from.width;
+    to.height = from.height;
+    std::copy_n(from.pixels, from.width * from.height, to.pixels);
+}
+
+} // namespace
+
+void host_osd_push(const char* text, int ms) {
+    if (!text || !*text) return;
+    std::lock_guard lock(s_mutex);
+    set_text(s_osd.message, text);
+    s_osd.message_end = end_after(ms);
+}
+
+void host_osd_set_status(const char* text) {
+    std::lock_guard lock(s_mutex);
+    set_text(s_osd.status, text);
+}
+
+void host_osd_set_diagnostics(const char* line1, const char* line2) {
+    std::lock_guard lock(s_mutex);
+    set_text(s_osd.diagnostics[0], line1);
+    set_text(s_osd.diagnostics[1], line2);
+}
+
+void host_osd_show_volume(int percent, int ms) {
+    std::lock_guard lock(s_mutex);
+    s_osd.volume = std::clamp(percent, 0, 100);
+    s_osd.volume_end = end_after(ms);
+    s_osd.bar_changed = true;
+}
+
+int host_volume_adjust(int delta) {
+    const int volume = std::clamp(host_volume_get() + delta, 0, 100);
+    host_volume_set(volume);
+    host_osd_show_volume(volume, 0);
+    return volume;
+}
+
+bool host_osd_image(OsdImage& text) {
+    std::lock_guard lock(s_mutex);
+    expire();
+    if (!has_text()) return false;
+    if (s_osd.text_changed) redraw_text();
+    hand_out(s_osd.text, text);
+    return true;
+}
+
+bool host_osd_volume_image(OsdImage& bar) {
+    std::lock_guard lock(s_mutex);
+    expire();
+    if (!s_osd.volume_end) return false;
+    if (s_osd.bar_changed) {
+        osd_draw_volume(s_osd.volume, s_osd.bar);
+        s_osd.bar.version++;
+        s_osd.bar_changed = false;
+    }
+    hand_out(s_osd.bar, bar);
+    return true;
+}
+
+bool host_osd_needs_present() {
+    std::lock_guard lock(s_mutex);
+    expire();
+    return has_text() || s_osd.volume_end || s_osd.needs_clear;
+}
+
+void host_osd_present_done() {
+    std::lock_guard lock(s_mutex);
+    s_osd.needs_clear = false;
+}

@@ -1,0 +1,33 @@
+// What the host writes over the picture: a message that goes away by itself, a status line, two diagnostic lines and
+// the volume bar. Everything here may be called on any thread.
+#pragma once
+
+#include "common/types.h"
+
+struct SDL_Renderer;
+
+void host_osd_push(const char* text, int ms); // replaces the message; 0: for two seconds
+void host_osd_set_status(const char* text);   // stays until replaced; null or "" removes it
+void host_osd_set_diagnostics(const char* line1, const char* line2);
+
+void host_osd_show_volume(int percent, int ms);
+int host_volume_adjust(int delta); // changes the volume and shows it; returns the new one
+
+// --- For whoever presents ---
+// A presenter's own copy of an image, 0xAARRGGBB. It starts as zeros and stays with the presenter: only what changed is
+// copied, and its version tells whether that was so.
+struct OsdImage {
+    u32 version;
+    int width, height;
+    u32 pixels[1032 * 56];
+};
+// Brings the copy up to date. False: there is nothing to show now.
+bool host_osd_image(OsdImage& text);
+bool host_osd_volume_image(OsdImage& bar);
+
+// Whether a frame has to be shown although the guest's picture didn't change: something is there, or has just gone.
+bool host_osd_needs_present();
+void host_osd_present_done();
+
+// Draws all of it in the renderer's logical coordinates.
+void host_osd_draw_sdl(SDL_Renderer* renderer);

@@ -1,0 +1,7 @@
+// The images of the on-screen display.
+#pragma once
+
+#include "runtime/menu/osd.h"
+
+void osd_draw_text(const char* text, OsdImage& out); // up to three lines of 64 letters
+void osd_draw_volume(int percent, OsdImage& out);

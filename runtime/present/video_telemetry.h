@@ -1,0 +1,35 @@
+// When pictures reached the window, and how the latest was made. One thread presents; any thread may ask.
+#pragma once
+
+#include "common/types.h"
+
+enum VideoBackend { VIDEO_SOFTWARE = 1, VIDEO_OPENGL, VIDEO_VULKAN };
+
+// --- For presenters: compose just before showing a picture, present right after ---
+// Sizes that aren't known are 0.
+void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w,
+                                 int window_h, int output_w, int output_h);
+void psx_video_telemetry_present(int status); // 0: the picture couldn't be shown
+void psx_video_telemetry_present_at(int status, u64 time_us);
+
+// --- How evenly they came ---
+struct VideoCadenceStats {
+    u32 valid; // 0: it changed too fast to be read
+    u32 swaps; // times between pictures that were looked at
+    u32 mean_us, p50_us, p95_us, p99_us, max_us;
+    u32 hitches; // times above one and a half of the median
+    double span_ms, fps;
+};
+// Looks at the last window_ms, or with 0 at everything kept. `reset`: the next picture starts afresh.
+void psx_video_telemetry_cadence(int window_ms, int reset, VideoCadenceStats* out);
+int psx_video_telemetry_cadence_json(int window_ms, int reset, char* text,
+                                     int size); // members without braces
+
+struct VideoTelemetrySnapshot {
+    u64 presents, errors;
+    i32 composition_valid;
+    i32 backend, scale;
+    u32 status_available;
+    i32 source_w, source_h, window_w, window_h, output_w, output_h;
+};
+void psx_video_telemetry_snapshot(VideoTelemetrySnapshot* out);

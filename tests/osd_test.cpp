@@ -1,0 +1,109 @@
+// What the host writes over the picture.
+#include "runtime/audio/audio.h"
+#include "runtime/menu/osd_draw.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+OsdImage s_text, s_bar;
+
+std::string picture(const OsdImage& image, int x, int y, int w, int h) {
+    std::string rows;
+    for (int i = y; i < y + h; i++) {
+        for (int j = x; j < x + w; j++) rows += image.pixels[i * image.width + j] == 0xFFFFFFFF ? '#' : '.';
+        rows += '\n';
+    }
+    return rows;
+}
+
+TEST(OsdText, IsDrawnAtTwiceItsSize) {
+    osd_draw_text("-", s_text);
+    EXPECT_EQ(s_text.width, 24);
+    EXPECT_EQ(s_text.height, 24);
+    EXPECT_EQ(picture(s_text, 4, 9, 16, 4), "................\n"
+                                            "..############..\n"
+                                            "..############..\n"
+                                            "................\n");
+}
+
+TEST(OsdText, HoldsThreeLinesOf64Letters) {
+    const std::string long_line(70, 'x');
+    struct {
+        std::string text;
+        int width, height;
+    } const cases[] = {{"", 8, 24},
+                       {"Saving\na\nb", 104, 56},
+                       {"a\nb\nc\nlong line four", 24, 56},
+                       {long_line, 1032, 24},
+                       {long_line + "\n" + long_line + "\n" + long_line, 1032, 56}};
+    for (const auto& c : cases) {
+        osd_draw_text(c.text.c_str(), s_text);
+        EXPECT_EQ(s_text.width, c.width) << c.text;
+        EXPECT_EQ(s_text.height, c.height) << c.text;
+    }
+}
+
+TEST(OsdText, ShowsAQuestionMarkForOtherLetters) {
+    osd_draw_text("\xC3", s_text);
+    const std::string odd = picture(s_text, 0, 0, 24, 24);
+    osd_draw_text("?", s_text);
+    EXPECT_EQ(odd, picture(s_text, 0, 0, 24, 24));
+}
+
+TEST(OsdVolume, FillsFromTheBottom) {
+    const struct { int percent, rows; } cases[] = {{0, 0}, {1, 2}, {50, 116}, {100, 232}};
+    for (const auto& c : cases) {
+        osd_draw_volume(c.percent, s_bar);
+        int rows = 0;
+        for (int y = 0; y < 240; y++) rows += s_bar.pixels[y * 32 + 16] == 0xFFFFFFFF;
+        EXPECT_EQ(rows, c.rows);
+        EXPECT_EQ(s_bar.pixels[236 * 32 + 4], 0xFFE0E0E0);
+    }
+}
+
+TEST(Osd, ShowsTheMessageInPlaceOfTheStatus) {
+    OsdImage wanted;
+    EXPECT_FALSE(host_osd_image(s_text));
+    host_osd_set_status("Game 60 FPS");
+    host_osd_push("", 0);
+    ASSERT_TRUE(host_osd_image(s_text));
+    osd_draw_text("Game 60 FPS", wanted);
+    EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
+              picture(wanted, 0, 0, wanted.width, wanted.height));
+
+    const u32 version = s_text.version;
+    ASSERT_TRUE(host_osd_image(s_text));
+    EXPECT_EQ(s_text.version, version); // nothing new
+
+    host_osd_push("State saved", 60000);
+    host_osd_set_diagnostics("one", "two");
+    ASSERT_TRUE(host_osd_image(s_text));
+    osd_draw_text("State saved\none\ntwo", wanted);
+    EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
+              picture(wanted, 0, 0, wanted.width, wanted.height));
+    host_osd_push(std::string(80, 'm').c_str(), 1);
+    host_osd_set_diagnostics(nullptr, nullptr);
+}
+
+TEST(Osd, AsksForOneMoreFrameWhenTheLastThingHasGone) {
+    host_osd_set_status("");
+    host_osd_set_diagnostics("", "");
+    while (host_osd_image(s_text)) {
+    } // the message of a millisecond
+    EXPECT_TRUE(host_osd_needs_present());
+    host_osd_present_done();
+    EXPECT_FALSE(host_osd_needs_present());
+}
+
+TEST(Osd, ShowsTheVolumeThatItChanges) {
+    host_volume_set(97);
+    EXPECT_EQ(host_volume_adjust(5), 100);
+    EXPECT_EQ(host_volume_adjust(-5), 95);
+    EXPECT_EQ(host_volume_get(), 95);
+    EXPECT_TRUE(host_osd_volume_image(s_bar));
+    EXPECT_TRUE(host_osd_needs_present());
+    host_volume_set(100);
+}
+
+} // namespace

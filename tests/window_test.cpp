@@ -1,0 +1,196 @@
+// From VRAM to the window. SDL's dummy driver keeps the window in memory.
+#include "platform/files.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/present_local.h"
+#include "runtime/frame/screenshot.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/session.h"
+#include "runtime/render/backend.h"
+
+#include <SDL3/SDL.h>
+#include <csignal>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <stb/stb_image.h>
+
+namespace {
+
+// --- Sizes ---
+
+TEST(WindowSize, KeepsItsShapeWithinTheDisplay) {
+    const struct {
+        int wanted;
+        DisplayRoom room;
+        int width, height;
+    } cases[] = {
+        {0, {1920, 1040}, 640, 480},   {0, {1920, 1400}, 960, 720},      {0, {0, 0}, 640, 480},
+        {300, {1920, 1040}, 640, 480}, {4000, {1920, 1040}, 1386, 1039}, {4000, {0, 0}, 4000, 3000},
+        {640, {320, 240}, 320, 240},
+    };
+    for (const auto& c : cases) {
+        int width = c.wanted, height = 0;
+        fit_window(c.room, &width, &height, 4, 3);
+        EXPECT_EQ(width, c.width) << c.wanted;
+        EXPECT_EQ(height, c.height) << c.wanted;
+    }
+}
+
+TEST(PictureLayout, LeavesBarsOnlyWhereThePictureIsSmaller) {
+    const struct {
+        int logical_w, lines;
+        bool is_43;
+        PictureArea area;
+    } cases[] = {
+        {1280, 240, true, {0, 0, 1280, 960}},   {1280, 200, true, {0, 80, 1280, 800}},
+        {1280, 200, false, {0, 0, 1280, 960}},  {1280, 480, true, {0, 0, 1280, 960}},
+        {1706, 240, true, {213, 0, 1280, 960}}, {1706, 240, false, {0, 0, 1706, 960}},
+        {1280, 0, true, {0, 479, 1280, 1}},
+    };
+    for (const auto& c : cases) {
+        const PictureArea area = present_layout(c.logical_w, 960, c.lines, c.is_43);
+        EXPECT_TRUE(area.x == c.area.x && area.y == c.area.y && area.w == c.area.w && area.h == c.area.h)
+            << c.logical_w << ", " << c.lines << " lines: " << area.x << " " << area.y << " " << area.w << " "
+            << area.h;
+    }
+}
+
+// --- Smoothing ---
+
+TEST(Smoothing, BlendsANewFrameAfterARepeatedOne) {
+    const u32 dark = 0xFF202020, light = 0xFF404040, between = 0xFF303030, white = 0xFFFFFFFF,
+              black = 0xFF000000;
+    const struct {
+        u32 drawn, shown;
+    } frames[] = {
+        {dark, dark},   {dark, dark},   {light, between}, {light, light}, {dark, between},
+        {light, light}, {white, white}, {white, white},   {black, black}, // a cut isn't blended
+    };
+    g_smooth_60fps = true;
+    for (const auto& frame : frames) {
+        u32 pixels[64];
+        std::fill_n(pixels, 64, frame.drawn);
+        smooth_60_present(pixels, 8, 8, true);
+        EXPECT_EQ(pixels[0], frame.shown);
+        EXPECT_EQ(pixels[63], frame.shown);
+    }
+    g_smooth_60fps = false;
+}
+
+// --- The whole way ---
+
+u32 window_color(u16 pixel) {
+    auto channel = [&](int shift) { return u32((pixel >> shift & 31) << 3 | (pixel >> shift & 31) >> 2); };
+    return channel(0) | channel(5) << 8 | channel(10) << 16;
+}
+
+struct Screenshot {
+    std::vector<u32> pixels; // 0xBBGGRR
+    int width = 0, height = 0;
+};
+
+Screenshot take_screenshot() {
+    const std::string path = testing::TempDir() + "window_test.png";
+    std::filesystem::remove(path);
+    const u32 sequence = present_shot_seq();
+    EXPECT_TRUE(present_shot_request(path.c_str()));
+    sdl_vblank_present();
+    EXPECT_EQ(present_shot_seq(), sequence + 1);
+    EXPECT_TRUE(present_shot_ok());
+    Screenshot shot;
+    stbi_uc* rgba = stbi_load(path.c_str(), &shot.width, &shot.height, nullptr, 4);
+    for (int i = 0; rgba && i < shot.width * shot.height; i++)
+        shot.pixels.push_back(u32(rgba[i * 4] | rgba[i * 4 + 1] << 8 | rgba[i * 4 + 2] << 16));
+    stbi_image_free(rgba);
+    std::filesystem::remove(path);
+    return shot;
+}
+
+void show_display(u32 x, u32 y, bool on) {
+    gpu_write_gp1(0x05000000 | x | y << 10);
+    gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+    gpu_write_gp1(0x07000000 | 16 | 256 << 10);
+    gpu_write_gp1(0x08000001); // 320 x 240
+    gpu_write_gp1(0x03000000 | !on);
+}
+
+class Window : public testing::Test {
+protected:
+    void SetUp() override {
+        setenv("SDL_VIDEODRIVER", "dummy", 1);
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        gpu_init();
+        g_video_aa = false; // every pixel becomes a square
+        SessionOptions options;
+        options.window.title = "window test";
+        ASSERT_TRUE(session_start(options));
+    }
+    void TearDown() override { session_end(); }
+};
+
+TEST_F(Window, ShowsTheDisplayedPartOfVram) {
+    u32 random = 1;
+    for (u32 i = 0; i < VRAM_PIXELS; i++)
+        gpu_get_vram()[i] = u16((random = random * 1664525 + 1013904223) >> 16);
+    gpu_get_vram()[17 * VRAM_WIDTH + 64] = 0x7FFF;
+    show_display(64, 17, true);
+    const Screenshot shot = take_screenshot();
+    ASSERT_EQ(shot.width, 640);
+    ASSERT_EQ(shot.height, 480);
+    EXPECT_EQ(shot.pixels[0], 0xFFFFFFu); // white is white
+    int different = 0;
+    for (int y = 0; y < 480; y++)
+        for (int x = 0; x < 640; x++)
+            different += shot.pixels[size_t(y) * 640 + x] !=
+                         window_color(gpu_get_vram()[(17 + y / 2) * VRAM_WIDTH + 64 + x / 2]);
+    EXPECT_EQ(different, 0);
+
+    show_display(64, 17, false);
+    const Screenshot off = take_screenshot();
+    EXPECT_EQ(std::count(off.pixels.begin(), off.pixels.end(), 0u), 640 * 480);
+}
+
+TEST_F(Window, ComesBackFromFullscreenAsItWas) {
+    auto& state = g_window_fullscreen;
+    SDL_SetWindowSize(g_sdl_window, 700, 500);
+    SDL_SetWindowPosition(g_sdl_window, 30, 40);
+    for (int mode : {FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE, FULLSCREEN_DESKTOP}) {
+        ASSERT_EQ(psx_window_fullscreen_set(g_sdl_window, &state, mode), 0);
+        EXPECT_EQ(state.mode, mode);
+        SDL_Rect display;
+        int w, h;
+        SDL_GetDisplayBounds(SDL_GetPrimaryDisplay(), &display);
+        SDL_GetWindowSize(g_sdl_window, &w, &h);
+        EXPECT_TRUE(w == display.w && h == display.h) << mode << ": " << w << " x " << h;
+        EXPECT_FALSE(SDL_CursorVisible());
+    }
+    EXPECT_EQ(psx_window_fullscreen_set(g_sdl_window, &state, 3), -1);
+    EXPECT_EQ(psx_window_fullscreen_set(nullptr, &state, FULLSCREEN_OFF), -1);
+    ASSERT_EQ(psx_window_fullscreen_set(g_sdl_window, &state, FULLSCREEN_OFF), 0);
+    int x, y, w, h;
+    SDL_GetWindowPosition(g_sdl_window, &x, &y);
+    SDL_GetWindowSize(g_sdl_window, &w, &h);
+    EXPECT_TRUE(x == 30 && y == 40 && w == 700 && h == 500) << x << " " << y << " " << w << " " << h;
+    EXPECT_TRUE(SDL_CursorVisible());
+    const auto flags = SDL_GetWindowFlags(g_sdl_window);
+    EXPECT_TRUE(flags & SDL_WINDOW_RESIZABLE);
+    EXPECT_FALSE(flags & (SDL_WINDOW_BORDERLESS | SDL_WINDOW_FULLSCREEN));
+}
+
+TEST_F(Window, ReportsAScreenshotThatCantBeWritten) {
+    show_display(0, 0, true);
+    EXPECT_TRUE(present_shot_request("/no such folder/shot.png"));
+    sdl_vblank_present();
+    EXPECT_FALSE(present_shot_ok());
+    EXPECT_FALSE(present_shot_request(""));
+    EXPECT_FALSE(present_shot_request(std::string(512, 'x').c_str()));
+}
+
+TEST_F(Window, EndsTheRunWhenAskedToClose) {
+    sdl_vblank_present();
+    EXPECT_FALSE(session_quit_requested());
+    raise(SIGTERM); // reaches the program the way that closing does
+    sdl_vblank_present();
+    EXPECT_TRUE(session_quit_requested());
+}
+
+} // namespace
