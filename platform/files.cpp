@@ -101,8 +101,15 @@ static void flush_folder(const std::string& folder) {
     close(file);
 }
 
+static bool rename_over(const char* from, const char* to) { return rename(from, to) == 0; }
+static bool rename_to_new(const char* from, const char* to) {
+    if (renameat2(AT_FDCWD, from, AT_FDCWD, to, RENAME_NOREPLACE) == 0) return true;
+    if (errno != EINVAL) return false;
+    return link(from, to) == 0 && unlink(from) == 0; // where the file system doesn't know the flag
+}
+
 static bool replace_file(const std::string& path, const void* data, size_t size, bool wait_for_disk,
-                         std::string* error) {
+                         std::string* error, bool (*put_in_place)(const char*, const char*) = rename_over) {
     // A player's symbolic link stays one: the file behind it is replaced.
     char resolved[PATH_MAX];
     const std::string target = realpath(path.c_str(), resolved) ? resolved : path;
@@ -125,7 +132,7 @@ static bool replace_file(const std::string& path, const void* data, size_t size,
         written = false;
         reason = errno;
     }
-    if (written && rename(temporary.c_str(), target.c_str()) != 0) {
+    if (written && !put_in_place(temporary.c_str(), target.c_str())) {
         written = false;
         reason = errno;
     }
@@ -139,6 +146,10 @@ static bool replace_file(const std::string& path, const void* data, size_t size,
 
 bool write_file_atomic(const std::string& path, const void* data, size_t size, std::string* error) {
     return replace_file(path, data, size, true, error);
+}
+
+bool create_file_atomic(const std::string& path, const void* data, size_t size, std::string* error) {
+    return replace_file(path, data, size, true, error, rename_to_new);
 }
 
 bool write_file_fast(const std::string& path, const void* data, size_t size, std::string* error) {

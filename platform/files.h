@@ -21,7 +21,10 @@ FileRead read_text_file(const std::string& path, std::string& out, u64 limit, st
 // given, says why.
 bool write_file_atomic(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
-// The same without waiting for the disk: readers never see half a file, but a power cut may lose it. For
+// The same for a file that isn't there yet. False also when someone else was faster.
+bool create_file_atomic(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
+
+// write_file_atomic without waiting for the disk: readers never see half a file, but a power cut may lose it. For
 // files that are rewritten many times a minute.
 bool write_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 

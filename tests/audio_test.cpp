@@ -150,9 +150,12 @@ class AudioPump : public testing::Test {
 protected:
     void SetUp() override {
         file = std::filesystem::temp_directory_path() / ("audio_test." + std::to_string(getpid()));
-        setenv("SDL_AUDIODRIVER", "disk", 1);
-        setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
-        setenv("SDL_DISKAUDIODELAY", "1", 1);
+        // SDL 2 and SDL 3 listen to different names.
+        for (const char* name : {"SDL_AUDIODRIVER", "SDL_AUDIO_DRIVER"}) setenv(name, "disk", 1);
+        for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"})
+            setenv(name, file.c_str(), 1);
+        setenv("SDL_DISKAUDIODELAY", "1", 1); // ms for each 23 ms of sound
+        setenv("SDL_AUDIO_DISK_TIMESCALE", "0.05", 1);
         setenv("PSXTOVEL_AUDIO_LEGACY", "1", 1); // every frame reaches the file as it was sent
         spu_rig::power_on();
         s_next = 1;

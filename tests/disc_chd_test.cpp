@@ -212,12 +212,27 @@ TEST(Chd, ImagesThatCantBeOpened) {
 
 TEST(Chd, ADamagedHunkIsAReadErrorAndNoMore) {
     const TempFolder folder;
-    std::string image = known_image();
-    image[370] ^= 1; // in the hunk of the silent frames
-    ISOReader disc;
-    ASSERT_TRUE(disc.Open(folder.write("a.chd", image).string()));
-    u8 sector[2352];
-    EXPECT_TRUE(disc.ReadRawSector(0, sector));
-    EXPECT_FALSE(disc.ReadRawSector(1, sector));
-    EXPECT_TRUE(disc.ReadRawSector(3, sector));
+    Disc source;
+    source.tracks = {{true, 0, 64}};
+    source.read = [](u32 lba, u8* sector) {
+        for (u32 i = 0; i < 2352; i++) sector[i] = static_cast<u8>(i % 4 == 1 ? lba : i / 100);
+    };
+    for (const char* codec : {"cdzl", "cdlz", "cdfl", "cdzs"}) {
+        write_chd(source, folder.path / "a.chd", {{codec}, 8});
+        std::string image = read_all(folder.path / "a.chd");
+        constexpr size_t first_hunk = 223; // behind header and track table
+        for (size_t i = 20; i < 30; i++) image[first_hunk + i] ^= 0x55;
+        ISOReader disc;
+        ASSERT_TRUE(disc.Open(folder.write("b.chd", image).string())) << codec;
+        for (int round = 0; round < 2; round++) {
+            for (u32 lba = 0; lba < 64; lba++) {
+                u8 sector[2352], expected[2352];
+                source.read(lba, expected);
+                EXPECT_EQ(disc.ReadRawSector(lba, sector), lba >= 8) << codec << lba;
+                if (lba >= 8) {
+                    EXPECT_TRUE(std::equal(sector, sector + 2352, expected)) << codec << lba;
+                }
+            }
+        }
+    }
 }

@@ -69,16 +69,16 @@ TEST(MakeDisc, WhatTheLayoutAdds) {
     folder.write("a.bin", "a");
     folder.write("b.bin", "b");
     folder.write("z.exe", "z");
-    folder.write("tone.wav", tone_wav(1));
+    folder.write("music/tone.wav", tone_wav(1));
     folder.write("pics/1.ppm", picture(32, 48));
     folder.write("pics/2.ppm", picture(32, 48));
     folder.write("disc.layout", "volume \"Two words\" # and more\n\n"
                                 "boot z.exe\n"
                                 "file b.bin sector=400\n"
                                 "file z.exe\n"
-                                "stream xa/song.xa tone.wav\n"
-                                "movie intro.str pics sound=tone.wav\n"
-                                "audio tone.wav pregap=75\n");
+                                "stream xa/song.xa music/tone.wav\n"
+                                "movie intro.str pics sound=music/tone.wav\n"
+                                "audio music/tone.wav pregap=75\n");
     Packed packed(folder);
     EXPECT_EQ(packed.disc.GetVolumeID(), "TWO_WORDS");
     EXPECT_EQ(packed.find("B.BIN").lba, 400u);
@@ -155,6 +155,7 @@ TEST(MakeDisc, MistakesAreExplained) {
         const char *layout, *message;
     } cases[] = {
         {"\nfile gone.bin", "there is no file GONE.BIN"},
+        {"boot gone.exe", "there is no file GONE.EXE"},
         {"music a.wav", "disc.layout:1: \"music\" is nothing that a disc has"},
         {"audio", "disc.layout:1: \"audio\" needs more words"},
         {"audio a.bin b.bin", "disc.layout:1: \"b.bin\" is too much"},

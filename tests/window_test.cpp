@@ -5,7 +5,7 @@
 #include "runtime/frame/screenshot.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
-#include "runtime/render/backend.h"
+#include "runtime/menu/osd.h"
 
 #include <SDL3/SDL.h>
 #include <csignal>
@@ -116,8 +116,8 @@ void show_display(u32 x, u32 y, bool on) {
 class Window : public testing::Test {
 protected:
     void SetUp() override {
-        setenv("SDL_VIDEODRIVER", "dummy", 1);
-        setenv("SDL_AUDIODRIVER", "dummy", 1);
+        setenv("SDL_VIDEODRIVER", "dummy", 0); // x11 can be tried by hand
+        setenv("SDL_AUDIODRIVER", "dummy", 0);
         gpu_init();
         g_video_aa = false; // every pixel becomes a square
         SessionOptions options;
@@ -127,26 +127,59 @@ protected:
     void TearDown() override { session_end(); }
 };
 
-TEST_F(Window, ShowsTheDisplayedPartOfVram) {
+void fill_vram() {
     u32 random = 1;
     for (u32 i = 0; i < VRAM_PIXELS; i++)
         gpu_get_vram()[i] = u16((random = random * 1664525 + 1013904223) >> 16);
-    gpu_get_vram()[17 * VRAM_WIDTH + 64] = 0x7FFF;
+}
+
+// Pixels of the window that differ from the picture, given as a function of the guest's coordinates.
+template <typename Color> int count_differences(const Screenshot& shot, Color color) {
+    EXPECT_TRUE(shot.width == 640 && shot.height == 480) << shot.width << " x " << shot.height;
+    int different = 0;
+    for (size_t i = 0; i < shot.pixels.size(); i++)
+        different += shot.pixels[i] != color(i % 640 / 2, i / 640 / 2);
+    return different;
+}
+
+TEST_F(Window, ShowsTheDisplayedPartOfVram) {
+    fill_vram();
+    u16* picture = gpu_get_vram() + 17 * VRAM_WIDTH + 64;
+    picture[0] = 0x7FFF;
     show_display(64, 17, true);
     const Screenshot shot = take_screenshot();
-    ASSERT_EQ(shot.width, 640);
-    ASSERT_EQ(shot.height, 480);
-    EXPECT_EQ(shot.pixels[0], 0xFFFFFFu); // white is white
-    int different = 0;
-    for (int y = 0; y < 480; y++)
-        for (int x = 0; x < 640; x++)
-            different += shot.pixels[size_t(y) * 640 + x] !=
-                         window_color(gpu_get_vram()[(17 + y / 2) * VRAM_WIDTH + 64 + x / 2]);
-    EXPECT_EQ(different, 0);
+    EXPECT_EQ(shot.pixels.at(0), 0xFFFFFFu); // white is white
+    EXPECT_EQ(count_differences(
+                  shot, [&](size_t x, size_t y) { return window_color(picture[y * VRAM_WIDTH + x]); }),
+              0);
 
     show_display(64, 17, false);
-    const Screenshot off = take_screenshot();
-    EXPECT_EQ(std::count(off.pixels.begin(), off.pixels.end(), 0u), 640 * 480);
+    EXPECT_EQ(count_differences(take_screenshot(), [](size_t, size_t) { return 0u; }), 0);
+}
+
+TEST_F(Window, ShowsMoviesWithAllTheirColors) {
+    fill_vram();
+    show_display(0, 0, true);
+    gpu_write_gp1(0x08000011); // 24 bits a pixel
+    EXPECT_EQ(count_differences(take_screenshot(),
+                                [](size_t x, size_t y) {
+                                    const u8* row = reinterpret_cast<u8*>(gpu_get_vram() + y * VRAM_WIDTH);
+                                    return u32(row[3 * x] | row[3 * x + 1] << 8 | row[3 * x + 2] << 16);
+                                }),
+              0);
+}
+
+TEST_F(Window, WritesOverThePictureInEverySession) {
+    host_osd_set_status("-");
+    for (int session = 0; session < 2; session++) {
+        show_display(0, 0, false);
+        const Screenshot shot = take_screenshot();
+        EXPECT_EQ(shot.pixels[size_t(8) * 640 + 8], 0x202020u);
+        EXPECT_EQ(std::count(shot.pixels.begin(), shot.pixels.end(), 0xFFFFFFu), 12 * 2);
+        session_end();
+        ASSERT_TRUE(session_start({}));
+    }
+    host_osd_set_status(nullptr);
 }
 
 TEST_F(Window, ComesBackFromFullscreenAsItWas) {

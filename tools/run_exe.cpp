@@ -6,8 +6,11 @@
 #include "platform/files.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/pads.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/disc_path.h"
@@ -17,6 +20,7 @@
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
+#include "tools/pad_script.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -32,6 +36,10 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --disc IMAGE      put this disc into the drive, and boot from it when there is no PROGRAM
   --seconds N       end after N seconds of guest time, with exit code 124
   --bios FILE       another BIOS image than our own
+  --pad SCRIPT      press buttons of the first pad: "60: start; 70:; 200: cross + up", or a file with such lines.
+                    Each names a frame since power-on, and what is held from there on
+  --card1 FILE      memory cards; made, formatted, when they don't exist
+  --card2 FILE
   --interpret       run no translated code
   --window          show and play it, at the console's speed
   --vram FILE.png   write the whole video memory at the end
@@ -45,6 +53,8 @@ struct Options {
     const char* disc = nullptr;
     const char* vram = nullptr;
     const char* wav = nullptr;
+    const char* pad = nullptr;
+    MemcardChoice cards[CARD_SLOTS] = {};
     double seconds = 0;
     bool interpret = false;
     bool window = false;
@@ -84,6 +94,10 @@ Options read_options(int argc, char** argv) {
             options.vram = value();
         } else if (!strcmp(arg, "--wav")) {
             options.wav = value();
+        } else if (!strcmp(arg, "--pad")) {
+            options.pad = value();
+        } else if (!strcmp(arg, "--card1") || !strcmp(arg, "--card2")) {
+            options.cards[arg[6] - '1'] = {value(), true};
         } else if (!strcmp(arg, "--interpret")) {
             options.interpret = true;
         } else if (!strcmp(arg, "--window")) {
@@ -147,9 +161,33 @@ void check_time() {
     }
 }
 
+std::vector<PadScriptEntry> s_pad_script;
+
+void press_buttons() {
+    if (!s_pad_script.empty())
+        sio_set_pad_state_slot(0, pad_script_buttons(s_pad_script, interrupts_vblank_count()));
+}
+
+void end_frame() {
+    press_buttons();
+    check_time();
+}
+
 void show_frame() {
     sdl_vblank_present();
-    check_time();
+    end_frame();
+}
+
+void plug_in(const Options& options) {
+    std::string error;
+    if (options.pad && !read_pad_script(options.pad, s_pad_script, error))
+        refuse("pad script", error.c_str());
+    sio_set_pad_connected(0, true);
+    press_buttons();
+    memcard_init_slots(nullptr, options.cards);
+    for (u32 slot = 0; slot < CARD_SLOTS; slot++)
+        if (options.cards[slot].enabled && !memcard_is_present(int(slot)))
+            refuse("cannot use memory card", options.cards[slot].path);
 }
 
 void open_window(const char* program) {
@@ -218,7 +256,8 @@ void start_recording(const char* path) {
 void end_recording(const char* path) {
     spu_catch_up();
     write_wav_header();
-    if (ferror(s_wav) | fclose(s_wav)) refuse("cannot write", path);
+    const bool failed = ferror(s_wav);
+    if (fclose(s_wav) || failed) refuse("cannot write", path);
 }
 
 // --- What is left of it ------------------------------------------------------------------------------------------
@@ -255,14 +294,15 @@ void print_report(const CPUState* cpu) {
 
 int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
-    Program program;
+    Program program = {};
     if (options.program) program = read_program(options.program);
     psx_guest_tty_redirect(stdout);
     CPUState* cpu = machine_init(options.bios, nullptr);
+    plug_in(options);
     if (options.disc) insert_disc(options.disc);
     if (options.wav) start_recording(options.wav);
     if (options.window) open_window(options.program);
-    gpu_set_vblank_callback(options.window ? show_frame : check_time);
+    gpu_set_vblank_callback(options.window ? show_frame : end_frame);
     if (options.program) boot_kernel(cpu);
     if (options.seconds > 0) s_last_cycle = psx_get_cycle_count() + (u64)(options.seconds * CYCLES_A_SECOND);
     if (!session_quit_requested()) {

@@ -104,7 +104,9 @@ bool sdl3_RenderPresent(SDL_Renderer* renderer) {
 
 SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access,
                                 int w, int h) {
-    return SDL_CreateTexture(renderer, format, access, w, h);
+    SDL_Texture* texture = SDL_CreateTexture(renderer, format, access, w, h);
+    if (texture) SDL_SetTextureScaleMode(texture, SDL_ScaleModeLinear); // what SDL3 starts with
+    return texture;
 }
 void sdl3_DestroyTexture(SDL_Texture* texture) { SDL_DestroyTexture(texture); }
 

@@ -1,6 +1,7 @@
 #include "runtime/core/dispatch.h"
 
 #include "runtime/core/code_tables.h"
+#include "runtime/core/translated_code.h"
 #include "runtime/core/traps.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -108,7 +109,7 @@ void run_address(CPUState* ctx, u32 pc, u32 return_pc) {
     u32 p = physical(pc);
     if (is_watched(p) && run_hooks(ctx, pc)) return;
     if (is_vector(p) && enter_vector(ctx, pc)) return;
-    if (run_translated(ctx, pc)) return;
+    if (run_translated(ctx, pc, return_pc)) return;
     if (!interpreter_run(ctx, pc, return_pc)) psx_unknown_dispatch(ctx, pc, p);
 }
 
@@ -152,6 +153,12 @@ void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
 void OpenBIOS_psx_dispatch(CPUState* ctx, u32 pc) { dispatch(ctx, pc, 0); }
 void OpenBIOS_psx_dispatch_call(CPUState* ctx, u32 pc, u32 return_pc) { dispatch(ctx, pc, return_pc); }
 
+// Code that runs by itself passes or avoids the dispatcher as the watched addresses were.
+static void forget_code() {
+    translated_code_forbid_all();
+    interpreter_forget_decoded_code();
+}
+
 void dispatch_watch_address(u32 address) {
     u32 p = physical(address);
     for (u32 i = 0; i < s_watched_count; i++) {
@@ -163,7 +170,7 @@ void dispatch_watch_address(u32 address) {
         psx_fatal_halt("too many watched guest addresses");
     s_watched[s_watched_count++] = {p, 1};
     s_filter |= filter_bit(p);
-    interpreter_forget_decoded_code();
+    forget_code();
 }
 
 void dispatch_unwatch_address(u32 address) {
@@ -172,9 +179,15 @@ void dispatch_unwatch_address(u32 address) {
         s_watched[i] = s_watched[--s_watched_count];
         s_filter = 0;
         for (u32 k = 0; k < s_watched_count; k++) s_filter |= filter_bit(s_watched[k].physical);
-        interpreter_forget_decoded_code();
+        forget_code();
         return;
     }
+}
+
+bool dispatch_watches_range(u32 physical, u32 size) {
+    for (u32 i = 0; i < s_watched_count; i++)
+        if (s_watched[i].physical - physical < size) return true;
+    return false;
 }
 
 bool dispatch_wants_address(u32 address) {

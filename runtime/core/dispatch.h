@@ -31,6 +31,7 @@ extern PsxDispatchHook g_psx_func_override_hook;
 // unwatch.
 void dispatch_watch_address(u32 address);
 void dispatch_unwatch_address(u32 address);
+bool dispatch_watches_range(u32 physical, u32 size);
 // For the interpreter: whether this address is the dispatcher's, because it is watched or has translated code.
 bool dispatch_wants_address(u32 address);
 

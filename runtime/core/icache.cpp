@@ -1,5 +1,7 @@
 #include "runtime/core/icache.h"
 
+#include "runtime/include/translated_code.h"
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -19,6 +21,8 @@ void psx_icache_reset() {
     std::fill_n(g_psx_icache_tv, 1024, INVALID);
 }
 
+bool psx_icache_is_modelled() { return s_enabled; }
+
 // Sets a line's four words; bit n of `valid` is word n.
 static void set_line(u32 address, u32 valid) {
     u32 line = address & ~(LINE - 1);
@@ -29,16 +33,22 @@ static void set_line(u32 address, u32 valid) {
     }
 }
 
-void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
-    if (!s_enabled) return;
-    // the wait for memory outlasts any load
-    ctx->load_ready[ctx->load_cur] = 0;
-    ctx->load_cur = 0;
-    if (pc >= UNCACHED) return psx_cyc_charge(UNCACHED_FETCH);
+u32 psx_icache_fill(u32 pc) {
+    if (!s_enabled) return 0;
+    if (pc >= UNCACHED) return UNCACHED_FETCH;
     // a line is filled from the missed word to its end
     u32 word = pc >> 2 & 3;
     set_line(pc, 0xF << word);
-    psx_cyc_charge(7 - word);
+    return 7 - word;
+}
+
+void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
+    u32 wait = psx_icache_fill(pc);
+    if (!wait) return;
+    // it outlasts any load
+    ctx->load_ready[ctx->load_cur] = 0;
+    ctx->load_cur = 0;
+    psx_cyc_charge(wait);
 }
 
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {

@@ -8,3 +8,4 @@ void psx_icache_reset(); // power-on: nothing cached. PSX_ICACHE=0 turns the mod
 // A store while the guest has its cache isolated, which is how it empties it. `cache_control` is the register
 // at 0xFFFE0130.
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value);
+bool psx_icache_is_modelled(); // 0 with PSX_ICACHE=0

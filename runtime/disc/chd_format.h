@@ -31,12 +31,6 @@ enum ChdHunkType : u8 {
     CHD_ZERO = 255, // only in uncompressed images
 };
 
-// One size of FLAC block for a whole hunk.
-constexpr u32 chd_flac_block(u32 samples, u32 most) {
-    while (samples > most) samples /= 2;
-    return samples;
-}
-
 // CRC-16/CCITT over hunks and maps.
 u16 chd_crc16(const u8* data, size_t length, u16 crc = 0xFFFF);
 

@@ -22,35 +22,28 @@ static void wait_for_frame_time() {
     if (g_frame_period_ms > 0) frame_pacer_wait(&s_frame_pacer, g_frame_period_ms);
 }
 
-// The order matters: pads are read before sound and picture, and again after the wait; skipped frames skip the wait.
-// Places of what isn't here yet:
-//   reports
-//     overlay capture, code providers, disc requests
-//   events of the desktop
-//     menus, hotkeys, rewind, pauses
-//     pads into the serial port, rumble
-//     load acceleration, movie skipping
-//   sound
-//     hooks of mods, aspect, widescreen projection
-//     fast-forward
-//   waiting for the frame's time
-//     pads once more
-//   picture
+// The order is part of how the console feels. Comments keep the places of what isn't here yet.
 static void host_frame() {
     begin_frame();
     fps_telemetry_tick();
+    // Overlay capture, requests for another disc
     if (!g_headless && !drain_host_events()) return;
+    // Menus and pauses, pads into the serial port, rumble
+    // Hurried loads, skipped movies
     audio_frame(i32(g_frame_count), false, false);
+    // Frame hooks of mods, aspect and widescreen projection
     if (g_headless) return;
     refresh_host_display_cadence(false);
+    // Fast-forward: leaves out waits and whole pictures
     wait_for_frame_time();
+    // Pads once more: what was pressed during the wait reaches the guest a frame earlier
     if (!gpu_depth24_present_hold_tick()) present_frame();
 }
 
 void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
     host_frame();
-    if (session_quit_requested()) psx_stop_guest(); // doesn't come back
+    if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back
 }
 
 void present_session_reset() {

@@ -86,6 +86,7 @@ void software_present_set_vsync(bool on) {
 
 void present_end() {
     if (!s_renderer) return;
+    host_osd_release_sdl();
     if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
     SDL_DestroyRenderer(s_renderer);
     s_renderer = nullptr;

@@ -5,8 +5,8 @@
 
 struct SDL_Renderer;
 
-int present_shot_request(
-    const char* path);  // a second request before the picture replaces the first; 0: can't
+// 0: there is no window or no such path. A second request before the next picture replaces the first.
+int present_shot_request(const char* path);
 u32 present_shot_seq(); // screenshots finished, well or not
 int present_shot_ok();  // how the last one went
 

@@ -28,10 +28,10 @@ static bool start_sdl() {
     return false;
 }
 
-static bool open_screen(const WindowOptions& options) {
-    if (!window_open(options) || !present_start()) return false;
+static bool open_screen(const SessionOptions& options) {
+    if (!window_open(options.window) || !present_start()) return false;
     // After the presenter: SDL may make the window anew for it.
-    const int fullscreen = options.hidden ? FULLSCREEN_OFF : options.fullscreen;
+    const int fullscreen = options.window.hidden ? FULLSCREEN_OFF : options.fullscreen;
     if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, fullscreen) != 0)
         log_plain_error("Fullscreen setup failed: %s", SDL_GetError());
     refresh_host_display_cadence(true);
@@ -45,7 +45,7 @@ bool session_start(const SessionOptions& options) {
     if (!g_headless && !start_sdl()) return false;
     // Input's configuration and devices belong here, before anything is heard or seen.
     audio_start(!g_headless, options.audio_buffer_ms);
-    if (!g_headless && !open_screen(options.window)) {
+    if (!g_headless && !open_screen(options)) {
         session_end();
         return false;
     }

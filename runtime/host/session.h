@@ -11,6 +11,7 @@
 
 struct SessionOptions {
     WindowOptions window;
+    int fullscreen = FULLSCREEN_OFF;
     bool headless = false; // nothing is shown, heard or waited for
     int audio_buffer_ms = 180;
 };

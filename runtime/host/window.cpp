@@ -1,6 +1,7 @@
 #include "runtime/host/window.h"
 
 #include "common/log.h"
+#include "runtime/frame/present.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -45,7 +46,7 @@ int psx_sdl_display_pixel_height(SDL_Window* window) {
 
 bool window_open(const WindowOptions& options) {
     int width = options.width, height;
-    clamp_window_aspect(&width, &height, options.aspect_num, options.aspect_den);
+    clamp_window_aspect(&width, &height, g_video_aspect_num, g_video_aspect_den);
     const auto flags = SDL_WINDOW_RESIZABLE | (options.hidden ? SDL_WINDOW_HIDDEN : 0);
     g_sdl_window = SDL_CreateWindow(options.title, width, height, flags);
     if (!g_sdl_window) {

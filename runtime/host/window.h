@@ -8,9 +8,7 @@ extern SDL_Window* g_sdl_window; // null while there is none, as in headless ope
 
 struct WindowOptions {
     const char* title = "";
-    int width = 0; // 0: what suits the display
-    int aspect_num = 4, aspect_den = 3;
-    int fullscreen = 0;
+    int width = 0; // 0: what suits the display; the height follows from the picture's shape
     bool hidden = false;
 };
 bool window_open(const WindowOptions& options); // with its icon; says why not

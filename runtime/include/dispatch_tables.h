@@ -7,17 +7,7 @@
 #define RUNTIME_DISPATCH_TABLES_H
 
 #include "runtime/include/bios_backend.h"
-#include "runtime/include/cpu_state.h"
-
-typedef void (*PsxCodeFunction)(CPUState* ctx);
-
-/* One entry address of the translated BIOS. Kernel code that was copied to RAM is keyed by its RAM address,
- * shell code by its ROM address, everything else by its physical address. Sorted by key. */
-typedef struct PsxDispatchEntry {
-    u32 key;
-    u32 reserved; /* 0 */
-    PsxCodeFunction function;
-} PsxDispatchEntry;
+#include "runtime/include/translated_code.h"
 
 /* Guest code whose bytes must be unchanged before a translated function may run. */
 typedef struct PsxCodeRange {
@@ -25,21 +15,33 @@ typedef struct PsxCodeRange {
     u32 length; /* bytes */
 } PsxCodeRange;
 
-/* One entry address of the translated program, in its KSEG0 form. Sorted by address. */
+/* --- The BIOS -------------------------------------------------------------------------------------------- */
+
+/* One entry address of the translated BIOS. Kernel code that was copied to RAM is keyed by its RAM address,
+ * shell code by its ROM address, everything else by its physical address. Sorted by key. */
+typedef struct PsxDispatchEntry {
+    u32 key;
+    u32 address; /* where it runs: the code takes no other segment */
+    PsxCode function;
+} PsxDispatchEntry;
+
+/* --- A program ------------------------------------------------------------------------------------------- */
+
+/* One entry address, in the form in which the program uses it. Sorted by address. */
 typedef struct PsxGameDispatchEntry {
     u32 address;
-    u32 resume_pc; /* 0 enters `function` at its top, else the address inside it */
+    u32 resume_pc; /* 0 for the top of `function`, else the address inside it */
     u32 first_range;
-    u32 range_count; /* a row without ranges never runs natively */
-    PsxCodeFunction function;
+    u32 range_count;
+    PsxCode function;
 } PsxGameDispatchEntry;
 
 /* The same address in one build of an overlay; it may run while the live bytes hash to code_hash. */
 typedef struct PsxOverlayVariant {
     const PsxCodeRange* ranges;
     u32 range_count;
-    u32 code_hash;
-    PsxCodeFunction function;
+    u32 code_hash; /* CRC-32 */
+    PsxCode function;
 } PsxOverlayVariant;
 
 /* One entry address of compiled-in overlay code (KSEG0) with its builds. Sorted by address. */
@@ -49,29 +51,35 @@ typedef struct PsxOverlayEntry {
     u32 variant_count;
 } PsxOverlayEntry;
 
-typedef struct PsxCodeTables {
-    /* The BIOS: rows, and the backend's image profile, kernel bodies and patch ranges. Null without one. */
-    const PsxBiosBackend* bios;
-    const PsxDispatchEntry* bios_rows;
-    u32 bios_row_count;
+typedef struct PsxOverlayTables {
+    const PsxOverlayEntry* entries;
+    u32 entry_count;
+    const PsxOverlayVariant* variants;
+    u32 variant_count;
+    /* Open addressing in 1 << hash_bits slots; address 0 marks an empty one. */
+    const u32* hash_address;
+    const u32* hash_index;
+    u32 hash_bits;
+} PsxOverlayTables;
 
-    /* One program. Its rows are used only while the loaded program's text has this SHA-256. */
+/* Used only while the loaded program is the one that the tables were made from. */
+typedef struct PsxProgramTables {
+    const char* name;
     const char* text_sha256; /* 64 lowercase hex digits, over the bytes from text_lo to text_hi */
     u32 text_lo, text_hi;    /* physical, half-open */
-    const PsxGameDispatchEntry* game_rows;
-    u32 game_row_count;
-    const PsxCodeRange* game_ranges;
-    u32 game_range_count;
-    const u16* game_index; /* one for each text word: 0, or row + 1 */
-    u32 game_index_count;
+    const PsxGameDispatchEntry* rows;
+    u32 row_count;
+    const PsxCodeRange* ranges;
+    u32 range_count;
+    const u16* index; /* one for each word of the text: 0, or row + 1 */
+    const PsxOverlayTables* overlays; /* null without any */
+} PsxProgramTables;
 
-    /* Its overlays. The hash arrays hold 1 << overlay_hash_bits slots; address 0 marks an empty one. */
-    const PsxOverlayEntry* overlay_entries;
-    u32 overlay_entry_count;
-    const PsxOverlayVariant* overlay_variants;
-    const u32* overlay_hash_address;
-    const u32* overlay_hash_index;
-    u32 overlay_hash_bits;
+typedef struct PsxCodeTables {
+    const PsxBiosBackend* bios; /* null without one */
+    const PsxDispatchEntry* bios_rows;
+    u32 bios_row_count;
+    const PsxProgramTables* const* programs; /* ends with a null */
 } PsxCodeTables;
 
 #endif

@@ -66,11 +66,9 @@ static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
     u32 loaded = ctx->load_pending;
     ctx->load_last = (u8)loaded;
     if (loaded != NO_LOAD) {
-        /* Only loads from memory reset load_cur. Behind a move from a coprocessor the numbers get mixed, and
-         * unless they agree nobody has a shadow. */
         *left = 0;
-        ctx->load_cur |= (u8)loaded;
-        if (ctx->load_cur == loaded) ctx->load_ready[loaded] = (u8)ctx->load_latency;
+        ctx->load_cur = (u8)loaded;
+        ctx->load_ready[loaded] = (u8)ctx->load_latency;
         ctx->load_pending = NO_LOAD;
     }
     return cycles;

@@ -1,5 +1,6 @@
 #include "runtime/memory/code_tracking.h"
 
+#include "runtime/core/translated_code.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory_local.h"
@@ -78,6 +79,7 @@ void dirty_ram_reset_for_boot() {
     s_diverged.clear_all();
     s_diverged_blocks = 0;
     memset(g_psx_block_watch, 0, sizeof g_psx_block_watch);
+    translated_code_forbid_all();
     interpreter_forget_decoded_code();
     g_dirty_ram_code_gen++;
 }
@@ -97,6 +99,7 @@ int dirty_ram_is_dirty(u32 address) {
 void dirty_ram_mark_executable_range(u32 address, u32 size) {
     u32 lo = fold(address);
     if (size == 0 || lo >= g_psx_ram_size) return;
+    translated_code_forbid_all();
     psx_kernel_bless_note_range(lo, size);
     u32 hi = std::min<u64>((u64)lo + size, g_psx_ram_size);
     for (u32 page = lo >> 12; page <= (hi - 1) >> 12; page++) s_dirty_pages.set(page);
@@ -330,12 +333,22 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
         interpreter_note_code_write(block);
     }
     if (watch & WATCH_OVERLAY) s_overlay_generation[block]++;
-    if (!(watch & (WATCH_KERNEL | WATCH_TEXT)) || !s_code_words.test(index / 4)) return;
+    if (!s_code_words.test(index / 4)) return;
+    if (memcmp(ram + index, &value, size) != 0) {
+        translated_code_forbid_all();
+        s_code_words.clear(index / 4); // whoever allows code here again watches it again
+    }
     if (watch & WATCH_KERNEL) kernel_code_was_written(index);
     if ((watch & WATCH_TEXT) && s_text && index >= s_text_lo && index + size <= s_text_hi &&
         memcmp(s_text + (index - s_text_lo), &value, size) != 0)
         s_modified.set(block);
 }
+
+void code_tracking_watch_code(u32 address, u32 size) {
+    u32 lo = fold(address);
+    if (size && lo < g_psx_ram_size) watch_code(lo, std::min<u64>((u64)lo + size, g_psx_ram_size), WATCH_OVERLAY);
+}
+bool code_tracking_is_code(u32 index) { return s_code_words.test(index / 4); }
 
 // --- Savestates -----------------------------------------------------------------------------------------------------------------
 
@@ -358,5 +371,6 @@ void overlay_watch_invalidate_after_ram_restore() {
         lo = end;
     }
     psx_kernel_bless_resync_after_restore();
+    translated_code_forbid_all();
     interpreter_forget_decoded_code();
 }

@@ -58,3 +58,8 @@ void overlay_watch_invalidate_after_ram_restore();
 
 // The bus reports a store into a watched block here, before the bytes change.
 void code_tracking_note_store(u32 index, u32 size, u32 value);
+
+// --- Translated code that runs ----------------------------------------------------------------------------------------
+// From now on a store that changes these bytes forbids translated code (runtime/core/translated_code.h).
+void code_tracking_watch_code(u32 address, u32 size);
+bool code_tracking_is_code(u32 index);

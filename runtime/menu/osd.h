@@ -29,5 +29,6 @@ bool host_osd_volume_image(OsdImage& bar);
 bool host_osd_needs_present();
 void host_osd_present_done();
 
-// Draws all of it in the renderer's logical coordinates.
+// Draws all of it in the renderer's logical coordinates. What it made for that goes before the renderer does.
 void host_osd_draw_sdl(SDL_Renderer* renderer);
+void host_osd_release_sdl();

@@ -11,13 +11,22 @@ struct OsdTexture {
     u32 version; // of the image in it
 };
 static OsdTexture s_text, s_bar;
-static SDL_Renderer* s_renderer;
 
-static bool upload(OsdTexture& t) {
+static void release(OsdTexture& t) {
+    if (t.texture) SDL_DestroyTexture(t.texture);
+    t.texture = nullptr;
+}
+
+void host_osd_release_sdl() {
+    release(s_text);
+    release(s_bar);
+}
+
+static bool upload(SDL_Renderer* renderer, OsdTexture& t) {
     const OsdImage& image = t.image;
     if (!t.texture || t.width != image.width || t.height != image.height) {
-        if (t.texture) SDL_DestroyTexture(t.texture);
-        t.texture = SDL_CreateTexture(s_renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING,
+        release(t);
+        t.texture = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING,
                                       image.width, image.height);
         if (!t.texture) return false;
         t.width = image.width;
@@ -29,23 +38,19 @@ static bool upload(OsdTexture& t) {
     return true;
 }
 
-static void draw(OsdTexture& t, int x, int y, int scale) {
+static void draw(SDL_Renderer* renderer, OsdTexture& t, int x, int y, int scale) {
     const SDL_FRect to = {float(x), float(y), float(t.image.width * scale), float(t.image.height * scale)};
-    if (upload(t)) SDL_RenderTexture(s_renderer, t.texture, nullptr, &to);
+    if (upload(renderer, t)) SDL_RenderTexture(renderer, t.texture, nullptr, &to);
 }
 
 void host_osd_draw_sdl(SDL_Renderer* renderer) {
-    if (renderer != s_renderer) { // the old one took its textures along
-        s_text.texture = s_bar.texture = nullptr;
-        s_renderer = renderer;
-    }
     int w = 0, h = 0;
     SDL_GetRenderLogicalPresentation(renderer, &w, &h, nullptr);
     if (!w || !h) SDL_GetRenderOutputSize(renderer, &w, &h);
     const int scale = std::clamp(h / 480, 1, 8), margin = 8 * scale;
-    if (host_osd_image(s_text.image)) draw(s_text, margin, margin, scale);
+    if (host_osd_image(s_text.image)) draw(renderer, s_text, margin, margin, scale);
     if (host_osd_volume_image(s_bar.image)) {
         const int x = w - margin - s_bar.image.width * scale, y = (h - s_bar.image.height * scale) / 2;
-        draw(s_bar, std::max(x, margin), std::max(y, margin), scale);
+        draw(renderer, s_bar, std::max(x, margin), std::max(y, margin), scale);
     }
 }

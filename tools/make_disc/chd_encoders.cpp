@@ -71,6 +71,12 @@ FLAC__StreamEncoderWriteStatus keep_frames(const FLAC__StreamEncoder*, const FLA
     return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
 }
 
+// The format wants a hunk in equal blocks of at most 2352 samples.
+u32 flac_block_size(u32 samples) {
+    while (samples > 2352) samples /= 2;
+    return samples;
+}
+
 // `data` are big-endian samples of 16 bits, in stereo.
 Bytes pack_flac(const Bytes& data) {
     const u32 count = static_cast<u32>(data.size() / 4);
@@ -82,7 +88,7 @@ Bytes pack_flac(const Bytes& data) {
     if (!encoder) return {};
     FLAC__stream_encoder_set_streamable_subset(encoder, false);
     FLAC__stream_encoder_set_compression_level(encoder, 8);
-    FLAC__stream_encoder_set_blocksize(encoder, chd_flac_block(count, CD_SECTOR_SIZE));
+    FLAC__stream_encoder_set_blocksize(encoder, flac_block_size(count));
     const bool done = FLAC__stream_encoder_init_stream(encoder, keep_frames, nullptr, nullptr, nullptr,
                                                        &packed) == FLAC__STREAM_ENCODER_INIT_STATUS_OK &&
                       FLAC__stream_encoder_process_interleaved(encoder, samples.data(), count) &&

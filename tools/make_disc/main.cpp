@@ -17,7 +17,7 @@ constexpr const char* USAGE = R"(make_disc [OPTION ...] FOLDER OUT
 
 Packs a folder into a disc image. The ending of OUT chooses the kind:
   .cue   the sheet, with a .bin beside it
-  .iso   the data track alone; 2048 bytes a sector, or whole sectors when there are streams or movies
+  .iso   the data track alone; 2048 bytes a sector, or whole sectors when it holds streams
   .chd   compressed
 
   --bins         for .cue: one .bin for each track

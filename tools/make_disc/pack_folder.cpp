@@ -40,6 +40,7 @@ constexpr u32 SAMPLES_PER_SECTOR = 588;
 struct Plan {
     fs::path folder;
     std::string volume;
+    std::string program;         // what "boot" names
     std::vector<DiscFile> files; // in the order of the layout, then the rest
     std::set<fs::path> sources;  // not to be packed
     struct AudioTrack {
@@ -90,7 +91,7 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
 
 void add_boot(Plan& plan, LayoutLine& line) {
     line.expect_words(1, 2);
-    std::string path = disc_path(line.words[0]);
+    std::string path = plan.program = disc_path(line.words[0]);
     std::replace(path.begin(), path.end(), '/', '\\');
     const std::string argument = line.words.size() > 1 ? " " + line.words[1] : "";
     const std::string text =
@@ -159,10 +160,12 @@ bool has_content(const DiscFile& file) {
     return !file.host.empty() || !file.bytes.empty() || !file.bodies.empty() || file.path.ends_with('/');
 }
 
-void add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
+// False when the folder holds nothing but sources.
+bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
     std::vector<fs::path> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator(folder)) entries.push_back(entry.path());
     std::sort(entries.begin(), entries.end());
+    bool anything = entries.empty();
     for (const fs::path& entry : entries) {
         const std::string name = entry.filename().string();
         if (name.starts_with('.') || plan.sources.contains(entry.lexically_normal()) ||
@@ -172,12 +175,13 @@ void add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
         file.path = prefix + disc_name(name);
         if (fs::is_directory(entry)) {
             file.path += '/';
-            add_folder(plan, entry, file.path);
+            if (!add_folder(plan, entry, file.path)) continue;
         } else if (fs::is_regular_file(entry)) {
             file.host = entry;
         } else {
             continue;
         }
+        anything = true;
         const auto named = std::find_if(plan.files.begin(), plan.files.end(), [&](const DiscFile& f) {
             return f.path == file.path && !has_content(f);
         });
@@ -186,6 +190,15 @@ void add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
         else
             plan.files.push_back(std::move(file));
     }
+    return anything;
+}
+
+void check_that_files_exist(const Plan& plan) {
+    for (const DiscFile& file : plan.files)
+        if (!has_content(file)) throw std::runtime_error("there is no file " + file.path);
+    const auto is_program = [&](const DiscFile& file) { return file.path == plan.program; };
+    if (!plan.program.empty() && std::none_of(plan.files.begin(), plan.files.end(), is_program))
+        throw std::runtime_error("there is no file " + plan.program);
 }
 
 // One audio track at a time is in memory: writers go through the disc from start to end.
@@ -215,9 +228,7 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
     plan.volume = plan.folder.filename().string();
     for (LayoutLine& line : read_layout(plan.folder / LAYOUT_FILE)) apply(plan, line);
     add_folder(plan, plan.folder, "");
-    for (const DiscFile& file : plan.files)
-        if (!has_content(file) && file.host.empty())
-            throw std::runtime_error("there is no file " + file.path);
+    check_that_files_exist(plan);
 
     std::string volume = disc_name(plan.volume);
     std::replace(volume.begin(), volume.end(), '.', '_');

@@ -94,7 +94,7 @@ void write_request(u8 value) {
     if (value & REQUEST_DATA)
         cd_fifo_load();
     else
-        g_cd.fifo.size = g_cd.fifo.position = 0;
+        cd_fifo_empty();
 }
 
 void acknowledge(u8 value) {

@@ -161,7 +161,8 @@ void cd_read_advance(u32 cycles);
 u32 cd_read_cycles_to_event();
 void cd_read_drop_sectors(); // all that has arrived
 void cd_fifo_load();         // with the next sector, if the guest wants data and has read the last one
-bool cd_fifo_ready();        // the guest wants data and there is some
+void cd_fifo_empty();
+bool cd_fifo_ready(); // the guest wants data and there is some
 void cd_present_sector(u8 status, i32 slot);
 i32 cd_at_speed(i32 cycles); // how long a delay takes at the chosen speed
 

@@ -225,6 +225,13 @@ void cd_fifo_load() {
     slot.position = slot.size;
 }
 
+// Software may start each sector by emptying the FIFO, though the drive has just filled it because data was still
+// wanted. A sector of which nothing was read can be asked for again.
+void cd_fifo_empty() {
+    if (g_cd.fifo.unread() && g_cd.fifo.position == 0) g_cd.ring[g_cd.ring_read].position = 0;
+    g_cd.fifo.size = g_cd.fifo.position = 0;
+}
+
 bool cd_fifo_ready() {
     if (!(g_cd.request & REQUEST_DATA)) return false;
     if (!g_cd.fifo.unread() && g_cd.ring_read != g_cd.ring_write) g_cd_stats.starved++;

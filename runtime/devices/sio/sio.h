@@ -1,19 +1,22 @@
-// Serial port 0: controllers and memory cards.
+// Serial port 0, where the two controllers and the two memory cards are connected. The guest selects a port and
+// exchanges bytes with a device there; a device that wants the next byte acknowledges, which raises an interrupt.
 #pragma once
 
 #include "common/types.h"
 
 void sio_init();
+
+// Registers 0x1F801040 to 0x1F80104E.
 u32 sio_read(u32 address);
 void sio_write(u32 address, u32 value);
-// Brings the port up to date before the interrupt status is read.
-void sio_tick(int cycles);
 
+// --- Guest time ---
 void sio_advance(u32 cycles);
-u32 sio_cycles_to_irq(u32 mask);
+u32 sio_cycles_to_irq(
+    u32 mask);             // to the next step of a transfer; all ones while the mask hides the interrupt
+void sio_tick(int cycles); // called with 0 before the guest reads the interrupt status
 
-// Rises whenever a transfer moves on.
-i32 sio_get_seq();
+// --- What others watch ---
+i32 sio_get_seq(); // rises with every exchanged byte
 int sio_card_protocol_active();
-// Told of every change of the interrupt mask.
-void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask);
+void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask); // told of every change of the interrupt mask

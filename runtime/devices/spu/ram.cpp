@@ -40,7 +40,10 @@ u32 spu_dma_read() {
     return from ? load_le32(from) : 0;
 }
 
-u8* spu_get_ram_ptr() { return g_spu_ram; }
+u8* spu_get_ram_ptr() {
+    spu_forecast_void(); // the caller may write
+    return g_spu_ram;
+}
 u32 spu_get_ram_bytes() { return SPU_RAM_BYTES; }
 
 u32 spu_ram_peek(u32 offset, void* out, u32 length) {

@@ -43,7 +43,7 @@ void spu_cd_audio_reset();
 void spu_set_pcm_overlay(void (*overlay)(i16* frames, int count));
 void spu_set_output_gate(int (*gate)());
 
-// Sound RAM as a whole, for savestates and debuggers. Writing it needs no notice.
+// Sound RAM as a whole, for savestates and debuggers. Take the pointer anew before each writing.
 u8* spu_get_ram_ptr();
 u32 spu_get_ram_bytes();
 u32 spu_ram_peek(u32 offset, void* out, u32 length); // returns the bytes copied, cut at the end

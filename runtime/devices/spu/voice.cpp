@@ -1,7 +1,6 @@
 // One voice: decoding its blocks and playing them at its pitch.
 #include "runtime/devices/spu/gauss_table.h"
 #include "runtime/devices/spu/spu_local.h"
-#include <cstring>
 #include <emmintrin.h>
 
 static constexpr u32 BLOCK_ADDRESS_MASK = 0x7FFF0;
@@ -14,14 +13,14 @@ void spu_set_volume(SpuSweep& sweep, u16 value) {
 void spu_voice_start(int number, u32 bank) {
     SpuVoice& voice = g_spu.voices[number];
     const u16* regs = spu_voice_regs(number);
-    const SpuVoice old = voice;
+    const SpuSweep volume[2] = {voice.volume[0], voice.volume[1]};
     voice = {};
+    std::copy_n(volume, 2, voice.volume);
     voice.active = 1;
     voice.bank = bank;
     voice.address = regs[START] * 8 & BLOCK_ADDRESS_MASK;
     voice.repeat_address = regs[REPEAT] * 8 & BLOCK_ADDRESS_MASK;
     voice.position = BLOCK_LENGTH;
-    std::copy_n(old.volume, 2, voice.volume);
     ++g_spu.key_on_count;
     spu_event_record(SPU_KEY_ON, static_cast<u8>(number), voice.address / 8 | voice.repeat_address / 8 << 16);
 }
@@ -34,8 +33,8 @@ void spu_voice_release(int number) {
     spu_event_record(SPU_KEY_OFF, static_cast<u8>(number), voice.address);
 }
 
-// Decodes 28 samples behind `to`, which is preceded by nothing the decoder needs: its memory is `previous`. Returns
-// whether every sample fitted into 16 bits, if it didn't clamp them.
+// Each sample is coded as its difference from what the two before it, `previous`, let expect. Returns whether all
+// fitted into 16 bits without being clamped.
 template <bool CLAMP> static bool decode_samples(const u8* block, const i16 (&previous)[2], i16* to) {
     static constexpr i32 FILTERS[16][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}, {122, -60}};
     const int shift = std::min(block[0] & 0xF, 12);
@@ -114,12 +113,10 @@ static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, i
 
 // The curve through the two middle samples of the four that the chip weighs, so both renderings keep time.
 static float cubic(const i16* s, float t) {
-    const float s0 = s[0], s1 = s[1], s2 = s[2], s3 = s[3];
-    return (((1.5f * s1 - 0.5f * s0 - 1.5f * s2 + 0.5f * s3) * t + (s0 - 2.5f * s1 + 2 * s2 - 0.5f * s3)) *
-                t +
-            (0.5f * s2 - 0.5f * s0)) *
-               t +
-           s1;
+    const float slope = 0.5f * (s[2] - s[0]);
+    const float bend = s[0] - 2.5f * s[1] + 2.0f * s[2] - 0.5f * s[3];
+    const float twist = 1.5f * (s[1] - s[2]) + 0.5f * (s[3] - s[0]);
+    return ((twist * t + bend) * t + slope) * t + s[1];
 }
 
 static void interpolate_finely(const i16* samples, u32 position, u32 pitch, float* out, int frames) {

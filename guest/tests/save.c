@@ -1,0 +1,39 @@
+/* A game that saves: looks for its save of 8 KiB, then writes the next one. With Start held it goes on saving.
+ * Every byte of a save is its number. */
+#include "guest/lib/kernel.h"
+
+enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08 };
+static const char* const s_name = "bu00:SAVE";
+static u8 s_save[SIZE];
+static volatile u8 s_pads[2][0x22];
+
+/* The number of the save on the card; 0 without one, -1 when its end is that of the one before. */
+static int load(void) {
+    int file = open(s_name, READ);
+    if (file < 0) return 0;
+    int length = read(file, s_save, SIZE);
+    close(file);
+    return length == SIZE && s_save[0] == s_save[SIZE - 1] ? s_save[0] : -1;
+}
+
+static int save(int number) {
+    int file = open(s_name, WRITE);
+    if (file < 0) file = open(s_name, WRITE | CREATE | 1 << 16);
+    int length = write(file, memset(s_save, number, SIZE), SIZE);
+    close(file);
+    return length == SIZE;
+}
+
+int main(void) {
+    InitPAD((void*)s_pads[0], 0x22, (void*)s_pads[1], 0x22);
+    StartPAD();
+    InitCARD(1);
+    StartCARD();
+    _bu_init();
+    int number = load();
+    printf("found save %d\n", number);
+    if (number < 0) number = s_save[0];
+    do printf("wrote save %d: %d\n", number + 1, save(number + 1));
+    while (number++, !(s_pads[0][2] & START));
+    return 0;
+}

@@ -1,0 +1,17 @@
+// The dispatcher's side of translated functions (runtime/include/translated_code.h).
+#pragma once
+
+#include "runtime/include/translated_code.h"
+
+// --- What may run now ----------------------------------------------------------------------------------------
+// Translated code is looked up once, checked against the guest's memory, and allowed from then on. Whatever could make
+// it wrong forbids all of it, and it is looked up again: a store that changes code, a new program, a watched address.
+void translated_code_allow(u32 address, PsxCode code);
+void translated_code_forbid_all();
+// Not while somebody has to see every access, say.
+bool translated_code_can_run(const CPUState* ctx);
+
+// --- Running -------------------------------------------------------------------------------------------------
+// Runs allowed code from pc until it comes to an address without any, or to return_pc; ctx->pc is the next address then.
+// False when nothing was run.
+bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc);

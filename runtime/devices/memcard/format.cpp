@@ -1,0 +1,60 @@
+// Card content and card files as such, whatever is in the slots.
+#include "platform/files.h"
+#include "runtime/devices/memcard/memcard.h"
+
+#include <chrono>
+#include <cstring>
+#include <filesystem>
+
+// Frames of the first block: a header, the 15 blocks' directory entries, the list of broken frames, the header again.
+constexpr u32 DIRECTORY = 1, BROKEN_LIST = 16, BROKEN_LIST_END = 36, HEADER_COPY = 63, FIRST_BLOCK = 64;
+
+void memcard_format(u8 out[CARD_BYTES]) {
+    auto frame = [&](u32 number) { return out + number * CARD_FRAME_BYTES; };
+    memset(out, 0, FIRST_BLOCK * CARD_FRAME_BYTES);
+    memset(frame(FIRST_BLOCK), 0xFF, CARD_BYTES - FIRST_BLOCK * CARD_FRAME_BYTES);
+    for (u32 number : {0u, HEADER_COPY}) {
+        memcpy(frame(number), "MC", 2);
+        frame(number)[127] = 'M' ^ 'C';
+    }
+    for (u32 number = DIRECTORY; number < BROKEN_LIST; number++) {
+        frame(number)[0] = frame(number)[127] = 0xA0; // free
+        memset(frame(number) + 8, 0xFF, 2);           // no next block
+    }
+    for (u32 number = BROKEN_LIST; number < BROKEN_LIST_END; number++) {
+        memset(frame(number), 0xFF, 4); // none
+        memset(frame(number) + 8, 0xFF, 2);
+    }
+}
+
+int memcard_format_file(const char* path) {
+    std::vector<u8> card(CARD_BYTES);
+    memcard_format(card.data());
+    return write_file_atomic(path, card.data(), card.size()) ? 0 : -1;
+}
+
+static i64 modification_time(const char* path) {
+    std::error_code error;
+    const auto time = std::filesystem::last_write_time(path, error);
+    if (error) return 0;
+    const auto since_1970 = std::chrono::file_clock::to_sys(time).time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::seconds>(since_1970).count();
+}
+
+int memcard_summary_path(const char* path, MemcardSummary* out) {
+    if (!out) return -1;
+    *out = {};
+    out->total_blocks = 15;
+    std::vector<u8> file;
+    if (!path || !*path || !file_exists(path) || read_file(path, file, 2 * CARD_BYTES) != FileRead::ok)
+        return 0;
+    out->exists = 1;
+    out->file_size = i64(file.size());
+    out->modified = modification_time(path);
+    out->valid = file.size() >= CARD_BYTES && !memcmp(file.data(), "MC", 2);
+    for (u32 block = 0; out->valid && block < 15; block++) {
+        out->block_used[block] = file[(DIRECTORY + block) * CARD_FRAME_BYTES] >> 4 == 5;
+        out->used_blocks += out->block_used[block];
+    }
+    return 0;
+}

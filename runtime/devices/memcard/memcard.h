@@ -1,0 +1,59 @@
+// Memory cards as files: two slots, each a card's whole content in memory, written back whole. A file that is there but
+// can't be read leaves its slot empty and stays as it is.
+#pragma once
+
+#include "common/types.h"
+
+enum : u32 { CARD_SLOTS = 2, CARD_FRAMES = 1024, CARD_FRAME_BYTES = 128, CARD_BYTES = 131072 };
+enum : i32 { CARD_FLUSH_OK = 0, CARD_FLUSH_FAILED = -1, CARD_FLUSH_REFUSED = -2 };
+
+// --- Start-up and end -------------------------------------------------------------------------------------------
+struct MemcardChoice {
+    const char* path; // null or "": card1.mcd or card2.mcd in the folder
+    bool enabled;
+};
+// Cards that don't exist yet are made, formatted. The folder may be null, as may the choices: both slots are on then.
+void memcard_init_slots(const char* folder, const MemcardChoice choices[CARD_SLOTS]);
+void memcard_flush_all();
+
+// --- For the port. Results are 0, or -1 for a slot without a card or a frame that no card has ------------------------
+bool memcard_is_present(int slot);
+int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]);
+int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); // in memory only
+void memcard_flush(int slot); // to the file, if anything changed
+i32 memcard_last_flush_result(int slot);
+
+// --- Other cards in the slots -------------------------------------------------------------------------------------
+int memcard_rebind_dir(const char* folder); // moves the cards there; -1 when one of the files exists already
+int memcard_rebind_path(int slot, const char* path); // "": none
+void memcard_reload_bound();                         // after their paths or files changed
+int memcard_export_raw(int slot, u8 out[CARD_BYTES]);
+int memcard_import_raw(int slot, const u8 in[CARD_BYTES]); // written at once
+
+// --- Extra bytes behind the card in its file, which a mod may keep there ----------------------------------------------
+// Both or neither. A negative result of decode, or more than CARD_BYTES from encode, refuses: the card can be used, but
+// its file isn't written any more.
+struct MemcardExtensionCodec {
+    int (*decode)(int slot, const u8* card, const u8* bytes,
+                  u32 length); // bytes are null when there are none
+    u32 (*encode)(int slot, const u8* card, u8* out, u32 capacity);
+};
+void memcard_set_extension_codec(MemcardExtensionCodec codec);
+bool memcard_extension_codec_active();
+
+// --- Files, without any slot. On any thread --------------------------------------------------------------------------
+void memcard_format(u8 out[CARD_BYTES]);
+int memcard_format_file(const char* path); // replaces what was there
+
+struct MemcardSummary {
+    i32 exists, valid;
+    i32 used_blocks, total_blocks;
+    u8 block_used[15];
+    i64 modified; // seconds since 1970
+    i64 file_size;
+};
+int memcard_summary_path(const char* path, MemcardSummary* out);
+
+// --- For debuggers --------------------------------------------------------------------------------------------------
+int memcard_debug_info(int slot, const char** path, u8 first_bytes[2], int* present, int* dirty);
+int memcard_debug_read_buffer(int slot, u32 offset, u32 length, u8* out); // returns the bytes copied

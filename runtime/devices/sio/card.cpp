@@ -1,0 +1,131 @@
+// The memory cards' side of an exchange: one 128-byte frame at a time is read or written, checked by xor. A frame is in
+// the card's file when its end mark says so.
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/sio_local.h"
+
+#include <cstring>
+
+enum : u8 { READ = 'R', WRITE = 'W', INFO = 'S' };
+enum : u8 { END_GOOD = 'G', END_BAD = 'N', END_NO_FRAME = 0xFF };
+enum : u8 { MARK_5A = 0x5A, MARK_5C = 0x5C, MARK_5D = 0x5D };
+
+void card_deselect() {
+    SioCardExchange& card = g_sio.card;
+    if (g_sio.device == DEVICE_CARD) g_sio.card_flags[card.slot] = card.flag;
+    card = {};
+}
+
+int sio_card_protocol_active() { return g_sio.card.step != CARD_IDLE; }
+
+SioAnswer card_start(int slot) {
+    g_sio.device = DEVICE_CARD;
+    g_sio.card = {};
+    g_sio.card.slot = slot;
+    g_sio.card.flag = g_sio.card_flags[slot];
+    return mc_process_byte(0x81);
+}
+
+// --- Frames ---------------------------------------------------------------------------------------------------
+
+static u8 frame_checksum(const SioCardExchange& card) {
+    u8 sum = card.sector_high ^ card.sector_low;
+    for (u8 byte : card.data) sum ^= byte;
+    return sum;
+}
+
+static void read_frame(SioCardExchange& card) {
+    if (memcard_read_sector(card.slot, card.sector(), card.data) != 0)
+        memset(card.data, 0xFF, sizeof card.data);
+    card.checksum = frame_checksum(card);
+}
+
+static u8 write_frame(const SioCardExchange& card, u8 checksum) {
+    if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
+    if (checksum != frame_checksum(card)) return END_BAD;
+    if (memcard_write_sector(card.slot, card.sector(), card.data) != 0) return END_BAD;
+    memcard_flush(card.slot);
+    return memcard_last_flush_result(card.slot) == 0 ? END_GOOD : END_BAD;
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------------
+
+static SioAnswer go_to(CardStep step, u8 answer) {
+    g_sio.card.step = step;
+    return {answer, true};
+}
+static SioAnswer go_on(u8 answer) { return go_to(CardStep(g_sio.card.step + 1), answer); }
+static SioAnswer end(u8 answer) {
+    g_sio.card.step = CARD_IDLE;
+    return {answer, false};
+}
+
+static SioAnswer probe(const SioCardExchange& card) {
+    g_sio_stats.card_probes++;
+    if (!memcard_is_present(card.slot)) return end(0xFF);
+    g_sio_stats.card_answers++;
+    return go_on(0xFF);
+}
+
+static SioAnswer take_command(SioCardExchange& card, u8 command) {
+    card.command = command;
+    g_sio_stats.card_commands++;
+    g_sio_stats.card_reads += command == READ;
+    return command == READ || command == WRITE || command == INFO ? go_on(card.flag) : end(0xFF);
+}
+
+static SioAnswer take_sector(SioCardExchange& card, u8 low) {
+    card.sector_low = low;
+    card.data_index = 0;
+    if (card.command == WRITE) return go_to(CARD_WRITE_FIRST, card.sector_high);
+    read_frame(card);
+    return go_to(CARD_READ_MARK1, 0);
+}
+
+static SioAnswer give_data(SioCardExchange& card) {
+    const u8 byte = card.data[card.data_index++];
+    return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{byte, true} : go_on(byte);
+}
+
+static SioAnswer end_read(const SioCardExchange& card) {
+    g_sio_stats.card_reads_done++;
+    const bool was_read = card.sector() < CARD_FRAMES && memcard_is_present(card.slot);
+    return end(was_read ? END_GOOD : END_NO_FRAME);
+}
+
+static SioAnswer take_data(SioCardExchange& card, u8 byte) {
+    card.data[card.data_index++] = byte;
+    return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{0, true} : go_on(0);
+}
+
+SioAnswer mc_process_byte(u8 byte) {
+    SioCardExchange& card = g_sio.card;
+    switch (card.step) {
+    case CARD_IDLE: return probe(card);
+    case CARD_COMMAND: return take_command(card, byte);
+    case CARD_MARK1: return go_on(MARK_5A);
+    case CARD_MARK2: return card.command == INFO ? go_to(CARD_INFO1, MARK_5D) : go_on(MARK_5D);
+    case CARD_SECTOR_HIGH: card.sector_high = byte; return go_on(0);
+    case CARD_SECTOR_LOW: return take_sector(card, byte);
+
+    case CARD_READ_MARK1: return go_on(MARK_5C);
+    case CARD_READ_MARK2: return go_on(MARK_5D);
+    case CARD_READ_HIGH: return go_on(card.sector_high);
+    case CARD_READ_LOW: return go_on(card.sector_low);
+    case CARD_READ_DATA: return give_data(card);
+    case CARD_READ_CHECKSUM: return go_on(card.checksum);
+    case CARD_READ_END: return end_read(card);
+
+    case CARD_WRITE_FIRST: take_data(card, byte); return go_on(card.sector_low);
+    case CARD_WRITE_DATA: return take_data(card, byte);
+    case CARD_WRITE_CHECKSUM: card.checksum = write_frame(card, byte); return go_on(0);
+    case CARD_WRITE_MARK1: return go_on(MARK_5C);
+    case CARD_WRITE_MARK2: return go_on(MARK_5D);
+    case CARD_WRITE_END: card.flag = 0; return end(card.checksum);
+
+    case CARD_INFO1: return go_on(0x04);
+    case CARD_INFO2: return go_on(0x00);
+    case CARD_INFO3: return go_on(0x00);
+    case CARD_INFO_END: return end(0x80);
+    }
+    return end(0xFF);
+}

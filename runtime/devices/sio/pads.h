@@ -1,0 +1,74 @@
+// The host's side of the two controllers: what they are, what is pressed, and what the game does with their motors.
+// The game sees it with its next packet. Ports are 0 and 1; others are ignored and read as a pad at rest.
+#pragma once
+
+#include "common/types.h"
+
+enum PsxPadType : u8 { PAD_DIGITAL, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
+
+// Buttons are active low: a pressed one clears its bit. Sticks are 0 to 255, left or up first, 0x80 in the middle.
+enum PadButton : u16 {
+    PAD_SELECT = 1 << 0,
+    PAD_L3 = 1 << 1,
+    PAD_R3 = 1 << 2,
+    PAD_START = 1 << 3,
+    PAD_UP = 1 << 4,
+    PAD_RIGHT = 1 << 5,
+    PAD_DOWN = 1 << 6,
+    PAD_LEFT = 1 << 7,
+    PAD_L2 = 1 << 8,
+    PAD_R2 = 1 << 9,
+    PAD_L1 = 1 << 10,
+    PAD_R1 = 1 << 11,
+    PAD_TRIANGLE = 1 << 12,
+    PAD_CIRCLE = 1 << 13,
+    PAD_CROSS = 1 << 14,
+    PAD_SQUARE = 1 << 15,
+    PAD_NO_BUTTONS = 0xFFFF
+};
+
+// One frame of a controller, as the input layer hands it over.
+struct PsxNetPad {
+    u16 buttons = PAD_NO_BUTTONS;
+    u8 axes[4] = {0x80, 0x80, 0x80, 0x80}; // left x and y, right x and y; of a NeGcon: twist, L, I, II
+    u8 type = PAD_DIGITAL;
+    u8 valid = 0;
+};
+void psx_pad_apply_to_sio(int port, const PsxNetPad* pad);
+
+// --- What is plugged in ---
+void sio_set_pad_connected(int port, bool connected);
+bool sio_get_pad_connected(int port);
+// A pad without it answers nothing but reads, as the first model did.
+void sio_set_pad_config_capable(int port, bool capable);
+// At once, in the middle of a packet too: for start-up. During play the request waits for the packet's end, and for
+// the game when it has locked the mode.
+void sio_set_pad_type(int port, u32 type, u8 lx, u8 ly, u8 rx, u8 ry);
+void sio_set_pad_analog(int port, bool analog, u8 lx, u8 ly, u8 rx, u8 ry);
+void sio_request_pad_type(int port, u32 type);
+u32 sio_get_pad_analog(int port); // the type in force
+bool sio_get_pad_mode_locked(int port);
+
+// --- What is pressed ---
+void sio_set_pad_state_slot(int port, u16 buttons);
+void sio_set_pad_sticks(int port, u8 lx, u8 ly, u8 rx, u8 ry);
+void sio_set_pad_negcon(int port, u8 i, u8 ii, u8 l);
+int sio_get_pad_buttons_slot(int port); // -1 for other ports
+void sio_get_pad_sticks(int port, u8 out[4]);
+void sio_get_pad_negcon(int port, u8 out[3]); // I, II, L
+
+// --- What the game does with the motors ---
+u8 sio_get_pad_rumble(int port, u8* small, u8* large); // the large one's strength, twice
+u8 sio_get_pad_jogcon_motor(int port, u8* command, u8* strength);
+
+// --- Odds and ends ---
+void sio_set_legacy_cfg(
+    bool on); // pads answer configuration commands without being asked into configuration mode
+bool sio_get_legacy_cfg();
+void sio_netplay_canonicalize_session_pads(); // two digital pads at rest, the same on every machine
+
+// No pad ever sits on a multitap. Only whether it might be analog there is remembered.
+inline bool sio_get_multitap() { return false; }
+inline bool sio_pad_on_multitap(int) { return false; }
+void sio_set_multitap_analog(bool on);
+bool sio_get_multitap_analog();

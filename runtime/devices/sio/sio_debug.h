@@ -1,0 +1,92 @@
+// What went over the serial port lately, for reports and debuggers. Only counters are kept before sio_debug_arm.
+#pragma once
+
+#include "common/ring.h"
+
+struct SioTraceByte {
+    u32 sequence;
+    u8 sent, answer;
+    u8 card_step_before, card_step_after;
+    u8 device_before, device_after; // 0 none, 1 pad, 2 card
+    u16 ctrl;
+    u32 function; // of the guest
+    bool in_exception;
+    u32 status_register;
+};
+
+struct SioTraceIrq {
+    u32 sequence; // of the byte that was acknowledged
+    u32 i_stat_before, i_stat_after;
+    u32 device;
+    u32 ctrl;
+    u32 function;
+    u8 source; // 1 card, 2 pad
+    u8 slot, delay, card_step;
+};
+
+enum CardTransactionEnd : u8 {
+    CARD_END_COMPLETE = 1,
+    CARD_END_RESET = 3,
+    CARD_END_REFUSED = 5, // an unknown command
+    CARD_END_OTHER = 6    // deselected, or no card there
+};
+struct CardTransaction {
+    u32 first_sequence, last_sequence;
+    u32 first_function, last_function;
+    u8 slot, command;
+    u16 sector; // 0xFFFF: it didn't come to that
+    u16 acknowledges;
+    u8 last_step, end;
+    u16 bytes; // the first 256 are here
+    u8 sent[256], answers[256];
+};
+
+// How the guest's card driver and the interrupt mask take turns.
+enum CardHandoffKind : u8 {
+    CARD_HANDOFF_READ_DROPPED = 1, // after its first three bytes
+    CARD_HANDOFF_UNMASKED,
+    CARD_HANDOFF_MASKED,
+    CARD_HANDOFF_SENT,
+    CARD_HANDOFF_IRQ
+};
+struct CardHandoff {
+    u64 cycle;
+    u8 kind, value;
+    u16 i_mask;
+    u32 store_pc, function;
+    u16 ctrl, stat;
+    u32 card_step;
+};
+
+struct SioDebugRings {
+    Ring<SioTraceByte> bytes;
+    Ring<SioTraceIrq> irqs;
+    Ring<CardTransaction> transactions;
+    Ring<CardHandoff> handoffs; // from the first card command on
+};
+bool sio_debug_arm(bool on); // false when memory is short
+SioDebugRings& sio_debug_rings();
+const CardTransaction* sio_debug_open_transaction(); // null: none
+
+struct SioStats {
+    u32 writes, writes_gated, writes_buffered,
+        writes_dropped; // gated: sending was off; dropped: both places taken
+    u32 exchanges, acknowledges, buffered_exchanges;
+    u16 last_write_ctrl;
+    u32 card_probes, card_answers, card_commands, card_reads, card_reads_done;
+    u32 card_aborts, card_abort_step, card_abort_ctrl; // by a reset of the port
+    u32 card_last_caller, card_furthest_step;
+};
+const SioStats& sio_debug_stats();
+
+struct SioDebugState {
+    u16 stat, ctrl, mode, baud;
+    u8 received;
+    bool shifting, buffered, acknowledge_pending;
+    i32 shift_cycles, acknowledge_cycles;
+    u32 bus_owner, bus_bytes; // owner: 0 none, 1 card, 2 pad, 3 unknown
+    u32 device, card_step;
+    bool access_countdown_active;
+    u32 access_countdown;
+};
+SioDebugState sio_debug_state(); // without the effects of reading registers

@@ -1,0 +1,156 @@
+// The serial port's state, and what its files share. All that a savestate has to hold lies in g_sio.
+#pragma once
+
+#include "runtime/devices/sio/pads.h"
+#include "runtime/devices/sio/sio.h"
+#include "runtime/devices/sio/sio_debug.h"
+
+enum SioStat : u16 {
+    STAT_READY = 1 << 0, // for a byte
+    STAT_RECEIVED = 1 << 1,
+    STAT_IDLE = 1 << 2,
+    STAT_ACKNOWLEDGE = 1 << 7,
+    STAT_IRQ = 1 << 9,
+    STAT_AT_REST = STAT_READY | STAT_IDLE
+};
+enum SioCtrl : u16 {
+    CTRL_SEND = 1 << 0,
+    CTRL_SELECT = 1 << 1,
+    CTRL_ACKNOWLEDGE = 1 << 4,
+    CTRL_RESET = 1 << 6,
+    CTRL_IRQ_ON_ACKNOWLEDGE = 1 << 12,
+    CTRL_SECOND_PORT = 1 << 13
+};
+enum SioDevice : i32 { DEVICE_NONE, DEVICE_PAD, DEVICE_CARD };
+enum BusOwner : u32 { OWNER_NONE, OWNER_CARD, OWNER_PAD, OWNER_OTHER };
+
+// One byte on its way, one waiting behind it, and the device's acknowledge. Each remembers whether the guest wanted
+// an interrupt when it wrote the byte.
+struct SioTransfer {
+    bool shifting, shift_irq;
+    u8 shift_byte;
+    i32 shift_cycles;
+    bool buffered, buffer_irq;
+    u8 buffer;
+    bool ack_pending, ack_irq;
+    i32 ack_cycles;
+
+    bool busy() const { return shifting | ack_pending; } // a byte only waits behind another
+};
+
+// Who acknowledged last, for the record of its interrupt.
+struct SioAckNote {
+    u8 source, slot, delay, card_step;
+    u32 byte_sequence;
+};
+
+struct SioPadPort { // unplugged, at rest
+    bool connected = false;
+    u8 type = PAD_DIGITAL;
+    u8 analog_type = PAD_ANALOG; // what the game's switch to analog gives; else PAD_JOGCON
+    i8 type_request = -1;        // to be applied between packets
+    u16 buttons = PAD_NO_BUTTONS;
+    u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
+    u8 negcon[3] = {}; // I, II, L
+    bool config_capable = true, in_config = false, mode_locked = false;
+    // Which motor each byte of a read command drives: 0 the small one, 1 the large one, others none.
+    u8 motor_map[6] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
+    u8 small_motor = 0, large_motor = 0;
+    u8 jogcon_command = 0, jogcon_strength = 0;
+    i8 jogcon_steering = 0; // as last reported
+};
+
+struct SioPadPacket {
+    i32 step; // 0 idle, 1 addressed, 2 answering
+    i32 port;
+    u8 command, index, length;
+    u8 response[8];
+};
+
+enum CardStep : i32 {
+    CARD_IDLE,
+    CARD_COMMAND,
+    CARD_MARK1,
+    CARD_MARK2,
+    CARD_SECTOR_HIGH,
+    CARD_SECTOR_LOW,
+    CARD_READ_MARK1,
+    CARD_READ_MARK2,
+    CARD_READ_HIGH,
+    CARD_READ_LOW,
+    CARD_READ_DATA,
+    CARD_READ_CHECKSUM,
+    CARD_READ_END,
+    CARD_WRITE_FIRST,
+    CARD_WRITE_DATA,
+    CARD_WRITE_CHECKSUM,
+    CARD_WRITE_MARK1,
+    CARD_WRITE_MARK2,
+    CARD_WRITE_END,
+    CARD_INFO1,
+    CARD_INFO2,
+    CARD_INFO3,
+    CARD_INFO_END
+};
+struct SioCardExchange {
+    i32 step; // CardStep
+    i32 slot;
+    u8 command;
+    u8 sector_high, sector_low;
+    u8 data[128];
+    i32 data_index;
+    u8 checksum; // of a frame being read; the end mark of one being written
+    u8 flag;     // the slot's, while the card is selected
+
+    u32 sector() const { return sector_high << 8 | sector_low; }
+};
+
+constexpr u8 CARD_IS_NEW = 0x08; // nothing was written since it was put in
+
+struct SioState { // as after power-on
+    u8 sent = 0, received = 0xFF;
+    u16 stat = STAT_AT_REST, mode = 0, ctrl = 0, baud = 0;
+    u32 ack_visible_reads = 0; // of STAT, until the acknowledge level is gone
+    SioTransfer transfer = {};
+    u32 bus_owner = OWNER_NONE, bus_bytes = 0;
+    // An interrupt due after so many register accesses. Only old savestates bring one.
+    bool access_countdown_active = false;
+    u32 access_countdown = 0;
+
+    i32 device = DEVICE_NONE;
+    i32 selected_slot = 0;
+    SioPadPort pads[2] = {};
+    SioPadPacket packet = {};
+    SioCardExchange card = {};
+    u8 card_flags[2] = {CARD_IS_NEW, CARD_IS_NEW};
+
+    i32 byte_sequence = 0;
+    SioAckNote ack_note = {};
+};
+extern SioState g_sio;
+
+struct SioAnswer {
+    u8 byte;
+    bool acknowledged; // the device wants the next byte
+};
+
+// --- Controllers (pads.cpp) ---
+void pad_end_packet();
+SioAnswer pad_process_byte(u8 byte);
+void pad_commit_type(SioPadPort& pad, u8 type);
+
+// --- Memory cards (card.cpp) ---
+SioAnswer card_start(int slot); // the slot's first byte, 0x81
+SioAnswer mc_process_byte(u8 byte);
+void card_deselect();
+
+// --- Records (trace.cpp) ---
+extern SioStats g_sio_stats;
+struct SioMoment {
+    u8 card_step, device;
+};
+inline SioMoment sio_now() { return {u8(g_sio.card.step), u8(g_sio.device)}; }
+void sio_trace_byte(u8 sent, SioAnswer answer, SioMoment before);
+void sio_trace_irq(u32 i_stat_before);
+void sio_trace_card_dropped(CardTransactionEnd end);
+void sio_trace_data_write(u8 byte);

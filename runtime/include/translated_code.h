@@ -1,0 +1,206 @@
+/* What the translator's C is written in. Valid C.
+ *
+ * A translated function keeps guest registers in local variables and counts down the cycles until a device or an
+ * interrupt is due. It does only what needs nothing from the rest of the runtime: arithmetic, RAM, branches, calls
+ * of other translated functions. Everything else is the interpreter's: the function writes its state back, steps
+ * aside (psx_step_aside) and is entered again where the interpreter arrives at one of its entries.
+ *
+ * Calls nest on the host's stack, but a host frame is no more than a guess where the guest comes back to. Who finds
+ * the guest elsewhere returns, down to the dispatcher if need be. */
+#ifndef RUNTIME_TRANSLATED_CODE_H
+#define RUNTIME_TRANSLATED_CODE_H
+
+#include "runtime/include/guest_runtime.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define RARELY(condition) __builtin_expect((condition) != 0, 0)
+
+/* --- Going from function to function --------------------------------------------------------------------- */
+
+typedef struct PsxFlow {
+    i64 left; /* cycles that may pass before a block end has something to do; less than 0: it has */
+    u64 next; /* the guest's next address, and in the upper half the load that it goes on in the shadow of */
+} PsxFlow;
+
+typedef PsxFlow (*PsxCode)(CPUState* ctx, i64 left, u64 next);
+
+/* In an address: the guest code on the way may have changed, everybody has to return. */
+enum { EVERYBODY_OUT = 1 };
+
+/* The translated code that may run now, for each word of RAM and of the ROM. Another segment's address than the one it
+ * was made for it leaves as it is. */
+extern PsxCode g_psx_ram_code[0x800000 / 4];
+extern PsxCode g_psx_rom_code[0x80000 / 4];
+
+static inline PsxCode psx_code_at(u32 address) {
+    return address & NOT_MAIN_RAM ? g_psx_rom_code[(address & 0x7FFFF) >> 2] : g_psx_ram_code[(address & 0x7FFFFF) >> 2];
+}
+
+extern char* g_psx_stack_floor; /* of the host: calls nest down to here */
+
+static inline int psx_stack_is_full(void) {
+#if defined(__x86_64__)
+    char* top;
+    __asm__("mov %%rsp, %0" : "=r"(top));
+#else
+    char* top = (char*)__builtin_frame_address(0);
+#endif
+    return top < g_psx_stack_floor;
+}
+
+/* Runs the guest function at `next` if it is translated. It has returned when the next address is the expected one. */
+static inline PsxFlow psx_call(CPUState* ctx, i64 left, u64 next) {
+    PsxCode code = psx_code_at((u32)next);
+    PsxFlow nowhere = {left, next};
+    if (RARELY(!code || psx_stack_is_full())) return nowhere;
+    return code(ctx, left, next);
+}
+
+/* --- Time ------------------------------------------------------------------------------------------------ */
+
+extern u64 g_psx_until; /* the cycle at which `left` will be 0 */
+
+/* A load's shadow as translated code hands it on. The free instructions of a block are taken off when it is entered
+ * (`early`), so that the block costs the same each time. */
+enum {
+    SHADOW_SLOTS = 0xFF,      /* free instructions from here on, or from where the block was entered */
+    SHADOW_REG = 8,           /* twice the register's number, from this bit on */
+    SHADOW_EARLY = 16,        /* a count of instructions */
+    SHADOW_PENDING = 1 << 24, /* the load was the last instruction */
+    SHADOW_LATE = 1 << 25,    /* it was, when the block was entered: the first instruction isn't free */
+    SHADOW_ODD = SHADOW_PENDING | SHADOW_LATE
+};
+
+/* How many instructions have been taken off that are still to run, `since` instructions into the block. */
+static inline u32 psx_early(u32 shadow, u32 since) {
+    u32 count = shadow >> SHADOW_EARLY & 0xFF, late = (shadow & SHADOW_LATE) != 0;
+    u32 run = since > late ? since - late : 0;
+    return run < count ? count - run : 0;
+}
+
+/* Fills a line of the instruction cache and returns what that takes. */
+u32 psx_icache_fill(u32 pc);
+static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
+
+/* Enters a block of `count` instructions in the shadow of a load: fetches its first one, and takes off what is free in
+ * it. Returns the new shadow in `next`. */
+PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count);
+/* What remains of a shadow behind the block. */
+u32 psx_outlive(u32 shadow, u32 pc, u32 count);
+
+/* The same, quickly, for what most functions leave behind. `free` has two bits for each register: how many of the first
+ * instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
+ * names. */
+static inline PsxFlow psx_arrive_quickly(i64 left, u32 shadow, u32 pc, u32 count, u64 free) {
+    u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
+    if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > 4)) return psx_arrive(left, shadow, pc, count);
+    if (early > slots) early = slots;
+    PsxFlow flow = {left + early, shadow | early << SHADOW_EARLY};
+    return flow;
+}
+static inline u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched) {
+    if (RARELY(shadow & SHADOW_ODD)) return psx_outlive(shadow, pc, count);
+    if ((shadow & SHADOW_SLOTS) <= count || (touched >> (shadow >> (SHADOW_REG + 1) & 31) & 1)) return 0;
+    return (shadow & 0xFFFF) - count;
+}
+
+/* --- Stepping aside -------------------------------------------------------------------------------------- */
+
+/* A place where a translated function may have to stop, with all that its code knows beforehand. The first in its list is
+ * the function itself. */
+typedef struct PsxPlace {
+    u32 pc;     /* 0: in ctx->pc */
+    u16 cycles; /* since `left` was up to date */
+    u8 since;   /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
+    u8 reg, slots, is_pending;
+    u8 is_block_end;
+} PsxPlace;
+enum { SINCE_LOAD = 0xFF };
+
+/* Lets the interpreter go on from there, until it arrives somewhere that the dispatcher knows. All registers have to be
+ * in ctx. */
+PsxFlow psx_step_aside(CPUState* ctx, i64 left, u32 shadow, const PsxPlace* places, u32 at);
+
+/* --- Memory ---------------------------------------------------------------------------------------------- */
+
+/* Address bits that are clear for main RAM, whatever the segment. */
+enum { ODD_ADDRESS = 0x5F800000 };
+
+typedef u32 __attribute__((may_alias)) PsxWord;
+typedef u16 __attribute__((may_alias)) PsxHalf;
+
+#define RAM_WORD(address) (*(PsxWord*)(g_psx_ram + ((address) & g_psx_ram_mask)))
+#define RAM_HALF(address) (*(PsxHalf*)(g_psx_ram + ((address) & g_psx_ram_mask)))
+#define RAM_BYTE(address) (g_psx_ram[(address) & g_psx_ram_mask])
+
+/* A store into a block of RAM that somebody watches. 0: it isn't done, since it would change code. */
+int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);
+
+#define IS_WATCHED(address) g_psx_block_watch[((address) & g_psx_ram_mask) >> WATCH_SHIFT]
+
+/* --- Multiplier and divider ------------------------------------------------------------------------------ */
+
+/* `now` is a value of `left`. */
+static inline void psx_result_due(CPUState* ctx, i64 now, u32 latency) {
+    ctx->muldiv_ready_cycle = g_psx_until - (u64)now + latency;
+}
+static inline u32 psx_result_wait(CPUState* ctx, i64 now) {
+    i64 wait = (i64)(ctx->muldiv_ready_cycle - g_psx_until) + now;
+    if (wait <= 0) return 0;
+    if (wait > 1) return (u32)wait;
+    ctx->muldiv_ready_cycle--; /* the last cycle passes while the result moves to its register */
+    return 0;
+}
+/* Waiting uses up free instructions. */
+static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
+    u32 slots = shadow & SHADOW_SLOTS;
+    return wait < slots ? shadow - wait : 0;
+}
+
+/* --- Arithmetic ------------------------------------------------------------------------------------------ */
+
+static inline u32 psx_mult_latency(u32 rs) { return 7 + (rs >= 1 << 11) * 3 + (rs >= 1 << 20) * 4; }
+
+/* The unaligned accesses join a register with the aligned word around the address. */
+static inline u32 psx_lwl(u32 reg, u32 word, u32 address) {
+    u32 shift = 24 - 8 * (address & 3);
+    return (reg & ((1u << shift) - 1)) | word << shift;
+}
+static inline u32 psx_lwr(u32 reg, u32 word, u32 address) {
+    u32 shift = 8 * (address & 3);
+    return (reg & ~(0xFFFFFFFFu >> shift)) | word >> shift;
+}
+static inline u32 psx_swl(u32 word, u32 reg, u32 address) {
+    u32 shift = 24 - 8 * (address & 3);
+    return (word & ~(0xFFFFFFFFu >> shift)) | reg >> shift;
+}
+static inline u32 psx_swr(u32 word, u32 reg, u32 address) {
+    u32 shift = 8 * (address & 3);
+    return (word & ((1u << shift) - 1)) | reg << shift;
+}
+
+static inline void psx_divide(u32 a, u32 b, u32* lo, u32* hi) {
+    if (RARELY(b == 0)) {
+        *lo = (i32)a < 0 ? 1 : ~0u;
+        *hi = a;
+    } else if (RARELY(b == ~0u)) {
+        *lo = 0 - a;
+        *hi = 0;
+    } else {
+        *lo = (u32)((i32)a / (i32)b);
+        *hi = (u32)((i32)a % (i32)b);
+    }
+}
+
+static inline void psx_divide_unsigned(u32 a, u32 b, u32* lo, u32* hi) {
+    *lo = RARELY(b == 0) ? ~0u : a / b;
+    *hi = RARELY(b == 0) ? a : a % b;
+}
+
+#ifdef __cplusplus
+}
+#endif
+#endif

@@ -1,0 +1,195 @@
+// The CD-ROM drive's commands, and the way in which it gives its answers.
+#include "tests/cdrom_rig.h"
+
+#include <gtest/gtest.h>
+
+using namespace drive;
+
+namespace {
+
+struct SmallDisc : testing::Test {
+    TempFolder folder;
+    const Disc disc = small_disc();
+    const std::string image = folder.path / "disc.cue";
+    SmallDisc() { write_cue(disc, image); }
+
+    Bytes start_of(int track) const {
+        u32 lba = 0;
+        for (int i = 0; i < track - 1; i++) lba += disc.tracks[i].count;
+        const Bytes time = disc_time(lba + (track <= 3 ? disc.tracks[track - 1].pregap : 0));
+        return {0x02, time[0], time[1]};
+    }
+};
+using CdromCommands = SmallDisc;
+using CdromInterrupts = SmallDisc;
+
+struct Exchange {
+    u8 command;
+    Bytes parameters;
+    int kind;
+    Bytes answer;
+    Said second = {}; // none
+};
+
+void expect_exchanges(const std::string& image, const std::vector<Exchange>& exchanges) {
+    for (const Exchange& e : exchanges) {
+        power_on(image);
+        send(e.command, e.parameters);
+        SCOPED_TRACE(testing::Message() << std::hex << "command " << int(e.command));
+        EXPECT_EQ(listen(), (Said{e.kind, e.answer, 5000}));
+        if (e.second.kind) {
+            EXPECT_EQ(listen(), e.second);
+        }
+        const bool goes_on = e.kind == ACKNOWLEDGED && (e.command == PLAY || e.command == READ);
+        EXPECT_EQ(cdrom_cycles_to_irq(~0u) != ~0u, goes_on);
+    }
+}
+
+TEST_F(CdromCommands, AreAnswered) {
+    expect_exchanges(
+        image,
+        {
+            {GET_STATUS, {}, ACKNOWLEDGED, {0x02}},
+            {SET_LOCATION, {0x00, 0x02, 0x74}, ACKNOWLEDGED, {0x02}},
+            {SET_LOCATION, {0x00, 0x02}, ACKNOWLEDGED, {0x02}},
+            {SET_LOCATION, {0x00, 0x60, 0x00}, FAILED, {0x03, 0x10}},
+            {SET_LOCATION, {0x00, 0x02, 0x75}, FAILED, {0x03, 0x10}},
+            {SET_LOCATION, {0x0A, 0x02, 0x00}, FAILED, {0x03, 0x10}},
+            {PLAY, {0x02}, ACKNOWLEDGED, {0x82}},
+            {PLAY, {0x01}, FAILED, {0x03, 0x10}}, // data
+            {PLAY, {0x04}, FAILED, {0x03, 0x10}},
+            {READ, {}, ACKNOWLEDGED, {0x22}},
+            {MOTOR_ON, {}, FAILED, {0x03, 0x20}},
+            {STOP, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x00}, 30000}},
+            {PAUSE, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 5000}},
+            {RESET, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 131072}},
+            {GET_PARAMETERS, {}, ACKNOWLEDGED, {0x02, 0, 0, 0, 0}},
+            {GET_DATA_LOCATION, {}, ACKNOWLEDGED, {0, 0, 0, 2, 0, 0, 0, 0}},
+            {GET_TRACK_LOCATION, {}, ACKNOWLEDGED, {1, 1, 0, 0, 0, 0, 0, 0}},
+            {GET_LAST_TRACK, {}, ACKNOWLEDGED, {0x02, 0x01, 0x03}},
+            {GET_TRACK_START, {0x01}, ACKNOWLEDGED, {0x02, 0x00, 0x02}},
+            {GET_TRACK_START, {0x03}, ACKNOWLEDGED, start_of(3)},
+            {GET_TRACK_START, {0xAA}, ACKNOWLEDGED, start_of(4)},
+            {GET_TRACK_START, {}, ACKNOWLEDGED, start_of(4)},
+            {GET_TRACK_START, {0x04}, FAILED, {0x03, 0x10}},
+            {SEEK, {}, ACKNOWLEDGED, {0x42}, {COMPLETE, {0x22}, 5000}},
+            {TEST, {0x20}, ACKNOWLEDGED, {0x94, 0x09, 0x19, 0xC0}},
+            {TEST, {0x04}, ACKNOWLEDGED, {0x02}},
+            {GET_ID, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02, 0, 0x20, 0, 'S', 'C', 'E', 'A'}, 33868}},
+            {READ_CONTENTS, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 30000000}},
+            {0x00, {}, FAILED, {0x03}},
+            {0x1F, {}, FAILED, {0x03}},
+            {0xFF, {}, FAILED, {0x03}},
+        });
+}
+
+TEST_F(CdromCommands, FailWithoutADisc) {
+    expect_exchanges("", {
+                             {GET_STATUS, {}, ACKNOWLEDGED, {0x10}},
+                             {SET_LOCATION, {0, 2, 0}, ACKNOWLEDGED, {0x10}},
+                             {PLAY, {0x02}, FAILED, {0x11}},
+                             {READ, {}, FAILED, {0x11}},
+                             {SEEK, {}, FAILED, {0x15}},
+                             {RESET, {}, ACKNOWLEDGED, {0x10}, {COMPLETE, {0x10}, 131072}},
+                             {GET_LAST_TRACK, {}, ACKNOWLEDGED, {0x10, 0x01, 0x01}},
+                             {GET_TRACK_START, {0x01}, FAILED, {0x11, 0x80}},
+                             {GET_ID, {}, ACKNOWLEDGED, {0x10}, {FAILED, {0x18, 0x80}, 33868}},
+                         });
+}
+
+TEST_F(CdromCommands, TakeLongerForWaysAcrossTheDisc) {
+    // A short seek is over before the guest has acknowledged the command.
+    struct Way {
+        u8 command;
+        Bytes from, to;
+        u8 mode;
+        u64 cycles;
+    };
+    for (const Way& way :
+         {Way{SEEK, {0, 2, 0}, {0, 2, 0x16}, 0, 5000}, Way{SEEK, {0, 2, 0}, {0, 2, 0x17}, 0, 1806336}}) {
+        power_on(image);
+        ask(SET_LOCATION, way.from);
+        ask(SET_LOCATION, way.to);
+        ask(way.command);
+        EXPECT_EQ(listen().cycles, way.cycles);
+        EXPECT_EQ(ask(GET_TRACK_LOCATION), (Bytes{1, 1, 0, 0, way.to[2], 0, 2, way.to[2]}));
+    }
+    // The position at which a read is broken off counts: here LBA 4500, behind the end of the disc.
+    for (u8 mode : {0x80, 0x00}) {
+        power_on(image);
+        ask(SET_MODE, {mode});
+        ask(SET_LOCATION, {1, 2, 0});
+        ask(READ);
+        ask(PAUSE);
+        EXPECT_EQ(listen().cycles, mode ? 1167180u : 2334360u);
+    }
+}
+
+TEST_F(CdromInterrupts, ReachTheGuestLaterThanTheAnswer) {
+    power_on(image);
+    send(GET_STATUS);
+    EXPECT_EQ(flag(), ACKNOWLEDGED);
+    EXPECT_EQ(answer(), Bytes{0x02});
+    psx_advance_cycles(4999);
+    EXPECT_FALSE(line());
+    acknowledge(); // a guest that polls is faster: no interrupt
+    psx_advance_cycles(100000);
+    EXPECT_FALSE(line());
+
+    set(1, 2, 0); // none enabled
+    send(GET_STATUS);
+    psx_advance_cycles(100000);
+    EXPECT_FALSE(line());
+    set(1, 2, 0x1F);
+    psx_advance_cycles(1);
+    EXPECT_TRUE(line());
+    // An interrupt that nobody acknowledges is raised once, and lets the machine run.
+    i_stat = 0;
+    psx_advance_cycles(100000);
+    EXPECT_FALSE(line());
+    EXPECT_EQ(cdrom_cycles_to_irq(~0u), ~0u);
+}
+
+TEST_F(CdromInterrupts, HoldBackTheNextCommand) {
+    enum { BUSY = 0x80, PARAMETERS_EMPTY = 0x08 };
+    power_on(image);
+    send(GET_STATUS);
+    send(SET_FILTER, {5, 6});
+    EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY), BUSY | PARAMETERS_EMPTY);
+    set(0, 2, 9); // already for the one after it
+    set(1, 3, 0x40);
+    EXPECT_EQ(get(0) & (BUSY | PARAMETERS_EMPTY),
+              BUSY | PARAMETERS_EMPTY); // that emptied the parameters, no more
+    acknowledge();
+    EXPECT_EQ(get(0) & BUSY, 0);
+    EXPECT_EQ(listen().kind, ACKNOWLEDGED);
+    EXPECT_EQ(ask(GET_PARAMETERS), (Bytes{0x02, 0, 0, 5, 6}));
+}
+
+TEST_F(CdromInterrupts, OfASecondAnswerAreCalledOffByTheNextCommand) {
+    power_on(image);
+    ask(RESET);
+    ask(GET_STATUS);
+    psx_advance_cycles(200000);
+    EXPECT_EQ(flag(), NOTHING);
+    // Unless it was due already: then it comes first.
+    send(RESET);
+    psx_advance_cycles(200000);
+    send(GET_STATUS);
+    acknowledge();
+    EXPECT_EQ(flag(), COMPLETE);
+    acknowledge();
+    EXPECT_EQ(flag(), ACKNOWLEDGED);
+}
+
+TEST_F(CdromInterrupts, ParametersBeyondSixteenAreLost) {
+    power_on(image);
+    for (int i = 0; i < 15; i++) set(0, 2, u8(i));
+    EXPECT_EQ(get(0) & 0x18, 0x10);
+    for (int i = 15; i < 40; i++) set(0, 2, u8(i));
+    EXPECT_EQ(get(0) & 0x18, 0x00);
+    EXPECT_EQ(ask(SET_FILTER), Bytes{0x02});
+    EXPECT_EQ(ask(GET_PARAMETERS), (Bytes{0x02, 0, 0, 0, 1}));
+}
+
+} // namespace

@@ -1,0 +1,141 @@
+// Memory cards and their files.
+#include "platform/files.h"
+#include "runtime/devices/memcard/memcard.h"
+
+#include <cstring>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct CardFiles : testing::Test {
+    std::string folder = testing::TempDir() + "memcard_" + std::to_string(getpid());
+    std::string file = folder + "/card1.mcd";
+
+    void SetUp() override { fs::create_directories(folder); }
+    void TearDown() override {
+        memcard_set_extension_codec({});
+        fs::remove_all(folder);
+    }
+
+    void insert() {
+        const MemcardChoice only_first[] = {{nullptr, true}, {nullptr, false}};
+        memcard_init_slots(folder.c_str(), only_first);
+    }
+    void put(const std::vector<u8>& content) {
+        ASSERT_TRUE(write_file_atomic(file, content.data(), content.size()));
+    }
+    std::vector<u8> content() {
+        std::vector<u8> bytes;
+        read_file(file, bytes, 1 << 20);
+        return bytes;
+    }
+    i32 save(u32 frame, u8 value) {
+        u8 data[CARD_FRAME_BYTES];
+        memset(data, value, sizeof data);
+        EXPECT_EQ(memcard_write_sector(0, frame, data), 0);
+        memcard_flush(0);
+        return memcard_last_flush_result(0);
+    }
+};
+
+TEST_F(CardFiles, AreMadeFormattedWhenTheyAreMissing) {
+    insert();
+    EXPECT_TRUE(memcard_is_present(0));
+    EXPECT_FALSE(memcard_is_present(1));
+    MemcardSummary summary;
+    EXPECT_EQ(memcard_summary_path(file.c_str(), &summary), 0);
+    EXPECT_TRUE(summary.exists && summary.valid);
+    EXPECT_EQ(summary.used_blocks, 0);
+    EXPECT_EQ(summary.file_size, i64(CARD_BYTES));
+    EXPECT_GT(summary.modified, 0);
+
+    EXPECT_EQ(save(3, 0x51), 0); // the third block's directory entry
+    memcard_summary_path(file.c_str(), &summary);
+    EXPECT_EQ(summary.used_blocks, 1);
+    EXPECT_TRUE(summary.block_used[2]);
+}
+
+TEST_F(CardFiles, ThatAreNoCardsStayAsTheyAre) {
+    const struct {
+        const char* what;
+        void (*make)(const std::string& path);
+        bool (*is_there)(const std::string& path);
+    } cases[] = {
+        {"half a card", [](const std::string& path) { write_file_atomic(path, path.data(), path.size()); },
+         [](const std::string& path) { return file_size(path) == i64(path.size()); }},
+        {"a folder", [](const std::string& path) { fs::create_directory(path); },
+         [](const std::string& path) { return fs::is_directory(path); }},
+        {"a link to itself", [](const std::string& path) { fs::create_symlink(path, path); },
+         [](const std::string& path) { return fs::is_symlink(fs::symlink_status(path)); }},
+        {"a link to nowhere", [](const std::string& path) { fs::create_symlink("nowhere", path); },
+         [](const std::string& path) { return fs::is_symlink(fs::symlink_status(path)); }},
+    };
+    for (const auto& c : cases) {
+        fs::remove_all(file);
+        c.make(file);
+        insert();
+        EXPECT_FALSE(memcard_is_present(0)) << c.what;
+        u8 frame[CARD_FRAME_BYTES] = {};
+        EXPECT_EQ(memcard_write_sector(0, 0, frame), -1) << c.what;
+        memcard_flush_all();
+        EXPECT_TRUE(c.is_there(file)) << c.what;
+    }
+}
+
+TEST_F(CardFiles, KeepWhatLiesBehindTheCard) {
+    std::vector<u8> before(CARD_BYTES + 10, 7);
+    put(before);
+    insert();
+    EXPECT_EQ(save(0, 1), CARD_FLUSH_OK);
+    std::fill_n(before.begin(), CARD_FRAME_BYTES, 1);
+    EXPECT_EQ(content(), before);
+
+    put(std::vector<u8>(2 * CARD_BYTES + 1, 7)); // more than anyone may keep there
+    insert();
+    EXPECT_TRUE(memcard_is_present(0));
+    EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED);
+    EXPECT_EQ(content(), std::vector<u8>(2 * CARD_BYTES + 1, 7));
+}
+
+TEST_F(CardFiles, AreWrittenLaterWhenItFails) {
+    insert();
+    fs::rename(folder, folder + "_away");
+    EXPECT_EQ(save(100, 1), CARD_FLUSH_FAILED);
+    fs::rename(folder + "_away", folder);
+    EXPECT_EQ(content()[100 * 128], 0xFF);
+    memcard_flush_all();
+    EXPECT_EQ(memcard_last_flush_result(0), CARD_FLUSH_OK);
+    EXPECT_EQ(content()[100 * 128], 1);
+}
+
+TEST_F(CardFiles, LeaveTheirEndToACodec) {
+    insert();
+    const MemcardExtensionCodec codec = {
+        [](int, const u8*, const u8* bytes, u32 length) { return length == 0 || bytes[0] == 'x' ? 0 : -1; },
+        [](int, const u8*, u8* out, u32) { return out[0] = 'x', 1u; }};
+    memcard_set_extension_codec(codec);
+    EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED) << "the card was read without it";
+    insert();
+    EXPECT_EQ(save(0, 1), CARD_FLUSH_OK);
+    EXPECT_EQ(content().size(), CARD_BYTES + 1);
+    put(std::vector<u8>(CARD_BYTES + 1, 'y'));
+    insert();
+    EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED);
+}
+
+TEST_F(CardFiles, MoveOnlyWhereNothingIs) {
+    insert();
+    save(100, 1);
+    const std::string other = folder + "/other";
+    EXPECT_EQ(memcard_rebind_dir(other.c_str()), 0);
+    EXPECT_EQ(file_size(other + "/card1.mcd"), i64(CARD_BYTES));
+    EXPECT_EQ(save(100, 2), CARD_FLUSH_OK);
+    EXPECT_EQ(memcard_rebind_dir(folder.c_str()), -1);
+    EXPECT_EQ(content()[100 * 128], 1);
+}
+
+} // namespace

@@ -1,0 +1,17 @@
+// Buttons pressed by a script: "60: start; 70:; 200: cross + up" holds what it names from that frame on, frames counted
+// from power-on. Entries end with a line or a semicolon; # begins a comment.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+#include <vector>
+
+struct PadScriptEntry {
+    u64 frame;
+    u16 buttons; // active low
+};
+
+// The argument is the name of a file, or the script itself. False: `error` says what is wrong with it.
+bool read_pad_script(const std::string& argument, std::vector<PadScriptEntry>& out, std::string& error);
+
+u16 pad_script_buttons(const std::vector<PadScriptEntry>& script, u64 frame);

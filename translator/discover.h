@@ -1,0 +1,39 @@
+// Finds the code in an image: from its known entries along the control flow, through constants and words of data that name
+// plausible code, and through jump tables. What it misses is interpreted; what it takes for code by mistake is never run.
+#pragma once
+
+#include "translator/image.h"
+
+#include "runtime/include/guest_instruction.h"
+
+// How a block leaves. All but FALLS and ODD have a delay slot, which belongs to the block.
+enum class End {
+    FALLS,     // into the next block
+    BRANCH,    // on a condition, to `target` or on
+    JUMP,      // to `target`
+    CALL,      // of `target`; comes back behind the block
+    JUMP_REG,  // to one of `table`, or anywhere
+    CALL_REG,
+    ODD        // in front of an instruction that only the interpreter runs
+};
+
+struct Block {
+    u32 start, count; // instructions
+    End end;
+    u32 target = 0;
+    std::vector<u32> table;
+    bool is_entry = false; // the dispatcher may come here
+
+    u32 behind() const { return start + 4 * count; }
+};
+
+struct Routine {
+    u32 entry;
+    std::vector<Block> blocks; // in order of address
+};
+
+// In order of address. No instruction belongs to two functions.
+std::vector<Routine> discover(const Image& image);
+
+// Whether only the interpreter can run the instruction at the address; for a branch, together with its delay slot.
+bool is_odd(const Image& image, u32 address);

@@ -1,0 +1,631 @@
+#include "translator/emit.h"
+
+#include "translator/parts.h"
+
+#include "runtime/include/translated_code.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <set>
+
+namespace {
+
+enum : u32 { RA = 31, SP = 29, GP = 28 };
+
+// The C text of one place in the function.
+class Text {
+public:
+    __attribute__((format(printf, 2, 3))) void line(const char* format, ...) {
+        char buffer[512];
+        va_list args;
+        va_start(args, format);
+        vsnprintf(buffer, sizeof buffer, format, args);
+        va_end(args);
+        text.append(4 * (1 + depth), ' ').append(buffer).append("\n");
+    }
+    void open(const char* condition) {
+        line("if (%s) {", condition);
+        depth++;
+    }
+    void close() {
+        depth--;
+        line("}");
+    }
+    std::string text;
+    u32 depth = 0;
+};
+
+std::string format(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string format(const char* format, ...) {
+    char buffer[512];
+    va_list args;
+    va_start(args, format);
+    vsnprintf(buffer, sizeof buffer, format, args);
+    va_end(args);
+    return buffer;
+}
+
+std::string reg(u32 n) { return n == 0 ? "0u" : n == HI ? "hi" : n == LO ? "lo" : format("r%u", n); }
+std::string in_context(u32 n) { return n == HI ? "ctx->hi" : n == LO ? "ctx->lo" : format("ctx->gpr[%u]", n); }
+
+u32 pack(LoadShadow shadow) {
+    if (shadow.is_none()) return 0;
+    return (u32)shadow.reg << (SHADOW_REG + 1) | shadow.slots | (shadow.pending ? (u32)SHADOW_PENDING : 0);
+}
+
+// How the guest leaves a part: in a shadow known now, or in the one that `shadow` holds then.
+struct Leaving {
+    bool is_known;
+    LoadShadow shadow;
+};
+
+struct Version {
+    u32 start;
+    bool in_shadow;
+    friend auto operator<=>(const Version&, const Version&) = default;
+};
+
+class FunctionWriter {
+public:
+    FunctionWriter(const Image& image, const Routine& routine, const std::string& name)
+        : all_(image, routine), routine_(routine), name_(name) {
+        places_.push_back(format("{0x%08Xu, 0, SINCE_LOAD, 0, 0, 0, 0}", routine.entry));
+    }
+
+    std::string write() {
+        find_readers_of_shadow();
+        Text start = write_start(), enter = write_entries();
+        while (!wanted_.empty()) {
+            Version version = *wanted_.begin();
+            wanted_.erase(wanted_.begin());
+            if (!texts_.count(version)) write_part(version);
+        }
+        return assemble(start, enter);
+    }
+
+private:
+    // --- Places to stop at ---
+
+    u32 place(u32 pc, u32 cycles, u32 since, LoadShadow shadow, bool is_block_end) {
+        places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u, %u}", pc, cycles,
+                                 since == SINCE_LOAD ? "SINCE_LOAD" : std::to_string(since).c_str(), shadow.reg,
+                                 shadow.slots, shadow.pending, is_block_end));
+        return (u32)places_.size() - 1;
+    }
+
+    // In front of the instruction at `now`. Whoever sees the time there needs to know what an earlier shadow took off in
+    // advance; the others find the right sum.
+    u32 place_at(const Moment& now, bool sees_time) {
+        u32 since = sees_time && is_early(now) ? now.n : (u32)SINCE_LOAD;
+        return place(part_->start + 4 * now.n, now.cycles, since, now.shadow, false);
+    }
+
+    std::string stop(u32 place) {
+        hold(changed_);
+        stops_.insert(changed_);
+        return format("{ at = %u; goto stop_%llx; }", place, (unsigned long long)changed_);
+    }
+
+    // --- Registers ---
+
+    // Local variables must hold these now; those that no instruction before has written are read at the start.
+    void hold(Registers registers) { read_at_start_ |= registers & ~held_; }
+    std::string read(u32 n) {
+        hold(bit(n));
+        return reg(n);
+    }
+    void write(Text& c, u32 n, const std::string& value) {
+        if (n) c.line("%s = %s;", reg(n).c_str(), value.c_str());
+        held_ |= bit(n);
+        changed_ |= bit(n);
+    }
+    void write_back(Text& c, Registers registers) {
+        hold(registers);
+        for (u32 n = 1; n < REGISTERS; n++)
+            if (registers & bit(n)) c.line("%s = %s;", in_context(n).c_str(), reg(n).c_str());
+    }
+    static void read_all(Text& c, Registers registers) {
+        for (u32 n = 1; n < REGISTERS; n++)
+            if (registers & bit(n)) c.line("%s = %s;", reg(n).c_str(), in_context(n).c_str());
+    }
+
+    // --- Instructions ---
+
+    // The moment at which a function stops that finds this instruction odd; in a delay slot that is the branch.
+    const Moment& stop_moment(const Moment& now) const { return part_->moments[now.n - in_slot_]; }
+
+    void load(Text& c, const Moment& now, Instruction i) {
+        static const struct {
+            u32 opcode, align;
+            const char* value;
+        } kinds[] = {{OP_LB, 0, "(u32)(i8)RAM_BYTE(a)"},  {OP_LBU, 0, "RAM_BYTE(a)"},
+                     {OP_LH, 1, "(u32)(i16)RAM_HALF(a)"}, {OP_LHU, 1, "RAM_HALF(a)"},
+                     {OP_LW, 3, "RAM_WORD(a)"},           {OP_LWL, 0, "psx_lwl(%s, RAM_WORD(a & ~3u), a)"},
+                     {OP_LWR, 0, "psx_lwr(%s, RAM_WORD(a & ~3u), a)"}};
+        auto& kind = *std::find_if(std::begin(kinds), std::end(kinds), [&](auto& k) { return k.opcode == i.opcode(); });
+        c.line("a = %s + 0x%Xu;", read(i.rs()).c_str(), i.signed_immediate());
+        std::string leave = stop(place_at(stop_moment(now), false));
+        c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", kind.align, leave.c_str());
+        uses_address_ = true;
+        if (!i.rt()) return;
+        std::string value = kind.value;
+        if (size_t at = value.find("%s"); at != std::string::npos) value.replace(at, 2, read(i.rt()));
+        write(c, i.rt(), value);
+    }
+
+    void store(Text& c, const Moment& now, Instruction i) {
+        u32 op = i.opcode(), size = op == OP_SB ? 1 : op == OP_SH ? 2 : 4;
+        const char* name = size == 1 ? "RAM_BYTE" : size == 2 ? "RAM_HALF" : "RAM_WORD";
+        std::string value = read(i.rt());
+        c.line("a = %s + 0x%Xu;", read(i.rs()).c_str(), i.signed_immediate());
+        if (op == OP_SWL || op == OP_SWR)
+            value = format("psx_%s(RAM_WORD(a & ~3u), %s, a)", op == OP_SWL ? "swl" : "swr", value.c_str());
+        bool is_device = i.rs() != SP && i.rs() != GP;
+        std::string leave = stop(place_at(stop_moment(now), is_device));
+        u32 align = op == OP_SWL || op == OP_SWR ? 0 : size - 1;
+        const char* where = op == OP_SWL || op == OP_SWR ? "a & ~3u" : "a";
+        c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", align, leave.c_str());
+        c.line("if (RARELY(IS_WATCHED(a))) {");
+        c.line("    if (!psx_store_watched(%s, %s, %u, 0x%08Xu)) %s", where, value.c_str(), size,
+               part_->start + 4 * now.n, leave.c_str());
+        c.line("} else {");
+        c.line("    %s(%s) = %s%s;", name, where, size == 1 ? "(u8)" : size == 2 ? "(u16)" : "", value.c_str());
+        c.line("}");
+        uses_address_ = true;
+    }
+
+    // `left` as the multiplier sees it: behind the instruction.
+    std::string time_behind(const Moment& now) {
+        const Moment& next = part_->moments[now.n + 1];
+        bool is_early_still = is_early(next) && next.n < part_->count;
+        std::string early = is_early_still ? format(" - psx_early(shadow, %u)", next.n) : "";
+        return format("left - %u%s", next.cycles, early.c_str());
+    }
+
+    void special(Text& c, const Moment& now, Instruction i) {
+        std::string a = read(i.rs()), b = read(i.rt());
+        const char *x = a.c_str(), *y = b.c_str();
+        u32 rd = i.rd(), shift = i.shift();
+        auto multiply = [&](const char* type, const char* wide, const char* latency) {
+            c.line("product = (u64)((%s)(%s)%s * (%s)%s);", wide, type, x, type, y);
+            c.line("psx_result_due(ctx, %s, %s);", time_behind(now).c_str(), format(latency, x, x).c_str());
+            write(c, LO, "(u32)product");
+            write(c, HI, "(u32)(product >> 32)");
+            uses_product_ = true;
+        };
+        auto divide = [&](const char* function) {
+            c.line("%s(%s, %s, &lo, &hi);", function, x, y);
+            c.line("psx_result_due(ctx, %s, DIVIDE_LATENCY);", time_behind(now).c_str());
+            held_ |= bit(HI) | bit(LO);
+            changed_ |= bit(HI) | bit(LO);
+        };
+        auto wait = [&] {
+            c.line("wait = psx_result_wait(ctx, %s);", time_behind(now).c_str());
+            c.line("left -= wait;");
+            uses_wait_ = true;
+        };
+        switch (i.function()) {
+        case FN_SLL: return write(c, rd, shift ? format("%s << %u", y, shift) : b);
+        case FN_SRL: return write(c, rd, format("%s >> %u", y, shift));
+        case FN_SRA: return write(c, rd, format("(u32)((i32)%s >> %u)", y, shift));
+        case FN_SLLV: return write(c, rd, format("%s << (%s & 31)", y, x));
+        case FN_SRLV: return write(c, rd, format("%s >> (%s & 31)", y, x));
+        case FN_SRAV: return write(c, rd, format("(u32)((i32)%s >> (%s & 31))", y, x));
+        case FN_MFHI: wait(); return write(c, rd, read(HI));
+        case FN_MFLO: wait(); return write(c, rd, read(LO));
+        case FN_MTHI: return write(c, HI, a);
+        case FN_MTLO: return write(c, LO, a);
+        case FN_MULT: return multiply("i32", "i64", "psx_mult_latency(%s ^ (u32)((i32)%s >> 31))");
+        case FN_MULTU: return multiply("u32", "u64", "psx_mult_latency(%s)");
+        case FN_DIV: return divide("psx_divide");
+        case FN_DIVU: return divide("psx_divide_unsigned");
+        case FN_ADD:
+        case FN_ADDU: return write(c, rd, i.rt() == 0 ? a : i.rs() == 0 ? b : format("%s + %s", x, y));
+        case FN_SUB:
+        case FN_SUBU: return write(c, rd, format("%s - %s", x, y));
+        case FN_AND: return write(c, rd, format("%s & %s", x, y));
+        case FN_OR: return write(c, rd, i.rt() == 0 ? a : format("%s | %s", x, y));
+        case FN_XOR: return write(c, rd, format("%s ^ %s", x, y));
+        case FN_NOR: return write(c, rd, format("~(%s | %s)", x, y));
+        case FN_SLT: return write(c, rd, format("(i32)%s < (i32)%s", x, y));
+        case FN_SLTU: return write(c, rd, format("%s < %s", x, y));
+        }
+    }
+
+    void instruction(Text& c, const Moment& now, Instruction i) {
+        if (i.word == 0) return;
+        u32 rt = i.rt(), imm = i.signed_immediate();
+        if (is_load(i)) return load(c, now, i);
+        if (i.opcode() == OP_SPECIAL) return special(c, now, i);
+        if (i.opcode() >= OP_SB) return store(c, now, i);
+        std::string a = read(i.rs());
+        const char* x = a.c_str();
+        switch (i.opcode()) {
+        case OP_ADDI:
+        case OP_ADDIU: return write(c, rt, i.rs() ? format("%s + 0x%Xu", x, imm) : format("0x%Xu", imm));
+        case OP_SLTI: return write(c, rt, format("(i32)%s < %d", x, (i32)imm));
+        case OP_SLTIU: return write(c, rt, format("%s < 0x%Xu", x, imm));
+        case OP_ANDI: return write(c, rt, format("%s & 0x%Xu", x, i.immediate()));
+        case OP_ORI: return write(c, rt, i.rs() ? format("%s | 0x%Xu", x, i.immediate()) : format("0x%Xu", i.immediate()));
+        case OP_XORI: return write(c, rt, format("%s ^ 0x%Xu", x, i.immediate()));
+        case OP_LUI: return write(c, rt, format("0x%Xu", i.immediate() << 16));
+        }
+    }
+
+    // --- The instruction cache inside of a part ---
+
+    void fetch_line(Text& c, const Moment& now) {
+        u32 address = part_->start + 4 * now.n;
+        bool is_shadowed = now.shadow.slots && !now.shadow.pending;
+        std::string condition = format("RARELY(!psx_is_fetched(0x%08Xu))", address);
+        if (is_shadowed && in_slot_) {
+            c.line("if (%s) %s", condition.c_str(), stop(place_at(stop_moment(now), true)).c_str());
+        } else if (is_shadowed) {
+            c.open(condition.c_str());
+            c.line("u32 fill = psx_icache_fill(0x%08Xu);", address);
+            c.open("fill");
+            c.line("left -= %u + (i64)fill;", now.cycles);
+            jump_in_no_shadow(c, *all_.find(address), true);
+            c.close();
+            c.close();
+        } else if (is_early(now)) {
+            c.open(condition.c_str());
+            c.line("u32 fill = psx_icache_fill(0x%08Xu);", address);
+            c.line("if (fill) { left -= fill + psx_early(shadow, %u); shadow = 0; }", now.n);
+            c.close();
+        } else {
+            c.line("if (%s) left -= psx_icache_fill(0x%08Xu);", condition.c_str(), address);
+        }
+    }
+
+    // --- Going on elsewhere ---
+
+    // Thin parts exist twice: most of the time no shadow reaches them.
+    void jump(Text& c, const Part& part, bool in_shadow) {
+        Version version = {part.start, in_shadow && part.is_thin};
+        wanted_.insert(version);
+        c.line("goto %c_%08X;", version.in_shadow ? 'S' : 'L', part.start);
+    }
+    void jump_in_no_shadow(Text& c, const Part& part, bool is_fetched) {
+        if (reads_shadow(part) && !part.is_thin) c.line("shadow = 0;");
+        if (is_fetched || !is_cached(part.start)) return jump(c, part, false);
+        fetches_.insert(part.start);
+        wanted_.insert({part.start, false});
+        c.line("goto F_%08X;", part.start);
+    }
+
+    // Whether the part looks at what an earlier shadow took off.
+    bool reads_shadow(const Part& part) const { return readers_.count(part.start); }
+
+    void find_readers_of_shadow() {
+        for (auto& [start, part] : all_.parts) {
+            bool reads = part.is_thin || part.ends_waiting;
+            for (const Moment& now : part.moments) {
+                if (!now.is_early() || now.n > part.count) continue;
+                u32 address = start + 4 * now.n;
+                if (now.n == part.count) {
+                    reads |= part.end == End::ODD;
+                    break;
+                }
+                Instruction i = all_.at(address);
+                bool is_store = i.opcode() >= OP_SB && i.rs() != SP && i.rs() != GP;
+                bool starts_calculating = i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT;
+                reads |= is_store || starts_calculating || (now.n && is_cached(start) && address % 16 == 0);
+            }
+            if (reads) readers_.insert(start);
+        }
+    }
+
+    // For a shadow that is only known then.
+    void arrive_somehow(Text& c, const Part& part) {
+        if (part.count == 0 && is_cached(part.start)) {
+            c.line("flow = psx_arrive(left, shadow, 0x%08Xu, 0);", part.start);
+        } else if (!is_cached(part.start)) {
+            c.line("flow = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.count);
+        } else {
+            u64 free = 0;
+            for (u32 n = 0; n < 32; n++) free |= (u64)(all_.arrival(part, {(u8)n, 4, false}).free - 1) << 2 * n;
+            c.line("flow = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.count,
+                   (unsigned long long)free);
+        }
+        c.line("left = flow.left;");
+        if (reads_shadow(part)) c.line("shadow = (u32)flow.next;");
+        uses_flow_ = true;
+    }
+
+    void go_to_part(Text& c, const Part& part, Leaving leaving, bool is_fetched) {
+        if (!leaving.is_known) {
+            c.open("shadow");
+            arrive_somehow(c, part);
+            jump(c, part, true);
+            c.close();
+            return jump_in_no_shadow(c, part, is_fetched);
+        }
+        if (leaving.shadow.is_none()) return jump_in_no_shadow(c, part, is_fetched);
+        Arrival arrival = all_.arrival(part, leaving.shadow);
+        u32 entered = pack(leaving.shadow) | arrival.free << SHADOW_EARLY;
+        if (leaving.shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
+        bool has_to_fetch = !is_fetched && is_cached(part.start);
+        if (has_to_fetch && leaving.shadow.pending) {
+            c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_icache_fill(0x%08Xu);", part.start, part.start);
+        } else if (has_to_fetch) {
+            c.open(format("psx_is_fetched(0x%08Xu)", part.start).c_str());
+        }
+        if (arrival.saved) c.line("left += %u;", arrival.saved);
+        if (reads_shadow(part)) c.line("shadow = 0x%Xu;", entered);
+        jump(c, part, true);
+        if (!has_to_fetch || leaving.shadow.pending) return;
+        c.close();
+        jump_in_no_shadow(c, part, false);
+    }
+
+    std::string flow_to(const std::string& address, Leaving leaving) {
+        if (!leaving.is_known) return format("%s | (u64)shadow << 32", address.c_str());
+        u32 shadow = pack(leaving.shadow);
+        return shadow ? format("%s | 0x%Xull << 32", address.c_str(), shadow) : address;
+    }
+
+    // The function is over: the guest goes on at the address.
+    void leave(Text& c, const std::string& address, Leaving leaving, bool is_return) {
+        write_back(c, changed_);
+        if (is_return) {
+            c.line("return (PsxFlow){left, %s};", flow_to(address, leaving).c_str());
+        } else {
+            c.line("return psx_call(ctx, left, %s);", flow_to(address, leaving).c_str());
+        }
+    }
+
+    void go_to(Text& c, u32 address, Leaving leaving, bool is_fetched = false) {
+        if (const Part* part = all_.find(address)) return go_to_part(c, *part, leaving, is_fetched);
+        leave(c, format("0x%08Xu", address), leaving, false);
+    }
+
+    // --- The end of a part ---
+
+    // Takes the part's time off and lets devices and interrupts have their turn. `places`: in C, where the guest goes on.
+    void end_block(Text& c, const std::string& places) {
+        c.line("if (RARELY(left < 0)) { at = %s; goto stop_%llx; }", places.c_str(), (unsigned long long)changed_);
+        hold(changed_);
+        stops_.insert(changed_);
+    }
+
+    Leaving settle(Text& c) {
+        const Moment& end = part_->end_moment();
+        if (end.cycles) c.line("left -= %u;", end.cycles);
+        if (!in_shadow_ && (end.shadow.is_none() || !part_->ends_waiting)) return {true, end.shadow};
+        if (!in_shadow_) {
+            c.line("shadow = 0x%Xu;", pack(end.shadow));
+        } else if (part_->count) {
+            u32 touched = 0;
+            for (u32 n = 0; n < part_->count; n++)
+                for (u32 r = 1; r < 32; r++) touched |= (u32)touches(all_.at(part_->start + 4 * n), r) << r;
+            const char* how = is_cached(part_->start) ? "_quickly" : "";
+            std::string mask = *how ? format(", 0x%Xu", touched) : "";
+            c.line("if (shadow) shadow = psx_outlive%s(shadow, 0x%08Xu, %u%s);", how, part_->start, part_->count,
+                   mask.c_str());
+        }
+        if (part_->ends_waiting) c.line("if (shadow) shadow = psx_wait_in_shadow(shadow, wait);");
+        return {false, {}};
+    }
+
+    u32 end_place(u32 address, Leaving leaving) {
+        return place(address, 0, leaving.is_known ? (u32)SINCE_LOAD : 0, leaving.shadow, true);
+    }
+
+    void call(Text& c, const std::string& target, Leaving leaving) {
+        const Part* behind = all_.find(part_->behind());
+        if (!behind) return leave(c, target, leaving, false);
+        write_back(c, changed_);
+        c.line("flow = psx_call(ctx, left, %s);", flow_to(target, leaving).c_str());
+        c.line("if (RARELY((u32)flow.next != 0x%08Xu)) return flow;", part_->behind());
+        c.line("left = flow.left;");
+        c.line("shadow = (u32)(flow.next >> 32);");
+        read_all(c, all_.used);
+        uses_flow_ = true;
+        go_to_part(c, *behind, {false, {}}, false);
+    }
+
+    void end_part(Text& c, const std::string& condition) {
+        const Part& part = *part_;
+        if (part.end == End::ODD) {
+            c.line("%s", stop(place_at(part.end_moment(), true)).c_str());
+            return;
+        }
+        Leaving leaving = settle(c);
+        bool same_line = part.behind() % 16 != 0;
+        switch (part.end) {
+        case End::FALLS: return go_to(c, part.behind(), leaving, same_line && part.count);
+        case End::JUMP:
+            end_block(c, std::to_string(end_place(part.target, leaving)));
+            return go_to(c, part.target, leaving);
+        case End::BRANCH:
+            end_block(c, format("%s ? %u : %u", condition.c_str(), end_place(part.target, leaving),
+                                end_place(part.behind(), leaving)));
+            c.open(condition.c_str());
+            go_to(c, part.target, leaving);
+            c.close();
+            return go_to(c, part.behind(), leaving, same_line);
+        case End::CALL:
+            end_block(c, std::to_string(end_place(part.target, leaving)));
+            return call(c, format("0x%08Xu", part.target), leaving);
+        case End::JUMP_REG:
+        case End::CALL_REG: break;
+        case End::ODD: return;
+        }
+        c.line("if (RARELY(left < 0)) ctx->pc = target;");
+        end_block(c, std::to_string(end_place(0, leaving)));
+        if (part.end == End::CALL_REG) return call(c, "target", leaving);
+        if (!part.table.empty()) {
+            c.line("switch (target) {");
+            for (u32 target : std::set<u32>(part.table.begin(), part.table.end())) {
+                if (!all_.find(target)) continue;
+                c.line("case 0x%08Xu:", target);
+                c.depth++;
+                go_to(c, target, leaving);
+                c.depth--;
+            }
+            c.line("}");
+        }
+        leave(c, "target", leaving, all_.at(part.behind() - 8).rs() == RA);
+    }
+
+    // --- A part ---
+
+    // What a branch decides before its delay slot runs. Returns the condition.
+    std::string branch(Text& c, const Moment& now, Instruction i) {
+        std::string a = read(i.rs()), b = i.opcode() == OP_REGIMM ? "0" : read(i.rt());
+        const char *x = a.c_str(), *y = b.c_str();
+        switch (i.opcode()) {
+        case OP_SPECIAL:
+            c.line("target = %s;", x);
+            c.line("if (RARELY(target & 3)) %s", stop(place_at(now, true)).c_str());
+            if (i.function() == FN_JALR) write(c, i.rd(), format("0x%08Xu", part_->behind()));
+            uses_target_ = true;
+            return "";
+        case OP_JAL: write(c, RA, format("0x%08Xu", part_->behind())); return "";
+        case OP_REGIMM:
+            if (i.rt() & 16) write(c, RA, format("0x%08Xu", part_->behind()));
+            c.line("taken = (i32)%s %s 0;", x, i.rt() & 1 ? ">=" : "<");
+            break;
+        case OP_BEQ: c.line("taken = %s == %s;", x, y); break;
+        case OP_BNE: c.line("taken = %s != %s;", x, y); break;
+        case OP_BLEZ: c.line("taken = (i32)%s <= 0;", x); break;
+        case OP_BGTZ: c.line("taken = (i32)%s > 0;", x); break;
+        }
+        uses_taken_ = true;
+        return "taken";
+    }
+
+    void write_part(Version version) {
+        const Part& part = *all_.find(version.start);
+        part_ = &part;
+        in_shadow_ = version.in_shadow;
+        changed_ = part.changed;
+        held_ = part.held;
+        Text c;
+        std::string condition;
+        bool has_slot = part.end != End::FALLS && part.end != End::ODD;
+        for (u32 n = 0; n < part.count; n++) {
+            const Moment& now = part.moments[n];
+            u32 address = part.start + 4 * n;
+            Instruction i = all_.at(address);
+            in_slot_ = has_slot && n + 1 == part.count;
+            if (n && is_cached(address) && address % 16 == 0) fetch_line(c, now);
+            if (has_slot && n + 2 == part.count) {
+                condition = branch(c, now, i);
+            } else {
+                instruction(c, now, i);
+            }
+        }
+        in_slot_ = false;
+        end_part(c, condition);
+        texts_[version] = std::move(c.text);
+    }
+
+    // --- The function ---
+
+    // The usual way in: a call.
+    Text write_start() {
+        Text c;
+        go_to_part(c, *all_.find(routine_.entry), {false, {}}, false);
+        return c;
+    }
+
+    // Where the interpreter or the dispatcher got to.
+    Text write_entries() {
+        Text c;
+        c.line("switch ((u32)next) {");
+        for (auto& [address, part] : all_.parts) {
+            if (!part.is_entry) continue;
+            c.line("case 0x%08Xu:", address);
+            c.depth++;
+            c.line("flow = psx_arrive(left, shadow, 0x%08Xu, %u);", address, part.count);
+            c.line("left = flow.left;");
+            if (reads_shadow(part)) c.line("shadow = (u32)flow.next;");
+            if (part.is_thin) {
+                c.open("shadow");
+                jump(c, part, true);
+                c.close();
+            }
+            jump(c, part, false);
+            c.depth--;
+        }
+        c.line("}");
+        return c;
+    }
+
+    std::string assemble(const Text& start, const Text& enter) {
+        Text c;
+        c.text = format("PsxFlow %s(CPUState* ctx, i64 left, u64 next) {\n", name_.c_str());
+        c.line("static const PsxPlace places[] = {");
+        for (const std::string& place : places_) c.line("    %s,", place.c_str());
+        c.line("};");
+        std::string registers;
+        for (u32 n = 1; n < REGISTERS; n++)
+            if (all_.used & bit(n)) registers += (registers.empty() ? "" : ", ") + reg(n);
+        if (!registers.empty()) c.line("u32 %s;", registers.c_str());
+        c.line("u32 shadow%s%s%s;", uses_address_ ? ", a" : "", uses_wait_ ? ", wait" : "", uses_target_ ? ", target" : "");
+        if (uses_product_) c.line("u64 product;");
+        if (uses_taken_) c.line("int taken;");
+        if (!stops_.empty()) c.line("u32 at;");
+        c.line("PsxFlow flow;");
+        c.line("if (RARELY((u32)next != 0x%08Xu)) goto enter;", routine_.entry);
+        c.line("shadow = (u32)(next >> 32);");
+        read_all(c, read_at_start_);
+        c.text += start.text;
+        for (auto& [version, text] : texts_) {
+            u32 address = version.start;
+            if (fetches_.count(address) && !version.in_shadow) {
+                c.text += format("F_%08X:\n", address);
+                c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_icache_fill(0x%08Xu);", address, address);
+            }
+            c.text += format("%c_%08X: __attribute__((unused));\n", version.in_shadow ? 'S' : 'L', address);
+            c.text += text;
+        }
+        for (Registers changed : stops_) {
+            c.text += format("stop_%llx:\n", (unsigned long long)changed);
+            write_back(c, changed);
+            c.line("goto step_aside;");
+        }
+        if (!stops_.empty()) {
+            c.text += "step_aside:\n";
+            c.line("flow = psx_step_aside(ctx, left, shadow, places, at);");
+            c.line("left = flow.left;");
+            c.line("next = flow.next;");
+        }
+        c.text += "enter:\n";
+        c.line("shadow = (u32)(next >> 32);");
+        read_all(c, all_.used);
+        c.text += enter.text;
+        c.line("return (PsxFlow){left, next};");
+        return c.text + "}\n";
+    }
+
+    Parts all_;
+    const Routine& routine_;
+    std::string name_;
+
+    const Part* part_ = nullptr;
+    Registers changed_ = 0, held_ = 0; // at the instruction being written
+    bool in_slot_ = false;
+    bool in_shadow_ = false; // from before the part, which is a thin one
+    bool is_early(const Moment& now) const {
+        return now.is_early() && (part_->is_thin ? in_shadow_ : reads_shadow(*part_));
+    }
+
+    std::vector<std::string> places_;
+    std::set<Registers> stops_;          // each a set of registers to write back
+    std::set<u32> readers_;              // parts that need `shadow`
+    std::set<u32> fetches_;              // labels F_
+    std::map<Version, std::string> texts_;
+    std::set<Version> wanted_;
+    Registers read_at_start_ = 0;
+    bool uses_address_ = false, uses_wait_ = false, uses_target_ = false, uses_product_ = false, uses_taken_ = false,
+         uses_flow_ = false;
+};
+
+} // namespace
+
+std::string write_function(const Image& image, const Routine& routine, const std::string& name) {
+    return FunctionWriter(image, routine, name).write();
+}

@@ -1,0 +1,94 @@
+#include "translator/image.h"
+
+#include "common/bytes.h"
+#include "platform/files.h"
+
+#include <cstdlib>
+
+namespace {
+
+enum : u32 { EXE_HEADER = 0x800, RAM_END = 0x800000, BIOS_BYTES = 0x80000 };
+
+bool fail(std::string& error, const std::string& path, const char* what) {
+    error = path + ": " + what;
+    return false;
+}
+
+bool is_in_ram(u32 address, u64 size) {
+    u32 segment = address >> 29;
+    return (segment == 0 || segment == 4 || segment == 5) && (address & 0x1FFFFFFF) + size <= RAM_END;
+}
+
+// The parts of the ROM that run somewhere else: reset code copies the kernel and the shell to RAM.
+const Region BIOS_REGIONS[] = {{0x00000500, 0x46A0, 0x1E4D4, true},
+                               {0x80030000, 0x13D44, 0x0A500, true},
+                               {0xBFC00000, 0x0A500, 0x00000, false},
+                               {0xBFC23000, 0x43000, 0x23000, false}};
+
+} // namespace
+
+const Region* Image::region_of(u32 address) const {
+    for (const Region& region : regions)
+        if (region.contains(address)) return &region;
+    return nullptr;
+}
+
+u32 Image::word(u32 address) const {
+    const Region* region = region_of(address);
+    return load_le32(&bytes[region->offset + (address - region->start)]);
+}
+
+bool read_program(const std::string& path, Image& image, std::string& error) {
+    if (read_file(path, image.bytes, EXE_HEADER + RAM_END, &error) != FileRead::ok) return false;
+    const std::vector<u8>& file = image.bytes;
+    if (file.size() < EXE_HEADER || memcmp(file.data(), "PS-X EXE", 8)) return fail(error, path, "not a PS-X EXE");
+    u32 entry = load_le32(&file[0x10]), load = load_le32(&file[0x18]), size = load_le32(&file[0x1C]);
+    if (size > file.size() - EXE_HEADER) return fail(error, path, "the program is cut short");
+    if (size < 4 || (load & 3) || !is_in_ram(load, size)) return fail(error, path, "the program doesn't fit into memory");
+    image.kind = Image::PROGRAM;
+    image.regions = {{load, size & ~3u, EXE_HEADER, load < 0xA0000000}};
+    if ((entry & 3) || !image.region_of(entry)) return fail(error, path, "the entry point lies outside the program");
+    image.entries.push_back(entry);
+    return true;
+}
+
+bool read_bios(const std::string& path, Image& image, std::string& error) {
+    if (read_file(path, image.bytes, BIOS_BYTES, &error) != FileRead::ok) return false;
+    if (image.bytes.size() != BIOS_BYTES) return fail(error, path, "a BIOS image has 524288 bytes");
+    image.kind = Image::BIOS;
+    image.regions.assign(std::begin(BIOS_REGIONS), std::end(BIOS_REGIONS));
+    image.entries = {0xBFC00000, 0x80030000};
+    return true;
+}
+
+bool read_overlay(const std::string& path, u32 load_address, u32 code_start, Image& image, std::string& error) {
+    if (read_file(path, image.bytes, RAM_END, &error) != FileRead::ok) return false;
+    u32 size = (u32)image.bytes.size() & ~3u;
+    if (size < 4 || (load_address & 3) || load_address >> 29 != 4 || !is_in_ram(load_address, size))
+        return fail(error, path, "the overlay doesn't fit into memory at its load address");
+    image.kind = Image::OVERLAY;
+    image.regions = {{load_address, size, 0, true}};
+    if (code_start) {
+        if ((code_start & 3) || !image.region_of(code_start)) return fail(error, path, "its code begins outside of it");
+        image.entries.push_back(code_start);
+    }
+    return true;
+}
+
+bool read_seeds(const std::string& path, Image& image, std::string& error) {
+    std::string text;
+    if (read_text_file(path, text, 1 << 20, &error) != FileRead::ok) return false;
+    for (size_t at = 0; at < text.size();) {
+        size_t end = std::min(text.find('\n', at), text.size());
+        std::string line = text.substr(at, end - at);
+        at = end + 1;
+        line.resize(std::min(line.find('#'), line.size()));
+        while (!line.empty() && isspace((u8)line.back())) line.pop_back();
+        if (line.empty()) continue;
+        char* rest;
+        u32 address = (u32)strtoul(line.c_str(), &rest, 16);
+        if (*rest || (address & 3) || !image.region_of(address)) return fail(error, path, ("not a code address: " + line).c_str());
+        image.entries.push_back(address);
+    }
+    return true;
+}

@@ -1,0 +1,33 @@
+// The guest software to translate: its bytes, and where they run.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+#include <vector>
+
+// Bytes that run at `start`. The BIOS copies parts of itself to RAM; they are regions of their own.
+struct Region {
+    u32 start, size;
+    u32 offset; // in the image
+    bool is_cached;
+
+    bool contains(u32 address) const { return address - start < size; }
+};
+
+struct Image {
+    enum Kind { PROGRAM, BIOS, OVERLAY } kind = PROGRAM;
+    std::vector<u8> bytes;
+    std::vector<Region> regions;
+    std::vector<u32> entries; // where code is known to begin
+
+    const Region* region_of(u32 address) const;
+    // Only for addresses in a region.
+    u32 word(u32 address) const;
+};
+
+// Each returns false with the reason when the file isn't what it should be.
+bool read_program(const std::string& path, Image& image, std::string& error);
+bool read_bios(const std::string& path, Image& image, std::string& error);
+bool read_overlay(const std::string& path, u32 load_address, u32 code_start, Image& image, std::string& error);
+// A file of hexadecimal addresses, one a line; # begins a comment.
+bool read_seeds(const std::string& path, Image& image, std::string& error);

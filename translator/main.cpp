@@ -1,0 +1,91 @@
+// translate: turns guest machine code into C.
+#include "platform/files.h"
+#include "translator/tables.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+namespace {
+
+const char HELP[] = R"(translate IMAGE --out FOLDER [options]
+  IMAGE             a PS-X EXE or a 512 KiB BIOS image
+  --name NAME       what the sources are called; the image's file name by default
+  --prefix TEXT     in front of every function's name
+  --files N         spread the functions over N files
+  --seeds FILE      more addresses at which functions begin, in hexadecimal, one a line
+)";
+
+struct Options {
+    std::string image, out, seeds;
+    Naming naming;
+};
+
+[[noreturn]] void refuse(const std::string& why) {
+    fprintf(stderr, "translate: %s\n", why.c_str());
+    exit(2);
+}
+
+Options read_options(int argc, char** argv) {
+    Options options;
+    for (int i = 1; i < argc; i++) {
+        std::string arg = argv[i];
+        auto value = [&]() -> std::string {
+            if (i + 1 >= argc) refuse("value missing for " + arg);
+            return argv[++i];
+        };
+        if (arg == "--help") {
+            fputs(HELP, stdout);
+            exit(0);
+        } else if (arg == "--out") {
+            options.out = value();
+        } else if (arg == "--name") {
+            options.naming.name = value();
+        } else if (arg == "--prefix") {
+            options.naming.prefix = value();
+        } else if (arg == "--seeds") {
+            options.seeds = value();
+        } else if (arg == "--files") {
+            options.naming.files = (u32)atoi(value().c_str());
+            if (options.naming.files < 1 || options.naming.files > 100) refuse("--files takes 1 to 100");
+        } else if (arg[0] == '-' || !options.image.empty()) {
+            refuse("what is " + arg + "? See --help");
+        } else {
+            options.image = arg;
+        }
+    }
+    if (options.image.empty() || options.out.empty()) refuse("an image and --out are needed; see --help");
+    if (options.naming.name.empty()) options.naming.name = std::filesystem::path(options.image).filename().string();
+    return options;
+}
+
+Image read_image(const Options& options) {
+    Image image;
+    std::string error;
+    bool is_bios = file_size(options.image) == 0x80000;
+    if (!(is_bios ? read_bios : read_program)(options.image, image, error)) refuse(error);
+    if (!options.seeds.empty() && !read_seeds(options.seeds, image, error)) refuse(error);
+    return image;
+}
+
+// Leaves a file alone that has the text already: nothing needs to be compiled again then.
+void write_source(const std::string& path, const std::string& text) {
+    std::string old, error;
+    if (read_text_file(path, old, 1ull << 30) == FileRead::ok && old == text) return;
+    if (!write_file_fast(path, text.data(), text.size(), &error)) refuse(error);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    Options options = read_options(argc, argv);
+    Image image = read_image(options);
+    std::vector<Routine> routines = discover(image);
+    auto write = image.kind == Image::BIOS ? write_bios_sources : write_program_sources;
+    std::vector<SourceFile> files = write(image, routines, options.naming);
+    std::error_code failed;
+    std::filesystem::create_directories(options.out, failed);
+    for (const SourceFile& file : files) write_source(options.out + "/" + file.name, file.text);
+    return 0;
+}

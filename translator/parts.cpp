@@ -1,0 +1,135 @@
+#include "translator/parts.h"
+
+#include <deque>
+
+namespace {
+
+enum : u32 { LONGEST_PART = 1024, LINE = 16 };
+
+bool is_special(Instruction i, u32 function) { return i.opcode() == OP_SPECIAL && i.function() == function; }
+bool reads_result(Instruction i) { return is_special(i, FN_MFHI) || is_special(i, FN_MFLO); }
+
+} // namespace
+
+Registers registers_read(Instruction i) {
+    Registers read = read_registers(i) & ~1u;
+    if (is_special(i, FN_MFHI)) read |= bit(HI);
+    if (is_special(i, FN_MFLO)) read |= bit(LO);
+    return read;
+}
+
+Registers registers_written(Instruction i) {
+    if (is_special(i, FN_MTHI)) return bit(HI);
+    if (is_special(i, FN_MTLO)) return bit(LO);
+    if (i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT) return bit(HI) | bit(LO);
+    return bit(written_register(i));
+}
+
+Parts::Parts(const Image& from, const Routine& routine) : image(from) {
+    for (const Block& block : routine.blocks) add(block);
+    follow_registers(routine.entry);
+}
+
+const Part* Parts::find(u32 address) const {
+    auto found = parts.find(address);
+    return found == parts.end() ? nullptr : &found->second;
+}
+
+Arrival Parts::arrival(const Part& part, LoadShadow shadow) const {
+    return arrive(shadow, part.start, part.count, [this](u32 address) { return at(address); });
+}
+
+// Adds a block, cut where its time can't be worked out in one go.
+void Parts::add(Block block) {
+    auto known = parts.find(block.start);
+    if (known != parts.end()) {
+        known->second.is_entry |= block.is_entry;
+        return;
+    }
+    Part part = {};
+    static_cast<Block&>(part) = block;
+    bool cached = is_cached(block.start);
+    auto rest_from = [&](u32 n) {
+        Block rest = block;
+        rest.start += 4 * n;
+        rest.count -= n;
+        rest.is_entry = false;
+        return rest;
+    };
+    auto cut_behind = [&](u32 n) {
+        add(rest_from(n));
+        part.count = n;
+        part.end = End::FALLS;
+        part.table.clear();
+    };
+
+    Moment now;
+    part.moments.push_back(now);
+    bool has_slot = block.end != End::FALLS && block.end != End::ODD;
+    while (now.n < part.count) {
+        u32 address = block.start + 4 * now.n;
+        Instruction i = at(address);
+        bool is_new_line = cached && now.n && address % LINE == 0;
+        bool in_slot = has_slot && now.n + 1 == part.count;
+        if (is_new_line && now.shadow.slots && !now.shadow.pending && !in_slot) {
+            part.refetches.push_back(now.n);
+            add(rest_from(now.n));
+        }
+        now.cycles += pass_instruction(now.shadow, i, cached);
+        now.has_loaded |= is_load(i);
+        now.n++;
+        part.moments.push_back(now);
+        used |= registers_read(i) | registers_written(i);
+
+        bool waits_in_shadow = reads_result(i) && (now.is_early() || (now.shadow.slots && !now.shadow.pending));
+        if (waits_in_shadow) {
+            part.ends_waiting = true;
+            if (now.n < part.count || block.end == End::ODD) cut_behind(now.n);
+            break;
+        }
+        if (now.n >= LONGEST_PART && now.n + 2 < part.count) {
+            cut_behind(now.n);
+            break;
+        }
+    }
+    part.is_thin = !now.has_loaded && part.count < SHADOW_REACHES;
+    parts.emplace(block.start, std::move(part));
+}
+
+void Parts::follow_registers(u32 entry) {
+    std::deque<u32> open;
+    auto reach = [&](u32 address, Registers changed, Registers held) {
+        auto found = parts.find(address);
+        if (found == parts.end()) return;
+        Part& part = found->second;
+        if ((changed & ~part.changed) == 0 && (part.held & ~held) == 0) return;
+        part.changed |= changed;
+        part.held &= held;
+        open.push_back(address);
+    };
+    for (auto& [address, part] : parts) open.push_back(address);
+    reach(entry, 0, 0);
+    while (!open.empty()) {
+        const Part& part = parts.at(open.front());
+        open.pop_front();
+        Registers changed = part.changed, held = part.held;
+        for (u32 n = 0; n < part.count; n++) {
+            for (u32 refetch : part.refetches)
+                if (refetch == n) reach(part.start + 4 * n, changed, held);
+            Registers written = registers_written(at(part.start + 4 * n));
+            changed |= written;
+            held |= written;
+        }
+        switch (part.end) {
+        case End::CALL:
+        case End::CALL_REG: reach(part.behind(), 0, ALL_REGISTERS); break;
+        case End::BRANCH: reach(part.target, changed, held); [[fallthrough]];
+        case End::FALLS: reach(part.behind(), changed, held); break;
+        case End::JUMP: reach(part.target, changed, held); break;
+        case End::JUMP_REG:
+            for (u32 target : part.table) reach(target, changed, held);
+            break;
+        case End::ODD: break;
+        }
+    }
+}

@@ -1,0 +1,62 @@
+// A routine in the pieces that its C is made of: blocks with their time and registers worked out.
+//
+// Time decides where a block has to be cut further. Inside a part everything is known when it is entered in no load's
+// shadow; a shadow from before is settled on the way in (runtime/include/load_shadow.h).
+#pragma once
+
+#include "translator/discover.h"
+
+#include "runtime/include/load_shadow.h"
+
+#include <map>
+
+// One bit for each general register, and behind them HI and LO.
+using Registers = u64;
+enum : u32 { HI = 32, LO = 33, REGISTERS = 34 };
+constexpr Registers ALL_REGISTERS = (1ull << REGISTERS) - 2;
+constexpr Registers bit(u32 reg) { return 1ull << reg & ~1ull; }
+
+Registers registers_read(Instruction i);
+Registers registers_written(Instruction i);
+
+enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1 }; // instructions into a part, at most
+
+// A place in a part: before instruction n.
+struct Moment {
+    u32 n = 0;
+    u32 cycles = 0;      // since the part was entered
+    LoadShadow shadow;   // of the part's own loads
+    bool has_loaded = false;
+    // Whether a shadow from before the part may still be there.
+    bool is_early() const { return !has_loaded && n <= SHADOW_REACHES; }
+};
+
+struct Part : Block {
+    std::vector<Moment> moments; // count + 1 of them
+    bool is_thin;                // a shadow from before may outlive it
+    bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
+    std::vector<u32> refetches;  // instructions that go on in a part of their own when they have to be fetched
+
+    // What holds on the way in: registers that may differ from the ones in the context, and those that local variables
+    // hold on every way here.
+    Registers changed = 0, held = ALL_REGISTERS;
+
+    const Moment& end_moment() const { return moments.back(); }
+    bool leaves_known_shadow() const { return !is_thin && !ends_waiting; }
+};
+
+struct Parts {
+    const Image& image;
+    std::map<u32, Part> parts;
+    Registers used = 0;
+
+    Parts(const Image& image, const Routine& routine);
+    Instruction at(u32 address) const { return {image.word(address)}; }
+    const Part* find(u32 address) const;
+    // What an earlier shadow saves in the part.
+    Arrival arrival(const Part& part, LoadShadow shadow) const;
+
+private:
+    void add(Block block);
+    void follow_registers(u32 entry);
+};
