@@ -34,6 +34,7 @@ public:
 
     bool wait(int timeout_ms = -1);              // true once it has ended
     int exit_code() const { return exit_code_; } // after wait; 128 + signal when a signal ended it
+    int id() const { return pid_; }              // for signals; 0 when there is none
     void kill();                                 // ends it and what it started, at once
     void close();                                // kill, wait, forget
 

@@ -3,6 +3,7 @@
 #include "platform/process.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace {
 
@@ -44,10 +45,10 @@ TEST_P(GuestTest, PrintsWhatItShould) {
     EXPECT_EQ(guest.exit_code, GetParam().exit_code);
 }
 
-const GuestProgram PROGRAMS[] = {{"hello", 42},       {"library", 3},    {"heap", 0},       {"events", 0},
-                                 {"threads", 0},      {"exceptions", 0}, {"timers", 0},     {"geometry", 0},
-                                 {"devices", 0},      {"fonts", 0},      {"patches", 0},    {"disc", 0, true},
-                                 {"loader", 42, true}, {"pads", 0, true}, {"cards", 0, true}};
+const GuestProgram PROGRAMS[] = {
+    {"hello", 42},     {"library", 3},    {"heap", 0},          {"events", 0},     {"threads", 0},
+    {"exceptions", 0}, {"timers", 0},     {"geometry", 0},      {"devices", 0},    {"fonts", 0},
+    {"patches", 0},    {"disc", 0, true}, {"loader", 42, true}, {"pads", 0, true}, {"cards", 0, true}};
 INSTANTIATE_TEST_SUITE_P(Programs, GuestTest, testing::ValuesIn(PROGRAMS),
                          [](const auto& info) { return std::string(info.param.name); });
 
@@ -60,6 +61,50 @@ TEST(Processor, ComputesWhatOtherMachinesDo) {
     EXPECT_EQ(emulated.output, native.output);
     EXPECT_EQ(guest.output, native.output);
     EXPECT_EQ(guest.exit_code, 0);
+}
+
+// --- A game that saves ------------------------------------------------------------------------------------------
+
+const std::vector<std::string> CARD = {"--card1", FRESH_CARD};
+
+TEST(Save, IsThereAfterARestart) {
+    remove(FRESH_CARD);
+    EXPECT_EQ(run_guest("save", CARD).output, "found save 0\nwrote save 1: 1\n");
+    EXPECT_EQ(run_guest("save", CARD).output, "found save 1\nwrote save 2: 1\n");
+}
+
+// Every frame of the save is the old one or the new one, in the order in which they were written.
+void expect_whole_card(int kill) {
+    enum { SAVE = 0x2000, FRAME = 128 };
+    std::vector<u8> card;
+    std::string error;
+    ASSERT_EQ(read_file(FRESH_CARD, card, 1 << 20, &error), FileRead::ok) << error;
+    ASSERT_EQ(card.size(), 131072u) << "kill " << kill;
+    const u8 newest = card[SAVE];
+    size_t at = SAVE;
+    while (at < 2 * SAVE && card[at] == newest) at++;
+    EXPECT_EQ(at % FRAME, 0u) << "kill " << kill << " left a mixed frame";
+    while (at < 2 * SAVE && card[at] == u8(newest - 1)) at++;
+    EXPECT_EQ(at, size_t(2 * SAVE)) << "kill " << kill;
+}
+
+TEST(Save, LeavesAWholeCardWhenTheProgramIsKilled) {
+    enum { KILLS = 20, LONGEST_LIFE_MS = 60 };
+    std::minstd_rand random(std::random_device{}());
+    remove(FRESH_CARD);
+    run_guest("save", CARD);
+    for (int kill = 0; kill < KILLS; kill++) {
+        ProcessStart start;
+        start.arguments = {"bin/run_exe", "guest/test_save.exe", "--pad", "0: start", CARD[0], CARD[1]};
+        Process game;
+        ASSERT_TRUE(game.start(start));
+        char text[64];
+        game.read(text, sizeof text); // it has found the card and saves from now on
+        game.wait(int(random() % LONGEST_LIFE_MS));
+        game.kill();
+        game.wait();
+        expect_whole_card(kill);
+    }
 }
 
 } // namespace

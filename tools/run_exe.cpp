@@ -7,7 +7,9 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/debug_server/debug_server.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
@@ -20,6 +22,8 @@
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
+#include "runtime/state/self_check.h"
+#include "runtime/state/state_file.h"
 #include "tools/pad_script.h"
 
 #include <cstdio>
@@ -32,7 +36,7 @@ constexpr u32 EXE_HEADER_BYTES = 0x800, CYCLES_A_SECOND = 33868800;
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
 const char HELP[] = R"(run_exe PROGRAM [options]
-  PROGRAM           a PS-X EXE; may be left out with --disc
+  PROGRAM           a PS-X EXE; may be left out with --disc and --load
   --disc IMAGE      put this disc into the drive, and boot from it when there is no PROGRAM
   --seconds N       end after N seconds of guest time, with exit code 124
   --bios FILE       another BIOS image than our own
@@ -40,10 +44,14 @@ const char HELP[] = R"(run_exe PROGRAM [options]
                     Each names a frame since power-on, and what is held from there on
   --card1 FILE      memory cards; made, formatted, when they don't exist
   --card2 FILE
+  --save FILE       write the machine's state at the end of the run
+  --load FILE       start from such a state. A PROGRAM only tells then which translated code belongs to it
   --interpret       run no translated code
   --window          show and play it, at the console's speed
+  --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370
   --vram FILE.png   write the whole video memory at the end
   --wav FILE.wav    record the sound
+  --self-check      run every frame twice, and end with exit code 1 if any came out different
   --report          end with the cycle count and a digest of the machine
 )";
 
@@ -54,10 +62,14 @@ struct Options {
     const char* vram = nullptr;
     const char* wav = nullptr;
     const char* pad = nullptr;
+    const char* save = nullptr;
+    const char* load = nullptr;
     MemcardChoice cards[CARD_SLOTS] = {};
     double seconds = 0;
+    int debug_port = -1;
     bool interpret = false;
     bool window = false;
+    bool self_check = false;
     bool report = false;
 };
 
@@ -86,6 +98,11 @@ Options read_options(int argc, char** argv) {
         } else if (!strcmp(arg, "--seconds")) {
             options.seconds = atof(value());
             if (!(options.seconds > 0)) refuse("not a number of seconds", argv[i]);
+        } else if (!strcmp(arg, "--debug-port")) {
+            char* end;
+            const long port = strtol(value(), &end, 10);
+            if (*end || port < 0 || port > 0xFFFF) refuse("not a port", argv[i]);
+            options.debug_port = int(port);
         } else if (!strcmp(arg, "--bios")) {
             options.bios = value();
         } else if (!strcmp(arg, "--disc")) {
@@ -94,6 +111,10 @@ Options read_options(int argc, char** argv) {
             options.vram = value();
         } else if (!strcmp(arg, "--wav")) {
             options.wav = value();
+        } else if (!strcmp(arg, "--save")) {
+            options.save = value();
+        } else if (!strcmp(arg, "--load")) {
+            options.load = value();
         } else if (!strcmp(arg, "--pad")) {
             options.pad = value();
         } else if (!strcmp(arg, "--card1") || !strcmp(arg, "--card2")) {
@@ -102,6 +123,8 @@ Options read_options(int argc, char** argv) {
             options.interpret = true;
         } else if (!strcmp(arg, "--window")) {
             options.window = true;
+        } else if (!strcmp(arg, "--self-check")) {
+            options.self_check = true;
         } else if (!strcmp(arg, "--report")) {
             options.report = true;
         } else if (arg[0] == '-') {
@@ -112,7 +135,8 @@ Options read_options(int argc, char** argv) {
             options.program = arg;
         }
     }
-    if (!options.program && !options.disc) refuse("neither program nor disc given; see --help", nullptr);
+    if (!options.program && !options.disc && !options.load)
+        refuse("neither program nor disc given; see --help", nullptr);
     return options;
 }
 
@@ -146,19 +170,34 @@ Program read_program(const char* path) {
 
 int s_exit_code = -1;
 u64 s_last_cycle;
+const char* s_save; // where the state goes at the end
+u32 s_entry_pc;
 
 void stop_here(CPUState*, void*) { psx_stop_guest(); }
 
-void program_has_ended(CPUState* cpu, void*) {
-    s_exit_code = (int)(cpu->gpr[2] & 0xFF);
+// The guest's context is complete, and it would go on at pc.
+void end_run(CPUState* cpu, u32 pc) {
+    CPUState state = *cpu;
+    state.pc = pc;
+    if (s_save && !boot_state_save(&state, memory_get_bios_checksum(), s_entry_pc, s_save))
+        refuse("cannot write", s_save);
     psx_stop_guest();
 }
 
+void program_has_ended(CPUState* cpu, void*) {
+    s_exit_code = (int)(cpu->gpr[2] & 0xFF);
+    end_run(cpu, cpu->pc);
+}
+
+void end_run_when_time_is_up(CPUState* cpu, u32 pc) {
+    if (s_exit_code == EXIT_TIMEOUT) end_run(cpu, pc);
+}
+
 void check_time() {
-    if (s_last_cycle && psx_get_cycle_count() >= s_last_cycle) {
-        s_exit_code = EXIT_TIMEOUT;
-        psx_stop_guest();
-    }
+    if (!s_last_cycle || psx_get_cycle_count() < s_last_cycle) return;
+    s_exit_code = EXIT_TIMEOUT;
+    psx_poll_soon(); // in here the guest's registers may be elsewhere
+    if (psx_get_cycle_count() >= s_last_cycle + CYCLES_A_SECOND) psx_stop_guest(); // it never comes there
 }
 
 std::vector<PadScriptEntry> s_pad_script;
@@ -170,12 +209,29 @@ void press_buttons() {
 
 void end_frame() {
     press_buttons();
+    debug_server_end_frame();
     check_time();
 }
 
 void show_frame() {
     sdl_vblank_present();
     end_frame();
+}
+
+void check_frame() {
+    end_frame();
+    psx_selfcheck_finish_frame();
+}
+
+// Returns the exit code.
+int report_self_check() {
+    const SelfCheckResult& result = psx_selfcheck_result();
+    printf("self-check: %llu frames, %llu different", (unsigned long long)result.frames,
+           (unsigned long long)result.differing);
+    if (result.differing)
+        printf("; first frame %llu in %s, byte 0x%X", (unsigned long long)result.first_frame, result.section, result.offset);
+    printf("\n");
+    return result.differing != 0;
 }
 
 void plug_in(const Options& options) {
@@ -212,12 +268,26 @@ void start_program(CPUState* cpu, const Program& program) {
     for (u32 i = 0; i < program.bss_size; i++) psx_host_write_byte(program.bss + i, 0);
     psx_program_loaded(program.load, program.body(), program.size);
     fntrace_set_game_range(program.pc);
+    s_entry_pc = program.pc;
     cpu->gpr[4] = 1;
     cpu->gpr[5] = 0;
     cpu->gpr[28] = program.gp;
     cpu->gpr[29] = cpu->gpr[30] = program.stack;
     cpu->gpr[31] = OPENBIOS_program_ended;
     psx_scheduler_resume_at(program.pc);
+}
+
+// Returns the cycle at which the run begins: that of the frame in which the state was taken.
+u64 load_state(CPUState* cpu, const char* path, const Program& program) {
+    StateBytes file;
+    std::string error;
+    if (read_file(path, file, 64 << 20, &error) != FileRead::ok) refuse("cannot read state", error.c_str());
+    s_entry_pc = boot_state_entry_pc(file.data(), file.size());
+    if (!boot_state_load_buffer(file.data(), file.size(), memory_get_bios_checksum(), s_entry_pc, cpu))
+        refuse("cannot use state", path);
+    if (program.size) psx_program_loaded(program.load, program.body(), program.size);
+    psx_scheduler_resume_at(cpu->pc);
+    return psx_get_cycle_count() - interrupts_get_cycles_since_vblank();
 }
 
 // --- Sound ---------------------------------------------------------------------------------------------------
@@ -296,26 +366,40 @@ int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
     Program program = {};
     if (options.program) program = read_program(options.program);
+    setvbuf(stdout, nullptr, _IOLBF, 0); // others may follow it
+    setvbuf(stdout, nullptr, _IOLBF, 0); // who reads it through a pipe wants to see each line as it comes
     psx_guest_tty_redirect(stdout);
-    CPUState* cpu = machine_init(options.bios, nullptr);
+    CPUState* cpu = machine_init(options.bios, options.interpret ? nullptr : &g_translated_code);
     plug_in(options);
     if (options.disc) insert_disc(options.disc);
     if (options.wav) start_recording(options.wav);
     if (options.window) open_window(options.program);
-    gpu_set_vblank_callback(options.window ? show_frame : end_frame);
-    if (options.program) boot_kernel(cpu);
-    if (options.seconds > 0) s_last_cycle = psx_get_cycle_count() + (u64)(options.seconds * CYCLES_A_SECOND);
+    gpu_set_vblank_callback(options.window ? show_frame : options.self_check ? check_frame : end_frame);
+    if (options.debug_port >= 0 && !debug_server_init(options.debug_port)) exit(EXIT_BAD_INPUT);
+    u64 start = 0;
+    if (options.load) {
+        start = load_state(cpu, options.load, program);
+    } else if (options.program) {
+        boot_kernel(cpu);
+        start = psx_get_cycle_count();
+    }
+    if (options.seconds > 0) s_last_cycle = start + (u64)(options.seconds * CYCLES_A_SECOND);
+    psx_poll_add(end_run_when_time_is_up);
+    s_save = options.save;
+    if (options.self_check) psx_selfcheck_start(60);
     if (!session_quit_requested()) {
         psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
-        if (options.program) start_program(cpu, program);
+        if (options.program && !options.load) start_program(cpu, program);
         psx_scheduler_run(cpu);
     }
+    debug_server_shutdown();
     if (session_quit_requested()) s_exit_code = 0;
     if (options.window) session_end();
     fflush(stdout);
     if (options.vram) write_vram(options.vram);
     if (options.wav) end_recording(options.wav);
     if (options.report) print_report(cpu);
+    if (options.self_check) return report_self_check();
     if (s_exit_code < 0) refuse("the guest stopped without an end", nullptr);
     return s_exit_code;
 }

@@ -473,6 +473,7 @@ private:
 
     // What a branch decides before its delay slot runs. Returns the condition.
     std::string branch(Text& c, const Moment& now, Instruction i) {
+        if (part_->end == End::JUMP) return "";
         std::string a = read(i.rs()), b = i.opcode() == OP_REGIMM ? "0" : read(i.rt());
         const char *x = a.c_str(), *y = b.c_str();
         switch (i.opcode()) {
@@ -485,6 +486,7 @@ private:
         case OP_JAL: write(c, RA, format("0x%08Xu", part_->behind())); return "";
         case OP_REGIMM:
             if (i.rt() & 16) write(c, RA, format("0x%08Xu", part_->behind()));
+            if (part_->end == End::CALL) return "";
             c.line("taken = (i32)%s %s 0;", x, i.rt() & 1 ? ">=" : "<");
             break;
         case OP_BEQ: c.line("taken = %s == %s;", x, y); break;
@@ -557,9 +559,11 @@ private:
     std::string assemble(const Text& start, const Text& enter) {
         Text c;
         c.text = format("PsxFlow %s(CPUState* ctx, i64 left, u64 next) {\n", name_.c_str());
-        c.line("static const PsxPlace places[] = {");
-        for (const std::string& place : places_) c.line("    %s,", place.c_str());
-        c.line("};");
+        if (!stops_.empty()) {
+            c.line("static const PsxPlace places[] = {");
+            for (const std::string& place : places_) c.line("    %s,", place.c_str());
+            c.line("};");
+        }
         std::string registers;
         for (u32 n = 1; n < REGISTERS; n++)
             if (all_.used & bit(n)) registers += (registers.empty() ? "" : ", ") + reg(n);

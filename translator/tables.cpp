@@ -42,7 +42,12 @@ std::string sha256_of(const u8* bytes, size_t size) {
     return hex;
 }
 
-constexpr char HEAD[] = "/* Written by the translator. */\n";
+// Machine code computes things that nobody needs and compares registers with themselves.
+constexpr char HEAD[] = "/* Written by the translator. */\n"
+                        "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
+                        "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"
+                        "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
+                        "#pragma GCC diagnostic ignored \"-Wtype-limits\"\n";
 
 // The functions go to files by their addresses: a change in one of them leaves the other files as they are.
 std::vector<SourceFile> write_functions(const Image& image, const std::vector<Routine>& routines, const Naming& naming,
@@ -196,8 +201,7 @@ std::vector<SourceFile> write_bios_sources(const Image& image, const std::vector
         sha256_of(image.bytes.data(), image.bytes.size()).c_str());
     add(text, "const PsxBiosBackend %s_psx_bios_backend = {\n    &%s_psx_bios_image, OpenBIOS_psx_dispatch, ", name, name);
     add(text, "OpenBIOS_psx_dispatch_call, kernel_bodies, %u, 0, 0};\n\n", bodies);
-    add(text, "const PsxDispatchEntry* const %s_rows = dispatch_table;\nconst u32 %s_row_count = %zu;\n", name, name,
-        rows.size());
+    add(text, "const PsxBiosTables %s_tables = {&%s_psx_bios_backend, dispatch_table, %zu};\n", name, name, rows.size());
 
     std::vector<SourceFile> files = write_functions(image, routines, naming, bios_function);
     files.push_back({naming.name + "_dispatch.c", text});

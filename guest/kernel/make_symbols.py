@@ -9,6 +9,7 @@ import sys
 SYMBOLS = {
     'program_ended': "where every program ends, its exit code in v0; also a program's first return address",
     'boot_file_step': 'reached once, when everything is ready for a program',
+    'system_error': 'the kernel gives up, with a letter and a number in a0 and a1',
     'exception_handler': 'the vector at 0x80 jumps there',
     'return_from_exception': 'ends with the RFE',
     'call_a': 'the vectors at 0xA0, 0xB0 and 0xC0 jump to these',

@@ -12,6 +12,7 @@ void serial_select(int port) {
     PAD_BAUD = 0x88; /* 250 kHz */
     PAD_CONTROL = PAD_SELECT | (port ? PAD_SECOND_PORT : 0);
     PAD_CONTROL = PAD_SELECT | PAD_SEND_ON | PAD_IRQ_ON_ACK | (port ? PAD_SECOND_PORT : 0);
+    while (PAD_STATUS & PAD_STATUS_RECEIVED) (void)PAD_DATA; /* what nobody fetched, from a card that isn't there */
 }
 
 void serial_acknowledge(void) {

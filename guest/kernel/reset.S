@@ -38,6 +38,7 @@ FUNCTION(set_up_memory)
     store_io 0x1F801018, 0x00020843
     store_io 0x1F80100C, 0x00003022
     store_io 0x1F80101C, 0x00070777
+    store_io 0xFFFE0130, 0x0001E988 /* instruction cache and scratchpad on */
     store_io 0x1F801074, 0 /* no interrupts yet */
     store_io 0x1F801070, 0
     mtc0  zero, $7 /* debug control, then the breakpoint registers */

@@ -49,6 +49,11 @@ int psx_bios_registry_seeded_count() {
     return (int)s_count;
 }
 
+const PsxBiosBackend* psx_bios_registered(int index) {
+    seed();
+    return index >= 0 && (u32)index < s_count ? s_registry[index] : nullptr;
+}
+
 const PsxBiosBackend* psx_bios_find(const char* id) {
     return id ? find_if([id](const PsxBiosImage& image) { return strcmp(image.image_id, id) == 0; })
               : nullptr;

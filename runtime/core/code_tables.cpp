@@ -54,7 +54,8 @@ u32 bios_key(u32 address) {
 }
 
 const PsxDispatchEntry* bios_row(u32 key) {
-    const PsxDispatchEntry *first = s_tables->bios_rows, *last = first + s_tables->bios_row_count;
+    if (!s_tables->bios) return nullptr;
+    const PsxDispatchEntry *first = s_tables->bios->rows, *last = first + s_tables->bios->row_count;
     const PsxDispatchEntry* row =
         std::lower_bound(first, last, key, [](const PsxDispatchEntry& e, u32 k) { return e.key < k; });
     return row != last && row->key == key ? row : nullptr;
@@ -94,12 +95,15 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
 
 const PsxProgramTables* s_program; // made from the text that is loaded
 
-const PsxGameDispatchEntry* game_row(u32 address) {
+const PsxGameDispatchEntry* game_row_in_any_segment(u32 address) {
     if (!s_program || (address & 3)) return nullptr;
     u32 offset = (address & 0x1FFFFFFF) - s_program->text_lo;
     if (offset >= s_program->text_hi - s_program->text_lo || !s_program->index[offset / 4]) return nullptr;
-    const PsxGameDispatchEntry* row = &s_program->rows[s_program->index[offset / 4] - 1];
-    return row->address == address ? row : nullptr;
+    return &s_program->rows[s_program->index[offset / 4] - 1];
+}
+const PsxGameDispatchEntry* game_row(u32 address) {
+    const PsxGameDispatchEntry* row = game_row_in_any_segment(address);
+    return row && row->address == address ? row : nullptr;
 }
 
 bool game_code_is_unchanged(const PsxGameDispatchEntry* row) {
@@ -177,8 +181,8 @@ const PsxBiosBackend s_plain_bios = {
 } // namespace
 
 bool has_translated_code(u32 address) {
-    const PsxDispatchEntry* row = bios_row(bios_key(address));
-    return (row && row->address == address) || game_row(address) || overlay_entry(address);
+    return game_row_in_any_segment(address) || bios_row(bios_key(address)) ||
+           overlay_entry(0x80000000 | (address & 0x1FFFFFFF));
 }
 
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
@@ -207,7 +211,7 @@ void psx_use_code_tables(const PsxCodeTables* tables) {
     forget_everything();
 }
 
-const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios : &s_plain_bios; }
+const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios->backend : &s_plain_bios; }
 
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
     dirty_ram_register_text_image(load_address, bytes, size);

@@ -3,7 +3,8 @@
 
 #include "runtime/include/dispatch_tables.h"
 
-// Whether translated code begins or can be resumed at the address. It may still be refused when its turn comes.
+// Whether translated code begins or can be resumed at the address, in whatever segment. It may still be refused when its
+// turn comes.
 bool has_translated_code(u32 address);
 // Runs it, if the guest code that it was made from is unchanged. ctx->pc is the next address then.
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc);

@@ -18,6 +18,7 @@ u64 psx_cycle_count;
 u64 psx_next_service_cycle;
 int psx_in_device_service;
 u64 g_psx_devices_synced_cycle;
+u32 g_debug_block_pc;
 
 static u64 s_deadline; // the next device event
 static bool s_single_steps;
@@ -98,6 +99,7 @@ void psx_advance_cycles(u32 cycles) {
 }
 
 void psx_block_end_slow(CPUState* ctx, u32 next) {
+    g_debug_block_pc = next;
     if (g_psx_guest_time_frozen) return psx_cycle_window_step();
     if (psx_cycle_count >= s_deadline) psx_devices_service_to_now();
     psx_check_interrupts_at(ctx, next);

@@ -38,5 +38,8 @@ void psx_cycles_reset_after_escape();
 // A savestate was loaded. Without the processor's own timing fields in it, nothing is in flight.
 void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored);
 
+// Where the guest goes on after the latest block end that had something to do. For reports.
+extern u32 g_debug_block_pc;
+
 // Works out anew from which cycle psx_block_end has something to do.
 void psx_update_next_service();

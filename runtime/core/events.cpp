@@ -26,6 +26,7 @@ static u64 s_sio_progress_cycle;
 u32 interrupts_get_cycles_since_vblank() { return s_since_vblank; }
 void interrupts_set_cycles_since_vblank(u32 cycles) { s_since_vblank = cycles; }
 u64 interrupts_vblank_count() { return s_vblanks; }
+void interrupts_set_vblank_count(u64 count) { s_vblanks = count; }
 void psx_set_midframe_audio_pump(void (*pump)()) { s_audio_pump = pump; }
 
 void interrupts_events_resync() {
@@ -76,8 +77,9 @@ u32 interrupts_cycles_to_vblank_irq(u32 mask) {
     return mask & 1u << IRQ_VBLANK ? interrupts_cycles_to_vblank() : NEVER;
 }
 
-// --- Sample clock ---------------------------------------------------------------------------------------------
-// The chip mixes when someone looks. A guest that waits for its interrupt doesn't look, so each sample is an event.
+// --- Sound interrupt ------------------------------------------------------------------------------------------
+// The chip mixes when someone looks. A guest that waits for its interrupt doesn't look, so the cycle at which it may
+// come is an event.
 
 static bool waits_for_spu() {
     static const bool enabled = [] {
@@ -88,12 +90,13 @@ static bool waits_for_spu() {
 }
 
 u32 psx_spu_sample_event_cycles_to_next() {
-    if (!waits_for_spu() || (i_stat & 1u << IRQ_SPU)) return NEVER;
-    return SPU_CYCLES_PER_FRAME - (u32)(g_psx_devices_synced_cycle % SPU_CYCLES_PER_FRAME);
+    if (!waits_for_spu()) return NEVER;
+    const u64 next = spu_next_irq_cycle(), now = g_psx_devices_synced_cycle;
+    return next <= now ? 1 : (u32)std::min<u64>(next - now, NEVER);
 }
 
 void psx_spu_sample_event_service(u32) {
-    if (g_psx_devices_synced_cycle % SPU_CYCLES_PER_FRAME == 0 && waits_for_spu()) spu_catch_up();
+    if (waits_for_spu() && g_psx_devices_synced_cycle >= spu_next_irq_cycle()) spu_catch_up();
 }
 
 u32 psx_spu_sample_event_cycles_to_irq(u32 mask) {

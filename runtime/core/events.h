@@ -9,6 +9,7 @@ u32 interrupts_cycles_to_vblank(); // 0 when one is due
 u32 interrupts_get_cycles_since_vblank();
 void interrupts_set_cycles_since_vblank(u32 cycles);
 u64 interrupts_vblank_count();
+void interrupts_set_vblank_count(u64 count);
 void interrupts_events_init();
 // Takes the serial port as it stands for the start of its exchange. After a savestate was loaded.
 void interrupts_events_resync();

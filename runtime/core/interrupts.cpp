@@ -155,20 +155,33 @@ enum : u32 { MAX_POLLS = 8, POLL_INTERVAL = 32768 };
 static PsxPoll s_polls[MAX_POLLS];
 static u32 s_poll_count;
 static u64 s_next_poll;
+static bool s_poll_soon;
 
 void psx_poll_add(PsxPoll poll) {
     if (s_poll_count < MAX_POLLS) s_polls[s_poll_count++] = poll;
 }
 
+void psx_poll_soon() {
+    s_next_poll = 0;
+    s_poll_soon = s_poll_count != 0;
+    psx_update_next_service();
+}
+
+// Not in the pause after a handler: a state that is loaded begins without one.
+static bool poll_is_due() {
+    return s_poll_count && !s_handler && psx_cycle_count >= std::max(s_next_poll, s_cooldown);
+}
+
 static void run_polls(CPUState* ctx, u32 pc) {
     s_next_poll = psx_cycle_count + POLL_INTERVAL;
+    s_poll_soon = false;
     for (u32 i = 0; i < s_poll_count; i++) s_polls[i](ctx, pc);
 }
 
 // --- The check ------------------------------------------------------------------------------------------------
 
 u64 interrupts_next_check() {
-    if (s_returning || psx_idle_is_watching()) return 0;
+    if (s_returning || s_poll_soon || psx_idle_is_watching()) return 0;
     return *s_cause & CAUSE_PENDING ? s_cooldown : ~0ull;
 }
 
@@ -176,7 +189,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
     if (g_psx_guest_time_frozen) return;
     s_stats.checks++;
     if (s_returning) leave_handler(ctx, pc);
-    if (s_poll_count && !s_handler && psx_cycle_count >= s_next_poll) run_polls(ctx, pc);
+    if (poll_is_due()) run_polls(ctx, pc);
     if (!(*s_cause & CAUSE_PENDING)) {
         psx_idle_note_check(ctx, pc);
     } else if (psx_cycle_count >= s_cooldown && is_deliverable(ctx, CAUSE_PENDING)) {

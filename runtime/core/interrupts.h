@@ -53,6 +53,8 @@ void interrupts_resync_after_restore();
 // saved, or another state loaded: all of the guest is in ctx, and it goes on at pc.
 using PsxPoll = void (*)(CPUState* ctx, u32 pc);
 void psx_poll_add(PsxPoll poll);
+// At the very next such block end.
+void psx_poll_soon();
 
 // --- Diagnostics ------------------------------------------------------------------------------------------
 struct InterruptStats {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+static constexpr u32 LONGEST_LINE = 2157; // PAL's, in cycles
 u32 g_psx_vblank_cycles = 564480;
 u32 g_psx_hblank_cycles = 2146;
 u32 g_psx_lines_per_frame = 263;
@@ -17,7 +18,7 @@ int psx_video_timing_set_pal(int pal) {
     s_pal = pal;
     s_generation++;
     g_psx_vblank_cycles = pal ? 677376 : 564480;
-    g_psx_hblank_cycles = pal ? 2157 : 2146;
+    g_psx_hblank_cycles = pal ? LONGEST_LINE : 2146;
     g_psx_lines_per_frame = pal ? 314 : 263;
     return 1;
 }
@@ -192,6 +193,6 @@ void timers_set_snapshot(const TimersSnapshot& in) {
         t.target = in.targets[i];
         t.mode = in.modes[i] & 0x1FFF;
         t.toggle = in.toggles[i] & 1;
-        t.remainder = in.remainders[i] % g_psx_hblank_cycles;
+        t.remainder = std::min<u32>(in.remainders[i], LONGEST_LINE - 1);
     }
 }

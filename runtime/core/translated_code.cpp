@@ -2,6 +2,7 @@
 #include "runtime/core/translated_code.h"
 
 #include "runtime/core/cycles.h"
+#include "runtime/core/icache.h"
 #include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/code_tracking.h"
@@ -41,7 +42,7 @@ void translated_code_forbid_all() {
 }
 
 bool translated_code_can_run(const CPUState* ctx) {
-    return !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
+    return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
 }
 
 // --- State that is kept in another form meanwhile -------------------------------------------------------------

@@ -1,17 +1,217 @@
 #include "runtime/diagnostics/crash_report.h"
 
-#include <cstdio>
-#include <cstdlib>
+#include "common/bytes.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/misses.h"
+#include "runtime/diagnostics/crash_report_local.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/frame.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/memory/memory.h"
 
-const char* g_psx_fatal_reason;
+#include <algorithm>
+#include <chrono>
+#include <ctime>
+#include <fcntl.h>
+#include <unistd.h>
 
-void psx_crash_trace_dump(const char* reason) { fprintf(stderr, "psxtovel: %s\n", reason); }
-void psx_crash_trace_set_exit_origin(const char*) {}
+const CPUState* debug_cpu_ptr;
+const char* g_psx_build = __DATE__ " " __TIME__;
 
-void psx_fatal_halt(const char* message) {
-    if (!g_psx_fatal_reason) {
-        g_psx_fatal_reason = message ? message : "(fatal)";
-        psx_crash_trace_dump(g_psx_fatal_reason);
+static const char* s_exit_origin = "unknown";
+void psx_crash_trace_set_exit_origin(const char* origin) {
+    if (origin) s_exit_origin = origin;
+}
+
+static char s_buffer[1 << 20];
+using ull = unsigned long long;
+
+void report_text(JsonText& out, const char* text, size_t limit) {
+    static char s_plain[1024];
+    size_t length = 0;
+    for (; text && *text && length + 1 < std::min(limit, sizeof s_plain); text++)
+        if (u8(*text) >= ' ') s_plain[length++] = *text;
+    s_plain[length] = 0;
+    out.string(s_plain);
+}
+
+// --- The run ---
+
+// gmtime may take locks.
+static void add_time(JsonText& out) {
+    using namespace std::chrono;
+    const i64 now = time(nullptr);
+    const sys_seconds at{seconds(now)};
+    const year_month_day date{floor<days>(at)};
+    const i64 second = now % 86400;
+    out.format("  \"timestamp\": \"%04d-%02u-%02uT%02d:%02d:%02dZ\",\n", int(date.year()),
+               unsigned(date.month()), unsigned(date.day()), int(second / 3600), int(second / 60 % 60),
+               int(second % 60));
+}
+
+static void add_header(JsonText& out, const char* reason) {
+    out.raw("{\n  \"reason\": ");
+    report_text(out, reason && *reason ? reason : "(unknown)", 384);
+    out.format(",\n  \"exit_origin\": \"%s\",\n", s_exit_origin);
+    out.raw(
+        "  \"autocompile_degraded\": 0,\n  \"autocompile_degraded_reason\": \"\",\n"); // there is no compiler yet
+    out.format("  \"build\": \"%s\",\n", g_psx_build);
+    add_time(out);
+    out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(g_frame_count), g_psx_dispatch_depth);
+    out.format("  \"last_func_addr\": \"0x%08X\",\n  \"last_store_pc\": \"0x%08X\",\n",
+               g_debug_current_func_addr, g_debug_last_store_pc);
+    const UnsupportedInstruction& unsupported = g_interpreter_unsupported;
+    out.format(
+        "  \"interp_unsupported\": {\"midblock_count\": %llu, \"pc\": \"0x%08X\", \"insn\": \"0x%08X\", "
+        "\"reason\": \"%s\"},\n",
+        ull(unsupported.count), unsupported.pc, unsupported.word,
+        unsupported.reason ? unsupported.reason : "(none)");
+}
+
+// --- The guest ---
+
+static void add_processor(JsonText& out, const CPUState* cpu) {
+    if (!cpu) return out.raw("  \"cpu\": null,\n");
+    const u32* c = cpu->cop0;
+    out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n",
+               cpu->pc, cpu->hi, cpu->lo);
+    out.format("    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n", c[COP0_SR],
+               c[COP0_CAUSE], c[COP0_EPC]);
+    out.format("    \"iec\": %u,\n    \"im2\": %u,\n    \"gpr\": [", c[COP0_SR] & 1, c[COP0_SR] >> 10 & 1);
+    for (u32 i = 0; i < 32; i++) out.format("%s\"0x%08X\"", i ? "," : "", cpu->gpr[i]);
+    out.raw("]\n  },\n");
+}
+
+// Copies what there is at a guest address; returns how much.
+static u32 crash_peek_guest(u32 address, u8* to, u32 size) {
+    enum : u32 { SCRATCHPAD = 0x1F800000 };
+    const u32 physical = address & 0x1FFFFFFF, offset = physical - SCRATCHPAD;
+    const u8* from = memory_get_ram_ptr();
+    u32 at = physical & g_psx_ram_mask, end = g_psx_ram_size;
+    if (offset < SCRATCHPAD_BYTES) {
+        from = memory_get_scratchpad_ptr();
+        at = offset;
+        end = SCRATCHPAD_BYTES;
+    } else if (physical & SCRATCHPAD) {
+        return 0;
     }
-    exit(1);
+    size = std::min(size, end - at);
+    memcpy(to, from + at, size);
+    return size;
+}
+
+// Where the call went that ra will return from; 0 when there is none.
+static u32 called_function(u32 ra) {
+    u8 bytes[4];
+    if (crash_peek_guest(ra - 8, bytes, 4) != 4) return 0;
+    const u32 word = load_le32(bytes), opcode = word >> 26;
+    const bool is_jump = opcode == 2 || opcode == 3;
+    return is_jump ? ((ra - 8) & 0xF0000000) | (word & 0x3FFFFFF) << 2 : 0;
+}
+
+static void add_memory(JsonText& out, const CPUState* cpu) {
+    const auto before = [](u32 address, u32 distance) {
+        return address < distance ? address : address - distance;
+    };
+    const u32 ra = cpu ? cpu->gpr[31] & ~3u : 0, s0 = cpu ? cpu->gpr[16] & ~3u : 0;
+    const u32 function = cpu ? called_function(ra) : 0;
+    const struct {
+        const char* name;
+        u32 address, size;
+    } peeks[] = {{"ra", before(ra, 32), 64},
+                 {"s0", before(s0, 16), 48},
+                 {"jal_target", function, function ? 64u : 0},
+                 {"overlay_80165000", 0x80165000, 64},
+                 {"scratchpad", 0x1F800000, SCRATCHPAD_BYTES}};
+    const char* separator = "  \"ram_peeks\": {";
+    for (const auto& peek : peeks) {
+        u8 bytes[SCRATCHPAD_BYTES];
+        const u32 got = crash_peek_guest(peek.address, bytes, peek.size);
+        out.format("%s\"%s\":{\"addr\":\"0x%08X\",\"len\":%u,\"hex\":", separator, peek.name, peek.address,
+                   got);
+        out.hex(bytes, got);
+        out.raw("}");
+        separator = ",";
+    }
+    out.raw("},\n");
+}
+
+// --- The way there ---
+
+// "name": {"total", "count" and a list of the latest `count`}
+template <typename Entry>
+static void add_tail(JsonText& out, const char* name, const char* list, u64 total, u64 count, Entry entry) {
+    out.format("  \"%s\": {\n    \"total\": %llu,\n    \"count\": %llu,\n    \"%s\": [", name, ull(total),
+               ull(count), list);
+    for (u64 i = total - count; i < total; i++) {
+        if (i != total - count) out.raw(",");
+        entry(i);
+    }
+    out.raw("]\n  }");
+}
+
+static void add_dispatches(JsonText& out) {
+    const u64 total = g_disp_tail_seq;
+    add_tail(out, "dispatch_tail", "addrs", total, std::min<u64>(total, DISPATCH_TAIL_ENTRIES),
+             [&](u64 i) { out.format("\"0x%08X\"", g_disp_tail[i % DISPATCH_TAIL_ENTRIES].address); });
+    out.raw(",\n");
+}
+
+static void add_unknown_dispatches(JsonText& out) {
+    const u64 total = psx_unknown_dispatch_total();
+    add_tail(out, "unknown_dispatch_tail", "entries", total, std::min<u64>(total, 50), [&](u64 i) {
+        const UnknownDispatch& d = *psx_unknown_dispatch_get(i);
+        out.format(
+            "{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\","
+            "\"a1\":\"0x%08X\",\"frame\":%u}",
+            ull(d.sequence), d.address, d.physical, d.ra, d.a0, d.a1, d.frame);
+    });
+    out.raw(",\n");
+}
+
+static void add_segment_misses(JsonText& out) {
+    enum : u32 { MOST = 50 };
+    u32 address[MOST], home[MOST], kind[MOST];
+    u64 count[MOST];
+    const u32 listed = psx_segment_miss_summary(address, home, count, kind, MOST);
+    out.format("  \"segment_misses\": {\n    \"total\": %llu,\n    \"unique\": %u,\n    \"top\": [",
+               ull(psx_segment_miss_total()), psx_segment_miss_unique());
+    for (u32 i = 0; i < listed; i++)
+        out.format("%s{\"pc\":\"0x%08X\",\"home\":\"0x%08X\",\"count\":%llu,\"kind\":\"%s\"}", i ? "," : "",
+                   address[i], home[i], ull(count[i]), psx_segment_miss_kind_name(kind[i]));
+    out.raw("]\n  }\n");
+}
+
+// --- The whole ---
+
+static void write_report(const JsonText& out) {
+    const int file = open("psx_last_run_report.json", O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0) return;
+    for (size_t done = 0; done < out.length();) {
+        const ssize_t count = write(file, out.text() + done, out.length() - done);
+        if (count <= 0) break;
+        done += size_t(count);
+    }
+    close(file);
+}
+
+void psx_crash_trace_dump(const char* reason, const CrashInfo* crash) {
+    JsonText out(s_buffer, sizeof s_buffer);
+    add_header(out, reason);
+    if (crash) report_fault(out, *crash);
+    add_processor(out, debug_cpu_ptr);
+    add_memory(out, debug_cpu_ptr);
+    // Overlay libraries, the interpreter's probes and stack profiles report here.
+
+    // A broken stack may end the program while it is read: what is known by now is written first.
+    const size_t known = out.length();
+    out.raw("  \"native_stack\": null\n}\n");
+    write_report(out);
+    out.rewind(known);
+    report_native_stack(out, crash);
+    add_dispatches(out);
+    add_unknown_dispatches(out);
+    add_segment_misses(out);
+    out.raw("}\n");
+    write_report(out);
 }

@@ -1,13 +1,28 @@
-// How a run ended: the reasons, and the way out for conditions the guest can't survive.
+// How a run ended. Every run leaves psx_last_run_report.json in the working folder: why it ended, the guest's processor,
+// the latest guest calls, and the host's stack.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/cpu_state.h"
 
+struct CrashInfo;
+
+// --- Start-up ---
+// Host faults, aborts, Ctrl-C, SIGTERM and ordinary exits are reported from now on. Once, on the main thread.
+void psx_crash_trace_install_handlers();
+extern const CPUState* debug_cpu_ptr; // the guest's processor; null before there is one
+extern const char* g_psx_build;       // which build of the program this is; stays valid
+
+// --- Ends ---
 extern const char* g_psx_fatal_reason; // the first fatal event; null while the run is healthy
-
 // Reports the reason and ends the process with exit code 1.
 [[noreturn]] void psx_fatal_halt(const char* message);
-// Writes the report alone.
-void psx_crash_trace_dump(const char* reason);
 // Why the process is about to exit; a string that stays valid.
 void psx_crash_trace_set_exit_origin(const char* origin);
+
+// Ctrl-C or SIGTERM asks for an orderly end. The frame loop looks here; if it doesn't within two seconds, it hangs, and
+// the process ends with a report without it.
+bool psx_exit_requested();
+
+// --- The report alone ---
+// Allocates nothing and takes no locks: the program may be dying. `crash`: of a host fault, else null.
+void psx_crash_trace_dump(const char* reason, const CrashInfo* crash = nullptr);

@@ -2,9 +2,7 @@
 
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
-#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/include/guest_runtime.h"
-#include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 
 #include <cctype>
@@ -26,6 +24,7 @@ enum : u32 { MAX_ARMED = 32, RECORD_ALL = 0xFFFFFFFF };
 
 u32 s_game_entry_phys;
 int s_game_started;
+void (*s_on_start)(CPUState* cpu);
 u32 s_armed[MAX_ARMED], s_armed_count;
 FunctionTraceRecord* s_ring;
 
@@ -75,27 +74,33 @@ void fntrace_record_slow(CPUState* cpu, u32 address) {
 
 // --- When the game starts ----------------------------------------------------------------------------------
 
-void fntrace_set_game_range(u32 entry) {
-    if (s_game_entry_phys) dispatch_unwatch_address(s_game_entry_phys);
-    s_game_entry_phys = entry & 0x1FFFFFFF;
-    s_game_started = 0;
-    if (s_game_entry_phys) dispatch_watch_address(s_game_entry_phys);
-    set_wanted(WANTED_START, s_game_entry_phys != 0);
+// The entry has to pass the dispatcher until it was seen.
+static void wait_for_start(u32 entry_phys) {
+    static u32 s_watched;
+    if (s_watched) dispatch_unwatch_address(s_watched);
+    s_watched = entry_phys;
+    if (s_watched) dispatch_watch_address(s_watched);
+    set_wanted(WANTED_START, s_watched != 0);
 }
 
+void fntrace_set_game_range(u32 entry) {
+    s_game_entry_phys = entry & 0x1FFFFFFF;
+    s_game_started = 0;
+    wait_for_start(s_game_entry_phys);
+}
+
+void fntrace_on_game_start(void (*started)(CPUState* cpu)) { s_on_start = started; }
 int fntrace_is_game_started() { return s_game_started; }
 
 void fntrace_restore_game_started(int started) {
     s_game_started = started != 0;
-    set_wanted(WANTED_START, s_game_entry_phys && !s_game_started);
+    wait_for_start(s_game_started ? 0 : s_game_entry_phys);
 }
 
-void fntrace_mark_game_started(CPUState*) {
+void fntrace_mark_game_started(CPUState* cpu) {
     if (s_game_started) return;
     fntrace_restore_game_started(1);
-    dirty_ram_clear_image_baseline();
-    memory_clear_low_boot_scratch();
-    cdrom_notify_game_started();
+    if (s_on_start) s_on_start(cpu);
 }
 
 void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {

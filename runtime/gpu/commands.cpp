@@ -72,6 +72,12 @@ void gp0_start_upload() {
     gpu_note_upload(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
 }
 
+void gp0_resume_upload() {
+    const bool open = g_gpu.gp0_state == GP0_UPLOAD;
+    gr_vram_upload_set_open(open);
+    if (open) fetch_masked_pixels();
+}
+
 // Hands w pixels of some of the rectangle's rows to the renderer, which may keep a VRAM of its own.
 static void hand_over(u32 first_row, u32 rows, u32 w) {
     const GpuState& g = g_gpu;

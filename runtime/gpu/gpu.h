@@ -49,3 +49,17 @@ int gpu_display_is_depth24();
 u16* gpu_get_vram();
 u32 gpu_get_vram_bytes();
 u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside
+
+// --- savestates: everything but VRAM; a section that is refused changes nothing ---
+u32 gpu_snapshot_bytes();
+void gpu_snapshot_write(u8* out);
+bool gpu_snapshot_validate(const u8* data, u32 size);
+bool gpu_snapshot_read(const u8* data, u32 size);
+// VRAM, row by row. Read it after the other section.
+const u8* gpu_vram_snapshot();
+void gpu_vram_snapshot_read(const u8* pixels);
+
+// --- one checkpoint, for drawing a frame twice ---
+void gpu_pass_checkpoint_save();
+void gpu_pass_checkpoint_restore(); // does nothing without one, and uses it up
+u64 gpu_pass_state_hash();          // equal for equal states, within one run

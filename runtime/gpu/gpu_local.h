@@ -30,6 +30,7 @@ bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom); // all inclusiv
 void gp0_abort(); // drops a half-received command; what an upload brought so far stays
 void gp0_start_upload();
 void gp0_start_download();
+void gp0_resume_upload(); // after another state was loaded
 
 // --- execute.cpp, polygons.cpp ---
 void gp0_execute_command();

@@ -10,7 +10,9 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/gte/gte.h"
 #include "runtime/memory/memory.h"
 
 #include <cstring>
@@ -30,6 +32,7 @@ static void reset_processor() {
     s_cpu.write_byte = psx_write_byte;
     s_cpu.pc = RESET_VECTOR;
     s_cpu.cop0[COP0_SR] = SR_BOOT_VECTORS;
+    gte_canonicalize_cpu_state(&s_cpu);
     psx_icache_reset();
     memory_set_sr_ptr(&s_cpu.cop0[COP0_SR]);
     psx_irq_set_cause_ptr(&s_cpu.cop0[COP0_CAUSE]);
@@ -37,7 +40,7 @@ static void reset_processor() {
 
 CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     psx_use_code_tables(tables);
-    psx_bios_activate(psx_bios_bundled());
+    psx_bios_activate(psx_bios_active ? psx_bios_active : psx_bios_bundled());
     psx_cycles_reset_for_boot();
     memory_init(bios_path);
     gpu_init();
@@ -49,5 +52,6 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     spu_init();
     cdrom_init();
     reset_processor();
+    debug_cpu_ptr = &s_cpu;
     return &s_cpu;
 }

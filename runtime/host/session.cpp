@@ -67,4 +67,4 @@ void session_quit(const char* origin) {
     s_quit = true;
 }
 
-bool session_quit_requested() { return s_quit; }
+bool session_quit_requested() { return psx_exit_requested() || s_quit; }

@@ -25,6 +25,16 @@ typedef struct PsxDispatchEntry {
     PsxCode function;
 } PsxDispatchEntry;
 
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+typedef struct PsxBiosTables {
+    const PsxBiosBackend* backend;
+    const PsxDispatchEntry* rows;
+    u32 row_count;
+} PsxBiosTables;
+
 /* --- A program ------------------------------------------------------------------------------------------- */
 
 /* One entry address, in the form in which the program uses it. Sorted by address. */
@@ -76,10 +86,14 @@ typedef struct PsxProgramTables {
 } PsxProgramTables;
 
 typedef struct PsxCodeTables {
-    const PsxBiosBackend* bios; /* null without one */
-    const PsxDispatchEntry* bios_rows;
-    u32 bios_row_count;
+    const PsxBiosTables* bios;               /* null without one */
     const PsxProgramTables* const* programs; /* ends with a null */
 } PsxCodeTables;
 
+/* Defined by the library of generated code. */
+extern const PsxCodeTables g_translated_code;
+
+#ifdef __cplusplus
+}
+#endif
 #endif

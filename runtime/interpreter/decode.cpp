@@ -102,7 +102,8 @@ Op decode(Instruction i) {
 // Whether the instruction behind a load can tell that the value comes late.
 bool sees_old_value(Instruction load, Instruction next) {
     bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == load.rt();
-    return !merges && (read_registers(next) >> load.rt() & 1);
+    bool replaces = is_load(next) && next.rt() == load.rt(); // the first value never arrives
+    return !merges && (replaces || (read_registers(next) >> load.rt() & 1));
 }
 
 // Settles what depends on an op's neighbours. `address` is the block's.
@@ -169,12 +170,15 @@ Block* make_valid(Block*& block, const u8* memory, u32 address) {
 } // namespace
 
 u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most) {
+    // Behind these the shadow may be another than it was.
+    auto breaks_off = [](OpKind kind) { return base_kind(kind) >= DO_NEXT_BLOCK || waits_for_hi_lo(kind); };
+    if (from > entered && breaks_off(block.ops[from - 1].kind)) return most;
     for (u32 n = 0; n < most; n++) {
         u32 at = from + n;
         if (at > BLOCK_OPS || base_kind(block.ops[at].kind) >= DO_NEXT_BLOCK) return most;
         if (block.touched[at] >> reg & 1 && reg) return n + 1;
         bool is_slot = at > entered && is_branch(block.ops[at - 1].kind);
-        if (is_slot || waits_for_hi_lo(block.ops[at].kind)) return most;
+        if (is_slot || breaks_off(block.ops[at].kind)) return most;
     }
     return most;
 }

@@ -103,7 +103,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 #define CHARGE_LOAD                                                                                                    \
     u64 passed = POSITION(op) + 1 - free_from; /* since the last load's shadow began, this instruction included */     \
     clock += RAM_LATENCY + 2 - std::min<u64>(left, passed) - (passed == 0 ? 2 : 0);                                    \
-    left = op->b;                                                                                                      \
+    left = in_slot ? (u32)RAM_LATENCY : op->b;                                                                                                     \
     free_from = POSITION(op) + 2;                                                                                      \
     loaded = op->c
 #define LOAD(type, aligned_to, ...)                                                                                    \
@@ -185,7 +185,10 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
         }                                                                                                              \
     }                                                                                                                  \
     if (op->c) r[op->c] = reg;                                                                                         \
-    if (left && !in_slot) left = free_slots(*block, 0, (u32)(op + 1 - block->ops), loaded, left);
+    if (left && !in_slot) {                                                                                            \
+        u32 next = (u32)(op + 1 - block->ops);                                                                         \
+        left = free_slots(*block, next, next, loaded, left);                                                           \
+    }
 
     OPERATION(MULT, CALCULATE(multiply_signed, psx_mult_latency_s((i32)r[op->a])))
     OPERATION(MULTU, CALCULATE(multiply_unsigned, psx_mult_latency_u(r[op->a])))
@@ -262,10 +265,12 @@ run_NEXT_BLOCK:
     clock += psx_cycle_count - before;                                                                       \
     psx_cycle_count = before;
 
-fetch : {
-    FETCH(op)
+fetch:
+    if (base_kind(op->kind) < DO_NEXT_BLOCK) { // the others don't run here
+        FETCH(op)
+    }
     goto* run[op->kind];
-}
+
 fetch_slot : {
     FETCH(op + 1)
     RUN_SLOT;

@@ -37,7 +37,8 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc);
 inline bool interpreter_can_run_fast(const CPUState* ctx) {
     bool is_plain =
         !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
-    return is_plain && !load_delay_is_armed() && (ctx->load_pending == NO_LOAD || !ctx->load_cur);
+    bool has_one_shadow = ctx->load_pending == NO_LOAD || (!ctx->load_cur && !ctx->load_ready[0]);
+    return is_plain && has_one_shadow && !load_delay_is_armed();
 }
 
 // --- Decoded instructions (decode.cpp) ---------------------------------------------------------------------

@@ -80,16 +80,16 @@ void psx_mod_memory_snapshot_write(u8* out) {
     memcpy(out + sizeof header + s_mod.used, s_gpu_dma.bytes, s_gpu_dma.used);
 }
 
-int psx_mod_memory_snapshot_validate(const u8* data, u32 size) {
+bool psx_mod_memory_snapshot_validate(const u8* data, u32 size) {
     SnapshotHeader header = current_header();
     return size >= sizeof header && size == psx_mod_memory_snapshot_bytes() &&
            memcmp(data, &header, sizeof header) == 0;
 }
 
-int psx_mod_memory_snapshot_read(const u8* data, u32 size) {
-    if (!psx_mod_memory_snapshot_validate(data, size)) return 0;
+bool psx_mod_memory_snapshot_read(const u8* data, u32 size) {
+    if (!psx_mod_memory_snapshot_validate(data, size)) return false;
     data += sizeof(SnapshotHeader);
     memcpy(s_mod.bytes, data, s_mod.used);
     memcpy(s_gpu_dma.bytes, data + s_mod.used, s_gpu_dma.used);
-    return 1;
+    return true;
 }

@@ -11,5 +11,5 @@ u32 psx_mod_gpu_dma_memory_alloc(u32 size, u32 align);
 u32 psx_mod_memory_snapshot_bytes();
 u32 psx_mod_memory_layout_cookie();
 void psx_mod_memory_snapshot_write(u8* out);
-int psx_mod_memory_snapshot_validate(const u8* data, u32 size);
-int psx_mod_memory_snapshot_read(const u8* data, u32 size);
+bool psx_mod_memory_snapshot_validate(const u8* data, u32 size);
+bool psx_mod_memory_snapshot_read(const u8* data, u32 size);

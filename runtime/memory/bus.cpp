@@ -27,7 +27,6 @@ u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 u64 g_guest_store_count;
 
 static const u32* s_status_register;
-static u32 s_cache_control;
 static u32 s_bios_checksum;
 static int s_want_8mb;
 
@@ -56,7 +55,6 @@ void memory_init(const char* bios_path) {
     memset(ram, 0, sizeof ram);
     memset(scratchpad, 0, sizeof scratchpad);
     io_reset();
-    s_cache_control = 0;
     dirty_ram_reset_for_boot();
     psx_kernel_bless_reset_for_boot();
     read_bios(bios_path);
@@ -99,7 +97,7 @@ template <typename T> static u32 io_read(u32 p) {
 
 template <typename T> static u32 read_guest(u32 address) {
     if (address >= KSEG2) {
-        if (address == CACHE_CONTROL) return (T)s_cache_control;
+        if (address == CACHE_CONTROL) return (T)g_memory_control.cache;
         g_kseg2_ignored_reads++;
         return 0;
     }
@@ -151,8 +149,8 @@ static bool store_goes_to_cache() {
 }
 
 template <typename T> static void store_into_cache(u32 address, T value) {
-    psx_icache_isc_store(s_cache_control, address, value);
-    if ((s_cache_control & 0x81) != 0x80) return;
+    psx_icache_isc_store(g_memory_control.cache, address, value);
+    if ((g_memory_control.cache & 0x81) != 0x80) return;
     for (u32 i = 0; i < sizeof(T); i++) scratchpad[(address + i) & 0x3FF] = (u8)(value >> (8 * i));
 }
 
@@ -173,7 +171,7 @@ template <typename T> static void write_guest(u32 address, T value) {
     if (store_goes_to_cache()) return store_into_cache(address, value);
     if (address >= KSEG2) {
         if (address == CACHE_CONTROL) {
-            if (sizeof(T) == 4) s_cache_control = value;
+            if (sizeof(T) == 4) g_memory_control.cache = value;
         } else {
             g_kseg2_ignored_writes++;
         }

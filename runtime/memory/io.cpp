@@ -10,19 +10,15 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory_local.h"
 
-#include <cstring>
 
 u32 i_stat, i_mask;
+MemoryControl g_memory_control;
 u64 g_mmio_access_count, g_io_openbus_reads, g_io_openbus_writes, g_vblank_ack_count;
-
-static u32 s_mem_ctrl[16]; // bus timing: stored, without effect
-static u32 s_ram_size;
 
 enum : u32 { IO_BASE = 0x1F801000, IRQ_BITS = 0x7FF };
 
 void io_reset() {
-    memset(s_mem_ctrl, 0, sizeof s_mem_ctrl);
-    s_ram_size = 0;
+    g_memory_control = {};
     i_stat = i_mask = 0;
 }
 
@@ -65,8 +61,8 @@ static void write_interrupt_mask(u32 value, u32 lanes) {
 
 // Registers that every width reaches: the addressed word, or null for the others.
 static u32* plain_register(u32 offset) {
-    if (offset < 0x40) return &s_mem_ctrl[offset / 4];
-    if (offset >= 0x60 && offset < 0x64) return &s_ram_size;
+    if (offset < 0x40) return &g_memory_control.delays[offset / 4];
+    if (offset >= 0x60 && offset < 0x64) return &g_memory_control.ram_size;
     return nullptr;
 }
 

@@ -20,6 +20,15 @@ void psx_ram_apply_size_request();
 int psx_ram_8mb_active();
 u32 memory_get_ram_bytes();
 
+// --- Memory control: stored, without effect but on the instruction cache ----------------------------------
+struct MemoryControl {
+    u32 delays[16]; // 0x1F801000
+    u32 ram_size;   // 0x1F801060
+    u32 cache;      // 0xFFFE0130
+    bool operator==(const MemoryControl&) const = default;
+};
+extern MemoryControl g_memory_control;
+
 // --- Host access ----------------------------------------------------------------------------------------
 u8* memory_get_ram_ptr();
 u8* memory_get_scratchpad_ptr();

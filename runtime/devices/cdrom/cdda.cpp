@@ -76,6 +76,7 @@ void cd_play_advance(u32 cycles) {
     if (cdda.delay > 0) return;
     play_sector();
     cdda.lba++;
-    cdda.delay = std::max(cdda.delay, 1 - CYCLES_A_SECTOR) + CYCLES_A_SECTOR;
+    cdda.delay += CYCLES_A_SECTOR;
+    if (cdda.delay <= 0) cdda.delay = CYCLES_A_SECTOR; // what was missed stays missed
     enter_next_track();
 }

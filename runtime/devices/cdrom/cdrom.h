@@ -56,6 +56,12 @@ bool cdrom_fmv_stream_pending(); // sound or a movie is played, or may come
 i32 cdrom_get_setloc_lba();      // where the guest sent the head last; -1: nowhere yet
 i32 cdrom_get_delivered_lba();   // the last sector read; -1: none
 
+// --- Savestates. A section that is refused changes nothing; the disc isn't in it ---
+u32 cdrom_snapshot_bytes();
+void cdrom_snapshot_write(u8* out);
+bool cdrom_snapshot_validate(const u8* data, u32 size);
+bool cdrom_snapshot_read(const u8* data, u32 size);
+
 // --- After a savestate or rewind load, the drive doesn't make the player wait: for 180 frames its delays are short ---
 void cdrom_accelerate_after_savestate();
 void cdrom_savestate_boost_vblank(); // once per vertical blank

@@ -31,6 +31,7 @@ constexpr u8 REQUEST_DATA = 1 << 7;
 
 constexpr i32 CYCLES_A_FRAME = 564480;  // at 60 Hz
 constexpr i32 CYCLES_A_SECTOR = 451584; // at single speed
+constexpr i32 LID_CYCLES = 67737600;    // two seconds open when the disc is changed
 constexpr i32 LEAD_IN = 150;            // sectors on the disc in front of LBA 0
 constexpr i32 SECTORS_A_SECOND = 75;
 constexpr u32 NEVER = ~0u;
@@ -154,7 +155,6 @@ void cd_execute(u8 command); // with the parameters in the registers
 void cd_finish_command();    // gives the second answer
 
 // --- Reading (read.cpp) ---
-void cd_read_init();
 void cd_read_start(u8 command);
 void cd_read_stop();
 void cd_read_advance(u32 cycles);

@@ -8,7 +8,6 @@
 
 namespace {
 
-constexpr u64 LID_CYCLES = 67737600; // two seconds
 constexpr int MOST_DISCS = 8;
 
 struct Mounted {

@@ -192,7 +192,7 @@ void cd_read_stop() {
 void cd_read_advance(u32 cycles) {
     if (!g_cd.read.active) return;
     if (const u32 held = std::min(cycles_held_back(), cycles)) {
-        g_cd.read.held += i32(held);
+        g_cd.read.held = std::min(g_cd.read.held + i32(held), CYCLES_A_SECTOR);
         g_cd_stats.waits++;
         g_cd_stats.wait_cycles += held;
         cd_warm_count_wait(held);
@@ -205,7 +205,8 @@ void cd_read_advance(u32 cycles) {
     g_cd.read.held = 0;
     if (!g_cd.read.active) return;
     const i32 next = until_sector(sector_period());
-    g_cd.read.delay = std::max(g_cd.read.delay, 1 - next) + next;
+    g_cd.read.delay += next;
+    if (g_cd.read.delay <= 0) g_cd.read.delay = next; // what was missed stays missed
     cd_timing_expect(psx_cycle_count + u32(g_cd.read.delay));
 }
 

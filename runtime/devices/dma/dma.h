@@ -22,6 +22,12 @@ u32 dma_cycles_to_deliverable_irq(u32 i_mask); // the same, of channels whose in
 // each in its own guest cycle instead: slow, for comparisons.
 void dma_set_exact_stepping(bool on);
 
+// --- Savestates. A section that is refused changes nothing. ---
+u32 dma_snapshot_bytes();
+void dma_snapshot_write(u8* out);
+bool dma_snapshot_validate(const u8* data, u32 size);
+bool dma_snapshot_read(const u8* data, u32 size);
+
 // --- For neighbours ---
 extern int g_dma_exec_depth; // above 0 while words move
 bool dma_gpu_linked_list_active();

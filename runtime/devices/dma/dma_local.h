@@ -76,6 +76,7 @@ void dma_paced_advance(int ch, u32 cycles);
 u32 dma_paced_cycles_to_event(int ch);
 
 // --- Drawing lists (drawing_list.cpp) ---
+constexpr u32 DMA_MOST_NODES = 0x40000; // ends lists that are linked to themselves
 void dma_list_start();
 void dma_list_cancel();
 void dma_list_advance(u32 cycles);

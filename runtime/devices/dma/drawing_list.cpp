@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr u32 MOST_NODES = 0x40000; // ends lists that are linked to themselves
-
 // While the processor is held, the list is walked as far as no other device has an event, and guest time follows.
 bool s_holding;
 u32 s_ahead;  // cycles by which the walk is ahead of guest time
@@ -107,7 +105,7 @@ void dma_list_start() {
     }
     s_ahead = 0;
     const u32 address = psx_mod_gpu_dma_resolve_address(g_dma.channels[GPU].madr);
-    dma_gpu_ll_start(&g_dma.list, address, MOST_NODES);
+    dma_gpu_ll_start(&g_dma.list, address, DMA_MOST_NODES);
     gpu_timeline_note(GPU_TIMELINE_LL_START, i32(address), 0);
 }
 

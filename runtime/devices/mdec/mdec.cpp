@@ -9,115 +9,104 @@
 #include <algorithm>
 #include <cstring>
 
+MdecState g_mdec;
+MdecTables g_mdec_tables;
+MdecBuffers g_mdec_buffers;
+MdecReport g_mdec_report;
+MdecColorDecode g_mdec_color_decode;
+
 namespace {
 
 enum Command { DECODE = 1, SET_QUANT = 2, SET_SCALE = 3 }; // the others do nothing
 
-struct Mdec {
-    u32 command;
-    u32 codes_expected; // halfwords of parameters; 0 when no command collects any
-    u32 codes_received;
-    u32 out_len, out_pos; // bytes of pixels decoded, and of those read
-    u8 depth;             // 0 and 1 gray, 2 24 bits, 3 15 bits
-    bool out_signed, out_bit15;
-    bool dma_in_enable, dma_out_enable;
-};
-
-constexpr u32 REPORTED_BLOCK = 4; // block number in the status: decoding is never seen half done
-
-Mdec s_mdec;
-u8 s_quant_y[64], s_quant_uv[64];
-MdecBlock s_matrix; // as uploaded, transposed, an eighth
-u16 s_codes[MDEC_MAX_CODES];
-u8 s_out[MDEC_MAX_OUTPUT];
-
-MdecReport s_report;
 u32 s_decode_count;
-u64 s_last_color_decode;
-bool s_color_decoded;
 
-bool collecting() { return s_mdec.codes_expected != 0; }
-bool output_waiting() { return s_mdec.out_pos < s_mdec.out_len; }
+bool collecting() { return g_mdec.codes_expected != 0; }
+bool output_waiting() { return g_mdec.out_pos < g_mdec.out_len; }
 
 void decode() {
     MdecDecode d{};
-    d.codes = s_codes;
-    d.count = s_mdec.codes_received;
-    d.quant_y = s_quant_y;
-    d.quant_uv = s_quant_uv;
-    d.matrix = &s_matrix;
+    d.codes = g_mdec_buffers.codes;
+    d.count = g_mdec.codes_received;
+    d.quant_y = g_mdec_tables.quant_y;
+    d.quant_uv = g_mdec_tables.quant_uv;
+    d.matrix = &g_mdec_tables.matrix;
     s_decode_count++;
-    s_mdec.out_pos = 0;
-    if (s_mdec.depth < 2) { // gray pixels take a byte each at both depths
-        s_mdec.out_len = mdec_decode_gray(d, s_mdec.out_signed, s_out);
+    g_mdec.out_pos = 0;
+    if (g_mdec.depth < 2) { // gray pixels take a byte each at both depths
+        g_mdec.out_len = mdec_decode_gray(d, g_mdec.out_signed, g_mdec_buffers.out);
     } else {
-        const MdecPixelFormat format = {s_mdec.depth == 2, s_mdec.out_signed, s_mdec.out_bit15};
-        s_mdec.out_len = mdec_decode_color(d, format, s_out);
-        s_last_color_decode = psx_cycle_count;
-        s_color_decoded = true;
+        const MdecPixelFormat format = {g_mdec.depth == 2, g_mdec.out_signed, g_mdec.out_bit15};
+        g_mdec.out_len = mdec_decode_color(d, format, g_mdec_buffers.out);
+        g_mdec_color_decode.cycle = psx_cycle_count;
+        g_mdec_color_decode.happened = true;
     }
-    s_report = {d.count, d.position, d.blocks_started, d.units_done, d.result, 0, 0, s_report.dma_in_words};
+    g_mdec_report = {d.count, d.position, d.blocks_started, d.units_done, d.result, 0, 0, g_mdec_report.dma_in_words};
+    mdec_trace(MDEC_DECODED, g_mdec.out_len);
 }
 
 void set_quant_tables() {
-    const bool with_color = s_mdec.command & 1;
-    memcpy(s_quant_y, s_codes, 64);
-    memcpy(s_quant_uv, with_color ? s_codes + 32 : s_codes, 64);
+    const bool with_color = g_mdec.command & 1;
+    memcpy(g_mdec_tables.quant_y, g_mdec_buffers.codes, 64);
+    memcpy(g_mdec_tables.quant_uv, with_color ? g_mdec_buffers.codes + 32 : g_mdec_buffers.codes, 64);
 }
 
 void set_matrix() {
-    for (int i = 0; i < 64; i++) s_matrix.v[i % 8 * 8 + i / 8] = i16(i16(s_codes[i]) >> 3);
+    for (int i = 0; i < 64; i++) g_mdec_tables.matrix.v[i % 8 * 8 + i / 8] = i16(i16(g_mdec_buffers.codes[i]) >> 3);
 }
 
 void execute() {
-    switch (s_mdec.command >> 29) {
+    switch (g_mdec.command >> 29) {
     case DECODE: decode(); break;
     case SET_QUANT: set_quant_tables(); break;
     case SET_SCALE: set_matrix(); break;
     }
-    s_mdec.codes_expected = 0;
+    g_mdec.codes_expected = 0;
+    mdec_trace(MDEC_COMMAND_DONE, g_mdec.command);
 }
 
 void start_command(u32 word) {
-    s_mdec.command = word;
-    s_mdec.depth = word >> 27 & 3;
-    s_mdec.out_signed = word >> 26 & 1;
-    s_mdec.out_bit15 = word >> 25 & 1;
-    s_mdec.codes_received = 0;
+    g_mdec.command = word;
+    g_mdec.depth = word >> 27 & 3;
+    g_mdec.out_signed = word >> 26 & 1;
+    g_mdec.out_bit15 = word >> 25 & 1;
+    g_mdec.codes_received = 0;
     switch (word >> 29) {
-    case DECODE: s_mdec.codes_expected = (word & 0xFFFF) * 2; break;
-    case SET_QUANT: s_mdec.codes_expected = word & 1 ? 64 : 32; break;
-    case SET_SCALE: s_mdec.codes_expected = 64; break;
+    case DECODE: g_mdec.codes_expected = (word & 0xFFFF) * 2; break;
+    case SET_QUANT: g_mdec.codes_expected = word & 1 ? 64 : 32; break;
+    case SET_SCALE: g_mdec.codes_expected = 64; break;
     }
+    mdec_trace(MDEC_COMMAND_BEGINS, word);
 }
 
-u32 words_missing() { return (s_mdec.codes_expected - s_mdec.codes_received) / 2; }
+u32 words_missing() { return (g_mdec.codes_expected - g_mdec.codes_received) / 2; }
 
 u32 status() {
     u32 value = collecting() ? words_missing() - 1 : 0xFFFF;
-    value |= REPORTED_BLOCK << 16;
-    value |= u32(s_mdec.out_bit15) << 23;
-    value |= u32(s_mdec.out_signed) << 24;
-    value |= u32(s_mdec.depth) << 25;
+    value |= MDEC_REPORTED_BLOCK << 16;
+    value |= u32(g_mdec.out_bit15) << 23;
+    value |= u32(g_mdec.out_signed) << 24;
+    value |= u32(g_mdec.depth) << 25;
     if (output_waiting()) {
-        value |= u32(s_mdec.dma_out_enable) << 27; // wants to be read
+        value |= u32(g_mdec.dma_out_enable) << 27; // wants to be read
         value |= 1u << 30;                         // takes no input
     } else {
-        value |= u32(s_mdec.dma_in_enable) << 28; // wants to be fed
+        value |= u32(g_mdec.dma_in_enable) << 28; // wants to be fed
         value |= 1u << 31;                        // output empty
     }
-    if (collecting() || s_mdec.out_len - s_mdec.out_pos > 128) value |= 1u << 29; // busy
+    if (collecting() || g_mdec.out_len - g_mdec.out_pos > 128) value |= 1u << 29; // busy
     return value;
 }
 
 void control(u32 value) {
     if (value >> 31) {
-        s_mdec = {};
-        s_mdec.depth = 3;
-        s_report = {};
+        g_mdec = {};
+        g_mdec.depth = 3;
+        g_mdec_report = {};
     }
-    s_mdec.dma_in_enable = value >> 30 & 1;
-    s_mdec.dma_out_enable = value >> 29 & 1;
+    g_mdec.dma_in_enable = value >> 30 & 1;
+    g_mdec.dma_out_enable = value >> 29 & 1;
+    mdec_trace(value >> 31 ? MDEC_RESET : MDEC_CONTROL, value);
 }
 
 bool is_data_port(u32 address) { return (address & 7) == 0; }
@@ -126,11 +115,11 @@ bool is_data_port(u32 address) { return (address & 7) == 0; }
 
 void mdec_init() {
     control(1u << 31);
-    memset(s_quant_y, 1, sizeof s_quant_y);
-    memset(s_quant_uv, 1, sizeof s_quant_uv);
-    s_matrix = {};
+    memset(g_mdec_tables.quant_y, 1, sizeof g_mdec_tables.quant_y);
+    memset(g_mdec_tables.quant_uv, 1, sizeof g_mdec_tables.quant_uv);
+    g_mdec_tables.matrix = {};
     s_decode_count = 0;
-    s_color_decoded = false;
+    g_mdec_color_decode.happened = false;
     g_mdec_paths = MDEC_FAST;
     if (!mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)) {
         log_warn("movie decoder: vector code gives other pixels than plain code on this machine; using the "
@@ -159,9 +148,9 @@ u32 mdec_dma_write_run() {
 
 void mdec_dma_write_word(u32 word) {
     if (!collecting()) return start_command(word);
-    s_codes[s_mdec.codes_received++] = u16(word);
-    s_codes[s_mdec.codes_received++] = u16(word >> 16);
-    if (s_mdec.codes_received == s_mdec.codes_expected) execute();
+    g_mdec_buffers.codes[g_mdec.codes_received++] = u16(word);
+    g_mdec_buffers.codes[g_mdec.codes_received++] = u16(word >> 16);
+    if (g_mdec.codes_received == g_mdec.codes_expected) execute();
 }
 
 u32 mdec_dma_write_words(const u8* words, u32 count) {
@@ -172,12 +161,12 @@ u32 mdec_dma_write_words(const u8* words, u32 count) {
             continue;
         }
         const u32 run = std::min(count - done, words_missing());
-        memcpy(s_codes + s_mdec.codes_received, words + 4 * done, 4 * run);
-        s_mdec.codes_received += 2 * run;
+        memcpy(g_mdec_buffers.codes + g_mdec.codes_received, words + 4 * done, 4 * run);
+        g_mdec.codes_received += 2 * run;
         done += run;
-        if (s_mdec.codes_received == s_mdec.codes_expected) execute();
+        if (g_mdec.codes_received == g_mdec.codes_expected) execute();
     }
-    s_report.dma_in_words += done;
+    g_mdec_report.dma_in_words += done;
     return done;
 }
 
@@ -185,16 +174,20 @@ u32 mdec_dma_write_words(const u8* words, u32 count) {
 
 bool mdec_dma_read_ready() { return output_waiting(); }
 
-u32 mdec_dma_read_run() { return (s_mdec.out_len - s_mdec.out_pos + 3) / 4; }
+u32 mdec_dma_read_run() { return (g_mdec.out_len - g_mdec.out_pos + 3) / 4; }
 
 u32 mdec_dma_read_words(u8* words, u32 count) {
     // Every picture is made of whole words.
     const u32 run = std::min(count, mdec_dma_read_run());
-    memcpy(words, s_out + s_mdec.out_pos, 4 * run);
-    s_mdec.out_pos += 4 * run;
-    s_report.words_read += count;
-    s_report.underflows += count - run;
-    if (!output_waiting()) s_mdec.out_pos = s_mdec.out_len = 0;
+    memcpy(words, g_mdec_buffers.out + g_mdec.out_pos, 4 * run);
+    g_mdec.out_pos += 4 * run;
+    g_mdec_report.words_read += count;
+    g_mdec_report.underflows += count - run;
+    if (run < count) mdec_trace(MDEC_UNDERFLOW, count - run);
+    if (!output_waiting()) {
+        g_mdec.out_pos = g_mdec.out_len = 0;
+        if (run) mdec_trace(MDEC_DRAINED, run);
+    }
     return run;
 }
 
@@ -206,12 +199,12 @@ u32 mdec_dma_read_word() {
 
 // --- Activity -------------------------------------------------------------------------------------------
 
-const MdecReport& mdec_report() { return s_report; }
+const MdecReport& mdec_report() { return g_mdec_report; }
 u32 mdec_get_decode_count() { return s_decode_count; }
 
 i64 mdec_color_age_cycles() {
-    if (!s_color_decoded || psx_cycle_count < s_last_color_decode) return -1;
-    return i64(psx_cycle_count - s_last_color_decode);
+    if (!g_mdec_color_decode.happened || psx_cycle_count < g_mdec_color_decode.cycle) return -1;
+    return i64(psx_cycle_count - g_mdec_color_decode.cycle);
 }
 
 bool mdec_recently_active(u32 n) {

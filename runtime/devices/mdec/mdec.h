@@ -27,6 +27,12 @@ u32 mdec_get_decode_count();
 bool mdec_recently_active(u32 n); // a colour picture within the last 10 n + 5 ms of guest time
 i64 mdec_color_age_cycles();      // since the last colour picture; -1 when there was none
 
+// --- Savestates. A section that is refused changes nothing. ---
+u32 mdec_snapshot_bytes();
+void mdec_snapshot_write(u8* out);
+bool mdec_snapshot_validate(const u8* data, u32 size);
+bool mdec_snapshot_read(const u8* data, u32 size);
+
 // The latest decode, for reports.
 struct MdecReport {
     u32 codes, codes_used;

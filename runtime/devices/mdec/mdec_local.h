@@ -1,8 +1,9 @@
-// Movie decoder: from coefficients to pixels. Each step exists in a plain and a vectorised form with equal
-// results.
+// Movie decoder: its state, and the way from coefficients to pixels. Each step of that exists in a plain and a
+// vectorised form with equal results.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/mdec/mdec_debug.h"
 
 // Eight rows of eight: coefficients, samples or the transform's matrix.
 struct alignas(16) MdecBlock {
@@ -52,3 +53,36 @@ u32 mdec_decode_color(MdecDecode& d, MdecPixelFormat format, u8* out);
 // A command has at most 0xFFFF words, and no block takes less than two codes.
 constexpr u32 MDEC_MAX_CODES = 0xFFFF * 2;
 constexpr u32 MDEC_MAX_OUTPUT = MDEC_MAX_CODES / (2 * MDEC_BLOCKS) * 768;
+
+// --- State --------------------------------------------------------------------------------------------------
+
+struct MdecState {
+    u32 command;
+    u32 codes_expected; // halfwords of parameters; 0 when no command collects any
+    u32 codes_received;
+    u32 out_len, out_pos; // bytes of pixels decoded, and of those read
+    u8 depth;             // 0 and 1 gray, 2 24 bits, 3 15 bits
+    bool out_signed, out_bit15;
+    bool dma_in_enable, dma_out_enable;
+};
+struct MdecTables {
+    u8 quant_y[64], quant_uv[64];
+    MdecBlock matrix; // as uploaded, transposed, an eighth
+};
+struct MdecBuffers {
+    u16 codes[MDEC_MAX_CODES];
+    u8 out[MDEC_MAX_OUTPUT];
+};
+struct MdecColorDecode { // the latest
+    bool happened;
+    u64 cycle;
+};
+extern MdecState g_mdec;
+extern MdecTables g_mdec_tables;
+extern MdecBuffers g_mdec_buffers;
+extern MdecReport g_mdec_report;
+extern MdecColorDecode g_mdec_color_decode;
+
+constexpr u32 MDEC_REPORTED_BLOCK = 4; // block number in the status: decoding is never seen half done
+
+void mdec_trace(MdecEventKind kind, u32 value); // trace.cpp

@@ -16,6 +16,12 @@ u32 sio_cycles_to_irq(
     u32 mask);             // to the next step of a transfer; all ones while the mask hides the interrupt
 void sio_tick(int cycles); // called with 0 before the guest reads the interrupt status
 
+// --- Savestates. A section that is refused changes nothing. What the player presses isn't in it ---
+u32 sio_snapshot_bytes();
+void sio_snapshot_write(u8* out);
+bool sio_snapshot_validate(const u8* data, u32 size);
+bool sio_snapshot_read(const u8* data, u32 size);
+
 // --- What others watch ---
 i32 sio_get_seq(); // rises with every exchanged byte
 int sio_card_protocol_active();

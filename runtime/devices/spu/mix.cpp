@@ -31,6 +31,10 @@ void spu_set_output_gate(int (*gate)()) { s_output_gate = gate; }
 SpuMixStats spu_mix_stats() { return s_stats; }
 
 u64 spu_clock() { return s_clock; }
+void spu_clock_set(u64 cycle) {
+    s_clock = cycle;
+    s_clock_valid = true;
+}
 
 void spu_clock_reset() {
     s_clock_valid = false;

@@ -34,6 +34,17 @@ int spu_output_drop(int count);           // returns the frames still waiting
 void spu_output_flush();
 u64 spu_output_overflow_drops();
 
+// --- Savestates. A section that is refused changes nothing. ---
+u32 spu_snapshot_bytes();
+void spu_snapshot_write(u8* out);
+bool spu_snapshot_validate(const u8* data, u32 size);
+bool spu_snapshot_read(const u8* data, u32 size);
+// CD audio that waits to be mixed.
+u32 spu_cd_snapshot_bytes();
+void spu_cd_snapshot_write(u8* out);
+bool spu_cd_snapshot_validate(const u8* data, u32 size);
+bool spu_cd_snapshot_read(const u8* data, u32 size);
+
 // CD audio from the drive, already at 44,100 Hz and after the drive's own volume.
 void spu_cd_audio_push(const i16* frames, int count);
 void spu_cd_audio_reset();

@@ -1,0 +1,49 @@
+/* For a debugger that looks in and steers: says where its state lies, then counts frames, draws and copies the pad until
+ * it is told to end. */
+#include "guest/lib/kernel.h"
+
+#include "guest/lib/hardware.h"
+
+static volatile struct {
+    u32 frames;
+    u32 pad;   /* as the kernel reads it: pressed buttons are 0 */
+    u32 hang;  /* not 0: the vertical blank's handler doesn't return */
+    u32 leave; /* the exit code, + 1 */
+} s_state;
+
+static volatile u8 s_pads[2][0x22];
+
+static void count_frame(void) {
+    s_state.frames++;
+    while (s_state.hang) {
+    }
+}
+
+static void draw(u32 word) {
+    while (!(GPU_CONTROL & GPU_CAN_TAKE_COMMAND)) {
+    }
+    GPU_DATA = word;
+}
+
+/* A column for each frame, in colours that follow its number. */
+static void draw_column(u32 frame) {
+    draw(0x02000000 | (frame * 0x040810 & 0xFFFFFF));
+    draw(frame % 64 * 16);
+    draw(256 << 16 | 16);
+}
+
+int main(void) {
+    printf("state %x\n", (u32)&s_state);
+    InitPAD((void*)s_pads[0], 0x22, (void*)s_pads[1], 0x22);
+    StartPAD();
+    EnableEvent(OpenEvent(CLASS_VBLANK, 2, EVENT_CALLS, count_frame));
+    enable_timer_irq(3);
+    while (!s_state.leave) {
+        u32 frame = s_state.frames;
+        s_state.pad = (u32)s_pads[0][2] | (u32)s_pads[0][3] << 8;
+        draw_column(frame);
+        while (s_state.frames == frame && !s_state.leave) {
+        }
+    }
+    return (int)s_state.leave - 1;
+}

@@ -1,0 +1,114 @@
+/* Drawing: two pictures take turns, and so do two lists of commands. While the processor writes one list, the graphics
+ * unit works through the other and the screen shows what it drew before. */
+#ifndef TITLE_DRAW_H
+#define TITLE_DRAW_H
+
+#include "common/types.h"
+
+enum { SCREEN_WIDTH = 320, SCREEN_HEIGHT = 240 };
+
+/* What is put into a higher layer is drawn earlier. Within a layer, what is put last is drawn first. */
+enum {
+    LAYER_FADE,
+    LAYER_TEXT,
+    LAYER_PANEL,
+    LAYER_GLOW, /* light in the air, in front of everything that is solid */
+    LAYER_NEAR, /* solid things by their depth */
+    LAYER_FAR = LAYER_NEAR + 511,
+    LAYER_RIPPLES, /* the water surface, from top to bottom */
+    LAYER_MIRROR,
+    LAYER_WATER,
+    LAYER_HILLS,
+    LAYER_CLOUDS,
+    LAYER_SKY,
+    LAYER_PALETTES,
+    LAYERS
+};
+
+/* How a see-through colour F meets the picture behind it, B. */
+typedef enum Blend { BLEND_HALF, BLEND_ADD, BLEND_SUBTRACT, BLEND_ADD_QUARTER } Blend;
+
+/* A place in video memory, as textured primitives name it. Both are made by assets/pictures.py. */
+typedef struct Picture {
+    u16 page, clut;
+    u8 u, v;
+    u16 width, height;
+} Picture;
+
+void draw_start(void);
+/* Ends the list: shows the last picture, has the next one drawn. Returns how many frames of the screen have passed
+ * since the last time, at least 1. */
+int draw_frame(void);
+/* Waits until the graphics unit is idle. */
+void draw_wait(void);
+/* Frames of the screen since power-on. */
+u32 frame_count(void);
+/* Everything drawn so far from this colour on; called at most once a frame. */
+void draw_background(u32 color);
+
+/* Moves a rectangle of 16-bit pixels into video memory, two to a word. */
+void draw_upload(int x, int y, int width, int height, const void* pixels);
+
+/* The same for a palette of up to 64 colours, in its turn among the drawing. */
+void draw_palette(int x, int y, const u16* colors, int count);
+
+/* ---- Lists ---- */
+
+extern u32 *g_packet, *g_packet_end;
+extern u32* g_layers;
+
+/* Room for a command of so many words in this layer; write them all. */
+static inline u32* put(int layer, int words) {
+    u32* packet = g_packet;
+    if (packet > g_packet_end) return packet + 1; /* a full list draws less, that's all */
+    g_packet = packet + words + 1;
+    packet[0] = (u32)words << 24 | g_layers[layer];
+    g_layers[layer] = (u32)packet & 0xFFFFFF;
+    return packet + 1;
+}
+
+static inline int layer_of_depth(i32 depth) {
+    int layer = LAYER_NEAR + (depth >> 5);
+    return layer > LAYER_FAR ? LAYER_FAR : layer;
+}
+
+/* ---- Colours and words ---- */
+
+static inline u32 rgb(u32 red, u32 green, u32 blue) { return red | green << 8 | blue << 16; }
+enum { PLAIN = 0x808080 }; /* leaves a texture's colours as they are */
+
+static inline u32 at(i32 x, i32 y) { return (u32)y << 16 | ((u32)x & 0xFFFF); }
+
+/* Between two colours, `part` of 256. */
+u32 color_between(u32 a, u32 b, i32 part);
+u32 color_scale(u32 color, i32 part);
+/* Component by component, up to white. */
+u32 color_add(u32 a, u32 b);
+
+enum {
+    CODE_TRIANGLE = 0x20000000,
+    CODE_QUAD = 0x28000000,
+    CODE_SHADED = 0x10000000,
+    CODE_TEXTURED = 0x04000000,
+    CODE_SEE_THROUGH = 0x02000000,
+    CODE_BOX = 0x60000000,
+    CODE_SPRITE = 0x64000000,
+    CODE_LINE = 0x40000000,
+    CODE_MODE = 0xE1000000
+};
+
+/* Untextured primitives take their blending from the drawing mode. Put this after them into the same layer. */
+void draw_mode(int layer, Blend blend);
+
+void draw_box(int layer, int x, int y, int width, int height, u32 color, int see_through);
+/* Colours at the top and at the bottom. */
+void draw_gradient(int layer, int x, int y, int width, int height, u32 top, u32 bottom, int see_through);
+/* See-through where the picture is so; `blend` says how. */
+void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Blend blend);
+void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend);
+/* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is what stands at the left. */
+void draw_panorama(int layer, const Picture* picture, int shift, int y);
+/* Around its middle, by an angle of 4096ths and a size of 4096ths. */
+void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color, Blend blend);
+
+#endif

@@ -1,0 +1,118 @@
+/* The geometry engine (coprocessor 2): its registers and commands, and the camera that feeds it.
+ *
+ * Angles count 4096 to the turn and fixed-point numbers 4096 to the one. x points right, y down, z into the picture. */
+#ifndef TITLE_GEOMETRY_H
+#define TITLE_GEOMETRY_H
+
+#include "common/types.h"
+
+enum { ONE = 4096, TURN = 4096 };
+
+typedef struct Vertex {
+    i16 x, y, z, unused;
+} __attribute__((aligned(4))) Vertex; /* the engine loads it as two words */
+
+typedef struct Vector {
+    i32 x, y, z;
+} Vector;
+
+typedef union Matrix {
+    i16 m[3][3];
+    u32 words[5]; /* as the engine takes it */
+} Matrix;
+
+i32 sine(i32 angle);
+static inline i32 cosine(i32 angle) { return sine(angle + TURN / 4); }
+/* The angle of the direction (x, y), from -TURN/2 to TURN/2; (1, 0) is 0. */
+i32 angle_of(i32 x, i32 y);
+i32 square_root(u32 value);
+static inline i32 clamp(i32 value, i32 least, i32 most) {
+    return value < least ? least : value > most ? most : value;
+}
+/* The same row of numbers each time it is started with the same seed. */
+i32 random_number(u32* seed, i32 below);
+
+void matrix_rotate(Matrix* out, i32 pitch, i32 yaw, i32 roll);
+void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b);
+
+/* ---- Registers and commands ---- */
+
+#define GTE_SET(reg, value) __asm__ volatile("mtc2 %0, $" #reg : : "r"(value))
+#define GTE_SET_CONTROL(reg, value) __asm__ volatile("ctc2 %0, $" #reg : : "r"(value))
+#define GTE_GET(reg)                                                                                         \
+    ({                                                                                                       \
+        i32 got;                                                                                             \
+        __asm__ volatile("mfc2 %0, $" #reg "\n\tnop" : "=r"(got));                                           \
+        got;                                                                                                 \
+    })
+/* A register that was just written reaches the engine two instructions later. */
+#define GTE_RUN(command) __asm__ volatile("nop\n\tnop\n\tcop2 " #command)
+
+#define GTE_PROJECT() GTE_RUN(0x0180001)       /* vertex 0 */
+#define GTE_PROJECT_THREE() GTE_RUN(0x0280030) /* vertices 0 to 2 */
+#define GTE_FACING() GTE_RUN(0x1400006)        /* register 24: above 0 for a clockwise triangle */
+#define GTE_ROTATE() GTE_RUN(0x0486012)        /* vertex 0 by the rotation matrix alone, to 25..27 */
+#define GTE_FADE_THREE() GTE_RUN(0x0F8002A)    /* colours 20..22 towards the far colour by register 8 */
+#define GTE_FADE() GTE_RUN(0x0780010)          /* colour 6, to 22 */
+#define GTE_LIGHT() GTE_RUN(0x108041B)         /* vertex 0 as a normal, colour 6, to 22 */
+
+static inline void gte_set_vertices(const Vertex* a, const Vertex* b, const Vertex* c) {
+    __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $1, 4(%0)\n\t"
+                     "lwc2 $2, 0(%1)\n\tlwc2 $3, 4(%1)\n\t"
+                     "lwc2 $4, 0(%2)\n\tlwc2 $5, 4(%2)"
+                     :
+                     : "r"(a), "r"(b), "r"(c), "m"(*a), "m"(*b), "m"(*c));
+}
+
+static inline void gte_set_vertex(const Vertex* a) {
+    __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $1, 4(%0)" : : "r"(a), "m"(*a));
+}
+
+static inline void gte_set_rotation(const Matrix* m) {
+    GTE_SET_CONTROL(0, m->words[0]);
+    GTE_SET_CONTROL(1, m->words[1]);
+    GTE_SET_CONTROL(2, m->words[2]);
+    GTE_SET_CONTROL(3, m->words[3]);
+    GTE_SET_CONTROL(4, m->words[4]);
+}
+
+static inline void gte_set_translation(i32 x, i32 y, i32 z) {
+    GTE_SET_CONTROL(5, x);
+    GTE_SET_CONTROL(6, y);
+    GTE_SET_CONTROL(7, z);
+}
+
+/* Colours fade towards this one, by 4096ths (register 8) or by distance. */
+static inline void gte_set_far_color(u32 color) {
+    GTE_SET_CONTROL(21, (color & 0xFF) << 4);
+    GTE_SET_CONTROL(22, (color >> 8 & 0xFF) << 4);
+    GTE_SET_CONTROL(23, (color >> 16 & 0xFF) << 4);
+}
+
+/* ---- The camera ---- */
+
+typedef struct Camera {
+    i32 x, y, z;
+    i32 pitch, yaw, roll;
+    i32 zoom; /* distance of the picture plane; 0 for the usual one */
+} Camera;
+
+extern Matrix g_view; /* the rotation of the camera that looks */
+
+void geometry_start(void);
+void camera_look(const Camera* camera);
+/* The place where vertices are counted from, in the world; within 32767 of the camera in every direction. */
+void camera_place(i32 x, i32 y, i32 z);
+
+/* The line on the screen where a plain would meet the sky. */
+int camera_horizon(void);
+
+typedef struct ScreenPoint {
+    i16 x, y;
+    i32 depth; /* 0: behind the camera or too close */
+} ScreenPoint;
+ScreenPoint camera_project(i32 x, i32 y, i32 z);
+/* How long `length` is on the screen at that depth. */
+i32 camera_scale(i32 length, i32 depth);
+
+#endif

@@ -1,0 +1,30 @@
+/* Times of day. */
+#ifndef TITLE_LIGHT_H
+#define TITLE_LIGHT_H
+
+#include "common/types.h"
+
+enum { SHORE, MEADOW, WOOD, HILL, BARK, WALL, ROOF, STONE, MATERIALS }; /* as assets/models.py counts them */
+
+/* All members are colours, so that two times can be mixed. */
+typedef struct Light {
+    u32 sky[4]; /* from the zenith to the horizon */
+    u32 cloud_shade, cloud_light, cloud_edge;
+    u32 far_lit, far_shade, near_lit, near_shade; /* two rows of mountains */
+    u32 haze;
+    u32 ground[MATERIALS];
+    u32 shade; /* what is left of them on the side away from the light */
+    u32 water_near, water_far;
+    u32 glitter;
+    u32 stars;
+} Light;
+
+extern Light g_light;
+
+/* Times between them are mixed. */
+enum { HOUR = 256, EVENING = 0, NIGHT = HOUR, DAWN = 2 * HOUR, MORNING = 3 * HOUR };
+void light_set_hour(i32 hour);
+/* Mixes this frame's palettes for the pictures of sky and mountains. */
+void light_draw_palettes(void);
+
+#endif

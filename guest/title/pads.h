@@ -1,0 +1,24 @@
+/* The first pad, digital or analogue. */
+#ifndef TITLE_PADS_H
+#define TITLE_PADS_H
+
+#include "common/types.h"
+
+enum {
+    BUTTON_SELECT = 1 << 0, BUTTON_START = 1 << 3,
+    BUTTON_UP = 1 << 4, BUTTON_RIGHT = 1 << 5, BUTTON_DOWN = 1 << 6, BUTTON_LEFT = 1 << 7,
+    BUTTON_TRIANGLE = 1 << 12, BUTTON_CIRCLE = 1 << 13, BUTTON_CROSS = 1 << 14, BUTTON_SQUARE = 1 << 15
+};
+
+typedef struct Pad {
+    u16 held, pressed; /* `pressed`: since the last look */
+    i32 steer;         /* from -4096, left, to 4096 */
+    u32 idle;          /* looks since somebody touched it */
+} Pad;
+
+extern Pad g_pad;
+
+void pads_start(void);
+void pads_look(void);
+
+#endif

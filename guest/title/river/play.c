@@ -1,0 +1,229 @@
+#include "guest/lib/kernel.h"
+#include "guest/title/draw.h"
+#include "guest/title/geometry.h"
+#include "guest/title/light.h"
+#include "guest/title/music.h"
+#include "guest/title/overlay.h"
+#include "guest/title/pads.h"
+#include "guest/title/river/river.h"
+#include "guest/title/sound.h"
+#include "guest/title/sparks.h"
+#include "guest/title/valley.h"
+#include "pictures.h"
+#include "stages.h"
+
+enum { SPEED = 32 }; /* of the river in a frame: an eighth note in 16 frames */
+enum { BEHIND_BOAT = 1450, ABOVE_WATER = 640, PITCH = 78 };
+enum { TOP_STEER = 36, GRAVITY = 2, HOP = 31, BANK = 170 };
+enum { DEMO_FRAMES = 44 * 60 };
+
+Sailor g_sailor;
+static i32 s_camera_x, s_camera_y;
+
+/* ---- Rings on the water ---- */
+
+enum { RIPPLES = 8, RIPPLE_LIFE = 60, RIPPLE_EVERY = 22 };
+static struct Ripple {
+    i32 x, z;
+    i32 age, size;
+} s_ripples[RIPPLES];
+static u32 s_ripple;
+
+static void leave_ripple(i32 size) {
+    s_ripples[s_ripple++ % RIPPLES] = (struct Ripple){g_sailor.boat.x, g_sailor.boat.z, 1, size};
+}
+
+static void draw_ripples(int steps) {
+    for (struct Ripple* ripple = s_ripples; ripple < s_ripples + RIPPLES; ripple++) {
+        if (!ripple->age) continue;
+        ripple->age += steps;
+        if (ripple->age > RIPPLE_LIFE) ripple->age = 0;
+        if (!ripple->age) continue;
+        u32 color = color_scale(g_light.water_far, (RIPPLE_LIFE - ripple->age) * 3);
+        flat_draw(PICTURE_RING, ripple->x, course_level(ripple->z), ripple->z, 240 + ripple->age * ripple->size, 0, color);
+    }
+}
+
+/* ---- What happens to the sailor ---- */
+
+void sailor_knock(void) {
+    Sailor* sailor = &g_sailor;
+    if (sailor->hurt) return;
+    sailor->hurt = HURT_TIME;
+    sailor->twirl = HURT_TIME / 2;
+    sailor->joy = 0;
+    sailor->flames--;
+    sound_play(SOUND_KNOCK, 0, LOUD, PAN_MIDDLE, 0);
+    sound_play(SOUND_SPLASH, 2, 90, PAN_MIDDLE, 0);
+    sound_play(SOUND_HISS, -3, 60, PAN_MIDDLE, 0);
+    sparks_throw(14, sailor->boat.x, sailor->boat.y - 60, sailor->boat.z, 22, 0xC0A080);
+    leave_ripple(18);
+}
+
+void sailor_cheer(void) { g_sailor.joy = 70; }
+
+void sailor_kindle(void) {
+    if (g_sailor.flames >= FLAMES) return;
+    g_sailor.flames++;
+    sound_play(SOUND_WHOOSH, 5, 90, PAN_MIDDLE, 0);
+}
+
+static void land(void) {
+    Sailor* sailor = &g_sailor;
+    if (sailor->vy > 12) {
+        sound_play(SOUND_SPLASH, 7, 30 + sailor->vy, PAN_MIDDLE, 0);
+        sparks_throw(8, sailor->boat.x, sailor->boat.y, sailor->boat.z, 16, 0xC0A080);
+        leave_ripple(14);
+    }
+    sailor->vy = 0;
+    sailor->afloat = 1;
+}
+
+static void move(Helm helm) {
+    Sailor* sailor = &g_sailor;
+    Boat* boat = &sailor->boat;
+    sailor->vx += (helm.steer * TOP_STEER / ONE * 16 - sailor->vx) / 10;
+    sailor->x += sailor->vx / 16;
+    i32 z = START_Z + sailor->way, shore = course_width(z) - BANK;
+    if (sailor->x > shore || sailor->x < -shore) {
+        sailor->x = clamp(sailor->x, -shore, shore);
+        sailor->vx = -sailor->vx / 2;
+    }
+    i32 level = course_level(z);
+    if (sailor->afloat && helm.hop) {
+        sailor->vy = -HOP;
+        sailor->afloat = 0;
+        sound_play(SOUND_PLOP, 0, 90, PAN_MIDDLE, 0);
+        leave_ripple(10);
+    }
+    if (sailor->afloat && level - sailor->y > 30) sailor->afloat = 0; /* over the edge of a fall */
+    if (sailor->afloat) {
+        sailor->y = level;
+    } else {
+        sailor->vy += GRAVITY;
+        sailor->y += sailor->vy;
+        if (sailor->y >= level) {
+            sailor->y = level;
+            land();
+        }
+    }
+    boat->x = course_middle(z) + sailor->x;
+    boat->y = sailor->y;
+    boat->z = z;
+    if (sailor->hurt) sailor->hurt--;
+    if (sailor->twirl) sailor->twirl--;
+    if (sailor->joy) sailor->joy--;
+}
+
+/* How the boat lies in the water, and how Ember feels about it. */
+static void pose(u32 ticks) {
+    Sailor* sailor = &g_sailor;
+    Boat* boat = &sailor->boat;
+    i32 bend = (course_middle(boat->z + ROW) - course_middle(boat->z)) * 650 / ROW;
+    boat->yaw = bend + sailor->vx * 5 / 16 + sailor->twirl * TURN * 2 / HURT_TIME;
+    boat->roll = sailor->vx * 5 / 16 + (sine((i32)ticks * 29) * 50 >> 12);
+    boat->pitch = (sailor->afloat ? sine((i32)ticks * 37) * 40 >> 12 : sailor->vy * 9);
+    if (sailor->afloat) boat->y += -14 + (sine((i32)ticks * 41) * 10 >> 12);
+    static const i16 sizes[FLAMES + 1] = {0, 2000, 2750, 3500};
+    boat->flame += (sizes[clamp(sailor->flames, 0, FLAMES)] - boat->flame) / 8;
+    boat->mood = sailor->hurt ? SCARED : sailor->joy || !sailor->afloat ? HAPPY : AWAKE;
+}
+
+/* ---- The picture ---- */
+
+static i32 hour_at(i32 way) {
+    static const struct {
+        i16 row, hour;
+    } times[] = {{0, EVENING}, {EVENING_START + 50, EVENING}, {NIGHT_START, NIGHT}, {NIGHT_END - 50, NIGHT},
+                 {DAWN_START + 30, DAWN}, {9999, DAWN}};
+    int i = 0;
+    while (way / ROW >= times[i + 1].row) i++;
+    i32 from = times[i].row * ROW, to = times[i + 1].row * ROW;
+    return times[i].hour + (times[i + 1].hour - times[i].hour) * ((way - from) / 64) / ((to - from) / 64);
+}
+
+static void draw_world(u32 ticks, int steps) {
+    const Boat* boat = &g_sailor.boat;
+    i32 z = boat->z - BEHIND_BOAT;
+    i32 aim = (course_middle(boat->z + 400) * 2 + boat->x) / 3;
+    s_camera_x += (aim - s_camera_x) * steps / 14;
+    s_camera_y += (course_level(boat->z - 300) - s_camera_y) * steps / 12;
+    i32 ahead = course_middle(boat->z + 4000) - s_camera_x;
+    Camera camera = {.x = s_camera_x, .y = s_camera_y - ABOVE_WATER, .z = z, .pitch = PITCH, .yaw = ahead / 24};
+    light_set_hour(hour_at(g_sailor.way));
+    valley_draw(&camera, ticks);
+    banks_draw(ticks);
+    tune_draw(ticks);
+    draw_ripples(steps);
+    if (!(g_sailor.hurt & 4)) boat_draw(boat, ticks);
+    sparks_draw(steps);
+}
+
+/* ---- The way ---- */
+
+static void begin(int demo) {
+    g_voyage = (Voyage){.demo = (u8)demo};
+    g_sailor = (Sailor){.flames = FLAMES, .afloat = 1};
+    for (int i = 0; i < RIPPLES; i++) s_ripples[i].age = 0;
+    s_ripple = 0;
+    sparks_clear();
+    tune_begin();
+    banks_begin();
+    panel_begin();
+    g_sailor.y = course_level(START_Z);
+    s_camera_x = course_middle(START_Z);
+    s_camera_y = g_sailor.y;
+}
+
+static void announce(i32 before, i32 now) {
+    static const struct {
+        u16 row;
+        const char* text;
+    } signs[] = {{4, "Evening"}, {NIGHT_START - 10, "Night"}, {DAWN_START - 10, "Morning"}, {DAWN_END + 2, "The sea!"}};
+    for (u32 i = 0; i < sizeof signs / sizeof *signs; i++)
+        if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
+}
+
+static Scene play(Scene scene) {
+    int demo = scene == SCENE_DEMO;
+    u32 ticks = 0;
+    int steps = 1, pause = 0;
+    i32 end = (DAWN_END + 12) * ROW;
+    begin(demo);
+    int water = sound_play(SOUND_RIVER, 0, 26, PAN_MIDDLE, 0);
+    music_set_layers(0);
+    music_play(SONG_RIVER, SPEED);
+    printf(demo ? "demo\n" : "river\n");
+    while (1) {
+        pads_look();
+        if (g_pad.pressed & BUTTON_START) {
+            if (demo) break;
+            pause = !pause;
+            music_set_speed(pause ? 0 : SPEED);
+        }
+        i32 from = g_sailor.way, to = music_way();
+        for (int step = 1; step <= steps && !pause; step++) {
+            i32 before = g_sailor.way;
+            g_sailor.way = from + (to - from) * step / steps;
+            Helm helm = demo ? helm_by_itself() : (Helm){g_pad.steer, step == 1 && g_pad.pressed & BUTTON_CROSS};
+            move(helm);
+            banks_pass(START_Z + before, START_Z + g_sailor.way);
+            tune_pass();
+            announce(before, g_sailor.way);
+            ticks++;
+            if (ticks % RIPPLE_EVERY == 0 && g_sailor.afloat) leave_ripple(6);
+        }
+        pose(ticks);
+        draw_world(ticks, steps);
+        panel_draw(steps);
+        if (g_sailor.flames <= 0 || g_sailor.way >= end || (demo && ticks > DEMO_FRAMES)) break;
+        steps = draw_frame();
+    }
+    sound_stop(water);
+    g_voyage.arrived = g_sailor.flames > 0;
+    g_voyage.way = g_sailor.way;
+    if (demo) return SCENE_TITLE;
+    return SCENE_HARBOUR;
+}
+
+OVERLAY(play);

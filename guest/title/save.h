@@ -1,0 +1,23 @@
+/* What the memory card remembers. */
+#ifndef TITLE_SAVE_H
+#define TITLE_SAVE_H
+
+#include "common/types.h"
+
+typedef struct Logbook {
+    u32 score;
+    u16 notes, lamps, longest;
+    u16 voyages; /* that reached the sea */
+} Logbook;
+extern Logbook g_logbook;
+
+typedef enum SaveState { SAVE_NO_CARD, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
+
+void save_start(void);
+/* Reads the logbook; leaves it as it is when there is none. */
+void save_load(void);
+/* Writes it while the game goes on; ask save_state() every frame until it has ended. */
+void save_store(void);
+SaveState save_state(void);
+
+#endif

@@ -1,0 +1,2 @@
+#include "guest/title/shore/shore.h"
+void film_play(void) {}

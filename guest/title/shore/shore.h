@@ -1,0 +1,11 @@
+/* Where voyages begin: the film, the title and the logbook. */
+#ifndef TITLE_SHORE_H
+#define TITLE_SHORE_H
+
+#include "guest/title/overlay.h"
+
+/* Plays INTRO.STR until it ends or somebody presses START. */
+void film_play(void);
+Scene title_run(void);
+
+#endif

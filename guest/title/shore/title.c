@@ -1,0 +1,149 @@
+#include "guest/lib/kernel.h"
+#include "guest/title/boat.h"
+#include "guest/title/course.h"
+#include "guest/title/draw.h"
+#include "guest/title/geometry.h"
+#include "guest/title/light.h"
+#include "guest/title/music.h"
+#include "guest/title/pads.h"
+#include "guest/title/save.h"
+#include "guest/title/shore/shore.h"
+#include "guest/title/sound.h"
+#include "guest/title/sparks.h"
+#include "guest/title/text.h"
+#include "guest/title/valley.h"
+#include "pictures.h"
+
+enum { SONG_SPEED = 27, DRIFT = 7, PATIENCE = 15 * 60 };
+
+static u32 s_ticks;
+
+/* ---- The letters ---- */
+
+enum { LETTER_EVERY = 9, UNFOLD = 26 };
+
+static const struct LogoLetter {
+    u8 picture;
+    i16 x, y;
+} s_logo[] = {
+    {PICTURE_LOGO_WARM_E, 62, 38},  {PICTURE_LOGO_WARM_M, 108, 38}, {PICTURE_LOGO_WARM_B, 156, 38},
+    {PICTURE_LOGO_WARM_E, 199, 38}, {PICTURE_LOGO_WARM_R, 243, 38}, {PICTURE_LOGO_AND, 108, 92},
+    {PICTURE_LOGO_COOL_E, 149, 88}, {PICTURE_LOGO_COOL_D, 192, 88}, {PICTURE_LOGO_COOL_D, 236, 88},
+    {PICTURE_LOGO_COOL_Y, 280, 88},
+};
+
+/* Every letter unfolds in its turn and then rocks as if it swam. */
+static void draw_logo(void) {
+    for (int i = 0; i < (int)(sizeof s_logo / sizeof *s_logo); i++) {
+        const Picture* picture = &g_pictures[s_logo[i].picture];
+        i32 age = (i32)s_ticks - 20 - i * LETTER_EVERY;
+        if (age <= 0) continue;
+        i32 open = age < UNFOLD ? sine(age * TURN / 3 / UNFOLD) * 19 / 16 : ONE;
+        int width = picture->width * open >> 12;
+        i32 rock = sine((i32)s_ticks * 22 - i * 420);
+        int y = s_logo[i].y + (rock * 5 >> 13) - picture->height / 2;
+        draw_stretched(LAYER_PANEL, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN, BLEND_HALF);
+    }
+}
+
+/* ---- Behind them ---- */
+
+static void draw_world(int steps) {
+    i32 z = 6 * ROW + (i32)s_ticks * DRIFT;
+    i32 boat_z = z + 1380;
+    Camera camera = {.x = course_middle(z + 900), .y = course_level(z + 1200) - 610, .z = z, .pitch = 60,
+                     .yaw = (sine((i32)s_ticks * 3) * 50 >> 12) + 20};
+    light_set_hour((i32)s_ticks / 12);
+    valley_draw(&camera, s_ticks);
+    Boat boat = {.x = course_middle(boat_z) - 330 + (sine((i32)s_ticks * 5) * 60 >> 12),
+                 .y = course_level(boat_z) - 12 + (sine((i32)s_ticks * 31) * 9 >> 12),
+                 .z = boat_z,
+                 .yaw = 230 + (sine((i32)s_ticks * 7) * 120 >> 12),
+                 .pitch = sine((i32)s_ticks * 27) * 40 >> 12,
+                 .roll = sine((i32)s_ticks * 21) * 50 >> 12,
+                 .flame = 3000,
+                 .mood = s_ticks < 260 ? ASLEEP : AWAKE};
+    boat_draw(&boat, s_ticks);
+    sparks_draw(steps);
+}
+
+/* ---- The menu ---- */
+
+enum { SET_SAIL, LOGBOOK, FILM, CHOICES };
+static const char* const s_choices[CHOICES] = {"Set sail", "Logbook", "The film"};
+static int s_choice, s_menu_open, s_logbook_open;
+
+static void draw_logbook(void) {
+    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Longest line", "Voyages to the sea"};
+    const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest, g_logbook.voyages};
+    draw_box(LAYER_PANEL, 70, 126, 180, 96, 0x281810, 1);
+    draw_mode(LAYER_PANEL, BLEND_HALF);
+    text_draw_centered("Logbook", 160, 131, SMALL, 0x80D0FF);
+    for (int i = 0; i < 5; i++) {
+        text_draw(names[i], 82, 147 + i * 14, SMALL, PLAIN);
+        text_draw_right(text_of_number(values[i], 1), 238, 147 + i * 14, SMALL, 0xA0E8FF);
+    }
+}
+
+static void draw_menu(void) {
+    if (s_logbook_open) {
+        draw_logbook();
+        return;
+    }
+    if (!s_menu_open) {
+        if (s_ticks > 130 && s_ticks % 60 < 44) text_draw_centered("Press START", 160, 200, SMALL, PLAIN);
+        return;
+    }
+    for (int i = 0; i < CHOICES; i++) {
+        int chosen = i == s_choice, y = 168 + i * 16;
+        text_draw_centered(s_choices[i], 160, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
+        if (!chosen) continue;
+        int half = text_width(s_choices[i], SMALL) / 2 + 14;
+        const Picture* flame = &g_pictures[PICTURE_EMBER_0 + (s_ticks / 6 & 3)];
+        draw_stretched(LAYER_TEXT, flame, 160 - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
+        draw_stretched(LAYER_TEXT, flame, 160 + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
+    }
+}
+
+/* True when a choice was made. */
+static int steer_menu(void) {
+    enum { YES = BUTTON_START | BUTTON_CROSS | BUTTON_CIRCLE };
+    u16 pressed = g_pad.pressed;
+    if (!pressed) return 0;
+    if (s_logbook_open) {
+        s_logbook_open = 0;
+        sound_play(SOUND_PAPER, -2, 70, PAN_MIDDLE, 0);
+    } else if (!s_menu_open) {
+        s_menu_open = 1;
+        sound_play(SOUND_PAPER, 0, 90, PAN_MIDDLE, 0);
+    } else if (pressed & (BUTTON_UP | BUTTON_DOWN)) {
+        s_choice = (s_choice + (pressed & BUTTON_UP ? CHOICES - 1 : 1)) % CHOICES;
+        sound_play(SOUND_HARP, 67 + s_choice * 4, 60, PAN_MIDDLE, 0);
+    } else if (pressed & YES) {
+        sound_play(SOUND_BELL, 79, 90, PAN_MIDDLE, 0);
+        if (s_choice != LOGBOOK) return 1;
+        s_logbook_open = 1;
+    }
+    return 0;
+}
+
+Scene title_run(void) {
+    int steps = 1;
+    s_ticks = 0;
+    s_choice = s_menu_open = s_logbook_open = 0;
+    sparks_clear();
+    music_set_layers(0);
+    music_play(SONG_TITLE, SONG_SPEED);
+    printf("title\n");
+    g_pad.idle = 0;
+    while (1) {
+        pads_look();
+        if (steer_menu()) return s_choice == FILM ? SCENE_FILM : SCENE_RIVER;
+        if (g_pad.idle > PATIENCE) return SCENE_DEMO;
+        draw_world(steps);
+        draw_logo();
+        draw_menu();
+        steps = draw_frame();
+        s_ticks += (u32)steps;
+    }
+}

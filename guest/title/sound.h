@@ -1,0 +1,24 @@
+/* The sound unit: our instruments and noises in its memory, 24 voices that play them, and an echo. */
+#ifndef TITLE_SOUND_H
+#define TITLE_SOUND_H
+
+#include "common/types.h"
+#include "sounds.h"
+
+enum { PAN_LEFT = 0, PAN_MIDDLE = 64, PAN_RIGHT = 128 };
+enum { LOUD = 127 };
+
+void sound_start(void);
+/* `pitch` counts half tones, C4 is 60; noises take 0 for their own, else half tones up or down. Returns the voice. The
+ * note is let go after `frames`; 0 lets it sound until somebody does. */
+int sound_play(int sound, int pitch, int volume, int pan, int frames);
+void sound_stop(int voice);
+void sound_set_volume(int voice, int volume, int pan);
+/* Everything but what the disc plays, at once. */
+void sound_stop_all(void);
+/* What comes from the disc: film sound. */
+void sound_set_disc_volume(int volume);
+/* Once a frame, from the VBLANK interrupt. */
+void sound_tick(void);
+
+#endif

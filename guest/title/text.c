@@ -1,0 +1,65 @@
+#include "guest/title/text.h"
+
+#include "guest/title/draw.h"
+#include "pictures.h"
+
+enum { LETTER_COUNT = sizeof LETTERS - 1, BLANK_WIDTH = 3 * 8, GAP = 4 /* eighths of a pixel */ };
+
+static const u8 s_widths[LETTER_COUNT] = {LETTER_WIDTHS};
+
+/* Where a letter stands in the alphabet; -1 for blanks and whatever has no picture. */
+static int letter_index(char letter) {
+    static const char letters[] = LETTERS;
+    int low = 0, high = LETTER_COUNT - 1;
+    while (low <= high) {
+        int middle = (low + high) / 2;
+        if (letters[middle] == letter) return middle;
+        if (letters[middle] < letter)
+            low = middle + 1;
+        else
+            high = middle - 1;
+    }
+    return -1;
+}
+
+static int advance(char letter, int size) {
+    int index = letter_index(letter);
+    return (index < 0 ? BLANK_WIDTH : s_widths[index] + GAP) * size;
+}
+
+int text_width(const char* text, int size) {
+    int width = 0;
+    for (; *text; text++) width += advance(*text, size);
+    return width / 8;
+}
+
+void text_draw(const char* text, int x, int y, int size, u32 color) {
+    int way = x * 8;
+    for (; *text; text++) {
+        int index = letter_index(*text);
+        if (index >= 0) {
+            const Picture* picture = &g_pictures[PICTURE_LETTER_21_1 + (size - 1) * LETTER_COUNT + index];
+            draw_picture(LAYER_TEXT, picture, (way + 4) / 8 - LETTER_MARGIN, y - LETTER_MARGIN, color, BLEND_HALF);
+        }
+        way += advance(*text, size);
+    }
+}
+
+void text_draw_centered(const char* text, int middle, int y, int size, u32 color) {
+    text_draw(text, middle - text_width(text, size) / 2, y, size, color);
+}
+
+void text_draw_right(const char* text, int right, int y, int size, u32 color) {
+    text_draw(text, right - text_width(text, size), y, size, color);
+}
+
+const char* text_of_number(u32 number, int digits) {
+    static char text[12];
+    char* at = text + sizeof text - 1;
+    do {
+        *--at = (char)('0' + number % 10);
+        number /= 10;
+        digits--;
+    } while (number || digits > 0);
+    return at;
+}

@@ -1,0 +1,93 @@
+// Memory cards: what is in the slots, and what the guest did with them.
+#include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/ring_lists.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/sio_debug.h"
+
+// --- The cards --------------------------------------------------------------------------------------------------------
+
+static void tell_cards(const DebugRequest&, DebugReply& reply) {
+    static const char* const names[CARD_SLOTS] = {"slot0", "slot1"};
+    for (int slot = 0; slot < int(CARD_SLOTS); slot++) {
+        const char* path;
+        u8 magic[2];
+        int present, dirty;
+        memcard_debug_info(slot, &path, magic, &present, &dirty);
+        const auto printable = [](u8 c) { return c >= 32 && c <= 126 ? char(c) : '?'; };
+        const char letters[] = {printable(magic[0]), printable(magic[1]), 0};
+        char digits[8];
+        snprintf(digits, sizeof digits, "%02X%02X", magic[0], magic[1]);
+        reply.object(names[slot]).flag("present", present).flag("dirty", dirty).text("path", path);
+        reply.text("magic", letters).text("magic_hex", digits);
+        reply.number("flush_result", memcard_last_flush_result(slot)).close();
+    }
+}
+
+static void read_card(const DebugRequest& request, DebugReply& reply) {
+    static u8 card[CARD_BYTES];
+    const int slot = request.number("slot", 0), offset = request.number("offset", 0),
+              length = request.number("len", 256);
+    if (slot < 0 || slot >= int(CARD_SLOTS)) return reply.fail("bad slot");
+    if (offset < 0 || offset > int(CARD_BYTES)) return reply.fail("bad offset");
+    if (length <= 0) return reply.fail("bad len");
+    const int got =
+        memcard_is_present(slot) ? memcard_debug_read_buffer(slot, u32(offset), u32(length), card) : 0;
+    if (got <= 0) return reply.fail("slot empty or read failed");
+    reply.number("slot", slot).number("offset", offset).number("len", got).bytes("hex", card, size_t(got));
+}
+
+// --- Exchanges --------------------------------------------------------------------------------------------------------
+
+static const char* name_of_end(u8 end) {
+    static const char* const names[] = {"open",       "success",       "abort_reselect", "abort_reset",
+                                        "abort_slot", "abort_bad_cmd", "abort_other"};
+    return end < std::size(names) ? names[end] : "unknown";
+}
+
+static void add_transaction(DebugReply& reply, u64 number, const CardTransaction& t, bool live) {
+    const u32 kept = std::min<u32>(t.bytes, sizeof t.sent);
+    reply.object().number("txn_seq", i64(number)).number("slot", t.slot).hex("cmd", t.command, 2);
+    reply.hex("sector", t.sector, 4).number("bytes", t.bytes).number("acks", t.acknowledges);
+    reply.number("start_byte_seq", t.first_sequence).number("end_byte_seq", t.last_sequence);
+    reply.hex("start_func", t.first_function)
+        .hex("end_func", t.last_function)
+        .text("end_reason", name_of_end(t.end));
+    reply.number("terminal_state", t.last_step).flag("live", live).array("tx");
+    for (u32 i = 0; i < kept; i++) reply.hex(nullptr, t.sent[i], 2);
+    reply.close().array("rx");
+    for (u32 i = 0; i < kept; i++) reply.hex(nullptr, t.answers[i], 2);
+    reply.close().close();
+}
+
+static void list_transactions(const DebugRequest& request, DebugReply& reply) {
+    const int slot = request.number("slot", -1);
+    const auto wanted = [slot](const CardTransaction& t) { return slot < 0 || t.slot == slot; };
+    Ring<CardTransaction>& ring = sio_debug_rings().transactions;
+    const CardTransaction* open = sio_debug_open_transaction();
+    if (open && wanted(*open)) {
+        reply.array("open");
+        add_transaction(reply, ring.total(), *open, true);
+        reply.close();
+    }
+    list_latest(reply, ring, request.number("count", 16, 1, 65536), [&](u64 n, const CardTransaction& t) {
+        if (wanted(t)) add_transaction(reply, n, t, false);
+        return wanted(t);
+    });
+}
+
+static void list_handoffs(const DebugRequest& request, DebugReply& reply) {
+    static const char* const kinds[] = {"?", "probe_abort", "b7_set", "b7_clear", "tx", "card_ack"};
+    Ring<CardHandoff>& ring = sio_debug_rings().handoffs;
+    list_latest(reply, ring, request.number("count", 64, 1, 256), [&](u64, const CardHandoff& e) {
+        reply.object().text("kind", kinds[e.kind < std::size(kinds) ? e.kind : 0]).hex("byte", e.value, 2);
+        reply.hex("imask", e.i_mask, 3).hex("pc", e.store_pc).hex("func", e.function).hex("ctrl", e.ctrl, 4);
+        reply.hex("stat", e.stat, 4).number("card_state", e.card_step).number("cyc", i64(e.cycle)).close();
+        return true;
+    });
+}
+
+static const DebugCommand s_commands[] = {{"mc_status", tell_cards},
+                                          {"card_buffer_dump", read_card},
+                                          {"card_txn_dump", list_transactions},
+                                          {"card_handoff", list_handoffs}};
+const DebugFamily CARD_COMMANDS = s_commands;

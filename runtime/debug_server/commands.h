@@ -1,0 +1,21 @@
+// The table of commands: a row and a function each, in families of one file. A new family is a file that ends with its
+// rows, a name below, and a name in commands.cpp.
+#pragma once
+
+#include "runtime/debug_server/reply.h"
+#include "runtime/debug_server/request.h"
+
+#include <span>
+
+struct DebugCommand {
+    const char* name;
+    void (*run)(const DebugRequest& request, DebugReply& reply);
+};
+using DebugFamily = std::span<const DebugCommand>;
+
+extern const DebugFamily RUN_COMMANDS, MEMORY_COMMANDS, FRAME_COMMANDS, ACCESS_COMMANDS, PAD_COMMANDS,
+    PICTURE_COMMANDS;
+extern const DebugFamily TIME_COMMANDS, CDROM_COMMANDS, DMA_COMMANDS, MDEC_COMMANDS, SOUND_COMMANDS,
+    SIO_COMMANDS, CARD_COMMANDS, STATE_COMMANDS;
+
+const DebugCommand* find_debug_command(const char* name); // null: there is none

@@ -1,0 +1,18 @@
+// What the command files do when a frame has ended. Frames are numbered as everywhere: by the vertical blanks before them.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+
+void record_frame(const CPUState& cpu, u32 frame); // into the history
+void check_watchpoints(u32 frame);
+void record_accesses_of(u32 frame, CPUState* cpu); // which begins
+void pause_after_steps();
+void override_pads(); // at the vertical blank itself, before the guest reads them
+
+// --- Wanted from the start ---
+void read_initial_pad();    // PSX_DEBUG_INITIAL_PAD_TYPE
+void read_recorded_frame(); // PSX_RECORD_FRAME
+
+// --- What was asked for ---
+bool is_paused();
+bool wants_quit();

@@ -1,0 +1,69 @@
+#include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/ring_lists.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/mdec/mdec_debug.h"
+
+#include <cstdlib>
+
+static void tell_state(const DebugRequest&, DebugReply& reply) {
+    const MdecDebugState state = mdec_debug_state();
+    const MdecReport& report = mdec_report();
+    reply.hex("command", state.command).number("expected_halfwords", state.codes_expected);
+    reply.number("input_count", state.codes_received).number("output_size", state.output_bytes);
+    reply.number("output_pos", state.output_position).number("output_depth", state.depth);
+    reply.number("output_signed", state.is_signed).number("output_bit15", state.bit15);
+    reply.number("busy", state.status >> 29 & 1).number("input_full", state.status >> 30 & 1);
+    reply.number("enable_dma_in", state.dma_in)
+        .number("enable_dma_out", state.dma_out)
+        .hex("last_status", state.status);
+    reply.number("decode_macroblocks", report.blocks_done).number("decode_blocks", report.blocks_started);
+    reply.number("decode_stop_reason", report.result).number("decode_input_pos", report.codes_used);
+    reply.number("decode_input_end", report.codes).number("dma_in_words", report.dma_in_words);
+    reply.number("dma_out_words", report.words_read).number("dma_read_underflows", report.underflows);
+    reply.number("trace_total", i64(mdec_debug_events().total()));
+}
+
+static const char* name_of(MdecEventKind kind) {
+    switch (kind) {
+    case MDEC_RESET: return "reset";
+    case MDEC_CONTROL: return "ctrl_write";
+    case MDEC_COMMAND_BEGINS: return "cmd_begin";
+    case MDEC_COMMAND_DONE: return "cmd_done";
+    case MDEC_DECODED: return "decode_done";
+    case MDEC_DRAINED: return "output_drained";
+    case MDEC_UNDERFLOW: return "read_underflow";
+    }
+    return "unknown";
+}
+
+static u64 read_sequence(const DebugRequest& request, const char* key, u64 fallback) {
+    char digits[32];
+    return request.text(key, digits, sizeof digits) ? strtoull(digits, nullptr, 0) : fallback;
+}
+
+static void list_events(const DebugRequest& request, DebugReply& reply) {
+    Ring<MdecEvent>& ring = mdec_debug_events();
+    const u64 total = ring.total(), end = std::min(read_sequence(request, "seq_hi", total), total);
+    const u64 first =
+        std::max(read_sequence(request, "seq_lo", total - std::min<u64>(total, 256)), ring.oldest());
+    const u64 count = u64(request.number("count", 256, 1, 4096));
+    reply.number("seq_lo", i64(first)).number("seq_hi", i64(end));
+    list_entries(reply, ring, first, std::min(end, first + count), [&](u64 n, const MdecEvent& e) {
+        reply.object()
+            .number("seq", i64(n))
+            .number("frame", e.frame)
+            .text("kind", name_of(e.kind))
+            .hex("value", e.value);
+        reply.hex("command", e.state.command).number("input_count", e.state.codes_received);
+        reply.number("expected_halfwords", e.state.codes_expected)
+            .number("output_size", e.state.output_bytes);
+        reply.number("output_pos", e.state.output_position).close();
+        return true;
+    });
+}
+
+static void clear_events(const DebugRequest&, DebugReply&) { empty_ring(mdec_debug_events()); }
+
+static const DebugCommand s_commands[] = {
+    {"mdec_state", tell_state}, {"mdec_trace", list_events}, {"mdec_trace_clear", clear_events}};
+const DebugFamily MDEC_COMMANDS = s_commands;

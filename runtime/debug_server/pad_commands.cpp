@@ -1,0 +1,217 @@
+// Pads in place of the player's: held until further notice, for some frames, or by a list of steps.
+#include "common/log.h"
+#include "runtime/core/events.h"
+#include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/frame_hooks.h"
+#include "runtime/devices/sio/pads.h"
+
+#include <cstdlib>
+
+namespace {
+
+enum { AUTOMATIC = -1, PORTS = 2, MOST_STEPS = 4096 };
+
+struct PadOverride {
+    int buttons = AUTOMATIC; // active low
+    int frames = 0;          // left; 0: until further notice
+    int type = AUTOMATIC;
+    int connected = AUTOMATIC;
+    bool has_sticks = false;
+    u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
+};
+PadOverride s_pads[PORTS];
+int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // what the port was last given
+
+struct Step {
+    u32 frames;
+    u16 buttons;
+};
+struct Route { // of the first port
+    Step steps[MOST_STEPS];
+    u32 count, index, frames_left;
+    u64 start_frame;
+    bool active;
+} s_route;
+
+bool route_runs() { return s_route.active && interrupts_vblank_count() >= s_route.start_frame; }
+
+void enter_step(u32 index) {
+    s_route.index = index;
+    s_route.active = index < s_route.count;
+    s_route.frames_left = s_route.active ? s_route.steps[index].frames : 0;
+}
+
+// What the port gets for the coming frame.
+int next_buttons(int port) {
+    if (port == 0 && route_runs()) {
+        const u16 buttons = s_route.steps[s_route.index].buttons;
+        if (--s_route.frames_left == 0) enter_step(s_route.index + 1);
+        return buttons;
+    }
+    PadOverride& pad = s_pads[port];
+    const int buttons = pad.buttons;
+    if (buttons >= 0 && pad.frames && --pad.frames == 0) pad.buttons = AUTOMATIC;
+    return buttons;
+}
+
+void set_buttons(int port, int buttons) {
+    if (buttons >= 0)
+        sio_set_pad_state_slot(port, u16(buttons));
+    else if (s_held[port] >= 0 &&
+             sio_get_pad_buttons_slot(port) == s_held[port]) // nobody else has taken over
+        sio_set_pad_state_slot(port, PAD_NO_BUTTONS);
+    s_held[port] = buttons;
+}
+
+} // namespace
+
+void override_pads() {
+    for (int port = 0; port < PORTS; port++) {
+        const PadOverride& pad = s_pads[port];
+        if (pad.connected >= 0) sio_set_pad_connected(port, pad.connected);
+        if (pad.type >= 0) sio_request_pad_type(port, u32(pad.type));
+        if (pad.has_sticks)
+            sio_set_pad_sticks(port, pad.sticks[0], pad.sticks[1], pad.sticks[2], pad.sticks[3]);
+        set_buttons(port, next_buttons(port));
+    }
+}
+
+void read_initial_pad() {
+    const char* text = getenv("PSX_DEBUG_INITIAL_PAD_TYPE");
+    if (!text || !*text) return;
+    char* end;
+    const long type = strtol(text, &end, 0);
+    if (*end || type < PAD_DIGITAL || type > PAD_JOGCON)
+        return log_warn("invalid PSX_DEBUG_INITIAL_PAD_TYPE='%s' (expected 0, 1, or 2)", text);
+    s_pads[0].buttons = PAD_NO_BUTTONS;
+    s_pads[0].type = int(type);
+    s_pads[0].has_sticks = true;
+    log_warn("debug cold-boot pad type=%ld", type);
+}
+
+// --- Pressing -------------------------------------------------------------------------------------------------------
+
+static const char* const STICKS[] = {"lx", "ly", "rx", "ry"};
+
+// Takes over all but the buttons. Null, or what is wrong with the request.
+static const char* read_pad(const DebugRequest& request, PadOverride& pad) {
+    pad.connected = request.number("connected", AUTOMATIC);
+    pad.type = request.number("pad_type", AUTOMATIC);
+    if (pad.connected < AUTOMATIC || pad.connected > 1) return "connected must be -1 (automatic), 0, or 1";
+    if (pad.type < AUTOMATIC || pad.type > PAD_JOGCON) return "pad_type must be -1 (automatic), 0, 1, or 2";
+    for (int i = 0; i < 4; i++) {
+        const int position = request.number(STICKS[i], -1);
+        if (position < 0) continue;
+        pad.sticks[i] = u8(std::min(position, 255));
+        pad.has_sticks = true;
+    }
+    return nullptr;
+}
+
+static void hold(const DebugRequest& request, DebugReply& reply, bool has_buttons, u32 buttons, int frames) {
+    PadOverride pad;
+    if (const char* error = read_pad(request, pad)) return reply.fail(error);
+    if (!has_buttons) return reply.fail("missing buttons");
+    pad.buttons = u16(buttons);
+    pad.frames = frames;
+    s_pads[request.number("port", 1) == 2] = pad;
+}
+
+static void press(const DebugRequest& request, DebugReply& reply) {
+    const int buttons = request.number("buttons", -1);
+    hold(request, reply, buttons >= 0, u32(buttons), request.number("frames", 2, 0, 1 << 30));
+}
+
+static void set_input(const DebugRequest& request, DebugReply& reply) {
+    u32 buttons = 0;
+    const bool has_buttons = request.word("buttons", &buttons);
+    hold(request, reply, has_buttons, buttons, 0);
+}
+
+static void release(int port) {
+    if (s_pads[port].has_sticks) sio_set_pad_sticks(port, 0x80, 0x80, 0x80, 0x80);
+    s_pads[port] = {};
+}
+
+static void clear_input(const DebugRequest& request, DebugReply&) {
+    const int port = request.number("port", 0);
+    if (port == 0 || port == 2) release(1);
+    if (port == 2) return;
+    release(0);
+    s_route.active = false;
+}
+
+static void tell_pads(const DebugRequest&, DebugReply& reply) {
+    static const char* const names[PORTS] = {"slot0", "slot1"};
+    reply.hex("pad", u32(sio_get_pad_buttons_slot(0)), 4);
+    for (int port = 0; port < PORTS; port++) {
+        u8 sticks[4], negcon[3];
+        sio_get_pad_sticks(port, sticks);
+        sio_get_pad_negcon(port, negcon);
+        const u32 type = sio_get_pad_analog(port);
+        reply.object(names[port]).hex("buttons", u32(sio_get_pad_buttons_slot(port)), 4);
+        reply.flag("connected", sio_get_pad_connected(port))
+            .flag("analog", type != PAD_DIGITAL)
+            .number("type", type);
+        reply.array("sticks");
+        for (u8 position : sticks) reply.number(nullptr, position);
+        reply.close().array("negcon");
+        for (u8 position : negcon) reply.number(nullptr, position);
+        reply.close().flag("mode_locked", sio_get_pad_mode_locked(port)).close();
+    }
+    reply.number("override", s_pads[0].buttons).number("override_frames", s_pads[0].frames);
+    reply.number("override_pad_type", s_pads[0].type);
+    reply.number("override_p2", s_pads[1].buttons).number("override_p2_frames", s_pads[1].frames);
+    reply.array("override_axes");
+    for (u8 position : s_pads[0].sticks) reply.number(nullptr, position);
+    reply.close().flag("override_axes_valid", s_pads[0].has_sticks);
+}
+
+// --- Steps ----------------------------------------------------------------------------------------------------------
+
+static void append_step(const DebugRequest& request, DebugReply& reply) {
+    const int frames = request.number("frames", 0), buttons = request.number("buttons", -1);
+    if (s_route.active) return reply.fail("input route is active");
+    if (frames <= 0) return reply.fail("frames must be positive");
+    if (buttons < 0 || buttons > 0xFFFF) return reply.fail("buttons must be a 16-bit pad word");
+    if (s_route.count == MOST_STEPS) return reply.fail("input route is full");
+    s_route.steps[s_route.count++] = {u32(frames), u16(buttons)};
+    reply.number("steps", s_route.count);
+}
+
+static void start_route(const DebugRequest& request, DebugReply& reply) {
+    if (!s_route.count) return reply.fail("input route is empty");
+    const u64 wanted = u64(request.number("at_frame", 0, 0, 0x7FFFFFFF));
+    release(0);
+    s_route.start_frame = std::max(wanted, interrupts_vblank_count());
+    enter_step(0);
+    reply.number("steps", s_route.count).number("start_frame", i64(s_route.start_frame));
+}
+
+static void stop_route(const DebugRequest&, DebugReply&) {
+    s_route.active = false;
+    s_route.frames_left = 0;
+}
+
+static void clear_route(const DebugRequest&, DebugReply&) {
+    s_route.active = false;
+    s_route.count = s_route.index = s_route.frames_left = 0;
+}
+
+static void tell_route(const DebugRequest&, DebugReply& reply) {
+    reply.flag("active", s_route.active).number("steps", s_route.count).number("index", s_route.index);
+    reply.number("remaining", s_route.frames_left);
+}
+
+static const DebugCommand s_commands[] = {
+    {"press", press},
+    {"set_input", set_input},
+    {"clear_input", clear_input},
+    {"pad_status", tell_pads},
+    {"input_route_append", append_step},
+    {"input_route_start", start_route},
+    {"input_route_stop", stop_route},
+    {"input_route_clear", clear_route},
+    {"input_route_status", tell_route},
+};
+const DebugFamily PAD_COMMANDS = s_commands;

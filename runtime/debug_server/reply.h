@@ -1,0 +1,52 @@
+// The answer to one request: a JSON object that grows member by member. Inside an array the members have no key: null.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+
+class DebugReply {
+public:
+    // --- For commands ---
+    DebugReply& number(const char* key, i64 value);
+    DebugReply& real(const char* key, double value, int decimals);
+    DebugReply& hex(const char* key, u32 value, int digits = 8); // "0x0000ABCD"
+    DebugReply& flag(const char* key, bool value);
+    DebugReply& text(const char* key, const char* value);
+    DebugReply& bytes(const char* key, const u8* data, size_t count) { // "00ff..."
+        return bytes(key, count, [data](size_t i) { return data[i]; });
+    }
+    template <typename ByteAt> DebugReply& bytes(const char* key, size_t count, ByteAt byte_at);
+    DebugReply& members(const char* text); // ready-made, without braces
+
+    DebugReply& object(const char* key = nullptr) { return open(key, '{'); }
+    DebugReply& array(const char* key = nullptr) { return open(key, '['); }
+    DebugReply& close(); // the innermost of them
+
+    void fail(const char* message); // instead of all that was written
+    void set_ok(bool ok); // for commands that report more than a message when they fail; before any member
+    bool is_full() const { return text_.size() >= MOST_BYTES; } // lists end here
+
+    // --- For the server ---
+    void begin(int id);
+    std::string& finish();
+
+private:
+    enum : size_t { MOST_BYTES = 64 << 20 };
+
+    DebugReply& open(const char* key, char bracket);
+    void begin_member(const char* key);
+    void append(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    void append_byte(u8 byte);
+
+    int id_ = 0;
+    std::string text_;
+    std::string open_; // the brackets that wait for their partner
+};
+
+template <typename ByteAt> DebugReply& DebugReply::bytes(const char* key, size_t count, ByteAt byte_at) {
+    begin_member(key);
+    text_ += '"';
+    for (size_t i = 0; i < count; i++) append_byte(byte_at(i));
+    text_ += '"';
+    return *this;
+}

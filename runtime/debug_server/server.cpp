@@ -1,0 +1,149 @@
+// From a request line to its answer, and the moments at which requests are looked at.
+#include "common/log.h"
+#include "platform/clock.h"
+#include "platform/line_server.h"
+#include "runtime/audio/audio_trace.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/core/timers.h"
+#include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/debug_server.h"
+#include "runtime/debug_server/frame_hooks.h"
+#include "runtime/devices/cdrom/cdrom_debug.h"
+#include "runtime/devices/dma/dma_debug.h"
+#include "runtime/devices/mdec/mdec_debug.h"
+#include "runtime/devices/sio/sio_debug.h"
+#include "runtime/devices/spu/spu_debug.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/host/events.h"
+#include "runtime/host/session.h"
+
+#include <cstring>
+
+enum { DEFAULT_PORT = 4370, PAUSE_NAP_NS = 1000000 };
+
+static LineServer* s_server;
+static DebugReply s_reply;
+static u64 s_frame;
+static u64 s_last_look; // guest time
+static CPUState* s_cpu;
+
+// --- One request ------------------------------------------------------------------------------------------------
+
+// The command's name, or a bare line that is nothing but the name.
+static void read_name(const char* line, char (&name)[64]) {
+    if (json_get_str(line, "cmd", name, sizeof name)) return;
+    const size_t length = std::min(strcspn(line, " \r"), sizeof name - 1);
+    memcpy(name, line, length);
+    name[length] = 0;
+}
+
+static void run_request(const DebugRequest& request) {
+    char name[64];
+    read_name(request.line, name);
+    s_reply.begin(request.number("id", 0));
+    if (const DebugCommand* command = find_debug_command(name))
+        command->run(request, s_reply);
+    else
+        s_reply.fail("unknown command");
+}
+
+static void serve(u32 pc) {
+    static char line[LINE_BYTES];
+    if (!line_server_take(s_server, line)) return;
+    run_request({line, s_cpu, pc});
+    line_server_answer(s_server, s_reply.finish());
+}
+
+// --- When ---------------------------------------------------------------------------------------------------------
+
+static void look_at_frame() {
+    const u64 frame = interrupts_vblank_count();
+    if (frame == s_frame) return;
+    s_frame = frame;
+    record_frame(*s_cpu, u32(frame) - 1);
+    check_watchpoints(u32(frame) - 1);
+    record_accesses_of(u32(frame), s_cpu);
+    pause_after_steps();
+}
+
+static void wait_while_paused(u32 pc) {
+    while (is_paused() && !wants_quit()) {
+        if (g_sdl_window && !drain_host_events()) return;
+        sleep_ns(PAUSE_NAP_NS);
+        serve(pc);
+    }
+}
+
+static void quit() {
+    debug_server_shutdown();
+    session_quit("tcp_quit");
+    psx_stop_guest();
+}
+
+static void look(CPUState* cpu, u32 pc) {
+    if (!s_server) return;
+    s_cpu = cpu;
+    look_at_frame();
+    serve(pc);
+    wait_while_paused(pc);
+    s_last_look = psx_get_cycle_count();
+    if (wants_quit()) quit();
+}
+
+// A guest that never leaves its interrupt handler is looked at here, within the device service.
+static void look_at_stuck_guest() {
+    const u64 since = psx_get_cycle_count() - s_last_look;
+    if (s_cpu && since > 4ull * g_psx_vblank_cycles) look(s_cpu, s_cpu->pc);
+}
+
+void debug_server_end_frame() {
+    if (!s_server) return;
+    override_pads();
+    psx_poll_soon();
+    look_at_stuck_guest();
+}
+
+// --- Start and end ------------------------------------------------------------------------------------------------
+
+// So that whoever asks finds what happened before.
+static void record_devices(bool on) {
+    cdrom_debug_arm(on);
+    dma_debug_arm(on);
+    mdec_debug_arm(on);
+    sio_debug_arm(on);
+    spu_event_arm(on);
+    audio_trace_arm(on);
+}
+
+// Also while the guest hangs.
+static const char* answer_ping(const char* line) {
+    return strstr(line, "\"ping\"") ? "{\"id\":0,\"ok\":true,\"pong\":true,\"io_thread\":true}\n" : nullptr;
+}
+
+bool debug_server_init(int port) {
+    if (port <= 0) port = DEFAULT_PORT;
+    std::string error;
+    s_server = line_server_start(
+        {port, "psx-dbg-io", answer_ping, "{\"ok\":false,\"err\":\"emu busy or frozen\"}\n", 30000}, &error);
+    if (!s_server) {
+        log_warn("debug server can't listen on 127.0.0.1:%d: %s", port, error.c_str());
+        return false;
+    }
+    record_devices(true);
+    fntrace_arm_from_env("PSX_FNTRACE_ARM");
+    read_initial_pad();
+    read_recorded_frame();
+    psx_poll_add(look);
+    log_warn("debug server LISTENING on 127.0.0.1:%d", port);
+    return true;
+}
+
+void debug_server_shutdown() {
+    if (!s_server) return;
+    line_server_stop(s_server);
+    s_server = nullptr;
+    record_devices(false);
+}

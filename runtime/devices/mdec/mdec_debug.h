@@ -1,0 +1,33 @@
+// The movie decoder as it stands, and its latest events, for reports and debuggers.
+#pragma once
+
+#include "common/ring.h"
+
+struct MdecDebugState {
+    u32 command, status;
+    u32 codes_expected, codes_received; // halfwords of the command's parameters
+    u32 output_bytes, output_position;
+    u8 depth; // 0 and 1 gray, 2 24 bits, 3 15 bits
+    bool is_signed, bit15;
+    bool dma_in, dma_out; // enabled
+};
+MdecDebugState mdec_debug_state();
+
+enum MdecEventKind : u8 {
+    MDEC_RESET = 1,
+    MDEC_CONTROL,
+    MDEC_COMMAND_BEGINS,
+    MDEC_COMMAND_DONE,
+    MDEC_DECODED,
+    MDEC_DRAINED = 10,
+    MDEC_UNDERFLOW // more was read than there is
+};
+struct MdecEvent {
+    MdecEventKind kind;
+    u32 value; // what was written, decoded or missing
+    u32 frame;
+    MdecDebugState state;
+};
+// Recorded while armed. Arming again empties the ring; false when memory is short.
+bool mdec_debug_arm(bool on);
+Ring<MdecEvent>& mdec_debug_events();

@@ -1,0 +1,92 @@
+#include "runtime/diagnostics/crash_report.h"
+
+#include "common/log.h"
+#include "platform/crash_signals.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <initializer_list>
+#include <unistd.h>
+
+const char* g_psx_fatal_reason;
+
+void psx_fatal_halt(const char* message) {
+    static bool s_halted;
+    if (!s_halted) {
+        s_halted = true;
+        g_psx_fatal_reason = message ? message : "(fatal)";
+        log_error("%s", g_psx_fatal_reason);
+        psx_crash_trace_dump(g_psx_fatal_reason);
+    }
+    // A debug server that listens would stay for questions here.
+    exit(1);
+}
+
+// --- The user asks for the end ---
+
+static volatile sig_atomic_t s_exit_asked, s_exit_heard;
+enum { PATIENCE_SECONDS = 2 };
+
+static void psx_soft_exit_handler(int number) {
+    psx_crash_trace_set_exit_origin(number == SIGINT    ? "signal_sigint"
+                                    : number == SIGTERM ? "signal_sigterm"
+                                                        : "console_close");
+    s_exit_asked = 1;
+    alarm(PATIENCE_SECONDS);
+}
+
+static void end_without_reaction(int) {
+    psx_crash_trace_dump("no reaction");
+    _exit(0);
+}
+
+bool psx_exit_requested() {
+    if (s_exit_asked && !s_exit_heard) {
+        s_exit_heard = 1;
+        alarm(0);
+    }
+    return s_exit_asked;
+}
+
+// --- Faults ---
+
+static void report_crash(const CrashInfo& crash) {
+    static const char TEXT[] = "psxtovel: the program has crashed; see psx_last_run_report.json\n";
+    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, TEXT, sizeof TEXT - 1);
+    psx_crash_trace_dump("seh", &crash);
+    if (!g_psx_fatal_reason) g_psx_fatal_reason = "seh";
+}
+
+static void psx_signal_handler(int number) {
+    static char s_reason[64];
+    snprintf(s_reason, sizeof s_reason, "signal_%d", number);
+    psx_crash_trace_dump(s_reason);
+    if (!g_psx_fatal_reason) g_psx_fatal_reason = s_reason;
+    signal(number, SIG_DFL);
+    raise(number);
+}
+
+static void psx_atexit_handler() {
+    if (!g_psx_fatal_reason) psx_crash_trace_dump("atexit");
+}
+
+// --- Start-up ---
+
+static void handle(int number, void (*handler)(int)) {
+    struct sigaction action = {};
+    sigaction(number, nullptr, &action);
+    if (action.sa_handler == SIG_IGN) return; // whoever started us wants it so
+    action = {};
+    action.sa_handler = handler;
+    action.sa_flags = SA_RESTART;
+    sigaction(number, &action, nullptr);
+}
+
+void psx_crash_trace_install_handlers() {
+    for (int number : {SIGINT, SIGTERM, SIGHUP}) handle(number, psx_soft_exit_handler);
+    handle(SIGALRM, end_without_reaction);
+    handle(SIGABRT, psx_signal_handler);
+    crash_signals_install(report_crash);
+    atexit(psx_atexit_handler);
+}

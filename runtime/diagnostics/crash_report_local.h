@@ -1,0 +1,15 @@
+// Between the crash report's own files.
+#pragma once
+
+#include "common/json.h"
+
+struct CrashInfo;
+
+// Adds text as a JSON string of at most `limit` characters, without its line breaks and other control characters.
+void report_text(JsonText& out, const char* text, size_t limit);
+
+// The host's part of the report (native_report.cpp).
+void report_fault(JsonText& out, const CrashInfo& crash);
+// What was called, by the return addresses that lie on the stack: hundreds of thousands of them, where an unwinder would
+// give up.
+void report_native_stack(JsonText& out, const CrashInfo* crash);

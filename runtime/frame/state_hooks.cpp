@@ -1,0 +1,34 @@
+#include "runtime/frame/state_hooks.h"
+
+#include "runtime/audio/audio.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/load_probe.h"
+#include "runtime/frame/present.h"
+#include "runtime/gpu/display.h"
+#include "runtime/menu/osd.h"
+#include "runtime/state/slot_menu.h"
+
+#include <cstdio>
+
+void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
+    char text[40];
+    snprintf(text, sizeof text, "%s slot %d", is_load ? ok ? "Loaded" : "Load failed" : ok ? "Saved" : "Save failed",
+             slot + 1);
+    if (!is_load && ok) psx_savestate_menu_note_slots_changed();
+    host_osd_push(text, 2000);
+}
+
+void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_osd_push(message, 3000); }
+
+void psx_frontend_on_savestate_loaded() {
+    present_session_reset();
+    present_force_after_load();
+    audio_resync();
+    gpu_depth24_on_savestate_loaded();
+    post_load_probe_arm();
+}
+
+void psx_frontend_on_rb_snap_loaded() {
+    present_force_after_load();
+    audio_resync();
+}

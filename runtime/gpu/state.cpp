@@ -1,0 +1,189 @@
+// The picture chip in a savestate, and put aside while a frame is drawn twice.
+#include <cstring>
+#include <initializer_list>
+
+#include "common/bytes.h"
+#include "runtime/core/timers.h"
+#include "runtime/gpu/gpu_local.h"
+
+// --- The section ---
+
+// Two numbers in one word. Older files have no mark, and say by any of the bits that frames are held back.
+static constexpr u32 HOLD = 0xFF, SKIP = 1 << 8, SKIP_IS_TOLD = 1 << 9;
+
+static void present_word(ByteWriter& out, const GpuState& g) {
+    out.put_u32((u32(g.d24_present_hold) & HOLD) | (g.d24_present_skip ? SKIP : 0) | SKIP_IS_TOLD);
+}
+static void present_word(ByteReader& in, GpuState& g) {
+    const u32 word = in.get_u32();
+    g.d24_present_hold = i32(word & HOLD);
+    g.d24_present_skip = (word & (word & SKIP_IS_TOLD ? SKIP : HOLD | SKIP)) != 0;
+}
+
+template <typename Io, typename State> static void fields(Io& io, State& g) {
+    const auto each = [&](auto&... field) { (io.value(field), ...); };
+    each(g.texpage_x, g.texpage_y, g.semi_transparency, g.texpage_colors, g.dither_enabled, g.draw_to_display,
+         g.texture_disable, g.texture_window_value, g.set_mask_bit, g.check_mask_bit, g.interlace_field,
+         g.reverse_flag, g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom,
+         g.draw_offset_x, g.draw_offset_y);
+    each(g.hres1, g.hres2, g.vres, g.video_mode, g.display_depth, g.vertical_interlace, g.display_disabled,
+         g.irq1_flag, g.dma_direction, g.lcf, g.display_area_x, g.display_area_y, g.h_display_x1,
+         g.h_display_x2, g.v_display_y1, g.v_display_y2, g.gpuread_latch);
+    each(g.gp0_state, g.gp0_cmd_buf, g.gp0_words_collected, g.gp0_words_needed, g.gp0_next_source_addr,
+         g.gp0_cmd_source_addr);
+    each(g.polyline_color, g.polyline_prev_x, g.polyline_prev_y, g.polyline_prev_c, g.polyline_semi_trans,
+         g.polyline_has_prev);
+    each(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, g.vram_write_col, g.vram_write_row,
+         g.vram_write_remaining);
+    each(g.vram_read_active, g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col,
+         g.vram_read_row);
+    io.value(g.d24_upload_x1);
+    present_word(io, g);
+    io.value(g.d24_prev_disp_h);
+}
+
+// --- What a chip could really be in ---
+
+static bool registers_are_sound(const GpuState& g) {
+    for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit,
+                     g.check_mask_bit, g.interlace_field, g.reverse_flag, g.hres2, g.vres, g.video_mode,
+                     g.display_depth, g.vertical_interlace, g.display_disabled, g.irq1_flag, g.lcf})
+        if (flag > 1) return false;
+    for (u32 ten_bits : {g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom,
+                         g.display_area_x, g.v_display_y1, g.v_display_y2, g.d24_prev_disp_h})
+        if (ten_bits > 1023) return false;
+    for (i32 offset : {g.draw_offset_x, g.draw_offset_y})
+        if (offset < -1024 || offset > 1023) return false;
+    return g.texpage_x < 16 && g.semi_transparency < 4 && g.texpage_colors < 4 && g.hres1 < 4 &&
+           g.dma_direction < 4 && g.texture_window_value < 1 << 20 && g.display_area_y < VRAM_HEIGHT &&
+           g.h_display_x1 < 4096 && g.h_display_x2 < 4096 && g.d24_upload_x1 <= VRAM_WIDTH;
+}
+
+struct Transfer {
+    u32 x, y, w, h, col, row;
+    bool is_sound(bool active) const {
+        const bool inside = x < VRAM_WIDTH && y < VRAM_HEIGHT && w <= VRAM_WIDTH && h <= VRAM_HEIGHT;
+        return inside && (!active || (col < w && row < h));
+    }
+};
+
+static bool command_is_sound(const GpuState& g) {
+    const i32 words = gpu_gp0_command_word_count(u8(g.gp0_cmd_buf[0] >> 24));
+    switch (g.gp0_state) {
+    case GP0_PARAMETER:
+        return g.gp0_words_needed == words && g.gp0_words_collected > 0 && g.gp0_words_collected < words;
+    case GP0_FLAT_POLYLINE:
+    case GP0_SHADED_POLYLINE: return g.polyline_semi_trans < 2 && u32(g.polyline_has_prev) < 4;
+    default: return g.gp0_state <= GP0_UPLOAD;
+    }
+}
+
+// The previous vertex has the drawing offset added.
+static bool is_vertex(i32 at) { return at >= -2048 && at < 2048; }
+
+static bool parse(const u8* data, u32 size, GpuState& g) {
+    ByteReader in(data, size);
+    g = {};
+    fields(in, g);
+    const Transfer upload = {g.vram_write_x, g.vram_write_y,   g.vram_write_w,
+                             g.vram_write_h, g.vram_write_col, g.vram_write_row};
+    const Transfer download = {g.vram_read_x, g.vram_read_y,   g.vram_read_w,
+                               g.vram_read_h, g.vram_read_col, g.vram_read_row};
+    return in.finished() && registers_are_sound(g) && command_is_sound(g) && is_vertex(g.polyline_prev_x) &&
+           is_vertex(g.polyline_prev_y) && upload.is_sound(g.gp0_state == GP0_UPLOAD) &&
+           g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
+}
+
+// --- Writing and reading ---
+
+static u32 write_fields(u8* out, u32 capacity) {
+    ByteWriter writer(out, capacity);
+    fields(writer, g_gpu);
+    return u32(writer.size());
+}
+
+u32 gpu_snapshot_bytes() { return write_fields(nullptr, 0); }
+void gpu_snapshot_write(u8* out) { write_fields(out, ~0u); }
+bool gpu_snapshot_validate(const u8* data, u32 size) {
+    GpuState scratch;
+    return parse(data, size, scratch);
+}
+
+// Tells the renderer what it was told by commands that went before.
+static void tell_renderer() {
+    const GpuState& g = g_gpu;
+    gr_set_texture_window(g.texture_window_value);
+    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right),
+                     int(g.draw_area_bottom));
+    gr_set_draw_offset(g.draw_offset_x, g.draw_offset_y);
+    gr_set_mask_bits(int(g.set_mask_bit), int(g.check_mask_bit));
+    gr_set_dither(int(g.dither_enabled));
+    if (g.gp0_state == GP0_FLAT_POLYLINE || g.gp0_state == GP0_SHADED_POLYLINE)
+        gr_set_semi_transparency(int(g.polyline_semi_trans), int(g.semi_transparency));
+}
+
+bool gpu_snapshot_read(const u8* data, u32 size) {
+    GpuState loaded;
+    if (!parse(data, size, loaded)) return false;
+    g_gpu = loaded;
+    psx_video_timing_set_pal(int(g_gpu.video_mode));
+    tell_renderer();
+    return true;
+}
+
+// --- VRAM ---
+
+// An upload's pixels are handed to the renderer when it is over; until then they stand here alone.
+static void add_open_upload(u16* vram) {
+    const GpuState& g = g_gpu;
+    if (g.gp0_state != GP0_UPLOAD) return;
+    for (u32 row = 0; row <= g.vram_write_row; row++) {
+        const u32 y = (g.vram_write_y + row) % VRAM_HEIGHT * VRAM_WIDTH;
+        const u32 received = row < g.vram_write_row ? g.vram_write_w : g.vram_write_col;
+        for (u32 col = 0; col < received; col++) {
+            const u32 at = y + (g.vram_write_x + col) % VRAM_WIDTH;
+            vram[at] = g_vram[at];
+        }
+    }
+}
+
+const u8* gpu_vram_snapshot() {
+    if (gr_backend() == GR_SOFTWARE) return reinterpret_cast<const u8*>(g_vram);
+    static u16 s_fetched[VRAM_PIXELS];
+    gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, s_fetched);
+    add_open_upload(s_fetched);
+    return reinterpret_cast<const u8*>(s_fetched);
+}
+
+void gpu_vram_snapshot_read(const u8* pixels) {
+    memcpy(g_vram, pixels, sizeof g_vram);
+    gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, g_vram); // the software renderer copies it onto itself
+    gp0_resume_upload();
+}
+
+// --- Drawing a frame twice ---
+
+static GpuState s_checkpoint;
+static bool s_has_checkpoint;
+
+void gpu_pass_checkpoint_save() {
+    s_checkpoint = g_gpu;
+    s_has_checkpoint = true;
+}
+
+void gpu_pass_checkpoint_restore() {
+    if (!s_has_checkpoint) return;
+    s_has_checkpoint = false;
+    g_gpu = s_checkpoint;
+    tell_renderer();
+}
+
+u64 gpu_pass_state_hash() {
+    u8 bytes[512];
+    const u32 size = write_fields(bytes, sizeof bytes);
+    u64 hash = 0xCBF29CE484222325;
+    const auto add = [&](u64 value) { hash = (hash ^ value) * 0x100000001B3; };
+    for (u32 i = 0; i < size; i++) add(bytes[i]);
+    add(g_gpu.gpustat_poll_count);
+    return hash;
+}

@@ -1,0 +1,177 @@
+#include "runtime/host/bios_choice.h"
+
+#include "common/crc32.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdio>
+#include <fstream>
+
+namespace fs = std::filesystem;
+
+bool g_own_bios_allowed = true;
+
+static constexpr char OWN_BIOS[] = "bios/openbios.bin"; // from the executable's folder
+
+// --- Images ---
+
+const PsxBiosBackend* bios_backend_for_file(const fs::path& p, u32* crc_out, u64* size_out) {
+    static char s_piece[1 << 16]; // players pick whole discs here
+    std::error_code error;
+    if (!fs::is_regular_file(p, error)) return nullptr;
+    std::ifstream file(p, std::ios::binary);
+    u32 crc = 0xFFFFFFFF;
+    u64 size = 0;
+    while (file) {
+        file.read(s_piece, sizeof s_piece);
+        crc = crc32_update(crc, s_piece, u64(file.gcount()));
+        size += u64(file.gcount());
+    }
+    crc = ~crc;
+    if (crc_out) *crc_out = crc;
+    if (size_out) *size_out = size;
+    for (int i = 0; const PsxBiosBackend* backend = psx_bios_registered(i); i++)
+        if (backend->image->size == size && backend->image->crc32 == crc) return backend;
+    return nullptr;
+}
+
+std::string bios_accepted_images() {
+    std::string list;
+    for (int i = 0; const PsxBiosBackend* backend = psx_bios_registered(i); i++) {
+        const PsxBiosImage& image = *backend->image;
+        if (image.bundled) continue;
+        list += (list.empty() ? "" : ", ") + std::string(image.image_id) + " (" +
+                std::to_string(image.size / 1024) + " KB)";
+    }
+    return list.empty() ? "(this build ships its own BIOS)" : list;
+}
+
+bool validate_bios_for_launch(const fs::path& p) {
+    u32 crc = 0;
+    u64 size = 0;
+    if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size))
+        return psx_bios_activate(backend);
+    // A backend could be made from the player's image here.
+    char text[512];
+    snprintf(text, sizeof text,
+             "That BIOS (%llu bytes, CRC32 %08X) is not an image this build was compiled from.\n\nThis build "
+             "accepts: "
+             "%s\n\nThe compiled-in code would execute against mismatched data and crash.",
+             (unsigned long long)size, crc, bios_accepted_images().c_str());
+    launcher_warning("BIOS Mismatch", text);
+    return false;
+}
+
+// --- Files ---
+
+static std::string with_case(std::string text, int (*change)(int)) {
+    for (char& c : text) c = char(change((unsigned char)c));
+    return text;
+}
+
+static bool is_there(const fs::path& p) {
+    std::error_code error;
+    return fs::exists(p, error);
+}
+
+static fs::path absolute_or_self(const fs::path& p) {
+    std::error_code error;
+    const fs::path absolute = PSXTovelV4::host_absolute(p, error);
+    return error ? p : absolute;
+}
+
+std::string bios_model_token(const fs::path& p) {
+    const std::string stem = p.stem().string();
+    return with_case(stem.substr(stem.rfind('-') + 1), toupper);
+}
+
+static fs::path find_model(const fs::path& folder, const std::string& model) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string extension = with_case(entry->path().extension().string(), tolower);
+        std::error_code unreadable;
+        if ((extension == ".bin" || extension == ".rom") && bios_model_token(entry->path()) == model &&
+            entry->is_regular_file(unreadable))
+            return entry->path();
+    }
+    return {};
+}
+
+fs::path resolve_bios_rom(const fs::path& p) {
+    std::error_code error;
+    const std::string model = bios_model_token(p);
+    if (model.empty() || (is_there(p) && !fs::is_directory(p, error))) return p;
+    const fs::path folder = p.has_parent_path() ? p.parent_path() : ".";
+    for (const fs::path& place : {folder, folder / "bios"})
+        if (const fs::path found = find_model(place, model); !found.empty()) return found;
+    return p;
+}
+
+fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
+    if (name.empty()) return name;
+    const fs::path here = resolve_bios_rom(name);
+    if (is_there(here) || PSXTovelV4::host_path_is_absolute(name)) return absolute_or_self(here);
+    const fs::path program = exe_dir_from_argv(argv0);
+    if (const fs::path folder = find_upward(program, name); !folder.empty()) return folder / name;
+    for (fs::path folder = absolute_or_self(program);; folder = folder.parent_path()) {
+        const fs::path found = resolve_bios_rom(folder / name);
+        if (is_there(found)) return found;
+        if (folder == folder.parent_path()) break;
+    }
+    const fs::path in_checkout = "psxtovel-v4" / name;
+    const fs::path folder = find_upward(program, in_checkout);
+    return folder.empty() ? name : folder / in_checkout;
+}
+
+// --- The choice ---
+
+static fs::path use_own_bios(const char* argv0) {
+    const PsxBiosBackend* own = psx_bios_bundled();
+    const fs::path image = resolve_bios_path(OWN_BIOS, argv0);
+    if (bios_backend_for_file(image) == own && psx_bios_activate(own)) return image;
+    launcher_warning("Bundled BIOS Missing",
+                     std::string("This build ships its own BIOS (") + own->image->image_id +
+                         "), but the bundled image is missing or does not match.\n\nExpected "
+                         "next to the executable:\n" +
+                         OWN_BIOS + "\n\nReinstall or rebuild.");
+    return {};
+}
+
+static fs::path pick_bios(const char* argv0) {
+    const std::string title = g_title_name, accepted = bios_accepted_images();
+    launcher_information(
+        (title + " — PlayStation BIOS needed").c_str(),
+        title +
+            " requires a PlayStation BIOS.\n\nStep 1 of 2 — PlayStation BIOS\n\nIn the next window, select "
+            "your "
+            "PlayStation BIOS dump. This build requires the exact image it was compiled from: " +
+            accepted +
+            ". Usually named SCPH1001.BIN and exactly 512 KB. Dump from your own console or otherwise "
+            "legally obtain "
+            "it.\n\n(This is NOT the game disc — that is asked for next.)");
+    const std::vector<FileFilter> filters = {{"PlayStation BIOS (*.bin)", {"*.bin"}},
+                                             {"All Files (*.*)", {"*"}}};
+    const std::string question = title + " — Step 1 of 2: select PlayStation BIOS (" + accepted + ")";
+    fs::path picked;
+    while (pick_runtime_file(question, filters, picked, "--bios")) {
+        if (!validate_bios_for_launch(picked)) continue;
+        write_cached_path(argv0, "bios.cfg", picked);
+        return picked;
+    }
+    return {};
+}
+
+fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given) {
+    const bool own_allowed = g_own_bios_allowed && psx_bios_bundled();
+    if (psx_bios_has_selectable() || !own_allowed) {
+        const fs::path chosen = cli_given && !cli_bios.empty() ? resolve_bios_path(cli_bios, argv0)
+                                                               : read_cached_path(argv0, "bios.cfg");
+        if (is_there(chosen)) {
+            if (validate_bios_for_launch(chosen)) return chosen;
+            if (!own_allowed) return {};
+        }
+    }
+    return own_allowed ? use_own_bios(argv0) : pick_bios(argv0);
+}

@@ -1,0 +1,29 @@
+// Which BIOS image the console gets. Translated BIOS code only fits the image it was made from, so an image is known by
+// size and CRC, and one that no registered backend belongs to is refused.
+#pragma once
+
+#include "runtime/include/bios_backend.h"
+
+#include <filesystem>
+#include <string>
+
+// The player's own choice if it can be used, else the program's own BIOS, else what the player picks. Its backend is
+// active then. Empty: none, and the player knows why.
+std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0,
+                                               bool cli_given);
+
+extern bool g_own_bios_allowed; // a title may insist on another
+
+// --- Images ---
+const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& p, u32* crc = nullptr,
+                                            u64* size = nullptr);
+bool validate_bios_for_launch(const std::filesystem::path& p); // and activates it; tells the player why not
+std::string bios_accepted_images();                            // for messages
+
+// --- Files ---
+// What names the console's model in a file name: "1001" in scph-1001.bin.
+std::string bios_model_token(const std::filesystem::path& p);
+// The file itself, else one of the same model beside it or in a folder "bios" there; `p` when there is none.
+std::filesystem::path resolve_bios_rom(const std::filesystem::path& p);
+// The same, looked for from the working folder and from the executable's upward.
+std::filesystem::path resolve_bios_path(const std::filesystem::path& name, const char* argv0);

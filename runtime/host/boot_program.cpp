@@ -1,0 +1,71 @@
+#include "runtime/host/boot_program.h"
+
+#include "common/bytes.h"
+#include "common/log.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/disc/iso_reader.h"
+#include "runtime/memory/code_tracking.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cctype>
+
+// --- On the disc ---
+
+// The file that "BOOT = cdrom:\NAME;1" names in SYSTEM.CNF, in any folder.
+static std::string read_boot_name(PS1::ISOReader& disc) {
+    char text[2048] = {};
+    disc.ReadFile("SYSTEM.CNF", text, sizeof text - 1);
+    std::string lower = text;
+    std::transform(lower.begin(), lower.end(), lower.begin(),
+                   [](unsigned char c) { return char(tolower(c)); });
+    const size_t device = lower.find("cdrom:");
+    if (device == std::string::npos) return {};
+    const char* name = text + device + 6;
+    name += strspn(name, "\\/");
+    return std::string(name, strcspn(name, "\t\n\r ;"));
+}
+
+BootProgram find_boot_program(const std::filesystem::path& path) {
+    constexpr u32 HEADER_BYTES = 0x800;
+    BootProgram program = {};
+    PS1::ISOReader disc;
+    if (!disc.Open(path.string())) return program;
+    std::string name = read_boot_name(disc);
+    if (name.empty()) name = "PSX.EXE";
+    u8 header[HEADER_BYTES];
+    if (disc.ReadFile(name, header, sizeof header) != sizeof header || memcmp(header, "PS-X EXE", 8))
+        return program;
+    program.file = name;
+    program.entry = load_le32(header + 0x10);
+    program.load_address = load_le32(header + 0x18);
+    program.size = load_le32(header + 0x1C);
+    return program;
+}
+
+// --- In memory ---
+
+static BootProgram s_program;
+
+// The game that this runtime was made for counts on zeros where the kernel leaves its vectors' copy.
+static bool is_supported_title() { return s_program.file == "SLZZ_090.17"; }
+
+static void game_has_started(CPUState*) {
+    const u32 at = s_program.load_address & g_psx_ram_mask;
+    psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at,
+                       std::min(s_program.size, g_psx_ram_size - at));
+    dirty_ram_clear_image_baseline();
+    if (is_supported_title()) memory_clear_low_boot_scratch();
+    cdrom_notify_game_started();
+}
+
+void expect_boot_program(const BootProgram& program) {
+    s_program = program;
+    fntrace_on_game_start(game_has_started);
+    fntrace_set_game_range(program.entry);
+    if (program.file.empty()) return;
+    log_info("text image guard armed (0x%08X..0x%08X, disc %s)", program.load_address,
+             program.load_address + program.size, program.file.c_str());
+}

@@ -1,0 +1,16 @@
+// The program that the kernel will start from the disc in the drive, and what the host does when it starts.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <string>
+
+struct BootProgram {
+    std::string file; // its path on the disc; empty: there is none
+    u32 entry, load_address, size;
+};
+BootProgram find_boot_program(const std::filesystem::path& disc);
+
+// Makes the guest's step from the kernel into the game known to the runtime.
+void expect_boot_program(const BootProgram& program);

@@ -1,0 +1,108 @@
+#include "runtime/host/disc_choice.h"
+
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/disc/disc_path.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
+
+#include <algorithm>
+#include <cctype>
+
+namespace fs = std::filesystem;
+
+fs::path normalize_disc_path_for_launch(const fs::path& p) {
+    return PSXTovelV4::resolve_disc_path(p).mount_path;
+}
+
+fs::path resolve_persisted_disc_path(const fs::path& p, const fs::path& base) {
+    return p.empty() ? p : normalize_disc_path_for_launch(PSXTovelV4::host_resolve(base, p));
+}
+
+// --- Checks ---
+
+DiscImageCheck validate_disc_image(const fs::path& p, const std::string& expected_id) {
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(p, expected_id);
+    DiscImageCheck check = {disc.opened, disc.iso_found, expected_id.empty() || disc.serial_match,
+                            disc.message};
+    if (check.found && check.header_readable && !check.id_matches && check.message.empty()) {
+        std::string id = expected_id;
+        std::transform(id.begin(), id.end(), id.begin(), [](unsigned char c) { return char(toupper(c)); });
+        check.message = "The disc header is readable, but it does not contain the expected game ID " + id +
+                        " in the early disc metadata.";
+    }
+    return check;
+}
+
+bool validate_disc_for_launch(const fs::path& p, const std::string& expected_id) {
+    const DiscImageCheck check = validate_disc_image(p, expected_id);
+    if (!check.found)
+        launcher_warning("Disc Image Not Found", check.message + "\n\nSelected path:\n" + p.string());
+    else if (!check.header_readable || !check.id_matches)
+        launcher_warning("Disc Image Warning", check.message +
+                                                   "\n\nThis may be the wrong game or a corrupt image. The "
+                                                   "runtime will try to run it anyway.");
+    return check.found;
+}
+
+// --- The choice ---
+
+static bool is_usable(const fs::path& p, const std::string& expected_id) {
+    std::error_code error;
+    return fs::exists(p, error) && validate_disc_for_launch(p, expected_id);
+}
+
+static fs::path find_configured(const fs::path& configured, const char* argv0) {
+    if (configured.empty()) return {};
+    const fs::path found = resolve_existing_runtime_path(configured.c_str(), argv0);
+    return normalize_disc_path_for_launch(found.empty() ? configured : found);
+}
+
+static fs::path pick_disc(const std::string& expected_id, const char* argv0) {
+    const std::vector<std::string> images = {"*.cue", "*.bin", "*.img", "*.iso", "*.car", "*.chd"};
+    const std::vector<FileFilter> filters = {
+        {"PS1 Disc Images (*.cue;*.bin;*.img;*.iso;*.car;*.chd)", images}, {"All Files (*.*)", {"*"}}};
+    const std::string title =
+        std::string("Select ") + g_title_name + " disc image (.cue / .bin / .img / .iso / .car / .chd)";
+    fs::path picked;
+    while (pick_runtime_file(title, filters, picked, "--disc")) {
+        picked = normalize_disc_path_for_launch(picked);
+        if (!validate_disc_for_launch(picked, expected_id)) continue;
+        write_cached_path(argv0, "disc.cfg", picked);
+        return picked;
+    }
+    return {};
+}
+
+fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc,
+                                  const std::string& expected_id, const char* argv0) {
+    if (!cli_disc.empty()) {
+        const fs::path named = normalize_disc_path_for_launch(cli_disc);
+        return validate_disc_for_launch(named, expected_id) ? named : fs::path();
+    }
+    const fs::path own = find_configured(configured, argv0);
+    if (is_usable(own, expected_id)) return own;
+    const fs::path last =
+        resolve_persisted_disc_path(read_cached_path(argv0, "disc.cfg"), exe_dir_from_argv(argv0));
+    if (is_usable(last, expected_id)) return last;
+    return pick_disc(expected_id, argv0);
+}
+
+// --- The drive ---
+
+bool mount_disc(const fs::path& disc) {
+    cdrom_init(disc.c_str());
+    if (cdrom_has_disc()) return true;
+    const PSXTovelV4::DiscPathResolution resolved = PSXTovelV4::resolve_disc_path(disc);
+    std::string text =
+        "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
+        "would boot with an empty drive.\n\nSelected:\n" +
+        disc.string();
+    if (resolved.mount_path != disc) text += "\nMounted as:\n" + resolved.mount_path.string();
+    if (!resolved.note.empty()) text += "\n\n" + resolved.note;
+    text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; selecting the "
+            ".bin directly "
+            "also works.";
+    launcher_warning("Disc Could Not Be Mounted", text);
+    return false;
+}

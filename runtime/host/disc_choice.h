@@ -1,0 +1,29 @@
+// Which disc image goes into the drive: named on the command line, the title's own, the last one chosen, or picked now.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+// The first usable disc of `cli_disc`, which leaves no others when given, `configured`, the one remembered in disc.cfg,
+// and what the player picks. Says what is wrong with those it refuses. Empty: none.
+std::filesystem::path resolve_disc_for_runtime(const std::filesystem::path& configured,
+                                               const std::string& cli_disc, const std::string& expected_id,
+                                               const char* argv0);
+
+struct DiscImageCheck {
+    bool found;           // the image can be opened
+    bool header_readable; // and has a file system
+    bool id_matches;      // it is the expected game, or any would do
+    std::string message;  // for the player; empty when all is well
+};
+DiscImageCheck validate_disc_image(const std::filesystem::path& p, const std::string& expected_id);
+// Tells the player. A disc that can be read will do, even if it seems the wrong one.
+bool validate_disc_for_launch(const std::filesystem::path& p, const std::string& expected_id);
+
+// The file to mount for a chosen one: the cue sheet of a track, say.
+std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& p);
+std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p,
+                                                  const std::filesystem::path& base);
+
+// Puts the disc into the drive. False: it wouldn't go in, and the player knows.
+bool mount_disc(const std::filesystem::path& disc);

@@ -1,0 +1,10 @@
+// The SHA-256 of a whole file, however long.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+
+enum PsxFileHashResult { FILE_HASH_OK, FILE_HASH_NOT_OPENED, FILE_HASH_READ_ERROR };
+
+PsxFileHashResult psx_sha256_file(const std::filesystem::path& path, u8 digest[32]); // written only when OK

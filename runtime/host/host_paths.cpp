@@ -1,0 +1,100 @@
+#include "runtime/host/host_paths.h"
+
+#include "platform/files.h"
+
+#include <algorithm>
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+
+bool host_path_is_absolute(const fs::path& p) { return p.is_absolute(); }
+
+fs::path host_absolute(const fs::path& p, std::error_code& error) {
+    error.clear();
+    return host_path_is_absolute(p) ? p : fs::absolute(p, error);
+}
+
+fs::path host_resolve(const fs::path& base, const fs::path& p) {
+    const fs::path joined = host_path_is_absolute(p) ? p : base / p;
+    return host_path_is_absolute(joined) ? joined : fs::absolute(joined);
+}
+
+fs::path relative_to_folder(const fs::path& p, const fs::path& folder) {
+    if (folder.empty() || !host_path_is_absolute(p)) return p;
+    std::error_code error;
+    const fs::path inner = fs::weakly_canonical(p, error);
+    if (error) return p;
+    const fs::path outer = fs::weakly_canonical(folder, error);
+    if (error) return p;
+    const fs::path relative = inner.lexically_relative(outer);
+    return relative.empty() || *relative.begin() == ".." ? p : relative;
+}
+
+} // namespace PSXTovelV4
+
+using namespace PSXTovelV4;
+
+static bool is_there(const fs::path& p) {
+    std::error_code ignored;
+    return fs::exists(p, ignored);
+}
+
+static fs::path absolute_or_empty(const fs::path& p) {
+    std::error_code error;
+    const fs::path absolute = host_absolute(p, error);
+    return error ? fs::path() : absolute;
+}
+
+// --- The executable's folder ---
+
+fs::path exe_dir_from_argv(const char* argv0) {
+    const std::string program = program_path();
+    fs::path folder = fs::path(program).parent_path();
+    if (folder.empty() && argv0 && *argv0) folder = absolute_or_empty(argv0).parent_path();
+    return folder.empty() ? fs::path(".") : folder;
+}
+
+fs::path anchor_on_exe_dir(const char* argv0, const fs::path& p) {
+    return p.empty() ? p : host_resolve(exe_dir_from_argv(argv0), p);
+}
+
+// --- Files there, or in a folder above ---
+
+fs::path find_upward(fs::path start, const fs::path& relative) {
+    std::error_code error;
+    start = host_absolute(start, error);
+    if (error) start = fs::current_path(error);
+    if (!fs::is_directory(start, error)) start = start.parent_path();
+    while (!is_there(start / relative)) {
+        const fs::path parent = start.parent_path();
+        if (parent.empty() || parent == start) return {};
+        start = parent;
+    }
+    return start;
+}
+
+fs::path resolve_existing_runtime_path(const char* name, const char* argv0) {
+    if (!name || !*name) return {};
+    if (host_path_is_absolute(name)) return is_there(name) ? fs::path(name) : fs::path();
+    const fs::path folder = find_upward(exe_dir_from_argv(argv0), name);
+    return folder.empty() ? folder : absolute_or_empty(folder / name);
+}
+
+// --- Choices that outlast the run ---
+
+fs::path sidecar_cfg_path(const char* argv0, const char* name) { return exe_dir_from_argv(argv0) / name; }
+
+fs::path read_cached_path(const char* argv0, const char* name) {
+    constexpr u64 LONGEST = 1 << 16;
+    std::string line;
+    if (read_text_file(sidecar_cfg_path(argv0, name), line, LONGEST) != FileRead::ok) return {};
+    line.resize(std::min(line.size(), line.find('\n')));
+    while (!line.empty() && line.back() == '\r') line.pop_back();
+    return anchor_on_exe_dir(argv0, line);
+}
+
+void write_cached_path(const char* argv0, const char* name, const fs::path& p) {
+    const std::string line = relative_to_folder(p, exe_dir_from_argv(argv0)).generic_string() + "\n";
+    write_file_atomic(sidecar_cfg_path(argv0, name), line.data(), line.size());
+}

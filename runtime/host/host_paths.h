@@ -1,0 +1,30 @@
+// Where the program keeps and finds files: beside its executable, unless a path says otherwise.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <system_error>
+
+namespace PSXTovelV4 {
+bool host_path_is_absolute(const std::filesystem::path& p);
+std::filesystem::path host_absolute(const std::filesystem::path& p, std::error_code& error);
+// `p` seen from `base`, absolute.
+std::filesystem::path host_resolve(const std::filesystem::path& base, const std::filesystem::path& p);
+// An absolute path inside the folder loses the folder, so that both can move together. Others stay.
+std::filesystem::path relative_to_folder(const std::filesystem::path& p, const std::filesystem::path& folder);
+} // namespace PSXTovelV4
+
+// --- The executable's folder ---
+std::filesystem::path exe_dir_from_argv(const char* argv0); // never empty
+std::filesystem::path anchor_on_exe_dir(const char* argv0,
+                                        const std::filesystem::path& p); // empty stays empty
+
+// --- Files there, or in a folder above, as while developing ---
+// The first folder from `start` upward that has `relative`; empty when none has.
+std::filesystem::path find_upward(std::filesystem::path start, const std::filesystem::path& relative);
+std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0); // empty: not there
+
+// --- Choices that outlast the run: "disc.cfg" and "bios.cfg", one path each ---
+std::filesystem::path sidecar_cfg_path(const char* argv0, const char* name);
+std::filesystem::path read_cached_path(const char* argv0, const char* name); // empty: none
+void write_cached_path(const char* argv0, const char* name, const std::filesystem::path& p);

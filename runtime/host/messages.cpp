@@ -1,0 +1,38 @@
+#include "runtime/host/messages.h"
+
+#include "common/log.h"
+#include "common/types.h"
+
+#include <SDL3/SDL.h>
+
+const char* g_title_name = "PSXTovel";
+
+static bool s_unattended;
+void host_messages_unattended(bool on) { s_unattended = on; }
+
+static void show(u32 kind, const char* title, const std::string& text) {
+    log_plain_error("%s: %s", title, text.c_str());
+    if (!s_unattended) SDL_ShowSimpleMessageBox(kind, title, text.c_str(), nullptr);
+}
+
+void launcher_warning(const char* title, const std::string& text) {
+    show(SDL_MESSAGEBOX_WARNING, title, text);
+}
+void launcher_information(const char* title, const std::string& text) {
+    show(SDL_MESSAGEBOX_INFORMATION, title, text);
+}
+
+bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters,
+                       std::filesystem::path& chosen, const char* option) {
+    if (s_unattended) {
+        log_error(
+            "headless — cannot prompt for '%s'.\n  Supply it on the command line:  %s <path>   (or set it in "
+            "game.toml).",
+            title.c_str(), option);
+        return false;
+    }
+    const std::string path = dialog_choose(FileChoice::open_file, title, filters);
+    if (path.empty()) return false;
+    chosen = path;
+    return true;
+}

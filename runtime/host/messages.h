@@ -1,0 +1,18 @@
+// What the program tells and asks the player outside its own window. Everything is written to standard error too.
+#pragma once
+
+#include "platform/dialogs.h"
+
+#include <filesystem>
+
+extern const char* g_title_name; // of the game, in questions about its files
+
+// No boxes and no file pickers: nobody is there to answer them.
+void host_messages_unattended(bool on);
+
+void launcher_warning(const char* title, const std::string& text);
+void launcher_information(const char* title, const std::string& text);
+
+// Asks for a file; `option` is what names it on the command line instead. False: cancelled.
+bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters,
+                       std::filesystem::path& chosen, const char* option);

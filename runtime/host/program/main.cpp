@@ -1,0 +1,37 @@
+// The program: start-up, the run, the end.
+#include "runtime/host/program/start_steps.h"
+#include "runtime/host/run_exit.h"
+
+// Start-up, in the order that counts. Comments keep the places of what isn't here yet.
+static constexpr StartStep STEPS[] = {
+    // Another region's program
+    begin_log,
+    // Self-checks: mods, code generator
+    report_crashes,
+    read_arguments,
+    // The title's description, the player's settings
+    choose_state_folder,
+    // The title's options, mods, the worker that prepares overlay libraries
+    look_for_game_mode,
+    // The launcher
+    choose_disc,
+    choose_bios,
+    // From here on that worker has ended
+    power_on,
+    insert_disc,
+    plug_in_pads_and_cards,
+    // The freeze watch
+    open_session,
+    start_netplay,
+    // BIOS calls on the host, savestates, rewind
+    announce_run,
+};
+
+int main(int argc, char** argv) {
+    Start start;
+    start.argc = argc;
+    start.argv = argv;
+    for (const StartStep step : STEPS)
+        if (const int exit_code = step(start); exit_code != GO_ON) return exit_code;
+    return run_and_exit(start.cpu);
+}

@@ -1,0 +1,192 @@
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "openbios_symbols.h"
+#include "platform/files.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/core/traps.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/boot_program.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/file_hash.h"
+#include "runtime/host/game_mode.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/machine.h"
+#include "runtime/host/messages.h"
+#include "runtime/host/run_exit.h"
+#include "runtime/host/session.h"
+#include "runtime/render/backend.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+
+// Linked in: translated code of our BIOS and of the title. Null without any.
+extern "C" const PsxCodeTables g_translated_code __attribute__((weak));
+
+static constexpr char TITLE[] = "Halvering PAL Toveliled";
+static constexpr char OWN_DISC[] =
+    "disc/title.cue"; // from the executable's folder: what is played when nothing is chosen
+
+// --- The process ---
+
+// Tells builds of the program apart, in reports and between players.
+static void log_identity() {
+    static char s_identity[65], s_build[64];
+    u8 digest[32] = {};
+    psx_sha256_file(program_path(), digest);
+    for (int i = 0; i < 32; i++) snprintf(s_identity + 2 * i, 3, "%02x", digest[i]);
+    snprintf(s_build, sizeof s_build, "%.12s (" __DATE__ " " __TIME__ ")", s_identity);
+    g_psx_build = s_build;
+    log_error("execution=%s identity=%s", "ENHANCED", s_identity);
+}
+
+int begin_log(Start&) {
+    constexpr size_t LINE = 512;
+    setvbuf(stdout, nullptr, _IOLBF, LINE);
+    setvbuf(stderr, nullptr, _IOLBF, LINE);
+    log_error("main() entered");
+    log_identity();
+    return GO_ON;
+}
+
+int report_crashes(Start&) {
+    psx_crash_trace_install_handlers();
+    return GO_ON;
+}
+
+int read_arguments(Start& start) {
+    start.args = read_start_args(start.argc, start.argv);
+    host_messages_unattended(start.args.headless || start.args.hidden_window);
+    if (start.args.game.empty() && !start.args.launcher_disc_check) return GO_ON;
+    log_error("--game and --launcher-disc-check can't be used yet");
+    return EXIT_FAILURE;
+}
+
+int choose_state_folder(Start& start) {
+    start.state_folder = exe_dir_from_argv(start.argv[0]);
+    if (start.args.memcard_dir.empty()) return GO_ON;
+    start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
+    std::error_code error;
+    fs::create_directories(start.state_folder, error);
+    if (error) {
+        log_error("cannot create --memcard-dir %s: %s", start.state_folder.c_str(), error.message().c_str());
+        return EXIT_FAILURE;
+    }
+    log_info("CLI writable-state directory = %s", start.state_folder.c_str());
+    return GO_ON;
+}
+
+int look_for_game_mode(Start& start) {
+    const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
+    const char* reason;
+    start.fullscreen =
+        psx_game_mode_detect(&inputs, &reason) && !start.args.headless && !start.args.hidden_window;
+    if (start.fullscreen) log_info("game mode (%s): fullscreen, %s", reason, "no launcher");
+    return GO_ON;
+}
+
+// --- Media ---
+
+int choose_disc(Start& start) {
+    fs::path own = exe_dir_from_argv(start.argv[0]) / OWN_DISC;
+    if (!file_exists(own)) own.clear();
+    if (own.empty() && start.args.disc.empty()) return GO_ON;
+    start.disc = resolve_disc_for_runtime(own, start.args.disc, "", start.argv[0]);
+    if (!start.disc.empty()) return GO_ON;
+    log_error("no disc image selected; exiting.");
+    return EXIT_FAILURE;
+}
+
+int choose_bios(Start& start) {
+    psx_use_code_tables(&g_translated_code); // they bring the BIOS that they belong to
+    start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
+    if (!start.bios.empty()) return GO_ON;
+    log_error("no BIOS selected; exiting.");
+    return EXIT_FAILURE;
+}
+
+// --- The machine ---
+
+static bool is_pal_disc(const fs::path& path) {
+    if (path.empty()) return false;
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path);
+    if (!disc.region.empty())
+        log_info("disc region %s (serial %s)", disc.region.c_str(), disc.serial.c_str());
+    return disc.region == "PAL";
+}
+
+// On a console both leave the machine hanging.
+static char s_system_error[64];
+static void kernel_gives_up(CPUState* cpu, void*) {
+    snprintf(s_system_error, sizeof s_system_error, "the guest's kernel gave up: system error %c %d",
+             cpu->gpr[4], cpu->gpr[5]);
+}
+static void program_has_ended(CPUState*, void*) {
+    if (*s_system_error) trap_crash(s_system_error); // by now it has told more on its console
+    psx_stop_guest();
+}
+
+static void watch_own_kernel() {
+    psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
+    psx_set_stop_address(1, OPENBIOS_system_error, kernel_gives_up, nullptr);
+}
+
+int power_on(Start& start) {
+    log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
+    gr_set_backend(start.args.renderer < 0 ? GR_SOFTWARE : start.args.renderer);
+    gpu_set_power_on_video_mode(is_pal_disc(start.disc));
+    start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
+    if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
+    return GO_ON;
+}
+
+int insert_disc(Start& start) {
+    if (start.disc.empty()) return GO_ON;
+    if (!mount_disc(start.disc)) return EXIT_FAILURE;
+    expect_boot_program(find_boot_program(start.disc));
+    return GO_ON;
+}
+
+int plug_in_pads_and_cards(Start& start) {
+    sio_set_pad_connected(0, true);
+    memcard_init_slots(start.state_folder.c_str(), nullptr);
+    atexit(memcard_flush_all);
+    return GO_ON;
+}
+
+// --- The session ---
+
+int open_session(Start& start) {
+    SessionOptions options;
+    options.window.title = start.args.window_title.empty() ? TITLE : start.args.window_title.c_str();
+    options.window.hidden = start.args.hidden_window;
+    options.fullscreen = start.fullscreen ? FULLSCREEN_DESKTOP : FULLSCREEN_OFF;
+    options.headless = start.args.headless;
+    return session_start(options) ? GO_ON : EXIT_FAILURE;
+}
+
+int start_netplay(Start& start) {
+    const PsxNetplayConfig& net = start.args.netplay;
+    if (!net.enabled) return GO_ON;
+    const int failure = psx_netplay_start(net);
+    if (failure == 0) return GO_ON;
+    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", failure,
+              "this build can't play over the net", net.slot, net.bind, net.peer);
+    shutdown_runtime();
+    return EXIT_FAILURE;
+}
+
+int announce_run(Start& start) {
+    log_plain_info("psxtovel runtime: executing from PC=0x%08X", start.cpu->pc);
+    log_info("thread scheduler = %s (PSX_HLE_SCHEDULER)",
+             psx_hle_scheduler_enabled() ? "HLE (deterministic TCB)" : "LLE (host fibers)");
+    return GO_ON;
+}

@@ -1,0 +1,82 @@
+#include "runtime/host/run_exit.h"
+
+#include "common/log.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/host/session.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+// --- The exit trace ---
+
+static void write_calls(FILE* file) {
+    constexpr u64 MOST = 128;
+    const FunctionTraceRecord* ring = fntrace_ring();
+    const u64 end = ring ? g_fntrace_seq : 0;
+    for (u64 seq = end - std::min(end, MOST); seq < end; seq++) {
+        const FunctionTraceRecord& r = ring[seq % FNTRACE_RECORDS];
+        fprintf(file,
+                "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\",\"sp\":\"0x%08X\","
+                "\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",
+                (unsigned long long)seq, r.frame, r.address, r.ra, r.sp, r.a0, r.a1,
+                seq + 1 < end ? "," : "");
+    }
+}
+
+static void write_stack(FILE* file, CPUState* cpu) {
+    constexpr u32 WORDS = 40, BELOW = 64;
+    const u32 base = (cpu->gpr[29] - BELOW) & ~3u;
+    for (u32 i = 0; i < WORDS; i++) {
+        u32 word = 0;
+        psx_peek_word(base + 4 * i, &word);
+        fprintf(file, "    {\"addr\":\"0x%08X\",\"val\":\"0x%08X\"}%s\n", base + 4 * i, word,
+                i + 1 < WORDS ? "," : "");
+    }
+}
+
+static void write_exit_trace(CPUState* cpu) {
+    FILE* file = fopen("psx_cps_exit_trace.json", "wb");
+    if (!file) return;
+    fprintf(file,
+            "{\n  \"final_pc\": \"0x%08X\",\n  \"final_ra\": \"0x%08X\",\n  \"final_sp\": \"0x%08X\",\n"
+            "  \"fntrace_seq\": %llu,\n  \"tail\": [\n",
+            cpu->pc, cpu->gpr[31], cpu->gpr[29], (unsigned long long)g_fntrace_seq);
+    write_calls(file);
+    fprintf(file, "  ],\n  \"stack\": [\n");
+    write_stack(file, cpu);
+    fprintf(file, "  ]\n}\n");
+    fclose(file);
+}
+
+// --- The end ---
+
+static bool wants_to_look() {
+    const char* text = getenv("PSX_EXIT_HALT");
+    return text && *text && *text != '0';
+}
+
+void shutdown_runtime() {
+    // Input, netplay and rewind end here;
+    memcard_flush_all();
+    // then the background compiler and captures;
+    session_end();
+    // and the debug server.
+}
+
+int run_and_exit(CPUState* cpu) {
+    psx_scheduler_run(cpu);
+    if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
+    // A session from the lobby returns there.
+    write_exit_trace(cpu);
+    if (wants_to_look())
+        psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
+    log_plain_info("psxtovel runtime: execution completed, PC=0x%08X", cpu->pc);
+    shutdown_runtime();
+    return EXIT_SUCCESS;
+}

@@ -1,0 +1,123 @@
+#include "runtime/host/start_args.h"
+
+#include "common/log.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+
+namespace {
+
+enum Value { NONE, TEXT, PATH };
+
+struct Option {
+    const char* name;
+    Value value;
+    void (*apply)(StartArgs& a, const char* t);
+};
+
+int renderer_code(const char* name, int otherwise) {
+    static const char* const NAMES[] = {"software", "opengl", "vulkan"};
+    for (int code = 0; code < 3; code++)
+        if (strcmp(name, NAMES[code]) == 0) return code;
+    return otherwise;
+}
+
+void choose_bios(StartArgs& a, const char* path) {
+    a.bios = path;
+    a.bios_chosen = true;
+}
+
+void copy_address(char (&to)[64], const char* text) { snprintf(to, sizeof to, "%s", text); }
+
+// clang-format off
+const Option OPTIONS[] = {
+    {"--bios", PATH, choose_bios},
+    {"--game", PATH, [](StartArgs& a, const char* t) { a.game = t; }},
+    {"--disc", PATH, [](StartArgs& a, const char* t) { a.disc = t; }},
+    {"--debug-port", TEXT, [](StartArgs&, const char*) {}}, // for tools that give it to every program
+    {"--memcard-dir", PATH, [](StartArgs& a, const char* t) { a.memcard_dir = t; }},
+    {"--renderer", TEXT, [](StartArgs& a, const char* t) { a.renderer = renderer_code(t, a.renderer); }},
+    {"--window-title", TEXT, [](StartArgs& a, const char* t) { a.window_title = t; }},
+    {"--netplay-query", TEXT, [](StartArgs& a, const char*) { a.force_launcher = true; }},
+    {"--launcher-disc-check", NONE, [](StartArgs& a, const char*) { a.launcher_disc_check = true; }},
+    {"--launcher", NONE, [](StartArgs& a, const char*) { a.force_launcher = true; }},
+    {"--no-launcher", NONE, [](StartArgs& a, const char*) { a.no_launcher = true; }},
+    {"--game-mode", NONE, [](StartArgs& a, const char*) { a.game_mode = 1; }},
+    {"--no-game-mode", NONE, [](StartArgs& a, const char*) { a.game_mode = 0; }},
+    {"--headless-opengl", NONE, [](StartArgs& a, const char*) { a.headless = a.headless_opengl = a.no_launcher = true; }},
+    {"--headless", NONE, [](StartArgs& a, const char*) { a.headless = a.no_launcher = true; }},
+    {"--hidden-window", NONE, [](StartArgs& a, const char*) { a.hidden_window = a.no_launcher = true; }},
+    {"--netplay", NONE, [](StartArgs& a, const char*) { a.netplay.enabled = true; }},
+    {"--net-slot", TEXT, [](StartArgs& a, const char* t) { a.netplay.slot = atoi(t); }},
+    {"--net-input-player", TEXT, [](StartArgs& a, const char* t) { a.netplay.input_player = atoi(t); }},
+    {"--net-bind", TEXT, [](StartArgs& a, const char* t) { copy_address(a.netplay.bind, t); }},
+    {"--net-peer", TEXT, [](StartArgs& a, const char* t) { copy_address(a.netplay.peer, t); }},
+    {"--net-delay", TEXT, [](StartArgs& a, const char* t) { a.netplay.delay = atoi(t); }},
+    {"--net-session-id", TEXT, [](StartArgs& a, const char* t) { a.netplay.session_id = u32(strtoul(t, nullptr, 10)); }},
+};
+// clang-format on
+
+const Option* find_option(const char* name, bool has_next) {
+    for (const Option& option : OPTIONS)
+        if (strcmp(option.name, name) == 0 && (has_next || option.value == NONE)) return &option;
+    return nullptr;
+}
+
+bool names_something(const std::string& path) {
+    std::error_code error;
+    return std::filesystem::exists(path, error) && !error;
+}
+
+// A path with blanks that came without quotes: of the arguments from `at` on, the longest run that names something
+// that exists. `at` moves to its last one.
+std::string take_path(int argc, const char* const* argv, int& at) {
+    std::string joined = argv[at], chosen = joined;
+    int last = at;
+    for (int i = at;;) {
+        if (names_something(joined)) {
+            chosen = joined;
+            last = i;
+        }
+        if (++i == argc || strncmp(argv[i], "--", 2) == 0) break;
+        joined += std::string(" ") + argv[i];
+    }
+    at = last;
+    return chosen;
+}
+
+void take_positional(StartArgs& args, const char* text) {
+    if (args.bios_chosen)
+        log_error("ignoring unexpected positional argument after BIOS selection: %s", text);
+    else
+        choose_bios(args, text);
+}
+
+bool env_is_on(const char* name) {
+    const char* text = getenv(name);
+    return text && *text && *text != '0';
+}
+
+} // namespace
+
+StartArgs read_start_args(int argc, const char* const* argv) {
+    StartArgs args;
+    psx_netplay_apply_env(&args.netplay);
+    for (int i = 1; i < argc; i++) {
+        const Option* option = find_option(argv[i], i + 1 < argc);
+        if (!option) {
+            if (argv[i][0] != '-') take_positional(args, argv[i]);
+            continue;
+        }
+        std::string text;
+        if (option->value == TEXT) text = argv[++i];
+        if (option->value == PATH) text = take_path(argc, argv, ++i);
+        option->apply(args, text.c_str());
+        // Whoever describes a session wants one.
+        if (strncmp(option->name, "--net-", 6) == 0) args.netplay.enabled = true;
+    }
+    if (env_is_on("PSX_HEADLESS")) args.headless = args.no_launcher = true;
+    if (env_is_on("PSX_HIDDEN_WINDOW")) args.hidden_window = true; // the launcher shows all the same
+    return args;
+}

@@ -1,0 +1,30 @@
+// The command line, and the PSX_ variables that decide how the program starts.
+#pragma once
+
+#include "runtime/netplay/netplay.h"
+
+#include <string>
+
+struct StartArgs {
+    // Files: empty when not given.
+    std::string bios = "bios/OpenBIOS.BIN";
+    bool bios_chosen = false;
+    std::string game; // the title's description, game.toml
+    std::string disc;
+    std::string memcard_dir; // for everything that the program writes
+    std::string window_title;
+
+    int renderer = -1;  // as gr_set_backend takes it; -1: not given
+    int game_mode = -1; // 0 off, 1 on, -1: find out
+
+    bool headless = false; // nothing shown, heard or waited for
+    bool headless_opengl = false;
+    bool hidden_window = false;
+
+    bool launcher_disc_check = false;
+    bool force_launcher = false, no_launcher = false;
+
+    PsxNetplayConfig netplay;
+};
+
+StartArgs read_start_args(int argc, const char* const* argv);

@@ -1,0 +1,151 @@
+#include "runtime/state/history.h"
+
+#include <algorithm>
+#include <cstring>
+#include <zstd.h>
+
+// --- Differences ----------------------------------------------------------------------------------------------------
+
+const StateHistory::Bytes& StateHistory::Difference::finished() {
+    if (packing.valid()) packed = packing.get();
+    return packed;
+}
+
+void StateHistory::Image::combine(const Blocks& blocks) {
+    const u8* from = blocks.bytes.data();
+    for (u32 number : blocks.numbers) {
+        u8* to = bytes.data() + number * BLOCK;
+        for (size_t i = 0; i < BLOCK; i++) to[i] ^= from[i];
+        from += BLOCK;
+    }
+}
+
+// Numbers in front, then the blocks.
+StateHistory::Bytes StateHistory::pack(const Blocks& blocks) {
+    constexpr int FASTEST = 1;
+    const size_t numbers = blocks.numbers.size() * sizeof(u32);
+    Bytes plain(numbers + blocks.bytes.size());
+    if (plain.empty()) return {};
+    memcpy(plain.data(), blocks.numbers.data(), numbers);
+    memcpy(plain.data() + numbers, blocks.bytes.data(), blocks.bytes.size());
+    Bytes packed(ZSTD_compressBound(plain.size()));
+    packed.resize(ZSTD_compress(packed.data(), packed.size(), plain.data(), plain.size(), FASTEST));
+    packed.shrink_to_fit();
+    return packed;
+}
+
+StateHistory::Blocks StateHistory::unpack(const Bytes& packed) {
+    if (packed.empty()) return {};
+    Bytes plain(ZSTD_getFrameContentSize(packed.data(), packed.size()));
+    ZSTD_decompress(plain.data(), plain.size(), packed.data(), packed.size());
+    const size_t count = plain.size() / (sizeof(u32) + BLOCK), numbers = count * sizeof(u32);
+    Blocks blocks = {std::vector<u32>(count), Bytes(plain.begin() + i64(numbers), plain.end())};
+    memcpy(blocks.numbers.data(), plain.data(), numbers);
+    return blocks;
+}
+
+// --- Adding ---------------------------------------------------------------------------------------------------------
+
+void StateHistory::begin() {
+    has_view_ = false;
+    position_ = 0;
+    changed_.numbers.clear();
+    changed_.bytes.clear();
+}
+
+void StateHistory::put_within_block(const u8* data, size_t size) {
+    u8* to = latest_.bytes.data() + position_;
+    if (memcmp(to, data, size) != 0) {
+        const u32 number = u32(position_ / BLOCK);
+        if (changed_.numbers.empty() || changed_.numbers.back() != number) {
+            const u8* old = latest_.bytes.data() + number * BLOCK;
+            changed_.numbers.push_back(number);
+            changed_.bytes.insert(changed_.bytes.end(), old, old + BLOCK);
+        }
+        memcpy(to, data, size);
+    }
+    position_ += size;
+}
+
+void StateHistory::put(const void* data, size_t size) {
+    constexpr size_t LEAP = 16 * BLOCK; // most memory stays as it is
+    const size_t end = (position_ + size + BLOCK - 1) / BLOCK * BLOCK;
+    if (end > latest_.bytes.size()) latest_.bytes.resize(end);
+    const u8* from = static_cast<const u8*>(data);
+    if (!has_latest_) {
+        memcpy(latest_.bytes.data() + position_, from, size);
+        position_ += size;
+        return;
+    }
+    while (size) {
+        size_t count = std::min(size, BLOCK - position_ % BLOCK);
+        if (size >= LEAP && memcmp(latest_.bytes.data() + position_, from, LEAP) == 0) {
+            count = LEAP;
+            position_ += LEAP;
+        } else {
+            put_within_block(from, count);
+        }
+        from += count;
+        size -= count;
+    }
+}
+
+void StateHistory::end() {
+    if (has_latest_) {
+        u8* old = changed_.bytes.data();
+        for (u32 number : changed_.numbers) {
+            const u8* now = latest_.bytes.data() + number * BLOCK;
+            for (size_t i = 0; i < BLOCK; i++) *old++ ^= now[i];
+        }
+        const size_t expected = changed_.bytes.size() + 64 * BLOCK; // the next one will be much alike
+        differences_.push_back({latest_.size, std::async(std::launch::async, pack, std::move(changed_)), {}});
+        changed_ = {};
+        changed_.bytes.reserve(expected);
+    }
+    latest_.size = position_;
+    has_latest_ = true;
+    while (count() > limit_) differences_.pop_front();
+}
+
+void StateHistory::set_limit(size_t states) {
+    limit_ = std::max<size_t>(states, 1);
+    while (count() > limit_) differences_.pop_front();
+}
+
+void StateHistory::clear() {
+    differences_.clear();
+    has_latest_ = has_view_ = false;
+}
+
+size_t StateHistory::memory() {
+    size_t bytes = latest_.bytes.capacity() + view_.bytes.capacity();
+    for (Difference& difference : differences_) bytes += difference.finished().capacity() + sizeof difference;
+    return bytes;
+}
+
+// --- Looking back ---------------------------------------------------------------------------------------------------
+
+std::span<const u8> StateHistory::look_back(size_t steps) {
+    if (!has_latest_) return {};
+    steps = std::min(steps, differences_.size());
+    if (!has_view_) {
+        view_ = latest_;
+        view_steps_ = 0;
+        has_view_ = true;
+    }
+    const auto difference = [this](size_t newer_steps) -> Difference& { // between that state and the one before it
+        return differences_[differences_.size() - 1 - newer_steps];
+    };
+    for (; view_steps_ < steps; view_steps_++) view_.combine(unpack(difference(view_steps_).finished()));
+    for (; view_steps_ > steps; view_steps_--) view_.combine(unpack(difference(view_steps_ - 1).finished()));
+    view_.size = steps ? difference(steps - 1).older_size : latest_.size;
+    return {view_.bytes.data(), view_.size};
+}
+
+void StateHistory::forget_newer_than(size_t steps) {
+    if (!has_latest_) return;
+    look_back(steps);
+    latest_ = view_;
+    differences_.resize(differences_.size() - view_steps_);
+    has_view_ = false;
+}

@@ -1,0 +1,63 @@
+// The last states of the machine, kept as differences: only what changed from one to the next takes room, packed on
+// another thread.
+#pragma once
+
+#include "common/types.h"
+
+#include <deque>
+#include <future>
+#include <span>
+#include <vector>
+
+class StateHistory {
+public:
+    void set_limit(size_t states); // the oldest go when there are more
+    size_t count() const { return differences_.size() + has_latest_; }
+    size_t memory(); // bytes taken
+    void clear();
+
+    // Adds a state: between the two calls its bytes come in pieces.
+    void begin();
+    void put(const void* data, size_t size);
+    void end();
+
+    // The state that is so many steps older than the latest. Valid until the next call of anything here.
+    std::span<const u8> look_back(size_t steps);
+    void forget_newer_than(size_t steps);
+
+private:
+    static constexpr size_t BLOCK = 256;
+    using Bytes = std::vector<u8>;
+
+    // Blocks that differ between a state and the next, one combined with the other by exclusive-or: that leads either way.
+    struct Blocks {
+        std::vector<u32> numbers;
+        Bytes bytes;
+    };
+    struct Difference {
+        size_t older_size; // of the state before
+        std::future<Bytes> packing;
+        Bytes packed;
+        const Bytes& finished();
+    };
+    struct Image { // whole blocks; what lies behind the state's end is left of others
+        Bytes bytes;
+        size_t size = 0;
+        void combine(const Blocks& blocks);
+    };
+
+    static Bytes pack(const Blocks& blocks);
+    static Blocks unpack(const Bytes& packed);
+    void put_within_block(const u8* data, size_t size);
+
+    size_t limit_ = 50;
+    bool has_latest_ = false;
+    Image latest_;
+    std::deque<Difference> differences_; // the last leads from the latest state to the one before
+    size_t position_ = 0;                // in the state that is being added
+    Blocks changed_;
+
+    Image view_; // what look_back gave last
+    size_t view_steps_ = 0;
+    bool has_view_ = false;
+};

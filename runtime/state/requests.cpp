@@ -1,0 +1,264 @@
+// Saving and loading at the guest's next block end. A save copies the machine's memory there; the rest, packing it and
+// writing the file, goes on beside the guest.
+#include "common/log.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/frame/state_hooks.h"
+#include "runtime/state/savestate_local.h"
+#include "runtime/state/state_file.h"
+#include "runtime/state/state_polls.h"
+
+#include <atomic>
+#include <thread>
+
+namespace {
+
+constexpr int NONE = -1;
+
+struct Requests {
+    int save = NONE, load = NONE; // slots
+    u64 waiting_since; // for a place at which the guest can be resumed; 0: not yet
+    bool title_blocked;
+    bool load_completed, load_failed, save_failed;
+    u32 last_save_pc, polls;
+    const char* wait = "";
+    SavestateStatus status;
+} s_requests;
+
+// --- Writing a file -------------------------------------------------------------------------------------------------
+
+// One at a time. Program exit waits for it.
+class Writer {
+public:
+    ~Writer() { wait(); }
+    void start(int slot, u32 pc) {
+        slot_ = slot;
+        pc_ = pc;
+        state_path_ = savestate_slot_path(slot);
+        thumbnail_path_ = state_thumbnail_path(slot);
+        done_ = false;
+        thread_ = std::thread([this] { run(); });
+    }
+    void wait() {
+        if (thread_.joinable()) thread_.join();
+    }
+    bool active() const { return thread_.joinable(); } // until somebody has waited for it
+    bool done() const { return done_; }
+
+    StateBytes raw; // what to write, filled by the emulation thread; keeps its memory
+    StateThumbnail thumbnail;
+    int slot() const { return slot_; }
+    u32 pc() const { return pc_; }
+    const std::string& error() const { return error_; }
+    const std::string& path() const { return state_path_; }
+
+private:
+    void run() {
+        error_.clear();
+        const StateBytes state = boot_state_compress(raw);
+        if (write_file_atomic(state_path_, state.data(), state.size(), &error_)) {
+            const std::vector<u8> picture = state_thumbnail_file(thumbnail);
+            write_file_atomic(thumbnail_path_, picture.data(), picture.size());
+        }
+        done_ = true;
+    }
+
+    std::thread thread_;
+    std::atomic<bool> done_;
+    int slot_;
+    u32 pc_;
+    std::string state_path_, thumbnail_path_, error_;
+};
+Writer s_writer;
+
+// --- The end of a request -------------------------------------------------------------------------------------------
+
+void finish(bool is_load, int slot, bool ok) {
+    SavestateStatus& status = s_requests.status;
+    status.generation++;
+    status.last_ok = ok;
+    status.last_was_load = is_load;
+    status.last_slot = slot;
+    status.pending = savestate_pending();
+    psx_frontend_on_savestate_notify(is_load, slot, ok);
+}
+
+void finish_save() {
+    s_writer.wait();
+    const bool ok = s_writer.error().empty();
+    log_plain_info("savestate: %s slot %d @ pc=0x%08X -> %s", ok ? "SAVED" : "SAVE FAILED", s_writer.slot(), s_writer.pc(),
+                   ok ? s_writer.path().c_str() : s_writer.error().c_str());
+    s_requests.last_save_pc = ok ? s_writer.pc() : 0;
+    s_requests.save_failed |= !ok;
+    finish(false, s_writer.slot(), ok);
+}
+
+// --- At a block end ---------------------------------------------------------------------------------------------------
+
+void save(const CPUState& cpu, u32 pc) {
+    CPUState at_pc = cpu;
+    at_pc.pc = pc;
+    const StateIdentity identity = state_identity();
+    boot_state_save_raw(&at_pc, identity.bios_checksum, identity.entry_pc, s_writer.raw);
+    savestate_capture_thumb(s_writer.thumbnail);
+    s_writer.start(s_requests.save, pc);
+    s_requests.save = NONE;
+}
+
+double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
+
+// Whether the machine is now another, whose guest goes on at cpu->pc.
+bool load(CPUState& cpu) {
+    const u64 start = monotonic_ns();
+    const int slot = s_requests.load;
+    s_requests.load = NONE;
+    const StateIdentity identity = state_identity();
+    StateBytes file;
+    std::string error;
+    CheckedState state;
+    const std::string path = savestate_slot_path(slot);
+    if (read_file(path, file, 64 << 20, &error) != FileRead::ok) {
+        log_plain_error("savestate: LOAD FAILED slot %d %s", slot, error.empty() ? path.c_str() : error.c_str());
+    } else if (!state.read(file.data(), file.size(), identity.bios_checksum, identity.entry_pc)) {
+        log_plain_error("savestate: LOAD FAILED slot %d %s", slot, path.c_str());
+    } else if (!state_can_resume_at(state.pc())) {
+        log_plain_error("savestate: LOAD FAILED slot %d — resume pc=0x%08X (null/undispatchable)", slot, state.pc());
+    } else {
+        const double checked = milliseconds_since(start);
+        state.apply(&cpu);
+        cdrom_accelerate_after_savestate();
+        s_requests.load_completed = true;
+        psx_frontend_on_savestate_loaded();
+        log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc, checked,
+                       milliseconds_since(start));
+        finish(true, slot, true);
+        return true;
+    }
+    s_requests.load_failed = true;
+    finish(true, slot, false);
+    return false;
+}
+
+// The guest is nearly always where it can be resumed. If it isn't for two seconds, a save has failed.
+bool can_go_on(u32 pc) {
+    constexpr u64 PATIENCE_NS = 2000000000;
+    if (state_can_resume_at(pc)) {
+        s_requests.waiting_since = 0;
+        return true;
+    }
+    s_requests.wait = "resume_pc";
+    const u64 now = monotonic_ns();
+    if (!s_requests.waiting_since) {
+        s_requests.waiting_since = now;
+        log_plain_error("savestate: deferring — no safe resume PC (0x%08X)", pc);
+    }
+    if (now - s_requests.waiting_since < PATIENCE_NS) return false;
+    s_requests.waiting_since = 0;
+    log_plain_error("savestate: FAILED — no safe resume PC (0x%08X)", pc);
+    s_requests.save_failed |= s_requests.save != NONE;
+    s_requests.load_failed |= s_requests.load != NONE;
+    const int slot = s_requests.save != NONE ? s_requests.save : s_requests.load;
+    const bool was_load = s_requests.save == NONE;
+    s_requests.save = s_requests.load = NONE;
+    s_requests.last_save_pc = 0;
+    finish(was_load, slot, false);
+    return false;
+}
+
+// A load may want the very file that is being written.
+bool serve_requests(CPUState* cpu, u32 pc) {
+    if (s_writer.active() && s_writer.done()) finish_save();
+    if (s_requests.save == NONE && s_requests.load == NONE) return false;
+    s_requests.polls++;
+    if (s_writer.active() || !can_go_on(pc)) return false;
+    if (s_requests.save != NONE) save(*cpu, pc);
+    if (s_requests.load == NONE) return false;
+    if (s_writer.active()) finish_save();
+    return load(*cpu);
+}
+
+// --- Asking -----------------------------------------------------------------------------------------------------------
+
+bool refuse(bool is_load, int slot, const char* message) {
+    log_plain_error("savestate: %s", message);
+    psx_frontend_on_savestate_refused(is_load, slot, message);
+    return false;
+}
+
+bool is_allowed(bool is_load, int slot) {
+    if (!state_slots_open()) return refuse(is_load, slot, "Save states require a verified content plan");
+    if (s_requests.title_blocked) return refuse(is_load, slot, "Save states are unavailable in this game mode");
+    if (!state_slots_configured()) return refuse(is_load, slot, "Save states are not available yet");
+    if (slot < 0 || slot >= STATE_SLOTS) return false;
+    if (is_load && !psx_hle_scheduler_enabled())
+        return refuse(is_load, slot, "Cannot load: this run uses the legacy thread scheduler");
+    return true;
+}
+
+bool ask(bool is_load, int slot) {
+    if (!is_allowed(is_load, slot)) return false;
+    (is_load ? s_requests.load : s_requests.save) = slot;
+    (is_load ? s_requests.load_failed : s_requests.save_failed) = false;
+    if (is_load) s_requests.load_completed = false;
+    if (!is_load) s_requests.last_save_pc = 0;
+    s_requests.waiting_since = 0;
+    s_requests.polls = 0;
+    s_requests.wait = "boundary";
+    s_requests.status.pending = true;
+    s_requests.status.last_was_load = is_load;
+    s_requests.status.last_slot = slot;
+    psx_poll_soon();
+    return true;
+}
+
+bool take(bool& flag) {
+    const bool was = flag;
+    flag = false;
+    return was;
+}
+
+} // namespace
+
+void savestate_poll(CPUState* cpu, u32 pc) {
+    if (serve_requests(cpu, pc)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
+}
+
+bool savestate_request_save(int slot) { return ask(false, slot); }
+bool savestate_request_load(int slot) { return ask(true, slot); }
+bool savestate_pending() { return s_requests.save != NONE || s_requests.load != NONE || s_writer.active(); }
+
+void savestate_cancel_requests() {
+    s_requests.save = s_requests.load = NONE;
+    s_requests.status.pending = savestate_pending();
+}
+
+void savestate_set_title_blocked(bool blocked) {
+    s_requests.title_blocked = blocked;
+    if (blocked) savestate_cancel_requests();
+}
+bool savestate_title_blocked() { return s_requests.title_blocked; }
+
+void savestate_finish() {
+    if (s_writer.active()) finish_save();
+}
+
+SavestateStatus savestate_get_status() { return s_requests.status; }
+
+std::string savestate_status_json() {
+    const SavestateStatus& status = s_requests.status;
+    char text[256];
+    snprintf(text, sizeof text,
+             "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,\"polls\":%u,\"wait\":\"%s\"",
+             status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save", status.last_slot,
+             s_requests.polls, status.pending ? s_requests.wait : "");
+    return text;
+}
+
+bool savestate_take_load_completed() { return take(s_requests.load_completed); }
+bool savestate_take_load_failed() { return take(s_requests.load_failed); }
+bool savestate_take_save_failed() { return take(s_requests.save_failed); }
+u32 savestate_last_save_pc() { return s_requests.last_save_pc; }

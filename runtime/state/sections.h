@@ -1,0 +1,28 @@
+// What a state consists of: one row for each section, in the order in which they are written. A device that joins the
+// machine gets a row here.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+
+#include <span>
+
+enum : u32 { OLDEST_STATE_VERSION = 7, STATE_VERSION = 9, NEVER_NEEDED = ~0u };
+
+struct StateSection {
+    u32 tag;
+    const char* name;
+    u32 needed_since; // the file version from which on it is always there, if there is anything to save
+
+    u32 (*bytes)();              // now; 0: there is nothing to save
+    const u8* (*memory)();       // the content where it lies, or null:
+    void (*write)(const CPUState& cpu, u8* out);
+
+    u32 most_bytes; // what claims to be longer isn't even unpacked; 0: as long as it is now
+    bool (*is_sound)(const u8* data, u32 size);
+    void (*read)(CPUState& cpu, const u8* data, u32 size); // sound data, which can't fail
+    void (*do_without)();                        // for states in which it is missing; null when nothing is to be done
+};
+std::span<const StateSection> state_sections();
+
+enum : u32 { SECTION_CPU = 1, SECTION_CPU_TIMING = 20 };
+u32 state_pc(const u8* cpu_section);

@@ -1,0 +1,240 @@
+#include "runtime/state/self_check.h"
+
+#include "common/bytes.h"
+#include "common/log.h"
+#include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/state/history.h"
+#include "runtime/state/sections.h"
+#include "runtime/state/state_file.h"
+#include "runtime/state/state_polls.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+
+constexpr int PORTS = 2;
+
+struct PadInput {
+    u16 buttons;
+    u8 sticks[4], negcon[3];
+};
+
+enum Phase { OFF, BEGIN, FIRST_RUN, SECOND_RUN };
+
+// --- Input --------------------------------------------------------------------------------------------------------
+
+PadInput get_input(int port) {
+    PadInput input;
+    input.buttons = u16(sio_get_pad_buttons_slot(port));
+    sio_get_pad_sticks(port, input.sticks);
+    sio_get_pad_negcon(port, input.negcon);
+    return input;
+}
+void set_input(int port, const PadInput& in) {
+    sio_set_pad_state_slot(port, in.buttons);
+    sio_set_pad_sticks(port, in.sticks[0], in.sticks[1], in.sticks[2], in.sticks[3]);
+    sio_set_pad_negcon(port, in.negcon[0], in.negcon[1], in.negcon[2]);
+}
+
+// --- Memory cards: no part of the machine, but the second run has to find them as the first did -----------------------
+
+using CardFrame = std::array<u8, CARD_FRAME_BYTES>;
+
+std::vector<CardFrame> read_cards() {
+    std::vector<CardFrame> frames;
+    for (int slot = 0; slot < int(CARD_SLOTS); slot++)
+        for (u32 frame = 0; frame < CARD_FRAMES && memcard_is_present(slot); frame++)
+            memcard_read_sector(slot, frame, frames.emplace_back().data());
+    return frames;
+}
+
+void put_cards_back(const std::vector<CardFrame>& before) {
+    size_t i = 0;
+    for (int slot = 0; slot < int(CARD_SLOTS); slot++)
+        for (u32 frame = 0; frame < CARD_FRAMES && memcard_is_present(slot) && i < before.size(); frame++, i++) {
+            CardFrame now;
+            memcard_read_sector(slot, frame, now.data());
+            if (now != before[i]) memcard_write_sector(slot, frame, before[i].data());
+        }
+}
+
+// --- State ------------------------------------------------------------------------------------------------------------
+
+struct {
+    Phase phase;
+    size_t length; // frames
+    size_t frame;  // of the stretch
+    bool frame_ended;
+    u64 first_vblank;
+    StateBytes start;
+    std::vector<CardFrame> cards;
+    StateHistory first_run; // the machine after each frame
+    std::vector<PadInput> input;
+    bool mash;
+    SelfCheckResult result;
+} s_check;
+
+// --- Comparing ------------------------------------------------------------------------------------------------------
+
+struct Comparison {
+    std::span<const u8> expected;
+    size_t at = 0;
+    size_t first_difference = ~size_t{0};
+};
+
+void compare(void* context, const void* data, size_t size) {
+    Comparison& c = *static_cast<Comparison*>(context);
+    if (c.first_difference == ~size_t{0}) {
+        const size_t common = std::min(size, c.expected.size() - std::min(c.at, c.expected.size()));
+        const u8 *a = static_cast<const u8*>(data), *b = c.expected.data() + c.at;
+        if (common < size || memcmp(a, b, size) != 0)
+            c.first_difference = c.at + size_t(std::mismatch(a, a + common, b).first - a);
+    }
+    c.at += size;
+}
+
+// Names the section in which a byte of a state lies.
+void locate(std::span<const u8> state, size_t byte, SelfCheckResult& result) {
+    constexpr size_t HEADER = 36;
+    ByteReader in(state.data(), state.size());
+    in.take(HEADER);
+    while (in.remaining()) {
+        const u32 tag = in.get_u32();
+        in.get_u32();
+        const size_t size = in.get_u64(), start = in.position();
+        if (!in.take(size) || byte >= start + size) continue;
+        for (const StateSection& section : state_sections())
+            if (section.tag == tag) result.section = section.name;
+        result.offset = byte > start ? u32(byte - start) : 0;
+        return;
+    }
+}
+
+void check_frame(const CPUState& cpu) {
+    Comparison comparison = {s_check.first_run.look_back(s_check.length - 1 - s_check.frame)};
+    boot_state_visit(&cpu, 0, 0, compare, &comparison);
+    SelfCheckResult& result = s_check.result;
+    result.frames++;
+    if (comparison.first_difference == ~size_t{0}) return;
+    const u64 frame = s_check.first_vblank + s_check.frame;
+    SelfCheckResult here = result;
+    locate(comparison.expected, comparison.first_difference, here);
+    if (!result.differing++) {
+        result = here;
+        result.differing = 1;
+        result.first_frame = frame;
+    }
+    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X", (unsigned long long)frame,
+              here.section, here.offset);
+}
+
+// --- The two runs -----------------------------------------------------------------------------------------------------
+
+void begin_stretch(const CPUState& cpu) {
+    boot_state_save_raw(&cpu, 0, 0, s_check.start);
+    s_check.cards = read_cards();
+    s_check.first_vblank = interrupts_vblank_count();
+    s_check.first_run.clear();
+    s_check.first_run.set_limit(s_check.length);
+    s_check.input.clear();
+    s_check.frame = 0;
+    s_check.phase = FIRST_RUN;
+}
+
+void record_frame(const CPUState& cpu) {
+    s_check.first_run.begin();
+    boot_state_visit(
+        &cpu, 0, 0,
+        [](void* run, const void* data, size_t size) { static_cast<StateHistory*>(run)->put(data, size); },
+        &s_check.first_run);
+    s_check.first_run.end();
+}
+
+bool go_back(CPUState& cpu) {
+    s_check.frame = 0;
+    s_check.phase = SECOND_RUN;
+    if (!boot_state_load_buffer(s_check.start.data(), s_check.start.size(), 0, 0, &cpu)) {
+        log_error("selfcheck: the machine's own state can't be loaded");
+        s_check.phase = OFF;
+        return false;
+    }
+    put_cards_back(s_check.cards);
+    interrupts_set_vblank_count(s_check.first_vblank);
+    return true;
+}
+
+// True when the machine was put back to the start of the stretch.
+bool end_frame(CPUState& cpu, u32 pc) {
+    CPUState at_pc = cpu;
+    at_pc.pc = pc;
+    switch (s_check.phase) {
+    case OFF: return false;
+    case BEGIN: begin_stretch(at_pc); return false;
+    case FIRST_RUN:
+        record_frame(at_pc);
+        if (++s_check.frame < s_check.length) return false;
+        return go_back(cpu);
+    case SECOND_RUN:
+        check_frame(at_pc);
+        if (++s_check.frame == s_check.length) begin_stretch(at_pc);
+        return false;
+    }
+    return false;
+}
+
+} // namespace
+
+// --- For the host -------------------------------------------------------------------------------------------------------
+
+void psx_selfcheck_init() {
+    const char *frames = getenv("PSX_SELFCHECK"), *mash = getenv("PSX_SELFCHECK_MASH");
+    s_check.mash = mash && mash[0] == '1';
+    if (frames && atoi(frames) > 0) psx_selfcheck_start(atoi(frames));
+}
+
+void psx_selfcheck_start(int frames) {
+    s_check.length = size_t(std::clamp(frames, 1, 600));
+    s_check.phase = BEGIN;
+    s_check.result = {};
+    state_polls_start();
+}
+
+bool psx_selfcheck_enabled() { return s_check.phase != OFF; }
+bool psx_selfcheck_resim_active() { return s_check.phase == SECOND_RUN; }
+
+void psx_selfcheck_finish_frame() {
+    if (s_check.phase == OFF) return;
+    for (int port = 0; port < PORTS; port++) {
+        const size_t index = s_check.frame * PORTS + size_t(port);
+        if (s_check.phase == SECOND_RUN && index < s_check.input.size())
+            set_input(port, s_check.input[index]);
+        else if (s_check.phase == FIRST_RUN)
+            s_check.input.push_back(get_input(port));
+    }
+    s_check.frame_ended = true;
+    psx_poll_soon();
+}
+
+void psx_selfcheck_poll(CPUState* cpu, u32 pc) {
+    if (!s_check.frame_ended || !state_can_resume_at(pc)) return;
+    s_check.frame_ended = false;
+    if (end_frame(*cpu, pc)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
+}
+
+// Another set of buttons every few frames.
+bool psx_selfcheck_mash_override(u16* buttons) {
+    if (!s_check.mash || s_check.phase == OFF) return false;
+    constexpr u32 FRAMES_HELD = 8;
+    const u32 random = u32(interrupts_vblank_count()) / FRAMES_HELD * 0x9E3779B1u;
+    *buttons = u16(~(random >> 16 & random));
+    return true;
+}
+
+const SelfCheckResult& psx_selfcheck_result() { return s_check.result; }

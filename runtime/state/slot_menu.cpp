@@ -1,0 +1,66 @@
+#include "runtime/state/slot_menu.h"
+
+#include "runtime/state/overlay_picture.h"
+#include "runtime/state/savestate.h"
+
+#include <cstdio>
+#include <ctime>
+
+static struct {
+    bool open, changed;
+    int chosen;
+    OverlayPicture picture;
+} s_menu;
+
+static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
+    constexpr int WIDTH = StateThumbnail::WIDTH, HEIGHT = StateThumbnail::HEIGHT, FRAME = 3;
+    constexpr u32 EMPTY = 0xFF303030, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
+    if (slot == s_menu.chosen) draw::box(picture, x - FRAME, y - FRAME, WIDTH + 2 * FRAME, HEIGHT + 2 * FRAME, CHOSEN);
+    static StateThumbnail s_thumbnail;
+    const bool used = savestate_slot_exists(slot);
+    if (used && savestate_read_thumb(slot, s_thumbnail))
+        draw::image(picture, x, y, s_thumbnail.pixels, WIDTH, HEIGHT);
+    else
+        draw::box(picture, x, y, WIDTH, HEIGHT, EMPTY);
+
+    char label[32];
+    snprintf(label, sizeof label, "%d", slot + 1);
+    draw::text(picture, x, y + HEIGHT + 6, 1, WHITE, label);
+    const time_t saved = time_t(savestate_slot_mtime(slot));
+    tm when;
+    if (used && localtime_r(&saved, &when))
+        strftime(label, sizeof label, "%d %b %H:%M", &when);
+    else
+        snprintf(label, sizeof label, "EMPTY");
+    draw::text(picture, x + 24, y + HEIGHT + 6, 1, GRAY, label);
+}
+
+static void draw_menu(OverlayPicture& picture) {
+    constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 56, COLUMN = 151, ROW = 128;
+    constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
+    draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
+    draw::text_centered(picture, 20, 2, WHITE, "SAVE STATES");
+    for (int slot = 0; slot < STATE_SLOTS; slot++)
+        draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
+    draw::text_centered(picture, HEIGHT - 24, 1, GRAY, "ENTER: LOAD    SHIFT + ENTER: SAVE    ESC: BACK");
+}
+
+void psx_savestate_menu_set_state(bool open, int slot) {
+    s_menu.open = open;
+    s_menu.chosen = slot;
+    s_menu.changed = true;
+}
+void psx_savestate_menu_note_slots_changed() { s_menu.changed = true; }
+
+bool psx_savestate_menu_needs_present() { return s_menu.open; }
+
+bool psx_savestate_menu_overlay_image(const u32** pixels, int* width, int* height) {
+    if (s_menu.open && s_menu.changed) {
+        draw_menu(s_menu.picture);
+        s_menu.changed = false;
+    }
+    *pixels = s_menu.open ? s_menu.picture.pixels.data() : nullptr;
+    *width = s_menu.open ? s_menu.picture.width : 0;
+    *height = s_menu.open ? s_menu.picture.height : 0;
+    return s_menu.open;
+}

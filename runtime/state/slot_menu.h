@@ -1,0 +1,12 @@
+// The picture of the slot menu: twelve slots with what was on the screen when they were saved. Its input is handled where
+// the host's other menus are.
+#pragma once
+
+#include "common/types.h"
+
+void psx_savestate_menu_set_state(bool open, int slot);
+void psx_savestate_menu_note_slots_changed();
+
+bool psx_savestate_menu_needs_present();
+// 0xAARRGGBB, to be stretched over the whole window; false, null and zeros while the menu is closed.
+bool psx_savestate_menu_overlay_image(const u32** pixels, int* width, int* height);

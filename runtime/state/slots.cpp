@@ -1,0 +1,133 @@
+// Which file is which slot, and what lies in it.
+#include "common/bytes.h"
+#include "common/log.h"
+#include "platform/files.h"
+#include "runtime/gpu/display.h"
+#include "runtime/state/savestate_local.h"
+#include "runtime/state/state_file.h"
+#include "runtime/state/state_polls.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <sys/stat.h>
+
+namespace {
+
+struct Slots {
+    bool configured, open = true;
+    StateIdentity identity;
+    std::string folder, disc, content; // the last two are parts of the file names
+} s_slots;
+
+std::string file_of(int slot, const char* extension) {
+    if (!s_slots.configured || !s_slots.open || slot < 0 || slot >= STATE_SLOTS) return {};
+    char entry[16], number[16];
+    snprintf(entry, sizeof entry, "state_%08X", s_slots.identity.entry_pc);
+    snprintf(number, sizeof number, "_slot%02d.", slot);
+    return s_slots.folder + (s_slots.folder.empty() ? "" : "/") + entry + s_slots.disc + s_slots.content + number +
+           extension;
+}
+
+} // namespace
+
+// --- Where ----------------------------------------------------------------------------------------------------------
+
+void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
+                         u32 openbios_wordsum) {
+    state_polls_start();
+    s_slots.configured = true;
+    s_slots.identity = {bios_checksum, entry_pc};
+    s_slots.folder = root;
+    while (s_slots.folder.size() > 1 && s_slots.folder.ends_with('/')) s_slots.folder.pop_back();
+    if (root.empty()) return;
+    if (!bios_token.empty()) {
+        move_old_states(s_slots.folder, openbios_wordsum);
+        s_slots.folder += "/" + bios_token;
+    }
+    std::error_code error;
+    std::filesystem::create_directories(s_slots.folder, error);
+    if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
+    if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
+}
+
+void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? "_disc" + std::to_string(disc) : ""; }
+
+bool savestate_set_content_scope(const std::string& digest) {
+    const bool is_digest =
+        digest.size() == 64 && digest.find_first_not_of("0123456789abcdef") == std::string::npos;
+    const bool open = digest.empty() || is_digest;
+    const std::string content = is_digest ? "_mods_" + digest : "";
+    if (open != s_slots.open || content != s_slots.content) savestate_cancel_requests();
+    s_slots.open = open;
+    s_slots.content = content;
+    return open;
+}
+
+const std::string& savestate_dir() { return s_slots.folder; }
+bool state_slots_configured() { return s_slots.configured; }
+bool state_slots_open() { return s_slots.open; }
+StateIdentity state_identity() { return s_slots.identity; }
+
+std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
+std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }
+
+// --- What -----------------------------------------------------------------------------------------------------------
+
+bool savestate_slot_exists(int slot) { return file_size(savestate_slot_path(slot)) > 0; }
+
+i64 savestate_slot_mtime(int slot) {
+    struct stat info;
+    return stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
+}
+
+bool savestate_slot_compatible(int slot, std::string* reason) {
+    std::string scratch;
+    if (!reason) reason = &scratch;
+    const std::string path = savestate_slot_path(slot);
+    u8 header[64];
+    FILE* file = path.empty() ? nullptr : fopen(path.c_str(), "rb");
+    const size_t size = file ? fread(header, 1, sizeof header, file) : 0;
+    if (file) fclose(file);
+    if (size) return boot_state_check_buffer(header, size, s_slots.identity.bios_checksum, s_slots.identity.entry_pc, reason);
+    *reason = s_slots.configured ? "missing" : "not_configured";
+    return false;
+}
+
+// --- Pictures -------------------------------------------------------------------------------------------------------
+
+static constexpr u32 THUMBNAIL_MAGIC = 0x48545350; // "PSTH"
+static constexpr size_t THUMBNAIL_HEADER = 12, THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;
+
+void savestate_capture_thumb(StateThumbnail& out) {
+    constexpr u32 BLACK = 0xFF000000;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const u32 width = d.width ? u32(d.width) : 320, height = d.height ? u32(d.height) : 240;
+    for (u32 y = 0; y < out.HEIGHT; y++)
+        for (u32 x = 0; x < out.WIDTH; x++)
+            out.pixels[y * out.WIDTH + x] =
+                d.disabled ? BLACK
+                           : BLACK | gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
+}
+
+std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail) {
+    std::vector<u8> file(THUMBNAIL_BYTES);
+    ByteWriter writer(file.data(), file.size());
+    writer.put_u32(THUMBNAIL_MAGIC);
+    writer.put_u32(thumbnail.WIDTH);
+    writer.put_u32(thumbnail.HEIGHT);
+    writer.value(thumbnail.pixels);
+    return file;
+}
+
+bool savestate_read_thumb(int slot, StateThumbnail& out) {
+    std::vector<u8> file;
+    const std::string path = state_thumbnail_path(slot);
+    if (path.empty() || read_file(path, file, THUMBNAIL_BYTES) != FileRead::ok) return false;
+    ByteReader in(file.data(), file.size());
+    if (in.get_u32() != THUMBNAIL_MAGIC || in.get_u32() != out.WIDTH || in.get_u32() != out.HEIGHT) return false;
+    in.value(out.pixels);
+    return in.finished();
+}

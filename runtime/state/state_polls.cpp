@@ -1,0 +1,21 @@
+#include "runtime/state/state_polls.h"
+
+#include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
+
+#include <initializer_list>
+
+void state_polls_start() {
+    static bool s_started;
+    if (s_started) return;
+    s_started = true;
+    psx_poll_add(savestate_poll);
+    psx_poll_add(psx_selfcheck_poll);
+    psx_poll_add(psx_rewind_poll);
+}
+
+bool state_can_resume_at(u32 pc) {
+    for (u32 place : {0x80000000u, 0x80000080u, 0xBFC00180u})
+        if (pc == place) return false;
+    return pc % 4 == 0 && psx_is_dispatchable(pc);
+}

@@ -1,0 +1,273 @@
+"""A running guest, looked into and steered from outside. Runs in the build folder."""
+import json
+import os
+import pathlib
+import random
+import re
+import socket
+import struct
+import subprocess
+import sys
+import tempfile
+import unittest
+from unittest import mock
+
+sys.path.insert(0, str(pathlib.Path(__file__).parent.parent / "tools"))
+from debug_client import Client, Refused  # noqa: E402
+
+RELEASED, CROSS, START = 0xFFFF, 0xBFFF, 0xFFF7
+PROGRAM = "guest/test_watched.exe"
+
+
+def free_port():
+    with socket.socket() as probe:
+        probe.bind(("127.0.0.1", 0))
+        return probe.getsockname()[1]
+
+
+class Guest(Client):
+    """test_watched, whose state begins with these words."""
+
+    FRAMES, PAD, HANG, LEAVE = range(4)
+
+    def __init__(self, *options):
+        super().__init__(free_port())
+        command = ["bin/run_exe", PROGRAM, "--debug-port", str(self.port), *options]
+        self.process = subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.PIPE)
+        self.greeting = ""
+        while "LISTENING" not in self.greeting:
+            line = self.process.stderr.readline().decode()
+            assert line, self.greeting
+            self.greeting += line
+        self.state = int(re.match(rb"state (\w+)", self.process.stdout.readline())[1], 16)
+
+    def get(self, word):
+        return self.read_word(self.state + 4 * word)
+
+    def set(self, word, value):
+        self.write(self.state + 4 * word, bytes([value]))
+
+    def wait_until(self, word, value):
+        while self.get(word) != value:
+            pass
+
+    def end(self):
+        if self.process.poll() is None:
+            self.process.kill()
+        self.process.communicate()
+
+
+class DebugServer(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.guest = Guest("--pad", "0:")
+
+    @classmethod
+    def tearDownClass(cls):
+        cls.guest.end()
+
+    def setUp(self):
+        self.guest.pause()
+        self.addCleanup(self.guest.resume)
+        self.guest.step()  # to the end of a frame
+
+    # --- Looking ---
+    def test_memory_reads_as_the_guest_would(self):
+        guest, state = self.guest, self.guest.state
+        words = guest.ask("mem_words", addr=hex(state), count=2)["words"]
+        self.assertEqual([int(word, 16) for word in words], [guest.get(guest.FRAMES), guest.get(guest.PAD)])
+        for address in hex(state), f"{state:x}", state:  # text is hexadecimal, a number is a number
+            self.assertEqual(guest.ask("dump_ram", addr=address, len=4)["hex"], guest.read(state, 4).hex())
+        self.assertEqual(len(guest.read(0x80000000, 1 << 30)), 2 << 20)
+
+    def test_registers_are_those_of_the_program(self):
+        registers = self.guest.ask("get_registers")
+        self.assertEqual(registers["gpr"][0], "0x00000000")
+        self.assertTrue(0x80010000 <= int(registers["pc"], 16) < 0x80020000, registers)
+        self.assertTrue(int(registers["gpr"][29], 16) > 0x801F0000, registers)
+
+    def test_vram_shows_what_was_drawn(self):
+        self.guest.step(70)
+        frame = self.guest.get(self.guest.FRAMES) - 2  # surely drawn
+        red, green, blue = (frame * 0x040810 >> shift & 0xFF for shift in (0, 8, 16))
+        pixel = self.guest.vram(frame % 64 * 16, 0, 1, 1)[0][0]
+        self.assertEqual(pixel, red >> 3 | green >> 3 << 5 | blue >> 3 << 10)
+        with tempfile.TemporaryDirectory() as folder:
+            self.guest.save_vram(f"{folder}/vram.png")
+            self.assertEqual(pathlib.Path(f"{folder}/vram.png").read_bytes()[:8], b"\x89PNG\r\n\x1a\n")
+
+    def test_watched_bytes_are_reported(self):
+        guest, unused = self.guest, "0x801C0000"
+        self.assertEqual(guest.ask("watch", addr=unused)["addr"], unused)
+        guest.ask("write_ram", addr=unused, val="1AB")
+        guest.step()
+        event = json.loads(guest.process.stderr.readline())
+        self.assertEqual((event["addr"], event["old"], event["new"]), (unused, "0x00", "0xAB"))
+        guest.ask("unwatch", addr=unused)
+
+    def test_history_keeps_each_frame(self):
+        guest = self.guest
+        guest.ask("set_snapshot", slot=1, addr=hex(guest.state))
+        guest.step(3)
+        newest = guest.ask("history")["newest"]
+        self.assertEqual(newest, guest.ask("frame")["frame"] - 1)
+        counts = [int.from_bytes(bytes.fromhex(
+            guest.ask("read_frame_ram", frame=frame, addr=hex(guest.state), len=4)["hex"]), "little")
+            for frame in (newest - 2, newest - 1, newest)]
+        self.assertEqual(counts, list(range(counts[0], counts[0] + 3)))
+        self.assertEqual(len(guest.ask("frame_range", start=newest, end=newest + 1)["frames"]), 2)
+        with self.assertRaisesRegex(Refused, "not in any snapshot"):
+            guest.ask("read_frame_ram", frame=newest, addr=hex(guest.state + 1), len=128)
+
+    def test_accesses_of_one_frame_are_recorded(self):
+        guest = self.guest
+        guest.ask("record_frame", frame=guest.ask("frame")["frame"] + 1)
+        guest.step(3)
+        count = guest.get(guest.FRAMES)
+        entries = guest.ask("record_frame_dump", kind=0, count=4000)["entries"]
+        written = [int(entry["val"], 16) for entry in entries if int(entry["addr"], 16) == guest.state]
+        self.assertEqual(len(written), 1)
+        self.assertTrue(count - 3 <= written[0] <= count, (written, count))
+
+    def test_devices_answer(self):
+        commands = """cdrom_state cdrom_sector_dump cdrom_trace_dump cdrom_command_history cdrom_sector_history
+            cdrom_timing cdrom_timing_dump cdrom_bursts cdrom_instant_rate warm_cd_route cd_read_log dma_state
+            dma_trace_dump dma_hold_stats dma_hold_ring mdec_state mdec_trace spu_status spu_voices spu_ram spu_events
+            audio_events audio_stats timers_state cycles_to_next_event vblank_rate irq_state sio_state pace_state
+            sio_trace sio_irq_dump mc_status card_txn_dump card_handoff pad_status input_route_status"""
+        for command in commands.split():
+            with self.subTest(command):
+                self.assertIs(self.guest.ask(command)["ok"], True)
+
+    # --- Steering ---
+    def test_steps_are_whole_frames(self):
+        before = self.guest.get(self.guest.FRAMES)
+        self.assertEqual(self.guest.get(self.guest.FRAMES), before)
+        for frames in 1, 1, 10:
+            self.guest.step(frames)
+            before += frames
+            self.assertEqual(self.guest.get(self.guest.FRAMES), before)
+
+    def test_pads_are_overridden(self):
+        guest = self.guest
+        guest.ask("set_input", buttons=hex(CROSS))
+        guest.step(4)
+        self.assertEqual(guest.get(guest.PAD), CROSS)
+        guest.ask("clear_input")
+        guest.step(4)
+        self.assertEqual(guest.get(guest.PAD), RELEASED)
+
+    def test_a_route_of_buttons_is_followed(self):
+        guest = self.guest
+        guest.ask("input_route_clear")
+        for buttons in START, CROSS:
+            guest.ask("input_route_append", frames=2, buttons=buttons)
+        guest.ask("input_route_start")
+        seen = []
+        for _ in range(10):
+            guest.step()
+            seen.append(guest.get(guest.PAD))
+        self.assertEqual([seen.count(buttons) for buttons in (START, CROSS)], [2, 2])
+        self.assertEqual(seen[-1], RELEASED)
+
+    def test_a_guest_that_hangs_in_its_handler_still_answers(self):
+        guest = self.guest
+        guest.set(guest.HANG, 1)
+        guest.resume()
+        stuck = guest.ask("frame")["frame"] + 10
+        while guest.ask("frame")["frame"] < stuck:
+            pass
+        frames = guest.get(guest.FRAMES)
+        self.assertEqual(guest.get(guest.FRAMES), frames)
+        guest.set(guest.HANG, 0)
+        guest.wait_until(guest.FRAMES, frames + 1)
+        guest.pause()
+
+    # --- Requests that are refused, or worse ---
+    def test_refusals_say_why(self):
+        for command, fields, reason in (
+            ("PING", {}, "unknown command"),
+            ("read_ram", {}, "missing addr"),
+            ("read_ram", {"addr": "nonsense"}, "missing addr"),
+            ("write_ram", {"addr": "0x80010000"}, "missing val"),
+            ("unwatch", {"addr": "0x80010000"}, "watchpoint not found"),
+            ("pause", {}, "pause is removed"),
+            ("get_frame", {"frame": 1 << 30}, "frame not in buffer"),
+            ("frame_range", {"start": 0, "end": 200}, "max 200 frames"),
+            ("frame_range", {"start": 0, "end": 1 << 31}, "max 200 frames"),
+            ("set_snapshot", {"slot": 4, "addr": 0}, "invalid slot"),
+            ("press", {"buttons": 1, "connected": 2}, "connected must be"),
+            ("input_route_append", {"frames": 0, "buttons": 0}, "frames must be positive"),
+            ("sio_trace_window", {}, "missing seq"),
+            ("card_buffer_dump", {"slot": 2}, "bad slot"),
+            ("card_buffer_dump", {"offset": 131072}, "slot empty"),
+            ("disc_select", {"n": 1}, "no multi-disc roster"),
+            ("screenshot", {"path": "/nowhere/at.png"}, "display disabled|cannot open file"),
+        ):
+            with self.subTest(command, **fields), self.assertRaisesRegex(Refused, reason):
+                self.guest.ask(command, **fields)
+
+    def test_hostile_clients_hurt_nobody(self):
+        chance = random.Random(1)
+        for _ in range(30):
+            half_open = socket.create_connection(("127.0.0.1", self.guest.port))
+            self.addCleanup(half_open.close)
+        half_open.sendall(b'{"cmd":"fra')
+        names = ["read_ram", "mem_words", "spu_ram", "vram_peek", "mdec_trace", "sio_irq_window", "frame_timeseries"]
+        fields = ["addr", "len", "count", "x", "y", "w", "h", "seq_lo", "byte_seq", "before", "start", "end", "offset"]
+        for _ in range(300):
+            noise = chance.randbytes(chance.choice((1, 100, 20000))) + b"\n"
+            numbers = ",".join(f'"{field}":{chance.choice((-1, 0, 1 << 31, -(1 << 40), 0xFFFFFFFF))}' for field in fields)
+            request = f'{{"cmd":"{chance.choice(names)}",{numbers}}}\n'.encode()
+            for line in noise, request:
+                try:
+                    self.guest.send(line)
+                except ConnectionError:
+                    pass
+        with socket.create_connection(("127.0.0.1", self.guest.port)) as impatient:
+            impatient.sendall(b'{"cmd":"read_ram","addr":"80000000","len":2000000}\n')
+            impatient.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))  # resets
+        before = self.guest.get(self.guest.FRAMES)
+        self.guest.step()
+        self.assertEqual(self.guest.get(self.guest.FRAMES), before + 1)
+
+
+class Run(unittest.TestCase):
+    def start(self, *options):
+        guest = Guest(*options)
+        self.addCleanup(guest.end)
+        return guest
+
+    def test_quit_is_answered_and_ends_the_run(self):
+        guest = self.start()
+        self.assertIs(guest.ask("quit")["ok"], True)
+        self.assertEqual(guest.process.wait(), 0)
+
+    def test_the_pad_can_be_another_from_the_start(self):
+        with mock.patch.dict(os.environ, PSX_DEBUG_INITIAL_PAD_TYPE="1"):
+            guest = self.start()
+        self.assertIn("pad type=1", guest.greeting)
+        self.assertEqual(guest.ask("pad_status")["slot0"]["type"], 1)
+
+    def test_the_guest_ends_by_itself(self):
+        guest = self.start()
+        guest.set(guest.LEAVE, 8)
+        self.assertEqual(guest.process.wait(), 7)
+
+    def test_looking_changes_nothing(self):
+        options = ["--seconds", "3", "--report"]
+        undisturbed = subprocess.run(["bin/run_exe", PROGRAM, *options], stdout=subprocess.PIPE, check=False).stdout
+        guest = self.start(*options)
+        for _ in range(3):
+            guest.pause()
+            guest.ask("record_frame", frame=guest.ask("frame")["frame"] + 1)
+            guest.step(5)
+            for command in "get_registers", "cdrom_state", "spu_status", "timers_state":
+                guest.ask(command)
+            guest.resume()
+        output, _ = guest.process.communicate()
+        self.assertEqual(output, undisturbed.split(b"\n", 1)[1])
+
+
+if __name__ == "__main__":
+    unittest.main()

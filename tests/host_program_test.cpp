@@ -1,0 +1,167 @@
+// The program as a player starts it: what it takes, and how it ends when a guest goes wrong.
+#include "common/bytes.h"
+#include "platform/process.h"
+#include "tests/disc_rig.h"
+#include "tests/guest_rig.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+using namespace mips;
+
+namespace {
+
+constexpr u32 PROGRAM = 0x80010000, STACK = 0x801FFF00;
+using Code = std::vector<u32>;
+
+constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
+constexpr u32 jalr(u32 rs) { return rs << 21 | RA << 11 | 9; }
+
+// A disc that boots a few instructions.
+void write_disc(const fs::path& image, const Code& code) {
+    constexpr u32 HEADER = 0x800, BODY = 0x800;
+    std::vector<u8> exe(HEADER + BODY);
+    memcpy(exe.data(), "PS-X EXE", 8);
+    const u32 fields[][2] = {{0x10, PROGRAM}, {0x18, PROGRAM}, {0x1C, BODY}, {0x30, STACK}};
+    for (const auto& [offset, value] : fields) store_le32(&exe[offset], value);
+    u8* to = &exe[HEADER];
+    for (u32 word : code) store_le32(to, word), to += 4;
+
+    const std::string settings = "BOOT = cdrom:\\TEST.EXE;1\r\n";
+    std::vector<DiscFile> files;
+    files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
+    files.push_back(memory_file("TEST.EXE", std::move(exe)));
+    std::vector<std::string> warnings;
+    const auto data = std::make_shared<FileSystem>("TEST", std::move(files), warnings);
+    Disc disc;
+    disc.tracks = {{false, 0, data->sector_count()}};
+    disc.read = [data](u32 lba, u8* sector) { data->read(lba, sector); };
+    write_iso(disc, image);
+}
+
+// The program in a folder of its own, started without anything to look at.
+struct Player {
+    TempFolder folder;
+    fs::path program = fs::absolute("bin/psxtovel");
+
+    ProcessStart start(std::vector<std::string> arguments) const {
+        arguments.insert(arguments.begin(),
+                         {program.string(), "--headless", "--memcard-dir", folder.path.string()});
+        ProcessStart start;
+        start.arguments = std::move(arguments);
+        start.folder = folder.path.string();
+        return start;
+    }
+    ProcessResult run(std::vector<std::string> arguments) const {
+        return process_run(start(arguments), 60000);
+    }
+    std::string report() const { return read_all(folder.path / "psx_last_run_report.json"); }
+};
+
+void expect_report(const Player& player, const std::string& key, const std::string& value) {
+    const std::string report = player.report(), line = '"' + key + "\": \"" + value;
+    EXPECT_NE(report.find(line), std::string::npos) << line << " isn't in " << report.substr(0, 1000);
+    EXPECT_TRUE(report.ends_with("}\n"));
+}
+
+// --- Guests that end ---
+
+struct Guest {
+    const char* name;
+    Code code;
+    int exit_code;
+    const char* reason;
+};
+
+class GuestThat : public testing::TestWithParam<Guest> {};
+
+TEST_P(GuestThat, EndsWithAReport) {
+    Player player;
+    write_disc(player.folder.path / "test.iso", GetParam().code);
+    const ProcessResult result = player.run({"--disc", "test.iso"});
+    EXPECT_EQ(result.exit_code, GetParam().exit_code) << result.output;
+    expect_report(player, "reason", GetParam().reason);
+}
+
+const Guest GUESTS[] = {
+    {"Returns", {jr(RA), addiu(V0, ZERO, 7)}, 0, "atexit"},
+    {"JumpsNowhere", {lui(T0, 0x1234), jr(T0), NOP}, 1, "FAIL-FAST unknown dispatch: addr=0x12340000"},
+    {"JumpsBetweenInstructions",
+     {lui(T0, 0x8001), ori(T0, T0, 2), jr(T0), NOP},
+     1,
+     "the guest's kernel gave up: system error E 4"},
+    {"Breaks", {0x0000000D}, 1, "BREAK @ PC=0x80010000, code=0x00000"}};
+INSTANTIATE_TEST_SUITE_P(Host, GuestThat, testing::ValuesIn(GUESTS),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+// --- Guests that don't ---
+
+struct Loop {
+    const char* name;
+    Code code; // at PROGRAM + 0x10, which it never leaves
+    int signal;
+    const char* origin;
+};
+
+class EndlessGuest : public testing::TestWithParam<Loop> {};
+
+TEST_P(EndlessGuest, CanBeStopped) {
+    // A line on the guest's console says that it has begun.
+    Code code = {addiu(A0, ZERO, '\n'), addiu(T0, ZERO, 0xB0), jalr(T0), addiu(T1, ZERO, 0x3D)};
+    code.insert(code.end(), GetParam().code.begin(), GetParam().code.end());
+    Player player;
+    write_disc(player.folder.path / "test.iso", code);
+    Process process;
+    ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
+    std::string output;
+    char piece[1000];
+    while (output.find("tty: ") == std::string::npos) {
+        const int count = process.read(piece, sizeof piece, 60000);
+        ASSERT_GT(count, 0) << output;
+        output.append(piece, size_t(count));
+    }
+    kill(process.id(), GetParam().signal);
+    ASSERT_TRUE(process.wait(60000));
+    EXPECT_EQ(process.exit_code(), 0);
+    expect_report(player, "exit_origin", GetParam().origin);
+    expect_report(player, "pc", "0x800100");
+}
+
+const Loop LOOPS[] = {
+    {"Waits", {beq(ZERO, ZERO, -1), NOP}, SIGINT, "signal_sigint"},
+    {"CallsItself",
+     {addiu(SP, SP, -24), sw(RA, 20, SP), jal(PROGRAM + 0x10), NOP},
+     SIGTERM,
+     "signal_sigterm"},
+    {"WaitsWithoutInterrupts", {mtc0(ZERO, SR), beq(ZERO, ZERO, -1), NOP}, SIGTERM, "signal_sigterm"}};
+INSTANTIATE_TEST_SUITE_P(Host, EndlessGuest, testing::ValuesIn(LOOPS),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+// --- What lies beside the program ---
+
+TEST(Program, RefusesABrokenBios) {
+    Player player;
+    player.program = player.folder.path / "psxtovel";
+    fs::copy_file("bin/psxtovel", player.program);
+    fs::create_directory(player.folder.path / "bios");
+    std::string image = read_all("bin/bios/openbios.bin");
+    for (const bool broken : {false, true}) {
+        image[1000] ^= char(broken);
+        player.folder.write("bios/openbios.bin", image);
+        write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
+        const ProcessResult result = player.run({"--disc", "test.iso"});
+        EXPECT_EQ(result.exit_code, broken);
+        EXPECT_EQ(result.output.find("Bundled BIOS Missing: ") != std::string::npos, broken) << result.output;
+    }
+}
+
+TEST(Program, WithoutAUsableDiscSaysSo) {
+    Player player;
+    const ProcessResult result = player.run({"--disc", "missing.cue"});
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_NE(result.output.find("Disc Image Not Found: "), std::string::npos) << result.output;
+    EXPECT_NE(result.output.find("psxtovel: no disc image selected; exiting.\n"), std::string::npos);
+}
+
+} // namespace

@@ -1,0 +1,122 @@
+#!/usr/bin/env python3
+"""Asks a running guest: debug_client.py [--port N] COMMAND [FIELD=VALUE ...]
+
+    debug_client.py get_registers
+    debug_client.py read_ram addr=0x80010000 len=64
+    debug_client.py vram picture.png
+
+The guest must run with `run_exe --debug-port N`. Prints the answer as JSON. As a module: Client(port).
+"""
+import json
+import socket
+import struct
+import sys
+import time
+import zlib
+
+DEFAULT_PORT = 4370
+
+
+class Refused(Exception):
+    """The server's own words."""
+
+
+class Client:
+    def __init__(self, port=DEFAULT_PORT, timeout=40):
+        self.port, self.timeout = port, timeout
+
+    def send(self, line):
+        """One connection: a line of bytes there, all that comes back."""
+        with socket.create_connection(("127.0.0.1", self.port), self.timeout) as connection:
+            connection.sendall(line)
+            answer = b""
+            while piece := connection.recv(1 << 20):
+                answer += piece
+        return answer
+
+    def ask(self, command, **fields):
+        answer = json.loads(self.send(json.dumps({"id": 1, "cmd": command, **fields}).encode() + b"\n"))
+        if "error" in answer or "err" in answer:
+            raise Refused(answer.get("error") or answer["err"])
+        return answer
+
+    # --- Memory ---
+    def read(self, address, length):
+        return bytes.fromhex(self.ask("read_ram", addr=hex(address), len=length)["hex"])
+
+    def read_word(self, address):
+        return struct.unpack("<I", self.read(address, 4))[0]
+
+    def write(self, address, data):
+        for offset, byte in enumerate(data):
+            self.ask("write_ram", addr=hex(address + offset), val=hex(byte))
+
+    # --- Time ---
+    def pause(self):
+        self.ask("host_pause", on=1)
+
+    def resume(self):
+        self.ask("host_pause", on=0)
+
+    def step(self, frames=1):
+        """From one pause to the next."""
+        self.ask("host_pause", on=0, frames=frames)
+        while not self.ask("host_pause")["depth"]:
+            time.sleep(0.001)
+
+    # --- Video memory ---
+    def vram(self, x=0, y=0, width=1024, height=512):
+        """Rows of 16-bit pixels."""
+        rows = []
+        for top in range(y, y + height, 128):
+            lines = min(128, y + height - top)
+            band = [b""] * lines
+            for left in range(x, x + width, 128):
+                columns = min(128, x + width - left)
+                digits = self.ask("vram_peek", x=left, y=top, w=columns, h=lines)["hex"]
+                pixels = bytes.fromhex(digits)
+                for line in range(lines):
+                    band[line] += pixels[2 * columns * line : 2 * columns * (line + 1)]
+            rows += [struct.unpack(f">{width}H", line) for line in band]
+        return rows
+
+    def save_vram(self, path):
+        rows = self.vram()
+        lines = (b"\0" + bytes((p >> shift & 31) << 3 for p in row for shift in (0, 5, 10)) for row in rows)
+        header = struct.pack(">IIBBBBB", len(rows[0]), len(rows), 8, 2, 0, 0, 0)
+        with open(path, "wb") as file:
+            file.write(b"\x89PNG\r\n\x1a\n")
+            for name, data in ((b"IHDR", header), (b"IDAT", zlib.compress(b"".join(lines))), (b"IEND", b"")):
+                file.write(struct.pack(">I", len(data)) + name + data + struct.pack(">I", zlib.crc32(name + data)))
+
+
+def read_value(text):
+    """Numbers and true or false as they are; all else, 0x1234 too, as text."""
+    try:
+        return json.loads(text)
+    except ValueError:
+        return text
+
+
+def main(arguments):
+    client = Client()
+    if arguments[:1] == ["--port"] and len(arguments) > 1:
+        client.port, arguments = int(arguments[1]), arguments[2:]
+    if not arguments or arguments[0].startswith("-"):
+        print(__doc__.strip())
+        return 0 if arguments in (["-h"], ["--help"]) else 2
+    command, fields = arguments[0], arguments[1:]
+    try:
+        if command == "vram":
+            client.save_vram(fields[0] if fields else "vram.png")
+            return 0
+        values = {name: read_value(value) for name, _, value in (field.partition("=") for field in fields)}
+        print(json.dumps(client.ask(command, **values)))
+        return 0
+    except (Refused, OSError) as error:
+        print(f"debug_client: {error}", file=sys.stderr)
+        return 1
+
+
+if __name__ == "__main__":
+    sys.exit(main(sys.argv[1:]))
