@@ -78,7 +78,7 @@ template <typename Condition> u64 wait(Condition condition) {
     const u64 start = psx_cycle_count;
     while (!condition()) {
         psx_advance_cycles(0); // a look at the registers makes the devices think anew
-        const u64 event = psx_next_device_event();
+        const u64 event = g_psx_next_device_event;
         psx_advance_cycles(event > psx_cycle_count ? u32(event - psx_cycle_count) : 1);
         if (psx_cycle_count - start > PATIENCE) return ~0ull;
     }

@@ -47,10 +47,6 @@ class Guest(Client):
     def set(self, word, value):
         self.write(self.state + 4 * word, bytes([value]))
 
-    def wait_until(self, word, value):
-        while self.get(word) != value:
-            pass
-
     def end(self):
         if self.process.poll() is None:
             self.process.kill()
@@ -180,7 +176,8 @@ class DebugServer(unittest.TestCase):
         frames = guest.get(guest.FRAMES)
         self.assertEqual(guest.get(guest.FRAMES), frames)
         guest.set(guest.HANG, 0)
-        guest.wait_until(guest.FRAMES, frames + 1)
+        while guest.get(guest.FRAMES) == frames:
+            pass
         guest.pause()
 
     # --- Requests that are refused, or worse ---
@@ -247,6 +244,8 @@ class Run(unittest.TestCase):
         with mock.patch.dict(os.environ, PSX_DEBUG_INITIAL_PAD_TYPE="1"):
             guest = self.start()
         self.assertIn("pad type=1", guest.greeting)
+        guest.pause()
+        guest.step(10)
         self.assertEqual(guest.ask("pad_status")["slot0"]["type"], 1)
 
     def test_the_guest_ends_by_itself(self):
@@ -255,7 +254,7 @@ class Run(unittest.TestCase):
         self.assertEqual(guest.process.wait(), 7)
 
     def test_looking_changes_nothing(self):
-        options = ["--seconds", "3", "--report"]
+        options = ["--seconds", "60", "--report"]
         undisturbed = subprocess.run(["bin/run_exe", PROGRAM, *options], stdout=subprocess.PIPE, check=False).stdout
         guest = self.start(*options)
         for _ in range(3):

@@ -86,4 +86,23 @@ TEST(Drive, LoadsAndPlays) {
     EXPECT_NEAR(level_after(sound, at, 700), 16000, 200);
 }
 
+// A state is taken while the file is loaded, while the track plays, and while the stream does.
+TEST(Drive, GoesOnFromAState) {
+    TempFolder folder;
+    const std::string image = folder.path / "disc.chd", wav = folder.path / "sound.wav", state = folder.path / "state.pst";
+    write_chd(sounding_disc(noise(1 << 20, 5)), image);
+    const std::string expected = run({"guest/test_drive.exe", "--disc", image, "--wav", wav});
+    const Sound sound = read_wav(wav);
+    for (const char* seconds : {"2", "6", "7.5", "8"}) {
+        std::string output = run({"guest/test_drive.exe", "--disc", image, "--wav", wav, "--save", state, "--seconds", seconds});
+        std::vector<i16> parts = read_wav(wav).samples;
+        ASSERT_LT(output, expected) << "the guest has ended before " << seconds << " s";
+        output += run({"--load", state, "--disc", image, "--wav", wav});
+        const std::vector<i16> rest = read_wav(wav).samples;
+        parts.insert(parts.end(), rest.begin(), rest.end());
+        EXPECT_EQ(output, expected) << seconds;
+        EXPECT_TRUE(parts == sound.samples) << seconds;
+    }
+}
+
 } // namespace

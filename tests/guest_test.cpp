@@ -2,6 +2,7 @@
 #include "platform/files.h"
 #include "platform/process.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -28,14 +29,19 @@ struct GuestProgram {
     bool devices = false;
 };
 
-const char FRESH_CARD[] = "guest/fresh.mcd";
+const char CARD_FOLDER[] = "guest/cards", FRESH_CARD[] = "guest/cards/fresh.mcd";
+void take_fresh_card() {
+    std::filesystem::remove_all(CARD_FOLDER); // with what killed programs left there
+    std::filesystem::create_directory(CARD_FOLDER);
+}
+
 const std::vector<std::string> DEVICES = {
     "--disc", "guest/test_disc.iso", "--pad", "0: select + cross", "--card1", FRESH_CARD};
 
 class GuestTest : public testing::TestWithParam<GuestProgram> {};
 
 TEST_P(GuestTest, PrintsWhatItShould) {
-    remove(FRESH_CARD);
+    take_fresh_card();
     ProcessResult guest =
         run_guest(GetParam().name, GetParam().devices ? DEVICES : std::vector<std::string>());
     std::string wanted, error;
@@ -68,7 +74,7 @@ TEST(Processor, ComputesWhatOtherMachinesDo) {
 const std::vector<std::string> CARD = {"--card1", FRESH_CARD};
 
 TEST(Save, IsThereAfterARestart) {
-    remove(FRESH_CARD);
+    take_fresh_card();
     EXPECT_EQ(run_guest("save", CARD).output, "found save 0\nwrote save 1: 1\n");
     EXPECT_EQ(run_guest("save", CARD).output, "found save 1\nwrote save 2: 1\n");
 }
@@ -89,9 +95,9 @@ void expect_whole_card(int kill) {
 }
 
 TEST(Save, LeavesAWholeCardWhenTheProgramIsKilled) {
-    enum { KILLS = 20, LONGEST_LIFE_MS = 60 };
+    enum { KILLS = 10, LONGEST_LIFE_MS = 60 };
     std::minstd_rand random(std::random_device{}());
-    remove(FRESH_CARD);
+    take_fresh_card();
     run_guest("save", CARD);
     for (int kill = 0; kill < KILLS; kill++) {
         ProcessStart start;

@@ -21,6 +21,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
+#include "runtime/input/players.h"
 #include "runtime/memory/memory.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"
@@ -249,6 +250,7 @@ void plug_in(const Options& options) {
 void open_window(const char* program) {
     SessionOptions options;
     options.window.title = program;
+    options.input.players[0].mode = PLAYER_DIGITAL; // as without a window, and as the simplest programs want it
     if (!session_start(options)) exit(EXIT_FAILURE);
 }
 

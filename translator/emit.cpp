@@ -10,7 +10,7 @@
 
 namespace {
 
-enum : u32 { RA = 31, SP = 29, GP = 28 };
+enum : u32 { RA = 31 };
 
 // The C text of one place in the function.
 class Text {
@@ -73,7 +73,6 @@ public:
     }
 
     std::string write() {
-        find_readers_of_shadow();
         Text start = write_start(), enter = write_entries();
         while (!wanted_.empty()) {
             Version version = *wanted_.begin();
@@ -93,10 +92,9 @@ private:
         return (u32)places_.size() - 1;
     }
 
-    // In front of the instruction at `now`. Whoever sees the time there needs to know what an earlier shadow took off in
-    // advance; the others find the right sum.
-    u32 place_at(const Moment& now, bool sees_time) {
-        u32 since = sees_time && is_early(now) ? now.n : (u32)SINCE_LOAD;
+    // In front of the instruction at `now`.
+    u32 place_at(const Moment& now) {
+        u32 since = is_early(now) ? now.n : (u32)SINCE_LOAD;
         return place(part_->start + 4 * now.n, now.cycles, since, now.shadow, false);
     }
 
@@ -144,7 +142,7 @@ private:
                      {OP_LWR, 0, "psx_lwr(%s, RAM_WORD(a & ~3u), a)"}};
         auto& kind = *std::find_if(std::begin(kinds), std::end(kinds), [&](auto& k) { return k.opcode == i.opcode(); });
         c.line("a = %s + 0x%Xu;", read(i.rs()).c_str(), i.signed_immediate());
-        std::string leave = stop(place_at(stop_moment(now), false));
+        std::string leave = stop(place_at(stop_moment(now)));
         c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", kind.align, leave.c_str());
         uses_address_ = true;
         if (!i.rt()) return;
@@ -160,8 +158,7 @@ private:
         c.line("a = %s + 0x%Xu;", read(i.rs()).c_str(), i.signed_immediate());
         if (op == OP_SWL || op == OP_SWR)
             value = format("psx_%s(RAM_WORD(a & ~3u), %s, a)", op == OP_SWL ? "swl" : "swr", value.c_str());
-        bool is_device = i.rs() != SP && i.rs() != GP;
-        std::string leave = stop(place_at(stop_moment(now), is_device));
+        std::string leave = stop(place_at(stop_moment(now)));
         u32 align = op == OP_SWL || op == OP_SWR ? 0 : size - 1;
         const char* where = op == OP_SWL || op == OP_SWR ? "a & ~3u" : "a";
         c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", align, leave.c_str());
@@ -259,13 +256,13 @@ private:
         bool is_shadowed = now.shadow.slots && !now.shadow.pending;
         std::string condition = format("RARELY(!psx_is_fetched(0x%08Xu))", address);
         if (is_shadowed && in_slot_) {
-            c.line("if (%s) %s", condition.c_str(), stop(place_at(stop_moment(now), true)).c_str());
+            c.line("if (%s) %s", condition.c_str(), stop(place_at(stop_moment(now))).c_str());
         } else if (is_shadowed) {
             c.open(condition.c_str());
             c.line("u32 fill = psx_icache_fill(0x%08Xu);", address);
             c.open("fill");
             c.line("left -= %u + (i64)fill;", now.cycles);
-            jump_in_no_shadow(c, *all_.find(address), true);
+            jump(c, *all_.find(address));
             c.close();
             c.close();
         } else if (is_early(now)) {
@@ -280,83 +277,91 @@ private:
 
     // --- Going on elsewhere ---
 
-    // Thin parts exist twice: most of the time no shadow reaches them.
-    void jump(Text& c, const Part& part, bool in_shadow) {
-        Version version = {part.start, in_shadow && part.is_thin};
-        wanted_.insert(version);
-        c.line("goto %c_%08X;", version.in_shadow ? 'S' : 'L', part.start);
+    void jump(Text& c, const Part& part) {
+        wanted_.insert({part.start, false});
+        c.line("goto L_%08X;", part.start);
     }
-    void jump_in_no_shadow(Text& c, const Part& part, bool is_fetched) {
-        if (reads_shadow(part) && !part.is_thin) c.line("shadow = 0;");
-        if (is_fetched || !is_cached(part.start)) return jump(c, part, false);
+    void jump_and_fetch(Text& c, const Part& part) {
+        if (!is_cached(part.start)) return jump(c, part);
         fetches_.insert(part.start);
         wanted_.insert({part.start, false});
         c.line("goto F_%08X;", part.start);
     }
+    void jump_in_shadow(Text& c, const Part& part) {
+        wanted_.insert({part.start, true});
+        c.line("goto S_%08X;", part.start);
+    }
 
-    // Whether the part looks at what an earlier shadow took off.
-    bool reads_shadow(const Part& part) const { return readers_.count(part.start); }
-
-    void find_readers_of_shadow() {
-        for (auto& [start, part] : all_.parts) {
-            bool reads = part.is_thin || part.ends_waiting;
-            for (const Moment& now : part.moments) {
-                if (!now.is_early() || now.n > part.count) continue;
-                u32 address = start + 4 * now.n;
-                if (now.n == part.count) {
-                    reads |= part.end == End::ODD;
-                    break;
-                }
-                Instruction i = all_.at(address);
-                bool is_store = i.opcode() >= OP_SB && i.rs() != SP && i.rs() != GP;
-                bool starts_calculating = i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT;
-                reads |= is_store || starts_calculating || (now.n && is_cached(start) && address % 16 == 0);
-            }
-            if (reads) readers_.insert(start);
+    // Whether it matters to the part that it was entered in a load's shadow, beyond the cycles that this saves. Such parts
+    // are there twice, or their first instructions at least: most of the time no shadow reaches them.
+    bool feels_shadow(const Part& part) const {
+        if (part.is_thin || part.ends_waiting) return true;
+        for (u32 n = 0; n < part.count && part.moments[n].is_early(); n++) {
+            Instruction i = all_.at(part.start + 4 * n);
+            bool starts_calculating = i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT;
+            bool fetches = n && is_cached(part.start) && (part.start + 4 * n) % 16 == 0;
+            if (i.opcode() >= OP_SB || starts_calculating || fetches) return true;
         }
+        return false;
+    }
+    // Right behind another load the first one takes less.
+    bool feels_pending_load(const Part& part) const {
+        return feels_shadow(part) || (part.count && is_load(all_.at(part.start)));
     }
 
     // For a shadow that is only known then.
-    void arrive_somehow(Text& c, const Part& part) {
-        if (part.count == 0 && is_cached(part.start)) {
-            c.line("flow = psx_arrive(left, shadow, 0x%08Xu, 0);", part.start);
-        } else if (!is_cached(part.start)) {
+    void arrive(Text& c, const Part& part) {
+        if (part.count == 0 || !is_cached(part.start)) {
             c.line("flow = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.count);
         } else {
             u64 free = 0;
-            for (u32 n = 0; n < 32; n++) free |= (u64)(all_.arrival(part, {(u8)n, 4, false}).free - 1) << 2 * n;
+            for (u32 n = 0; n < 32; n++) free |= (u64)(all_.arrival(part, {(u8)n, 4, false}).saved - 1) << 2 * n;
             c.line("flow = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.count,
                    (unsigned long long)free);
         }
+        go_on_behind_arrival(c, part);
+    }
+
+    void go_on_behind_arrival(Text& c, const Part& part) {
         c.line("left = flow.left;");
-        if (reads_shadow(part)) c.line("shadow = (u32)flow.next;");
-        uses_flow_ = true;
+        if (feels_pending_load(part)) {
+            c.line("shadow = (u32)flow.next;");
+            c.open(feels_shadow(part) ? "shadow" : "RARELY(shadow & SHADOW_LATE)");
+            jump_in_shadow(c, part);
+            c.close();
+        }
+        jump(c, part);
     }
 
     void go_to_part(Text& c, const Part& part, Leaving leaving, bool is_fetched) {
+        auto go_clean = [&] { is_fetched ? jump(c, part) : jump_and_fetch(c, part); };
         if (!leaving.is_known) {
             c.open("shadow");
-            arrive_somehow(c, part);
-            jump(c, part, true);
+            arrive(c, part);
             c.close();
-            return jump_in_no_shadow(c, part, is_fetched);
+            return go_clean();
         }
-        if (leaving.shadow.is_none()) return jump_in_no_shadow(c, part, is_fetched);
-        Arrival arrival = all_.arrival(part, leaving.shadow);
-        u32 entered = pack(leaving.shadow) | arrival.free << SHADOW_EARLY;
-        if (leaving.shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
-        bool has_to_fetch = !is_fetched && is_cached(part.start);
-        if (has_to_fetch && leaving.shadow.pending) {
+        LoadShadow shadow = leaving.shadow;
+        if (shadow.is_none()) return go_clean();
+        u32 saved = all_.arrival(part, shadow).saved;
+        u32 entered = pack(shadow) | saved << SHADOW_EARLY;
+        if (shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
+        bool has_to_fetch = !is_fetched && is_cached(part.start), is_felt = shadow.pending ? feels_pending_load(part) : feels_shadow(part);
+        if (has_to_fetch && shadow.pending) {
             c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_icache_fill(0x%08Xu);", part.start, part.start);
         } else if (has_to_fetch) {
             c.open(format("psx_is_fetched(0x%08Xu)", part.start).c_str());
         }
-        if (arrival.saved) c.line("left += %u;", arrival.saved);
-        if (reads_shadow(part)) c.line("shadow = 0x%Xu;", entered);
-        jump(c, part, true);
-        if (!has_to_fetch || leaving.shadow.pending) return;
+        if (saved) c.line("left += %u;", saved);
+        if (is_felt) {
+            c.line("shadow = 0x%Xu;", entered);
+            jump_in_shadow(c, part);
+        } else {
+            jump(c, part);
+        }
+        if (!has_to_fetch || shadow.pending) return;
         c.close();
-        jump_in_no_shadow(c, part, false);
+        jump_and_fetch(c, part);
     }
 
     std::string flow_to(const std::string& address, Leaving leaving) {
@@ -392,8 +397,9 @@ private:
     Leaving settle(Text& c) {
         const Moment& end = part_->end_moment();
         if (end.cycles) c.line("left -= %u;", end.cycles);
-        if (!in_shadow_ && (end.shadow.is_none() || !part_->ends_waiting)) return {true, end.shadow};
-        if (!in_shadow_) {
+        bool is_known = !in_shadow_ || !part_->is_thin;
+        if (is_known && (end.shadow.is_none() || !part_->ends_waiting)) return {true, end.shadow};
+        if (is_known) {
             c.line("shadow = 0x%Xu;", pack(end.shadow));
         } else if (part_->count) {
             u32 touched = 0;
@@ -428,7 +434,7 @@ private:
     void end_part(Text& c, const std::string& condition) {
         const Part& part = *part_;
         if (part.end == End::ODD) {
-            c.line("%s", stop(place_at(part.end_moment(), true)).c_str());
+            c.line("%s", stop(place_at(part.end_moment())).c_str());
             return;
         }
         Leaving leaving = settle(c);
@@ -479,7 +485,7 @@ private:
         switch (i.opcode()) {
         case OP_SPECIAL:
             c.line("target = %s;", x);
-            c.line("if (RARELY(target & 3)) %s", stop(place_at(now, true)).c_str());
+            c.line("if (RARELY(target & 3)) %s", stop(place_at(now)).c_str());
             if (i.function() == FN_JALR) write(c, i.rd(), format("0x%08Xu", part_->behind()));
             uses_target_ = true;
             return "";
@@ -507,8 +513,20 @@ private:
         Text c;
         std::string condition;
         bool has_slot = part.end != End::FALLS && part.end != End::ODD;
+        u32 joins = 0;
+        while (part.moments[joins].is_early() && joins < part.count) joins++;
+        bool can_join = joins + 2 * has_slot < part.count;
         for (u32 n = 0; n < part.count; n++) {
             const Moment& now = part.moments[n];
+            if (can_join && n == joins) {
+                if (in_shadow_) {
+                    c.line("goto J_%08X;", part.start);
+                    wanted_.insert({part.start, false});
+                    texts_[version] = std::move(c.text);
+                    return;
+                }
+                c.text += format("J_%08X: __attribute__((unused));\n", part.start);
+            }
             u32 address = part.start + 4 * n;
             Instruction i = all_.at(address);
             in_slot_ = has_slot && n + 1 == part.count;
@@ -542,14 +560,7 @@ private:
             c.line("case 0x%08Xu:", address);
             c.depth++;
             c.line("flow = psx_arrive(left, shadow, 0x%08Xu, %u);", address, part.count);
-            c.line("left = flow.left;");
-            if (reads_shadow(part)) c.line("shadow = (u32)flow.next;");
-            if (part.is_thin) {
-                c.open("shadow");
-                jump(c, part, true);
-                c.close();
-            }
-            jump(c, part, false);
+            go_on_behind_arrival(c, part);
             c.depth--;
         }
         c.line("}");
@@ -612,14 +623,11 @@ private:
     const Part* part_ = nullptr;
     Registers changed_ = 0, held_ = 0; // at the instruction being written
     bool in_slot_ = false;
-    bool in_shadow_ = false; // from before the part, which is a thin one
-    bool is_early(const Moment& now) const {
-        return now.is_early() && (part_->is_thin ? in_shadow_ : reads_shadow(*part_));
-    }
+    bool in_shadow_ = false; // from before the part
+    bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
 
     std::vector<std::string> places_;
     std::set<Registers> stops_;          // each a set of registers to write back
-    std::set<u32> readers_;              // parts that need `shadow`
     std::set<u32> fetches_;              // labels F_
     std::map<Version, std::string> texts_;
     std::set<Version> wanted_;

@@ -19,7 +19,7 @@ constexpr Registers bit(u32 reg) { return 1ull << reg & ~1ull; }
 Registers registers_read(Instruction i);
 Registers registers_written(Instruction i);
 
-enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1 }; // instructions into a part, at most
+enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1 }; // instructions of a part, at most
 
 // A place in a part: before instruction n.
 struct Moment {
@@ -28,7 +28,7 @@ struct Moment {
     LoadShadow shadow;   // of the part's own loads
     bool has_loaded = false;
     // Whether a shadow from before the part may still be there.
-    bool is_early() const { return !has_loaded && n <= SHADOW_REACHES; }
+    bool is_early() const { return !has_loaded && n < SHADOW_REACHES; }
 };
 
 struct Part : Block {

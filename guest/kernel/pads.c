@@ -1,7 +1,7 @@
 /* Pads: read at every VBLANK into the buffers that programs gave. */
 #include "guest/kernel/serial.h"
 
-enum { WAIT_BYTE = 400, WAIT_ACKNOWLEDGE = 100 }; /* turns of a loop of some ten cycles */
+enum { WAIT_BYTE = 400, WAIT_ACKNOWLEDGE = 150 }; /* turns of a loop of some ten cycles */
 
 void serial_select(int port) {
     if (port < 0) {

@@ -156,6 +156,7 @@ static void write_card(void) {
     static u8 s_frame[128];
     static u32 s_frames;
     memset(s_frame, s_frames, sizeof s_frame);
+    _new_card();
     if (_card_write(0, 0x40 + (s_frames & 0x3F), s_frame)) s_frames++;
 }
 

@@ -32,7 +32,7 @@ int main(void) {
     _bu_init();
     int number = load();
     printf("found save %d\n", number);
-    if (number < 0) number = s_save[0];
+    if (number < 0) number = s_save[0] - 1; /* what was cut short is written again */
     do printf("wrote save %d: %d\n", number + 1, save(number + 1));
     while (number++, !(s_pads[0][2] & START));
     return 0;

@@ -1,5 +1,5 @@
-/* The river's course: where it runs, how high its water stands, what stands on its banks. Ways are counted along the
- * river, 512 from row to row; a row is as long as an eighth note. */
+/* The river's course: where it runs, how high its water stands, what stands on its banks. Ways are counted
+ * along the river, 512 from row to row; a row is as long as an eighth note. */
 #ifndef TITLE_COURSE_H
 #define TITLE_COURSE_H
 
@@ -8,15 +8,28 @@
 enum { ROW = 512, ROWS_BEHIND = 16 }; /* as assets/course.py lays them out */
 
 typedef struct Row {
-    i16 middle; /* x of the river's middle */
-    i16 level;  /* y of the water */
-    i16 width;  /* half of it */
-    u16 things; /* the first of this row */
+    i16 middle;         /* x of the river's middle */
+    i16 level;          /* y of the water */
+    i16 width;          /* half of it */
+    u16 things;         /* the first of this row */
     u32 banks[2][5];    /* left and right, from the water outwards: x and y counted from the middle */
     u8 ground[2][4][2]; /* two triangles between each pair of points: material * 4 + tone */
 } Row;
 
-typedef enum ThingKind { FIR, BIRCH, BUSH, LAMP, HOUSE, REEDS, ROCK, GATE, CRANE, SAPLING, LOG, LIGHTHOUSE } ThingKind;
+typedef enum ThingKind {
+    FIR,
+    BIRCH,
+    BUSH,
+    LAMP,
+    HOUSE,
+    REEDS,
+    ROCK,
+    GATE,
+    CRANE,
+    SAPLING,
+    LOG,
+    LIGHTHOUSE
+} ThingKind;
 
 typedef struct Thing {
     u16 row, way;

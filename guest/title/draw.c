@@ -19,7 +19,7 @@ typedef struct List {
 static List s_lists[2];
 static int s_current;
 static volatile u32 s_frames;
-static u32 s_last_frame;
+static u32 s_last_frame, s_late;
 static u32 s_background;
 
 u32 *g_packet, *g_packet_end;
@@ -86,12 +86,30 @@ static void begin_picture(int top) {
     gpu_word(SCREEN_HEIGHT << 16 | SCREEN_WIDTH);
 }
 
+/* ---- The curtain ---- */
+
+enum { CURTAIN_DOWN = 255, CURTAIN_SPEED = 12 };
+static int s_curtain = CURTAIN_DOWN, s_curtain_falls = 1;
+
+void curtain_open(void) { s_curtain_falls = 0; }
+void curtain_close(void) { s_curtain_falls = 1; }
+int curtain_closed(void) { return s_curtain == CURTAIN_DOWN; }
+
+static void draw_curtain(void) {
+    s_curtain = clamp(s_curtain + (s_curtain_falls ? CURTAIN_SPEED : -CURTAIN_SPEED), 0, CURTAIN_DOWN);
+    if (!s_curtain) return;
+    draw_box(LAYER_FADE, 0, 0, SCREEN_WIDTH, SCREEN_HEIGHT, (u32)s_curtain * 0x010101, 1);
+    draw_mode(LAYER_FADE, BLEND_SUBTRACT);
+}
+
 int draw_frame(void) {
+    draw_curtain();
     draw_wait();
     while (s_frames == s_last_frame) {
     }
     u32 now = s_frames;
-    int passed = now - s_last_frame;
+    int passed = (int)(now - s_last_frame);
+    s_late += passed > 1;
     s_last_frame = now;
     /* The picture that was just finished is the one of the other list. */
     GPU_CONTROL = 0x05000000 | (s_current ? 0 : PICTURE_TOP) << 10;
@@ -102,6 +120,13 @@ int draw_frame(void) {
     s_current ^= 1;
     open_list();
     return passed;
+}
+
+u32 draw_resume(void) {
+    u32 late = s_late;
+    s_late = 0;
+    s_last_frame = s_frames;
+    return late;
 }
 
 void draw_upload(int x, int y, int width, int height, const void* pixels) {
@@ -146,12 +171,6 @@ u32 color_scale(u32 color, i32 part) {
     return rgb(red > 255 ? 255 : red, green > 255 ? 255 : green, blue > 255 ? 255 : blue);
 }
 
-u32 color_add(u32 a, u32 b) {
-    u32 red = (a & 0xFF) + (b & 0xFF), green = (a >> 8 & 0xFF) + (b >> 8 & 0xFF);
-    u32 blue = (a >> 16 & 0xFF) + (b >> 16 & 0xFF);
-    return rgb(red > 255 ? 255 : red, green > 255 ? 255 : green, blue > 255 ? 255 : blue);
-}
-
 /* ---- Primitives ---- */
 
 void draw_mode(int layer, Blend blend) { put(layer, 1)[0] = CODE_MODE | 1 << 9 | (u32)blend << 5; }
@@ -161,18 +180,6 @@ void draw_box(int layer, int x, int y, int width, int height, u32 color, int see
     p[0] = CODE_BOX | (see_through ? CODE_SEE_THROUGH : 0) | color;
     p[1] = at(x, y);
     p[2] = at(width, height);
-}
-
-void draw_gradient(int layer, int x, int y, int width, int height, u32 top, u32 bottom, int see_through) {
-    u32* p = put(layer, 8);
-    p[0] = CODE_QUAD | CODE_SHADED | (see_through ? CODE_SEE_THROUGH : 0) | top;
-    p[1] = at(x, y);
-    p[2] = top;
-    p[3] = at(x + width, y);
-    p[4] = bottom;
-    p[5] = at(x, y + height);
-    p[6] = bottom;
-    p[7] = at(x + width, y + height);
 }
 
 void draw_panorama(int layer, const Picture* picture, int shift, int y) {
@@ -202,7 +209,8 @@ static u32* put_quad(int layer, const Picture* picture, u32 color, Blend blend) 
     return p;
 }
 
-void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend) {
+void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color,
+                    Blend blend) {
     u32* p = put_quad(layer, picture, color, blend);
     p[1] = at(x, y);
     p[3] = at(x + width, y);
@@ -214,7 +222,8 @@ void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Bl
     draw_stretched(layer, picture, x, y, picture->width, picture->height, color, blend);
 }
 
-void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color, Blend blend) {
+void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color,
+                 Blend blend) {
     u32* p = put_quad(layer, picture, color, blend);
     i32 s = sine(angle) * size >> 12, c = cosine(angle) * size >> 12;
     i32 width = picture->width, height = picture->height;

@@ -1,5 +1,5 @@
-/* Drawing: two pictures take turns, and so do two lists of commands. While the processor writes one list, the graphics
- * unit works through the other and the screen shows what it drew before. */
+/* Drawing: two pictures take turns, and so do two lists of commands. While the processor writes one list, the
+ * graphics unit works through the other and the screen shows what it drew before. */
 #ifndef TITLE_DRAW_H
 #define TITLE_DRAW_H
 
@@ -11,6 +11,7 @@ enum { SCREEN_WIDTH = 320, SCREEN_HEIGHT = 240 };
 enum {
     LAYER_FADE,
     LAYER_TEXT,
+    LAYER_RIMS, /* of letters */
     LAYER_PANEL,
     LAYER_GLOW, /* light in the air, in front of everything that is solid */
     LAYER_NEAR, /* solid things by their depth */
@@ -19,7 +20,8 @@ enum {
     LAYER_MIRROR,
     LAYER_WATER,
     LAYER_HILLS,
-    LAYER_CLOUDS,
+    LAYER_FAR_HILLS,
+    LAYER_SUN,
     LAYER_SKY,
     LAYER_PALETTES,
     LAYERS
@@ -36,9 +38,16 @@ typedef struct Picture {
 } Picture;
 
 void draw_start(void);
-/* Ends the list: shows the last picture, has the next one drawn. Returns how many frames of the screen have passed
- * since the last time, at least 1. */
+/* Ends the list: shows the last picture, has the next one drawn. Returns how many frames of the screen have
+ * passed since the last time, at least 1. */
 int draw_frame(void);
+/* Forgets the frames that passed while nobody drew. Returns how many pictures came late since the last
+ * call. */
+u32 draw_resume(void);
+/* Between scenes the picture fades to black and back, whatever is drawn meanwhile. */
+void curtain_open(void);
+void curtain_close(void);
+int curtain_closed(void);
 /* Waits until the graphics unit is idle. */
 void draw_wait(void);
 /* Frames of the screen since power-on. */
@@ -82,8 +91,6 @@ static inline u32 at(i32 x, i32 y) { return (u32)y << 16 | ((u32)x & 0xFFFF); }
 /* Between two colours, `part` of 256. */
 u32 color_between(u32 a, u32 b, i32 part);
 u32 color_scale(u32 color, i32 part);
-/* Component by component, up to white. */
-u32 color_add(u32 a, u32 b);
 
 enum {
     CODE_TRIANGLE = 0x20000000,
@@ -97,18 +104,20 @@ enum {
     CODE_MODE = 0xE1000000
 };
 
-/* Untextured primitives take their blending from the drawing mode. Put this after them into the same layer. */
+/* Untextured primitives take their blending from the drawing mode. Put this after them into the same
+ * layer. */
 void draw_mode(int layer, Blend blend);
 
 void draw_box(int layer, int x, int y, int width, int height, u32 color, int see_through);
-/* Colours at the top and at the bottom. */
-void draw_gradient(int layer, int x, int y, int width, int height, u32 top, u32 bottom, int see_through);
 /* See-through where the picture is so; `blend` says how. */
 void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Blend blend);
-void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend);
-/* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is what stands at the left. */
+void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color,
+                    Blend blend);
+/* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is what stands at the
+ * left. */
 void draw_panorama(int layer, const Picture* picture, int shift, int y);
 /* Around its middle, by an angle of 4096ths and a size of 4096ths. */
-void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color, Blend blend);
+void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color,
+                 Blend blend);
 
 #endif

@@ -20,31 +20,6 @@ i32 sine(i32 angle) {
     return angle & TURN / 2 ? -value : value;
 }
 
-i32 angle_of(i32 x, i32 y) {
-    i32 ax = x < 0 ? -x : x, ay = y < 0 ? -y : y;
-    if (!ax && !ay) return 0;
-    /* atan z = z (0.7854 + 0.273 (1 - z)) up to 45 degrees, in turns of 4096 */
-    i32 steep = ay > ax;
-    i32 z = steep ? (ax << 12) / ay : (ay << 12) / ax;
-    i32 angle = z * (512 + (178 * (ONE - z) >> 12)) >> 12;
-    if (steep) angle = TURN / 4 - angle;
-    if (x < 0) angle = TURN / 2 - angle;
-    return y < 0 ? -angle : angle;
-}
-
-i32 square_root(u32 value) {
-    u32 root = 0;
-    for (u32 bit = 1u << 30; bit; bit >>= 2) {
-        u32 next = root + bit;
-        root >>= 1;
-        if (value >= next) {
-            value -= next;
-            root += bit;
-        }
-    }
-    return (i32)root;
-}
-
 i32 random_number(u32* seed, i32 below) {
     *seed = *seed * 1664525 + 1013904223;
     return (i32)((*seed >> 16) * (u32)below >> 16);
@@ -65,7 +40,8 @@ void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b) {
 }
 
 void matrix_rotate(Matrix* out, i32 pitch, i32 yaw, i32 roll) {
-    i32 sp = sine(pitch), cp = cosine(pitch), sy = sine(yaw), cy = cosine(yaw), sr = sine(roll), cr = cosine(roll);
+    i32 sp = sine(pitch), cp = cosine(pitch), sy = sine(yaw), cy = cosine(yaw), sr = sine(roll),
+        cr = cosine(roll);
     Matrix x = {{{ONE, 0, 0}, {0, cp, -sp}, {0, sp, cp}}};
     Matrix y = {{{cy, 0, sy}, {0, ONE, 0}, {-sy, 0, cy}}};
     Matrix z = {{{cr, -sr, 0}, {sr, cr, 0}, {0, 0, ONE}}};
@@ -101,6 +77,13 @@ void camera_place(i32 x, i32 y, i32 z) {
     GTE_ROTATE();
     i32 tx = GTE_GET(25), ty = GTE_GET(26), tz = GTE_GET(27);
     gte_set_translation(tx, ty, tz);
+}
+
+int camera_sees(i32 x, i32 z, i32 reach) {
+    i32 ahead = z - s_camera.z;
+    i32 aside = x - s_camera.x - (ahead * sine(s_camera.yaw) >> 12);
+    i32 edge = (ahead * 11 >> 4) + reach; /* 160 pixels at a distance of 250 are 10 of 16 */
+    return aside < edge && aside > -edge;
 }
 
 ScreenPoint camera_project(i32 x, i32 y, i32 z) {

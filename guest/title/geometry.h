@@ -1,6 +1,7 @@
 /* The geometry engine (coprocessor 2): its registers and commands, and the camera that feeds it.
  *
- * Angles count 4096 to the turn and fixed-point numbers 4096 to the one. x points right, y down, z into the picture. */
+ * Angles count 4096 to the turn and fixed-point numbers 4096 to the one. x points right, y down, z into the
+ * picture. */
 #ifndef TITLE_GEOMETRY_H
 #define TITLE_GEOMETRY_H
 
@@ -23,9 +24,6 @@ typedef union Matrix {
 
 i32 sine(i32 angle);
 static inline i32 cosine(i32 angle) { return sine(angle + TURN / 4); }
-/* The angle of the direction (x, y), from -TURN/2 to TURN/2; (1, 0) is 0. */
-i32 angle_of(i32 x, i32 y);
-i32 square_root(u32 value);
 static inline i32 clamp(i32 value, i32 least, i32 most) {
     return value < least ? least : value > most ? most : value;
 }
@@ -52,8 +50,6 @@ void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b);
 #define GTE_PROJECT_THREE() GTE_RUN(0x0280030) /* vertices 0 to 2 */
 #define GTE_FACING() GTE_RUN(0x1400006)        /* register 24: above 0 for a clockwise triangle */
 #define GTE_ROTATE() GTE_RUN(0x0486012)        /* vertex 0 by the rotation matrix alone, to 25..27 */
-#define GTE_FADE_THREE() GTE_RUN(0x0F8002A)    /* colours 20..22 towards the far colour by register 8 */
-#define GTE_FADE() GTE_RUN(0x0780010)          /* colour 6, to 22 */
 #define GTE_LIGHT() GTE_RUN(0x108041B)         /* vertex 0 as a normal, colour 6, to 22 */
 
 static inline void gte_set_vertices(const Vertex* a, const Vertex* b, const Vertex* c) {
@@ -106,6 +102,9 @@ void camera_place(i32 x, i32 y, i32 z);
 
 /* The line on the screen where a plain would meet the sky. */
 int camera_horizon(void);
+
+/* False when a thing that reaches so far to both sides can't be in the picture. */
+int camera_sees(i32 x, i32 z, i32 reach);
 
 typedef struct ScreenPoint {
     i16 x, y;

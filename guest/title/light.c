@@ -6,51 +6,80 @@
 /* Blue, green, red. */
 static const Light LIGHTS[] = {
     {.sky = {0x5A2A32, 0x8A3A62, 0x7A62D2, 0x6AAAF8},
-     .cloud_shade = 0x6A3A82, .cloud_light = 0x8A92F0, .cloud_edge = 0xB8D8FF,
-     .far_lit = 0x7A5AB0, .far_shade = 0x6A3C7C, .near_lit = 0x6A3C84, .near_shade = 0x56285A,
+     .cloud_shade = 0x6A3A82,
+     .cloud_light = 0x8A92F0,
+     .cloud_edge = 0xB8D8FF,
+     .far_lit = 0x7A5AB0,
+     .far_shade = 0x6A3C7C,
+     .near_lit = 0x6A3C84,
+     .near_shade = 0x56285A,
      .haze = 0x6E78D0,
      .ground = {0x5A82B0, 0x3C8C78, 0x3E6E46, 0x6A5A7C, 0x40506C, 0xA0C0E8, 0x4A50B8, 0x807880},
      .shade = 0xA87078,
-     .water_near = 0x5A3048, .water_far = 0x7A7AD8,
+     .water_near = 0x5A3048,
+     .water_far = 0x7A7AD8,
      .glitter = 0x4080C0,
      .stars = 0x101010},
     {.sky = {0x2A0E08, 0x4A1E0C, 0x6E3A18, 0x8A5A2A},
-     .cloud_shade = 0x3A1C0C, .cloud_light = 0x6A4628, .cloud_edge = 0x9A7A50,
-     .far_lit = 0x4E3014, .far_shade = 0x3C220C, .near_lit = 0x38200A, .near_shade = 0x2A1606,
+     .cloud_shade = 0x3A1C0C,
+     .cloud_light = 0x6A4628,
+     .cloud_edge = 0x9A7A50,
+     .far_lit = 0x4E3014,
+     .far_shade = 0x3C220C,
+     .near_lit = 0x38200A,
+     .near_shade = 0x2A1606,
      .haze = 0x5A3A1C,
-     .ground = {0x6A5638, 0x4C5024, 0x443C18, 0x4A3420, 0x3A2C20, 0x907860, 0x543040, 0x5A4838},
+     .ground = {0x7C6644, 0x5C6030, 0x544A20, 0x584028, 0x4A3C30, 0xA08870, 0x643C50, 0x685444},
      .shade = 0x906048,
-     .water_near = 0x280E06, .water_far = 0x6A4420,
+     .water_near = 0x3A180C,
+     .water_far = 0x744C26,
      .glitter = 0x806040,
      .stars = 0x909090},
     {.sky = {0x6A3420, 0x94583A, 0xA08092, 0xA0B0F0},
-     .cloud_shade = 0x80506A, .cloud_light = 0xA898D8, .cloud_edge = 0xD0D8FF,
-     .far_lit = 0x98708C, .far_shade = 0x7C5870, .near_lit = 0x6C4C58, .near_shade = 0x543A44,
+     .cloud_shade = 0x80506A,
+     .cloud_light = 0xA898D8,
+     .cloud_edge = 0xD0D8FF,
+     .far_lit = 0x98708C,
+     .far_shade = 0x7C5870,
+     .near_lit = 0x6C4C58,
+     .near_shade = 0x543A44,
      .haze = 0xA08CA8,
      .ground = {0x8898A8, 0x58906C, 0x4C7048, 0x745C64, 0x445060, 0xB8B8C8, 0x5858A8, 0x807478},
      .shade = 0xA07868,
-     .water_near = 0x583620, .water_far = 0xA088A0,
+     .water_near = 0x583620,
+     .water_far = 0xA088A0,
      .glitter = 0x606070,
      .stars = 0x202020},
     {.sky = {0xB08048, 0xD0A070, 0xC8C0D0, 0xB0D8FF},
-     .cloud_shade = 0xB090A0, .cloud_light = 0xD8D0F0, .cloud_edge = 0xFFFFFF,
-     .far_lit = 0xB898A0, .far_shade = 0xA08088, .near_lit = 0x907868, .near_shade = 0x785C50,
+     .cloud_shade = 0xB090A0,
+     .cloud_light = 0xD8D0F0,
+     .cloud_edge = 0xFFFFFF,
+     .far_lit = 0xB898A0,
+     .far_shade = 0xA08088,
+     .near_lit = 0x907868,
+     .near_shade = 0x785C50,
      .haze = 0xC8C8E8,
      .ground = {0x90B8D8, 0x58B088, 0x4C8C5C, 0x809890, 0x506880, 0xE0E8F8, 0x6070D8, 0xA8A0A0},
      .shade = 0xB08878,
-     .water_near = 0x806030, .water_far = 0xC0B8D0,
+     .water_near = 0x806030,
+     .water_far = 0xC0B8D0,
      .glitter = 0x80A0B0,
      .stars = 0x000000},
 };
 enum { LIGHT_COUNT = sizeof LIGHTS / sizeof *LIGHTS };
 
 Light g_light;
+static i32 s_hour;
+
+i32 light_hour(void) { return s_hour; }
 
 void light_set_hour(i32 hour) {
+    s_hour = hour;
     const u32* a = (const u32*)&LIGHTS[clamp(hour / HOUR, 0, LIGHT_COUNT - 1)];
     const u32* b = (const u32*)&LIGHTS[clamp(hour / HOUR + 1, 0, LIGHT_COUNT - 1)];
     u32* mixed = (u32*)&g_light;
-    for (u32 i = 0; i < sizeof g_light / sizeof *mixed; i++) mixed[i] = color_between(a[i], b[i], hour % HOUR);
+    for (u32 i = 0; i < sizeof g_light / sizeof *mixed; i++)
+        mixed[i] = color_between(a[i], b[i], hour % HOUR);
 }
 
 static u16 pixel(u32 color) {
@@ -79,7 +108,8 @@ void light_draw_palettes(void) {
         sky[1 + i] = pixel(color_between(g_light.sky[stop], g_light.sky[stop + 1], part));
     }
     for (int i = 0; i < CLOUD_SHADES; i++)
-        sky[CLOUD + i] = pixel(color_between(g_light.cloud_shade, g_light.cloud_light, i * 256 / CLOUD_SHADES));
+        sky[CLOUD + i] =
+            pixel(color_between(g_light.cloud_shade, g_light.cloud_light, i * 256 / CLOUD_SHADES));
     sky[CLOUD_EDGE] = pixel(g_light.cloud_edge);
     draw_palette(0, 240, sky, SKY_COLORS);
     mix_hills(hills, g_light.far_lit, g_light.far_shade, 36);

@@ -24,6 +24,7 @@ extern Light g_light;
 /* Times between them are mixed. */
 enum { HOUR = 256, EVENING = 0, NIGHT = HOUR, DAWN = 2 * HOUR, MORNING = 3 * HOUR };
 void light_set_hour(i32 hour);
+i32 light_hour(void);
 /* Mixes this frame's palettes for the pictures of sky and mountains. */
 void light_draw_palettes(void);
 

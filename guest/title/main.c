@@ -15,6 +15,7 @@
 enum { OVERLAY_ADDRESS = 0x80039000, OVERLAY_ROOM = 0x2F000 };
 
 Voyage g_voyage;
+int g_swift_current;
 
 static void load_pictures(void) {
     file_load("PICTURES.BIN", g_workshop, WORKSHOP_SIZE);
@@ -38,7 +39,10 @@ static Scene run(Scene scene) {
         FlushCache();
     }
     for (u8* at = overlay->bss_start; at < overlay->bss_end; at++) *at = 0;
-    return overlay->run(scene);
+    draw_resume();
+    Scene next = overlay->run(scene);
+    printf("%u late pictures\n", draw_resume());
+    return next;
 }
 
 int main(void) {
@@ -50,6 +54,6 @@ int main(void) {
     pads_start();
     save_start();
     save_load();
-    Scene scene = SCENE_HARBOUR; g_voyage=(Voyage){5120,201,229,12,40,66,0,1,0};
+    Scene scene = SCENE_FILM;
     while (1) scene = run(scene);
 }

@@ -20,7 +20,7 @@ static const Song* volatile s_song;
 static const Note* s_next;
 static i32 s_start; /* where this round of the song began */
 static volatile i32 s_way;
-static volatile i32 s_speed, s_layers, s_volume = 128;
+static volatile i32 s_speed, s_layers;
 
 void music_play(SongName song, i32 speed) {
     s_song = 0; /* the interrupt leaves the rest alone */
@@ -33,7 +33,6 @@ void music_play(SongName song, i32 speed) {
 void music_stop(void) { s_song = 0; }
 void music_set_speed(i32 speed) { s_speed = speed; }
 void music_set_layers(int layers) { s_layers = layers; }
-void music_set_volume(int volume) { s_volume = volume; }
 i32 music_way(void) { return s_way; }
 
 void music_tick(void) {
@@ -43,7 +42,7 @@ void music_tick(void) {
     for (; s_next->when * PART <= way && s_next->when != 0xFFFF; s_next++) {
         if (s_next->layer > s_layers) continue;
         int frames = s_next->length * PART / (s_speed ? s_speed : 1);
-        sound_play(s_next->sound, s_next->pitch, s_next->volume * s_volume >> 7, s_next->pan, frames ? frames : 1);
+        sound_play(s_next->sound, s_next->pitch, s_next->volume, s_next->pan, frames ? frames : 1);
     }
     s_way += s_speed;
     if (way >= (i32)song->end * PART) {

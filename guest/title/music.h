@@ -1,4 +1,5 @@
-/* The music. Its clock is the river's: 512 units are an eighth note, and the speed says how many pass in a frame. */
+/* The music. Its clock is the river's: 512 units are an eighth note, and the speed says how many pass in a
+ * frame. */
 #ifndef TITLE_MUSIC_H
 #define TITLE_MUSIC_H
 
@@ -12,7 +13,6 @@ void music_stop(void);
 void music_set_speed(i32 speed);
 /* How many instruments play: 0 the first, to 2 everybody. */
 void music_set_layers(int layers);
-void music_set_volume(int volume); /* of 128 */
 /* How far it is, counted on when the song repeats. */
 i32 music_way(void);
 /* Once a frame, from the VBLANK interrupt. */

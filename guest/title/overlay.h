@@ -1,5 +1,5 @@
-/* Scenes that take turns in memory. Each is a program of its own, loaded behind the boot program; what they share lives
- * here. */
+/* Scenes that take turns in memory. Each is a program of its own, loaded behind the boot program; what they
+ * share lives here. */
 #ifndef TITLE_OVERLAY_H
 #define TITLE_OVERLAY_H
 
@@ -16,8 +16,8 @@ typedef struct Overlay {
 /* Put this into one source of each overlay. */
 #define OVERLAY(function)                                                                                    \
     extern u8 overlay_bss_start[], overlay_bss_end[];                                                        \
-    __attribute__((section(".overlay"), used)) static const Overlay s_overlay = {function, overlay_bss_start,   \
-                                                                                 overlay_bss_end}
+    __attribute__((section(".overlay"), used)) static const Overlay s_overlay = {                            \
+        function, overlay_bss_start, overlay_bss_end}
 
 /* How a voyage went. */
 typedef struct Voyage {
@@ -30,5 +30,6 @@ typedef struct Voyage {
     u8 demo;     /* nobody steered */
 } Voyage;
 extern Voyage g_voyage;
+extern int g_swift_current; /* as chosen in the menu */
 
 #endif

@@ -25,7 +25,7 @@ void pads_look(void) {
     u16 held = 0;
     i32 steer = 0;
     if (buffer[STATUS] == 0 && (buffer[ID] == DIGITAL || buffer[ID] == ANALOGUE)) {
-        held = (u16)~(buffer[BUTTONS] | buffer[BUTTONS + 1] << 8);
+        held = (u16) ~(buffer[BUTTONS] | buffer[BUTTONS + 1] << 8);
         if (buffer[ID] == ANALOGUE) steer = stick(buffer[LEFT_STICK_X]);
     }
     if (held & BUTTON_LEFT) steer = -ONE;

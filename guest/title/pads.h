@@ -5,9 +5,16 @@
 #include "common/types.h"
 
 enum {
-    BUTTON_SELECT = 1 << 0, BUTTON_START = 1 << 3,
-    BUTTON_UP = 1 << 4, BUTTON_RIGHT = 1 << 5, BUTTON_DOWN = 1 << 6, BUTTON_LEFT = 1 << 7,
-    BUTTON_TRIANGLE = 1 << 12, BUTTON_CIRCLE = 1 << 13, BUTTON_CROSS = 1 << 14, BUTTON_SQUARE = 1 << 15
+    BUTTON_SELECT = 1 << 0,
+    BUTTON_START = 1 << 3,
+    BUTTON_UP = 1 << 4,
+    BUTTON_RIGHT = 1 << 5,
+    BUTTON_DOWN = 1 << 6,
+    BUTTON_LEFT = 1 << 7,
+    BUTTON_TRIANGLE = 1 << 12,
+    BUTTON_CIRCLE = 1 << 13,
+    BUTTON_CROSS = 1 << 14,
+    BUTTON_SQUARE = 1 << 15
 };
 
 typedef struct Pad {

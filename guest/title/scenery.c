@@ -18,6 +18,7 @@ typedef struct Model {
 
 enum { SIZES = 4, FIRE = GROUNDS, FIRE_LIGHT = 0x70C8FF };
 enum { MIRROR_DEPTH = 7000, MIRROR_REACH = 800 };
+enum { ACROSS = 2200, BESIDE = 480 }; /* how wide things are, to each side */
 
 static Matrix s_upright[SIZES], s_mirrored[SIZES];
 
@@ -84,6 +85,7 @@ void scenery_draw(int number, const Slice* slice) {
     for (const Thing* thing = course_things(number); thing->row == number; thing++) {
         const Model* model = &MODELS[thing->kind];
         i32 x = row->middle + thing->x, z = number * ROW + thing->way;
+        if (!camera_sees(x, z, thing->kind == GATE || thing->kind == LOG ? ACROSS : BESIDE)) continue;
         camera_place(x, row->level + thing->y, z);
         gte_set_rotation(&s_upright[thing->look & 3]);
         project_corners(model);

@@ -15,23 +15,40 @@ typedef struct Sound {
 #define SPU(offset) REG16(0x1F801C00 + (offset))
 #define VOICE(number, offset) SPU((number)*16 + (offset))
 
-enum { VOLUME_LEFT = 0, VOLUME_RIGHT = 2, PITCH = 4, START = 6, ATTACK_DECAY = 8, SUSTAIN_RELEASE = 10, LEVEL = 12 };
 enum {
-    MAIN_LEFT = 0x180, MAIN_RIGHT = 0x182,
-    ECHO_LEFT = 0x184, ECHO_RIGHT = 0x186,
-    KEY_ON = 0x188, KEY_OFF = 0x18C,
-    MODULATION = 0x190, NOISE = 0x194, ECHO_ON = 0x198,
-    ECHO_START = 0x1A2, TRANSFER_ADDRESS = 0x1A6,
-    CONTROL = 0x1AA, TRANSFER_CONTROL = 0x1AC, STATUS = 0x1AE,
-    DISC_LEFT = 0x1B0, DISC_RIGHT = 0x1B2,
+    VOLUME_LEFT = 0,
+    VOLUME_RIGHT = 2,
+    PITCH = 4,
+    START = 6,
+    ATTACK_DECAY = 8,
+    SUSTAIN_RELEASE = 10,
+    LEVEL = 12
+};
+enum {
+    MAIN_LEFT = 0x180,
+    MAIN_RIGHT = 0x182,
+    ECHO_LEFT = 0x184,
+    ECHO_RIGHT = 0x186,
+    KEY_ON = 0x188,
+    KEY_OFF = 0x18C,
+    MODULATION = 0x190,
+    NOISE = 0x194,
+    ECHO_ON = 0x198,
+    ECHO_START = 0x1A2,
+    TRANSFER_ADDRESS = 0x1A6,
+    CONTROL = 0x1AA,
+    TRANSFER_CONTROL = 0x1AC,
+    STATUS = 0x1AE,
+    DISC_LEFT = 0x1B0,
+    DISC_RIGHT = 0x1B2,
     ECHO_SHAPE = 0x1C0
 };
 enum { UNIT_ON = 0xC000, ECHO_WRITES = 0x80, TRANSFER_DMA = 0x20, DISC_ON = 0x01 };
 enum { VOICES = 24, CHANNEL = 4, BLOCK = 16 };
 
 typedef struct Voice {
-    u32 started;    /* which note this was */
-    i16 frames;     /* until it is let go; 0: somebody will */
+    u32 started; /* which note this was */
+    i16 frames;  /* until it is let go; 0: somebody will */
     u8 held, sound;
 } Voice;
 
@@ -40,25 +57,43 @@ static u32 s_notes;
 
 /* ---- The echo ---- */
 
-/* A valley of some size. Delays are counted in 4 samples of 22050 Hz, places from the start of the echo's memory. */
+/* A valley of some size. Delays are counted in 4 samples of 22050 Hz, places from the start of the echo's
+ * memory. */
 enum { ECHO_SIZE = 0x1000, ECHO_MEMORY = 0x10000 - ECHO_SIZE };
 enum { SAME_LEFT = 0xFF0, SAME_RIGHT = 0xE00, ACROSS_LEFT = 0xC00, ACROSS_RIGHT = 0xA00 };
 static const u16 ECHO[32] = {
-    0x0050, 0x0036,                             /* how far the two smoothing stages look back */
-    0x5800,                                     /* walls: how much high sound they give back */
-    0x3400, 0x2C00, 0x2800, 0x2400,             /* four echoes heard */
-    0x5200,                                     /* walls: how much of all sound */
-    0x4C00, 0x4400,                             /* strength of the smoothing stages */
-    SAME_LEFT, SAME_RIGHT,                      /* where sound enters */
-    SAME_LEFT - 0x0A3, SAME_RIGHT - 0x0B1,      /* first and second echo */
-    SAME_LEFT - 0x12B, SAME_RIGHT - 0x139,
-    SAME_LEFT - 0x170, SAME_RIGHT - 0x15A,      /* the wall behind */
-    ACROSS_LEFT, ACROSS_RIGHT,
-    ACROSS_LEFT - 0x0C7, ACROSS_RIGHT - 0x0D3,  /* third and fourth echo, from the other side */
-    ACROSS_LEFT - 0x155, ACROSS_RIGHT - 0x161,
-    ACROSS_LEFT - 0x1A7, ACROSS_RIGHT - 0x1C1,
-    0x0800, 0x0700, 0x0600, 0x0500,             /* the smoothing stages' memory */
-    0x6000, 0x6000                              /* how much goes in */
+    0x0050,
+    0x0036, /* how far the two smoothing stages look back */
+    0x5800, /* walls: how much high sound they give back */
+    0x3400,
+    0x2C00,
+    0x2800,
+    0x2400, /* four echoes heard */
+    0x5200, /* walls: how much of all sound */
+    0x4C00,
+    0x4400, /* strength of the smoothing stages */
+    SAME_LEFT,
+    SAME_RIGHT, /* where sound enters */
+    SAME_LEFT - 0x0A3,
+    SAME_RIGHT - 0x0B1, /* first and second echo */
+    SAME_LEFT - 0x12B,
+    SAME_RIGHT - 0x139,
+    SAME_LEFT - 0x170,
+    SAME_RIGHT - 0x15A, /* the wall behind */
+    ACROSS_LEFT,
+    ACROSS_RIGHT,
+    ACROSS_LEFT - 0x0C7,
+    ACROSS_RIGHT - 0x0D3, /* third and fourth echo, from the other side */
+    ACROSS_LEFT - 0x155,
+    ACROSS_RIGHT - 0x161,
+    ACROSS_LEFT - 0x1A7,
+    ACROSS_RIGHT - 0x1C1,
+    0x0800,
+    0x0700,
+    0x0600,
+    0x0500, /* the smoothing stages' memory */
+    0x6000,
+    0x6000 /* how much goes in */
 };
 
 /* ---- Start ---- */
@@ -92,7 +127,7 @@ void sound_start(void) {
     SPU(ECHO_ON + 2) = 0xFF;
     SPU(ECHO_LEFT) = SPU(ECHO_RIGHT) = 0x2800;
     SPU(CONTROL) = UNIT_ON | ECHO_WRITES | DISC_ON;
-    SPU(MAIN_LEFT) = SPU(MAIN_RIGHT) = 0x3800;
+    SPU(MAIN_LEFT) = SPU(MAIN_RIGHT) = 0x3600;
 }
 
 void sound_set_disc_volume(int volume) { SPU(DISC_LEFT) = SPU(DISC_RIGHT) = (u16)(volume * 0x100); }
@@ -117,7 +152,8 @@ static int choose_voice(void) {
 
 /* 4096 for the sample's own speed at 44100 Hz. */
 static u16 speed(const Sound* sound, int pitch) {
-    static const u16 within[13] = {4096, 4340, 4598, 4871, 5161, 5468, 5793, 6137, 6502, 6889, 7298, 7732, 8192};
+    static const u16 within[13] = {4096, 4340, 4598, 4871, 5161, 5468, 5793,
+                                   6137, 6502, 6889, 7298, 7732, 8192};
     i32 way = pitch * 256 - sound->pitch + 10 * 12 * 256;
     i32 octave = way / (12 * 256), rest = way % (12 * 256);
     i32 low = within[rest >> 8], high = within[(rest >> 8) + 1];
@@ -128,8 +164,8 @@ static u16 speed(const Sound* sound, int pitch) {
 
 void sound_set_volume(int voice, int volume, int pan) {
     /* Both sides together keep their power as a sound moves. */
-    VOICE(voice, VOLUME_LEFT) = (u16)(volume * cosine(pan * 8) >> 6);
-    VOICE(voice, VOLUME_RIGHT) = (u16)(volume * sine(pan * 8) >> 6);
+    VOICE(voice, VOLUME_LEFT) = (u16)(volume * cosine(pan * 8) >> 5);
+    VOICE(voice, VOLUME_RIGHT) = (u16)(volume * sine(pan * 8) >> 5);
 }
 
 static void key(int offset, int voice) {

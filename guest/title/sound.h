@@ -9,8 +9,8 @@ enum { PAN_LEFT = 0, PAN_MIDDLE = 64, PAN_RIGHT = 128 };
 enum { LOUD = 127 };
 
 void sound_start(void);
-/* `pitch` counts half tones, C4 is 60; noises take 0 for their own, else half tones up or down. Returns the voice. The
- * note is let go after `frames`; 0 lets it sound until somebody does. */
+/* `pitch` counts half tones, C4 is 60; noises take 0 for their own, else half tones up or down. Returns the
+ * voice. The note is let go after `frames`; 0 lets it sound until somebody does. */
 int sound_play(int sound, int pitch, int volume, int pan, int frames);
 void sound_stop(int voice);
 void sound_set_volume(int voice, int volume, int pan);

@@ -11,12 +11,13 @@ static void draw_standing(int picture, i32 x, i32 y, i32 z, i32 width, i32 heigh
     if (w < 1) w = 1;
     if (h < 1) h = 1;
     if (w > 500 || h > 500) return;
-    draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2, point.y - h / 2,
-                   w, h, color, BLEND_ADD);
+    draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2,
+                   point.y - h / 2, w, h, color, BLEND_ADD);
 }
 
 void glow_draw(i32 x, i32 y, i32 z, i32 size, u32 color) {
-    draw_standing(PICTURE_GLOW, x, y, z, size, size, color, -1);
+    enum { WIDE = 1200 };
+    draw_standing(size < WIDE ? PICTURE_GLOW : PICTURE_HALO, x, y, z, size, size, color, -1);
 }
 
 void glow_draw_mirrored(i32 x, i32 height, i32 z, i32 size, u32 color) {

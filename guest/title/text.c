@@ -38,8 +38,11 @@ void text_draw(const char* text, int x, int y, int size, u32 color) {
     for (; *text; text++) {
         int index = letter_index(*text);
         if (index >= 0) {
-            const Picture* picture = &g_pictures[PICTURE_LETTER_21_1 + (size - 1) * LETTER_COUNT + index];
-            draw_picture(LAYER_TEXT, picture, (way + 4) / 8 - LETTER_MARGIN, y - LETTER_MARGIN, color, BLEND_HALF);
+            Picture letter = g_pictures[PICTURE_LETTER_21_1 + (size - 1) * LETTER_COUNT + index];
+            int left = (way + 4) / 8 - LETTER_MARGIN, top = y - LETTER_MARGIN;
+            draw_picture(LAYER_TEXT, &letter, left, top, color, BLEND_HALF);
+            letter.clut = LETTER_RIMS;
+            draw_picture(LAYER_RIMS, &letter, left, top, color, BLEND_HALF);
         }
         way += advance(*text, size);
     }

@@ -12,7 +12,8 @@ enum { HAZE_FROM = 2600, HAZE_FULL = 13000 };
 static void prepare_colors(void) {
     for (int i = 0; i < GROUNDS; i++) {
         u32 lit = g_light.ground[i >> 2];
-        u32 shaded = rgb((lit & 0xFF) * (g_light.shade & 0xFF) >> 8, (lit >> 8 & 0xFF) * (g_light.shade >> 8 & 0xFF) >> 8,
+        u32 shaded = rgb((lit & 0xFF) * (g_light.shade & 0xFF) >> 8,
+                         (lit >> 8 & 0xFF) * (g_light.shade >> 8 & 0xFF) >> 8,
                          (lit >> 16) * (g_light.shade >> 16) >> 8);
         SCRATCH->ground[i] = color_between(shaded, lit, (i & 3) * 85);
     }
@@ -99,7 +100,8 @@ static void draw_banks(const Slice* near, const Slice* far, const Row* row) {
         const u32 *close = near->points + side * 5, *away = far->points + side * 5;
         for (int i = 3; i >= 0; i--) {
             int first = row->ground[side][i][0], second = row->ground[side][i][1];
-            draw_fold(layer, close[i], close[i + 1], away[i], near->ground[first], near->ground[first], far->ground[first]);
+            draw_fold(layer, close[i], close[i + 1], away[i], near->ground[first], near->ground[first],
+                      far->ground[first]);
             draw_fold(layer, close[i + 1], away[i + 1], away[i], near->ground[second], far->ground[second],
                       far->ground[second]);
         }
@@ -107,13 +109,16 @@ static void draw_banks(const Slice* near, const Slice* far, const Row* row) {
 }
 
 static void draw_water(const Slice* near, const Slice* far, i32 number, u32 ticks) {
+    enum { FALL = 150 };
     static const u8 across[WATER_POINTS] = {0, 32, 63, 32, 0};
-    const Picture* water = &g_pictures[PICTURE_WATER];
+    int falls = course_row(number + 1)->level - course_row(number)->level > FALL;
+    const Picture* water = &g_pictures[falls ? PICTURE_FOAM : PICTURE_WATER];
     const u32 *close = near->points + BANK_POINTS, *away = far->points + BANK_POINTS;
-    u32 flow = (u32)(number * 32 - (i32)(ticks / 2)) & 63;
+    u32 flow = falls ? 0 : (u32)(number * 32 - (i32)(ticks / 2)) & 63;
     u32 v_near = water->v + flow, v_far = v_near + 32;
     for (int i = 0; i < WATER_POINTS - 1; i++) {
-        if (out_of_sight(close[i], close[i + 1], away[i]) && out_of_sight(close[i + 1], away[i], away[i + 1])) continue;
+        if (out_of_sight(close[i], close[i + 1], away[i]) && out_of_sight(close[i + 1], away[i], away[i + 1]))
+            continue;
         u32 left = water->u + across[i], right = water->u + across[i + 1];
         u32* p = put(LAYER_WATER, 12);
         p[0] = CODE_QUAD | CODE_SHADED | CODE_TEXTURED | far->water[(number + 1 + i) % 3];
@@ -131,21 +136,82 @@ static void draw_water(const Slice* near, const Slice* far, i32 number, u32 tick
     }
 }
 
+/* ---- Above the river ---- */
+
+/* The sun sets early in the evening and is back in the morning, the moon has the night. */
+static void draw_sun_and_moon(int horizon, int turn) {
+    static const struct {
+        i16 from, to, gone; /* hours: while it moves, and when it isn't there any more */
+        i16 x, start, end;  /* heights above the horizon */
+        u8 picture;
+        u32 light;
+    } lights[] = {
+        {EVENING, NIGHT - 90, NIGHT - 90, 122, 24, -30, PICTURE_SUN, 0x2A50A0},
+        {NIGHT - 90, NIGHT, DAWN + 90, 226, -24, 70, PICTURE_MOON, 0x60482C},
+        {DAWN + 90, MORNING, MORNING + HOUR, 96, -30, 44, PICTURE_SUN, 0x306078},
+    };
+    i32 hour = light_hour();
+    for (u32 i = 0; i < sizeof lights / sizeof *lights; i++) {
+        if (hour < lights[i].from || hour >= lights[i].gone) continue;
+        i32 part = clamp((hour - lights[i].from) * 256 / (lights[i].to - lights[i].from), 0, 256);
+        int height = lights[i].start + ((lights[i].end - lights[i].start) * part >> 8);
+        int x = lights[i].x - turn, y = horizon - height;
+        const Picture* picture = &g_pictures[lights[i].picture];
+        u32 shine = color_scale(lights[i].light, clamp(height * 5 + 150, 0, 256));
+        draw_picture(LAYER_SUN, picture, x - picture->width / 2, y - picture->height / 2, PLAIN, BLEND_HALF);
+        draw_stretched(LAYER_SUN, &g_pictures[PICTURE_HALO], x - 110, y - 110, 220, 220, shine, BLEND_ADD);
+        draw_stretched(LAYER_RIPPLES, &g_pictures[PICTURE_HALO], x - 26, horizon - 70, 52, 180, shine,
+                       BLEND_ADD);
+    }
+}
+
 static void draw_sky(const Camera* camera) {
     int horizon = camera_horizon();
-    int turn = camera->yaw * 250 / 652; /* a turn of the camera in pixels */
+    int turn = camera->yaw * 250 / 652; /* of the camera, in pixels */
     const Picture* sky = &g_pictures[PICTURE_SKY];
     const Picture* far = &g_pictures[PICTURE_FAR_HILLS];
     const Picture* near = &g_pictures[PICTURE_NEAR_HILLS];
     draw_panorama(LAYER_SKY, sky, turn, horizon - sky->height + 8);
-    draw_panorama(LAYER_CLOUDS, far, turn + camera->x / 400, horizon - far->height + 6);
+    draw_sun_and_moon(horizon, turn);
+    draw_panorama(LAYER_FAR_HILLS, far, turn + camera->x / 400, horizon - far->height + 6);
+    /* The water beyond the last row. */
+    draw_box(LAYER_FAR_HILLS, 0, horizon + 2, SCREEN_WIDTH, 40, color_scale(g_light.water_far, 240), 0);
     draw_panorama(LAYER_HILLS, near, turn + camera->x / 200 + 90, horizon - near->height + 10);
+}
+
+/* Folded cranes on their way to the sea. */
+static void draw_birds(const Camera* camera, u32 ticks) {
+    enum { BIRDS = 5, WING = 300, CYCLE = 3600 };
+    i32 way = (i32)(ticks % CYCLE) * 6 - 6000;
+    u32 light = color_between(g_light.ground[WALL], g_light.haze, 110);
+    u32 dark = color_between(color_scale(light, 170), g_light.haze, 60);
+    for (int i = 0; i < BIRDS; i++) {
+        i32 rank = (i + 1) / 2, side = i & 1 ? 1 : -1;
+        i32 bob = sine((i32)ticks * 17 + i * 700) * 40 >> 12;
+        ScreenPoint body = camera_project(camera->x + way + side * rank * 330, camera->y - 1250 + bob,
+                                          camera->z + 6500 - rank * 420);
+        if (!body.depth) continue;
+        int span = camera_scale(WING, body.depth), lift = sine((i32)ticks * 80 + i * 900) * span >> 13;
+        for (int wing = 0; wing < 2; wing++) {
+            int out = wing ? span : -span;
+            u32* p = put(layer_of_depth(body.depth), 4);
+            p[0] = CODE_TRIANGLE | (wing ? dark : light);
+            p[1] = at(body.x - span / 4, body.y);
+            p[2] = at(body.x + span / 3, body.y + span / 6);
+            p[3] = at(body.x + out, body.y - lift - span / 4);
+        }
+        u32* p = put(layer_of_depth(body.depth), 4);
+        p[0] = CODE_TRIANGLE | light;
+        p[1] = at(body.x, body.y - span / 8);
+        p[2] = at(body.x, body.y + span / 6);
+        p[3] = at(body.x + span * 3 / 4, body.y - span / 4);
+    }
 }
 
 void valley_draw(const Camera* camera, u32 ticks) {
     Slice *near = &SCRATCH->slices[0], *far = &SCRATCH->slices[1];
     light_draw_palettes();
-    draw_background(g_light.water_far);
+    draw_background(color_scale(g_light.water_far, 240)); /* as the water's texture leaves it */
     camera_look(camera);
     draw_sky(camera);
     prepare_colors();
@@ -163,4 +229,5 @@ void valley_draw(const Camera* camera, u32 ticks) {
         far = next;
     }
     scenery_end();
+    draw_birds(camera, ticks);
 }

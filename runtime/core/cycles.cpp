@@ -18,9 +18,9 @@ u64 psx_cycle_count;
 u64 psx_next_service_cycle;
 int psx_in_device_service;
 u64 g_psx_devices_synced_cycle;
+u64 g_psx_next_device_event;
 u32 g_debug_block_pc;
 
-static u64 s_deadline; // the next device event
 static bool s_single_steps;
 
 enum : u32 { NEVER = ~0u, LONGEST_STEP = 16384 };
@@ -45,11 +45,10 @@ static const GuestDevice s_devices[] = {
      psx_spu_sample_event_cycles_to_irq},
 };
 
-static u32 cycles_to_next_event() {
-    if (s_single_steps) return 1;
+static void find_next_event() {
     u32 next = LONGEST_STEP;
     for (const GuestDevice& device : s_devices) next = std::min(next, device.cycles_to_event());
-    return std::max(next, 1u);
+    g_psx_next_device_event = g_psx_devices_synced_cycle + (s_single_steps ? 1 : std::max(next, 1u));
 }
 
 u32 psx_devices_cycles_to_irq(u32 mask) {
@@ -72,36 +71,38 @@ void psx_devices_service_to_now() {
     if (g_psx_guest_time_frozen) return psx_cycle_window_step();
     if (psx_in_device_service) return;
     psx_in_device_service = 1;
-    u64 now = psx_cycle_count;
-    u64 charged = 0;
-    while (g_psx_devices_synced_cycle < now) {
-        u32 event = cycles_to_next_event();
-        u32 step = (u32)std::min<u64>(now - g_psx_devices_synced_cycle, event);
+    u64 now = psx_cycle_count, charged = 0;
+    if (!g_psx_next_device_event) find_next_event();
+    while (g_psx_next_device_event <= now) {
         // An event finds every device right before it.
-        if (step == event && step > 1) charged += advance_devices(--step), step = 1;
-        charged += advance_devices(step);
+        u32 before = (u32)(g_psx_next_device_event - g_psx_devices_synced_cycle) - 1;
+        if (before) charged += advance_devices(before);
+        charged += advance_devices(1);
+        find_next_event();
     }
+    if (g_psx_devices_synced_cycle < now) charged += advance_devices((u32)(now - g_psx_devices_synced_cycle));
     psx_cycle_count = now + charged;
-    s_deadline = g_psx_devices_synced_cycle + cycles_to_next_event();
     psx_in_device_service = 0;
-    psx_idle_watch();
+    psx_idle_look();
     psx_update_next_service();
 }
 
-void psx_update_next_service() { psx_next_service_cycle = std::min(s_deadline, interrupts_next_check()); }
+void psx_update_next_service() { psx_next_service_cycle = std::min(g_psx_next_device_event, interrupts_next_check()); }
 
-u64 psx_next_device_event() { return s_deadline; }
-void psx_devices_changed() { s_deadline = psx_next_service_cycle = 0; }
+void psx_devices_changed() { g_psx_next_device_event = psx_next_service_cycle = 0; }
+u32 psx_devices_lag() {
+    return g_psx_guest_time_frozen ? 0 : (u32)(psx_cycle_count - g_psx_devices_synced_cycle);
+}
 
 void psx_advance_cycles(u32 cycles) {
     psx_cycle_count += cycles;
-    if (psx_cycle_count >= s_deadline) psx_devices_service_to_now();
+    if (psx_cycle_count >= g_psx_next_device_event) psx_devices_service_to_now();
 }
 
 void psx_block_end_slow(CPUState* ctx, u32 next) {
     g_debug_block_pc = next;
     if (g_psx_guest_time_frozen) return psx_cycle_window_step();
-    if (psx_cycle_count >= s_deadline) psx_devices_service_to_now();
+    if (psx_cycle_count >= g_psx_next_device_event) psx_devices_service_to_now();
     psx_check_interrupts_at(ctx, next);
 }
 

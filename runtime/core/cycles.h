@@ -19,15 +19,20 @@ void psx_advance_cycles(u32 cycles);
 void psx_devices_service_to_now();
 extern int psx_in_device_service;
 extern u64 g_psx_devices_synced_cycle; // the devices' own time; behind psx_cycle_count between services
+extern u64 g_psx_next_device_event;    // from this cycle on a device has something to do
 
-// The memory bus calls these around each access to a device register: before any, and after a write, which may
-// have given a device something to do.
+// Until then nothing changes in any device but what counts cycles. Who looks at that, or changes a device, brings all of
+// them up to now; for others it's enough that no event is missed.
 inline void psx_devices_mmio_sync() {
     if (psx_cycle_count != g_psx_devices_synced_cycle) psx_devices_service_to_now();
 }
+inline void psx_devices_take_events() {
+    if (psx_cycle_count >= g_psx_next_device_event) psx_devices_service_to_now();
+}
+// A device may have something to do sooner than anyone expected.
 void psx_devices_changed();
-// The cycle at which a device has to be advanced next.
-u64 psx_next_device_event();
+// How far the devices' time is behind the processor's.
+u32 psx_devices_lag();
 
 // Cycles to the next interrupt that the guest could see with this interrupt mask.
 u32 psx_devices_cycles_to_irq(u32 mask);

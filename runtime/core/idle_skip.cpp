@@ -8,113 +8,132 @@
 #include <cstring>
 
 enum : u32 {
-    WATCHED_BLOCKS = 8,
-    LONGEST_PERIOD = 32768,
-    REPEATS = 3, // iterations that must look the same before the next ones are taken for granted
+    NEARBY = 256,           // bytes; a waiting guest is found in the same place at each event
+    MOST_BLOCKS = 64,       // to look at for two passes
+    LONGEST_PERIOD = 32768, // cycles of a pass
+    MOST_PATIENCE = 63      // events without another look at a place that turned out busy
 };
 
-// The loop as it was when its head was reached last.
-struct Loop {
-    u32 head;
-    u32 gpr[32], hi, lo;
-    u64 cycle, stores, accesses;
-    u32 period;
-    u32 countdown; // register that falls by one each time, 0 when none changes
-    u32 repeats;
-};
-static Loop s_loop;
-static u32 s_watched; // block ends left to look at
-static bool s_enabled;
+static bool s_enabled, s_skips_countdowns;
+static enum { BUSY, LOOKING, WATCHING } s_stage;
+static u32 s_place, s_patience, s_wait; // where the guest was last; looks to leave out there after the next failure, and now
+static u32 s_blocks_left;
 static IdleSkipStats s_stats;
+
+// The guest when it came to the loop's beginning last.
+static struct {
+    CPUState cpu;
+    u32 head; // 0: not known yet
+    u64 cycle, stores, accesses;
+    u32 passes, countdown;
+} s_loop;
 
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }
 
 void psx_idle_skip_init() {
     const char* value = getenv("PSX_IDLE_SKIP");
-    s_enabled = value && value[0] == '1';
+    s_enabled = !value || value[0] != '0';
+    s_skips_countdowns = value && value[0] == '1';
     s_stats = {};
+    s_place = s_patience = s_wait = 0;
     psx_idle_forget();
 }
 
-static void watch(u32 blocks) {
-    s_watched = blocks;
+static void enter(decltype(s_stage) stage) {
+    s_stage = stage;
+    s_loop.head = 0;
     // every store has to be counted meanwhile
-    if (blocks) {
+    if (stage == WATCHING) {
         g_psx_slow_access |= SLOW_IDLE_DETECTOR;
     } else {
         g_psx_slow_access &= ~SLOW_IDLE_DETECTOR;
     }
 }
 
-void psx_idle_watch() {
-    if (s_enabled) watch(WATCHED_BLOCKS);
-}
-int psx_idle_is_watching() { return s_watched != 0; }
-void psx_idle_forget() {
+// What the guest waits for may just have happened, so a loop that is being watched begins anew.
+void psx_idle_look() {
     s_loop.head = 0;
-    watch(0);
+    if (s_enabled && s_stage == BUSY) s_stage = LOOKING;
+}
+int psx_idle_is_looking() { return s_stage != BUSY; }
+void psx_idle_forget() { enter(BUSY); }
+
+static void look(u32 pc) {
+    bool has_moved = pc - s_place + NEARBY >= 2 * NEARBY;
+    s_place = pc;
+    if (has_moved) s_patience = s_wait = 0;
+    if (has_moved || s_wait) {
+        s_wait -= s_wait != 0;
+        return enter(BUSY);
+    }
+    s_blocks_left = MOST_BLOCKS;
+    enter(WATCHING);
+}
+
+static void give_up() {
+    s_wait = s_patience = std::min<u32>(2 * s_patience + 1, MOST_PATIENCE);
+    enter(BUSY);
 }
 
 static void note_head(const CPUState* ctx, u32 pc) {
     s_loop.head = pc;
-    memcpy(s_loop.gpr, ctx->gpr, sizeof s_loop.gpr);
-    s_loop.hi = ctx->hi;
-    s_loop.lo = ctx->lo;
+    memcpy(&s_loop.cpu, ctx, sizeof *ctx);
     s_loop.cycle = psx_cycle_count;
     s_loop.stores = g_guest_store_count;
     s_loop.accesses = g_mmio_access_count;
 }
 
-// Whether the iteration since the last visit changed nothing but a countdown, whose register is stored.
-static bool is_idle(const CPUState* ctx, u32* countdown) {
+// Whether the pass since then changed nothing but a countdown, whose register is stored.
+static bool is_as_before(const CPUState* ctx, u32* countdown) {
     *countdown = 0;
     if (g_guest_store_count != s_loop.stores || g_mmio_access_count != s_loop.accesses) return false;
-    if (ctx->hi != s_loop.hi || ctx->lo != s_loop.lo) return false;
-    for (u32 r = 1; r < 32; r++) {
-        if (ctx->gpr[r] == s_loop.gpr[r]) continue;
-        if (*countdown || ctx->gpr[r] != s_loop.gpr[r] - 1) return false;
-        *countdown = r;
-    }
-    return true;
+    CPUState& before = s_loop.cpu;
+    for (u32 r = 1; r < 32 && s_skips_countdowns && !*countdown; r++)
+        if (ctx->gpr[r] == before.gpr[r] - 1) *countdown = r;
+    if (*countdown) before.gpr[*countdown]--;
+    return memcmp(&before, ctx, sizeof before) == 0;
 }
 
-// Charges the iterations that end before the next device event.
-static void skip(CPUState* ctx) {
-    u64 event = psx_next_device_event();
-    if (event <= psx_cycle_count) return;
-    u64 iterations = (event - psx_cycle_count - 1) / s_loop.period;
+// Charges the passes that end before the next device event.
+static void skip(CPUState* ctx, u32 period) {
+    if (g_psx_next_device_event <= psx_cycle_count) return;
+    u64 passes = (g_psx_next_device_event - psx_cycle_count - 1) / period;
     if (s_loop.countdown) {
         u32& left = ctx->gpr[s_loop.countdown];
         // the loop may end at 0 or below
         if ((i32)left < 2) return;
-        iterations = std::min<u64>(iterations, left - 1);
-        left -= (u32)iterations;
+        passes = std::min<u64>(passes, left - 1);
+        left -= (u32)passes;
     }
-    if (!iterations) return;
-    psx_cycle_count += iterations * s_loop.period;
-    s_stats.skips++;
-    s_stats.cycles += iterations * s_loop.period;
-    s_stats.last_pc = s_loop.head;
-    s_stats.last_period = s_loop.period;
+    if (!passes) return;
+    psx_cycle_count += passes * period;
+    s_stats = {s_stats.skips + 1, s_stats.cycles + passes * period, s_loop.head, period};
+}
+
+// The first pass fills the instruction cache; the second takes as long as all others will.
+static void end_pass(CPUState* ctx, u32 pc) {
+    u64 period = psx_cycle_count - s_loop.cycle;
+    u32 countdown;
+    bool is_waiting = is_as_before(ctx, &countdown) && period && period <= LONGEST_PERIOD;
+    if (!is_waiting || (s_loop.passes && countdown != s_loop.countdown)) s_loop.passes = 0;
+    s_loop.countdown = countdown;
+    if (is_waiting && ++s_loop.passes == 2) {
+        skip(ctx, (u32)period);
+        s_patience = 0;
+        return enter(BUSY);
+    }
+    note_head(ctx, pc);
 }
 
 void psx_idle_note_check(CPUState* ctx, u32 pc) {
-    if (!s_watched) return;
-    u64 period = psx_cycle_count - s_loop.cycle;
-    u32 countdown;
-    if (pc != s_loop.head || !period || period > LONGEST_PERIOD || !is_idle(ctx, &countdown)) {
-        s_loop.repeats = 0;
-    } else if (period == s_loop.period && countdown == s_loop.countdown) {
-        s_loop.repeats++;
-    } else {
-        s_loop.period = (u32)period;
-        s_loop.countdown = countdown;
-        s_loop.repeats = 1;
+    if (s_stage == BUSY) return;
+    if (s_stage == LOOKING) look(pc);
+    if (s_stage != WATCHING) return;
+    if (!s_blocks_left--) return give_up();
+    if (!s_loop.head) {
+        s_loop.passes = 0;
+        note_head(ctx, pc);
+    } else if (pc == s_loop.head) {
+        end_pass(ctx, pc);
     }
-    if (s_loop.repeats > REPEATS) {
-        skip(ctx);
-        s_watched = 1; // the event comes next
-    }
-    note_head(ctx, pc);
-    watch(s_watched - 1);
 }

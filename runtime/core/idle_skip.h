@@ -1,18 +1,21 @@
-// Waiting loops of the guest, run in one step: a loop that only reads memory does the same until the next device
-// event, so its iterations up to there are charged at once. One register may count down meanwhile; it is taken to
-// be a time-out that ends at 0. PSX_IDLE_SKIP=1 switches this on.
+// Waiting loops of the guest, run in one step.
+//
+// A loop that comes back to its beginning with everything as it was, and has read nothing that could be another value next
+// time, will do the same until a device has an event: its passes up to there are charged at once. The guest can't tell.
+// PSX_IDLE_SKIP=0 switches this off. With 1, a register may count down meanwhile; it is taken for a time-out that ends at 0,
+// which other loops have to pay for.
 #pragma once
 
 #include "runtime/include/guest_cycles.h"
 
 void psx_idle_skip_init();
 
-// The device service is done: for the next few block ends look whether the guest waits.
-void psx_idle_watch();
-int psx_idle_is_watching();
-// A block end with nothing else to do; the guest goes on at pc.
+// A device had its turn: look at the next block end whether the guest waits.
+void psx_idle_look();
+int psx_idle_is_looking();
+// A block end at which the guest just goes on at pc.
 void psx_idle_note_check(CPUState* ctx, u32 pc);
-// Other things happened: what was seen no longer counts.
+// The host did something for the guest, or to it: what was seen no longer counts.
 void psx_idle_forget();
 
 struct IdleSkipStats {

@@ -181,7 +181,7 @@ static void run_polls(CPUState* ctx, u32 pc) {
 // --- The check ------------------------------------------------------------------------------------------------
 
 u64 interrupts_next_check() {
-    if (s_returning || s_poll_soon || psx_idle_is_watching()) return 0;
+    if (s_returning || s_poll_soon || psx_idle_is_looking()) return 0;
     return *s_cause & CAUSE_PENDING ? s_cooldown : ~0ull;
 }
 
@@ -190,9 +190,9 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
     s_stats.checks++;
     if (s_returning) leave_handler(ctx, pc);
     if (poll_is_due()) run_polls(ctx, pc);
-    if (!(*s_cause & CAUSE_PENDING)) {
+    if (!is_deliverable(ctx, CAUSE_PENDING)) {
         psx_idle_note_check(ctx, pc);
-    } else if (psx_cycle_count >= s_cooldown && is_deliverable(ctx, CAUSE_PENDING)) {
+    } else if (psx_cycle_count >= s_cooldown) {
         deliver(ctx, pc);
     }
     psx_update_next_service();

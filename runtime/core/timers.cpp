@@ -1,5 +1,6 @@
 #include "runtime/core/timers.h"
 
+#include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/memory/memory.h"
 
@@ -128,6 +129,16 @@ void timers_advance(u32 cycles) {
     }
 }
 
+// Guests read counts all the time, so these come without an advance.
+static u32 count_now(u32 i) {
+    const Timer& t = s_timers[i];
+    u32 each = divider(i), ticks = psx_devices_lag();
+    if (each != 1) ticks = (t.remainder + ticks) / each;
+    u32 to_target = ticks_to_target(t);
+    if (!(t.mode & RESET_AT_TARGET) || ticks < to_target) return (t.count + ticks) & 0xFFFF;
+    return t.target ? (ticks - to_target) % t.target : (ticks - to_target) & 0xFFFF;
+}
+
 u32 timers_cycles_to_irq(u32 mask) {
     u32 next = ~0u;
     for (u32 i = 0; i < 3; i++) {
@@ -150,7 +161,7 @@ u32 timers_read(u32 address) {
     if (i > 2) return 0;
     Timer& t = s_timers[i];
     switch (address & 15) {
-    case 0: return t.count;
+    case 0: return count_now(i);
     case 4: {
         u32 mode = t.mode;
         t.mode &= ~(REACHED_TARGET | REACHED_OVERFLOW);

@@ -5,9 +5,11 @@
 #include "runtime/core/icache.h"
 #include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 
+#include <algorithm>
 #include <cstdlib>
 
 PsxCode g_psx_ram_code[0x800000 / 4];
@@ -91,6 +93,22 @@ static void put_shadow(CPUState* ctx, LoadShadow shadow) {
 
 // --- Running --------------------------------------------------------------------------------------------------
 
+void translated_code_put_shadow(CPUState* ctx, u32 shadow) { put_shadow(ctx, unpack(shadow)); }
+
+PsxFlow translated_code_call(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
+    i64 left = std::min<i64>(start_countdown(), cycles);
+    g_psx_until = psx_cycle_count + (u64)left;
+    PsxFlow flow = code(ctx, left, next);
+    psx_cycle_count = g_psx_until - (u64)flow.left;
+    translated_code_put_shadow(ctx, (u32)(flow.next >> 32));
+    return flow;
+}
+
+// Either it has no entry there, or what begins there is nothing that anybody can run.
+static bool has_moved(PsxFlow from, PsxFlow to) {
+    return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left;
+}
+
 bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc) {
     enum : u32 { STACK_FOR_CALLS = 128 * 1024 };
     if (!can_be_taken_over(ctx)) return false;
@@ -98,20 +116,24 @@ bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc) {
     g_psx_stack_floor = (char*)((uintptr_t)__builtin_frame_address(0) - STACK_FOR_CALLS);
 
     PsxFlow flow = {start_countdown(), (u64)take_shadow(ctx) << 32 | pc};
-    bool has_moved = false;
+    bool moved = false;
+    if (RARELY(g_ls_mode) && lockstep_wants_to_check()) {
+        moved = lockstep_run(ctx, psx_code_at(pc), flow.next);
+        g_psx_stack_floor = floor;
+        return moved;
+    }
     while (PsxCode code = psx_code_at((u32)flow.next)) {
         PsxFlow now = code(ctx, flow.left, flow.next);
-        // Either it has no entry there, or what begins there is nothing that anybody can run.
-        if ((now.next & ~(u64)EVERYBODY_OUT) == flow.next && now.left == flow.left) break;
+        if (!has_moved(flow, now)) break;
         flow = now;
-        has_moved = true;
+        moved = true;
         if ((flow.next & EVERYBODY_OUT) || (u32)flow.next == return_pc) break;
     }
     g_psx_stack_floor = floor;
     psx_cycle_count = g_psx_until - (u64)flow.left;
-    put_shadow(ctx, unpack((u32)(flow.next >> 32)));
+    translated_code_put_shadow(ctx, (u32)(flow.next >> 32));
     ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
-    return has_moved;
+    return moved;
 }
 
 // --- Shadows ---------------------------------------------------------------------------------------------------
@@ -131,7 +153,7 @@ PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count) {
     }
     if (before.is_none()) return {left, 0};
     Arrival arrival = arrive(before, pc, count, instruction_at);
-    u32 entered = (u32)before.reg << (SHADOW_REG + 1) | before.slots | arrival.free << SHADOW_EARLY;
+    u32 entered = (u32)before.reg << (SHADOW_REG + 1) | before.slots | arrival.saved << SHADOW_EARLY;
     if (before.pending) entered |= count ? SHADOW_LATE : SHADOW_PENDING;
     return {left + arrival.saved, entered};
 }
@@ -159,6 +181,8 @@ PsxFlow psx_step_aside(CPUState* ctx, i64 left, u32 shadow, const PsxPlace* plac
     g_psx_last_fn_entry = places[0].pc;
     psx_cycle_count = g_psx_until - (u64)left + place.cycles + early;
     put_shadow(ctx, now);
+
+    if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(pc, place.is_block_end);
 
     char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     u32 epoch = s_epoch;

@@ -22,7 +22,7 @@ static void tell_timers(const DebugRequest&, DebugReply& reply) {
 }
 
 static void tell_next_event(const DebugRequest&, DebugReply& reply) {
-    const u64 now = psx_get_cycle_count(), next = psx_next_device_event();
+    const u64 now = psx_get_cycle_count(), next = g_psx_next_device_event;
     reply.hex("i_stat", i_stat)
         .hex("i_mask", i_mask)
         .number("cycles_to_next_event", next > now ? i64(next - now) : 0);

@@ -9,6 +9,7 @@
 #include "runtime/gpu/display.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
+#include "runtime/input/input.h"
 #include "runtime/present/frame_pacer.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
@@ -34,7 +35,10 @@ static bool host_frame() {
     // Overlay capture, requests for another disc
     if (!g_headless && !drain_host_events()) return false;
     psx_rewind_note_frame();
-    // Menus and pauses, pads into the serial port, rumble
+    // Menus and pauses
+    if (!g_headless) recover_disconnected_controllers();
+    input_frame();
+    update_controller_rumble();
     psx_selfcheck_finish_frame();
     if (psx_selfcheck_resim_active()) return false; // it was seen and heard the first time
     if (!psx_selfcheck_enabled()) cdrom_savestate_boost_vblank();
@@ -45,7 +49,7 @@ static bool host_frame() {
     refresh_host_display_cadence(false);
     // Fast-forward: leaves out waits and whole pictures
     wait_for_frame_time();
-    // Pads once more: what was pressed during the wait reaches the guest a frame earlier
+    input_sample_again();
     if (gpu_depth24_present_hold_tick()) return false;
     present_frame();
     return true;

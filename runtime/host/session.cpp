@@ -43,7 +43,7 @@ bool session_start(const SessionOptions& options) {
     s_quit = false;
     g_headless = options.headless;
     if (!g_headless && !start_sdl()) return false;
-    // Input's configuration and devices belong here, before anything is heard or seen.
+    if (!g_headless) input_start(options.input);
     audio_start(!g_headless, options.audio_buffer_ms);
     if (!g_headless && !open_screen(options)) {
         session_end();
@@ -56,6 +56,7 @@ bool session_start(const SessionOptions& options) {
 
 void session_end() {
     gpu_set_vblank_callback(nullptr);
+    input_end();
     audio_stop();
     present_end();
     window_close();

@@ -8,12 +8,14 @@
 #pragma once
 
 #include "runtime/host/window.h"
+#include "runtime/input/input.h"
 
 struct SessionOptions {
     WindowOptions window;
     int fullscreen = FULLSCREEN_OFF;
     bool headless = false; // nothing is shown, heard or waited for
     int audio_buffer_ms = 180;
+    InputOptions input;
 };
 bool session_start(const SessionOptions& options); // says why not
 void session_end();                                // cards and settings are saved before

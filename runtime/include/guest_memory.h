@@ -34,7 +34,8 @@ enum {
     WATCH_KERNEL = 1,  /* kernel code, checked before it runs natively */
     WATCH_DECODED = 2, /* the interpreter holds decoded instructions of this block */
     WATCH_TEXT = 4,    /* code of the running program that was translated ahead of time */
-    WATCH_OVERLAY = 8  /* code of a loaded overlay library */
+    WATCH_OVERLAY = 8, /* code of a loaded overlay library */
+    WATCH_LOCKSTEP = 16 /* everything, while the lockstep checker runs */
 };
 extern u8 g_psx_block_watch[WATCH_BLOCKS];
 

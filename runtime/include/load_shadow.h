@@ -48,21 +48,16 @@ inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached) {
 
 // What a shadow from before saves in a straight run of instructions.
 struct Arrival {
-    u32 saved = 0;    // cycles
-    u32 free = 0;     // free instructions among them...
-    bool late = false; // ...which begin with the second one
-    LoadShadow left;  // behind the run; none when the run absorbed it
+    u32 saved = 0;   // cycles: one for each free instruction, or two for a load right behind the load
+    LoadShadow left; // behind the run; none when the run absorbed it
 };
 
 template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 count, InstructionAt at) {
     Arrival arrival;
     LoadShadow clean;
-    arrival.late = shadow.pending;
     for (u32 n = 0; n < count; n++) {
         Instruction i = at(pc + 4 * n);
-        u32 saved = pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
-        arrival.saved += saved;
-        if (!is_load(i) || !arrival.late || n) arrival.free += saved;
+        arrival.saved += pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
         if (shadow == clean) return arrival;
     }
     arrival.left = shadow;

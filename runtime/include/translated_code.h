@@ -63,18 +63,18 @@ static inline PsxFlow psx_call(CPUState* ctx, i64 left, u64 next) {
 
 extern u64 g_psx_until; /* the cycle at which `left` will be 0 */
 
-/* A load's shadow as translated code hands it on. The free instructions of a block are taken off when it is entered
+/* A load's shadow as translated code hands it on. What it saves in a block is taken off when the block is entered
  * (`early`), so that the block costs the same each time. */
 enum {
     SHADOW_SLOTS = 0xFF,      /* free instructions from here on, or from where the block was entered */
     SHADOW_REG = 8,           /* twice the register's number, from this bit on */
-    SHADOW_EARLY = 16,        /* a count of instructions */
+    SHADOW_EARLY = 16,        /* cycles */
     SHADOW_PENDING = 1 << 24, /* the load was the last instruction */
     SHADOW_LATE = 1 << 25,    /* it was, when the block was entered: the first instruction isn't free */
     SHADOW_ODD = SHADOW_PENDING | SHADOW_LATE
 };
 
-/* How many instructions have been taken off that are still to run, `since` instructions into the block. */
+/* How many cycles have been taken off that are still to be saved, `since` instructions into the block. */
 static inline u32 psx_early(u32 shadow, u32 since) {
     u32 count = shadow >> SHADOW_EARLY & 0xFF, late = (shadow & SHADOW_LATE) != 0;
     u32 run = since > late ? since - late : 0;

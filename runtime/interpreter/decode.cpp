@@ -106,33 +106,35 @@ bool sees_old_value(Instruction load, Instruction next) {
     return !merges && (replaces || (read_registers(next) >> load.rt() & 1));
 }
 
-// Settles what depends on an op's neighbours. `address` is the block's.
-void finish_op(Block& block, u32 n, u32 address) {
-    Op& op = block.ops[n];
-    Instruction word = {block.words[n]};
-    op = decode(word);
-    bool delays = has_load_delay(address);
-    bool is_last = n == BLOCK_OPS - 1;
-    if ((block.overwritten >> n & 1) || dispatch_wants_address(address + 4 * n)) op.kind = DO_ODD;
-    if (is_ram_load(op.kind) && delays && (is_last || sees_old_value(word, {block.words[n + 1]})))
-        op.kind = DO_ODD;
-    if (is_branch(op.kind)) {
-        Instruction slot = {block.words[n + 1]};
-        OpKind kind = decode(slot).kind;
-        bool is_overwritten = !is_last && (block.overwritten >> (n + 1) & 1);
-        if (is_branch(kind) || kind == DO_ODD || is_overwritten || (delays && is_load(slot)))
-            op.kind = DO_ODD;
+bool is_overwritten(const Block& block, u32 n) { return n < BLOCK_OPS && (block.overwritten >> n & 1); }
+
+// Whether fast.cpp can't run the op, given what stands behind it.
+bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
+    if (kind == DO_ODD || is_overwritten(block, n) || dispatch_wants_address(address + 4 * n)) return true;
+    Instruction next = {block.words[n + 1]};
+    if (is_branch(kind)) {
+        OpKind slot = decode(next).kind;
+        return is_branch(slot) || slot == DO_ODD || is_overwritten(block, n + 1);
     }
-    if (is_branch(op.kind) && is_last) block.ops[BLOCK_OPS] = decode({block.words[BLOCK_OPS]});
+    if (!is_ram_load(kind) || !has_load_delay(address)) return false;
+    return n == BLOCK_OPS - 1 || is_overwritten(block, n + 1) || sees_old_value({block.words[n]}, next);
+}
+
+// `address` is the block's.
+void decode_op(Block& block, u32 n, u32 address) {
+    Op& op = block.ops[n];
+    op = decode({block.words[n]});
+    if (is_odd(block, n, op.kind, address)) op.kind = DO_ODD;
+    if (n == BLOCK_OPS - 1 && is_branch(op.kind)) block.ops[BLOCK_OPS] = decode({block.words[BLOCK_OPS]});
     if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
 }
 
 // An op looks at the one behind it, a load at some more.
-void finish_ops_before(Block& block, u32 end, u32 first, u32 address) {
+void decode_ops(Block& block, u32 end, u32 first, u32 address) {
     enum : u32 { LOOK_AHEAD = RAM_LATENCY + 1 };
     first -= std::min<u32>(first, LOOK_AHEAD);
     if (end >= BLOCK_OPS) block.ops[BLOCK_OPS] = {DO_NEXT_BLOCK, 0, 0, 0, 0};
-    for (u32 n = first; n < std::min<u32>(end, BLOCK_OPS); n++) finish_op(block, n, address);
+    for (u32 n = first; n < std::min<u32>(end, BLOCK_OPS); n++) decode_op(block, n, address);
     for (u32 n = first; n < end; n++)
         if (is_ram_load(block.ops[n].kind))
             block.ops[n].b = (u8)free_slots(block, n, n + 2, block.ops[n].c, RAM_LATENCY);
@@ -142,8 +144,7 @@ void finish_ops_before(Block& block, u32 end, u32 first, u32 address) {
 void decode_block(Block& block, const u32* words, u32 address) {
     u32 first = BLOCK_OPS + 1, end = 0;
     for (u32 n = 0; n <= BLOCK_OPS; n++) {
-        bool is_overwritten = n < BLOCK_OPS && (block.overwritten >> n & 1);
-        if (block.is_decoded && block.words[n] == words[n] && !is_overwritten) continue;
+        if (block.is_decoded && block.words[n] == words[n] && !is_overwritten(block, n)) continue;
         first = std::min(first, n);
         end = n + 1;
         block.words[n] = words[n];
@@ -151,7 +152,7 @@ void decode_block(Block& block, const u32* words, u32 address) {
     }
     block.is_decoded = true;
     block.overwritten = 0;
-    if (end) finish_ops_before(block, end, first, address);
+    if (end) decode_ops(block, end, first, address);
 }
 
 // Whether the block's last instruction brings one from the next block along.
@@ -201,24 +202,31 @@ Block* interpreter_block(u32 address) {
     return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), ROM + (n << WATCH_SHIFT));
 }
 
-// Programs keep data right behind their code. A word that they write is taken out and decoded again when it turns out to
-// be run.
+// Takes out a branch whose delay slot, in the next block, was written.
+static void forget_last_branch(Block*& block) {
+    if (!block || !ends_in_branch(block->words)) return;
+    block->ops[BLOCK_OPS - 1].kind = DO_ODD;
+    block->words[BLOCK_OPS] = ~block->words[BLOCK_OPS]; // so that it is decoded again
+    block = nullptr;
+}
+
+// Programs keep data right behind their code. A word that they write is taken out, and decoded again when it turns
+// out to be run.
 void interpreter_note_own_write(u32 index) {
     u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;
-    if (word == 0) g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)] = nullptr;
+    if (word == 0) forget_last_branch(g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)]);
     Block* block = g_interpreter_ram_blocks[n];
-    if (!block || (block->overwritten >> word & 1)) return;
+    if (!block || is_overwritten(*block, word)) return;
     block->overwritten |= 1ull << word;
-    finish_ops_before(*block, word + 1, word, n << WATCH_SHIFT);
+    decode_ops(*block, word + 1, word, n << WATCH_SHIFT);
 }
 
 bool interpreter_decode_again(u32 pc) {
-    Block* block =
-        (pc & UNUSUAL_CODE) ? nullptr : g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
-    u32 word = pc / 4 % BLOCK_OPS;
-    if (!block || !(block->overwritten >> word & 3)) return false;
-    g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT] = nullptr;
-    return true;
+    if (pc & UNUSUAL_CODE) return false;
+    Block*& block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
+    bool was_written = block && (block->overwritten >> pc / 4 % BLOCK_OPS & 3); // itself or its delay slot
+    if (was_written) block = nullptr;
+    return was_written;
 }
 
 void interpreter_note_code_write(u32 block) {

@@ -6,6 +6,9 @@
 // free: how many, the load's op knows beforehand (free_slots), and they are taken off at the next load or jump.
 #include "runtime/interpreter/interpreter_local.h"
 
+#include "runtime/core/timed_loads.h"
+#include "runtime/memory/memory.h"
+
 #include <algorithm>
 
 // GCC would join the jumps from op to op into one, which the processor predicts badly.
@@ -18,8 +21,9 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     static const void* const run[] = {PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X) && run_NEXT_BLOCK, &&odd,
                                       PLAIN_OPERATIONS(Y) BRANCH_OPERATIONS(Y) && run_NEXT_BLOCK, &&odd};
 #define NEVER(name) &&odd_slot,
-    static const void* const run_in_slot[] = {PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot,
-                                              &&odd_slot, PLAIN_OPERATIONS(Z)};
+    static const void* const run_in_slot[] = {
+        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot,
+        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot};
 #undef NEVER
 #undef X
 #undef Y
@@ -28,7 +32,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     u32* const r = ctx->gpr;
     u8* const ram = g_psx_ram;
     const u32 ram_mask = g_psx_ram_mask;
-    const u64 limit = psx_next_service_cycle;
+    u64 limit = psx_next_service_cycle;
 
     const Op* op = nullptr;
     u64 clock = psx_cycle_count;
@@ -108,7 +112,10 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     loaded = op->c
 #define LOAD(type, aligned_to, ...)                                                                                    \
     u32 at = r[op->a] + op->imm;                                                                                       \
-    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) ODD;                                           \
+    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                              \
+        if (in_slot) goto odd_slot;                                                                                    \
+        goto load_elsewhere;                                                                                           \
+    }                                                                                                                  \
     type value;                                                                                                        \
     memcpy(&value, ram + (at & ram_mask), sizeof value);                                                               \
     CHARGE_LOAD;                                                                                                       \
@@ -139,9 +146,12 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     if (watch) interpreter_note_own_write(index);
 #define STORE(type, aligned_to)                                                                                        \
     u32 at = r[op->a] + op->imm;                                                                                       \
-    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) ODD;                                           \
-    u32 index = at & ram_mask;                                                                                         \
-    STORE_TO(index, type, r[op->b])
+    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                              \
+        if (!memory_write_quietly(at, aligned_to, r[op->b])) ODD;                                                      \
+    } else {                                                                                                           \
+        u32 index = at & ram_mask;                                                                                     \
+        STORE_TO(index, type, r[op->b])                                                                                \
+    }
 #define STORE_PART(merge)                                                                                              \
     u32 at = r[op->a] + op->imm;                                                                                       \
     if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                                  \
@@ -254,6 +264,30 @@ run_NEXT_BLOCK:
     SETTLE(POSITION(op))
     target = PC(op);
     goto arrive;
+
+    // --- Loads from outside main RAM: the scratchpad, and devices that the guest waits for -------------------------
+
+load_elsewhere : {
+    OpKind kind = base_kind(op->kind);
+    u32 at = r[op->a] + op->imm, size = kind <= DO_LBU ? 1 : kind <= DO_LHU ? 2 : 4, value;
+    bool is_scratchpad = (at & 0x1FFFFC00) == 0x1F800000;
+    u32 latency = is_scratchpad ? 0 : psx_load_latency(at, size);
+    u64 passed = POSITION(op) + 1 - free_from;
+    u64 later = clock + latency + (passed && !is_scratchpad ? 2 : 0) - std::min<u64>(left, passed);
+    psx_cycle_count = later + POSITION(op) + 1;
+    if (!memory_read_quietly(at, size, &value)) goto odd;
+    r[op->c] = kind == DO_LB ? (u32)(i32)(i8)value : kind == DO_LH ? (u32)(i32)(i16)value : value;
+    clock = later;
+    left = latency > RAM_LATENCY ? free_slots(*block, (u32)(op - block->ops), (u32)(op + 2 - block->ops), op->c, latency)
+                                 : std::min<u32>(latency, op->b);
+    free_from = POSITION(op) + 2;
+    loaded = op->c;
+    limit = psx_next_service_cycle;
+    bool is_line_end = op->kind >= AT_LINE_END;
+    ++op;
+    if (is_line_end && !IS_FETCHED(PC(op))) goto fetch;
+    goto* run[op->kind];
+}
 
     // --- The instruction cache lacks the next instruction: the wait outlasts any load ----------------------------
 

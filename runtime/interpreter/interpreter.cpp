@@ -24,7 +24,7 @@ static bool is_supported(u32 pc) {
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
     g_dirty_ram_blocks_run++;
     for (bool began = false;;) {
-        if (interpreter_can_run_fast(ctx)) {
+        if (interpreter_can_run_fast(ctx, pc)) {
             FastRun run = interpreter_run_fast(ctx, pc, return_pc);
             began |= run.pc != pc || run.why != Stop::ODD_INSTRUCTION;
             pc = run.pc;
@@ -39,10 +39,9 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         }
         began = true;
         bool transferred;
-        g_dirty_ram_insns_run++;
         pc = interpreter_step(ctx, pc, &transferred);
         if (!transferred) continue;
-        if (psx_cycle_count >= psx_next_service_cycle) land_load_delay(ctx);
+        land_load_delay(ctx); // whoever looks at the guest now must find the value
         psx_block_end(ctx, pc);
         if (pc == return_pc) break;
     }

@@ -214,6 +214,7 @@ void special(Step& s) {
 void run(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
+    g_dirty_ram_insns_run++;
     if (s_delay.reg) pass_load_delay(ctx, i);
     psx_icache_fetch(ctx, s.pc);
     if (!is_load(i)) {

@@ -140,6 +140,24 @@ int psx_peek_word(u32 address, u32* out) {
     return 1;
 }
 
+static bool is_scratchpad(u32 p) { return p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES; }
+
+int memory_read_quietly(u32 address, u32 size, u32* value) {
+    u32 p = physical(address);
+    if (address >= KSEG2 || (address & (size - 1))) return 0;
+    if (p >= 0x1F801000 && p < 0x1F804000) return io_read_quietly(p, size, value);
+    if (!is_scratchpad(p) && (p < 0x1FC00000 || p >= 0x1FC80000)) return 0;
+    *value = 0;
+    memcpy(value, is_scratchpad(p) ? scratchpad + (p & 0x3FF) : bios_rom + (p & 0x7FFFF), size);
+    return 1;
+}
+
+int memory_write_quietly(u32 address, u32 size, u32 value) {
+    if (address >= KSEG2 || (address & (size - 1)) || !is_scratchpad(physical(address))) return 0;
+    memcpy(scratchpad + (address & 0x3FF), &value, size);
+    return 1;
+}
+
 // --- Writes -----------------------------------------------------------------------------------------------
 
 // While the guest has its cache isolated, stores reach the cache (and a scratchpad that is mapped over it), never
@@ -149,6 +167,7 @@ static bool store_goes_to_cache() {
 }
 
 template <typename T> static void store_into_cache(u32 address, T value) {
+    g_guest_store_count++;
     psx_icache_isc_store(g_memory_control.cache, address, value);
     if ((g_memory_control.cache & 0x81) != 0x80) return;
     for (u32 i = 0; i < sizeof(T); i++) scratchpad[(address + i) & 0x3FF] = (u8)(value >> (8 * i));
@@ -160,14 +179,18 @@ template <typename T> static void io_write(u32 p, T value) {
     if constexpr (sizeof(T) == 1) io_write8(p, value);
 }
 
+template <typename T> static void store(u8* to, T value) {
+    g_guest_store_count += load<T>(to) != value;
+    memcpy(to, &value, sizeof value);
+}
+
 template <typename T> static void store_ram(u32 index, T value) {
     if (sizeof(T) == 4 && index < 0x10000 && compat_guard_drops_store(index, value)) return;
     if (g_psx_block_watch[index >> WATCH_SHIFT]) code_tracking_note_store(index, sizeof(T), value);
-    memcpy(ram + index, &value, sizeof(T));
+    store(ram + index, value);
 }
 
 template <typename T> static void write_guest(u32 address, T value) {
-    g_guest_store_count++;
     if (store_goes_to_cache()) return store_into_cache(address, value);
     if (address >= KSEG2) {
         if (address == CACHE_CONTROL) {
@@ -180,11 +203,11 @@ template <typename T> static void write_guest(u32 address, T value) {
     if (!(address & NOT_MAIN_RAM)) return store_ram<T>(address & g_psx_ram_mask, value);
     u32 p = physical(address);
     if (p < 0x1000000) {
-        if (u8* at = gpu_dma_arena_at(p, sizeof(T))) memcpy(at, &value, sizeof(T));
+        if (u8* at = gpu_dma_arena_at(p, sizeof(T))) store(at, value);
     } else if (p >= 0x1F000000 && p < 0x1F800000) {
-        if (u8* at = mod_arena_at(p, sizeof(T))) memcpy(at, &value, sizeof(T));
+        if (u8* at = mod_arena_at(p, sizeof(T))) store(at, value);
     } else if (p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES) {
-        memcpy(scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))), &value, sizeof(T));
+        store(scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))), value);
     } else if (p >= 0x1F801000 && p < 0x1F804000) {
         io_write<T>(p, value);
     }

@@ -3,6 +3,7 @@
 #include "runtime/core/translated_code.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/memory_local.h"
 
 #include <algorithm>
@@ -333,6 +334,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
         interpreter_note_code_write(block);
     }
     if (watch & WATCH_OVERLAY) s_overlay_generation[block]++;
+    if (watch & WATCH_LOCKSTEP) lockstep_note_store(index, size, value);
     if (!s_code_words.test(index / 4)) return;
     if (memcmp(ram + index, &value, size) != 0) {
         translated_code_forbid_all();

@@ -22,11 +22,47 @@ void io_reset() {
     i_stat = i_mask = 0;
 }
 
-// Every access finds the devices at the current cycle.
-static u32 begin_access(u32 p) {
-    psx_devices_mmio_sync();
+// Registers whose value counts cycles or depends on what DMA has moved so far; a timer's own count comes without that.
+static bool moves_between_events(u32 offset) {
+    bool is_transfer_address = offset >= 0x80 && offset < 0xF0 && !(offset & 12);
+    bool is_timer_mode = offset >= 0x100 && offset < 0x130 && (offset & 12) == 4;
+    bool is_movie_decoder = offset >= 0x820 && offset < 0x828;
+    return is_transfer_address || is_timer_mode || is_movie_decoder;
+}
+
+// Registers that read the same again until a device has an event.
+static bool is_steady(u32 offset) {
+    return offset < 0x40 || (offset >= 0x70 && offset < 0x100) || offset == 0x800 || offset == 0x803 || offset == 0x814;
+}
+
+static u32 begin_read(u32 p) {
+    u32 offset = p - IO_BASE;
+    if (moves_between_events(offset)) {
+        psx_devices_mmio_sync();
+    } else {
+        psx_devices_take_events();
+        if (is_steady(offset)) return offset;
+    }
     g_mmio_access_count++;
-    return p - IO_BASE;
+    return offset;
+}
+
+// Drawing takes no time, and nothing in any device depends on it.
+static bool is_drawing_port(u32 offset) { return offset >= 0x810 && offset < 0x814; }
+
+static u32 begin_write(u32 p) {
+    u32 offset = p - IO_BASE;
+    if (is_drawing_port(offset)) {
+        psx_devices_take_events();
+    } else {
+        psx_devices_mmio_sync();
+    }
+    g_mmio_access_count++;
+    return offset;
+}
+
+static void end_write(u32 p) {
+    if (!is_drawing_port(p - IO_BASE)) psx_devices_changed();
 }
 
 static u32 open_bus_read() {
@@ -41,6 +77,13 @@ static void merge(u32& reg, u32 value, u32 lanes) { reg = (reg & ~lanes) | (valu
 static u32 read_interrupt_status() {
     sio_tick(0);
     return i_stat;
+}
+
+// What is taken out makes room for more.
+static u32 read_movie_decoder(u32 p) {
+    u32 value = mdec_read(p);
+    if (!(p & 4)) psx_devices_changed();
+    return value;
 }
 
 // A 0 acknowledges, within the bytes written.
@@ -69,7 +112,7 @@ static u32* plain_register(u32 offset) {
 // --- Words --------------------------------------------------------------------------------------------------
 
 u32 io_read32(u32 p) {
-    u32 offset = begin_access(p);
+    u32 offset = begin_read(p);
     if (u32* reg = plain_register(offset)) return *reg;
     if (offset >= 0x40 && offset < 0x60) return sio_read(p);
     if (offset == 0x70) return read_interrupt_status();
@@ -79,13 +122,13 @@ u32 io_read32(u32 p) {
     if (offset >= 0x800 && offset < 0x804) return cdrom_read(p);
     if (offset == 0x810) return gpu_read_gpuread();
     if (offset == 0x814) return gpu_read_gpustat();
-    if (offset == 0x820 || offset == 0x824) return mdec_read(p);
+    if (offset == 0x820 || offset == 0x824) return read_movie_decoder(p);
     if (offset >= 0xC00 && offset < 0x1000) return spu_read(p);
     return is_expansion2(offset) ? 0 : open_bus_read();
 }
 
 static void write32(u32 p, u32 value) {
-    u32 offset = begin_access(p);
+    u32 offset = begin_write(p);
     if (u32* reg = plain_register(offset)) {
         *reg = value;
     } else if (offset >= 0x40 && offset < 0x60) {
@@ -138,7 +181,7 @@ static bool read_lane(u32 offset, const Lane& lane, u32* value) {
     } else if (offset >= 0x80 && offset < 0x100) {
         *value = dma_read(lane.aligned) >> lane.shift;
     } else if (offset >= 0x820 && offset < 0x828) {
-        *value = mdec_read(lane.aligned) >> lane.shift;
+        *value = read_movie_decoder(lane.aligned) >> lane.shift;
     } else {
         return false;
     }
@@ -164,7 +207,7 @@ static bool write_lane(u32 offset, const Lane& lane, u32 value) {
 }
 
 u32 io_read16(u32 p) {
-    u32 offset = begin_access(p), value;
+    u32 offset = begin_read(p), value;
     if (read_lane(offset, lane_of(p, 2), &value)) return value & 0xFFFF;
     if (offset >= 0x40 && offset < 0x60) return sio_read(p) & 0xFFFF;
     if (offset >= 0x100 && offset < 0x130) return timers_read(p) & 0xFFFF;
@@ -173,7 +216,7 @@ u32 io_read16(u32 p) {
 }
 
 static void write16(u32 p, u32 value) {
-    u32 offset = begin_access(p);
+    u32 offset = begin_write(p);
     if (write_lane(offset, lane_of(p, 2), value)) return;
     if (offset >= 0x40 && offset < 0x60) {
         sio_write(p, value);
@@ -187,15 +230,21 @@ static void write16(u32 p, u32 value) {
 }
 
 u32 io_read8(u32 p) {
-    u32 offset = begin_access(p), value;
+    u32 offset = begin_read(p), value;
     if (read_lane(offset, lane_of(p, 1), &value)) return value & 0xFF;
     if (offset >= 0x40 && offset < 0x50) return sio_read(p & ~3u) & 0xFF;
     if (offset >= 0x800 && offset < 0x804) return cdrom_read(p) & 0xFF;
     return is_expansion2(offset) ? 0 : open_bus_read();
 }
 
+int io_read_quietly(u32 p, u32 size, u32* value) {
+    if (psx_cycle_count >= g_psx_next_device_event || moves_between_events(p - IO_BASE)) return 0;
+    *value = size == 4 ? io_read32(p) : size == 2 ? io_read16(p) : io_read8(p);
+    return 1;
+}
+
 static void write8(u32 p, u32 value) {
-    u32 offset = begin_access(p);
+    u32 offset = begin_write(p);
     Lane lane = lane_of(p, 1);
     if (write_lane(offset, lane, value)) return;
     if (offset >= 0x40 && offset < 0x60) {
@@ -209,16 +258,15 @@ static void write8(u32 p, u32 value) {
     }
 }
 
-// A write may give a device something to do sooner than anyone expected.
 void io_write32(u32 p, u32 value) {
     write32(p, value);
-    psx_devices_changed();
+    end_write(p);
 }
 void io_write16(u32 p, u32 value) {
     write16(p, value);
-    psx_devices_changed();
+    end_write(p);
 }
 void io_write8(u32 p, u32 value) {
     write8(p, value);
-    psx_devices_changed();
+    end_write(p);
 }

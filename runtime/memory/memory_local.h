@@ -13,6 +13,7 @@ inline u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 u32 io_read32(u32 p);
 u32 io_read16(u32 p);
 u32 io_read8(u32 p);
+int io_read_quietly(u32 p, u32 size, u32* value);
 void io_write32(u32 p, u32 value);
 void io_write16(u32 p, u32 value);
 void io_write8(u32 p, u32 value);

@@ -45,7 +45,7 @@ def encode(samples, looped):
     for i in range(count):
         # The first block of a loop is entered from two sides, so it mustn't lean on what came before.
         filters = FILTERS[:1] if looped and i == 0 else FILTERS
-        header, nibbles, old, older = encode_block(values[i * BLOCK:(i + 1) * BLOCK], old, older, filters)
+        header, nibbles, old, older = encode_block(values[i * BLOCK : (i + 1) * BLOCK], old, older, filters)
         flags = 0
         if looped:
             flags = (LOOP_START if i == 0 else 0) | (END | REPEAT if i == count - 1 else 0)
@@ -58,5 +58,21 @@ def encode(samples, looped):
 def write_wav(path, samples, rate, channels=1):
     data = struct.pack(f'<{len(samples)}h', *(int(max(-1, min(1, s)) * 32000) for s in samples))
     with open(path, 'wb') as file:
-        file.write(struct.pack('<4sI8sIHHIIHH4sI', b'RIFF', 36 + len(data), b'WAVEfmt ', 16, 1, channels, rate,
-                               rate * channels * 2, channels * 2, 16, b'data', len(data)) + data)
+        file.write(
+            struct.pack(
+                '<4sI8sIHHIIHH4sI',
+                b'RIFF',
+                36 + len(data),
+                b'WAVEfmt ',
+                16,
+                1,
+                channels,
+                rate,
+                rate * channels * 2,
+                channels * 2,
+                16,
+                b'data',
+                len(data),
+            )
+            + data
+        )

@@ -8,9 +8,9 @@ import sys
 import song
 from paint import noise, smooth_noise
 
-ROW = 512       # how far it is from row to row
-BEHIND = 16     # rows before the song begins: the title's backdrop
-AHEAD = 40      # rows behind its end
+ROW = 512  # how far it is from row to row
+BEHIND = 16  # rows before the song begins: the title's backdrop
+AHEAD = 40  # rows behind its end
 ROWS = BEHIND + song.END + AHEAD
 GORGE, SEA = song.VERSES[1], song.END + 4
 
@@ -59,8 +59,13 @@ class Row:
             swell = lambda i: smooth_noise(row / 9, i * 7 + side, 4096, 2)
             low = 1 - 0.85 * sea
             outward = [0, 130 + 90 * rough(0), 800 + 300 * rough(1), 2300 + 500 * rough(2), 5800]
-            up = [-30, 70 + 60 * rough(3) + 60 * gorge, 120 + 170 * rough(4) + 650 * gorge,
-                  260 + 760 * swell(1) + 160 * rough(5) + 900 * gorge, 900 + 1300 * swell(2) + 300 * rough(6) + 500 * gorge]
+            up = [
+                -30,
+                70 + 60 * rough(3) + 60 * gorge,
+                120 + 170 * rough(4) + 650 * gorge,
+                260 + 760 * swell(1) + 160 * rough(5) + 900 * gorge,
+                900 + 1300 * swell(2) + 300 * rough(6) + 500 * gorge,
+            ]
             self.banks.append([(side * (self.width + out), -high * low) for out, high in zip(outward, up)])
 
 
@@ -111,7 +116,9 @@ REACH = 950  # how far from the middle notes hang
 def tune():
     """(when in eighths, pitch, x from the middle): the river is the staff, low notes hang on the left."""
     low, high = min(n[1] for n in song.MELODY), max(n[1] for n in song.MELODY)
-    return [(int(when), pitch, round(((pitch - low) / (high - low) * 2 - 1) * REACH)) for when, pitch, _ in song.MELODY]
+    return [
+        (int(when), pitch, round(((pitch - low) / (high - low) * 2 - 1) * REACH)) for when, pitch, _ in song.MELODY
+    ]
 
 
 def make_hazards():
@@ -127,8 +134,11 @@ def make_hazards():
             near = [x for when, _, x in melody if abs(when - row) < 5]
             for attempt in range(12):
                 x = round((noise(row, attempt, 31) * 2 - 1) * 1150)
-                if all(abs(x - other) > clear for other in near) and all(
-                        abs(thing[0] - row - BEHIND) > 3 for thing in things if thing[2] == LOG) and not STEPS & {row, row - 1, row + 1}:
+                if (
+                    all(abs(x - other) > clear for other in near)
+                    and all(abs(thing[0] - row - BEHIND) > 3 for thing in things if thing[2] == LOG)
+                    and not STEPS & {row, row - 1, row + 1}
+                ):
                     things.append((row + BEHIND, 0, ROCK, 1 + int(noise(row, 7) * 2), x, 0))
                     break
     return things
@@ -145,8 +155,16 @@ def make_scenery(rows):
         for (x0, y0), (x1, y1) in zip(bank, bank[1:]):
             if min(x0, x1) <= x <= max(x0, x1):
                 y = y0 + (y1 - y0) * (x - x0) / (x1 - x0)
-                things.append((number, int(way * ROW), kind, int(noise(number, out, 3) * 4) if look is None else look,
-                               round(x), round(y) + sink))
+                things.append(
+                    (
+                        number,
+                        int(way * ROW),
+                        kind,
+                        int(noise(number, out, 3) * 4) if look is None else look,
+                        round(x),
+                        round(y) + sink,
+                    )
+                )
 
     for number in range(2, ROWS - 1):
         row = number - BEHIND
@@ -189,13 +207,17 @@ def main():
         file.write(struct.pack('<2H2B3h', -1 & 0xFFFF, 0, 0, 0, 0, 0, 0))
     lines = {verse.start + line * 4 * song.EIGHTHS_A_BAR for verse in song.VERSES for line in range(7)}
     with open(sys.argv[2], 'w') as file:
-        file.write('/* Where the verses lie, in rows from the start of the song; written by assets/course.py. */\nenum {\n')
+        file.write(
+            '/* Where the verses lie, in rows from the start of the song; written by assets/course.py. */\nenum {\n'
+        )
         for name, verse in zip(('EVENING', 'NIGHT', 'DAWN'), song.VERSES):
             file.write(f'    {name}_START = {verse.start},\n    {name}_END = {verse.end},\n')
         file.write(f'    LIGHTHOUSE_ROW = {SEA + 26},\n}};\n')
     with open(sys.argv[3], 'w') as file:
-        file.write('/* The tune as it hangs over the river; written by assets/course.py. */\n'
-                   'static const TuneNote s_tune[] = {\n')
+        file.write(
+            '/* The tune as it hangs over the river; written by assets/course.py. */\n'
+            'static const TuneNote s_tune[] = {\n'
+        )
         notes = tune()
         for (when, pitch, x), following in zip(notes, notes[1:] + [(9999, 0, 0)]):
             last = any(when < line <= following[0] for line in lines) or following[0] == 9999

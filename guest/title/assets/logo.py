@@ -36,8 +36,10 @@ def letter(name, unit, colors):
     strips = []  # from, to, and how far they reach beyond: square corners and ends are full
     for line in LETTERS[name][1:]:
         points = [(x * unit + start, y * unit + start) for x, y in line]
-        turns = [0.5 * width if i in (0, len(points) - 1) or dot(points[i - 1], p, points[i + 1]) == 0 else 0.2 * width
-                 for i, p in enumerate(points)]
+        turns = [
+            0.5 * width if i in (0, len(points) - 1) or dot(points[i - 1], p, points[i + 1]) == 0 else 0.2 * width
+            for i, p in enumerate(points)
+        ]
         strips += list(zip(points, points[1:], turns, turns[1:]))
 
     def band(a, b, wide, before, behind):

@@ -37,8 +37,15 @@ def fir(name, height, width):
     model.quad((-18, 130), (18, 130), (-22, -20), (22, -20), BARK, DIM)
     for i, (foot, top, wide) in enumerate([(0.12, 0.52, 1.0), (0.36, 0.76, 0.78), (0.6, 1.0, 0.56)]):
         w = width * wide / 2
-        model.ridge((0, height * top), (-w, height * foot), (w * 0.1, height * foot - 40, -40), (w, height * foot), WOOD,
-                    LIT if i else FAIR, SHADE if i == 0 else DIM)
+        model.ridge(
+            (0, height * top),
+            (-w, height * foot),
+            (w * 0.1, height * foot - 40, -40),
+            (w, height * foot),
+            WOOD,
+            LIT if i else FAIR,
+            SHADE if i == 0 else DIM,
+        )
     return model
 
 
@@ -59,7 +66,9 @@ def bush():
 
 def reeds():
     model = Model('reeds')
-    for i, (x, lean, height) in enumerate([(-70, -40, 190), (-30, 10, 260), (10, 50, 210), (50, 20, 250), (90, 70, 160)]):
+    for i, (x, lean, height) in enumerate(
+        [(-70, -40, 190), (-30, 10, 260), (10, 50, 210), (50, 20, 250), (90, 70, 160)]
+    ):
         model.face((x + lean, height), (x + 14, -30), (x - 14, -30), SHORE if i % 2 else MEADOW, LIT - i % 3)
     return model
 
@@ -79,7 +88,9 @@ def log():
         model.quad((x0, 74), (x1, 74), (x0, 20, -46), (x1, 20, -46), BARK, LIT if i % 2 else FAIR)
         model.quad((x0, 20, -46), (x1, 20, -46), (x0, -20, -30), (x1, -20, -30), BARK, SHADE)
     model.face((-350, 190), (-330, 60), (-384, 60), BARK, LIT).face((640, 160), (690, 60), (640, 60), BARK, FAIR)
-    return model.face((-350, 190), (-290, 150), (-345, 130), MEADOW, LIT).face((640, 160), (700, 160), (655, 110), MEADOW, FAIR)
+    return model.face((-350, 190), (-290, 150), (-345, 130), MEADOW, LIT).face(
+        (640, 160), (700, 160), (655, 110), MEADOW, FAIR
+    )
 
 
 def house():
@@ -126,15 +137,23 @@ def lighthouse():
     ground = [(-900, -40), (-640, 150, -60), (-260, 240, -160), (240, 250, -160), (620, 120, -60), (880, -40)]
     for i, (a, b) in enumerate(zip(ground, ground[1:])):
         x = (a[0] + b[0]) / 2
-        model.face(a, (x, -60, -300), (a[0], -60), STONE, DIM).face(a, b, (x, -60, -300), STONE, (LIT, FAIR, LIT, DIM, SHADE)[i])
+        model.face(a, (x, -60, -300), (a[0], -60), STONE, DIM).face(
+            a, b, (x, -60, -300), STONE, (LIT, FAIR, LIT, DIM, SHADE)[i]
+        )
         model.face(b, (b[0], -60), (x, -60, -300), STONE, SHADE)
     levels = [(230, 190), (620, 168), (1010, 146), (1400, 124), (1790, 104)]
     for i, ((y0, r0), (y1, r1)) in enumerate(zip(levels, levels[1:])):
         material = ROOF if i % 2 == 0 else WALL
         sides = [(-1, 0), (-0.5, -0.87), (0.5, -0.87), (1, 0)]
         for j, ((ax, az), (bx, bz)) in enumerate(zip(sides, sides[1:])):
-            model.quad((ax * r1, y1, az * r1), (bx * r1, y1, bz * r1), (ax * r0, y0, az * r0), (bx * r0, y0, bz * r0),
-                       material, (LIT, FAIR, SHADE)[j])
+            model.quad(
+                (ax * r1, y1, az * r1),
+                (bx * r1, y1, bz * r1),
+                (ax * r0, y0, az * r0),
+                (bx * r0, y0, bz * r0),
+                material,
+                (LIT, FAIR, SHADE)[j],
+            )
     model.quad((-150, 1820), (150, 1820), (-150, 1780, -40), (150, 1780, -40), STONE, FAIR)
     model.quad((-84, 1990), (84, 1990), (-84, 1820), (84, 1820), BARK, SHADE)
     return model.ridge((0, 2150), (-120, 1985), (20, 1985, -110), (120, 1985), ROOF)
@@ -147,13 +166,26 @@ def crane_body():
 
 
 # In the order of assets/course.py.
-MODELS = [fir('fir', 1080, 520), birch(), bush(), lamp(), house(), reeds(), rock(), gate(), crane_body(),
-          fir('sapling', 640, 330), log(), lighthouse()]
+MODELS = [
+    fir('fir', 1080, 520),
+    birch(),
+    bush(),
+    lamp(),
+    house(),
+    reeds(),
+    rock(),
+    gate(),
+    crane_body(),
+    fir('sapling', 640, 330),
+    log(),
+    lighthouse(),
+]
 
 
 class Boat:
     """The classic paper boat. It turns in every direction, so faces have a front, a normal for the light, and show a
     piece of the sheet of music that it is folded from."""
+
     SIZE = 1.45
 
     def __init__(self):
@@ -170,7 +202,12 @@ class Boat:
             self.face(out, bow, low, keel['b'])
             self.face((-side, 1, 0), stern, rim, floor)
             self.face((-side, 1, 0), bow, rim, floor)
-        for a, b, out in (('l', 's', (-1, 0, -1)), ('s', 'r', (1, 0, -1)), ('r', 'b', (1, 0, 1)), ('b', 'l', (-1, 0, 1))):
+        for a, b, out in (
+            ('l', 's', (-1, 0, -1)),
+            ('s', 'r', (1, 0, -1)),
+            ('r', 'b', (1, 0, 1)),
+            ('b', 'l', (-1, 0, 1)),
+        ):
             self.face(out, top, tent[a], tent[b])
 
     def face(self, outward, a, b, c):
@@ -186,8 +223,10 @@ class Boat:
         file.write('\nstatic const Fold boat_folds[] = {\n')
         for corners, normal in self.faces:
             points = ', '.join('{%d, %d, %d, 0}' % tuple(round(x) for x in corner) for corner in corners)
-            sheet = ', '.join('%d | %d << 8' % (min(63, abs(round(x / 5.5))), min(63, max(0, round(32 + z / 12))))
-                              for x, y, z in corners)
+            sheet = ', '.join(
+                '%d | %d << 8' % (min(63, abs(round(x / 5.5))), min(63, max(0, round(32 + z / 12))))
+                for x, y, z in corners
+            )
             file.write('    {{%s}, {%d, %d, %d, 0}, {%s}},\n' % (points, *(round(x * 4095) for x in normal), sheet))
         file.write('};\n')
 

@@ -16,7 +16,12 @@ class Canvas:
         total = cover + a * (1 - cover)
         if total > 0:
             part = cover / total
-            self.pixels[at] = (r + (color[0] - r) * part, g + (color[1] - g) * part, b + (color[2] - b) * part, total)
+            self.pixels[at] = (
+                r + (color[0] - r) * part,
+                g + (color[1] - g) * part,
+                b + (color[2] - b) * part,
+                total,
+            )
 
     def cover(self, outlines, rows=4):
         """For each row how much of each pixel lies inside the outlines (odd-even rule): {y: [cover, ...]}."""
@@ -34,7 +39,9 @@ class Canvas:
             row = [0.0] * self.width
             for part in range(rows):
                 line = y + (part + 0.5) / rows
-                cuts = sorted(x0 + (x1 - x0) * (line - y0) / (y1 - y0) for y0, x0, y1, x1 in edges if y0 <= line < y1)
+                cuts = sorted(
+                    x0 + (x1 - x0) * (line - y0) / (y1 - y0) for y0, x0, y1, x1 in edges if y0 <= line < y1
+                )
                 for left, right in zip(cuts[::2], cuts[1::2]):
                     left, right = max(left, 0.0), min(right, float(self.width))
                     if right <= left:
@@ -65,7 +72,9 @@ class Canvas:
         for (x0, y0), (x1, y1) in zip(points, points[1:]):
             length = math.hypot(x1 - x0, y1 - y0) or 1
             nx, ny = (y0 - y1) / length * width / 2, (x1 - x0) / length * width / 2
-            self.fill([(x0 + nx, y0 + ny), (x1 + nx, y1 + ny), (x1 - nx, y1 - ny), (x0 - nx, y0 - ny)], color, strength)
+            self.fill(
+                [(x0 + nx, y0 + ny), (x1 + nx, y1 + ny), (x1 - nx, y1 - ny), (x0 - nx, y0 - ny)], color, strength
+            )
         for x, y in points:
             self.disc(x, y, width / 2, color, strength)
 
@@ -80,12 +89,14 @@ class Canvas:
                 self.pixels[y * self.width + x] = color if len(color) == 4 else (*color, 1.0)
 
     def row(self, y):
-        return self.pixels[y * self.width:(y + 1) * self.width]
+        return self.pixels[y * self.width : (y + 1) * self.width]
 
 
 def circle(x, y, radius, points=24):
-    return [(x + radius * math.cos(2 * math.pi * i / points), y + radius * math.sin(2 * math.pi * i / points))
-            for i in range(points)]
+    return [
+        (x + radius * math.cos(2 * math.pi * i / points), y + radius * math.sin(2 * math.pi * i / points))
+        for i in range(points)
+    ]
 
 
 def mix(a, b, part):
@@ -98,7 +109,7 @@ def scale(color, factor):
 
 def rgb(text):
     """'f0a040' as a colour."""
-    return tuple(int(text[i:i + 2], 16) / 255 for i in (0, 2, 4))
+    return tuple(int(text[i : i + 2], 16) / 255 for i in (0, 2, 4))
 
 
 def noise(x, y, seed=0):
@@ -114,18 +125,25 @@ def smooth_noise(x, y, period, seed=0):
     fx, fy = x - x0, y - y0
     fx, fy = fx * fx * (3 - 2 * fx), fy * fy * (3 - 2 * fy)
     corner = lambda i, j: noise((x0 + i) % period, (y0 + j) % period, seed)
-    return ((corner(0, 0) * (1 - fx) + corner(1, 0) * fx) * (1 - fy) +
-            (corner(0, 1) * (1 - fx) + corner(1, 1) * fx) * fy)
+    return (corner(0, 0) * (1 - fx) + corner(1, 0) * fx) * (1 - fy) + (
+        corner(0, 1) * (1 - fx) + corner(1, 1) * fx
+    ) * fy
 
 
 def write_png(path, width, height, rows):
     """rows: bytes of red, green, blue for each line."""
+
     def chunk(kind, data):
         return struct.pack('>I', len(data)) + kind + data + struct.pack('>I', zlib.crc32(kind + data))
+
     body = zlib.compress(b''.join(b'\0' + row for row in rows), 1)
     with open(path, 'wb') as file:
-        file.write(b'\x89PNG\r\n\x1a\n' + chunk(b'IHDR', struct.pack('>IIBBBBB', width, height, 8, 2, 0, 0, 0)) +
-                   chunk(b'IDAT', body) + chunk(b'IEND', b''))
+        file.write(
+            b'\x89PNG\r\n\x1a\n'
+            + chunk(b'IHDR', struct.pack('>IIBBBBB', width, height, 8, 2, 0, 0, 0))
+            + chunk(b'IDAT', body)
+            + chunk(b'IEND', b'')
+        )
 
 
 def canvas_png(path, canvas, behind=(0.3, 0.3, 0.35)):

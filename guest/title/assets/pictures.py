@@ -20,15 +20,31 @@ def sky():
     for y in range(height):
         level = (y / (height - 1)) ** 0.9 * 31
         pixels += [1 + min(31, int(level + grain(x, y))) for x in range(width)]
-    clouds = [(38, 60, 30, 7), (150, 34, 40, 9), (222, 70, 24, 5), (96, 86, 46, 6), (190, 96, 34, 5), (10, 100, 28, 4)]
+    clouds = [
+        (38, 60, 30, 7),
+        (150, 34, 40, 9),
+        (222, 70, 24, 5),
+        (96, 86, 46, 6),
+        (190, 96, 34, 5),
+        (10, 100, 28, 4),
+    ]
     for number, (cx, cy, w, h) in enumerate(clouds):
-        puffs = [(cx + (i - 3) * w / 3.2, cy - h * (1.1 - abs(i - 3) / 3.4) * (0.6 + 0.8 * noise(i, number)),
-                  w / 3.4 * (0.6 + 0.5 * noise(i, number, 1))) for i in range(7)]
+        puffs = [
+            (
+                cx + (i - 3) * w / 3.2,
+                cy - h * (1.1 - abs(i - 3) / 3.4) * (0.6 + 0.8 * noise(i, number)),
+                w / 3.4 * (0.6 + 0.5 * noise(i, number, 1)),
+            )
+            for i in range(7)
+        ]
         for y in range(int(cy - h * 4), int(cy + 2)):
             for x in range(int(cx - w * 2), int(cx + w * 2)):
+
                 def inside(dx, dy):
-                    return y + dy <= cy and any((x + dx - px) ** 2 + ((y + dy - py) * 1.5) ** 2 < r * r
-                                                for px, py, r in puffs)
+                    return y + dy <= cy and any(
+                        (x + dx - px) ** 2 + ((y + dy - py) * 1.5) ** 2 < r * r for px, py, r in puffs
+                    )
+
                 if not inside(0, 0) or not 0 <= y < height:
                     continue
                 light = 1 - (cy - y) / (h * 3.2)
@@ -77,11 +93,15 @@ def paper():
 def water():
     """Long soft ripples; 64 x 64, twice below itself so that it can flow."""
     canvas = Canvas(64, 128, (0, 0, 0))
+
     def shade(x, y):
         y %= 64
-        wave = math.sin(2 * math.pi * (y / 16 + 0.35 * math.sin(2 * math.pi * x / 64) + smooth_noise(x / 8, y / 8, 8, 3)))
+        wave = math.sin(
+            2 * math.pi * (y / 16 + 0.35 * math.sin(2 * math.pi * x / 64) + smooth_noise(x / 8, y / 8, 8, 3))
+        )
         thin = max(0, wave) ** 5
         return (0.46 + 0.34 * thin * smooth_noise(x / 8, y / 8, 8, 5) + 0.05 * noise(x, y),) * 3
+
     canvas.each(shade)
     return canvas
 
@@ -105,8 +125,16 @@ def sheet():
     for stave in range(3):
         left = 4 + stave * 21
         for line in range(5):
-            canvas.fill([(left + line * 2.6, 0), (left + line * 2.6 + 0.8, 0), (left + line * 2.6 + 0.8, 64), (left + line * 2.6, 64)],
-                        ink, 0.55)
+            canvas.fill(
+                [
+                    (left + line * 2.6, 0),
+                    (left + line * 2.6 + 0.8, 0),
+                    (left + line * 2.6 + 0.8, 64),
+                    (left + line * 2.6, 64),
+                ],
+                ink,
+                0.55,
+            )
         for beat in range(7):
             x, y = left + 10.4 * noise(beat, stave), beat * 9 + 4
             canvas.disc(x, y, 1.9, ink)
@@ -119,20 +147,27 @@ def ember(frame):
     canvas = Canvas(32, 44)
     turn = 2 * math.pi * frame / 4
     outer, middle, inner, core = rgb('e8501c'), rgb('ff8a28'), rgb('ffc848'), rgb('fff0b0')
+
     def shade(x, y):
         up = (42.5 - y) / 42  # 0 at the wick, 1 at the tip
         if not 0 < up < 1:
             return (0, 0, 0, 0)
         sway = math.sin(turn + up * 3.2) * 3.6 * up * up
-        wide = 12.5 * math.sin(math.pi * up ** 0.6) ** 0.85 * (1 + 0.05 * math.cos(turn))
+        wide = 12.5 * math.sin(math.pi * up**0.6) ** 0.85 * (1 + 0.05 * math.cos(turn))
         far = abs(x - 15.5 - sway) / max(wide, 0.1)
         if far > 1:
             return (0, 0, 0, 0)
         low = max(0, 1 - abs(up - 0.22) * 1.35)
         heat = 1 - far * 0.85 - (1 - low) * 0.55 + 0.1
-        color = mix(outer, middle, heat / 0.3) if heat < 0.3 else mix(middle, inner, (heat - 0.3) / 0.3) if heat < 0.6 else \
-            mix(inner, core, min(1, (heat - 0.6) / 0.3))
+        color = (
+            mix(outer, middle, heat / 0.3)
+            if heat < 0.3
+            else mix(middle, inner, (heat - 0.3) / 0.3)
+            if heat < 0.6
+            else mix(inner, core, min(1, (heat - 0.6) / 0.3))
+        )
         return color
+
     canvas.each(shade)
     return canvas
 
@@ -162,22 +197,68 @@ def face(mood):
     return canvas
 
 
+def halo():
+    """A wide soft light in 32 steps, grained so that they don't show."""
+    size, pixels = 128, []
+    for y in range(size):
+        for x in range(size):
+            far = math.hypot(x - 63.5, y - 63.5) / 64
+            light = max(0, 1 - far) ** 2 * 31
+            pixels.append(min(31, int(light + grain(x, y) * 0.98)))
+    return size, size, pixels
+
+
+def note_sign():
+    """An eighth note of light."""
+    canvas = Canvas(24, 32, (0, 0, 0))
+    for grow, strength in ((5, 0.2), (2.6, 0.4), (0, 1.0)):
+        canvas.fill(
+            [
+                (
+                    7 + (6 + grow / 2) * math.cos(a / 4) + 1.6 * math.sin(a / 4),
+                    25 + (4 + grow / 2) * math.sin(a / 4),
+                )
+                for a in range(25)
+            ],
+            (1, 1, 1),
+            strength,
+        )
+        canvas.line([(12.6, 24), (12.6, 4)], 2.2 + grow, (1, 1, 1), strength)
+        canvas.line([(12.6, 4), (17, 8), (19.5, 13), (18, 17)], 2.6 + grow, (1, 1, 1), strength)
+    return canvas
+
+
+def fish():
+    canvas = Canvas(32, 20)
+    light, shade = rgb('e8f8ff'), rgb('78a0d8')
+    canvas.fill([(2, 10), (14, 2), (23, 10), (14, 18)], shade)
+    canvas.fill([(2, 10), (14, 2), (23, 10)], light)
+    canvas.fill([(22, 10), (31, 3), (28, 10)], light)
+    canvas.fill([(22, 10), (28, 10), (31, 17)], shade)
+    canvas.disc(8, 8.5, 1.1, rgb('402030'))
+    return canvas
+
+
 def ring():
     """A circle on the water; drawn flat, it spreads."""
     canvas = Canvas(64, 64, (0, 0, 0))
+
     def shade(x, y):
         far = math.hypot(x - 31.5, y - 31.5) / 32
-        light = math.exp(-((far - 0.86) / 0.07) ** 2) + 0.45 * math.exp(-((far - 0.62) / 0.05) ** 2)
+        light = math.exp(-(((far - 0.86) / 0.07) ** 2)) + 0.45 * math.exp(-(((far - 0.62) / 0.05) ** 2))
         return (min(1, light) * (0.75 + 0.25 * smooth_noise(math.atan2(y - 31.5, x - 31.5) * 3 + 20, 0, 64)),) * 3
+
     canvas.each(shade)
     return canvas
 
 
 def foam():
     canvas = Canvas(64, 64, (0, 0, 0))
+
     def shade(x, y):
         cell = smooth_noise(x / 4, y / 4, 16, 7) * 0.6 + smooth_noise(x / 2, y / 2, 32, 8) * 0.4
         return (max(0, min(1, (cell - 0.42) * 3.5)),) * 3
+
     canvas.each(shade)
     return canvas
 
@@ -194,25 +275,48 @@ def moon():
     return canvas
 
 
+RIM = rgb('2a1838')
+
+
+def sun():
+    """A rosette: paper folded to and fro, pulled round."""
+    canvas = Canvas(52, 52)
+    folds = 20
+    for i in range(folds):
+        a, b = 2 * math.pi * i / folds, 2 * math.pi * (i + 1) / folds
+        spot = lambda angle, radius: (26 + radius * math.cos(angle), 26 + radius * math.sin(angle))
+        canvas.fill(
+            [(26, 26), spot(a, 25 if i % 2 else 23.4), spot(b, 23.4 if i % 2 else 25)],
+            rgb('ffd890') if i % 2 else rgb('ffb468'),
+        )
+    canvas.disc(26, 26, 9, rgb('fff0c0'))
+    return canvas
+
+
 def letter_picture(memory, letter, size, pen):
-    """White with a dark rim that is half see-through at its edge."""
+    """Indexes: 1 the rim's soft edge, 2 the rim, from 3 the ink. The program draws all rims of a text first, with a
+    palette of their own, so that no letter's rim lies on its neighbour's ink."""
     ink = letters.draw_letter(letter, size, pen)
     rim = letters.draw_letter(letter, size, pen + 2.0)
-    indexes = [2 + min(13, int(a * 13 + 0.5)) if a > 0.12 else 2 if b > 0.75 else 1 if b > 0.25 else 0
-               for (_, _, _, a), (_, _, _, b) in zip(ink.pixels, rim.pixels)]
-    dark = rgb('2a1838')
-    palette = [0, word(dark, True)] + [word(mix(dark, (1, 1, 1), i / 13)) for i in range(14)]
+    indexes = [
+        2 + min(13, int(a * 13 + 0.5)) if a > 0.12 else 2 if b > 0.75 else 1 if b > 0.25 else 0
+        for (_, _, _, a), (_, _, _, b) in zip(ink.pixels, rim.pixels)
+    ]
+    dark = RIM
+    palette = [0, 0, 0] + [word(mix(dark, (1, 1, 1), i / 13)) for i in range(1, 14)]
     memory.add(f'letter_{ord(letter):02x}_{int(size)}', ink.width, ink.height, indexes, palette)
 
 
 def glow(size, core=0.0, power=2.0):
     canvas = Canvas(size, size, (0, 0, 0))
     middle = (size - 1) / 2
+
     def shade(x, y):
         far = math.hypot(x - middle, y - middle) / (size / 2)
         light = 1.0 if far < core else max(0.0, 1 - (far - core) / (1 - core)) ** power
         light = min(1.0, light + (grain(x, y) - 0.5) / 15) if light > 0.03 else 0
         return (light,) * 3
+
     canvas.each(shade)
     return canvas
 
@@ -233,11 +337,16 @@ def write_icons(path):
     frames = [card_icon(frame) for frame in range(3)]
     palette = quantize([p[:3] for frame in frames for p in frame.pixels], 16)
     with open(path, 'w') as file:
-        file.write('/* The save\'s picture; written by assets/pictures.py. */\nstatic const u16 s_icon_palette[16] = {\n    ')
+        file.write(
+            '/* The save\'s picture; written by assets/pictures.py. */\nstatic const u16 s_icon_palette[16] = {\n    '
+        )
         file.write(', '.join(f'{word(c):#x}' for c in palette + palette[:1] * (16 - len(palette))))
         file.write('};\nstatic const u8 s_icons[3][128] = {\n')
         for frame in frames:
-            at = [min(range(len(palette)), key=lambda i: sum((a - b) ** 2 for a, b in zip(palette[i], p))) for p in frame.pixels]
+            at = [
+                min(range(len(palette)), key=lambda i: sum((a - b) ** 2 for a, b in zip(palette[i], p)))
+                for p in frame.pixels
+            ]
             file.write('    {' + ', '.join(str(at[i] | at[i + 1] << 4) for i in range(0, 256, 2)) + '},\n')
         file.write('};\n')
 
@@ -249,10 +358,12 @@ def main():
     memory.add_wide('sky', *sky(), SKY_PALETTE)
     memory.add('far_hills', *hills(256, 40, 9, 11), FAR_HILLS_PALETTE)
     memory.add('near_hills', *hills(256, 44, 6, 5), NEAR_HILLS_PALETTE)
+
     def add(name, canvas, how=memory.add_ramp, **more):
         how(name, canvas, **more)
         if look:
             paint.canvas_png(f'{look}/{name}.png', canvas)
+
     memory.add('paper', *paper(), [0] + [word((level / 31,) * 3) for level in PAPER])
     add('water', water(), see_through=False)
     add('glitter', glitter())
@@ -260,8 +371,12 @@ def main():
     add('spark', glow(16, 0.1, 1.6))
     add('ring', ring())
     add('foam', foam())
+    add('note', note_sign())
+    add('fish', fish(), memory.add_color)
+    memory.add_wide('halo', *halo(), [0] + [word((i / 31,) * 3, True) for i in range(1, 32)])
     add('sheet', sheet(), memory.add_color)
     add('moon', moon(), memory.add_color)
+    add('sun', sun(), memory.add_color)
     colors = None
     for frame in range(4):
         flame = ember(frame)
@@ -278,12 +393,17 @@ def main():
     every = ''.join(sorted(letters.STROKES))
     widths = ', '.join(str(round(letters.STROKES[letter][0] * 8)) for letter in every)
     write_icons(icon)
-    memory.write(pictures, header, f'''
+    x, y = memory.palette([0, word(RIM, True)] + [word(RIM)] * 14)
+    memory.write(
+        pictures,
+        header,
+        f'''
 /* The alphabet's pictures stand in this order, one size behind the other; widths in eighths of a pixel. */
 #define LETTERS "{every}"
 #define LETTER_WIDTHS {widths}
-enum {{ LETTER_MARGIN = 2 }};
-''')
+enum {{ LETTER_MARGIN = 2, LETTER_RIMS = {y << 6 | x // 16:#x} }};
+''',
+    )
 
 
 main()

@@ -1,5 +1,5 @@
-"""The song: a barcarolle in 6/8. The river is its staff: what time is to the song, way is to the boat. One eighth note is
-one row of the river.
+"""The song: a barcarolle in 6/8. The river is its staff: what time is to the song, way is to the boat. One eighth note
+is one row of the river. Run with a file name it writes the music for the program.
 
 A bar is written as notes with their lengths in eighths, "B4:2 D5:1 G5:3"; a rest is "-:6"."""
 
@@ -51,8 +51,15 @@ DAWN = [
     ('G5:2 E5:1 A5:3 | G5:1 F#5:1 D5:1 B4:3 | C5:1 D5:1 E5:1 D5:2 F#4:1 | G4:6', 'C G Am G'),
 ]
 
-CHORDS = {'G': 'G2 D3 B3', 'Em': 'E2 B2 G3', 'C': 'C3 G3 E4', 'D': 'D3 A3 F#4', 'Bm': 'B2 F#3 D4', 'Am': 'A2 E3 C4',
-          'B': 'B2 F#3 D#4'}
+CHORDS = {
+    'G': 'G2 D3 B3',
+    'Em': 'E2 B2 G3',
+    'C': 'C3 G3 E4',
+    'D': 'D3 A3 F#4',
+    'Bm': 'B2 F#3 D4',
+    'Am': 'A2 E3 C4',
+    'B': 'B2 F#3 D#4',
+}
 
 
 class Verse:
@@ -71,8 +78,8 @@ class Verse:
         self.end = at
 
 
-LEAD_IN = 4 * EIGHTHS_A_BAR     # before the first verse
-INTERLUDE = 2 * EIGHTHS_A_BAR   # between verses
+LEAD_IN = 4 * EIGHTHS_A_BAR  # before the first verse
+INTERLUDE = 2 * EIGHTHS_A_BAR  # between verses
 
 evening = Verse('evening', EVENING, [0, 1, 2, 3, 0, 1], 0, LEAD_IN)
 night = Verse('night', NIGHT, [0, 1, 2, 3, 0, 1], 0, evening.end + INTERLUDE)
@@ -95,7 +102,9 @@ class Score:
         self.events = []
 
     def play(self, when, length, sound, pitch, volume, pan=64, layer=ALWAYS):
-        self.events.append((round(when * PARTS), min(255, max(1, round(length * PARTS))), sound, pitch, volume, pan, layer))
+        self.events.append(
+            (round(when * PARTS), min(255, max(1, round(length * PARTS))), sound, pitch, volume, pan, layer)
+        )
 
     def harp(self, when, chord, volume=50):
         """Up and down the chord, once a bar."""
@@ -132,7 +141,15 @@ def accompany(score, verse):
                 score.play(when + 4, 4, 'bell', tones[2] + 24, 22, 96)
                 score.play(when + 5, 4, 'bell', tones[1] + 24, 14, 34)
             for i in (0, 2, 3, 5):
-                score.play(when + i, 4, 'harp', (tones[0] + 12, 0, tones[1] + 12, tones[2], 0, tones[1] + 12)[i], 34, 40 + 10 * i, SECOND)
+                score.play(
+                    when + i,
+                    4,
+                    'harp',
+                    (tones[0] + 12, 0, tones[1] + 12, tones[2], 0, tones[1] + 12)[i],
+                    34,
+                    40 + 10 * i,
+                    SECOND,
+                )
             score.play(when, 5, 'flute', tones[2] + 12, 22, 84, THIRD)
         else:
             score.harp(when, tones, 46 if verse is evening else 50)

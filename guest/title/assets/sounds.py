@@ -48,8 +48,10 @@ def noise(seconds, soft, seed=1):
 
 
 def fade(samples, speed, swell=0.0):
-    return [s * (1 - math.exp(-i / (swell * RATE)) if swell else 1) * math.exp(-speed * i / RATE)
-            for i, s in enumerate(samples)]
+    return [
+        s * (1 - math.exp(-i / (swell * RATE)) if swell else 1) * math.exp(-speed * i / RATE)
+        for i, s in enumerate(samples)
+    ]
 
 
 def pluck(seconds, frequency, soft, seed):
@@ -78,8 +80,12 @@ def loop(blocks, waves):
 def seamless(samples, overlap):
     """Noise as a loop: its end fades into its beginning."""
     count = (len(samples) - overlap) // BLOCK * BLOCK
-    return [samples[i] if i >= overlap else samples[i] * math.sqrt(i / overlap) +
-            samples[count + i] * math.sqrt(1 - i / overlap) for i in range(count)]
+    return [
+        samples[i]
+        if i >= overlap
+        else samples[i] * math.sqrt(i / overlap) + samples[count + i] * math.sqrt(1 - i / overlap)
+        for i in range(count)
+    ]
 
 
 def pitch_of(frequency):
@@ -90,8 +96,10 @@ def pitch_of(frequency):
 def flute():
     count, waves = 180 * BLOCK, 60
     wobble = lambda i: waves * i / count + 0.11 * math.sin(2 * math.pi * i / count)
-    tone = [sum(s * math.sin(2 * math.pi * k * wobble(i)) for k, s in ((1, 1), (2, 0.28), (3, 0.12), (4, 0.03)))
-            for i in range(count)]
+    tone = [
+        sum(s * math.sin(2 * math.pi * k * wobble(i)) for k, s in ((1, 1), (2, 0.28), (3, 0.12), (4, 0.03)))
+        for i in range(count)
+    ]
     breath = seamless(noise(count / RATE + 0.06, 0.5, 4), 600)
     return [t + 0.05 * b for t, b in zip(tone, breath)], waves * RATE / count
 
@@ -101,7 +109,9 @@ def strings():
     waves = []
     for shift, strength, phase in ((0, 1, 0), (1, 0.8, 0.3), (-1, 0.8, 0.7)):
         for k in range(1, 9):
-            waves.append((cycles * k + shift * k // (2 if k > 1 else 1), strength / k ** 1.5, phase * k + k * k * 0.17))
+            waves.append(
+                (cycles * k + shift * k // (2 if k > 1 else 1), strength / k**1.5, phase * k + k * k * 0.17)
+            )
     return loop(blocks, waves), cycles * RATE / (blocks * BLOCK)
 
 
@@ -111,7 +121,9 @@ def crickets():
         for pulse in range(4):
             start = int((0.08 + chirp * 0.33 + pulse * 0.034) * RATE)
             for i in range(int(0.022 * RATE)):
-                result[start + i] += math.sin(2 * math.pi * 4300 * i / RATE) * math.sin(math.pi * i / (0.022 * RATE)) ** 2
+                result[start + i] += (
+                    math.sin(2 * math.pi * 4300 * i / RATE) * math.sin(math.pi * i / (0.022 * RATE)) ** 2
+                )
     return result
 
 
@@ -140,25 +152,39 @@ C4 = 261.626
 
 def make_all():
     """name: (samples, frequency or 0, does it loop, loudness, attack-decay and sustain-release words)"""
-    keep = (0x80FF, 0x5FC7)      # at once, stays, fades quickly when let go
-    swell = (0xB4FF, 0x5FCF)     # comes and goes slowly
-    pick = (0x80FF, 0x5FCE)      # rings on when let go
-    plucked = (0x80C8, 0xCE0A)   # a loop that dies away
+    keep = (0x80FF, 0x5FC7)  # at once, stays, fades quickly when let go
+    swell = (0xB4FF, 0x5FCF)  # comes and goes slowly
+    pick = (0x80FF, 0x5FCE)  # rings on when let go
+    plucked = (0x80C8, 0xCE0A)  # a loop that dies away
     flute_tone, flute_pitch = flute()
     string_tone, string_pitch = strings()
     bell = partials(1.0, C4 * 2, ((1, 1, 4.5), (2.0, 0.28, 6), (3.01, 0.34, 9), (5.43, 0.16, 22), (8.2, 0.06, 40)))
     bass = loop(6, ((1, 1, 0), (2, 0.42, 0.1), (3, 0.16, 0.3), (4, 0.05, 0)))
-    water = [a * (0.6 + 0.4 * math.sin(i / 2400)) + 0.3 * b
-             for i, (a, b) in enumerate(zip(noise(1.5, 0.86, 2), noise(1.5, 0.3, 3)))]
+    water = [
+        a * (0.6 + 0.4 * math.sin(i / 2400)) + 0.3 * b
+        for i, (a, b) in enumerate(zip(noise(1.5, 0.86, 2), noise(1.5, 0.3, 3)))
+    ]
     return {
         'bell': (envelope(bell, 0.001, 0.2), C4 * 2, False, 0.9, pick),
         'harp': (envelope(pluck(0.9, C4, 0.5, 3), 0.001, 0.2), RATE / (int(RATE / C4) - 0.5), False, 0.85, pick),
         'bass': (bass, RATE / (6 * BLOCK), True, 0.8, plucked),
         'strings': (string_tone, string_pitch, True, 0.7, swell),
         'flute': (flute_tone, flute_pitch, True, 0.7, (0xA8FF, 0x5FCB)),
-        'drum': (envelope([a + 0.1 * b for a, b in zip(glide(0.3, 150, 62, 13), fade(noise(0.3, 0.7), 40))]), 0, False, 0.9, keep),
+        'drum': (
+            envelope([a + 0.1 * b for a, b in zip(glide(0.3, 150, 62, 13), fade(noise(0.3, 0.7), 40))]),
+            0,
+            False,
+            0.9,
+            keep,
+        ),
         'shaker': (envelope(fade(noise(0.09, 0.05, 6), 45, 0.008)), 0, False, 0.5, keep),
-        'splash': (envelope(fade([a + 0.5 * b for a, b in zip(noise(0.6, 0.45, 7), noise(0.6, 0.9, 8))], 7, 0.012)), 0, False, 0.8, keep),
+        'splash': (
+            envelope(fade([a + 0.5 * b for a, b in zip(noise(0.6, 0.45, 7), noise(0.6, 0.9, 8))], 7, 0.012)),
+            0,
+            False,
+            0.8,
+            keep,
+        ),
         'plop': (envelope(glide(0.12, 260, 900, 22)), 0, False, 0.7, keep),
         'whoosh': (envelope(fade(noise(0.5, 0.72, 9), 6, 0.09)), 0, False, 0.8, keep),
         'hiss': (envelope(fade(noise(0.7, 0.0, 10), 6, 0.01)), 0, False, 0.6, keep),
@@ -184,14 +210,18 @@ def main():
     with open(bank, 'wb') as file:
         file.write(data + bytes(-len(data) % 64))
     with open(header, 'w') as file:
-        file.write('/* The sounds by name; written by assets/sounds.py. */\n'
-                   '#ifndef TITLE_SOUNDS_H\n#define TITLE_SOUNDS_H\n\nenum {\n')
+        file.write(
+            '/* The sounds by name; written by assets/sounds.py. */\n'
+            '#ifndef TITLE_SOUNDS_H\n#define TITLE_SOUNDS_H\n\nenum {\n'
+        )
         file.write(''.join(f'    SOUND_{row[0].upper()},\n' for row in rows) + '    SOUNDS\n};\n\n#endif\n')
     with open(table, 'w') as file:
-        file.write('/* The sounds in the sound unit\'s memory; written by assets/sounds.py. */\n'
-                   f'enum {{ SOUND_START = {start:#x}, SOUND_RATE = {RATE} }};\n\n'
-                   '/* Start in 8 bytes, its own pitch in 256ths of a half tone (0: a noise), envelope. */\n'
-                   'static const Sound s_sounds[SOUNDS] = {\n')
+        file.write(
+            '/* The sounds in the sound unit\'s memory; written by assets/sounds.py. */\n'
+            f'enum {{ SOUND_START = {start:#x}, SOUND_RATE = {RATE} }};\n\n'
+            '/* Start in 8 bytes, its own pitch in 256ths of a half tone (0: a noise), envelope. */\n'
+            'static const Sound s_sounds[SOUNDS] = {\n'
+        )
         file.write(''.join('    {%#x, %d, %#x, %#x},\n' % row[1:] for row in rows) + '};\n')
 
 

@@ -24,27 +24,33 @@ def ramp(see_through=True):
 
 def quantize(colors, count):
     """Median cut: `count` colours that stand for all of them."""
+
     def spread(box):
         return max((max(c[i] for c in box) - min(c[i] for c in box), i) for i in range(3))
+
     boxes = [colors]
     while len(boxes) < count:
         sizes = [spread(box)[0] * len(box) ** 0.4 for box in boxes]
         best = sizes.index(max(sizes))
         axis = spread(boxes[best])[1]
         box = sorted(boxes[best], key=lambda c: c[axis])
-        middle = next((i for i in range(len(box) // 2, len(box)) if box[i][axis] != box[i - 1][axis]), len(box) // 2)
+        middle = next(
+            (i for i in range(len(box) // 2, len(box)) if box[i][axis] != box[i - 1][axis]), len(box) // 2
+        )
         if sizes[best] == 0:
             break
-        boxes[best:best + 1] = [box[:middle], box[middle:]]
+        boxes[best : best + 1] = [box[:middle], box[middle:]]
     return [tuple(sum(c[i] for c in box) / len(box) for i in range(3)) for box in boxes]
 
 
 class VideoMemory:
     def __init__(self):
-        self.uploads = []   # (x, y, width in words, rows of bytes)
+        self.uploads = []  # (x, y, width in words, rows of bytes)
         self.palettes = {}  # words -> (x, y)
-        self.pages = {}     # (page x, page y) -> shelves [[y, height, next u]]
-        self.entries = []   # (name, page, palette, u, v, width, height)
+        # (page x, page y) -> shelves [[y, height, next u]]; None where pictures mustn't be: shore/film.c shows the film
+        # from there.
+        self.pages = {(x, 0): None for x in range(512, 832, 64)}
+        self.entries = []  # (name, page, palette, u, v, width, height)
         self.next_wide = LAST_PAGE_X
 
     def palette(self, words):
@@ -81,7 +87,7 @@ class VideoMemory:
         px, py, u, v = self.place(width, height)
         rows = []
         for y in range(height):
-            row = indexes[y * width:(y + 1) * width] + [0] * (-width % 4)
+            row = indexes[y * width : (y + 1) * width] + [0] * (-width % 4)
             rows.append(bytes(row[i] | row[i + 1] << 4 for i in range(0, len(row), 2)))
         self.uploads.append((px + u // 4, py + v, len(rows[0]) // 2, rows))
         self.enter(name, px, py, 0, palette, u, v, width, height)
@@ -94,7 +100,7 @@ class VideoMemory:
     def add_wide(self, name, width, height, indexes, palette):
         """A picture of up to 256 colours in pages of its own; several names may share them."""
         px, py, v = self.wide_place(height)
-        rows = [bytes(indexes[y * width:(y + 1) * width]) for y in range(height)]
+        rows = [bytes(indexes[y * width : (y + 1) * width]) for y in range(height)]
         self.uploads.append((px, py + v, width // 2, rows))
         if isinstance(palette, list):
             y = PALETTE_ROWS.pop()
@@ -134,8 +140,12 @@ class VideoMemory:
                 continue
             key = (int(r * 63), int(g * 63), int(b * 63))
             if key not in nearest:
-                nearest[key] = 1 + min(range(len(chosen)), key=lambda i: (chosen[i][0] - r) ** 2 * 2 +
-                                       (chosen[i][1] - g) ** 2 * 4 + (chosen[i][2] - b) ** 2)
+                nearest[key] = 1 + min(
+                    range(len(chosen)),
+                    key=lambda i: (chosen[i][0] - r) ** 2 * 2
+                    + (chosen[i][1] - g) ** 2 * 4
+                    + (chosen[i][2] - b) ** 2,
+                )
             indexes.append(nearest[key])
         self.add(name, canvas.width, canvas.height, indexes, [0] + [word(c, see_through) for c in chosen])
         return chosen
@@ -150,12 +160,18 @@ class VideoMemory:
                 file.write(struct.pack('<4H', x, y, width, len(rows)) + data + bytes(-len(data) % 4))
             file.write(bytes(8))
         with open(header_path, 'w') as file:
-            file.write('/* Where pictures lie in video memory; written by assets/pictures.py. */\n'
-                       '#ifndef TITLE_PICTURES_H\n#define TITLE_PICTURES_H\n\n#include "guest/title/draw.h"\n\nenum {\n')
+            file.write(
+                '/* Where pictures lie in video memory; written by assets/pictures.py. */\n'
+                '#ifndef TITLE_PICTURES_H\n#define TITLE_PICTURES_H\n\n#include "guest/title/draw.h"\n\nenum {\n'
+            )
             for entry in self.entries:
                 file.write(f'    PICTURE_{entry[0].upper()},\n')
-            file.write('    PICTURES\n};\n' + more + '\nextern const Picture g_pictures[PICTURES];\n\n#ifdef PICTURE_TABLE\n'
-                       'const Picture g_pictures[PICTURES] = {\n')
+            file.write(
+                '    PICTURES\n};\n'
+                + more
+                + '\nextern const Picture g_pictures[PICTURES];\n\n#ifdef PICTURE_TABLE\n'
+                'const Picture g_pictures[PICTURES] = {\n'
+            )
             for entry in self.entries:
                 file.write('    {%s},\n' % ', '.join(f'{value:#x}' for value in entry[1:]))
             file.write('};\n#endif\n\n#endif\n')

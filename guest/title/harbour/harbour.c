@@ -51,9 +51,11 @@ static void draw_beam(void) {
         p[6] = at(lantern.x + (across * LENGTH >> 12), lantern.y + width);
     }
     i32 flash = sine((i32)s_ticks * 17);
-    glow_draw(s_tower_x, s_tower_y, LIGHTHOUSE_Z - 80, 900 + (flash * flash >> 14), color_scale(0x60C0FF, strength));
+    glow_draw(s_tower_x, s_tower_y, LIGHTHOUSE_Z - 80, 900 + (flash * flash >> 14),
+              color_scale(0x60C0FF, strength));
     glow_draw(s_tower_x, s_tower_y, LIGHTHOUSE_Z - 80, 3600, color_scale(0x142840, strength));
-    glow_draw_mirrored(s_tower_x - 60, course_level(LIGHTHOUSE_Z) + 700, LIGHTHOUSE_Z - 1200, 800, color_scale(0x205070, strength));
+    glow_draw_mirrored(s_tower_x - 60, course_level(LIGHTHOUSE_Z) + 700, LIGHTHOUSE_Z - 1200, 800,
+                       color_scale(0x205070, strength));
 }
 
 /* Ember's way from the boat to the lantern. */
@@ -65,10 +67,10 @@ static void draw_leap(const Boat* boat) {
     ScreenPoint point = camera_project(x, y, z);
     if (!point.depth) return;
     int width = camera_scale(190, point.depth), height = camera_scale(260, point.depth);
-    draw_stretched(LAYER_GLOW, &g_pictures[PICTURE_FACE_HAPPY], point.x - width / 4, point.y - height / 8, width / 2,
-                   height * 27 / 100, PLAIN, BLEND_HALF);
-    draw_turned(LAYER_GLOW, &g_pictures[PICTURE_EMBER_0 + (s_ticks / 3 & 3)], point.x, point.y, (ONE / 2 - part) / 4,
-                width * ONE / 32, PLAIN, BLEND_HALF);
+    draw_stretched(LAYER_GLOW, &g_pictures[PICTURE_FACE_HAPPY], point.x - width / 4, point.y - height / 8,
+                   width / 2, height * 27 / 100, PLAIN, BLEND_HALF);
+    draw_turned(LAYER_GLOW, &g_pictures[PICTURE_EMBER_0 + (s_ticks / 3 & 3)], point.x, point.y,
+                (ONE / 2 - part) / 4, width * ONE / 32, PLAIN, BLEND_HALF);
     glow_draw(x, y, z, 900, 0x2060C0);
     if (s_ticks % 3 == 0) sparks_throw(1, x, y, z, 8, 0x3090FF);
 }
@@ -91,7 +93,7 @@ static void draw_home(int steps) {
     i32 start = (ROWS_BEHIND + DAWN_END + 12) * ROW, goal = LIGHTHOUSE_Z - 3100;
     i32 z = start + ((goal - start) * (eased(0, GLIDE) >> 2) >> 10);
     i32 back = 1450 + (eased(GLIDE, PANEL) * 500 >> 12);
-    Boat boat = {.x = course_middle(z) - (eased(60, GLIDE) * 260 >> 12),
+    Boat boat = {.x = course_middle(z) - (eased(60, GLIDE) * 200 >> 12),
                  .y = course_level(z) - 14 + (sine((i32)s_ticks * 41) * 10 >> 12),
                  .z = z,
                  .yaw = eased(60, GLIDE) * 160 >> 12,
@@ -99,7 +101,7 @@ static void draw_home(int steps) {
                  .roll = sine((i32)s_ticks * 29) * 50 >> 12,
                  .flame = s_ticks < LEAP ? 3500 : 0,
                  .mood = HAPPY};
-    Camera camera = {.x = course_middle(z) + (eased(GLIDE, PANEL) * 260 >> 12),
+    Camera camera = {.x = course_middle(z) - (eased(GLIDE, PANEL) * 620 >> 12),
                      .y = course_level(z) - 640 - (eased(GLIDE, PANEL) * 250 >> 12),
                      .z = z - back,
                      .pitch = 78 - (eased(100, GLIDE) * 60 >> 12),
@@ -122,12 +124,12 @@ static void draw_adrift(int steps) {
                  .z = z,
                  .yaw = (i32)s_ticks * 2,
                  .roll = sine((i32)s_ticks * 23) * 60 >> 12};
-    Camera camera = {.x = boat.x, .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12), .z = z - 1450, .pitch = 78};
+    Camera camera = {
+        .x = boat.x, .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12), .z = z - 1450, .pitch = 78};
     light_set_hour(NIGHT);
     valley_draw(&camera, s_ticks);
     boat_draw(&boat, s_ticks);
-    i32 fog = clamp((i32)s_ticks / 2, 0, 40);
-    if (s_ticks % 9 == 0 && fog < 40) sparks_throw(1, boat.x, boat.y - 160, boat.z - 100, 5, 0x606060);
+    if (s_ticks % 9 == 0 && s_ticks < 80) sparks_throw(1, boat.x, boat.y - 160, boat.z - 100, 5, 0x606060);
     sparks_draw(steps);
 }
 
@@ -154,8 +156,9 @@ static const char* share(u32 part, u32 whole) {
 
 static void draw_results(i32 age) {
     static const char* const names[] = {"Notes sung", "Lamps lit", "Longest line", "Score"};
-    int top = 76;
-    draw_box(LAYER_PANEL, 66, top, 188, 108, 0x281810, 1);
+    enum { LEFT = 10, WIDTH = 164, MIDDLE = LEFT + WIDTH / 2 };
+    int top = 84;
+    draw_box(LAYER_PANEL, LEFT, top, WIDTH, 112, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     for (int i = 0; i < 4; i++) {
         i32 shown = age - 20 - i * 24;
@@ -163,26 +166,28 @@ static void draw_results(i32 age) {
         int y = top + 10 + i * 17;
         const u32 values[] = {g_voyage.notes, g_voyage.lamps, g_voyage.longest, g_voyage.score};
         u32 value = shown > 20 ? values[i] : values[i] * (u32)shown / 20;
-        text_draw(names[i], 80, y, SMALL, PLAIN);
+        text_draw(names[i], LEFT + 12, y, SMALL, PLAIN);
         text_draw_right(i == 0   ? share(value, g_voyage.all_notes)
                         : i == 1 ? share(value, g_voyage.all_lamps)
                                  : text_of_number(value, i == 3 ? 5 : 1),
-                        240, y, SMALL, 0xA0E8FF);
+                        LEFT + WIDTH - 12, y, SMALL, 0xA0E8FF);
     }
     if (age > 130) {
         SaveState saved = save_state();
-        text_draw_centered(s_best && s_ticks % 40 < 30 ? "Your best voyage!" : s_best ? "" : "Press START", 160, top + 80, SMALL,
-                           0x80D0FF);
+        text_draw_centered(s_best && s_ticks % 40 < 30 ? "Your best voyage!"
+                           : s_best                    ? ""
+                                                       : "Press START",
+                           MIDDLE, top + 82, SMALL, 0x80D0FF);
         text_draw_centered(saved == SAVE_RUNS   ? "Writing the logbook..."
                            : saved == SAVE_DONE ? "The logbook is written"
                                                 : "",
-                           160, top + 94, SMALL, 0x908890);
+                           MIDDLE, top + 97, SMALL, 0x908890);
     }
 }
 
 static Scene harbour(Scene scene) {
     (void)scene;
-    int steps = 1, home = g_voyage.arrived;
+    int steps = 1, home = g_voyage.arrived, leaving = 0;
     u32 panel = home ? PANEL : 200;
     s_ticks = 0;
     s_tower_x = course_middle(LIGHTHOUSE_Z) + TOWER_ASIDE;
@@ -195,11 +200,12 @@ static Scene harbour(Scene scene) {
         music_stop();
     printf(home ? "harbour\n" : "adrift\n");
     enter_logbook();
+    curtain_open();
     int crickets = home ? -1 : sound_play(SOUND_CRICKETS, 0, 30, PAN_RIGHT, 0);
     while (1) {
         pads_look();
         if (s_ticks > 60 && g_pad.pressed & (BUTTON_START | BUTTON_CROSS)) {
-            if (s_ticks > panel + 60) break;
+            leaving |= s_ticks > panel + 60;
             if (s_ticks < panel) s_ticks = panel;
         }
         if (home)
@@ -207,7 +213,7 @@ static Scene harbour(Scene scene) {
         else
             draw_adrift(steps);
         const char* words = !home ? "The light went out" : s_ticks > KINDLED + 30 ? "Home!" : 0;
-        if (words && s_ticks > 40) text_draw_centered(words, 160, 40, LARGE, 0xC0E8FF);
+        if (words && s_ticks > 40) text_draw_centered(words, home ? 92 : 160, 46, LARGE, 0xC0E8FF);
         if (s_ticks > panel) draw_results((i32)(s_ticks - panel));
         u32 before = s_ticks;
         steps = draw_frame();
@@ -217,7 +223,9 @@ static Scene harbour(Scene scene) {
             sound_play(SOUND_BELL, 69, LOUD, PAN_MIDDLE, 0);
             sparks_throw(30, s_tower_x, s_tower_y, LIGHTHOUSE_Z - 100, 30, 0x60C0FF);
         }
-        if (s_ticks > panel + 40 * 60) break;
+        leaving |= s_ticks > panel + 40 * 60;
+        if (leaving) curtain_close();
+        if (leaving && curtain_closed()) break;
     }
     if (crickets >= 0) sound_stop(crickets);
     return SCENE_TITLE;

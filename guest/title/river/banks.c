@@ -8,19 +8,26 @@
 #include "pictures.h"
 
 enum { ROCK_WIDTH = 225, ROCK_HEIGHT = 170, LOG_HEIGHT = 80 };
-enum { LAMP_REACH = 620, LANTERN_HEIGHT = 370, LAMP_POINTS = 25 };
+enum { LAMP_REACH = 640, LAMP_AHEAD = 1300, LANTERN_HEIGHT = 370, LAMP_POINTS = 25 };
 enum { SIGHT = 20, ROWS = 600 };
 
-static u8 s_lit[ROWS]; /* by row: lamps stand one to a row */
+enum { FAR_LAMPS = 24, FAR_STEP = 6, LAMP_PAUSE = 16 };
+
+static u8 s_lit[ROWS];  /* by row: lamps stand one to a row */
+static int s_far_lamps; /* how many rows ahead lamps may still take fire by themselves */
+static int s_pause;
 
 void banks_begin(void) {
+    s_far_lamps = s_pause = 0;
     for (int i = 0; i < ROWS; i++) s_lit[i] = 0;
     for (int row = ROWS_BEHIND; row < course_rows(); row++)
         for (const Thing* thing = course_things(row); thing->row == row; thing++)
             g_voyage.all_lamps += thing->kind == LAMP;
 }
 
-static void light_lamp(const Thing* thing, i32 x, i32 y, i32 z) {
+static void light_lamp(const Thing* thing) {
+    if (s_lit[thing->row]) return;
+    i32 z = thing->row * ROW + thing->way, x = course_middle(z) + thing->x, y = course_level(z) + thing->y;
     s_lit[thing->row] = 1;
     g_voyage.lamps++;
     g_voyage.score += LAMP_POINTS;
@@ -41,10 +48,25 @@ void banks_pass(i32 from, i32 to) {
             if ((thing->kind == ROCK && aside < ROCK_WIDTH && height < ROCK_HEIGHT) ||
                 (thing->kind == LOG && height < LOG_HEIGHT))
                 sailor_knock();
-            if (thing->kind == LAMP && aside < LAMP_REACH && !s_lit[row])
-                light_lamp(thing, course_middle(z) + thing->x, course_level(z) + thing->y, z);
         }
+    /* Ember reaches a little ahead, and far when the valley sings along. */
+    int last = (to + LAMP_AHEAD) / ROW;
+    for (int row = to / ROW; row <= last + s_far_lamps; row++)
+        for (const Thing* thing = course_things(row); thing->row == row; thing++) {
+            i32 aside = g_sailor.x - thing->x;
+            if (thing->kind != LAMP || s_lit[row]) continue;
+            if (row > last || aside > LAMP_REACH || aside < -LAMP_REACH) {
+                if (!s_far_lamps || s_pause) continue;
+                s_pause = LAMP_PAUSE;
+                s_far_lamps -= FAR_STEP;
+                if (s_far_lamps < 0) s_far_lamps = 0;
+            }
+            light_lamp(thing);
+        }
+    if (s_pause) s_pause--;
 }
+
+void banks_light_up(void) { s_far_lamps = FAR_LAMPS; }
 
 i32 banks_next_log(void) {
     int first = g_sailor.boat.z / ROW;
@@ -59,18 +81,58 @@ static void draw_lamp(const Thing* thing, i32 z, u32 ticks) {
     i32 flicker = 230 + (sine((i32)ticks * 83 + thing->row * 999) * 24 >> 12);
     glow_draw(x, y - LANTERN_HEIGHT, z - 30, 420, color_scale(0x3080E0, flicker));
     glow_draw(x, y - LANTERN_HEIGHT, z - 30, 1300, color_scale(0x0C2048, flicker));
-    glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330, color_scale(0x1848A0, flicker));
+    glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330,
+                       color_scale(0x1848A0, flicker));
+}
+
+/* Foam where the water goes over an edge, and mist from below. */
+static void draw_fall(int row, u32 ticks) {
+    i32 lip = (row + 1) * ROW - 130, level = course_row(row)->level, middle = course_middle(lip);
+    for (int i = -2; i <= 2; i++) {
+        i32 drift = sine((i32)ticks * 45 + i * 1300) * 30 >> 12;
+        flat_draw(PICTURE_FOAM, middle + i * 560 + drift, level, lip, 560, 0,
+                  color_scale(g_light.water_far, 150));
+        glow_draw(middle + i * 520 - drift, level - 30, lip + 330, 760, color_scale(g_light.water_far, 70));
+    }
+}
+
+/* A fish jumps over the river in front of the boat now and then. */
+static void draw_fish(u32 ticks) {
+    enum { EVERY = 520, FLIGHT = 54, WIDTH = 400, AHEAD = 1700, HEIGHT = 460 };
+    const Picture* picture = &g_pictures[PICTURE_FISH];
+    static i32 s_z; /* where it jumps */
+    i32 age = (i32)(ticks % EVERY), side = ticks / EVERY & 1 ? 1 : -1;
+    if (age > FLIGHT) return;
+    if (age < 2) {
+        s_z = g_sailor.boat.z + AHEAD;
+        sound_play(SOUND_PLOP, 4, 40, PAN_MIDDLE - side * 40, 0);
+    }
+    i32 way = age * 2 - FLIGHT; /* from -FLIGHT to FLIGHT */
+    i32 x = course_middle(s_z) + side * way * 16, level = course_level(s_z);
+    i32 height = HEIGHT - HEIGHT * way / FLIGHT * way / FLIGHT;
+    flat_draw(PICTURE_RING, course_middle(s_z) - side * FLIGHT * 16, level, s_z, 150 + age * 9, 0,
+              color_scale(g_light.water_far, 250 - age * 4));
+    ScreenPoint point = camera_project(x, level - height, s_z);
+    if (!point.depth) return;
+    i32 lean = way * 10; /* up, then down */
+    draw_turned(layer_of_depth(point.depth), picture, point.x, point.y, side < 0 ? -lean : TURN / 2 + lean,
+                camera_scale(WIDTH, point.depth) * ONE / picture->width, PLAIN, BLEND_HALF);
 }
 
 void banks_draw(u32 ticks) {
+    enum { FALL = 150 };
+    draw_fish(ticks);
     int first = (g_sailor.boat.z - 1200) / ROW;
-    for (int row = first; row < first + SIGHT; row++)
+    for (int row = first; row < first + SIGHT; row++) {
+        if (course_row(row + 1)->level - course_row(row)->level > FALL) draw_fall(row, ticks);
         for (const Thing* thing = course_things(row); thing->row == row; thing++) {
             i32 z = row * ROW + thing->way;
             if (thing->kind == LAMP && s_lit[row]) draw_lamp(thing, z, ticks);
             if (thing->kind == ROCK && row < first + 12) {
-                u32 foam = color_scale(g_light.water_far, 190 + (sine((i32)ticks * 60 + row * 500) * 50 >> 12));
+                u32 foam =
+                    color_scale(g_light.water_far, 190 + (sine((i32)ticks * 60 + row * 500) * 50 >> 12));
                 flat_draw(PICTURE_RING, course_middle(z) + thing->x, course_level(z) - 6, z, 560, 0, foam);
             }
         }
+    }
 }

@@ -3,7 +3,7 @@
 #include "guest/title/river/river.h"
 
 Helm helm_by_itself(void) {
-    enum { HOP_AHEAD = 15 * 32, FULL_STEER = 130 };
+    enum { HOP_AHEAD = 15 * 32, FULL_STEER = 130 }; /* half a hop's way in the gentle current */
     const TuneNote* note = tune_next();
     i32 goal = note ? note->x : 0;
     /* The boat glides on for some ten steps after the helm is let go. */

@@ -8,11 +8,12 @@
 #include "guest/title/river/river.h"
 #include "guest/title/sound.h"
 #include "guest/title/sparks.h"
+#include "guest/title/text.h"
 #include "guest/title/valley.h"
 #include "pictures.h"
 #include "stages.h"
 
-enum { SPEED = 32 }; /* of the river in a frame: an eighth note in 16 frames */
+enum { GENTLE = 32, SWIFT = 42 }; /* way in a frame: an eighth note in 16 frames, or in 12 */
 enum { BEHIND_BOAT = 1450, ABOVE_WATER = 640, PITCH = 78 };
 enum { TOP_STEER = 36, GRAVITY = 2, HOP = 31, BANK = 170 };
 enum { DEMO_FRAMES = 44 * 60 };
@@ -40,7 +41,8 @@ static void draw_ripples(int steps) {
         if (ripple->age > RIPPLE_LIFE) ripple->age = 0;
         if (!ripple->age) continue;
         u32 color = color_scale(g_light.water_far, (RIPPLE_LIFE - ripple->age) * 3);
-        flat_draw(PICTURE_RING, ripple->x, course_level(ripple->z), ripple->z, 240 + ripple->age * ripple->size, 0, color);
+        flat_draw(PICTURE_RING, ripple->x, course_level(ripple->z), ripple->z,
+                  240 + ripple->age * ripple->size, 0, color);
     }
 }
 
@@ -134,8 +136,12 @@ static void pose(u32 ticks) {
 static i32 hour_at(i32 way) {
     static const struct {
         i16 row, hour;
-    } times[] = {{0, EVENING}, {EVENING_START + 50, EVENING}, {NIGHT_START, NIGHT}, {NIGHT_END - 50, NIGHT},
-                 {DAWN_START + 30, DAWN}, {9999, DAWN}};
+    } times[] = {{0, EVENING},
+                 {EVENING_START + 50, EVENING},
+                 {NIGHT_START, NIGHT},
+                 {NIGHT_END - 50, NIGHT},
+                 {DAWN_START + 30, DAWN},
+                 {9999, DAWN}};
     int i = 0;
     while (way / ROW >= times[i + 1].row) i++;
     i32 from = times[i].row * ROW, to = times[i + 1].row * ROW;
@@ -145,11 +151,12 @@ static i32 hour_at(i32 way) {
 static void draw_world(u32 ticks, int steps) {
     const Boat* boat = &g_sailor.boat;
     i32 z = boat->z - BEHIND_BOAT;
-    i32 aim = (course_middle(boat->z + 400) * 2 + boat->x) / 3;
+    i32 aim = (course_middle(boat->z + 400) + boat->x * 2) / 3;
     s_camera_x += (aim - s_camera_x) * steps / 14;
     s_camera_y += (course_level(boat->z - 300) - s_camera_y) * steps / 12;
     i32 ahead = course_middle(boat->z + 4000) - s_camera_x;
-    Camera camera = {.x = s_camera_x, .y = s_camera_y - ABOVE_WATER, .z = z, .pitch = PITCH, .yaw = ahead / 24};
+    Camera camera = {
+        .x = s_camera_x, .y = s_camera_y - ABOVE_WATER, .z = z, .pitch = PITCH, .yaw = ahead / 24};
     light_set_hour(hour_at(g_sailor.way));
     valley_draw(&camera, ticks);
     banks_draw(ticks);
@@ -178,34 +185,49 @@ static void begin(int demo) {
 static void announce(i32 before, i32 now) {
     static const struct {
         u16 row;
+        u8 hint;
         const char* text;
-    } signs[] = {{4, "Evening"}, {NIGHT_START - 10, "Night"}, {DAWN_START - 10, "Morning"}, {DAWN_END + 2, "The sea!"}};
-    for (u32 i = 0; i < sizeof signs / sizeof *signs; i++)
-        if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
+    } signs[] = {
+        {4, 0, "Evening"},
+        {9, 1, "Left and right: steer along the tune"},
+        {17, 1, "Cross: hop"},
+        {NIGHT_START - 10, 0, "Night"},
+        {DAWN_START - 10, 0, "First light"},
+        {DAWN_END + 2, 0, "The sea!"},
+    };
+    for (u32 i = 0; i < sizeof signs / sizeof *signs; i++) {
+        if (before / ROW >= signs[i].row || now / ROW < signs[i].row) continue;
+        if (!signs[i].hint)
+            panel_say(signs[i].text);
+        else if (!g_voyage.demo)
+            panel_note(signs[i].text);
+    }
 }
 
 static Scene play(Scene scene) {
     int demo = scene == SCENE_DEMO;
     u32 ticks = 0;
-    int steps = 1, pause = 0;
-    i32 end = (DAWN_END + 12) * ROW;
+    int steps = 1, pause = 0, over = 0;
+    i32 end = (DAWN_END + 12) * ROW, speed = g_swift_current && !demo ? SWIFT : GENTLE;
     begin(demo);
     int water = sound_play(SOUND_RIVER, 0, 26, PAN_MIDDLE, 0);
     music_set_layers(0);
-    music_play(SONG_RIVER, SPEED);
+    music_play(SONG_RIVER, speed);
+    curtain_open();
     printf(demo ? "demo\n" : "river\n");
     while (1) {
         pads_look();
         if (g_pad.pressed & BUTTON_START) {
-            if (demo) break;
-            pause = !pause;
-            music_set_speed(pause ? 0 : SPEED);
+            if (demo) over = 1;
+            pause = !pause && !demo;
+            music_set_speed(pause ? 0 : speed);
         }
         i32 from = g_sailor.way, to = music_way();
         for (int step = 1; step <= steps && !pause; step++) {
             i32 before = g_sailor.way;
             g_sailor.way = from + (to - from) * step / steps;
-            Helm helm = demo ? helm_by_itself() : (Helm){g_pad.steer, step == 1 && g_pad.pressed & BUTTON_CROSS};
+            Helm helm =
+                demo ? helm_by_itself() : (Helm){g_pad.steer, step == 1 && g_pad.pressed & BUTTON_CROSS};
             move(helm);
             banks_pass(START_Z + before, START_Z + g_sailor.way);
             tune_pass();
@@ -216,8 +238,11 @@ static Scene play(Scene scene) {
         pose(ticks);
         draw_world(ticks, steps);
         panel_draw(steps);
-        if (g_sailor.flames <= 0 || g_sailor.way >= end || (demo && ticks > DEMO_FRAMES)) break;
+        if (pause) text_draw_centered("Paused", SCREEN_WIDTH / 2, 100, LARGE, PLAIN);
+        over |= g_sailor.flames <= 0 || g_sailor.way >= end || (demo && ticks > DEMO_FRAMES);
+        if (over) curtain_close();
         steps = draw_frame();
+        if (over && curtain_closed()) break;
     }
     sound_stop(water);
     g_voyage.arrived = g_sailor.flames > 0;

@@ -6,17 +6,17 @@
 #include "guest/title/course.h"
 
 enum { START_Z = ROWS_BEHIND * ROW }; /* where the song begins */
-enum { FLAMES = 3, HURT_TIME = 90, FLIGHT_HEIGHT = 90 };
+enum { FLAMES = 3, HURT_TIME = 90 };
 
 typedef struct Sailor {
     Boat boat;
-    i32 way;      /* the song's clock */
-    i32 x, vx;    /* from the river's middle */
-    i32 y, vy;    /* in the world */
-    i32 flames;   /* what is left of Ember */
-    i32 hurt;     /* steps until the next knock counts */
-    i32 twirl;    /* steps left of a turn around itself */
-    i32 joy;      /* steps for which Ember beams */
+    i32 way;    /* the song's clock */
+    i32 x, vx;  /* from the river's middle */
+    i32 y, vy;  /* in the world */
+    i32 flames; /* what is left of Ember */
+    i32 hurt;   /* steps until the next knock counts */
+    i32 twirl;  /* steps left of a turn around itself */
+    i32 joy;    /* steps for which Ember beams */
     int afloat;
 } Sailor;
 
@@ -51,6 +51,8 @@ int tune_chain(void);
 void banks_begin(void);
 void banks_pass(i32 from, i32 to); /* z */
 void banks_draw(u32 ticks);
+/* The next lamps take fire one after the other. */
+void banks_light_up(void);
 /* How far it is to the next log; far away when there is none. */
 i32 banks_next_log(void);
 

@@ -11,7 +11,7 @@
 
 enum { TUNE_NOTES = sizeof s_tune / sizeof *s_tune };
 enum { HANG_HEIGHT = 150, GRASP = 215, GRASP_HEIGHT = 330 };
-enum { SIGHT = 24 * ROW, POINTS = 10 };
+enum { SIGHT = 24 * ROW, POINTS = 10, SWIFT_POINTS = 15 };
 /* Notes in a row that bring in the other instruments. */
 enum { SECOND_VOICE = 8, EVERYBODY = 20 };
 
@@ -32,7 +32,8 @@ const TuneNote* tune_next(void) { return s_next < TUNE_NOTES ? &s_tune[s_next] :
 static u32 note_color(const TuneNote* note) {
     enum { LOWEST = 64, RANGE = 21 };
     i32 part = clamp((note->pitch - LOWEST) * 256 / RANGE, 0, 256);
-    return part < 128 ? color_between(0x3090FF, 0x70E0FF, part * 2) : color_between(0x70E0FF, 0xFFD090, part * 2 - 256);
+    return part < 128 ? color_between(0x3090FF, 0x70E0FF, part * 2)
+                      : color_between(0x70E0FF, 0xFFD090, part * 2 - 256);
 }
 
 static void note_place(const TuneNote* note, i32* x, i32* y, i32* z) {
@@ -47,7 +48,7 @@ static void sing(const TuneNote* note) {
     s_chain++;
     g_voyage.notes++;
     if (s_chain > g_voyage.longest) g_voyage.longest = (u16)s_chain;
-    g_voyage.score += (u32)(POINTS * (1 + s_chain / 8));
+    g_voyage.score += (u32)((g_swift_current ? SWIFT_POINTS : POINTS) * (1 + s_chain / 8));
     sound_play(SOUND_BELL, note->pitch, 100, PAN_MIDDLE + note->x / 24, 0);
     sparks_throw(5, x, y - HANG_HEIGHT, z, 11, note_color(note));
     if (s_chain == SECOND_VOICE || s_chain == EVERYBODY) {
@@ -62,6 +63,7 @@ static void end_line(void) {
         panel_note("A whole line!  +100");
         sailor_cheer();
         sailor_kindle();
+        banks_light_up();
     }
     s_whole_line = 1;
 }
@@ -99,10 +101,12 @@ static void draw_thread(const ScreenPoint* a, const ScreenPoint* b, u32 color) {
 }
 
 void tune_draw(u32 ticks) {
-    const Picture* sign = &g_pictures[PICTURE_LETTER_7E_2];
-    ScreenPoint before = {0};
-    int tied = 0;
-    for (int i = s_next ? s_next - 1 : 0; i < TUNE_NOTES; i++) {
+    const Picture* sign = &g_pictures[PICTURE_NOTE];
+    /* The thread begins at the boat. */
+    ScreenPoint before =
+        camera_project(g_sailor.boat.x, course_level(g_sailor.boat.z), g_sailor.boat.z + 200);
+    int tied = s_next && !s_tune[s_next - 1].last;
+    for (int i = s_next; i < TUNE_NOTES; i++) {
         const TuneNote* note = &s_tune[i];
         if (note->when * ROW > g_sailor.way + SIGHT) break;
         i32 x, y, z;
@@ -112,15 +116,15 @@ void tune_draw(u32 ticks) {
         if (foot.depth && before.depth && tied) draw_thread(&before, &foot, color_scale(color, 60));
         before = foot;
         tied = !note->last;
-        if (i < s_next || !foot.depth) continue;
+        if (!foot.depth) continue;
         i32 bob = sine((i32)ticks * 50 + i * 900) * 18 >> 12;
         i32 pulse = 200 + (sine((i32)ticks * 90 + i * 700) * 40 >> 12);
         ScreenPoint point = camera_project(x, y - HANG_HEIGHT + bob, z);
-        int height = camera_scale(150, point.depth), width = height * sign->width / sign->height;
-        glow_draw(x, y - HANG_HEIGHT + bob, z, 330, color_scale(color, pulse * 3 / 5));
-        glow_draw_mirrored(x, y + 90, z, 150, color_scale(color, 90));
+        int height = camera_scale(240, point.depth), width = height * sign->width / sign->height;
+        glow_draw(x, y - HANG_HEIGHT + bob, z, 380, color_scale(color, pulse / 4));
+        glow_draw_mirrored(x, y + 90, z, 150, color_scale(color, 50));
         if (height > 3)
-            draw_stretched(layer_of_depth(point.depth) - 1, sign, point.x - width / 2, point.y - height / 2, width, height,
-                           color_add(color, 0x303030), BLEND_HALF);
+            draw_stretched(layer_of_depth(point.depth) - 1, sign, point.x - width / 2, point.y - height / 2,
+                           width, height, color_scale(color, 150), BLEND_ADD);
     }
 }

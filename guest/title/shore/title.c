@@ -42,7 +42,8 @@ static void draw_logo(void) {
         int width = picture->width * open >> 12;
         i32 rock = sine((i32)s_ticks * 22 - i * 420);
         int y = s_logo[i].y + (rock * 5 >> 13) - picture->height / 2;
-        draw_stretched(LAYER_PANEL, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN, BLEND_HALF);
+        draw_stretched(LAYER_PANEL, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN,
+                       BLEND_HALF);
     }
 }
 
@@ -51,7 +52,10 @@ static void draw_logo(void) {
 static void draw_world(int steps) {
     i32 z = 6 * ROW + (i32)s_ticks * DRIFT;
     i32 boat_z = z + 1380;
-    Camera camera = {.x = course_middle(z + 900), .y = course_level(z + 1200) - 610, .z = z, .pitch = 60,
+    Camera camera = {.x = course_middle(z + 900),
+                     .y = course_level(z + 1200) - 610,
+                     .z = z,
+                     .pitch = 60,
                      .yaw = (sine((i32)s_ticks * 3) * 50 >> 12) + 20};
     light_set_hour((i32)s_ticks / 12);
     valley_draw(&camera, s_ticks);
@@ -69,13 +73,15 @@ static void draw_world(int steps) {
 
 /* ---- The menu ---- */
 
-enum { SET_SAIL, LOGBOOK, FILM, CHOICES };
-static const char* const s_choices[CHOICES] = {"Set sail", "Logbook", "The film"};
+enum { SET_SAIL, CURRENT, LOGBOOK, FILM, CHOICES };
+static const char* const s_choices[CHOICES] = {"Set sail", "Gentle current", "Logbook", "The film"};
 static int s_choice, s_menu_open, s_logbook_open;
 
 static void draw_logbook(void) {
-    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Longest line", "Voyages to the sea"};
-    const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest, g_logbook.voyages};
+    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Longest line",
+                                        "Voyages to the sea"};
+    const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest,
+                          g_logbook.voyages};
     draw_box(LAYER_PANEL, 70, 126, 180, 96, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     text_draw_centered("Logbook", 160, 131, SMALL, 0x80D0FF);
@@ -95,10 +101,11 @@ static void draw_menu(void) {
         return;
     }
     for (int i = 0; i < CHOICES; i++) {
-        int chosen = i == s_choice, y = 168 + i * 16;
-        text_draw_centered(s_choices[i], 160, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
+        int chosen = i == s_choice, y = 162 + i * 15;
+        const char* text = i == CURRENT && g_swift_current ? "Swift current" : s_choices[i];
+        text_draw_centered(text, 160, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
         if (!chosen) continue;
-        int half = text_width(s_choices[i], SMALL) / 2 + 14;
+        int half = text_width(text, SMALL) / 2 + 14;
         const Picture* flame = &g_pictures[PICTURE_EMBER_0 + (s_ticks / 6 & 3)];
         draw_stretched(LAYER_TEXT, flame, 160 - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
         draw_stretched(LAYER_TEXT, flame, 160 + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
@@ -119,6 +126,9 @@ static int steer_menu(void) {
     } else if (pressed & (BUTTON_UP | BUTTON_DOWN)) {
         s_choice = (s_choice + (pressed & BUTTON_UP ? CHOICES - 1 : 1)) % CHOICES;
         sound_play(SOUND_HARP, 67 + s_choice * 4, 60, PAN_MIDDLE, 0);
+    } else if (s_choice == CURRENT && pressed & (YES | BUTTON_LEFT | BUTTON_RIGHT)) {
+        g_swift_current = !g_swift_current;
+        sound_play(SOUND_SPLASH, g_swift_current ? 9 : 4, 50, PAN_MIDDLE, 0);
     } else if (pressed & YES) {
         sound_play(SOUND_BELL, 79, 90, PAN_MIDDLE, 0);
         if (s_choice != LOGBOOK) return 1;
@@ -128,7 +138,8 @@ static int steer_menu(void) {
 }
 
 Scene title_run(void) {
-    int steps = 1;
+    int steps = 1, leaving = 0;
+    Scene next = SCENE_DEMO;
     s_ticks = 0;
     s_choice = s_menu_open = s_logbook_open = 0;
     sparks_clear();
@@ -136,14 +147,21 @@ Scene title_run(void) {
     music_play(SONG_TITLE, SONG_SPEED);
     printf("title\n");
     g_pad.idle = 0;
+    draw_resume();
+    curtain_open();
     while (1) {
         pads_look();
-        if (steer_menu()) return s_choice == FILM ? SCENE_FILM : SCENE_RIVER;
-        if (g_pad.idle > PATIENCE) return SCENE_DEMO;
+        if (!leaving && steer_menu()) {
+            next = s_choice == FILM ? SCENE_FILM : SCENE_RIVER;
+            leaving = 1;
+        }
+        leaving |= g_pad.idle > PATIENCE;
+        if (leaving) curtain_close();
         draw_world(steps);
         draw_logo();
         draw_menu();
         steps = draw_frame();
         s_ticks += (u32)steps;
+        if (leaving && curtain_closed()) return next;
     }
 }

@@ -140,9 +140,10 @@ void dma_list_hold_processor() {
     const HoldStart start = begin_hold();
     u32 steps = 0;
     s_holding = true;
+    psx_devices_changed();
     psx_devices_service_to_now(); // finds the other devices' next event
     while (busy() && dma_may_run(GPU)) {
-        const u64 now = g_psx_devices_synced_cycle, event = psx_next_device_event();
+        const u64 now = g_psx_devices_synced_cycle, event = g_psx_next_device_event;
         const u32 free = g_dma_exact_stepping || event <= now ? 1 : u32(event - now);
         s_ahead = walk_ahead(free);
         if (s_ahead == 0) break;

@@ -28,8 +28,8 @@
 
 namespace fs = std::filesystem;
 
-// Linked in: translated code of our BIOS and of the title. Null without any.
-extern "C" const PsxCodeTables g_translated_code __attribute__((weak));
+// Translated code of our BIOS and of the title.
+extern "C" const PsxCodeTables g_translated_code;
 
 static constexpr char TITLE[] = "Halvering PAL Toveliled";
 static constexpr char OWN_DISC[] =

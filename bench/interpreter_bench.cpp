@@ -1,0 +1,78 @@
+// Interpreted guest instructions a second, with exact guest time: an integer mix of loads, stores, arithmetic, branches
+// and calls over 16 KiB of data.
+#include "runtime/core/dispatch.h"
+#include "runtime/interpreter/interpreter.h"
+#include "tests/guest_rig.h"
+
+#include <benchmark/benchmark.h>
+
+using namespace mips;
+
+enum : u32 { CODE = 0x80010000, DATA = 0x80020000, DATA_BYTES = 0x4000 };
+enum : u32 { T3 = 11, T4, T5, T6, T7, S1 = 17, S2 };
+
+static constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) {
+    return rs << 21 | rt << 16 | rd << 11 | function;
+}
+static constexpr u32 shift(u32 function, u32 rd, u32 rt, u32 by) {
+    return rt << 16 | rd << 11 | by << 6 | function;
+}
+static constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return three(33, rd, rs, rt); }
+static constexpr u32 or_(u32 rd, u32 rs, u32 rt) { return three(37, rd, rs, rt); }
+static constexpr u32 xor_(u32 rd, u32 rs, u32 rt) { return three(38, rd, rs, rt); }
+static constexpr u32 sltu(u32 rd, u32 rs, u32 rt) { return three(43, rd, rs, rt); }
+static constexpr u32 sll(u32 rd, u32 rt, u32 by) { return shift(0, rd, rt, by); }
+static constexpr u32 srl(u32 rd, u32 rt, u32 by) { return shift(2, rd, rt, by); }
+static constexpr u32 lbu(u32 rt, i32 offset, u32 base) { return imm_op(36, base, rt, offset); }
+static constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
+
+// Mixes each word into a running hash, calls a function that updates a table, and sums up what is small.
+static u32 place_program() {
+    u32 table_update = place(CODE, {lui(S0, DATA >> 16),
+                                    ori(S1, S0, DATA_BYTES), // first and end of the data
+                                    lw(T0, 0, S0),
+                                    NOP,
+                                    xor_(T1, T0, T2),
+                                    sll(T3, T1, 5), // loop: hash = rotate(word ^ hash, 5)
+                                    srl(T4, T1, 27),
+                                    or_(T2, T3, T4),
+                                    imm_op(12, T2, T5, 0xFF),
+                                    imm_op(11, T5, T6, 64),
+                                    beq(T6, ZERO, 4),
+                                    addiu(S2, S2, 1),
+                                    lbu(T7, 1, S0),
+                                    NOP,
+                                    addu(V0, V0, T7),
+                                    jal(CODE + 4 * 22),
+                                    addu(A0, T2, ZERO),
+                                    addiu(S0, S0, 4),
+                                    bne(S0, S1, -17),
+                                    sw(T2, -4, S0),
+                                    jr(ZERO),
+                                    NOP});
+    return place(table_update,
+                 {srl(V1, A0, 24), sll(V1, V1, 2), lui(A1, (DATA + 0x10000) >> 16), addu(A1, A1, V1),
+                  lw(V1, 0, A1), NOP, addu(V1, V1, A0), jr(RA), sw(V1, 0, A1)});
+}
+
+static void run_program(CPUState* cpu) {
+    cpu->gpr[T2] = 1;
+    run_from(cpu, CODE);
+}
+
+static u64 count_instructions(CPUState* cpu) {
+    u64 before = g_dirty_ram_insns_run;
+    g_psx_slow_access |= SLOW_WATCH; // one at a time
+    run_program(cpu);
+    g_psx_slow_access &= ~(u32)SLOW_WATCH;
+    return g_dirty_ram_insns_run - before;
+}
+
+static void interpreter_integer_mix(benchmark::State& state) {
+    CPUState* cpu = power_on();
+    place_program();
+    u64 instructions = count_instructions(cpu);
+    for (auto _ : state) run_program(cpu);
+    state.SetItemsProcessed((i64)(instructions * state.iterations()));
+}
+BENCHMARK(interpreter_integer_mix);

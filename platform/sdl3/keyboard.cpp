@@ -1,0 +1,22 @@
+#define SDL3_LAYER
+#include "SDL3/SDL_keyboard.h"
+
+#include <SDL2/SDL.h>
+
+// One byte a key, 0 or 1, in both.
+const bool* sdl3_GetKeyboardState(int* count) {
+    return reinterpret_cast<const bool*>(SDL_GetKeyboardState(count));
+}
+sdl3_Scancode sdl3_GetScancodeFromName(const char* name) {
+    return static_cast<sdl3_Scancode>(SDL_GetScancodeFromName(name));
+}
+const char* sdl3_GetScancodeName(sdl3_Scancode scancode) {
+    return SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode));
+}
+sdl3_MouseButtonFlags sdl3_GetMouseState(float* x, float* y) {
+    int at_x, at_y;
+    const Uint32 buttons = SDL_GetMouseState(&at_x, &at_y);
+    if (x) *x = float(at_x);
+    if (y) *y = float(at_y);
+    return buttons;
+}

@@ -1,0 +1,184 @@
+#include "runtime/input/input.h"
+
+#include "common/log.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/frame/frame.h"
+#include "runtime/input/gamepad_map.h"
+#include "runtime/input/keybinds.h"
+#include "runtime/input/players.h"
+#include "runtime/state/self_check.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+int g_low_latency_input = 1;
+
+// --- Start-up ---------------------------------------------------------------------------------------------------------
+
+void load_input_config(const std::string& folder) {
+    const std::string path = folder + "/input.ini";
+    std::string text, error;
+    const FileRead result = read_text_file(path, text, 1 << 20, &error);
+    if (result == FileRead::failed) log_warn("gamepads keep their usual buttons: %s", error.c_str());
+    read_gamepad_maps(text);
+    if (result == FileRead::missing) {
+        const std::string defaults = default_gamepad_maps();
+        write_file_atomic(path, defaults.data(), defaults.size()); // if it can't be written, there is none
+    }
+    psx_keybinds_init(folder);
+}
+
+void input_start(const InputOptions& options) {
+    load_input_config(program_folder());
+    controller_anti_deadzone = options.anti_deadzone;
+    for (int port = 0; port < 2; port++) {
+        const InputPlayer& chosen = options.players[port];
+        set_player_device(g_players[port], chosen.device, chosen.mode);
+        g_players[port].deadzone =
+            chosen.deadzone < 0 ? controller_deadzone : std::min(chosen.deadzone, 32767);
+    }
+    refresh_player_devices();
+}
+
+void input_end() {
+    for (PlayerInput& player : g_players) close_player(player);
+}
+
+// --- Devices that come and go -----------------------------------------------------------------------------------------
+
+void input_gamepad_added() { refresh_player_devices(); }
+
+void input_gamepad_removed(u32 instance) {
+    if (instance != g_players[0].instance && instance != g_players[1].instance) return;
+    for (PlayerInput& player : g_players) close_player(player);
+    refresh_player_devices();
+}
+
+void recover_disconnected_controllers() {
+    constexpr u64 RETRY_NS = 500'000'000;
+    static u64 last_retry;
+    for (PlayerInput& player : g_players) {
+        if (player.kind != PlayerDevice::gamepad) continue;
+        const bool detached = player.gamepad && !SDL_GamepadConnected(player.gamepad);
+        if (detached)
+            log_plain_error("psxtovel input: detached controller slot=%d instance=%u; recovering",
+                            int(&player - g_players) + 1, player.instance);
+        if (!detached && (player.gamepad || monotonic_ns() - last_retry < RETRY_NS)) continue;
+        last_retry = monotonic_ns();
+        return refresh_player_devices();
+    }
+}
+
+// --- One port's devices -----------------------------------------------------------------------------------------------
+
+// Keys move the second player only if they are his: all players have the same ones until someone changes that.
+static bool has_keyboard(int port) {
+    return g_players[port].kind == PlayerDevice::keyboard ||
+           (port == 0 && g_players[1].kind != PlayerDevice::keyboard);
+}
+
+// For developers: whatever gamepad is at hand.
+static void add_every_gamepad(PsxNetPad& pad, bool analog) {
+    SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
+    for (const SDL_JoystickID* id = ids; id && *id; id++) {
+        if (!SDL_IsGamepad(*id)) continue;
+        PlayerInput anyone;
+        anyone.deadzone = 0;
+        anyone.gamepad = SDL_GetGamepadFromID(*id);
+        if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // and it stays open
+        if (!anyone.gamepad) continue;
+        char guid[40];
+        SDL_GUIDToString(SDL_GetJoystickGUIDForID(*id), guid, sizeof guid);
+        anyone.device = guid;
+        pad.buttons &= controller_pad_buttons(controller_map_for(anyone), anyone.gamepad, analog, 0);
+        u8 sticks[4];
+        pad_sticks_for(anyone, sticks);
+        for (int stick = 0; analog && stick < 4; stick += 2)
+            if (sticks[stick] != 0x80 || sticks[stick + 1] != 0x80)
+                std::copy_n(sticks + stick, 2, pad.axes + stick);
+    }
+    SDL_free(ids);
+}
+
+// False: nothing is plugged in.
+static bool capture_pad(int port, PsxNetPad& pad) {
+    const PlayerInput& player = g_players[port];
+    const bool any_gamepad = port == 0 && dev_any_input_enabled();
+    if (player.kind == PlayerDevice::none && !any_gamepad) return false;
+    const bool analog = player.mode == PLAYER_ANALOG || player.wheel;
+    pad.type = player.wheel ? PAD_JOGCON : analog ? PAD_ANALOG : PAD_DIGITAL;
+    pad.valid = 1;
+    if (player.gamepad) {
+        pad.buttons &=
+            controller_pad_buttons(controller_map_for(player), player.gamepad, analog, player.deadzone);
+        if (analog) pad_sticks_for(player, pad.axes);
+    }
+    if (any_gamepad) add_every_gamepad(pad, analog);
+    if (has_keyboard(port)) {
+        const bool* keys = SDL_GetKeyboardState(nullptr);
+        pad.buttons &= psx_keybinds_pad_word(keys, port + 1);
+        if (analog) psx_keybinds_sticks(keys, port + 1, pad.axes);
+    }
+    return true;
+}
+
+// --- Into the serial port ---------------------------------------------------------------------------------------------
+
+void apply_input_override_to_sio(u16 buttons) {
+    const PlayerInput& player = g_players[0];
+    PsxNetPad pad;
+    pad.buttons = buttons;
+    pad.type = player.wheel ? PAD_JOGCON : player.mode == PLAYER_ANALOG ? PAD_ANALOG : PAD_DIGITAL;
+    if (player.mode == PLAYER_ANALOG) {
+        const auto follow = [&](u16 low, u16 high) {
+            return u8(~buttons & high ? 255 : ~buttons & low ? 0 : 0x80);
+        };
+        pad.axes[0] = follow(PAD_LEFT, PAD_RIGHT);
+        pad.axes[1] = follow(PAD_UP, PAD_DOWN);
+    }
+    psx_pad_apply_to_sio(0, &pad);
+}
+
+void sample_pad_into_sio() {
+    for (int port = 0; port < 2; port++) {
+        PsxNetPad pad;
+        if (capture_pad(port, pad)) psx_pad_apply_to_sio(port, &pad);
+    }
+}
+
+void env_pad_hold_apply() {
+    static unsigned held[2] = {PAD_NO_BUTTONS, PAD_NO_BUTTONS};
+    static const int ports = [] {
+        const char* text = getenv("PSX_HOLD_PADS");
+        const int found = text ? std::max(sscanf(text, "%x,%x", &held[0], &held[1]), 0) : 0;
+        if (found) log_info("PSX_HOLD_PADS %d port(s)", found);
+        return found;
+    }();
+    if (ports >= 1) sio_set_pad_state_slot(0, u16(held[0]));
+    if (ports < 2) return;
+    sio_set_pad_connected(1, true);
+    sio_set_pad_state_slot(1, u16(held[1]));
+}
+
+static void sample() {
+    u16 mash;
+    if (psx_selfcheck_mash_override(&mash)) return apply_input_override_to_sio(mash);
+    if (!g_headless) sample_pad_into_sio();
+}
+
+void input_frame() {
+    if (!psx_selfcheck_replay_input()) sample();
+    env_pad_hold_apply();
+}
+
+void input_sample_again() {
+    if (!g_low_latency_input || psx_selfcheck_input_locked()) return;
+    SDL_UpdateGamepads();
+    SDL_PumpEvents();
+    sample();
+    env_pad_hold_apply();
+}

@@ -1,0 +1,229 @@
+#include "runtime/input/keybinds.h"
+
+#include "common/log.h"
+#include "platform/files.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/input/ini_lines.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+#include <cstring>
+
+enum { PLAYERS = 5, ROWS = 24, PAD_BUTTON_ROWS = 16 };
+enum { SCANCODES = 512, MOUSE_1 = 513, MOUSE_5 = 517, CONTROLS = 518 };
+
+struct Row {
+    const char* name;
+    u16 button;      // of the console's pad; stick directions have none
+    i32 default_key; // scancode
+};
+static const Row s_buttons[ROWS] = {
+    {"up", PAD_UP, 82},
+    {"down", PAD_DOWN, 81},
+    {"left", PAD_LEFT, 80},
+    {"right", PAD_RIGHT, 79},
+    {"cross", PAD_CROSS, 27},
+    {"circle", PAD_CIRCLE, 22},
+    {"square", PAD_SQUARE, 29},
+    {"triangle", PAD_TRIANGLE, 4},
+    {"l1", PAD_L1, 20},
+    {"r1", PAD_R1, 26},
+    {"l2", PAD_L2, 8},
+    {"r2", PAD_R2, 21},
+    {"l3", PAD_L3, 23},
+    {"r3", PAD_R3, 28},
+    {"start", PAD_START, 40},
+    {"select", PAD_SELECT, 229},
+    {"ls_up", 0, 82},
+    {"ls_down", 0, 81},
+    {"ls_left", 0, 80},
+    {"ls_right", 0, 79},
+    {"rs_up", 0, 0},
+    {"rs_down", 0, 0},
+    {"rs_left", 0, 0},
+    {"rs_right", 0, 0},
+};
+
+struct Binding {
+    i32 primary, alternate; // controls; 0 for none
+};
+struct PlayerKeys {
+    Binding rows[ROWS];
+    bool suppressed[CONTROLS];
+
+    PlayerKeys() : suppressed() {
+        for (int row = 0; row < ROWS; row++) rows[row] = {s_buttons[row].default_key, 0};
+    }
+};
+static PlayerKeys s_players[PLAYERS];
+static std::string s_ini_path = "keybinds.ini";
+
+static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
+
+// --- What is held -----------------------------------------------------------------------------------------------------
+
+static bool control_is_down(const bool* keys, i32 control) {
+    if (control >= MOUSE_1 && control <= MOUSE_5)
+        return SDL_GetMouseState(nullptr, nullptr) >> (control - MOUSE_1) & 1;
+    return control > 0 && control < SCANCODES && keys[control];
+}
+
+// A suppressed control counts again once it was seen released.
+static bool counts(PlayerKeys& player, const bool* keys, i32 control) {
+    const bool down = control_is_down(keys, control);
+    if (!player.suppressed[control]) return down;
+    player.suppressed[control] = down;
+    return false;
+}
+
+static bool row_is_held(PlayerKeys& player, const bool* keys, int row) {
+    const bool primary = counts(player, keys, player.rows[row].primary);
+    const bool alternate = counts(player, keys, player.rows[row].alternate);
+    return primary || alternate;
+}
+
+u16 psx_keybinds_pad_word(const bool* keys, int player) {
+    u16 held = 0;
+    for (int row = 0; keys && is_player(player) && row < PAD_BUTTON_ROWS; row++)
+        if (row_is_held(s_players[player - 1], keys, row)) held |= s_buttons[row].button;
+    return u16(~held);
+}
+
+void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]) {
+    static const struct {
+        u8 axis, value;
+    } pushes[] = {{1, 0}, {1, 255}, {0, 0}, {0, 255},
+                  {3, 0}, {3, 255}, {2, 0}, {2, 255}}; // up, down, left, right
+    for (int i = 0; keys && is_player(player) && i < ROWS - PAD_BUTTON_ROWS; i++)
+        if (row_is_held(s_players[player - 1], keys, PAD_BUTTON_ROWS + i))
+            sticks[pushes[i].axis] = pushes[i].value;
+}
+
+static bool is_control(int player, int control) {
+    return is_player(player) && control > 0 && control < CONTROLS;
+}
+void psx_keybinds_suppress_control(int player, int control) {
+    if (is_control(player, control)) s_players[player - 1].suppressed[control] = true;
+}
+void psx_keybinds_release_control(int player, int control) {
+    if (is_control(player, control)) s_players[player - 1].suppressed[control] = false;
+}
+bool psx_keybinds_control_suppressed(int player, int control) {
+    return is_control(player, control) && s_players[player - 1].suppressed[control];
+}
+void psx_keybinds_host_keys(const bool* keys, bool out[SCANCODES]) {
+    for (int key = 0; key < SCANCODES; key++) out[key] = keys && keys[key] && !s_players[0].suppressed[key];
+}
+
+// --- Names ------------------------------------------------------------------------------------------------------------
+
+static i32 control_from_name(const std::string& text) {
+    static const struct {
+        const char* name;
+        i32 control;
+    } others[] = {
+        {"enter", 40},        {"return", 40},    {"tab", 43},           {"space", 44},
+        {"lshift", 225},      {"rshift", 229},   {"lctrl", 224},        {"rctrl", 228},
+        {"lalt", 226},        {"ralt", 230},     {"backslash", 49},     {"escape", 41},
+        {"esc", 41},          {"backspace", 42}, {"mouse1", 513},       {"mouse2", 514},
+        {"mouse3", 515},      {"mouse4", 516},   {"mouse5", 517},       {"lmb", 513},
+        {"mouse left", 513},  {"mmb", 514},      {"mouse middle", 514}, {"rmb", 515},
+        {"mouse right", 515}, {"mouse x1", 516}, {"mouse x2", 517},
+    };
+    if (text.empty()) return 0;
+    const int scancode = SDL_GetScancodeFromName(text.c_str());
+    if (scancode > 0 && scancode < SCANCODES) return scancode;
+    for (const auto& other : others)
+        if (lowered(text) == other.name) return other.control;
+    return 0;
+}
+
+static std::string name_of_control(i32 control) {
+    if (control >= MOUSE_1) return "Mouse" + std::to_string(control - MOUSE_1 + 1);
+    const std::string name = control ? SDL_GetScancodeName(static_cast<SDL_Scancode>(control)) : "";
+    return name.empty() ? "None" : name;
+}
+
+// --- The file ---------------------------------------------------------------------------------------------------------
+
+static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualShock).
+# Edit values and restart, or rebind live in the launcher's Controls page.
+# Use SDL key names. Common: A B C ... Z, 0-9, F1-F12, Up Down Left Right,
+# Return, Tab, Space, Left Shift, Right Shift, Left Ctrl, Right Ctrl,
+# Backspace, Escape, Backslash. Use "None" to leave an input unbound.
+# Mouse buttons also bind: Mouse1 (left), Mouse2 (middle), Mouse3 (right),
+# Mouse4/Mouse5 (side); aliases LMB, MMB, RMB.
+# Each input accepts an optional SECOND binding after a comma - both
+# assert the input:  cross = X, Mouse1
+#
+# Buttons: up/down/left/right, cross/circle/square/triangle, l1/r1/l2/r2,
+# l3/r3 (stick clicks), start/select. ls_* / rs_* are the left/right
+# analog-stick DIRECTIONS driven from the keyboard (analog pad modes).
+#
+# Every player slot defaults to the same keyboard map. Rebind per slot
+# for simultaneous multi-keyboard play (route a port to "Keyboard").
+
+)";
+
+void psx_keybinds_save() {
+    std::string text = HEADER;
+    for (int player = 0; player < PLAYERS; player++) {
+        text += "[player" + std::to_string(player + 1) + "]\n";
+        for (int row = 0; row < ROWS; row++) {
+            const Binding& binding = s_players[player].rows[row];
+            std::string name = s_buttons[row].name;
+            name.resize(9, ' ');
+            text += name + " = " + name_of_control(binding.primary);
+            if (binding.alternate) text += ", " + name_of_control(binding.alternate);
+            text += '\n';
+        }
+        text += '\n';
+    }
+    if (write_file_atomic(s_ini_path, text.data(), text.size()))
+        log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
+}
+
+static Binding read_binding(const std::string& value) {
+    // The comma is a key too.
+    const bool begins_with_comma_key =
+        value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
+    const size_t comma = value.find(',', begins_with_comma_key);
+    if (comma == std::string::npos) return {control_from_name(value), 0};
+    return {control_from_name(trimmed(value.substr(0, comma))),
+            control_from_name(trimmed(value.substr(comma + 1)))};
+}
+
+static void read_bindings(const std::string& text) {
+    PlayerKeys* player = nullptr;
+    const auto enter_section = [&](const std::string& name) {
+        const int number = name.starts_with("player") ? atoi(name.c_str() + strlen("player")) : 0;
+        player = is_player(number) ? &s_players[number - 1] : nullptr;
+    };
+    const auto set_value = [&](const std::string& key, const std::string& value) {
+        for (int row = 0; player && row < ROWS; row++)
+            if (key == s_buttons[row].name) player->rows[row] = read_binding(value);
+    };
+    read_ini(text, IniComments::whole_lines, enter_section, set_value);
+}
+
+// A player who could press nothing gets the usual keys back.
+static void mend_empty_players() {
+    for (PlayerKeys& player : s_players) {
+        if (std::any_of(player.rows, player.rows + ROWS, [](const Binding& row) { return row.primary != 0; }))
+            continue;
+        for (int row = 0; row < ROWS; row++) player.rows[row].primary = s_buttons[row].default_key;
+    }
+}
+
+void psx_keybinds_init(const std::string& folder) {
+    s_ini_path = folder + "/keybinds.ini";
+    std::string text, error;
+    switch (read_text_file(s_ini_path, text, 1 << 20, &error)) {
+    case FileRead::missing: return psx_keybinds_save();
+    case FileRead::failed: return log_warn("keys stay as they are: %s", error.c_str());
+    case FileRead::ok: break;
+    }
+    read_bindings(text);
+    mend_empty_players();
+    log_plain_info("[Keybinds] Loaded %s", s_ini_path.c_str());
+}

@@ -1,0 +1,22 @@
+// What the keys and the mouse's buttons mean, for each of five players; kept in keybinds.ini.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+
+// Reads the file from the folder over what is bound already, or writes it when it is missing.
+void psx_keybinds_init(const std::string& folder);
+void psx_keybinds_save();
+
+// `keys` is SDL's keyboard state; players count from 1.
+u16 psx_keybinds_pad_word(const bool* keys, int player);              // active low
+void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]); // changes only what keys push
+
+// --- Keys that mean something else for a while -------------------------------------------------------------------------
+// A control that is held when it is suppressed counts again only after it was let go. Controls are scancodes, and 513 to
+// 517 for the mouse's buttons.
+void psx_keybinds_suppress_control(int player, int control);
+void psx_keybinds_release_control(int player, int control);
+bool psx_keybinds_control_suppressed(int player, int control);
+// The keyboard state without what is suppressed for the first player, for the host's own keys.
+void psx_keybinds_host_keys(const bool* keys, bool out[512]);

@@ -1,0 +1,138 @@
+#include "runtime/input/players.h"
+
+#include "common/log.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/input/ini_lines.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+
+PlayerInput g_players[2];
+
+static int port_of(const PlayerInput& player) { return int(&player - g_players); }
+static PlayerInput& other_player(const PlayerInput& player) { return g_players[1 - port_of(player)]; }
+
+bool dev_any_input_enabled() {
+    static const bool enabled = [] {
+        const char* value = getenv("PSX_DEV_INPUT");
+        const std::string text = lowered(trimmed(value ? value : ""));
+        return text == "1" || text == "true" || text == "yes" || text == "on";
+    }();
+    return enabled;
+}
+
+void set_player_device(PlayerInput& player, const std::string& device, int mode) {
+    const std::string wanted = trimmed(device), word = lowered(wanted);
+    player.mode = mode;
+    player.device.clear();
+    player.plugged_in = false;
+    if (word.empty() || word == "none") {
+        player.kind = PlayerDevice::none;
+    } else if (word == "keyboard") {
+        player.kind = PlayerDevice::keyboard;
+    } else {
+        player.kind = PlayerDevice::gamepad;
+        if (word != "auto" && word != "gamepad" && word != "controller") player.device = wanted;
+    }
+}
+
+// --- Gamepads ---------------------------------------------------------------------------------------------------------
+
+static std::string guid_text(SDL_GUID guid) {
+    char text[40];
+    SDL_GUIDToString(guid, text, sizeof text);
+    return text;
+}
+
+static std::string guid_of(SDL_Gamepad* gamepad) {
+    return guid_text(SDL_GetJoystickGUID(SDL_GetGamepadJoystick(gamepad)));
+}
+
+static bool looks_like_wheel(const std::string& name) {
+    static const char* const words[] = {"wheel", "g29",           "g920",         "g923",    "g27",
+                                        "g25",   "driving force", "t150",         "t300",    "t500",
+                                        "t248",  "tx racing",     "thrustmaster", "fanatec", "moza"};
+    return std::any_of(std::begin(words), std::end(words),
+                       [&](const char* word) { return lowered(name).find(word) != std::string::npos; });
+}
+
+void close_player(PlayerInput& player) {
+    if (player.gamepad) {
+        if (player.small_motor || player.large_motor) SDL_RumbleGamepad(player.gamepad, 0, 0, 0);
+        SDL_CloseGamepad(player.gamepad);
+        player.plugged_in = false;
+    }
+    player.gamepad = nullptr;
+    player.instance = 0;
+    player.small_motor = player.large_motor = 0;
+    player.motors_sent = player.motors_refused = false;
+    player.wheel = false;
+}
+
+static bool still_fits(const PlayerInput& player) {
+    if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
+    return player.device.empty() || player.device == guid_of(player.gamepad);
+}
+
+static bool belongs_to_other(SDL_JoystickID id, const PlayerInput& player) {
+    const PlayerInput& other = other_player(player);
+    if (other.gamepad && other.instance == id) return true;
+    return other.kind == PlayerDevice::gamepad && other.preferred_instance == id &&
+           player.preferred_instance != id;
+}
+
+// The one that this player had before, else one of the wanted kind, else any.
+static SDL_JoystickID choose_gamepad(const PlayerInput& player) {
+    SDL_JoystickID of_its_kind = 0, any = 0;
+    SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
+    for (const SDL_JoystickID* id = ids; id && *id; id++) {
+        if (!SDL_IsGamepad(*id) || belongs_to_other(*id, player)) continue;
+        const bool fits = player.device.empty() || player.device == guid_text(SDL_GetJoystickGUIDForID(*id));
+        if (fits && (*id == player.preferred_instance || !of_its_kind)) of_its_kind = *id;
+        if (!any) any = *id;
+    }
+    SDL_free(ids);
+    return of_its_kind ? of_its_kind : any;
+}
+
+static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
+    player.gamepad = id ? SDL_OpenGamepad(id) : nullptr;
+    if (!player.gamepad) return;
+    const char* name = SDL_GetGamepadName(player.gamepad);
+    if (!name || !*name) name = "(unnamed)";
+    player.instance = player.preferred_instance = id;
+    player.wheel = looks_like_wheel(name);
+    player.plugged_in = false;
+    const int slot = port_of(player) + 1;
+    log_plain_info("psxtovel runtime: opened controller for slot %d (instance %u): %s", slot, id, name);
+    if (player.wheel)
+        log_plain_info("psxtovel runtime: steering wheel detected for slot %d; using JogCon SIO input", slot);
+}
+
+// --- The ports --------------------------------------------------------------------------------------------------------
+
+// Only when something changed: it would undo what the game has set the pad to since.
+static void plug_into_port(PlayerInput& player) {
+    if (player.plugged_in) return;
+    player.plugged_in = true;
+    const int port = port_of(player);
+    const bool digital = player.mode == PLAYER_DIGITAL && !player.wheel;
+    sio_set_pad_connected(port, player.kind != PlayerDevice::none || (port == 0 && dev_any_input_enabled()));
+    sio_set_pad_config_capable(port, !digital);
+    sio_set_pad_type(port,
+                     player.wheel ? PAD_JOGCON
+                     : digital    ? PAD_DIGITAL
+                                  : PAD_ANALOG,
+                     0x80, 0x80, 0x80, 0x80);
+}
+
+void refresh_player_devices() {
+    for (PlayerInput& player : g_players) {
+        if (player.kind != PlayerDevice::gamepad || (player.gamepad && !still_fits(player)))
+            close_player(player);
+        if (player.kind == PlayerDevice::gamepad && !player.gamepad)
+            open_gamepad(player, choose_gamepad(player));
+        if (player.gamepad) player.device = guid_of(player.gamepad);
+        plug_into_port(player);
+    }
+}

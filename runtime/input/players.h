@@ -1,0 +1,38 @@
+// Which of the host's devices drives which port.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+
+struct SDL_Gamepad;
+
+enum class PlayerDevice : u32 { none, keyboard, gamepad };
+enum PlayerMode { PLAYER_ANALOG = 1, PLAYER_DIGITAL = 2 };
+
+struct PlayerInput {
+    PlayerDevice kind = PlayerDevice::none;
+    std::string device; // the GUID of the gamepad that is wanted or open; "": any
+    int mode = PLAYER_ANALOG;
+    int deadzone = 3277; // 0: the general one
+
+    SDL_Gamepad* gamepad = nullptr; // while one is open
+    u32 instance = 0;               // SDL's number for it, 0 for none
+    u32 preferred_instance = 0;     // kept while it is unplugged, so that each gamepad comes back to its port
+    bool wheel = false;             // the game sees a JogCon
+
+    // As last sent to its motors.
+    bool motors_sent = false, motors_refused = false;
+    u8 small_motor = 0, large_motor = 0;
+
+    bool plugged_in = false; // the port was told of this player's pad
+};
+extern PlayerInput g_players[2];
+
+// "", "none", "keyboard", "auto", "gamepad", "controller", or a gamepad's GUID.
+void set_player_device(PlayerInput& player, const std::string& device, int mode);
+// Lets go of gamepads that are gone, takes new ones, and tells the ports what is plugged in now.
+void refresh_player_devices();
+void close_player(PlayerInput& player);
+
+// PSX_DEV_INPUT=1: every gamepad drives the first port too.
+bool dev_any_input_enabled();

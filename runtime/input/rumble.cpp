@@ -1,0 +1,47 @@
+// The game's motors on the player's gamepads.
+#include "common/log.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/frame/frame.h"
+#include "runtime/input/input.h"
+#include "runtime/input/players.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+#include <cstring>
+
+static bool is_traced() {
+    static const bool traced = [] {
+        const char* value = getenv("PSX_RUMBLE_TRACE");
+        return value && *value && strcmp(value, "0") != 0;
+    }();
+    return traced;
+}
+
+// A gamepad turns its motors for a moment only, so that they stop with the game.
+static void send(PlayerInput& player, int slot, u8 small, u8 large) {
+    constexpr u32 MOMENT_MS = 100;
+    const bool on = small || large;
+    if (SDL_RumbleGamepad(player.gamepad, u16(large * 257), small ? 0xFFFF : 0, on ? MOMENT_MS : 0)) return;
+    if (!player.motors_refused)
+        log_plain_error("psxtovel runtime: controller for slot %d rejected rumble: %s", slot, SDL_GetError());
+    player.motors_refused = true;
+}
+
+static void update_player(PlayerInput& player, int port) {
+    u8 small, large;
+    sio_get_pad_rumble(port, &small, &large);
+    const bool on = small || large;
+    const bool changed = small != player.small_motor || large != player.large_motor;
+    if (player.gamepad && (changed || on)) send(player, port + 1, small, large);
+    if (is_traced() && (changed || (!player.gamepad && !player.motors_sent)))
+        log_plain_info("psxtovel rumble: slot=%d small=%u large=%u%s", port + 1, small, large,
+                       player.gamepad ? "" : " host=none");
+    player.small_motor = small;
+    player.large_motor = large;
+    player.motors_sent = true;
+}
+
+void update_controller_rumble() {
+    if (g_headless && !is_traced()) return;
+    for (int port = 0; port < 2; port++) update_player(g_players[port], port);
+}

@@ -1,0 +1,245 @@
+#include "runtime/interpreter/lockstep.h"
+
+#include "platform/jump.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/events.h"
+#include "runtime/core/translated_code.h"
+#include "runtime/interpreter/interpreter_local.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+int g_ls_mode;
+
+namespace {
+
+enum Mode { OFF, READY, TRANSLATED, INTERPRETED };
+enum : u32 { MAX_STORES = 0x10000, SHORT_STRETCH = 64, LONG_STRETCH = 4096 }; // cycles; they end with a block
+
+struct Store {
+    u32 index, size, value, old, pc;
+};
+struct Stores {
+    Store list[MAX_STORES];
+    u32 count;
+};
+Stores s_translated, s_interpreted;
+
+// Everything that a stretch of translated code can change but RAM.
+struct State {
+    CPUState cpu;
+    u32 fetched[1024];
+    u64 cycle;
+};
+struct End {
+    u32 pc;
+    bool is_block_end, has_moved;
+};
+
+JumpPoint s_back;
+End s_end;
+u32 s_first, s_last;
+u64 s_checked;
+u32 s_random = 1;
+LockstepDifference s_difference = {"none", 0, 0, 0, 0, 0, 0, 0};
+
+void save(const CPUState* ctx, State& state) {
+    state.cpu = *ctx;
+    memcpy(state.fetched, g_psx_icache_tv, sizeof state.fetched);
+    state.cycle = psx_cycle_count;
+}
+void restore(CPUState* ctx, const State& state) {
+    *ctx = state.cpu;
+    memcpy(g_psx_icache_tv, state.fetched, sizeof state.fetched);
+    psx_cycle_count = state.cycle;
+}
+
+// --- Running a stretch ------------------------------------------------------------------------------------------
+
+void undo(Stores& stores) {
+    for (u32 i = stores.count; i--;)
+        memcpy(g_psx_ram + stores.list[i].index, &stores.list[i].old, stores.list[i].size);
+}
+
+End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
+    s_translated.count = 0;
+    const u64 start_cycle = psx_cycle_count;
+    g_ls_mode = TRANSLATED;
+    if (!jump_set(s_back)) {
+        PsxFlow flow = translated_code_call(ctx, code, next, cycles);
+        s_end = {(u32)flow.next & ~(u32)EVERYBODY_OUT, true, false};
+    }
+    s_end.has_moved = s_end.pc != (u32)next || (s_end.is_block_end && psx_cycle_count != start_cycle);
+    g_ls_mode = READY;
+    return s_end;
+}
+
+// --- Comparing --------------------------------------------------------------------------------------------------
+
+bool differ(const char* kind, u64 expected, u64 actual, u32 reg = 0, u32 pc = 0, u32 address = 0) {
+    if (expected == actual) return false;
+    s_difference.kind = kind;
+    s_difference.expected = expected;
+    s_difference.actual = actual;
+    s_difference.reg = reg;
+    s_difference.pc = pc;
+    s_difference.address = address;
+    return true;
+}
+
+bool stores_differ() {
+    u32 count = std::min(s_translated.count, s_interpreted.count);
+    for (u32 i = 0; i < count; i++) {
+        const Store &a = s_interpreted.list[i], &b = s_translated.list[i];
+        if (differ("write-addr", a.index, b.index, 0, b.pc, b.index)) return true;
+        if (differ("write-val", a.value, b.value, 0, b.pc, b.index)) return true;
+    }
+    return differ("write-addr", s_interpreted.count, s_translated.count);
+}
+
+bool states_differ(const State& translated, const CPUState* ctx, const End& end) {
+    if (stores_differ()) return true;
+    for (u32 r = 1; r < 32; r++)
+        if (differ("reg", ctx->gpr[r], translated.cpu.gpr[r], r)) return true;
+    if (differ("hi", ctx->hi, translated.cpu.hi) || differ("lo", ctx->lo, translated.cpu.lo)) return true;
+    if (differ("pc", ctx->pc, end.pc)) return true;
+    return end.is_block_end && differ("cycles", psx_cycle_count, translated.cycle);
+}
+
+// Steps up to where translated code ended; whether anything is different there.
+bool interpreter_differs(CPUState* ctx, u32 pc, const End& end, const State& translated) {
+    // Inside of a block translated code may be ahead of time, by what a load's shadow saves or the next line takes. So
+    // there the end is where everything else agrees.
+    enum : u32 { AHEAD = 16 };
+    s_interpreted.count = 0;
+    LockstepDifference first = {};
+    for (u32 n = 0; psx_cycle_count <= translated.cycle + SHORT_STRETCH; n++) {
+        if (end.is_block_end && n && pc == end.pc && psx_cycle_count >= translated.cycle) break;
+        if (!end.is_block_end && n && pc == end.pc && psx_cycle_count + AHEAD >= translated.cycle) {
+            land_load_delay(ctx);
+            ctx->pc = pc;
+            if (!states_differ(translated, ctx, end)) return false;
+            if (!first.kind) first = s_difference;
+        }
+        bool transferred;
+        pc = interpreter_step(ctx, pc, &transferred);
+    }
+    land_load_delay(ctx);
+    ctx->pc = pc;
+    bool differs = states_differ(translated, ctx, end);
+    if (first.kind) s_difference = first;
+    return differs;
+}
+
+// Runs the stretch both ways and leaves the interpreter's result.
+bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end) {
+    static State start, translated;
+    save(ctx, start);
+    end = run_translated_stretch(ctx, code, next, cycles);
+    if (!end.has_moved) return false;
+    save(ctx, translated);
+    undo(s_translated);
+    restore(ctx, start);
+    translated_code_put_shadow(ctx, (u32)(next >> 32));
+    g_ls_mode = INTERPRETED;
+    bool differs = interpreter_differs(ctx, (u32)next, end, translated);
+    g_ls_mode = READY;
+    return differs;
+}
+
+// The last instruction of the block that writes what is wrong.
+u32 find_writer(u32 block, u32 reg) {
+    u32 found = block, word;
+    for (u32 pc = block, slot = 0; psx_peek_word(pc, &word); pc += 4) {
+        if (written_register({word}) == reg && reg) found = pc;
+        if (slot) break;
+        slot = is_control_transfer({word});
+    }
+    return found;
+}
+
+// Finds the shortest stretch that goes wrong: it ends with the wrong block.
+void narrow_down(CPUState* ctx, const State& start, PsxCode code, u64 next, u32 cycles) {
+    u32 block = (u32)next;
+    for (u32 n = 0; n <= cycles; n++) {
+        End end;
+        undo(s_interpreted);
+        restore(ctx, start);
+        if (stretch_differs(ctx, code, next, n, end)) break;
+        block = end.pc;
+    }
+    s_difference.frame = (u32)interrupts_vblank_count();
+    s_difference.block = block;
+    if (!s_difference.pc) s_difference.pc = find_writer(block, s_difference.reg);
+}
+
+} // namespace
+
+bool lockstep_is_recording() { return g_ls_mode == TRANSLATED; }
+
+void lockstep_end_stretch(u32 pc, bool is_block_end) {
+    s_end = {pc, is_block_end, false};
+    jump_to(s_back);
+}
+
+void lockstep_note_store(u32 index, u32 size, u32 value) {
+    if (g_ls_mode != TRANSLATED && g_ls_mode != INTERPRETED) return;
+    Stores& stores = g_ls_mode == TRANSLATED ? s_translated : s_interpreted;
+    if (stores.count == MAX_STORES) return;
+    u32 old = 0, mask = size == 4 ? ~0u : (1u << 8 * size) - 1;
+    memcpy(&old, g_psx_ram + index, size);
+    stores.list[stores.count++] = {index, size, value & mask, old, g_debug_last_store_pc};
+}
+
+bool lockstep_wants_to_check() {
+    u64 frame = interrupts_vblank_count();
+    if (frame < s_first || frame > s_last) return false;
+    for (u8& watch : g_psx_block_watch) watch |= WATCH_LOCKSTEP;
+    return true;
+}
+
+bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
+    static State start;
+    save(ctx, start);
+    s_random = s_random * 1664525 + 1013904223;
+    u32 cycles = (s_random >> 16) % (s_random >> 28 ? (u32)SHORT_STRETCH : (u32)LONG_STRETCH);
+    End end;
+    bool differs = stretch_differs(ctx, code, next, cycles, end);
+    if (!end.has_moved) {
+        restore(ctx, start);
+        translated_code_put_shadow(ctx, (u32)(next >> 32));
+        return false;
+    }
+    s_checked++;
+    if (differs) {
+        narrow_down(ctx, start, code, next, cycles);
+        ls_set_window(0, 0);
+    }
+    if (end.is_block_end) psx_block_end(ctx, ctx->pc);
+    return true;
+}
+
+// --- What came out ----------------------------------------------------------------------------------------------
+
+void ls_set_window(u32 first, u32 last) {
+    s_first = first;
+    s_last = last;
+    g_ls_mode = last ? READY : OFF;
+    for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
+}
+const LockstepDifference& ls_difference() { return s_difference; }
+u64 ls_blocks_checked() { return s_checked; }
+
+int ls_get_diverge_json(char* buffer, int size) {
+    const LockstepDifference& d = s_difference;
+    return snprintf(buffer, (size_t)size,
+                    "{\"found\":%d,\"kind\":\"%s\",\"frame\":%u,\"block\":\"0x%08X\",\"pc\":\"0x%08X\","
+                    "\"addr\":\"0x%08X\","
+                    "\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\",\"reg\":%u,"
+                    "\"blocks_checked\":%llu,\"window\":[%u,%u]}",
+                    strcmp(d.kind, "none") != 0, d.kind, d.frame, d.block, d.pc, d.address,
+                    (unsigned long long)d.expected, (unsigned long long)d.actual, d.reg,
+                    (unsigned long long)s_checked, s_first, s_last);
+}

@@ -1,0 +1,34 @@
+// Checks translated code against the interpreter: every stretch of it is run, undone, and run again instruction by
+// instruction. What comes out has to be the same, to the cycle. The first difference is narrowed down to one block.
+#pragma once
+
+#include "runtime/include/translated_code.h"
+
+// The frames to check, by number; last 0 switches the checker off. Costs nothing then.
+void ls_set_window(u32 first, u32 last);
+
+struct LockstepDifference {
+    const char* kind; // "none", "reg", "hi", "lo", "cycles", "pc", "write-val", "write-addr"
+    u32 frame;
+    u32 block; // where translated code was entered
+    u32 pc;    // the instruction that is wrong, as far as it can be told
+    u32 address, reg;
+    u64 expected, actual; // by the interpreter, by translated code
+};
+const LockstepDifference& ls_difference();
+u64 ls_blocks_checked();
+// {"found", "kind", "frame", "block", "pc", "addr", "interp_expected", "compiled_actual", "reg", "blocks_checked",
+// "window"}
+int ls_get_diverge_json(char* buffer, int size);
+
+// --- For those who run translated code ------------------------------------------------------------------------
+extern int g_ls_mode;
+bool lockstep_wants_to_check();
+bool lockstep_is_recording();
+// Takes the place of a call of `code`, and ends where it steps aside for the first time; ctx->pc is the next address
+// then. False when the code has no entry there.
+bool lockstep_run(CPUState* ctx, PsxCode code, u64 next);
+// From psx_step_aside, with all state in ctx: ends the stretch and doesn't return.
+[[noreturn]] void lockstep_end_stretch(u32 pc, bool is_block_end);
+// From the bus, before the bytes change.
+void lockstep_note_store(u32 index, u32 size, u32 value);

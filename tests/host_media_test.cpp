@@ -1,0 +1,197 @@
+// Where the program looks for its BIOS and disc, and what it takes.
+#include "common/crc32.h"
+#include "platform/files.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// --- Paths ---
+
+TEST(HostPaths, InsideAFolderBecomeRelative) {
+    const TempFolder folder;
+    const fs::path f = folder.path;
+    const struct {
+        fs::path path, relative;
+    } cases[] = {{f / "a/b.cue", "a/b.cue"},
+                 {f / "x/../b.cue", "b.cue"},
+                 {f, "."},
+                 {f.parent_path() / "b.cue", f.parent_path() / "b.cue"},
+                 {"a/b.cue", "a/b.cue"},
+                 {"", ""}};
+    for (const auto& c : cases) EXPECT_EQ(PSXTovelV4::relative_to_folder(c.path, f), c.relative) << c.path;
+}
+
+TEST(HostPaths, AreFoundInAFolderOrAbove) {
+    const TempFolder folder;
+    const fs::path file = folder.write("a/b/c/file", ""), wanted = folder.write("a/wanted/thing", "");
+    const fs::path a = folder.path / "a";
+    EXPECT_EQ(find_upward(a / "b/c", "wanted/thing"), a);
+    EXPECT_EQ(find_upward(file, "wanted/thing"), a) << "beginning at a file";
+    EXPECT_EQ(find_upward(a / "b/none", "c"), a / "b") << "beginning at what isn't there";
+    EXPECT_EQ(find_upward(a, "nowhere/to be found"), "");
+}
+
+// A cache file beside the executable, as it was before when the test is over.
+struct Cache {
+    const char* name;
+    fs::path path = sidecar_cfg_path(nullptr, name);
+    ~Cache() { fs::remove(path); }
+};
+
+TEST(PathCache, KeepsOnePath) {
+    const Cache cache = {"host_media_test.cfg"};
+    const fs::path folder = program_folder();
+    const struct {
+        const char* content;
+        fs::path path;
+    } cases[] = {{"", ""},
+                 {"\r\nb.cue\n", ""},
+                 {"sub/a b .cue\r\r\nother\n", folder / "sub/a b .cue"},
+                 {"/discs/ä.cue", "/discs/ä.cue"}};
+    EXPECT_EQ(read_cached_path(nullptr, cache.name), "") << "without a file";
+    for (const auto& c : cases) {
+        std::ofstream(cache.path, std::ios::binary) << c.content;
+        EXPECT_EQ(read_cached_path(nullptr, cache.name), c.path);
+        write_cached_path(nullptr, cache.name, c.path);
+        EXPECT_EQ(read_cached_path(nullptr, cache.name), c.path) << "written and read again";
+    }
+    write_cached_path(nullptr, cache.name, folder / "sub/a.cue");
+    EXPECT_EQ(read_all(cache.path), "sub/a.cue\n") << "both can move together";
+}
+
+// --- BIOS images ---
+
+// Random bytes with the wanted CRC: going backwards from it, the last four are what is missing.
+std::vector<u8> image_with_crc(u32 wanted, size_t size) {
+    std::vector<u8> image = noise(size, wanted);
+    const u32 before = crc32_update(0xFFFFFFFF, image.data(), size - 4);
+    u32 state = ~wanted;
+    for (int bit = 0; bit < 32; bit++)
+        state = state & 0x80000000 ? (state ^ 0xEDB88320) << 1 | 1 : state << 1;
+    for (int i = 0; i < 4; i++) image[size - 4 + size_t(i)] = u8((state ^ before) >> 8 * i);
+    return image;
+}
+
+const PsxBiosImage SCPH1001 = {0, 0, 0, 0, 0, 524288, 0x37157331, 0, "", "SCPH-1001", 0};
+const PsxBiosBackend RETAIL = {&SCPH1001, nullptr, nullptr, nullptr, 0, nullptr, 0};
+
+struct BiosFolder : TempFolder {
+    void write_image(const std::string& name, u32 crc, size_t size = 524288) const {
+        const std::vector<u8> image = image_with_crc(crc, size);
+        write(name, {image.begin(), image.end()});
+    }
+};
+
+TEST(Bios, IsKnownBySizeAndChecksum) {
+    ASSERT_TRUE(psx_bios_register(&RETAIL));
+    const BiosFolder folder;
+    const struct {
+        const char* name;
+        u32 crc;
+        size_t size;
+        const PsxBiosBackend* backend;
+    } cases[] = {{"right", 0x37157331, 524288, &RETAIL},
+                 {"other crc", 0x37157332, 524288, nullptr},
+                 {"other size", 0x37157331, 524292, nullptr}};
+    for (const auto& c : cases) {
+        folder.write_image(c.name, c.crc, c.size);
+        u32 crc = 0;
+        u64 size = 0;
+        EXPECT_EQ(bios_backend_for_file(folder.path / c.name, &crc, &size), c.backend) << c.name;
+        EXPECT_EQ(crc, c.crc);
+        EXPECT_EQ(size, c.size);
+    }
+    folder.write("empty", "");
+    for (const char* name : {"empty", "missing", "", "/dev/zero"})
+        EXPECT_EQ(bios_backend_for_file(folder.path / name), nullptr) << name;
+}
+
+TEST(Bios, IsFoundByItsModel) {
+    const BiosFolder folder;
+    folder.write("bios/openbios.bin", "x");
+    folder.write("dumps/SCPH-1001.ROM", "x");
+    folder.write("dumps/SCPH-1001 (v2).bin", "x");
+    const fs::path f = folder.path;
+    const struct {
+        fs::path asked, found;
+    } cases[] = {{"bios/OpenBIOS.BIN", "bios/openbios.bin"},
+                 {"OpenBIOS.BIN", "bios/openbios.bin"},
+                 {"dumps/1001.bin", "dumps/SCPH-1001.ROM"},
+                 {"dumps/scph1001.bin", "dumps/scph1001.bin"},
+                 {"none/1001.bin", "none/1001.bin"}};
+    for (const auto& c : cases) EXPECT_EQ(resolve_bios_rom(f / c.asked), f / c.found) << c.asked;
+}
+
+// The player's image is taken when it fits; otherwise a title that allows it runs on our own.
+TEST(Bios, IsChosen) {
+    host_messages_unattended(true);
+    ASSERT_TRUE(psx_bios_register(&RETAIL));
+    const BiosFolder folder;
+    folder.write_image("good.bin", 0x37157331);
+    folder.write_image("bad.bin", 0x12345678);
+    const std::string good = folder.path / "good.bin", bad = folder.path / "bad.bin";
+    const Cache remembered = {"bios.cfg"};
+    g_own_bios_allowed = false;
+    EXPECT_EQ(resolve_bios_for_runtime(good, nullptr, true), good);
+    EXPECT_EQ(psx_bios_active, &RETAIL);
+    EXPECT_EQ(resolve_bios_for_runtime(bad, nullptr, true), "");
+    EXPECT_EQ(resolve_bios_for_runtime(good, nullptr, false), "") << "nobody chose it";
+    write_cached_path(nullptr, remembered.name, good);
+    EXPECT_EQ(resolve_bios_for_runtime("", nullptr, false), good) << "remembered";
+}
+
+// --- Discs ---
+
+TEST(Disc, IsTheFirstThatCanBeUsed) {
+    host_messages_unattended(true);
+    const TempFolder folder;
+    const fs::path own = folder.path / "own.cue", last = folder.path / "last.cue",
+                   missing = folder.path / "missing.cue";
+    write_cue(small_disc(), own);
+    write_cue(small_disc(), last);
+    const fs::path text = folder.write("text.iso", std::string(100000, 'x'));
+    const Cache remembered = {"disc.cfg"};
+    write_cached_path(nullptr, remembered.name, last);
+    const struct {
+        fs::path configured, named, chosen;
+    } cases[] = {{own, "", own},
+                 {own, last, last},
+                 {own, folder.path / "last.bin", last}, // a track: its sheet knows the others
+                 {own, missing, ""},                    // what was asked for, or nothing
+                 {missing, "", last},
+                 {"", "", last},
+                 {text, "", text}}; // after a warning
+    for (const auto& c : cases)
+        EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, "", nullptr), c.chosen)
+            << c.configured << c.named;
+    fs::remove(remembered.path);
+    EXPECT_EQ(resolve_disc_for_runtime(missing, "", "", nullptr), "") << "and nobody to ask";
+}
+
+TEST(Disc, MustBeTheExpectedGame) {
+    const TempFolder folder;
+    write_iso(small_disc(), folder.path / "disc.iso");
+    const struct {
+        const char *file, *id;
+        bool found, matches;
+    } cases[] = {{"disc.iso", "", true, true},
+                 {"disc.iso", "SLUS-12345", true, true},
+                 {"disc.iso", "sles-54321", true, false},
+                 {"none.iso", "SLUS-12345", false, false}};
+    for (const auto& c : cases) {
+        const DiscImageCheck check = validate_disc_image(folder.path / c.file, c.id);
+        EXPECT_EQ(check.found, c.found) << c.id;
+        EXPECT_EQ(check.id_matches, c.matches) << c.id;
+        EXPECT_EQ(check.message.empty(), c.matches) << check.message;
+    }
+}
+
+} // namespace

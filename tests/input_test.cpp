@@ -1,0 +1,298 @@
+// From the player's devices to the console's controllers. SDL's virtual gamepads stand in for real ones.
+#include "platform/files.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/devices/sio/sio.h"
+#include "runtime/host/events.h"
+#include "runtime/input/gamepad_map.h"
+#include "runtime/input/input.h"
+#include "runtime/input/keybinds.h"
+#include "runtime/input/players.h"
+#include "tests/guest_rig.h"
+
+#include <SDL3/SDL.h>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace {
+
+constexpr u16 pressed(unsigned buttons) { return u16(~buttons); }
+
+struct VirtualGamepad {
+    SDL_JoystickID id = 0;
+    u16 low = 0, high = 0; // what its motors were told
+
+    explicit VirtualGamepad(const char* name) {
+        SDL_VirtualJoystickDesc desc;
+        SDL_INIT_INTERFACE(&desc);
+        desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+        desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
+        desc.nbuttons = 15;
+        desc.name = name;
+        desc.userdata = this;
+        desc.Rumble = [](void* self, Uint16 low, Uint16 high) {
+            static_cast<VirtualGamepad*>(self)->low = low;
+            static_cast<VirtualGamepad*>(self)->high = high;
+            return true;
+        };
+        id = SDL_AttachVirtualJoystick(&desc);
+        EXPECT_NE(id, 0u) << SDL_GetError();
+        SDL_UpdateGamepads();
+    }
+    ~VirtualGamepad() { unplug(); }
+    void unplug() {
+        if (id) SDL_DetachVirtualJoystick(id);
+        id = 0;
+    }
+
+    // The device has to be open.
+    SDL_Joystick* device() { return SDL_GetGamepadJoystick(SDL_GetGamepadFromID(id)); }
+    void press(int button, bool down = true) { SDL_SetJoystickVirtualButton(device(), button, down); }
+    void push(int axis, int value) { SDL_SetJoystickVirtualAxis(device(), axis, i16(value)); }
+};
+
+struct Input : testing::Test {
+    std::string folder = testing::TempDir() + "input_" + std::to_string(getpid());
+
+    void SetUp() override {
+        std::filesystem::create_directories(folder);
+        SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+        ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD)) << SDL_GetError();
+        sio_init();
+    }
+    void TearDown() override {
+        input_end();
+        for (PlayerInput& player : g_players) player = {};
+        SDL_QuitSubSystem(SDL_INIT_GAMEPAD);
+        std::filesystem::remove_all(folder);
+    }
+    void write(const char* name, const std::string& text) {
+        ASSERT_TRUE(write_file_atomic(folder + "/" + name, text.data(), text.size()));
+    }
+    std::string read(const char* name) {
+        std::string text;
+        read_text_file(folder + "/" + name, text, 1 << 20);
+        return text;
+    }
+    void start(const char* first, const char* second, int mode) {
+        load_input_config(folder);
+        set_player_device(g_players[0], first, mode);
+        set_player_device(g_players[1], second, mode);
+        refresh_player_devices();
+    }
+};
+
+int buttons_after_sampling(int port) {
+    SDL_UpdateGamepads();
+    sample_pad_into_sio();
+    return sio_get_pad_buttons_slot(port);
+}
+
+// --- Gamepads -------------------------------------------------------------------------------------------------------
+
+TEST_F(Input, AGamepadPressesTheConsolesButtons) {
+    VirtualGamepad gamepad("Pad");
+    start("AUTO", "", PLAYER_ANALOG);
+    EXPECT_TRUE(sio_get_pad_connected(0));
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_ANALOG));
+    gamepad.press(SDL_GAMEPAD_BUTTON_SOUTH);
+    gamepad.press(SDL_GAMEPAD_BUTTON_DPAD_LEFT);
+    gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 32767);
+    gamepad.push(SDL_GAMEPAD_AXIS_RIGHTY, -32768);
+    gamepad.push(SDL_GAMEPAD_AXIS_RIGHT_TRIGGER, 20000);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2));
+    u8 sticks[4];
+    sio_get_pad_sticks(0, sticks);
+    EXPECT_EQ(std::vector<u8>(sticks, sticks + 4), (std::vector<u8>{255, 128, 128, 0}));
+    EXPECT_FALSE(sio_get_pad_connected(1));
+
+    start("gamepad", "", PLAYER_DIGITAL);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2 | PAD_RIGHT))
+        << "the stick too";
+}
+
+TEST_F(Input, EachGamepadKeepsItsPort) {
+    auto first = std::make_unique<VirtualGamepad>("One");
+    VirtualGamepad second("Two");
+    start("auto", "auto", PLAYER_ANALOG);
+    const u32 of_first = g_players[0].instance, of_second = g_players[1].instance;
+    EXPECT_NE(of_first, of_second);
+    EXPECT_EQ(g_players[0].instance, first->id);
+    second.press(SDL_GAMEPAD_BUTTON_START);
+    EXPECT_EQ(buttons_after_sampling(1), pressed(PAD_START));
+    EXPECT_EQ(buttons_after_sampling(0), pressed(0));
+
+    first.reset();
+    input_gamepad_removed(of_first);
+    EXPECT_EQ(g_players[0].instance, 0u) << "the other one isn't taken away from its player";
+    EXPECT_EQ(g_players[1].instance, of_second);
+    VirtualGamepad third("Three");
+    input_gamepad_added();
+    EXPECT_EQ(g_players[0].instance, third.id);
+}
+
+TEST_F(Input, TakesAGamepadThatIsPluggedInLater) {
+    start("auto", "", PLAYER_ANALOG);
+    VirtualGamepad gamepad("Pad");
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, gamepad.id);
+    gamepad.unplug();
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, 0u);
+}
+
+TEST_F(Input, LooksForDevicesWithoutUndoingTheGamesMode) {
+    start("auto", "", PLAYER_ANALOG);
+    sio_set_pad_analog(0, false, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
+    refresh_player_devices();
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL));
+}
+
+TEST_F(Input, AWheelIsAJogcon) {
+    VirtualGamepad wheel("Some G29 Racing");
+    start("auto", "", PLAYER_DIGITAL);
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_JOGCON));
+}
+
+TEST_F(Input, SticksReachTheEdgeOutsideTheirDeadZone) {
+    const struct {
+        int x, y, deadzone, anti_deadzone;
+        u8 out_x, out_y;
+    } cases[] = {
+        {32767, 0, 3277, 0, 255, 128},    {3000, 0, 3277, 0, 128, 128},   {-32768, 0, 3277, 0, 0, 128},
+        {0, 3278, 3277, 16384, 128, 192}, {-32768, -32768, 0, 0, 37, 37}, {32767, 32767, 32767, 0, 128, 128},
+        {18022, 0, 3277, 0, 192, 128},
+    };
+    for (const auto& c : cases) {
+        u8 x, y;
+        psx_stick_to_dualshock(c.x, c.y, c.deadzone, c.anti_deadzone, &x, &y);
+        EXPECT_TRUE(x == c.out_x && y == c.out_y) << c.x << " " << c.y << " gave " << int(x) << " " << int(y);
+    }
+}
+
+// --- input.ini ------------------------------------------------------------------------------------------------------
+
+TEST_F(Input, GamepadBindingsComeFromTheFile) {
+    VirtualGamepad gamepad("Pad");
+    start("auto", "", PLAYER_ANALOG);
+    EXPECT_NE(read("input.ini").find("\nrs_right = rightx+\n"), std::string::npos) << "written when missing";
+
+    const std::string guid = g_players[0].device;
+    write("input.ini",
+          "[controller]\ndeadzone = 99999\n[mapping]\ncross = b, lefttrigger- ; and nothing else\n"
+          "ls_up = dpup\nstart = nonsense, leftx\n[mapping." +
+              guid +
+              "]\ncircle = a\n"
+              "[gamepads]\ncross = x\n[[[\n=\nno equals sign\n[mapping.");
+    start("auto", "", PLAYER_ANALOG);
+    EXPECT_EQ(controller_deadzone, 32767);
+    gamepad.press(SDL_GAMEPAD_BUTTON_SOUTH);
+    gamepad.press(SDL_GAMEPAD_BUTTON_START);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CIRCLE));
+    gamepad.press(SDL_GAMEPAD_BUTTON_EAST);
+    gamepad.press(SDL_GAMEPAD_BUTTON_DPAD_UP);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CIRCLE | PAD_CROSS | PAD_UP))
+        << "the general map came first";
+    u8 sticks[4];
+    sio_get_pad_sticks(0, sticks);
+    EXPECT_EQ(sticks[1], 0) << "and so did its stick";
+
+    write("input.ini", "[controller]\nenabled = off\ndeadzone = 3277\n");
+    start("auto", "", PLAYER_ANALOG);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(0));
+}
+
+// --- Keys -----------------------------------------------------------------------------------------------------------
+
+struct Keys {
+    bool down[SDL_SCANCODE_COUNT] = {};
+    Keys(std::initializer_list<const char*> names) {
+        for (const char* name : names) down[SDL_GetScancodeFromName(name)] = true;
+    }
+};
+
+TEST_F(Input, KeyBindingsComeFromTheFile) {
+    psx_keybinds_init(folder);
+    EXPECT_EQ(psx_keybinds_pad_word(Keys({"X", "Up", "Right Shift"}).down, 1),
+              pressed(PAD_CROSS | PAD_UP | PAD_SELECT));
+    const std::string written = read("keybinds.ini");
+    EXPECT_NE(written.find("\n[player5]\nup        = Up\n"), std::string::npos);
+
+    write("keybinds.ini", "cross = Q\n[player1] and more\n# cross = W\nCROSS = Space, ,\ntriangle = ,, Esc\n"
+                          "circle = Mouse6\nrs_left = J\n[player6]\nsquare = P\n[player2]\nup = None\n");
+    psx_keybinds_init(folder);
+    const struct {
+        const char* key;
+        unsigned buttons;
+    } cases[] = {{"Space", PAD_CROSS},
+                 {",", PAD_CROSS | PAD_TRIANGLE},
+                 {"Escape", PAD_TRIANGLE},
+                 {"Q", PAD_L1},
+                 {"S", 0},
+                 {"Z", PAD_SQUARE},
+                 {"P", 0}};
+    for (const auto& c : cases)
+        EXPECT_EQ(psx_keybinds_pad_word(Keys({c.key}).down, 1), pressed(c.buttons)) << c.key;
+    EXPECT_EQ(psx_keybinds_pad_word(Keys({"Up", "X"}).down, 2), pressed(PAD_CROSS));
+    u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
+    psx_keybinds_sticks(Keys({"J", "Down"}).down, 1, sticks);
+    EXPECT_EQ(std::vector<u8>(sticks, sticks + 4), (std::vector<u8>{128, 255, 0, 128}));
+
+    psx_keybinds_save();
+    const std::string saved = read("keybinds.ini");
+    psx_keybinds_init(folder);
+    psx_keybinds_save();
+    EXPECT_EQ(read("keybinds.ini"), saved) << "it reads what it writes";
+    EXPECT_NE(saved.find("\ntriangle  = ,, Escape\n"), std::string::npos) << saved;
+}
+
+TEST_F(Input, SuppressedKeysCountAgainOnceReleased) {
+    write("keybinds.ini", "[player3]\ncross = X\n");
+    psx_keybinds_init(folder);
+    const Keys held = {"X"}, none = {};
+    psx_keybinds_suppress_control(3, SDL_GetScancodeFromName("X"));
+    EXPECT_EQ(psx_keybinds_pad_word(held.down, 3), pressed(0));
+    EXPECT_EQ(psx_keybinds_pad_word(none.down, 3), pressed(0));
+    EXPECT_EQ(psx_keybinds_pad_word(held.down, 3), pressed(PAD_CROSS));
+}
+
+TEST_F(Input, FilesThatCannotBeReadStay) {
+    for (const char* name : {"input.ini", "keybinds.ini"})
+        std::filesystem::create_directory(folder + "/" + name);
+    load_input_config(folder);
+    for (const char* name : {"input.ini", "keybinds.ini"})
+        EXPECT_TRUE(std::filesystem::is_directory(folder + "/" + name));
+}
+
+// --- Motors ---------------------------------------------------------------------------------------------------------
+
+void game_sends(std::initializer_list<u8> packet) {
+    enum : u32 { DATA = 0x1F801040, CTRL = 0x1F80104A, SELECTED = 3 };
+    sio_write(CTRL, SELECTED);
+    for (u8 byte : packet) {
+        sio_write(DATA, byte);
+        sio_advance(1258);
+    }
+    sio_write(CTRL, 0);
+}
+
+TEST_F(Input, MotorsTurnForAsLongAsTheGameWants) {
+    power_on();
+    VirtualGamepad gamepad("Pad");
+    start("auto", "", PLAYER_ANALOG);
+    game_sends({1, 0x43, 0, 1, 0, 0, 0, 0, 0});
+    game_sends({1, 0x4D, 0, 0, 1, 0xFF, 0xFF, 0xFF, 0xFF});
+    game_sends({1, 0x43, 0, 0, 0, 0, 0, 0, 0});
+    const struct {
+        u8 small, large;
+        u16 low, high;
+    } cases[] = {{0, 128, 32896, 0}, {1, 0, 0, 0xFFFF}, {0, 0, 0, 0}};
+    for (const auto& c : cases) {
+        game_sends({1, 0x42, 0, c.small, c.large, 0, 0, 0, 0});
+        update_controller_rumble();
+        EXPECT_EQ(gamepad.low, c.low);
+        EXPECT_EQ(gamepad.high, c.high);
+    }
+}
+
+} // namespace

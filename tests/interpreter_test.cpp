@@ -1,0 +1,367 @@
+// What instructions do. Each case runs both ways that the interpreter has: in runs of decoded code, and one at a time.
+#include "runtime/core/cycles.h"
+#include "runtime/core/icache.h"
+#include "runtime/include/guest_instruction.h"
+#include "tests/guest_rig.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace {
+using namespace mips;
+
+enum : u32 { CODE = 0x80010000, DATA = 0x80020000, KERNEL_CODE = 0x80008000, VECTOR = 0x80000080 };
+enum Way { DECODED, ONE_AT_A_TIME };
+
+constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) {
+    return rs << 21 | rt << 16 | rd << 11 | function;
+}
+constexpr u32 shift(u32 function, u32 rd, u32 rt, u32 by) { return rt << 16 | rd << 11 | by << 6 | function; }
+constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
+constexpr u32 jalr(u32 rd, u32 rs) { return rs << 21 | rd << 11 | 9; }
+
+void run(CPUState* cpu, Way way, u32 pc) {
+    if (way == ONE_AT_A_TIME) g_psx_slow_access |= SLOW_WATCH;
+    run_from(cpu, pc);
+    g_psx_slow_access &= ~(u32)SLOW_WATCH;
+}
+
+struct Interpreter : testing::TestWithParam<Way> {
+    CPUState* cpu = power_on();
+
+    void run_code(std::initializer_list<u32> words, u32 at = CODE) {
+        place(place(at, words), {jr(ZERO), NOP});
+        run(cpu, GetParam(), at);
+    }
+    u32 word_at(u32 address) { return psx_guest_read_word(address); }
+};
+INSTANTIATE_TEST_SUITE_P(Ways, Interpreter, testing::Values(DECODED, ONE_AT_A_TIME),
+                         [](auto& info) { return info.param == DECODED ? "decoded" : "one_at_a_time"; });
+
+// --- Arithmetic --------------------------------------------------------------------------------------------
+
+// rs is t0, rt is t1, the result is v0.
+struct Calculation {
+    const char* name;
+    u32 word, t0, t1, result;
+};
+constexpr Calculation CALCULATIONS[] = {
+    {"add wraps without an exception", three(32, V0, T0, T1), 0x7FFFFFFF, 1, 0x80000000},
+    {"addu", three(33, V0, T0, T1), 0xFFFFFFFF, 2, 1},
+    {"sub wraps without an exception", three(34, V0, T0, T1), 0x80000000, 1, 0x7FFFFFFF},
+    {"subu", three(35, V0, T0, T1), 1, 2, 0xFFFFFFFF},
+    {"and", three(36, V0, T0, T1), 0xFF00FF00, 0x0FF00FF0, 0x0F000F00},
+    {"or", three(37, V0, T0, T1), 0xFF00FF00, 0x0FF00FF0, 0xFFF0FFF0},
+    {"xor", three(38, V0, T0, T1), 0xFF00FF00, 0x0FF00FF0, 0xF0F0F0F0},
+    {"nor", three(39, V0, T0, T1), 0xFF00FF00, 0x0FF00FF0, 0x000F000F},
+    {"slt is signed", three(42, V0, T0, T1), 0xFFFFFFFF, 0, 1},
+    {"sltu isn't", three(43, V0, T0, T1), 0xFFFFFFFF, 0, 0},
+    {"sll", shift(0, V0, T1, 31), 0, 3, 0x80000000},
+    {"srl", shift(2, V0, T1, 4), 0, 0x80000000, 0x08000000},
+    {"sra", shift(3, V0, T1, 4), 0, 0x80000000, 0xF8000000},
+    {"sllv takes five bits", three(4, V0, T0, T1), 33, 1, 2},
+    {"srlv", three(6, V0, T0, T1), 0xFFFFFFE4, 0x80000000, 0x08000000},
+    {"srav", three(7, V0, T0, T1), 31, 0x80000000, 0xFFFFFFFF},
+    {"addiu extends the sign", addiu(V0, T0, -1), 5, 0, 4},
+    {"slti", imm_op(10, T0, V0, -1), 0xFFFFFFFE, 0, 1},
+    {"sltiu extends, then compares unsigned", imm_op(11, T0, V0, -1), 0xFFFFFFFE, 0, 1},
+    {"andi doesn't extend", imm_op(12, T0, V0, 0x8000), 0xFFFFFFFF, 0, 0x8000},
+    {"ori", ori(V0, T0, 0xFFFF), 0x10000, 0, 0x1FFFF},
+    {"xori", imm_op(14, T0, V0, 0xFFFF), 0xFFFFFFFF, 0, 0xFFFF0000},
+    {"lui", lui(V0, 0x8001), 0, 0, 0x80010000},
+    {"an unknown function does nothing", three(1, V0, T0, T1), 7, 8, 0x5555},
+};
+
+TEST_P(Interpreter, Calculates) {
+    for (const Calculation& c : CALCULATIONS) {
+        cpu->gpr[T0] = c.t0;
+        cpu->gpr[T1] = c.t1;
+        cpu->gpr[V0] = 0x5555;
+        run_code({c.word});
+        EXPECT_EQ(cpu->gpr[V0], c.result) << c.name;
+    }
+}
+
+struct Product {
+    const char* name;
+    u32 function, t0, t1, lo, hi;
+};
+constexpr Product PRODUCTS[] = {
+    {"mult", 24, 0xFFFFFFFF, 2, 0xFFFFFFFE, 0xFFFFFFFF},
+    {"multu", 25, 0xFFFFFFFF, 2, 0xFFFFFFFE, 1},
+    {"div rounds to zero", 26, (u32)-7, 2, (u32)-3, (u32)-1},
+    {"div of a negative number by zero", 26, (u32)-5, 0, 1, (u32)-5},
+    {"div of a positive number by zero", 26, 5, 0, 0xFFFFFFFF, 5},
+    {"div of the smallest number by -1", 26, 0x80000000, 0xFFFFFFFF, 0x80000000, 0},
+    {"divu", 27, 0xFFFFFFFF, 0x10, 0x0FFFFFFF, 15},
+    {"divu by zero", 27, 0x80000000, 0, 0xFFFFFFFF, 0x80000000},
+};
+
+TEST_P(Interpreter, MultipliesAndDivides) {
+    for (const Product& c : PRODUCTS) {
+        cpu->gpr[T0] = c.t0;
+        cpu->gpr[T1] = c.t1;
+        run_code({three(c.function, 0, T0, T1), three(18, V0, 0, 0), three(16, V1, 0, 0)});
+        EXPECT_EQ(cpu->gpr[V0], c.lo) << c.name;
+        EXPECT_EQ(cpu->gpr[V1], c.hi) << c.name;
+    }
+}
+
+TEST_P(Interpreter, RegisterZeroStaysZero) {
+    psx_host_write_word(DATA, 0x1234);
+    cpu->gpr[S0] = DATA;
+    run_code({addiu(ZERO, ZERO, 5), lw(ZERO, 0, S0), three(18, ZERO, 0, 0), three(33, V0, ZERO, ZERO)});
+    EXPECT_EQ(cpu->gpr[V0], 0u);
+}
+
+// --- Memory ------------------------------------------------------------------------------------------------
+
+TEST_P(Interpreter, LoadsExtend) {
+    psx_host_write_word(DATA, 0x8182F3F4);
+    cpu->gpr[S0] = DATA;
+    const struct {
+        u32 opcode;
+        i32 offset;
+        u32 result;
+    } loads[] = {
+        {32, 0, 0xFFFFFFF4}, {36, 3, 0x81}, {33, 2, 0xFFFF8182}, {37, 0, 0xF3F4}, {35, 0, 0x8182F3F4}};
+    for (auto& load : loads) {
+        run_code({imm_op(load.opcode, S0, V0, load.offset)});
+        EXPECT_EQ(cpu->gpr[V0], load.result) << load.opcode;
+    }
+}
+
+// A register of 0xAABBCCDD and a word of 0x11223344 at each of the four alignments.
+TEST_P(Interpreter, UnalignedAccessesMerge) {
+    const struct {
+        const char* name;
+        u32 opcode, results[4];
+    } cases[] = {{"lwl", 34, {0x44BBCCDD, 0x3344CCDD, 0x223344DD, 0x11223344}},
+                 {"lwr", 38, {0x11223344, 0xAA112233, 0xAABB1122, 0xAABBCC11}},
+                 {"swl", 42, {0x112233AA, 0x1122AABB, 0x11AABBCC, 0xAABBCCDD}},
+                 {"swr", 46, {0xAABBCCDD, 0xBBCCDD44, 0xCCDD3344, 0xDD223344}}};
+    cpu->gpr[S0] = DATA;
+    for (auto& c : cases) {
+        for (i32 offset = 0; offset < 4; offset++) {
+            psx_host_write_word(DATA, 0x11223344);
+            cpu->gpr[V0] = 0xAABBCCDD;
+            run_code({imm_op(c.opcode, S0, V0, offset)});
+            bool is_store = c.opcode >= 40;
+            EXPECT_EQ(is_store ? word_at(DATA) : cpu->gpr[V0], c.results[offset]) << c.name << " " << offset;
+        }
+    }
+}
+
+TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
+    place(VECTOR, {mfc0(V0, EPC), mfc0(V1, CAUSE), mfc0(A0, 8), NOP, jr(ZERO), NOP});
+    cpu->gpr[S0] = DATA + 1;
+    const struct {
+        const char* name;
+        u32 word, code;
+    } cases[] = {{"lw", lw(T0, 0, S0), 4},          {"lh", imm_op(33, S0, T0, 0), 4},
+                 {"lhu", imm_op(37, S0, T0, 0), 4}, {"sw", sw(T0, 0, S0), 5},
+                 {"sh", imm_op(41, S0, T0, 0), 5},  {"jr", jr(S0), 4}};
+    for (auto& c : cases) {
+        cpu->cop0[SR] = 0x401;
+        run_code({NOP, c.word, NOP});
+        EXPECT_EQ(cpu->gpr[V0], CODE + 4) << c.name;
+        EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, c.code << 2) << c.name;
+        EXPECT_EQ(cpu->gpr[A0], DATA + 1) << c.name;
+        EXPECT_EQ(cpu->cop0[SR], 0x404u) << c.name;
+    }
+    // in a delay slot the branch is named, and said to be one
+    run_code({beq(ZERO, ZERO, 2), lw(T0, 0, S0), NOP});
+    EXPECT_EQ(cpu->gpr[V0], u32(CODE));
+    EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, 0x80000010u);
+}
+
+TEST_P(Interpreter, OnlyTheKernelsCodeSeesTheLoadDelay) {
+    psx_host_write_word(DATA, 7);
+    cpu->gpr[S0] = DATA;
+    auto load_and_read = {lw(T0, 0, S0), three(33, V0, T0, ZERO), three(33, V1, T0, ZERO)};
+    cpu->gpr[T0] = 1;
+    run_code(load_and_read, KERNEL_CODE);
+    EXPECT_EQ(cpu->gpr[V0], 1u);
+    EXPECT_EQ(cpu->gpr[V1], 7u);
+    cpu->gpr[T0] = 1;
+    run_code(load_and_read);
+    EXPECT_EQ(cpu->gpr[V0], 7u);
+    // a pair of unaligned loads is one load, and a later write wins
+    cpu->gpr[T0] = 0;
+    run_code({imm_op(34, S0, T0, 3), imm_op(38, S0, T0, 0), NOP, three(33, V0, T0, ZERO)}, KERNEL_CODE);
+    EXPECT_EQ(cpu->gpr[V0], 7u);
+    run_code({lw(T0, 0, S0), addiu(T0, ZERO, 3), NOP, three(33, V0, T0, ZERO)}, KERNEL_CODE);
+    EXPECT_EQ(cpu->gpr[V0], 3u);
+}
+
+// --- Branches ----------------------------------------------------------------------------------------------
+
+TEST_P(Interpreter, BranchesDecideBeforeTheirDelaySlot) {
+    const struct {
+        const char* name;
+        u32 word, t0, t1;
+        bool taken;
+    } cases[] = {{"beq", beq(T0, T1, 2), 1, 1, true},
+                 {"beq", beq(T0, T1, 2), 1, 2, false},
+                 {"bne", bne(T0, T1, 2), 1, 2, true},
+                 {"blez", imm_op(6, T0, 0, 2), 0, 0, true},
+                 {"blez", imm_op(6, T0, 0, 2), 1, 0, false},
+                 {"bgtz", imm_op(7, T0, 0, 2), 0x80000000, 0, false},
+                 {"bltz", imm_op(1, T0, 0, 2), 0x80000000, 0, true},
+                 {"bgez", imm_op(1, T0, 1, 2), 0, 0, true},
+                 {"bltzal", imm_op(1, T0, 16, 2), 0, 0, false},
+                 {"bgezal", imm_op(1, T0, 17, 2), 0, 0, true}};
+    for (auto& c : cases) {
+        cpu->gpr[T0] = c.t0;
+        cpu->gpr[T1] = c.t1;
+        cpu->gpr[V0] = cpu->gpr[RA] = 0;
+        run_code({c.word, three(33, T0, T1, T1), addiu(V0, ZERO, 1), NOP});
+        EXPECT_EQ(cpu->gpr[V0], c.taken ? 0u : 1u) << c.name;
+        EXPECT_EQ(cpu->gpr[T0], 2 * c.t1) << c.name;
+        bool links = c.name[strlen(c.name) - 2] == 'a';
+        EXPECT_EQ(cpu->gpr[RA], links ? CODE + 8 : 0u) << c.name;
+    }
+}
+
+TEST_P(Interpreter, CallsLinkBeforeTheirDelaySlot) {
+    place(CODE + 0x100, {three(33, V1, V1, V0), jr(RA), NOP});
+    run_code({jal(CODE + 0x100), three(33, V0, RA, ZERO), addiu(V1, ZERO, 0)});
+    EXPECT_EQ(cpu->gpr[V0], CODE + 8);
+    cpu->gpr[T0] = CODE + 0x100;
+    run_code({jalr(T1, T0), three(33, RA, T1, ZERO), three(33, A0, T1, ZERO)});
+    EXPECT_EQ(cpu->gpr[A0], CODE + 8);
+    cpu->gpr[RA] = CODE + 0x100; // the target is read before the link is written
+    run_code({jalr(RA, RA), addiu(V0, ZERO, 5), three(33, A0, RA, ZERO)});
+    EXPECT_EQ(cpu->gpr[A0], CODE + 8);
+}
+
+// --- Code that changes -------------------------------------------------------------------------------------
+
+TEST_P(Interpreter, CodeCanBeRewritten) {
+    // the second turn runs what the first one wrote over the first instruction
+    cpu->gpr[T0] = addiu(V0, V0, 100);
+    cpu->gpr[S0] = CODE;
+    cpu->gpr[V0] = 0;
+    cpu->gpr[T1] = 2;
+    run_code({addiu(V0, V0, 1), sw(T0, 0, S0), addiu(T1, T1, -1), bne(T1, ZERO, -4), NOP});
+    EXPECT_EQ(cpu->gpr[V0], 101u);
+}
+
+TEST_P(Interpreter, DataMayStandRightBehindTheCode) {
+    cpu->gpr[S0] = CODE;
+    cpu->gpr[T1] = 1000;
+    place(CODE + 0x40, {0});
+    run_code({lw(T0, 0x40, S0), addiu(T1, T1, -1), addiu(T0, T0, 1), bne(T1, ZERO, -4), sw(T0, 0x40, S0)});
+    EXPECT_EQ(word_at(CODE + 0x40), 1000u);
+}
+
+// --- Time --------------------------------------------------------------------------------------------------
+
+// Programs of random instructions with branches, calls, loads from several memories and stores next to and into their
+// own code.
+class RandomProgram {
+public:
+    explicit RandomProgram(u32 seed) : m_random(seed) {
+        u32 bases[] = {CODE, CODE & 0x1FFFFFFF, KERNEL_CODE};
+        m_start = bases[below(3)] + 4 * below(64);
+        m_length = 20 + below(300);
+        for (u32 n = 0; n < m_length; n++) m_words.push_back(next_instruction(n));
+        i32 turn = -(i32)m_words.size() - 3;
+        for (u32 word : {NOP, addiu(S7, S7, -1), bne(S7, ZERO, turn + 1), arithmetic(), jr(ZERO), NOP})
+            m_words.push_back(word);
+        for (u32& reg : m_registers) reg = below(4) ? m_random() : below(8);
+        u32 end = m_start + 4 * (u32)m_words.size();
+        m_registers[ZERO] = 0;
+        m_registers[S0] = DATA;
+        m_registers[S1] = end;
+        m_registers[S2] = 0x1F800000;
+        m_registers[S3] = m_start;
+        m_registers[S4] = arithmetic();
+        m_registers[S7] = 1 + below(20);
+        m_registers[T8] = m_start + 4 * m_length;
+        m_data.resize(1024);
+        for (u32& word : m_data) word = m_random();
+    }
+
+    // Puts all that the program can see into its first state, runs it, and returns what it has become.
+    std::vector<u32> run(CPUState* cpu, Way way) {
+        psx_host_write_block(m_start, m_words.data(), 4 * (u32)m_words.size());
+        psx_host_write_block(DATA, m_data.data(), 1024);
+        psx_host_write_block(m_registers[S1], m_data.data() + 256, 1024);
+        memcpy(memory_get_scratchpad_ptr(), m_data.data() + 512, 1024);
+        memcpy(cpu->gpr, m_registers, sizeof m_registers);
+        cpu->hi = cpu->lo = 0;
+        psx_icache_reset();
+        psx_cycles_resync_after_restore(cpu, false);
+        u64 start = psx_cycle_count;
+        ::run(cpu, way, m_start);
+        std::vector<u32> result(cpu->gpr, cpu->gpr + 32);
+        result.insert(result.end(), {cpu->hi, cpu->lo, (u32)(psx_cycle_count - start)});
+        const u32* ram = (const u32*)memory_get_ram_ptr();
+        result.insert(result.end(), ram + 0x8000 / 4, ram + 0x21000 / 4);
+        return result;
+    }
+
+private:
+    enum : u32 { S3 = 19, S4, S7 = 23, T8 = 24, T9, S1 = 17, S2 };
+    std::mt19937 m_random;
+    u32 m_start, m_length, m_registers[32];
+    std::vector<u32> m_words, m_data;
+
+    u32 below(u32 n) { return (u32)(m_random() % n); }
+    u32 reg() { return V0 + below(12); }
+    template <typename T, size_t N> T one_of(const T (&list)[N]) { return list[below(N)]; }
+
+    u32 arithmetic() {
+        static const u32 functions[] = {0,  2,  3,  4,  6,  7,  16, 17, 18, 19, 24, 25, 26,
+                                        27, 32, 33, 34, 35, 36, 37, 38, 39, 42, 43, 1};
+        u32 rd = below(20) ? reg() : (u32)ZERO;
+        return below(2) ? three(one_of(functions), rd, reg(), reg()) | below(32) << 6
+                        : imm_op(8 + below(8), reg(), rd, (i32)below(0x10000));
+    }
+    u32 memory_access() {
+        static const u32 opcodes[] = {32, 33, 34, 35, 36, 37, 38, 32, 33, 34,
+                                      35, 36, 37, 38, 40, 41, 42, 43, 46};
+        u32 opcode = one_of(opcodes), width = opcode & 3, offset = below(200);
+        if (width == 1) offset &= ~1u;
+        if (width == 3) offset &= ~3u;
+        return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
+    }
+    // Into the program itself, but not into what comes next: how soon that is seen isn't defined.
+    u32 code_change(u32 n) {
+        return n + 9 < m_length ? sw(S4, (i32)(4 * (n + 9 + below(m_length - n - 9))), S3) : NOP;
+    }
+    u32 branch(u32 n) {
+        i32 ahead = 1 + (i32)below(std::min(m_length - n - 1, 40u));
+        switch (below(7)) {
+        case 0: return beq(reg(), reg(), ahead);
+        case 1: return bne(reg(), reg(), ahead);
+        case 2: return imm_op(6 + below(2), reg(), 0, ahead);
+        case 3: return imm_op(1, reg(), below(2) | below(2) << 4, ahead);
+        case 4: return (2 + below(2)) << 26 | (((m_start >> 2) + n + 1 + (u32)ahead) & 0x3FFFFFF);
+        case 5: return jr(T8);
+        }
+        return jalr(T9, T8);
+    }
+    u32 next_instruction(u32 n) {
+        bool in_slot = n && is_control_transfer({m_words[n - 1]});
+        if (!in_slot && n + 2 < m_length && below(7) == 0) return branch(n);
+        if (below(100) == 0) return code_change(n);
+        if (below(20) == 0) return mfc0(reg(), SR);
+        if (below(20) == 0) return 0x48000000 | below(2) << 23 | reg() << 16 | below(32) << 11; // MFC2, MTC2
+        return below(5) < 2 ? memory_access() : arithmetic();
+    }
+};
+
+TEST(InterpreterWays, AgreeOnStateAndTime) {
+    CPUState* cpu = power_on();
+    for (u32 seed = 0; seed < 500; seed++) {
+        RandomProgram program(seed);
+        ASSERT_EQ(program.run(cpu, DECODED), program.run(cpu, ONE_AT_A_TIME)) << "program " << seed;
+    }
+}
+
+} // namespace

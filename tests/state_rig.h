@@ -1,0 +1,91 @@
+// A machine in the middle of everything: the state of a guest that reads a disc, decodes a movie, writes a card, sounds and
+// draws all at once (guest/tests/busy.c). tests/data holds it as the first version wrote it, with the kernel it ran on.
+#pragma once
+
+#include "common/bytes.h"
+#include "common/crc32.h"
+#include "platform/files.h"
+#include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/spu/spu.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/machine.h"
+#include "runtime/memory/memory.h"
+#include "runtime/state/state_file.h"
+#include "tests/disc_rig.h"
+
+#include <zlib.h>
+
+namespace busy {
+
+inline const std::filesystem::path DATA = std::filesystem::path(__FILE__).parent_path() / "data";
+
+inline StateBytes read(const std::filesystem::path& path) {
+    StateBytes bytes;
+    std::string error;
+    if (read_file(path, bytes, 64 << 20, &error) != FileRead::ok) abort();
+    return bytes;
+}
+inline const StateBytes& first_state() {
+    static const StateBytes state = read(DATA / "first_version.pst");
+    return state;
+}
+
+// The machine with its disc and a card, switched on afresh.
+inline CPUState* power_on() {
+    static const TempFolder folder;
+    static const std::string bios = folder.path / "kernel.bin", disc = folder.path / "disc.iso";
+    if (!file_exists(bios)) {
+        StateBytes image(BIOS_ROM_BYTES);
+        const gzFile packed = gzopen((DATA / "first_version_kernel.gz").c_str(), "rb");
+        if (gzread(packed, image.data(), unsigned(image.size())) != int(image.size())) abort();
+        gzclose(packed);
+        write_file_atomic(bios, image.data(), image.size());
+        StateBytes sectors(64 * 2048);
+        for (size_t i = 0; i < sectors.size(); i++) sectors[i] = u8(i * i >> 7);
+        write_file_atomic(disc, sectors.data(), sectors.size());
+    }
+    CPUState* cpu = machine_init(bios.c_str(), nullptr);
+    cdrom_init(disc.c_str());
+    const std::string card = folder.path / "card.mcd";
+    std::filesystem::remove(card);
+    const MemcardChoice cards[CARD_SLOTS] = {{card.c_str(), true}, {nullptr, false}};
+    memcard_init_slots(nullptr, cards);
+    return cpu;
+}
+
+inline bool load(CPUState* cpu, const StateBytes& state) {
+    return boot_state_load_buffer(state.data(), state.size(), memory_get_bios_checksum(),
+                                  boot_state_entry_pc(state.data(), state.size()), cpu);
+}
+inline StateBytes save(const CPUState* cpu) {
+    StateBytes state;
+    boot_state_save_raw(cpu, memory_get_bios_checksum(), 0x80010000, state);
+    return state;
+}
+
+// Runs the guest until so many frames have passed since power-on, and leaves it at a block end, with cpu->pc as its next
+// address.
+inline u64 s_last_frame;
+inline void run_to_frame(CPUState* cpu, u64 frame) {
+    static const bool once = [] {
+        psx_poll_add([](CPUState* now, u32 pc) {
+            if (interrupts_vblank_count() < s_last_frame) return;
+            now->pc = pc;
+            psx_stop_guest();
+        });
+        return true;
+    }();
+    (void)once;
+    s_last_frame = frame;
+    gpu_set_vblank_callback([] {
+        if (interrupts_vblank_count() >= s_last_frame) psx_poll_soon();
+    });
+    psx_scheduler_resume_at(cpu->pc);
+    psx_scheduler_run(cpu);
+}
+
+} // namespace busy
