@@ -27,7 +27,7 @@ static constexpr u32 lbu(u32 rt, i32 offset, u32 base) { return imm_op(36, base,
 static constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 
 // Mixes each word into a running hash, calls a function that updates a table, and sums up what is small.
-static u32 place_program() {
+static void place_program() {
     u32 table_update = place(CODE, {lui(S0, DATA >> 16),
                                     ori(S1, S0, DATA_BYTES), // first and end of the data
                                     lw(T0, 0, S0),
@@ -50,7 +50,7 @@ static u32 place_program() {
                                     sw(T2, -4, S0),
                                     jr(ZERO),
                                     NOP});
-    return place(table_update,
+    place(table_update,
                  {srl(V1, A0, 24), sll(V1, V1, 2), lui(A1, (DATA + 0x10000) >> 16), addu(A1, A1, V1),
                   lw(V1, 0, A1), NOP, addu(V1, V1, A0), jr(RA), sw(V1, 0, A1)});
 }
@@ -68,11 +68,22 @@ static u64 count_instructions(CPUState* cpu) {
     return g_dirty_ram_insns_run - before;
 }
 
-static void interpreter_integer_mix(benchmark::State& state) {
+// A vertex: two words into the geometry engine, a projection, two results out.
+static void place_geometry_program() {
+    constexpr u32 LWC2 = 50, SWC2 = 58, RTPS = 0x4A180001;
+    place(CODE, {lui(S0, DATA >> 16), ori(S1, S0, DATA_BYTES), imm_op(LWC2, S0, 0, 0), imm_op(LWC2, S0, 1, 4),
+                 NOP, NOP, RTPS, imm_op(SWC2, S0, 14, 8), 0x48009800 | T0 << 16, NOP, sw(T0, 12, S0),
+                 addiu(S0, S0, 16), bne(S0, S1, -11), NOP, jr(ZERO), NOP});
+}
+
+static void measure(benchmark::State& state, void (*place_it)()) {
     CPUState* cpu = power_on();
-    place_program();
+    place_it();
     u64 instructions = count_instructions(cpu);
     for (auto _ : state) run_program(cpu);
     state.SetItemsProcessed((i64)(instructions * state.iterations()));
 }
+static void interpreter_integer_mix(benchmark::State& state) { measure(state, place_program); }
 BENCHMARK(interpreter_integer_mix);
+static void interpreter_geometry(benchmark::State& state) { measure(state, place_geometry_program); }
+BENCHMARK(interpreter_geometry);

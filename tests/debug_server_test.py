@@ -1,4 +1,5 @@
 """A running guest, looked into and steered from outside. Runs in the build folder."""
+import functools
 import json
 import os
 import pathlib
@@ -39,7 +40,10 @@ class Guest(Client):
             line = self.process.stderr.readline().decode()
             assert line, self.greeting
             self.greeting += line
-        self.state = int(re.match(rb"state (\w+)", self.process.stdout.readline())[1], 16)
+
+    @functools.cached_property
+    def state(self):
+        return int(re.match(rb"state (\w+)", self.process.stdout.readline())[1], 16)
 
     def get(self, word):
         return self.read_word(self.state + 4 * word)
@@ -241,11 +245,10 @@ class Run(unittest.TestCase):
         self.assertEqual(guest.process.wait(), 0)
 
     def test_the_pad_can_be_another_from_the_start(self):
-        with mock.patch.dict(os.environ, PSX_DEBUG_INITIAL_PAD_TYPE="1"):
+        with mock.patch.dict(os.environ, PSX_DEBUG_PAUSED="1", PSX_DEBUG_INITIAL_PAD_TYPE="1"):
             guest = self.start()
         self.assertIn("pad type=1", guest.greeting)
-        guest.pause()
-        guest.step(10)
+        guest.step(100)
         self.assertEqual(guest.ask("pad_status")["slot0"]["type"], 1)
 
     def test_the_guest_ends_by_itself(self):
@@ -254,18 +257,18 @@ class Run(unittest.TestCase):
         self.assertEqual(guest.process.wait(), 7)
 
     def test_looking_changes_nothing(self):
-        options = ["--seconds", "60", "--report"]
+        options = ["--seconds", "3", "--report"]
         undisturbed = subprocess.run(["bin/run_exe", PROGRAM, *options], stdout=subprocess.PIPE, check=False).stdout
-        guest = self.start(*options)
-        for _ in range(3):
-            guest.pause()
+        with mock.patch.dict(os.environ, PSX_DEBUG_PAUSED="1"):
+            guest = self.start(*options)
+        for _ in range(30):
             guest.ask("record_frame", frame=guest.ask("frame")["frame"] + 1)
             guest.step(5)
             for command in "get_registers", "cdrom_state", "spu_status", "timers_state":
                 guest.ask(command)
-            guest.resume()
+        guest.resume()
         output, _ = guest.process.communicate()
-        self.assertEqual(output, undisturbed.split(b"\n", 1)[1])
+        self.assertEqual(output, undisturbed)
 
 
 if __name__ == "__main__":

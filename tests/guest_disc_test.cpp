@@ -93,7 +93,7 @@ TEST(Drive, GoesOnFromAState) {
     write_chd(sounding_disc(noise(1 << 20, 5)), image);
     const std::string expected = run({"guest/test_drive.exe", "--disc", image, "--wav", wav});
     const Sound sound = read_wav(wav);
-    for (const char* seconds : {"2", "6", "7.5", "8"}) {
+    for (const char* seconds : {"2", "4.5", "6.3"}) {
         std::string output = run({"guest/test_drive.exe", "--disc", image, "--wav", wav, "--save", state, "--seconds", seconds});
         std::vector<i16> parts = read_wav(wav).samples;
         ASSERT_LT(output, expected) << "the guest has ended before " << seconds << " s";

@@ -17,7 +17,7 @@ std::string summary(const StartArgs& a) {
     const StartArgs plain;
     std::string text;
     const auto add = [&](const char* name, const std::string& value, const std::string& usual) {
-        if (value != usual) text += (text.empty() ? "" : " ") + std::string(name) + "=" + value;
+        if (value != usual) text.append(text.empty() ? "" : " ").append(name).append("=").append(value);
     };
     const auto add_number = [&](const char* name, i64 value, i64 usual) {
         add(name, std::to_string(value), std::to_string(usual));

@@ -5,7 +5,8 @@
     debug_client.py read_ram addr=0x80010000 len=64
     debug_client.py vram picture.png
 
-The guest must run with `run_exe --debug-port N`. Prints the answer as JSON. As a module: Client(port).
+The guest must run with `run_exe --debug-port N`; with PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
+Prints the answer as JSON. As a module: Client(port).
 """
 import json
 import socket

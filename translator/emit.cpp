@@ -259,7 +259,7 @@ private:
             c.line("if (%s) %s", condition.c_str(), stop(place_at(stop_moment(now))).c_str());
         } else if (is_shadowed) {
             c.open(condition.c_str());
-            c.line("u32 fill = psx_icache_fill(0x%08Xu);", address);
+            c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
             c.open("fill");
             c.line("left -= %u + (i64)fill;", now.cycles);
             jump(c, *all_.find(address));
@@ -267,11 +267,11 @@ private:
             c.close();
         } else if (is_early(now)) {
             c.open(condition.c_str());
-            c.line("u32 fill = psx_icache_fill(0x%08Xu);", address);
+            c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
             c.line("if (fill) { left -= fill + psx_early(shadow, %u); shadow = 0; }", now.n);
             c.close();
         } else {
-            c.line("if (%s) left -= psx_icache_fill(0x%08Xu);", condition.c_str(), address);
+            c.line("if (%s) left -= psx_fetch_line(0x%08Xu);", condition.c_str(), address);
         }
     }
 
@@ -348,7 +348,7 @@ private:
         if (shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
         bool has_to_fetch = !is_fetched && is_cached(part.start), is_felt = shadow.pending ? feels_pending_load(part) : feels_shadow(part);
         if (has_to_fetch && shadow.pending) {
-            c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_icache_fill(0x%08Xu);", part.start, part.start);
+            c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu);", part.start, part.start);
         } else if (has_to_fetch) {
             c.open(format("psx_is_fetched(0x%08Xu)", part.start).c_str());
         }
@@ -388,8 +388,10 @@ private:
     // --- The end of a part ---
 
     // Takes the part's time off and lets devices and interrupts have their turn. `places`: in C, where the guest goes on.
-    void end_block(Text& c, const std::string& places) {
-        c.line("if (RARELY(left < 0)) { at = %s; goto stop_%llx; }", places.c_str(), (unsigned long long)changed_);
+    void end_block(Text& c, const std::string& places, const char* before = "") {
+        u32 number = (u32)dues_.size();
+        c.line("if (RARELY(left < 0)) goto due_%u;", number);
+        dues_.push_back(format("%s    at = %s;\n    goto stop_%llx;\n", before, places.c_str(), (unsigned long long)changed_));
         hold(changed_);
         stops_.insert(changed_);
     }
@@ -458,8 +460,7 @@ private:
         case End::CALL_REG: break;
         case End::ODD: return;
         }
-        c.line("if (RARELY(left < 0)) ctx->pc = target;");
-        end_block(c, std::to_string(end_place(0, leaving)));
+        end_block(c, std::to_string(end_place(0, leaving)), "    ctx->pc = target;\n");
         if (part.end == End::CALL_REG) return call(c, "target", leaving);
         if (!part.table.empty()) {
             c.line("switch (target) {");
@@ -592,11 +593,12 @@ private:
             u32 address = version.start;
             if (fetches_.count(address) && !version.in_shadow) {
                 c.text += format("F_%08X:\n", address);
-                c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_icache_fill(0x%08Xu);", address, address);
+                c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu);", address, address);
             }
             c.text += format("%c_%08X: __attribute__((unused));\n", version.in_shadow ? 'S' : 'L', address);
             c.text += text;
         }
+        for (size_t i = 0; i < dues_.size(); i++) c.text += format("due_%zu:\n", i) + dues_[i];
         for (Registers changed : stops_) {
             c.text += format("stop_%llx:\n", (unsigned long long)changed);
             write_back(c, changed);
@@ -628,6 +630,7 @@ private:
 
     std::vector<std::string> places_;
     std::set<Registers> stops_;          // each a set of registers to write back
+    std::vector<std::string> dues_;      // what is done where a block ends too late
     std::set<u32> fetches_;              // labels F_
     std::map<Version, std::string> texts_;
     std::set<Version> wanted_;

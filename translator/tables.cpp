@@ -44,6 +44,9 @@ std::string sha256_of(const u8* bytes, size_t size) {
 
 // Machine code computes things that nobody needs and compares registers with themselves.
 constexpr char HEAD[] = "/* Written by the translator. */\n"
+                        "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
+                        "#pragma GCC target(\"general-regs-only\")\n"
+                        "#endif\n"
                         "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
                         "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"
                         "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
@@ -183,8 +186,10 @@ std::vector<SourceFile> write_bios_sources(const Image& image, const std::vector
     const char* name = naming.name.c_str();
     std::string text = declarations(routines, naming, bios_function);
     text += "\nstatic const PsxDispatchEntry dispatch_table[] = {\n";
-    for (const BiosRow& row : rows) add(text, "    {0x%08Xu, 0x%08Xu, %s},\n", row.key, row.address, row.function.c_str());
-    text += "    {0, 0, 0}};\n\nstatic const PsxBiosKernelBody kernel_bodies[] = {\n";
+    for (const BiosRow& row : rows)
+        add(text, "    {0x%08Xu, 0x%08Xu, %s, 0x%08Xu, 0x%08Xu},\n", row.key, row.address, row.function.c_str(), row.lo,
+            row.hi);
+    text += "    {0, 0, 0, 0, 0}};\n\nstatic const PsxBiosKernelBody kernel_bodies[] = {\n";
     u32 bodies = 0;
     for (const BiosRow& row : rows)
         if (row.key < KERNEL_RAM_END) add(text, "    {0x%08Xu, 0x%08Xu, 0x%08Xu},\n", row.key, row.lo, row.hi), bodies++;

@@ -1,5 +1,6 @@
 #include "runtime/include/bios_backend.h"
 
+#include "runtime/core/bios_hle.h"
 #include "runtime/core/dispatch.h"
 
 #include <cstring>
@@ -73,8 +74,7 @@ int psx_bios_activate(const PsxBiosBackend* backend) {
     psx_bios_kernel_body_count = backend->kernel_body_count;
     psx_bios_kernel_patch_ranges = backend->kernel_patch_ranges;
     psx_bios_kernel_patch_range_count = backend->kernel_patch_range_count;
-    // Kernel calls on the host depend on the image: they stay off until start-up configures them for this one.
-    g_psx_bios_hle_hook = nullptr;
+    psx_bios_hle_configure(0, 0); // it depends on the image
     return 1;
 }
 

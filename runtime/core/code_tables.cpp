@@ -85,7 +85,7 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
         psx_segment_miss_record_kind(pc, key, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(), MISS_BIOS);
         return nullptr;
     }
-    if (!bios_code_is_unchanged(pc, key)) return nullptr;
+    if (is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(pc, key)) return nullptr;
     g_debug_current_func_addr = key;
     g_dispatch_static_hits++;
     return row->function;

@@ -23,6 +23,10 @@ u32 g_debug_block_pc;
 
 static bool s_single_steps;
 
+static PsxSampler s_sampler;
+static u32 s_sample_period;
+static u64 s_next_sample = ~0ull; // all ones while there is no sampler
+
 enum : u32 { NEVER = ~0u, LONGEST_STEP = 16384 };
 
 // --- The devices, in the order in which they take each step ------------------------------------------------
@@ -87,7 +91,9 @@ void psx_devices_service_to_now() {
     psx_update_next_service();
 }
 
-void psx_update_next_service() { psx_next_service_cycle = std::min(g_psx_next_device_event, interrupts_next_check()); }
+void psx_update_next_service() {
+    psx_next_service_cycle = std::min({g_psx_next_device_event, interrupts_next_check(), s_next_sample});
+}
 
 void psx_devices_changed() { g_psx_next_device_event = psx_next_service_cycle = 0; }
 u32 psx_devices_lag() {
@@ -99,9 +105,27 @@ void psx_advance_cycles(u32 cycles) {
     if (psx_cycle_count >= g_psx_next_device_event) psx_devices_service_to_now();
 }
 
+// --- Sampling -------------------------------------------------------------------------------------------------
+
+void psx_sample_guest(u32 period, PsxSampler sampler) {
+    s_sample_period = std::max(period, 1u);
+    s_sampler = sampler;
+    s_next_sample = sampler ? psx_cycle_count + s_sample_period : ~0ull;
+    psx_update_next_service();
+}
+
+static void sample(const CPUState* ctx, u32 pc) {
+    u32 periods = (u32)((psx_cycle_count - s_next_sample) / s_sample_period) + 1;
+    s_next_sample += (u64)periods * s_sample_period;
+    s_sampler(ctx, pc, periods);
+}
+
+// --- Block ends -----------------------------------------------------------------------------------------------
+
 void psx_block_end_slow(CPUState* ctx, u32 next) {
     g_debug_block_pc = next;
     if (g_psx_guest_time_frozen) return psx_cycle_window_step();
+    if (psx_cycle_count >= s_next_sample) sample(ctx, next);
     if (psx_cycle_count >= g_psx_next_device_event) psx_devices_service_to_now();
     psx_check_interrupts_at(ctx, next);
 }
@@ -125,6 +149,7 @@ void psx_cycles_reset_after_escape() {
 
 void psx_cycles_resync_after_restore(CPUState* ctx, bool timing_restored) {
     g_psx_devices_synced_cycle = psx_cycle_count;
+    if (s_sampler) psx_sample_guest(s_sample_period, s_sampler);
     psx_cycles_reset_after_escape();
     if (!ctx || timing_restored) return;
     std::fill_n(ctx->load_ready, 33, 0);

@@ -37,6 +37,12 @@ u32 psx_devices_lag();
 // Cycles to the next interrupt that the guest could see with this interrupt mask.
 u32 psx_devices_cycles_to_irq(u32 mask);
 
+// --- Sampling ---------------------------------------------------------------------------------------------
+// Calls back every so many cycles, at the block end where they are over: the guest goes on at pc. `periods` tells how many
+// have passed. A null sampler ends it.
+using PsxSampler = void (*)(const CPUState* ctx, u32 pc, u32 periods);
+void psx_sample_guest(u32 period, PsxSampler sampler);
+
 // --- After others took over -------------------------------------------------------------------------------
 // An escape to the run loop dropped all host frames, maybe a device service among them.
 void psx_cycles_reset_after_escape();

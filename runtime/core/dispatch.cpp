@@ -1,6 +1,7 @@
 #include "runtime/core/dispatch.h"
 
 #include "runtime/core/code_tables.h"
+#include "runtime/core/idle_skip.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/core/traps.h"
 #include "runtime/diagnostics/crash_report.h"
@@ -10,6 +11,7 @@
 #include "runtime/memory/memory.h"
 
 #include <cstdlib>
+#include <cstring>
 
 int g_psx_dispatch_depth;
 PsxDispatchHook g_psx_bios_hle_hook;
@@ -28,31 +30,35 @@ bool is_vector(u32 p) { return p == VECTOR_A || p == VECTOR_B || p == VECTOR_C; 
 struct Watched {
     u32 physical, count;
 };
-Watched s_watched[256];
+Watched s_watched[1024];
 u32 s_watched_count;
-u64 s_filter; // one bit for each address's hash: most others are told apart by it
+bool s_filter[4096]; // by the address's hash: most others are told apart by it
 
-u64 filter_bit(u32 p) { return 1ull << (p * 0x9E3779B1u >> 26); }
+bool& filter_of(u32 p) { return s_filter[p * 0x9E3779B1u >> 20]; }
 
 bool is_watched(u32 p) {
-    if (!(s_filter & filter_bit(p))) return false;
+    if (!filter_of(p)) return false;
     for (u32 i = 0; i < s_watched_count; i++)
         if (s_watched[i].physical == p) return true;
     return false;
 }
 
-struct Stop {
+struct Call {
     u32 physical;
-    PsxStopCallback reached;
+    PsxStopCallback reached; // null: the entry is free
     void* user;
 };
-Stop s_stops[8];
+Call s_calls[512];
+u32 s_call_count; // up to the last entry in use
+Call s_stops[8];
 
-void run_stops(CPUState* ctx, u32 pc) {
-    for (const Stop& stop : s_stops) {
-        if (!stop.reached || stop.physical != physical(pc)) continue;
+// Callbacks may add and remove others.
+void run_calls(CPUState* ctx, u32 pc) {
+    for (u32 i = 0; i < s_call_count; i++) {
+        const Call& call = s_calls[i];
+        if (!call.reached || call.physical != physical(pc)) continue;
         ctx->pc = pc;
-        stop.reached(ctx, stop.user);
+        call.reached(ctx, call.user);
         ctx->pc = 0;
     }
 }
@@ -84,7 +90,10 @@ bool follow_vector(CPUState* ctx, u32 pc) {
 
 bool enter_vector(CPUState* ctx, u32 pc) {
     u32 p = physical(pc);
-    if (p == VECTOR_B && ctx->gpr[T1] == CONSOLE_PUTCHAR) psx_guest_tty_putchar(ctx->gpr[4] & 0xFF);
+    if (p == VECTOR_B && ctx->gpr[T1] == CONSOLE_PUTCHAR) {
+        psx_idle_forget();
+        psx_guest_tty_putchar(ctx->gpr[4] & 0xFF);
+    }
     if (g_psx_bios_hle_hook && g_psx_bios_hle_hook(ctx, p)) {
         ctx->pc = ctx->gpr[RA];
         return true;
@@ -96,9 +105,10 @@ bool enter_vector(CPUState* ctx, u32 pc) {
 
 // Host code in place of the guest's: whether it did the work.
 bool run_hooks(CPUState* ctx, u32 pc) {
-    run_stops(ctx, pc);
+    psx_idle_forget();
+    run_calls(ctx, pc);
     u32 p = physical(pc);
-    bool done = (g_psx_bios_hle_hook && g_psx_bios_hle_hook(ctx, p)) ||
+    bool done = (g_psx_bios_hle_hook && !is_vector(p) && g_psx_bios_hle_hook(ctx, p)) ||
                 (g_psx_func_override_hook && g_psx_func_override_hook(ctx, p));
     if (done) ctx->pc = ctx->gpr[RA];
     return done;
@@ -169,7 +179,7 @@ void dispatch_watch_address(u32 address) {
     if (s_watched_count == sizeof s_watched / sizeof *s_watched)
         psx_fatal_halt("too many watched guest addresses");
     s_watched[s_watched_count++] = {p, 1};
-    s_filter |= filter_bit(p);
+    filter_of(p) = true;
     forget_code();
 }
 
@@ -177,8 +187,8 @@ void dispatch_unwatch_address(u32 address) {
     for (u32 i = 0; i < s_watched_count; i++) {
         if (s_watched[i].physical != physical(address) || --s_watched[i].count) continue;
         s_watched[i] = s_watched[--s_watched_count];
-        s_filter = 0;
-        for (u32 k = 0; k < s_watched_count; k++) s_filter |= filter_bit(s_watched[k].physical);
+        memset(s_filter, 0, sizeof s_filter);
+        for (u32 k = 0; k < s_watched_count; k++) filter_of(s_watched[k].physical) = true;
         forget_code();
         return;
     }
@@ -195,11 +205,30 @@ bool dispatch_wants_address(u32 address) {
     return is_vector(p) || is_watched(p) || has_translated_code(address);
 }
 
+void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
+    u32 i = 0;
+    while (i < s_call_count && s_calls[i].reached) i++;
+    if (i == sizeof s_calls / sizeof *s_calls) psx_fatal_halt("too many watched guest addresses");
+    s_calls[i] = {physical(address), reached, user};
+    if (i == s_call_count) s_call_count++;
+    dispatch_watch_address(address);
+}
+
+void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user) {
+    for (u32 i = 0; i < s_call_count; i++) {
+        Call& call = s_calls[i];
+        if (call.reached != reached || call.user != user || call.physical != physical(address)) continue;
+        call.reached = nullptr;
+        while (s_call_count && !s_calls[s_call_count - 1].reached) s_call_count--;
+        return dispatch_unwatch_address(address);
+    }
+}
+
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user) {
-    Stop& stop = s_stops[slot & 7];
-    if (stop.reached) dispatch_unwatch_address(stop.physical);
+    Call& stop = s_stops[slot & 7];
+    if (stop.reached) dispatch_call_no_more(stop.physical, stop.reached, stop.user);
     stop = {};
     if (!address || !reached) return;
-    stop = {physical(address), reached, user};
-    dispatch_watch_address(address);
+    stop = {address, reached, user};
+    dispatch_call_at(address, reached, user);
 }

@@ -15,10 +15,13 @@ const PsxBiosBackend* psx_builtin_bios();
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
 
 // --- Watching the guest from the host ----------------------------------------------------------------------
-// Calls `reached` each time the guest is about to run the instruction at `address` (any segment). The callback may
-// look at and change the guest, and may leave for good (runtime/core/run_loop.h). Slots 0 to 7; address 0 frees the
-// slot. Costs nothing at other addresses.
+// Calls `reached` each time the guest is about to run the instruction at `address` (any segment), unless it stands in a
+// delay slot. The callback may look at and change the guest, and may leave for good (runtime/core/run_loop.h). Costs nothing
+// at other addresses.
 using PsxStopCallback = void (*)(CPUState* ctx, void* user);
+void dispatch_call_at(u32 address, PsxStopCallback reached, void* user);
+void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user);
+// The same with a slot, 0 to 7, that holds one of them at a time; address 0 frees it.
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user);
 
 // Host code that stands in for guest functions: returns nonzero when it did the work, and the guest goes on at ra.

@@ -1,7 +1,5 @@
 #include "runtime/core/icache.h"
 
-#include "runtime/include/translated_code.h"
-
 #include <algorithm>
 #include <cstdlib>
 

@@ -30,6 +30,9 @@ static struct {
 
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }
 
+void psx_idle_skip_enable(int on) { s_enabled = s_skips_countdowns = on != 0; }
+int psx_idle_skip_is_enabled() { return s_skips_countdowns; }
+
 void psx_idle_skip_init() {
     const char* value = getenv("PSX_IDLE_SKIP");
     s_enabled = !value || value[0] != '0';

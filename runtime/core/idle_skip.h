@@ -9,6 +9,8 @@
 #include "runtime/include/guest_cycles.h"
 
 void psx_idle_skip_init();
+void psx_idle_skip_enable(int on); // as the variable does
+int psx_idle_skip_is_enabled();    // whether countdowns are skipped
 
 // A device had its turn: look at the next block end whether the guest waits.
 void psx_idle_look();

@@ -8,10 +8,12 @@
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/include/gte.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
+#include <bit>
 
 enum : u32 {
     SR_ENABLE = 1,
@@ -37,8 +39,9 @@ void psx_irq_set_cause_ptr(u32* cause) {
     psx_irq_refresh_cause_ip2();
 }
 
-void psx_irq_raise(u32 line, u32) {
+void psx_irq_raise(u32 line, u32 detail) {
     i_stat |= 1u << (line & 31);
+    event_ring_record_aux(EVENT_ISTAT_RAISE, line, detail);
     psx_irq_refresh_cause_ip2();
 }
 
@@ -113,7 +116,9 @@ static void finish_geometry_command(CPUState* ctx, u32 pc) {
 
 static void deliver(CPUState* ctx, u32 pc) {
     finish_geometry_command(ctx, pc);
-    count_delivery(i_stat & i_mask & IRQ_BITS);
+    u32 pending = i_stat & i_mask & IRQ_BITS;
+    count_delivery(pending);
+    event_ring_record_aux(EVENT_IRQ_DELIVER, (u32)std::countr_zero(pending), pc);
     u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
     if (handler_stack_is_full()) continue_elsewhere(vector);
 

@@ -3,8 +3,10 @@
 #include "platform/fibres.h"
 #include "platform/jump.h"
 #include "runtime/core/cycles.h"
+#include "runtime/core/data_shards.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
+#include "runtime/core/overrides.h"
 #include "runtime/core/threads.h"
 #include "runtime/core/traps.h"
 #include "runtime/interpreter/interpreter.h"
@@ -41,6 +43,8 @@ void drop_host_frames() {
     psx_threads_reset();
     psx_cycles_reset_after_escape();
     interrupts_reset_after_escape();
+    func_override_reset_after_escape();
+    ds_note_thread_switch();
 }
 
 u32 address_to_resume(CPUState* ctx) {

@@ -3,6 +3,7 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/icache.h"
+#include "runtime/core/idle_skip.h"
 #include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/lockstep.h"
@@ -50,6 +51,11 @@ bool translated_code_can_run(const CPUState* ctx) {
 // --- State that is kept in another form meanwhile -------------------------------------------------------------
 
 static i64 start_countdown() {
+    // Translated code waits faster than anybody could find out that it does.
+    if (psx_idle_is_looking()) {
+        psx_idle_forget();
+        psx_update_next_service();
+    }
     g_psx_until = psx_next_service_cycle - 1;
     return (i64)(g_psx_until - psx_cycle_count);
 }
@@ -144,7 +150,7 @@ static Instruction instruction_at(u32 pc) {
     return {word};
 }
 
-PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count) {
+static PsxFlow arrive_at(i64 left, u32 shadow, u32 pc, u32 count) {
     LoadShadow before = unpack(shadow);
     if (!psx_is_fetched(pc) && is_cached(pc)) {
         u32 wait = psx_icache_fill(pc);
@@ -165,8 +171,6 @@ static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
     for (u32 n = 0; n < count; n++) pass_instruction(now, instruction_at(pc + 4 * n), is_cached(pc));
     return now;
 }
-
-u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
 
 // --- Stepping aside -------------------------------------------------------------------------------------------
 
@@ -192,13 +196,14 @@ PsxFlow psx_step_aside(CPUState* ctx, i64 left, u32 shadow, const PsxPlace* plac
         pc = ctx->pc;
     }
     g_psx_stack_floor = floor;
+    i64 now_left = start_countdown();
     if (epoch != s_epoch || !translated_code_can_run(ctx)) pc |= EVERYBODY_OUT;
-    return {start_countdown(), (u64)take_shadow(ctx) << 32 | pc};
+    return {now_left, (u64)take_shadow(ctx) << 32 | pc};
 }
 
 // --- Memory ---------------------------------------------------------------------------------------------------
 
-int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
+static int store_watched(u32 address, u32 value, u32 size, u32 pc) {
     u32 index = address & g_psx_ram_mask;
     if (code_tracking_is_code(index) && memcmp(g_psx_ram + index, &value, size) != 0) return 0;
     g_debug_last_store_pc = pc;
@@ -206,4 +211,17 @@ int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
     if (size == 2) psx_write_half(address, value);
     if (size == 1) psx_write_byte(address, value);
     return 1;
+}
+
+// --- What keeps registers -------------------------------------------------------------------------------------
+
+#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
+#pragma GCC target("general-regs-only")
+#endif
+
+KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) { return psx_icache_fill(pc); }
+KEEPS_REGISTERS PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
+KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
+KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
+    return store_watched(address, value, size, pc);
 }

@@ -16,6 +16,6 @@ using DebugFamily = std::span<const DebugCommand>;
 extern const DebugFamily RUN_COMMANDS, MEMORY_COMMANDS, FRAME_COMMANDS, ACCESS_COMMANDS, PAD_COMMANDS,
     PICTURE_COMMANDS;
 extern const DebugFamily TIME_COMMANDS, CDROM_COMMANDS, DMA_COMMANDS, MDEC_COMMANDS, SOUND_COMMANDS,
-    SIO_COMMANDS, CARD_COMMANDS, STATE_COMMANDS;
+    SIO_COMMANDS, CARD_COMMANDS, STATE_COMMANDS, CORE_COMMANDS, CALL_COMMANDS;
 
 const DebugCommand* find_debug_command(const char* name); // null: there is none

@@ -10,6 +10,7 @@ void pause_after_steps();
 void override_pads(); // at the vertical blank itself, before the guest reads them
 
 // --- Wanted from the start ---
+void read_initial_pause();  // PSX_DEBUG_PAUSED=1: the guest waits for the first request to go on
 void read_initial_pad();    // PSX_DEBUG_INITIAL_PAD_TYPE
 void read_recorded_frame(); // PSX_RECORD_FRAME
 

@@ -4,6 +4,8 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
 
+#include <cstdlib>
+
 enum { MOST_PAUSES = 8 };
 
 static int s_pauses; // levels; the guest waits while there is one
@@ -12,6 +14,11 @@ static bool s_quit;
 
 bool is_paused() { return s_pauses > 0; }
 bool wants_quit() { return s_quit; }
+
+void read_initial_pause() {
+    const char* paused = getenv("PSX_DEBUG_PAUSED");
+    s_pauses = paused && *paused == '1';
+}
 
 void pause_after_steps() {
     if (s_frames_to_go && --s_frames_to_go == 0) s_pauses++;

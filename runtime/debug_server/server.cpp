@@ -134,6 +134,7 @@ bool debug_server_init(int port) {
     }
     record_devices(true);
     fntrace_arm_from_env("PSX_FNTRACE_ARM");
+    read_initial_pause();
     read_initial_pad();
     read_recorded_frame();
     psx_poll_add(look);

@@ -18,8 +18,9 @@ static void request_savestate(const DebugRequest& request, DebugReply& reply) {
     const bool save = !strcmp(operation, "save"), load = !strcmp(operation, "load");
     if (!save && !load) return reply.fail("op must be save|load");
     if (!(save ? savestate_request_save(slot) : savestate_request_load(slot)))
-        return reply.fail("savestate request refused (LLE run cannot load states; check slot / configuration / "
-                          "netplay host)");
+        return reply.fail(
+            "savestate request refused (LLE run cannot load states; check slot / configuration / "
+            "netplay host)");
     reply.text("op", operation).number("slot", slot);
 }
 

@@ -23,6 +23,7 @@ typedef struct PsxDispatchEntry {
     u32 key;
     u32 address; /* where it runs: the code takes no other segment */
     PsxCode function;
+    u32 lo, hi; /* the guest code that the function was made from lies between */
 } PsxDispatchEntry;
 
 #ifdef __cplusplus

@@ -18,6 +18,14 @@ extern "C" {
 
 #define RARELY(condition) __builtin_expect((condition) != 0, 0)
 
+/* What is called rarely keeps all registers, so that the code around it needn't save any. Translated code must be built
+ * by the same compiler as the runtime, and without vector registers: these aren't kept. */
+#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
+#define KEEPS_REGISTERS __attribute__((no_caller_saved_registers))
+#else
+#define KEEPS_REGISTERS
+#endif
+
 /* --- Going from function to function --------------------------------------------------------------------- */
 
 typedef struct PsxFlow {
@@ -82,14 +90,14 @@ static inline u32 psx_early(u32 shadow, u32 since) {
 }
 
 /* Fills a line of the instruction cache and returns what that takes. */
-u32 psx_icache_fill(u32 pc);
+KEEPS_REGISTERS u32 psx_fetch_line(u32 pc);
 static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
 
 /* Enters a block of `count` instructions in the shadow of a load: fetches its first one, and takes off what is free in
  * it. Returns the new shadow in `next`. */
-PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count);
+KEEPS_REGISTERS PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count);
 /* What remains of a shadow behind the block. */
-u32 psx_outlive(u32 shadow, u32 pc, u32 count);
+KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
 
 /* The same, quickly, for what most functions leave behind. `free` has two bits for each register: how many of the first
  * instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
@@ -137,7 +145,7 @@ typedef u16 __attribute__((may_alias)) PsxHalf;
 #define RAM_BYTE(address) (g_psx_ram[(address) & g_psx_ram_mask])
 
 /* A store into a block of RAM that somebody watches. 0: it isn't done, since it would change code. */
-int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);
+KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);
 
 #define IS_WATCHED(address) g_psx_block_watch[((address) & g_psx_ram_mask) >> WATCH_SHIFT]
 

@@ -83,6 +83,9 @@ Op decode(Instruction i) {
     case OP_ORI: return plain(DO_ORI, rs, 0, rt, i.immediate());
     case OP_XORI: return plain(DO_XORI, rs, 0, rt, i.immediate());
     case OP_LUI: return plain(DO_LUI, 0, 0, rt, i.immediate() << 16);
+    case OP_COP2: return instruction_is_supported(i) ? Op{DO_ASIDE, 0, 0, 0, 0} : odd;
+    case OP_LWC2:
+    case OP_SWC2: return {DO_ASIDE, 0, 0, 0, 0};
     case OP_LB: return load(DO_LB);
     case OP_LBU: return load(DO_LBU);
     case OP_LH: return load(DO_LH);
@@ -114,7 +117,7 @@ bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {
         OpKind slot = decode(next).kind;
-        return is_branch(slot) || slot == DO_ODD || is_overwritten(block, n + 1);
+        return is_branch(slot) || slot >= DO_ASIDE || is_overwritten(block, n + 1);
     }
     if (!is_ram_load(kind) || !has_load_delay(address)) return false;
     return n == BLOCK_OPS - 1 || is_overwritten(block, n + 1) || sees_old_value({block.words[n]}, next);
@@ -129,12 +132,16 @@ void decode_op(Block& block, u32 n, u32 address) {
     if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
 }
 
-// An op looks at the one behind it, a load at some more.
-void decode_ops(Block& block, u32 end, u32 first, u32 address) {
+// Decodes the ops from `first` to before `end`, and those in front whose neighbours they are: an op looks at the one
+// behind it, a load at some more.
+void decode_ops(Block& block, u32 first, u32 end, u32 address) {
     enum : u32 { LOOK_AHEAD = RAM_LATENCY + 1 };
     first -= std::min<u32>(first, LOOK_AHEAD);
-    if (end >= BLOCK_OPS) block.ops[BLOCK_OPS] = {DO_NEXT_BLOCK, 0, 0, 0, 0};
-    for (u32 n = first; n < std::min<u32>(end, BLOCK_OPS); n++) decode_op(block, n, address);
+    if (end >= BLOCK_OPS) {
+        end = BLOCK_OPS;
+        block.ops[end] = {DO_NEXT_BLOCK, 0, 0, 0, 0}; // unless the last op is a branch
+    }
+    for (u32 n = first; n < end; n++) decode_op(block, n, address);
     for (u32 n = first; n < end; n++)
         if (is_ram_load(block.ops[n].kind))
             block.ops[n].b = (u8)free_slots(block, n, n + 2, block.ops[n].c, RAM_LATENCY);
@@ -152,7 +159,7 @@ void decode_block(Block& block, const u32* words, u32 address) {
     }
     block.is_decoded = true;
     block.overwritten = 0;
-    if (end) decode_ops(block, end, first, address);
+    if (end) decode_ops(block, first, end, address);
 }
 
 // Whether the block's last instruction brings one from the next block along.
@@ -218,7 +225,7 @@ void interpreter_note_own_write(u32 index) {
     Block* block = g_interpreter_ram_blocks[n];
     if (!block || is_overwritten(*block, word)) return;
     block->overwritten |= 1ull << word;
-    decode_ops(*block, word + 1, word, n << WATCH_SHIFT);
+    decode_ops(*block, word, word + 1, n << WATCH_SHIFT);
 }
 
 bool interpreter_decode_again(u32 pc) {

@@ -69,12 +69,12 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     goto arrive;
 
     // clang-format off
-#define OPERATION(name, ...)                                                                                           \
-    run_##name: { constexpr bool in_slot = false; (void)in_slot; __VA_ARGS__ } NEXT;                                   \
-    line_end_##name: { constexpr bool in_slot = false; (void)in_slot; __VA_ARGS__ }                                    \
-        ++op;                                                                                                          \
-        if (!IS_FETCHED(PC(op))) goto fetch;                                                                           \
-        goto* run[op->kind];                                                                                           \
+#define OPERATION(name, ...)                                                                                 \
+    run_##name: { constexpr bool in_slot = false; (void)in_slot; __VA_ARGS__ } NEXT;                         \
+    line_end_##name: { constexpr bool in_slot = false; (void)in_slot; __VA_ARGS__ }                          \
+        ++op;                                                                                                \
+        if (!IS_FETCHED(PC(op))) goto fetch;                                                                 \
+        goto* run[op->kind];                                                                                 \
     slot_##name: { constexpr bool in_slot = true; (void)in_slot; __VA_ARGS__ } goto jump;
 
 #define ODD do { if (in_slot) goto odd_slot; goto odd; } while (0)
@@ -102,30 +102,30 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(SRL, r[op->c] = r[op->a] >> op->imm;)
     OPERATION(SRA, r[op->c] = (u32)((i32)r[op->a] >> op->imm);)
 
-    // --- Loads: the cost follows psx_load_cost ------------------------------------------------------------------
+    // --- Loads: the cost follows psx_load_cost -------------------------------------------------------------
 
-#define CHARGE_LOAD                                                                                                    \
-    u64 passed = POSITION(op) + 1 - free_from; /* since the last load's shadow began, this instruction included */     \
-    clock += RAM_LATENCY + 2 - std::min<u64>(left, passed) - (passed == 0 ? 2 : 0);                                    \
-    left = in_slot ? (u32)RAM_LATENCY : op->b;                                                                                                     \
-    free_from = POSITION(op) + 2;                                                                                      \
+#define CHARGE_LOAD                                                                                          \
+    u64 passed = POSITION(op) + 1 - free_from; /* since the last load's shadow began, this instruction included */ \
+    clock += RAM_LATENCY + 2 - std::min<u64>(left, passed) - (passed == 0 ? 2 : 0);                          \
+    left = in_slot ? (u32)RAM_LATENCY : op->b;                                                               \
+    free_from = POSITION(op) + 2;                                                                            \
     loaded = op->c
-#define LOAD(type, aligned_to, ...)                                                                                    \
-    u32 at = r[op->a] + op->imm;                                                                                       \
-    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                              \
-        if (in_slot) goto odd_slot;                                                                                    \
-        goto load_elsewhere;                                                                                           \
-    }                                                                                                                  \
-    type value;                                                                                                        \
-    memcpy(&value, ram + (at & ram_mask), sizeof value);                                                               \
-    CHARGE_LOAD;                                                                                                       \
+#define LOAD(type, aligned_to, ...)                                                                          \
+    u32 at = r[op->a] + op->imm;                                                                             \
+    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                    \
+        if (in_slot) goto odd_slot;                                                                          \
+        goto load_elsewhere;                                                                                 \
+    }                                                                                                        \
+    type value;                                                                                              \
+    memcpy(&value, ram + (at & ram_mask), sizeof value);                                                     \
+    CHARGE_LOAD;                                                                                             \
     r[op->c] = __VA_ARGS__;
-#define LOAD_PART(merge)                                                                                               \
-    u32 at = r[op->a] + op->imm;                                                                                       \
-    if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                                  \
-    u32 value;                                                                                                         \
-    memcpy(&value, ram + (at & ram_mask & ~3u), 4);                                                                    \
-    CHARGE_LOAD;                                                                                                       \
+#define LOAD_PART(merge)                                                                                     \
+    u32 at = r[op->a] + op->imm;                                                                             \
+    if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                        \
+    u32 value;                                                                                               \
+    memcpy(&value, ram + (at & ram_mask & ~3u), 4);                                                          \
+    CHARGE_LOAD;                                                                                             \
     r[op->c] = merge(r[op->c], value, at);
 
     OPERATION(LB, LOAD(i8, 1, (u32)(i32)value))
@@ -136,27 +136,27 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(LWL, LOAD_PART(merge_lwl))
     OPERATION(LWR, LOAD_PART(merge_lwr))
 
-    // --- Stores ---------------------------------------------------------------------------------------------------
+    // --- Stores --------------------------------------------------------------------------------------------
 
-#define STORE_TO(index, type, value)                                                                                   \
-    u8 watch = g_psx_block_watch[(index) >> WATCH_SHIFT];                                                              \
-    if (watch & ~WATCH_DECODED) ODD;                                                                                   \
-    type stored = (type)(value);                                                                                       \
-    memcpy(ram + (index), &stored, sizeof stored);                                                                     \
+#define STORE_TO(index, type, value)                                                                         \
+    u8 watch = g_psx_block_watch[(index) >> WATCH_SHIFT];                                                    \
+    if (watch & ~WATCH_DECODED) ODD;                                                                         \
+    type stored = (type)(value);                                                                             \
+    memcpy(ram + (index), &stored, sizeof stored);                                                           \
     if (watch) interpreter_note_own_write(index);
-#define STORE(type, aligned_to)                                                                                        \
-    u32 at = r[op->a] + op->imm;                                                                                       \
-    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                              \
-        if (!memory_write_quietly(at, aligned_to, r[op->b])) ODD;                                                      \
-    } else {                                                                                                           \
-        u32 index = at & ram_mask;                                                                                     \
-        STORE_TO(index, type, r[op->b])                                                                                \
+#define STORE(type, aligned_to)                                                                              \
+    u32 at = r[op->a] + op->imm;                                                                             \
+    if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                    \
+        if (!memory_write_quietly(at, aligned_to, r[op->b])) ODD;                                            \
+    } else {                                                                                                 \
+        u32 index = at & ram_mask;                                                                           \
+        STORE_TO(index, type, r[op->b])                                                                      \
     }
-#define STORE_PART(merge)                                                                                              \
-    u32 at = r[op->a] + op->imm;                                                                                       \
-    if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                                  \
-    u32 index = at & ram_mask & ~3u, old;                                                                              \
-    memcpy(&old, ram + index, 4);                                                                                      \
+#define STORE_PART(merge)                                                                                    \
+    u32 at = r[op->a] + op->imm;                                                                             \
+    if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                        \
+    u32 index = at & ram_mask & ~3u, old;                                                                    \
+    memcpy(&old, ram + index, 4);                                                                            \
     STORE_TO(index, u32, merge(old, r[op->b], at))
 
     OPERATION(SB, STORE(u8, 1))
@@ -165,39 +165,39 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(SWL, STORE_PART(merge_swl))
     OPERATION(SWR, STORE_PART(merge_swr))
 
-    // --- Multiplier and divider: they work on while the next instructions run ---------------------------------------
+    // --- Multiplier and divider: they work on while the next instructions run ------------------------------
 
     // Takes off the free instructions up to position `end`.
-#define SETTLE(end)                                                                                                    \
-    if (left && (end) > free_from) {                                                                                   \
-        u32 used = (u32)std::min<u64>(left, (end) - free_from);                                                        \
-        clock -= used;                                                                                                 \
-        left -= used;                                                                                                  \
-        free_from = (end);                                                                                             \
+#define SETTLE(end)                                                                                          \
+    if (left && (end) > free_from) {                                                                         \
+        u32 used = (u32)std::min<u64>(left, (end) - free_from);                                              \
+        clock -= used;                                                                                       \
+        left -= used;                                                                                        \
+        free_from = (end);                                                                                   \
     }
-#define CALCULATE(operation, latency)                                                                                  \
-    u64 end = POSITION(op) + 1;                                                                                        \
-    SETTLE(end)                                                                                                        \
-    HiLo result = operation(r[op->a], r[op->b]);                                                                       \
-    ctx->hi = result.hi;                                                                                               \
-    ctx->lo = result.lo;                                                                                               \
+#define CALCULATE(operation, latency)                                                                        \
+    u64 end = POSITION(op) + 1;                                                                              \
+    SETTLE(end)                                                                                              \
+    HiLo result = operation(r[op->a], r[op->b]);                                                             \
+    ctx->hi = result.hi;                                                                                     \
+    ctx->lo = result.lo;                                                                                     \
     ctx->muldiv_ready_cycle = clock + end + (latency);
-#define READ_RESULT(reg)                                                                                               \
-    u64 end = POSITION(op) + 1;                                                                                        \
-    SETTLE(end)                                                                                                        \
-    if (clock + end < ctx->muldiv_ready_cycle) {                                                                       \
-        u64 wait = ctx->muldiv_ready_cycle - (clock + end);                                                            \
-        if (wait == 1) {                                                                                               \
-            ctx->muldiv_ready_cycle = clock + end;                                                                     \
-        } else {                                                                                                       \
-            clock += wait;                                                                                             \
-            left -= (u32)std::min<u64>(left, wait);                                                                    \
-        }                                                                                                              \
-    }                                                                                                                  \
-    if (op->c) r[op->c] = reg;                                                                                         \
-    if (left && !in_slot) {                                                                                            \
-        u32 next = (u32)(op + 1 - block->ops);                                                                         \
-        left = free_slots(*block, next, next, loaded, left);                                                           \
+#define READ_RESULT(reg)                                                                                     \
+    u64 end = POSITION(op) + 1;                                                                              \
+    SETTLE(end)                                                                                              \
+    if (clock + end < ctx->muldiv_ready_cycle) {                                                             \
+        u64 wait = ctx->muldiv_ready_cycle - (clock + end);                                                  \
+        if (wait == 1) {                                                                                     \
+            ctx->muldiv_ready_cycle = clock + end;                                                           \
+        } else {                                                                                             \
+            clock += wait;                                                                                   \
+            left -= (u32)std::min<u64>(left, wait);                                                          \
+        }                                                                                                    \
+    }                                                                                                        \
+    if (op->c) r[op->c] = reg;                                                                               \
+    if (left && !in_slot) {                                                                                  \
+        u32 next = (u32)(op + 1 - block->ops);                                                               \
+        left = free_slots(*block, next, next, loaded, left);                                                 \
     }
 
     OPERATION(MULT, CALCULATE(multiply_signed, psx_mult_latency_s((i32)r[op->a])))
@@ -209,15 +209,15 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(MTHI, ctx->hi = r[op->a];)
     OPERATION(MTLO, ctx->lo = r[op->a];)
 
-    // --- Branches and jumps -------------------------------------------------------------------------------------------
+    // --- Branches and jumps --------------------------------------------------------------------------------
 
-#define RUN_SLOT                                                                                                       \
-    ++op;                                                                                                              \
+#define RUN_SLOT                                                                                             \
+    ++op;                                                                                                    \
     goto* run_in_slot[op->kind]
-#define BRANCH(name, ...)                                                                                              \
-    run_##name: { __VA_ARGS__ } RUN_SLOT;                                                                              \
-    line_end_##name: { __VA_ARGS__ }                                                                                   \
-        if (!IS_FETCHED(PC(op + 1))) goto fetch_slot;                                                                  \
+#define BRANCH(name, ...)                                                                                    \
+    run_##name: { __VA_ARGS__ } RUN_SLOT;                                                                    \
+    line_end_##name: { __VA_ARGS__ }                                                                         \
+        if (!IS_FETCHED(PC(op + 1))) goto fetch_slot;                                                        \
         RUN_SLOT;
 #define TAKE_IF(condition) target = PC(op) + ((condition) ? op->imm : 8);
 
@@ -231,7 +231,6 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     BRANCH(JAL, target = ((PC(op) + 4) & 0xF0000000) | op->imm; r[31] = PC(op) + 8;)
     BRANCH(JR, target = r[op->a]; if (target & 3) goto odd;)
     BRANCH(JALR, target = r[op->a]; if (target & 3) goto odd; r[op->c] = PC(op) + 8;)
-    // clang-format on
 
 jump: // behind the delay slot
     ++op;
@@ -265,9 +264,9 @@ run_NEXT_BLOCK:
     target = PC(op);
     goto arrive;
 
-    // --- Loads from outside main RAM: the scratchpad, and devices that the guest waits for -------------------------
+    // --- Loads from outside main RAM: the scratchpad, and devices that the guest waits for -----------------
 
-load_elsewhere : {
+load_elsewhere: {
     OpKind kind = base_kind(op->kind);
     u32 at = r[op->a] + op->imm, size = kind <= DO_LBU ? 1 : kind <= DO_LHU ? 2 : 4, value;
     bool is_scratchpad = (at & 0x1FFFFC00) == 0x1F800000;
@@ -278,18 +277,20 @@ load_elsewhere : {
     if (!memory_read_quietly(at, size, &value)) goto odd;
     r[op->c] = kind == DO_LB ? (u32)(i32)(i8)value : kind == DO_LH ? (u32)(i32)(i16)value : value;
     clock = later;
-    left = latency > RAM_LATENCY ? free_slots(*block, (u32)(op - block->ops), (u32)(op + 2 - block->ops), op->c, latency)
-                                 : std::min<u32>(latency, op->b);
+    left = latency > RAM_LATENCY
+               ? free_slots(*block, (u32)(op - block->ops), (u32)(op + 2 - block->ops), op->c, latency)
+               : std::min<u32>(latency, op->b);
     free_from = POSITION(op) + 2;
     loaded = op->c;
     limit = psx_next_service_cycle;
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;
+    if (g_psx_slow_access) goto odd; // the device set it
     if (is_line_end && !IS_FETCHED(PC(op))) goto fetch;
     goto* run[op->kind];
 }
 
-    // --- The instruction cache lacks the next instruction: the wait outlasts any load ----------------------------
+// --- The instruction cache lacks the next instruction: the wait outlasts any load --------------------------
 
 #define FETCH(op)                                                                                            \
     SETTLE(POSITION(op))                                                                                     \
@@ -305,12 +306,12 @@ fetch:
     }
     goto* run[op->kind];
 
-fetch_slot : {
+fetch_slot: {
     FETCH(op + 1)
     RUN_SLOT;
 }
 
-    // --- Leaving: everything goes back to where the rest of the runtime looks for it -------------------------------
+    // --- Leaving: everything goes back to where the rest of the runtime looks for it -----------------------
 
 odd_slot: // the branch has changed nothing that it reads: it can be run again
     --op;
@@ -328,3 +329,4 @@ leave:
     }
     return {target, why};
 }
+// clang-format on

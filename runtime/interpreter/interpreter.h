@@ -17,7 +17,7 @@ void interpreter_forget_decoded_code();
 
 // --- Diagnostics -------------------------------------------------------------------------------------------
 extern u64 g_dirty_ram_blocks_run; // calls of interpreter_run
-extern u64 g_dirty_ram_insns_run;  // instructions that ran one at a time: all but the common ones in cached code
+extern u64 g_dirty_ram_insns_run;  // instructions run one at a time: all but the common ones in cached code
 struct UnsupportedInstruction {
     const char* reason; // null when none was met
     u32 pc, word;

@@ -15,6 +15,7 @@
 // Runs the instruction at pc, a branch together with its delay slot, and returns the next address. `transferred`
 // tells whether a branch, jump or exception led there: the block is over then, and the caller has to end it.
 u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);
+u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 
 // Code of the kernel and the ROM may rely on the old register value in the slot after a load. Whether one waits.
 bool load_delay_is_armed();
@@ -38,7 +39,7 @@ inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
     if (pc >= 0xA0000000) return false; // not cached: slow on the console too
     bool is_plain =
         !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
-    bool has_one_shadow = ctx->load_pending == NO_LOAD || (!ctx->load_cur && !ctx->load_ready[0]);
+    bool has_one_shadow = ctx->load_pending == NO_LOAD || !ctx->load_ready[ctx->load_cur];
     return is_plain && has_one_shadow && !load_delay_is_armed();
 }
 

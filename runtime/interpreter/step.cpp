@@ -252,10 +252,15 @@ void run(Step& s) {
 
 } // namespace
 
-u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred) {
-    Step s = {ctx, pc, 0, {0}, pc + 4, false};
-    psx_peek_word(pc, &s.i.word);
+u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred) {
+    Step s = {ctx, pc, 0, {word}, pc + 4, false};
     run(s);
     *transferred = s.transfer;
     return s.next;
+}
+
+u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred) {
+    u32 word = 0;
+    psx_peek_word(pc, &word);
+    return interpreter_step_word(ctx, pc, word, transferred);
 }

@@ -22,6 +22,7 @@ u32 g_psx_slow_access;
 u8 g_psx_block_watch[WATCH_BLOCKS];
 u32 g_debug_last_store_pc;
 int g_host_store_depth;
+int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 
 u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 u64 g_guest_store_count;
@@ -191,10 +192,12 @@ template <typename T> static void store_ram(u32 index, T value) {
 }
 
 template <typename T> static void write_guest(u32 address, T value) {
+    if ((g_psx_slow_access & SLOW_STORE_CALLBACK) && !g_host_store_depth) g_psx_store_callback(address, value, sizeof value);
     if (store_goes_to_cache()) return store_into_cache(address, value);
     if (address >= KSEG2) {
         if (address == CACHE_CONTROL) {
             if (sizeof(T) == 4) g_memory_control.cache = value;
+            g_guest_store_count++;
         } else {
             g_kseg2_ignored_writes++;
         }

@@ -7,6 +7,7 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory_local.h"
 
@@ -22,12 +23,12 @@ void io_reset() {
     i_stat = i_mask = 0;
 }
 
-// Registers whose value counts cycles or depends on what DMA has moved so far; a timer's own count comes without that.
+// Registers whose value counts cycles, or words that DMA moves meanwhile. A timer's own count needs no help.
 static bool moves_between_events(u32 offset) {
     bool is_transfer_address = offset >= 0x80 && offset < 0xF0 && !(offset & 12);
-    bool is_timer_mode = offset >= 0x100 && offset < 0x130 && (offset & 12) == 4;
     bool is_movie_decoder = offset >= 0x820 && offset < 0x828;
-    return is_transfer_address || is_timer_mode || is_movie_decoder;
+    if (is_transfer_address || is_movie_decoder) return dma_transfer_in_progress();
+    return offset >= 0x100 && offset < 0x130 && (offset & 12) == 4; // a timer's mode
 }
 
 // Registers that read the same again until a device has an event.
@@ -90,6 +91,7 @@ static u32 read_movie_decoder(u32 p) {
 static void acknowledge_interrupts(u32 value, u32 lanes) {
     u32 keep = value | ~(lanes & IRQ_BITS);
     if ((i_stat & 1) && !(keep & 1)) g_vblank_ack_count++;
+    event_ring_record_aux(EVENT_ISTAT_CHANGE, 0, i_stat);
     i_stat &= keep;
     psx_irq_refresh_cause_ip2();
 }

@@ -51,6 +51,9 @@ u32 psx_guest_read_word(u32 address);
 u32 psx_guest_read_half(u32 address);
 u32 psx_guest_read_byte(u32 address);
 
+// Told of every store of the guest while SLOW_STORE_CALLBACK is set.
+extern int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
+
 // --- Interrupt registers (their rules live with the interrupt controller) ---------------------------------
 extern u32 i_stat;
 extern u32 i_mask;

@@ -4,9 +4,9 @@
 #include "platform/files.h"
 #include "runtime/state/savestate_local.h"
 
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
-#include <regex>
 
 namespace fs = std::filesystem;
 
@@ -20,13 +20,22 @@ static bool is_of_built_in_bios(const fs::path& path, u32 openbios_wordsum) {
     return magic == MAGIC && version >= OLDEST && version <= NEWEST && openbios_wordsum && bios == openbios_wordsum;
 }
 
-static std::vector<fs::path> files_named(const std::string& folder, const char* pattern) {
+static bool has_form(const std::string& name, const char* form) {
+    unsigned entry, slot;
+    int end = 0;
+    return sscanf(name.c_str(), form, &entry, &slot, &end) == 2 && end == int(name.size());
+}
+
+// States whose names don't say which disc they are of.
+static std::vector<fs::path> states_without_disc(const std::string& folder) {
     std::vector<fs::path> found;
     std::error_code error;
-    const std::regex name(pattern);
-    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error))
-        if (at->is_regular_file(error) && std::regex_match(at->path().filename().string(), name))
-            found.push_back(at->path());
+    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
+        const std::string name = at->path().filename().string();
+        const bool plain = has_form(name, "state_%8x_slot%2u.pst%n"),
+                   modified = has_form(name, "state_%8x_mods_%*64[0-9a-f]_slot%2u.pst%n");
+        if ((plain || modified) && at->is_regular_file(error)) found.push_back(at->path());
+    }
     return found;
 }
 
@@ -36,13 +45,13 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
     std::error_code error;
     fs::create_directories(root, error);
     int moved = 0, skipped = 0;
-    for (const fs::path& file : files_named(root, "state_[0-9A-Fa-f]{1,8}_slot[0-9]{2}\\.pst")) {
+    for (const fs::path& file : states_without_disc(root)) {
         const fs::path folder = fs::path(root) / (is_of_built_in_bios(file, openbios_wordsum) ? "openbios" : "scph1001");
         fs::create_directories(folder, error);
         const fs::path to = folder / file.filename();
-        if (!fs::exists(to, error)) fs::rename(file, to, error);
-        else error = std::make_error_code(std::errc::file_exists);
-        (error ? skipped : moved)++;
+        const bool taken = fs::exists(to, error);
+        if (!taken) fs::rename(file, to, error);
+        (taken || error ? skipped : moved)++;
     }
     char note[80];
     const int length = snprintf(note, sizeof note, "psxtovel-pst-bios-isolated-v1\nmoved=%d\nskipped=%d\n", moved, skipped);
@@ -51,7 +60,7 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
 }
 
 void report_states_without_disc(const std::string& folder) {
-    const size_t count = files_named(folder, "state_[0-9A-F]{8}(_mods_[0-9a-f]{64})?_slot[0-9]{2}\\.pst").size();
+    const size_t count = states_without_disc(folder).size();
     if (count)
         log_info("%zu savestate(s) in %s predate per-disc naming and are not listed; nothing in them says which disc "
                  "they were taken on, so rename with the disc token to use one.",

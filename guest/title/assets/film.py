@@ -365,6 +365,8 @@ def save(job):
 def main():
     folder = sys.argv[1]
     os.makedirs(folder, exist_ok=True)
+    for old in os.listdir(folder):  # every picture in there becomes part of the film
+        os.remove(os.path.join(folder, old))
     frames = map(int, sys.argv[2:]) if len(sys.argv) > 2 else range(END)
     with multiprocessing.Pool() as pool:
         pool.map(save, [(folder, frame) for frame in frames], 4)

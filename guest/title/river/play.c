@@ -16,7 +16,7 @@
 enum { GENTLE = 32, SWIFT = 42 }; /* way in a frame: an eighth note in 16 frames, or in 12 */
 enum { BEHIND_BOAT = 1450, ABOVE_WATER = 640, PITCH = 78 };
 enum { TOP_STEER = 36, GRAVITY = 2, HOP = 31, BANK = 170 };
-enum { DEMO_FRAMES = 44 * 60 };
+enum { DEMO_FRAMES = 44 * 60, RIVER_END = (DAWN_END + 12) * ROW };
 
 Sailor g_sailor;
 static i32 s_camera_x, s_camera_y;
@@ -204,51 +204,54 @@ static void announce(i32 before, i32 now) {
     }
 }
 
+/* As many steps as frames have passed; the music says how far the river has carried the boat. */
+static u32 sail(u32 ticks, int steps) {
+    i32 from = g_sailor.way, to = music_way();
+    for (int step = 1; step <= steps; step++) {
+        i32 before = g_sailor.way;
+        g_sailor.way = from + (to - from) * step / steps;
+        int hop = step == 1 && g_pad.pressed & BUTTON_CROSS;
+        move(g_voyage.demo ? helm_by_itself() : (Helm){g_pad.steer, hop});
+        banks_pass(START_Z + before, START_Z + g_sailor.way);
+        tune_pass();
+        announce(before, g_sailor.way);
+        ticks++;
+        if (ticks % RIPPLE_EVERY == 0 && g_sailor.afloat) leave_ripple(6);
+    }
+    return ticks;
+}
+
 static Scene play(Scene scene) {
     int demo = scene == SCENE_DEMO;
-    u32 ticks = 0;
-    int steps = 1, pause = 0, over = 0;
-    i32 end = (DAWN_END + 12) * ROW, speed = g_swift_current && !demo ? SWIFT : GENTLE;
+    i32 speed = g_swift_current && !demo ? SWIFT : GENTLE;
     begin(demo);
     int water = sound_play(SOUND_RIVER, 0, 26, PAN_MIDDLE, 0);
     music_set_layers(0);
     music_play(SONG_RIVER, speed);
     curtain_open();
     printf(demo ? "demo\n" : "river\n");
-    while (1) {
+    u32 ticks = 0;
+    int steps = 1, pause = 0, over = 0;
+    while (!over || !curtain_closed()) {
         pads_look();
         if (g_pad.pressed & BUTTON_START) {
-            if (demo) over = 1;
-            pause = !pause && !demo;
+            over |= demo;
+            pause = !pause && !over;
             music_set_speed(pause ? 0 : speed);
         }
-        i32 from = g_sailor.way, to = music_way();
-        for (int step = 1; step <= steps && !pause; step++) {
-            i32 before = g_sailor.way;
-            g_sailor.way = from + (to - from) * step / steps;
-            Helm helm =
-                demo ? helm_by_itself() : (Helm){g_pad.steer, step == 1 && g_pad.pressed & BUTTON_CROSS};
-            move(helm);
-            banks_pass(START_Z + before, START_Z + g_sailor.way);
-            tune_pass();
-            announce(before, g_sailor.way);
-            ticks++;
-            if (ticks % RIPPLE_EVERY == 0 && g_sailor.afloat) leave_ripple(6);
-        }
+        if (!pause) ticks = sail(ticks, steps);
         pose(ticks);
         draw_world(ticks, steps);
         panel_draw(steps);
         if (pause) text_draw_centered("Paused", SCREEN_WIDTH / 2, 100, LARGE, PLAIN);
-        over |= g_sailor.flames <= 0 || g_sailor.way >= end || (demo && ticks > DEMO_FRAMES);
+        if (!over && g_sailor.way >= RIVER_END) g_voyage.arrived = 1;
+        over |= g_sailor.flames <= 0 || g_sailor.way >= RIVER_END || (demo && ticks > DEMO_FRAMES);
         if (over) curtain_close();
         steps = draw_frame();
-        if (over && curtain_closed()) break;
     }
     sound_stop(water);
-    g_voyage.arrived = g_sailor.flames > 0;
     g_voyage.way = g_sailor.way;
-    if (demo) return SCENE_TITLE;
-    return SCENE_HARBOUR;
+    return demo ? SCENE_TITLE : SCENE_HARBOUR;
 }
 
 OVERLAY(play);

@@ -73,6 +73,7 @@ static void draw_world(int steps) {
 
 /* ---- The menu ---- */
 
+enum { MENU_MIDDLE = 224, BOOK_LEFT = 130, BOOK_WIDTH = 180 }; /* right of the boat */
 enum { SET_SAIL, CURRENT, LOGBOOK, FILM, CHOICES };
 static const char* const s_choices[CHOICES] = {"Set sail", "Gentle current", "Logbook", "The film"};
 static int s_choice, s_menu_open, s_logbook_open;
@@ -82,12 +83,13 @@ static void draw_logbook(void) {
                                         "Voyages to the sea"};
     const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest,
                           g_logbook.voyages};
-    draw_box(LAYER_PANEL, 70, 126, 180, 96, 0x281810, 1);
+    draw_box(LAYER_PANEL, BOOK_LEFT, 126, BOOK_WIDTH, 96, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
-    text_draw_centered("Logbook", 160, 131, SMALL, 0x80D0FF);
+    text_draw_centered("Logbook", BOOK_LEFT + BOOK_WIDTH / 2, 131, SMALL, 0x80D0FF);
     for (int i = 0; i < 5; i++) {
-        text_draw(names[i], 82, 147 + i * 14, SMALL, PLAIN);
-        text_draw_right(text_of_number(values[i], 1), 238, 147 + i * 14, SMALL, 0xA0E8FF);
+        text_draw(names[i], BOOK_LEFT + 12, 147 + i * 14, SMALL, PLAIN);
+        text_draw_right(text_of_number(values[i], 1), BOOK_LEFT + BOOK_WIDTH - 12, 147 + i * 14, SMALL,
+                        0xA0E8FF);
     }
 }
 
@@ -97,18 +99,19 @@ static void draw_menu(void) {
         return;
     }
     if (!s_menu_open) {
-        if (s_ticks > 130 && s_ticks % 60 < 44) text_draw_centered("Press START", 160, 200, SMALL, PLAIN);
+        if (s_ticks > 130 && s_ticks % 60 < 44)
+            text_draw_centered("Press START", MENU_MIDDLE, 186, SMALL, PLAIN);
         return;
     }
     for (int i = 0; i < CHOICES; i++) {
         int chosen = i == s_choice, y = 162 + i * 15;
         const char* text = i == CURRENT && g_swift_current ? "Swift current" : s_choices[i];
-        text_draw_centered(text, 160, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
+        text_draw_centered(text, MENU_MIDDLE, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
         if (!chosen) continue;
         int half = text_width(text, SMALL) / 2 + 14;
         const Picture* flame = &g_pictures[PICTURE_EMBER_0 + (s_ticks / 6 & 3)];
-        draw_stretched(LAYER_TEXT, flame, 160 - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
-        draw_stretched(LAYER_TEXT, flame, 160 + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
+        draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
+        draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "runtime/devices/dma/dma_local.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/code_tracking.h"
 
@@ -138,6 +139,7 @@ void start(int ch) {
     c.chcr &= ~CHCR_TRIGGER; // no transfer waits for it
     const u32 words = word_count(ch);
     dma_trace('S', ch, words, with_master(g_dma.dicr));
+    event_ring_record_aux(EVENT_DMA_KICK, u32(ch), words);
     refuse_insane_length(ch, words);
     switch (ch) {
     case MDEC_IN:
@@ -249,6 +251,7 @@ void dma_complete(int ch) {
         if (!(before & DICR_MASTER)) psx_irq_raise(CHANNEL_IRQ_LINE, g_dma.dicr >> 24);
     }
     dma_trace('C', ch, 0, before);
+    event_ring_record(EVENT_DMA_DONE, u32(ch));
 }
 
 void dma_advance(u32 cycles) {
@@ -288,6 +291,10 @@ u32 dma_cycles_to_deliverable_irq(u32 i_mask) { return next_completion(i_mask, i
 
 bool dma_cdrom_transfer_active() {
     return g_dma.paced[CDROM].active && dma_may_run(CDROM) && !g_dma.channels[CDROM].from_ram();
+}
+
+bool dma_transfer_in_progress() {
+    return g_dma.paced[MDEC_IN].active || g_dma.paced[MDEC_OUT].active || g_dma.paced[CDROM].active;
 }
 
 bool dma_host_cdrom_write(u32 address, const u8* bytes, u32 length, i32 lba) {

@@ -32,6 +32,7 @@ bool dma_snapshot_read(const u8* data, u32 size);
 extern int g_dma_exec_depth; // above 0 while words move
 bool dma_gpu_linked_list_active();
 bool dma_cdrom_transfer_active();
+bool dma_transfer_in_progress(); // words move as guest time passes
 
 // Puts a host block into guest RAM as if the disc channel had delivered it. Refuses what isn't made of whole words
 // inside RAM. `lba` goes into the load log (dma_debug.h) unless it is negative.

@@ -1,6 +1,7 @@
 // The port itself: registers, the timing of a byte, and which device gets it.
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/sio/sio_local.h"
+#include "runtime/diagnostics/card_diagnostics.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -152,10 +153,19 @@ static u32 read_stat() {
     return value;
 }
 
+static u32 read_data() {
+    const SioCardExchange& card = g_sio.card;
+    const bool is_card_data = card.command == 'R' && card.step >= CARD_READ_DATA && card.step <= CARD_READ_END;
+    if (g_card_diagnostics && is_card_data)
+        card_data_writes_arm(g_sio.received, u8(card.step), u16(card.data_index), u8(card.slot));
+    g_sio.stat &= ~STAT_RECEIVED;
+    return g_sio.received;
+}
+
 u32 sio_read(u32 address) {
     count_access();
     switch (address) {
-    case DATA: g_sio.stat &= ~STAT_RECEIVED; return g_sio.received;
+    case DATA: return read_data();
     case STAT: return read_stat();
     case MODE: return g_sio.mode;
     case CTRL: return g_sio.ctrl;

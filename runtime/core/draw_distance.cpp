@@ -1,0 +1,45 @@
+#include "runtime/core/draw_distance.h"
+
+#include "common/log.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+
+enum : i32 { MAX_SITES = 256 };
+static DrawDistanceSite s_sites[MAX_SITES];
+static i32 s_count;
+static bool s_wanted;
+
+static void clamp(CPUState* ctx, void* user) {
+    const DrawDistanceSite& site = *(const DrawDistanceSite*)user;
+    u32 word, &value = ctx->gpr[site.reg];
+    if (!psx_peek_word(ctx->pc, &word) || word != site.instruction) return;
+    value = (u32)std::min((i32)value, site.limit);
+}
+
+// The sites cost nothing while the clamp is off: the dispatcher doesn't know them then.
+static void arm(bool on) {
+    for (i32 i = 0; i < s_count; i++)
+        (on ? dispatch_call_at : dispatch_call_no_more)(s_sites[i].address, clamp, &s_sites[i]);
+}
+
+int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count) {
+    if (s_wanted) arm(false);
+    if (count > MAX_SITES) log_warn("[[draw_distance.clamp]] lists %d sites; keeping the first %d", count, MAX_SITES);
+    s_count = sites ? std::clamp<i32>(count, 0, MAX_SITES) : 0;
+    std::copy_n(sites, s_count, s_sites);
+    for (i32 i = 0; i < s_count; i++) s_sites[i].reg &= 31;
+    if (s_wanted) arm(true);
+    return s_count;
+}
+
+int psx_draw_distance_clamp_site_count() { return s_count; }
+
+int psx_mod_set_draw_distance_clamp(i32 on) {
+    bool wanted = on != 0;
+    if (wanted != s_wanted) arm(wanted);
+    s_wanted = wanted;
+    return s_count > 0;
+}
+int psx_mod_draw_distance_clamp_enabled() { return s_wanted; }

@@ -1,0 +1,26 @@
+// Where guest time goes: a sample of the guest's place every so many cycles. Costs nothing until it is installed.
+#pragma once
+
+#include "common/ring.h"
+
+struct CycleSample {
+    u64 cycle;
+    u32 frame;
+    u32 block;  // where the guest went on
+    u32 fn;     // translated function that was left last for something only the runtime can do
+    u32 ra;     // return register
+    u32 native; // overlay library that runs; 0: none
+    u32 disp;   // translated BIOS function entered last
+    u32 weight; // sample periods that it stands for
+    u8 phase;   // 0 translated code, 1 interpreter
+    u8 flags;   // 1 inside an interrupt's handler
+};
+enum : u32 { CYCLE_SAMPLES = 0x80000 };
+
+// PSX_GCP_PERIOD sets the period, 4,096 cycles without it. Returns it.
+u32 guest_cycle_profile_install();
+u32 guest_cycle_profile_period(); // 0 until then
+Ring<CycleSample>& guest_cycle_profile();
+
+// The samples of these frames, first and last included, as a table. False when the file can't be written.
+bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count, u64* weight_sum);

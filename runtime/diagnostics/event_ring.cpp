@@ -1,0 +1,62 @@
+#include "runtime/diagnostics/event_ring.h"
+
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/include/translated_code.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdio>
+
+Ring<PsxEventRecord> g_event_ring;
+
+enum : int { LONGEST_RECORD = 600 }; // bytes of JSON
+
+void event_ring_arm() {
+    if (!g_event_ring.armed()) g_event_ring.arm(EVENT_RECORDS);
+}
+void event_ring_clear() {
+    if (g_event_ring.armed()) g_event_ring.arm(EVENT_RECORDS);
+}
+
+void event_ring_push(u32 kind, u32 detail, u32 aux) {
+    u8 mode = psx_code_at(g_debug_block_pc) ? 1 : 3;
+    g_event_ring.push({g_event_ring.total(), psx_cycle_count, g_debug_last_store_pc, g_debug_current_func_addr, 0,
+                       i_stat, i_mask, aux, (u16)kind, mode, (u8)detail});
+}
+
+static int print_event(char* out, size_t size, const PsxEventRecord& e) {
+    static const char* const kinds[] = {"NONE", "IRQ_DELIVER", "NONE", "ISTAT_RAISE", "ISTAT_CHANGE", "DMA_KICK", "DMA_DONE"};
+    return snprintf(out, size,
+                    "{\"seq\":%llu,\"cycle\":%llu,\"kind\":\"%s\",\"mode\":\"%s\",\"pc\":\"0x%08X\",\"func\":\"0x%08X\","
+                    "\"ovl\":\"0x%08X\",\"istat\":\"0x%08X\",\"imask\":\"0x%08X\",\"detail\":%u,\"aux\":\"0x%08X\"}",
+                    (unsigned long long)e.seq, (unsigned long long)e.cycle, kinds[e.kind],
+                    e.mode == 1 ? "STATIC" : "INTERP", e.pc, e.func, e.ovl, e.istat, e.imask, e.detail, e.aux);
+}
+
+int event_ring_dump_file(const char* path) {
+    FILE* file = fopen(path ? path : "event_ring.json", "w");
+    if (!file) return -1;
+    int count = 0;
+    fputc('[', file);
+    for (u64 n = g_event_ring.oldest(); n < g_event_ring.total(); n++) {
+        char text[LONGEST_RECORD];
+        print_event(text, sizeof text, *g_event_ring.get(n));
+        fprintf(file, "%s%s", count++ ? ",\n" : "", text);
+    }
+    fputs("]\n", file);
+    bool failed = ferror(file);
+    return fclose(file) || failed ? -1 : count;
+}
+
+int event_ring_dump_json(char* buffer, i32 size, i32 count) {
+    if (size < LONGEST_RECORD) return 0;
+    u64 total = g_event_ring.total(), wanted = count > 0 ? (u64)count : 256;
+    int at = snprintf(buffer, (size_t)size, "{\"total\":%llu,\"events\":[", (unsigned long long)total);
+    for (u64 n = std::max(g_event_ring.oldest(), total - std::min(total, wanted)); n < total; n++) {
+        if (at > size - LONGEST_RECORD) break;
+        if (buffer[at - 1] == '}') buffer[at++] = ',';
+        at += print_event(buffer + at, (size_t)(size - at), *g_event_ring.get(n));
+    }
+    return at + snprintf(buffer + at, (size_t)(size - at), "]}");
+}

@@ -1,0 +1,38 @@
+// What devices and interrupts did last, each with the guest's place at that moment. Recorded while armed.
+#pragma once
+
+#include "common/ring.h"
+
+enum PsxEventKind : u16 {
+    EVENT_IRQ_DELIVER = 1, // detail: the lowest pending line; aux: where the guest goes on later
+    EVENT_ISTAT_RAISE = 3, // detail: the line
+    EVENT_ISTAT_CHANGE,    // the guest acknowledges; aux: what was set before
+    EVENT_DMA_KICK,        // detail: the channel; aux: words
+    EVENT_DMA_DONE
+};
+
+struct PsxEventRecord {
+    u64 seq, cycle;
+    u32 pc;   // of the latest store that took the bus
+    u32 func; // translated BIOS function entered last
+    u32 ovl;  // overlay library that runs; 0: none
+    u32 istat, imask, aux;
+    u16 kind;
+    u8 mode; // what the guest runs: 1 translated code, 3 the interpreter
+    u8 detail;
+};
+enum : u32 { EVENT_RECORDS = 65536 };
+extern Ring<PsxEventRecord> g_event_ring;
+
+void event_ring_push(u32 kind, u32 detail, u32 aux);
+inline void event_ring_record_aux(u32 kind, u32 detail, u32 aux) {
+    if (__builtin_expect(g_event_ring.armed(), false)) event_ring_push(kind, detail, aux);
+}
+inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind, detail, 0); }
+
+void event_ring_arm();   // does nothing while it is armed
+void event_ring_clear(); // and goes on from 0
+// The held events as a JSON array; null writes event_ring.json. Returns their number, -1 when it can't be written.
+int event_ring_dump_file(const char* path);
+// {"total", "events"} with the latest `count` events, 256 when that is 0 or less. Returns the length.
+int event_ring_dump_json(char* buffer, i32 size, i32 count);

@@ -1,0 +1,85 @@
+// Guests that wait for a device, as most do most of the time: however the runtime shortens it, they end at the same cycle with
+// the same values.
+#include "runtime/core/cycles.h"
+#include "runtime/core/idle_skip.h"
+#include "tests/guest_rig.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace {
+using namespace mips;
+
+enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011000, S1 = S0 + 1 };
+constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | 33; }
+constexpr u32 andi(u32 rt, u32 rs, i32 imm) { return imm_op(12, rs, rt, imm); }
+constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
+
+struct Way {
+    const char *skip, *single_steps;
+};
+const Way WAYS[] = {{"0", "1"}, {"0", "0"}, {nullptr, "0"}};
+
+struct End {
+    u64 cycle, skips;
+    u32 seen;
+    bool operator==(const End& other) const { return cycle == other.cycle && seen == other.seen; }
+};
+
+// Runs the guest with registers at t0, and the count in s0 of how often it has to wait.
+End run(const Way& way, const std::vector<u32>& code) {
+    way.skip ? setenv("PSX_IDLE_SKIP", way.skip, 1) : unsetenv("PSX_IDLE_SKIP");
+    setenv("PSX_EVENT_STEP_CONSERVATIVE", way.single_steps, 1);
+    CPUState* cpu = power_on();
+    u32 at = MAIN;
+    for (u32 word : code) at = place(at, {word});
+    // what loops may call: keeps its return address on the stack, though it has nothing to do
+    place(FUNCTION, {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
+    psx_write_word(0x1F801128, 1200); // timer 2: an interrupt every 9,600 cycles
+    psx_write_word(0x1F801124, 0x258);
+    cpu->gpr[T0] = 0x1F801000;
+    cpu->gpr[SP] = 0x801FFF00;
+    cpu->gpr[S0] = 40;
+    run_from(cpu, MAIN);
+    unsetenv("PSX_IDLE_SKIP");
+    unsetenv("PSX_EVENT_STEP_CONSERVATIVE");
+    return {psx_cycle_count, psx_idle_skip_stats().skips, cpu->gpr[S1]};
+}
+
+TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
+    enum : u32 { TIMER2 = 1 << 6 };
+    // After each wait: mix two timers into s1, acknowledge, again.
+    const std::vector<u32> rest = {lw(T1, 0x100, T0),  lw(T2, 0x120, T0),        addu(S1, S1, S1), addu(S1, S1, T1),
+                                   addu(S1, S1, T2),   addiu(T1, ZERO, ~TIMER2), sw(T1, 0x70, T0), addiu(S0, S0, -1)};
+    const struct {
+        const char* what;
+        std::vector<u32> wait;
+        bool can_be_skipped;
+    } cases[] = {
+        {"reads the interrupt status", {lw(V0, 0x70, T0), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, true},
+        {"has it read by a function", {jal(FUNCTION), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, true},
+        {"counts in a register",
+         {lw(V0, 0x70, T0), addiu(S1, S1, 1), andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
+         false},
+        {"counts in memory",
+         {lw(V0, 0x70, T0), lw(V1, -256, SP), andi(V0, V0, TIMER2), addiu(V1, V1, 1), beq(V0, ZERO, -5), sw(V1, -256, SP),
+          addu(S1, S1, V1)},
+         false},
+        {"reads a clock",
+         {lw(V1, 0x100, T0), lw(V0, 0x70, T0), addu(S1, V1, ZERO), andi(V0, V0, TIMER2), beq(V0, ZERO, -5), NOP},
+         false},
+    };
+    for (const auto& c : cases) {
+        std::vector<u32> code = c.wait;
+        code.insert(code.end(), rest.begin(), rest.end());
+        code.insert(code.end(), {bne(S0, ZERO, -(i32)code.size() - 1), NOP, jr(ZERO), NOP});
+        const End exact = run(WAYS[0], code), plain = run(WAYS[1], code), shortened = run(WAYS[2], code);
+        EXPECT_EQ(exact, plain) << c.what;
+        EXPECT_EQ(exact, shortened) << c.what;
+        EXPECT_EQ(shortened.skips > 20, c.can_be_skipped) << c.what << ": " << shortened.skips;
+        EXPECT_GT(exact.cycle, 39 * 9600u) << c.what;
+    }
+}
+
+} // namespace

@@ -1,0 +1,55 @@
+// The account that every run leaves of its end.
+#include "platform/clock.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "tests/disc_rig.h"
+
+#include <csignal>
+#include <gtest/gtest.h>
+
+namespace {
+
+void hang() {
+    raise(SIGTERM); // nobody looks at psx_exit_requested
+    for (;;) sleep_ns(1000000);
+}
+
+__attribute__((noinline, no_sanitize("undefined", "address"))) int run_away(int depth) {
+    volatile char frame[1000];
+    frame[depth % 1000] = 1;
+    return depth < 0 ? 0 : run_away(depth + 1) + frame[0];
+}
+
+TEST(CrashReport, SaysHowTheProgramEnded) {
+    const auto exits = [](int code) { return testing::ExitedWithCode(code); };
+    const auto killed = [](int signal) { return testing::KilledBySignal(signal); };
+    const struct {
+        void (*end)();
+        std::function<bool(int)> how;
+        const char *reason, *origin;
+    } cases[] = {
+        {[] { exit(3); }, exits(3), "\"atexit\"", "\"unknown\""},
+        {[] { psx_crash_trace_set_exit_origin("menu"), exit(0); }, exits(0), "\"atexit\"", "\"menu\""},
+        {[] { psx_fatal_halt("a \"bad\"\nthing"); }, exits(1), R"("a \"bad\"thing")", "\"unknown\""},
+        {[] { psx_fatal_halt(nullptr); }, exits(1), "\"(fatal)\"", "\"unknown\""},
+        {[] { abort(); }, killed(SIGABRT), "\"signal_6\"", "\"unknown\""},
+        {[] { run_away(0); }, killed(SIGSEGV), "\"seh\"", "\"unknown\""},
+        {hang, exits(0), "\"no reaction\"", "\"signal_sigterm\""},
+    };
+    for (const auto& c : cases) {
+        const TempFolder folder;
+        const auto end = [&] {
+            std::filesystem::current_path(folder.path);
+            psx_crash_trace_install_handlers();
+            c.end();
+        };
+        EXPECT_EXIT(end(), c.how, "") << c.reason;
+        const std::string report = read_all(folder.path / "psx_last_run_report.json");
+        for (const std::string& line :
+             {"\"reason\": " + std::string(c.reason), "\"exit_origin\": " + std::string(c.origin)})
+            EXPECT_NE(report.find("  " + line + ",\n"), std::string::npos)
+                << line << " in " << report.substr(0, 200);
+        EXPECT_TRUE(report.ends_with("}\n"));
+    }
+}
+
+} // namespace

@@ -1,0 +1,135 @@
+// The devices' sections by themselves: older layouts, and damage of every byte.
+#include "tests/state_rig.h"
+
+#include "runtime/core/cycles.h"
+#include "runtime/devices/dma/dma.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/devices/sio/sio.h"
+#include "runtime/devices/spu/spu_private_voices.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+struct Device {
+    const char* name;
+    u32 (*bytes)();
+    void (*write)(u8* out);
+    bool (*validate)(const u8* data, u32 size);
+    bool (*read)(const u8* data, u32 size);
+
+    StateBytes save() const {
+        StateBytes section(bytes());
+        write(section.data());
+        return section;
+    }
+    bool load(const StateBytes& section) const { return read(section.data(), u32(section.size())); }
+};
+const Device GPU = {"picture chip", gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read};
+const Device SPU = {"sound chip", spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read};
+const Device DISC = {"disc drive", cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate,
+                     cdrom_snapshot_read};
+const Device DMA = {"DMA", dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read};
+const Device SERIAL = {"serial port", sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read};
+const Device MOVIE = {"movie decoder", mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate,
+                      mdec_snapshot_read};
+const Device DEVICES[] = {GPU, SPU, DISC, DMA, SERIAL, MOVIE};
+
+class StateDevices : public testing::Test {
+protected:
+    CPUState* cpu = busy::power_on();
+    StateDevices() { EXPECT_TRUE(busy::load(cpu, busy::first_state())); }
+};
+
+// --- Older layouts ------------------------------------------------------------------------------------------------------
+
+TEST_F(StateDevices, KnowTheirOlderLayouts) {
+    struct {
+        const Device& device;
+        std::vector<size_t> sizes; // each ends sooner than today's
+    } const cases[] = {{SPU, {3312}}, {DISC, {4935, 23739}}, {SERIAL, {541, 557, 561}}};
+    for (const auto& c : cases) {
+        const StateBytes whole = c.device.save();
+        for (const size_t size : c.sizes) {
+            const StateBytes old(whole.begin(), whole.begin() + i64(size));
+            EXPECT_TRUE(c.device.load(old)) << c.device.name << " " << size;
+            EXPECT_FALSE(c.device.load(StateBytes(whole.begin(), whole.begin() + i64(size) - 1)));
+            StateBytes now = c.device.save();
+            ASSERT_EQ(now.size(), whole.size());
+            EXPECT_TRUE(std::equal(old.begin(), old.begin() + 500, now.begin())) << c.device.name << " " << size;
+        }
+        EXPECT_TRUE(c.device.load(whole));
+        EXPECT_EQ(c.device.save(), whole) << c.device.name;
+    }
+}
+
+TEST_F(StateDevices, PadsGetTheUsualMotorsFromOldStates) {
+    StateBytes old = SERIAL.save();
+    old.resize(541);
+    ASSERT_TRUE(SERIAL.load(old));
+    const u8 map[] = {0, 1, 0xFF, 0xFF, 0xFF, 0xFF};
+    EXPECT_TRUE(std::equal(map, map + 6, SERIAL.save().begin() + 541));
+    old[29] = 9; // bytes of a pad's answer, which has eight at most
+    ASSERT_TRUE(SERIAL.load(old));
+    EXPECT_EQ(load_le32(&SERIAL.save()[13]), 0u); // no packet is under way
+}
+
+TEST_F(StateDevices, PrivateVoicesMakeTheSoundSectionLonger) {
+    EXPECT_EQ(SPU.bytes(), 3316u);
+    const StateBytes without = SPU.save(), sample(64);
+    ASSERT_TRUE(spu_register_sample_bank(3, sample.data(), 64));
+    const SpuPrivateRegs regs = {0x1000, 0x1000, 0x1000, 0, 0xF, 0, 0, 0};
+    ASSERT_TRUE(spu_private_voice_play(5, 3, &regs, SPU_PRIVATE_REVERB));
+    const StateBytes with = SPU.save();
+    EXPECT_EQ(with.size(), 6460u);
+    EXPECT_TRUE(SPU.load(without));
+    EXPECT_EQ(spu_private_voice_active(), 0u);
+    EXPECT_TRUE(SPU.load(with));
+    EXPECT_EQ(spu_private_voice_active(), 1u << 5);
+}
+
+// --- Damage -------------------------------------------------------------------------------------------------------------
+
+// Time passes for whatever the section has put into the device. Nothing is drawn: a picture chip that is handed garbage ends
+// the program on purpose.
+void let_it_work() {
+    dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
+    for (int i = 0; i < 4; i++) {
+        psx_advance_cycles(40000);
+        psx_read_word(0x1F801810);
+        psx_read_word(0x1F801820);
+        psx_read_half(0x1F801DAE); // mixes the sound up to now
+        psx_read_byte(0x1F801802);
+        psx_read_byte(0x1F801040);
+        psx_write_byte(0x1F801040, 0);
+        psx_write_byte(0x1F801803, 0x80);
+    }
+}
+
+TEST_F(StateDevices, SurviveDamageOfEveryByte) {
+    std::minstd_rand random(1);
+    for (const Device& device : DEVICES) {
+        const StateBytes good = device.save();
+        u32 accepted = 0, refused = 0;
+        for (size_t i = 0; i < good.size(); i++) {
+            StateBytes bad = good;
+            bad[i] ^= u8(1 + random() % 255);
+            ASSERT_TRUE(device.load(good));
+            const StateBytes before = device.save();
+            if (device.load(bad)) {
+                accepted++;
+                let_it_work();
+            } else {
+                refused++;
+                ASSERT_EQ(device.save(), before) << device.name << " byte " << i;
+            }
+        }
+        EXPECT_GT(accepted, 0u) << device.name;
+        EXPECT_GT(refused, 0u) << device.name;
+        ASSERT_TRUE(busy::load(cpu, busy::first_state()));
+    }
+}
+
+} // namespace
