@@ -50,9 +50,8 @@ static void place_program() {
                                     sw(T2, -4, S0),
                                     jr(ZERO),
                                     NOP});
-    place(table_update,
-                 {srl(V1, A0, 24), sll(V1, V1, 2), lui(A1, (DATA + 0x10000) >> 16), addu(A1, A1, V1),
-                  lw(V1, 0, A1), NOP, addu(V1, V1, A0), jr(RA), sw(V1, 0, A1)});
+    place(table_update, {srl(V1, A0, 24), sll(V1, V1, 2), lui(A1, (DATA + 0x10000) >> 16), addu(A1, A1, V1),
+                         lw(V1, 0, A1), NOP, addu(V1, V1, A0), jr(RA), sw(V1, 0, A1)});
 }
 
 static void run_program(CPUState* cpu) {

@@ -1,5 +1,5 @@
-// Guests that wait for a device: loops that do nothing but read one of its registers. The rate is how many times as fast as
-// the console they run.
+// Guests that wait for a device: loops that do nothing but read one of its registers. The rate is how many
+// times as fast as the console they run.
 #include "runtime/core/cycles.h"
 #include "tests/guest_rig.h"
 

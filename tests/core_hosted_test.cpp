@@ -1,5 +1,5 @@
-// Host code in the guest's place: overridden functions, the kernel's event calls, remembered calls, and hooks at single
-// instructions.
+// Host code in the guest's place: overridden functions, the kernel's event calls, remembered calls, and hooks
+// at single instructions.
 #include "runtime/core/bios_hle.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/data_shards.h"
@@ -8,7 +8,7 @@
 #include "runtime/core/events.h"
 #include "runtime/core/overrides.h"
 #include "runtime/core/vsync_query.h"
-#include "tests/guest_rig.h"
+#include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
 
@@ -48,8 +48,9 @@ int double_original(CPUState* ctx) {
 
 TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
     // the guest's function: a0 ? 1 + itself(a0 - 1) : 5
-    place(FUNCTION, {bne(A0, ZERO, 3), addiu(V0, ZERO, 5), jr(RA), NOP, addiu(SP, SP, -8), sw(RA, 0, SP), jal(FUNCTION),
-                     addiu(A0, A0, -1), lw(RA, 0, SP), addiu(V0, V0, 1), jr(RA), addiu(SP, SP, 8)});
+    place(FUNCTION,
+          {bne(A0, ZERO, 3), addiu(V0, ZERO, 5), jr(RA), NOP, addiu(SP, SP, -8), sw(RA, 0, SP), jal(FUNCTION),
+           addiu(A0, A0, -1), lw(RA, 0, SP), addiu(V0, V0, 1), jr(RA), addiu(SP, SP, 8)});
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
     const u32 guard[] = {bne(A0, ZERO, 3), addiu(V0, ZERO, 5)}, other_guard[] = {NOP};
     const struct {
@@ -64,7 +65,8 @@ TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
                  {"calls the original", double_original, nullptr, 0, 0, 10, 1},
                  {"which comes back to it", double_original, nullptr, 0, 2, 2 * (1 + 2 * (1 + 2 * 5)), 3}};
     for (const auto& c : cases) {
-        ASSERT_EQ(func_override_add_package(c.what, FUNCTION, c.function, c.guard, c.guard_count, -1), OVERRIDE_ADDED);
+        ASSERT_EQ(func_override_add_package(c.what, FUNCTION, c.function, c.guard, c.guard_count, -1),
+                  OVERRIDE_ADDED);
         func_override_install();
         cpu->gpr[A0] = c.a0;
         cpu->gpr[S0] = 0;
@@ -86,8 +88,10 @@ TEST_F(Hosted, OverridesAreCheckedWhenTheyAreAdded) {
     EXPECT_EQ(func_override_add_package("", FUNCTION, answer_42, guard, 5, 0), OVERRIDE_BAD_ARGUMENT);
     EXPECT_EQ(func_override_add_package("", FUNCTION, answer_42, guard, 4, -2), OVERRIDE_BAD_ARGUMENT);
     EXPECT_EQ(func_override_add_package("", 0x80000000, answer_42, guard, 4, 0), OVERRIDE_BAD_ARGUMENT);
-    EXPECT_EQ(func_override_add_package_scoped("", FUNCTION, answer_42, guard, 4, 0, nullptr, guard), OVERRIDE_BAD_ARGUMENT);
-    for (u32 i = 0; i < 128; i++) EXPECT_EQ(func_override_add_package("", FUNCTION + 4 * i, answer_42, guard, 4, 0), OVERRIDE_ADDED);
+    EXPECT_EQ(func_override_add_package_scoped("", FUNCTION, answer_42, guard, 4, 0, nullptr, guard),
+              OVERRIDE_BAD_ARGUMENT);
+    for (u32 i = 0; i < 128; i++)
+        EXPECT_EQ(func_override_add_package("", FUNCTION + 4 * i, answer_42, guard, 4, 0), OVERRIDE_ADDED);
     EXPECT_EQ(func_override_add_package("", 0x80000000, answer_42, guard, 4, 0), OVERRIDE_TABLE_FULL);
     EXPECT_EQ(func_override_reset_package_armed(), 128);
     EXPECT_EQ(func_override_add_package("", FUNCTION, answer_42, guard, 4, 0), OVERRIDE_ADDED);
@@ -158,7 +162,8 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
 // --- Remembered calls --------------------------------------------------------------------------------------
 
 TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
-    const std::filesystem::path cache = std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
+    const std::filesystem::path cache =
+        std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
     // stores the sum of four words behind them
     place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1),
                      bne(A0, T0, -4), NOP, sw(V0, 0, A0), jr(RA), NOP});
@@ -171,7 +176,10 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
         const char* what;
         u32 last_word, replays;
         bool starts_anew = false; // only the files are left
-    } calls[] = {{"first", 4, 0}, {"same again", 4, 1}, {"other data", 5, 1}, {"known data", 4, 2},
+    } calls[] = {{"first", 4, 0},
+                 {"same again", 4, 1},
+                 {"other data", 5, 1},
+                 {"known data", 4, 2},
                  {"after a restart", 5, 3, true}};
     u64 cycles[std::size(calls)];
     for (size_t i = 0; i < std::size(calls); i++) {
@@ -184,7 +192,8 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
         EXPECT_EQ(psx_guest_read_word(DATA + 16), 6 + calls[i].last_word) << calls[i].what;
         char text[1024];
         ds_stats_json(text, sizeof text);
-        EXPECT_NE(strstr(text, ("\"replays\":" + std::to_string(calls[i].replays) + ",").c_str()), nullptr) << text;
+        EXPECT_NE(strstr(text, ("\"replays\":" + std::to_string(calls[i].replays) + ",").c_str()), nullptr)
+            << text;
     }
     EXPECT_EQ(cycles[4], cycles[2]);
     ds_set_enabled(0);
@@ -210,6 +219,44 @@ TEST_F(Hosted, DrawDistanceIsClampedWhereTheExpectedInstructionStands) {
     run_from(cpu, MAIN);
     EXPECT_EQ(cpu->gpr[V1], 5000u);
     psx_draw_distance_set_clamp_sites(nullptr, 0);
+}
+
+// --- Waiting for the disc ------------------------------------------------------------------------------------
+
+TEST_F(Hosted, AskingForTheVerticalBlankSkipsTimeWhileTheDiscLoads) {
+    enum : u32 { STATUS_POINTER = DATA, TIMER_POINTER = DATA + 4, FROM_MENU = MAIN + 8 };
+    TempFolder folder;
+    const std::string image = folder.path / "disc.cue";
+    std::vector<std::string> warnings;
+    const auto files =
+        std::make_shared<FileSystem>("DISC", std::vector<DiscFile>{memory_file("A", {1})}, warnings);
+    write_cue(
+        {{{false, 0, files->sector_count()}}, [files](u32 lba, u8* sector) { files->read(lba, sector); }},
+        image);
+    drive::power_on(image);
+    i_mask = 1 << IRQ_VBLANK;
+    place(FUNCTION, {jr(RA), NOP});
+    place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
+    psx_vsync_query_hle_configure({FUNCTION, 0, STATUS_POINTER, TIMER_POINTER, 0});
+
+    auto cycles_of_call = [&] {
+        const u64 start = psx_cycle_count;
+        run_from(cpu, MAIN);
+        return psx_cycle_count - start;
+    };
+    EXPECT_LT(cycles_of_call(), 100u); // nothing loads
+    drive::ask(drive::SET_LOCATION, drive::disc_time(16));
+    drive::send(drive::READ);
+    drive::acknowledge();
+    EXPECT_LT(cycles_of_call(), 100u); // called from elsewhere
+    psx_vsync_query_hle_add_event_horizon_site(FROM_MENU);
+    EXPECT_LT(cycles_of_call(), 100u); // not the routine it is taken for
+    place(DATA, {0x1F801814, 0xBF801110});
+    i_stat = 0;
+    EXPECT_GT(cycles_of_call(), 1000u);
+    EXPECT_EQ(i_stat & 1, 1u); // right at the next interrupt
+    EXPECT_EQ(interrupts_get_cycles_since_vblank() / 100, 0u);
+    psx_vsync_query_hle_configure({});
 }
 
 } // namespace

@@ -1,5 +1,5 @@
-// Guests that wait for a device, as most do most of the time: however the runtime shortens it, they end at the same cycle with
-// the same values.
+// Guests that wait for a device, as most do most of the time: however the runtime shortens it, they end at
+// the same cycle with the same values.
 #include "runtime/core/cycles.h"
 #include "runtime/core/idle_skip.h"
 #include "tests/guest_rig.h"
@@ -35,7 +35,8 @@ End run(const Way& way, const std::vector<u32>& code) {
     u32 at = MAIN;
     for (u32 word : code) at = place(at, {word});
     // what loops may call: keeps its return address on the stack, though it has nothing to do
-    place(FUNCTION, {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
+    place(FUNCTION,
+          {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
     psx_write_word(0x1F801128, 1200); // timer 2: an interrupt every 9,600 cycles
     psx_write_word(0x1F801124, 0x258);
     cpu->gpr[T0] = 0x1F801000;
@@ -50,24 +51,30 @@ End run(const Way& way, const std::vector<u32>& code) {
 TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
     enum : u32 { TIMER2 = 1 << 6 };
     // After each wait: mix two timers into s1, acknowledge, again.
-    const std::vector<u32> rest = {lw(T1, 0x100, T0),  lw(T2, 0x120, T0),        addu(S1, S1, S1), addu(S1, S1, T1),
-                                   addu(S1, S1, T2),   addiu(T1, ZERO, ~TIMER2), sw(T1, 0x70, T0), addiu(S0, S0, -1)};
+    const std::vector<u32> rest = {lw(T1, 0x100, T0), lw(T2, 0x120, T0), addu(S1, S1, S1),
+                                   addu(S1, S1, T1),  addu(S1, S1, T2),  addiu(T1, ZERO, ~TIMER2),
+                                   sw(T1, 0x70, T0),  addiu(S0, S0, -1)};
     const struct {
         const char* what;
         std::vector<u32> wait;
         bool can_be_skipped;
     } cases[] = {
-        {"reads the interrupt status", {lw(V0, 0x70, T0), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, true},
-        {"has it read by a function", {jal(FUNCTION), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, true},
+        {"reads the interrupt status",
+         {lw(V0, 0x70, T0), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
+         true},
+        {"has it read by a function",
+         {jal(FUNCTION), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
+         true},
         {"counts in a register",
          {lw(V0, 0x70, T0), addiu(S1, S1, 1), andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
          false},
         {"counts in memory",
-         {lw(V0, 0x70, T0), lw(V1, -256, SP), andi(V0, V0, TIMER2), addiu(V1, V1, 1), beq(V0, ZERO, -5), sw(V1, -256, SP),
-          addu(S1, S1, V1)},
+         {lw(V0, 0x70, T0), lw(V1, -256, SP), andi(V0, V0, TIMER2), addiu(V1, V1, 1), beq(V0, ZERO, -5),
+          sw(V1, -256, SP), addu(S1, S1, V1)},
          false},
         {"reads a clock",
-         {lw(V1, 0x100, T0), lw(V0, 0x70, T0), addu(S1, V1, ZERO), andi(V0, V0, TIMER2), beq(V0, ZERO, -5), NOP},
+         {lw(V1, 0x100, T0), lw(V0, 0x70, T0), addu(S1, V1, ZERO), andi(V0, V0, TIMER2), beq(V0, ZERO, -5),
+          NOP},
          false},
     };
     for (const auto& c : cases) {

@@ -134,10 +134,29 @@ class DebugServer(unittest.TestCase):
             cdrom_timing cdrom_timing_dump cdrom_bursts cdrom_instant_rate warm_cd_route cd_read_log dma_state
             dma_trace_dump dma_hold_stats dma_hold_ring mdec_state mdec_trace spu_status spu_voices spu_ram spu_events
             audio_events audio_stats timers_state cycles_to_next_event vblank_rate irq_state sio_state pace_state
-            sio_trace sio_irq_dump mc_status card_txn_dump card_handoff pad_status input_route_status"""
+            sio_trace sio_irq_dump mc_status card_txn_dump card_handoff card_read_summary card_data_writes pad_status
+            input_route_status idle_skip vsync_query_hle func_override data_shards"""
         for command in commands.split():
             with self.subTest(command):
                 self.assertIs(self.guest.ask(command)["ok"], True)
+
+    def test_recorders_tell_what_the_guest_does(self):
+        guest = self.guest
+        guest.ask("callret_watch", lo="80000500", hi="80002000")  # the kernel's handlers
+        for command in "event_ring_tail", "gcp_ring", "hle_dump":
+            guest.ask(command)
+        guest.step(3)
+        kinds = [event["kind"] for event in guest.ask("event_ring_tail", n=4000)["ring"]["events"]]
+        self.assertIn("IRQ_DELIVER", kinds)
+        self.assertIn("ISTAT_CHANGE", kinds)
+        profile = guest.ask("gcp_ring", key="block")
+        self.assertAlmostEqual(profile["weight"], 3 * 564480 / profile["period"], delta=profile["period"])
+        self.assertTrue(0x80010000 <= int(profile["top"][0]["addr"], 16) < 0x80012000, profile["top"])  # it waits there
+        self.assertEqual(guest.ask("hle_dump", tail=100)["entries"], [])  # it makes none
+        calls = guest.ask("callret_watch")["entries"]
+        self.assertTrue(any(call["s0_a"] == call["s0_b"] and int(call["pc_a"], 16) == int(call["pc"], 16) + 8
+                            for call in calls), calls)
+        guest.ask("callret_watch", disarm=True)
 
     # --- Steering ---
     def test_steps_are_whole_frames(self):
@@ -264,7 +283,8 @@ class Run(unittest.TestCase):
         for _ in range(30):
             guest.ask("record_frame", frame=guest.ask("frame")["frame"] + 1)
             guest.step(5)
-            for command in "get_registers", "cdrom_state", "spu_status", "timers_state":
+            for command in ("get_registers", "cdrom_state", "spu_status", "timers_state", "event_ring_tail", "gcp_ring",
+                            "hle_dump", "card_data_writes"):
                 guest.ask(command)
         guest.resume()
         output, _ = guest.process.communicate()

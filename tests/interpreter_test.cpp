@@ -260,6 +260,34 @@ TEST_P(Interpreter, DataMayStandRightBehindTheCode) {
 
 // --- Time --------------------------------------------------------------------------------------------------
 
+// Touching a loaded register ends its free cycles, so this decides what code costs.
+TEST(Instructions, NameRegisters) {
+    const struct {
+        const char* name;
+        u32 word;
+        std::vector<u32> touched;
+    } cases[] = {{"nop", NOP, {}},
+                 {"lui", lui(T0, 1), {T0}},
+                 {"sw", sw(T0, 0, AT), {AT, T0}},
+                 {"mult", three(24, 0, V1, V0), {V0, V1}},
+                 {"addu", three(33, V0, V1, A0), {V0, V1, A0}},
+                 {"mflo", three(18, V0, 0, 0), {V0}},
+                 {"beq", beq(V0, V1, 1), {V0, V1}},
+                 {"jal", jal(CODE), {RA}},
+                 {"jalr", jalr(V0, V1), {V0, V1}},
+                 {"bgezal", imm_op(1, V0, 17, 1), {V0, RA}},
+                 {"mfc0 loads", mfc0(V0, SR), {}},
+                 {"mtc0", mtc0(V0, SR), {V0}},
+                 {"a geometry command", 0x4A180001, {}}};
+    for (auto& c : cases) {
+        TouchedRegisters t = touched_registers({c.word});
+        std::vector<u32> touched;
+        for (u32 reg = 0; reg < 32; reg++)
+            if (reg == t.a || reg == t.b || reg == t.c) touched.push_back(reg);
+        EXPECT_EQ(touched, c.touched) << c.name;
+    }
+}
+
 // Programs of random instructions with branches, calls, loads from several memories and stores next to and into their
 // own code.
 class RandomProgram {

@@ -92,22 +92,6 @@ TEST_F(StateDevices, PrivateVoicesMakeTheSoundSectionLonger) {
 
 // --- Damage -------------------------------------------------------------------------------------------------------------
 
-// Time passes for whatever the section has put into the device. Nothing is drawn: a picture chip that is handed garbage ends
-// the program on purpose.
-void let_it_work() {
-    dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
-    for (int i = 0; i < 4; i++) {
-        psx_advance_cycles(40000);
-        psx_read_word(0x1F801810);
-        psx_read_word(0x1F801820);
-        psx_read_half(0x1F801DAE); // mixes the sound up to now
-        psx_read_byte(0x1F801802);
-        psx_read_byte(0x1F801040);
-        psx_write_byte(0x1F801040, 0);
-        psx_write_byte(0x1F801803, 0x80);
-    }
-}
-
 TEST_F(StateDevices, SurviveDamageOfEveryByte) {
     std::minstd_rand random(1);
     for (const Device& device : DEVICES) {
@@ -120,7 +104,7 @@ TEST_F(StateDevices, SurviveDamageOfEveryByte) {
             const StateBytes before = device.save();
             if (device.load(bad)) {
                 accepted++;
-                let_it_work();
+                busy::let_devices_work();
             } else {
                 refused++;
                 ASSERT_EQ(device.save(), before) << device.name << " byte " << i;

@@ -5,6 +5,7 @@
 
 #include <csignal>
 #include <gtest/gtest.h>
+#include <random>
 #include <sys/resource.h>
 
 namespace {
@@ -167,6 +168,29 @@ TEST_F(StateFile, StaysWhenTheNextCantBeWritten) {
     EXPECT_TRUE(busy::read(path) == before);
     EXPECT_FALSE(boot_state_load((path + "x").c_str(), bios, ENTRY_PC, cpu));
     EXPECT_TRUE(boot_state_load(path.c_str(), bios, ENTRY_PC, cpu));
+}
+
+TEST_F(StateFile, SurvivesDamage) {
+    const StateBytes raw = busy::save(cpu), packed = boot_state_compress(raw);
+    std::vector<size_t> places;
+    for (size_t i = 0; i < 36; i++) places.push_back(i);
+    ByteReader in(raw.data(), raw.size());
+    for (in.take(36); in.remaining(); in.take(load_le64(&raw[in.position() - 8])))
+        for (size_t i = 0; i < 16; i++) places.push_back(in.position()), in.take(1);
+    std::minstd_rand random(1);
+    for (int i = 0; i < 500; i++) places.push_back(random() % raw.size());
+
+    const auto damage = [&](StateBytes bytes, size_t place) {
+        bytes[place] ^= u8(1 + random() % 255);
+        const StateBytes before = busy::save(cpu);
+        if (load(bytes))
+            busy::let_devices_work();
+        else
+            EXPECT_TRUE(busy::save(cpu) == before) << place;
+    };
+    for (const size_t place : places) damage(raw, place);
+    for (int i = 0; i < 500; i++) damage(packed, random() % packed.size());
+    EXPECT_TRUE(load(raw));
 }
 
 // The guest in it goes on working: it has written more frames to its card, and read more sectors.

@@ -5,10 +5,12 @@
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "platform/files.h"
+#include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/dma/dma.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/gpu/gpu.h"
@@ -68,9 +70,10 @@ inline StateBytes save(const CPUState* cpu) {
 }
 
 // Runs the guest until so many frames have passed since power-on, and leaves it at a block end, with cpu->pc as its next
-// address.
+// address. `each_frame` is called in every vertical blank.
 inline u64 s_last_frame;
-inline void run_to_frame(CPUState* cpu, u64 frame) {
+inline void (*s_each_frame)();
+inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullptr) {
     static const bool once = [] {
         psx_poll_add([](CPUState* now, u32 pc) {
             if (interrupts_vblank_count() < s_last_frame) return;
@@ -81,11 +84,29 @@ inline void run_to_frame(CPUState* cpu, u64 frame) {
     }();
     (void)once;
     s_last_frame = frame;
+    s_each_frame = each_frame;
     gpu_set_vblank_callback([] {
+        if (s_each_frame) s_each_frame();
         if (interrupts_vblank_count() >= s_last_frame) psx_poll_soon();
     });
     psx_scheduler_resume_at(cpu->pc);
     psx_scheduler_run(cpu);
+}
+
+// Time passes for whatever the section has put into the device. Nothing is drawn: a picture chip that is handed garbage ends
+// the program on purpose.
+inline void let_devices_work() {
+    dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
+    for (int i = 0; i < 4; i++) {
+        psx_advance_cycles(40000);
+        psx_read_word(0x1F801810);
+        psx_read_word(0x1F801820);
+        psx_read_half(0x1F801DAE); // mixes the sound up to now
+        psx_read_byte(0x1F801802);
+        psx_read_byte(0x1F801040);
+        psx_write_byte(0x1F801040, 0);
+        psx_write_byte(0x1F801803, 0x80);
+    }
 }
 
 } // namespace busy

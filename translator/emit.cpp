@@ -261,7 +261,7 @@ private:
             c.open(condition.c_str());
             c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
             c.open("fill");
-            c.line("left -= %u + (i64)fill;", now.cycles);
+            c.line("left -= %u + (i32)fill;", now.cycles);
             jump(c, *all_.find(address));
             c.close();
             c.close();
@@ -555,14 +555,14 @@ private:
     // Where the interpreter or the dispatcher got to.
     Text write_entries() {
         Text c;
-        c.line("switch ((u32)next) {");
+        c.line("switch (entry) {");
         for (auto& [address, part] : all_.parts) {
             if (!part.is_entry) continue;
-            c.line("case 0x%08Xu:", address);
+            c.line("case %zu:", entries_.size());
             c.depth++;
-            c.line("flow = psx_arrive(left, shadow, 0x%08Xu, %u);", address, part.count);
-            go_on_behind_arrival(c, part);
+            jump(c, part);
             c.depth--;
+            entries_.push_back(format("{0x%08Xu, %u}", address, part.count));
         }
         c.line("}");
         return c;
@@ -570,12 +570,15 @@ private:
 
     std::string assemble(const Text& start, const Text& enter) {
         Text c;
-        c.text = format("PsxFlow %s(CPUState* ctx, i64 left, u64 next) {\n", name_.c_str());
+        c.text = format("PsxFlow %s(CPUState* ctx, i32 left, u64 next) {\n", name_.c_str());
         if (!stops_.empty()) {
             c.line("static const PsxPlace places[] = {");
             for (const std::string& place : places_) c.line("    %s,", place.c_str());
             c.line("};");
         }
+        c.line("static const PsxEntry entries[] = {");
+        for (const std::string& entry : entries_) c.line("    %s,", entry.c_str());
+        c.line("};");
         std::string registers;
         for (u32 n = 1; n < REGISTERS; n++)
             if (all_.used & bit(n)) registers += (registers.empty() ? "" : ", ") + reg(n);
@@ -584,6 +587,7 @@ private:
         if (uses_product_) c.line("u64 product;");
         if (uses_taken_) c.line("int taken;");
         if (!stops_.empty()) c.line("u32 at;");
+        c.line("u32 entry;");
         c.line("PsxFlow flow;");
         c.line("if (RARELY((u32)next != 0x%08Xu)) goto enter;", routine_.entry);
         c.line("shadow = (u32)(next >> 32);");
@@ -611,10 +615,12 @@ private:
             c.line("next = flow.next;");
         }
         c.text += "enter:\n";
-        c.line("shadow = (u32)(next >> 32);");
+        c.line("flow = psx_enter(ctx, left, next, entries, %zu, &entry);", entries_.size());
+        c.line("if (entry == NO_ENTRY) return flow;");
+        c.line("left = flow.left;");
         read_all(c, all_.used);
         c.text += enter.text;
-        c.line("return (PsxFlow){left, next};");
+        c.line("return flow;");
         return c.text + "}\n";
     }
 
@@ -628,7 +634,7 @@ private:
     bool in_shadow_ = false; // from before the part
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
 
-    std::vector<std::string> places_;
+    std::vector<std::string> places_, entries_;
     std::set<Registers> stops_;          // each a set of registers to write back
     std::vector<std::string> dues_;      // what is done where a block ends too late
     std::set<u32> fetches_;              // labels F_

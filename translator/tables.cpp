@@ -66,7 +66,7 @@ std::vector<SourceFile> write_functions(const Image& image, const std::vector<Ro
     for (const Routine& routine : routines) {
         std::string name = name_of(naming, routine.entry);
         files[routine.entry / WINDOW % naming.files].text +=
-            "\nPsxFlow " + name + "(CPUState* ctx, i64 left, u64 next);\n" + write_function(image, routine, name);
+            "\nPsxFlow " + name + "(CPUState* ctx, i32 left, u64 next);\n" + write_function(image, routine, name);
     }
     return files;
 }
@@ -75,7 +75,7 @@ std::string declarations(const std::vector<Routine>& routines, const Naming& nam
                          std::string (*name_of)(const Naming&, u32)) {
     std::string text = std::string(HEAD) + "#include \"runtime/include/dispatch_tables.h\"\n\n";
     for (const Routine& routine : routines)
-        text += "PsxFlow " + name_of(naming, routine.entry) + "(CPUState* ctx, i64 left, u64 next);\n";
+        text += "PsxFlow " + name_of(naming, routine.entry) + "(CPUState* ctx, i32 left, u64 next);\n";
     return text;
 }
 

@@ -23,15 +23,19 @@ Ring<BiosCall> s_ring;
 
 bool is_same(const BiosCall& a, const BiosCall& b) {
     return a.vector == b.vector && a.function == b.function && a.a0 == b.a0 && a.a1 == b.a1 && a.a2 == b.a2 &&
-           a.a3 == b.a3 && a.ra == b.ra && a.thread == b.thread && a.kind == b.kind && a.in_exception == b.in_exception;
+           a.a3 == b.a3 && a.ra == b.ra && a.thread == b.thread && a.kind == b.kind &&
+           a.in_exception == b.in_exception;
 }
 
 void record(CPUState* ctx, u32 vector, BiosCallKind kind) {
     if (!s_ring.armed()) return;
     const u32* r = ctx->gpr;
     u64 total = s_ring.total(), now = psx_cycle_count;
-    BiosCall call = {total, now, now, vector, r[T1], r[A0], r[A1], r[A2], r[A3], r[RA], r[V0],
-                     psx_sched_current_tcb(ctx), 0, kind, psx_get_in_exception() != 0};
+    BiosCall call = {total,  now,   now,
+                     vector, r[T1], r[A0],
+                     r[A1],  r[A2], r[A3],
+                     r[RA],  r[V0], psx_sched_current_tcb(ctx),
+                     0,      kind,  psx_get_in_exception() != 0};
     // Waiting programs ask the same few things again and again.
     for (u64 n = total; n > s_ring.oldest() && n + 8 > total; n--) {
         BiosCall& earlier = *s_ring.get(n - 1);
@@ -147,7 +151,8 @@ int bios_hle_dispatch(CPUState* ctx, u32 physical) {
         return 1;
     }
     if (physical != VECTOR_A && physical != VECTOR_B && physical != VECTOR_C) return 0;
-    bool is_event_call = physical == VECTOR_B && ctx->gpr[T1] >= 7 && ctx->gpr[T1] <= 13 && ctx->gpr[T1] != 10;
+    bool is_event_call =
+        physical == VECTOR_B && ctx->gpr[T1] >= 7 && ctx->gpr[T1] <= 13 && ctx->gpr[T1] != 10;
     bool by_host = s_calls && is_event_call;
     record(ctx, physical, by_host ? BIOS_CALL_HOST : BIOS_CALL_GUEST);
     return by_host && run_event_call(ctx);

@@ -1,5 +1,5 @@
-// Kernel work done by the host: the event calls of table B, and a skip of what the console shows at power-on. Everything else
-// stays the guest kernel's.
+// Kernel work done by the host: the event calls of table B, and a skip of what the console shows at power-on.
+// Everything else stays the guest kernel's.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -13,8 +13,8 @@ struct BiosHlePlan {
     bool call_hle_refused, boot_skip_refused; // wanted, but forbidden
 };
 BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
-// Both need the BIOS image's help: it has to name its shell's entry, and an address for event handlers to return to. So call
-// this after psx_bios_activate, which switches both off.
+// Both need the BIOS image's help: it has to name its shell's entry, and an address for event handlers to
+// return to. So call this after psx_bios_activate, which switches both off.
 void psx_bios_hle_configure(int call_hle, int boot_skip);
 
 // --- What is in force --------------------------------------------------------------------------------------

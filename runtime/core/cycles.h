@@ -1,7 +1,8 @@
 // Guest time on the runtime's side: one counter, and the devices that follow it.
 //
-// Guest code only raises the counter (runtime/include/guest_cycles.h). When it passes the next device event, or
-// before a device register is touched, every device is advanced to now, in steps that end exactly on each event.
+// Guest code only raises the counter (runtime/include/guest_cycles.h). When it passes the next device event,
+// or before a device register is touched, every device is advanced to now, in steps that end exactly on each
+// event.
 #pragma once
 
 #include "runtime/include/guest_cycles.h"
@@ -21,8 +22,8 @@ extern int psx_in_device_service;
 extern u64 g_psx_devices_synced_cycle; // the devices' own time; behind psx_cycle_count between services
 extern u64 g_psx_next_device_event;    // from this cycle on a device has something to do
 
-// Until then nothing changes in any device but what counts cycles. Who looks at that, or changes a device, brings all of
-// them up to now; for others it's enough that no event is missed.
+// Until then nothing changes in any device but what counts cycles. Who looks at that, or changes a device,
+// brings all of them up to now; for others it's enough that no event is missed.
 inline void psx_devices_mmio_sync() {
     if (psx_cycle_count != g_psx_devices_synced_cycle) psx_devices_service_to_now();
 }
@@ -38,8 +39,8 @@ u32 psx_devices_lag();
 u32 psx_devices_cycles_to_irq(u32 mask);
 
 // --- Sampling ---------------------------------------------------------------------------------------------
-// Calls back every so many cycles, at the block end where they are over: the guest goes on at pc. `periods` tells how many
-// have passed. A null sampler ends it.
+// Calls back every so many cycles, at the block end where they are over: the guest goes on at pc. `periods`
+// tells how many have passed. A null sampler ends it.
 using PsxSampler = void (*)(const CPUState* ctx, u32 pc, u32 periods);
 void psx_sample_guest(u32 period, PsxSampler sampler);
 

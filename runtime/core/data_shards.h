@@ -1,15 +1,17 @@
-// Guest functions whose work is remembered: which bytes a call read, and what it left in memory and registers. Another call
-// that finds the same bytes gets the same result at once, and is charged the same cycles. For functions that unpack or convert
-// data that a game loads again and again.
+// Guest functions whose work is remembered: which bytes a call read, and what it left in memory and
+// registers. Another call that finds the same bytes gets the same result at once, and is charged the same
+// cycles. For functions that unpack or convert data that a game loads again and again.
 //
-// A call is only remembered when it did nothing but work on memory: no device register, no interrupt, no geometry engine.
+// A call is only remembered when it did nothing but work on memory: no device register, no interrupt, no
+// geometry engine.
 #pragma once
 
 #include "common/types.h"
 
 void ds_init(const char* cache, const char* game_id); // keeps them as files in CACHE/GAME_ID/datashards
 void ds_set_enabled(i32 on);
-// From now on calls of this guest function are remembered while that is switched on. False when there are too many overrides.
+// From now on calls of this guest function are remembered while that is switched on. False when there are too
+// many overrides.
 bool ds_remember_function(u32 address);
 // The run loop calls this where escapes land: a call that was recorded never came back.
 void ds_note_thread_switch();

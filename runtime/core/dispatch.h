@@ -1,12 +1,13 @@
-// From a guest address to host execution: call vectors, hooks, translated code, and the interpreter for the rest.
+// From a guest address to host execution: call vectors, hooks, translated code, and the interpreter for the
+// rest.
 #pragma once
 
 #include "runtime/include/bios_backend.h"
 #include "runtime/include/dispatch_tables.h"
 
 // --- Start-up ----------------------------------------------------------------------------------------------
-// Translated code for the dispatcher to use; null (as from the start) means that everything is interpreted. Call
-// before the BIOS is activated.
+// Translated code for the dispatcher to use; null (as from the start) means that everything is interpreted.
+// Call before the BIOS is activated.
 void psx_use_code_tables(const PsxCodeTables* tables);
 // The BIOS that the tables belong to, or one without translated code.
 const PsxBiosBackend* psx_builtin_bios();
@@ -15,17 +16,17 @@ const PsxBiosBackend* psx_builtin_bios();
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
 
 // --- Watching the guest from the host ----------------------------------------------------------------------
-// Calls `reached` each time the guest is about to run the instruction at `address` (any segment), unless it stands in a
-// delay slot. The callback may look at and change the guest, and may leave for good (runtime/core/run_loop.h). Costs nothing
-// at other addresses.
+// Calls `reached` each time the guest is about to run the instruction at `address` (any segment), unless it
+// stands in a delay slot. The callback may look at and change the guest, and may leave for good
+// (runtime/core/run_loop.h). Costs nothing at other addresses.
 using PsxStopCallback = void (*)(CPUState* ctx, void* user);
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user);
 void dispatch_call_no_more(u32 address, PsxStopCallback reached, void* user);
 // The same with a slot, 0 to 7, that holds one of them at a time; address 0 frees it.
 void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* user);
 
-// Host code that stands in for guest functions: returns nonzero when it did the work, and the guest goes on at ra.
-// Asked at the call vectors (HLE hook only) and at addresses announced with dispatch_watch_address.
+// Host code that stands in for guest functions: returns nonzero when it did the work, and the guest goes on
+// at ra. Asked at the call vectors (HLE hook only) and at addresses announced with dispatch_watch_address.
 using PsxDispatchHook = int (*)(CPUState* ctx, u32 physical);
 extern PsxDispatchHook g_psx_bios_hle_hook;
 extern PsxDispatchHook g_psx_func_override_hook;

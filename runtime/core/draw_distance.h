@@ -1,5 +1,5 @@
-// Bounds a value that the game computes for how far it draws: at the instructions that game.toml names, a register is lowered
-// to a limit right before the instruction runs. A mod switches it on.
+// Bounds a value that the game computes for how far it draws: at the instructions that game.toml names, a
+// register is lowered to a limit right before the instruction runs. A mod switches it on.
 #pragma once
 
 #include "common/types.h"

@@ -16,7 +16,8 @@ enum : u32 {
 
 static bool s_enabled, s_skips_countdowns;
 static enum { BUSY, LOOKING, WATCHING } s_stage;
-static u32 s_place, s_patience, s_wait; // where the guest was last; looks to leave out there after the next failure, and now
+static u32 s_place;            // where the guest was at the last look
+static u32 s_patience, s_wait; // looks to leave out there: after the next failure, and still now
 static u32 s_blocks_left;
 static IdleSkipStats s_stats;
 

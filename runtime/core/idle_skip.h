@@ -1,9 +1,9 @@
 // Waiting loops of the guest, run in one step.
 //
-// A loop that comes back to its beginning with everything as it was, and has read nothing that could be another value next
-// time, will do the same until a device has an event: its passes up to there are charged at once. The guest can't tell.
-// PSX_IDLE_SKIP=0 switches this off. With 1, a register may count down meanwhile; it is taken for a time-out that ends at 0,
-// which other loops have to pay for.
+// A loop that comes back to its beginning with everything as it was, and has read nothing that could be
+// another value next time, will do the same until a device has an event: its passes up to there are charged
+// at once. The guest can't tell. PSX_IDLE_SKIP=0 switches this off. With 1, a register may count down
+// meanwhile; it is taken for a time-out that ends at 0, which other loops have to pay for.
 #pragma once
 
 #include "runtime/include/guest_cycles.h"

@@ -56,7 +56,8 @@ Override* find(u32 physical) {
 bool guard_holds(const Override& entry) {
     for (u32 i = 0; i < entry.guard_count; i++) {
         u32 word;
-        if (!psx_peek_word((entry.physical | 0x80000000) + 4 * i, &word) || word != entry.guard[i]) return false;
+        if (!psx_peek_word((entry.physical | 0x80000000) + 4 * i, &word) || word != entry.guard[i])
+            return false;
     }
     return true;
 }
@@ -91,8 +92,8 @@ int func_override_add(const char* name, u32 address, FuncOverride function, int 
     return add(name, address, entry, nullptr);
 }
 
-int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard, int guard_count,
-                              int credit) {
+int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard,
+                              int guard_count, int credit) {
     if (!guard || guard_count < 1 || guard_count > (int)MAX_GUARD) return OVERRIDE_BAD_ARGUMENT;
     Override entry = {};
     entry.function = function;
@@ -101,8 +102,8 @@ int func_override_add_guarded(const char* name, u32 address, FuncOverride functi
     return add(name, address, entry, guard);
 }
 
-static int add_package(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count, int credit,
-                       FuncOverrideWrapper wrapper, const void* context) {
+static int add_package(const char* name, u32 address, FuncOverride function, const u32* guard,
+                       u32 guard_count, int credit, FuncOverrideWrapper wrapper, const void* context) {
     if (guard_count > MAX_GUARD) return OVERRIDE_BAD_ARGUMENT;
     Override entry = {};
     entry.function = function;
@@ -114,13 +115,14 @@ static int add_package(const char* name, u32 address, FuncOverride function, con
     return add(name, address, entry, guard);
 }
 
-int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
-                              int credit) {
+int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard,
+                              u32 guard_count, int credit) {
     return add_package(name, address, function, guard, guard_count, credit, nullptr, nullptr);
 }
 
 int func_override_add_package_scoped(const char* name, u32 address, FuncOverride function, const u32* guard,
-                                     u32 guard_count, int credit, FuncOverrideWrapper wrapper, const void* context) {
+                                     u32 guard_count, int credit, FuncOverrideWrapper wrapper,
+                                     const void* context) {
     if (!wrapper || !context) return OVERRIDE_BAD_ARGUMENT;
     return add_package(name, address, function, guard, guard_count, credit, wrapper, context);
 }

@@ -5,8 +5,8 @@
 
 void psx_timed_loads_init(); // reads PSX_LOAD_DELAY, PSX_MMIO_WAIT and PSX_POLL_PROOF
 
-// How many cycles memory outside main RAM takes to answer a load of 1, 2 or 4 bytes. The scratchpad takes none, and doesn't
-// need the bus either.
+// How many cycles memory outside main RAM takes to answer a load of 1, 2 or 4 bytes. The scratchpad takes
+// none, and doesn't need the bus either.
 extern u8 g_psx_register_latency[0x400][3]; // for each word from 0x1F801000 on
 inline u32 psx_load_latency(u32 address, u32 size) {
     u32 offset = (address & 0x1FFFFFFF) - 0x1F801000;

@@ -45,27 +45,22 @@ void translated_code_forbid_all() {
 }
 
 bool translated_code_can_run(const CPUState* ctx) {
-    return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
+    return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) &&
+           g_psx_gcs_recip_q16 == 0x10000;
 }
 
 // --- State that is kept in another form meanwhile -------------------------------------------------------------
 
-static i64 start_countdown() {
+static i32 start_countdown() {
     // Translated code waits faster than anybody could find out that it does.
     if (psx_idle_is_looking()) {
         psx_idle_forget();
         psx_update_next_service();
     }
-    g_psx_until = psx_next_service_cycle - 1;
-    return (i64)(g_psx_until - psx_cycle_count);
-}
-
-// Translated code knows one load at a time, from RAM. Behind a move from a coprocessor an older one can still have its
-// shadow, and devices cast longer ones.
-static bool can_be_taken_over(const CPUState* ctx) {
-    u32 slots = ctx->load_ready[ctx->load_cur];
-    if (ctx->load_pending == NO_LOAD) return slots <= RAM_LATENCY;
-    return slots == 0 && ctx->load_latency <= RAM_LATENCY;
+    enum : i64 { IS_DUE = -1, LONGEST = 1 << 20 };
+    i64 left = std::clamp<i64>((i64)(psx_next_service_cycle - 1 - psx_cycle_count), IS_DUE, LONGEST);
+    g_psx_until = psx_cycle_count + (u64)left;
+    return (i32)left;
 }
 
 static u32 pack(LoadShadow shadow) {
@@ -74,6 +69,14 @@ static u32 pack(LoadShadow shadow) {
 }
 static LoadShadow unpack(u32 shadow) {
     return {(u8)(shadow >> (SHADOW_REG + 1) & 31), (u8)(shadow & SHADOW_SLOTS), (shadow & SHADOW_PENDING) != 0};
+}
+
+// Translated code knows one load at a time, from RAM. Behind a move from a coprocessor an older one can still have its
+// shadow, and devices cast longer ones.
+static bool can_take_shadow(const CPUState* ctx) {
+    u32 slots = ctx->load_ready[ctx->load_cur];
+    if (ctx->load_pending == NO_LOAD) return slots <= RAM_LATENCY;
+    return slots == 0 && ctx->load_latency <= RAM_LATENCY;
 }
 
 static u32 take_shadow(CPUState* ctx) {
@@ -97,37 +100,21 @@ static void put_shadow(CPUState* ctx, LoadShadow shadow) {
     }
 }
 
-// --- Running --------------------------------------------------------------------------------------------------
-
-void translated_code_put_shadow(CPUState* ctx, u32 shadow) { put_shadow(ctx, unpack(shadow)); }
-
-PsxFlow translated_code_call(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
-    i64 left = std::min<i64>(start_countdown(), cycles);
-    g_psx_until = psx_cycle_count + (u64)left;
-    PsxFlow flow = code(ctx, left, next);
+static void put_back(CPUState* ctx, PsxFlow flow) {
     psx_cycle_count = g_psx_until - (u64)flow.left;
-    translated_code_put_shadow(ctx, (u32)(flow.next >> 32));
-    return flow;
+    put_shadow(ctx, unpack((u32)(flow.next >> 32)));
+    ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
 }
 
-// Either it has no entry there, or what begins there is nothing that anybody can run.
+// --- Running --------------------------------------------------------------------------------------------------
+
+// Otherwise the code has no entry there, or what begins there is nothing that anybody can run.
 static bool has_moved(PsxFlow from, PsxFlow to) {
     return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left;
 }
 
-bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc) {
-    enum : u32 { STACK_FOR_CALLS = 128 * 1024 };
-    if (!can_be_taken_over(ctx)) return false;
-    char* floor = g_psx_stack_floor;
-    g_psx_stack_floor = (char*)((uintptr_t)__builtin_frame_address(0) - STACK_FOR_CALLS);
-
-    PsxFlow flow = {start_countdown(), (u64)take_shadow(ctx) << 32 | pc};
+static bool run(CPUState* ctx, PsxFlow flow, u32 return_pc) {
     bool moved = false;
-    if (RARELY(g_ls_mode) && lockstep_wants_to_check()) {
-        moved = lockstep_run(ctx, psx_code_at(pc), flow.next);
-        g_psx_stack_floor = floor;
-        return moved;
-    }
     while (PsxCode code = psx_code_at((u32)flow.next)) {
         PsxFlow now = code(ctx, flow.left, flow.next);
         if (!has_moved(flow, now)) break;
@@ -135,12 +122,31 @@ bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc) {
         moved = true;
         if ((flow.next & EVERYBODY_OUT) || (u32)flow.next == return_pc) break;
     }
-    g_psx_stack_floor = floor;
-    psx_cycle_count = g_psx_until - (u64)flow.left;
-    translated_code_put_shadow(ctx, (u32)(flow.next >> 32));
-    ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
+    put_back(ctx, flow);
     return moved;
 }
+
+bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc) {
+    enum : u32 { STACK_FOR_CALLS = 128 * 1024 };
+    if (!can_take_shadow(ctx)) return false;
+    char* floor = g_psx_stack_floor;
+    g_psx_stack_floor = (char*)((uintptr_t)__builtin_frame_address(0) - STACK_FOR_CALLS);
+    PsxFlow flow = {start_countdown(), (u64)take_shadow(ctx) << 32 | pc};
+    bool is_checked = RARELY(g_ls_mode) && lockstep_wants_to_check();
+    bool moved = is_checked ? lockstep_run(ctx, psx_code_at(pc), flow.next) : run(ctx, flow, return_pc);
+    g_psx_stack_floor = floor;
+    return moved;
+}
+
+bool translated_code_run_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
+    PsxFlow flow = {std::min(start_countdown(), (i32)cycles), next};
+    g_psx_until = psx_cycle_count + (u64)flow.left;
+    PsxFlow now = code(ctx, flow.left, next);
+    put_back(ctx, now);
+    return has_moved(flow, now);
+}
+
+void translated_code_put_shadow(CPUState* ctx, u32 shadow) { put_shadow(ctx, unpack(shadow)); }
 
 // --- Shadows ---------------------------------------------------------------------------------------------------
 
@@ -150,18 +156,17 @@ static Instruction instruction_at(u32 pc) {
     return {word};
 }
 
-static PsxFlow arrive_at(i64 left, u32 shadow, u32 pc, u32 count) {
+static PsxFlow arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
     LoadShadow before = unpack(shadow);
     if (!psx_is_fetched(pc) && is_cached(pc)) {
-        u32 wait = psx_icache_fill(pc);
-        left -= wait;
-        if (wait && !before.pending) before = {};
+        left -= (i32)psx_icache_fill(pc);
+        if (!before.pending) before = {};
     }
     if (before.is_none()) return {left, 0};
     Arrival arrival = arrive(before, pc, count, instruction_at);
     u32 entered = (u32)before.reg << (SHADOW_REG + 1) | before.slots | arrival.saved << SHADOW_EARLY;
     if (before.pending) entered |= count ? SHADOW_LATE : SHADOW_PENDING;
-    return {left + arrival.saved, entered};
+    return {left + (i32)arrival.saved, entered};
 }
 
 // What it has become after some of the block's instructions.
@@ -172,9 +177,27 @@ static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
     return now;
 }
 
-// --- Stepping aside -------------------------------------------------------------------------------------------
+// --- The interpreter's turn -----------------------------------------------------------------------------------
 
-PsxFlow psx_step_aside(CPUState* ctx, i64 left, u32 shadow, const PsxPlace* places, u32 at) {
+// Back to translated code, if it still holds.
+static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
+    i32 left = start_countdown();
+    if (epoch != s_epoch || !translated_code_can_run(ctx)) pc |= EVERYBODY_OUT;
+    return {left, (u64)take_shadow(ctx) << 32 | pc};
+}
+
+// Runs at least one instruction, and goes on until it comes to a place that the dispatcher knows.
+static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
+    char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
+    do {
+        if (!interpreter_run(ctx, pc, 0)) break;
+        pc = ctx->pc;
+    } while (!can_take_shadow(ctx));
+    g_psx_stack_floor = floor;
+    return go_on(ctx, pc, epoch);
+}
+
+PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at) {
     const PsxPlace& place = places[at];
     u32 early = 0, pc = place.pc ? place.pc : ctx->pc;
     LoadShadow now = {place.reg, place.slots, place.is_pending != 0};
@@ -185,23 +208,74 @@ PsxFlow psx_step_aside(CPUState* ctx, i64 left, u32 shadow, const PsxPlace* plac
     g_psx_last_fn_entry = places[0].pc;
     psx_cycle_count = g_psx_until - (u64)left + place.cycles + early;
     put_shadow(ctx, now);
-
     if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(pc, place.is_block_end);
 
-    char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     u32 epoch = s_epoch;
-    if (place.is_block_end) psx_block_end(ctx, pc);
-    for (bool interpret = !place.is_block_end; interpret || !can_be_taken_over(ctx); interpret = false) {
-        if (!interpreter_run(ctx, pc, 0)) break;
-        pc = ctx->pc;
+    if (place.is_block_end) {
+        char* floor = g_psx_stack_floor;
+        psx_block_end(ctx, pc);
+        g_psx_stack_floor = floor;
+        if (can_take_shadow(ctx)) return go_on(ctx, pc, epoch);
     }
-    g_psx_stack_floor = floor;
-    i64 now_left = start_countdown();
-    if (epoch != s_epoch || !translated_code_can_run(ctx)) pc |= EVERYBODY_OUT;
-    return {now_left, (u64)take_shadow(ctx) << 32 | pc};
+    return interpret(ctx, pc, epoch);
 }
 
-// --- Memory ---------------------------------------------------------------------------------------------------
+// --- Entering in the middle -------------------------------------------------------------------------------------
+
+static bool uses_ram(const CPUState* ctx, Instruction i) {
+    return !((ctx->gpr[i.rs()] + i.signed_immediate()) & ODD_ADDRESS);
+}
+
+// Whether a block can be entered as if in no shadow, with what the shadow saves taken off at once. Not when the block
+// looks at the time while some of that is still to come, nor when the shadow goes on behind the block.
+static bool can_ignore_shadow(const CPUState* ctx, LoadShadow shadow, u32 pc, u32 count, u32* saved) {
+    LoadShadow clean;
+    u32 written = 0;
+    *saved = 0;
+    for (u32 n = 0; n < count && !(shadow == clean); n++, pc += 4) {
+        Instruction i = instruction_at(pc);
+        bool waits_for_line = n && is_cached(pc) && pc % 16 == 0 && !psx_is_fetched(pc);
+        if (waits_for_line && !shadow.pending) return true;
+        bool is_plain = !(written >> i.rs() & 1) && uses_ram(ctx, i);
+        if (is_load(i) && shadow.pending && !is_plain) return false;
+        *saved += pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
+        if (shadow == clean) return true;
+        bool uses_multiplier = i.opcode() == OP_SPECIAL && i.function() >= FN_MFHI && i.function() <= FN_DIVU;
+        if (uses_multiplier || (i.opcode() >= OP_SB && !is_plain)) return false;
+        written |= 1u << written_register(i);
+    }
+    return shadow == clean;
+}
+
+PsxFlow psx_enter(CPUState* ctx, i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry) {
+    u32 epoch = s_epoch;
+    *entry = NO_ENTRY;
+    while (!(next & EVERYBODY_OUT)) {
+        u32 pc = (u32)next, saved;
+        const PsxEntry* end = entries + count;
+        const PsxEntry* found =
+            std::lower_bound(entries, end, pc, [](const PsxEntry& e, u32 address) { return e.pc < address; });
+        if (found == end || found->pc != pc) break;
+        LoadShadow shadow = unpack((u32)(next >> 32));
+        if (is_cached(pc) && !psx_is_fetched(pc)) {
+            left -= (i32)psx_icache_fill(pc);
+            if (!shadow.pending) shadow = {};
+        }
+        if (can_ignore_shadow(ctx, shadow, pc, found->count, &saved)) {
+            *entry = (u32)(found - entries);
+            return {left + (i32)saved, next};
+        }
+        next = (u64)pack(shadow) << 32 | pc;
+        if (RARELY(g_ls_mode) && lockstep_is_recording()) break;
+        put_back(ctx, {left, next});
+        PsxFlow flow = interpret(ctx, pc, epoch);
+        left = flow.left;
+        next = flow.next;
+    }
+    return {left, next};
+}
+
+// --- What keeps registers -------------------------------------------------------------------------------------
 
 static int store_watched(u32 address, u32 value, u32 size, u32 pc) {
     u32 index = address & g_psx_ram_mask;
@@ -213,14 +287,12 @@ static int store_watched(u32 address, u32 value, u32 size, u32 pc) {
     return 1;
 }
 
-// --- What keeps registers -------------------------------------------------------------------------------------
-
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
 #pragma GCC target("general-regs-only")
 #endif
 
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) { return psx_icache_fill(pc); }
-KEEPS_REGISTERS PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
+KEEPS_REGISTERS PsxFlow psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
 KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
     return store_watched(address, value, size, pc);

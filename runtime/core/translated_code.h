@@ -17,6 +17,6 @@ bool translated_code_can_run(const CPUState* ctx);
 bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc);
 
 // --- For the lockstep checker ----------------------------------------------------------------------------------
-// One call that may run for so many cycles; the state is put back into ctx.
-PsxFlow translated_code_call(CPUState* ctx, PsxCode code, u64 next, u32 cycles);
+// One call that may run for so many cycles. False when nothing was run.
+bool translated_code_run_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles);
 void translated_code_put_shadow(CPUState* ctx, u32 shadow);

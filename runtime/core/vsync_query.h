@@ -1,12 +1,13 @@
-// A title's routine that asks for the vertical blank, called over and over while the disc loads. From the places that
-// game.toml names, each call takes guest time straight to the next interrupt; the guest's own routine then answers.
+// A title's routine that asks for the vertical blank, called over and over while the disc loads. From the
+// places that game.toml names, each call takes guest time straight to the next interrupt; the guest's own
+// routine then answers.
 #pragma once
 
 #include "common/types.h"
 
 // --- Start-up ----------------------------------------------------------------------------------------------
-// The routine, and the guest's variables that it reads: the pointers have to lead to the GPU's status and to timer 1. A
-// routine of 0 switches all this off.
+// The routine, and the guest's variables that it reads: the pointers have to lead to the GPU's status and to
+// timer 1. A routine of 0 switches all this off.
 struct VsyncQueryRoutine {
     u32 function, counter, gpustat_pointer, timer1_pointer, timer1_cache;
 };

@@ -39,7 +39,12 @@ u32 call_target(const CPUState* ctx, Instruction i) {
 void begin_call(CPUState* ctx, void*) {
     u32 word = 0;
     psx_peek_word(ctx->pc, &word);
-    s_calls.push({psx_cycle_count, u32(interrupts_vblank_count()), call_target(ctx, {word}), registers(ctx), {}, 0,
+    s_calls.push({psx_cycle_count,
+                  u32(interrupts_vblank_count()),
+                  call_target(ctx, {word}),
+                  registers(ctx),
+                  {},
+                  0,
                   psx_get_in_exception() != 0});
 }
 
@@ -93,7 +98,12 @@ void list_calls(DebugReply& reply) {
         const Registers &b = c.before, &a = c.after;
         reply.object().number("cyc", i64(c.cycle)).number("f", c.frame).hex("pc", b.pc).hex("tgt", c.target);
         reply.hex("sp_b", b.sp).hex("ra_b", b.ra).hex("s0_b", b.s0).hex("s3_b", b.s3);
-        reply.hex("pc_a", a.pc).hex("ra_a", a.ra).hex("sp_a", a.sp).hex("s0_a", a.s0).hex("s3_a", a.s3).hex("v0_a", c.v0);
+        reply.hex("pc_a", a.pc)
+            .hex("ra_a", a.ra)
+            .hex("sp_a", a.sp)
+            .hex("s0_a", a.s0)
+            .hex("s3_a", a.s3)
+            .hex("v0_a", c.v0);
         reply.number("in_exc", c.in_exception).close();
     }
 }
@@ -105,7 +115,8 @@ void callret_watch(const DebugRequest& request, DebugReply& reply) {
         reply.set_ok(false);
         reply.text("error", "lo without hi");
         tell_window(reply);
-        reply.text("note", "pass BOTH lo and hi (hi > lo) to arm, or disarm=true to stop; window left unchanged");
+        reply.text("note",
+                   "pass BOTH lo and hi (hi > lo) to arm, or disarm=true to stop; window left unchanged");
     } else if (request.flag("disarm") == 1 || (has_low && !has_high)) {
         disarm();
         tell_window(reply);

@@ -2,8 +2,8 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/memcard/memcard.h"
-#include "runtime/diagnostics/card_diagnostics.h"
 #include "runtime/devices/sio/sio_debug.h"
+#include "runtime/diagnostics/card_diagnostics.h"
 
 // --- The cards --------------------------------------------------------------------------------------------------------
 
@@ -95,7 +95,11 @@ static void list_reads(const DebugRequest&, DebugReply& reply) {
     reply.number("count", count).number("cap", CARD_READ_RECORDS).array("entries");
     for (int i = 0; i < count; i++) {
         const CardReadRecord& r = records[i];
-        reply.object().number("seq", i64(r.seq)).number("cyc", i64(r.cycle)).number("slot", r.slot).hex("cmd", r.command, 2);
+        reply.object()
+            .number("seq", i64(r.seq))
+            .number("cyc", i64(r.cycle))
+            .number("slot", r.slot)
+            .hex("cmd", r.command, 2);
         reply.number("sector", r.sector).hex("checksum", r.checksum, 2).number("data_idx", r.data_index);
         reply.hex("current_func", r.function).hex("last_store_pc", r.store_pc).hex("dest_ram", r.destination);
         reply.bytes("data_peek", r.data, sizeof r.data).close();
@@ -105,14 +109,15 @@ static void forget_reads(const DebugRequest&, DebugReply&) { card_read_summary_r
 
 static void list_stores(const DebugRequest& request, DebugReply& reply) {
     card_diagnostics_arm();
-    list_latest(reply, card_data_writes(), request.number("count", 256, 1, CARD_STORE_RECORDS),
-                [&](u64, const CardStoreRecord& r) {
-                    reply.object().number("seq", i64(r.seq)).number("cyc", i64(r.cycle)).hex("addr", r.address);
-                    reply.hex("value", r.value).number("width", r.width).number("mc_state", r.step);
-                    reply.number("mc_idx", r.data_index).number("slot", r.slot).hex("store_pc", r.store_pc);
-                    reply.hex("func", r.function).close();
-                    return true;
-                });
+    list_latest(
+        reply, card_data_writes(), request.number("count", 256, 1, CARD_STORE_RECORDS),
+        [&](u64, const CardStoreRecord& r) {
+            reply.object().number("seq", i64(r.seq)).number("cyc", i64(r.cycle)).hex("addr", r.address);
+            reply.hex("value", r.value).number("width", r.width).number("mc_state", r.step);
+            reply.number("mc_idx", r.data_index).number("slot", r.slot).hex("store_pc", r.store_pc);
+            reply.hex("func", r.function).close();
+            return true;
+        });
 }
 static void forget_stores(const DebugRequest&, DebugReply&) { card_data_writes_reset(); }
 

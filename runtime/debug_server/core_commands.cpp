@@ -1,5 +1,5 @@
-// What the execution core does beside running the guest: waits that it skips, host functions in the guest's place, and its
-// recorders. Those are armed by the first question.
+// What the execution core does beside running the guest: waits that it skips, host functions in the guest's
+// place, and its recorders. Those are armed by the first question.
 #include "runtime/core/bios_hle.h"
 #include "runtime/core/data_shards.h"
 #include "runtime/core/idle_skip.h"
@@ -19,7 +19,9 @@ static void idle_skip(const DebugRequest& request, DebugReply& reply) {
     if (enable == 0 || enable == 1) psx_idle_skip_enable(enable);
     const IdleSkipStats& stats = psx_idle_skip_stats();
     reply.number("enabled", psx_idle_skip_is_enabled()).number("skips", i64(stats.skips));
-    reply.number("cycles_skipped", i64(stats.cycles)).hex("last_pc", stats.last_pc).number("last_quantum", stats.last_period);
+    reply.number("cycles_skipped", i64(stats.cycles))
+        .hex("last_pc", stats.last_pc)
+        .number("last_quantum", stats.last_period);
 }
 
 static void vsync_query(const DebugRequest& request, DebugReply& reply) {
@@ -45,7 +47,8 @@ static void list_overrides(const DebugRequest&, DebugReply& reply) {
     int guarded, credit;
     reply.number("count", func_override_count()).array("overrides");
     for (int i = 0;
-         func_override_get_ex(i, name, sizeof name, &physical, &calls, &guard_misses, &guarded, &credit); i++) {
+         func_override_get_ex(i, name, sizeof name, &physical, &calls, &guard_misses, &guarded, &credit);
+         i++) {
         reply.object().text("id", name).hex("addr", physical).number("calls", i64(calls));
         reply.number("guard_misses", i64(guard_misses)).number("guarded", guarded);
         credit < 0 ? reply.text("credit", "self") : reply.number("credit", credit);
@@ -56,10 +59,12 @@ static void list_overrides(const DebugRequest&, DebugReply& reply) {
 static void list_bios_calls(const DebugRequest& request, DebugReply& reply) {
     psx_hle_ring_arm();
     const u64 total = psx_hle_ring_seq();
-    const int tail = request.number("tail", 0), fn = request.number("fn", -1), route = request.number("route", -1);
+    const int tail = request.number("tail", 0), fn = request.number("fn", -1),
+              route = request.number("route", -1);
     const i64 since = request.number("since", -1);
     if (tail <= 0) {
-        reply.text("backend", psx_bios_hle_backend_name()).number("boot_skip", psx_bios_hle_boot_skip_enabled());
+        reply.text("backend", psx_bios_hle_backend_name())
+            .number("boot_skip", psx_bios_hle_boot_skip_enabled());
         reply.number("boot_turbo_active", psx_bios_hle_boot_turbo_active()).number("total", i64(total));
         return;
     }
@@ -70,8 +75,14 @@ static void list_bios_calls(const DebugRequest& request, DebugReply& reply) {
         const BiosCall* call = psx_hle_ring_entry(n);
         if (!call || (fn >= 0 && u32(fn) != call->function) || (route >= 0 && route != call->kind)) continue;
         reply.object().number("seq", i64(call->sequence)).number("cycle", i64(call->cycle));
-        reply.number("cycle_last", i64(call->cycle_last)).hex("vec", call->vector, 1).hex("fn", call->function, 2);
-        reply.hex("a0", call->a0).hex("a1", call->a1).hex("a2", call->a2).hex("a3", call->a3).hex("ra", call->ra);
+        reply.number("cycle_last", i64(call->cycle_last))
+            .hex("vec", call->vector, 1)
+            .hex("fn", call->function, 2);
+        reply.hex("a0", call->a0)
+            .hex("a1", call->a1)
+            .hex("a2", call->a2)
+            .hex("a3", call->a3)
+            .hex("ra", call->ra);
         reply.hex("v0", call->v0).number("repeat", call->repeat).hex("tcb", call->thread);
         reply.number("exc", call->in_exception).number("route", call->kind).close();
     }
@@ -82,7 +93,8 @@ static void data_shards(const DebugRequest& request, DebugReply& reply) {
     const int enable = request.number("enable", -1);
     if (enable == 0 || enable == 1) ds_set_enabled(enable);
     u32 function;
-    if (request.word("func", &function) && !ds_remember_function(function)) return reply.fail("already overridden");
+    if (request.word("func", &function) && !ds_remember_function(function))
+        return reply.fail("already overridden");
     char text[1024];
     ds_stats_json(text, sizeof text);
     reply.members(text);
@@ -137,9 +149,17 @@ static void list_top_samples(DebugReply& reply, const char* key, u32 first, u32 
     for (auto [address, weight] : weights) order.push_back({weight, ~address}); // the lower address first
     std::sort(order.rbegin(), order.rend());
     if (order.size() > size_t(top)) order.resize(size_t(top));
-    reply.text("key", key).number("rows", i64(rows)).number("weight", i64(sum)).number("drops", 0).array("top");
+    reply.text("key", key)
+        .number("rows", i64(rows))
+        .number("weight", i64(sum))
+        .number("drops", 0)
+        .array("top");
     for (auto [weight, address] : order)
-        reply.object().hex("addr", ~address).number("weight", i64(weight)).real("share", double(weight) / double(sum), 4).close();
+        reply.object()
+            .hex("addr", ~address)
+            .number("weight", i64(weight))
+            .real("share", double(weight) / double(sum), 4)
+            .close();
 }
 
 static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
@@ -152,10 +172,14 @@ static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
     request.text("key", key, sizeof key);
 
     u64 rows = 0, weight = 0;
-    if (path[0] && !guest_cycle_profile_write_csv(path, first, last, &rows, &weight)) return reply.fail("cannot open path");
-    const CycleSample none = {}, *oldest = samples.get(samples.oldest()), *newest = samples.get(samples.total() - 1);
+    if (path[0] && !guest_cycle_profile_write_csv(path, first, last, &rows, &weight))
+        return reply.fail("cannot open path");
+    const CycleSample none = {}, *oldest = samples.get(samples.oldest()),
+                      *newest = samples.get(samples.total() - 1);
     if (!oldest || !newest) oldest = newest = &none;
-    reply.number("period", guest_cycle_profile_period()).number("total", i64(samples.total())).number("capacity", CYCLE_SAMPLES);
+    reply.number("period", guest_cycle_profile_period())
+        .number("total", i64(samples.total()))
+        .number("capacity", CYCLE_SAMPLES);
     reply.number("oldest_frame", oldest->frame).number("newest_frame", newest->frame);
     reply.number("oldest_cycle", i64(oldest->cycle)).number("newest_cycle", i64(newest->cycle));
     if (path[0])
@@ -165,7 +189,7 @@ static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
 }
 
 static const DebugCommand s_commands[] = {
-    {"idle_skip", idle_skip},           {"vsync_query_hle", vsync_query}, {"func_override", list_overrides},
-    {"hle_dump", list_bios_calls},      {"data_shards", data_shards},     {"event_ring_tail", tail_events},
-    {"event_ring_dump", dump_events},   {"event_ring_clear", clear_events}, {"gcp_ring", cycle_profile}};
+    {"idle_skip", idle_skip},         {"vsync_query_hle", vsync_query},   {"func_override", list_overrides},
+    {"hle_dump", list_bios_calls},    {"data_shards", data_shards},       {"event_ring_tail", tail_events},
+    {"event_ring_dump", dump_events}, {"event_ring_clear", clear_events}, {"gcp_ring", cycle_profile}};
 const DebugFamily CORE_COMMANDS = s_commands;

@@ -16,6 +16,7 @@
 #include "runtime/devices/mdec/mdec_debug.h"
 #include "runtime/devices/sio/sio_debug.h"
 #include "runtime/devices/spu/spu_debug.h"
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
@@ -25,6 +26,7 @@
 enum { DEFAULT_PORT = 4370, PAUSE_NAP_NS = 1000000 };
 
 static LineServer* s_server;
+static int s_port;
 static DebugReply s_reply;
 static u64 s_frame;
 static u64 s_last_look; // guest time
@@ -99,6 +101,19 @@ static void look_at_stuck_guest() {
     if (s_cpu && since > 4ull * g_psx_vblank_cycles) look(s_cpu, s_cpu->pc);
 }
 
+// The guest is past saving, but it can still be looked into.
+static void stay_for_questions(const char* reason) {
+    if (!s_server || !s_cpu) return;
+    log_plain_error(
+        "FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
+        reason, s_port);
+    while (!wants_quit() && !psx_exit_requested()) {
+        serve(s_cpu->pc);
+        sleep_ns(PAUSE_NAP_NS);
+    }
+    debug_server_shutdown(); // the last answer still goes out
+}
+
 void debug_server_end_frame() {
     if (!s_server) return;
     override_pads();
@@ -132,6 +147,8 @@ bool debug_server_init(int port) {
         log_warn("debug server can't listen on 127.0.0.1:%d: %s", port, error.c_str());
         return false;
     }
+    s_port = port;
+    g_psx_post_mortem = stay_for_questions;
     record_devices(true);
     fntrace_arm_from_env("PSX_FNTRACE_ARM");
     read_initial_pause();

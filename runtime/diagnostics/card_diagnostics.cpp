@@ -30,8 +30,17 @@ void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 d
     u64 seq = s_reads_total++;
     if (s_read_count == CARD_READ_RECORDS) return; // the first ones are kept
     CardReadRecord& record = s_reads[s_read_count++];
-    record = {seq,     psx_cycle_count, g_debug_current_func_addr, g_debug_last_store_pc, sector, slot,
-              command, checksum,        data_index,                s_destination,         {}};
+    record = {seq,
+              psx_cycle_count,
+              g_debug_current_func_addr,
+              g_debug_last_store_pc,
+              sector,
+              slot,
+              command,
+              checksum,
+              data_index,
+              s_destination,
+              {}};
     memcpy(record.data, data, sizeof record.data);
 }
 
@@ -48,7 +57,8 @@ void card_read_summary_reset() {
 
 static void wait_for_store(bool on) {
     g_psx_store_callback = on ? card_data_writes_check : nullptr;
-    g_psx_slow_access = on ? g_psx_slow_access | SLOW_STORE_CALLBACK : g_psx_slow_access & ~SLOW_STORE_CALLBACK;
+    g_psx_slow_access =
+        on ? g_psx_slow_access | SLOW_STORE_CALLBACK : g_psx_slow_access & ~SLOW_STORE_CALLBACK;
 }
 
 void card_data_writes_arm(u8 byte, u8 step, u16 data_index, u8 slot) {

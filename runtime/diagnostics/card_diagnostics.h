@@ -1,5 +1,5 @@
-// Where a guest puts what it reads from a memory card: the first frames that were read, and the stores of their bytes.
-// Recorded while armed.
+// Where a guest puts what it reads from a memory card: the first frames that were read, and the stores of
+// their bytes. Recorded while armed.
 #pragma once
 
 #include "common/ring.h"

@@ -10,6 +10,7 @@
 #include <unistd.h>
 
 const char* g_psx_fatal_reason;
+void (*g_psx_post_mortem)(const char* reason);
 
 void psx_fatal_halt(const char* message) {
     static bool s_halted;
@@ -18,8 +19,8 @@ void psx_fatal_halt(const char* message) {
         g_psx_fatal_reason = message ? message : "(fatal)";
         log_error("%s", g_psx_fatal_reason);
         psx_crash_trace_dump(g_psx_fatal_reason);
+        if (g_psx_post_mortem) g_psx_post_mortem(g_psx_fatal_reason);
     }
-    // A debug server that listens would stay for questions here.
     exit(1);
 }
 

@@ -17,7 +17,8 @@ u32 guest_cycle_profile_period() { return s_period; }
 
 static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
     s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_psx_last_fn_entry, ctx->gpr[31], 0,
-                    g_debug_current_func_addr, periods, psx_code_at(pc) == nullptr, psx_get_in_exception() != 0});
+                    g_debug_current_func_addr, periods, psx_code_at(pc) == nullptr,
+                    psx_get_in_exception() != 0});
 }
 
 u32 guest_cycle_profile_install() {
@@ -30,7 +31,8 @@ u32 guest_cycle_profile_install() {
     return s_period;
 }
 
-bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count, u64* weight_sum) {
+bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count,
+                                   u64* weight_sum) {
     FILE* file = fopen(path, "wb");
     if (!file) return false;
     u64 lines = 0, weight = 0;
@@ -39,7 +41,8 @@ bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_f
         const CycleSample& s = *s_samples.get(n);
         if (s.frame < first_frame || s.frame > last_frame) continue;
         fprintf(file, "%llu,%llu,%u,%u,%u,%u,%08X,%08X,%08X,%08X,%08X\n", (unsigned long long)n,
-                (unsigned long long)s.cycle, s.frame, s.weight, s.phase, s.flags, s.block, s.fn, s.ra, s.native, s.disp);
+                (unsigned long long)s.cycle, s.frame, s.weight, s.phase, s.flags, s.block, s.fn, s.ra,
+                s.native, s.disp);
         lines++;
         weight += s.weight;
     }

@@ -29,11 +29,11 @@ extern "C" {
 /* --- Going from function to function --------------------------------------------------------------------- */
 
 typedef struct PsxFlow {
-    i64 left; /* cycles that may pass before a block end has something to do; less than 0: it has */
+    i32 left; /* cycles that may pass before a block end has something to do; less than 0: it has */
     u64 next; /* the guest's next address, and in the upper half the load that it goes on in the shadow of */
 } PsxFlow;
 
-typedef PsxFlow (*PsxCode)(CPUState* ctx, i64 left, u64 next);
+typedef PsxFlow (*PsxCode)(CPUState* ctx, i32 left, u64 next);
 
 /* In an address: the guest code on the way may have changed, everybody has to return. */
 enum { EVERYBODY_OUT = 1 };
@@ -60,7 +60,7 @@ static inline int psx_stack_is_full(void) {
 }
 
 /* Runs the guest function at `next` if it is translated. It has returned when the next address is the expected one. */
-static inline PsxFlow psx_call(CPUState* ctx, i64 left, u64 next) {
+static inline PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
     PsxCode code = psx_code_at((u32)next);
     PsxFlow nowhere = {left, next};
     if (RARELY(!code || psx_stack_is_full())) return nowhere;
@@ -95,18 +95,18 @@ static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_
 
 /* Enters a block of `count` instructions in the shadow of a load: fetches its first one, and takes off what is free in
  * it. Returns the new shadow in `next`. */
-KEEPS_REGISTERS PsxFlow psx_arrive(i64 left, u32 shadow, u32 pc, u32 count);
+KEEPS_REGISTERS PsxFlow psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
 /* What remains of a shadow behind the block. */
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
 
 /* The same, quickly, for what most functions leave behind. `free` has two bits for each register: how many of the first
  * instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
  * names. */
-static inline PsxFlow psx_arrive_quickly(i64 left, u32 shadow, u32 pc, u32 count, u64 free) {
+static inline PsxFlow psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
     if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > 4)) return psx_arrive(left, shadow, pc, count);
     if (early > slots) early = slots;
-    PsxFlow flow = {left + early, shadow | early << SHADOW_EARLY};
+    PsxFlow flow = {left + (i32)early, shadow | early << SHADOW_EARLY};
     return flow;
 }
 static inline u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched) {
@@ -130,7 +130,17 @@ enum { SINCE_LOAD = 0xFF };
 
 /* Lets the interpreter go on from there, until it arrives somewhere that the dispatcher knows. All registers have to be
  * in ctx. */
-PsxFlow psx_step_aside(CPUState* ctx, i64 left, u32 shadow, const PsxPlace* places, u32 at);
+PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at);
+
+/* A block at which a function can be entered, other than by a call. */
+typedef struct PsxEntry {
+    u32 pc, count; /* instructions */
+} PsxEntry;
+enum { NO_ENTRY = ~0u };
+
+/* Finds the entry for the guest's next address. Where an entry takes no load's shadow the interpreter runs that block,
+ * and so on, until one fits or the guest is elsewhere. All registers have to be in ctx. */
+PsxFlow psx_enter(CPUState* ctx, i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry);
 
 /* --- Memory ---------------------------------------------------------------------------------------------- */
 
@@ -152,10 +162,10 @@ KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);
 /* --- Multiplier and divider ------------------------------------------------------------------------------ */
 
 /* `now` is a value of `left`. */
-static inline void psx_result_due(CPUState* ctx, i64 now, u32 latency) {
+static inline void psx_result_due(CPUState* ctx, i32 now, u32 latency) {
     ctx->muldiv_ready_cycle = g_psx_until - (u64)now + latency;
 }
-static inline u32 psx_result_wait(CPUState* ctx, i64 now) {
+static inline u32 psx_result_wait(CPUState* ctx, i32 now) {
     i64 wait = (i64)(ctx->muldiv_ready_cycle - g_psx_until) + now;
     if (wait <= 0) return 0;
     if (wait > 1) return (u32)wait;

@@ -18,12 +18,13 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 #define X(name) &&run_##name,
 #define Y(name) &&line_end_##name,
 #define Z(name) &&slot_##name,
-    static const void* const run[] = {PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X) && run_NEXT_BLOCK, &&odd,
-                                      PLAIN_OPERATIONS(Y) BRANCH_OPERATIONS(Y) && run_NEXT_BLOCK, &&odd};
+    static const void* const run[] = {
+        PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X) && run_NEXT_BLOCK, &&run_ASIDE, &&odd,
+        PLAIN_OPERATIONS(Y) BRANCH_OPERATIONS(Y) && run_NEXT_BLOCK, &&run_ASIDE, &&odd};
 #define NEVER(name) &&odd_slot,
     static const void* const run_in_slot[] = {
-        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot,
-        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot};
+        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot, &&odd_slot,
+        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot, &&odd_slot};
 #undef NEVER
 #undef X
 #undef Y
@@ -55,17 +56,30 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     } while (0)
 #define IS_FETCHED(pc) (g_psx_icache_tv[(pc) >> 2 & 0x3FF] == (pc))
 
-    if (ctx->load_pending != NO_LOAD) {
-        loaded = ctx->load_pending;
-        left = ctx->load_latency;
-        free_from = 1;
-    } else {
-        loaded = ctx->load_cur;
-        left = ctx->load_ready[loaded];
+    // The shadow goes into ctx and back around everything that may look there. Behind a move from the geometry engine
+    // its register's number can be mixed with an older one, as psx_step_cost does it.
+#define GIVE_SHADOW                                                                                          \
+    if (free_from > POSITION(op)) {                                                                          \
+        ctx->load_pending = (u8)loaded;                                                                      \
+        ctx->load_latency = left;                                                                            \
+    } else {                                                                                                 \
+        ctx->load_cur = (u8)loaded;                                                                          \
+        ctx->load_ready[loaded] = (u8)left;                                                                  \
     }
-    ctx->load_pending = NO_LOAD;
-    ctx->load_ready[ctx->load_cur] = 0;
+#define TAKE_SHADOW                                                                                          \
+    loaded = ctx->load_cur;                                                                                  \
+    left = ctx->load_ready[loaded];                                                                          \
+    free_from = POSITION(op);                                                                                \
+    if (ctx->load_pending != NO_LOAD) {                                                                      \
+        loaded |= ctx->load_pending;                                                                         \
+        left = loaded == ctx->load_pending ? ctx->load_latency : 0;                                          \
+        free_from++;                                                                                         \
+    }                                                                                                        \
+    ctx->load_pending = NO_LOAD;                                                                             \
+    ctx->load_ready[ctx->load_cur] = 0;                                                                      \
     ctx->load_cur = 0;
+
+    TAKE_SHADOW
     goto arrive;
 
     // clang-format off
@@ -290,6 +304,29 @@ load_elsewhere: {
     goto* run[op->kind];
 }
 
+// --- Instructions that the rest of the runtime takes part in ------------------------------------------------
+
+run_ASIDE: {
+    SETTLE(POSITION(op))
+    GIVE_SHADOW
+    psx_cycle_count = clock + POSITION(op);
+    bool transferred;
+    target = interpreter_step_word(ctx, PC(op), block->words[op - block->ops], &transferred);
+    if (transferred) return {target, Stop::BLOCK_END};
+    if (!interpreter_can_run_fast(ctx, target)) return {target, Stop::ODD_INSTRUCTION};
+    bool is_line_end = op->kind >= AT_LINE_END;
+    ++op;
+    clock = psx_cycle_count - POSITION(op);
+    limit = psx_next_service_cycle;
+    TAKE_SHADOW
+    if (left) {
+        u32 n = (u32)(op - block->ops);
+        left = free_slots(*block, n, n + (u32)(free_from - POSITION(op)), loaded, left);
+    }
+    if (is_line_end && !IS_FETCHED(PC(op))) goto fetch;
+    goto* run[op->kind];
+}
+
 // --- The instruction cache lacks the next instruction: the wait outlasts any load --------------------------
 
 #define FETCH(op)                                                                                            \
@@ -320,13 +357,7 @@ odd:
     target = PC(op);
 leave:
     psx_cycle_count = clock + POSITION(op);
-    if (free_from > POSITION(op)) {
-        ctx->load_pending = (u8)loaded;
-        ctx->load_latency = left;
-    } else {
-        ctx->load_cur = (u8)loaded;
-        ctx->load_ready[loaded] = (u8)left;
-    }
+    GIVE_SHADOW
     return {target, why};
 }
 // clang-format on

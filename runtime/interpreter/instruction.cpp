@@ -13,67 +13,67 @@ enum Use : u8 {
     LOADS_RT = 32 // written like WRITES_RT, but not touched: the load model follows it
 };
 
-u8 special_use(u32 function) {
+constexpr u8 special_use(u32 function) {
     switch (function) {
     case FN_SLL:
     case FN_SRL:
     case FN_SRA: return READS_RT | WRITES_RD;
-    case FN_SLLV:
-    case FN_SRLV:
-    case FN_SRAV: return READS_RS | READS_RT | WRITES_RD;
-    case FN_JR: return READS_RS;
+    case FN_JR:
+    case FN_MTHI:
+    case FN_MTLO: return READS_RS;
     case FN_JALR: return READS_RS | WRITES_RD;
     case FN_MFHI:
     case FN_MFLO: return WRITES_RD;
-    case FN_MTHI:
-    case FN_MTLO: return READS_RS;
     case FN_MULT:
     case FN_MULTU:
     case FN_DIV:
     case FN_DIVU: return READS_RS | READS_RT;
     }
-    if ((function >= FN_ADD && function <= FN_NOR) || function == FN_SLT || function == FN_SLTU)
-        return READS_RS | READS_RT | WRITES_RD;
-    return NONE;
+    bool is_shift = function >= FN_SLLV && function <= FN_SRAV && function != FN_SLLV + 1;
+    bool is_arithmetic =
+        (function >= FN_ADD && function <= FN_NOR) || function == FN_SLT || function == FN_SLTU;
+    return is_shift || is_arithmetic ? READS_RS | READS_RT | WRITES_RD : NONE;
 }
 
-u8 use_of(Instruction i) {
-    switch (i.opcode()) {
-    case OP_SPECIAL: return special_use(i.function());
-    case OP_REGIMM: return (u8)(READS_RS | (i.rt() & 16 ? WRITES_RA : NONE));
+constexpr u8 opcode_use(u32 opcode) {
+    if (opcode >= OP_ADDI && opcode <= OP_XORI) return READS_RS | WRITES_RT;
+    if (opcode >= OP_LB && opcode <= OP_LWR)
+        return READS_RS | LOADS_RT; // LWL and LWR merge, but don't touch, the old rt
+    switch (opcode) {
     case OP_JAL: return WRITES_RA;
-    case OP_BEQ:
-    case OP_BNE: return READS_RS | READS_RT;
-    case OP_BLEZ:
-    case OP_BGTZ: return READS_RS;
-    case OP_ADDI:
-    case OP_ADDIU:
-    case OP_SLTI:
-    case OP_SLTIU:
-    case OP_ANDI:
-    case OP_ORI:
-    case OP_XORI: return READS_RS | WRITES_RT;
     case OP_LUI: return WRITES_RT;
-    case OP_COP0:
-    case OP_COP2:
-        if (i.rs() & 16) return NONE;
-        return i.rs() & 4 ? READS_RT : LOADS_RT;
-    case OP_LWL:
-    case OP_LWR: return READS_RS | LOADS_RT; // the old rt is merged, but the load isn't a touch of it
-    case OP_LB:
-    case OP_LH:
-    case OP_LW:
-    case OP_LBU:
-    case OP_LHU: return READS_RS | LOADS_RT;
+    case OP_BEQ:
+    case OP_BNE:
     case OP_SB:
     case OP_SH:
     case OP_SWL:
     case OP_SW:
     case OP_SWR: return READS_RS | READS_RT;
+    case OP_BLEZ:
+    case OP_BGTZ:
     case OP_LWC2:
     case OP_SWC2: return READS_RS;
     }
     return NONE;
+}
+
+struct Uses {
+    u8 of_opcode[64], of_function[64];
+};
+constexpr Uses USES = [] {
+    Uses uses = {};
+    for (u32 n = 0; n < 64; n++) uses.of_opcode[n] = opcode_use(n), uses.of_function[n] = special_use(n);
+    return uses;
+}();
+
+u8 use_of(Instruction i) {
+    switch (i.opcode()) {
+    case OP_SPECIAL: return USES.of_function[i.function()];
+    case OP_REGIMM: return (u8)(READS_RS | (i.rt() & 16 ? WRITES_RA : NONE));
+    case OP_COP0:
+    case OP_COP2: return i.rs() & 16 ? NONE : i.rs() & 4 ? READS_RT : LOADS_RT;
+    }
+    return USES.of_opcode[i.opcode()];
 }
 
 u8 or_none(u32 reg) { return (u8)(reg ? reg : (u32)NO_LOAD); }

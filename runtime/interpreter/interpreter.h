@@ -9,8 +9,7 @@
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 
 // --- Decoded instructions ----------------------------------------------------------------------------------
-// Memory
-// reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
+// Memory reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
 void interpreter_note_code_write(u32 block);
 // Memory changed wholesale, or the dispatcher's addresses did.
 void interpreter_forget_decoded_code();

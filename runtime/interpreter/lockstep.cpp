@@ -68,8 +68,8 @@ End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
     const u64 start_cycle = psx_cycle_count;
     g_ls_mode = TRANSLATED;
     if (!jump_set(s_back)) {
-        PsxFlow flow = translated_code_call(ctx, code, next, cycles);
-        s_end = {(u32)flow.next & ~(u32)EVERYBODY_OUT, true, false};
+        translated_code_run_stretch(ctx, code, next, cycles);
+        s_end = {ctx->pc, true, false};
     }
     s_end.has_moved = s_end.pc != (u32)next || (s_end.is_block_end && psx_cycle_count != start_cycle);
     g_ls_mode = READY;

@@ -10,18 +10,20 @@
     X(LB) X(LBU) X(LH) X(LHU) X(LW) X(LWL) X(LWR) X(SB) X(SH) X(SW) X(SWL) X(SWR)
 
 #define BRANCH_OPERATIONS(X) X(BEQ) X(BNE) X(BLEZ) X(BGTZ) X(BLTZ) X(BGEZ) X(J) X(JAL) X(JR) X(JALR)
-// clang-format on
 
 enum OpKind : unsigned char {
 #define X(name) DO_##name,
-    PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X)
+    PLAIN_OPERATIONS(X)
+    BRANCH_OPERATIONS(X)
 #undef X
-        DO_NEXT_BLOCK, // behind a block's last instruction
-    DO_ODD,            // not for fast.cpp
+    DO_NEXT_BLOCK, // behind a block's last instruction
+    DO_ASIDE,      // step.cpp runs it and fast.cpp goes on: the geometry engine's
+    DO_ODD,        // fast.cpp has to be left for it
     OP_KINDS,
     // Added to the last instruction of a cache line: the next one has to be fetched.
     AT_LINE_END = OP_KINDS
 };
+// clang-format on
 inline OpKind base_kind(OpKind kind) { return kind >= AT_LINE_END ? (OpKind)(kind - AT_LINE_END) : kind; }
 inline bool is_branch(OpKind kind) { return base_kind(kind) >= DO_BEQ && base_kind(kind) <= DO_JALR; }
 inline bool is_ram_load(OpKind kind) { return base_kind(kind) >= DO_LB && base_kind(kind) <= DO_LWR; }

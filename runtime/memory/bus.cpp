@@ -192,7 +192,8 @@ template <typename T> static void store_ram(u32 index, T value) {
 }
 
 template <typename T> static void write_guest(u32 address, T value) {
-    if ((g_psx_slow_access & SLOW_STORE_CALLBACK) && !g_host_store_depth) g_psx_store_callback(address, value, sizeof value);
+    if ((g_psx_slow_access & SLOW_STORE_CALLBACK) && !g_host_store_depth)
+        g_psx_store_callback(address, value, sizeof value);
     if (store_goes_to_cache()) return store_into_cache(address, value);
     if (address >= KSEG2) {
         if (address == CACHE_CONTROL) {

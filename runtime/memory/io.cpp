@@ -11,7 +11,6 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory_local.h"
 
-
 u32 i_stat, i_mask;
 MemoryControl g_memory_control;
 u64 g_mmio_access_count, g_io_openbus_reads, g_io_openbus_writes, g_vblank_ack_count;
@@ -33,7 +32,8 @@ static bool moves_between_events(u32 offset) {
 
 // Registers that read the same again until a device has an event.
 static bool is_steady(u32 offset) {
-    return offset < 0x40 || (offset >= 0x70 && offset < 0x100) || offset == 0x800 || offset == 0x803 || offset == 0x814;
+    return offset < 0x40 || (offset >= 0x70 && offset < 0x100) || offset == 0x800 || offset == 0x803 ||
+           offset == 0x814;
 }
 
 static u32 begin_read(u32 p) {

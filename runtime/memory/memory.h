@@ -36,8 +36,8 @@ const u8* memory_get_bios_ptr();
 void memory_clear_low_boot_scratch();
 // Reads RAM, scratchpad or ROM without any side effect; 0 for any other or unaligned address.
 int psx_peek_word(u32 address, u32* out);
-// Accesses by the guest that nobody but itself notices: to the scratchpad, and reads of ROM and of device registers while no
-// device has an event. 0: it has to take the bus.
+// Accesses by the guest that nobody but itself notices: to the scratchpad, and reads of ROM and of device
+// registers while no device has an event. 0: it has to take the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);
 int memory_write_quietly(u32 address, u32 size, u32 value);
 // Writes for tools and mods: they reach memory even while the guest has its cache isolated.
@@ -67,7 +67,7 @@ int psx_mod_gpu_dma_memory_contains(u32 address, u32 size);
 extern u64 g_io_openbus_reads, g_io_openbus_writes;
 extern u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 extern u64 g_vblank_ack_count;
-// What keeps a loop from being a waiting one: stores that change memory, counted while the detector asks for it, and accesses
-// to device registers that may give another value next time.
+// What keeps a loop from being a waiting one: stores that change memory, counted while the detector asks for
+// it, and accesses to device registers that may give another value next time.
 extern u64 g_guest_store_count, g_mmio_access_count;
 extern int g_host_store_depth;

@@ -123,7 +123,7 @@ void check_frame(const CPUState& cpu) {
     SelfCheckResult& result = s_check.result;
     result.frames++;
     if (comparison.first_difference == ~size_t{0}) return;
-    const u64 frame = s_check.first_vblank + s_check.frame;
+    const u64 frame = s_check.first_vblank + 1 + s_check.frame;
     SelfCheckResult here = result;
     locate(comparison.expected, comparison.first_difference, here);
     if (!result.differing++) {

@@ -89,7 +89,8 @@ static SioAnswer give_data(SioCardExchange& card) {
 
 static SioAnswer end_read(const SioCardExchange& card) {
     g_sio_stats.card_reads_done++;
-    card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum, u8(card.data_index), card.data);
+    card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum,
+                             u8(card.data_index), card.data);
     const bool was_read = card.sector() < CARD_FRAMES && memcard_is_present(card.slot);
     return end(was_read ? END_GOOD : END_NO_FRAME);
 }

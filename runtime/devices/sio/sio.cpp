@@ -155,7 +155,8 @@ static u32 read_stat() {
 
 static u32 read_data() {
     const SioCardExchange& card = g_sio.card;
-    const bool is_card_data = card.command == 'R' && card.step >= CARD_READ_DATA && card.step <= CARD_READ_END;
+    const bool is_card_data =
+        card.command == 'R' && card.step >= CARD_READ_DATA && card.step <= CARD_READ_END;
     if (g_card_diagnostics && is_card_data)
         card_data_writes_arm(g_sio.received, u8(card.step), u16(card.data_index), u8(card.slot));
     g_sio.stat &= ~STAT_RECEIVED;

@@ -32,8 +32,8 @@ namespace fs = std::filesystem;
 extern "C" const PsxCodeTables g_translated_code;
 
 static constexpr char TITLE[] = "Halvering PAL Toveliled";
-static constexpr char OWN_DISC[] =
-    "disc/title.cue"; // from the executable's folder: what is played when nothing is chosen
+// What is played when nothing is chosen; from the executable's folder.
+static constexpr char OWN_DISC[] = "disc/title.cue";
 
 // --- The process ---
 

@@ -1,0 +1,156 @@
+// The player's slots: their files, what may be asked for, and what happens to it.
+#include "tests/state_rig.h"
+
+#include "runtime/state/rewind.h"
+#include "runtime/state/savestate.h"
+#include "runtime/state/slot_menu.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class StateSlots : public testing::Test {
+protected:
+    TempFolder folder;
+    CPUState* cpu = busy::power_on();
+    StateSlots() {
+        EXPECT_TRUE(busy::load(cpu, busy::first_state()));
+        configure();
+    }
+    ~StateSlots() override {
+        savestate_finish();
+        savestate_set_disc_scope(0);
+        savestate_set_content_scope("");
+        savestate_set_title_blocked(false);
+    }
+    void configure() {
+        savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios", memory_get_bios_checksum());
+    }
+    std::string name_of(int slot) { return fs::path(savestate_slot_path(slot)).filename(); }
+    // Until everything asked for is done.
+    void play() {
+        for (int i = 0; i < 1000 && savestate_pending(); i++)
+            busy::run_to_frame(cpu, interrupts_vblank_count() + 1);
+    }
+};
+
+TEST_F(StateSlots, AreNamedAfterWhatTheyBelongTo) {
+    const std::string mods(64, 'a');
+    EXPECT_EQ(savestate_slot_path(3), (folder.path / "openbios/state_80010000_slot03.pst").string());
+    savestate_set_disc_scope(2);
+    EXPECT_EQ(name_of(11), "state_80010000_disc2_slot11.pst");
+    EXPECT_TRUE(savestate_set_content_scope(mods));
+    EXPECT_EQ(name_of(0), "state_80010000_disc2_mods_" + mods + "_slot00.pst");
+    for (int slot : {-1, 12}) EXPECT_EQ(savestate_slot_path(slot), "");
+    EXPECT_FALSE(savestate_set_content_scope("../" + mods.substr(3)));
+    EXPECT_EQ(savestate_slot_path(0), "");
+    EXPECT_FALSE(savestate_request_save(0));
+}
+
+TEST_F(StateSlots, SaveAndLoad) {
+    constexpr u32 UNUSED = 0x80180000; // by the guest
+    psx_write_word(UNUSED, 1);
+    EXPECT_FALSE(savestate_slot_exists(4));
+    ASSERT_TRUE(savestate_request_save(4));
+    EXPECT_TRUE(savestate_get_status().pending);
+    EXPECT_NE(savestate_status_json().find("\"wait\":\"boundary\""), std::string::npos);
+    play();
+    EXPECT_TRUE(savestate_slot_exists(4));
+    EXPECT_TRUE(savestate_slot_compatible(4, nullptr));
+    EXPECT_EQ(savestate_last_save_pc() & 3, 0u);
+    const SavestateStatus saved = savestate_get_status();
+    EXPECT_TRUE(saved.last_ok && !saved.pending && !saved.last_was_load);
+
+    psx_write_word(UNUSED, 2);
+    busy::run_to_frame(cpu, interrupts_vblank_count() + 5);
+    ASSERT_TRUE(savestate_request_load(4));
+    play();
+    EXPECT_EQ(psx_read_word(UNUSED), 1u);
+    EXPECT_TRUE(savestate_take_load_completed());
+    EXPECT_FALSE(savestate_take_load_completed());
+    EXPECT_EQ(savestate_get_status().generation, saved.generation + 1);
+}
+
+TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
+    const u64 before = psx_cycle_count;
+    ASSERT_TRUE(savestate_request_load(1)); // empty
+    play();
+    EXPECT_TRUE(savestate_take_load_failed());
+    std::string reason;
+    EXPECT_FALSE(savestate_slot_compatible(1, &reason));
+    EXPECT_EQ(reason, "missing");
+
+    StateBytes elsewhere = busy::save(cpu); // its guest would go on in an exception vector
+    store_le32(&elsewhere[36 + 16 + 128], 0x80000080);
+    write_file_atomic(savestate_slot_path(1), elsewhere.data(), elsewhere.size());
+    ASSERT_TRUE(savestate_request_load(1));
+    play();
+    EXPECT_TRUE(savestate_take_load_failed());
+    EXPECT_GT(psx_cycle_count, before);
+}
+
+TEST_F(StateSlots, SaveBeforeTheyLoad) {
+    ASSERT_TRUE(savestate_request_save(2));
+    ASSERT_TRUE(savestate_request_load(2));
+    play();
+    EXPECT_TRUE(savestate_take_load_completed());
+}
+
+TEST_F(StateSlots, CanBeClosedByTheTitle) {
+    ASSERT_TRUE(savestate_request_save(5));
+    savestate_set_title_blocked(true);
+    play();
+    EXPECT_FALSE(savestate_slot_exists(5));
+    EXPECT_FALSE(savestate_request_load(5));
+}
+
+TEST_F(StateSlots, ShowWhatWasOnTheScreen) {
+    gpu_write_gp1(0x03000000); // display on
+    gpu_write_gp1(0x05000000); // from the corner...
+    for (u32 x = 0; x < 1024 * 240; x++) gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
+    ASSERT_TRUE(savestate_request_save(7));
+    static StateThumbnail now, read;
+    savestate_capture_thumb(now);
+    EXPECT_FALSE(savestate_read_thumb(7, read));
+    busy::run_to_frame(cpu, interrupts_vblank_count() + 1);
+    savestate_finish();
+    ASSERT_TRUE(savestate_read_thumb(7, read));
+    EXPECT_EQ(read.pixels[95 * 128 + 0], 0xFFF80000);
+    EXPECT_EQ(read.pixels[95 * 128 + 127], 0xFF0000F8);
+    EXPECT_EQ(read.pixels[95 * 128 + 127], now.pixels[95 * 128 + 127]);
+
+    const u32* pixels;
+    int width, height;
+    EXPECT_FALSE(psx_savestate_menu_overlay_image(&pixels, &width, &height));
+    psx_savestate_menu_set_state(true, 7);
+    ASSERT_TRUE(psx_savestate_menu_overlay_image(&pixels, &width, &height));
+    EXPECT_EQ(std::count(pixels, pixels + width * height, 0xFF0000F8u), std::count(read.pixels, std::end(read.pixels), 0xFF0000F8u));
+    psx_savestate_menu_set_state(false, 7);
+}
+
+TEST_F(StateSlots, TakeOverOldStates) {
+    fs::remove(folder.path / ".pst_bios_isolated");
+    const StateBytes ours = busy::save(cpu);
+    StateBytes others = ours;
+    store_le32(&others[8], 0x1234);
+    const auto put = [&](const char* name, const StateBytes& state) {
+        write_file_atomic(folder.path / name, state.data(), 1000);
+    };
+    put("state_80010000_slot01.pst", ours);
+    put("state_80010000_slot02.pst", others);
+    put("state_80010000_disc1_slot03.pst", ours); // newer: stays
+    put("notes.pst", ours);
+    configure();
+    EXPECT_TRUE(savestate_slot_exists(1));
+    EXPECT_FALSE(savestate_slot_exists(2));
+    EXPECT_TRUE(fs::exists(folder.path / "scph1001/state_80010000_slot02.pst"));
+    EXPECT_TRUE(fs::exists(folder.path / "state_80010000_disc1_slot03.pst"));
+    EXPECT_TRUE(fs::exists(folder.path / "notes.pst"));
+    put("state_80010000_slot04.pst", ours); // only once
+    configure();
+    EXPECT_FALSE(savestate_slot_exists(4));
+}
+
+} // namespace
