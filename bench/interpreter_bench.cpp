@@ -77,6 +77,7 @@ static void place_geometry_program() {
 
 static void measure(benchmark::State& state, void (*place_it)()) {
     CPUState* cpu = power_on();
+    cpu->cop0[SR] |= 1 << 30; // the geometry engine on, as the kernel leaves it
     place_it();
     u64 instructions = count_instructions(cpu);
     for (auto _ : state) run_program(cpu);

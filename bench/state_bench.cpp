@@ -1,7 +1,6 @@
 // What a state costs the player: the time that the guest stands still, and the memory that rewind takes.
-#include "runtime/state/history.h"
 #include "runtime/state/rewind.h"
-#include "runtime/state/self_check.h"
+#include "runtime/state/state_polls.h"
 #include "tests/state_rig.h"
 
 #include <benchmark/benchmark.h>
@@ -38,21 +37,33 @@ static void load_a_slot(benchmark::State& state) {
 }
 BENCHMARK(load_a_slot)->Unit(benchmark::kMillisecond);
 
-// Taking a state for rewind, with a quarter of a second between two.
-static void keep_for_rewind(benchmark::State& state) {
-    CPUState* cpu = start();
-    StateHistory history;
-    history.set_limit(200);
-    const auto put = [](void* to, const void* data, size_t size) { static_cast<StateHistory*>(to)->put(data, size); };
+// Taking a state for rewind, every quarter of a second.
+static void keep_states(benchmark::State& state, CPUState* cpu) {
+    psx_rewind_configure(0, 0);
+    psx_rewind_set_depth(200);
+    psx_rewind_set_enabled(true);
     for (auto _ : state) {
         state.PauseTiming();
         next_frame(cpu, 15);
+        for (int i = 0; i < 15; i++) psx_rewind_note_frame();
         state.ResumeTiming();
-        history.begin();
-        boot_state_visit(cpu, 0, 0, put, &history);
-        history.end();
+        psx_rewind_poll(cpu, cpu->pc);
     }
-    state.counters["MiB"] = double(history.memory()) / (1 << 20);
-    state.counters["states"] = double(history.count());
+    state.counters["MiB"] = double(psx_rewind_memory()) / (1 << 20);
+    state.counters["states"] = psx_rewind_snap_count();
+    psx_rewind_shutdown();
 }
-BENCHMARK(keep_for_rewind)->Unit(benchmark::kMillisecond)->Iterations(250);
+
+static void rewind_busy_guest(benchmark::State& state) { keep_states(state, start()); }
+BENCHMARK(rewind_busy_guest)->Unit(benchmark::kMillisecond)->Iterations(200);
+
+// From the folder of the build. The title's demo begins by itself.
+static void rewind_title(benchmark::State& state) {
+    constexpr u64 DEMO = 35 * 60;
+    CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
+    cdrom_init("title/title.cue");
+    if (!cdrom_has_disc()) return state.SkipWithError("the title isn't built");
+    busy::run_to_frame(cpu, DEMO);
+    keep_states(state, cpu);
+}
+BENCHMARK(rewind_title)->Unit(benchmark::kMillisecond)->Iterations(200);

@@ -228,6 +228,13 @@ TEST(DmaDrawingLists, OtherDevicesKeepTheirTime) {
     EXPECT_EQ(interrupts_get_cycles_since_vblank(), cycles - cycles / 2);
 }
 
+TEST(DmaDrawingLists, EndAtAnyLinkBeyondRam) {
+    power_up();
+    psx_write_word(0x80000, 0x800000);
+    start(GPU, 0x80000, 0, FROM_RAM | LIST);
+    EXPECT_EQ(dma_debug_list_stats().nodes_last, 1u);
+}
+
 TEST(DmaDrawingLists, EndlessOnesAreGivenUp) {
     power_up();
     psx_write_word(0x80000, 0x80000);

@@ -178,23 +178,67 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
     EXPECT_EQ(cpu->gpr[V1] & 0x8000007C, 0x80000010u);
 }
 
-TEST_P(Interpreter, OnlyTheKernelsCodeSeesTheLoadDelay) {
-    psx_host_write_word(DATA, 7);
+// Programs without a handler are better off when these are reported or do what they always did: see Calculates.
+TEST_P(Interpreter, OtherFaultsReachAProgramsOwnHandler) {
+    place(VECTOR, {mfc0(V0, EPC), mfc0(V1, CAUSE), NOP, jr(ZERO), NOP});
+    enum : u32 {
+        FETCH_ERROR = 6 << 2,
+        BREAK = 9 << 2,
+        UNKNOWN = 10 << 2,
+        NO_COPROCESSOR = 11 << 2,
+        OVERFLOWED = 12 << 2
+    };
+    const struct {
+        const char* name;
+        u32 word, cause, epc = CODE + 4;
+    } cases[] = {{"break", 13, BREAK},
+                 {"unknown opcode", 0x7C000000, UNKNOWN},
+                 {"unknown function", three(1, V0, T0, T1), UNKNOWN},
+                 {"coprocessor 3", 0x4C000000, NO_COPROCESSOR | 3u << 28},
+                 {"geometry engine switched off", 0x4A180001, NO_COPROCESSOR | 2u << 28},
+                 {"add", three(32, T0, S0, S0), OVERFLOWED},
+                 {"sub", three(34, T0, S0, V0), OVERFLOWED},
+                 {"addi", imm_op(8, S0, T0, 1), OVERFLOWED},
+                 {"code in the scratchpad", jr(K1), FETCH_ERROR, 0x1F800000}};
+    for (auto& c : cases) {
+        cpu->gpr[S0] = 0x7FFFFFFF;
+        cpu->gpr[V0] = 0xFFFFFFFF;
+        cpu->gpr[K1] = 0x1F800000;
+        cpu->gpr[T0] = 5;
+        cpu->cop0[SR] = 0;
+        run_code({NOP, c.word, NOP});
+        EXPECT_EQ(cpu->gpr[V0], c.epc) << c.name;
+        EXPECT_EQ(cpu->gpr[V1] & 0xB000007C, c.cause) << c.name;
+        EXPECT_EQ(cpu->gpr[T0], 5u) << c.name;
+    }
+}
+
+TEST_P(Interpreter, ALoadedValueComesOneInstructionLate) {
+    auto move = [](u32 to, u32 from) { return three(33, to, from, ZERO); };
+    const struct {
+        const char* name;
+        std::initializer_list<u32> code; // T0 is 1, memory holds 7 and 9
+        u32 v0, v1;
+    } cases[] = {
+        {"the next one finds the old value", {lw(T0, 0, S0), move(V0, T0), move(V1, T0)}, 1, 7},
+        {"a branch too", {lw(T0, 0, S0), beq(T0, V0, 2), move(V1, T0), move(V0, T0)}, 1, 7},
+        {"a store too", {lw(T0, 0, S0), sw(T0, 8, S0), lw(V0, 8, S0), lw(V1, 0, S0), NOP}, 1, 7},
+        {"a second load takes the place", {lw(T0, 0, S0), lw(T0, 4, S0), move(V0, T0), move(V1, T0)}, 1, 9},
+        {"a later write wins", {lw(T0, 0, S0), addiu(T0, ZERO, 3), move(V0, T0), move(V1, T0)}, 3, 3},
+        {"a pair of unaligned loads is one",
+         {imm_op(34, S0, T0, 1), imm_op(38, S0, T0, 2), move(V1, T0), move(V0, T0)},
+         0x70000,
+         0x70001}};
     cpu->gpr[S0] = DATA;
-    auto load_and_read = {lw(T0, 0, S0), three(33, V0, T0, ZERO), three(33, V1, T0, ZERO)};
-    cpu->gpr[T0] = 1;
-    run_code(load_and_read, KERNEL_CODE);
-    EXPECT_EQ(cpu->gpr[V0], 1u);
-    EXPECT_EQ(cpu->gpr[V1], 7u);
-    cpu->gpr[T0] = 1;
-    run_code(load_and_read);
-    EXPECT_EQ(cpu->gpr[V0], 7u);
-    // a pair of unaligned loads is one load, and a later write wins
-    cpu->gpr[T0] = 0;
-    run_code({imm_op(34, S0, T0, 3), imm_op(38, S0, T0, 0), NOP, three(33, V0, T0, ZERO)}, KERNEL_CODE);
-    EXPECT_EQ(cpu->gpr[V0], 7u);
-    run_code({lw(T0, 0, S0), addiu(T0, ZERO, 3), NOP, three(33, V0, T0, ZERO)}, KERNEL_CODE);
-    EXPECT_EQ(cpu->gpr[V0], 3u);
+    for (auto& c : cases) {
+        for (u32 at : {u32(CODE), CODE + 0xFC, u32(KERNEL_CODE)}) { // 0xFC: across the end of a decoded block
+            place(DATA, {7, 9});
+            cpu->gpr[T0] = cpu->gpr[V0] = 1;
+            run_code(c.code, at);
+            EXPECT_EQ(cpu->gpr[V0], c.v0) << c.name << std::hex << " at " << at;
+            EXPECT_EQ(cpu->gpr[V1], c.v1) << c.name << std::hex << " at " << at;
+        }
+    }
 }
 
 // --- Branches ----------------------------------------------------------------------------------------------

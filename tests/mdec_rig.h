@@ -12,7 +12,13 @@
 namespace mdec_rig {
 
 enum : u32 { DATA = 0x1F801820, CONTROL = 0x1F801824 };
-enum : u32 { DECODE_8 = 0x28000000, DECODE_24 = 0x30000000, DECODE_15 = 0x38000000, OUTPUT_SIGNED = 1 << 26 };
+enum : u32 {
+    DECODE_4 = 0x20000000,
+    DECODE_8 = 0x28000000,
+    DECODE_24 = 0x30000000,
+    DECODE_15 = 0x38000000,
+    OUTPUT_SIGNED = 1 << 26
+};
 constexpr u16 END_OF_BLOCK = 0xFE00;
 
 inline u32 status() { return mdec_read(CONTROL); }

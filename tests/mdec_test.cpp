@@ -124,6 +124,26 @@ TEST(MdecCodes, EndWhereTheInputOrTheBlockEnds) {
     EXPECT_EQ(mdec_report().result, 7u);
 }
 
+TEST(MdecCodes, GrayTakesABytePerPixelOrHalf) {
+    const struct {
+        u32 command;
+        int level; // eight times the sample
+        size_t bytes;
+        u8 pixels;
+    } cases[] = {{DECODE_8, 8 * 16, 64, 0x90},
+                 {DECODE_4, 8 * 16, 32, 0x99},
+                 {DECODE_4, 8 * 8, 32, 0x99},
+                 {DECODE_4, 8 * 7, 32, 0x88},
+                 {DECODE_4, 8 * 63, 32, 0xCC},
+                 {DECODE_4 | OUTPUT_SIGNED, -8 * 16, 32, 0xFF},
+                 {DECODE_8 | OUTPUT_SIGNED, -8 * 16, 64, 0xF0}};
+    for (auto& c : cases) {
+        set_up();
+        send(c.command, {u16(1 << 10 | (c.level / 2 & 0x3FF)), END_OF_BLOCK});
+        EXPECT_EQ(receive(), std::vector<u8>(c.bytes, c.pixels)) << std::hex << c.command << " " << c.level;
+    }
+}
+
 TEST(MdecCodes, LargestCommandFits) {
     for (u32 command : {DECODE_8, DECODE_15, DECODE_24}) {
         set_up();

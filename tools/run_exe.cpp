@@ -14,6 +14,7 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/frame/frame.h"
@@ -288,6 +289,7 @@ u64 load_state(CPUState* cpu, const char* path, const Program& program) {
     if (!boot_state_load_buffer(file.data(), file.size(), memory_get_bios_checksum(), s_entry_pc, cpu))
         refuse("cannot use state", path);
     if (program.size) psx_program_loaded(program.load, program.body(), program.size);
+    press_buttons();
     psx_scheduler_resume_at(cpu->pc);
     return psx_get_cycle_count() - interrupts_get_cycles_since_vblank();
 }
@@ -325,23 +327,30 @@ void start_recording(const char* path) {
     spu_set_pcm_overlay(record);
 }
 
-void end_recording(const char* path) {
+bool end_recording() {
     spu_catch_up();
     write_wav_header();
     const bool failed = ferror(s_wav);
-    if (fclose(s_wav) || failed) refuse("cannot write", path);
+    return !fclose(s_wav) && !failed;
 }
 
 // --- What is left of it ------------------------------------------------------------------------------------------
 
-void write_vram(const char* path) {
+bool write_vram(const char* path) {
     std::vector<u8> pixels(VRAM_PIXELS * 3);
     const u16* vram = gpu_get_vram();
     for (u32 i = 0; i < VRAM_PIXELS; i++)
         for (u32 channel = 0; channel < 3; channel++)
             pixels[i * 3 + channel] = (vram[i] >> (5 * channel) & 31) << 3;
-    if (!png_write(path, VRAM_WIDTH, VRAM_HEIGHT, 3, pixels.data(), PngData::compressed))
-        refuse("cannot write", path);
+    return png_write(path, VRAM_WIDTH, VRAM_HEIGHT, 3, pixels.data(), PngData::compressed);
+}
+
+// What a program had drawn and played when the machine had to stop is worth most.
+const char* s_vram;
+void save_what_a_fault_leaves() {
+    if (!g_psx_fatal_reason) return;
+    if (s_vram) write_vram(s_vram);
+    if (s_wav) end_recording();
 }
 
 void print_report(const CPUState* cpu) {
@@ -375,6 +384,8 @@ int main(int argc, char** argv) {
     plug_in(options);
     if (options.disc) insert_disc(options.disc);
     if (options.wav) start_recording(options.wav);
+    s_vram = options.vram;
+    atexit(save_what_a_fault_leaves);
     if (options.window) open_window(options.program);
     gpu_set_vblank_callback(options.window ? show_frame : options.self_check ? check_frame : end_frame);
     if (options.debug_port >= 0 && !debug_server_init(options.debug_port)) exit(EXIT_BAD_INPUT);
@@ -398,8 +409,8 @@ int main(int argc, char** argv) {
     if (session_quit_requested()) s_exit_code = 0;
     if (options.window) session_end();
     fflush(stdout);
-    if (options.vram) write_vram(options.vram);
-    if (options.wav) end_recording(options.wav);
+    if (options.vram && !write_vram(options.vram)) refuse("cannot write", options.vram);
+    if (options.wav && !end_recording()) refuse("cannot write", options.wav);
     if (options.report) print_report(cpu);
     if (options.self_check) return report_self_check();
     if (s_exit_code < 0) refuse("the guest stopped without an end", nullptr);

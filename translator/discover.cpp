@@ -7,16 +7,10 @@
 
 namespace {
 
-// Code of the kernel and the ROM may rely on it; games don't.
-bool has_load_delay(u32 address) {
-    u32 p = address & 0x1FFFFFFF;
-    return p < 0x10000 || p >= 0x1FC00000;
-}
-
 // The next instruction still finds the register's old value.
 bool shows_load_delay(const Image& image, u32 address) {
     Instruction load = {image.word(address)};
-    if (!is_load(load) || !has_load_delay(address) || !load.rt() || !image.region_of(address + 4)) return false;
+    if (!is_load(load) || !load.rt() || !image.region_of(address + 4)) return false;
     Instruction next = {image.word(address + 4)};
     bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == load.rt();
     return !merges && (read_registers(next) >> load.rt() & 1);
@@ -379,8 +373,7 @@ bool is_odd(const Image& image, u32 address) {
     // A branch may be run once more when its delay slot turns out odd, so it mustn't change what it reads.
     bool links_its_source = i.opcode() == OP_SPECIAL && i.function() == FN_JALR && i.rd() == i.rs();
     bool links_on_condition = i.opcode() == OP_REGIMM && (i.rt() & 16) && !(i.rt() == RT_BGEZAL && i.rs() == 0);
-    return links_its_source || links_on_condition || is_control_transfer(slot) || is_odd_alone(slot) ||
-           (is_load(slot) && has_load_delay(address));
+    return links_its_source || links_on_condition || is_control_transfer(slot) || is_odd_alone(slot);
 }
 
 std::vector<Routine> discover(const Image& image) { return Discovery(image).run(); }

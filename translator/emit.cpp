@@ -98,10 +98,17 @@ private:
         return place(part_->start + 4 * now.n, now.cycles, since, now.shadow, false);
     }
 
-    std::string stop(u32 place) {
+    // Where the registers are written back that may have changed by now. `in_shadow`: of an earlier load, in `shadow`.
+    std::string stop_label(Registers changed, bool in_shadow) {
+        return format("stop_%llx%s", (unsigned long long)changed, in_shadow ? "_in_shadow" : "");
+    }
+    std::string jump_to_stop(bool in_shadow) {
         hold(changed_);
-        stops_.insert(changed_);
-        return format("{ at = %u; goto stop_%llx; }", place, (unsigned long long)changed_);
+        stops_.insert({changed_, in_shadow});
+        return "goto " + stop_label(changed_, in_shadow);
+    }
+    std::string stop(const Moment& now) {
+        return format("{ at = %u; %s; }", place_at(now), jump_to_stop(is_early(now)).c_str());
     }
 
     // --- Registers ---
@@ -142,7 +149,7 @@ private:
                      {OP_LWR, 0, "psx_lwr(%s, RAM_WORD(a & ~3u), a)"}};
         auto& kind = *std::find_if(std::begin(kinds), std::end(kinds), [&](auto& k) { return k.opcode == i.opcode(); });
         c.line("a = %s + 0x%Xu;", read(i.rs()).c_str(), i.signed_immediate());
-        std::string leave = stop(place_at(stop_moment(now)));
+        std::string leave = stop(stop_moment(now));
         c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", kind.align, leave.c_str());
         uses_address_ = true;
         if (!i.rt()) return;
@@ -158,7 +165,7 @@ private:
         c.line("a = %s + 0x%Xu;", read(i.rs()).c_str(), i.signed_immediate());
         if (op == OP_SWL || op == OP_SWR)
             value = format("psx_%s(RAM_WORD(a & ~3u), %s, a)", op == OP_SWL ? "swl" : "swr", value.c_str());
-        std::string leave = stop(place_at(stop_moment(now)));
+        std::string leave = stop(stop_moment(now));
         u32 align = op == OP_SWL || op == OP_SWR ? 0 : size - 1;
         const char* where = op == OP_SWL || op == OP_SWR ? "a & ~3u" : "a";
         c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", align, leave.c_str());
@@ -256,7 +263,7 @@ private:
         bool is_shadowed = now.shadow.slots && !now.shadow.pending;
         std::string condition = format("RARELY(!psx_is_fetched(0x%08Xu))", address);
         if (is_shadowed && in_slot_) {
-            c.line("if (%s) %s", condition.c_str(), stop(place_at(stop_moment(now))).c_str());
+            c.line("if (%s) %s", condition.c_str(), stop(stop_moment(now)).c_str());
         } else if (is_shadowed) {
             c.open(condition.c_str());
             c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
@@ -312,20 +319,20 @@ private:
     // For a shadow that is only known then.
     void arrive(Text& c, const Part& part) {
         if (part.count == 0 || !is_cached(part.start)) {
-            c.line("flow = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.count);
+            c.line("arrival = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.count);
         } else {
             u64 free = 0;
             for (u32 n = 0; n < 32; n++) free |= (u64)(all_.arrival(part, {(u8)n, 4, false}).saved - 1) << 2 * n;
-            c.line("flow = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.count,
+            c.line("arrival = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.count,
                    (unsigned long long)free);
         }
         go_on_behind_arrival(c, part);
     }
 
     void go_on_behind_arrival(Text& c, const Part& part) {
-        c.line("left = flow.left;");
+        c.line("left = (i32)arrival;");
         if (feels_pending_load(part)) {
-            c.line("shadow = (u32)flow.next;");
+            c.line("shadow = (u32)(arrival >> 32);");
             c.open(feels_shadow(part) ? "shadow" : "RARELY(shadow & SHADOW_LATE)");
             jump_in_shadow(c, part);
             c.close();
@@ -388,12 +395,9 @@ private:
     // --- The end of a part ---
 
     // Takes the part's time off and lets devices and interrupts have their turn. `places`: in C, where the guest goes on.
-    void end_block(Text& c, const std::string& places, const char* before = "") {
-        u32 number = (u32)dues_.size();
-        c.line("if (RARELY(left < 0)) goto due_%u;", number);
-        dues_.push_back(format("%s    at = %s;\n    goto stop_%llx;\n", before, places.c_str(), (unsigned long long)changed_));
-        hold(changed_);
-        stops_.insert(changed_);
+    void end_block(Text& c, Leaving leaving, const std::string& places, const char* before = "") {
+        c.line("if (RARELY(left < 0)) goto due_%zu;", dues_.size());
+        dues_.push_back(format("%s    at = %s;\n    %s;\n", before, places.c_str(), jump_to_stop(!leaving.is_known).c_str()));
     }
 
     Leaving settle(Text& c) {
@@ -436,7 +440,7 @@ private:
     void end_part(Text& c, const std::string& condition) {
         const Part& part = *part_;
         if (part.end == End::ODD) {
-            c.line("%s", stop(place_at(part.end_moment())).c_str());
+            c.line("%s", stop(part.end_moment()).c_str());
             return;
         }
         Leaving leaving = settle(c);
@@ -444,23 +448,23 @@ private:
         switch (part.end) {
         case End::FALLS: return go_to(c, part.behind(), leaving, same_line && part.count);
         case End::JUMP:
-            end_block(c, std::to_string(end_place(part.target, leaving)));
+            end_block(c, leaving, std::to_string(end_place(part.target, leaving)));
             return go_to(c, part.target, leaving);
         case End::BRANCH:
-            end_block(c, format("%s ? %u : %u", condition.c_str(), end_place(part.target, leaving),
+            end_block(c, leaving, format("%s ? %u : %u", condition.c_str(), end_place(part.target, leaving),
                                 end_place(part.behind(), leaving)));
             c.open(condition.c_str());
             go_to(c, part.target, leaving);
             c.close();
             return go_to(c, part.behind(), leaving, same_line);
         case End::CALL:
-            end_block(c, std::to_string(end_place(part.target, leaving)));
+            end_block(c, leaving, std::to_string(end_place(part.target, leaving)));
             return call(c, format("0x%08Xu", part.target), leaving);
         case End::JUMP_REG:
         case End::CALL_REG: break;
         case End::ODD: return;
         }
-        end_block(c, std::to_string(end_place(0, leaving)), "    ctx->pc = target;\n");
+        end_block(c, leaving, std::to_string(end_place(0, leaving)), "    ctx->pc = target;\n");
         if (part.end == End::CALL_REG) return call(c, "target", leaving);
         if (!part.table.empty()) {
             c.line("switch (target) {");
@@ -486,7 +490,7 @@ private:
         switch (i.opcode()) {
         case OP_SPECIAL:
             c.line("target = %s;", x);
-            c.line("if (RARELY(target & 3)) %s", stop(place_at(now)).c_str());
+            c.line("if (RARELY(target & 3)) %s", stop(now).c_str());
             if (i.function() == FN_JALR) write(c, i.rd(), format("0x%08Xu", part_->behind()));
             uses_target_ = true;
             return "";
@@ -589,6 +593,7 @@ private:
         if (!stops_.empty()) c.line("u32 at;");
         c.line("u32 entry;");
         c.line("PsxFlow flow;");
+        c.line("u64 arrival;");
         c.line("if (RARELY((u32)next != 0x%08Xu)) goto enter;", routine_.entry);
         c.line("shadow = (u32)(next >> 32);");
         read_all(c, read_at_start_);
@@ -603,9 +608,10 @@ private:
             c.text += text;
         }
         for (size_t i = 0; i < dues_.size(); i++) c.text += format("due_%zu:\n", i) + dues_[i];
-        for (Registers changed : stops_) {
-            c.text += format("stop_%llx:\n", (unsigned long long)changed);
+        for (auto [changed, in_shadow] : stops_) {
+            c.text += stop_label(changed, in_shadow) + ":\n";
             write_back(c, changed);
+            if (!in_shadow) c.line("shadow = 0;");
             c.line("goto step_aside;");
         }
         if (!stops_.empty()) {
@@ -635,7 +641,7 @@ private:
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
 
     std::vector<std::string> places_, entries_;
-    std::set<Registers> stops_;          // each a set of registers to write back
+    std::set<std::pair<Registers, bool>> stops_;
     std::vector<std::string> dues_;      // what is done where a block ends too late
     std::set<u32> fetches_;              // labels F_
     std::map<Version, std::string> texts_;

@@ -58,6 +58,7 @@ static int check_syscall(void) {
     if (kind != EXCEPTION_SYSCALL) {
         deliver_event(CLASS_EXCEPTION, SPEC_HANDLER);
         ((void (*)(void))table_a[UNRESOLVED_EXCEPTION])(); /* programs put their own report there */
+        return_from_exception();                           /* and may have chosen where to go on */
     }
 
     enum { MAY_INTERRUPT = 0x404 }; /* as the exception has shifted it */

@@ -117,8 +117,47 @@ static u32 load_from(u32 address) {
     return v0;
 }
 
+/* ---- The kernel's last resort, replaced ---- */
+
+static u32 s_code;
+static void last_resort(void) {
+    enum { FETCH_ERROR = 6 };
+    s_code = THREAD.cause >> 2 & 31;
+    THREAD.epc = s_code == FETCH_ERROR ? THREAD.registers[31] : THREAD.epc + 4;
+}
+
+static void run_word(u32 word) {
+    static u32 code[3] = {0, 0x03E00008}; /* jr ra */
+    code[0] = word;
+    FlushCache();
+    ((void (*)(void))code)();
+}
+
+static void check_faults(void) {
+    enum {
+        LAST_RESORT = 0x40,
+        BREAK = 13,
+        NO_INSTRUCTION = 0x7C000000,
+        COPROCESSOR_3 = 0x4C000000,
+        LW_FROM_1 = 0x8C020001
+    };
+    static const u32 words[] = {BREAK, NO_INSTRUCTION, COPROCESSOR_3, LW_FROM_1};
+    void (**table_a)(void) = (void (**)(void))0xA0000200;
+    void (*kernels)(void) = table_a[LAST_RESORT];
+    table_a[LAST_RESORT] = last_resort;
+    printf("faults:");
+    for (u32 i = 0; i < sizeof words / sizeof *words; i++) {
+        run_word(words[i]);
+        printf(" %u", s_code);
+    }
+    ((void (*)(void))0x1F800000)();
+    printf(", code in the scratchpad: %u\n", s_code);
+    table_a[LAST_RESORT] = kernels;
+}
+
 int main(void) {
     check_chains();
+    check_faults();
 
     int on = EnterCriticalSection(), off = EnterCriticalSection();
     ExitCriticalSection();

@@ -111,15 +111,18 @@ static void put_kernel_vector(void) {
     for (int i = 0; i < 4; i++) vector[i] = s_vector[i];
 }
 
+/* With all interrupts masked instead of a critical section, whose system calls would end in the handler too. */
 static void check_vector(void) {
-    change(put_own_vector);
+    put_own_vector();
+    FlushCache();
     s_exceptions = 0;
     I_STAT = ~IRQ_VBLANK;
     I_MASK = IRQ_VBLANK;
     while (s_exceptions < 3) {
     }
     I_MASK = 0;
-    change(put_kernel_vector);
+    put_kernel_vector();
+    FlushCache();
     printf("own handler: %d, then the kernel's: %d\n", s_exceptions, count_frames());
 }
 

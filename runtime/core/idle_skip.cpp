@@ -57,7 +57,8 @@ static void enter(decltype(s_stage) stage) {
 // What the guest waits for may just have happened, so a loop that is being watched begins anew.
 void psx_idle_look() {
     s_loop.head = 0;
-    if (s_enabled && s_stage == BUSY) s_stage = LOOKING;
+    bool passes_take_the_same = g_psx_gcs_recip_q16 == 0x10000; // no fractions of cycles
+    if (s_enabled && s_stage == BUSY && passes_take_the_same) s_stage = LOOKING;
 }
 int psx_idle_is_looking() { return s_stage != BUSY; }
 void psx_idle_forget() { enter(BUSY); }

@@ -146,7 +146,7 @@ static bool is_deliverable(const CPUState* ctx, u32 causes) {
 void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
     if (rd == COP0_CAUSE) {
         ctx->cop0[rd] = (ctx->cop0[rd] & ~CAUSE_SOFTWARE) | (value & CAUSE_SOFTWARE);
-    } else {
+    } else if (rd != COP0_PRID) {
         ctx->cop0[rd] = value;
     }
     if (rd != COP0_SR && rd != COP0_CAUSE) return;

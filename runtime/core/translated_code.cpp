@@ -156,17 +156,17 @@ static Instruction instruction_at(u32 pc) {
     return {word};
 }
 
-static PsxFlow arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
+static u64 arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
     LoadShadow before = unpack(shadow);
     if (!psx_is_fetched(pc) && is_cached(pc)) {
         left -= (i32)psx_icache_fill(pc);
         if (!before.pending) before = {};
     }
-    if (before.is_none()) return {left, 0};
+    if (before.is_none()) return (u32)left;
     Arrival arrival = arrive(before, pc, count, instruction_at);
     u32 entered = (u32)before.reg << (SHADOW_REG + 1) | before.slots | arrival.saved << SHADOW_EARLY;
     if (before.pending) entered |= count ? SHADOW_LATE : SHADOW_PENDING;
-    return {left + (i32)arrival.saved, entered};
+    return (u32)left + arrival.saved + ((u64)entered << 32);
 }
 
 // What it has become after some of the block's instructions.
@@ -287,12 +287,13 @@ static int store_watched(u32 address, u32 value, u32 size, u32 pc) {
     return 1;
 }
 
+// They return one word at most: GCC would restore the second over the result.
 #if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)
 #pragma GCC target("general-regs-only")
 #endif
 
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) { return psx_icache_fill(pc); }
-KEEPS_REGISTERS PsxFlow psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
+KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
 KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
     return store_watched(address, value, size, pc);

@@ -4,6 +4,7 @@
 #include "runtime/core/misses.h"
 #include "runtime/core/threads.h"
 #include "runtime/diagnostics/crash_report.h"
+#include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
 
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -17,7 +18,7 @@
 u32 g_pc0_reason;
 
 enum : u32 { SR_MODE_STACK = 0x3F, SR_INTERRUPTS_ON = 1, SR_IM2 = 0x400, SR_ROM_VECTORS = 1 << 22 };
-enum : u32 { CAUSE_DELAY_SLOT = 1u << 31, CAUSE_CODE = 0x7C };
+enum : u32 { CAUSE_DELAY_SLOT = 1u << 31, CAUSE_COPROCESSOR = 3 << 28, CAUSE_CODE = 0x7C };
 
 void trap_crash(const char* text) {
     if (FILE* file = fopen("psx_crash.txt", "w")) {
@@ -39,17 +40,65 @@ void trap_crashf(const char* format, ...) {
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot) {
     u32 &sr = ctx->cop0[COP0_SR], &cause = ctx->cop0[COP0_CAUSE];
     ctx->cop0[COP0_EPC] = epc;
-    cause = (cause & ~(CAUSE_DELAY_SLOT | CAUSE_CODE)) | code << 2 | (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
+    cause = (cause & ~(CAUSE_DELAY_SLOT | CAUSE_COPROCESSOR | CAUSE_CODE)) | code << 2 |
+            (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
     u32 vector = sr & SR_ROM_VECTORS ? 0xBFC00180 : 0x80000080;
     sr = (sr & ~SR_MODE_STACK) | (sr << 2 & 0x3C);
     return vector;
 }
 
+u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_slot) {
+    u32 vector = psx_enter_exception(ctx, NO_COPROCESSOR, epc, in_delay_slot);
+    ctx->cop0[COP0_CAUSE] |= number << 28;
+    return vector;
+}
+
+// --- Handlers of the program's own -------------------------------------------------------------------------
+
+// The kernel lives below 64 KiB and in ROM.
+static bool is_programs(u32 address) {
+    u32 p = address & 0x1FFFFFFF;
+    return p >= 0x10000 && p < 0x1FC00000;
+}
+
+static bool vector_is_replaced() {
+    enum : u32 { VECTOR = 0x80000080, LUI_K0 = 0x3C1A };
+    u32 high = psx_guest_read_word(VECTOR), low = psx_guest_read_word(VECTOR + 4);
+    return high && (high >> 16 != LUI_K0 || is_programs((high << 16) + (u32)(i32)(i16)low));
+}
+
+static bool chain_has_programs_handler() {
+    enum : u32 { CHAINS = 0x80000100, CHECK = 8, LONGEST = 16 };
+    u32 element = psx_guest_read_word(psx_guest_read_word(CHAINS));
+    for (u32 i = 0; element && i < LONGEST; i++, element = psx_guest_read_word(element))
+        if (is_programs(psx_guest_read_word(element + CHECK))) return true;
+    return false;
+}
+
+static bool event_tells_program() {
+    enum : u32 { EVENTS = 0x80000120, SIZE = EVENTS + 4, EVENT_BYTES = 0x1C, MOST = 0x10000 };
+    enum : u32 { CLASS_EXCEPTION = 0xF0000010, WAITING = 0x2000, SPEC_HANDLER = 0x1000 };
+    u32 event = psx_guest_read_word(EVENTS), size = std::min<u32>(psx_guest_read_word(SIZE), MOST);
+    for (u32 end = event + size; event != end && end - event >= EVENT_BYTES; event += EVENT_BYTES)
+        if (psx_guest_read_word(event) == CLASS_EXCEPTION && psx_guest_read_word(event + 4) == WAITING &&
+            psx_guest_read_word(event + 8) == SPEC_HANDLER)
+            return true;
+    return false;
+}
+
+bool psx_program_handles_faults() {
+    enum : u32 { UNRESOLVED_EXCEPTION = 0x80000300 }; // entry 40 of table A: the kernel's last resort
+    return vector_is_replaced() || is_programs(psx_guest_read_word(UNRESOLVED_EXCEPTION)) ||
+           chain_has_programs_handler() || event_tells_program();
+}
+
+// --- Traps that instructions ask for -----------------------------------------------------------------------
+
 // Enter and leave a critical section, and change threads; everything else is the guest kernel's.
 int psx_syscall(CPUState* ctx) {
     u32& sr = ctx->cop0[COP0_SR];
     u32 function = ctx->gpr[4], pc = ctx->pc;
-    switch (function) {
+    switch (vector_is_replaced() ? 0 : function) {
     case 1:
         ctx->gpr[2] = sr & SR_INTERRUPTS_ON;
         sr &= ~SR_INTERRUPTS_ON;
@@ -91,6 +140,22 @@ void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc) {
 }
 
 // --- Addresses without code --------------------------------------------------------------------------------
+
+// What the processor finds wrong with the instruction at the address, or in the delay slot behind it.
+static u32 enter_fault(CPUState* ctx, u32 address) {
+    u32 word = 0;
+    bool is_code = psx_peek_code(address, &word);
+    bool in_slot = is_code && is_control_transfer({word});
+    if (in_slot) psx_peek_word(address + 4, &word);
+    if (!is_code) return psx_enter_exception(ctx, FETCH_ERROR, address, false);
+
+    // Coprocessors 1 and 3 don't exist. When they are switched on, their instructions do nothing.
+    u32 kind = word >> 28, coprocessor = word >> 26 & 3;
+    bool is_theirs = (kind == 4 || kind == 0xC || kind == 0xE) && (coprocessor & 1); // COPn, LWCn, SWCn
+    if (!is_theirs) return psx_enter_exception(ctx, UNKNOWN_INSTRUCTION, address, in_slot);
+    if (ctx->cop0[COP0_SR] >> 28 >> coprocessor & 1 && !in_slot) return address + 4;
+    return psx_enter_no_coprocessor(ctx, coprocessor, address, in_slot);
+}
 
 namespace {
 
@@ -162,6 +227,10 @@ bool unknown_addresses_are_fatal() {
 void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
     const u32* r = ctx->gpr;
     if (address & 3) misaligned_target(ctx, address, physical);
+    if (psx_program_handles_faults()) {
+        ctx->pc = enter_fault(ctx, address);
+        return;
+    }
     psx_unknown_dispatch_record(address, physical, r[31], r[4], r[5]);
     if (unknown_addresses_are_fatal()) {
         psx_crash_trace_dump("fail_fast_unknown_dispatch");

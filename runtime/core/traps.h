@@ -8,9 +8,24 @@
 [[noreturn]] void trap_crash(const char* text);
 [[noreturn]] __attribute__((format(printf, 1, 2))) void trap_crashf(const char* format, ...);
 
-enum ExceptionCode : u32 { INTERRUPT = 0, ADDRESS_ERROR_LOAD = 4, ADDRESS_ERROR_STORE = 5, SYSTEM_CALL = 8 };
+enum ExceptionCode : u32 {
+    INTERRUPT = 0,
+    ADDRESS_ERROR_LOAD = 4,
+    ADDRESS_ERROR_STORE = 5,
+    FETCH_ERROR = 6,
+    SYSTEM_CALL = 8,
+    BREAKPOINT = 9,
+    UNKNOWN_INSTRUCTION = 10,
+    NO_COPROCESSOR = 11,
+    ARITHMETIC_OVERFLOW = 12
+};
 // Does what the processor does at an exception and returns the address of the guest's handler.
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot);
+u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_slot);
+
+// Whether the program has a handler of its own for faults. Otherwise the kernel would only hang, and the host reports
+// them instead.
+bool psx_program_handles_faults();
 
 // Why the program counter was last cleared, for diagnostics.
 enum PcZeroReason : u32 {

@@ -1,7 +1,7 @@
 #include "runtime/gpu/dma_list.h"
 
 enum Phase : u8 { INACTIVE, HEADER, PACKET, PAYLOAD };
-constexpr u32 LIST_END = 0xFFFFFF;
+constexpr u32 LIST_END = 0xFFFFFF, BEYOND_RAM = 0x800000;
 
 void dma_gpu_ll_start(DmaGpuLinkedList* walk, u32 addr, u32 node_cap) {
     *walk = {};
@@ -38,8 +38,11 @@ static void end_walk(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx, 
 
 static void next_node(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
     if (walk->next_addr == LIST_END) return end_walk(walk, ops, ctx, 0);
+    const u32 next = mapped(ops, ctx, walk->next_addr);
+    // Any link beyond RAM ends the list, unless there is memory of the host's.
+    if (walk->next_addr & ~next & BEYOND_RAM) return end_walk(walk, ops, ctx, 0);
     walk->phase = HEADER;
-    walk->node_addr = mapped(ops, ctx, walk->next_addr);
+    walk->node_addr = next;
     walk->wait = 1;
 }
 

@@ -32,6 +32,7 @@ static void reset_processor() {
     s_cpu.write_byte = psx_write_byte;
     s_cpu.pc = RESET_VECTOR;
     s_cpu.cop0[COP0_SR] = SR_BOOT_VECTORS;
+    s_cpu.cop0[COP0_PRID] = 2; // the processor's kind and revision
     gte_canonicalize_cpu_state(&s_cpu);
     psx_icache_reset();
     memory_set_sr_ptr(&s_cpu.cop0[COP0_SR]);

@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-enum { COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14 };
+enum { COP0_SR = 12, COP0_CAUSE = 13, COP0_EPC = 14, COP0_PRID = 15 };
 enum { NO_LOAD = 32 }; /* index of the "none" slot in load_ready */
 
 typedef struct CPUState {

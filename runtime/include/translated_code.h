@@ -94,20 +94,19 @@ KEEPS_REGISTERS u32 psx_fetch_line(u32 pc);
 static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
 
 /* Enters a block of `count` instructions in the shadow of a load: fetches its first one, and takes off what is free in
- * it. Returns the new shadow in `next`. */
-KEEPS_REGISTERS PsxFlow psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
+ * it. Returns the new `left`, and the new shadow in the upper half. */
+KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
 /* What remains of a shadow behind the block. */
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
 
 /* The same, quickly, for what most functions leave behind. `free` has two bits for each register: how many of the first
  * instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
  * names. */
-static inline PsxFlow psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
+static inline u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
     if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > 4)) return psx_arrive(left, shadow, pc, count);
     if (early > slots) early = slots;
-    PsxFlow flow = {left + (i32)early, shadow | early << SHADOW_EARLY};
-    return flow;
+    return (u32)left + early + ((u64)(shadow | early << SHADOW_EARLY) << 32);
 }
 static inline u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched) {
     if (RARELY(shadow & SHADOW_ODD)) return psx_outlive(shadow, pc, count);

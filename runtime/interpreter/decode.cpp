@@ -31,8 +31,8 @@ Op decode_special(Instruction i) {
     static const struct {
         u8 function;
         OpKind kind;
-    } three_registers[] = {{FN_SLLV, DO_SLLV}, {FN_SRLV, DO_SRLV}, {FN_SRAV, DO_SRAV}, {FN_ADD, DO_ADDU},
-                           {FN_ADDU, DO_ADDU}, {FN_SUB, DO_SUBU},  {FN_SUBU, DO_SUBU}, {FN_AND, DO_AND},
+    } three_registers[] = {{FN_SLLV, DO_SLLV}, {FN_SRLV, DO_SRLV}, {FN_SRAV, DO_SRAV}, {FN_ADD, DO_ADD},
+                           {FN_ADDU, DO_ADDU}, {FN_SUB, DO_SUB},   {FN_SUBU, DO_SUBU}, {FN_AND, DO_AND},
                            {FN_OR, DO_OR},     {FN_XOR, DO_XOR},   {FN_NOR, DO_NOR},   {FN_SLT, DO_SLT},
                            {FN_SLTU, DO_SLTU}};
     u32 rs = i.rs(), rt = i.rt(), rd = i.rd();
@@ -57,7 +57,7 @@ Op decode_special(Instruction i) {
     case FN_DIV: return {DO_DIV, (u8)rs, (u8)rt, 0, 0};
     case FN_DIVU: return {DO_DIVU, (u8)rs, (u8)rt, 0, 0};
     }
-    return {DO_NOP, 0, 0, 0, 0};
+    return {DO_ODD, 0, 0, 0, 0}; // does nothing, but may be an exception
 }
 
 Op decode(Instruction i) {
@@ -75,7 +75,7 @@ Op decode(Instruction i) {
     case OP_BNE: return branch(DO_BNE);
     case OP_BLEZ: return branch(DO_BLEZ);
     case OP_BGTZ: return branch(DO_BGTZ);
-    case OP_ADDI:
+    case OP_ADDI: return plain(DO_ADDI, rs, 0, rt, imm);
     case OP_ADDIU: return plain(DO_ADDIU, rs, 0, rt, imm);
     case OP_SLTI: return plain(DO_SLTI, rs, 0, rt, imm);
     case OP_SLTIU: return plain(DO_SLTIU, rs, 0, rt, imm);
@@ -119,8 +119,7 @@ bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
         OpKind slot = decode(next).kind;
         return is_branch(slot) || slot >= DO_ASIDE || is_overwritten(block, n + 1);
     }
-    if (!is_ram_load(kind) || !has_load_delay(address)) return false;
-    return n == BLOCK_OPS - 1 || is_overwritten(block, n + 1) || sees_old_value({block.words[n]}, next);
+    return is_ram_load(kind) && (is_overwritten(block, n + 1) || sees_old_value({block.words[n]}, next));
 }
 
 // `address` is the block's.
@@ -162,15 +161,19 @@ void decode_block(Block& block, const u32* words, u32 address) {
     if (end) decode_ops(block, first, end, address);
 }
 
-// Whether the block's last instruction brings one from the next block along.
-bool ends_in_branch(const u32* words) { return is_control_transfer({words[BLOCK_OPS - 1]}); }
+// Whether the block's last instruction can't be decoded without the first of the next block: a branch brings it along,
+// and a load has to know whether it looks at the register too early.
+bool needs_next_word(const u32* words) {
+    Instruction last = {words[BLOCK_OPS - 1]};
+    return is_control_transfer(last) || is_load(last);
+}
 
 Block* make_valid(Block*& block, const u8* memory, u32 address) {
     if (!block && !(block = (Block*)calloc(1, sizeof(Block)))) return nullptr;
     u32 words[BLOCK_OPS + 1];
     memcpy(words, memory, 4 * BLOCK_OPS);
     words[BLOCK_OPS] = 0;
-    if (ends_in_branch(words)) psx_peek_word(address + 4 * BLOCK_OPS, &words[BLOCK_OPS]);
+    if (needs_next_word(words)) psx_peek_word(address + 4 * BLOCK_OPS, &words[BLOCK_OPS]);
     decode_block(*block, words, address);
     return block;
 }
@@ -200,7 +203,7 @@ Block* interpreter_block(u32 address) {
         Block* block = make_valid(s_ram_blocks[n], g_psx_ram + (n << WATCH_SHIFT), n << WATCH_SHIFT);
         if (!block) return nullptr;
         g_psx_block_watch[n] |= WATCH_DECODED;
-        if (ends_in_branch(block->words)) g_psx_block_watch[next] |= WATCH_DECODED;
+        if (needs_next_word(block->words)) g_psx_block_watch[next] |= WATCH_DECODED;
         return g_interpreter_ram_blocks[n] = block;
     }
     if (p < ROM || p >= ROM + BIOS_ROM_BYTES) return nullptr;
@@ -209,9 +212,9 @@ Block* interpreter_block(u32 address) {
     return make_valid(s_rom_blocks[n], memory_get_bios_ptr() + (n << WATCH_SHIFT), ROM + (n << WATCH_SHIFT));
 }
 
-// Takes out a branch whose delay slot, in the next block, was written.
-static void forget_last_branch(Block*& block) {
-    if (!block || !ends_in_branch(block->words)) return;
+// Takes out a last instruction that was decoded with the next block's first, which was written.
+static void forget_last_op(Block*& block) {
+    if (!block || !needs_next_word(block->words)) return;
     block->ops[BLOCK_OPS - 1].kind = DO_ODD;
     block->words[BLOCK_OPS] = ~block->words[BLOCK_OPS]; // so that it is decoded again
     block = nullptr;
@@ -221,7 +224,7 @@ static void forget_last_branch(Block*& block) {
 // out to be run.
 void interpreter_note_own_write(u32 index) {
     u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;
-    if (word == 0) forget_last_branch(g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)]);
+    if (word == 0) forget_last_op(g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)]);
     Block* block = g_interpreter_ram_blocks[n];
     if (!block || is_overwritten(*block, word)) return;
     block->overwritten |= 1ull << word;

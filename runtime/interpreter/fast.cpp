@@ -94,6 +94,16 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 #define ODD do { if (in_slot) goto odd_slot; goto odd; } while (0)
 
     OPERATION(NOP, )
+
+    // An overflow may be an exception.
+#define CHECKED(calculate, b)                                                                                \
+    i32 result;                                                                                              \
+    if (__builtin_##calculate##_overflow((i32)r[op->a], (i32)(b), &result)) ODD;                             \
+    r[op->c] = (u32)result;
+
+    OPERATION(ADD, CHECKED(add, r[op->b]))
+    OPERATION(SUB, CHECKED(sub, r[op->b]))
+    OPERATION(ADDI, CHECKED(add, op->imm))
     OPERATION(ADDU, r[op->c] = r[op->a] + r[op->b];)
     OPERATION(SUBU, r[op->c] = r[op->a] - r[op->b];)
     OPERATION(AND, r[op->c] = r[op->a] & r[op->b];)

@@ -10,12 +10,12 @@ UnsupportedInstruction g_interpreter_unsupported;
 static bool is_supported(u32 pc) {
     u32 word = 0, slot = 0;
     const char* reason = nullptr;
-    if (!psx_peek_word(pc, &word)) {
+    if (!psx_peek_code(pc, &word)) {
         reason = "no memory";
-    } else if (!instruction_is_supported({word})) {
-        reason = "unknown instruction";
-    } else if (is_control_transfer({word}) && psx_peek_word(pc + 4, &slot) && is_control_transfer({slot})) {
+    } else if (is_control_transfer({word}) && psx_peek_code(pc + 4, &slot) && is_control_transfer({slot})) {
         reason = "control-transfer in delay slot";
+    } else if (!instruction_is_supported({word}) || !instruction_is_supported({slot})) {
+        reason = "unknown instruction";
     }
     if (reason) g_interpreter_unsupported = {reason, pc, word, g_interpreter_unsupported.count + 1};
     return !reason;

@@ -17,10 +17,9 @@
 u32 interpreter_step(CPUState* ctx, u32 pc, bool* transferred);
 u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 
-// Code of the kernel and the ROM may rely on the old register value in the slot after a load. Whether one waits.
+// The instruction behind a load still finds the old register value. Whether a new one waits.
 bool load_delay_is_armed();
 void land_load_delay(CPUState* ctx);
-bool has_load_delay(u32 pc);
 
 // --- Runs of decoded instructions (fast.cpp) ---------------------------------------------------------------
 

@@ -101,8 +101,11 @@ bool stores_differ() {
 
 bool states_differ(const State& translated, const CPUState* ctx, const End& end) {
     if (stores_differ()) return true;
+    // A call that stops in its delay slot has linked already, and will do so again.
+    u32 word = 0, linked = 0;
+    if (!end.is_block_end && psx_peek_word(end.pc, &word) && is_control_transfer({word})) linked = written_register({word});
     for (u32 r = 1; r < 32; r++)
-        if (differ("reg", ctx->gpr[r], translated.cpu.gpr[r], r)) return true;
+        if (r != linked && differ("reg", ctx->gpr[r], translated.cpu.gpr[r], r)) return true;
     if (differ("hi", ctx->hi, translated.cpu.hi) || differ("lo", ctx->lo, translated.cpu.lo)) return true;
     if (differ("pc", ctx->pc, end.pc)) return true;
     return end.is_block_end && differ("cycles", psx_cycle_count, translated.cycle);

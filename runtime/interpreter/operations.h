@@ -4,7 +4,8 @@
 // clang-format off
 // Those that can stand in a delay slot.
 #define PLAIN_OPERATIONS(X)                                                                                  \
-    X(NOP) X(ADDU) X(SUBU) X(AND) X(OR) X(XOR) X(NOR) X(SLT) X(SLTU) X(SLLV) X(SRLV) X(SRAV)                 \
+    X(NOP) X(ADD) X(SUB) X(ADDI) /* these may overflow */                                                    \
+    X(ADDU) X(SUBU) X(AND) X(OR) X(XOR) X(NOR) X(SLT) X(SLTU) X(SLLV) X(SRLV) X(SRAV)                        \
     X(ADDIU) X(SLTI) X(SLTIU) X(ANDI) X(ORI) X(XORI) X(LUI) X(SLL) X(SRL) X(SRA)                             \
     X(MFHI) X(MFLO) X(MTHI) X(MTLO) X(MULT) X(MULTU) X(DIV) X(DIVU)                                          \
     X(LB) X(LBU) X(LH) X(LHU) X(LW) X(LWL) X(LWR) X(SB) X(SH) X(SW) X(SWL) X(SWR)

@@ -4,17 +4,13 @@
 #include "runtime/core/traps.h"
 #include "runtime/memory/memory.h"
 
-// --- The kernel's load delay -------------------------------------------------------------------------------
+// --- Load delay --------------------------------------------------------------------------------------------
 
 static struct {
     u32 reg, value; // reg 0: nothing waits
     bool one_more;  // the instruction that still finds the old value comes next
 } s_delay;
 
-bool has_load_delay(u32 pc) {
-    u32 p = pc & 0x1FFFFFFF;
-    return p < 0x10000 || (p >= 0x1FC00000 && p < 0x1FC80000);
-}
 bool load_delay_is_armed() { return s_delay.reg != 0; }
 
 void land_load_delay(CPUState* ctx) {
@@ -29,12 +25,8 @@ static void pass_load_delay(CPUState* ctx, Instruction next) {
     if (written_register(next) == s_delay.reg) s_delay.reg = 0; // the later write wins
 }
 
-static void write_loaded(CPUState* ctx, u32 pc, u32 reg, u32 value) {
+static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
     if (!reg) return;
-    if (!has_load_delay(pc)) {
-        ctx->gpr[reg] = value;
-        return;
-    }
     land_load_delay(ctx);
     s_delay = {reg, value, true};
 }
@@ -61,6 +53,27 @@ void raise(Step& s, ExceptionCode code, u32 address) {
     s.ctx->cop0[8] = address;
     s.next = psx_enter_exception(s.ctx, code, s.branch_pc ? s.branch_pc : s.pc, s.branch_pc != 0);
     s.transfer = true;
+}
+
+// Faults that only programs with a handler for them get to see: others run on.
+bool raise_if_handled(Step& s, ExceptionCode code) {
+    if (!psx_program_handles_faults()) return false;
+    raise(s, code, s.ctx->cop0[8]);
+    return true;
+}
+
+void set_unless_overflow(Step& s, u32 reg, i64 result) {
+    if (result != (i32)result && raise_if_handled(s, ARITHMETIC_OVERFLOW)) return;
+    set(s, reg, (u32)result);
+}
+
+// The geometry engine is coprocessor 2. Switched off, it still serves programs that wouldn't notice a fault.
+bool lacks_geometry_engine(Step& s) {
+    enum : u32 { SR_COPROCESSOR_2 = 1 << 30 };
+    if ((s.ctx->cop0[COP0_SR] & SR_COPROCESSOR_2) || !psx_program_handles_faults()) return false;
+    s.next = psx_enter_no_coprocessor(s.ctx, 2, s.branch_pc ? s.branch_pc : s.pc, s.branch_pc != 0);
+    s.transfer = true;
+    return true;
 }
 
 // Runs the delay slot; an exception in there wins over the jump.
@@ -98,7 +111,7 @@ void load(Step& s) {
     case OP_LWL: value = merge_lwl(old, psx_cyc_load_word(ctx, address & ~3u, rt), address); break;
     case OP_LWR: value = merge_lwr(old, psx_cyc_load_word(ctx, address & ~3u, rt), address); break;
     }
-    write_loaded(ctx, s.pc, rt, value);
+    write_loaded(ctx, rt, value);
 }
 
 void store(Step& s) {
@@ -131,6 +144,7 @@ void coprocessor0(Step& s) {
 void coprocessor2(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
+    if (lacks_geometry_engine(s)) return;
     if (i.rs() & 16) return gte_execute(ctx, i.word & 0x1FFFFFF);
     bool control = i.rs() & 2;
     if (i.rs() & 4) {
@@ -147,6 +161,7 @@ void gte_memory(Step& s) {
     Instruction i = s.i;
     u32 address = ctx->gpr[i.rs()] + i.signed_immediate();
     bool is_store = i.opcode() == OP_SWC2;
+    if (lacks_geometry_engine(s)) return;
     if (address & 3) return raise(s, is_store ? ADDRESS_ERROR_STORE : ADDRESS_ERROR_LOAD, address);
     psx_gte_stall(ctx);
     if (is_store) {
@@ -187,7 +202,9 @@ void special(Step& s) {
         }
         ctx->pc = 0;
         return;
-    case FN_BREAK: psx_break(ctx, i.code(), s.pc);
+    case FN_BREAK:
+        if (!raise_if_handled(s, BREAKPOINT)) psx_break(ctx, i.code(), s.pc);
+        return;
     case FN_MFHI: psx_muldiv_stall(ctx); return set(s, rd, ctx->hi);
     case FN_MFLO: psx_muldiv_stall(ctx); return set(s, rd, ctx->lo);
     case FN_MTHI: ctx->hi = a; return;
@@ -198,9 +215,9 @@ void special(Step& s) {
     case FN_MULTU: set_hi_lo(ctx, multiply_unsigned(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_u(a));
     case FN_DIV: set_hi_lo(ctx, divide_signed(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_DIVU: set_hi_lo(ctx, divide_unsigned(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
-    case FN_ADD:
+    case FN_ADD: return set_unless_overflow(s, rd, (i64)(i32)a + (i32)b);
     case FN_ADDU: return set(s, rd, a + b);
-    case FN_SUB:
+    case FN_SUB: return set_unless_overflow(s, rd, (i64)(i32)a - (i32)b);
     case FN_SUBU: return set(s, rd, a - b);
     case FN_AND: return set(s, rd, a & b);
     case FN_OR: return set(s, rd, a | b);
@@ -209,6 +226,7 @@ void special(Step& s) {
     case FN_SLT: return set(s, rd, (i32)a < (i32)b);
     case FN_SLTU: return set(s, rd, a < b);
     }
+    raise_if_handled(s, UNKNOWN_INSTRUCTION);
 }
 
 void run(Step& s) {
@@ -233,7 +251,7 @@ void run(Step& s) {
     case OP_BNE: return branch(s, a != b);
     case OP_BLEZ: return branch(s, (i32)a <= 0);
     case OP_BGTZ: return branch(s, (i32)a > 0);
-    case OP_ADDI:
+    case OP_ADDI: return set_unless_overflow(s, rt, (i64)(i32)a + (i32)imm);
     case OP_ADDIU: return set(s, rt, a + imm);
     case OP_SLTI: return set(s, rt, (i32)a < (i32)imm);
     case OP_SLTIU: return set(s, rt, a < imm);

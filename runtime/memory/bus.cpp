@@ -143,6 +143,10 @@ int psx_peek_word(u32 address, u32* out) {
 
 static bool is_scratchpad(u32 p) { return p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES; }
 
+int psx_peek_code(u32 address, u32* out) {
+    return !is_scratchpad(physical(address)) && psx_peek_word(address, out);
+}
+
 int memory_read_quietly(u32 address, u32 size, u32* value) {
     u32 p = physical(address);
     if (address >= KSEG2 || (address & (size - 1))) return 0;

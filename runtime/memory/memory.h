@@ -36,6 +36,7 @@ const u8* memory_get_bios_ptr();
 void memory_clear_low_boot_scratch();
 // Reads RAM, scratchpad or ROM without any side effect; 0 for any other or unaligned address.
 int psx_peek_word(u32 address, u32* out);
+int psx_peek_code(u32 address, u32* out); // where the processor can run code: not in the scratchpad
 // Accesses by the guest that nobody but itself notices: to the scratchpad, and reads of ROM and of device
 // registers while no device has an event. 0: it has to take the bus.
 int memory_read_quietly(u32 address, u32 size, u32* value);

@@ -46,7 +46,12 @@ StateHistory::Blocks StateHistory::unpack(const Bytes& packed) {
 
 // --- Adding ---------------------------------------------------------------------------------------------------------
 
+void StateHistory::finish_packing() {
+    if (!differences_.empty()) differences_.back().finished();
+}
+
 void StateHistory::begin() {
+    finish_packing();
     has_view_ = false;
     position_ = 0;
     changed_.numbers.clear();
@@ -55,16 +60,19 @@ void StateHistory::begin() {
 
 void StateHistory::put_within_block(const u8* data, size_t size) {
     u8* to = latest_.bytes.data() + position_;
-    if (memcmp(to, data, size) != 0) {
-        const u32 number = u32(position_ / BLOCK);
-        if (changed_.numbers.empty() || changed_.numbers.back() != number) {
-            const u8* old = latest_.bytes.data() + number * BLOCK;
-            changed_.numbers.push_back(number);
-            changed_.bytes.insert(changed_.bytes.end(), old, old + BLOCK);
-        }
-        memcpy(to, data, size);
-    }
+    const size_t offset = position_ % BLOCK;
+    const u32 number = u32(position_ / BLOCK);
     position_ += size;
+    if (memcmp(to, data, size) == 0) return;
+    if (changed_.numbers.empty() || changed_.numbers.back() != number) {
+        changed_.numbers.push_back(number);
+        changed_.bytes.resize(changed_.bytes.size() + BLOCK);
+    }
+    u8* difference = &*(changed_.bytes.end() - BLOCK) + offset;
+    for (size_t i = 0; i < size; i++) {
+        difference[i] = to[i] ^ data[i];
+        to[i] = data[i];
+    }
 }
 
 void StateHistory::put(const void* data, size_t size) {
@@ -91,17 +99,8 @@ void StateHistory::put(const void* data, size_t size) {
 }
 
 void StateHistory::end() {
-    if (has_latest_) {
-        u8* old = changed_.bytes.data();
-        for (u32 number : changed_.numbers) {
-            const u8* now = latest_.bytes.data() + number * BLOCK;
-            for (size_t i = 0; i < BLOCK; i++) *old++ ^= now[i];
-        }
-        const size_t expected = changed_.bytes.size() + 64 * BLOCK; // the next one will be much alike
-        differences_.push_back({latest_.size, std::async(std::launch::async, pack, std::move(changed_)), {}});
-        changed_ = {};
-        changed_.bytes.reserve(expected);
-    }
+    if (has_latest_)
+        differences_.push_back({latest_.size, std::async(std::launch::async, pack, std::cref(changed_)), {}});
     latest_.size = position_;
     has_latest_ = true;
     while (count() > limit_) differences_.pop_front();

@@ -48,14 +48,15 @@ private:
 
     static Bytes pack(const Blocks& blocks);
     static Blocks unpack(const Bytes& packed);
+    void finish_packing();
     void put_within_block(const u8* data, size_t size);
 
     size_t limit_ = 50;
     bool has_latest_ = false;
     Image latest_;
-    std::deque<Difference> differences_; // the last leads from the latest state to the one before
     size_t position_ = 0;                // in the state that is being added
-    Blocks changed_;
+    Blocks changed_;                     // by it so far; then it is packed, before the next state comes
+    std::deque<Difference> differences_; // the last leads from the latest state to the one before
 
     Image view_; // what look_back gave last
     size_t view_steps_ = 0;

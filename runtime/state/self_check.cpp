@@ -37,6 +37,7 @@ PadInput get_input(int port) {
     sio_get_pad_negcon(port, input.negcon);
     return input;
 }
+// Input is no part of a state.
 void set_input(int port, const PadInput& in) {
     sio_set_pad_state_slot(port, in.buttons);
     sio_set_pad_sticks(port, in.sticks[0], in.sticks[1], in.sticks[2], in.sticks[3]);
@@ -72,14 +73,22 @@ struct {
     size_t length; // frames
     size_t frame;  // of the stretch
     bool frame_ended;
+    bool differs; // this stretch's second run
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
     StateHistory first_run; // the machine after each frame
-    std::vector<PadInput> input;
+    std::vector<PadInput> input; // of both ports, at the start and after each frame
     bool mash;
     SelfCheckResult result;
 } s_check;
+
+void note_input() {
+    for (int port = 0; port < PORTS; port++) s_check.input.push_back(get_input(port));
+}
+void repeat_input(size_t frame) {
+    for (int port = 0; port < PORTS; port++) set_input(port, s_check.input[frame * PORTS + size_t(port)]);
+}
 
 // --- Comparing ------------------------------------------------------------------------------------------------------
 
@@ -123,16 +132,15 @@ void check_frame(const CPUState& cpu) {
     SelfCheckResult& result = s_check.result;
     result.frames++;
     if (comparison.first_difference == ~size_t{0}) return;
-    const u64 frame = s_check.first_vblank + 1 + s_check.frame;
+    result.differing++;
+    if (s_check.differs) return; // what comes later mostly follows from the first difference
+    s_check.differs = true;
     SelfCheckResult here = result;
+    here.first_frame = s_check.first_vblank + 1 + s_check.frame;
     locate(comparison.expected, comparison.first_difference, here);
-    if (!result.differing++) {
-        result = here;
-        result.differing = 1;
-        result.first_frame = frame;
-    }
-    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X", (unsigned long long)frame,
+    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X", (unsigned long long)here.first_frame,
               here.section, here.offset);
+    if (result.differing == 1) result = here;
 }
 
 // --- The two runs -----------------------------------------------------------------------------------------------------
@@ -144,6 +152,7 @@ void begin_stretch(const CPUState& cpu) {
     s_check.first_run.clear();
     s_check.first_run.set_limit(s_check.length);
     s_check.input.clear();
+    note_input();
     s_check.frame = 0;
     s_check.phase = FIRST_RUN;
 }
@@ -159,6 +168,7 @@ void record_frame(const CPUState& cpu) {
 
 bool go_back(CPUState& cpu) {
     s_check.frame = 0;
+    s_check.differs = false;
     s_check.phase = SECOND_RUN;
     if (!boot_state_load_buffer(s_check.start.data(), s_check.start.size(), 0, 0, &cpu)) {
         log_error("selfcheck: the machine's own state can't be loaded");
@@ -166,6 +176,7 @@ bool go_back(CPUState& cpu) {
         return false;
     }
     put_cards_back(s_check.cards);
+    repeat_input(0);
     interrupts_set_vblank_count(s_check.first_vblank);
     return true;
 }
@@ -211,13 +222,8 @@ bool psx_selfcheck_resim_active() { return s_check.phase == SECOND_RUN; }
 
 void psx_selfcheck_finish_frame() {
     if (s_check.phase == OFF) return;
-    for (int port = 0; port < PORTS; port++) {
-        const size_t index = s_check.frame * PORTS + size_t(port);
-        if (s_check.phase == SECOND_RUN && index < s_check.input.size())
-            set_input(port, s_check.input[index]);
-        else if (s_check.phase == FIRST_RUN)
-            s_check.input.push_back(get_input(port));
-    }
+    if (s_check.phase == FIRST_RUN) note_input();
+    if (s_check.phase == SECOND_RUN) repeat_input(s_check.frame + 1);
     s_check.frame_ended = true;
     psx_poll_soon();
 }

@@ -53,13 +53,22 @@ void decode_block(MdecDecode& d, const u8* quant, MdecBlock& block) {
 
 } // namespace
 
-u32 mdec_decode_gray(MdecDecode& d, bool is_signed, u8* out) {
+// Samples to four bits, rounded like colours; the first of two pixels in the lower half.
+static u8* pack_half_bytes(const MdecBlock& block, u8* out) {
+    const auto half_byte = [](int sample) { return std::min(sample + 8, 127) >> 4 & 15; };
+    for (int i = 0; i < 64; i += 2) *out++ = u8(half_byte(block.v[i]) | half_byte(block.v[i + 1]) << 4);
+    return out;
+}
+
+u32 mdec_decode_gray(MdecDecode& d, bool half_bytes, bool is_signed, u8* out) {
     const u8* start = out;
-    const u8 flip = is_signed ? 0 : 0x80;
+    const u8 flip = is_signed ? 0 : half_bytes ? 0x88 : 0x80;
     while (d.position < d.count) {
         MdecBlock block;
+        u8* pixels = out;
         decode_block(d, d.quant_y, block);
-        for (i16 sample : block.v) *out++ = u8(sample) ^ flip;
+        out = half_bytes ? pack_half_bytes(block, out) : std::copy_n(block.v, 64, out);
+        for (; pixels < out; pixels++) *pixels ^= flip;
         d.units_done++;
     }
     d.result = 1;

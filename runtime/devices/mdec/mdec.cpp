@@ -33,8 +33,8 @@ void decode() {
     d.matrix = &g_mdec_tables.matrix;
     s_decode_count++;
     g_mdec.out_pos = 0;
-    if (g_mdec.depth < 2) { // gray pixels take a byte each at both depths
-        g_mdec.out_len = mdec_decode_gray(d, g_mdec.out_signed, g_mdec_buffers.out);
+    if (g_mdec.depth < 2) {
+        g_mdec.out_len = mdec_decode_gray(d, g_mdec.depth == 0, g_mdec.out_signed, g_mdec_buffers.out);
     } else {
         const MdecPixelFormat format = {g_mdec.depth == 2, g_mdec.out_signed, g_mdec.out_bit15};
         g_mdec.out_len = mdec_decode_color(d, format, g_mdec_buffers.out);

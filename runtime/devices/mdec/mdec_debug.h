@@ -7,7 +7,7 @@ struct MdecDebugState {
     u32 command, status;
     u32 codes_expected, codes_received; // halfwords of the command's parameters
     u32 output_bytes, output_position;
-    u8 depth; // 0 and 1 gray, 2 24 bits, 3 15 bits
+    u8 depth; // 0 4 bits gray, 1 8 bits gray, 2 24 bits, 3 15 bits
     bool is_signed, bit15;
     bool dma_in, dma_out; // enabled
 };

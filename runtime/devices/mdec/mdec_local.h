@@ -47,7 +47,7 @@ struct MdecDecode {
     u32 units_done;     // blocks, or macroblocks with colour
     u32 result;         // 1 all done; 3..7 input ended before block 1..5 of a macroblock
 };
-u32 mdec_decode_gray(MdecDecode& d, bool is_signed, u8* out);
+u32 mdec_decode_gray(MdecDecode& d, bool half_bytes, bool is_signed, u8* out);
 u32 mdec_decode_color(MdecDecode& d, MdecPixelFormat format, u8* out);
 
 // A command has at most 0xFFFF words, and no block takes less than two codes.
@@ -61,7 +61,7 @@ struct MdecState {
     u32 codes_expected; // halfwords of parameters; 0 when no command collects any
     u32 codes_received;
     u32 out_len, out_pos; // bytes of pixels decoded, and of those read
-    u8 depth;             // 0 and 1 gray, 2 24 bits, 3 15 bits
+    u8 depth;             // 0 4 bits gray, 1 8 bits gray, 2 24 bits, 3 15 bits
     bool out_signed, out_bit15;
     bool dma_in_enable, dma_out_enable;
 };

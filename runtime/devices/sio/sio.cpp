@@ -11,6 +11,7 @@
 SioState g_sio;
 
 enum : u32 { DATA = 0x1F801040, STAT = 0x1F801044, MODE = 0x1F801048, CTRL = 0x1F80104A, BAUD = 0x1F80104E };
+enum : u32 { CABLE_STAT = 0x1F801054 }; // of the port for a cable to another console
 enum : u32 { NEVER = ~0u };
 
 // Guest cycles. The speed is the one that all software sets; the baud register changes nothing.
@@ -171,6 +172,7 @@ u32 sio_read(u32 address) {
     case MODE: return g_sio.mode;
     case CTRL: return g_sio.ctrl;
     case BAUD: return g_sio.baud;
+    case CABLE_STAT: return STAT_AT_REST; // takes whatever is sent: software that prints there waits for it
     default: return 0;
     }
 }

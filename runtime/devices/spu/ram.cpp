@@ -5,7 +5,7 @@
 #include "runtime/core/interrupts.h"
 #include <cstring>
 
-u8 g_spu_ram[SPU_RAM_BYTES];
+alignas(64) u8 g_spu_ram[SPU_RAM_BYTES];
 
 void spu_irq_raise() {
     if (g_spu.irq_flag) return; // until acknowledged
