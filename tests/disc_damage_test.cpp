@@ -7,22 +7,6 @@
 
 namespace {
 
-// Everything that start-up and the drive do with an image.
-void use(const std::string& path) {
-    PS1::ISOReader disc;
-    if (!disc.Open(path)) return;
-    u8 buffer[PS1::RAW_SECTOR_SIZE * 2];
-    for (int track = 0; track <= disc.TrackCount() + 1; track++) {
-        disc.ReadRawSector(disc.TrackPregapLBA(track), buffer);
-        disc.ReadSector(disc.TrackStartLBA(track), buffer);
-    }
-    disc.ReadRawSector(disc.GetSectorCount() - 1, buffer);
-    for (const PS1::ISOFileEntry& entry : disc.ListFiles())
-        if (entry.directory) disc.ListFilesByLBA(entry.lba, entry.size);
-    disc.ReadFile("SYSTEM.CNF", buffer, sizeof buffer);
-    disc.ReadFile("DATA/NOISE.BIN", buffer, sizeof buffer);
-}
-
 struct Range {
     size_t begin, end;
 };
@@ -50,7 +34,7 @@ void use_damaged(const std::string& name, const std::string& image, const std::v
                  int rounds) {
     const TempFolder folder;
     std::mt19937 random(1);
-    for (int i = 0; i < rounds; i++) use(folder.write(name, damage(image, ranges, random)).string());
+    for (int i = 0; i < rounds; i++) use_disc(folder.write(name, damage(image, ranges, random)).string());
 }
 
 } // namespace
@@ -63,7 +47,7 @@ TEST(DamagedDisc, CueSheets) {
         "  TRACK 02 AUDIO\r\n    PREGAP 00:02:00\r\n    INDEX 00 00:00:20\r\n    INDEX 01 00:00:22\r\n";
     std::mt19937 random(1);
     for (int i = 0; i < 4000; i++)
-        use(folder.write("a.cue", damage(sheet, {{0, sheet.size()}}, random)).string());
+        use_disc(folder.write("a.cue", damage(sheet, {{0, sheet.size()}}, random)).string());
 }
 
 TEST(DamagedDisc, FileSystems) {

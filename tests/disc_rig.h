@@ -84,3 +84,19 @@ inline std::string track_digest(PS1::ISOReader& disc, int track) {
     psx_sha256_final(&sha, reinterpret_cast<u8*>(digest.data()));
     return digest;
 }
+
+// Everything that start-up and the drive do with an image.
+inline void use_disc(const std::string& path) {
+    PS1::ISOReader disc;
+    if (!disc.Open(path)) return;
+    u8 buffer[PS1::RAW_SECTOR_SIZE * 2];
+    for (int track = 0; track <= disc.TrackCount() + 1; track++) {
+        disc.ReadRawSector(disc.TrackPregapLBA(track), buffer);
+        disc.ReadSector(disc.TrackStartLBA(track), buffer);
+    }
+    disc.ReadRawSector(disc.GetSectorCount() - 1, buffer);
+    for (const PS1::ISOFileEntry& entry : disc.ListFiles())
+        if (entry.directory) disc.ListFilesByLBA(entry.lba, entry.size);
+    disc.ReadFile("SYSTEM.CNF", buffer, sizeof buffer);
+    disc.ReadFile("DATA/NOISE.BIN", buffer, sizeof buffer);
+}

@@ -3,6 +3,7 @@
 #include "platform/files.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
+#include "runtime/host/file_hash.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "tests/disc_rig.h"
@@ -65,6 +66,20 @@ TEST(PathCache, KeepsOnePath) {
     }
     write_cached_path(nullptr, cache.name, folder / "sub/a.cue");
     EXPECT_EQ(read_all(cache.path), "sub/a.cue\n") << "both can move together";
+}
+
+TEST(FileHash, IsThatOfTheWholeFile) {
+    const TempFolder folder;
+    for (const size_t size : {size_t(0), size_t(1) << 20, (size_t(3) << 20) + 5}) {
+        const std::vector<u8> bytes = noise(size, 1);
+        u8 wanted[32], digest[32];
+        psx_sha256_compute(bytes.data(), size, wanted);
+        EXPECT_EQ(psx_sha256_file(folder.write("file", {bytes.begin(), bytes.end()}), digest), FILE_HASH_OK);
+        EXPECT_EQ(memcmp(digest, wanted, 32), 0) << size;
+    }
+    u8 untouched[32];
+    EXPECT_EQ(psx_sha256_file(folder.path / "missing", untouched), FILE_HASH_NOT_OPENED);
+    EXPECT_NE(psx_sha256_file(folder.path, untouched), FILE_HASH_OK);
 }
 
 // --- BIOS images ---

@@ -7,6 +7,7 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/exe_file.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/debug_server/debug_server.h"
@@ -34,7 +35,7 @@
 
 namespace {
 
-constexpr u32 EXE_HEADER_BYTES = 0x800, CYCLES_A_SECOND = 33868800;
+constexpr u32 CYCLES_A_SECOND = 33868800;
 enum { EXIT_BAD_INPUT = 2, EXIT_TIMEOUT = 124 };
 
 const char HELP[] = R"(run_exe PROGRAM [options]
@@ -75,9 +76,8 @@ struct Options {
     bool report = false;
 };
 
-struct Program {
+struct Program : ExeHeader {
     std::vector<u8> file;
-    u32 pc, gp, load, size, bss, bss_size, stack;
     const u8* body() const { return file.data() + EXE_HEADER_BYTES; }
 };
 
@@ -147,24 +147,9 @@ Program read_program(const char* path) {
     std::string error;
     if (read_file(path, program.file, EXE_HEADER_BYTES + (u32)RAM_BYTES_MAX, &error) != FileRead::ok)
         refuse("cannot read program", error.c_str());
-    const u8* header = program.file.data();
-    if (program.file.size() < EXE_HEADER_BYTES || memcmp(header, "PS-X EXE", 8))
-        refuse("not a PS-X EXE", path);
-    auto field = [&](u32 offset) { return load_le32(header + offset); };
-    program.pc = field(0x10);
-    program.gp = field(0x14);
-    program.load = field(0x18);
-    program.size = field(0x1C);
-    program.bss = field(0x28);
-    program.bss_size = field(0x2C);
-    program.stack = field(0x30) ? field(0x30) + field(0x34) : 0x801FFF00;
+    if (const char* fault = read_exe_header(program.file, g_psx_ram_size, program)) refuse(fault, path);
     if (program.size > program.file.size() - EXE_HEADER_BYTES) refuse("program is cut short", path);
-    auto fits = [](u32 address, u32 size) {
-        return !(address & NOT_MAIN_RAM) && (u64)(address & g_psx_ram_mask) + size <= g_psx_ram_size;
-    };
-    if (program.size == 0 || !fits(program.load, program.size) || !fits(program.bss, program.bss_size) ||
-        (program.pc & 3) || !fits(program.pc, 4))
-        refuse("program doesn't fit into memory", path);
+    if (!program.stack) program.stack = 0x801FFF00;
     return program;
 }
 
@@ -267,17 +252,17 @@ void boot_kernel(CPUState* cpu) {
 }
 
 void start_program(CPUState* cpu, const Program& program) {
-    psx_host_write_block(program.load, program.body(), program.size);
+    psx_host_write_block(program.load_address, program.body(), program.size);
     for (u32 i = 0; i < program.bss_size; i++) psx_host_write_byte(program.bss + i, 0);
-    psx_program_loaded(program.load, program.body(), program.size);
-    fntrace_set_game_range(program.pc);
-    s_entry_pc = program.pc;
+    psx_program_loaded(program.load_address, program.body(), program.size);
+    fntrace_set_game_range(program.entry);
+    s_entry_pc = program.entry;
     cpu->gpr[4] = 1;
     cpu->gpr[5] = 0;
     cpu->gpr[28] = program.gp;
     cpu->gpr[29] = cpu->gpr[30] = program.stack;
     cpu->gpr[31] = OPENBIOS_program_ended;
-    psx_scheduler_resume_at(program.pc);
+    psx_scheduler_resume_at(program.entry);
 }
 
 // Returns the cycle at which the run begins: that of the frame in which the state was taken.
@@ -288,7 +273,7 @@ u64 load_state(CPUState* cpu, const char* path, const Program& program) {
     s_entry_pc = boot_state_entry_pc(file.data(), file.size());
     if (!boot_state_load_buffer(file.data(), file.size(), memory_get_bios_checksum(), s_entry_pc, cpu))
         refuse("cannot use state", path);
-    if (program.size) psx_program_loaded(program.load, program.body(), program.size);
+    if (program.size) psx_program_loaded(program.load_address, program.body(), program.size);
     press_buttons();
     psx_scheduler_resume_at(cpu->pc);
     return psx_get_cycle_count() - interrupts_get_cycles_since_vblank();

@@ -36,6 +36,11 @@ bool is_unconditional(Instruction i) {
            (i.opcode() == OP_BEQ && i.rs() == i.rt());
 }
 
+bool is_known_function(u32 f) {
+    return (f <= FN_BREAK && f != 1 && f != 5 && f != 10 && f != 11) || (f >= FN_MFHI && f <= FN_MTLO) ||
+           (f >= FN_MULT && f <= FN_DIVU) || (f >= FN_ADD && f <= FN_NOR) || f == FN_SLT || f == FN_SLTU;
+}
+
 // Data rarely decodes to nothing but instructions that compilers write.
 bool is_ordinary(Instruction i) {
     if (!instruction_is_supported(i)) return false;
@@ -43,9 +48,7 @@ bool is_ordinary(Instruction i) {
     if (i.opcode() != OP_SPECIAL || i.word == 0) return true;
     u32 f = i.function(), fixed = f < FN_SLLV ? i.rs() : i.shift();
     if (f == FN_SYSCALL || f == FN_BREAK) return true;
-    bool is_known = (f <= FN_JALR && f != 1 && f != 5) || (f >= FN_MFHI && f <= FN_MTLO) ||
-                    (f >= FN_MULT && f <= FN_DIVU) || (f >= FN_ADD && f <= FN_NOR) || f == FN_SLT || f == FN_SLTU;
-    return is_known && fixed == 0;
+    return is_known_function(f) && fixed == 0;
 }
 
 // What is known of the registers' values along a straight run of instructions.
@@ -353,7 +356,7 @@ private:
 
 bool is_odd_alone(Instruction i) {
     switch (i.opcode()) {
-    case OP_SPECIAL: return i.function() == FN_SYSCALL || i.function() == FN_BREAK;
+    case OP_SPECIAL: return i.function() == FN_SYSCALL || i.function() == FN_BREAK || !is_known_function(i.function());
     case OP_COP0:
     case OP_COP2:
     case OP_LWC2:

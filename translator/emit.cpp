@@ -69,7 +69,7 @@ class FunctionWriter {
 public:
     FunctionWriter(const Image& image, const Routine& routine, const std::string& name)
         : all_(image, routine), routine_(routine), name_(name) {
-        places_.push_back(format("{0x%08Xu, 0, SINCE_LOAD, 0, 0, 0, 0}", routine.entry));
+        places_.push_back(format("{0x%08Xu, 0, SINCE_LOAD, 0, 0, 0}", routine.entry));
     }
 
     std::string write() {
@@ -85,17 +85,12 @@ public:
 private:
     // --- Places to stop at ---
 
-    u32 place(u32 pc, u32 cycles, u32 since, LoadShadow shadow, bool is_block_end) {
-        places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u, %u}", pc, cycles,
-                                 since == SINCE_LOAD ? "SINCE_LOAD" : std::to_string(since).c_str(), shadow.reg,
-                                 shadow.slots, shadow.pending, is_block_end));
-        return (u32)places_.size() - 1;
-    }
-
     // In front of the instruction at `now`.
     u32 place_at(const Moment& now) {
-        u32 since = is_early(now) ? now.n : (u32)SINCE_LOAD;
-        return place(part_->start + 4 * now.n, now.cycles, since, now.shadow, false);
+        std::string since = is_early(now) ? std::to_string(now.n) : "SINCE_LOAD";
+        places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", part_->start + 4 * now.n, now.cycles, since.c_str(),
+                                 now.shadow.reg, now.shadow.slots, now.shadow.pending));
+        return (u32)places_.size() - 1;
     }
 
     // Where the registers are written back that may have changed by now. `in_shadow`: of an earlier load, in `shadow`.
@@ -186,6 +181,14 @@ private:
         return format("left - %u%s", next.cycles, early.c_str());
     }
 
+    // Overflow may be an exception.
+    void add(Text& c, const Moment& now, const char* operation, u32 to, const std::string& a, const std::string& b) {
+        c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(),
+               stop(stop_moment(now)).c_str());
+        uses_sum_ = true;
+        write(c, to, "(u32)sum");
+    }
+
     void special(Text& c, const Moment& now, Instruction i) {
         std::string a = read(i.rs()), b = read(i.rt());
         const char *x = a.c_str(), *y = b.c_str();
@@ -223,9 +226,9 @@ private:
         case FN_MULTU: return multiply("u32", "u64", "psx_mult_latency(%s)");
         case FN_DIV: return divide("psx_divide");
         case FN_DIVU: return divide("psx_divide_unsigned");
-        case FN_ADD:
+        case FN_ADD: return add(c, now, "add", rd, a, b);
+        case FN_SUB: return add(c, now, "sub", rd, a, b);
         case FN_ADDU: return write(c, rd, i.rt() == 0 ? a : i.rs() == 0 ? b : format("%s + %s", x, y));
-        case FN_SUB:
         case FN_SUBU: return write(c, rd, format("%s - %s", x, y));
         case FN_AND: return write(c, rd, format("%s & %s", x, y));
         case FN_OR: return write(c, rd, i.rt() == 0 ? a : format("%s | %s", x, y));
@@ -245,7 +248,7 @@ private:
         std::string a = read(i.rs());
         const char* x = a.c_str();
         switch (i.opcode()) {
-        case OP_ADDI:
+        case OP_ADDI: return add(c, now, "add", rt, a, format("0x%Xu", imm));
         case OP_ADDIU: return write(c, rt, i.rs() ? format("%s + 0x%Xu", x, imm) : format("0x%Xu", imm));
         case OP_SLTI: return write(c, rt, format("(i32)%s < %d", x, (i32)imm));
         case OP_SLTIU: return write(c, rt, format("%s < 0x%Xu", x, imm));
@@ -394,12 +397,6 @@ private:
 
     // --- The end of a part ---
 
-    // Takes the part's time off and lets devices and interrupts have their turn. `places`: in C, where the guest goes on.
-    void end_block(Text& c, Leaving leaving, const std::string& places, const char* before = "") {
-        c.line("if (RARELY(left < 0)) goto due_%zu;", dues_.size());
-        dues_.push_back(format("%s    at = %s;\n    %s;\n", before, places.c_str(), jump_to_stop(!leaving.is_known).c_str()));
-    }
-
     Leaving settle(Text& c) {
         const Moment& end = part_->end_moment();
         if (end.cycles) c.line("left -= %u;", end.cycles);
@@ -418,10 +415,6 @@ private:
         }
         if (part_->ends_waiting) c.line("if (shadow) shadow = psx_wait_in_shadow(shadow, wait);");
         return {false, {}};
-    }
-
-    u32 end_place(u32 address, Leaving leaving) {
-        return place(address, 0, leaving.is_known ? (u32)SINCE_LOAD : 0, leaving.shadow, true);
     }
 
     void call(Text& c, const std::string& target, Leaving leaving) {
@@ -448,23 +441,18 @@ private:
         switch (part.end) {
         case End::FALLS: return go_to(c, part.behind(), leaving, same_line && part.count);
         case End::JUMP:
-            end_block(c, leaving, std::to_string(end_place(part.target, leaving)));
             return go_to(c, part.target, leaving);
         case End::BRANCH:
-            end_block(c, leaving, format("%s ? %u : %u", condition.c_str(), end_place(part.target, leaving),
-                                end_place(part.behind(), leaving)));
             c.open(condition.c_str());
             go_to(c, part.target, leaving);
             c.close();
             return go_to(c, part.behind(), leaving, same_line);
         case End::CALL:
-            end_block(c, leaving, std::to_string(end_place(part.target, leaving)));
             return call(c, format("0x%08Xu", part.target), leaving);
         case End::JUMP_REG:
         case End::CALL_REG: break;
         case End::ODD: return;
         }
-        end_block(c, leaving, std::to_string(end_place(0, leaving)), "    ctx->pc = target;\n");
         if (part.end == End::CALL_REG) return call(c, "target", leaving);
         if (!part.table.empty()) {
             c.line("switch (target) {");
@@ -521,6 +509,7 @@ private:
         u32 joins = 0;
         while (part.moments[joins].is_early() && joins < part.count) joins++;
         bool can_join = joins + 2 * has_slot < part.count;
+        if (part.looks_at_time) c.line("if (RARELY(left < %d)) %s", (i32)part.longest, stop(part.moments[0]).c_str());
         for (u32 n = 0; n < part.count; n++) {
             const Moment& now = part.moments[n];
             if (can_join && n == joins) {
@@ -589,6 +578,7 @@ private:
         if (!registers.empty()) c.line("u32 %s;", registers.c_str());
         c.line("u32 shadow%s%s%s;", uses_address_ ? ", a" : "", uses_wait_ ? ", wait" : "", uses_target_ ? ", target" : "");
         if (uses_product_) c.line("u64 product;");
+        if (uses_sum_) c.line("i32 sum;");
         if (uses_taken_) c.line("int taken;");
         if (!stops_.empty()) c.line("u32 at;");
         c.line("u32 entry;");
@@ -607,7 +597,6 @@ private:
             c.text += format("%c_%08X: __attribute__((unused));\n", version.in_shadow ? 'S' : 'L', address);
             c.text += text;
         }
-        for (size_t i = 0; i < dues_.size(); i++) c.text += format("due_%zu:\n", i) + dues_[i];
         for (auto [changed, in_shadow] : stops_) {
             c.text += stop_label(changed, in_shadow) + ":\n";
             write_back(c, changed);
@@ -642,12 +631,11 @@ private:
 
     std::vector<std::string> places_, entries_;
     std::set<std::pair<Registers, bool>> stops_;
-    std::vector<std::string> dues_;      // what is done where a block ends too late
     std::set<u32> fetches_;              // labels F_
     std::map<Version, std::string> texts_;
     std::set<Version> wanted_;
     Registers read_at_start_ = 0;
-    bool uses_address_ = false, uses_wait_ = false, uses_target_ = false, uses_product_ = false, uses_taken_ = false,
+    bool uses_address_ = false, uses_wait_ = false, uses_target_ = false, uses_product_ = false, uses_sum_ = false, uses_taken_ = false,
          uses_flow_ = false;
 };
 

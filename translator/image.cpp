@@ -2,12 +2,13 @@
 
 #include "common/bytes.h"
 #include "platform/files.h"
+#include "runtime/core/exe_file.h"
 
 #include <cstdlib>
 
 namespace {
 
-enum : u32 { EXE_HEADER = 0x800, RAM_END = 0x800000, BIOS_BYTES = 0x80000 };
+enum : u32 { RAM_END = 0x800000, BIOS_BYTES = 0x80000 };
 
 bool fail(std::string& error, const std::string& path, const char* what) {
     error = path + ": " + what;
@@ -39,15 +40,15 @@ u32 Image::word(u32 address) const {
 }
 
 bool read_program(const std::string& path, Image& image, std::string& error) {
-    if (read_file(path, image.bytes, EXE_HEADER + RAM_END, &error) != FileRead::ok) return false;
+    if (read_file(path, image.bytes, (u32)EXE_HEADER_BYTES + RAM_END, &error) != FileRead::ok) return false;
     const std::vector<u8>& file = image.bytes;
-    if (file.size() < EXE_HEADER || memcmp(file.data(), "PS-X EXE", 8)) return fail(error, path, "not a PS-X EXE");
-    u32 entry = load_le32(&file[0x10]), load = load_le32(&file[0x18]), size = load_le32(&file[0x1C]);
-    if (size > file.size() - EXE_HEADER) return fail(error, path, "the program is cut short");
-    if (size < 4 || (load & 3) || !is_in_ram(load, size)) return fail(error, path, "the program doesn't fit into memory");
+    ExeHeader header;
+    if (const char* fault = read_exe_header(file, RAM_END, header)) return fail(error, path, fault);
+    u32 entry = header.entry, load = header.load_address, size = header.size;
+    if (size > file.size() - EXE_HEADER_BYTES) return fail(error, path, "the program is cut short");
     image.kind = Image::PROGRAM;
-    image.regions = {{load, size & ~3u, EXE_HEADER, load < 0xA0000000}};
-    if ((entry & 3) || !image.region_of(entry)) return fail(error, path, "the entry point lies outside the program");
+    image.regions = {{load, size & ~3u, EXE_HEADER_BYTES, load < 0xA0000000}};
+    if (!image.region_of(entry)) return fail(error, path, "the entry point lies outside the program");
     image.entries.push_back(entry);
     return true;
 }

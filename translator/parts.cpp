@@ -1,5 +1,6 @@
 #include "translator/parts.h"
 
+#include <algorithm>
 #include <deque>
 
 namespace {
@@ -28,6 +29,7 @@ Registers registers_written(Instruction i) {
 Parts::Parts(const Image& from, const Routine& routine) : image(from) {
     for (const Block& block : routine.blocks) add(block);
     follow_registers(routine.entry);
+    find_looks_at_time(routine.entry);
 }
 
 const Part* Parts::find(u32 address) const {
@@ -120,16 +122,62 @@ void Parts::follow_registers(u32 entry) {
             changed |= written;
             held |= written;
         }
-        switch (part.end) {
-        case End::CALL:
-        case End::CALL_REG: reach(part.behind(), 0, ALL_REGISTERS); break;
-        case End::BRANCH: reach(part.target, changed, held); [[fallthrough]];
-        case End::FALLS: reach(part.behind(), changed, held); break;
-        case End::JUMP: reach(part.target, changed, held); break;
-        case End::JUMP_REG:
-            for (u32 target : part.table) reach(target, changed, held);
-            break;
-        case End::ODD: break;
-        }
+        for_each_successor(part, [&](u32 next, bool called) {
+            called ? reach(next, 0, ALL_REGISTERS) : reach(next, changed, held);
+        });
+    }
+}
+
+template <typename F> void Parts::for_each_successor(const Part& part, F visit) const {
+    switch (part.end) {
+    case End::CALL:
+    case End::CALL_REG: visit(part.behind(), true); break;
+    case End::BRANCH: visit(part.target, false); [[fallthrough]];
+    case End::FALLS: visit(part.behind(), false); break;
+    case End::JUMP: visit(part.target, false); break;
+    case End::JUMP_REG:
+        for (u32 target : part.table) visit(target, false);
+        break;
+    case End::ODD: break;
+    }
+}
+
+// A part's own time at most: with every line to be fetched and every result to be waited for.
+static u32 longest_time(const Parts& all, const Part& part) {
+    enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14 };
+    u32 time = part.end_moment().cycles + FILL, latency = DIVIDE_LATENCY;
+    for (u32 n = 0; n < part.count; n++) {
+        Instruction i = all.at(part.start + 4 * n);
+        if (is_special(i, FN_MULT) || is_special(i, FN_MULTU)) latency = LONGEST_MULTIPLICATION;
+        if (reads_result(i)) time += latency, latency = 0;
+        if (n && (part.start + 4 * n) % LINE == 0) time += FILL;
+    }
+    return time;
+}
+
+// Every way that comes back to a part, or into it from outside, has to lead past a look at the time. The others go
+// forward only, so the longest way can be added up from the end.
+void Parts::find_looks_at_time(u32 entry) {
+    enum : u32 { LONGEST_WAY = 128 };
+    parts.at(entry).looks_at_time = true;
+    for (auto& [address, part] : parts) {
+        part.looks_at_time |= part.is_entry;
+        for_each_successor(part, [&, from = address](u32 next, bool called) {
+            auto found = parts.find(next);
+            if (found != parts.end()) found->second.looks_at_time |= called || next <= from;
+        });
+    }
+    for (auto at = parts.rbegin(); at != parts.rend(); ++at) {
+        Part& part = at->second;
+        u32 own = longest_time(*this, part), more = 0;
+        auto add = [&](u32 next) {
+            auto found = parts.find(next);
+            if (found == parts.end() || found->second.looks_at_time) return;
+            found->second.looks_at_time = own + found->second.longest > LONGEST_WAY;
+            if (!found->second.looks_at_time) more = std::max(more, found->second.longest);
+        };
+        for_each_successor(part, [&](u32 next, bool) { add(next); });
+        for (u32 n : part.refetches) add(part.start + 4 * n);
+        part.longest = own + more;
     }
 }

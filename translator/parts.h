@@ -37,6 +37,10 @@ struct Part : Block {
     bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
     std::vector<u32> refetches;  // instructions that go on in a part of their own when they have to be fetched
 
+    // Nothing may be due before the part is left, nor in the parts behind it up to the next ones that look again.
+    bool looks_at_time = false;
+    u32 longest = 0; // cycles until then, at most
+
     // What holds on the way in: registers that may differ from the ones in the context, and those that local variables
     // hold on every way here.
     Registers changed = 0, held = ALL_REGISTERS;
@@ -59,4 +63,6 @@ struct Parts {
 private:
     void add(Block block);
     void follow_registers(u32 entry);
+    void find_looks_at_time(u32 entry);
+    template <typename F> void for_each_successor(const Part& part, F visit) const; // (address, after a call)
 };

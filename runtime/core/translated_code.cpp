@@ -199,25 +199,17 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
 
 PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at) {
     const PsxPlace& place = places[at];
-    u32 early = 0, pc = place.pc ? place.pc : ctx->pc;
+    u32 early = 0;
     LoadShadow now = {place.reg, place.slots, place.is_pending != 0};
     if (place.since != SINCE_LOAD) {
         early = psx_early(shadow, place.since);
-        now = shadow_after(shadow, pc - 4 * place.since, place.since);
+        now = shadow_after(shadow, place.pc - 4 * place.since, place.since);
     }
     g_psx_last_fn_entry = places[0].pc;
     psx_cycle_count = g_psx_until - (u64)left + place.cycles + early;
     put_shadow(ctx, now);
-    if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(pc, place.is_block_end);
-
-    u32 epoch = s_epoch;
-    if (place.is_block_end) {
-        char* floor = g_psx_stack_floor;
-        psx_block_end(ctx, pc);
-        g_psx_stack_floor = floor;
-        if (can_take_shadow(ctx)) return go_on(ctx, pc, epoch);
-    }
-    return interpret(ctx, pc, epoch);
+    if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(place.pc);
+    return interpret(ctx, place.pc, s_epoch);
 }
 
 // --- Entering in the middle -------------------------------------------------------------------------------------

@@ -16,7 +16,8 @@ extern const char* g_psx_build;       // which build of the program this is; sta
 extern const char* g_psx_fatal_reason; // the first fatal event; null while the run is healthy
 // Reports the reason and ends the process with exit code 1.
 [[noreturn]] void psx_fatal_halt(const char* message);
-extern void (*g_psx_post_mortem)(const char* reason); // in between: answers questions about the halted machine
+// In between, if set: answers questions about the halted machine.
+extern void (*g_psx_post_mortem)(const char* reason);
 // Why the process is about to exit; a string that stays valid.
 void psx_crash_trace_set_exit_origin(const char* origin);
 

@@ -1,8 +1,8 @@
 #include "runtime/host/boot_program.h"
 
-#include "common/bytes.h"
 #include "common/log.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/exe_file.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/iso_reader.h"
@@ -29,19 +29,16 @@ static std::string read_boot_name(PS1::ISOReader& disc) {
 }
 
 BootProgram find_boot_program(const std::filesystem::path& path) {
-    constexpr u32 HEADER_BYTES = 0x800;
     BootProgram program = {};
     PS1::ISOReader disc;
     if (!disc.Open(path.string())) return program;
     std::string name = read_boot_name(disc);
     if (name.empty()) name = "PSX.EXE";
-    u8 header[HEADER_BYTES];
-    if (disc.ReadFile(name, header, sizeof header) != sizeof header || memcmp(header, "PS-X EXE", 8))
-        return program;
-    program.file = name;
-    program.entry = load_le32(header + 0x10);
-    program.load_address = load_le32(header + 0x18);
-    program.size = load_le32(header + 0x1C);
+    u8 start[EXE_HEADER_BYTES];
+    ExeHeader header;
+    const u64 length = disc.ReadFile(name, start, sizeof start);
+    if (!read_exe_header({start, length}, g_psx_ram_size, header))
+        program = {name, header.entry, header.load_address, header.size};
     return program;
 }
 

@@ -1,7 +1,8 @@
 /* What the translator's C is written in. Valid C.
  *
  * A translated function keeps guest registers in local variables and counts down the cycles until a device or an
- * interrupt is due. It does only what needs nothing from the rest of the runtime: arithmetic, RAM, branches, calls
+ * interrupt is due. Where it can't be sure to get through the next few blocks before that, it lets the interpreter run
+ * them. It does only what needs nothing from the rest of the runtime: arithmetic, RAM, branches, calls
  * of other translated functions. Everything else is the interpreter's: the function writes its state back, steps
  * aside (psx_step_aside) and is entered again where the interpreter arrives at one of its entries.
  *
@@ -29,7 +30,7 @@ extern "C" {
 /* --- Going from function to function --------------------------------------------------------------------- */
 
 typedef struct PsxFlow {
-    i32 left; /* cycles that may pass before a block end has something to do; less than 0: it has */
+    i32 left; /* cycles that may pass before a block end has something to do */
     u64 next; /* the guest's next address, and in the upper half the load that it goes on in the shadow of */
 } PsxFlow;
 
@@ -119,11 +120,10 @@ static inline u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched
 /* A place where a translated function may have to stop, with all that its code knows beforehand. The first in its list is
  * the function itself. */
 typedef struct PsxPlace {
-    u32 pc;     /* 0: in ctx->pc */
+    u32 pc;
     u16 cycles; /* since `left` was up to date */
     u8 since;   /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
     u8 reg, slots, is_pending;
-    u8 is_block_end;
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF };
 

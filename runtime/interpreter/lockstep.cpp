@@ -4,6 +4,7 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/translated_code.h"
+#include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter_local.h"
 #include "runtime/memory/memory.h"
 
@@ -16,7 +17,7 @@ int g_ls_mode;
 namespace {
 
 enum Mode { OFF, READY, TRANSLATED, INTERPRETED };
-enum : u32 { MAX_STORES = 0x10000, SHORT_STRETCH = 64, LONG_STRETCH = 4096 }; // cycles; they end with a block
+enum : u32 { MAX_STORES = 0x10000, SHORT_STRETCH = 64, LONG_STRETCH = 4096 }; // cycles
 
 struct Store {
     u32 index, size, value, old, pc;
@@ -35,7 +36,7 @@ struct State {
 };
 struct End {
     u32 pc;
-    bool is_block_end, has_moved;
+    bool has_moved;
 };
 
 JumpPoint s_back;
@@ -65,15 +66,13 @@ void undo(Stores& stores) {
 
 End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
     s_translated.count = 0;
-    const u64 start_cycle = psx_cycle_count;
     g_ls_mode = TRANSLATED;
     if (!jump_set(s_back)) {
         translated_code_run_stretch(ctx, code, next, cycles);
-        s_end = {ctx->pc, true, false};
+        s_end.pc = ctx->pc;
     }
-    s_end.has_moved = s_end.pc != (u32)next || (s_end.is_block_end && psx_cycle_count != start_cycle);
     g_ls_mode = READY;
-    return s_end;
+    return {s_end.pc, s_end.pc != (u32)next};
 }
 
 // --- Comparing --------------------------------------------------------------------------------------------------
@@ -99,41 +98,65 @@ bool stores_differ() {
     return differ("write-addr", s_interpreted.count, s_translated.count);
 }
 
-bool states_differ(const State& translated, const CPUState* ctx, const End& end) {
+// The time at which the code from pc on has come so far that no earlier load or line makes a difference any more.
+// Translated code may stop ahead of that, by what it knows to be saved or spent soon.
+u64 time_further_on(const State& state, u32 pc) {
+    static u32 fetched[1024];
+    memcpy(fetched, state.fetched, sizeof fetched);
+    const CPUState& cpu = state.cpu;
+    LoadShadow shadow = {cpu.load_cur, cpu.load_ready[cpu.load_cur], false};
+    if (cpu.load_pending != NO_LOAD) shadow = {cpu.load_pending, (u8)cpu.load_latency, true};
+    u64 time = state.cycle;
+    for (u32 n = 0, word, slot = 0; n < 2 * RAM_LATENCY && psx_peek_word(pc, &word); n++, pc += 4) {
+        u32* line = &fetched[pc >> 2 & 0x3FC];
+        if (is_cached(pc) && line[pc >> 2 & 3] != pc) {
+            for (u32 i = pc >> 2 & 3; i < 4; i++, time++) line[i] = (pc & ~15u) + 4 * i;
+            time += 3;
+            if (!shadow.pending) shadow = {};
+        }
+        time += pass_instruction(shadow, {word}, is_cached(pc));
+        if (slot) break;
+        slot = is_control_transfer({word});
+    }
+    return time;
+}
+
+bool states_differ(const State& translated, const State& interpreted, u32 pc) {
     if (stores_differ()) return true;
+    const CPUState &a = interpreted.cpu, &b = translated.cpu;
     // A call that stops in its delay slot has linked already, and will do so again.
     u32 word = 0, linked = 0;
-    if (!end.is_block_end && psx_peek_word(end.pc, &word) && is_control_transfer({word})) linked = written_register({word});
+    if (psx_peek_word(pc, &word) && is_control_transfer({word})) linked = written_register({word});
     for (u32 r = 1; r < 32; r++)
-        if (r != linked && differ("reg", ctx->gpr[r], translated.cpu.gpr[r], r)) return true;
-    if (differ("hi", ctx->hi, translated.cpu.hi) || differ("lo", ctx->lo, translated.cpu.lo)) return true;
-    if (differ("pc", ctx->pc, end.pc)) return true;
-    return end.is_block_end && differ("cycles", psx_cycle_count, translated.cycle);
+        if (r != linked && differ("reg", a.gpr[r], b.gpr[r], r)) return true;
+    if (differ("hi", a.hi, b.hi) || differ("lo", a.lo, b.lo)) return true;
+    return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }
 
 // Steps up to where translated code ended; whether anything is different there.
-bool interpreter_differs(CPUState* ctx, u32 pc, const End& end, const State& translated) {
-    // Inside of a block translated code may be ahead of time, by what a load's shadow saves or the next line takes. So
-    // there the end is where everything else agrees.
-    enum : u32 { AHEAD = 16 };
+bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated) {
+    enum : u32 { AHEAD = 16, TOO_LATE = 256 };
+    static State interpreted;
     s_interpreted.count = 0;
     LockstepDifference first = {};
-    for (u32 n = 0; psx_cycle_count <= translated.cycle + SHORT_STRETCH; n++) {
-        if (end.is_block_end && n && pc == end.pc && psx_cycle_count >= translated.cycle) break;
-        if (!end.is_block_end && n && pc == end.pc && psx_cycle_count + AHEAD >= translated.cycle) {
-            land_load_delay(ctx);
-            ctx->pc = pc;
-            if (!states_differ(translated, ctx, end)) return false;
-            if (!first.kind) first = s_difference;
-        }
+    while (psx_cycle_count <= translated.cycle + TOO_LATE) {
         bool transferred;
         pc = interpreter_step(ctx, pc, &transferred);
+        if (pc != end || psx_cycle_count + AHEAD < translated.cycle) continue;
+        land_load_delay(ctx);
+        save(ctx, interpreted);
+        if (!states_differ(translated, interpreted, pc)) break;
+        if (!first.kind) first = s_difference;
     }
     land_load_delay(ctx);
     ctx->pc = pc;
-    bool differs = states_differ(translated, ctx, end);
-    if (first.kind) s_difference = first;
-    return differs;
+    if (pc == end && !states_differ(translated, interpreted, pc)) return false;
+    if (first.kind) {
+        s_difference = first;
+    } else {
+        differ("pc", pc, end);
+    }
+    return true;
 }
 
 // Runs the stretch both ways and leaves the interpreter's result.
@@ -147,7 +170,7 @@ bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end
     restore(ctx, start);
     translated_code_put_shadow(ctx, (u32)(next >> 32));
     g_ls_mode = INTERPRETED;
-    bool differs = interpreter_differs(ctx, (u32)next, end, translated);
+    bool differs = interpreter_differs(ctx, (u32)next, end.pc, translated);
     g_ls_mode = READY;
     return differs;
 }
@@ -182,8 +205,8 @@ void narrow_down(CPUState* ctx, const State& start, PsxCode code, u64 next, u32 
 
 bool lockstep_is_recording() { return g_ls_mode == TRANSLATED; }
 
-void lockstep_end_stretch(u32 pc, bool is_block_end) {
-    s_end = {pc, is_block_end, false};
+void lockstep_end_stretch(u32 pc) {
+    s_end.pc = pc;
     jump_to(s_back);
 }
 
@@ -220,7 +243,6 @@ bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
         narrow_down(ctx, start, code, next, cycles);
         ls_set_window(0, 0);
     }
-    if (end.is_block_end) psx_block_end(ctx, ctx->pc);
     return true;
 }
 

@@ -29,6 +29,6 @@ bool lockstep_is_recording();
 // then. False when the code has no entry there.
 bool lockstep_run(CPUState* ctx, PsxCode code, u64 next);
 // From psx_step_aside, with all state in ctx: ends the stretch and doesn't return.
-[[noreturn]] void lockstep_end_stretch(u32 pc, bool is_block_end);
+[[noreturn]] void lockstep_end_stretch(u32 pc);
 // From the bus, before the bytes change.
 void lockstep_note_store(u32 index, u32 size, u32 value);

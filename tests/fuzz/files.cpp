@@ -1,0 +1,77 @@
+// Files that players bring or edit, and programs for the translator.
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/gte/gte.h"
+#include "runtime/input/gamepad_map.h"
+#include "runtime/input/keybinds.h"
+#include "tests/disc_rig.h"
+#include "tests/fuzz/fuzz.h"
+#include "translator/tables.h"
+
+static const TempFolder& folder() {
+    static const TempFolder folder;
+    return folder;
+}
+
+// --- Memory cards: the first byte chooses the file's length ---
+
+static std::vector<std::string> card_seeds() {
+    std::string card(CARD_BYTES, 0);
+    memcard_format(reinterpret_cast<u8*>(card.data()));
+    return {"\1" + card.substr(0, 64 * CARD_FRAME_BYTES), "\2" + card.substr(0, 300), "\3" + card.substr(0, 300)};
+}
+
+static void take_card(std::span<const u8> input) {
+    if (input.empty()) return;
+    std::string file = as_string(input.subspan(1));
+    const size_t lengths[] = {file.size(), CARD_BYTES, CARD_BYTES + file.size(), 2 * CARD_BYTES + 1};
+    file.resize(lengths[input[0] % 4]);
+    const std::string path = folder().write("card.mcd", file).string();
+    MemcardSummary summary;
+    memcard_summary_path(path.c_str(), &summary);
+    const MemcardChoice cards[CARD_SLOTS] = {{path.c_str(), true}, {nullptr, false}};
+    memcard_init_slots(nullptr, cards);
+    u8 frame[CARD_FRAME_BYTES];
+    memcard_read_sector(0, CARD_FRAMES - 1, frame);
+    memcard_reload_bound();
+    if (read_all(path) != file) abort(); // nobody wrote to it
+}
+
+// --- Settings ---
+
+static std::vector<std::string> settings_seeds() {
+    psx_keybinds_init(folder().path.string());
+    return {default_gamepad_maps() + "[mapping.0300ab]\ncross = b, leftx+, dpad_up\n",
+            read_all(folder().path / "keybinds.ini"), "[video]\nfov_scale = 1.5\n"};
+}
+
+static void take_settings(std::span<const u8> input) {
+    const std::string text = as_string(input);
+    read_gamepad_maps(text);
+    folder().write("keybinds.ini", text);
+    psx_keybinds_init(folder().path.string());
+    psx_projection_scale_load_config(folder().write("game.toml", text));
+}
+
+// --- Programs: a PS-X EXE, or addresses in one ---
+
+static std::vector<std::string> program_seeds() {
+    return {read_all("guest/test_hello.exe"), read_all("guest/test_threads.exe"), "80010000\n80010040 # a function\n"};
+}
+
+static void take_program(std::span<const u8> input) {
+    const std::string path = folder().write("program.exe", as_string(input)).string();
+    Image image;
+    std::string error;
+    if (read_program(path, image, error)) {
+        write_program_sources(image, discover(image), {"program", "p_", 3});
+        return;
+    }
+    static const std::string code = folder().write("code.bin", std::string(4096, 0)).string();
+    if (!read_overlay(code, 0x80010000, 0, image, error)) abort();
+    read_seeds(path, image, error);
+}
+
+static const FuzzTarget s_targets[] = {{"card", card_seeds, take_card},
+                                       {"settings", settings_seeds, take_settings},
+                                       {"program", program_seeds, take_program}};
+const FuzzTargets FILE_TARGETS = s_targets;

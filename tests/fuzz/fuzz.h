@@ -1,0 +1,25 @@
+// Fuzz targets: one program that lets libFuzzer damage what comes from outside. In the build folder of `cmake --preset check`:
+//
+//   bin/fuzz --seeds FOLDER               writes good inputs for each target, made by our own writers
+//   FUZZ=cue bin/fuzz FOLDER/cue ...      tries one target; libFuzzer's options follow
+//   FUZZ=cue bin/fuzz FILE                the same input once more
+//
+// ctest does this for every target. One more needs a row in one of the files, and its name in tests/CMakeLists.txt.
+#pragma once
+
+#include "common/types.h"
+
+#include <span>
+#include <string>
+#include <vector>
+
+struct FuzzTarget {
+    const char* name;
+    std::vector<std::string> (*seeds)();
+    void (*take)(std::span<const u8> input);
+};
+using FuzzTargets = std::span<const FuzzTarget>;
+
+extern const FuzzTargets DISC_TARGETS, FILE_TARGETS, MACHINE_TARGETS;
+
+inline std::string as_string(std::span<const u8> input) { return {input.begin(), input.end()}; }
