@@ -9,7 +9,7 @@
 using namespace gpu_rig;
 
 constexpr int WIDTH = 256, HEIGHT = 240;
-constexpr u32 GREY = 0x808080, ORANGE = 0x4080C0;
+constexpr u32 ORANGE = 0x4080C0;
 
 static void report_pixels(benchmark::State& state, double pixels) {
     state.counters["pixels/s"] = benchmark::Counter(pixels, benchmark::Counter::kIsIterationInvariantRate);

@@ -20,7 +20,6 @@ static constexpr u32 shift(u32 function, u32 rd, u32 rt, u32 by) {
 static constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return three(33, rd, rs, rt); }
 static constexpr u32 or_(u32 rd, u32 rs, u32 rt) { return three(37, rd, rs, rt); }
 static constexpr u32 xor_(u32 rd, u32 rs, u32 rt) { return three(38, rd, rs, rt); }
-static constexpr u32 sltu(u32 rd, u32 rs, u32 rt) { return three(43, rd, rs, rt); }
 static constexpr u32 sll(u32 rd, u32 rt, u32 by) { return shift(0, rd, rt, by); }
 static constexpr u32 srl(u32 rd, u32 rt, u32 by) { return shift(2, rd, rt, by); }
 static constexpr u32 lbu(u32 rt, i32 offset, u32 base) { return imm_op(36, base, rt, offset); }

@@ -39,7 +39,7 @@ __attribute__((no_sanitize("undefined", "address"))) void read_badly() {
     [[maybe_unused]] const int value = *static_cast<volatile int*>(s_bad);
 }
 __attribute__((no_sanitize("undefined"))) void divide_badly() { s_zero = 100 / s_zero; }
-void jump_badly() { reinterpret_cast<void (*)()>(s_bad)(); }
+__attribute__((no_sanitize("undefined"))) void jump_badly() { reinterpret_cast<void (*)()>(s_bad)(); }
 void illegal_instruction() { __builtin_trap(); }
 void sent_from_outside() { kill(getpid(), SIGSEGV), pause(); }
 

@@ -177,8 +177,9 @@ protected:
         sw_set_draw_area(s.area[0], s.area[1], s.area[2], s.area[3]);
     }
 
-    // The texture must not change while it is being read: the order of pixels isn't part of the rules.
-    void protect_texture() {
+    // Puts the texture elsewhere. Now and then it stays under the picture, and changes while it is read.
+    void separate_texture() {
+        if (chance(20)) return;
         Settings& s = slow.s;
         if (s.area[1] < 256 && s.area[3] >= 256) s.area[3] = 255;
         s.texpage = s.area[1] < 256 ? s.texpage | 16 : s.texpage & ~16;
@@ -215,7 +216,7 @@ u16 color16(const Corner& c) { return u16(c.color[0] | c.color[1] << 5 | c.color
 TEST_F(GpuRaster, TrianglesMatch) {
     for (int number = 0; number < 3000; number++) {
         choose_settings();
-        protect_texture();
+        separate_texture();
         const Kind kind = Kind(number % KINDS);
         const int spread = chance(10) ? 255 : chance(50) ? 40 : 8;
         const Corner a = corner(spread), b = corner(spread), c = corner(spread);
@@ -243,7 +244,7 @@ TEST_F(GpuRaster, TrianglesMatch) {
 TEST_F(GpuRaster, TexturedRectanglesMatch) {
     for (int number = 0; number < 1000; number++) {
         choose_settings();
-        protect_texture();
+        separate_texture();
         const Settings& s = slow.s;
         const int x = between(-50, 600), y = between(-50, 300), w = between(1, 255), h = between(1, 255);
         const int u0 = between(0, 255), v0 = between(0, 255);

@@ -394,13 +394,7 @@ struct List {
     DmaGpuLinkedList walk{};
 
     explicit List(std::vector<u32> m) : memory(std::move(m)) {}
-    static constexpr DmaGpuLlOps OPS = {
-        nullptr,
-        [](void* ctx, u32 addr) { return static_cast<List*>(ctx)->memory.at(addr / 4); },
-        nullptr,
-        [](void* ctx, u32, u32) { return int(!static_cast<List*>(ctx)->skip); },
-        [](void* ctx, u32, u32 word) { static_cast<List*>(ctx)->words.push_back(word); },
-        [](void* ctx, int failed) { static_cast<List*>(ctx)->done = failed; }};
+    static const DmaGpuLlOps OPS;
 
     // Cycles until it ended, in steps of so many.
     u32 run(u32 step, u32 cap = 100) {
@@ -412,6 +406,13 @@ struct List {
         return cycles;
     }
 };
+const DmaGpuLlOps List::OPS = {
+    nullptr,
+    [](void* ctx, u32 addr) { return static_cast<List*>(ctx)->memory.at(addr / 4); },
+    nullptr,
+    [](void* ctx, u32, u32) { return int(!static_cast<List*>(ctx)->skip); },
+    [](void* ctx, u32, u32 word) { static_cast<List*>(ctx)->words.push_back(word); },
+    [](void* ctx, int failed) { static_cast<List*>(ctx)->done = failed; }};
 
 TEST(GpuList, TakesACycleForEachWord) {
     List list({0x03000010, 11, 12, 13, 0x0000001C, 0, 0, 0x01FFFFFF, 14});

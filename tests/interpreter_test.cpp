@@ -365,6 +365,7 @@ public:
         psx_host_write_block(m_registers[S1], m_data.data() + 256, 1024);
         memcpy(memory_get_scratchpad_ptr(), m_data.data() + 512, 1024);
         memcpy(cpu->gpr, m_registers, sizeof m_registers);
+        memset(cpu->gte_data, 0, sizeof cpu->gte_data);
         cpu->hi = cpu->lo = 0;
         psx_icache_reset();
         psx_cycles_resync_after_restore(cpu, false);

@@ -48,7 +48,7 @@ inline void set_up() {
     const auto factor = [](int i) {
         const int row = i / 8, column = i % 8;
         if (row == 0) return u32(0x5A82);
-        return u32(u16(std::floor(32768 * std::cos((2 * column + 1) * row * std::numbers::pi / 16))));
+        return u32(u16(i16(std::floor(32768 * std::cos((2 * column + 1) * row * std::numbers::pi / 16)))));
     };
     for (int i = 0; i < 64; i += 2) mdec_write(DATA, factor(i) | factor(i + 1) << 16);
 }

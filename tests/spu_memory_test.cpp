@@ -109,6 +109,9 @@ TEST(SpuMemory, touching_the_watched_address_interrupts) {
         {"a voice's block", 0x2018, [] { key(KEY_ON, 1), pass_frames(28); }, [] { pass_frames(1); }},
         {"capture of CD audio", 0x100, [] { pass_frames(128); }, [] { pass_frames(1); }},
         {"capture of voice 3", 0xC00 + 0x100, [] { pass_frames(128); }, [] { pass_frames(1); }},
+        {"the reverb's writing", 0x78000 + 0x400, // which it does only while it is on
+         [] { spu_write(REVERB_START, 0xF000), spu_write(0x1F801DD4, 0x400 / 8), pass_frames(2); },
+         [] { spu_write(CONTROL, ENABLED | IRQ_ON | 1 << 7), pass_frames(2); }},
     };
     for (const Case& c : cases) {
         power_on();

@@ -1,6 +1,6 @@
 #include "translator/emit.h"
 
-#include "translator/parts.h"
+#include "translator/loops.h"
 
 #include "runtime/include/translated_code.h"
 
@@ -59,16 +59,18 @@ struct Leaving {
     LoadShadow shadow;
 };
 
+// The same part is written up to four times, for what is known on the way in.
 struct Version {
     u32 start;
-    bool in_shadow;
+    bool in_shadow; // of an earlier load
+    bool again;     // in a loop's second pass or a later one
     friend auto operator<=>(const Version&, const Version&) = default;
 };
 
 class FunctionWriter {
 public:
     FunctionWriter(const Image& image, const Routine& routine, const std::string& name)
-        : all_(image, routine), routine_(routine), name_(name) {
+        : all_(image, routine), loops_(find_loops(all_)), routine_(routine), name_(name) {
         places_.push_back(format("{0x%08Xu, 0, SINCE_LOAD, 0, 0, 0}", routine.entry));
     }
 
@@ -263,6 +265,7 @@ private:
 
     void fetch_line(Text& c, const Moment& now) {
         u32 address = part_->start + 4 * now.n;
+        if (is_fetched_for_certain(version_, address)) return;
         bool is_shadowed = now.shadow.slots && !now.shadow.pending;
         std::string condition = format("RARELY(!psx_is_fetched(0x%08Xu))", address);
         if (is_shadowed && in_slot_) {
@@ -287,19 +290,39 @@ private:
 
     // --- Going on elsewhere ---
 
-    void jump(Text& c, const Part& part) {
-        wanted_.insert({part.start, false});
-        c.line("goto L_%08X;", part.start);
+    // Labels: where a part begins, where its first instruction still has to be fetched, and where shadows are over.
+    enum Label : char { BEGIN = 'L', FETCH = 'F', JOIN = 'J' };
+    static std::string label(Label kind, Version version) {
+        char letter = kind == BEGIN && version.in_shadow ? 'S' : (char)kind;
+        return format("%c_%08X%s", letter, version.start, version.again ? "_again" : "");
+    }
+
+    const Loop* loop_of(u32 address) const {
+        for (const Loop& loop : loops_)
+            if (loop.contains(address)) return &loop;
+        return nullptr;
+    }
+    // The version of a part that the one being written leads to.
+    Version next_version(const Part& part, bool in_shadow) const {
+        const Loop* loop = part_ ? loop_of(part_->start) : nullptr;
+        bool stays = loop && loop->contains(part.start);
+        return {part.start, in_shadow, stays && (again_ || part.start == loop->head)};
+    }
+    bool is_fetched_for_certain(Version version, u32 address) const {
+        return version.again && loop_of(version.start)->has_fetched(address);
+    }
+
+    void jump(Text& c, const Part& part, bool in_shadow = false) {
+        Version version = next_version(part, in_shadow);
+        wanted_.insert(version);
+        c.line("goto %s;", label(BEGIN, version).c_str());
     }
     void jump_and_fetch(Text& c, const Part& part) {
-        if (!is_cached(part.start)) return jump(c, part);
-        fetches_.insert(part.start);
-        wanted_.insert({part.start, false});
-        c.line("goto F_%08X;", part.start);
-    }
-    void jump_in_shadow(Text& c, const Part& part) {
-        wanted_.insert({part.start, true});
-        c.line("goto S_%08X;", part.start);
+        Version version = next_version(part, false);
+        if (!is_cached(part.start) || is_fetched_for_certain(version, part.start)) return jump(c, part);
+        fetches_.insert(version);
+        wanted_.insert(version);
+        c.line("goto %s;", label(FETCH, version).c_str());
     }
 
     // Whether it matters to the part that it was entered in a load's shadow, beyond the cycles that this saves. Such parts
@@ -337,7 +360,7 @@ private:
         if (feels_pending_load(part)) {
             c.line("shadow = (u32)(arrival >> 32);");
             c.open(feels_shadow(part) ? "shadow" : "RARELY(shadow & SHADOW_LATE)");
-            jump_in_shadow(c, part);
+            jump(c, part, true);
             c.close();
         }
         jump(c, part);
@@ -356,7 +379,9 @@ private:
         u32 saved = all_.arrival(part, shadow).saved;
         u32 entered = pack(shadow) | saved << SHADOW_EARLY;
         if (shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
-        bool has_to_fetch = !is_fetched && is_cached(part.start), is_felt = shadow.pending ? feels_pending_load(part) : feels_shadow(part);
+        is_fetched |= is_fetched_for_certain(next_version(part, true), part.start);
+        bool has_to_fetch = !is_fetched && is_cached(part.start);
+        bool is_felt = shadow.pending ? feels_pending_load(part) : feels_shadow(part);
         if (has_to_fetch && shadow.pending) {
             c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu);", part.start, part.start);
         } else if (has_to_fetch) {
@@ -365,7 +390,7 @@ private:
         if (saved) c.line("left += %u;", saved);
         if (is_felt) {
             c.line("shadow = 0x%Xu;", entered);
-            jump_in_shadow(c, part);
+            jump(c, part, true);
         } else {
             jump(c, part);
         }
@@ -500,7 +525,9 @@ private:
     void write_part(Version version) {
         const Part& part = *all_.find(version.start);
         part_ = &part;
+        version_ = version;
         in_shadow_ = version.in_shadow;
+        again_ = version.again;
         changed_ = part.changed;
         held_ = part.held;
         Text c;
@@ -514,12 +541,13 @@ private:
             const Moment& now = part.moments[n];
             if (can_join && n == joins) {
                 if (in_shadow_) {
-                    c.line("goto J_%08X;", part.start);
-                    wanted_.insert({part.start, false});
+                    Version main = {part.start, false, again_};
+                    c.line("goto %s;", label(JOIN, main).c_str());
+                    wanted_.insert(main);
                     texts_[version] = std::move(c.text);
                     return;
                 }
-                c.text += format("J_%08X: __attribute__((unused));\n", part.start);
+                c.text += label(JOIN, version) + ": __attribute__((unused));\n";
             }
             u32 address = part.start + 4 * n;
             Instruction i = all_.at(address);
@@ -590,11 +618,11 @@ private:
         c.text += start.text;
         for (auto& [version, text] : texts_) {
             u32 address = version.start;
-            if (fetches_.count(address) && !version.in_shadow) {
-                c.text += format("F_%08X:\n", address);
+            if (fetches_.count(version)) {
+                c.text += label(FETCH, version) + ":\n";
                 c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu);", address, address);
             }
-            c.text += format("%c_%08X: __attribute__((unused));\n", version.in_shadow ? 'S' : 'L', address);
+            c.text += label(BEGIN, version) + ": __attribute__((unused));\n";
             c.text += text;
         }
         for (auto [changed, in_shadow] : stops_) {
@@ -620,18 +648,20 @@ private:
     }
 
     Parts all_;
+    std::vector<Loop> loops_;
     const Routine& routine_;
     std::string name_;
 
     const Part* part_ = nullptr;
     Registers changed_ = 0, held_ = 0; // at the instruction being written
     bool in_slot_ = false;
-    bool in_shadow_ = false; // from before the part
+    Version version_ = {};
+    bool in_shadow_ = false, again_ = false;
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
 
     std::vector<std::string> places_, entries_;
     std::set<std::pair<Registers, bool>> stops_;
-    std::set<u32> fetches_;              // labels F_
+    std::set<Version> fetches_; // those with a label FETCH
     std::map<Version, std::string> texts_;
     std::set<Version> wanted_;
     Registers read_at_start_ = 0;

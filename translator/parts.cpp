@@ -1,5 +1,7 @@
 #include "translator/parts.h"
 
+#include "runtime/include/translated_code.h"
+
 #include <algorithm>
 #include <deque>
 
@@ -128,20 +130,6 @@ void Parts::follow_registers(u32 entry) {
     }
 }
 
-template <typename F> void Parts::for_each_successor(const Part& part, F visit) const {
-    switch (part.end) {
-    case End::CALL:
-    case End::CALL_REG: visit(part.behind(), true); break;
-    case End::BRANCH: visit(part.target, false); [[fallthrough]];
-    case End::FALLS: visit(part.behind(), false); break;
-    case End::JUMP: visit(part.target, false); break;
-    case End::JUMP_REG:
-        for (u32 target : part.table) visit(target, false);
-        break;
-    case End::ODD: break;
-    }
-}
-
 // A part's own time at most: with every line to be fetched and every result to be waited for.
 static u32 longest_time(const Parts& all, const Part& part) {
     enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14 };
@@ -158,7 +146,7 @@ static u32 longest_time(const Parts& all, const Part& part) {
 // Every way that comes back to a part, or into it from outside, has to lead past a look at the time. The others go
 // forward only, so the longest way can be added up from the end.
 void Parts::find_looks_at_time(u32 entry) {
-    enum : u32 { LONGEST_WAY = 128 };
+    enum : u32 { LONGEST_WAY = SHORTEST_STRETCH };
     parts.at(entry).looks_at_time = true;
     for (auto& [address, part] : parts) {
         part.looks_at_time |= part.is_entry;

@@ -59,10 +59,23 @@ struct Parts {
     const Part* find(u32 address) const;
     // What an earlier shadow saves in the part.
     Arrival arrival(const Part& part, LoadShadow shadow) const;
+    // Visits where the part leads to within the routine or beyond: (address, after a call).
+    template <typename F> void for_each_successor(const Part& part, F visit) const {
+        switch (part.end) {
+        case End::CALL:
+        case End::CALL_REG: visit(part.behind(), true); break;
+        case End::BRANCH: visit(part.target, false); [[fallthrough]];
+        case End::FALLS: visit(part.behind(), false); break;
+        case End::JUMP: visit(part.target, false); break;
+        case End::JUMP_REG:
+            for (u32 target : part.table) visit(target, false);
+            break;
+        case End::ODD: break;
+        }
+    }
 
 private:
     void add(Block block);
     void follow_registers(u32 entry);
     void find_looks_at_time(u32 entry);
-    template <typename F> void for_each_successor(const Part& part, F visit) const; // (address, after a call)
 };

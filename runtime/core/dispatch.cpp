@@ -200,10 +200,12 @@ bool dispatch_watches_range(u32 physical, u32 size) {
     return false;
 }
 
-bool dispatch_wants_address(u32 address) {
+bool dispatch_must_see_address(u32 address) {
     u32 p = physical(address);
-    return is_vector(p) || is_watched(p) || has_translated_code(address);
+    return is_vector(p) || is_watched(p);
 }
+
+bool dispatch_wants_address(u32 address) { return dispatch_must_see_address(address) || has_translated_code(address); }
 
 void dispatch_call_at(u32 address, PsxStopCallback reached, void* user) {
     u32 i = 0;

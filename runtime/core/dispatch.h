@@ -38,6 +38,8 @@ void dispatch_unwatch_address(u32 address);
 bool dispatch_watches_range(u32 physical, u32 size);
 // For the interpreter: whether this address is the dispatcher's, because it is watched or has translated code.
 bool dispatch_wants_address(u32 address);
+// The same without translated code, which may be passed by.
+bool dispatch_must_see_address(u32 address);
 
 // --- The translated program --------------------------------------------------------------------------------
 int psx_game_address_in_text(u32 address);

@@ -2,6 +2,7 @@
 #include "runtime/core/translated_code.h"
 
 #include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/include/load_shadow.h"
@@ -186,13 +187,15 @@ static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
     return {left, (u64)take_shadow(ctx) << 32 | pc};
 }
 
-// Runs at least one instruction, and goes on until it comes to a place that the dispatcher knows.
+static bool is_due_soon() { return psx_cycle_count + SHORTEST_STRETCH >= psx_next_service_cycle; }
+
+// Runs at least one instruction, and goes on until it comes to a place where translated code can take over.
 static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     do {
         if (!interpreter_run(ctx, pc, 0)) break;
         pc = ctx->pc;
-    } while (!can_take_shadow(ctx));
+    } while ((is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc));
     g_psx_stack_floor = floor;
     return go_on(ctx, pc, epoch);
 }

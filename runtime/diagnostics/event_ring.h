@@ -8,7 +8,15 @@ enum PsxEventKind : u16 {
     EVENT_ISTAT_RAISE = 3, // detail: the line
     EVENT_ISTAT_CHANGE,    // the guest acknowledges; aux: what was set before
     EVENT_DMA_KICK,        // detail: the channel; aux: words
-    EVENT_DMA_DONE
+    EVENT_DMA_DONE,
+    EVENT_ENQ = 9, // a device was set going; detail: PsxEventSource
+    EVENT_DEQ      // and has something to say
+};
+enum PsxEventSource : u8 {
+    EVENT_CD_COMMAND = 17, // aux: its code
+    EVENT_CD_READ,         // aux: cycles to the first sector
+    EVENT_CD_ANSWER,       // aux: the kind of interrupt
+    EVENT_SERIAL_PORT = 28 // the acknowledge; aux: cycles until it comes
 };
 
 struct PsxEventRecord {

@@ -72,6 +72,9 @@ static inline PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
 
 extern u64 g_psx_until; /* the cycle at which `left` will be 0 */
 
+/* With less than this left the interpreter goes on until devices and interrupts have had their turn. */
+enum { SHORTEST_STRETCH = 128 };
+
 /* A load's shadow as translated code hands it on. What it saves in a block is taken off when the block is entered
  * (`early`), so that the block costs the same each time. */
 enum {

@@ -1,6 +1,7 @@
 // Guest code in the form that fast.cpp runs, kept for each block of memory until its words change.
 #include "runtime/interpreter/interpreter_local.h"
 
+#include "runtime/core/code_tables.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/memory/memory.h"
 
@@ -113,7 +114,7 @@ bool is_overwritten(const Block& block, u32 n) { return n < BLOCK_OPS && (block.
 
 // Whether fast.cpp can't run the op, given what stands behind it.
 bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
-    if (kind == DO_ODD || is_overwritten(block, n) || dispatch_wants_address(address + 4 * n)) return true;
+    if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {
         OpKind slot = decode(next).kind;
@@ -127,6 +128,8 @@ void decode_op(Block& block, u32 n, u32 address) {
     Op& op = block.ops[n];
     op = decode({block.words[n]});
     if (is_odd(block, n, op.kind, address)) op.kind = DO_ODD;
+    block.translated &= ~(1ull << n);
+    block.translated |= (u64)has_translated_code(address + 4 * n) << n;
     if (n == BLOCK_OPS - 1 && is_branch(op.kind)) block.ops[BLOCK_OPS] = decode({block.words[BLOCK_OPS]});
     if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
 }

@@ -273,12 +273,14 @@ arrive: // at `target`; op is what would follow in memory
     if (!block && !(block = interpreter_block(target))) goto leave;
     {
         u32 n = target / 4 % BLOCK_OPS;
+        bool is_jump = op != nullptr;
         u64 moved = POSITION(&block->ops[n]) - POSITION(op);
         clock -= moved;
         free_from += moved;
         op = &block->ops[n];
         address = target - (u32)POSITION(op) * 4;
         if (left) left = free_slots(*block, n, n + (u32)(free_from - POSITION(op)), loaded, left);
+        if ((block->translated >> n & 1) && is_jump && clock + POSITION(op) + SHORTEST_STRETCH < limit) goto leave;
     }
     if (!IS_FETCHED(target)) goto fetch;
     goto* run[op->kind];

@@ -7,6 +7,7 @@
 
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
+#include "runtime/include/translated_code.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/operations.h"
 
@@ -58,6 +59,7 @@ struct Block {
     u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
     u32 words[BLOCK_OPS + 1];   // what the ops were made from
     u64 overwritten;            // words that the program itself wrote since, one bit each
+    u64 translated;             // words at which translated code can take over when a jump comes there
     bool is_decoded;
 };
 // The valid block around an address of cached code, or null.

@@ -60,7 +60,8 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
 
     for (const Canvas& canvas : soft_canvases()) {
         const Area area = area_on(canvas, x, y, w, h);
-        each_row(canvas, area, [&](u16* row, int x0, int x1, int i) {
+        const bool over_texture = soft_draws_over_texture(canvas, texture, x, y, x + w, y + h);
+        const auto draw_run = [&](u16* row, int x0, int x1, int i) {
             u16* texels = buffer.texels_at(x0);
             const int first = x0 - area.x;
             if (g_soft.filter) {
@@ -76,6 +77,10 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
                 texture.sample(texture, texels, x1 - x0, walk);
             }
             painter.paint(painter, buffer, row, x0, x1);
+        };
+        each_row(canvas, area, [&](u16* row, int x0, int x1, int i) {
+            if (!over_texture) return draw_run(row, x0, x1, i);
+            for (int at = x0; at < x1; at++) draw_run(row, at, at + 1, i);
         });
     }
 }

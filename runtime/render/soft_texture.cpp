@@ -40,12 +40,14 @@ template <int COLORS> static void sample_plain(const Texture& texture, u16* out,
     }
 }
 
+// By colours: columns of a page and of a palette.
+static constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
+
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
     static constexpr decltype(Texture::sample) SAMPLE[] = {sample<FOUR_BIT>, sample<EIGHT_BIT>,
                                                            sample<DIRECT>};
     static constexpr decltype(Texture::sample) SAMPLE_PLAIN[] = {
         sample_plain<FOUR_BIT>, sample_plain<EIGHT_BIT>, sample_plain<DIRECT>};
-    static constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
     Texture t;
     t.page_row = g_soft.vram + (texpage & 0x10 ? 256 * VRAM_WIDTH : 0);
     t.page_x = texpage * 64 % VRAM_WIDTH;
@@ -61,6 +63,20 @@ Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
                        t.clut_x + CLUT_WIDTH[t.colors] <= int(VRAM_WIDTH);
     t.sample = (plain ? SAMPLE_PLAIN : SAMPLE)[t.colors];
     return t;
+}
+
+bool soft_draws_over_texture(const Canvas& canvas, const Texture& t, int x0, int y0, int x1, int y1) {
+    if (canvas.kind != Canvas::VRAM) return false; // texels always come from VRAM
+    x0 = std::max(x0, canvas.x1);
+    y0 = std::max(y0, canvas.y1);
+    x1 = std::min(x1, canvas.x2 + 1);
+    y1 = std::min(y1, canvas.y2 + 1);
+    const auto meets = [&](const u16* first_row, int x, int w, int h) {
+        const int y = int(first_row - g_soft.vram) / int(VRAM_WIDTH), beyond_edge = x + w - int(VRAM_WIDTH);
+        return y < y1 && y + h > y0 && ((x < x1 && x + w > x0) || beyond_edge > x0);
+    };
+    return meets(t.page_row, t.page_x, PAGE_WIDTH[t.colors], 256) ||
+           meets(t.clut_row, t.clut_x, CLUT_WIDTH[t.colors], 1);
 }
 
 u16 soft_texel(const Texture& t, int u, int v) {

@@ -128,8 +128,8 @@ void sample_enhanced(const Texture& texture, u16* out, int count, const Attribut
 // --- one triangle on one canvas ---
 
 template <Kind KIND, bool ENHANCED>
-void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter,
-               const Texture& texture) {
+void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter, const Texture& texture,
+               bool over_texture) {
     const Corner *top = &corners[0], *middle = &corners[1], *bottom = &corners[2];
     if (middle->y < top->y) std::swap(middle, top);
     if (bottom->y < middle->y) std::swap(bottom, middle);
@@ -157,27 +157,35 @@ void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& pai
         }
         const int x0 = std::max(left, canvas.x1), x1 = std::min(right, canvas.x2 + 1);
         if (x0 >= x1) continue;
+        if constexpr (KIND == FLAT) {
+            painter.paint(painter, *buffer, row, x0, x1);
+            continue;
+        }
 
-        if constexpr (KIND != FLAT) {
-            const int count = x1 - x0, skip = x0 - left;
-            const double per_pixel = 1.0 / double(right - left);
-            const Attributes from = KIND == GOURAUD ? left_edge->whole_colors_at(y) : left_edge->at(y);
-            const Attributes to = KIND == GOURAUD ? right_edge->whole_colors_at(y) : right_edge->at(y);
+        const double per_pixel = 1.0 / double(right - left);
+        const Attributes from = KIND == GOURAUD ? left_edge->whole_colors_at(y) : left_edge->at(y);
+        const Attributes to = KIND == GOURAUD ? right_edge->whole_colors_at(y) : right_edge->at(y);
+        const auto fill_buffer = [&](int start, int count) {
+            const int skip = start - left;
             if constexpr (KIND != TEXTURED)
-                fill_colors<KIND>(buffer->colors_at(x0), count, {from, to, right - left, per_pixel, skip});
+                fill_colors<KIND>(buffer->colors_at(start), count, {from, to, right - left, per_pixel, skip});
             if constexpr (KIND != GOURAUD) {
-                u16* texels = buffer->texels_at(x0);
+                u16* texels = buffer->texels_at(start);
                 if constexpr (ENHANCED) {
                     sample_enhanced(texture, texels, count, from, to, per_pixel, skip, canvas.scale);
                 } else {
                     texture.sample(texture, texels, count, texel_walk(from.uv, to.uv, per_pixel, skip));
                 }
             }
-        }
-        if (KIND == FLAT) {
-            painter.paint(painter, *buffer, row, x0, x1);
+        };
+        if (over_texture) {
+            for (int x = x0; x < x1; x++) {
+                fill_buffer(x, 1);
+                painter.paint(painter, *buffer, row, x, x + 1);
+            }
             continue;
         }
+        fill_buffer(x0, x1 - x0);
         if (waiting.row) painter.paint(painter, *other, waiting.row, waiting.x0, waiting.x1);
         waiting = {row, x0, x1};
         std::swap(buffer, other);
@@ -206,10 +214,14 @@ template <Kind KIND> void draw(const Corner corners[3], const Painter& painter, 
             }
         }
         constexpr bool TEXELS = KIND == TEXTURED || KIND == SHADED_TEXTURED;
+        const auto [left, right] = std::minmax({mapped[0].x, mapped[1].x, mapped[2].x});
+        const auto [top, bottom] = std::minmax({mapped[0].y, mapped[1].y, mapped[2].y});
+        const bool over_texture =
+            TEXELS && soft_draws_over_texture(canvas, texture, left, top, right, bottom);
         if (TEXELS && (g_soft.filter || g_soft.perspective))
-            rasterise<KIND, TEXELS>(canvas, mapped, painter, texture);
+            rasterise<KIND, TEXELS>(canvas, mapped, painter, texture, over_texture);
         else
-            rasterise<KIND, false>(canvas, mapped, painter, texture);
+            rasterise<KIND, false>(canvas, mapped, painter, texture, over_texture);
     }
 }
 

@@ -9,13 +9,6 @@ static const TempFolder& folder() {
     return folder;
 }
 
-static void use(const std::string& name, const std::string& content) {
-    const std::string path = folder().write(name, content).string();
-    use_disc(path);
-    find_boot_program(path);
-    PSXTovelV4::identify_disc(path, "SLUS-12345");
-}
-
 // Little but structure, so that most damage hits some.
 static Disc tiny_disc() {
     const std::string settings = "BOOT = cdrom:\\SLUS_123.45;1\r\n";
@@ -29,10 +22,11 @@ static Disc tiny_disc() {
     files.push_back(memory_file("DATA/NOISE.BIN", noise(100, 1)));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TINY", std::move(files), warnings);
+    constexpr u32 USED = 28; // sectors; only zeros follow
     Disc disc;
-    disc.tracks = {{false, 0, data->sector_count()}, {true, 2, 4}};
+    disc.tracks = {{false, 0, USED}, {true, 2, 4}};
     disc.read = [data](u32 lba, u8* sector) {
-        if (lba < data->sector_count()) return data->read(lba, sector);
+        if (lba < USED) return data->read(lba, sector);
         for (u32 i = 0; i < PS1::RAW_SECTOR_SIZE; i++) sector[i] = u8(i / 64);
     };
     return disc;
@@ -56,7 +50,7 @@ static void take_cue(std::span<const u8> input) {
         return true;
     }();
     (void)once;
-    use("damaged.cue", as_string(input));
+    use_disc(folder().write("damaged.cue", as_string(input)).string());
 }
 
 // --- File systems ---
@@ -89,7 +83,10 @@ static void take_file_system(std::span<const u8> input) {
         std::copy_n(input.begin(), size, image.begin() + i64(range.begin));
         input = input.subspan(size);
     }
-    use("damaged.iso", image);
+    const std::string path = folder().write("damaged.iso", image).string();
+    use_disc(path);
+    find_boot_program(path);
+    PSXTovelV4::identify_disc(path, "SLUS-12345");
 }
 
 // --- Compressed images ---
@@ -105,7 +102,9 @@ static std::vector<std::string> chd_seeds() {
     return seeds;
 }
 
-static void take_chd(std::span<const u8> input) { use("damaged.chd", as_string(input)); }
+static void take_chd(std::span<const u8> input) {
+    use_disc(folder().write("damaged.chd", as_string(input)).string());
+}
 
 static const FuzzTarget s_targets[] = {{"cue", cue_seeds, take_cue},
                                        {"file_system", file_system_seeds, take_file_system},

@@ -3,6 +3,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/event_ring.h"
 
 CdState g_cd;
 
@@ -134,6 +135,7 @@ void cd_interrupt(CdIrq kind, const u8* answer, i32 count) {
     g_cd.irq_raised = false;
     g_cd.irq_due = psx_cycle_count + ANSWER_DELAY;
     cd_trace('I', kind, 0);
+    event_ring_record_aux(EVENT_DEQ, EVENT_CD_ANSWER, kind);
 }
 
 void cd_stop() {

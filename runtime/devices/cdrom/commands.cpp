@@ -2,6 +2,7 @@
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/event_ring.h"
 
 #include <cstdlib>
 #include <iterator>
@@ -299,6 +300,7 @@ Command find_command(u8 code) { return code < std::size(COMMANDS) ? COMMANDS[cod
 
 void cd_execute(u8 code) {
     cd_trace('C', code, 0);
+    event_ring_record_aux(EVENT_ENQ, EVENT_CD_COMMAND, code);
     if (g_cd.second.active) cd_trace('X', g_cd.second.command, 0);
     g_cd.second.active = false;
     const CdBytes parameters = g_cd.parameters;

@@ -6,6 +6,7 @@
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/dma/dma.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/event_ring.h"
 
 #include <cstring>
 
@@ -179,6 +180,7 @@ void cd_read_start(u8 command) {
     g_cd_stats.streams++;
     g_cd_stats.starts.add(u32(g_cd.read.delay));
     cd_timing_expect(psx_cycle_count + u32(g_cd.read.delay));
+    event_ring_record_aux(EVENT_ENQ, EVENT_CD_READ, u32(g_cd.read.delay));
     cd_log_read_start();
 }
 

@@ -54,7 +54,7 @@ u32 mdec_decode_color(MdecDecode& d, MdecPixelFormat format, u8* out);
 constexpr u32 MDEC_MAX_CODES = 0xFFFF * 2;
 constexpr u32 MDEC_MAX_OUTPUT = MDEC_MAX_CODES / (2 * MDEC_BLOCKS) * 768;
 
-// --- State --------------------------------------------------------------------------------------------------
+// --- State ---
 
 struct MdecState {
     u32 command;

@@ -2,6 +2,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/sio/sio_local.h"
 #include "runtime/diagnostics/card_diagnostics.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -63,6 +64,7 @@ static void arm_acknowledge(i32 cycles, bool irq) {
     t.ack_pending = true;
     t.ack_cycles = cycles;
     t.ack_irq = irq;
+    event_ring_record_aux(EVENT_ENQ, EVENT_SERIAL_PORT, u32(cycles));
     g_sio.ack_note = {u8(g_sio.device == DEVICE_CARD ? OWNER_CARD : OWNER_PAD), u8(g_sio.selected_slot),
                       u8(ACKNOWLEDGE_CYCLES), u8(g_sio.card.step), u32(g_sio.byte_sequence)};
 }
@@ -86,6 +88,7 @@ static void raise_interrupt(u32 detail) {
     const u32 before = i_stat;
     g_sio.stat |= STAT_IRQ;
     psx_irq_raise(IRQ_SIO, detail);
+    event_ring_record_aux(EVENT_DEQ, EVENT_SERIAL_PORT, detail);
     sio_trace_irq(before);
 }
 

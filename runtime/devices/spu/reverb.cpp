@@ -43,6 +43,13 @@ enum : u32 {
 
 static i32 s_distance[PLACES]; // from the current address, within the work area
 
+// With the reverb off it only reads, and some places are only written.
+static bool is_touched(int place) {
+    const int pair = place & ~1;
+    const bool only_written = pair == SAME || pair == CROSS || pair == PASS_1 || pair == PASS_2;
+    return !only_written || spu_reg(REG_CONTROL) & CONTROL_REVERB;
+}
+
 static u32 area_start() { return spu_reg(REG_REVERB_START) * 8; }
 
 void spu_reverb_setup() {
@@ -94,6 +101,7 @@ u32 spu_reverb_frames_to_touch(u32 first) {
     const i32 size = static_cast<i32>(SPU_RAM_BYTES - area_start());
     i32 nearest = size;
     for (int i = 0; i < PLACES; ++i) {
+        if (!is_touched(i)) continue;
         const i32 distance = static_cast<i32>(first) - address_of(i);
         const bool inside = distance <= 0 && distance > -8;
         nearest = std::min(nearest, inside ? 0 : distance < 0 ? distance + size : distance);
@@ -111,8 +119,8 @@ void spu_reverb_step(i32 left, i32 right) {
 
     i32 at[PLACES];
     for (int i = 0; i < PLACES; ++i) at[i] = address_of(i);
-    if (spu_irq_enabled())
-        for (const i32 address : at) spu_irq_check(address, 2);
+    for (int i = 0; i < PLACES && spu_irq_enabled(); ++i)
+        if (is_touched(i)) spu_irq_check(at[i], 2);
 
     const i32 input[2] = {scale(left, INPUT_FACTOR), scale(right, INPUT_FACTOR + 2)};
     if (writes) {

@@ -1,0 +1,82 @@
+#include "translator/loops.h"
+
+#include <algorithm>
+#include <set>
+
+enum : u32 { LINE = 16, CACHE = 4096 };
+
+bool Loop::has_fetched(u32 address) const {
+    auto line = lines.find(address / LINE);
+    return line != lines.end() && line->second <= address;
+}
+
+namespace {
+
+// The last part that jumps back, for each head.
+using JumpsBack = std::map<u32, u32>;
+
+JumpsBack find_jumps_back(const Parts& all) {
+    JumpsBack lasts;
+    for (auto& [address, part] : all.parts)
+        all.for_each_successor(part, [&, from = address](u32 next, bool called) {
+            if (!called && next <= from && all.find(next)) lasts[next] = std::max(lasts[next], from);
+        });
+    return lasts;
+}
+
+// Whether a pass can come back to the head without this part; 0 leaves none out.
+bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
+    std::set<u32> seen;
+    std::vector<u32> open = {loop.head};
+    while (!open.empty()) {
+        u32 address = open.back();
+        open.pop_back();
+        if (address == left_out || !loop.contains(address) || !seen.insert(address).second) continue;
+        bool is_back = false;
+        all.for_each_successor(*all.find(address), [&](u32 next, bool) {
+            is_back |= next == loop.head;
+            if (all.find(next)) open.push_back(next);
+        });
+        if (is_back) return true;
+    }
+    return false;
+}
+
+// Every pass has to begin at the head, and nobody may use the cache in between.
+bool is_suitable(const Parts& all, const Loop& loop, const JumpsBack& jumps) {
+    enum : u32 { MOST_PARTS = 32 };
+    u32 count = 0;
+    for (auto& [address, part] : all.parts) {
+        bool is_inside = loop.contains(address), enters = false;
+        all.for_each_successor(part, [&](u32 next, bool) { enters |= next != loop.head && loop.contains(next); });
+        if (!is_inside && enters) return false;
+        if (!is_inside) continue;
+        if (part.end == End::CALL || part.end == End::CALL_REG || part.end == End::ODD) return false;
+        if (part.is_entry && address != loop.head) return false;
+        if (part.behind() - loop.head > CACHE - LINE || ++count > MOST_PARTS) return false;
+    }
+    return std::none_of(jumps.begin(), jumps.end(), [&](auto& other) {
+        return other.first != loop.head && loop.contains(other.first);
+    });
+}
+
+} // namespace
+
+std::vector<Loop> find_loops(const Parts& all) {
+    JumpsBack jumps = find_jumps_back(all);
+    std::vector<Loop> loops;
+    for (auto [head, last] : jumps) {
+        Loop loop = {head, last, {}};
+        if (!is_cached(loop.head) || !is_suitable(all, loop, jumps)) continue;
+        for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
+            const Part& part = at->second;
+            if (can_pass_without(all, loop, part.start)) continue;
+            for (u32 address = part.start; address < part.behind(); address += 4) {
+                auto [line, is_new] = loop.lines.insert({address / LINE, address});
+                if (!is_new) line->second = std::min(line->second, address);
+            }
+        }
+        loops.push_back(std::move(loop));
+    }
+    return loops;
+}
