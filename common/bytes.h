@@ -1,5 +1,5 @@
-// Bytes in a stated order, whatever the host's: loads and stores, a checked reader, a writer that can also
-// count.
+// Bytes in a stated order, whatever the host's:
+// loads and stores, a checked reader, a writer that can also count.
 #pragma once
 
 #include "common/types.h"
@@ -38,11 +38,11 @@ inline void store_be64(void* to, u64 value) { store_as<std::endian::big>(to, val
 // Reader and writer have the same `value` and `bytes`, so one list of fields can serve the size, the writing
 // and the reading of a snapshot:
 //
-//     template <typename Io> static void timer_fields(Io& io, Timers& t) { io.value(t.count);
-//     io.value(t.mode); }
+//     template <typename Io>
+//     static void timer_fields(Io& io, Timers& t) { io.value(t.count); io.value(t.mode); }
 
-// Reads little-endian values. Reading past the end yields 0, moves nothing and sets failed(), which stays
-// set.
+// Reads little-endian values.
+// Reading past the end yields 0, moves nothing and sets failed(), which stays set.
 class ByteReader {
 public:
     ByteReader(const void* data, size_t size) : data_(static_cast<const u8*>(data)), size_(data ? size : 0) {}

@@ -35,13 +35,13 @@ private:
 
 // Fields of a request line are found by searching for the first "key" in quotes; this is no JSON parser.
 
-// The number after the key, also in quotes: decimal, 0x hexadecimal or 0 octal, held within 32 bits. Anything
-// else gives `fallback`.
+// The number after the key, also in quotes: decimal, 0x hexadecimal or 0 octal, held within 32 bits.
+// Anything else gives `fallback`.
 int json_get_int(const char* request, const char* key, int fallback);
 
 // The same, but the bare words true and false count as 1 and 0. For switches.
 int json_get_flag(const char* request, const char* key, int fallback);
 
-// The text after the key, cut to fit `out`; a bare decimal number arrives as "0x..." text. Null without the
-// key.
+// The text after the key, cut to fit `out`;
+// a bare decimal number arrives as "0x..." text. Null without the key.
 char* json_get_str(const char* request, const char* key, char* out, size_t capacity);

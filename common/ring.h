@@ -1,5 +1,5 @@
-// A recorder of the last things that happened. Costs one flag test until someone arms it: only then is memory
-// taken.
+// A recorder of the last things that happened.
+// Costs one flag test until someone arms it: only then is memory taken.
 #pragma once
 
 #include "common/types.h"
@@ -7,14 +7,14 @@
 #include <type_traits>
 
 // Meant for static storage. One thread pushes; arm and disarm on that thread too. Another thread that looks
-// (a watchdog) may see an entry half written, never memory that has gone, unless the ring is armed anew with
-// another size.
+// (a watchdog) may see an entry half written, never memory that has gone,
+// unless the ring is armed anew with another size.
 template <typename T> class Ring {
     static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
 
 public:
-    // Starts recording from sequence number 0, keeping the last `capacity` entries. False when memory is
-    // short.
+    // Starts recording from sequence number 0, keeping the last `capacity` entries.
+    // False when memory is short.
     bool arm(size_t capacity) {
         armed_ = false;
         if (capacity != capacity_) {
@@ -42,8 +42,8 @@ public:
     u64 oldest() const { return total_ > capacity_ ? total_ - capacity_ : 0; } // lowest number still held
     size_t capacity() const { return capacity_; }
 
-    // The entry with that number, or null when it isn't held: for (u64 n = r.oldest(); n < r.total(); ++n)
-    // r.get(n)
+    // The entry with that number, or null when it isn't held:
+    //     for (u64 n = r.oldest(); n < r.total(); ++n) r.get(n)
     T* get(u64 sequence) {
         return sequence < total_ && sequence >= oldest() ? &entries_[sequence % capacity_] : nullptr;
     }

@@ -135,7 +135,8 @@ class DebugServer(unittest.TestCase):
             dma_trace_dump dma_hold_stats dma_hold_ring mdec_state mdec_trace spu_status spu_voices spu_ram spu_events
             audio_events audio_stats timers_state cycles_to_next_event vblank_rate irq_state sio_state pace_state
             sio_trace sio_irq_dump mc_status card_txn_dump card_handoff card_read_summary card_data_writes pad_status
-            input_route_status idle_skip vsync_query_hle func_override data_shards"""
+            input_route_status idle_skip vsync_query_hle func_override data_shards load_transitions
+            turbo_loads turbo_audio_sink fmv_state"""
         for command in commands.split():
             with self.subTest(command):
                 self.assertIs(self.guest.ask(command)["ok"], True)

@@ -170,6 +170,19 @@ TEST(Chd, TracksThatKeepOnlyAPartOfTheirSectors) {
     }
 }
 
+TEST(Chd, TheConsolesSectorsAreMode2WhateverTheTrackIsCalled) {
+    std::string image = plain_image({"TRACK:1 TYPE:MODE1_RAW SUBTYPE:NONE FRAMES:1"}, 4, "CHTR");
+    const size_t frame = image.size() - 4 * 2448;
+    image[frame + 15] = 2;
+    image.replace(frame + 24, 4, "user");
+    const TempFolder folder;
+    ISOReader disc;
+    ASSERT_TRUE(disc.Open(folder.write("a.chd", image).string()));
+    u8 sector[2048] = {};
+    EXPECT_TRUE(disc.ReadSector(0, sector));
+    EXPECT_EQ(std::string(sector, sector + 4), "user");
+}
+
 TEST(Chd, ImagesThatCantBeOpened) {
     const std::string good = known_image();
     const struct {

@@ -31,18 +31,15 @@ TEST(DiscPath, WhatIsMountedForAChoice) {
          ""},
         {"a.cue", "a.cue", "FILE gone.bin BINARY\nFILE data.bin BINARY\n", "data.bin", "data.bin", FALLBACK,
          "The cue sheet \"a.cue\" does not resolve to a usable BINARY payload; falling back to \"data.bin\". "
-         "CD audio "
-         "tracks described by the cue will not be available."},
+         "CD audio tracks described by the cue will not be available."},
         {"data.cue", "x.cue", "", "data.bin", "data.bin", FALLBACK,
          "The cue sheet \"data.cue\" does not resolve to a usable BINARY payload; falling back to "
-         "\"data.bin\". CD audio "
-         "tracks described by the cue will not be available."},
+         "\"data.bin\". CD audio tracks described by the cue will not be available."},
         {"a.cue", "x.cue", "", "a.cue", "a.cue", PLAIN, "The cue sheet \"a.cue\" could not be read."},
         {"a.cue", "a.cue", "REM\n", "a.cue", "a.cue", PLAIN, "The cue sheet \"a.cue\" names no FILE."},
         {"a.cue", "a.cue", "FILE data.bin MP3\n", "a.cue", "a.cue", PLAIN,
          "The cue sheet \"a.cue\" references a non-BINARY track payload (WAVE/MP3), which has no fixed "
-         "sector geometry "
-         "and cannot be mounted."},
+         "sector geometry and cannot be mounted."},
         {"a.cue", "a.cue", "FILE \"no 1.bin\" BINARY\nFILE no2.bin BINARY\n", "a.cue", "a.cue", PLAIN,
          "The cue sheet \"a.cue\" references files that are not next to it: \"no 1.bin\", \"no2.bin\"."},
     };

@@ -156,6 +156,25 @@ TEST(Program, RefusesABrokenBios) {
     }
 }
 
+// The working folder may belong to another build of the program.
+TEST(Program, TakesTheBiosBesideIt) {
+    Player player;
+    player.folder.write("bios/openbios.bin", "another build's");
+    write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
+    const ProcessResult result = player.run({"--disc", "test.iso"});
+    EXPECT_EQ(result.exit_code, 0) << result.output;
+}
+
+TEST(Program, RecordsItsWayWhenAsked) {
+    Player player;
+    write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
+    setenv("PSX_FNTRACE_ALL", "1", 1);
+    player.run({"--disc", "test.iso"});
+    unsetenv("PSX_FNTRACE_ALL");
+    EXPECT_NE(read_all(player.folder.path / "psx_cps_exit_trace.json").find("\"target\":\"0x80010000\""),
+              std::string::npos);
+}
+
 TEST(Program, WithoutAUsableDiscSaysSo) {
     Player player;
     const ProcessResult result = player.run({"--disc", "missing.cue"});

@@ -99,6 +99,9 @@ TEST_F(CardFiles, KeepWhatLiesBehindTheCard) {
     EXPECT_TRUE(memcard_is_present(0));
     EXPECT_EQ(save(0, 1), CARD_FLUSH_REFUSED);
     EXPECT_EQ(content(), std::vector<u8>(2 * CARD_BYTES + 1, 7));
+    MemcardSummary summary;
+    memcard_summary_path(file.c_str(), &summary);
+    EXPECT_TRUE(summary.exists);
 }
 
 TEST_F(CardFiles, AreWrittenLaterWhenItFails) {

@@ -28,7 +28,7 @@ std::map<std::string, u32> sections_of(const StateBytes& state) {
 std::vector<i16> s_sound;
 void listen(i16* frames, int count) { s_sound.insert(s_sound.end(), frames, frames + 2 * count); }
 
-// --- In one process, at any time within a frame ------------------------------------------------------------------------
+// --- In one process, at any time within a frame ------------------------------------------------------------
 
 std::vector<StateBytes> s_states;
 std::vector<size_t> s_sound_before;
@@ -65,12 +65,13 @@ TEST(State, ContinuesFromWhereverItWasTaken) {
         in_card_exchange += sio_card_protocol_active();
         busy::run_to_frame(cpu, end);
         EXPECT_EQ(sections_of(busy::save(cpu)), expected) << "state " << i;
-        EXPECT_EQ(s_sound, std::vector<i16>(sound.begin() + i64(s_sound_before[i]), sound.end())) << "state " << i;
+        EXPECT_EQ(s_sound, std::vector<i16>(sound.begin() + i64(s_sound_before[i]), sound.end()))
+            << "state " << i;
     }
     EXPECT_GT(in_card_exchange, 0);
 }
 
-// --- In another process -------------------------------------------------------------------------------------------------
+// --- In another process ------------------------------------------------------------------------------------
 
 struct GuestRun {
     std::string report; // the cycle counter and a digest of the machine
@@ -108,6 +109,29 @@ TEST(State, ContinuesInAnotherProcess) {
         EXPECT_EQ(second.report, expected.report);
         EXPECT_TRUE(first.sound + second.sound == expected.sound);
     }
+}
+
+// The program itself, with the title that lies beside it.
+TEST(State, ContinuesFromASlotAtStart) {
+    const TempFolder folder;
+    const std::string slot = folder.path / "savestates/openbios/state_80010000_slot03.pst";
+    std::filesystem::create_directories(std::filesystem::path(slot).parent_path());
+    ProcessStart start;
+    start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "5", "--save", slot};
+    process_run(start, 60000);
+
+    start.arguments = {"bin/psxtovel", "--headless", "--memcard-dir", folder.path};
+    start.environment = {"PSX_LOAD_SLOT=3"};
+    Process program;
+    ASSERT_TRUE(program.start(start));
+    std::string output;
+    char text[256];
+    while (output.find("savestate: LOADED slot 3") == output.npos) {
+        const int length = program.read(text, sizeof text, 20000);
+        ASSERT_GT(length, 0) << output;
+        output.append(text, size_t(length));
+    }
+    program.kill();
 }
 
 } // namespace

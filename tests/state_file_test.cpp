@@ -35,7 +35,8 @@ struct File {
     void set(HeaderField field, u32 value) { store_le32(&header[field * 4], value); }
     u32 get(HeaderField field) const { return load_le32(&header[field * 4]); }
     Section& section(u32 tag) {
-        return *std::find_if(sections.begin(), sections.end(), [=](const Section& s) { return s.tag == tag; });
+        return *std::find_if(sections.begin(), sections.end(),
+                             [=](const Section& s) { return s.tag == tag; });
     }
     void remove(u32 tag) {
         std::erase_if(sections, [=](const Section& s) { return s.tag == tag; });
@@ -60,7 +61,9 @@ protected:
     CPUState* cpu = busy::power_on();
     u32 bios = memory_get_bios_checksum();
     StateFile() { EXPECT_TRUE(busy::load(cpu, busy::first_state())); }
-    bool load(const StateBytes& bytes) { return boot_state_load_buffer(bytes.data(), bytes.size(), bios, ENTRY_PC, cpu); }
+    bool load(const StateBytes& bytes) {
+        return boot_state_load_buffer(bytes.data(), bytes.size(), bios, ENTRY_PC, cpu);
+    }
     std::string reasons(const StateBytes& bytes) {
         std::string reason;
         EXPECT_FALSE(boot_state_check_buffer(bytes.data(), bytes.size(), bios, ENTRY_PC, &reason));
@@ -75,16 +78,19 @@ TEST_F(StateFile, HoldsTheMachineInItsOrder) {
 
     struct {
         u32 tag, size;
-    } const expected[] = {{1, 524},  {2, 1 << 21},    {3, 1024},   {4, 12},     {5, 48},  {6, 8},   {7, 288},
-                          {8, 1 << 20}, {9, 3316}, {10, 1 << 19}, {11, 23744}, {12, 253}, {13, 565}, {15, 0},
-                          {16, 4096}, {14, 64},  {18, 4},       {21, 0},     {20, 48}};
+    } const expected[] = {{1, 524},    {2, 1 << 21}, {3, 1024},    {4, 12},   {5, 48},
+                          {6, 8},      {7, 288},     {8, 1 << 20}, {9, 3316}, {10, 1 << 19},
+                          {11, 23744}, {12, 253},    {13, 565},    {15, 0},   {16, 4096},
+                          {14, 64},    {18, 4},      {21, 0},      {20, 48}};
     ASSERT_EQ(file.sections.size(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); i++) {
         const Section& section = file.sections[i];
         EXPECT_EQ(section.tag, expected[i].tag);
         const bool packed = section.packing == 1;
         const size_t size = packed ? load_le32(section.stored.data()) : section.stored.size();
-        if (expected[i].size) { EXPECT_EQ(size, expected[i].size) << section.tag; }
+        if (expected[i].size) {
+            EXPECT_EQ(size, expected[i].size) << section.tag;
+        }
         EXPECT_EQ(packed, size >= 256) << section.tag;
     }
 }
@@ -98,7 +104,8 @@ TEST_F(StateFile, SaysWhyItDoesntFit) {
         {{{MAGIC, 1}, {ABI, 35}}, "magic=00000001(want 50535842),abi_tag=35(want 34)"},
         {{{VERSION, 6}}, "version=6(want 7..9)"},
         {{{VERSION, 10}, {ENTRY, 4}}, "version=10(want 7..9),entry=00000004(want 80010000)"},
-        {{{CODEGEN, 0}, {CODEGEN_VERSION, 17}}, "codegen_hash=00000000(want 67FB3A9E),codegen_ver=17(want 18)"},
+        {{{CODEGEN, 0}, {CODEGEN_VERSION, 17}},
+         "codegen_hash=00000000(want 67FB3A9E),codegen_ver=17(want 18)"},
         {{{LAYOUT, 0x9B1A660D ^ LAYOUT_8MB}, {VERSION, 1}, {BIOS, 0}}, "main_ram=8MiB(want 2MiB)"},
         {{{LAYOUT, 0}}, "enhancement_memory_layout_or_execution_profile"},
     };
@@ -140,7 +147,9 @@ TEST_F(StateFile, ThatIsRefusedChangesNothing) {
         changed([](File& f) { f.sections.push_back(f.section(5)); }), // twice
         changed([](File& f) { f.remove(13); }),
         changed([](File& f) { f.section(8).stored.back() ^= 1; }), // its checksum
-        changed([](File& f) { f.section(2).stored = {0xFF, 0xFF, 0xFF, 0x3F}; }), // gigabytes, it says
+        changed([](File& f) {
+            f.section(2).stored = {0xFF, 0xFF, 0xFF, 0x3F};
+        }),                                                      // gigabytes, it says
         changed([](File& f) { f.section(6).stored[7] = 0xFF; }), // guest time
         StateBytes(good.begin(), good.end() - 1),
     };

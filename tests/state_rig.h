@@ -1,5 +1,6 @@
-// A machine in the middle of everything: the state of a guest that reads a disc, decodes a movie, writes a card, sounds and
-// draws all at once (guest/tests/busy.c). tests/data holds it as the first version wrote it, with the kernel it ran on.
+// A machine in the middle of everything: the state of a guest that reads a disc, decodes a movie, writes a card, sounds
+// and draws all at once (guest/tests/busy.c). tests/data holds it as the first version wrote it, with the kernel it ran
+// on.
 #pragma once
 
 #include "common/bytes.h"
@@ -69,8 +70,8 @@ inline StateBytes save(const CPUState* cpu) {
     return state;
 }
 
-// Runs the guest until so many frames have passed since power-on, and leaves it at a block end, with cpu->pc as its next
-// address. `each_frame` is called in every vertical blank.
+// Runs the guest until so many frames have passed since power-on, and leaves it at a block end, with cpu->pc as its
+// next address. `each_frame` is called in every vertical blank.
 inline u64 s_last_frame;
 inline void (*s_each_frame)();
 inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullptr) {
@@ -93,8 +94,8 @@ inline void run_to_frame(CPUState* cpu, u64 frame, void (*each_frame)() = nullpt
     psx_scheduler_run(cpu);
 }
 
-// Time passes for whatever the section has put into the device. Nothing is drawn: a picture chip that is handed garbage ends
-// the program on purpose.
+// Time passes for whatever a state has put into the devices. Nothing is drawn: a picture chip that is handed garbage
+// ends the program on purpose.
 inline void let_devices_work() {
     dma_write(0x1F8010F0, dma_get_dpcr() & ~0x800u);
     for (int i = 0; i < 4; i++) {

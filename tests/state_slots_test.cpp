@@ -26,7 +26,8 @@ protected:
         savestate_set_title_blocked(false);
     }
     void configure() {
-        savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios", memory_get_bios_checksum());
+        savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios",
+                            memory_get_bios_checksum());
     }
     std::string name_of(int slot) { return fs::path(savestate_slot_path(slot)).filename(); }
     // Until everything asked for is done.
@@ -109,7 +110,8 @@ TEST_F(StateSlots, CanBeClosedByTheTitle) {
 TEST_F(StateSlots, ShowWhatWasOnTheScreen) {
     gpu_write_gp1(0x03000000); // display on
     gpu_write_gp1(0x05000000); // from the corner...
-    for (u32 x = 0; x < 1024 * 240; x++) gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
+    for (u32 x = 0; x < 1024 * 240; x++)
+        gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
     ASSERT_TRUE(savestate_request_save(7));
     static StateThumbnail now, read;
     savestate_capture_thumb(now);
@@ -126,7 +128,8 @@ TEST_F(StateSlots, ShowWhatWasOnTheScreen) {
     EXPECT_FALSE(psx_savestate_menu_overlay_image(&pixels, &width, &height));
     psx_savestate_menu_set_state(true, 7);
     ASSERT_TRUE(psx_savestate_menu_overlay_image(&pixels, &width, &height));
-    EXPECT_EQ(std::count(pixels, pixels + width * height, 0xFF0000F8u), std::count(read.pixels, std::end(read.pixels), 0xFF0000F8u));
+    EXPECT_EQ(std::count(pixels, pixels + width * height, 0xFF0000F8u),
+              std::count(read.pixels, std::end(read.pixels), 0xFF0000F8u));
     psx_savestate_menu_set_state(false, 7);
 }
 

@@ -21,6 +21,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/guest_tty.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
 #include "runtime/input/players.h"
@@ -241,8 +242,10 @@ void open_window(const char* program) {
 }
 
 void insert_disc(const char* path) {
-    cdrom_init(PSXTovelV4::resolve_disc_path(path).mount_path.c_str());
+    const std::filesystem::path image = PSXTovelV4::resolve_disc_path(path).mount_path;
+    cdrom_init(image.c_str());
     if (!cdrom_has_disc()) refuse("cannot use disc image", path);
+    s_entry_pc = find_boot_program(image).entry;
 }
 
 void boot_kernel(CPUState* cpu) {
@@ -271,9 +274,9 @@ u64 load_state(CPUState* cpu, const char* path, const Program& program) {
     std::string error;
     if (read_file(path, file, 64 << 20, &error) != FileRead::ok) refuse("cannot read state", error.c_str());
     s_entry_pc = boot_state_entry_pc(file.data(), file.size());
+    if (program.size) psx_program_loaded(program.load_address, program.body(), program.size);
     if (!boot_state_load_buffer(file.data(), file.size(), memory_get_bios_checksum(), s_entry_pc, cpu))
         refuse("cannot use state", path);
-    if (program.size) psx_program_loaded(program.load_address, program.body(), program.size);
     press_buttons();
     psx_scheduler_resume_at(cpu->pc);
     return psx_get_cycle_count() - interrupts_get_cycles_since_vblank();

@@ -304,9 +304,10 @@ private:
     }
     // The version of a part that the one being written leads to.
     Version next_version(const Part& part, bool in_shadow) const {
-        const Loop* loop = part_ ? loop_of(part_->start) : nullptr;
-        bool stays = loop && loop->contains(part.start);
-        return {part.start, in_shadow, stays && (again_ || part.start == loop->head)};
+        const Loop* loop = loop_of(part.start);
+        if (!loop || !part_ || !loop->contains(part_->start)) return {part.start, in_shadow, false};
+        bool goes_on = again_ && loop == loop_of(part_->start);
+        return {part.start, in_shadow, goes_on || part.start == loop->head};
     }
     bool is_fetched_for_certain(Version version, u32 address) const {
         return version.again && loop_of(version.start)->has_fetched(address);

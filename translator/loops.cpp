@@ -13,10 +13,8 @@ bool Loop::has_fetched(u32 address) const {
 namespace {
 
 // The last part that jumps back, for each head.
-using JumpsBack = std::map<u32, u32>;
-
-JumpsBack find_jumps_back(const Parts& all) {
-    JumpsBack lasts;
+std::map<u32, u32> find_jumps_back(const Parts& all) {
+    std::map<u32, u32> lasts;
     for (auto& [address, part] : all.parts)
         all.for_each_successor(part, [&, from = address](u32 next, bool called) {
             if (!called && next <= from && all.find(next)) lasts[next] = std::max(lasts[next], from);
@@ -43,8 +41,8 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
 }
 
 // Every pass has to begin at the head, and nobody may use the cache in between.
-bool is_suitable(const Parts& all, const Loop& loop, const JumpsBack& jumps) {
-    enum : u32 { MOST_PARTS = 32 };
+bool is_suitable(const Parts& all, const Loop& loop) {
+    enum : u32 { MOST_PARTS = 64 };
     u32 count = 0;
     for (auto& [address, part] : all.parts) {
         bool is_inside = loop.contains(address), enters = false;
@@ -55,19 +53,16 @@ bool is_suitable(const Parts& all, const Loop& loop, const JumpsBack& jumps) {
         if (part.is_entry && address != loop.head) return false;
         if (part.behind() - loop.head > CACHE - LINE || ++count > MOST_PARTS) return false;
     }
-    return std::none_of(jumps.begin(), jumps.end(), [&](auto& other) {
-        return other.first != loop.head && loop.contains(other.first);
-    });
+    return true;
 }
 
 } // namespace
 
 std::vector<Loop> find_loops(const Parts& all) {
-    JumpsBack jumps = find_jumps_back(all);
     std::vector<Loop> loops;
-    for (auto [head, last] : jumps) {
+    for (auto [head, last] : find_jumps_back(all)) {
         Loop loop = {head, last, {}};
-        if (!is_cached(loop.head) || !is_suitable(all, loop, jumps)) continue;
+        if (!is_cached(loop.head) || !is_suitable(all, loop)) continue;
         for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
             const Part& part = at->second;
             if (can_pass_without(all, loop, part.start)) continue;
@@ -78,5 +73,7 @@ std::vector<Loop> find_loops(const Parts& all) {
         }
         loops.push_back(std::move(loop));
     }
+    std::sort(loops.begin(), loops.end(),
+              [](const Loop& a, const Loop& b) { return a.last - a.head < b.last - b.head; });
     return loops;
 }

@@ -1,5 +1,5 @@
-// Innermost loops without calls, and the cache lines that each of their passes fetches: from the second pass on these
-// needn't be looked for.
+// Loops without calls, and the cache lines that each of their passes fetches: from the second pass on these needn't be
+// looked for.
 #pragma once
 
 #include "translator/parts.h"
@@ -13,4 +13,5 @@ struct Loop {
     bool has_fetched(u32 address) const;
 };
 
+// The inner ones first.
 std::vector<Loop> find_loops(const Parts& all);

@@ -63,7 +63,12 @@ static void turn_disc(void) {
 
 /* ---- Movie: the same macroblocks with other brightness each time ---- */
 
-enum { MACROBLOCKS = 12, CODE_WORDS = MACROBLOCKS * 6, PIXEL_WORDS = MACROBLOCKS * 128, END_OF_BLOCK = 0xFE00 };
+enum {
+    MACROBLOCKS = 12,
+    CODE_WORDS = MACROBLOCKS * 6,
+    PIXEL_WORDS = MACROBLOCKS * 128,
+    END_OF_BLOCK = 0xFE00
+};
 static u32 s_codes[CODE_WORDS], s_pixels[PIXEL_WORDS];
 
 static void start_movie(void) {
@@ -80,7 +85,8 @@ static void decode_movie(void) {
     if (!is_idle(0) || !is_idle(1)) return;
     see(s_pixels[s_picture % PIXEL_WORDS]);
     s_picture++;
-    for (int i = 0; i < CODE_WORDS; i++) s_codes[i] = END_OF_BLOCK << 16 | 4 << 10 | ((s_picture * 7 + i * 13) & 0x3FF);
+    for (int i = 0; i < CODE_WORDS; i++)
+        s_codes[i] = END_OF_BLOCK << 16 | 4 << 10 | ((s_picture * 7 + i * 13) & 0x3FF);
     MOVIE_DATA = 0x38000000 | CODE_WORDS;
     start_dma(0, s_codes, CODE_WORDS, DMA_FROM_RAM);
     start_dma(1, s_pixels, PIXEL_WORDS, 0);
@@ -89,11 +95,11 @@ static void decode_movie(void) {
 /* ---- Drawing: one word at a time ---- */
 
 static const u32 s_words[] = {
-    0xE1000600, 0xE3000000, 0xE407FFFF, 0xE5000000, 0xE6000000,
-    0x38FF0000, 0x00100010, 0x0000FF00, 0x00200100, 0x000000FF, 0x00C00020, 0x00FFFFFF, 0x00D00110, /* shaded quad */
-    0x5AFF8000, 0x00000000, 0x0000FFFF, 0x00400050, 0x00808080, 0x00600020, 0x55555555,             /* shaded polyline */
-    0xE6000001, 0x60404040, 0x00140014, 0x00100010,             /* a rectangle with the mask bit, that stays... */
-    0xE6000002, 0xA0000000, 0x00100010, 0x00080008,             /* ...under an upload */
+    0xE1000600, 0xE3000000, 0xE407FFFF, 0xE5000000, 0xE6000000, 0x38FF0000, 0x00100010, 0x0000FF00,
+    0x00200100, 0x000000FF, 0x00C00020, 0x00FFFFFF, 0x00D00110,                         /* shaded quad */
+    0x5AFF8000, 0x00000000, 0x0000FFFF, 0x00400050, 0x00808080, 0x00600020, 0x55555555, /* shaded polyline */
+    0xE6000001, 0x60404040, 0x00140014, 0x00100010, /* a rectangle with the mask bit, that stays... */
+    0xE6000002, 0xA0000000, 0x00100010, 0x00080008, /* ...under an upload */
     0x11112222, 0x33334444, 0x55556666, 0x77778888, 0x11112222, 0x33334444, 0x55556666, 0x77778888,
     0x11112222, 0x33334444, 0x55556666, 0x77778888, 0x11112222, 0x33334444, 0x55556666, 0x77778888,
     0x11112222, 0x33334444, 0x55556666, 0x77778888, 0x11112222, 0x33334444, 0x55556666, 0x77778888,
@@ -121,7 +127,8 @@ static void draw(void) {
 static u32 s_sample[64];
 
 static void start_sound(void) {
-    for (int i = 0; i < 64; i++) s_sample[i] = i % 4 ? 0x13572468 * (u32)i : i == 60 ? 0x0304 : i == 0 ? 0x0404 : 0x0004;
+    for (int i = 0; i < 64; i++)
+        s_sample[i] = i % 4 ? 0x13572468 * (u32)i : i == 60 ? 0x0304 : i == 0 ? 0x0404 : 0x0004;
     SOUND(0x1A6) = 0x200;
     SOUND(0x1AA) = 0xC0A0;
     start_dma(4, s_sample, 64, DMA_FROM_RAM);

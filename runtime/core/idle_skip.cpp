@@ -14,7 +14,7 @@ enum : u32 {
     MOST_PATIENCE = 63      // events without another look at a place that turned out busy
 };
 
-static bool s_enabled, s_skips_countdowns;
+static bool s_enabled, s_skips_countdowns, s_leaves_one_out;
 static enum { BUSY, LOOKING, WATCHING } s_stage;
 static u32 s_place;            // where the guest was at the last look
 static u32 s_patience, s_wait; // looks to leave out there: after the next failure, and still now
@@ -57,9 +57,14 @@ static void enter(decltype(s_stage) stage) {
 // What the guest waits for may just have happened, so a loop that is being watched begins anew.
 void psx_idle_look() {
     s_loop.head = 0;
+    if (s_leaves_one_out) {
+        s_leaves_one_out = false;
+        return;
+    }
     bool passes_take_the_same = g_psx_gcs_recip_q16 == 0x10000; // no fractions of cycles
     if (s_enabled && s_stage == BUSY && passes_take_the_same) s_stage = LOOKING;
 }
+void psx_idle_leave_one_out() { s_leaves_one_out = true; }
 int psx_idle_is_looking() { return s_stage != BUSY; }
 void psx_idle_forget() { enter(BUSY); }
 

@@ -14,6 +14,8 @@ int psx_idle_skip_is_enabled();    // whether countdowns are skipped
 
 // A device had its turn: look at the next block end whether the guest waits.
 void psx_idle_look();
+// Not at the next event: translated code will be back right behind it.
+void psx_idle_leave_one_out();
 int psx_idle_is_looking();
 // A block end at which the guest just goes on at pc.
 void psx_idle_note_check(CPUState* ctx, u32 pc);

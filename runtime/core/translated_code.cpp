@@ -212,6 +212,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
     psx_cycle_count = g_psx_until - (u64)left + place.cycles + early;
     put_shadow(ctx, now);
     if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(place.pc);
+    psx_idle_leave_one_out();
     return interpret(ctx, place.pc, s_epoch);
 }
 

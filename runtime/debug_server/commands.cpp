@@ -5,7 +5,8 @@
 static const DebugFamily* const s_families[] = {
     &RUN_COMMANDS,  &MEMORY_COMMANDS, &FRAME_COMMANDS, &ACCESS_COMMANDS, &PAD_COMMANDS,   &PICTURE_COMMANDS,
     &TIME_COMMANDS, &CDROM_COMMANDS,  &DMA_COMMANDS,   &MDEC_COMMANDS,   &SOUND_COMMANDS, &SIO_COMMANDS,
-    &CARD_COMMANDS, &STATE_COMMANDS,  &CORE_COMMANDS,  &CALL_COMMANDS};
+    &CARD_COMMANDS, &STATE_COMMANDS,  &CORE_COMMANDS,  &CALL_COMMANDS,
+    &LOADING_COMMANDS};
 
 const DebugCommand* find_debug_command(const char* name) {
     for (const DebugFamily* family : s_families)

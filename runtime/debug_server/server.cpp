@@ -18,6 +18,7 @@
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/loading.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
 
@@ -131,6 +132,7 @@ static void record_devices(bool on) {
     sio_debug_arm(on);
     spu_event_arm(on);
     audio_trace_arm(on);
+    load_transitions_arm(on);
 }
 
 // Also while the guest hangs.

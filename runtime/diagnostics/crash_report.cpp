@@ -53,8 +53,8 @@ static void add_header(JsonText& out, const char* reason) {
     out.raw("{\n  \"reason\": ");
     report_text(out, reason && *reason ? reason : "(unknown)", 384);
     out.format(",\n  \"exit_origin\": \"%s\",\n", s_exit_origin);
-    out.raw(
-        "  \"autocompile_degraded\": 0,\n  \"autocompile_degraded_reason\": \"\",\n"); // there is no compiler yet
+    // There is no compiler yet.
+    out.raw("  \"autocompile_degraded\": 0,\n  \"autocompile_degraded_reason\": \"\",\n");
     out.format("  \"build\": \"%s\",\n", g_psx_build);
     add_time(out);
     out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(g_frame_count), g_psx_dispatch_depth);

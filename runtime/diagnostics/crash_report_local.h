@@ -10,6 +10,6 @@ void report_text(JsonText& out, const char* text, size_t limit);
 
 // The host's part of the report (native_report.cpp).
 void report_fault(JsonText& out, const CrashInfo& crash);
-// What was called, by the return addresses that lie on the stack: hundreds of thousands of them, where an unwinder would
-// give up.
+// What was called, by the return addresses that lie on the stack:
+// hundreds of thousands of them, where an unwinder would give up.
 void report_native_stack(JsonText& out, const CrashInfo* crash);

@@ -1,5 +1,5 @@
-// Where guest time goes: a sample of the guest's place every so many cycles. Costs nothing until it is
-// installed.
+// Where guest time goes: a sample of the guest's place every so many cycles.
+// Costs nothing until it is installed.
 #pragma once
 
 #include "common/ring.h"

@@ -114,6 +114,11 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
 
 const FunctionTraceRecord* fntrace_ring() { return s_ring; }
 
+void fntrace_init() {
+    const char* all = getenv("PSX_FNTRACE_ALL");
+    if (all && *all && *all != '0') fntrace_arm(RECORD_ALL);
+}
+
 void fntrace_arm(u32 address) {
     if (address == 0) return fntrace_arm_clear();
     if (!allocate_ring()) return;

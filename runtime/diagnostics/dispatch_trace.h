@@ -42,6 +42,7 @@ enum : u32 { FNTRACE_RECORDS = 1 << 22 };
 const FunctionTraceRecord* fntrace_ring(); // null until something was armed
 extern u64 g_fntrace_seq;
 
+void fntrace_init();           // PSX_FNTRACE_ALL=1 records every dispatch from the start
 void fntrace_arm(u32 address); // 0 disarms all, 0xFFFFFFFF records every dispatch
 void fntrace_arm_clear();
 void fntrace_arm_from_env(const char* name);

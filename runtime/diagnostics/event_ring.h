@@ -40,8 +40,8 @@ inline void event_ring_record(u32 kind, u32 detail) { event_ring_record_aux(kind
 
 void event_ring_arm();   // does nothing while it is armed
 void event_ring_clear(); // and goes on from 0
-// The held events as a JSON array; null writes event_ring.json. Returns their number, -1 when it can't be
-// written.
+// The held events as a JSON array; null writes event_ring.json.
+// Returns their number, -1 when it can't be written.
 int event_ring_dump_file(const char* path);
 // {"total", "events"} with the latest `count` events, 256 when that is 0 or less. Returns the length.
 int event_ring_dump_json(char* buffer, i32 size, i32 count);

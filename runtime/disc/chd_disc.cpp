@@ -27,6 +27,13 @@ constexpr ModeLayout LAYOUTS[] = {
 
 const ModeLayout& layout(CHDTrackMode mode) { return LAYOUTS[static_cast<int>(mode)]; }
 
+// Where the user data begin in a frame. Many sheets call the console's discs mode 1, and images made from them do so
+// too; the sector itself knows better.
+u32 user_offset(CHDTrackMode mode, const u8* frame) {
+    const bool misnamed = mode == CHDTrackMode::MODE1_RAW && frame[15] == 2;
+    return layout(misnamed ? CHDTrackMode::MODE2_RAW : mode).user;
+}
+
 struct TrackEntry {
     CHDTrackMode mode{};
     u32 number = 0, frames = 0, pregap = 0, postgap = 0;
@@ -175,7 +182,7 @@ bool read_chd_user(CHDState& chd, u32 lba, u8* buffer) {
     const Frame frame = find_frame(chd, lba);
     if (!frame.span) return false;
     if (!frame.data) return std::memset(buffer, 0, USER_DATA_SIZE), true;
-    std::memcpy(buffer, frame.data + layout(frame.span->mode).user, USER_DATA_SIZE);
+    std::memcpy(buffer, frame.data + user_offset(frame.span->mode, frame.data), USER_DATA_SIZE);
     if (frame.span->mode == CHDTrackMode::AUDIO) swap_samples(buffer, USER_DATA_SIZE);
     return true;
 }

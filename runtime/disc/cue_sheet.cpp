@@ -166,8 +166,7 @@ CueSheet parse_cue_sheet(const fs::path& cue) {
     Parser parser;
     parser.folder = cue.parent_path();
     std::error_code error;
-    const auto size =
-        fs::file_size(cue, error); // an error for pipes, too: opening one would wait for its writer
+    const auto size = fs::file_size(cue, error); // fails for pipes: opening one would wait for its writer
     std::ifstream stream;
     if (!error) stream.open(cue, std::ios::binary);
     if (error || !stream) return {};

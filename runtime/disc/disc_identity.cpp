@@ -112,6 +112,14 @@ void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& 
         identity.serial_match = contains_serial(bytes, identity, expected_serial);
 }
 
+// Whether SYSTEM.CNF has told everything that a scan is for.
+bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
+    const bool match = identity.serial == upper(expected_serial);
+    if (identity.serial.empty() || (identity.has_expected_serial && !match)) return false;
+    identity.serial_match = match;
+    return true;
+}
+
 struct Crc {
     u32 expected;
     bool compute;
@@ -147,14 +155,16 @@ void identify_chd(DiscIdentity& identity, const fs::path& path, const std::strin
     identity.iso_found = true;
     identity.volume_id = volume_id(descriptor);
 
-    std::vector<u8> start(std::min<u64>(disc.GetSectorCount() * u64(PS1::USER_DATA_SIZE), SCAN_SIZE));
-    bool complete = true;
-    for (u64 at = 0; complete && at < start.size(); at += PS1::USER_DATA_SIZE)
-        complete = disc.ReadSector(static_cast<u32>(at / PS1::USER_DATA_SIZE), &start[at]);
-    if (complete)
-        scan(start, identity, expected_serial);
-    else
-        identity.message = "The CHD header is present, but its data track could not be scanned.";
+    if (!is_settled(identity, expected_serial)) { // unpacking so much takes a second
+        std::vector<u8> start(std::min<u64>(disc.GetSectorCount() * u64(PS1::USER_DATA_SIZE), SCAN_SIZE));
+        bool complete = true;
+        for (u64 at = 0; complete && at < start.size(); at += PS1::USER_DATA_SIZE)
+            complete = disc.ReadSector(static_cast<u32>(at / PS1::USER_DATA_SIZE), &start[at]);
+        if (complete)
+            scan(start, identity, expected_serial);
+        else
+            identity.message = "The CHD header is present, but its data track could not be scanned.";
+    }
     identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
 
     if (!crc.compute) return;
@@ -212,14 +222,14 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
     identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
 
     if (!crc.compute) return;
-    buffer.resize(READ_SIZE);
     u32 running = 0xFFFFFFFF;
-    for (u64 at = 0;;) {
-        read_at(file, at, buffer);
-        const u64 count = static_cast<u64>(file.gcount());
-        if (count == 0) break;
-        running = crc32_update(running, buffer.data(), count);
-        at += count;
+    for (u64 at = 0; at < size; at += buffer.size()) {
+        buffer.resize(std::min(size - at, READ_SIZE));
+        if (!read_at(file, at, buffer)) {
+            identity.message = "The ISO header is present, but the image could not be scanned.";
+            return;
+        }
+        running = crc32_update(running, buffer.data(), buffer.size());
     }
     finish_crc(identity, running, crc.expected);
 }

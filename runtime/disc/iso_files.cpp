@@ -58,8 +58,7 @@ std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) {
     std::vector<ISOFileEntry> files;
     for (size_t at = 0; at < size;) {
         const u8 length = directory[at];
-        if (length ==
-            0) { // the rest of the sector is empty; at a sector's start, so is the rest of the directory
+        if (length == 0) { // the sector's rest is empty; at its start, so is the directory's
             if (at % USER_DATA_SIZE == 0) break;
             at = (at / USER_DATA_SIZE + 1) * USER_DATA_SIZE;
             continue;

@@ -5,6 +5,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/load_probe.h"
+#include "runtime/frame/loading.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/gpu/display.h"
 #include "runtime/host/events.h"
@@ -14,22 +15,31 @@
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
 
+#include <algorithm>
+
 u64 g_frame_count;
 bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
+static int s_hurried_frames;
 
 static void begin_frame() {
     psx_scheduler_top_level_resume_clear();
     g_frame_count++;
 }
 
-static void wait_for_frame_time() {
-    if (g_frame_period_ms > 0) frame_pacer_wait(&s_frame_pacer, g_frame_period_ms);
+// False: the frame is left out. Of those that are hurried through only some are shown, and only these must wait.
+static bool wait_for_frame_time(bool hurried, bool skips_movie) {
+    constexpr int SHOWN_ONE_IN = 30;
+    const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
+    const bool shown = !(hurried || skips_movie) || ++s_hurried_frames % SHOWN_ONE_IN == 0;
+    if (g_frame_period_ms > 0 && (shown || speed > 1))
+        frame_pacer_wait(&s_frame_pacer, g_frame_period_ms / speed);
+    return shown;
 }
 
 // The order is part of how the console feels. Comments keep the places of what isn't here yet. Returns whether a picture
 // was shown.
-static bool host_frame() {
+static bool host_frame(bool& hurried) {
     begin_frame();
     fps_telemetry_tick();
     // Overlay capture, requests for another disc
@@ -42,13 +52,14 @@ static bool host_frame() {
     psx_selfcheck_finish_frame();
     if (psx_selfcheck_resim_active()) return false; // it was seen and heard the first time
     if (!psx_selfcheck_enabled()) cdrom_savestate_boost_vblank();
-    // Hurried loads, skipped movies
-    audio_frame(i32(g_frame_count), false, false);
+    hurried = load_is_hurried();
+    const bool skips_movie = movie_is_skipped();
+    audio_frame(i32(g_frame_count), skips_movie, hurried);
     // Frame hooks of mods, aspect and widescreen projection
     if (g_headless) return false;
     refresh_host_display_cadence(false);
     // Fast-forward: leaves out waits and whole pictures
-    wait_for_frame_time();
+    if (!wait_for_frame_time(hurried, skips_movie)) return false;
     input_sample_again();
     if (gpu_depth24_present_hold_tick()) return false;
     present_frame();
@@ -57,13 +68,16 @@ static bool host_frame() {
 
 void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
-    const bool reached = host_frame();
-    post_load_probe_on_vblank(false, reached);
+    bool hurried = false;
+    const bool reached = host_frame(hurried);
+    post_load_probe_on_vblank(hurried, reached);
     if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back
 }
 
 void present_session_reset() {
     s_frame_pacer = 0;
+    s_hurried_frames = 0;
+    loading_reset();
     fps_telemetry_reset();
     present_reset();
     audio_cancel_fade_in();

@@ -5,6 +5,7 @@
 #include "runtime/frame/load_probe.h"
 #include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
+#include "runtime/host/boot_program.h"
 #include "runtime/menu/osd.h"
 #include "runtime/state/slot_menu.h"
 
@@ -12,7 +13,10 @@
 
 void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
     char text[40];
-    snprintf(text, sizeof text, "%s slot %d", is_load ? ok ? "Loaded" : "Load failed" : ok ? "Saved" : "Save failed",
+    snprintf(text, sizeof text, "%s slot %d",
+             is_load ? ok ? "Loaded" : "Load failed"
+             : ok    ? "Saved"
+                     : "Save failed",
              slot + 1);
     if (!is_load && ok) psx_savestate_menu_note_slots_changed();
     host_osd_push(text, 2000);
@@ -21,6 +25,7 @@ void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
 void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_osd_push(message, 3000); }
 
 void psx_frontend_on_savestate_loaded() {
+    boot_program_was_restored();
     present_session_reset();
     present_force_after_load();
     audio_resync();

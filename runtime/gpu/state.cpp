@@ -6,7 +6,7 @@
 #include "runtime/core/timers.h"
 #include "runtime/gpu/gpu_local.h"
 
-// --- The section ---
+// --- The section -------------------------------------------------------------------------------------------
 
 // Two numbers in one word. Older files have no mark, and say by any of the bits that frames are held back.
 static constexpr u32 HOLD = 0xFF, SKIP = 1 << 8, SKIP_IS_TOLD = 1 << 9;
@@ -42,7 +42,7 @@ template <typename Io, typename State> static void fields(Io& io, State& g) {
     io.value(g.d24_prev_disp_h);
 }
 
-// --- What a chip could really be in ---
+// --- What a chip could really be in ------------------------------------------------------------------------
 
 static bool registers_are_sound(const GpuState& g) {
     for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit,
@@ -94,7 +94,7 @@ static bool parse(const u8* data, u32 size, GpuState& g) {
            g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
 }
 
-// --- Writing and reading ---
+// --- Writing and reading -----------------------------------------------------------------------------------
 
 static u32 write_fields(u8* out, u32 capacity) {
     ByteWriter writer(out, capacity);
@@ -131,7 +131,7 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
     return true;
 }
 
-// --- VRAM ---
+// --- VRAM --------------------------------------------------------------------------------------------------
 
 // An upload's pixels are handed to the renderer when it is over; until then they stand here alone.
 static void add_open_upload(u16* vram) {
@@ -161,7 +161,7 @@ void gpu_vram_snapshot_read(const u8* pixels) {
     gp0_resume_upload();
 }
 
-// --- Drawing a frame twice ---
+// --- Drawing a frame twice ---------------------------------------------------------------------------------
 
 static GpuState s_checkpoint;
 static bool s_has_checkpoint;

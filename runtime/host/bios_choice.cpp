@@ -56,9 +56,9 @@ bool validate_bios_for_launch(const fs::path& p) {
     // A backend could be made from the player's image here.
     char text[512];
     snprintf(text, sizeof text,
-             "That BIOS (%llu bytes, CRC32 %08X) is not an image this build was compiled from.\n\nThis build "
-             "accepts: "
-             "%s\n\nThe compiled-in code would execute against mismatched data and crash.",
+             "That BIOS (%llu bytes, CRC32 %08X) is not an image this build was compiled from.\n\n"
+             "This build accepts: %s\n\n"
+             "The compiled-in code would execute against mismatched data and crash.",
              (unsigned long long)size, crc, bios_accepted_images().c_str());
     launcher_warning("BIOS Mismatch", text);
     return false;
@@ -129,28 +129,29 @@ fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
 
 static fs::path use_own_bios(const char* argv0) {
     const PsxBiosBackend* own = psx_bios_bundled();
-    const fs::path image = resolve_bios_path(OWN_BIOS, argv0);
+    fs::path image = anchor_on_exe_dir(argv0, OWN_BIOS); // the working folder may hold another build's
+    if (!is_there(image)) image = resolve_bios_path(OWN_BIOS, argv0);
     if (bios_backend_for_file(image) == own && psx_bios_activate(own)) return image;
+    const std::string id = own->image->image_id;
     launcher_warning("Bundled BIOS Missing",
-                     std::string("This build ships its own BIOS (") + own->image->image_id +
-                         "), but the bundled image is missing or does not match.\n\nExpected "
-                         "next to the executable:\n" +
-                         OWN_BIOS + "\n\nReinstall or rebuild.");
+                     "This build ships its own BIOS (" + id +
+                         "), but the bundled image is missing or does not match.\n\n"
+                         "Expected next to the executable:\nbios/openbios.bin\n\nReinstall or rebuild.");
     return {};
 }
 
 static fs::path pick_bios(const char* argv0) {
     const std::string title = g_title_name, accepted = bios_accepted_images();
-    launcher_information(
-        (title + " — PlayStation BIOS needed").c_str(),
-        title +
-            " requires a PlayStation BIOS.\n\nStep 1 of 2 — PlayStation BIOS\n\nIn the next window, select "
-            "your "
-            "PlayStation BIOS dump. This build requires the exact image it was compiled from: " +
-            accepted +
-            ". Usually named SCPH1001.BIN and exactly 512 KB. Dump from your own console or otherwise "
-            "legally obtain "
-            "it.\n\n(This is NOT the game disc — that is asked for next.)");
+    const std::string text = title +
+                             " requires a PlayStation BIOS.\n\n"
+                             "Step 1 of 2 — PlayStation BIOS\n\n"
+                             "In the next window, select your PlayStation BIOS dump. "
+                             "This build requires the exact image it was compiled from: " +
+                             accepted +
+                             ". Usually named SCPH1001.BIN and exactly 512 KB. "
+                             "Dump from your own console or otherwise legally obtain it.\n\n"
+                             "(This is NOT the game disc — that is asked for next.)";
+    launcher_information((title + " — PlayStation BIOS needed").c_str(), text);
     const std::vector<FileFilter> filters = {{"PlayStation BIOS (*.bin)", {"*.bin"}},
                                              {"All Files (*.*)", {"*"}}};
     const std::string question = title + " — Step 1 of 2: select PlayStation BIOS (" + accepted + ")";

@@ -38,18 +38,20 @@ BootProgram find_boot_program(const std::filesystem::path& path) {
     ExeHeader header;
     const u64 length = disc.ReadFile(name, start, sizeof start);
     if (!read_exe_header({start, length}, g_psx_ram_size, header))
-        program = {name, header.entry, header.load_address, header.size};
+        program = {name, header.entry, header.load_address, header.size, path};
     return program;
 }
 
 // --- In memory ---
 
 static BootProgram s_program;
+static bool s_known; // its text, to the runtime
 
 // The game that this runtime was made for counts on zeros where the kernel leaves its vectors' copy.
 static bool is_supported_title() { return s_program.file == "SLZZ_090.17"; }
 
 static void game_has_started(CPUState*) {
+    s_known = true;
     const u32 at = s_program.load_address & g_psx_ram_mask;
     psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at,
                        std::min(s_program.size, g_psx_ram_size - at));
@@ -58,8 +60,20 @@ static void game_has_started(CPUState*) {
     cdrom_notify_game_started();
 }
 
+// What the state holds has changed since the program was loaded: its text comes from the disc.
+void boot_program_was_restored() {
+    if (s_known || s_program.file.empty() || !fntrace_is_game_started()) return;
+    std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(s_program.size, RAM_BYTES_MAX));
+    PS1::ISOReader disc;
+    if (!disc.Open(s_program.disc.string()) || disc.ReadFile(s_program.file, file.data(), file.size()) != file.size()) return;
+    psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES, u32(file.size()) - EXE_HEADER_BYTES);
+    overlay_watch_invalidate_after_ram_restore();
+    s_known = true;
+}
+
 void expect_boot_program(const BootProgram& program) {
     s_program = program;
+    s_known = false;
     fntrace_on_game_start(game_has_started);
     fntrace_set_game_range(program.entry);
     if (program.file.empty()) return;

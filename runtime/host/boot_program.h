@@ -9,8 +9,11 @@
 struct BootProgram {
     std::string file; // its path on the disc; empty: there is none
     u32 entry, load_address, size;
+    std::filesystem::path disc;
 };
 BootProgram find_boot_program(const std::filesystem::path& disc);
 
 // Makes the guest's step from the kernel into the game known to the runtime.
 void expect_boot_program(const BootProgram& program);
+// A savestate may bring the game in without that step.
+void boot_program_was_restored();

@@ -100,9 +100,8 @@ bool mount_disc(const fs::path& disc) {
         disc.string();
     if (resolved.mount_path != disc) text += "\nMounted as:\n" + resolved.mount_path.string();
     if (!resolved.note.empty()) text += "\n\n" + resolved.note;
-    text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; selecting the "
-            ".bin directly "
-            "also works.";
+    text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; "
+            "selecting the .bin directly also works.";
     launcher_warning("Disc Could Not Be Mounted", text);
     return false;
 }

@@ -11,6 +11,7 @@
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/memory.h"
@@ -53,6 +54,7 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     spu_init();
     cdrom_init();
     reset_processor();
+    fntrace_init();
     debug_cpu_ptr = &s_cpu;
     return &s_cpu;
 }

@@ -25,10 +25,9 @@ void launcher_information(const char* title, const std::string& text) {
 bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters,
                        std::filesystem::path& chosen, const char* option) {
     if (s_unattended) {
-        log_error(
-            "headless — cannot prompt for '%s'.\n  Supply it on the command line:  %s <path>   (or set it in "
-            "game.toml).",
-            title.c_str(), option);
+        log_error("headless — cannot prompt for '%s'.\n"
+                  "  Supply it on the command line:  %s <path>   (or set it in game.toml).",
+                  title.c_str(), option);
         return false;
     }
     const std::string path = dialog_choose(FileChoice::open_file, title, filters);

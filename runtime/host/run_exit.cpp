@@ -8,6 +8,8 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
+#include "runtime/state/rewind.h"
+#include "runtime/state/savestate.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -62,7 +64,9 @@ static bool wants_to_look() {
 }
 
 void shutdown_runtime() {
-    // Input, netplay and rewind end here;
+    // Input and netplay end here;
+    psx_rewind_shutdown();
+    savestate_finish();
     memcard_flush_all();
     // then the background compiler and captures;
     session_end();

@@ -7,6 +7,14 @@
 #include <cstring>
 #include <filesystem>
 
+const char START_HELP[] = R"(psxtovel [options]: plays the game that comes with it, or another disc
+  --disc IMAGE        the disc: .cue, .chd, .iso or .bin
+  --memcard-dir DIR   where memory cards are kept; beside the program without it
+  --game-mode         fills the screen; --no-game-mode never does
+  --window-title TEXT
+  --headless          shows and plays nothing, and doesn't wait; --hidden-window only hides the window
+)";
+
 namespace {
 
 enum Value { NONE, TEXT, PATH };
@@ -33,6 +41,7 @@ void copy_address(char (&to)[64], const char* text) { snprintf(to, sizeof to, "%
 
 // clang-format off
 const Option OPTIONS[] = {
+    {"--help", NONE, [](StartArgs& a, const char*) { a.help = true; }},
     {"--bios", PATH, choose_bios},
     {"--game", PATH, [](StartArgs& a, const char* t) { a.game = t; }},
     {"--disc", PATH, [](StartArgs& a, const char* t) { a.disc = t; }},

@@ -17,6 +17,7 @@ struct StartArgs {
     int renderer = -1;  // as gr_set_backend takes it; -1: not given
     int game_mode = -1; // 0 off, 1 on, -1: find out
 
+    bool help = false;     // only START_HELP is wanted
     bool headless = false; // nothing shown, heard or waited for
     bool headless_opengl = false;
     bool hidden_window = false;
@@ -28,3 +29,5 @@ struct StartArgs {
 };
 
 StartArgs read_start_args(int argc, const char* const* argv);
+
+extern const char START_HELP[]; // what players need of all this

@@ -56,8 +56,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     } while (0)
 #define IS_FETCHED(pc) (g_psx_icache_tv[(pc) >> 2 & 0x3FF] == (pc))
 
-    // The shadow goes into ctx and back around everything that may look there. Behind a move from the geometry engine
-    // its register's number can be mixed with an older one, as psx_step_cost does it.
+    // The shadow goes into ctx and back around everything that may look there.
 #define GIVE_SHADOW                                                                                          \
     if (free_from > POSITION(op)) {                                                                          \
         ctx->load_pending = (u8)loaded;                                                                      \
@@ -71,8 +70,8 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     left = ctx->load_ready[loaded];                                                                          \
     free_from = POSITION(op);                                                                                \
     if (ctx->load_pending != NO_LOAD) {                                                                      \
-        loaded |= ctx->load_pending;                                                                         \
-        left = loaded == ctx->load_pending ? ctx->load_latency : 0;                                          \
+        loaded = ctx->load_pending;                                                                          \
+        left = ctx->load_latency;                                                                            \
         free_from++;                                                                                         \
     }                                                                                                        \
     ctx->load_pending = NO_LOAD;                                                                             \

@@ -121,8 +121,8 @@ struct Texture {
 };
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y);
 u16 soft_texel(const Texture& texture, int u, int v); // coordinates & 255
-// Whether what is drawn from (x0, y0) to just before (x1, y1) covers part of the texture or its palette. Each texel then
-// has to be read after the pixel before it was painted.
+// Whether drawing from (x0, y0) to just before (x1, y1) may change the texture or its palette on the way. Then pixels
+// go one at a time: each shows what the one before it left.
 bool soft_draws_over_texture(const Canvas& canvas, const Texture& texture, int x0, int y0, int x1, int y1);
 // Weighted mean of the four texels around a position; texel n's centre lies at n + 0.5.
 u16 soft_texel_filtered(const Texture& texture, float u, float v);

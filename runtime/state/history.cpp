@@ -4,7 +4,7 @@
 #include <cstring>
 #include <zstd.h>
 
-// --- Differences ----------------------------------------------------------------------------------------------------
+// --- Differences -------------------------------------------------------------------------------------------
 
 const StateHistory::Bytes& StateHistory::Difference::finished() {
     if (packing.valid()) packed = packing.get();
@@ -44,7 +44,7 @@ StateHistory::Blocks StateHistory::unpack(const Bytes& packed) {
     return blocks;
 }
 
-// --- Adding ---------------------------------------------------------------------------------------------------------
+// --- Adding ------------------------------------------------------------------------------------------------
 
 void StateHistory::finish_packing() {
     if (!differences_.empty()) differences_.back().finished();
@@ -122,7 +122,7 @@ size_t StateHistory::memory() {
     return bytes;
 }
 
-// --- Looking back ---------------------------------------------------------------------------------------------------
+// --- Looking back ------------------------------------------------------------------------------------------
 
 std::span<const u8> StateHistory::look_back(size_t steps) {
     if (!has_latest_) return {};
@@ -132,7 +132,8 @@ std::span<const u8> StateHistory::look_back(size_t steps) {
         view_steps_ = 0;
         has_view_ = true;
     }
-    const auto difference = [this](size_t newer_steps) -> Difference& { // between that state and the one before it
+    const auto difference =
+        [this](size_t newer_steps) -> Difference& { // between that state and the one before it
         return differences_[differences_.size() - 1 - newer_steps];
     };
     for (; view_steps_ < steps; view_steps_++) view_.combine(unpack(difference(view_steps_).finished()));

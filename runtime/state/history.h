@@ -29,7 +29,7 @@ private:
     static constexpr size_t BLOCK = 256;
     using Bytes = std::vector<u8>;
 
-    // Blocks that differ between a state and the next, one combined with the other by exclusive-or: that leads either way.
+    // Blocks that differ between a state and the next, combined by exclusive-or: that leads from either to the other.
     struct Blocks {
         std::vector<u32> numbers;
         Bytes bytes;

@@ -17,7 +17,8 @@ static bool is_of_built_in_bios(const fs::path& path, u32 openbios_wordsum) {
     std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(header), sizeof header);
     ByteReader in(header, sizeof header);
     const u32 magic = in.get_u32(), version = in.get_u32(), bios = in.get_u32();
-    return magic == MAGIC && version >= OLDEST && version <= NEWEST && openbios_wordsum && bios == openbios_wordsum;
+    return magic == MAGIC && version >= OLDEST && version <= NEWEST && openbios_wordsum &&
+           bios == openbios_wordsum;
 }
 
 static bool has_form(const std::string& name, const char* form) {
@@ -46,7 +47,8 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
     fs::create_directories(root, error);
     int moved = 0, skipped = 0;
     for (const fs::path& file : states_without_disc(root)) {
-        const fs::path folder = fs::path(root) / (is_of_built_in_bios(file, openbios_wordsum) ? "openbios" : "scph1001");
+        const fs::path folder =
+            fs::path(root) / (is_of_built_in_bios(file, openbios_wordsum) ? "openbios" : "scph1001");
         fs::create_directories(folder, error);
         const fs::path to = folder / file.filename();
         const bool taken = fs::exists(to, error);
@@ -54,15 +56,18 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
         (taken || error ? skipped : moved)++;
     }
     char note[80];
-    const int length = snprintf(note, sizeof note, "psxtovel-pst-bios-isolated-v1\nmoved=%d\nskipped=%d\n", moved, skipped);
+    const int length =
+        snprintf(note, sizeof note, "psxtovel-pst-bios-isolated-v1\nmoved=%d\nskipped=%d\n", moved, skipped);
     write_file_atomic(done, note, size_t(length));
-    log_info("savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s", moved, skipped, root.c_str());
+    log_info("savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s", moved, skipped,
+             root.c_str());
 }
 
 void report_states_without_disc(const std::string& folder) {
     const size_t count = states_without_disc(folder).size();
     if (count)
-        log_info("%zu savestate(s) in %s predate per-disc naming and are not listed; nothing in them says which disc "
+        log_info("%zu savestate(s) in %s predate per-disc naming and are not listed; nothing in them says "
+                 "which disc "
                  "they were taken on, so rename with the disc token to use one.",
                  count, folder.c_str());
 }

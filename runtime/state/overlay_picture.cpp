@@ -23,7 +23,8 @@ void draw::text(OverlayPicture& picture, int x, int y, int scale, u32 color, con
     for (; *text; text++, x += 8 * scale) {
         const u8* rows = osd_font_glyph(*text);
         for (int i = 0; i < 64; i++)
-            if (rows[i / 8] >> (i % 8) & 1) box(picture, x + i % 8 * scale, y + i / 8 * scale, scale, scale, color);
+            if (rows[i / 8] >> (i % 8) & 1)
+                box(picture, x + i % 8 * scale, y + i / 8 * scale, scale, scale, color);
     }
 }
 

@@ -21,7 +21,7 @@ constexpr int NONE = -1;
 
 struct Requests {
     int save = NONE, load = NONE; // slots
-    u64 waiting_since; // for a place at which the guest can be resumed; 0: not yet
+    u64 waiting_since;            // for a place at which the guest can be resumed; 0: not yet
     bool title_blocked;
     bool load_completed, load_failed, save_failed;
     u32 last_save_pc, polls;
@@ -29,7 +29,7 @@ struct Requests {
     SavestateStatus status;
 } s_requests;
 
-// --- Writing a file -------------------------------------------------------------------------------------------------
+// --- Writing a file ----------------------------------------------------------------------------------------
 
 // One at a time. Program exit waits for it.
 class Writer {
@@ -59,12 +59,18 @@ public:
 private:
     void run() {
         error_.clear();
-        const StateBytes state = boot_state_compress(raw);
-        if (write_file_atomic(state_path_, state.data(), state.size(), &error_)) {
-            const std::vector<u8> picture = state_thumbnail_file(thumbnail);
-            write_file_atomic(thumbnail_path_, picture.data(), picture.size());
+        try {
+            write();
+        } catch (const std::exception& e) { // no memory
+            error_ = e.what();
         }
         done_ = true;
+    }
+    void write() {
+        const StateBytes state = boot_state_compress(raw);
+        if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
+        const std::vector<u8> picture = state_thumbnail_file(thumbnail);
+        write_file_atomic(thumbnail_path_, picture.data(), picture.size());
     }
 
     std::thread thread_;
@@ -75,7 +81,7 @@ private:
 };
 Writer s_writer;
 
-// --- The end of a request -------------------------------------------------------------------------------------------
+// --- The end of a request ----------------------------------------------------------------------------------
 
 void finish(bool is_load, int slot, bool ok) {
     SavestateStatus& status = s_requests.status;
@@ -90,14 +96,14 @@ void finish(bool is_load, int slot, bool ok) {
 void finish_save() {
     s_writer.wait();
     const bool ok = s_writer.error().empty();
-    log_plain_info("savestate: %s slot %d @ pc=0x%08X -> %s", ok ? "SAVED" : "SAVE FAILED", s_writer.slot(), s_writer.pc(),
-                   ok ? s_writer.path().c_str() : s_writer.error().c_str());
+    log_plain_info("savestate: %s slot %d @ pc=0x%08X -> %s", ok ? "SAVED" : "SAVE FAILED", s_writer.slot(),
+                   s_writer.pc(), ok ? s_writer.path().c_str() : s_writer.error().c_str());
     s_requests.last_save_pc = ok ? s_writer.pc() : 0;
     s_requests.save_failed |= !ok;
     finish(false, s_writer.slot(), ok);
 }
 
-// --- At a block end ---------------------------------------------------------------------------------------------------
+// --- At a block end ----------------------------------------------------------------------------------------
 
 void save(const CPUState& cpu, u32 pc) {
     CPUState at_pc = cpu;
@@ -111,36 +117,46 @@ void save(const CPUState& cpu, u32 pc) {
 
 double milliseconds_since(u64 ns) { return double(monotonic_ns() - ns) / 1e6; }
 
+// Whether the slot holds a state that this machine can go on from. `state` needs `file` as long as it lives.
+bool read_slot(int slot, StateBytes& file, CheckedState& state) {
+    const StateIdentity identity = state_identity();
+    const std::string path = savestate_slot_path(slot);
+    std::string error;
+    if (read_file(path, file, 64 << 20, &error) != FileRead::ok) {
+        log_plain_error("savestate: LOAD FAILED slot %d %s", slot, error.c_str());
+        return false;
+    }
+    if (!state.read(file.data(), file.size(), identity.bios_checksum, identity.entry_pc)) {
+        log_plain_error("savestate: LOAD FAILED slot %d %s", slot, path.c_str());
+        return false;
+    }
+    if (state_can_resume_at(state.pc())) return true;
+    log_plain_error("savestate: LOAD FAILED slot %d — resume pc=0x%08X (null/undispatchable)", slot,
+                    state.pc());
+    return false;
+}
+
 // Whether the machine is now another, whose guest goes on at cpu->pc.
 bool load(CPUState& cpu) {
     const u64 start = monotonic_ns();
     const int slot = s_requests.load;
     s_requests.load = NONE;
-    const StateIdentity identity = state_identity();
     StateBytes file;
-    std::string error;
     CheckedState state;
-    const std::string path = savestate_slot_path(slot);
-    if (read_file(path, file, 64 << 20, &error) != FileRead::ok) {
-        log_plain_error("savestate: LOAD FAILED slot %d %s", slot, error.empty() ? path.c_str() : error.c_str());
-    } else if (!state.read(file.data(), file.size(), identity.bios_checksum, identity.entry_pc)) {
-        log_plain_error("savestate: LOAD FAILED slot %d %s", slot, path.c_str());
-    } else if (!state_can_resume_at(state.pc())) {
-        log_plain_error("savestate: LOAD FAILED slot %d — resume pc=0x%08X (null/undispatchable)", slot, state.pc());
-    } else {
-        const double checked = milliseconds_since(start);
-        state.apply(&cpu);
-        cdrom_accelerate_after_savestate();
-        s_requests.load_completed = true;
-        psx_frontend_on_savestate_loaded();
-        log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc, checked,
-                       milliseconds_since(start));
-        finish(true, slot, true);
-        return true;
+    if (!read_slot(slot, file, state)) {
+        s_requests.load_failed = true;
+        finish(true, slot, false);
+        return false;
     }
-    s_requests.load_failed = true;
-    finish(true, slot, false);
-    return false;
+    const double checked = milliseconds_since(start);
+    state.apply(&cpu);
+    cdrom_accelerate_after_savestate();
+    psx_frontend_on_savestate_loaded();
+    log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc,
+                   checked, milliseconds_since(start));
+    s_requests.load_completed = true;
+    finish(true, slot, true);
+    return true;
 }
 
 // The guest is nearly always where it can be resumed. If it isn't for two seconds, a save has failed.
@@ -181,7 +197,7 @@ bool serve_requests(CPUState* cpu, u32 pc) {
     return load(*cpu);
 }
 
-// --- Asking -----------------------------------------------------------------------------------------------------------
+// --- Asking ------------------------------------------------------------------------------------------------
 
 bool refuse(bool is_load, int slot, const char* message) {
     log_plain_error("savestate: %s", message);
@@ -191,7 +207,8 @@ bool refuse(bool is_load, int slot, const char* message) {
 
 bool is_allowed(bool is_load, int slot) {
     if (!state_slots_open()) return refuse(is_load, slot, "Save states require a verified content plan");
-    if (s_requests.title_blocked) return refuse(is_load, slot, "Save states are unavailable in this game mode");
+    if (s_requests.title_blocked)
+        return refuse(is_load, slot, "Save states are unavailable in this game mode");
     if (!state_slots_configured()) return refuse(is_load, slot, "Save states are not available yet");
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())
@@ -252,9 +269,10 @@ std::string savestate_status_json() {
     const SavestateStatus& status = s_requests.status;
     char text[256];
     snprintf(text, sizeof text,
-             "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,\"polls\":%u,\"wait\":\"%s\"",
-             status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save", status.last_slot,
-             s_requests.polls, status.pending ? s_requests.wait : "");
+             "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,\"polls\":%"
+             "u,\"wait\":\"%s\"",
+             status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save",
+             status.last_slot, s_requests.polls, status.pending ? s_requests.wait : "");
     return text;
 }
 

@@ -47,7 +47,7 @@ struct {
     OverlayPicture picture;
 } s_browser;
 
-// --- Recording --------------------------------------------------------------------------------------------------------
+// --- Recording ---------------------------------------------------------------------------------------------
 
 Thumbnail take_thumbnail() {
     Thumbnail out;
@@ -57,7 +57,8 @@ Thumbnail take_thumbnail() {
     for (u32 y = 0; y < out.HEIGHT; y++)
         for (u32 x = 0; x < out.WIDTH; x++)
             out.pixels[y * out.WIDTH + x] =
-                d.disabled ? 0xFF000000 : gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
+                d.disabled ? 0xFF000000
+                           : gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
     return out;
 }
 
@@ -68,20 +69,23 @@ void record(const CPUState& cpu, u32 pc) {
     s_recorder.states.begin();
     boot_state_visit(
         &at_pc, s_recorder.bios_checksum, s_recorder.entry_pc,
-        [](void* states, const void* data, size_t size) { static_cast<StateHistory*>(states)->put(data, size); },
+        [](void* states, const void* data, size_t size) {
+            static_cast<StateHistory*>(states)->put(data, size);
+        },
         &s_recorder.states);
     s_recorder.states.end();
     s_recorder.film.push_back(take_thumbnail());
     while (s_recorder.film.size() > s_recorder.states.count()) s_recorder.film.pop_front();
 }
 
-// --- Going back -------------------------------------------------------------------------------------------------------
+// --- Going back --------------------------------------------------------------------------------------------
 
 bool restore(CPUState& cpu) {
     const size_t steps = s_browser.steps;
     const std::span<const u8> state = s_recorder.states.look_back(steps);
     CheckedState checked;
-    if (!checked.read(state.data(), state.size(), s_recorder.bios_checksum, s_recorder.entry_pc)) return false;
+    if (!checked.read(state.data(), state.size(), s_recorder.bios_checksum, s_recorder.entry_pc))
+        return false;
     checked.apply(&cpu);
     s_recorder.states.forget_newer_than(steps);
     s_recorder.film.resize(s_recorder.states.count());
@@ -103,15 +107,17 @@ void move(int direction) {
     s_browser.changed = true;
 }
 
-// --- The picture ------------------------------------------------------------------------------------------------------
+// --- The picture -------------------------------------------------------------------------------------------
 
 // A strip for the lower edge of the window: the chosen state in the middle, older ones left of it.
 void draw_browser(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 104, PITCH = 70, FILM_TOP = 32, MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
+    constexpr int WIDTH = 640, HEIGHT = 104, PITCH = 70, FILM_TOP = 32,
+                  MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
     constexpr u32 BACKGROUND = 0xE0181818, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
-    draw::text_centered(picture, HEIGHT - 14, 1, GRAY, "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE    ESC: BACK");
+    draw::text_centered(picture, HEIGHT - 14, 1, GRAY,
+                        "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE    ESC: BACK");
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 
@@ -121,13 +127,13 @@ void draw_browser(OverlayPicture& picture) {
     draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
     draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)
-        draw::image(picture, MIDDLE + (i - chosen) * PITCH, FILM_TOP, s_recorder.film[size_t(i)].pixels.data(),
-                    Thumbnail::WIDTH, Thumbnail::HEIGHT);
+        draw::image(picture, MIDDLE + (i - chosen) * PITCH, FILM_TOP,
+                    s_recorder.film[size_t(i)].pixels.data(), Thumbnail::WIDTH, Thumbnail::HEIGHT);
 }
 
 } // namespace
 
-// --- Start-up -----------------------------------------------------------------------------------------------------------
+// --- Start-up ----------------------------------------------------------------------------------------------
 
 void psx_rewind_set_enabled(bool on) {
     state_polls_start();
@@ -145,7 +151,7 @@ void psx_rewind_configure(u32 bios_checksum, u32 entry_pc) {
 }
 void psx_rewind_shutdown() { psx_rewind_set_enabled(false); }
 
-// --- Running ------------------------------------------------------------------------------------------------------------
+// --- Running -----------------------------------------------------------------------------------------------
 
 void psx_rewind_note_frame() {
     if (!g_rewind_enabled || s_recorder.blocked) return;
@@ -157,7 +163,8 @@ void psx_rewind_poll(CPUState* cpu, u32 pc) {
         s_browser.continue_there = false;
         if (restore(*cpu)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
     }
-    if (g_rewind_enabled && !s_recorder.blocked && s_recorder.frames >= s_recorder.interval && state_can_resume_at(pc))
+    if (g_rewind_enabled && !s_recorder.blocked && s_recorder.frames >= s_recorder.interval &&
+        state_can_resume_at(pc))
         record(*cpu, pc);
 }
 
@@ -168,7 +175,7 @@ void psx_rewind_present_tick(u64 ms) {
     s_browser.slide = std::clamp(s_browser.slide + (s_browser.open ? step : -step), 0.0f, 1.0f);
 }
 
-// --- The browser --------------------------------------------------------------------------------------------------------
+// --- The browser -------------------------------------------------------------------------------------------
 
 bool psx_rewind_is_open() { return s_browser.open; }
 
@@ -224,7 +231,7 @@ int psx_rewind_discard_history() {
     return count;
 }
 
-// --- What the player sees -----------------------------------------------------------------------------------------------
+// --- What the player sees ----------------------------------------------------------------------------------
 
 float psx_rewind_slide() { return s_browser.slide; }
 bool psx_rewind_needs_present() { return s_browser.open || s_browser.slide > 0; }

@@ -1,4 +1,4 @@
-// The player's savestates: twelve numbered slots, each a file with a small picture beside it. Menus, hotkeys, the command
+// The player's savestates: twelve numbered slots, each a file with a picture beside it. Menus, hotkeys, the command
 // line and the debug server ask for a save or a load; it is done at the guest's next block end.
 #pragma once
 
@@ -9,18 +9,18 @@
 
 constexpr int STATE_SLOTS = 12;
 
-// --- Start-up -----------------------------------------------------------------------------------------------------
+// --- Start-up ----------------------------------------------------------------------------------------------
 // `root` is the player's folder for states; each BIOS (`bios_token`, may be "") has a folder of its own in it. The sums
 // are those of the images' words, the second that of the built-in BIOS: it tells to whom old states belong.
-void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
-                         u32 openbios_wordsum);
+void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc,
+                         const std::string& bios_token, u32 openbios_wordsum);
 // With several discs each has slots of its own; 0 for a title with one.
 void savestate_set_disc_scope(int disc);
 // So does each set of mods, by its digest of 64 hex digits; "" without any. Anything else closes the slots: false.
 bool savestate_set_content_scope(const std::string& digest);
 const std::string& savestate_dir();
 
-// --- Requests -----------------------------------------------------------------------------------------------------
+// --- Requests ----------------------------------------------------------------------------------------------
 // False: refused, and the player was told why.
 bool savestate_request_save(int slot);
 bool savestate_request_load(int slot);
@@ -46,7 +46,7 @@ bool savestate_take_load_failed();
 bool savestate_take_save_failed();
 u32 savestate_last_save_pc(); // where the last saved guest goes on; 0 after a failure
 
-// --- Slots --------------------------------------------------------------------------------------------------------
+// --- Slots -------------------------------------------------------------------------------------------------
 std::string savestate_slot_path(int slot); // "": there is no such slot now
 bool savestate_slot_exists(int slot);
 i64 savestate_slot_mtime(int slot); // seconds since 1970; 0 for an empty slot

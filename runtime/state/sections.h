@@ -13,14 +13,14 @@ struct StateSection {
     const char* name;
     u32 needed_since; // the file version from which on it is always there, if there is anything to save
 
-    u32 (*bytes)();              // now; 0: there is nothing to save
-    const u8* (*memory)();       // the content where it lies, or null:
+    u32 (*bytes)();        // now; 0: there is nothing to save
+    const u8* (*memory)(); // the content where it lies, or null:
     void (*write)(const CPUState& cpu, u8* out);
 
     u32 most_bytes; // what claims to be longer isn't even unpacked; 0: as long as it is now
     bool (*is_sound)(const u8* data, u32 size);
     void (*read)(CPUState& cpu, const u8* data, u32 size); // sound data, which can't fail
-    void (*do_without)();                        // for states in which it is missing; null when nothing is to be done
+    void (*do_without)(); // for states in which it is missing; null when nothing is to be done
 };
 std::span<const StateSection> state_sections();
 

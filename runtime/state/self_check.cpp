@@ -28,7 +28,7 @@ struct PadInput {
 
 enum Phase { OFF, BEGIN, FIRST_RUN, SECOND_RUN };
 
-// --- Input --------------------------------------------------------------------------------------------------------
+// --- Input -------------------------------------------------------------------------------------------------
 
 PadInput get_input(int port) {
     PadInput input;
@@ -44,7 +44,7 @@ void set_input(int port, const PadInput& in) {
     sio_set_pad_negcon(port, in.negcon[0], in.negcon[1], in.negcon[2]);
 }
 
-// --- Memory cards: no part of the machine, but the second run has to find them as the first did -----------------------
+// --- Memory cards: no part of the machine, but the second run has to find them as the first did ------------
 
 using CardFrame = std::array<u8, CARD_FRAME_BYTES>;
 
@@ -59,14 +59,15 @@ std::vector<CardFrame> read_cards() {
 void put_cards_back(const std::vector<CardFrame>& before) {
     size_t i = 0;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++)
-        for (u32 frame = 0; frame < CARD_FRAMES && memcard_is_present(slot) && i < before.size(); frame++, i++) {
+        for (u32 frame = 0; frame < CARD_FRAMES && memcard_is_present(slot) && i < before.size();
+             frame++, i++) {
             CardFrame now;
             memcard_read_sector(slot, frame, now.data());
             if (now != before[i]) memcard_write_sector(slot, frame, before[i].data());
         }
 }
 
-// --- State ------------------------------------------------------------------------------------------------------------
+// --- State -------------------------------------------------------------------------------------------------
 
 struct {
     Phase phase;
@@ -77,7 +78,7 @@ struct {
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
-    StateHistory first_run; // the machine after each frame
+    StateHistory first_run;      // the machine after each frame
     std::vector<PadInput> input; // of both ports, at the start and after each frame
     bool mash;
     SelfCheckResult result;
@@ -90,7 +91,7 @@ void repeat_input(size_t frame) {
     for (int port = 0; port < PORTS; port++) set_input(port, s_check.input[frame * PORTS + size_t(port)]);
 }
 
-// --- Comparing ------------------------------------------------------------------------------------------------------
+// --- Comparing ---------------------------------------------------------------------------------------------
 
 struct Comparison {
     std::span<const u8> expected;
@@ -138,12 +139,12 @@ void check_frame(const CPUState& cpu) {
     SelfCheckResult here = result;
     here.first_frame = s_check.first_vblank + 1 + s_check.frame;
     locate(comparison.expected, comparison.first_difference, here);
-    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X", (unsigned long long)here.first_frame,
-              here.section, here.offset);
+    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X",
+              (unsigned long long)here.first_frame, here.section, here.offset);
     if (result.differing == 1) result = here;
 }
 
-// --- The two runs -----------------------------------------------------------------------------------------------------
+// --- The two runs ------------------------------------------------------------------------------------------
 
 void begin_stretch(const CPUState& cpu) {
     boot_state_save_raw(&cpu, 0, 0, s_check.start);
@@ -202,7 +203,7 @@ bool end_frame(CPUState& cpu, u32 pc) {
 
 } // namespace
 
-// --- For the host -------------------------------------------------------------------------------------------------------
+// --- For the host ------------------------------------------------------------------------------------------
 
 void psx_selfcheck_init() {
     const char *frames = getenv("PSX_SELFCHECK"), *mash = getenv("PSX_SELFCHECK_MASH");

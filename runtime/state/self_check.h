@@ -1,16 +1,16 @@
-// Proves that guest time is exact: a stretch of frames runs twice from the same state with the same input, and after every
-// frame the machine has to be the same, byte by byte. Where it isn't, something of the host has leaked into the guest.
+// Proves that guest time is exact: a stretch of frames runs twice from the same state with the same input, and after
+// every frame the machine has to be the same, byte by byte. Where it isn't, something of the host has leaked into it.
 #pragma once
 
 #include "common/types.h"
 
-// --- Start-up -----------------------------------------------------------------------------------------------------
+// --- Start-up ----------------------------------------------------------------------------------------------
 // PSX_SELFCHECK=N switches it on, with N frames to a stretch; PSX_SELFCHECK_MASH=1 presses buttons meanwhile.
 void psx_selfcheck_init();
 void psx_selfcheck_start(int frames);
 bool psx_selfcheck_enabled();
 
-// --- Once per guest frame -------------------------------------------------------------------------------------------
+// --- Once per guest frame ----------------------------------------------------------------------------------
 // Call when this frame's input is in the serial port.
 void psx_selfcheck_finish_frame();
 // The frame was seen and heard already: it isn't to be shown, mixed for the speakers or waited for.
@@ -21,7 +21,7 @@ inline bool psx_selfcheck_input_locked() { return psx_selfcheck_enabled(); }
 // Buttons for the first port, when some are to be pressed.
 bool psx_selfcheck_mash_override(u16* buttons);
 
-// --- Result -------------------------------------------------------------------------------------------------------
+// --- Result ------------------------------------------------------------------------------------------------
 struct SelfCheckResult {
     u64 frames; // that were compared
     u64 differing;

@@ -1,5 +1,5 @@
-// The picture of the slot menu: twelve slots with what was on the screen when they were saved. Its input is handled where
-// the host's other menus are.
+// The picture of the slot menu: twelve slots with what was on the screen when they were saved. Its input is handled
+// where the host's other menus are.
 #pragma once
 
 #include "common/types.h"

@@ -26,16 +26,16 @@ std::string file_of(int slot, const char* extension) {
     char entry[16], number[16];
     snprintf(entry, sizeof entry, "state_%08X", s_slots.identity.entry_pc);
     snprintf(number, sizeof number, "_slot%02d.", slot);
-    return s_slots.folder + (s_slots.folder.empty() ? "" : "/") + entry + s_slots.disc + s_slots.content + number +
-           extension;
+    return s_slots.folder + (s_slots.folder.empty() ? "" : "/") + entry + s_slots.disc + s_slots.content +
+           number + extension;
 }
 
 } // namespace
 
-// --- Where ----------------------------------------------------------------------------------------------------------
+// --- Where -------------------------------------------------------------------------------------------------
 
-void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
-                         u32 openbios_wordsum) {
+void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc,
+                         const std::string& bios_token, u32 openbios_wordsum) {
     state_polls_start();
     s_slots.configured = true;
     s_slots.identity = {bios_checksum, entry_pc};
@@ -48,7 +48,9 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     }
     std::error_code error;
     std::filesystem::create_directories(s_slots.folder, error);
-    if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
+    if (error)
+        log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(),
+                 error.message().c_str());
     if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
 }
 
@@ -73,7 +75,7 @@ StateIdentity state_identity() { return s_slots.identity; }
 std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
 std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }
 
-// --- What -----------------------------------------------------------------------------------------------------------
+// --- What --------------------------------------------------------------------------------------------------
 
 bool savestate_slot_exists(int slot) { return file_size(savestate_slot_path(slot)) > 0; }
 
@@ -90,15 +92,18 @@ bool savestate_slot_compatible(int slot, std::string* reason) {
     FILE* file = path.empty() ? nullptr : fopen(path.c_str(), "rb");
     const size_t size = file ? fread(header, 1, sizeof header, file) : 0;
     if (file) fclose(file);
-    if (size) return boot_state_check_buffer(header, size, s_slots.identity.bios_checksum, s_slots.identity.entry_pc, reason);
+    if (size)
+        return boot_state_check_buffer(header, size, s_slots.identity.bios_checksum,
+                                       s_slots.identity.entry_pc, reason);
     *reason = s_slots.configured ? "missing" : "not_configured";
     return false;
 }
 
-// --- Pictures -------------------------------------------------------------------------------------------------------
+// --- Pictures ----------------------------------------------------------------------------------------------
 
 static constexpr u32 THUMBNAIL_MAGIC = 0x48545350; // "PSTH"
-static constexpr size_t THUMBNAIL_HEADER = 12, THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;
+static constexpr size_t THUMBNAIL_HEADER = 12,
+                        THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;
 
 void savestate_capture_thumb(StateThumbnail& out) {
     constexpr u32 BLACK = 0xFF000000;
@@ -108,8 +113,9 @@ void savestate_capture_thumb(StateThumbnail& out) {
     for (u32 y = 0; y < out.HEIGHT; y++)
         for (u32 x = 0; x < out.WIDTH; x++)
             out.pixels[y * out.WIDTH + x] =
-                d.disabled ? BLACK
-                           : BLACK | gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
+                d.disabled
+                    ? BLACK
+                    : BLACK | gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
 }
 
 std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail) {
@@ -127,7 +133,8 @@ bool savestate_read_thumb(int slot, StateThumbnail& out) {
     const std::string path = state_thumbnail_path(slot);
     if (path.empty() || read_file(path, file, THUMBNAIL_BYTES) != FileRead::ok) return false;
     ByteReader in(file.data(), file.size());
-    if (in.get_u32() != THUMBNAIL_MAGIC || in.get_u32() != out.WIDTH || in.get_u32() != out.HEIGHT) return false;
+    if (in.get_u32() != THUMBNAIL_MAGIC || in.get_u32() != out.WIDTH || in.get_u32() != out.HEIGHT)
+        return false;
     in.value(out.pixels);
     return in.finished();
 }

@@ -19,7 +19,7 @@
 
 namespace {
 
-// --- Header -------------------------------------------------------------------------------------------------------
+// --- Header ------------------------------------------------------------------------------------------------
 
 constexpr u32 MAGIC = 0x50535842; // "BXSP"
 constexpr u32 CODEGEN_HASH = 0x67FB3A9E, ABI_TAG = 34, CODEGEN_VERSION = 18;
@@ -27,7 +27,8 @@ constexpr u32 LAYOUT = 0x9B1A660D, LAYOUT_8MB = 0x384D4252;
 constexpr u32 MOST_SECTIONS = 256, MOST_BYTES = 64 << 20;
 
 struct Header {
-    u32 magic, version, bios_checksum, entry_pc, codegen_hash, abi_tag, codegen_version, section_count, layout;
+    u32 magic, version, bios_checksum, entry_pc, codegen_hash, abi_tag, codegen_version, section_count,
+        layout;
 };
 constexpr u32 HEADER_BYTES = 36;
 
@@ -37,9 +38,11 @@ template <typename Io, typename H> void header_fields(Io& io, H& h) {
          h.section_count, h.layout);
 }
 
-u32 current_layout() { return psx_mod_memory_layout_cookie() ^ (psx_ram_8mb_active() ? LAYOUT_8MB : 0) ^ LAYOUT; }
+u32 current_layout() {
+    return psx_mod_memory_layout_cookie() ^ (psx_ram_8mb_active() ? LAYOUT_8MB : 0) ^ LAYOUT;
+}
 
-// --- Sections -----------------------------------------------------------------------------------------------------
+// --- Sections ----------------------------------------------------------------------------------------------
 
 enum Packing : u32 { PLAIN, ZLIB }; // zlib data has its unpacked length in front
 constexpr u32 SECTION_HEADER_BYTES = 16, LEAST_PACKED = 256;
@@ -73,12 +76,12 @@ void settle() {
 
 } // namespace
 
-// --- Saving -------------------------------------------------------------------------------------------------------
+// --- Saving ------------------------------------------------------------------------------------------------
 
 void boot_state_visit(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, StatePut put, void* to) {
     settle();
-    Header header = {MAGIC, STATE_VERSION, bios_checksum, entry_pc, CODEGEN_HASH, ABI_TAG, CODEGEN_VERSION, 0,
-                     current_layout()};
+    Header header = {MAGIC, STATE_VERSION,   bios_checksum, entry_pc, CODEGEN_HASH, ABI_TAG, CODEGEN_VERSION,
+                     0,     current_layout()};
     for (const StateSection& section : state_sections()) header.section_count += section.bytes() != 0;
     u8 bytes[HEADER_BYTES];
     ByteWriter writer(bytes, sizeof bytes);
@@ -144,7 +147,7 @@ bool boot_state_save(const CPUState* cpu, u32 bios_checksum, u32 entry_pc, const
     return false;
 }
 
-// --- Checking -----------------------------------------------------------------------------------------------------
+// --- Checking ----------------------------------------------------------------------------------------------
 
 static Header read_header(ByteReader& in) {
     Header header;
@@ -158,7 +161,8 @@ u32 boot_state_entry_pc(const void* data, size_t size) {
     return header.magic == MAGIC ? header.entry_pc : 0;
 }
 
-bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason) {
+bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc,
+                             std::string* reason) {
     bool accepted = true;
     const auto refuse = [&](const char* format, auto... values) {
         accepted = false;
@@ -197,7 +201,7 @@ bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u
     return accepted;
 }
 
-// --- Reading ------------------------------------------------------------------------------------------------------
+// --- Reading -----------------------------------------------------------------------------------------------
 
 struct CheckedState::Sections {
     struct Section {

@@ -1,4 +1,4 @@
-// Fuzz targets: one program that lets libFuzzer damage what comes from outside. In the build folder of `cmake --preset check`:
+// Fuzz targets: one program that lets libFuzzer damage what comes from outside. In build/asan:
 //
 //   bin/fuzz --seeds FOLDER               writes good inputs for each target, made by our own writers
 //   FUZZ=cue bin/fuzz FOLDER/cue ...      tries one target; libFuzzer's options follow

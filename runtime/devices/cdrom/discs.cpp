@@ -3,6 +3,7 @@
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/iso.h"
+#include "runtime/state/savestate.h"
 
 #include <cstring>
 
@@ -112,6 +113,7 @@ bool cdrom_disc_select(int number) {
     g_cd.last.size = 0;
     g_cd.target_known = false;
     cd_warm_reset();
+    if (s_roster.selected) savestate_set_disc_scope(s_roster.count > 1 ? number : 0);
     cd_trace('M', u32(number), s_roster.selected);
     return s_roster.selected != 0;
 }

@@ -14,8 +14,8 @@ template <typename Io, typename State> static void fields(Io& io, State& dma) {
         each(t.active, reserved, t.total, t.remaining, t.credit, t.start);
     }
     auto& l = dma.list;
-    each(l.active, l.phase, l.emit, l.failed, l.start_addr, l.node_addr, l.next_addr, l.node_words, l.word_index,
-         l.wait, l.nodes, l.node_cap, l.words, l.empty_nodes);
+    each(l.active, l.phase, l.emit, l.failed, l.start_addr, l.node_addr, l.next_addr, l.node_words,
+         l.word_index, l.wait, l.nodes, l.node_cap, l.words, l.empty_nodes);
     for (auto& c : dma.countdown) each(c.active, c.words, c.cycles);
 }
 

@@ -33,7 +33,8 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
     u32 unused[2] = {}, status = 0;
     u8 block = MDEC_REPORTED_BLOCK, busy = s.codes_expected != 0, reserved = 0;
     each(s.command, s.codes_expected, status, report.blocks_done, report.blocks_started, report.result,
-         report.codes_used, report.codes, report.dma_in_words, report.words_read, report.underflows, s.out_pos, unused);
+         report.codes_used, report.codes, report.dma_in_words, report.words_read, report.underflows,
+         s.out_pos, unused);
     each(s.out_bit15, s.out_signed, s.depth, block, busy, reserved, s.dma_in_enable, s.dma_out_enable);
     each(tables.quant_y, tables.quant_uv);
     matrix_field(io, tables.matrix);
@@ -44,8 +45,9 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
 bool is_sound(const MdecState& s) {
     const bool collecting = s.codes_expected != 0;
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
-           (collecting ? s.codes_received < s.codes_expected : s.codes_received == 0) && s.out_len <= MDEC_MAX_OUTPUT &&
-           s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 && s.depth < 4;
+           (collecting ? s.codes_received < s.codes_expected : s.codes_received == 0) &&
+           s.out_len <= MDEC_MAX_OUTPUT && s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 &&
+           s.depth < 4;
 }
 
 bool parse(const u8* data, u32 size, Section& section) {
@@ -54,7 +56,8 @@ bool parse(const u8* data, u32 size, Section& section) {
     if (version != VERSION && version != OLD_VERSION) return false;
     fields(in, section.state, section.tables, section.report);
     in.value(section.color_age);
-    if (version == OLD_VERSION && section.color_age == NO_DECODE_IN_OLD_VERSION) section.color_age = NO_DECODE;
+    if (version == OLD_VERSION && section.color_age == NO_DECODE_IN_OLD_VERSION)
+        section.color_age = NO_DECODE;
     if (!is_sound(section.state)) return false;
     section.codes = in.take(2 * size_t{section.state.codes_received});
     section.out = in.take(section.state.out_len);

@@ -39,12 +39,11 @@ static void forget_extension(Card& card) {
 }
 
 static FileRead load(int slot) {
-    constexpr u64 TOO_LARGE_FOR_ANY_CARD = 64 << 20;
     Card& card = s_cards[slot];
     forget_extension(card);
     std::vector<u8> file;
     std::string error;
-    const FileRead result = read_file(s_paths[slot], file, TOO_LARGE_FOR_ANY_CARD, &error);
+    const FileRead result = read_file(s_paths[slot], file, CARD_FILE_BYTES_MOST, &error);
     if (result == FileRead::missing) return result;
     if (result == FileRead::failed || file.size() < CARD_BYTES) {
         log_warn("memory card %d stays out: %s", slot + 1,

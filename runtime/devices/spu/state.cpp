@@ -4,7 +4,7 @@
 #include "common/bytes.h"
 #include "runtime/core/cycles.h"
 
-// --- Fields -------------------------------------------------------------------------------------------------------
+// --- Fields ------------------------------------------------------------------------------------------------
 
 // The place in the block is stored as a whole sample and the rest; past the block's end all of that is rest.
 static void position_field(ByteWriter& out, const SpuVoice& voice) {
@@ -40,8 +40,8 @@ template <typename Io, typename State> static void fields(Io& io, State& spu) {
     each(spu.regs);
     for (int i = 0; i < GUEST_VOICES; ++i) voice_fields(io, spu.voices[i]);
     each(spu.transfer_address, spu.key_on_count, spu.end_flags, spu.key_on, spu.key_off, spu.irq_flag,
-         spu.noise_level, spu.noise_timer, spu.reverb_address, spu.reverb_phase, spu.reverb_held, spu.reverb_out,
-         spu.capture_position);
+         spu.noise_level, spu.noise_timer, spu.reverb_address, spu.reverb_phase, spu.reverb_held,
+         spu.reverb_out, spu.capture_position);
     sweep_fields(io, spu.main_volume);
     for (int i = 0; spu.private_in_use && i < SPU_PRIVATE_VOICES; ++i) {
         each(spu.private_regs[i], spu.private_modes[i]);
@@ -49,7 +49,7 @@ template <typename Io, typename State> static void fields(Io& io, State& spu) {
     }
 }
 
-// --- What a chip could really be in -------------------------------------------------------------------------------
+// --- What a chip could really be in ------------------------------------------------------------------------
 
 constexpr u32 FULL_COUNTER = 0x8000; // a level moves before its counter gets here
 
@@ -59,7 +59,8 @@ static bool is_sound(const SpuVoice& v) {
     const auto is_block = [](u32 address) { return address < SPU_RAM_BYTES && address % BLOCK_BYTES == 0; };
     return v.active < 2 && is_block(v.address) && is_block(v.repeat_address) && v.bank < SPU_SAMPLE_BANKS &&
            v.pending_bank < SPU_SAMPLE_BANKS && v.position != ~0u && v.level <= FULL_LEVEL &&
-           v.envelope_counter < FULL_COUNTER && v.phase <= RELEASE && is_sound(v.volume[0]) && is_sound(v.volume[1]);
+           v.envelope_counter < FULL_COUNTER && v.phase <= RELEASE && is_sound(v.volume[0]) &&
+           is_sound(v.volume[1]);
 }
 
 static bool is_sound(const SpuState& spu) {
@@ -68,14 +69,15 @@ static bool is_sound(const SpuState& spu) {
     for (const SpuVoice& voice : spu.voices)
         if (!is_sound(voice)) return false;
     for (int side = 0; side < 2; ++side)
-        if (!is_sum(spu.reverb_held[side]) || !is_sum(spu.reverb_out[side]) || !is_sound(spu.main_volume[side]))
+        if (!is_sum(spu.reverb_held[side]) || !is_sum(spu.reverb_out[side]) ||
+            !is_sound(spu.main_volume[side]))
             return false;
-    return spu.transfer_address < SPU_RAM_BYTES && spu.reverb_address < SPU_RAM_BYTES && spu.reverb_address % 2 == 0 &&
-           spu.reverb_phase < 2 && spu.capture_position < CAPTURE_BYTES && spu.capture_position % 2 == 0 &&
-           spu.irq_flag < 2 && is_sum(spu.noise_timer);
+    return spu.transfer_address < SPU_RAM_BYTES && spu.reverb_address < SPU_RAM_BYTES &&
+           spu.reverb_address % 2 == 0 && spu.reverb_phase < 2 && spu.capture_position < CAPTURE_BYTES &&
+           spu.capture_position % 2 == 0 && spu.irq_flag < 2 && is_sum(spu.noise_timer);
 }
 
-// --- The chip -----------------------------------------------------------------------------------------------------
+// --- The chip ----------------------------------------------------------------------------------------------
 
 static u32 write_fields(const SpuState& spu, u8* out, u32 capacity) {
     ByteWriter writer(out, capacity);
@@ -120,7 +122,7 @@ bool spu_snapshot_read(const u8* data, u32 size) {
     return true;
 }
 
-// --- CD audio -----------------------------------------------------------------------------------------------------
+// --- CD audio ----------------------------------------------------------------------------------------------
 
 u32 spu_cd_snapshot_bytes() { return sizeof(u32) + g_spu_cd.ring.count * FRAME_BYTES; }
 

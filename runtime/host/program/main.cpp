@@ -23,7 +23,8 @@ static constexpr StartStep STEPS[] = {
     // The freeze watch
     open_session,
     start_netplay,
-    // BIOS calls on the host, savestates, rewind
+    // BIOS calls on the host
+    prepare_savestates,
     announce_run,
 };
 

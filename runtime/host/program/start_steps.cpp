@@ -21,8 +21,14 @@
 #include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/host/session.h"
+#include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
+#include "runtime/state/rewind.h"
+#include "runtime/state/savestate.h"
+#include "runtime/state/self_check.h"
 
+#include <algorithm>
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 
@@ -64,6 +70,10 @@ int report_crashes(Start&) {
 
 int read_arguments(Start& start) {
     start.args = read_start_args(start.argc, start.argv);
+    if (start.args.help) {
+        fputs(START_HELP, stdout);
+        return EXIT_SUCCESS;
+    }
     host_messages_unattended(start.args.headless || start.args.hidden_window);
     if (start.args.game.empty() && !start.args.launcher_disc_check) return GO_ON;
     log_error("--game and --launcher-disc-check can't be used yet");
@@ -151,7 +161,9 @@ int power_on(Start& start) {
 int insert_disc(Start& start) {
     if (start.disc.empty()) return GO_ON;
     if (!mount_disc(start.disc)) return EXIT_FAILURE;
-    expect_boot_program(find_boot_program(start.disc));
+    const BootProgram game = find_boot_program(start.disc);
+    start.game_entry = game.entry;
+    expect_boot_program(game);
     return GO_ON;
 }
 
@@ -182,6 +194,24 @@ int start_netplay(Start& start) {
               "this build can't play over the net", net.slot, net.bind, net.peer);
     shutdown_runtime();
     return EXIT_FAILURE;
+}
+
+// PSX_LOAD_SLOT=N continues from a slot.
+int prepare_savestates(Start& start) {
+    const u32 bios = memory_get_bios_checksum();
+    std::string name = psx_bios_image.image_id;
+    std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return char(tolower(c)); });
+    savestate_configure(start.state_folder / "savestates", bios, start.game_entry, name,
+                        psx_bios_bundled()->image->image_wordsum);
+    psx_rewind_configure(bios, start.game_entry);
+    psx_selfcheck_init();
+    const char* slot = getenv("PSX_LOAD_SLOT");
+    if (!slot || !*slot) return GO_ON;
+    char* end;
+    const long number = strtol(slot, &end, 10);
+    if (*end || number < 0 || !savestate_request_load(int(std::min<long>(number, STATE_SLOTS))))
+        log_error("PSX_LOAD_SLOT=%s names no slot that could be loaded", slot);
+    return GO_ON;
 }
 
 int announce_run(Start& start) {

@@ -12,6 +12,7 @@ struct Start {
     StartArgs args;
     std::filesystem::path state_folder; // memory cards and whatever else is kept
     std::filesystem::path disc;         // empty: none
+    u32 game_entry = 0;                 // of the program on it
     std::filesystem::path bios;
     bool fullscreen = false;
     CPUState* cpu = nullptr;
@@ -33,4 +34,5 @@ int insert_disc(Start& start);
 int plug_in_pads_and_cards(Start& start);
 int open_session(Start& start);
 int start_netplay(Start& start);
+int prepare_savestates(Start& start);
 int announce_run(Start& start);

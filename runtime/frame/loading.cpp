@@ -1,0 +1,108 @@
+#include "runtime/frame/loading.h"
+
+#include "runtime/core/bios_hle.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/host_time.h"
+#include "runtime/memory/memory.h"
+#include "runtime/state/self_check.h"
+
+#include <algorithm>
+
+bool g_turbo_loads_enabled;
+int g_turbo_load_wall_multiplier;
+int g_turbo_load_release_frames = 6;
+u64 g_turbo_loads_frames;
+
+bool g_auto_skip_fmv;
+u32 g_fmv_skip_total_table, g_fmv_skip_movie_id;
+u16 g_fmv_skip_end_total = 3;
+bool g_fmv_skip_no_xa;
+int g_fmv_skip_no_xa_hold = 4;
+
+// --- Loads ---
+
+Ring<LoadTransitionRecord> g_load_transitions;
+static int s_load_run, s_release_run; // frames that the load has lasted, and that hurrying lasts beyond it
+
+bool load_transitions_arm(bool on) {
+    if (on) return g_load_transitions.arm(512);
+    g_load_transitions.disarm();
+    return true;
+}
+
+static void note_transition(const LoadTransitionRecord& now) {
+    static bool s_read, s_load, s_turbo;
+    if (now.read == s_read && now.load == s_load && now.turbo == s_turbo) return;
+    s_read = now.read;
+    s_load = now.load;
+    s_turbo = now.turbo;
+    g_load_transitions.push(now);
+}
+
+// Short reads aren't worth it.
+static bool hurries(bool loads) {
+    constexpr int SHORT_LOAD = 3, LONGEST = 0xFFFF;
+    if (!g_turbo_loads_enabled) {
+        s_load_run = s_release_run = 0;
+        return false;
+    }
+    if (!loads) {
+        s_load_run = 0;
+        return s_release_run > 0 && s_release_run--;
+    }
+    s_load_run = std::min(s_load_run + 1, LONGEST);
+    if (s_load_run <= SHORT_LOAD && s_release_run == 0) return false;
+    s_release_run = g_turbo_load_release_frames;
+    return true;
+}
+
+bool load_is_hurried() {
+    const bool loads =
+        fntrace_is_game_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
+    const bool hurried = hurries(loads) || psx_bios_hle_boot_turbo_active();
+    note_transition({u32(g_frame_count), u32(psx_host_mono_ms()), u16(s_load_run), cdrom_data_read_active(),
+                     loads, hurried});
+    g_turbo_loads_frames += hurried;
+    return hurried;
+}
+
+// --- Movies ---
+
+static u32 s_decode_count;
+static int s_movie_frames; // for how many frames it still counts as playing without another picture
+
+static bool movie_plays() {
+    constexpr int BETWEEN_PICTURES = 4;
+    const bool decoded = mdec_get_decode_count() != s_decode_count, sounds = cdrom_xa_stream_active();
+    const bool is_movie = sounds || g_fmv_skip_no_xa;
+    s_decode_count = mdec_get_decode_count();
+    if (decoded && is_movie)
+        s_movie_frames = sounds ? BETWEEN_PICTURES : g_fmv_skip_no_xa_hold;
+    else if (s_movie_frames > 0)
+        s_movie_frames--;
+    return is_movie && s_movie_frames > 0;
+}
+
+// The guest believes that the last frame was reached, or that the player has seen enough.
+static void end_movie() {
+    if (g_fmv_skip_total_table)
+        psx_host_write_half(g_fmv_skip_total_table + 2 * psx_guest_read_byte(g_fmv_skip_movie_id),
+                            g_fmv_skip_end_total);
+    else
+        sio_set_pad_state_slot(0, u16(~PAD_START));
+}
+
+bool movie_is_skipped() {
+    if (!g_auto_skip_fmv || psx_selfcheck_enabled() || !movie_plays()) return false;
+    end_movie();
+    return true;
+}
+
+void loading_reset() {
+    s_decode_count = mdec_get_decode_count();
+    s_movie_frames = 0;
+}

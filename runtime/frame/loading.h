@@ -1,0 +1,31 @@
+// Less waiting: loads that run faster than on the console, and movies that end as soon as they have begun.
+#pragma once
+
+#include "common/ring.h"
+
+// --- Settings: start-up, mods and debuggers write them ---
+extern bool g_turbo_loads_enabled;
+extern int g_turbo_load_wall_multiplier; // so many times as fast; 0 or 1: as fast as the host can
+extern int g_turbo_load_release_frames;  // it goes on for so long after a load
+
+extern bool g_auto_skip_fmv;
+extern u32 g_fmv_skip_total_table; // where the title keeps its movies' lengths, in frames; 0: START ends them
+extern u32 g_fmv_skip_movie_id;    // and the number of the one that plays
+extern u16 g_fmv_skip_end_total;   // the length that ends it
+extern bool g_fmv_skip_no_xa;      // its movies come without the sound by which a movie is known
+extern int g_fmv_skip_no_xa_hold;  // frames between two of their pictures, and one more
+
+// --- Once per guest frame, in this order ---
+bool load_is_hurried();
+bool movie_is_skipped(); // and does it, too
+void loading_reset();
+
+// --- For debuggers ---
+extern u64 g_turbo_loads_frames; // hurried so far
+struct LoadTransitionRecord {
+    u32 frame, host_ms;
+    u16 load_run;           // frames of this load before
+    bool read, load, turbo; // the drive reads data, the game waits for it, it is hurried
+};
+extern Ring<LoadTransitionRecord> g_load_transitions; // one for every change
+bool load_transitions_arm(bool on);

@@ -1,0 +1,78 @@
+// Which frames are hurried through while a game loads, and how movies are ended.
+#include "platform/files.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/loading.h"
+#include "tests/cdrom_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+struct Loading : testing::Test {
+    TempFolder folder;
+    void SetUp() override {
+        const std::string image = folder.path / "disc.iso";
+        const drive::Bytes sectors(20 * 2048);
+        write_file_atomic(image, sectors.data(), sectors.size());
+        drive::power_on(image);
+        fntrace_restore_game_started(1);
+        load_transitions_arm(true);
+    }
+    void TearDown() override {
+        fntrace_restore_game_started(0);
+        g_turbo_loads_enabled = g_auto_skip_fmv = g_fmv_skip_no_xa = false;
+        g_fmv_skip_total_table = 0;
+    }
+
+    // 'L' is a frame in which the game loads; the answer has an 'h' for each that was hurried.
+    static std::string watch(const std::string& frames) {
+        std::string hurried;
+        for (const char frame : frames) {
+            if (frame == 'L' && !cdrom_data_read_active()) drive::ask(drive::READ);
+            if (frame != 'L' && cdrom_data_read_active()) drive::ask(drive::PAUSE);
+            hurried += load_is_hurried() ? 'h' : '.';
+        }
+        return hurried;
+    }
+};
+
+TEST_F(Loading, IsHurriedWhenItTakesLong) {
+    EXPECT_EQ(watch("LLLLLL..."), ".........");
+    g_turbo_loads_enabled = true;
+    EXPECT_EQ(watch("LLL.LLL.........."), "................."); // short reads
+    EXPECT_EQ(watch("LLLLLL........LL."), "...hhhhhhhhh....."); // and six frames more
+    EXPECT_EQ(watch("LLLL..LL......."), "...hhhhhhhhhhh.");     // which another load finds still running
+    fntrace_restore_game_started(0);
+    EXPECT_EQ(watch("LLLLLL"), "......");
+    EXPECT_EQ(g_load_transitions.get(0)->load, true);
+    EXPECT_EQ(g_load_transitions.get(0)->turbo, false);
+}
+
+TEST_F(Loading, EndsMoviesAsTheTitleWants) {
+    const auto draw = [] { // nothing but the end of a block
+        mdec_write(0x1F801820, 0x38000001);
+        mdec_write(0x1F801820, 0xFE00FE00);
+    };
+    loading_reset();
+    draw();
+    EXPECT_FALSE(movie_is_skipped()); // nobody asked for it
+    g_auto_skip_fmv = true;
+    draw();
+    EXPECT_FALSE(movie_is_skipped()); // a picture without sound is no movie
+    g_fmv_skip_no_xa = true;
+    sio_set_pad_state_slot(0, PAD_NO_BUTTONS);
+    draw();
+    for (const bool skipped : {true, true, true, true, false}) EXPECT_EQ(movie_is_skipped(), skipped);
+    EXPECT_EQ(sio_get_pad_buttons_slot(0), 0xFFF7);
+
+    g_fmv_skip_total_table = 0x80100000;
+    g_fmv_skip_movie_id = 0x80100100;
+    psx_write_byte(g_fmv_skip_movie_id, 5);
+    draw();
+    EXPECT_TRUE(movie_is_skipped());
+    EXPECT_EQ(psx_read_half(g_fmv_skip_total_table + 2 * 5), 3u);
+}
+
+} // namespace
