@@ -168,6 +168,21 @@ TEST_F(AudioTracks, EndWithAutomaticPause) {
     EXPECT_EQ(wait_for(DATA_END), 7u * 451584);
 }
 
+TEST_F(AudioTracks, GoOnAfterAPause) {
+    ask(SET_MODE, {AUTO_PAUSE});
+    ask(SET_LOCATION, disc_time(second));
+    send(PLAY);
+    acknowledge();
+    psx_advance_cycles(20 * 451584);
+    ask(PAUSE);
+    EXPECT_EQ(listen().kind, COMPLETE);
+    const Bytes location = ask(GET_TRACK_LOCATION);
+    EXPECT_EQ(Bytes(location.end() - 3, location.end()), disc_time(second + 20));
+    send(PLAY);
+    acknowledge();
+    EXPECT_EQ(wait_for(DATA_END), 31u * 451584);
+}
+
 TEST_F(AudioTracks, ReportTheirPosition) {
     ask(SET_MODE, {REPORT});
     ask(PLAY, {2});

@@ -23,8 +23,8 @@ public:
         va_end(args);
         text.append(4 * (1 + depth), ' ').append(buffer).append("\n");
     }
-    void open(const char* condition) {
-        line("if (%s) {", condition);
+    void open(const std::string& condition) {
+        text.append(4 * (1 + depth), ' ').append("if (" + condition + ") {\n");
         depth++;
     }
     void close() {
@@ -183,6 +183,42 @@ private:
         return format("left - %u%s", next.cycles, early.c_str());
     }
 
+    // --- Multiplier and divider ---
+
+    // Whether the result is read before anybody else could ask when it is there.
+    bool is_read_at_once(const Moment& now) const {
+        for (u32 n = now.n + 1; n < part_->count; n++) {
+            Instruction i = all_.at(part_->start + 4 * n);
+            if (i.opcode() == OP_SPECIAL && (i.function() == FN_MFHI || i.function() == FN_MFLO)) return true;
+            bool may_stop = i.opcode() >= OP_LB || i.opcode() == OP_ADDI || is_control_transfer(i) ||
+                            (i.opcode() == OP_SPECIAL && (i.function() == FN_ADD || i.function() == FN_SUB));
+            bool may_refetch = std::count(part_->refetches.begin(), part_->refetches.end(), n);
+            if (may_stop || may_refetch) return false;
+        }
+        return false;
+    }
+
+    void start_calculation(Text& c, const Moment& now, const std::string& latency) {
+        c.line("ready = %s - (i32)%s;", time_behind(now).c_str(), latency.c_str());
+        result_ = is_read_at_once(now) ? UNANNOUNCED : ANNOUNCED;
+        if (result_ == ANNOUNCED) c.line("psx_result_due(ctx, ready);");
+        uses_ready_ = true;
+    }
+
+    void wait_for_result(Text& c, const Moment& now) {
+        std::string time = time_behind(now);
+        if (result_ == THERE) {
+            if (part_->ends_waiting) c.line("wait = 0;");
+        } else {
+            const char* ready = result_ == FROM_BEFORE ? "psx_result_ready(ctx)" : "ready";
+            c.line("wait = psx_result_wait(%s - %s);", time.c_str(), ready);
+            c.line("left -= wait;");
+            if (result_ == UNANNOUNCED) c.line("ctx->muldiv_ready_cycle = 0;");
+        }
+        result_ = THERE;
+        uses_wait_ = true;
+    }
+
     // Overflow may be an exception.
     void add(Text& c, const Moment& now, const char* operation, u32 to, const std::string& a, const std::string& b) {
         c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(),
@@ -197,21 +233,16 @@ private:
         u32 rd = i.rd(), shift = i.shift();
         auto multiply = [&](const char* type, const char* wide, const char* latency) {
             c.line("product = (u64)((%s)(%s)%s * (%s)%s);", wide, type, x, type, y);
-            c.line("psx_result_due(ctx, %s, %s);", time_behind(now).c_str(), format(latency, x, x).c_str());
+            start_calculation(c, now, format(latency, x, x));
             write(c, LO, "(u32)product");
             write(c, HI, "(u32)(product >> 32)");
             uses_product_ = true;
         };
         auto divide = [&](const char* function) {
             c.line("%s(%s, %s, &lo, &hi);", function, x, y);
-            c.line("psx_result_due(ctx, %s, DIVIDE_LATENCY);", time_behind(now).c_str());
+            start_calculation(c, now, "DIVIDE_LATENCY");
             held_ |= bit(HI) | bit(LO);
             changed_ |= bit(HI) | bit(LO);
-        };
-        auto wait = [&] {
-            c.line("wait = psx_result_wait(ctx, %s);", time_behind(now).c_str());
-            c.line("left -= wait;");
-            uses_wait_ = true;
         };
         switch (i.function()) {
         case FN_SLL: return write(c, rd, shift ? format("%s << %u", y, shift) : b);
@@ -220,8 +251,8 @@ private:
         case FN_SLLV: return write(c, rd, format("%s << (%s & 31)", y, x));
         case FN_SRLV: return write(c, rd, format("%s >> (%s & 31)", y, x));
         case FN_SRAV: return write(c, rd, format("(u32)((i32)%s >> (%s & 31))", y, x));
-        case FN_MFHI: wait(); return write(c, rd, read(HI));
-        case FN_MFLO: wait(); return write(c, rd, read(LO));
+        case FN_MFHI: wait_for_result(c, now); return write(c, rd, read(HI));
+        case FN_MFLO: wait_for_result(c, now); return write(c, rd, read(LO));
         case FN_MTHI: return write(c, HI, a);
         case FN_MTLO: return write(c, LO, a);
         case FN_MULT: return multiply("i32", "i64", "psx_mult_latency(%s ^ (u32)((i32)%s >> 31))");
@@ -306,8 +337,18 @@ private:
     Version next_version(const Part& part, bool in_shadow) const {
         const Loop* loop = loop_of(part.start);
         if (!loop || !part_ || !loop->contains(part_->start)) return {part.start, in_shadow, false};
-        bool goes_on = again_ && loop == loop_of(part_->start);
-        return {part.start, in_shadow, goes_on || part.start == loop->head};
+        return {part.start, in_shadow, (again_ && loop == loop_of(part_->start)) || begins_again_};
+    }
+    // A pass is over that may have fetched everything for the next one.
+    const Loop* loop_that_begins_again(const Part& part) const {
+        const Loop* loop = part_ ? loop_of(part.start) : nullptr;
+        bool is_back = loop && part.start == loop->head && loop->contains(part_->start);
+        return is_back && !(again_ && loop == loop_of(part_->start)) ? loop : nullptr;
+    }
+    static std::string has_all_lines(const Loop& loop) {
+        std::string all;
+        for (auto [line, address] : loop.lines) all += format("%spsx_is_fetched(0x%08Xu)", all.empty() ? "" : " && ", address);
+        return all;
     }
     bool is_fetched_for_certain(Version version, u32 address) const {
         return version.again && loop_of(version.start)->has_fetched(address);
@@ -368,6 +409,13 @@ private:
     }
 
     void go_to_part(Text& c, const Part& part, Leaving leaving, bool is_fetched) {
+        if (const Loop* loop = begins_again_ ? nullptr : loop_that_begins_again(part)) {
+            c.open(has_all_lines(*loop));
+            begins_again_ = true;
+            go_to_part(c, part, leaving, true);
+            begins_again_ = false;
+            c.close();
+        }
         auto go_clean = [&] { is_fetched ? jump(c, part) : jump_and_fetch(c, part); };
         if (!leaving.is_known) {
             c.open("shadow");
@@ -531,6 +579,7 @@ private:
         again_ = version.again;
         changed_ = part.changed;
         held_ = part.held;
+        result_ = FROM_BEFORE;
         Text c;
         std::string condition;
         bool has_slot = part.end != End::FALLS && part.end != End::ODD;
@@ -607,6 +656,7 @@ private:
         if (!registers.empty()) c.line("u32 %s;", registers.c_str());
         c.line("u32 shadow%s%s%s;", uses_address_ ? ", a" : "", uses_wait_ ? ", wait" : "", uses_target_ ? ", target" : "");
         if (uses_product_) c.line("u64 product;");
+        if (uses_ready_) c.line("i32 ready;");
         if (uses_sum_) c.line("i32 sum;");
         if (uses_taken_) c.line("int taken;");
         if (!stops_.empty()) c.line("u32 at;");
@@ -656,8 +706,9 @@ private:
     const Part* part_ = nullptr;
     Registers changed_ = 0, held_ = 0; // at the instruction being written
     bool in_slot_ = false;
+    enum { FROM_BEFORE, UNANNOUNCED, ANNOUNCED, THERE } result_ = FROM_BEFORE; // of the multiplier and divider
     Version version_ = {};
-    bool in_shadow_ = false, again_ = false;
+    bool in_shadow_ = false, again_ = false, begins_again_ = false;
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
 
     std::vector<std::string> places_, entries_;
@@ -666,7 +717,7 @@ private:
     std::map<Version, std::string> texts_;
     std::set<Version> wanted_;
     Registers read_at_start_ = 0;
-    bool uses_address_ = false, uses_wait_ = false, uses_target_ = false, uses_product_ = false, uses_sum_ = false, uses_taken_ = false,
+    bool uses_address_ = false, uses_wait_ = false, uses_ready_ = false, uses_target_ = false, uses_product_ = false, uses_sum_ = false, uses_taken_ = false,
          uses_flow_ = false;
 };
 

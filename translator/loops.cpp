@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-enum : u32 { LINE = 16, CACHE = 4096 };
+enum : u32 { LINE = 16, CACHE = 4096, MOST_LINES = 16 };
 
 bool Loop::has_fetched(u32 address) const {
     auto line = lines.find(address / LINE);
@@ -40,17 +40,13 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
     return false;
 }
 
-// Every pass has to begin at the head, and nobody may use the cache in between.
+// Nobody else may use the cache between the passes.
 bool is_suitable(const Parts& all, const Loop& loop) {
     enum : u32 { MOST_PARTS = 64 };
     u32 count = 0;
-    for (auto& [address, part] : all.parts) {
-        bool is_inside = loop.contains(address), enters = false;
-        all.for_each_successor(part, [&](u32 next, bool) { enters |= next != loop.head && loop.contains(next); });
-        if (!is_inside && enters) return false;
-        if (!is_inside) continue;
+    for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
+        const Part& part = at->second;
         if (part.end == End::CALL || part.end == End::CALL_REG || part.end == End::ODD) return false;
-        if (part.is_entry && address != loop.head) return false;
         if (part.behind() - loop.head > CACHE - LINE || ++count > MOST_PARTS) return false;
     }
     return true;
@@ -71,7 +67,7 @@ std::vector<Loop> find_loops(const Parts& all) {
                 if (!is_new) line->second = std::min(line->second, address);
             }
         }
-        loops.push_back(std::move(loop));
+        if (loop.lines.size() <= MOST_LINES) loops.push_back(std::move(loop));
     }
     std::sort(loops.begin(), loops.end(),
               [](const Loop& a, const Loop& b) { return a.last - a.head < b.last - b.head; });

@@ -1,5 +1,5 @@
-// Loops without calls, and the cache lines that each of their passes fetches: from the second pass on these needn't be
-// looked for.
+// Loops without calls, and the cache lines that each of their passes fetches: once they are all there they needn't be
+// looked for in the next passes.
 #pragma once
 
 #include "translator/parts.h"

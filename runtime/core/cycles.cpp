@@ -9,6 +9,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma.h"
 #include "runtime/devices/sio/sio.h"
+#include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -144,6 +145,7 @@ void psx_cycles_reset_for_boot() {
 
 void psx_cycles_reset_after_escape() {
     psx_in_device_service = 0;
+    g_interpreter_stays_until = 0; // time may have gone back
     psx_cycle_freeze_end(nullptr); // whoever opened a window is gone
 }
 

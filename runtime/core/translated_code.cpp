@@ -200,6 +200,17 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     return go_on(ctx, pc, epoch);
 }
 
+// A guest that polls a device steps aside at every read. The interpreter does that sooner alone.
+static void note_polling(u32 pc) {
+    enum : u32 { OFTEN = 8, LONGEST_PASS = 64, STAY = 4096 }; // times, cycles, cycles
+    static u32 s_pc, s_times;
+    static u64 s_cycle;
+    s_times = pc == s_pc && psx_cycle_count < s_cycle + LONGEST_PASS ? s_times + 1 : 0;
+    s_pc = pc;
+    s_cycle = psx_cycle_count;
+    if (s_times >= OFTEN) s_cycle = g_interpreter_stays_until = psx_cycle_count + STAY;
+}
+
 PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at) {
     const PsxPlace& place = places[at];
     u32 early = 0;
@@ -213,6 +224,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
     put_shadow(ctx, now);
     if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(place.pc);
     psx_idle_leave_one_out();
+    note_polling(place.pc);
     return interpret(ctx, place.pc, s_epoch);
 }
 

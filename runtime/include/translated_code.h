@@ -163,17 +163,14 @@ KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);
 
 /* --- Multiplier and divider ------------------------------------------------------------------------------ */
 
-/* `now` is a value of `left`. */
-static inline void psx_result_due(CPUState* ctx, i32 now, u32 latency) {
-    ctx->muldiv_ready_cycle = g_psx_until - (u64)now + latency;
+/* When the result is there, as a value of `left`. */
+static inline void psx_result_due(CPUState* ctx, i32 ready) { ctx->muldiv_ready_cycle = g_psx_until - (u64)ready; }
+static inline i32 psx_result_ready(const CPUState* ctx) {
+    i64 ready = (i64)(g_psx_until - ctx->muldiv_ready_cycle);
+    return ready > 1 << 30 ? 1 << 30 : (i32)ready;
 }
-static inline u32 psx_result_wait(CPUState* ctx, i32 now) {
-    i64 wait = (i64)(ctx->muldiv_ready_cycle - g_psx_until) + now;
-    if (wait <= 0) return 0;
-    if (wait > 1) return (u32)wait;
-    ctx->muldiv_ready_cycle--; /* the last cycle passes while the result moves to its register */
-    return 0;
-}
+/* The last cycle passes while the result moves to its register. */
+static inline u32 psx_result_wait(i32 cycles) { return cycles > 1 ? (u32)cycles : 0; }
 /* Waiting uses up free instructions. */
 static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
     u32 slots = shadow & SHADOW_SLOTS;

@@ -279,7 +279,10 @@ arrive: // at `target`; op is what would follow in memory
         op = &block->ops[n];
         address = target - (u32)POSITION(op) * 4;
         if (left) left = free_slots(*block, n, n + (u32)(free_from - POSITION(op)), loaded, left);
-        if ((block->translated >> n & 1) && is_jump && clock + POSITION(op) + SHORTEST_STRETCH < limit) goto leave;
+        if ((block->translated >> n & 1) && is_jump) {
+            u64 now = clock + POSITION(op);
+            if (now + SHORTEST_STRETCH < limit && now >= g_interpreter_stays_until) goto leave;
+        }
     }
     if (!IS_FETCHED(target)) goto fetch;
     goto* run[op->kind];

@@ -4,6 +4,7 @@
 #include "runtime/memory/memory.h"
 
 u64 g_dirty_ram_blocks_run, g_dirty_ram_insns_run;
+u64 g_interpreter_stays_until;
 UnsupportedInstruction g_interpreter_unsupported;
 
 // Whether step.cpp can run the instruction, and its delay slot.

@@ -8,6 +8,9 @@
 // calls; interrupts are taken after each branch or jump. 0 when there is no code at pc.
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 
+// Before this cycle interpreter_run passes by places where translated code could take over.
+extern u64 g_interpreter_stays_until;
+
 // --- Decoded instructions ----------------------------------------------------------------------------------
 // Memory reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
 void interpreter_note_code_write(u32 block);

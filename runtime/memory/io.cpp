@@ -36,16 +36,14 @@ static bool is_steady(u32 offset) {
            offset == 0x814;
 }
 
-static u32 begin_read(u32 p) {
+static void begin_read(u32 p) {
     u32 offset = p - IO_BASE;
     if (moves_between_events(offset)) {
         psx_devices_mmio_sync();
     } else {
         psx_devices_take_events();
-        if (is_steady(offset)) return offset;
     }
-    g_mmio_access_count++;
-    return offset;
+    g_mmio_access_count += !is_steady(offset);
 }
 
 // Drawing takes no time, and nothing in any device depends on it.
@@ -113,8 +111,8 @@ static u32* plain_register(u32 offset) {
 
 // --- Words --------------------------------------------------------------------------------------------------
 
-u32 io_read32(u32 p) {
-    u32 offset = begin_read(p);
+static u32 read32(u32 p) {
+    u32 offset = p - IO_BASE;
     if (u32* reg = plain_register(offset)) return *reg;
     if (offset >= 0x40 && offset < 0x60) return sio_read(p);
     if (offset == 0x70) return read_interrupt_status();
@@ -208,8 +206,8 @@ static bool write_lane(u32 offset, const Lane& lane, u32 value) {
     return true;
 }
 
-u32 io_read16(u32 p) {
-    u32 offset = begin_read(p), value;
+static u32 read16(u32 p) {
+    u32 offset = p - IO_BASE, value;
     if (read_lane(offset, lane_of(p, 2), &value)) return value & 0xFFFF;
     if (offset >= 0x40 && offset < 0x60) return sio_read(p) & 0xFFFF;
     if (offset >= 0x100 && offset < 0x130) return timers_read(p) & 0xFFFF;
@@ -231,8 +229,8 @@ static void write16(u32 p, u32 value) {
     }
 }
 
-u32 io_read8(u32 p) {
-    u32 offset = begin_read(p), value;
+static u32 read8(u32 p) {
+    u32 offset = p - IO_BASE, value;
     if (read_lane(offset, lane_of(p, 1), &value)) return value & 0xFF;
     if (offset >= 0x40 && offset < 0x50) return sio_read(p & ~3u) & 0xFF;
     if (offset >= 0x800 && offset < 0x804) return cdrom_read(p) & 0xFF;
@@ -241,7 +239,7 @@ u32 io_read8(u32 p) {
 
 int io_read_quietly(u32 p, u32 size, u32* value) {
     if (psx_cycle_count >= g_psx_next_device_event || moves_between_events(p - IO_BASE)) return 0;
-    *value = size == 4 ? io_read32(p) : size == 2 ? io_read16(p) : io_read8(p);
+    *value = size == 4 ? read32(p) : size == 2 ? read16(p) : read8(p);
     return 1;
 }
 
@@ -258,6 +256,19 @@ static void write8(u32 p, u32 value) {
     } else if (!is_expansion2(offset)) {
         g_io_openbus_writes++;
     }
+}
+
+u32 io_read32(u32 p) {
+    begin_read(p);
+    return read32(p);
+}
+u32 io_read16(u32 p) {
+    begin_read(p);
+    return read16(p);
+}
+u32 io_read8(u32 p) {
+    begin_read(p);
+    return read8(p);
 }
 
 void io_write32(u32 p, u32 value) {

@@ -22,8 +22,7 @@ struct VideoCadenceStats {
 };
 // Looks at the last window_ms, or with 0 at everything kept. `reset`: the next picture starts afresh.
 void psx_video_telemetry_cadence(int window_ms, int reset, VideoCadenceStats* out);
-int psx_video_telemetry_cadence_json(int window_ms, int reset, char* text,
-                                     int size); // members without braces
+int psx_video_telemetry_cadence_json(int window_ms, int reset, char* text, int size); // without braces
 
 struct VideoTelemetrySnapshot {
     u64 presents, errors;

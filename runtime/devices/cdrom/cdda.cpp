@@ -65,6 +65,7 @@ void cd_play_start(i32 lba, i32 track) {
 
 void cd_play_stop() {
     auto& cdda = g_cd.cdda;
+    if (cdda.playing) g_cd.read.lba = cdda.lba; // the head stays there
     cdda.playing = cdda.end_pending = false;
     cdda.track = cdda.delay = 0;
 }

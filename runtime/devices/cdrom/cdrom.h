@@ -27,8 +27,7 @@ bool cdrom_has_disc(); // and the lid is closed
 u32 cdrom_mounted_sector_count();
 int cdrom_mounted_track_count();
 
-void cdrom_disc_roster_set(const char* const* paths, int count,
-                           int selected); // `selected` is mounted already
+void cdrom_disc_roster_set(const char* const* paths, int count, int selected); // which is mounted already
 int cdrom_disc_roster_count();
 const char* cdrom_disc_roster_path(int number); // null when there is none
 int cdrom_disc_selected();                      // 0: none of them

@@ -215,7 +215,9 @@ void play(const CdBytes& p) {
         if (track > cd_track_count() || !cd_track_is_audio(track)) return fail(STATUS_ERROR, BAD_PARAMETER);
         start = cd_track_start(track);
     } else {
-        start = std::max(g_cd.target, 0);
+        const i32 head = g_cd.cdda.playing ? g_cd.cdda.lba : g_cd.read.lba; // goes on after a pause
+        start = std::max(g_cd.target_pending ? g_cd.target : head, 0);
+        g_cd.target_pending = false;
         track = track_at(start);
     }
     cd_read_stop();

@@ -35,8 +35,7 @@ int memcard_import_raw(int slot, const u8 in[CARD_BYTES]); // written at once
 // Both or neither. A negative result of decode, or more than CARD_BYTES from encode, refuses: the card can be used, but
 // its file isn't written any more.
 struct MemcardExtensionCodec {
-    int (*decode)(int slot, const u8* card, const u8* bytes,
-                  u32 length); // bytes are null when there are none
+    int (*decode)(int slot, const u8* card, const u8* bytes, u32 length); // null when there are none
     u32 (*encode)(int slot, const u8* card, u8* out, u32 capacity);
 };
 void memcard_set_extension_codec(MemcardExtensionCodec codec);

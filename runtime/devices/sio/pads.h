@@ -62,8 +62,8 @@ u8 sio_get_pad_rumble(int port, u8* small, u8* large); // the large one's streng
 u8 sio_get_pad_jogcon_motor(int port, u8* command, u8* strength);
 
 // --- Odds and ends ---
-void sio_set_legacy_cfg(
-    bool on); // pads answer configuration commands without being asked into configuration mode
+// Pads then answer configuration commands without being asked into configuration mode.
+void sio_set_legacy_cfg(bool on);
 bool sio_get_legacy_cfg();
 void sio_netplay_canonicalize_session_pads(); // two digital pads at rest, the same on every machine
 

@@ -12,8 +12,8 @@ void sio_write(u32 address, u32 value);
 
 // --- Guest time ---
 void sio_advance(u32 cycles);
-u32 sio_cycles_to_irq(
-    u32 mask);             // to the next step of a transfer; all ones while the mask hides the interrupt
+// To the next step of a transfer; all ones while the mask hides the interrupt.
+u32 sio_cycles_to_irq(u32 mask);
 void sio_tick(int cycles); // called with 0 before the guest reads the interrupt status
 
 // --- Savestates. A section that is refused changes nothing. What the player presses isn't in it ---

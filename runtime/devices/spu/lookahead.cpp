@@ -20,9 +20,8 @@ public:
         next_ = (block + BLOCK_BYTES) % SPU_RAM_BYTES;
         return block;
     }
-    bool last() const {
-        return last_;
-    } // a sample without repeat has ended; its voice falls silent in this block
+    // A sample without repeat has ended; its voice falls silent in this block.
+    bool last() const { return last_; }
 
 private:
     u32 next_, repeat_;

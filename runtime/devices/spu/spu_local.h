@@ -222,7 +222,7 @@ void spu_shadow_process(i16* block, const float* fine, int frames); // may repla
 
 // --- the rest
 
-u64 spu_clock();        // mix.cpp: the guest cycle up to which frames have been mixed
+u64 spu_clock(); // mix.cpp: the guest cycle up to which frames have been mixed
 void spu_clock_set(u64 cycle);
 void spu_clock_reset(); // mixing starts anew at the next catch-up
 
