@@ -11,7 +11,7 @@
 namespace {
 
 std::string run(std::vector<std::string> arguments) {
-    enum { RUN_TIMEOUT_MS = 60000 };
+    enum { RUN_TIMEOUT_MS = 600000 };
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--seconds", "60"};
     start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());

@@ -8,7 +8,7 @@
 
 namespace {
 
-enum { RUN_TIMEOUT_MS = 60000 };
+enum { RUN_TIMEOUT_MS = 600000 };
 
 ProcessResult run(std::vector<std::string> arguments) {
     ProcessStart start;

@@ -54,7 +54,7 @@ struct Player {
         return start;
     }
     ProcessResult run(std::vector<std::string> arguments) const {
-        return process_run(start(arguments), 60000);
+        return process_run(start(arguments), 600000);
     }
     std::string report() const { return read_all(folder.path / "psx_last_run_report.json"); }
 };

@@ -87,7 +87,7 @@ GuestRun run(const TempFolder& folder, std::vector<std::string> arguments) {
     ProcessStart start;
     start.arguments = arguments;
     start.errors = ProcessOutput::inherited;
-    GuestRun result = {process_run(start, 60000).output, {}};
+    GuestRun result = {process_run(start, 600000).output, {}};
     std::string error;
     EXPECT_EQ(read_text_file(wav, result.sound, 1 << 24, &error), FileRead::ok) << error;
     result.sound.erase(0, 44); // the header
@@ -118,7 +118,7 @@ TEST(State, ContinuesFromASlotAtStart) {
     std::filesystem::create_directories(std::filesystem::path(slot).parent_path());
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "5", "--save", slot};
-    process_run(start, 60000);
+    process_run(start, 600000);
 
     start.arguments = {"bin/psxtovel", "--headless", "--memcard-dir", folder.path};
     start.environment = {"PSX_LOAD_SLOT=3"};

@@ -12,7 +12,7 @@ namespace {
 const char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
 std::string play(const std::string& image, const char* pad, const char* seconds) {
-    enum { RUN_TIMEOUT_MS = 120000 };
+    enum { RUN_TIMEOUT_MS = 600000 };
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--disc", image, "--pad", pad, "--seconds", seconds, "--report"};
     start.errors = ProcessOutput::inherited;

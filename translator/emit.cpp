@@ -45,7 +45,9 @@ std::string format(const char* format, ...) {
     return buffer;
 }
 
-std::string reg(u32 n) { return n == 0 ? "0u" : n == HI ? "hi" : n == LO ? "lo" : format("r%u", n); }
+std::string reg(u32 n) {
+    return n == 0 ? "0u" : n == HI ? "hi" : n == LO ? "lo" : n == READY ? "ready" : format("r%u", n);
+}
 std::string in_context(u32 n) { return n == HI ? "ctx->hi" : n == LO ? "ctx->lo" : format("ctx->gpr[%u]", n); }
 
 u32 pack(LoadShadow shadow) {
@@ -123,12 +125,14 @@ private:
     }
     void write_back(Text& c, Registers registers) {
         hold(registers);
-        for (u32 n = 1; n < REGISTERS; n++)
+        for (u32 n = 1; n < READY; n++)
             if (registers & bit(n)) c.line("%s = %s;", in_context(n).c_str(), reg(n).c_str());
+        if (registers & bit(READY)) c.line("psx_result_due(ctx, ready);");
     }
     static void read_all(Text& c, Registers registers) {
-        for (u32 n = 1; n < REGISTERS; n++)
+        for (u32 n = 1; n < READY; n++)
             if (registers & bit(n)) c.line("%s = %s;", reg(n).c_str(), in_context(n).c_str());
+        if (registers & bit(READY)) c.line("ready = psx_result_ready(ctx);");
     }
 
     // --- Instructions ---
@@ -185,38 +189,19 @@ private:
 
     // --- Multiplier and divider ---
 
-    // Whether the result is read before anybody else could ask when it is there.
-    bool is_read_at_once(const Moment& now) const {
-        for (u32 n = now.n + 1; n < part_->count; n++) {
-            Instruction i = all_.at(part_->start + 4 * n);
-            if (i.opcode() == OP_SPECIAL && (i.function() == FN_MFHI || i.function() == FN_MFLO)) return true;
-            bool may_stop = i.opcode() >= OP_LB || i.opcode() == OP_ADDI || is_control_transfer(i) ||
-                            (i.opcode() == OP_SPECIAL && (i.function() == FN_ADD || i.function() == FN_SUB));
-            bool may_refetch = std::count(part_->refetches.begin(), part_->refetches.end(), n);
-            if (may_stop || may_refetch) return false;
-        }
-        return false;
-    }
-
     void start_calculation(Text& c, const Moment& now, const std::string& latency) {
-        c.line("ready = %s - (i32)%s;", time_behind(now).c_str(), latency.c_str());
-        result_ = is_read_at_once(now) ? UNANNOUNCED : ANNOUNCED;
-        if (result_ == ANNOUNCED) c.line("psx_result_due(ctx, ready);");
-        uses_ready_ = true;
+        write(c, READY, time_behind(now) + " - (i32)" + latency);
+        is_result_there_ = false;
     }
 
     void wait_for_result(Text& c, const Moment& now) {
-        std::string time = time_behind(now);
-        if (result_ == THERE) {
-            if (part_->ends_waiting) c.line("wait = 0;");
-        } else {
-            const char* ready = result_ == FROM_BEFORE ? "psx_result_ready(ctx)" : "ready";
-            c.line("wait = psx_result_wait(%s - %s);", time.c_str(), ready);
+        if (!is_result_there_) {
+            c.line("wait = psx_result_wait(%s - %s);", time_behind(now).c_str(), read(READY).c_str());
             c.line("left -= wait;");
-            if (result_ == UNANNOUNCED) c.line("ctx->muldiv_ready_cycle = 0;");
+        } else if (part_->ends_waiting) {
+            c.line("wait = 0;");
         }
-        result_ = THERE;
-        uses_wait_ = true;
+        is_result_there_ = uses_wait_ = true;
     }
 
     // Overflow may be an exception.
@@ -579,7 +564,7 @@ private:
         again_ = version.again;
         changed_ = part.changed;
         held_ = part.held;
-        result_ = FROM_BEFORE;
+        is_result_there_ = false;
         Text c;
         std::string condition;
         bool has_slot = part.end != End::FALLS && part.end != End::ODD;
@@ -651,12 +636,12 @@ private:
         for (const std::string& entry : entries_) c.line("    %s,", entry.c_str());
         c.line("};");
         std::string registers;
-        for (u32 n = 1; n < REGISTERS; n++)
+        for (u32 n = 1; n < READY; n++)
             if (all_.used & bit(n)) registers += (registers.empty() ? "" : ", ") + reg(n);
         if (!registers.empty()) c.line("u32 %s;", registers.c_str());
+        if (all_.used & bit(READY)) c.line("i32 ready;");
         c.line("u32 shadow%s%s%s;", uses_address_ ? ", a" : "", uses_wait_ ? ", wait" : "", uses_target_ ? ", target" : "");
         if (uses_product_) c.line("u64 product;");
-        if (uses_ready_) c.line("i32 ready;");
         if (uses_sum_) c.line("i32 sum;");
         if (uses_taken_) c.line("int taken;");
         if (!stops_.empty()) c.line("u32 at;");
@@ -706,7 +691,7 @@ private:
     const Part* part_ = nullptr;
     Registers changed_ = 0, held_ = 0; // at the instruction being written
     bool in_slot_ = false;
-    enum { FROM_BEFORE, UNANNOUNCED, ANNOUNCED, THERE } result_ = FROM_BEFORE; // of the multiplier and divider
+    bool is_result_there_ = false; // the multiplier's or divider's
     Version version_ = {};
     bool in_shadow_ = false, again_ = false, begins_again_ = false;
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
@@ -717,7 +702,7 @@ private:
     std::map<Version, std::string> texts_;
     std::set<Version> wanted_;
     Registers read_at_start_ = 0;
-    bool uses_address_ = false, uses_wait_ = false, uses_ready_ = false, uses_target_ = false, uses_product_ = false, uses_sum_ = false, uses_taken_ = false,
+    bool uses_address_ = false, uses_wait_ = false, uses_target_ = false, uses_product_ = false, uses_sum_ = false, uses_taken_ = false,
          uses_flow_ = false;
 };
 

@@ -16,15 +16,15 @@ bool reads_result(Instruction i) { return is_special(i, FN_MFHI) || is_special(i
 
 Registers registers_read(Instruction i) {
     Registers read = read_registers(i) & ~1u;
-    if (is_special(i, FN_MFHI)) read |= bit(HI);
-    if (is_special(i, FN_MFLO)) read |= bit(LO);
+    if (is_special(i, FN_MFHI)) read |= bit(HI) | bit(READY);
+    if (is_special(i, FN_MFLO)) read |= bit(LO) | bit(READY);
     return read;
 }
 
 Registers registers_written(Instruction i) {
     if (is_special(i, FN_MTHI)) return bit(HI);
     if (is_special(i, FN_MTLO)) return bit(LO);
-    if (i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT) return bit(HI) | bit(LO);
+    if (i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT) return bit(HI) | bit(LO) | bit(READY);
     return bit(written_register(i));
 }
 

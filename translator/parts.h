@@ -10,9 +10,9 @@
 
 #include <map>
 
-// One bit for each general register, and behind them HI and LO.
+// One bit for each general register, and behind them HI, LO and the time at which these can be read.
 using Registers = u64;
-enum : u32 { HI = 32, LO = 33, REGISTERS = 34 };
+enum : u32 { HI = 32, LO = 33, READY = 34, REGISTERS = 35 };
 constexpr Registers ALL_REGISTERS = (1ull << REGISTERS) - 2;
 constexpr Registers bit(u32 reg) { return 1ull << reg & ~1ull; }
 

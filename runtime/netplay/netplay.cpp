@@ -1,7 +1,21 @@
 #include "runtime/netplay/netplay.h"
 
+#include "common/log.h"
+
+#include <cstddef>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+
+static_assert(sizeof(PsxNetplayConfig) == 312 && offsetof(PsxNetplayConfig, slots) == 60 &&
+              offsetof(PsxNetplayConfig, plan_fingerprint) == 112 &&
+              offsetof(PsxNetplayConfig, session_id) == 180 && offsetof(PsxNetplayConfig, peer) == 248);
+
+void psx_netplay_config_defaults(PsxNetplayConfig* config) {
+    if (config) *config = {};
+}
+
+// --- The environment --------------------------------------------------------------------------------------------------
 
 // The variable's text; null when it is empty, too.
 static const char* text_of(const char* name) {
@@ -10,23 +24,72 @@ static const char* text_of(const char* name) {
 }
 
 static void read_number(const char* name, i32& value) {
-    if (const char* text = text_of(name)) value = atoi(text);
+    if (const char* text = text_of(name)) value = i32(strtol(text, nullptr, 10));
+}
+
+static i32 flag_of(const char* name, i32 otherwise) {
+    const char* text = text_of(name);
+    return text ? *text != '0' : otherwise;
 }
 
 static void read_address(const char* name, char (&value)[64]) {
     if (const char* text = text_of(name)) snprintf(value, sizeof value, "%s", text);
 }
 
+struct Choice {
+    const char* text;
+    i32 value;
+};
+template <size_t N> static void read_choice(const char* name, i32& value, const Choice (&choices)[N]) {
+    const char* text = text_of(name);
+    for (const Choice& choice : choices)
+        if (text && strcmp(text, choice.text) == 0) value = choice.value;
+}
+
 void psx_netplay_apply_env(PsxNetplayConfig* config) {
-    const char* on = text_of("PSX_NETPLAY");
-    if (on && *on != '0') config->enabled = true;
+    if (!config) return;
+    config->enabled |= flag_of("PSX_NETPLAY", 0);
     read_number("PSX_NET_SLOT", config->slot);
+    read_number("PSX_NET_SLOTS", config->slots);
     read_number("PSX_NET_INPUT_PLAYER", config->input_player);
     read_number("PSX_NET_DELAY", config->delay);
+    read_number("PSX_NET_PREDICTION", config->prediction);
     if (const char* text = text_of("PSX_NET_SESSION_ID"))
         config->session_id = u32(strtoul(text, nullptr, 10));
     read_address("PSX_NET_BIND", config->bind);
     read_address("PSX_NET_PEER", config->peer);
+    read_choice("PSX_NET_TRANSPORT", config->transport,
+                {{"ice", NETPLAY_ICE}, {"ICE", NETPLAY_ICE}, {"lan", NETPLAY_LAN}, {"LAN", NETPLAY_LAN}});
+    config->force_turn |= flag_of("PSX_NET_FORCE_TURN", 0);
+    read_choice("PSX_NET_MODE", config->mode,
+                {{"rollback", NETPLAY_ROLLBACK},
+                 {"rb", NETPLAY_ROLLBACK},
+                 {"delay", NETPLAY_DELAY},
+                 {"delay-sync", NETPLAY_DELAY}});
+    config->guest_memcard = flag_of("PSX_NET_GUEST_MEMCARD", config->guest_memcard);
+    config->host_spectates = flag_of("PSX_NET_HOST_SPECTATES", config->host_spectates);
+    // A mod that can't be rolled back will have a say here.
 }
 
-int psx_netplay_start(const PsxNetplayConfig&) { return -1; }
+// --- Starting ---------------------------------------------------------------------------------------------------------
+
+const char* netplay_start_failure(int code, const PsxNetplayConfig& config) {
+    static constexpr char REASON[] = "this build can't play over the net";
+    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", code, REASON, config.slot,
+              config.bind, config.peer);
+    return REASON;
+}
+
+// --- Pads -------------------------------------------------------------------------------------------------------------
+
+void psx_netplay_normalize_pad(PsxNetPad* pad) {
+    if (!pad) return;
+    constexpr int DEAD_ZONE = 23;
+    pad->valid = 1;
+    if (pad->type > PAD_NEGCON) pad->type = PAD_DIGITAL;
+    const int sticks = pad->type == PAD_NEGCON ? 1 : 4; // a NeGcon's others are buttons
+    for (int i = 0; i < sticks; i++)
+        if (pad->type == PAD_DIGITAL || abs(pad->axis[i] - 0x80) <= DEAD_ZONE) pad->axis[i] = 0x80;
+}
+
+void psx_netplay_release_pads() { sio_netplay_canonicalize_session_pads(); }

@@ -1,18 +1,57 @@
-// Playing over the net: what a session is asked for. There is no session layer yet, so none ever starts.
+// Playing over the net, as far as it goes without a session layer: what a session is asked for, and the two questions
+// by which everything else adapts to one. No session ever starts yet.
+//
+// Beside this: session.h, rollback.h, scheduler.h and lobby.h, the calls that such a layer answers;
+// start_trace.h, which follows the Start button.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/devices/sio/pads.h"
 
+enum : i32 { NETPLAY_DELAY, NETPLAY_ROLLBACK };
+enum : i32 { NETPLAY_ANY_TRANSPORT, NETPLAY_ICE, NETPLAY_LAN };
+
+// The layout is an interface. Its initial values are what a session gets when nothing is chosen.
 struct PsxNetplayConfig {
-    bool enabled = false;
+    i32 enabled = 0;
     i32 slot = 0;          // the local player's, from 0
+    i32 match_flag_a = 0;  // this and the two alike: from the lobby's match, as it gave them
+    i32 match_value_b = 0;
+    i32 host_spectates = 0;
+    i32 seat_map_valid = 0;
+    i32 seat_map[9] = {};  // seat for each position in the lobby, -1: none
+    i32 slots = 2;
+    i32 seats = 0;         // 0 or 1: as many as slots
+    u32 seat_mask = 0;     // which are taken
     i32 input_player = -1; // whose devices are sent; -1: choose
     i32 delay = 2;         // frames from input to effect
+    i32 prediction = 4;    // frames to go on without the others' input
+    i32 match_flag_c = 0;
+    i32 via_lobby = 0;
+    i32 ice_hub = 0;
+    i32 force_turn = 0;    // always through a relay
+    i32 transport = NETPLAY_ANY_TRANSPORT;
+    i32 mode = NETPLAY_DELAY;
+    i32 guest_memcard = 0; // who joins brings a card of his own
+    char plan_fingerprint[65] = ""; // of what everyone must have installed: 64 hex digits
+    char padding[3] = {};
     u32 session_id = 1;
     char bind[64] = "0.0.0.0:7777";
     char peer[64] = "";
 };
 
+extern "C" {
+inline int psx_netplay_active() { return 0; }
+inline int psx_netplay_is_resimulating() { return 0; } // the guest runs frames again that were shown before
+
+void psx_netplay_config_defaults(PsxNetplayConfig* config);
 void psx_netplay_apply_env(PsxNetplayConfig* config); // PSX_NETPLAY, PSX_NET_SLOT and the like
 
-int psx_netplay_start(const PsxNetplayConfig& config); // 0, or a failure
+inline int psx_netplay_start(const PsxNetplayConfig*) { return -1; } // 0, or a failure
+
+// Makes pads alike on every machine: one that is at rest has the same bytes everywhere.
+void psx_netplay_normalize_pad(PsxNetPad* pad);
+void psx_netplay_release_pads(); // the same for both pads in the serial port
+}
+
+// Logs why, and gives the reason for the player to see.
+const char* netplay_start_failure(int code, const PsxNetplayConfig& config);

@@ -1,0 +1,34 @@
+#include "runtime/netplay/lobby.h"
+
+#include <cstdlib>
+
+const char* psx_lobby_default_url() {
+    const char* url = getenv("PSX_NET_LOBBY_URL");
+    return url && *url ? url : "ws://localhost:8765";
+}
+
+const PsxLobbyMatchCaps* psx_lobby_match_caps() {
+    static const PsxLobbyMatchCaps s_none = {};
+    return &s_none;
+}
+
+const PsxLobbyJoinInfo* psx_lobby_join_info() {
+    static const PsxLobbyJoinInfo s_none = {};
+    return &s_none;
+}
+
+int psx_lobby_settle_session_bios(char* name, size_t size, i32* crc, char* text, size_t text_size) {
+    static constexpr char OWN_BIOS[] = "openbios";
+    if (!name || size < sizeof OWN_BIOS) return -1;
+    netplay_answer(name, size, OWN_BIOS);
+    netplay_answer_zero(crc);
+    netplay_answer(text, text_size, "");
+    return 0;
+}
+
+static int refuse(char* error, size_t size) {
+    netplay_answer(error, size, "this build has no lobby client");
+    return -1;
+}
+int psx_lobby_replay_room(const char*, char* error, size_t size) { return refuse(error, size); }
+int psx_lobby_ingest_record(const char*, char* error, size_t size) { return refuse(error, size); }
