@@ -196,6 +196,16 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
             << text;
     }
     EXPECT_EQ(cycles[4], cycles[2]);
+
+    // Files that were damaged are left aside.
+    for (const auto& file : std::filesystem::recursive_directory_iterator(cache))
+        if (file.is_regular_file()) std::filesystem::resize_file(file, file.file_size() - 1);
+    ds_init(cache.c_str(), "TEST");
+    run_from(cpu, MAIN);
+    char text[1024];
+    ds_stats_json(text, sizeof text);
+    EXPECT_NE(strstr(text, "\"replays\":3,"), nullptr) << text;
+    EXPECT_EQ(cpu->gpr[V0], 11u);
     ds_set_enabled(0);
     ds_init(nullptr, nullptr);
     std::filesystem::remove_all(cache);

@@ -183,4 +183,13 @@ TEST(Program, WithoutAUsableDiscSaysSo) {
     EXPECT_NE(result.output.find("psxtovel: no disc image selected; exiting.\n"), std::string::npos);
 }
 
+TEST(Program, DoesNotPlayAloneWhenAskedToPlayOverTheNet) {
+    Player player;
+    write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
+    const ProcessResult result = player.run({"--disc", "test.iso", "--net-slot", "1"});
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_NE(result.output.find("psxtovel: netplay start failed (-1) — "), std::string::npos)
+        << result.output;
+}
+
 } // namespace

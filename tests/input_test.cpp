@@ -3,6 +3,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/host/events.h"
+#include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/input.h"
 #include "runtime/input/keybinds.h"
@@ -109,6 +110,29 @@ TEST_F(Input, AGamepadPressesTheConsolesButtons) {
     start("gamepad", "", PLAYER_DIGITAL);
     EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2 | PAD_RIGHT))
         << "the stick too";
+}
+
+TEST_F(Input, IsCapturedWithoutReachingTheGame) {
+    VirtualGamepad gamepad("Pad");
+    start("auto", "", PLAYER_DIGITAL);
+    gamepad.press(SDL_GAMEPAD_BUTTON_START);
+    gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 32767);
+    SDL_UpdateGamepads();
+    const struct {
+        bool suppress, force_sticks;
+        PsxNetPad pad;
+    } cases[] = {{false, false, {pressed(PAD_START | PAD_RIGHT), {128, 128, 128, 128}, PAD_DIGITAL, 1}},
+                 {false, true, {pressed(PAD_START), {255, 128, 128, 128}, PAD_ANALOG, 1}},
+                 {true, false, {pressed(0), {128, 128, 128, 128}, PAD_DIGITAL, 1}}};
+    for (const auto& c : cases) {
+        PsxNetPad pad;
+        EXPECT_TRUE(capture_pad_slot_view(0, &pad, c.suppress, c.force_sticks));
+        EXPECT_EQ(memcmp(&pad, &c.pad, sizeof pad), 0) << c.suppress << c.force_sticks;
+    }
+    EXPECT_TRUE(netplay_sdl_start_held(0));
+    EXPECT_EQ(sio_get_pad_buttons_slot(0), pressed(0));
+    PsxNetPad pad;
+    EXPECT_FALSE(capture_pad_slot_view(1, &pad, false, false)) << "nothing is plugged in there";
 }
 
 TEST_F(Input, EachGamepadKeepsItsPort) {

@@ -5,9 +5,11 @@
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
+#include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
+#include "runtime/netplay/start_trace.h"
 #include "runtime/state/self_check.h"
 
 #include <SDL3/SDL.h>
@@ -73,59 +75,6 @@ void recover_disconnected_controllers() {
     }
 }
 
-// --- One port's devices -----------------------------------------------------------------------------------------------
-
-// Keys move the second player only if they are his: all players have the same ones until someone changes that.
-static bool has_keyboard(int port) {
-    return g_players[port].kind == PlayerDevice::keyboard ||
-           (port == 0 && g_players[1].kind != PlayerDevice::keyboard);
-}
-
-// For developers: whatever gamepad is at hand.
-static void add_every_gamepad(PsxNetPad& pad, bool analog) {
-    SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
-    for (const SDL_JoystickID* id = ids; id && *id; id++) {
-        if (!SDL_IsGamepad(*id)) continue;
-        PlayerInput anyone;
-        anyone.deadzone = 0;
-        anyone.gamepad = SDL_GetGamepadFromID(*id);
-        if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // and it stays open
-        if (!anyone.gamepad) continue;
-        char guid[40];
-        SDL_GUIDToString(SDL_GetJoystickGUIDForID(*id), guid, sizeof guid);
-        anyone.device = guid;
-        pad.buttons &= controller_pad_buttons(controller_map_for(anyone), anyone.gamepad, analog, 0);
-        u8 sticks[4];
-        pad_sticks_for(anyone, sticks);
-        for (int stick = 0; analog && stick < 4; stick += 2)
-            if (sticks[stick] != 0x80 || sticks[stick + 1] != 0x80)
-                std::copy_n(sticks + stick, 2, pad.axes + stick);
-    }
-    SDL_free(ids);
-}
-
-// False: nothing is plugged in.
-static bool capture_pad(int port, PsxNetPad& pad) {
-    const PlayerInput& player = g_players[port];
-    const bool any_gamepad = port == 0 && dev_any_input_enabled();
-    if (player.kind == PlayerDevice::none && !any_gamepad) return false;
-    const bool analog = player.mode == PLAYER_ANALOG || player.wheel;
-    pad.type = player.wheel ? PAD_JOGCON : analog ? PAD_ANALOG : PAD_DIGITAL;
-    pad.valid = 1;
-    if (player.gamepad) {
-        pad.buttons &=
-            controller_pad_buttons(controller_map_for(player), player.gamepad, analog, player.deadzone);
-        if (analog) pad_sticks_for(player, pad.axes);
-    }
-    if (any_gamepad) add_every_gamepad(pad, analog);
-    if (has_keyboard(port)) {
-        const bool* keys = SDL_GetKeyboardState(nullptr);
-        pad.buttons &= psx_keybinds_pad_word(keys, port + 1);
-        if (analog) psx_keybinds_sticks(keys, port + 1, pad.axes);
-    }
-    return true;
-}
-
 // --- Into the serial port ---------------------------------------------------------------------------------------------
 
 void apply_input_override_to_sio(u16 buttons) {
@@ -137,16 +86,27 @@ void apply_input_override_to_sio(u16 buttons) {
         const auto follow = [&](u16 low, u16 high) {
             return u8(~buttons & high ? 255 : ~buttons & low ? 0 : 0x80);
         };
-        pad.axes[0] = follow(PAD_LEFT, PAD_RIGHT);
-        pad.axes[1] = follow(PAD_UP, PAD_DOWN);
+        pad.axis[0] = follow(PAD_LEFT, PAD_RIGHT);
+        pad.axis[1] = follow(PAD_UP, PAD_DOWN);
     }
     psx_pad_apply_to_sio(0, &pad);
 }
 
+static void trace_start_button(int port, u32 frame, const PsxNetPad& pad) {
+    psx_start_consumer_note(u32(port), frame, pad.buttons);
+    if (port != 0 || !psx_start_bisect_enabled()) return;
+    const auto held = [](int buttons) { return !(buttons & PAD_START); };
+    psx_start_bisect_log("offline", u32(g_frame_count), netplay_sdl_start_held(port), held(pad.buttons), -1,
+                         held(sio_get_pad_buttons_slot(port)), 0, 0, 0);
+}
+
 void sample_pad_into_sio() {
+    const u32 frame = psx_start_consumer_offline_frame();
     for (int port = 0; port < 2; port++) {
         PsxNetPad pad;
-        if (capture_pad(port, pad)) psx_pad_apply_to_sio(port, &pad);
+        if (!capture_pad_slot_view(port, &pad, false, false)) continue;
+        psx_pad_apply_to_sio(port, &pad);
+        trace_start_button(port, frame, pad);
     }
 }
 

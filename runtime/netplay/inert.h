@@ -4,15 +4,16 @@
 
 #include "common/types.h"
 
-#include <cstddef>
-#include <cstdio>
+#include <algorithm>
+#include <cstring>
 
+// clang-format off
 #define NETPLAY_IDLE(name) inline void name(...) {}
 #define NETPLAY_ZERO(name) inline int name(...) { return 0; }
 #define NETPLAY_FAILS(name) inline int name(...) { return -1; }
 #define NETPLAY_NO_TEXT(name) inline const char* name(...) { return ""; }
+// clang-format on
 
 inline void netplay_answer(char* to, size_t size, const char* text) {
-    if (to && size > 0) snprintf(to, size, "%s", text);
+    if (to && size > 0) *std::copy_n(text, std::min(size - 1, strlen(text)), to) = 0;
 }
-template <class... Values> void netplay_answer_zero(Values*... to) { ((to ? void(*to = 0) : void()), ...); }

@@ -21,7 +21,7 @@ int psx_lobby_settle_session_bios(char* name, size_t size, i32* crc, char* text,
     static constexpr char OWN_BIOS[] = "openbios";
     if (!name || size < sizeof OWN_BIOS) return -1;
     netplay_answer(name, size, OWN_BIOS);
-    netplay_answer_zero(crc);
+    if (crc) *crc = 0;
     netplay_answer(text, text_size, "");
     return 0;
 }

@@ -97,8 +97,6 @@ NETPLAY_FAILS(psx_lobby_request_start)       NETPLAY_FAILS(psx_lobby_start_messa
 NETPLAY_ZERO(psx_lobby_launch_pending)       NETPLAY_IDLE(psx_lobby_clear_launch_pending)
 NETPLAY_ZERO(psx_lobby_handoff_active)
 
-// clang-format on
-
 // Everyone plays with the BIOS that comes with the program. 0, or -1 when its name doesn't fit.
 int psx_lobby_settle_session_bios(char* name, size_t size, i32* crc, char* text, size_t text_size);
 

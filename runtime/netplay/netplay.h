@@ -13,12 +13,12 @@ enum : i32 { NETPLAY_ANY_TRANSPORT, NETPLAY_ICE, NETPLAY_LAN };
 // The layout is an interface. Its initial values are what a session gets when nothing is chosen.
 struct PsxNetplayConfig {
     i32 enabled = 0;
-    i32 slot = 0;          // the local player's, from 0
-    i32 match_flag_a = 0;  // this and the two alike: from the lobby's match, as it gave them
+    i32 slot = 0;         // the local player's, from 0
+    i32 match_flag_a = 0; // the three match_ fields: as the lobby gave them
     i32 match_value_b = 0;
     i32 host_spectates = 0;
     i32 seat_map_valid = 0;
-    i32 seat_map[9] = {};  // seat for each position in the lobby, -1: none
+    i32 seat_map[9] = {}; // seat for each position in the lobby, -1: none
     i32 slots = 2;
     i32 seats = 0;         // 0 or 1: as many as slots
     u32 seat_mask = 0;     // which are taken
@@ -28,10 +28,10 @@ struct PsxNetplayConfig {
     i32 match_flag_c = 0;
     i32 via_lobby = 0;
     i32 ice_hub = 0;
-    i32 force_turn = 0;    // always through a relay
+    i32 force_turn = 0; // always through a relay
     i32 transport = NETPLAY_ANY_TRANSPORT;
     i32 mode = NETPLAY_DELAY;
-    i32 guest_memcard = 0; // who joins brings a card of his own
+    i32 guest_memcard = 0;          // who joins brings a card of his own
     char plan_fingerprint[65] = ""; // of what everyone must have installed: 64 hex digits
     char padding[3] = {};
     u32 session_id = 1;

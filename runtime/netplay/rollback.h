@@ -49,8 +49,6 @@ NETPLAY_ZERO(psx_netplay_rb_media_kf_on_ready)       NETPLAY_ZERO(psx_netplay_rb
 NETPLAY_ZERO(psx_netplay_rb_boot_dig0_gate)         NETPLAY_ZERO(psx_netplay_rb_boot_dig0_mismatch_since_ms)
 NETPLAY_IDLE(psx_netplay_rb_boot_dig0_note_local)   NETPLAY_IDLE(psx_netplay_rb_boot_dig0_note_peer)
 
-// clang-format on
-
 // The processor as machines compare it when they show a frame: each may stand at another address then.
 inline void psx_netplay_rb_cpu_for_present_digest(CPUState* to, const CPUState* from) {
     if (!to || !from) return;

@@ -18,7 +18,6 @@ NETPLAY_IDLE(np_sched_post_admit)
 NETPLAY_IDLE(np_sched_set_admit_stall)
 NETPLAY_IDLE(np_sched_clear_admit_stall)
 NETPLAY_NO_TEXT(np_sched_admit_stall_tag)
-// clang-format on
 
 inline int np_sched_real_delay_enabled() { return 1; }
 inline u32 np_sched_wire_for_sim(u32 sim) { return sim; } // the frame's number as sent to the others

@@ -70,7 +70,8 @@ inline void psx_netplay_hc_fork_recovery_restart() {}
 inline void psx_netplay_hc_fork_recovery_clear() {}
 
 // --- Whether all machines still agree ---
-inline int psx_netplay_input_desync(u32*, u32*, u32*) { return 0; } // tick, local and remote digest: left as they are
+// Where they parted: the tick, and the digests of both inputs.
+inline int psx_netplay_input_desync(u32*, u32*, u32*) { return 0; }
 inline int psx_netplay_content_note() { return 0; }
 inline int psx_netplay_rollback_mode() { return 0; }
 inline int psx_netplay_resolved_through() { return 0; }
@@ -84,11 +85,13 @@ inline int psx_netplay_cd_bisect_active() { return 0; }
 inline void psx_netplay_link_diag(char* text, size_t size) { netplay_answer(text, size, "off"); }
 inline void psx_netplay_admit_wait_info(char* stall, size_t size, u32* sim, i32* lead) {
     netplay_answer(stall, size, "off");
-    netplay_answer_zero(sim, lead);
+    if (sim) *sim = 0;
+    if (lead) *lead = 0;
 }
 inline int psx_netplay_diag_snapshot(char* kind, size_t size, i32* most_players, i32* players) {
     netplay_answer(kind, size, g_np_diag_arch);
-    netplay_answer_zero(most_players, players);
+    if (most_players) *most_players = 0;
+    if (players) *players = 0;
     return 0;
 }
 }

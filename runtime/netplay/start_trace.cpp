@@ -65,8 +65,8 @@ int psx_start_consumer_enabled() {
 static u32 wall_ms() { return u32(monotonic_ns() / 1'000'000); }
 static const char* bit_text(int bit) { return bit < 0 ? "na" : bit ? "1" : "0"; }
 
-void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch, int tip_hold,
-                          int resim) {
+void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch,
+                          int tip_hold, int resim) {
     if (!psx_start_bisect_enabled()) return;
     static u32 s_lines;
     log_error("start-bisect n=%u mode=%s path=%s wall_ms=%u sim=%u sdl=%s cap=%s deb=%s sio=%s latch=%d "
@@ -92,5 +92,9 @@ void psx_start_consumer_note(u32 slot, u32 sim, u16 buttons) {
     if (last.noted && sim == last.sim && !changed) return;
     last = {true, held, sim};
     log_error("start-consumer n=%u mode=%s sim=%u slot=%d start=%d edge=%s buttons=%04x wall_ms=%u resim=%d",
-              ++s_lines, "offline", sim, int(slot), held, !changed ? "-" : held ? "↓" : "↑", buttons, wall_ms(), 0);
+              ++s_lines, "offline", sim, int(slot), held,
+              !changed ? "-"
+              : held   ? "↓"
+                       : "↑",
+              buttons, wall_ms(), 0);
 }

@@ -30,7 +30,7 @@ enum PadButton : u16 {
 // One frame of a controller, as the input layer hands it over.
 struct PsxNetPad {
     u16 buttons = PAD_NO_BUTTONS;
-    u8 axes[4] = {0x80, 0x80, 0x80, 0x80}; // left x and y, right x and y; of a NeGcon: twist, L, I, II
+    u8 axis[4] = {0x80, 0x80, 0x80, 0x80}; // left x and y, right x and y; of a NeGcon: twist, L, I, II
     u8 type = PAD_DIGITAL;
     u8 valid = 0;
 };

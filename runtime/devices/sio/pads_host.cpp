@@ -89,13 +89,13 @@ void sio_get_pad_negcon(int port, u8 out[3]) { memcpy(out, read_pad(port).negcon
 
 void psx_pad_apply_to_sio(int port, const PsxNetPad* pad) {
     if (!pad || !pad_at(port)) return;
-    const u8* axes = pad->axes;
+    const u8* axis = pad->axis;
     sio_set_pad_state_slot(port, pad->buttons);
     if (pad->type == PAD_NEGCON) {
-        sio_set_pad_sticks(port, axes[0], 0x80, 0x80, 0x80);
-        sio_set_pad_negcon(port, axes[2], axes[3], axes[1]);
+        sio_set_pad_sticks(port, axis[0], 0x80, 0x80, 0x80);
+        sio_set_pad_negcon(port, axis[2], axis[3], axis[1]);
     } else {
-        sio_set_pad_sticks(port, axes[0], axes[1], axes[2], axes[3]);
+        sio_set_pad_sticks(port, axis[0], axis[1], axis[2], axis[3]);
         sio_set_pad_negcon(port, 0, 0, 0);
     }
     sio_request_pad_type(port, pad->type);

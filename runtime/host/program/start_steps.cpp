@@ -188,10 +188,9 @@ int open_session(Start& start) {
 int start_netplay(Start& start) {
     const PsxNetplayConfig& net = start.args.netplay;
     if (!net.enabled) return GO_ON;
-    const int failure = psx_netplay_start(net);
+    const int failure = psx_netplay_start(&net);
     if (failure == 0) return GO_ON;
-    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", failure,
-              "this build can't play over the net", net.slot, net.bind, net.peer);
+    netplay_start_failure(failure, net);
     shutdown_runtime();
     return EXIT_FAILURE;
 }

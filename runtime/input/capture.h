@@ -1,0 +1,10 @@
+// What the player's devices say at this moment, as a pad in one of the console's ports would have it.
+#pragma once
+
+struct PsxNetPad;
+
+// Over a pad at rest. False: nothing is plugged in. `suppress` leaves it at rest, of its type; `force_sticks` reads a
+// digital pad as if it had sticks.
+bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress, bool force_sticks);
+
+bool netplay_sdl_start_held(int port); // Start on the device itself, before any binding of gamepad buttons
