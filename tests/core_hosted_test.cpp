@@ -1,13 +1,13 @@
 // Host code in the guest's place: overridden functions, the kernel's event calls, remembered calls, and hooks
 // at single instructions.
-#include "runtime/core/bios_hle.h"
 #include "runtime/core/cycles.h"
-#include "runtime/core/data_shards.h"
 #include "runtime/core/dispatch.h"
-#include "runtime/core/draw_distance.h"
 #include "runtime/core/events.h"
-#include "runtime/core/overrides.h"
-#include "runtime/core/vsync_query.h"
+#include "runtime/hooks/bios_hle.h"
+#include "runtime/hooks/data_shards.h"
+#include "runtime/hooks/draw_distance.h"
+#include "runtime/hooks/overrides.h"
+#include "runtime/hooks/vsync_query.h"
 #include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
@@ -31,7 +31,7 @@ struct Hosted : testing::Test {
     void TearDown() override { func_override_reset_package_armed(); }
 };
 
-// --- Overrides ---------------------------------------------------------------------------------------------
+// --- Overrides ---
 
 int answer_42(CPUState* ctx) {
     ctx->gpr[V0] = 42;
@@ -98,7 +98,7 @@ TEST_F(Hosted, OverridesAreCheckedWhenTheyAreAdded) {
     EXPECT_EQ(func_override_add_package("", FUNCTION & 0x1FFFFFFF, answer_42, guard, 4, 0), OVERRIDE_EXISTS);
 }
 
-// --- Kernel calls ------------------------------------------------------------------------------------------
+// --- Kernel calls ---
 
 struct KernelCalls : Hosted {
     enum : u32 { EVENTS = 0x8000E000, HANDLER = 0x80012000, AFTER_HANDLER = 0x80000700, SHELL = 0x80030000 };
@@ -159,7 +159,7 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
     EXPECT_EQ(cpu->gpr[V0], 7u);
 }
 
-// --- Remembered calls --------------------------------------------------------------------------------------
+// --- Remembered calls ---
 
 TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
     const std::filesystem::path cache =
@@ -211,7 +211,7 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
     std::filesystem::remove_all(cache);
 }
 
-// --- Hooks at instructions ---------------------------------------------------------------------------------
+// --- Hooks at instructions ---
 
 TEST_F(Hosted, DrawDistanceIsClampedWhereTheExpectedInstructionStands) {
     place(MAIN, {addu(V0, A0, ZERO), addu(V1, A0, ZERO), jr(ZERO), NOP});
@@ -231,7 +231,7 @@ TEST_F(Hosted, DrawDistanceIsClampedWhereTheExpectedInstructionStands) {
     psx_draw_distance_set_clamp_sites(nullptr, 0);
 }
 
-// --- Waiting for the disc ------------------------------------------------------------------------------------
+// --- Waiting for the disc ---
 
 TEST_F(Hosted, AskingForTheVerticalBlankSkipsTimeWhileTheDiscLoads) {
     enum : u32 { STATUS_POINTER = DATA, TIMER_POINTER = DATA + 4, FROM_MENU = MAIN + 8 };

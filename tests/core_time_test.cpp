@@ -26,7 +26,7 @@ struct CoreTime : testing::Test {
     u64 passed() const { return psx_cycle_count - start; }
 };
 
-// --- Instructions ------------------------------------------------------------------------------------------------
+// --- Instructions ---
 
 struct Op {
     enum { STEP, LOAD, MFC0 } kind;
@@ -193,7 +193,7 @@ TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
     psx_guest_cycle_scale_set(1);
 }
 
-// --- Devices -----------------------------------------------------------------------------------------------------
+// --- Devices ---
 
 std::vector<u64> s_vblanks;
 
@@ -249,7 +249,7 @@ TEST_F(CoreTime, DevicesStandStillInAFrozenWindow) {
     EXPECT_EQ(i_stat & 1, 1u);
 }
 
-// --- Timers ------------------------------------------------------------------------------------------------------
+// --- Timers ---
 
 enum : u32 { COUNT = 0x1F801100, MODE = 0x1F801104, TARGET = 0x1F801108, EACH = 0x10 };
 

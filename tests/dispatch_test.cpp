@@ -32,7 +32,7 @@ struct Dispatch : testing::Test {
 
 void count(CPUState*, void* counter) { ++*(int*)counter; }
 
-// --- Call vectors ------------------------------------------------------------------------------------------
+// --- Call vectors ---
 
 TEST_F(Dispatch, CallVectorsLeadToTheKernel) {
     place(0x5C4, {addu(V0, T0, ZERO), jr(RA), NOP});
@@ -66,7 +66,7 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
     EXPECT_EQ(std::string(text, text + 2), "ok");
 }
 
-// --- Watched addresses -------------------------------------------------------------------------------------
+// --- Watched addresses ---
 
 TEST_F(Dispatch, AStopAddressIsSeenHoweverTheGuestGetsThere) {
     // by a jump, by running into it, and from the loop behind it
@@ -101,7 +101,7 @@ TEST_F(Dispatch, HostFunctionsStandInForGuestFunctions) {
     EXPECT_EQ(cpu->gpr[V0], 1u);
 }
 
-// --- Calls from the host -----------------------------------------------------------------------------------
+// --- Calls from the host ---
 
 TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
     // sums a0 + ... + 1 by calling itself; its return address is the host's each time
@@ -118,7 +118,7 @@ TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
     EXPECT_EQ(g_psx_dispatch_depth, 0);
 }
 
-// --- Escapes -----------------------------------------------------------------------------------------------
+// --- Escapes ---
 
 TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
     place(FUNCTION, {jr(RA), NOP});
@@ -140,7 +140,7 @@ TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {
     EXPECT_FALSE(psx_scheduler_is_running());
 }
 
-// --- Threads -----------------------------------------------------------------------------------------------
+// --- Threads ---
 
 // Two threads count each other's turns. Whether they are switched by the run loop or on stacks of their own is decided
 // once in a process, so each way gets one.
@@ -196,7 +196,7 @@ TEST_P(Threads, ContinueWhereTheyWere) {
                 "sum 1010, turns of the second 10, sp 801F0000, then 80180000");
 }
 
-// --- Ends --------------------------------------------------------------------------------------------------
+// --- Ends ---
 
 struct Ends : Dispatch {
     // Reports are written into the working folder.
@@ -243,7 +243,7 @@ TEST_F(Ends, HostAndGuestCantCallEachOtherForEver) {
     expect_halt([&] { run_from(cpu, FUNCTION); }, "dispatch recursion guard tripped");
 }
 
-// --- What the dispatcher tells -----------------------------------------------------------------------------
+// --- What the dispatcher tells ---
 
 TEST_F(Dispatch, TheGameStartsAtItsEntry) {
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
@@ -272,7 +272,7 @@ TEST_F(Dispatch, ArmedFunctionsAreRecorded) {
     EXPECT_EQ(fntrace_arm_count(), 0u);
 }
 
-// --- BIOS backends -----------------------------------------------------------------------------------------
+// --- BIOS backends ---
 
 TEST(BiosBackends, AreKeptOnceAndFoundByName) {
     static PsxBiosImage images[9] = {};

@@ -41,7 +41,7 @@ struct Interpreter : testing::TestWithParam<Way> {
 INSTANTIATE_TEST_SUITE_P(Ways, Interpreter, testing::Values(DECODED, ONE_AT_A_TIME),
                          [](auto& info) { return info.param == DECODED ? "decoded" : "one_at_a_time"; });
 
-// --- Arithmetic --------------------------------------------------------------------------------------------
+// --- Arithmetic ---
 
 // rs is t0, rt is t1, the result is v0.
 struct Calculation {
@@ -117,7 +117,7 @@ TEST_P(Interpreter, RegisterZeroStaysZero) {
     EXPECT_EQ(cpu->gpr[V0], 0u);
 }
 
-// --- Memory ------------------------------------------------------------------------------------------------
+// --- Memory ---
 
 TEST_P(Interpreter, LoadsExtend) {
     psx_host_write_word(DATA, 0x8182F3F4);
@@ -241,7 +241,7 @@ TEST_P(Interpreter, ALoadedValueComesOneInstructionLate) {
     }
 }
 
-// --- Branches ----------------------------------------------------------------------------------------------
+// --- Branches ---
 
 TEST_P(Interpreter, BranchesDecideBeforeTheirDelaySlot) {
     const struct {
@@ -282,7 +282,7 @@ TEST_P(Interpreter, CallsLinkBeforeTheirDelaySlot) {
     EXPECT_EQ(cpu->gpr[A0], CODE + 8);
 }
 
-// --- Code that changes -------------------------------------------------------------------------------------
+// --- Code that changes ---
 
 TEST_P(Interpreter, CodeCanBeRewritten) {
     // the second turn runs what the first one wrote over the first instruction
@@ -302,7 +302,7 @@ TEST_P(Interpreter, DataMayStandRightBehindTheCode) {
     EXPECT_EQ(word_at(CODE + 0x40), 1000u);
 }
 
-// --- Time --------------------------------------------------------------------------------------------------
+// --- Time ---
 
 // Touching a loaded register ends its free cycles, so this decides what code costs.
 TEST(Instructions, NameRegisters) {
@@ -333,12 +333,13 @@ TEST(Instructions, NameRegisters) {
 }
 
 // Programs of random instructions with branches, calls, loads from several memories and stores next to and into their
-// own code.
+// own code. Some have a handler that steps over faults.
 class RandomProgram {
 public:
     explicit RandomProgram(u32 seed) : m_random(seed) {
         u32 bases[] = {CODE, CODE & 0x1FFFFFFF, KERNEL_CODE};
         m_start = bases[below(3)] + 4 * below(64);
+        m_handles_faults = below(2);
         m_length = 20 + below(300);
         for (u32 n = 0; n < m_length; n++) m_words.push_back(next_instruction(n));
         i32 turn = -(i32)m_words.size() - 3;
@@ -361,12 +362,13 @@ public:
     // Puts all that the program can see into its first state, runs it, and returns what it has become.
     std::vector<u32> run(CPUState* cpu, Way way) {
         psx_host_write_block(m_start, m_words.data(), 4 * (u32)m_words.size());
+        place(VECTOR, {m_handles_faults ? mfc0(K0, EPC) : 0, NOP, addiu(K0, K0, 4), jr(K0), RFE});
         psx_host_write_block(DATA, m_data.data(), 1024);
         psx_host_write_block(m_registers[S1], m_data.data() + 256, 1024);
         memcpy(memory_get_scratchpad_ptr(), m_data.data() + 512, 1024);
         memcpy(cpu->gpr, m_registers, sizeof m_registers);
         memset(cpu->gte_data, 0, sizeof cpu->gte_data);
-        cpu->hi = cpu->lo = 0;
+        cpu->hi = cpu->lo = cpu->cop0[SR] = 0;
         psx_icache_reset();
         psx_cycles_resync_after_restore(cpu, false);
         u64 start = psx_cycle_count;
@@ -382,6 +384,7 @@ private:
     enum : u32 { S3 = 19, S4, S7 = 23, T8 = 24, T9, S1 = 17, S2 };
     std::mt19937 m_random;
     u32 m_start, m_length, m_registers[32];
+    bool m_handles_faults;
     std::vector<u32> m_words, m_data;
 
     u32 below(u32 n) { return (u32)(m_random() % n); }
@@ -401,6 +404,7 @@ private:
         u32 opcode = one_of(opcodes), width = opcode & 3, offset = below(200);
         if (width == 1) offset &= ~1u;
         if (width == 3) offset &= ~3u;
+        if (m_handles_faults && below(16) == 0) offset |= 1;
         return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
     }
     // Into the program itself, but not into what comes next: how soon that is seen isn't defined.

@@ -25,6 +25,7 @@
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
 #include "runtime/input/players.h"
+#include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/memory.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"
@@ -56,6 +57,7 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --vram FILE.png   write the whole video memory at the end
   --wav FILE.wav    record the sound
   --self-check      run every frame twice, and end with exit code 1 if any came out different
+  --lockstep        check translated code against the interpreter all along, and end with exit code 1 if it went wrong
   --report          end with the cycle count and a digest of the machine
 )";
 
@@ -74,6 +76,7 @@ struct Options {
     bool interpret = false;
     bool window = false;
     bool self_check = false;
+    bool lockstep = false;
     bool report = false;
 };
 
@@ -128,6 +131,8 @@ Options read_options(int argc, char** argv) {
             options.window = true;
         } else if (!strcmp(arg, "--self-check")) {
             options.self_check = true;
+        } else if (!strcmp(arg, "--lockstep")) {
+            options.lockstep = true;
         } else if (!strcmp(arg, "--report")) {
             options.report = true;
         } else if (arg[0] == '-') {
@@ -220,6 +225,13 @@ int report_self_check() {
         printf("; first frame %llu in %s, byte 0x%X", (unsigned long long)result.first_frame, result.section, result.offset);
     printf("\n");
     return result.differing != 0;
+}
+
+int report_lockstep() {
+    char difference[512];
+    ls_get_diverge_json(difference, sizeof difference);
+    printf("lockstep: %s\n", difference);
+    return ls_difference().found();
 }
 
 void plug_in(const Options& options) {
@@ -388,6 +400,7 @@ int main(int argc, char** argv) {
     psx_poll_add(end_run_when_time_is_up);
     s_save = options.save;
     if (options.self_check) psx_selfcheck_start(60);
+    if (options.lockstep) ls_set_window(0, ~0u);
     if (!session_quit_requested()) {
         psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
         if (options.program && !options.load) start_program(cpu, program);
@@ -401,6 +414,7 @@ int main(int argc, char** argv) {
     if (options.wav && !end_recording()) refuse("cannot write", options.wav);
     if (options.report) print_report(cpu);
     if (options.self_check) return report_self_check();
+    if (options.lockstep && report_lockstep()) return 1;
     if (s_exit_code < 0) refuse("the guest stopped without an end", nullptr);
     return s_exit_code;
 }

@@ -8,13 +8,13 @@
 
 // How a block leaves. All but FALLS and ODD have a delay slot, which belongs to the block.
 enum class End {
-    FALLS,     // into the next block
-    BRANCH,    // on a condition, to `target` or on
-    JUMP,      // to `target`
-    CALL,      // of `target`; comes back behind the block
-    JUMP_REG,  // to one of `table`, or anywhere
+    FALLS,    // into the next block
+    BRANCH,   // on a condition, to `target` or on
+    JUMP,     // to `target`
+    CALL,     // of `target`; comes back behind the block
+    JUMP_REG, // to one of `table`, or anywhere
     CALL_REG,
-    ODD        // in front of an instruction that only the interpreter runs
+    ODD // in front of an instruction that only the interpreter runs
 };
 
 struct Block {
@@ -25,6 +25,7 @@ struct Block {
     bool is_entry = false; // the dispatcher may come here
 
     u32 behind() const { return start + 4 * count; }
+    bool has_slot() const { return end != End::FALLS && end != End::ODD; }
 };
 
 struct Routine {

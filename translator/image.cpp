@@ -62,17 +62,13 @@ bool read_bios(const std::string& path, Image& image, std::string& error) {
     return true;
 }
 
-bool read_overlay(const std::string& path, u32 load_address, u32 code_start, Image& image, std::string& error) {
+bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error) {
     if (read_file(path, image.bytes, RAM_END, &error) != FileRead::ok) return false;
     u32 size = (u32)image.bytes.size() & ~3u;
     if (size < 4 || (load_address & 3) || load_address >> 29 != 4 || !is_in_ram(load_address, size))
         return fail(error, path, "the overlay doesn't fit into memory at its load address");
     image.kind = Image::OVERLAY;
     image.regions = {{load_address, size, 0, true}};
-    if (code_start) {
-        if ((code_start & 3) || !image.region_of(code_start)) return fail(error, path, "its code begins outside of it");
-        image.entries.push_back(code_start);
-    }
     return true;
 }
 
@@ -88,7 +84,8 @@ bool read_seeds(const std::string& path, Image& image, std::string& error) {
         if (line.empty()) continue;
         char* rest;
         u32 address = (u32)strtoul(line.c_str(), &rest, 16);
-        if (*rest || (address & 3) || !image.region_of(address)) return fail(error, path, ("not a code address: " + line).c_str());
+        if (*rest || (address & 3) || !image.region_of(address))
+            return fail(error, path, ("not a code address: " + line).c_str());
         image.entries.push_back(address);
     }
     return true;

@@ -28,6 +28,6 @@ struct Image {
 // Each returns false with the reason when the file isn't what it should be.
 bool read_program(const std::string& path, Image& image, std::string& error);
 bool read_bios(const std::string& path, Image& image, std::string& error);
-bool read_overlay(const std::string& path, u32 load_address, u32 code_start, Image& image, std::string& error);
+bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error);
 // A file of hexadecimal addresses, one a line; # begins a comment.
 bool read_seeds(const std::string& path, Image& image, std::string& error);

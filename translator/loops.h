@@ -5,7 +5,7 @@
 #include "translator/parts.h"
 
 struct Loop {
-    u32 head, last; // its parts' addresses; all between belong to it
+    u32 head, last;           // its parts' addresses; all between belong to it
     std::map<u32, u32> lines; // the first address in each line that every pass runs
 
     bool contains(u32 address) const { return address >= head && address <= last; }

@@ -10,15 +10,16 @@
 namespace {
 
 const char HELP[] = R"(translate IMAGE --out FOLDER [options]
-  IMAGE             a PS-X EXE or a 512 KiB BIOS image
-  --name NAME       what the sources are called; the image's file name by default
-  --prefix TEXT     in front of every function's name
+  IMAGE             a PS-X EXE, a 512 KiB BIOS image or, with --at, an overlay
+  --at ADDRESS      where the overlay runs, in hexadecimal
+  --name NAME       what sources and functions are called; the image's file name by default
   --files N         spread the functions over N files
   --seeds FILE      more addresses at which functions begin, in hexadecimal, one a line
 )";
 
 struct Options {
     std::string image, out, seeds;
+    u32 load_address = 0; // of an overlay
     Naming naming;
 };
 
@@ -42,8 +43,10 @@ Options read_options(int argc, char** argv) {
             options.out = value();
         } else if (arg == "--name") {
             options.naming.name = value();
-        } else if (arg == "--prefix") {
-            options.naming.prefix = value();
+        } else if (arg == "--at") {
+            char* end;
+            options.load_address = (u32)strtoul(value().c_str(), &end, 16);
+            if (*end || !options.load_address) refuse("not an address: " + std::string(argv[i]));
         } else if (arg == "--seeds") {
             options.seeds = value();
         } else if (arg == "--files") {
@@ -56,16 +59,18 @@ Options read_options(int argc, char** argv) {
         }
     }
     if (options.image.empty() || options.out.empty()) refuse("an image and --out are needed; see --help");
-    if (options.naming.name.empty()) options.naming.name = std::filesystem::path(options.image).filename().string();
+    if (options.naming.name.empty())
+        options.naming.name = std::filesystem::path(options.image).filename().string();
     return options;
 }
 
 Image read_image(const Options& options) {
     Image image;
     std::string error;
-    bool is_bios = file_size(options.image) == 0x80000;
-    if (!(is_bios ? read_bios : read_program)(options.image, image, error)) refuse(error);
-    if (!options.seeds.empty() && !read_seeds(options.seeds, image, error)) refuse(error);
+    bool is_read = options.load_address ? read_overlay(options.image, options.load_address, image, error)
+                   : file_size(options.image) == 0x80000 ? read_bios(options.image, image, error)
+                                                         : read_program(options.image, image, error);
+    if (!is_read || (!options.seeds.empty() && !read_seeds(options.seeds, image, error))) refuse(error);
     return image;
 }
 
@@ -82,8 +87,7 @@ int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
     Image image = read_image(options);
     std::vector<Routine> routines = discover(image);
-    auto write = image.kind == Image::BIOS ? write_bios_sources : write_program_sources;
-    std::vector<SourceFile> files = write(image, routines, options.naming);
+    std::vector<SourceFile> files = write_sources(image, routines, options.naming);
     std::error_code failed;
     std::filesystem::create_directories(options.out, failed);
     for (const SourceFile& file : files) write_source(options.out + "/" + file.name, file.text);

@@ -69,12 +69,11 @@ void Parts::add(Block block) {
 
     Moment now;
     part.moments.push_back(now);
-    bool has_slot = block.end != End::FALLS && block.end != End::ODD;
     while (now.n < part.count) {
         u32 address = block.start + 4 * now.n;
         Instruction i = at(address);
         bool is_new_line = cached && now.n && address % LINE == 0;
-        bool in_slot = has_slot && now.n + 1 == part.count;
+        bool in_slot = block.has_slot() && now.n + 1 == part.count;
         if (is_new_line && now.shadow.slots && !now.shadow.pending && !in_slot) {
             part.refetches.push_back(now.n);
             add(rest_from(now.n));
@@ -85,7 +84,8 @@ void Parts::add(Block block) {
         part.moments.push_back(now);
         used |= registers_read(i) | registers_written(i);
 
-        bool waits_in_shadow = reads_result(i) && (now.is_early() || (now.shadow.slots && !now.shadow.pending));
+        bool waits_in_shadow =
+            reads_result(i) && (now.is_early() || (now.shadow.slots && !now.shadow.pending));
         if (waits_in_shadow) {
             part.ends_waiting = true;
             if (now.n < part.count || block.end == End::ODD) cut_behind(now.n);

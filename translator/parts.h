@@ -24,8 +24,8 @@ enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1 }; // instructions of a part, at m
 // A place in a part: before instruction n.
 struct Moment {
     u32 n = 0;
-    u32 cycles = 0;      // since the part was entered
-    LoadShadow shadow;   // of the part's own loads
+    u32 cycles = 0;    // since the part was entered
+    LoadShadow shadow; // of the part's own loads
     bool has_loaded = false;
     // Whether a shadow from before the part may still be there.
     bool is_early() const { return !has_loaded && n < SHADOW_REACHES; }
@@ -35,7 +35,7 @@ struct Part : Block {
     std::vector<Moment> moments; // count + 1 of them
     bool is_thin;                // a shadow from before may outlive it
     bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
-    std::vector<u32> refetches;  // instructions that go on in a part of their own when they have to be fetched
+    std::vector<u32> refetches; // instructions that go on in a part of their own when they have to be fetched
 
     // Nothing may be due before the part is left, nor in the parts behind it up to the next ones that look again.
     bool looks_at_time = false;

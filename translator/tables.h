@@ -8,13 +8,9 @@ struct SourceFile {
 };
 
 struct Naming {
-    std::string name;   // of the image: its files begin with it
-    std::string prefix; // of the functions, so that several programs can be linked together
-    u32 files = 1;      // that functions are spread over, by their addresses
+    std::string name; // of the image: names of files and functions begin with it
+    u32 files = 1;    // that functions are spread over, by their addresses
 };
 
-std::vector<SourceFile> write_program_sources(const Image& image, const std::vector<Routine>& routines, const Naming& naming);
-std::vector<SourceFile> write_bios_sources(const Image& image, const std::vector<Routine>& routines, const Naming& naming);
-
-// Letters and digits of a name, for C.
-std::string identifier(const std::string& name);
+std::vector<SourceFile> write_sources(const Image& image, const std::vector<Routine>& routines,
+                                      const Naming& naming);

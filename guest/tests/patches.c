@@ -186,6 +186,22 @@ static void check_configuration(void) {
     printf("stack %d, events %d, threads %d\n", place[0] == stack, place[-1] == events, place[-2] == threads);
 }
 
+/* ---- The program's own code ---- */
+
+/* jr ra; li v0, 1 */
+static __attribute__((noipa)) int get_number(void) { return 1; }
+
+static int change_number(int number) {
+    ((u32*)get_number)[1] = ADDIU | 2 << 16 | number;
+    FlushCache();
+    return get_number();
+}
+
+static void check_own_code(void) {
+    printf("changed before it first runs: %d", change_number(7)); /* one call each: the order counts */
+    printf(", afterwards: %d\n", change_number(9));
+}
+
 int main(void) {
     s_handler = (u32*)GetC0Table()[HANDLER];
     s_pads = (u32*)GetB0Table()[CLEAR_PAD];
@@ -193,5 +209,6 @@ int main(void) {
     check_handler();
     check_vector();
     check_pads();
+    check_own_code();
     return 0;
 }

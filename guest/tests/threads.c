@@ -48,6 +48,30 @@ static void second(void) {
     }
 }
 
+/* ---- Blocks that aren't in the kernel's table ---- */
+
+static Thread s_own, *s_left;
+
+static void change_to(Thread* thread) {
+    register u32 function __asm__("$4") = 3;
+    register Thread* next __asm__("$5") = thread;
+    __asm__ volatile("syscall" : : "r"(function), "r"(next) : "$2", "memory");
+}
+
+static void run_in_own_block(void) {
+    printf("in a block of my own: %d\n", *PROCESS == &s_own);
+    change_to(s_left);
+}
+
+static void check_own_block(void) {
+    s_left = *PROCESS;
+    s_own = (Thread){.status = 0x4000, .epc = (u32)run_in_own_block, .sr = INTERRUPTS_ON_AFTER_RETURN};
+    s_own.registers[28] = global_pointer();
+    s_own.registers[29] = (u32)&s_stacks[0][STACK_WORDS - 8];
+    change_to(&s_own);
+    printf("and back: %d\n", *PROCESS == s_left);
+}
+
 /* ---- Switched by an interrupt ---- */
 
 static volatile u32 s_counts[2];
@@ -98,6 +122,7 @@ int main(void) {
     printf("room for %d\n", opened);
     while (opened) CloseTh(threads[--opened]);
 
+    check_own_block();
     check_switching();
     return 0;
 }

@@ -1,7 +1,7 @@
 #include "runtime/include/bios_backend.h"
 
-#include "runtime/core/bios_hle.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/hooks/bios_hle.h"
 
 #include <cstring>
 

@@ -40,6 +40,11 @@ enum : u32 {
 
 bool is_watched(u32 start, u32 size) { return dispatch_watches_range(start & 0x1FFFFFFF, size); }
 
+// What was compared has to be compared again once somebody writes there.
+void watch_code(const PsxCodeRange* ranges, u32 count) {
+    for (u32 i = 0; i < count; i++) code_tracking_watch_code(ranges[i].start, ranges[i].length);
+}
+
 // --- The BIOS ----------------------------------------------------------------------------------------------
 
 // Code copied to RAM has one row, whichever copy is run.
@@ -72,7 +77,7 @@ bool shell_is_in_ram() {
 }
 
 bool bios_code_is_unchanged(u32 address, u32 key) {
-    if (memory_get_bios_checksum() != psx_bios_image.image_wordsum) return false;
+    if (memory_get_bios_checksum() != s_tables->bios->backend->image->image_wordsum) return false;
     if (is_kernel(key)) return psx_kernel_bless_dispatchable(key);
     return (address & NOT_MAIN_RAM) || (!fntrace_is_game_started() && shell_is_in_ram());
 }
@@ -116,7 +121,7 @@ bool game_code_is_unchanged(const PsxGameDispatchEntry* row) {
 PsxCode find_game(u32 pc) {
     const PsxGameDispatchEntry* row = game_row(pc);
     if (!row || !game_code_is_unchanged(row)) return nullptr;
-    dirty_ram_watch_text_ranges(s_program->ranges + row->first_range, row->range_count);
+    watch_code(s_program->ranges + row->first_range, row->range_count);
     return row->function;
 }
 
@@ -130,46 +135,39 @@ bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes
     return strcmp(hex, program->text_sha256) == 0;
 }
 
-// --- Its overlays ------------------------------------------------------------------------------------------
+// --- Overlays ----------------------------------------------------------------------------------------------
 
-OverlayStats s_overlay_stats;
-
-const PsxOverlayEntry* overlay_entry(u32 address) {
-    const PsxOverlayTables* tables = s_program ? s_program->overlays : nullptr;
-    if (!tables || (address & 0xE0000000) != 0x80000000) return nullptr;
-    u32 mask = (1u << tables->hash_bits) - 1, hash = (address >> 2) * 0x9E3779B1u;
-    hash ^= hash >> 15;
-    for (u32 slot = hash & mask; tables->hash_address[slot]; slot = (slot + 1) & mask)
-        if (tables->hash_address[slot] == address) return &tables->entries[tables->hash_index[slot]];
-    return nullptr;
+const PsxOverlayEntry* overlay_row(const PsxOverlayTables& overlay, u32 address) {
+    const PsxOverlayEntry *first = overlay.rows, *last = first + overlay.row_count;
+    const PsxOverlayEntry* row =
+        std::lower_bound(first, last, address, [](const PsxOverlayEntry& e, u32 a) { return e.address < a; });
+    return row != last && row->address == address ? row : nullptr;
 }
 
-bool is_loaded(const PsxOverlayVariant& variant) {
-    s_overlay_stats.checks++;
+bool is_loaded(const PsxCodeRange* ranges, const PsxOverlayEntry& row) {
     u32 crc = 0xFFFFFFFF;
-    for (u32 i = 0; i < variant.range_count; i++) {
-        const PsxCodeRange& range = variant.ranges[i];
-        bool fits = range.start < g_psx_ram_size && range.length <= g_psx_ram_size - range.start;
-        if (!fits || is_watched(range.start, range.length)) return false;
-        crc = crc32_update(crc, memory_get_ram_ptr() + range.start, range.length);
+    for (u32 i = 0; i < row.range_count; i++) {
+        u32 start = ranges[i].start & 0x1FFFFFFF, size = ranges[i].length;
+        bool fits = start < g_psx_ram_size && size <= g_psx_ram_size - start;
+        if (!fits || is_watched(start, size)) return false;
+        crc = crc32_update(crc, memory_get_ram_ptr() + start, size);
     }
-    if (~crc == variant.code_hash) return true;
-    s_overlay_stats.variant_misses++;
-    return false;
+    return ~crc == row.code_hash;
 }
+
+// Stands where other code is loaded, so that nobody compares it again before it changes.
+PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
 
 PsxCode find_overlay(u32 pc) {
-    const PsxOverlayEntry* entry = overlay_entry(pc);
-    if (!entry) return nullptr;
-    const PsxOverlayVariant* variant = s_program->overlays->variants + entry->first_variant;
-    for (u32 n = 0; n < entry->variant_count; n++, variant++) {
-        if (!is_loaded(*variant)) continue;
-        for (u32 i = 0; i < variant->range_count; i++)
-            code_tracking_watch_code(variant->ranges[i].start, variant->ranges[i].length);
-        s_overlay_stats.hits++;
-        return variant->function;
+    PsxCode found = nullptr;
+    for (auto at = s_tables->overlays; at && *at && (!found || found == refuse); at++) {
+        const PsxOverlayEntry* row = overlay_row(**at, pc);
+        if (!row) continue;
+        const PsxCodeRange* ranges = (*at)->ranges + row->first_range;
+        found = is_loaded(ranges, *row) ? row->function : refuse;
+        watch_code(ranges, row->range_count);
     }
-    return nullptr;
+    return found;
 }
 
 // A BIOS that runs interpreted from whatever image is loaded.
@@ -181,8 +179,9 @@ const PsxBiosBackend s_plain_bios = {
 } // namespace
 
 bool has_translated_code(u32 address) {
-    return game_row_in_any_segment(address) || bios_row(bios_key(address)) ||
-           overlay_entry(0x80000000 | (address & 0x1FFFFFFF));
+    if (game_row_in_any_segment(address) || bios_row(bios_key(address))) return true;
+    PsxCode overlay = find_overlay(0x80000000 | (address & 0x1FFFFFFF));
+    return overlay && overlay != refuse;
 }
 
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
@@ -197,8 +196,6 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     }
     return translated_code_run(ctx, pc, return_pc);
 }
-
-const OverlayStats& psx_overlay_static_stats() { return s_overlay_stats; }
 
 static void forget_everything() {
     translated_code_forbid_all();

@@ -8,8 +8,3 @@
 bool has_translated_code(u32 address);
 // Runs it, if the guest code that it was made from is unchanged. ctx->pc is the next address then.
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc);
-
-struct OverlayStats {
-    u64 checks, hits, variant_misses, address_misses;
-};
-const OverlayStats& psx_overlay_static_stats();

@@ -9,7 +9,7 @@ u32 psx_guest_cycle_scale();               // in force now: 1 while a gate is cl
 u32 psx_guest_cycle_scale_config();
 u32 psx_scaled_cycles(u32 cycles); // what to add to the counter; remembers the fraction
 
-// --- Gates: the scale holds only while all are open -------------------------------------------------------
+// --- Gates: the scale holds only while all are open ---
 // A mod's gate counts only when it is switched on.
 void psx_guest_cycle_scale_set_gated(int gated);
 void psx_guest_cycle_scale_gate_open(int open);
@@ -19,7 +19,7 @@ int psx_guest_cycle_scale_ram_gate_add(u32 address, u32 size, u32 mask, u32 valu
 void psx_guest_cycle_scale_ram_gate_clear();
 void psx_guest_cycle_scale_vblank();
 
-// --- Savestates -------------------------------------------------------------------------------------------
+// --- Savestates ---
 struct CycleScaleSnapshot {
     u32 fraction;
     u32 mod_gate_open;

@@ -4,7 +4,7 @@
 #include "runtime/core/events.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
-#include "runtime/core/timed_loads.h"
+#include "runtime/core/latency.h"
 #include "runtime/core/timers.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma.h"
@@ -30,7 +30,7 @@ static u64 s_next_sample = ~0ull; // all ones while there is no sampler
 
 enum : u32 { NEVER = ~0u, LONGEST_STEP = 16384 };
 
-// --- The devices, in the order in which they take each step ------------------------------------------------
+// --- The devices, in the order in which they take each step ---
 
 struct GuestDevice {
     const char* name;
@@ -62,7 +62,7 @@ u32 psx_devices_cycles_to_irq(u32 mask) {
     return next;
 }
 
-// --- Service ------------------------------------------------------------------------------------------------
+// --- Service ---
 
 // Devices see their own time on the counter while they advance. Returns what they charged the processor.
 static u64 advance_devices(u32 cycles) {
@@ -106,7 +106,7 @@ void psx_advance_cycles(u32 cycles) {
     if (psx_cycle_count >= g_psx_next_device_event) psx_devices_service_to_now();
 }
 
-// --- Sampling -------------------------------------------------------------------------------------------------
+// --- Sampling ---
 
 void psx_sample_guest(u32 period, PsxSampler sampler) {
     s_sample_period = std::max(period, 1u);
@@ -121,7 +121,7 @@ static void sample(const CPUState* ctx, u32 pc) {
     s_sampler(ctx, pc, periods);
 }
 
-// --- Block ends -----------------------------------------------------------------------------------------------
+// --- Block ends ---
 
 void psx_block_end_slow(CPUState* ctx, u32 next) {
     g_debug_block_pc = next;
@@ -131,14 +131,14 @@ void psx_block_end_slow(CPUState* ctx, u32 next) {
     psx_check_interrupts_at(ctx, next);
 }
 
-// --- Beginning anew -------------------------------------------------------------------------------------------
+// --- Beginning anew ---
 
 void psx_cycles_reset_for_boot() {
     psx_cycle_count = g_psx_devices_synced_cycle = 0;
     psx_in_device_service = 0;
     const char* single_steps = getenv("PSX_EVENT_STEP_CONSERVATIVE");
     s_single_steps = single_steps && single_steps[0] == '1';
-    psx_timed_loads_init();
+    psx_latency_init();
     psx_idle_skip_init();
     psx_devices_changed();
 }

@@ -7,16 +7,16 @@
 
 #include "runtime/include/guest_cycles.h"
 
-// --- Start-up ---------------------------------------------------------------------------------------------
+// --- Start-up ---
 // Starts time at 0 and reads the PSX_ switches of timing. The devices have their own *_init.
 void psx_cycles_reset_for_boot();
 
-// --- Time -------------------------------------------------------------------------------------------------
+// --- Time ---
 inline u64 psx_get_cycle_count() { return psx_cycle_count; }
 // For a device that holds the processor, and for host code that stands in for guest code.
 void psx_advance_cycles(u32 cycles);
 
-// --- Devices ----------------------------------------------------------------------------------------------
+// --- Devices ---
 void psx_devices_service_to_now();
 extern int psx_in_device_service;
 extern u64 g_psx_devices_synced_cycle; // the devices' own time; behind psx_cycle_count between services
@@ -38,13 +38,13 @@ u32 psx_devices_lag();
 // Cycles to the next interrupt that the guest could see with this interrupt mask.
 u32 psx_devices_cycles_to_irq(u32 mask);
 
-// --- Sampling ---------------------------------------------------------------------------------------------
+// --- Sampling ---
 // Calls back every so many cycles, at the block end where they are over: the guest goes on at pc. `periods`
 // tells how many have passed. A null sampler ends it.
 using PsxSampler = void (*)(const CPUState* ctx, u32 pc, u32 periods);
 void psx_sample_guest(u32 period, PsxSampler sampler);
 
-// --- After others took over -------------------------------------------------------------------------------
+// --- After others took over ---
 // An escape to the run loop dropped all host frames, maybe a device service among them.
 void psx_cycles_reset_after_escape();
 // A savestate was loaded. Without the processor's own timing fields in it, nothing is in flight.

@@ -25,7 +25,7 @@ enum : u32 { RA = 31, SP = 29, T0 = 8, T1 = 9 };
 u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 bool is_vector(u32 p) { return p == VECTOR_A || p == VECTOR_B || p == VECTOR_C; }
 
-// --- Watched addresses -------------------------------------------------------------------------------------
+// --- Watched addresses ---
 
 struct Watched {
     u32 physical, count;
@@ -63,7 +63,7 @@ void run_calls(CPUState* ctx, u32 pc) {
     }
 }
 
-// --- Call vectors ------------------------------------------------------------------------------------------
+// --- Call vectors ---
 
 // Runs the kernel's few instructions at a call vector without looking for code there.
 bool follow_vector(CPUState* ctx, u32 pc) {
@@ -101,7 +101,7 @@ bool enter_vector(CPUState* ctx, u32 pc) {
     return follow_vector(ctx, pc);
 }
 
-// --- One address -------------------------------------------------------------------------------------------
+// --- One address ---
 
 // Host code in place of the guest's: whether it did the work.
 bool run_hooks(CPUState* ctx, u32 pc) {

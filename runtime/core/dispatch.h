@@ -5,7 +5,7 @@
 #include "runtime/include/bios_backend.h"
 #include "runtime/include/dispatch_tables.h"
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 // Translated code for the dispatcher to use; null (as from the start) means that everything is interpreted.
 // Call before the BIOS is activated.
 void psx_use_code_tables(const PsxCodeTables* tables);
@@ -15,7 +15,7 @@ const PsxBiosBackend* psx_builtin_bios();
 // exactly this text; otherwise all user memory is interpreted.
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
 
-// --- Watching the guest from the host ----------------------------------------------------------------------
+// --- Watching the guest from the host ---
 // Calls `reached` each time the guest is about to run the instruction at `address` (any segment), unless it
 // stands in a delay slot. The callback may look at and change the guest, and may leave for good
 // (runtime/core/run_loop.h). Costs nothing at other addresses.
@@ -41,14 +41,11 @@ bool dispatch_wants_address(u32 address);
 // The same without translated code, which may be passed by.
 bool dispatch_must_see_address(u32 address);
 
-// --- The translated program --------------------------------------------------------------------------------
+// --- The translated program ---
 int psx_game_address_in_text(u32 address);
 int psx_game_is_function_entry(u32 address);
 
-// --- State that others look at -----------------------------------------------------------------------------
+// --- State that others look at ---
 extern int g_psx_dispatch_depth;      // active dispatcher frames
 extern u64 g_dispatch_static_hits;    // translated BIOS functions entered
 extern u32 g_debug_current_func_addr; // the last of them
-
-enum : u32 { EXCEPTION_SENTINEL = 0x80000048 }; // where an interrupt returns to that no address was known for
-inline int psx_is_dispatchable(u32 pc) { return pc != 0 && pc != EXCEPTION_SENTINEL; }

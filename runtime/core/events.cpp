@@ -6,6 +6,7 @@
 #include "runtime/core/timers.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory.h"
 
@@ -15,7 +16,7 @@
 
 enum : u32 { NEVER = ~0u };
 
-// --- Vertical blank -------------------------------------------------------------------------------------------
+// --- Vertical blank ---
 
 static u32 s_since_vblank;
 static u64 s_vblanks;
@@ -61,6 +62,8 @@ void interrupts_advance_cycles(u32 cycles) {
     while (s_since_vblank >= g_psx_vblank_cycles && !cycles_held_back()) {
         s_since_vblank -= g_psx_vblank_cycles;
         s_vblanks++;
+        event_ring_record_aux(EVENT_DEQ, EVENT_VBLANK, (u32)psx_cycle_count);
+        event_ring_record_aux(EVENT_ENQ, EVENT_VBLANK, (u32)psx_cycle_count + g_psx_vblank_cycles);
         psx_irq_raise(IRQ_VBLANK, 0);
         gpu_vblank_tick();
         psx_guest_cycle_scale_vblank();
@@ -77,7 +80,7 @@ u32 interrupts_cycles_to_vblank_irq(u32 mask) {
     return mask & 1u << IRQ_VBLANK ? interrupts_cycles_to_vblank() : NEVER;
 }
 
-// --- Sound interrupt ------------------------------------------------------------------------------------------
+// --- Sound interrupt ---
 // The chip mixes when someone looks. A guest that waits for its interrupt doesn't look, so the cycle at which it may
 // come is an event.
 

@@ -4,7 +4,7 @@
 
 #include "common/types.h"
 
-// --- Vertical blank ---------------------------------------------------------------------------------------
+// --- Vertical blank ---
 u32 interrupts_cycles_to_vblank(); // 0 when one is due
 u32 interrupts_get_cycles_since_vblank();
 void interrupts_set_cycles_since_vblank(u32 cycles);
@@ -16,7 +16,7 @@ void interrupts_events_resync();
 // Called at each vertical blank, after the host's frame: moves sound to the host.
 void psx_set_midframe_audio_pump(void (*pump)());
 
-// --- Rows of the device table -----------------------------------------------------------------------------
+// --- Rows of the device table ---
 void interrupts_advance_cycles(u32 cycles);
 u32 interrupts_cycles_to_event();
 u32 interrupts_cycles_to_vblank_irq(u32 mask);

@@ -23,7 +23,7 @@ enum : u32 {
     IRQ_BITS = (1 << IRQ_LINES) - 1
 };
 
-// --- Controller -----------------------------------------------------------------------------------------------
+// --- Controller ---
 
 static u32 s_no_cause;
 static u32* s_cause = &s_no_cause;
@@ -45,13 +45,13 @@ void psx_irq_raise(u32 line, u32 detail) {
     psx_irq_refresh_cause_ip2();
 }
 
-// --- Handlers that run ----------------------------------------------------------------------------------------
+// --- Handlers that run ---
 
 struct Handler {
     Handler* outer;
     JumpPoint left;
-    u32 epc, sp; // where it was entered
-    u32 lines;   // i_stat then
+    u32 epc, sp;      // where it was entered
+    u32 acknowledged; // lines since then
 };
 static Handler* s_handler; // the innermost
 static bool s_returning;   // it executed RFE
@@ -64,14 +64,20 @@ static bool handler_stack_is_full() { return s_handler && s_handler->outer; }
 int psx_get_in_exception() { return s_handler != nullptr; }
 const InterruptStats& psx_interrupt_stats() { return s_stats; }
 
-// The interrupted code gets some cycles before the next interrupt, many when the handler left all lines as they
-// were: it would be called for ever. The serial port's exchange can't wait.
-static void set_cooldown(u32 lines_at_entry) {
+void psx_irq_acknowledge(u32 lines) {
+    if (s_handler) s_handler->acknowledged |= i_stat & lines;
+    i_stat &= ~lines;
+    psx_irq_refresh_cause_ip2();
+}
+
+// The interrupted code gets some cycles before the next interrupt, many when the handler acknowledged nothing: it would
+// be called for ever. The serial port's exchange can't wait.
+static void set_cooldown(u32 acknowledged) {
     enum : u32 { SIO = 1 << IRQ_SIO, AFTER_HANDLER = 128, AFTER_IDLE_HANDLER = 8192 };
     u32 pending = i_stat & i_mask & IRQ_BITS;
-    if (pending && i_stat == lines_at_entry) {
+    if (pending && !acknowledged) {
         s_cooldown = psx_cycle_count + AFTER_IDLE_HANDLER;
-    } else if ((pending & SIO) || (lines_at_entry & ~i_stat & SIO)) {
+    } else if ((pending | acknowledged) & SIO) {
         s_cooldown = 0;
     } else {
         s_cooldown = psx_cycle_count + AFTER_HANDLER;
@@ -95,12 +101,12 @@ void psx_rfe(CPUState* ctx) {
 // The block with the RFE is over and the guest goes on at pc.
 static void leave_handler(const CPUState* ctx, u32 pc) {
     s_returning = false;
-    set_cooldown(s_handler->lines);
+    set_cooldown(s_handler->acknowledged);
     if (pc == s_handler->epc && ctx->gpr[29] == s_handler->sp) jump_to(s_handler->left);
     continue_elsewhere(pc);
 }
 
-// --- Delivery -------------------------------------------------------------------------------------------------
+// --- Delivery ---
 
 static void count_delivery(u32 pending) {
     if (!pending) s_stats.deliveries[IRQ_LINES]++;
@@ -122,7 +128,7 @@ static void deliver(CPUState* ctx, u32 pc) {
     u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
     if (handler_stack_is_full()) continue_elsewhere(vector);
 
-    Handler handler = {s_handler, {}, pc, ctx->gpr[29], i_stat};
+    Handler handler = {s_handler, {}, pc, ctx->gpr[29], 0};
     int depth = g_psx_dispatch_depth;
     u32 entry_pc = ctx->pc;
     u64 entered = psx_cycle_count;
@@ -154,7 +160,7 @@ void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
     if (next && is_deliverable(ctx, CAUSE_SOFTWARE)) psx_check_interrupts_at(ctx, next);
 }
 
-// --- Polls ------------------------------------------------------------------------------------------------------
+// --- Polls ---
 
 enum : u32 { MAX_POLLS = 8, POLL_INTERVAL = 32768 };
 static PsxPoll s_polls[MAX_POLLS];
@@ -183,7 +189,7 @@ static void run_polls(CPUState* ctx, u32 pc) {
     for (u32 i = 0; i < s_poll_count; i++) s_polls[i](ctx, pc);
 }
 
-// --- The check ------------------------------------------------------------------------------------------------
+// --- The check ---
 
 u64 interrupts_next_check() {
     if (s_returning || s_poll_soon || psx_idle_is_looking()) return 0;
@@ -203,7 +209,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
     psx_update_next_service();
 }
 
-// --- Beginning anew -------------------------------------------------------------------------------------------
+// --- Beginning anew ---
 
 void interrupts_reset_after_escape() {
     s_handler = nullptr;

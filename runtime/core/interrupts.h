@@ -23,18 +23,20 @@ enum : u32 {
     IRQ_LINES
 };
 
-// --- Start-up ---------------------------------------------------------------------------------------------
+// --- Start-up ---
 void interrupts_init();
 // The guest's Cause register, whose hardware bit follows the controller. Call after interrupts_init.
 void psx_irq_set_cause_ptr(u32* cause);
 
-// --- Controller -------------------------------------------------------------------------------------------
+// --- Controller ---
 // A device raises its line.
 void psx_irq_raise(u32 line, u32 detail);
+// The guest acknowledges lines, one bit each.
+void psx_irq_acknowledge(u32 lines);
 // Call after every other change of i_stat or i_mask (runtime/memory/memory.h).
 void psx_irq_refresh_cause_ip2();
 
-// --- Delivery ---------------------------------------------------------------------------------------------
+// --- Delivery ---
 // Takes an interrupt if one is due, the guest being about to go on at `pc`. Returns when the guest is back there,
 // or not at all. Block ends come here by themselves (psx_block_end).
 void psx_check_interrupts_at(CPUState* ctx, u32 pc);
@@ -48,7 +50,7 @@ void interrupts_reset_after_escape();
 // After a savestate was loaded; i_stat and i_mask come with it.
 void interrupts_resync_after_restore();
 
-// --- Periodic host work on the emulation thread -----------------------------------------------------------
+// --- Periodic host work on the emulation thread ---
 // Polls run about a thousand times a guest second at a block end outside any handler. There the machine can be
 // saved, or another state loaded: all of the guest is in ctx, and it goes on at pc.
 using PsxPoll = void (*)(CPUState* ctx, u32 pc);
@@ -56,7 +58,7 @@ void psx_poll_add(PsxPoll poll);
 // At the very next such block end.
 void psx_poll_soon();
 
-// --- Diagnostics ------------------------------------------------------------------------------------------
+// --- Diagnostics ---
 struct InterruptStats {
     u64 checks;                    // block ends that had something to look at
     u64 deliveries[IRQ_LINES + 1]; // for each line pending at entry; the last counts software interrupts

@@ -4,8 +4,101 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
+#include <cstring>
 
-// --- Multiplier and divider ------------------------------------------------------------------------------------
+// --- Loads ---
+
+static bool s_charge_loads;
+static u32 s_extra_ram_cycles;
+
+u8 g_psx_register_latency[0x400][3];
+
+static const struct {
+    u32 first, last; // from 0x1F801000
+    u8 latency[3];   // of bytes, half-words, words
+} s_devices[] = {
+    {0x000, 0x023, {3, 3, 3}},    // memory control
+    {0x040, 0x05F, {3, 3, 3}},    // serial ports
+    {0x070, 0x077, {3, 3, 3}},    // interrupts
+    {0x080, 0x13F, {3, 3, 3}},    // DMA, timers
+    {0x800, 0x80F, {8, 14, 26}},  // CD-ROM
+    {0x810, 0x817, {3, 3, 3}},    // GPU
+    {0x820, 0x827, {3, 3, 3}},    // MDEC
+    {0xC00, 0xFFF, {18, 18, 38}}, // SPU
+};
+
+static bool is_ram(u32 address) { return !(address & NOT_MAIN_RAM) && address < 0xC0000000; }
+static bool is_scratchpad(u32 physical) { return physical >= 0x1F800000 && physical < 0x1F800400; }
+
+static u32 latency_of(u32 address, u32 size) {
+    return is_ram(address) ? (u32)RAM_LATENCY : psx_load_latency(address, size);
+}
+
+static void charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
+    if (!s_charge_loads) return;
+    if (is_scratchpad(address & 0x1FFFFFFF)) {
+        u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // not needed for the scratchpad
+        return psx_cyc_charge(psx_load_cost(ctx, rt, 0) - bus);
+    }
+    psx_cyc_charge(psx_load_cost(ctx, rt, latency_of(address, size)));
+    if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
+}
+
+u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt) {
+    charge_load(ctx, address, rt, 4);
+    return ctx->read_word(address);
+}
+u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt) {
+    charge_load(ctx, address, rt, 2);
+    return ctx->read_half(address);
+}
+u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt) {
+    charge_load(ctx, address, rt, 1);
+    return ctx->read_byte(address);
+}
+
+u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address) {
+    ctx->load_ready[ctx->load_cur] = 0;
+    ctx->load_cur = 0;
+    ctx->load_pending = NO_LOAD;
+    ctx->load_latency = 0;
+    if (!is_scratchpad(address & 0x1FFFFFFF)) {
+        // a cycle less than into a general register
+        ctx->load_latency = latency_of(address, 4) - 1u;
+        psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));
+        if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
+    }
+    return ctx->read_word(address);
+}
+
+static bool is_on(const char* name) {
+    const char* value = getenv(name);
+    return !value || value[0] != '0';
+}
+
+static void set_register_latencies() {
+    memset(g_psx_register_latency, 2, sizeof g_psx_register_latency);
+    if (!is_on("PSX_MMIO_WAIT")) return;
+    for (const auto& device : s_devices)
+        for (u32 word = device.first / 4; word <= device.last / 4; word++)
+            memcpy(g_psx_register_latency[word], device.latency, 3);
+}
+
+void psx_latency_init() {
+    set_register_latencies();
+    s_charge_loads = is_on("PSX_LOAD_DELAY");
+    const char* extra = getenv("PSX_POLL_PROOF");
+    s_extra_ram_cycles = extra ? (u32)std::clamp(atoi(extra), 0, 1 << 20) : 0;
+    // loads from RAM then cost something else than the inline path charges
+    if (!s_charge_loads || s_extra_ram_cycles) {
+        g_psx_slow_access |= SLOW_LOAD_TIMING;
+    } else {
+        g_psx_slow_access &= ~SLOW_LOAD_TIMING;
+    }
+}
+
+// --- Multiplier and divider ---
 
 u32 psx_mult_latency_u(u32 rs) {
     u32 bits = 32 - (u32)std::countl_zero(rs);
@@ -30,7 +123,7 @@ void psx_muldiv_wait(CPUState* ctx) {
     psx_cycle_count += wait;
 }
 
-// --- Geometry engine --------------------------------------------------------------------------------------------
+// --- Geometry engine ---
 
 u32 psx_gte_cmd_latency(u32 command) {
     static const u8 latency[64] = {

@@ -1,8 +1,18 @@
-// Time that multiplications, divisions and geometry commands take beside the processor. Guest code's side is
-// in runtime/include/guest_cycles.h.
+// What takes longer than a cycle: loads from outside main RAM, multiplications, divisions and geometry commands. Guest
+// code's side is in runtime/include/guest_cycles.h.
 #pragma once
 
 #include "runtime/include/guest_cycles.h"
+
+void psx_latency_init(); // reads PSX_LOAD_DELAY, PSX_MMIO_WAIT and PSX_POLL_PROOF
+
+// How many cycles memory outside main RAM takes to answer a load of 1, 2 or 4 bytes. The scratchpad takes none, and
+// doesn't need the bus either.
+extern u8 g_psx_register_latency[0x400][3]; // for each word from 0x1F801000 on
+inline u32 psx_load_latency(u32 address, u32 size) {
+    u32 offset = (address & 0x1FFFFFFF) - 0x1F801000;
+    return offset < 0x1000 ? g_psx_register_latency[offset / 4][size / 2] : 2;
+}
 
 u32 psx_gte_cmd_latency(u32 command);
 // A geometry command starts; it waits for the one before.

@@ -3,12 +3,12 @@
 #include "platform/fibres.h"
 #include "platform/jump.h"
 #include "runtime/core/cycles.h"
-#include "runtime/core/data_shards.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
-#include "runtime/core/overrides.h"
 #include "runtime/core/threads.h"
 #include "runtime/core/traps.h"
+#include "runtime/hooks/data_shards.h"
+#include "runtime/hooks/overrides.h"
 #include "runtime/interpreter/interpreter.h"
 
 #include <cstdlib>
@@ -27,7 +27,7 @@ u32 s_resume_pc;
 bool s_escape_waits; // for the run loop's stack
 
 u32 s_caller_tcb; // continues when the current thread's dispatch ends
-int s_top_level_resume, s_lobby_requested;
+int s_lobby_requested;
 
 [[noreturn]] void leave() {
     if (psx_fiber_current() != s_fibre) {
@@ -51,8 +51,7 @@ u32 address_to_resume(CPUState* ctx) {
     u32 tcb = psx_sched_current_tcb(ctx);
     if (!psx_tcb_is_valid(ctx, tcb)) return ctx->pc;
     u32 pc = psx_restore_context_from_tcb(ctx, tcb);
-    if (!psx_is_dispatchable(pc))
-        trap_crashf("scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X", tcb, pc);
+    if (!pc) trap_crashf("scheduler: TCB 0x%08X has non-dispatchable resume PC 0x%08X", tcb, pc);
     return pc;
 }
 
@@ -93,10 +92,9 @@ void psx_scheduler_run(CPUState* ctx) {
 int psx_scheduler_is_running() { return s_running; }
 
 void psx_scheduler_resume_at(u32 pc) {
-    if (!psx_is_dispatchable(pc)) trap_crashf("savestate restore: non-dispatchable resume PC 0x%08X", pc);
+    if (!pc) trap_crashf("savestate restore: non-dispatchable resume PC 0x%08X", pc);
     s_escape = RESUME_AT;
     s_resume_pc = pc;
-    s_top_level_resume = 1;
     if (s_running) leave();
 }
 
@@ -126,9 +124,6 @@ void psx_request_return_to_lobby() {
 }
 int psx_return_to_lobby_requested() { return s_lobby_requested; }
 void psx_clear_return_to_lobby() { s_lobby_requested = 0; }
-
-int psx_scheduler_top_level_resume_active() { return s_top_level_resume; }
-void psx_scheduler_top_level_resume_clear() { s_top_level_resume = 0; }
 
 static int s_scheduler_default = 1;
 void psx_hle_scheduler_set_default(int on) { s_scheduler_default = on != 0; }

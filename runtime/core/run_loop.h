@@ -9,7 +9,7 @@
 void psx_scheduler_run(CPUState* ctx);
 int psx_scheduler_is_running();
 
-// --- Escapes: with the run loop active they don't return ---------------------------------------------------
+// --- Escapes: with the run loop active they don't return ---
 // Continues the guest at pc; when the run loop isn't active, it will start there.
 void psx_scheduler_resume_at(u32 pc);
 // Continues the BIOS thread that the kernel's process block names. `caller` (0: none) is the thread to go back to
@@ -25,11 +25,7 @@ void psx_scheduler_take_escape();
 int psx_return_to_lobby_requested();
 void psx_clear_return_to_lobby();
 
-// Set by psx_scheduler_resume_at: ctx->pc is a sound resume address even where no check has named one yet.
-int psx_scheduler_top_level_resume_active();
-void psx_scheduler_top_level_resume_clear();
-
-// --- How BIOS threads are switched -------------------------------------------------------------------------
+// --- How BIOS threads are switched ---
 // 1: by leaving to the run loop; 0: each guest thread on a host stack of its own. PSX_HLE_SCHEDULER wins over the
 // default.
 int psx_hle_scheduler_enabled();

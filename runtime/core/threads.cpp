@@ -51,9 +51,6 @@ int psx_tcb_is_valid(CPUState* ctx, u32 tcb) {
 u32 psx_tcb_status(CPUState* ctx, u32 tcb) { return ctx->read_word(tcb); }
 
 void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc) {
-    if (resume_pc == EXCEPTION_SENTINEL)
-        trap_crashf("fatal: exception sentinel 0x%08X persisted in TCB 0x%08X resume PC (%s)", resume_pc, tcb,
-                    "save_context_to_tcb");
     u32 sr = ctx->cop0[COP0_SR];
     for (u32 n = 1; n < 32; n++)
         if (n != K0) ctx->write_word(tcb + TCB_REGISTERS + 4 * n, ctx->gpr[n]);
@@ -64,10 +61,6 @@ void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc) {
     ctx->write_word(tcb + TCB_CAUSE, ctx->cop0[COP0_CAUSE]);
 }
 
-void psx_sched_save_context(CPUState* ctx, u32 tcb, u32 resume_pc) {
-    psx_save_context_to_tcb(ctx, tcb, resume_pc);
-}
-
 u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb) {
     load_registers(ctx, tcb);
     u32 resume_pc = ctx->read_word(tcb + TCB_PC);
@@ -75,13 +68,10 @@ u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb) {
     ctx->cop0[COP0_CAUSE] = ctx->read_word(tcb + TCB_CAUSE);
     psx_irq_refresh_cause_ip2();
     ctx->gpr[K0] = resume_pc;
-    if (resume_pc == EXCEPTION_SENTINEL)
-        trap_crashf("fatal: exception sentinel 0x%08X persisted in TCB 0x%08X resume PC (%s)", resume_pc, tcb,
-                    "restore_context_from_tcb");
     return resume_pc;
 }
 
-// --- Guest threads on host stacks of their own -------------------------------------------------------------
+// --- Guest threads on host stacks of their own ---
 
 namespace {
 
@@ -178,7 +168,13 @@ void psx_threads_reset() {
     }
 }
 
-// --- ChangeThread ------------------------------------------------------------------------------------------
+// --- ChangeThread ---
+
+int psx_can_change_thread(CPUState* ctx, u32 target) {
+    return psx_get_in_exception() ||
+           (psx_tcb_is_valid(ctx, psx_sched_current_tcb(ctx)) && psx_tcb_is_valid(ctx, target) &&
+            psx_tcb_status(ctx, target) == TCB_USED);
+}
 
 int psx_change_thread(CPUState* ctx, u32 target) {
     u32 current = psx_sched_current_tcb(ctx), resume_pc = ctx->pc + 4;
@@ -194,10 +190,7 @@ int psx_change_thread(CPUState* ctx, u32 target) {
         psx_rfe(ctx);
         return 1;
     }
-    bool possible = psx_tcb_is_valid(ctx, current) && psx_tcb_is_valid(ctx, target) &&
-                    psx_tcb_status(ctx, target) == TCB_USED;
-    if (!possible || target == current) {
-        g_pc0_reason = PC0_SAME_THREAD;
+    if (target == current) {
         ctx->pc = 0;
         return 0;
     }

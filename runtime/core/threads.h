@@ -11,11 +11,11 @@ int psx_tcb_is_valid(CPUState* ctx, u32 tcb);
 u32 psx_tcb_status(CPUState* ctx, u32 tcb);
 
 void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc);
-void psx_sched_save_context(CPUState* ctx, u32 tcb, u32 resume_pc); // the same
-u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb);           // the resume address
+u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb); // the resume address
 
 // The guest's request to continue another thread (system call 3). Returns what psx_syscall returns, or
-// leaves.
+// leaves. What can't be done here is the guest kernel's: programs also continue blocks that aren't in its table.
+int psx_can_change_thread(CPUState* ctx, u32 tcb);
 int psx_change_thread(CPUState* ctx, u32 tcb);
 
 // Frees the host stacks of guest threads. For a run loop that starts the guest afresh.

@@ -2,6 +2,7 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -69,6 +70,7 @@ static u32 ticks_to_target(const Timer& t) {
 static void fire(u32 i) {
     Timer& t = s_timers[i];
     t.fired++;
+    event_ring_record_aux(EVENT_DEQ, EVENT_TIMER + i, t.count);
     bool request = true;
     if (t.mode & TOGGLE) {
         request = !t.toggle;
@@ -181,6 +183,7 @@ void timers_write(u32 address, u32 value) {
     case 4:
         t.mode = (value & WRITABLE) | NO_REQUEST;
         t.count = t.remainder = t.toggle = 0;
+        event_ring_record_aux(EVENT_ENQ, EVENT_TIMER + i, t.target);
         break;
     case 8: t.target = value & 0xFFFF; break;
     }

@@ -23,7 +23,7 @@ void timers_get_snapshot(TimersSnapshot* out);
 void timers_set_snapshot(const TimersSnapshot& in);
 u64 timers_fired(u32 timer); // interrupts so far
 
-// --- Video standard ---------------------------------------------------------------------------------------
+// --- Video standard ---
 extern u32 g_psx_vblank_cycles; // cycles a frame
 extern u32 g_psx_hblank_cycles; // cycles a line
 extern u32 g_psx_lines_per_frame;

@@ -15,8 +15,6 @@
 #include <cstdlib>
 #include <cstring>
 
-u32 g_pc0_reason;
-
 enum : u32 { SR_MODE_STACK = 0x3F, SR_INTERRUPTS_ON = 1, SR_IM2 = 0x400, SR_ROM_VECTORS = 1 << 22 };
 enum : u32 { CAUSE_DELAY_SLOT = 1u << 31, CAUSE_COPROCESSOR = 3 << 28, CAUSE_CODE = 0x7C };
 
@@ -44,6 +42,9 @@ u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_dela
             (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
     u32 vector = sr & SR_ROM_VECTORS ? 0xBFC00180 : 0x80000080;
     sr = (sr & ~SR_MODE_STACK) | (sr << 2 & 0x3C);
+    // no load casts its shadow into the handler: how long it is, is only known for the code that was to come
+    ctx->load_ready[ctx->load_cur] = 0;
+    ctx->load_pending = NO_LOAD;
     return vector;
 }
 
@@ -53,7 +54,7 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
     return vector;
 }
 
-// --- Handlers of the program's own -------------------------------------------------------------------------
+// --- Handlers of the program's own ---
 
 // The kernel lives below 64 KiB and in ROM.
 static bool is_programs(u32 address) {
@@ -92,29 +93,27 @@ bool psx_program_handles_faults() {
            chain_has_programs_handler() || event_tells_program();
 }
 
-// --- Traps that instructions ask for -----------------------------------------------------------------------
+// --- Traps that instructions ask for ---
+
+static int enter_kernel(CPUState* ctx) {
+    if (psx_guest_read_word(0x80000080) == 0)
+        trap_crashf("SYSCALL %u with no handler @ PC=0x%08X", ctx->gpr[4], ctx->pc);
+    ctx->pc = psx_enter_exception(ctx, SYSTEM_CALL, ctx->pc, false);
+    return 1;
+}
 
 // Enter and leave a critical section, and change threads; everything else is the guest kernel's.
 int psx_syscall(CPUState* ctx) {
-    u32& sr = ctx->cop0[COP0_SR];
-    u32 function = ctx->gpr[4], pc = ctx->pc;
-    switch (vector_is_replaced() ? 0 : function) {
-    case 1:
+    u32 &sr = ctx->cop0[COP0_SR], function = vector_is_replaced() ? 0 : ctx->gpr[4];
+    if (function == 3 && psx_can_change_thread(ctx, ctx->gpr[5])) return psx_change_thread(ctx, ctx->gpr[5]);
+    if (function != 1 && function != 2) return enter_kernel(ctx);
+    if (function == 1) {
         ctx->gpr[2] = sr & SR_INTERRUPTS_ON;
         sr &= ~SR_INTERRUPTS_ON;
-        break;
-    case 2:
+    } else {
         sr |= SR_INTERRUPTS_ON | SR_IM2;
         psx_next_service_cycle = 0; // an interrupt may have waited for this
-        break;
-    case 3: return psx_change_thread(ctx, ctx->gpr[5]);
-    default:
-        if (psx_guest_read_word(0x80000080) == 0)
-            trap_crashf("SYSCALL %u with no handler @ PC=0x%08X", function, pc);
-        ctx->pc = psx_enter_exception(ctx, SYSTEM_CALL, pc, false);
-        return 1;
     }
-    g_pc0_reason = PC0_CRITICAL_SECTION;
     ctx->pc = 0;
     return 0;
 }
@@ -139,7 +138,7 @@ void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc) {
     trap_crash(text);
 }
 
-// --- Addresses without code --------------------------------------------------------------------------------
+// --- Addresses without code ---
 
 // What the processor finds wrong with the instruction at the address, or in the delay slot behind it.
 static u32 enter_fault(CPUState* ctx, u32 address) {
@@ -244,6 +243,5 @@ void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
         text[255] = 0;
         trap_crash(text);
     }
-    g_pc0_reason = PC0_UNKNOWN_ADDRESS;
     ctx->pc = 0;
 }

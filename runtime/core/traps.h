@@ -26,13 +26,3 @@ u32 psx_enter_no_coprocessor(CPUState* ctx, u32 number, u32 epc, bool in_delay_s
 // Whether the program has a handler of its own for faults. Otherwise the kernel would only hang, and the host reports
 // them instead.
 bool psx_program_handles_faults();
-
-// Why the program counter was last cleared, for diagnostics.
-enum PcZeroReason : u32 {
-    PC0_NONE,
-    PC0_SAME_THREAD,
-    PC0_FIBRE_RETURNED,
-    PC0_CRITICAL_SECTION,
-    PC0_UNKNOWN_ADDRESS
-};
-extern u32 g_pc0_reason;

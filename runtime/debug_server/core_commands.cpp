@@ -1,13 +1,13 @@
 // What the execution core does beside running the guest: waits that it skips, host functions in the guest's
 // place, and its recorders. Those are armed by the first question.
-#include "runtime/core/bios_hle.h"
-#include "runtime/core/data_shards.h"
 #include "runtime/core/idle_skip.h"
-#include "runtime/core/overrides.h"
-#include "runtime/core/vsync_query.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/diagnostics/cycle_profile.h"
 #include "runtime/diagnostics/event_ring.h"
+#include "runtime/hooks/bios_hle.h"
+#include "runtime/hooks/data_shards.h"
+#include "runtime/hooks/overrides.h"
+#include "runtime/hooks/vsync_query.h"
 
 #include <unordered_map>
 #include <vector>

@@ -23,7 +23,7 @@ void card_diagnostics_arm() {
     card_data_writes_reset();
 }
 
-// --- Frames that were read -----------------------------------------------------------------------------------
+// --- Frames that were read ---
 
 void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 data_index, const u8* data) {
     if (!g_card_diagnostics) return;
@@ -53,7 +53,7 @@ void card_read_summary_reset() {
     s_reads_total = 0;
 }
 
-// --- Stores of their bytes -----------------------------------------------------------------------------------
+// --- Stores of their bytes ---
 
 static void wait_for_store(bool on) {
     g_psx_store_callback = on ? card_data_writes_check : nullptr;

@@ -7,7 +7,7 @@
 extern bool g_card_diagnostics;
 void card_diagnostics_arm(); // does nothing while they are armed
 
-// --- Frames that were read ---------------------------------------------------------------------------------
+// --- Frames that were read ---
 struct CardReadRecord {
     u64 seq, cycle;
     u32 function, store_pc; // where the guest was
@@ -21,7 +21,7 @@ void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 d
 int card_read_summary_get(const CardReadRecord** records);
 void card_read_summary_reset();
 
-// --- Stores of their bytes ---------------------------------------------------------------------------------
+// --- Stores of their bytes ---
 struct CardStoreRecord {
     u64 seq, cycle;
     u32 address, store_pc, function, value;

@@ -72,7 +72,7 @@ void fntrace_record_slow(CPUState* cpu, u32 address) {
     if ((g_fntrace_wanted & (WANTED_ARMED | WANTED_ALL)) && is_armed(address)) record_function(cpu, address);
 }
 
-// --- When the game starts ----------------------------------------------------------------------------------
+// --- When the game starts ---
 
 // The entry has to pass the dispatcher until it was seen.
 static void wait_for_start(u32 entry_phys) {
@@ -110,7 +110,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
         fntrace_mark_game_started(cpu);
 }
 
-// --- Armed functions ---------------------------------------------------------------------------------------
+// --- Armed functions ---
 
 const FunctionTraceRecord* fntrace_ring() { return s_ring; }
 

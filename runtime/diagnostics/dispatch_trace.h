@@ -24,7 +24,7 @@ inline void fntrace_record(CPUState* cpu, u32 address) {
     if (((g_fntrace_last_sp ^ sp) > 0xFFFF) | (g_fntrace_wanted != 0)) fntrace_record_slow(cpu, address);
 }
 
-// --- When the game starts ----------------------------------------------------------------------------------
+// --- When the game starts ---
 void fntrace_set_game_range(u32 entry); // its entry address; 0: not known
 // Called once, right before the game's first instruction: what the host does for the game it knows.
 void fntrace_on_game_start(void (*started)(CPUState* cpu));
@@ -33,7 +33,7 @@ void fntrace_restore_game_started(int started); // for savestates: none of the s
 void fntrace_mark_game_started(CPUState* cpu);
 void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address);
 
-// --- Armed functions ---------------------------------------------------------------------------------------
+// --- Armed functions ---
 // Record order and widths are what the debug server dumps.
 struct FunctionTraceRecord {
     u32 frame, address, ra, a0, a1, a2, a3, s3, sp;
@@ -50,7 +50,7 @@ u32 fntrace_arm_count();
 u32 fntrace_arm_get(u32 index);
 void fntrace_clear();
 
-// --- Stack pointer moves to another 64 KiB -----------------------------------------------------------------
+// --- Stack pointer moves to another 64 KiB ---
 struct StackDomainRecord {
     u64 sequence, cycle;
     u32 previous_sp, sp, address, ra, thread, frame;

@@ -13,9 +13,11 @@ enum PsxEventKind : u16 {
     EVENT_DEQ      // and has something to say
 };
 enum PsxEventSource : u8 {
+    EVENT_VBLANK = 16,     // aux: when, and when the next one comes
     EVENT_CD_COMMAND = 17, // aux: its code
     EVENT_CD_READ,         // aux: cycles to the first sector
     EVENT_CD_ANSWER,       // aux: the kind of interrupt
+    EVENT_TIMER = 24,      // to 26; aux: its target, and its count when it fires
     EVENT_SERIAL_PORT = 28 // the acknowledge; aux: cycles until it comes
 };
 

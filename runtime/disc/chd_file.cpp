@@ -93,7 +93,8 @@ chd_error read_packed_map(chd_file& f, u64 offset) {
     ChdMapShape shape = {f.header.hunkbytes, f.header.totalhunks, f.size, 0};
     for (size_t slot = 0; slot < f.codecs.size(); slot++)
         if (codec_known(f.codecs[slot])) shape.known_slots |= static_cast<u8>(1 << slot);
-    return chd_unpack_map(map, shape, f.hunks) ? CHDERR_NONE : CHDERR_INVALID_DATA;
+    const auto crc = chd_unpack_map(map, shape, f.hunks);
+    return crc && *crc == chd_get(&map[10], 2) ? CHDERR_NONE : CHDERR_INVALID_DATA;
 }
 
 chd_error read_all(chd_file& f) {

@@ -102,18 +102,18 @@ bool read_types(BitReader& in, const CodeTree& tree, std::vector<ChdHunk>& hunks
 
 } // namespace
 
-bool chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks) {
-    if (packed.size() < CHD_MAP_HEADER_SIZE) return false;
+std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape,
+                                  std::vector<ChdHunk>& hunks) {
+    if (packed.size() < CHD_MAP_HEADER_SIZE) return {};
     const u8* header = packed.data();
     u64 offset = chd_get(header + 4, 6);
-    const u16 expected_crc = static_cast<u16>(chd_get(header + 10, 2));
     const int length_bits = header[12], hunk_bits = header[13], parent_bits = header[14];
-    if (length_bits > 24 || hunk_bits > 32 || parent_bits > 32) return false;
+    if (length_bits > 24 || hunk_bits > 32 || parent_bits > 32) return {};
 
     BitReader in{packed.subspan(CHD_MAP_HEADER_SIZE)};
     CodeTree tree;
     hunks.assign(shape.hunk_count, {});
-    if (!tree.read(in) || !read_types(in, tree, hunks)) return false;
+    if (!tree.read(in) || !read_types(in, tree, hunks)) return {};
 
     u16 crc = 0xFFFF;
     u32 same_as = 0;
@@ -127,7 +127,7 @@ bool chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::v
             const bool known = hunk.type == CHD_PLAIN || (shape.known_slots >> hunk.type & 1);
             if (!known || hunk.length > shape.hunk_size || offset > shape.file_size ||
                 hunk.length > shape.file_size - offset)
-                return false;
+                return {};
             record[0] = hunk.type;
             chd_put(record + 1, 3, hunk.length);
             chd_put(record + 4, 6, offset);
@@ -137,14 +137,15 @@ bool chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::v
                    hunk.type == CHD_SAME_AS_NEXT) {
             if (hunk.type == CHD_SAME_AS) same_as = in.read(hunk_bits);
             if (hunk.type == CHD_SAME_AS_NEXT) same_as++;
-            if (same_as >= i) return false; // only backwards: no circles
+            if (same_as >= i) return {}; // only backwards: no circles
             record[0] = CHD_SAME_AS;
             chd_put(record + 4, 6, same_as);
             hunk = hunks[same_as];
         } else {
-            return false; // in a parent image
+            return {}; // in a parent image
         }
         crc = chd_crc16(record, sizeof record, crc);
     }
-    return !in.overrun && crc == expected_crc;
+    if (in.overrun) return {};
+    return crc;
 }

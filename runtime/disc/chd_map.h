@@ -3,6 +3,7 @@
 
 #include "common/types.h"
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -20,5 +21,6 @@ struct ChdMapShape {
     u8 known_slots; // bit s: codec slot s can be unpacked
 };
 
-// `packed` is the map's header and its bit stream. False when anything in it doesn't hold.
-bool chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks);
+// `packed` is the map's header and its bit stream. Returns the checksum that the header has to have, or nothing when
+// anything else in it doesn't hold.
+std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks);

@@ -22,11 +22,6 @@ bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
 static int s_hurried_frames;
 
-static void begin_frame() {
-    psx_scheduler_top_level_resume_clear();
-    g_frame_count++;
-}
-
 // False: the frame is left out. Of those that are hurried through only some are shown, and only these must wait.
 static bool wait_for_frame_time(bool hurried, bool skips_movie) {
     constexpr int SHOWN_ONE_IN = 30;
@@ -40,7 +35,7 @@ static bool wait_for_frame_time(bool hurried, bool skips_movie) {
 // The order is part of how the console feels. Comments keep the places of what isn't here yet. Returns whether a picture
 // was shown.
 static bool host_frame(bool& hurried) {
-    begin_frame();
+    g_frame_count++;
     fps_telemetry_tick();
     // Overlay capture, requests for another disc
     if (!g_headless && !drain_host_events()) return false;

@@ -47,32 +47,6 @@ typedef struct PsxGameDispatchEntry {
     PsxCode function;
 } PsxGameDispatchEntry;
 
-/* The same address in one build of an overlay; it may run while the live bytes hash to code_hash. */
-typedef struct PsxOverlayVariant {
-    const PsxCodeRange* ranges;
-    u32 range_count;
-    u32 code_hash; /* CRC-32 */
-    PsxCode function;
-} PsxOverlayVariant;
-
-/* One entry address of compiled-in overlay code (KSEG0) with its builds. Sorted by address. */
-typedef struct PsxOverlayEntry {
-    u32 address;
-    u32 first_variant;
-    u32 variant_count;
-} PsxOverlayEntry;
-
-typedef struct PsxOverlayTables {
-    const PsxOverlayEntry* entries;
-    u32 entry_count;
-    const PsxOverlayVariant* variants;
-    u32 variant_count;
-    /* Open addressing in 1 << hash_bits slots; address 0 marks an empty one. */
-    const u32* hash_address;
-    const u32* hash_index;
-    u32 hash_bits;
-} PsxOverlayTables;
-
 /* Used only while the loaded program is the one that the tables were made from. */
 typedef struct PsxProgramTables {
     const char* name;
@@ -83,12 +57,30 @@ typedef struct PsxProgramTables {
     const PsxCodeRange* ranges;
     u32 range_count;
     const u16* index; /* one for each word of the text: 0, or row + 1 */
-    const PsxOverlayTables* overlays; /* null without any */
 } PsxProgramTables;
+
+/* --- An overlay ------------------------------------------------------------------------------------------ */
+
+/* One entry address (KSEG0). Other overlays may have other code there, so the function runs only while the live bytes of
+ * its ranges hash to code_hash. Sorted by address. */
+typedef struct PsxOverlayEntry {
+    u32 address;
+    u32 first_range;
+    u32 range_count;
+    u32 code_hash; /* CRC-32 */
+    PsxCode function;
+} PsxOverlayEntry;
+
+typedef struct PsxOverlayTables {
+    const PsxOverlayEntry* rows;
+    u32 row_count;
+    const PsxCodeRange* ranges;
+} PsxOverlayTables;
 
 typedef struct PsxCodeTables {
     const PsxBiosTables* bios;               /* null without one */
-    const PsxProgramTables* const* programs; /* ends with a null */
+    const PsxProgramTables* const* programs; /* both end with a null */
+    const PsxOverlayTables* const* overlays;
 } PsxCodeTables;
 
 /* Defined by the library of generated code. */

@@ -41,7 +41,7 @@ static inline void psx_cyc_charge(u32 cycles) {
     }
 }
 
-/* --- What instructions cost ------------------------------------------------------------------------------
+/* --- What instructions cost ---
  * An instruction takes a cycle, except in the shadow of a load: until the loaded register is touched, as many
  * instructions run free as the load took cycles. One load at a time casts a shadow; load_ready[load_cur] says how
  * many free instructions are left, and all other entries are 0.
@@ -96,7 +96,7 @@ static inline void psx_cyc_mfc0(CPUState* ctx, u32 rt) {
     ctx->load_pending = (u8)rt;
 }
 
-/* --- Loads ----------------------------------------------------------------------------------------------- */
+/* --- Loads --- */
 
 enum { RAM_LATENCY = 5 };
 
@@ -135,7 +135,7 @@ static inline u32 psx_cyc_load_byte(CPUState* ctx, u32 address, u32 rt) {
 /* LWC2: the memory's time and the value. Call after the instruction's step and psx_gte_stall. */
 u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address);
 
-/* --- Instruction cache -----------------------------------------------------------------------------------
+/* --- Instruction cache ---
  * Call before the instruction's step: in uncached code (0xA0000000 up) for every instruction, in cached code at
  * the start of a block and of each 16-byte line; more often does no harm. */
 
@@ -146,7 +146,7 @@ static inline void psx_icache_fetch(CPUState* ctx, u32 pc) {
     if (__builtin_expect(g_psx_icache_tv[(pc >> 2) & 0x3FF] != pc, 0)) psx_icache_fetch_miss(ctx, pc);
 }
 
-/* --- Multiplier, divider, geometry engine ----------------------------------------------------------------
+/* --- Multiplier, divider, geometry engine ---
  * They run beside the processor; who wants a result too early waits. */
 
 enum { DIVIDE_LATENCY = 37 };

@@ -31,11 +31,10 @@ extern u32 g_psx_slow_access;
  * the bit asks for. Blocks are this small because programs keep data right beside their code. */
 enum { WATCH_SHIFT = 8, WATCH_BLOCKS = 0x800000 >> WATCH_SHIFT };
 enum {
-    WATCH_KERNEL = 1,  /* kernel code, checked before it runs natively */
+    WATCH_KERNEL = 1,  /* kernel code that was compared with the ROM */
     WATCH_DECODED = 2, /* the interpreter holds decoded instructions of this block */
-    WATCH_TEXT = 4,    /* code of the running program that was translated ahead of time */
-    WATCH_OVERLAY = 8, /* code of a loaded overlay library */
-    WATCH_LOCKSTEP = 16 /* everything, while the lockstep checker runs */
+    WATCH_CODE = 4,    /* other code that was compared with what was translated */
+    WATCH_LOCKSTEP = 8 /* everything, while the lockstep checker runs */
 };
 extern u8 g_psx_block_watch[WATCH_BLOCKS];
 

@@ -11,7 +11,7 @@
 extern "C" {
 #endif
 
-/* --- System control (coprocessor 0) ---------------------------------------------------------------------- */
+/* --- System control (coprocessor 0) --- */
 
 /* MTC0. `next` is the address of the next instruction, 0 in a delay slot: a software interrupt that the write
  * lets through is taken there, as psx_block_end does. */
@@ -20,7 +20,7 @@ void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next);
 /* RFE. The handler is left at the next block end, which in `jr k0; rfe` is that jump's. */
 void psx_rfe(CPUState* ctx);
 
-/* --- Traps ----------------------------------------------------------------------------------------------- */
+/* --- Traps --- */
 
 /* ctx->pc is the SYSCALL's address. 0: go on with the next instruction; else leave with ctx->pc as it is. */
 int psx_syscall(CPUState* ctx);
@@ -29,7 +29,7 @@ void psx_arith_overflow(CPUState* ctx) __attribute__((noreturn));
 void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc);
 void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical);
 
-/* --- Translated functions -------------------------------------------------------------------------------- */
+/* --- Translated functions --- */
 
 extern u32 g_psx_last_fn_entry; /* address of the translated function entered last */
 

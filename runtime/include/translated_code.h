@@ -61,7 +61,7 @@ static inline int psx_stack_is_full(void) {
 }
 
 /* Runs the guest function at `next` if it is translated. It has returned when the next address is the expected one. */
-static inline PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
+static inline __attribute__((always_inline)) PsxFlow psx_call(CPUState* ctx, i32 left, u64 next) {
     PsxCode code = psx_code_at((u32)next);
     PsxFlow nowhere = {left, next};
     if (RARELY(!code || psx_stack_is_full())) return nowhere;
@@ -106,13 +106,13 @@ KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
 /* The same, quickly, for what most functions leave behind. `free` has two bits for each register: how many of the first
  * instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
  * names. */
-static inline u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
+static inline __attribute__((always_inline)) u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
     if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > 4)) return psx_arrive(left, shadow, pc, count);
     if (early > slots) early = slots;
     return (u32)left + early + ((u64)(shadow | early << SHADOW_EARLY) << 32);
 }
-static inline u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched) {
+static inline __attribute__((always_inline)) u32 psx_outlive_quickly(u32 shadow, u32 pc, u32 count, u32 touched) {
     if (RARELY(shadow & SHADOW_ODD)) return psx_outlive(shadow, pc, count);
     if ((shadow & SHADOW_SLOTS) <= count || (touched >> (shadow >> (SHADOW_REG + 1) & 31) & 1)) return 0;
     return (shadow & 0xFFFF) - count;
@@ -155,6 +155,15 @@ typedef u16 __attribute__((may_alias)) PsxHalf;
 #define RAM_WORD(address) (*(PsxWord*)(g_psx_ram + ((address) & g_psx_ram_mask)))
 #define RAM_HALF(address) (*(PsxHalf*)(g_psx_ram + ((address) & g_psx_ram_mask)))
 #define RAM_BYTE(address) (g_psx_ram[(address) & g_psx_ram_mask])
+
+#define AT_WORD(from, offset) (*(PsxWord*)((from) + (offset)))
+#define AT_HALF(from, offset) (*(PsxHalf*)((from) + (offset)))
+#define AT_BYTE(from, offset) ((from)[offset])
+
+/* Whether something between two addresses, less than 2 MiB apart, may not be RAM, or lies in another mirror of it. */
+static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
+    return (((first | last) & (ODD_ADDRESS | align)) | ((first ^ last) & 0xFFE00000u)) != 0;
+}
 
 /* A store into a block of RAM that somebody watches. 0: it isn't done, since it would change code. */
 KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);

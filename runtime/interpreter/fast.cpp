@@ -6,7 +6,7 @@
 // free: how many, the load's op knows beforehand (free_slots), and they are taken off at the next load or jump.
 #include "runtime/interpreter/interpreter_local.h"
 
-#include "runtime/core/timed_loads.h"
+#include "runtime/core/latency.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -125,7 +125,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(SRL, r[op->c] = r[op->a] >> op->imm;)
     OPERATION(SRA, r[op->c] = (u32)((i32)r[op->a] >> op->imm);)
 
-    // --- Loads: the cost follows psx_load_cost -------------------------------------------------------------
+    // --- Loads: the cost follows psx_load_cost ---
 
 #define CHARGE_LOAD                                                                                          \
     u64 passed = POSITION(op) + 1 - free_from; /* since the last load's shadow began, this instruction included */ \
@@ -159,7 +159,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(LWL, LOAD_PART(merge_lwl))
     OPERATION(LWR, LOAD_PART(merge_lwr))
 
-    // --- Stores --------------------------------------------------------------------------------------------
+    // --- Stores ---
 
 #define STORE_TO(index, type, value)                                                                         \
     u8 watch = g_psx_block_watch[(index) >> WATCH_SHIFT];                                                    \
@@ -188,7 +188,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(SWL, STORE_PART(merge_swl))
     OPERATION(SWR, STORE_PART(merge_swr))
 
-    // --- Multiplier and divider: they work on while the next instructions run ------------------------------
+    // --- Multiplier and divider: they work on while the next instructions run ---
 
     // Takes off the free instructions up to position `end`.
 #define SETTLE(end)                                                                                          \
@@ -232,7 +232,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(MTHI, ctx->hi = r[op->a];)
     OPERATION(MTLO, ctx->lo = r[op->a];)
 
-    // --- Branches and jumps --------------------------------------------------------------------------------
+    // --- Branches and jumps ---
 
 #define RUN_SLOT                                                                                             \
     ++op;                                                                                                    \
@@ -292,7 +292,7 @@ run_NEXT_BLOCK:
     target = PC(op);
     goto arrive;
 
-    // --- Loads from outside main RAM: the scratchpad, and devices that the guest waits for -----------------
+    // --- Loads from outside main RAM: the scratchpad, and devices that the guest waits for ---
 
 load_elsewhere: {
     OpKind kind = base_kind(op->kind);
@@ -318,7 +318,7 @@ load_elsewhere: {
     goto* run[op->kind];
 }
 
-// --- Instructions that the rest of the runtime takes part in ------------------------------------------------
+// --- Instructions that the rest of the runtime takes part in ---
 
 run_ASIDE: {
     SETTLE(POSITION(op))
@@ -341,7 +341,7 @@ run_ASIDE: {
     goto* run[op->kind];
 }
 
-// --- The instruction cache lacks the next instruction: the wait outlasts any load --------------------------
+// --- The instruction cache lacks the next instruction: the wait outlasts any load ---
 
 #define FETCH(op)                                                                                            \
     SETTLE(POSITION(op))                                                                                     \
@@ -362,7 +362,7 @@ fetch_slot: {
     RUN_SLOT;
 }
 
-    // --- Leaving: everything goes back to where the rest of the runtime looks for it -----------------------
+    // --- Leaving: everything goes back to where the rest of the runtime looks for it ---
 
 odd_slot: // the branch has changed nothing that it reads: it can be run again
     --op;

@@ -11,13 +11,13 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc);
 // Before this cycle interpreter_run passes by places where translated code could take over.
 extern u64 g_interpreter_stays_until;
 
-// --- Decoded instructions ----------------------------------------------------------------------------------
+// --- Decoded instructions ---
 // Memory reports a store into a block of RAM (256 bytes) that had WATCH_DECODED set, before the bytes change.
 void interpreter_note_code_write(u32 block);
 // Memory changed wholesale, or the dispatcher's addresses did.
 void interpreter_forget_decoded_code();
 
-// --- Diagnostics -------------------------------------------------------------------------------------------
+// --- Diagnostics ---
 extern u64 g_dirty_ram_blocks_run; // calls of interpreter_run
 extern u64 g_dirty_ram_insns_run;  // instructions run one at a time: all but the common ones in cached code
 struct UnsupportedInstruction {

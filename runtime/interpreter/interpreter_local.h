@@ -11,7 +11,7 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/operations.h"
 
-// --- One instruction (step.cpp) ----------------------------------------------------------------------------
+// --- One instruction (step.cpp) ---
 
 // Runs the instruction at pc, a branch together with its delay slot, and returns the next address. `transferred`
 // tells whether a branch, jump or exception led there: the block is over then, and the caller has to end it.
@@ -22,7 +22,7 @@ u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 bool load_delay_is_armed();
 void land_load_delay(CPUState* ctx);
 
-// --- Runs of decoded instructions (fast.cpp) ---------------------------------------------------------------
+// --- Runs of decoded instructions (fast.cpp) ---
 
 enum class Stop {
     ODD_INSTRUCTION, // at pc, for interpreter_step or the dispatcher
@@ -43,7 +43,7 @@ inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
     return is_plain && has_one_shadow && !load_delay_is_armed();
 }
 
-// --- Decoded instructions (decode.cpp) ---------------------------------------------------------------------
+// --- Decoded instructions (decode.cpp) ---
 
 struct Op {
     OpKind kind;
@@ -77,7 +77,7 @@ bool interpreter_decode_again(u32 pc);
 // began at op `entered` comes to op `from`. An answer of `most` may only mean that the code leaves before.
 u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most);
 
-// --- Arithmetic that both ways share -----------------------------------------------------------------------
+// --- Arithmetic that both ways share ---
 
 // The unaligned accesses join a register with the aligned word around the address.
 inline u32 merge_lwl(u32 reg, u32 word, u32 address) {

@@ -44,7 +44,9 @@ End s_end;
 u32 s_first, s_last;
 u64 s_checked;
 u32 s_random = 1;
-LockstepDifference s_difference = {"none", 0, 0, 0, 0, 0, 0, 0};
+constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0};
+LockstepDifference s_difference = NONE; // what is reported
+LockstepDifference s_latest = NONE;     // what the last comparison found; it may turn out to be none
 
 void save(const CPUState* ctx, State& state) {
     state.cpu = *ctx;
@@ -79,12 +81,12 @@ End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
 
 bool differ(const char* kind, u64 expected, u64 actual, u32 reg = 0, u32 pc = 0, u32 address = 0) {
     if (expected == actual) return false;
-    s_difference.kind = kind;
-    s_difference.expected = expected;
-    s_difference.actual = actual;
-    s_difference.reg = reg;
-    s_difference.pc = pc;
-    s_difference.address = address;
+    s_latest.kind = kind;
+    s_latest.expected = expected;
+    s_latest.actual = actual;
+    s_latest.reg = reg;
+    s_latest.pc = pc;
+    s_latest.address = address;
     return true;
 }
 
@@ -146,13 +148,13 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
         land_load_delay(ctx);
         save(ctx, interpreted);
         if (!states_differ(translated, interpreted, pc)) break;
-        if (!first.kind) first = s_difference;
+        if (!first.kind) first = s_latest;
     }
     land_load_delay(ctx);
     ctx->pc = pc;
     if (pc == end && !states_differ(translated, interpreted, pc)) return false;
     if (first.kind) {
-        s_difference = first;
+        s_latest = first;
     } else {
         differ("pc", pc, end);
     }
@@ -164,9 +166,9 @@ bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end
     static State start, translated;
     save(ctx, start);
     end = run_translated_stretch(ctx, code, next, cycles);
-    if (!end.has_moved) return false;
     save(ctx, translated);
     undo(s_translated);
+    if (!end.has_moved) return false;
     restore(ctx, start);
     translated_code_put_shadow(ctx, (u32)(next >> 32));
     g_ls_mode = INTERPRETED;
@@ -196,6 +198,7 @@ void narrow_down(CPUState* ctx, const State& start, PsxCode code, u64 next, u32 
         if (stretch_differs(ctx, code, next, n, end)) break;
         block = end.pc;
     }
+    s_difference = s_latest;
     s_difference.frame = (u32)interrupts_vblank_count();
     s_difference.block = block;
     if (!s_difference.pc) s_difference.pc = find_writer(block, s_difference.reg);
@@ -264,7 +267,7 @@ int ls_get_diverge_json(char* buffer, int size) {
                     "\"addr\":\"0x%08X\","
                     "\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\",\"reg\":%u,"
                     "\"blocks_checked\":%llu,\"window\":[%u,%u]}",
-                    strcmp(d.kind, "none") != 0, d.kind, d.frame, d.block, d.pc, d.address,
+                    d.found(), d.kind, d.frame, d.block, d.pc, d.address,
                     (unsigned long long)d.expected, (unsigned long long)d.actual, d.reg,
                     (unsigned long long)s_checked, s_first, s_last);
 }

@@ -4,6 +4,8 @@
 
 #include "runtime/include/translated_code.h"
 
+#include <cstring>
+
 // The frames to check, by number; last 0 switches the checker off. Costs nothing then.
 void ls_set_window(u32 first, u32 last);
 
@@ -14,6 +16,7 @@ struct LockstepDifference {
     u32 pc;    // the instruction that is wrong, as far as it can be told
     u32 address, reg;
     u64 expected, actual; // by the interpreter, by translated code
+    bool found() const { return strcmp(kind, "none") != 0; }
 };
 const LockstepDifference& ls_difference();
 u64 ls_blocks_checked();

@@ -4,7 +4,7 @@
 #include "runtime/core/traps.h"
 #include "runtime/memory/memory.h"
 
-// --- Load delay --------------------------------------------------------------------------------------------
+// --- Load delay ---
 
 static struct {
     u32 reg, value; // reg 0: nothing waits
@@ -31,7 +31,7 @@ static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
     s_delay = {reg, value, true};
 }
 
-// --- Instructions ------------------------------------------------------------------------------------------
+// --- Instructions ---
 
 namespace {
 

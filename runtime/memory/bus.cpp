@@ -33,7 +33,7 @@ static int s_want_8mb;
 
 enum : u32 { CACHE_CONTROL = 0xFFFE0130, KSEG2 = 0xC0000000 };
 
-// --- Start-up -------------------------------------------------------------------------------------------
+// --- Start-up ---
 
 static void read_bios(const char* path) {
     FILE* file = fopen(path, "rb");
@@ -82,7 +82,7 @@ u8* memory_get_scratchpad_ptr() { return scratchpad; }
 const u8* memory_get_bios_ptr() { return bios_rom; }
 void memory_clear_low_boot_scratch() { memset(ram, 0, 16); }
 
-// --- Reads ------------------------------------------------------------------------------------------------
+// --- Reads ---
 
 template <typename T> static T load(const u8* from) {
     T value;
@@ -163,7 +163,7 @@ int memory_write_quietly(u32 address, u32 size, u32 value) {
     return 1;
 }
 
-// --- Writes -----------------------------------------------------------------------------------------------
+// --- Writes ---
 
 // While the guest has its cache isolated, stores reach the cache (and a scratchpad that is mapped over it), never
 // memory. DMA and host writes don't pass through the processor's cache.

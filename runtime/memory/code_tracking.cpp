@@ -27,9 +27,9 @@ template <u32 COUNT> struct Bits {
     void clear_all() { memset(words, 0, sizeof words); }
 };
 
-Bits<PAGES> s_dirty_pages;               // code there must not run natively
-Bits<RAM_BYTES_MAX / 4> s_code_words;    // words that some translated function was made from
-Bits<WATCH_BLOCKS> s_modified, s_diverged; // of the text: written with other bytes; found different
+Bits<PAGES> s_dirty_pages;            // code there must not run natively
+Bits<RAM_BYTES_MAX / 4> s_code_words; // words that some translated function was made from
+Bits<WATCH_BLOCKS> s_diverged;        // of the text: found different
 
 // The running program's text as it was loaded.
 u8* s_text;
@@ -54,14 +54,6 @@ u32 fold(u32 address) {
 
 u32 blocks_end(u32 hi) { return (hi + (1 << WATCH_SHIFT) - 1) >> WATCH_SHIFT; }
 
-bool range_was_touched(u32 lo, u32 hi) {
-    for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++)
-        if (s_modified.test(block)) return true;
-    for (u32 page = lo >> 12; page <= (hi - 1) >> 12; page++)
-        if (s_dirty_pages.test(page)) return true;
-    return false;
-}
-
 void watch_code(u32 lo, u32 hi, u8 watch) {
     for (u32 i = lo & ~3u; i < hi; i += 4) s_code_words.set(i / 4);
     for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) g_psx_block_watch[block] |= watch;
@@ -69,14 +61,13 @@ void watch_code(u32 lo, u32 hi, u8 watch) {
 
 } // namespace
 
-// --- Pages whose code must not run natively ---------------------------------------------------------------------
+// --- Pages whose code must not run natively ---
 
 void dirty_ram_reset_for_boot() {
     s_dirty_pages.clear_all();
     // Whatever code the kernel's RAM holds was written there.
     for (u32 page = 0; page < KERNEL_END >> 12; page++) s_dirty_pages.set(page);
     s_code_words.clear_all();
-    s_modified.clear_all();
     s_diverged.clear_all();
     s_diverged_blocks = 0;
     memset(g_psx_block_watch, 0, sizeof g_psx_block_watch);
@@ -100,7 +91,6 @@ int dirty_ram_is_dirty(u32 address) {
 void dirty_ram_mark_executable_range(u32 address, u32 size) {
     u32 lo = fold(address);
     if (size == 0 || lo >= g_psx_ram_size) return;
-    translated_code_forbid_all();
     psx_kernel_bless_note_range(lo, size);
     u32 hi = std::min<u64>((u64)lo + size, g_psx_ram_size);
     for (u32 page = lo >> 12; page <= (hi - 1) >> 12; page++) s_dirty_pages.set(page);
@@ -110,11 +100,12 @@ void dirty_ram_mark_executable_range(u32 address, u32 size) {
 void dirty_ram_clear_image_baseline() {
     if (g_overlay_region_floor <= KERNEL_END) return;
     u32 end = std::min(g_overlay_region_floor, g_psx_ram_size) >> 12;
-    for (u32 page = std::max<u32>(g_text_image_lo, KERNEL_END) >> 12; page < end; page++) s_dirty_pages.clear(page);
+    for (u32 page = std::max<u32>(g_text_image_lo, KERNEL_END) >> 12; page < end; page++)
+        s_dirty_pages.clear(page);
     g_dirty_ram_code_gen++;
 }
 
-// --- Text of the running program -----------------------------------------------------------------------------------
+// --- Text of the running program ---
 
 void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size) {
     u32 lo = fold(load_address);
@@ -126,21 +117,12 @@ void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size) 
     s_text = copy;
     s_text_lo = lo;
     s_text_hi = lo + size;
-    s_modified.clear_all();
     s_diverged.clear_all();
     s_native_blocked = s_diverged_blocks = s_mismatches = 0;
     s_last_mismatch = {};
 }
 
 int dirty_ram_text_image_registered() { return s_text != nullptr; }
-
-void dirty_ram_watch_text_ranges(const PsxCodeRange* ranges, u32 count) {
-    for (u32 i = 0; i < count; i++) {
-        u32 lo = fold(ranges[i].start);
-        if (lo >= g_psx_ram_size || ranges[i].length > g_psx_ram_size - lo) continue;
-        watch_code(lo, lo + ranges[i].length, WATCH_TEXT);
-    }
-}
 
 void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size) {
     u32 p = fold(address);
@@ -160,7 +142,6 @@ int dirty_ram_text_native_ok(u32 address) {
         s_native_blocked++;
         return 0;
     }
-    if (!s_modified.test(block) && !dirty_ram_is_dirty(p)) return 1;
     if (memcmp(ram + p, s_text + (p - s_text_lo), std::min<u32>(256, s_text_hi - p)) == 0) return 1;
     s_diverged.set(block);
     s_diverged_blocks++;
@@ -183,7 +164,7 @@ int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count) {
     for (u32 i = 0; i < count && ranges[i].length; i++) {
         u32 lo = fold(ranges[i].start), size = ranges[i].length;
         bool inside = lo >= s_text_lo && lo < s_text_hi && size <= s_text_hi - lo;
-        if (inside && (!range_was_touched(lo, lo + size) || same_as_text(lo, size))) continue;
+        if (inside && same_as_text(lo, size)) continue;
         s_native_blocked++;
         return 0;
     }
@@ -197,7 +178,7 @@ void dirty_ram_text_exact_mismatch_stats(u64* count, TextMismatch* last) {
 u64 dirty_ram_text_native_blocked() { return s_native_blocked; }
 u64 dirty_ram_text_diverged_pages() { return s_diverged_blocks; }
 
-// --- Kernel code copied from ROM to RAM --------------------------------------------------------------------------------
+// --- Kernel code copied from ROM to RAM ---
 
 namespace {
 
@@ -222,7 +203,8 @@ void decide_kernel_window() {
     s_kernel.rom_offset = image.kbless_rom_off;
     s_kernel.patches = psx_bios_kernel_patch_ranges;
     s_kernel.patch_count = patches && patches[0] == '0' ? 0 : psx_bios_kernel_patch_range_count;
-    s_kernel.enabled = !(bless && bless[0] == '0') && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
+    s_kernel.enabled =
+        !(bless && bless[0] == '0') && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
     if (s_kernel.enabled && (u64)s_kernel.rom_offset + s_kernel.span > BIOS_ROM_BYTES) {
         fprintf(stderr, "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n",
                 s_kernel.rom_offset, s_kernel.span, BIOS_ROM_BYTES);
@@ -233,7 +215,8 @@ void decide_kernel_window() {
 // Compares a body with its source in ROM, leaving out what the kernel rewrites at run time.
 bool body_matches_rom(u32 lo, u32 hi) {
     auto same = [](u32 from, u32 to) {
-        return from >= to || memcmp(ram + from, bios_rom + s_kernel.rom_offset + (from - s_kernel.lo), to - from) == 0;
+        return from >= to ||
+               memcmp(ram + from, bios_rom + s_kernel.rom_offset + (from - s_kernel.lo), to - from) == 0;
     };
     if (lo < s_kernel.lo || hi > s_kernel.lo + s_kernel.span || lo > hi) return false;
     u32 at = lo;
@@ -281,7 +264,8 @@ static void kernel_code_was_written(u32 index) {
 }
 
 void psx_kernel_bless_note_range(u32 address, u32 size) {
-    if (s_kernel.enabled <= 0 || address >= s_kernel.lo + s_kernel.span || address + size <= s_kernel.lo) return;
+    if (s_kernel.enabled <= 0 || address >= s_kernel.lo + s_kernel.span || address + size <= s_kernel.lo)
+        return;
     for (u32 i = 0; i < psx_bios_kernel_body_count; i++) forget_verdict(i);
 }
 
@@ -301,7 +285,7 @@ void psx_kernel_bless_stats(KernelBlessStats* out) {
     out->blessed = std::count(s_kernel.verdicts, s_kernel.verdicts + MAX_BODIES, BLESSED);
 }
 
-// --- Watched blocks of overlay code ---------------------------------------------------------------------------------------
+// --- Watched blocks of overlay code ---
 
 static u32 s_overlay_generation[WATCH_BLOCKS];
 
@@ -313,10 +297,10 @@ template <typename F> static void for_each_block(u32 address, u32 size, F visit)
 }
 
 void overlay_watch_set_range(u32 address, u32 size) {
-    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] |= WATCH_OVERLAY; });
+    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] |= WATCH_CODE; });
 }
 void overlay_watch_clear_range(u32 address, u32 size) {
-    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] &= (u8)~WATCH_OVERLAY; });
+    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] &= (u8)~WATCH_CODE; });
 }
 u32 overlay_watch_pagegen_sum(u32 address, u32 size) {
     u32 sum = 0;
@@ -324,7 +308,7 @@ u32 overlay_watch_pagegen_sum(u32 address, u32 size) {
     return sum;
 }
 
-// --- Stores -------------------------------------------------------------------------------------------------------------------
+// --- Stores ---
 
 void code_tracking_note_store(u32 index, u32 size, u32 value) {
     u32 block = index >> WATCH_SHIFT;
@@ -333,7 +317,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
         g_psx_block_watch[block] &= (u8)~WATCH_DECODED;
         interpreter_note_code_write(block);
     }
-    if (watch & WATCH_OVERLAY) s_overlay_generation[block]++;
+    if (watch & WATCH_CODE) s_overlay_generation[block]++;
     if (watch & WATCH_LOCKSTEP) lockstep_note_store(index, size, value);
     if (!s_code_words.test(index / 4)) return;
     if (memcmp(ram + index, &value, size) != 0) {
@@ -341,18 +325,16 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
         s_code_words.clear(index / 4); // whoever allows code here again watches it again
     }
     if (watch & WATCH_KERNEL) kernel_code_was_written(index);
-    if ((watch & WATCH_TEXT) && s_text && index >= s_text_lo && index + size <= s_text_hi &&
-        memcmp(s_text + (index - s_text_lo), &value, size) != 0)
-        s_modified.set(block);
 }
 
 void code_tracking_watch_code(u32 address, u32 size) {
     u32 lo = fold(address);
-    if (size && lo < g_psx_ram_size) watch_code(lo, std::min<u64>((u64)lo + size, g_psx_ram_size), WATCH_OVERLAY);
+    if (size && lo < g_psx_ram_size)
+        watch_code(lo, std::min<u64>((u64)lo + size, g_psx_ram_size), WATCH_CODE);
 }
 bool code_tracking_is_code(u32 index) { return s_code_words.test(index / 4); }
 
-// --- Savestates -----------------------------------------------------------------------------------------------------------------
+// --- Savestates ---
 
 u32 dirty_ram_get_bitmap_word(u32 index) { return index < PAGES / 32 ? s_dirty_pages.words[index] : 0; }
 u32 dirty_ram_get_bitmap_word_count() { return ((g_psx_ram_size >> 12) + 31) >> 5; }
@@ -364,14 +346,8 @@ void dirty_ram_set_bitmap_words(const u32* words, u32 count) {
 
 void overlay_watch_invalidate_after_ram_restore() {
     for (u32& generation : s_overlay_generation) generation++;
-    s_modified.clear_all();
     s_diverged.clear_all();
     s_diverged_blocks = 0;
-    for (u32 lo = s_text_lo; s_text && lo < s_text_hi;) {
-        u32 end = std::min(s_text_hi, ((lo >> WATCH_SHIFT) + 1) << WATCH_SHIFT);
-        if (memcmp(ram + lo, s_text + (lo - s_text_lo), end - lo)) s_modified.set(lo >> WATCH_SHIFT);
-        lo = end;
-    }
     psx_kernel_bless_resync_after_restore();
     translated_code_forbid_all();
     interpreter_forget_decoded_code();

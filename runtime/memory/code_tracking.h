@@ -3,14 +3,14 @@
 
 #include "runtime/include/dispatch_tables.h"
 
-// --- Pages whose code must not run natively -----------------------------------------------------------------
+// --- Pages whose code must not run natively ---
 extern u32 g_dirty_ram_code_gen; // rises whenever the answers below may have changed
 int dirty_ram_is_dirty(u32 address);
 void dirty_ram_mark_executable_range(u32 address, u32 size);
 void dirty_ram_clear_image_baseline();
 void dirty_ram_reset_for_boot();
 
-// --- Text of the running program ------------------------------------------------------------------------------
+// --- Text of the running program ---
 // Bounds of the translated program's text. With no translated program the floor is 0x10000: all user memory is
 // interpreted.
 extern u32 g_text_image_lo;
@@ -21,8 +21,6 @@ int dirty_ram_text_image_registered();
 void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size);
 int dirty_ram_text_native_ok(u32 physical);
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count);
-// Names the code that was translated, so that stores into data beside it cost nothing.
-void dirty_ram_watch_text_ranges(const PsxCodeRange* ranges, u32 count);
 
 struct TextMismatch {
     u32 range_lo, range_len, address, live_byte, image_byte;
@@ -31,7 +29,7 @@ void dirty_ram_text_exact_mismatch_stats(u64* count, TextMismatch* last);
 u64 dirty_ram_text_native_blocked();
 u64 dirty_ram_text_diverged_pages();
 
-// --- Kernel code copied from ROM to RAM ------------------------------------------------------------------------
+// --- Kernel code copied from ROM to RAM ---
 int psx_kernel_bless_dispatchable(u32 entry);
 void psx_kernel_bless_note_range(u32 address, u32 size);
 void psx_kernel_bless_reset_for_boot();
@@ -45,12 +43,12 @@ struct KernelBlessStats {
 };
 void psx_kernel_bless_stats(KernelBlessStats* out);
 
-// --- Watched pages of overlay code ---------------------------------------------------------------------------------
+// --- Watched pages of overlay code ---
 void overlay_watch_set_range(u32 address, u32 size);
 void overlay_watch_clear_range(u32 address, u32 size);
 u32 overlay_watch_pagegen_sum(u32 address, u32 size);
 
-// --- Savestates -------------------------------------------------------------------------------------------------------
+// --- Savestates ---
 u32 dirty_ram_get_bitmap_word(u32 index);
 u32 dirty_ram_get_bitmap_word_count();
 void dirty_ram_set_bitmap_words(const u32* words, u32 count);
@@ -59,7 +57,7 @@ void overlay_watch_invalidate_after_ram_restore();
 // The bus reports a store into a watched block here, before the bytes change.
 void code_tracking_note_store(u32 index, u32 size, u32 value);
 
-// --- Translated code that runs ----------------------------------------------------------------------------------------
+// --- Translated code that runs ---
 // From now on a store that changes these bytes forbids translated code (runtime/core/translated_code.h).
 void code_tracking_watch_code(u32 address, u32 size);
 bool code_tracking_is_code(u32 index);

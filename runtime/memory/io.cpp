@@ -87,11 +87,10 @@ static u32 read_movie_decoder(u32 p) {
 
 // A 0 acknowledges, within the bytes written.
 static void acknowledge_interrupts(u32 value, u32 lanes) {
-    u32 keep = value | ~(lanes & IRQ_BITS);
-    if ((i_stat & 1) && !(keep & 1)) g_vblank_ack_count++;
+    u32 lines = ~value & lanes & IRQ_BITS;
+    g_vblank_ack_count += i_stat & lines & 1;
     event_ring_record_aux(EVENT_ISTAT_CHANGE, 0, i_stat);
-    i_stat &= keep;
-    psx_irq_refresh_cause_ip2();
+    psx_irq_acknowledge(lines);
 }
 
 static void write_interrupt_mask(u32 value, u32 lanes) {
@@ -109,7 +108,7 @@ static u32* plain_register(u32 offset) {
     return nullptr;
 }
 
-// --- Words --------------------------------------------------------------------------------------------------
+// --- Words ---
 
 static u32 read32(u32 p) {
     u32 offset = p - IO_BASE;
@@ -157,7 +156,7 @@ static void write32(u32 p, u32 value) {
     }
 }
 
-// --- Half-words and bytes: most devices see the aligned word and the lanes written ---------------------------------
+// --- Half-words and bytes: most devices see the aligned word and the lanes written ---
 
 struct Lane {
     u32 aligned; // address of the word

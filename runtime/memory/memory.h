@@ -5,14 +5,14 @@
 
 enum : u32 { RAM_BYTES_MAX = 0x800000, SCRATCHPAD_BYTES = 0x400, BIOS_ROM_BYTES = 0x80000 };
 
-// --- Start-up -----------------------------------------------------------------------------------------
+// --- Start-up ---
 // Clears memory and reads the BIOS image; a file that is missing or short ends the program.
 void memory_init(const char* bios_path);
 void memory_set_sr_ptr(const u32* status_register);
 u32 memory_get_sr();
 u32 memory_get_bios_checksum();
 
-// --- RAM geometry: 2 MiB, or 8 MiB when a mod asked for it before start-up -------------------------------
+// --- RAM geometry: 2 MiB, or 8 MiB when a mod asked for it before start-up ---
 extern u32 g_psx_ram_size;
 int psx_mod_set_main_ram_8mb(int on);
 void psx_ram_reset_size_request();
@@ -20,7 +20,7 @@ void psx_ram_apply_size_request();
 int psx_ram_8mb_active();
 u32 memory_get_ram_bytes();
 
-// --- Memory control: stored, without effect but on the instruction cache ----------------------------------
+// --- Memory control: stored, without effect but on the instruction cache ---
 struct MemoryControl {
     u32 delays[16]; // 0x1F801000
     u32 ram_size;   // 0x1F801060
@@ -29,7 +29,7 @@ struct MemoryControl {
 };
 extern MemoryControl g_memory_control;
 
-// --- Host access ----------------------------------------------------------------------------------------
+// --- Host access ---
 u8* memory_get_ram_ptr();
 u8* memory_get_scratchpad_ptr();
 const u8* memory_get_bios_ptr();
@@ -55,16 +55,16 @@ u32 psx_guest_read_byte(u32 address);
 // Told of every store of the guest while SLOW_STORE_CALLBACK is set.
 extern int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 
-// --- Interrupt registers (their rules live with the interrupt controller) ---------------------------------
+// --- Interrupt registers (their rules live with the interrupt controller) ---
 extern u32 i_stat;
 extern u32 i_mask;
 
-// --- GPU packets ------------------------------------------------------------------------------------------
+// --- GPU packets ---
 u32 psx_gpu_packet_key(u32 address);
 u32 psx_mod_gpu_dma_resolve_address(u32 address);
 int psx_mod_gpu_dma_memory_contains(u32 address, u32 size);
 
-// --- Counters for diagnostics ---------------------------------------------------------------------------
+// --- Counters for diagnostics ---
 extern u64 g_io_openbus_reads, g_io_openbus_writes;
 extern u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 extern u64 g_vblank_ack_count;

@@ -1,6 +1,5 @@
 #include "runtime/state/state_polls.h"
 
-#include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
 
 #include <initializer_list>
@@ -17,5 +16,5 @@ void state_polls_start() {
 bool state_can_resume_at(u32 pc) {
     for (u32 place : {0x80000000u, 0x80000080u, 0xBFC00180u})
         if (pc == place) return false;
-    return pc % 4 == 0 && psx_is_dispatchable(pc);
+    return pc && pc % 4 == 0;
 }

@@ -1,4 +1,6 @@
 // Disc images of every kind, as start-up and the drive read them.
+#include "runtime/disc/chd_format.h"
+#include "runtime/disc/chd_map.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/boot_program.h"
 #include "tests/disc_rig.h"
@@ -20,6 +22,9 @@ static Disc tiny_disc() {
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
     files.push_back(memory_file("SLUS_123.45", std::move(program)));
     files.push_back(memory_file("DATA/NOISE.BIN", noise(100, 1)));
+    for (int i = 10; i < 45; i++)
+        files.push_back(memory_file("DATA/" + std::to_string(i), {})); // a sector full of names
+    files.push_back(memory_file("DATA/Z/", {}));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TINY", std::move(files), warnings);
     constexpr u32 USED = 28; // sectors; only zeros follow
@@ -39,7 +44,8 @@ static std::vector<std::string> cue_seeds() {
     write_cue(tiny_disc(), to.path / "a.cue");
     write_cue(tiny_disc(), to.path / "b.cue", true);
     return {read_all(to.path / "a.cue"), read_all(to.path / "b.cue"),
-            "FILE a.bin BINARY\n TRACK 1 MODE2/2352\n  INDEX 0 0:0:0\n  INDEX 1 0:0:5\n  POSTGAP 0:1:0\n TRACK 2 AUDIO\n"
+            "FILE a.bin BINARY\n TRACK 1 MODE2/2352\n  INDEX 0 0:0:0\n  INDEX 1 0:0:5\n  POSTGAP 0:1:0\n "
+            "TRACK 2 AUDIO\n"
             "  PREGAP 0:2:0\n  INDEX 1 0:0:9\n"};
 }
 
@@ -60,7 +66,7 @@ struct Range {
     size_t begin, size;
 };
 static constexpr Range STRUCTURE[] = {
-    {16 * 2048, 190}, {22 * 2048, 300}, {23 * 2048, 200}, {24 * 2048, 64}, {25 * 2048, 64}};
+    {16 * 2048, 190}, {22 * 2048, 300}, {23 * 2048, 2048}, {24 * 2048, 64}, {25 * 2048, 64}};
 
 static const std::string& tiny_image() {
     static const std::string image = [] {
@@ -102,8 +108,25 @@ static std::vector<std::string> chd_seeds() {
     return seeds;
 }
 
+// The map's checksum would keep most damage out, but not who means it.
+static void mend_checksum(std::string& image) {
+    u8* bytes = reinterpret_cast<u8*>(image.data());
+    if (image.size() < CHD_HEADER_SIZE) return;
+    const u64 map = chd_get(bytes + 40, 8), hunk_size = chd_get(bytes + 56, 4);
+    if (!hunk_size || map > image.size() || image.size() - map < CHD_MAP_HEADER_SIZE) return;
+    const u64 map_size = chd_get(bytes + map, 4) + CHD_MAP_HEADER_SIZE;
+    const u64 count = (std::min(chd_get(bytes + 32, 8), CHD_MAX_LOGICAL_SIZE) + hunk_size - 1) / hunk_size;
+    if (map_size > image.size() - map || count > 100000) return;
+    std::vector<ChdHunk> hunks;
+    const ChdMapShape shape = {u32(hunk_size), u32(count), image.size(), 15};
+    if (const auto crc = chd_unpack_map({bytes + map, map_size}, shape, hunks))
+        chd_put(bytes + map + 10, 2, *crc);
+}
+
 static void take_chd(std::span<const u8> input) {
-    use_disc(folder().write("damaged.chd", as_string(input)).string());
+    std::string image = as_string(input);
+    mend_checksum(image);
+    use_disc(folder().write("damaged.chd", image).string());
 }
 
 static const FuzzTarget s_targets[] = {{"cue", cue_seeds, take_cue},

@@ -17,7 +17,8 @@ static const TempFolder& folder() {
 static std::vector<std::string> card_seeds() {
     std::string card(CARD_BYTES, 0);
     memcard_format(reinterpret_cast<u8*>(card.data()));
-    return {"\1" + card.substr(0, 64 * CARD_FRAME_BYTES), "\2" + card.substr(0, 300), "\3" + card.substr(0, 300)};
+    return {"\1" + card.substr(0, 64 * CARD_FRAME_BYTES), "\2" + card.substr(0, 300),
+            "\3" + card.substr(0, 300)};
 }
 
 static void take_card(std::span<const u8> input) {
@@ -55,7 +56,8 @@ static void take_settings(std::span<const u8> input) {
 // --- Programs: a PS-X EXE, or addresses in one ---
 
 static std::vector<std::string> program_seeds() {
-    return {read_all("guest/test_hello.exe"), read_all("guest/test_threads.exe"), "80010000\n80010040 # a function\n"};
+    return {read_all("guest/test_hello.exe"), read_all("guest/test_threads.exe"),
+            "80010000\n80010040 # a function\n"};
 }
 
 static void take_program(std::span<const u8> input) {
@@ -63,11 +65,11 @@ static void take_program(std::span<const u8> input) {
     Image image;
     std::string error;
     if (read_program(path, image, error)) {
-        write_program_sources(image, discover(image), {"program", "p_", 3});
+        write_sources(image, discover(image), {"program", 3});
         return;
     }
     static const std::string code = folder().write("code.bin", std::string(4096, 0)).string();
-    if (!read_overlay(code, 0x80010000, 0, image, error)) abort();
+    if (!read_overlay(code, 0x80010000, image, error)) abort();
     read_seeds(path, image, error);
 }
 

@@ -1,11 +1,11 @@
-#include "runtime/core/data_shards.h"
+#include "runtime/hooks/data_shards.h"
 
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "platform/files.h"
 #include "runtime/core/cycles.h"
-#include "runtime/core/overrides.h"
 #include "runtime/devices/dma/dma.h"
+#include "runtime/hooks/overrides.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -36,7 +36,7 @@ Stats s_stats;
 bool s_enabled;
 fs::path s_folder; // empty: nothing is kept
 
-// --- What a call did ---------------------------------------------------------------------------------------
+// --- What a call did ---
 
 struct Range {
     u32 start, length;
@@ -75,7 +75,7 @@ u8* host_byte(u32 place) {
                               : memory_get_scratchpad_ptr() + (place - SCRATCHPAD);
 }
 
-// --- Recording ---------------------------------------------------------------------------------------------
+// --- Recording ---
 
 enum Touch : u8 { WAS_READ = 1, WAS_WRITTEN = 2 };
 u8 *s_touch, *s_before; // of each byte of the window: what was done, and what was read
@@ -167,7 +167,7 @@ bool end_recording() {
     return false;
 }
 
-// --- Files -------------------------------------------------------------------------------------------------
+// --- Files ---
 
 template <typename Io> void header_fields(Io& io, Shard& shard, u32 (&sizes)[4]) {
     u32 magic = MAGIC;
@@ -202,7 +202,8 @@ bool read_bytes(ByteReader& in, u32 ranges, u32 size, Bytes& bytes) {
     if (ranges > in.remaining() / 8) return false;
     for (u32 i = 0; i < ranges; i++) {
         Range range = {in.get_u32(), in.get_u32()};
-        if (range.start >= WINDOW || range.length > WINDOW - range.start) return false;
+        const u32 end = range.start < SCRATCHPAD ? SCRATCHPAD : WINDOW; // not from one memory into the other
+        if (range.start >= end || range.length > end - range.start) return false;
         bytes.ranges.push_back(range);
         sum += range.length;
     }
@@ -238,7 +239,7 @@ void ds_load_key(u32 key) {
     }
 }
 
-// --- Calls -------------------------------------------------------------------------------------------------
+// --- Calls ---
 
 bool finds_the_same(CPUState* ctx, const Shard& shard, u32 key) {
     if (shard.key != key || shard.results[SP_RESULT] != ctx->gpr[SP]) return false;

@@ -4,7 +4,7 @@
 
 #include "runtime/include/cpu_state.h"
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 struct BiosHleRequest {
     bool calls_wanted, calls_forbidden, fast_boot_wanted, fast_boot_forbidden;
 };
@@ -17,13 +17,13 @@ BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
 // return to. So call this after psx_bios_activate, which switches both off.
 void psx_bios_hle_configure(int call_hle, int boot_skip);
 
-// --- What is in force --------------------------------------------------------------------------------------
+// --- What is in force ---
 int psx_bios_hle_enabled();
 int psx_bios_hle_boot_skip_enabled();
 int psx_bios_hle_boot_turbo_active(); // the boot is to be over quickly: no game has started yet
 const char* psx_bios_hle_backend_name();
 
-// --- Kernel calls, recorded while armed --------------------------------------------------------------------
+// --- Kernel calls, recorded while armed ---
 enum BiosCallKind : u8 { BIOS_CALL_GUEST, BIOS_CALL_HOST, BIOS_CALL_BOOT_SKIP };
 struct BiosCall {
     u64 sequence, cycle, cycle_last;

@@ -1,4 +1,4 @@
-#include "runtime/core/bios_hle.h"
+#include "runtime/hooks/bios_hle.h"
 
 #include "common/ring.h"
 #include "runtime/core/cycles.h"
@@ -17,7 +17,7 @@ enum : u32 { VECTOR_A = 0xA0, VECTOR_B = 0xB0, VECTOR_C = 0xC0 };
 bool s_calls, s_boot_skip;
 u32 s_shell; // physical, 0 once it was skipped
 
-// --- Calls that were seen ----------------------------------------------------------------------------------
+// --- Calls that were seen ---
 
 Ring<BiosCall> s_ring;
 
@@ -47,7 +47,7 @@ void record(CPUState* ctx, u32 vector, BiosCallKind kind) {
     s_ring.push(call);
 }
 
-// --- Events ------------------------------------------------------------------------------------------------
+// --- Events ---
 
 enum EventField : u32 { CLASS, STATUS = 4, SPEC = 8, MODE = 12, HANDLER = 16, EVENT_BYTES = 28 };
 enum EventStatus : u32 { FREE = 0, DISABLED = 0x1000, WAITING = 0x2000, READY = 0x4000 };
@@ -134,7 +134,7 @@ bool run_event_call(CPUState* ctx) {
     return false;
 }
 
-// --- The hook ----------------------------------------------------------------------------------------------
+// --- The hook ---
 
 void watch_shell(u32 physical) {
     if (s_shell) dispatch_unwatch_address(s_shell);

@@ -1,4 +1,4 @@
-#include "runtime/core/vsync_query.h"
+#include "runtime/hooks/vsync_query.h"
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"

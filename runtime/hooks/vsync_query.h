@@ -5,7 +5,7 @@
 
 #include "common/types.h"
 
-// --- Start-up ----------------------------------------------------------------------------------------------
+// --- Start-up ---
 // The routine, and the guest's variables that it reads: the pointers have to lead to the GPU's status and to
 // timer 1. A routine of 0 switches all this off.
 struct VsyncQueryRoutine {
@@ -16,12 +16,12 @@ void psx_vsync_query_hle_configure(const VsyncQueryRoutine& routine);
 bool psx_vsync_query_hle_add_event_horizon_site(u32 return_address);
 bool psx_vsync_query_hle_add_extra_event_horizon_site(u32 return_address);
 
-// --- Switches ----------------------------------------------------------------------------------------------
+// --- Switches ---
 void psx_vsync_query_hle_set_enabled(i32 on);               // on from the start
 void psx_vsync_query_hle_set_horizon_enabled(i32 on);       // on from the start
 void psx_vsync_query_hle_set_extra_horizon_enabled(i32 on); // for the extra places
 void psx_vsync_query_hle_set_horizon_any(i32 on);           // for calls from anywhere
 
-// --- What came of it ---------------------------------------------------------------------------------------
+// --- What came of it ---
 void psx_vsync_query_hle_horizon_totals(u64* hits, u64* cycles);
 int psx_vsync_query_hle_stats_json(char* buffer, i32 size); // members without braces; returns the length

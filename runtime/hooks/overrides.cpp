@@ -1,4 +1,4 @@
-#include "runtime/core/overrides.h"
+#include "runtime/hooks/overrides.h"
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -29,7 +29,7 @@ u32 s_count;
 u32 s_active; // physical address whose host function runs, 0 when none
 u32 s_bypass; // physical address that is entered next as the guest's own function
 
-// --- Registering -------------------------------------------------------------------------------------------
+// --- Registering ---
 
 int add(const char* name, u32 address, Override entry, const u32* guard) {
     if (!entry.function || entry.credit < -1 || (entry.guard_count && !guard)) return OVERRIDE_BAD_ARGUMENT;
@@ -45,7 +45,7 @@ int add(const char* name, u32 address, Override entry, const u32* guard) {
     return OVERRIDE_ADDED;
 }
 
-// --- Running -----------------------------------------------------------------------------------------------
+// --- Running ---
 
 Override* find(u32 physical) {
     for (u32 i = 0; i < s_count; i++)
@@ -143,7 +143,7 @@ int func_override_reset_package_armed() {
     return dropped;
 }
 
-// --- From inside a host function -----------------------------------------------------------------------------
+// --- From inside a host function ---
 
 void func_override_guest_call(CPUState* ctx, u32 pc, u32 return_pc) {
     u32 ra = ctx->gpr[RA];
@@ -162,7 +162,7 @@ void func_override_call_original(CPUState* ctx) {
 
 void func_override_reset_after_escape() { s_active = s_bypass = 0; }
 
-// --- Looking at them -----------------------------------------------------------------------------------------
+// --- Looking at them ---
 
 int func_override_active() { return s_active != 0; }
 u32 func_override_physical() { return s_active; }

@@ -15,7 +15,7 @@ using FuncOverrideWrapper = int (*)(CPUState* ctx, FuncOverride function, const 
 
 enum FuncOverrideResult : int { OVERRIDE_ADDED, OVERRIDE_TABLE_FULL, OVERRIDE_BAD_ARGUMENT, OVERRIDE_EXISTS };
 
-// --- Registering: takes effect with the next func_override_install -----------------------------------------
+// --- Registering: takes effect with the next func_override_install ---
 // `guard`: up to four instruction words that must stand at the address, else the guest function runs.
 // `credit`: cycles that the call takes; -1 when the function charges its own.
 int func_override_add(const char* name, u32 address, FuncOverride function, int credit);
@@ -30,13 +30,13 @@ int func_override_add_package_scoped(const char* name, u32 address, FuncOverride
 int func_override_reset_package_armed();
 void func_override_install();
 
-// --- From inside a host function ---------------------------------------------------------------------------
+// --- From inside a host function ---
 // Runs the guest function at pc until it returns to return_pc.
 void func_override_guest_call(CPUState* ctx, u32 pc, u32 return_pc);
 // Runs the guest function that this one stands in for.
 void func_override_call_original(CPUState* ctx);
 
-// --- Looking at them ---------------------------------------------------------------------------------------
+// --- Looking at them ---
 int func_override_active();   // whether a host function runs
 u32 func_override_physical(); // the address that it stands in for; 0 when none runs
 int func_override_count();

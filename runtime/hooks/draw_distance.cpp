@@ -1,4 +1,4 @@
-#include "runtime/core/draw_distance.h"
+#include "runtime/hooks/draw_distance.h"
 
 #include "common/log.h"
 #include "runtime/core/dispatch.h"

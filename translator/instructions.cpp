@@ -1,0 +1,214 @@
+#include "translator/instructions.h"
+
+#include "runtime/include/translated_code.h"
+
+enum : u32 { RA = 31 };
+
+std::string InstructionWriter::stop(u32 n) const {
+    if (part_.has_slot() && n + 1 == part_.count) n--;
+    return locals_.stop(at(n), address(n), is_early(at(n)));
+}
+
+// --- Memory ----------------------------------------------------------------------------------------------------
+
+// Makes certain that an access is to RAM. Returns the group that it belongs to; alone, its address is in `a`.
+const Reach* InstructionWriter::look_at_address(Text& c, u32 n, Instruction i, u32 align) {
+    const Reach* reach = reaches_.of(n);
+    std::string base = read(i.rs());
+    if (!reach) {
+        c.line("a = %s + 0x%Xu;", base.c_str(), i.signed_immediate());
+        c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", align, stop(n).c_str());
+        return nullptr;
+    }
+    locals_.use_base(reach->base);
+    if (reach->first != n) return reach;
+    auto at_offset = [&](i32 offset) { return format("%s + 0x%Xu", base.c_str(), (u32)offset); };
+    std::string low = at_offset(reach->low), high = at_offset(reach->high);
+    c.line("if (RARELY(psx_is_odd_reach(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach->align,
+           stop(n).c_str());
+    c.line("m%u = g_psx_ram + ((%s) & g_psx_ram_mask);", reach->base, low.c_str());
+    if (reach->has_stores)
+        c.line("w%u = IS_WATCHED(%s) | IS_WATCHED(%s);", reach->base, at_offset(reach->store_low).c_str(),
+               at_offset(reach->store_high).c_str());
+    return reach;
+}
+
+// RAM_WORD(a), or an element of the group.
+static std::string memory(const char* size, const Reach* reach, Instruction i, const char* address = "a") {
+    if (!reach) return format("RAM_%s(%s)", size, address);
+    return format("AT_%s(m%u, %d)", size, reach->base, (i32)i.signed_immediate() - reach->low);
+}
+
+void InstructionWriter::load(Text& c, u32 n, Instruction i) {
+    u32 op = i.opcode(), align = op == OP_LW ? 3 : op == OP_LH || op == OP_LHU;
+    const Reach* reach = look_at_address(c, n, i, align);
+    if (!i.rt()) return;
+    std::string value;
+    switch (op) {
+    case OP_LB: value = "(u32)(i8)" + memory("BYTE", reach, i); break;
+    case OP_LBU: value = memory("BYTE", reach, i); break;
+    case OP_LH: value = "(u32)(i16)" + memory("HALF", reach, i); break;
+    case OP_LHU: value = memory("HALF", reach, i); break;
+    case OP_LW: value = memory("WORD", reach, i); break;
+    case OP_LWL: value = format("psx_lwl(%s, RAM_WORD(a & ~3u), a)", read(i.rt()).c_str()); break;
+    case OP_LWR: value = format("psx_lwr(%s, RAM_WORD(a & ~3u), a)", read(i.rt()).c_str()); break;
+    }
+    locals_.write(c, i.rt(), value);
+}
+
+void InstructionWriter::store(Text& c, u32 n, Instruction i) {
+    u32 op = i.opcode(), size = op == OP_SB ? 1 : op == OP_SH ? 2 : 4;
+    bool is_part = op == OP_SWL || op == OP_SWR;
+    std::string value = read(i.rt());
+    const Reach* reach = look_at_address(c, n, i, is_part ? 0 : size - 1);
+    std::string to = is_part ? "a & ~3u" : "a", is_watched = "IS_WATCHED(a)";
+    if (reach) {
+        to = format("%s + 0x%Xu", read(i.rs()).c_str(), i.signed_immediate());
+        is_watched = format("w%u", reach->base);
+    }
+    if (is_part)
+        value = format("psx_%s(RAM_WORD(a & ~3u), %s, a)", op == OP_SWL ? "swl" : "swr", value.c_str());
+    std::string place = memory(size == 1 ? "BYTE" : size == 2 ? "HALF" : "WORD", reach, i, to.c_str());
+    const char* cast = size == 1 ? "(u8)" : size == 2 ? "(u16)" : "";
+    c.line("if (RARELY(%s)) {", is_watched.c_str());
+    c.line("    if (!psx_store_watched(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n),
+           stop(n).c_str());
+    c.line("} else {");
+    c.line("    %s = %s%s;", place.c_str(), cast, value.c_str());
+    c.line("}");
+}
+
+// --- Multiplier and divider ------------------------------------------------------------------------------------
+
+// `left` as the multiplier sees it: behind the instruction.
+std::string InstructionWriter::time_behind(u32 n) const {
+    const Moment& next = at(n + 1);
+    bool is_early_still = is_early(next) && next.n < part_.count;
+    std::string early = is_early_still ? format(" - psx_early(shadow, %u)", next.n) : "";
+    return format("left - %u%s", next.cycles, early.c_str());
+}
+
+void InstructionWriter::start_calculation(Text& c, u32 n, const std::string& latency) {
+    locals_.write(c, READY, time_behind(n) + " - (i32)" + latency);
+    is_result_there_ = false;
+}
+
+void InstructionWriter::wait_for_result(Text& c, u32 n) {
+    if (!is_result_there_) {
+        c.line("wait = psx_result_wait(%s - %s);", time_behind(n).c_str(), read(READY).c_str());
+        c.line("left -= wait;");
+    } else if (part_.ends_waiting) {
+        c.line("wait = 0;");
+    }
+    is_result_there_ = true;
+}
+
+void InstructionWriter::multiply(Text& c, u32 n, Instruction i) {
+    bool is_signed = i.function() == FN_MULT;
+    std::string a = read(i.rs()), b = read(i.rt());
+    const char* factor = is_signed ? "(i64)(i32)" : "(u64)";
+    c.line("product = (u64)(%s%s * %s%s);", factor, a.c_str(), factor, b.c_str());
+    std::string size = is_signed ? format("%s ^ (u32)((i32)%s >> 31)", a.c_str(), a.c_str()) : a;
+    start_calculation(c, n, "psx_mult_latency(" + size + ")");
+    locals_.write(c, LO, "(u32)product");
+    locals_.write(c, HI, "(u32)(product >> 32)");
+}
+
+// --- Arithmetic ------------------------------------------------------------------------------------------------
+
+// Overflow may be an exception.
+void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const std::string& a,
+                            const std::string& b) {
+    c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(),
+           stop(n).c_str());
+    locals_.write(c, to, "(u32)sum");
+}
+
+void InstructionWriter::special(Text& c, u32 n, Instruction i) {
+    std::string a = read(i.rs()), b = read(i.rt()), shift = std::to_string(i.shift());
+    auto set = [&](const std::string& value) { locals_.write(c, i.rd(), value); };
+    switch (i.function()) {
+    case FN_SLL: return set(i.shift() ? b + " << " + shift : b);
+    case FN_SRL: return set(b + " >> " + shift);
+    case FN_SRA: return set("(u32)((i32)" + b + " >> " + shift + ")");
+    case FN_SLLV: return set(b + " << (" + a + " & 31)");
+    case FN_SRLV: return set(b + " >> (" + a + " & 31)");
+    case FN_SRAV: return set("(u32)((i32)" + b + " >> (" + a + " & 31))");
+    case FN_MFHI:
+    case FN_MFLO: wait_for_result(c, n); return set(read(i.function() == FN_MFHI ? HI : LO));
+    case FN_MTHI: return locals_.write(c, HI, a);
+    case FN_MTLO: return locals_.write(c, LO, a);
+    case FN_MULT:
+    case FN_MULTU: return multiply(c, n, i);
+    case FN_DIV:
+    case FN_DIVU:
+        c.line("psx_divide%s(%s, %s, &lo, &hi);", i.function() == FN_DIV ? "" : "_unsigned", a.c_str(),
+               b.c_str());
+        locals_.wrote(bit(HI) | bit(LO));
+        return start_calculation(c, n, "DIVIDE_LATENCY");
+    case FN_ADD: return add(c, n, "add", i.rd(), a, b);
+    case FN_SUB: return add(c, n, "sub", i.rd(), a, b);
+    case FN_ADDU: return set(i.rt() == 0 ? a : i.rs() == 0 ? b : a + " + " + b);
+    case FN_SUBU: return set(a + " - " + b);
+    case FN_AND: return set(a + " & " + b);
+    case FN_OR: return set(i.rt() == 0 ? a : a + " | " + b);
+    case FN_XOR: return set(a + " ^ " + b);
+    case FN_NOR: return set("~(" + a + " | " + b + ")");
+    case FN_SLT: return set("(i32)" + a + " < (i32)" + b);
+    case FN_SLTU: return set(a + " < " + b);
+    }
+}
+
+void InstructionWriter::immediate(Text& c, u32 n, Instruction i) {
+    std::string a = read(i.rs()), zero_extended = format("0x%Xu", i.immediate());
+    std::string sign_extended = format("0x%Xu", i.signed_immediate());
+    auto set = [&](const std::string& value) { locals_.write(c, i.rt(), value); };
+    switch (i.opcode()) {
+    case OP_ADDI: return add(c, n, "add", i.rt(), a, sign_extended);
+    case OP_ADDIU: return set(i.rs() ? a + " + " + sign_extended : sign_extended);
+    case OP_SLTI: return set("(i32)" + a + " < (i32)" + sign_extended);
+    case OP_SLTIU: return set(a + " < " + sign_extended);
+    case OP_ANDI: return set(a + " & " + zero_extended);
+    case OP_ORI: return set(i.rs() ? a + " | " + zero_extended : zero_extended);
+    case OP_XORI: return set(a + " ^ " + zero_extended);
+    case OP_LUI: return set(format("0x%Xu", i.immediate() << 16));
+    }
+}
+
+void InstructionWriter::write(Text& c, u32 n) {
+    Instruction i = all_.at(address(n));
+    if (i.word == 0) return;
+    if (is_load(i)) return load(c, n, i);
+    if (i.opcode() >= OP_SB) return store(c, n, i);
+    if (i.opcode() == OP_SPECIAL) return special(c, n, i);
+    immediate(c, n, i);
+}
+
+// --- Branches --------------------------------------------------------------------------------------------------
+
+std::string InstructionWriter::decide(Text& c, u32 n) {
+    if (part_.end == End::JUMP) return "";
+    Instruction i = all_.at(address(n));
+    std::string a = read(i.rs()), b = i.opcode() == OP_REGIMM ? "" : read(i.rt());
+    auto link = [&](u32 reg) { locals_.write(c, reg, format("0x%08Xu", part_.behind())); };
+    std::string condition;
+    switch (i.opcode()) {
+    case OP_SPECIAL:
+        c.line("target = %s;", a.c_str());
+        c.line("if (RARELY(target & 3)) %s", stop(n).c_str());
+        if (i.function() == FN_JALR) link(i.rd());
+        return "";
+    case OP_JAL: link(RA); return "";
+    case OP_REGIMM:
+        if (i.rt() & 16) link(RA);
+        if (part_.end == End::CALL) return "";
+        condition = "(i32)" + a + (i.rt() & 1 ? " >= 0" : " < 0");
+        break;
+    case OP_BEQ: condition = a + " == " + b; break;
+    case OP_BNE: condition = a + " != " + b; break;
+    case OP_BLEZ: condition = "(i32)" + a + " <= 0"; break;
+    case OP_BGTZ: condition = "(i32)" + a + " > 0"; break;
+    }
+    c.line("taken = " + condition + ";");
+    return "taken";
+}

@@ -1,0 +1,43 @@
+// Writes the instructions of one part in C.
+#pragma once
+
+#include "translator/locals.h"
+#include "translator/reaches.h"
+
+class InstructionWriter {
+public:
+    // `in_shadow`: the part was entered in that of an earlier load.
+    InstructionWriter(const Parts& all, const Part& part, bool in_shadow, Locals& locals)
+        : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals) {}
+
+    void write(Text& c, u32 n);
+    // What the branch or jump at n decides before its delay slot runs. Returns the condition.
+    std::string decide(Text& c, u32 n);
+    // In front of instruction n; for a delay slot that is the branch.
+    std::string stop(u32 n) const;
+
+    bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
+
+private:
+    const Moment& at(u32 n) const { return part_.moments[n]; }
+    u32 address(u32 n) const { return part_.start + 4 * n; }
+    std::string read(u32 reg) { return locals_.read(reg); }
+
+    const Reach* look_at_address(Text& c, u32 n, Instruction i, u32 align);
+    void load(Text& c, u32 n, Instruction i);
+    void store(Text& c, u32 n, Instruction i);
+    std::string time_behind(u32 n) const;
+    void start_calculation(Text& c, u32 n, const std::string& latency);
+    void wait_for_result(Text& c, u32 n);
+    void multiply(Text& c, u32 n, Instruction i);
+    void add(Text& c, u32 n, const char* operation, u32 to, const std::string& a, const std::string& b);
+    void special(Text& c, u32 n, Instruction i);
+    void immediate(Text& c, u32 n, Instruction i);
+
+    const Parts& all_;
+    const Part& part_;
+    bool in_shadow_;
+    Reaches reaches_;
+    Locals& locals_;
+    bool is_result_there_ = false; // the multiplier's or divider's
+};

@@ -1,0 +1,82 @@
+#include "translator/locals.h"
+
+#include "runtime/include/translated_code.h"
+
+static std::string name_of(u32 n) {
+    return n == 0 ? "0u" : n == HI ? "hi" : n == LO ? "lo" : n == READY ? "ready" : format("r%u", n);
+}
+static std::string in_context(u32 n) {
+    return n == HI ? "ctx->hi" : n == LO ? "ctx->lo" : format("ctx->gpr[%u]", n);
+}
+
+std::string Locals::read(u32 n) {
+    read_at_start_ |= bit(n) & ~held;
+    return name_of(n);
+}
+
+void Locals::write(Text& c, u32 n, const std::string& value) {
+    if (n) c.line(name_of(n) + " = " + value + ";");
+    wrote(bit(n));
+}
+
+void Locals::wrote(Registers registers) {
+    held |= registers;
+    changed |= registers;
+}
+
+void Locals::write_back(Text& c, Registers registers) {
+    read_at_start_ |= registers & ~held;
+    for (u32 n = 1; n < READY; n++)
+        if (registers & bit(n)) c.line(in_context(n) + " = " + name_of(n) + ";");
+    if (registers & bit(READY)) c.line("psx_result_due(ctx, ready);");
+}
+
+void Locals::read_all(Text& c, Registers registers) {
+    for (u32 n = 1; n < READY; n++)
+        if (registers & bit(n)) c.line(name_of(n) + " = " + in_context(n) + ";");
+    if (registers & bit(READY)) c.line("ready = psx_result_ready(ctx);");
+}
+
+static std::string stop_label(Registers changed, bool in_shadow) {
+    return format("stop_%llx%s", (unsigned long long)changed, in_shadow ? "_in_shadow" : "");
+}
+
+std::string Locals::stop(const Moment& now, u32 address, bool in_shadow) {
+    std::string since = in_shadow ? std::to_string(now.n) : "SINCE_LOAD";
+    places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", address, now.cycles, since.c_str(),
+                             now.shadow.reg, now.shadow.slots, now.shadow.pending));
+    stops_.insert({changed, in_shadow});
+    read_at_start_ |= changed & ~held;
+    return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, in_shadow).c_str());
+}
+
+void Locals::declare(Text& c, Registers used, u32 entry) const {
+    if (can_stop()) {
+        c.line("static const PsxPlace places[] = {");
+        c.line("    {0x%08Xu, 0, SINCE_LOAD, 0, 0, 0},", entry);
+        for (const std::string& place : places_) c.line("    " + place + ",");
+        c.line("};");
+    }
+    for (u32 n = 1; n < READY; n++)
+        if (used & bit(n)) c.line("u32 " + name_of(n) + ";");
+    for (u32 n = 1; n < 32; n++)
+        if (bases_ & bit(n)) c.line("u8* m%u; u32 w%u;", n, n);
+    c.line("u32 a, target, wait, shadow, at, entry;");
+    c.line("i32 sum, taken, ready;");
+    c.line("u64 product, arrival;");
+    c.line("PsxFlow flow;");
+}
+
+void Locals::write_stops(Text& c) {
+    if (!can_stop()) return;
+    for (auto [registers, in_shadow] : stops_) {
+        c.label(stop_label(registers, in_shadow));
+        write_back(c, registers);
+        if (!in_shadow) c.line("shadow = 0;");
+        c.line("goto step_aside;");
+    }
+    c.label("step_aside");
+    c.line("flow = psx_step_aside(ctx, left, shadow, places, at);");
+    c.line("left = flow.left;");
+    c.line("next = flow.next;");
+}

@@ -1,0 +1,38 @@
+// The local variables of a translated function, most of them guest registers, and the places where it can stop.
+#pragma once
+
+#include "translator/parts.h"
+#include "translator/text.h"
+
+#include <set>
+
+class Locals {
+public:
+    // At the instruction being written: registers that may differ from the ones in the context, and those that are in
+    // their variables on every way here.
+    Registers changed = 0, held = 0;
+
+    // A register's name in C, for reading it.
+    std::string read(u32 n);
+    void write(Text& c, u32 n, const std::string& value);
+    void wrote(Registers registers);
+
+    void write_back(Text& c, Registers registers);
+    static void read_all(Text& c, Registers registers);
+
+    // Statements that stop in front of the instruction at `now`, at the address. `in_shadow`: of a load before the part.
+    std::string stop(const Moment& now, u32 address, bool in_shadow);
+
+    // Pointers that reaches go through (translator/reaches.h).
+    void use_base(u32 reg) { bases_ |= bit(reg); }
+
+    bool can_stop() const { return !stops_.empty(); }
+    void declare(Text& c, Registers used, u32 entry) const;
+    void read_at_start(Text& c) const { read_all(c, read_at_start_); }
+    void write_stops(Text& c);
+
+private:
+    std::vector<std::string> places_;
+    std::set<std::pair<Registers, bool>> stops_; // what to write back, and whether in a shadow
+    Registers read_at_start_ = 0, bases_ = 0;
+};
