@@ -94,6 +94,17 @@ TEST_F(Interrupts, AHandlerThatAcknowledgesNothingDoesNotStarveTheGuest) {
     EXPECT_LT(psx_cycle_count, 9 * 8300u);
 }
 
+TEST_F(Interrupts, OneThatComesWhileItsHandlerRunsIsNotHeldBack) {
+    place(VECTOR,
+          {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), addiu(K1, ZERO, 100), bne(K1, ZERO, -1), addiu(K1, K1, -1),
+           lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
+    place_waiting_main(10);
+    allow(1 << IRQ_TIMER0);
+    start_timer(100);
+    run_from(cpu, MAIN);
+    EXPECT_LT(psx_cycle_count, 10 * 500u);
+}
+
 TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
     enum : u32 { OTHER_PC = 0x510, OTHER_SP = 0x514, THREAD_B = 0x80020000 };
     // swaps program counter and stack of the running thread with the ones stored

@@ -253,11 +253,14 @@ void open_window(const char* program) {
     if (!session_start(options)) exit(EXIT_FAILURE);
 }
 
-void insert_disc(const char* path) {
+// `boots`: the kernel is to start its program.
+void insert_disc(const char* path, bool boots) {
     const std::filesystem::path image = PSXTovelV4::resolve_disc_path(path).mount_path;
     cdrom_init(image.c_str());
     if (!cdrom_has_disc()) refuse("cannot use disc image", path);
-    s_entry_pc = find_boot_program(image).entry;
+    const BootProgram program = find_boot_program(image);
+    s_entry_pc = program.entry;
+    if (boots) expect_boot_program(program);
 }
 
 void boot_kernel(CPUState* cpu) {
@@ -382,7 +385,7 @@ int main(int argc, char** argv) {
     psx_guest_tty_redirect(stdout);
     CPUState* cpu = machine_init(options.bios, options.interpret ? nullptr : &g_translated_code);
     plug_in(options);
-    if (options.disc) insert_disc(options.disc);
+    if (options.disc) insert_disc(options.disc, !options.program);
     if (options.wav) start_recording(options.wav);
     s_vram = options.vram;
     atexit(save_what_a_fault_leaves);

@@ -110,6 +110,7 @@ public:
             follow_all();
             take_constants();
             if (waiting_.empty()) take_pointers();
+            if (waiting_.empty()) take_gaps();
         } while (!waiting_.empty());
         return split_into_routines();
     }
@@ -256,6 +257,19 @@ private:
         }
     }
 
+    // Functions that only other programs call, say overlays: they stand behind the end of another one.
+    void take_gaps() {
+        for (const Region& region : image_.regions) {
+            bool behind_end = false;
+            for (u32 address = region.start; region.contains(address); address += 4) {
+                if (flags(address - 8) && is_unconditional(at(address - 8))) behind_end = true;
+                if (at(address).word == 0) continue;
+                if (behind_end && !has(address, CODE) && looks_like_function(address)) add_function(address);
+                behind_end = false;
+            }
+        }
+    }
+
     // --- Blocks and routines ---
 
     Block read_block(u32 start) {
@@ -367,10 +381,7 @@ bool is_odd_alone(Instruction i) {
     switch (i.opcode()) {
     case OP_SPECIAL:
         return i.function() == FN_SYSCALL || i.function() == FN_BREAK || !is_known_function(i.function());
-    case OP_COP0:
-    case OP_COP2:
-    case OP_LWC2:
-    case OP_SWC2: return true;
+    case OP_COP0: return true;
     }
     return !instruction_is_supported(i);
 }

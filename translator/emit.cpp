@@ -11,11 +11,6 @@ namespace {
 
 enum : u32 { RA = 31 };
 
-u32 pack(LoadShadow shadow) {
-    if (shadow.is_none()) return 0;
-    return (u32)shadow.reg << (SHADOW_REG + 1) | shadow.slots | (shadow.pending ? (u32)SHADOW_PENDING : 0);
-}
-
 // How the guest leaves a part: in a shadow known now, or in the one that the variable `shadow` holds then.
 struct Leaving {
     bool is_known;
@@ -93,8 +88,11 @@ private:
         u32 from = std::max(part_->start, address & ~15u);
         return from < part_->behind() && from <= address && (from | 15) >= address;
     }
-    static void fetch(Text& c, u32 address) {
-        c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu);", address, address);
+    // `lost`: cycles that a load would have saved without the wait.
+    static void fetch(Text& c, u32 address, u32 lost = 0) {
+        std::string more = lost ? format(" + %u", lost) : "";
+        c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu)%s;", address, address,
+               more.c_str());
     }
 
     // In front of an instruction that begins a line inside of the part. Fetching it ends shadows.
@@ -103,7 +101,7 @@ private:
         if (is_fetched_for_certain(version_, address)) return;
         bool is_shadowed = now.shadow.slots && !now.shadow.pending,
              in_slot = part_->has_slot() && now.n + 1 == part_->count;
-        if (!is_shadowed && !instructions.is_early(now)) return fetch(c, address);
+        if (!is_shadowed && !instructions.is_early(now)) return fetch(c, address, now.shadow.free);
         c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
         if (is_shadowed && in_slot) {
             c.line(instructions.stop(now.n));
@@ -145,13 +143,13 @@ private:
             Instruction i = all_.at(part.start + 4 * n);
             bool starts_calculating = i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT;
             bool fetches = n && is_cached(part.start) && (part.start + 4 * n) % 16 == 0;
-            if (i.opcode() >= OP_SB || starts_calculating || fetches) return true;
+            if (is_store(i) || starts_calculating || uses_geometry_engine(i) || fetches) return true;
         }
         return false;
     }
     // Right behind another load the first one takes less.
     bool feels_pending_load(const Part& part) const {
-        return feels_shadow(part) || (part.count && is_load(all_.at(part.start)));
+        return feels_shadow(part) || (part.count && ends_shadows(all_.at(part.start)));
     }
 
     // In a shadow that is only known then.
@@ -176,20 +174,28 @@ private:
     }
 
     void arrive_in(Text& c, const Part& part, LoadShadow shadow, bool is_fetched) {
-        u32 saved = all_.arrival(part, shadow).saved;
-        u32 entered = pack(shadow) | saved << SHADOW_EARLY;
+        Arrival arrival = all_.arrival(part, shadow);
+        if (!arrival.saved && arrival.left.is_none())
+            return is_fetched ? jump(c, part) : jump_and_fetch(c, part);
+        u32 entered = pack(shadow) | arrival.saved << SHADOW_EARLY;
         if (shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
         is_fetched |= is_fetched_for_certain(next_version(part, true), part.start) || !is_cached(part.start);
-        if (!is_fetched && shadow.pending) fetch(c, part.start);
-        bool ends_shadow = !is_fetched && !shadow.pending; // if it has to be fetched
-        if (ends_shadow) c.open(format("psx_is_fetched(0x%08Xu)", part.start));
-        if (saved) c.line("left += %u;", saved);
+        if (!is_fetched) {
+            LoadShadow fetched = shadow;
+            fetched.end_by_fetch();
+            c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", part.start));
+            if (fetched.is_none()) {
+                jump_and_fetch(c, part);
+            } else {
+                c.line("left -= psx_fetch_line(0x%08Xu);", part.start);
+                if (!(fetched == shadow)) arrive_in(c, part, fetched, true);
+            }
+            c.close();
+        }
+        if (arrival.saved) c.line("left += %u;", arrival.saved);
         bool is_felt = shadow.pending ? feels_pending_load(part) : feels_shadow(part);
         if (is_felt) c.line("shadow = 0x%Xu;", entered);
         jump(c, part, is_felt);
-        if (!ends_shadow) return;
-        c.close();
-        jump_and_fetch(c, part);
     }
 
     void go_to_part(Text& c, const Part& part, Leaving leaving, bool is_fetched) {
@@ -261,12 +267,18 @@ private:
 
     // --- A part ---
 
-    // Registers that the part's instructions name.
-    u32 find_touched() const {
+    // The shadow of an earlier load behind the part.
+    std::string outliving() const {
+        std::string part = format("shadow, 0x%08Xu, %u", part_->start, part_->count);
         u32 touched = 0;
-        for (u32 n = 0; n < part_->count; n++)
-            for (u32 r = 1; r < 32; r++) touched |= (u32)touches(all_.at(part_->start + 4 * n), r) << r;
-        return touched;
+        bool is_simple = is_cached(part_->start);
+        for (u32 n = 0; n < part_->count; n++) {
+            Instruction i = all_.at(part_->start + 4 * n);
+            is_simple &= !is_move_from_coprocessor(i);
+            for (u32 r = 1; r < 32; r++) touched |= (u32)touches(i, r) << r;
+        }
+        return is_simple ? "psx_outlive_quickly(" + part + format(", 0x%Xu)", touched)
+                         : "psx_outlive(" + part + ")";
     }
 
     // Pays for the part, and finds the shadow behind it.
@@ -277,11 +289,8 @@ private:
         if (is_known && (end.shadow.is_none() || !part_->ends_waiting)) return {true, end.shadow};
         if (is_known) {
             c.line("shadow = 0x%Xu;", pack(end.shadow));
-        } else if (part_->count && is_cached(part_->start)) {
-            c.line("if (shadow) shadow = psx_outlive_quickly(shadow, 0x%08Xu, %u, 0x%Xu);", part_->start,
-                   part_->count, find_touched());
         } else if (part_->count) {
-            c.line("if (shadow) shadow = psx_outlive(shadow, 0x%08Xu, %u);", part_->start, part_->count);
+            c.line("shadow = shadow ? " + outliving() + format(" : 0x%Xu;", pack(end.shadow)));
         }
         if (part_->ends_waiting) c.line("if (shadow) shadow = psx_wait_in_shadow(shadow, wait);");
         return {false, {}};

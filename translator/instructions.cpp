@@ -40,8 +40,12 @@ static std::string memory(const char* size, const Reach* reach, Instruction i, c
 }
 
 void InstructionWriter::load(Text& c, u32 n, Instruction i) {
-    u32 op = i.opcode(), align = op == OP_LW ? 3 : op == OP_LH || op == OP_LHU;
+    u32 op = i.opcode(), align = op == OP_LW || op == OP_LWC2 ? 3 : op == OP_LH || op == OP_LHU;
     const Reach* reach = look_at_address(c, n, i, align);
+    if (op == OP_LWC2) {
+        wait_for_engine(c, n);
+        return set_engine(c, i.rt(), memory("WORD", reach, i));
+    }
     if (!i.rt()) return;
     std::string value;
     switch (op) {
@@ -59,8 +63,9 @@ void InstructionWriter::load(Text& c, u32 n, Instruction i) {
 void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     u32 op = i.opcode(), size = op == OP_SB ? 1 : op == OP_SH ? 2 : 4;
     bool is_part = op == OP_SWL || op == OP_SWR;
-    std::string value = read(i.rt());
+    std::string value = op == OP_SWC2 ? format("ctx->gte_data[%u]", i.rt()) : read(i.rt());
     const Reach* reach = look_at_address(c, n, i, is_part ? 0 : size - 1);
+    if (op == OP_SWC2) wait_for_engine(c, n);
     std::string to = is_part ? "a & ~3u" : "a", is_watched = "IS_WATCHED(a)";
     if (reach) {
         to = format("%s + 0x%Xu", read(i.rs()).c_str(), i.signed_immediate());
@@ -80,12 +85,12 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
 
 // --- Multiplier and divider ------------------------------------------------------------------------------------
 
-// `left` as the multiplier sees it: behind the instruction.
+// `left` as multiplier and geometry engine see it: behind the instruction's own cycle.
 std::string InstructionWriter::time_behind(u32 n) const {
-    const Moment& next = at(n + 1);
-    bool is_early_still = is_early(next) && next.n < part_.count;
-    std::string early = is_early_still ? format(" - psx_early(shadow, %u)", next.n) : "";
-    return format("left - %u%s", next.cycles, early.c_str());
+    u32 cycles = at(n + 1).cycles;
+    bool is_early_still = is_early(at(n)) && n + 1 < part_.count;
+    if (all_.at(address(n)).opcode() == OP_LWC2) cycles -= RAM_LATENCY - 1 + (at(n).shadow.pending ? 0 : 2);
+    return format("left - %u", cycles) + (is_early_still ? format(" - psx_early(shadow, %u)", n + 1) : "");
 }
 
 void InstructionWriter::start_calculation(Text& c, u32 n, const std::string& latency) {
@@ -112,6 +117,50 @@ void InstructionWriter::multiply(Text& c, u32 n, Instruction i) {
     start_calculation(c, n, "psx_mult_latency(" + size + ")");
     locals_.write(c, LO, "(u32)product");
     locals_.write(c, HI, "(u32)(product >> 32)");
+}
+
+// --- Geometry engine -------------------------------------------------------------------------------------------
+
+void InstructionWriter::look_for_engine(Text& c, u32 n) {
+    if (!has_engine_) c.line("if (RARELY(!psx_has_gte(ctx))) " + stop(n));
+    has_engine_ = true;
+}
+
+void InstructionWriter::wait_for_engine(Text& c, u32 n) {
+    look_for_engine(c, n);
+    if (!is_engine_done_) c.line("left -= psx_gte_busy(ctx, " + time_behind(n) + ");");
+    is_engine_done_ = true;
+}
+
+// Most registers simply hold what is written; vectors' third elements are 16 bits wide.
+void InstructionWriter::set_engine(Text& c, u32 reg, const std::string& value) {
+    enum : u32 { PLAIN = 0x0FF03055, HALVES = 0x2A };
+    if (PLAIN >> reg & 1) {
+        c.line(format("ctx->gte_data[%u] = ", reg) + value + ";");
+    } else if (HALVES >> reg & 1) {
+        c.line(format("ctx->gte_data[%u] = (u32)(i16)", reg) + value + ";");
+    } else {
+        c.line(format("gte_write_data(ctx, %u, ", reg) + value + ");");
+    }
+}
+
+void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
+    bool is_control = i.rs() & 2;
+    if (is_gte_command(i)) {
+        look_for_engine(c, n);
+        c.line("left -= psx_gte_command(ctx, %s, 0x%Xu);", time_behind(n).c_str(), i.word & 0x1FFFFFF);
+        is_engine_done_ = false;
+    } else if (i.rs() & 4) {
+        wait_for_engine(c, n);
+        if (!is_control) return set_engine(c, i.rd(), read(i.rt()));
+        c.line("gte_write_ctrl(ctx, %u, %s);", i.rd(), read(i.rt()).c_str());
+    } else {
+        // Waiting for a result casts a long shadow, which is the interpreter's.
+        look_for_engine(c, n);
+        if (!is_engine_done_) c.line("if (psx_gte_busy(ctx, " + time_behind(n) + ")) " + stop(n));
+        is_engine_done_ = true;
+        locals_.write(c, i.rt(), format("ctx->gte_%s[%u]", is_control ? "ctrl" : "data", i.rd()));
+    }
 }
 
 // --- Arithmetic ------------------------------------------------------------------------------------------------
@@ -178,8 +227,9 @@ void InstructionWriter::immediate(Text& c, u32 n, Instruction i) {
 void InstructionWriter::write(Text& c, u32 n) {
     Instruction i = all_.at(address(n));
     if (i.word == 0) return;
-    if (is_load(i)) return load(c, n, i);
-    if (i.opcode() >= OP_SB) return store(c, n, i);
+    if (is_load(i) || i.opcode() == OP_LWC2) return load(c, n, i);
+    if (is_store(i)) return store(c, n, i);
+    if (i.opcode() == OP_COP2) return coprocessor2(c, n, i);
     if (i.opcode() == OP_SPECIAL) return special(c, n, i);
     immediate(c, n, i);
 }

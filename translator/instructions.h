@@ -30,6 +30,10 @@ private:
     void start_calculation(Text& c, u32 n, const std::string& latency);
     void wait_for_result(Text& c, u32 n);
     void multiply(Text& c, u32 n, Instruction i);
+    void look_for_engine(Text& c, u32 n);
+    void wait_for_engine(Text& c, u32 n);
+    void set_engine(Text& c, u32 reg, const std::string& value);
+    void coprocessor2(Text& c, u32 n, Instruction i);
     void add(Text& c, u32 n, const char* operation, u32 to, const std::string& a, const std::string& b);
     void special(Text& c, u32 n, Instruction i);
     void immediate(Text& c, u32 n, Instruction i);
@@ -39,5 +43,8 @@ private:
     bool in_shadow_;
     Reaches reaches_;
     Locals& locals_;
+    // What is known by now.
     bool is_result_there_ = false; // the multiplier's or divider's
+    bool has_engine_ = false;      // the geometry engine is switched on
+    bool is_engine_done_ = false;  // with its last command
 };

@@ -44,7 +44,7 @@ static std::string stop_label(Registers changed, bool in_shadow) {
 std::string Locals::stop(const Moment& now, u32 address, bool in_shadow) {
     std::string since = in_shadow ? std::to_string(now.n) : "SINCE_LOAD";
     places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", address, now.cycles, since.c_str(),
-                             now.shadow.reg, now.shadow.slots, now.shadow.pending));
+                             now.shadow.reg, now.shadow.slots, now.shadow.pending | now.shadow.free << 1));
     stops_.insert({changed, in_shadow});
     read_at_start_ |= changed & ~held;
     return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, in_shadow).c_str());

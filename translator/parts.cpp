@@ -79,7 +79,7 @@ void Parts::add(Block block) {
             add(rest_from(now.n));
         }
         now.cycles += pass_instruction(now.shadow, i, cached);
-        now.has_loaded |= is_load(i);
+        now.has_loaded |= ends_shadows(i);
         now.n++;
         part.moments.push_back(now);
         used |= registers_read(i) | registers_written(i);
@@ -132,13 +132,17 @@ void Parts::follow_registers(u32 entry) {
 
 // A part's own time at most: with every line to be fetched and every result to be waited for.
 static u32 longest_time(const Parts& all, const Part& part) {
-    enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14 };
+    enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14, LONGEST_COMMAND = 43 };
+    bool uses_engine = false;
     u32 time = part.end_moment().cycles + FILL, latency = DIVIDE_LATENCY;
     for (u32 n = 0; n < part.count; n++) {
         Instruction i = all.at(part.start + 4 * n);
         if (is_special(i, FN_MULT) || is_special(i, FN_MULTU)) latency = LONGEST_MULTIPLICATION;
         if (reads_result(i)) time += latency, latency = 0;
         if (n && (part.start + 4 * n) % LINE == 0) time += FILL;
+        // A command waits for the one before; the first, for one from elsewhere.
+        if (uses_geometry_engine(i) && (!uses_engine || is_gte_command(i))) time += LONGEST_COMMAND;
+        uses_engine |= uses_geometry_engine(i);
     }
     return time;
 }

@@ -14,7 +14,9 @@ int alignment(Instruction i) {
     case OP_LHU:
     case OP_SH: return 1;
     case OP_LW:
-    case OP_SW: return 3;
+    case OP_SW:
+    case OP_LWC2:
+    case OP_SWC2: return 3;
     }
     return -1;
 }
@@ -35,7 +37,7 @@ bool Reaches::join(Reach& reach, Instruction i) {
     i32 low = std::min(down_to(std::min(offset, reach.low), from), from),
         high = up_to(std::max(offset, reach.high), from);
     if (high - low > LONGEST) return false;
-    if (i.opcode() >= OP_SB) {
+    if (is_store(i)) {
         i32 store_low = reach.has_stores ? std::min(reach.store_low, offset) : offset;
         i32 store_high = reach.has_stores ? std::max(reach.store_high, offset) : offset;
         if (store_high - store_low >= WATCHED_BLOCK) return false;
@@ -61,7 +63,7 @@ Reaches::Reaches(const Parts& all, const Part& part) : member_(part.count, -1) {
             if (reach < 0 || !join(reaches_[(u32)reach], i)) {
                 i32 offset = (i32)i.signed_immediate();
                 Reach alone = {i.rs(), n, offset, offset, (u32)alignment(i)};
-                if (i.opcode() >= OP_SB) alone.has_stores = true, alone.store_low = alone.store_high = offset;
+                if (is_store(i)) alone.has_stores = true, alone.store_low = alone.store_high = offset;
                 reach = (int)reaches_.size();
                 reaches_.push_back(alone);
                 sizes.push_back(0);

@@ -64,25 +64,15 @@ static i32 start_countdown() {
     return (i32)left;
 }
 
-static u32 pack(LoadShadow shadow) {
-    if (shadow.is_none()) return 0;
-    return (u32)shadow.reg << (SHADOW_REG + 1) | shadow.slots | (shadow.pending ? (u32)SHADOW_PENDING : 0);
-}
-static LoadShadow unpack(u32 shadow) {
-    return {(u8)(shadow >> (SHADOW_REG + 1) & 31), (u8)(shadow & SHADOW_SLOTS), (shadow & SHADOW_PENDING) != 0};
-}
-
-// Translated code knows one load at a time, from RAM. Behind a move from a coprocessor an older one can still have its
-// shadow, and devices cast longer ones.
+// Devices, and the geometry engine when it is waited for, cast longer shadows than translated code knows.
 static bool can_take_shadow(const CPUState* ctx) {
-    u32 slots = ctx->load_ready[ctx->load_cur];
-    if (ctx->load_pending == NO_LOAD) return slots <= RAM_LATENCY;
-    return slots == 0 && ctx->load_latency <= RAM_LATENCY;
+    return (ctx->load_pending == NO_LOAD ? ctx->load_ready[ctx->load_cur] : ctx->load_latency) <= RAM_LATENCY;
 }
 
 static u32 take_shadow(CPUState* ctx) {
-    LoadShadow shadow = {ctx->load_cur, ctx->load_ready[ctx->load_cur], false};
-    if (ctx->load_pending != NO_LOAD) shadow = {ctx->load_pending, (u8)ctx->load_latency, true};
+    LoadShadow shadow = {ctx->load_cur, ctx->load_ready[ctx->load_cur]};
+    if (ctx->load_pending != NO_LOAD)
+        shadow = {ctx->load_pending, (u8)ctx->load_latency, true, shadow.slots != 0};
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_pending = NO_LOAD;
     return pack(shadow);
@@ -90,20 +80,15 @@ static u32 take_shadow(CPUState* ctx) {
 
 static void put_shadow(CPUState* ctx, LoadShadow shadow) {
     ctx->load_ready[ctx->load_cur] = 0;
-    ctx->load_cur = 0;
-    ctx->load_pending = NO_LOAD;
-    if (shadow.pending) {
-        ctx->load_pending = shadow.reg;
-        ctx->load_latency = shadow.slots;
-    } else if (shadow.slots) {
-        ctx->load_cur = shadow.reg;
-        ctx->load_ready[shadow.reg] = shadow.slots;
-    }
+    ctx->load_cur = shadow.pending ? 0 : shadow.reg;
+    ctx->load_ready[ctx->load_cur] = shadow.pending ? shadow.free : shadow.slots;
+    ctx->load_pending = shadow.pending ? shadow.reg : (u8)NO_LOAD;
+    ctx->load_latency = shadow.slots;
 }
 
 static void put_back(CPUState* ctx, PsxFlow flow) {
     psx_cycle_count = g_psx_until - (u64)flow.left;
-    put_shadow(ctx, unpack((u32)(flow.next >> 32)));
+    put_shadow(ctx, unpack_shadow((u32)(flow.next >> 32)));
     ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
 }
 
@@ -147,7 +132,7 @@ bool translated_code_run_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycl
     return has_moved(flow, now);
 }
 
-void translated_code_put_shadow(CPUState* ctx, u32 shadow) { put_shadow(ctx, unpack(shadow)); }
+void translated_code_put_shadow(CPUState* ctx, u32 shadow) { put_shadow(ctx, unpack_shadow(shadow)); }
 
 // --- Shadows ---------------------------------------------------------------------------------------------------
 
@@ -158,21 +143,22 @@ static Instruction instruction_at(u32 pc) {
 }
 
 static u64 arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
-    LoadShadow before = unpack(shadow);
+    LoadShadow before = unpack_shadow(shadow);
     if (!psx_is_fetched(pc) && is_cached(pc)) {
         left -= (i32)psx_icache_fill(pc);
-        if (!before.pending) before = {};
+        before.end_by_fetch();
     }
     if (before.is_none()) return (u32)left;
     Arrival arrival = arrive(before, pc, count, instruction_at);
     u32 entered = (u32)before.reg << (SHADOW_REG + 1) | before.slots | arrival.saved << SHADOW_EARLY;
     if (before.pending) entered |= count ? SHADOW_LATE : SHADOW_PENDING;
+    if (before.free) entered |= SHADOW_FREE;
     return (u32)left + arrival.saved + ((u64)entered << 32);
 }
 
 // What it has become after some of the block's instructions.
 static LoadShadow shadow_after(u32 shadow, u32 pc, u32 count) {
-    LoadShadow now = unpack(shadow);
+    LoadShadow now = unpack_shadow(shadow);
     if (shadow & SHADOW_LATE) now.pending = true;
     for (u32 n = 0; n < count; n++) pass_instruction(now, instruction_at(pc + 4 * n), is_cached(pc));
     return now;
@@ -214,7 +200,7 @@ static void note_polling(u32 pc) {
 PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* places, u32 at) {
     const PsxPlace& place = places[at];
     u32 early = 0;
-    LoadShadow now = {place.reg, place.slots, place.is_pending != 0};
+    LoadShadow now = {place.reg, place.slots, (place.flags & 1) != 0, (place.flags & 2) != 0};
     if (place.since != SINCE_LOAD) {
         early = psx_early(shadow, place.since);
         now = shadow_after(shadow, place.pc - 4 * place.since, place.since);
@@ -243,13 +229,17 @@ static bool can_ignore_shadow(const CPUState* ctx, LoadShadow shadow, u32 pc, u3
     for (u32 n = 0; n < count && !(shadow == clean); n++, pc += 4) {
         Instruction i = instruction_at(pc);
         bool waits_for_line = n && is_cached(pc) && pc % 16 == 0 && !psx_is_fetched(pc);
-        if (waits_for_line && !shadow.pending) return true;
+        if (waits_for_line) {
+            shadow.end_by_fetch();
+            clean.end_by_fetch();
+            if (shadow == clean) return true;
+        }
         bool is_plain = !(written >> i.rs() & 1) && uses_ram(ctx, i);
         if (is_load(i) && shadow.pending && !is_plain) return false;
         *saved += pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
         if (shadow == clean) return true;
         bool uses_multiplier = i.opcode() == OP_SPECIAL && i.function() >= FN_MFHI && i.function() <= FN_DIVU;
-        if (uses_multiplier || (i.opcode() >= OP_SB && !is_plain)) return false;
+        if (uses_multiplier || uses_geometry_engine(i) || (is_store(i) && !is_plain)) return false;
         written |= 1u << written_register(i);
     }
     return shadow == clean;
@@ -264,10 +254,10 @@ PsxFlow psx_enter(CPUState* ctx, i32 left, u64 next, const PsxEntry* entries, u3
         const PsxEntry* found =
             std::lower_bound(entries, end, pc, [](const PsxEntry& e, u32 address) { return e.pc < address; });
         if (found == end || found->pc != pc) break;
-        LoadShadow shadow = unpack((u32)(next >> 32));
+        LoadShadow shadow = unpack_shadow((u32)(next >> 32));
         if (is_cached(pc) && !psx_is_fetched(pc)) {
             left -= (i32)psx_icache_fill(pc);
-            if (!shadow.pending) shadow = {};
+            shadow.end_by_fetch();
         }
         if (can_ignore_shadow(ctx, shadow, pc, found->count, &saved)) {
             *entry = (u32)(found - entries);
@@ -301,8 +291,12 @@ static int store_watched(u32 address, u32 value, u32 size, u32 pc) {
 #endif
 
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) { return psx_icache_fill(pc); }
-KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
-KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
+KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) {
+    return arrive_at(left, shadow, pc, count);
+}
+KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) {
+    return pack(shadow_after(shadow, pc, count));
+}
 KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
     return store_watched(address, value, size, pc);
 }

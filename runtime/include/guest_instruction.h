@@ -42,6 +42,14 @@ enum BranchRt : u32 { RT_BLTZ = 0, RT_BGEZ = 1, RT_BLTZAL = 16, RT_BGEZAL = 17 }
 // clang-format on
 
 inline bool is_load(Instruction i) { return i.opcode() >= OP_LB && i.opcode() <= OP_LWR; }
+inline bool is_store(Instruction i) {
+    return (i.opcode() >= OP_SB && i.opcode() <= OP_SWR) || i.opcode() == OP_SWC2;
+}
+inline bool is_gte_command(Instruction i) { return i.opcode() == OP_COP2 && (i.rs() & 16); }
+// Commands and moves of the geometry engine, whose time depends on what it is still doing.
+inline bool uses_geometry_engine(Instruction i) {
+    return i.opcode() == OP_COP2 || i.opcode() == OP_LWC2 || i.opcode() == OP_SWC2;
+}
 
 inline bool is_control_transfer(Instruction i) {
     u32 op = i.opcode();

@@ -2,19 +2,34 @@
 // writes, and by the runtime where translated code is entered in the middle of a shadow.
 #pragma once
 
-#include "runtime/include/guest_cycles.h"
 #include "runtime/include/guest_instruction.h"
+#include "runtime/include/translated_code.h"
 
 struct LoadShadow {
     u8 reg = 0;
     u8 slots = 0;         // instructions that still run free
     bool pending = false; // the load was the last instruction: the next one isn't free yet
+    bool free = false;    // it is, in the shadow of an earlier load: this one was a move from a coprocessor
 
     bool is_none() const { return !slots && !pending; }
+    // Fetching outlasts any load.
+    void end_by_fetch() { *this = pending ? LoadShadow{reg, slots, true} : LoadShadow{}; }
     friend bool operator==(const LoadShadow& a, const LoadShadow& b) {
-        return (a.is_none() && b.is_none()) || (a.reg == b.reg && a.slots == b.slots && a.pending == b.pending);
+        bool is_same = a.reg == b.reg && a.slots == b.slots && a.pending == b.pending && a.free == b.free;
+        return is_same || (a.is_none() && b.is_none());
     }
 };
+
+// As translated code hands it on.
+inline u32 pack(LoadShadow shadow) {
+    if (shadow.is_none()) return 0;
+    u32 flags = (shadow.pending ? (u32)SHADOW_PENDING : 0) | (shadow.free ? (u32)SHADOW_FREE : 0);
+    return (u32)shadow.reg << (SHADOW_REG + 1) | shadow.slots | flags;
+}
+inline LoadShadow unpack_shadow(u32 shadow) {
+    return {(u8)(shadow >> (SHADOW_REG + 1) & 31), (u8)(shadow & SHADOW_SLOTS),
+            (shadow & SHADOW_PENDING) != 0, (shadow & SHADOW_FREE) != 0};
+}
 
 inline bool touches(Instruction i, u32 reg) {
     TouchedRegisters t = touched_registers(i);
@@ -23,27 +38,38 @@ inline bool touches(Instruction i, u32 reg) {
 
 inline bool is_cached(u32 address) { return address < 0xA0000000; }
 
-// Runs one instruction through the model and returns its cycles; a load comes from main RAM. Fetching counts only in
-// uncached code, where each instruction is waited for.
+// Loads behind which no earlier shadow matters.
+inline bool ends_shadows(Instruction i) { return is_load(i) || i.opcode() == OP_LWC2; }
+inline bool is_move_from_coprocessor(Instruction i) {
+    return (i.opcode() == OP_COP0 || i.opcode() == OP_COP2) && (i.rs() & 20) == 0;
+}
+
+// Runs one instruction through the model and returns its cycles, but for those in which it waits for the multiplier or
+// the geometry engine. A load comes from main RAM. Fetching counts only in uncached code, where each instruction is
+// waited for.
 inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached) {
     if (!cached) {
         enum : u32 { UNCACHED_FETCH = 4 };
-        if (!shadow.pending) shadow = {};
+        shadow.end_by_fetch();
         return UNCACHED_FETCH + pass_instruction(shadow, i, true);
     }
-    bool is_free = shadow.slots && !shadow.pending;
+    u32 own = shadow.pending ? !shadow.free : !shadow.slots, bus = shadow.pending ? 0 : 2;
     if (is_load(i)) {
-        u32 cycles = !is_free + RAM_LATENCY + (shadow.pending ? 0u : 2u);
         shadow = {(u8)i.rt(), RAM_LATENCY, true};
-        return cycles;
+        return own + RAM_LATENCY + bus;
+    }
+    if (i.opcode() == OP_LWC2) {
+        shadow = {};
+        return own + RAM_LATENCY - 1 + bus;
     }
     if (shadow.pending) {
-        shadow.pending = false;
-        return 1;
+        shadow.pending = shadow.free = false;
+    } else {
+        if (shadow.slots) shadow.slots--;
+        if (touches(i, shadow.reg)) shadow.slots = 0;
     }
-    if (is_free) shadow.slots--;
-    if (touches(i, shadow.reg)) shadow.slots = 0;
-    return !is_free;
+    if (is_move_from_coprocessor(i)) shadow = {(u8)i.rt(), 0, true, shadow.slots != 0};
+    return own;
 }
 
 // What a shadow from before saves in a straight run of instructions.
@@ -57,7 +83,8 @@ template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 
     LoadShadow clean;
     for (u32 n = 0; n < count; n++) {
         Instruction i = at(pc + 4 * n);
-        arrival.saved += pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
+        arrival.saved +=
+            pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
         if (shadow == clean) return arrival;
     }
     arrival.left = shadow;

@@ -11,6 +11,7 @@
 #ifndef RUNTIME_TRANSLATED_CODE_H
 #define RUNTIME_TRANSLATED_CODE_H
 
+#include "runtime/include/gte.h"
 #include "runtime/include/guest_runtime.h"
 
 #ifdef __cplusplus
@@ -83,12 +84,13 @@ enum {
     SHADOW_EARLY = 16,        /* cycles */
     SHADOW_PENDING = 1 << 24, /* the load was the last instruction */
     SHADOW_LATE = 1 << 25,    /* it was, when the block was entered: the first instruction isn't free */
+    SHADOW_FREE = 1 << 26,    /* with either of them: it is, thanks to a load before */
     SHADOW_ODD = SHADOW_PENDING | SHADOW_LATE
 };
 
 /* How many cycles have been taken off that are still to be saved, `since` instructions into the block. */
 static inline u32 psx_early(u32 shadow, u32 since) {
-    u32 count = shadow >> SHADOW_EARLY & 0xFF, late = (shadow & SHADOW_LATE) != 0;
+    u32 count = shadow >> SHADOW_EARLY & 0xFF, late = (shadow & (SHADOW_LATE | SHADOW_FREE)) == SHADOW_LATE;
     u32 run = since > late ? since - late : 0;
     return run < count ? count - run : 0;
 }
@@ -126,7 +128,7 @@ typedef struct PsxPlace {
     u32 pc;
     u16 cycles; /* since `left` was up to date */
     u8 since;   /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
-    u8 reg, slots, is_pending;
+    u8 reg, slots, flags; /* that load's shadow; 1: pending, 2: free (load_shadow.h) */
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF };
 
@@ -184,6 +186,24 @@ static inline u32 psx_result_wait(i32 cycles) { return cycles > 1 ? (u32)cycles 
 static inline u32 psx_wait_in_shadow(u32 shadow, u32 wait) {
     u32 slots = shadow & SHADOW_SLOTS;
     return wait < slots ? shadow - wait : 0;
+}
+
+/* --- Geometry engine ------------------------------------------------------------------------------------- */
+
+/* Programs that run with the engine switched off may want to see the fault. */
+static inline int psx_has_gte(const CPUState* ctx) { return ctx->cop0[COP0_SR] >> 30 & 1; }
+
+/* Cycles until the last command is done. */
+static inline u32 psx_gte_busy(const CPUState* ctx, i32 left) {
+    i64 busy = (i64)(ctx->gte_ready_cycle - g_psx_until) + left;
+    return busy > 0 ? (u32)busy : 0;
+}
+
+/* Runs a command and returns how long it waited for the one before. */
+static inline u32 psx_gte_command(CPUState* ctx, i32 left, u32 command) {
+    u64 now = psx_cycle_count = g_psx_until - (u64)left;
+    gte_execute(ctx, command);
+    return (u32)(psx_cycle_count - now);
 }
 
 /* --- Arithmetic ------------------------------------------------------------------------------------------ */

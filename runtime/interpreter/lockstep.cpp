@@ -106,15 +106,15 @@ u64 time_further_on(const State& state, u32 pc) {
     static u32 fetched[1024];
     memcpy(fetched, state.fetched, sizeof fetched);
     const CPUState& cpu = state.cpu;
-    LoadShadow shadow = {cpu.load_cur, cpu.load_ready[cpu.load_cur], false};
-    if (cpu.load_pending != NO_LOAD) shadow = {cpu.load_pending, (u8)cpu.load_latency, true};
+    LoadShadow shadow = {cpu.load_cur, cpu.load_ready[cpu.load_cur]};
+    if (cpu.load_pending != NO_LOAD) shadow = {cpu.load_pending, (u8)cpu.load_latency, true, shadow.slots != 0};
     u64 time = state.cycle;
     for (u32 n = 0, word, slot = 0; n < 2 * RAM_LATENCY && psx_peek_word(pc, &word); n++, pc += 4) {
         u32* line = &fetched[pc >> 2 & 0x3FC];
         if (is_cached(pc) && line[pc >> 2 & 3] != pc) {
             for (u32 i = pc >> 2 & 3; i < 4; i++, time++) line[i] = (pc & ~15u) + 4 * i;
             time += 3;
-            if (!shadow.pending) shadow = {};
+            shadow.end_by_fetch();
         }
         time += pass_instruction(shadow, {word}, is_cached(pc));
         if (slot) break;
@@ -131,6 +131,10 @@ bool states_differ(const State& translated, const State& interpreted, u32 pc) {
     if (psx_peek_word(pc, &word) && is_control_transfer({word})) linked = written_register({word});
     for (u32 r = 1; r < 32; r++)
         if (r != linked && differ("reg", a.gpr[r], b.gpr[r], r)) return true;
+    for (u32 r = 0; r < 32; r++) {
+        if (differ("gte-data", a.gte_data[r], b.gte_data[r], r)) return true;
+        if (differ("gte-ctrl", a.gte_ctrl[r], b.gte_ctrl[r], r)) return true;
+    }
     if (differ("hi", a.hi, b.hi) || differ("lo", a.lo, b.lo)) return true;
     return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }

@@ -10,7 +10,7 @@
 void ls_set_window(u32 first, u32 last);
 
 struct LockstepDifference {
-    const char* kind; // "none", "reg", "hi", "lo", "cycles", "pc", "write-val", "write-addr"
+    const char* kind; // "none", "reg", "hi", "lo", "gte-data", "gte-ctrl", "cycles", "pc", "write-val", "write-addr"
     u32 frame;
     u32 block; // where translated code was entered
     u32 pc;    // the instruction that is wrong, as far as it can be told
