@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "common/png.h"
 #include "common/ring.h"
+#include "common/toml_text.h"
 #include <gtest/gtest.h>
 #include <string>
 #include <zlib.h>
@@ -268,6 +269,17 @@ TEST(Log, OneLineWithItsPrefixInOrder) {
     const std::string line = testing::internal::GetCapturedStderr();
     EXPECT_GT(line.size(), 8000u);
     EXPECT_EQ(line.back(), '\n') << "a line that is too long is cut, but stays a line";
+}
+
+TEST(Toml, RefusesWhatItsReaderWouldBreakOver) {
+    EXPECT_EQ(parse_toml("a.b = ['\u00e9', {c = 1.5}]", "x").at("a").at("b").size(), 2u);
+    std::string dots = "a";
+    for (int i = 0; i < 100000; i++) dots += ".a";
+    const std::string cases[] = {
+        "a = 'caf\xE9'", "'\xF3\x80' = 1", "a = '\xC0\xAF'", "a = '\xED\xA0\x80'", "a = '\xF4\x90\x80\x80'",
+        "a = " + std::string(100000, '['), dots + " = 1",
+    };
+    for (const std::string& text : cases) EXPECT_THROW(parse_toml(text, "x"), std::runtime_error) << text.substr(0, 20);
 }
 
 } // namespace

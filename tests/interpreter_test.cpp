@@ -435,7 +435,7 @@ private:
 
 TEST(InterpreterWays, AgreeOnStateAndTime) {
     CPUState* cpu = power_on();
-    for (u32 seed = 0; seed < 500; seed++) {
+    for (u32 seed = 0; seed < 5000; seed++) {
         RandomProgram program(seed);
         ASSERT_EQ(program.run(cpu, DECODED), program.run(cpu, ONE_AT_A_TIME)) << "program " << seed;
     }

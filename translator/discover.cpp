@@ -12,8 +12,10 @@ bool shows_load_delay(const Image& image, u32 address) {
     Instruction load = {image.word(address)};
     if (!is_load(load) || !load.rt() || !image.region_of(address + 4)) return false;
     Instruction next = {image.word(address + 4)};
-    bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == load.rt();
-    return !merges && (read_registers(next) >> load.rt() & 1);
+    bool is_same = is_load(next) && next.rt() == load.rt();
+    if (is_same)
+        return next.opcode() != OP_LWL && next.opcode() != OP_LWR; // these two merge with the new value
+    return read_registers(next) >> load.rt() & 1;
 }
 
 enum : u8 {
@@ -264,7 +266,10 @@ private:
             for (u32 address = region.start; region.contains(address); address += 4) {
                 if (flags(address - 8) && is_unconditional(at(address - 8))) behind_end = true;
                 if (at(address).word == 0) continue;
-                if (behind_end && !has(address, CODE) && looks_like_function(address)) add_function(address);
+                if (behind_end && !has(address, CODE) && looks_like_function(address)) {
+                    add_function(address);
+                    follow_all(); // the end of one of its blocks is no end of a function
+                }
                 behind_end = false;
             }
         }

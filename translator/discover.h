@@ -26,6 +26,21 @@ struct Block {
 
     u32 behind() const { return start + 4 * count; }
     bool has_slot() const { return end != End::FALLS && end != End::ODD; }
+
+    // Visits where the block leads to: (address, after a call).
+    template <typename F> void for_each_successor(F visit) const {
+        switch (end) {
+        case End::CALL:
+        case End::CALL_REG: visit(behind(), true); break;
+        case End::BRANCH: visit(target, false); [[fallthrough]];
+        case End::FALLS: visit(behind(), false); break;
+        case End::JUMP: visit(target, false); break;
+        case End::JUMP_REG:
+            for (u32 address : table) visit(address, false);
+            break;
+        case End::ODD: break;
+        }
+    }
 };
 
 struct Routine {

@@ -110,7 +110,7 @@ private:
             c.open("fill");
             if (is_shadowed) {
                 c.line("left -= %u + (i32)fill;", now.cycles);
-                jump(c, *all_.find(address));
+                jump_clean(c, *all_.find(address), true);
             } else {
                 c.line("left -= fill + psx_early(shadow, %u);", now.n);
                 c.line("shadow = 0;");
@@ -122,14 +122,17 @@ private:
 
     // --- Going on in another part ---
 
-    void jump(Text& c, const Part& part, bool in_shadow = false) {
+    // The variable `shadow` tells what earlier load the part is entered in the shadow of.
+    void jump(Text& c, const Part& part, bool in_shadow) {
         Version version = next_version(part, in_shadow);
         wanted_.insert(version);
         c.line("goto %s;", label(BEGIN, version).c_str());
     }
-    void jump_and_fetch(Text& c, const Part& part) {
+    void jump_clean(Text& c, const Part& part, bool is_fetched) {
         Version version = next_version(part, false);
-        if (!is_cached(part.start) || is_fetched_for_certain(version, part.start)) return jump(c, part);
+        c.line("shadow = 0;");
+        if (is_fetched || !is_cached(part.start) || is_fetched_for_certain(version, part.start))
+            return jump(c, part, false);
         fetches_.insert(version);
         wanted_.insert(version);
         c.line("goto %s;", label(FETCH, version).c_str());
@@ -147,45 +150,41 @@ private:
         }
         return false;
     }
-    // Right behind another load the first one takes less.
-    bool feels_pending_load(const Part& part) const {
-        return feels_shadow(part) || (part.count && ends_shadows(all_.at(part.start)));
-    }
-
     // In a shadow that is only known then.
     void arrive(Text& c, const Part& part) {
         if (part.count == 0 || !is_cached(part.start)) {
-            c.line("arrival = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.count);
+            c.line("arrival = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.key);
         } else {
             u64 free = 0;
-            for (u32 n = 0; n < 32; n++)
-                free |= (u64)(all_.arrival(part, {(u8)n, 4, false}).saved - 1) << 2 * n;
+            for (u32 n = 0; n < 32; n++) free |= (u64)(all_.arrival(part, {(u8)n, 4}).saved - 1) << 2 * n;
             c.line("arrival = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start,
-                   part.count, (unsigned long long)free);
+                   part.key, (unsigned long long)free);
         }
         c.line("left = (i32)arrival;");
-        if (feels_pending_load(part)) {
-            c.line("shadow = (u32)(arrival >> 32);");
-            c.open(feels_shadow(part) ? "shadow" : "RARELY(shadow & SHADOW_LATE)");
+        c.line("shadow = (u32)(arrival >> 32);");
+        begin(c, part);
+    }
+
+    // It has been fetched, and the shadow has been looked at.
+    void begin(Text& c, const Part& part) {
+        if (feels_shadow(part)) {
+            c.open("shadow");
             jump(c, part, true);
             c.close();
         }
-        jump(c, part);
+        jump(c, part, false);
     }
 
     void arrive_in(Text& c, const Part& part, LoadShadow shadow, bool is_fetched) {
         Arrival arrival = all_.arrival(part, shadow);
-        if (!arrival.saved && arrival.left.is_none())
-            return is_fetched ? jump(c, part) : jump_and_fetch(c, part);
-        u32 entered = pack(shadow) | arrival.saved << SHADOW_EARLY;
-        if (shadow.pending && part.count) entered = (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE;
+        if (!arrival.saved && arrival.left.is_none()) return jump_clean(c, part, is_fetched);
         is_fetched |= is_fetched_for_certain(next_version(part, true), part.start) || !is_cached(part.start);
         if (!is_fetched) {
             LoadShadow fetched = shadow;
             fetched.end_by_fetch();
             c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", part.start));
             if (fetched.is_none()) {
-                jump_and_fetch(c, part);
+                jump_clean(c, part, false);
             } else {
                 c.line("left -= psx_fetch_line(0x%08Xu);", part.start);
                 if (!(fetched == shadow)) arrive_in(c, part, fetched, true);
@@ -193,9 +192,8 @@ private:
             c.close();
         }
         if (arrival.saved) c.line("left += %u;", arrival.saved);
-        bool is_felt = shadow.pending ? feels_pending_load(part) : feels_shadow(part);
-        if (is_felt) c.line("shadow = 0x%Xu;", entered);
-        jump(c, part, is_felt);
+        c.line("shadow = 0x%Xu;", pack_entered(shadow, arrival.saved, part.count));
+        jump(c, part, feels_shadow(part));
     }
 
     void go_to_part(Text& c, const Part& part, Leaving leaving, bool is_fetched) {
@@ -213,7 +211,7 @@ private:
             arrive(c, part);
             c.close();
         }
-        is_fetched ? jump(c, part) : jump_and_fetch(c, part);
+        jump_clean(c, part, is_fetched);
     }
 
     // --- Going on anywhere ---
@@ -360,9 +358,9 @@ private:
             if (!part.is_entry) continue;
             c.line("case %zu:", entries_.size());
             c.depth++;
-            jump(c, part);
+            begin(c, part);
             c.depth--;
-            entries_.push_back(format("{0x%08Xu, %u}", address, part.count));
+            entries_.push_back(format("{0x%08Xu, %u}", address, part.key));
         }
         c.line("}");
     }
@@ -388,9 +386,10 @@ private:
         }
         locals_.write_stops(c);
         c.label("enter");
-        c.line("flow = psx_enter(ctx, left, next, entries, %zu, &entry);", entries_.size());
+        c.line("flow = psx_enter(left, next, entries, %zu, &entry);", entries_.size());
         c.line("if (entry == NO_ENTRY) return flow;");
         c.line("left = flow.left;");
+        c.line("shadow = (u32)(flow.next >> 32);");
         Locals::read_all(c, all_.used);
         c.text += entries.text;
         c.line("return flow;");

@@ -6,80 +6,106 @@ enum : u32 { RA = 31 };
 
 std::string InstructionWriter::stop(u32 n) const {
     if (part_.has_slot() && n + 1 == part_.count) n--;
-    return locals_.stop(at(n), address(n), is_early(at(n)));
+    return locals_.stop(at(n), address(n));
 }
 
 // --- Memory ----------------------------------------------------------------------------------------------------
 
-// Makes certain that an access is to RAM. Returns the group that it belongs to; alone, its address is in `a`.
-const Reach* InstructionWriter::look_at_address(Text& c, u32 n, Instruction i, u32 align) {
-    const Reach* reach = reaches_.of(n);
-    std::string base = read(i.rs());
-    if (!reach) {
-        c.line("a = %s + 0x%Xu;", base.c_str(), i.signed_immediate());
-        c.line("if (RARELY(a & (ODD_ADDRESS | %u))) %s", align, stop(n).c_str());
-        return nullptr;
+static u32 size_of(Instruction i) {
+    switch (i.opcode()) {
+    case OP_LB:
+    case OP_LBU:
+    case OP_SB: return 1;
+    case OP_LH:
+    case OP_LHU:
+    case OP_SH: return 2;
     }
-    locals_.use_base(reach->base);
-    if (reach->first != n) return reach;
-    auto at_offset = [&](i32 offset) { return format("%s + 0x%Xu", base.c_str(), (u32)offset); };
-    std::string low = at_offset(reach->low), high = at_offset(reach->high);
-    c.line("if (RARELY(psx_is_odd_reach(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach->align,
-           stop(n).c_str());
-    c.line("m%u = g_psx_ram + ((%s) & g_psx_ram_mask);", reach->base, low.c_str());
-    if (reach->has_stores)
-        c.line("w%u = IS_WATCHED(%s) | IS_WATCHED(%s);", reach->base, at_offset(reach->store_low).c_str(),
-               at_offset(reach->store_high).c_str());
-    return reach;
+    return 4;
+}
+static bool is_unaligned(Instruction i) {
+    return i.opcode() == OP_LWL || i.opcode() == OP_LWR || i.opcode() == OP_SWL || i.opcode() == OP_SWR;
 }
 
-// RAM_WORD(a), or an element of the group.
-static std::string memory(const char* size, const Reach* reach, Instruction i, const char* address = "a") {
-    if (!reach) return format("RAM_%s(%s)", size, address);
-    return format("AT_%s(m%u, %d)", size, reach->base, (i32)i.signed_immediate() - reach->low);
+// What the access names in C: RAM_WORD(a), or an element of its group.
+static std::string place(Instruction i, const Reach* reach, const char* memory) {
+    const char* size = size_of(i) == 1 ? "BYTE" : size_of(i) == 2 ? "HALF" : "WORD";
+    if (reach) return format("AT_%s(m%u, %d)", size, reach->base, (i32)i.signed_immediate() - reach->low);
+    return format("%s_%s(a%s)", memory, size, is_unaligned(i) ? " & ~3u" : "");
+}
+
+void InstructionWriter::compute_address(Text& c, Instruction i) {
+    c.line("a = " + read(i.rs()) + format(" + 0x%Xu;", i.signed_immediate()));
+}
+
+// Makes certain that the accesses of a group are to RAM, in front of the first of them.
+void InstructionWriter::look_at_reach(Text& c, u32 n, const Reach& reach) {
+    locals_.use_base(reach.base);
+    if (reach.first != n) return;
+    std::string base = read(reach.base);
+    auto at_offset = [&](i32 offset) { return format("%s + 0x%Xu", base.c_str(), (u32)offset); };
+    std::string low = at_offset(reach.low), high = at_offset(reach.high);
+    c.line("if (RARELY(psx_is_odd_reach(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach.align,
+           stop(n).c_str());
+    c.line("m%u = g_psx_ram + ((%s) & g_psx_ram_mask);", reach.base, low.c_str());
+    if (reach.has_stores)
+        c.line("w%u = IS_WATCHED(%s) | IS_WATCHED(%s);", reach.base, at_offset(reach.store_low).c_str(),
+               at_offset(reach.store_high).c_str());
 }
 
 void InstructionWriter::load(Text& c, u32 n, Instruction i) {
-    u32 op = i.opcode(), align = op == OP_LW || op == OP_LWC2 ? 3 : op == OP_LH || op == OP_LHU;
-    const Reach* reach = look_at_address(c, n, i, align);
-    if (op == OP_LWC2) {
-        wait_for_engine(c, n);
-        return set_engine(c, i.rt(), memory("WORD", reach, i));
+    u32 align = is_unaligned(i) ? 0 : size_of(i) - 1;
+    const Reach* reach = reaches_.of(n);
+    bool is_to_scratchpad = all_.is_to_scratchpad(address(n));
+    if (reach) {
+        look_at_reach(c, n, *reach);
+    } else {
+        compute_address(c, i);
+        const char* condition = is_to_scratchpad ? "!IS_SCRATCHPAD(a, %u)" : "a & (ODD_ADDRESS | %u)";
+        c.line("if (RARELY(" + format(condition, align) + ")) " + stop(n));
     }
-    if (!i.rt()) return;
-    std::string value;
-    switch (op) {
-    case OP_LB: value = "(u32)(i8)" + memory("BYTE", reach, i); break;
-    case OP_LBU: value = memory("BYTE", reach, i); break;
-    case OP_LH: value = "(u32)(i16)" + memory("HALF", reach, i); break;
-    case OP_LHU: value = memory("HALF", reach, i); break;
-    case OP_LW: value = memory("WORD", reach, i); break;
-    case OP_LWL: value = format("psx_lwl(%s, RAM_WORD(a & ~3u), a)", read(i.rt()).c_str()); break;
-    case OP_LWR: value = format("psx_lwr(%s, RAM_WORD(a & ~3u), a)", read(i.rt()).c_str()); break;
+    std::string value = place(i, reach, is_to_scratchpad ? "SCRATCHPAD" : "RAM");
+    switch (i.opcode()) {
+    case OP_LB: value = "(u32)(i8)" + value; break;
+    case OP_LH: value = "(u32)(i16)" + value; break;
+    case OP_LWL: value = format("psx_lwl(%s, %s, a)", read(i.rt()).c_str(), value.c_str()); break;
+    case OP_LWR: value = format("psx_lwr(%s, %s, a)", read(i.rt()).c_str(), value.c_str()); break;
+    case OP_LWC2: wait_for_engine(c, n); return set_engine(c, i.rt(), value);
     }
     locals_.write(c, i.rt(), value);
 }
 
 void InstructionWriter::store(Text& c, u32 n, Instruction i) {
-    u32 op = i.opcode(), size = op == OP_SB ? 1 : op == OP_SH ? 2 : 4;
-    bool is_part = op == OP_SWL || op == OP_SWR;
-    std::string value = op == OP_SWC2 ? format("ctx->gte_data[%u]", i.rt()) : read(i.rt());
-    const Reach* reach = look_at_address(c, n, i, is_part ? 0 : size - 1);
-    if (op == OP_SWC2) wait_for_engine(c, n);
-    std::string to = is_part ? "a & ~3u" : "a", is_watched = "IS_WATCHED(a)";
+    u32 size = size_of(i);
+    std::string value = i.opcode() == OP_SWC2 ? format("ctx->gte_data[%u]", i.rt()) : read(i.rt());
+    const Reach* reach = reaches_.of(n);
+    std::string to = "a", is_odd = format("(a & (ODD_ADDRESS | %u)) || IS_WATCHED(a)", size - 1);
     if (reach) {
-        to = format("%s + 0x%Xu", read(i.rs()).c_str(), i.signed_immediate());
-        is_watched = format("w%u", reach->base);
+        look_at_reach(c, n, *reach);
+        to = read(i.rs()) + format(" + 0x%Xu", i.signed_immediate());
+        is_odd = format("w%u", reach->base);
+    } else {
+        compute_address(c, i);
     }
-    if (is_part)
-        value = format("psx_%s(RAM_WORD(a & ~3u), %s, a)", op == OP_SWL ? "swl" : "swr", value.c_str());
-    std::string place = memory(size == 1 ? "BYTE" : size == 2 ? "HALF" : "WORD", reach, i, to.c_str());
+    if (i.opcode() == OP_SWC2) wait_for_engine(c, n);
+    if (is_unaligned(i)) {
+        const char* side = i.opcode() == OP_SWL ? "l" : "r";
+        c.line("if (RARELY(a & ODD_ADDRESS)) " + stop(n));
+        value = format("psx_sw%s(RAM_WORD(a & ~3u), %s, a)", side, value.c_str());
+        to = "a & ~3u";
+        is_odd = "IS_WATCHED(a)";
+    }
     const char* cast = size == 1 ? "(u8)" : size == 2 ? "(u16)" : "";
-    c.line("if (RARELY(%s)) {", is_watched.c_str());
-    c.line("    if (!psx_store_watched(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n),
+    if (all_.is_to_scratchpad(address(n)) && !is_unaligned(i)) {
+        c.line("if (IS_SCRATCHPAD(a, %u)) {", size - 1);
+        c.line("    " + place(i, nullptr, "SCRATCHPAD") + " = " + cast + value + ";");
+        c.line("} else if (RARELY(" + is_odd + ")) {");
+    } else {
+        c.line("if (RARELY(" + is_odd + ")) {");
+    }
+    c.line("    if (!psx_store_oddly(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n),
            stop(n).c_str());
     c.line("} else {");
-    c.line("    %s = %s%s;", place.c_str(), cast, value.c_str());
+    c.line("    " + place(i, reach, "RAM") + " = " + cast + value + ";");
     c.line("}");
 }
 
@@ -88,8 +114,9 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
 // `left` as multiplier and geometry engine see it: behind the instruction's own cycle.
 std::string InstructionWriter::time_behind(u32 n) const {
     u32 cycles = at(n + 1).cycles;
+    bool is_from_ram = all_.at(address(n)).opcode() == OP_LWC2 && !all_.is_to_scratchpad(address(n));
     bool is_early_still = is_early(at(n)) && n + 1 < part_.count;
-    if (all_.at(address(n)).opcode() == OP_LWC2) cycles -= RAM_LATENCY - 1 + (at(n).shadow.pending ? 0 : 2);
+    if (is_from_ram) cycles -= RAM_LATENCY - 1 + (at(n).shadow.pending ? 0 : 2);
     return format("left - %u", cycles) + (is_early_still ? format(" - psx_early(shadow, %u)", n + 1) : "");
 }
 
@@ -239,7 +266,8 @@ void InstructionWriter::write(Text& c, u32 n) {
 std::string InstructionWriter::decide(Text& c, u32 n) {
     if (part_.end == End::JUMP) return "";
     Instruction i = all_.at(address(n));
-    std::string a = read(i.rs()), b = i.opcode() == OP_REGIMM ? "" : read(i.rt());
+    u32 used = read_registers(i);
+    std::string a = used >> i.rs() & 1 ? read(i.rs()) : "", b = used >> i.rt() & 1 ? read(i.rt()) : "";
     auto link = [&](u32 reg) { locals_.write(c, reg, format("0x%08Xu", part_.behind())); };
     std::string condition;
     switch (i.opcode()) {

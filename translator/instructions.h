@@ -16,6 +16,7 @@ public:
     // In front of instruction n; for a delay slot that is the branch.
     std::string stop(u32 n) const;
 
+    // Whether an earlier load may still save something.
     bool is_early(const Moment& now) const { return in_shadow_ && now.is_early(); }
 
 private:
@@ -23,7 +24,8 @@ private:
     u32 address(u32 n) const { return part_.start + 4 * n; }
     std::string read(u32 reg) { return locals_.read(reg); }
 
-    const Reach* look_at_address(Text& c, u32 n, Instruction i, u32 align);
+    void compute_address(Text& c, Instruction i);
+    void look_at_reach(Text& c, u32 n, const Reach& reach);
     void load(Text& c, u32 n, Instruction i);
     void store(Text& c, u32 n, Instruction i);
     std::string time_behind(u32 n) const;

@@ -37,17 +37,17 @@ void Locals::read_all(Text& c, Registers registers) {
     if (registers & bit(READY)) c.line("ready = psx_result_ready(ctx);");
 }
 
-static std::string stop_label(Registers changed, bool in_shadow) {
-    return format("stop_%llx%s", (unsigned long long)changed, in_shadow ? "_in_shadow" : "");
+static std::string stop_label(Registers changed, bool is_early) {
+    return format("stop_%llx%s", (unsigned long long)changed, is_early ? "_early" : "");
 }
 
-std::string Locals::stop(const Moment& now, u32 address, bool in_shadow) {
-    std::string since = in_shadow ? std::to_string(now.n) : "SINCE_LOAD";
+std::string Locals::stop(const Moment& now, u32 address) {
+    std::string since = now.is_early() ? std::to_string(now.n) : "SINCE_LOAD";
     places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", address, now.cycles, since.c_str(),
                              now.shadow.reg, now.shadow.slots, now.shadow.pending | now.shadow.free << 1));
-    stops_.insert({changed, in_shadow});
+    stops_.insert({changed, now.is_early()});
     read_at_start_ |= changed & ~held;
-    return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, in_shadow).c_str());
+    return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, now.is_early()).c_str());
 }
 
 void Locals::declare(Text& c, Registers used, u32 entry) const {
@@ -69,10 +69,10 @@ void Locals::declare(Text& c, Registers used, u32 entry) const {
 
 void Locals::write_stops(Text& c) {
     if (!can_stop()) return;
-    for (auto [registers, in_shadow] : stops_) {
-        c.label(stop_label(registers, in_shadow));
+    for (auto [registers, is_early] : stops_) {
+        c.label(stop_label(registers, is_early));
         write_back(c, registers);
-        if (!in_shadow) c.line("shadow = 0;");
+        if (!is_early) c.line("shadow = 0;");
         c.line("goto step_aside;");
     }
     c.label("step_aside");

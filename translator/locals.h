@@ -20,8 +20,8 @@ public:
     void write_back(Text& c, Registers registers);
     static void read_all(Text& c, Registers registers);
 
-    // Statements that stop in front of the instruction at `now`, at the address. `in_shadow`: of a load before the part.
-    std::string stop(const Moment& now, u32 address, bool in_shadow);
+    // Statements that stop in front of the instruction at `now`, at the address.
+    std::string stop(const Moment& now, u32 address);
 
     // Pointers that reaches go through (translator/reaches.h).
     void use_base(u32 reg) { bases_ |= bit(reg); }
@@ -33,6 +33,7 @@ public:
 
 private:
     std::vector<std::string> places_;
-    std::set<std::pair<Registers, bool>> stops_; // what to write back, and whether in a shadow
+    std::set<std::pair<Registers, bool>>
+        stops_; // what to write back, and whether an earlier shadow may be there
     Registers read_at_start_ = 0, bases_ = 0;
 };

@@ -16,7 +16,7 @@ namespace {
 std::map<u32, u32> find_jumps_back(const Parts& all) {
     std::map<u32, u32> lasts;
     for (auto& [address, part] : all.parts)
-        all.for_each_successor(part, [&, from = address](u32 next, bool called) {
+        part.for_each_successor([&, from = address](u32 next, bool called) {
             if (!called && next <= from && all.find(next)) lasts[next] = std::max(lasts[next], from);
         });
     return lasts;
@@ -31,7 +31,7 @@ bool can_pass_without(const Parts& all, const Loop& loop, u32 left_out) {
         open.pop_back();
         if (address == left_out || !loop.contains(address) || !seen.insert(address).second) continue;
         bool is_back = false;
-        all.for_each_successor(*all.find(address), [&](u32 next, bool) {
+        all.find(address)->for_each_successor([&](u32 next, bool) {
             is_back |= next == loop.head;
             if (all.find(next)) open.push_back(next);
         });

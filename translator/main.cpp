@@ -45,8 +45,9 @@ Options read_options(int argc, char** argv) {
             options.naming.name = value();
         } else if (arg == "--at") {
             char* end;
-            options.load_address = (u32)strtoul(value().c_str(), &end, 16);
-            if (*end || !options.load_address) refuse("not an address: " + std::string(argv[i]));
+            const std::string address = value();
+            options.load_address = (u32)strtoul(address.c_str(), &end, 16);
+            if (*end || !options.load_address) refuse("not an address: " + address);
         } else if (arg == "--seeds") {
             options.seeds = value();
         } else if (arg == "--files") {

@@ -1,6 +1,6 @@
 #include "translator/parts.h"
 
-#include "runtime/include/translated_code.h"
+#include "translator/scratchpad.h"
 
 #include <algorithm>
 #include <deque>
@@ -28,7 +28,8 @@ Registers registers_written(Instruction i) {
     return bit(written_register(i));
 }
 
-Parts::Parts(const Image& from, const Routine& routine) : image(from) {
+Parts::Parts(const Image& from, const Routine& routine)
+    : image(from), scratchpad_accesses_(find_scratchpad_accesses(from, routine)) {
     for (const Block& block : routine.blocks) add(block);
     follow_registers(routine.entry);
     find_looks_at_time(routine.entry);
@@ -40,7 +41,7 @@ const Part* Parts::find(u32 address) const {
 }
 
 Arrival Parts::arrival(const Part& part, LoadShadow shadow) const {
-    return arrive(shadow, part.start, part.count, [this](u32 address) { return at(address); });
+    return arrive(shadow, part.start, part.key, [this](u32 address) { return at(address); });
 }
 
 // Adds a block, cut where its time can't be worked out in one go.
@@ -78,7 +79,9 @@ void Parts::add(Block block) {
             part.refetches.push_back(now.n);
             add(rest_from(now.n));
         }
-        now.cycles += pass_instruction(now.shadow, i, cached);
+        bool from_scratchpad = is_to_scratchpad(address);
+        if (ends_shadows(i) && !now.has_loaded && from_scratchpad) part.key = SCRATCHPAD_FIRST;
+        now.cycles += pass_instruction(now.shadow, i, cached, from_scratchpad);
         now.has_loaded |= ends_shadows(i);
         now.n++;
         part.moments.push_back(now);
@@ -96,6 +99,7 @@ void Parts::add(Block block) {
             break;
         }
     }
+    part.key |= part.count;
     part.is_thin = !now.has_loaded && part.count < SHADOW_REACHES;
     parts.emplace(block.start, std::move(part));
 }
@@ -124,7 +128,7 @@ void Parts::follow_registers(u32 entry) {
             changed |= written;
             held |= written;
         }
-        for_each_successor(part, [&](u32 next, bool called) {
+        part.for_each_successor([&](u32 next, bool called) {
             called ? reach(next, 0, ALL_REGISTERS) : reach(next, changed, held);
         });
     }
@@ -154,7 +158,7 @@ void Parts::find_looks_at_time(u32 entry) {
     parts.at(entry).looks_at_time = true;
     for (auto& [address, part] : parts) {
         part.looks_at_time |= part.is_entry;
-        for_each_successor(part, [&, from = address](u32 next, bool called) {
+        part.for_each_successor([&, from = address](u32 next, bool called) {
             auto found = parts.find(next);
             if (found != parts.end()) found->second.looks_at_time |= called || next <= from;
         });
@@ -168,7 +172,7 @@ void Parts::find_looks_at_time(u32 entry) {
             found->second.looks_at_time = own + found->second.longest > LONGEST_WAY;
             if (!found->second.looks_at_time) more = std::max(more, found->second.longest);
         };
-        for_each_successor(part, [&](u32 next, bool) { add(next); });
+        part.for_each_successor([&](u32 next, bool) { add(next); });
         for (u32 n : part.refetches) add(part.start + 4 * n);
         part.longest = own + more;
     }

@@ -9,6 +9,7 @@
 #include "runtime/include/load_shadow.h"
 
 #include <map>
+#include <set>
 
 // One bit for each general register, and behind them HI, LO and the time at which these can be read.
 using Registers = u64;
@@ -33,6 +34,7 @@ struct Moment {
 
 struct Part : Block {
     std::vector<Moment> moments; // count + 1 of them
+    u32 key;                     // its count, as the runtime wants it (SCRATCHPAD_FIRST)
     bool is_thin;                // a shadow from before may outlive it
     bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
     std::vector<u32> refetches; // instructions that go on in a part of their own when they have to be fetched
@@ -57,25 +59,14 @@ struct Parts {
     Parts(const Image& image, const Routine& routine);
     Instruction at(u32 address) const { return {image.word(address)}; }
     const Part* find(u32 address) const;
+    // Whether a load or store most likely goes to the scratchpad.
+    bool is_to_scratchpad(u32 address) const { return scratchpad_accesses_.count(address); }
     // What an earlier shadow saves in the part.
     Arrival arrival(const Part& part, LoadShadow shadow) const;
-    // Visits where the part leads to within the routine or beyond: (address, after a call).
-    template <typename F> void for_each_successor(const Part& part, F visit) const {
-        switch (part.end) {
-        case End::CALL:
-        case End::CALL_REG: visit(part.behind(), true); break;
-        case End::BRANCH: visit(part.target, false); [[fallthrough]];
-        case End::FALLS: visit(part.behind(), false); break;
-        case End::JUMP: visit(part.target, false); break;
-        case End::JUMP_REG:
-            for (u32 target : part.table) visit(target, false);
-            break;
-        case End::ODD: break;
-        }
-    }
 
 private:
     void add(Block block);
+    std::set<u32> scratchpad_accesses_;
     void follow_registers(u32 entry);
     void find_looks_at_time(u32 entry);
 };

@@ -58,7 +58,8 @@ Reaches::Reaches(const Parts& all, const Part& part) : member_(part.count, -1) {
     std::fill_n(open, 32, -1);
     for (u32 n = 0; n < part.count; n++) {
         Instruction i = all.at(part.start + 4 * n);
-        if (i.opcode() >= OP_LB && alignment(i) >= 0 && i.rs()) {
+        bool is_to_ram = !all.is_to_scratchpad(part.start + 4 * n);
+        if (i.opcode() >= OP_LB && alignment(i) >= 0 && i.rs() && is_to_ram) {
             int& reach = open[i.rs()];
             if (reach < 0 || !join(reaches_[(u32)reach], i)) {
                 i32 offset = (i32)i.signed_immediate();

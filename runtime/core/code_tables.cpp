@@ -13,6 +13,7 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -24,6 +25,13 @@ namespace {
 
 const PsxCodeTables s_no_tables = {};
 const PsxCodeTables* s_tables = &s_no_tables;
+
+// Words of RAM and ROM for which a table has a row, so that all others are known at once.
+enum : u32 { RAM_WORDS = 0x800000 / 4, ROM_WORDS = 0x80000 / 4 };
+std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
+u32 word_of(u32 address) {
+    return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4;
+}
 
 // Where the BIOS image keeps what it copies to RAM. ROM addresses are physical.
 enum : u32 {
@@ -71,7 +79,8 @@ bool is_kernel(u32 key) { return key >= KERNEL_RAM && key < KERNEL_RAM_END; }
 // The shell's rows hold while RAM still has the shell: any program may have been loaded over it.
 bool shell_is_in_ram() {
     u32 size = SHELL_RAM_END - SHELL_RAM;
-    if (memcmp(memory_get_ram_ptr() + SHELL_RAM, memory_get_bios_ptr() + (SHELL_ROM - ROM), size)) return false;
+    if (memcmp(memory_get_ram_ptr() + SHELL_RAM, memory_get_bios_ptr() + (SHELL_ROM - ROM), size))
+        return false;
     code_tracking_watch_code(SHELL_RAM, size);
     return true;
 }
@@ -87,7 +96,8 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
     const PsxDispatchEntry* row = bios_row(key);
     if (!row) return nullptr;
     if (row->address != pc) { // the code was made for another segment
-        psx_segment_miss_record_kind(pc, key, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(), MISS_BIOS);
+        psx_segment_miss_record_kind(pc, key, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(),
+                                     MISS_BIOS);
         return nullptr;
     }
     if (is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(pc, key)) return nullptr;
@@ -100,15 +110,12 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
 
 const PsxProgramTables* s_program; // made from the text that is loaded
 
-const PsxGameDispatchEntry* game_row_in_any_segment(u32 address) {
+const PsxGameDispatchEntry* game_row(u32 address) {
     if (!s_program || (address & 3)) return nullptr;
     u32 offset = (address & 0x1FFFFFFF) - s_program->text_lo;
     if (offset >= s_program->text_hi - s_program->text_lo || !s_program->index[offset / 4]) return nullptr;
-    return &s_program->rows[s_program->index[offset / 4] - 1];
-}
-const PsxGameDispatchEntry* game_row(u32 address) {
-    const PsxGameDispatchEntry* row = game_row_in_any_segment(address);
-    return row && row->address == address ? row : nullptr;
+    const PsxGameDispatchEntry* row = &s_program->rows[s_program->index[offset / 4] - 1];
+    return row->address == address ? row : nullptr;
 }
 
 bool game_code_is_unchanged(const PsxGameDispatchEntry* row) {
@@ -179,13 +186,15 @@ const PsxBiosBackend s_plain_bios = {
 } // namespace
 
 bool has_translated_code(u32 address) {
-    if (game_row_in_any_segment(address) || bios_row(bios_key(address))) return true;
-    PsxCode overlay = find_overlay(0x80000000 | (address & 0x1FFFFFFF));
-    return overlay && overlay != refuse;
+    if (!s_has_row[word_of(address)]) return false;
+    PsxCode code = psx_code_at(address);
+    if (!code && (code = find_overlay(0x80000000 | (address & 0x1FFFFFFF))))
+        translated_code_allow(address, code);
+    return code != refuse;
 }
 
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
-    if (s_tables == &s_no_tables || !translated_code_can_run(ctx)) return false;
+    if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
     if (!psx_code_at(pc)) {
         bool user_ram = !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM;
         PsxCode code = user_ram ? find_game(pc) : nullptr;
@@ -194,10 +203,19 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
         if (!code) return false;
         translated_code_allow(pc, code);
     }
+    if (psx_code_at(pc) == refuse) return false;
     return translated_code_run(ctx, pc, return_pc);
 }
 
-static void forget_everything() {
+static void note_rows() {
+    s_has_row.reset();
+    auto note = [](const auto* rows, u32 count) {
+        for (u32 i = 0; i < count; i++) s_has_row.set(word_of(rows[i].address));
+    };
+    if (s_tables->bios) note(s_tables->bios->rows, s_tables->bios->row_count);
+    if (s_program) note(s_program->rows, s_program->row_count);
+    for (auto overlay = s_tables->overlays; overlay && *overlay; overlay++)
+        note((*overlay)->rows, (*overlay)->row_count);
     translated_code_forbid_all();
     interpreter_forget_decoded_code();
 }
@@ -205,7 +223,7 @@ static void forget_everything() {
 void psx_use_code_tables(const PsxCodeTables* tables) {
     s_tables = tables ? tables : &s_no_tables;
     s_program = nullptr;
-    forget_everything();
+    note_rows();
 }
 
 const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios->backend : &s_plain_bios; }
@@ -217,7 +235,7 @@ void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
         if (has_text(*program, load_address, bytes, size)) s_program = *program;
     g_text_image_lo = s_program ? s_program->text_lo : USER_RAM;
     g_overlay_region_floor = s_program ? s_program->text_hi : USER_RAM;
-    forget_everything();
+    note_rows();
 }
 
 int psx_game_address_in_text(u32 address) {

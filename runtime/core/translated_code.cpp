@@ -150,10 +150,7 @@ static u64 arrive_at(i32 left, u32 shadow, u32 pc, u32 count) {
     }
     if (before.is_none()) return (u32)left;
     Arrival arrival = arrive(before, pc, count, instruction_at);
-    u32 entered = (u32)before.reg << (SHADOW_REG + 1) | before.slots | arrival.saved << SHADOW_EARLY;
-    if (before.pending) entered |= count ? SHADOW_LATE : SHADOW_PENDING;
-    if (before.free) entered |= SHADOW_FREE;
-    return (u32)left + arrival.saved + ((u64)entered << 32);
+    return (u32)left + arrival.saved + ((u64)pack_entered(before, arrival.saved, count) << 32);
 }
 
 // What it has become after some of the block's instructions.
@@ -179,7 +176,10 @@ static bool is_due_soon() { return psx_cycle_count + SHORTEST_STRETCH >= psx_nex
 static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
     char* floor = g_psx_stack_floor; // threads may change stacks meanwhile
     do {
-        if (!interpreter_run(ctx, pc, 0)) break;
+        if (!interpreter_run(ctx, pc, 0)) { // nobody can: the dispatcher knows what to do
+            pc |= EVERYBODY_OUT;
+            break;
+        }
         pc = ctx->pc;
     } while ((is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc));
     g_psx_stack_floor = floor;
@@ -201,7 +201,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
     const PsxPlace& place = places[at];
     u32 early = 0;
     LoadShadow now = {place.reg, place.slots, (place.flags & 1) != 0, (place.flags & 2) != 0};
-    if (place.since != SINCE_LOAD) {
+    if (place.since != SINCE_LOAD && shadow) {
         early = psx_early(shadow, place.since);
         now = shadow_after(shadow, place.pc - 4 * place.since, place.since);
     }
@@ -216,66 +216,26 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
 
 // --- Entering in the middle -------------------------------------------------------------------------------------
 
-static bool uses_ram(const CPUState* ctx, Instruction i) {
-    return !((ctx->gpr[i.rs()] + i.signed_immediate()) & ODD_ADDRESS);
-}
-
-// Whether a block can be entered as if in no shadow, with what the shadow saves taken off at once. Not when the block
-// looks at the time while some of that is still to come, nor when the shadow goes on behind the block.
-static bool can_ignore_shadow(const CPUState* ctx, LoadShadow shadow, u32 pc, u32 count, u32* saved) {
-    LoadShadow clean;
-    u32 written = 0;
-    *saved = 0;
-    for (u32 n = 0; n < count && !(shadow == clean); n++, pc += 4) {
-        Instruction i = instruction_at(pc);
-        bool waits_for_line = n && is_cached(pc) && pc % 16 == 0 && !psx_is_fetched(pc);
-        if (waits_for_line) {
-            shadow.end_by_fetch();
-            clean.end_by_fetch();
-            if (shadow == clean) return true;
-        }
-        bool is_plain = !(written >> i.rs() & 1) && uses_ram(ctx, i);
-        if (is_load(i) && shadow.pending && !is_plain) return false;
-        *saved += pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
-        if (shadow == clean) return true;
-        bool uses_multiplier = i.opcode() == OP_SPECIAL && i.function() >= FN_MFHI && i.function() <= FN_DIVU;
-        if (uses_multiplier || uses_geometry_engine(i) || (is_store(i) && !is_plain)) return false;
-        written |= 1u << written_register(i);
-    }
-    return shadow == clean;
-}
-
-PsxFlow psx_enter(CPUState* ctx, i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry) {
-    u32 epoch = s_epoch;
-    *entry = NO_ENTRY;
-    while (!(next & EVERYBODY_OUT)) {
-        u32 pc = (u32)next, saved;
-        const PsxEntry* end = entries + count;
-        const PsxEntry* found =
-            std::lower_bound(entries, end, pc, [](const PsxEntry& e, u32 address) { return e.pc < address; });
-        if (found == end || found->pc != pc) break;
-        LoadShadow shadow = unpack_shadow((u32)(next >> 32));
-        if (is_cached(pc) && !psx_is_fetched(pc)) {
-            left -= (i32)psx_icache_fill(pc);
-            shadow.end_by_fetch();
-        }
-        if (can_ignore_shadow(ctx, shadow, pc, found->count, &saved)) {
-            *entry = (u32)(found - entries);
-            return {left + (i32)saved, next};
-        }
-        next = (u64)pack(shadow) << 32 | pc;
-        if (RARELY(g_ls_mode) && lockstep_is_recording()) break;
-        put_back(ctx, {left, next});
-        PsxFlow flow = interpret(ctx, pc, epoch);
-        left = flow.left;
-        next = flow.next;
-    }
-    return {left, next};
+PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry) {
+    u32 pc = (u32)next;
+    const PsxEntry *end = entries + count,
+                   *found = std::lower_bound(entries, end, pc,
+                                             [](const PsxEntry&e, u32 address) { return e.pc < address; });
+    bool is_there = !(next & EVERYBODY_OUT) && found != end && found->pc == pc;
+    *entry = is_there ? (u32)(found - entries) : (u32)NO_ENTRY;
+    if (!is_there) return {left, next};
+    u64 arrival = arrive_at(left, (u32)(next >> 32), pc, found->count);
+    return {(i32)arrival, (arrival & ~0xFFFFFFFFull) | pc};
 }
 
 // --- What keeps registers -------------------------------------------------------------------------------------
 
-static int store_watched(u32 address, u32 value, u32 size, u32 pc) {
+static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
+    if (address & (ODD_ADDRESS | (size - 1))) {
+        if (!IS_SCRATCHPAD(address, size - 1)) return 0;
+        memcpy(g_psx_scratchpad + (address & 0x3FF), &value, size);
+        return 1;
+    }
     u32 index = address & g_psx_ram_mask;
     if (code_tracking_is_code(index) && memcmp(g_psx_ram + index, &value, size) != 0) return 0;
     g_debug_last_store_pc = pc;
@@ -297,6 +257,6 @@ KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) {
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) {
     return pack(shadow_after(shadow, pc, count));
 }
-KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc) {
-    return store_watched(address, value, size, pc);
+KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc) {
+    return store_oddly(address, value, size, pc);
 }

@@ -1,15 +1,18 @@
 // The title's field of view, from its configuration file.
 #include "common/log.h"
+#include "common/toml_text.h"
+#include "platform/files.h"
 #include "runtime/gte/gte.h"
 
 #include <cmath>
 #include <stdexcept>
-#include <toml.hpp>
 
 namespace {
 
 double read_fov_scale(const std::filesystem::path& file) {
-    const toml::value root = toml::parse(file.string());
+    std::string text, fault;
+    if (read_text_file(file, text, 1 << 20, &fault) != FileRead::ok) throw std::runtime_error(fault);
+    const toml::value root = parse_toml(text, file.string());
     if (!root.contains("video") || !root.at("video").is_table()) return 1.0;
     const toml::value& video = root.at("video");
     if (!video.contains("fov_scale")) return 1.0;

@@ -45,22 +45,22 @@ inline bool is_move_from_coprocessor(Instruction i) {
 }
 
 // Runs one instruction through the model and returns its cycles, but for those in which it waits for the multiplier or
-// the geometry engine. A load comes from main RAM. Fetching counts only in uncached code, where each instruction is
-// waited for.
-inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached) {
+// the geometry engine. A load comes from main RAM, or from the scratchpad, which takes no time. Fetching counts only in
+// uncached code, where each instruction is waited for.
+inline u32 pass_instruction(LoadShadow& shadow, Instruction i, bool cached, bool from_scratchpad = false) {
     if (!cached) {
         enum : u32 { UNCACHED_FETCH = 4 };
         shadow.end_by_fetch();
-        return UNCACHED_FETCH + pass_instruction(shadow, i, true);
+        return UNCACHED_FETCH + pass_instruction(shadow, i, true, from_scratchpad);
     }
     u32 own = shadow.pending ? !shadow.free : !shadow.slots, bus = shadow.pending ? 0 : 2;
     if (is_load(i)) {
-        shadow = {(u8)i.rt(), RAM_LATENCY, true};
-        return own + RAM_LATENCY + bus;
+        shadow = {(u8)i.rt(), from_scratchpad ? (u8)0 : (u8)RAM_LATENCY, true};
+        return own + (from_scratchpad ? 0 : RAM_LATENCY + bus);
     }
     if (i.opcode() == OP_LWC2) {
         shadow = {};
-        return own + RAM_LATENCY - 1 + bus;
+        return own + (from_scratchpad ? 0 : RAM_LATENCY - 1 + bus);
     }
     if (shadow.pending) {
         shadow.pending = shadow.free = false;
@@ -78,15 +78,23 @@ struct Arrival {
     LoadShadow left; // behind the run; none when the run absorbed it
 };
 
+// `count` may have the flag SCRATCHPAD_FIRST (translated_code.h).
 template <typename InstructionAt> Arrival arrive(LoadShadow shadow, u32 pc, u32 count, InstructionAt at) {
     Arrival arrival;
     LoadShadow clean;
-    for (u32 n = 0; n < count; n++) {
+    bool from_scratchpad = count & SCRATCHPAD_FIRST;
+    for (u32 n = 0; n < (count & ~(u32)SCRATCHPAD_FIRST); n++) {
         Instruction i = at(pc + 4 * n);
-        arrival.saved +=
-            pass_instruction(clean, i, is_cached(pc)) - pass_instruction(shadow, i, is_cached(pc));
+        arrival.saved += pass_instruction(clean, i, is_cached(pc), from_scratchpad);
+        arrival.saved -= pass_instruction(shadow, i, is_cached(pc), from_scratchpad);
         if (shadow == clean) return arrival;
     }
     arrival.left = shadow;
     return arrival;
+}
+
+// How a block is entered, as its code keeps it: with what the shadow saves.
+inline u32 pack_entered(LoadShadow before, u32 saved, u32 count) {
+    u32 entered = pack(before) | saved << SHADOW_EARLY;
+    return before.pending && count ? (entered & ~(u32)SHADOW_PENDING) | SHADOW_LATE : entered;
 }

@@ -99,6 +99,9 @@ static inline u32 psx_early(u32 shadow, u32 since) {
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc);
 static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
 
+/* With a count of instructions: the first load among them is from the scratchpad. */
+enum { SCRATCHPAD_FIRST = 1 << 16 };
+
 /* Enters a block of `count` instructions in the shadow of a load: fetches its first one, and takes off what is free in
  * it. Returns the new `left`, and the new shadow in the upper half. */
 KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
@@ -142,9 +145,8 @@ typedef struct PsxEntry {
 } PsxEntry;
 enum { NO_ENTRY = ~0u };
 
-/* Finds the entry for the guest's next address. Where an entry takes no load's shadow the interpreter runs that block,
- * and so on, until one fits or the guest is elsewhere. All registers have to be in ctx. */
-PsxFlow psx_enter(CPUState* ctx, i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry);
+/* Finds the entry for the guest's next address, and arrives there (psx_arrive). */
+PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry);
 
 /* --- Memory ---------------------------------------------------------------------------------------------- */
 
@@ -167,8 +169,15 @@ static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
     return (((first | last) & (ODD_ADDRESS | align)) | ((first ^ last) & 0xFFE00000u)) != 0;
 }
 
-/* A store into a block of RAM that somebody watches. 0: it isn't done, since it would change code. */
-KEEPS_REGISTERS int psx_store_watched(u32 address, u32 value, u32 size, u32 pc);
+/* The scratchpad. */
+#define IS_SCRATCHPAD(address, align) (((address) & (0x5FFFFC00u | (align))) == 0x1F800000u)
+#define SCRATCHPAD_WORD(address) (*(PsxWord*)(g_psx_scratchpad + ((address) & 0x3FF)))
+#define SCRATCHPAD_HALF(address) (*(PsxHalf*)(g_psx_scratchpad + ((address) & 0x3FF)))
+#define SCRATCHPAD_BYTE(address) (g_psx_scratchpad[(address) & 0x3FF])
+
+/* A store into a block of RAM that somebody watches, or outside of RAM. 0: it isn't done. Then it would change code, or
+ * is neither to RAM nor to the scratchpad. */
+KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc);
 
 #define IS_WATCHED(address) g_psx_block_watch[((address) & g_psx_ram_mask) >> WATCH_SHIFT]
 

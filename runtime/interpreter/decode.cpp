@@ -25,7 +25,8 @@ u32 register_bits(Instruction i) {
 }
 
 Op plain(OpKind kind, u32 a, u32 b, u32 c, u32 imm = 0) {
-    return {c ? kind : DO_NOP, (u8)a, (u8)b, (u8)c, imm};
+    bool can_overflow = kind == DO_ADD || kind == DO_SUB || kind == DO_ADDI; // whatever becomes of the result
+    return {c ? kind : can_overflow ? DO_ODD : DO_NOP, (u8)a, (u8)b, (u8)c, imm};
 }
 
 Op decode_special(Instruction i) {

@@ -32,6 +32,7 @@ Stores s_translated, s_interpreted;
 struct State {
     CPUState cpu;
     u32 fetched[1024];
+    u8 scratchpad[1024];
     u64 cycle;
 };
 struct End {
@@ -51,11 +52,13 @@ LockstepDifference s_latest = NONE;     // what the last comparison found; it ma
 void save(const CPUState* ctx, State& state) {
     state.cpu = *ctx;
     memcpy(state.fetched, g_psx_icache_tv, sizeof state.fetched);
+    memcpy(state.scratchpad, g_psx_scratchpad, sizeof state.scratchpad);
     state.cycle = psx_cycle_count;
 }
 void restore(CPUState* ctx, const State& state) {
     *ctx = state.cpu;
     memcpy(g_psx_icache_tv, state.fetched, sizeof state.fetched);
+    memcpy(g_psx_scratchpad, state.scratchpad, sizeof state.scratchpad);
     psx_cycle_count = state.cycle;
 }
 
@@ -116,7 +119,8 @@ u64 time_further_on(const State& state, u32 pc) {
             time += 3;
             shadow.end_by_fetch();
         }
-        time += pass_instruction(shadow, {word}, is_cached(pc));
+        u32 address = cpu.gpr[Instruction{word}.rs()] + Instruction{word}.signed_immediate();
+        time += pass_instruction(shadow, {word}, is_cached(pc), IS_SCRATCHPAD(address, 0));
         if (slot) break;
         slot = is_control_transfer({word});
     }
@@ -135,6 +139,8 @@ bool states_differ(const State& translated, const State& interpreted, u32 pc) {
         if (differ("gte-data", a.gte_data[r], b.gte_data[r], r)) return true;
         if (differ("gte-ctrl", a.gte_ctrl[r], b.gte_ctrl[r], r)) return true;
     }
+    for (u32 i = 0; i < sizeof interpreted.scratchpad; i++)
+        if (differ("write-val", interpreted.scratchpad[i], translated.scratchpad[i], 0, 0, 0x1F800000 + i)) return true;
     if (differ("hi", a.hi, b.hi) || differ("lo", a.lo, b.lo)) return true;
     return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }

@@ -10,6 +10,7 @@ static struct {
     u32 reg, value; // reg 0: nothing waits
     bool one_more;  // the instruction that still finds the old value comes next
 } s_delay;
+static u32 s_replaced; // the register that s_delay.value was for, if the running instruction writes it too
 
 bool load_delay_is_armed() { return s_delay.reg != 0; }
 
@@ -22,7 +23,14 @@ static void pass_load_delay(CPUState* ctx, Instruction next) {
     bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == s_delay.reg;
     if (!s_delay.one_more || merges) return land_load_delay(ctx);
     s_delay.one_more = false;
-    if (written_register(next) == s_delay.reg) s_delay.reg = 0; // the later write wins
+    if (written_register(next) != s_delay.reg) return;
+    s_replaced = s_delay.reg; // the later write wins
+    s_delay.reg = 0;
+}
+
+// The running instruction ends in an exception and writes nothing.
+static void keep_replaced_load(CPUState* ctx) {
+    if (s_replaced) ctx->gpr[s_replaced] = s_delay.value;
 }
 
 static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
@@ -50,6 +58,7 @@ void set(Step& s, u32 reg, u32 value) {
 }
 
 void raise(Step& s, ExceptionCode code, u32 address) {
+    keep_replaced_load(s.ctx);
     s.ctx->cop0[8] = address;
     s.next = psx_enter_exception(s.ctx, code, s.branch_pc ? s.branch_pc : s.pc, s.branch_pc != 0);
     s.transfer = true;
@@ -71,6 +80,7 @@ void set_unless_overflow(Step& s, u32 reg, i64 result) {
 bool lacks_geometry_engine(Step& s) {
     enum : u32 { SR_COPROCESSOR_2 = 1 << 30 };
     if ((s.ctx->cop0[COP0_SR] & SR_COPROCESSOR_2) || !psx_program_handles_faults()) return false;
+    keep_replaced_load(s.ctx);
     s.next = psx_enter_no_coprocessor(s.ctx, 2, s.branch_pc ? s.branch_pc : s.pc, s.branch_pc != 0);
     s.transfer = true;
     return true;
@@ -233,6 +243,7 @@ void run(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
     g_dirty_ram_insns_run++;
+    s_replaced = 0;
     if (s_delay.reg) pass_load_delay(ctx, i);
     psx_icache_fetch(ctx, s.pc);
     if (!is_load(i)) {

@@ -12,7 +12,7 @@
 #include <cstring>
 
 alignas(4096) u8 ram[RAM_BYTES_MAX];
-u8 scratchpad[SCRATCHPAD_BYTES];
+u8 g_psx_scratchpad[SCRATCHPAD_BYTES];
 u8 bios_rom[BIOS_ROM_BYTES];
 
 u8* g_psx_ram = ram;
@@ -54,7 +54,7 @@ static void read_bios(const char* path) {
 void memory_init(const char* bios_path) {
     psx_ram_apply_size_request();
     memset(ram, 0, sizeof ram);
-    memset(scratchpad, 0, sizeof scratchpad);
+    memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
     io_reset();
     dirty_ram_reset_for_boot();
     psx_kernel_bless_reset_for_boot();
@@ -78,7 +78,7 @@ int psx_ram_8mb_active() { return g_psx_ram_size > 0x200000; }
 u32 memory_get_ram_bytes() { return g_psx_ram_size; }
 
 u8* memory_get_ram_ptr() { return ram; }
-u8* memory_get_scratchpad_ptr() { return scratchpad; }
+u8* memory_get_scratchpad_ptr() { return g_psx_scratchpad; }
 const u8* memory_get_bios_ptr() { return bios_rom; }
 void memory_clear_low_boot_scratch() { memset(ram, 0, 16); }
 
@@ -113,7 +113,7 @@ template <typename T> static u32 read_guest(u32 address) {
         const u8* at = mod_arena_at(p, sizeof(T));
         return at ? load<T>(at) : (T)~0u;
     }
-    if (p < 0x1F800000 + SCRATCHPAD_BYTES) return load<T>(scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))));
+    if (p < 0x1F800000 + SCRATCHPAD_BYTES) return load<T>(g_psx_scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))));
     if (p >= 0x1F801000 && p < 0x1F804000) return io_read<T>(p);
     if (p >= 0x1FC00000 && p < 0x1FC80000) return load<T>(bios_rom + (p & (BIOS_ROM_BYTES - sizeof(T))));
     return 0;
@@ -132,7 +132,7 @@ int psx_peek_word(u32 address, u32* out) {
     if (!(address & NOT_MAIN_RAM)) {
         *out = load<u32>(ram + (p & g_psx_ram_mask));
     } else if (p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES) {
-        *out = load<u32>(scratchpad + (p & 0x3FF));
+        *out = load<u32>(g_psx_scratchpad + (p & 0x3FF));
     } else if (p >= 0x1FC00000 && p < 0x1FC80000) {
         *out = load<u32>(bios_rom + (p & 0x7FFFF));
     } else {
@@ -153,13 +153,13 @@ int memory_read_quietly(u32 address, u32 size, u32* value) {
     if (p >= 0x1F801000 && p < 0x1F804000) return io_read_quietly(p, size, value);
     if (!is_scratchpad(p) && (p < 0x1FC00000 || p >= 0x1FC80000)) return 0;
     *value = 0;
-    memcpy(value, is_scratchpad(p) ? scratchpad + (p & 0x3FF) : bios_rom + (p & 0x7FFFF), size);
+    memcpy(value, is_scratchpad(p) ? g_psx_scratchpad + (p & 0x3FF) : bios_rom + (p & 0x7FFFF), size);
     return 1;
 }
 
 int memory_write_quietly(u32 address, u32 size, u32 value) {
     if (address >= KSEG2 || (address & (size - 1)) || !is_scratchpad(physical(address))) return 0;
-    memcpy(scratchpad + (address & 0x3FF), &value, size);
+    memcpy(g_psx_scratchpad + (address & 0x3FF), &value, size);
     return 1;
 }
 
@@ -175,7 +175,7 @@ template <typename T> static void store_into_cache(u32 address, T value) {
     g_guest_store_count++;
     psx_icache_isc_store(g_memory_control.cache, address, value);
     if ((g_memory_control.cache & 0x81) != 0x80) return;
-    for (u32 i = 0; i < sizeof(T); i++) scratchpad[(address + i) & 0x3FF] = (u8)(value >> (8 * i));
+    for (u32 i = 0; i < sizeof(T); i++) g_psx_scratchpad[(address + i) & 0x3FF] = (u8)(value >> (8 * i));
 }
 
 template <typename T> static void io_write(u32 p, T value) {
@@ -215,7 +215,7 @@ template <typename T> static void write_guest(u32 address, T value) {
     } else if (p >= 0x1F000000 && p < 0x1F800000) {
         if (u8* at = mod_arena_at(p, sizeof(T))) store(at, value);
     } else if (p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES) {
-        store(scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))), value);
+        store(g_psx_scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))), value);
     } else if (p >= 0x1F801000 && p < 0x1F804000) {
         io_write<T>(p, value);
     }

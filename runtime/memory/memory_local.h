@@ -4,7 +4,6 @@
 #include "runtime/memory/memory.h"
 
 extern u8 ram[RAM_BYTES_MAX];
-extern u8 scratchpad[SCRATCHPAD_BYTES];
 extern u8 bios_rom[BIOS_ROM_BYTES];
 
 inline u32 physical(u32 address) { return address & 0x1FFFFFFF; }
