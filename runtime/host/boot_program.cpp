@@ -1,6 +1,5 @@
 #include "runtime/host/boot_program.h"
 
-#include "common/log.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/exe_file.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -76,7 +75,4 @@ void expect_boot_program(const BootProgram& program) {
     s_known = false;
     fntrace_on_game_start(game_has_started);
     fntrace_set_game_range(program.entry);
-    if (program.file.empty()) return;
-    log_info("text image guard armed (0x%08X..0x%08X, disc %s)", program.load_address,
-             program.load_address + program.size, program.file.c_str());
 }

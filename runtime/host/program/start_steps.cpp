@@ -164,6 +164,9 @@ int insert_disc(Start& start) {
     const BootProgram game = find_boot_program(start.disc);
     start.game_entry = game.entry;
     expect_boot_program(game);
+    if (!game.file.empty())
+        log_info("text image guard armed (0x%08X..0x%08X, disc %s)", game.load_address,
+                 game.load_address + game.size, game.file.c_str());
     return GO_ON;
 }
 
