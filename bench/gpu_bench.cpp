@@ -70,17 +70,21 @@ BENCHMARK_CAPTURE(triangles, textured_15bit, TEXTURED, 2, false);
 BENCHMARK_CAPTURE(triangles, textured_blended, TEXTURED | SEMI, 1, false);
 BENCHMARK_CAPTURE(triangles, textured_shaded_blended, TEXTURED | SHADED | SEMI, 1, false);
 
-static void sprite(benchmark::State& state, u32 kind) {
+// An upright picture with as many texels as pixels, or with larger ones.
+static void sprite(benchmark::State& state, u32 kind, int colors, int magnified) {
     start();
     fill_textures();
-    draw_mode(page(640, 0, 1, 0));
+    const u32 texpage = page(640, 0, colors, 1), palette = clut(640, 480);
+    const int u = (WIDTH - 1) / magnified, v = HEIGHT / magnified;
     for (auto _ : state)
-        gp0({command(RECTANGLE | TEXTURED | kind, ORANGE), xy(0, 0), uv(0, 0, clut(640, 480)),
-             xy(WIDTH, HEIGHT)});
+        gp0({command(POLYGON | QUAD | TEXTURED | kind, ORANGE), xy(0, 0), uv(0, 0, palette), xy(WIDTH, 0),
+             uv(u, 0, texpage), xy(0, HEIGHT), uv(0, v), xy(WIDTH, HEIGHT), uv(u, v)});
     report_pixels(state, WIDTH * HEIGHT);
 }
-BENCHMARK_CAPTURE(sprite, opaque, 0);
-BENCHMARK_CAPTURE(sprite, blended, SEMI);
+BENCHMARK_CAPTURE(sprite, opaque_4bit, 0, 0, 1);
+BENCHMARK_CAPTURE(sprite, opaque_8bit, 0, 1, 1);
+BENCHMARK_CAPTURE(sprite, blended, SEMI, 1, 1);
+BENCHMARK_CAPTURE(sprite, blended_magnified, SEMI, 1, 3);
 
 // A frame of 320 x 240 as a busy game draws it: 2,500 textured triangles over the whole screen, three layers deep.
 static void busy_frame(benchmark::State& state, u32 kind) {

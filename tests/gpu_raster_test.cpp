@@ -138,7 +138,8 @@ private:
     }
 };
 
-class GpuRaster : public testing::Test {
+// Runs without and with AVX2.
+class GpuRaster : public testing::TestWithParam<int> {
 protected:
     std::mt19937 random{7};
     SlowRenderer slow;
@@ -148,6 +149,7 @@ protected:
 
     void SetUp() override {
         start();
+        if (sw_set_avx2(GetParam()) != GetParam()) GTEST_SKIP() << "this processor has no AVX2";
         for (u32 i = 0; i < VRAM_PIXELS; i++)
             gpu_get_vram()[i] = slow.vram[i] = chance(10) ? 0 : u16(random());
     }
@@ -213,7 +215,7 @@ protected:
 u32 color24(const Corner& c) { return rgb(u32(c.color[0]) * 8, u32(c.color[1]) * 8, u32(c.color[2]) * 8); }
 u16 color16(const Corner& c) { return u16(c.color[0] | c.color[1] << 5 | c.color[2] << 10); }
 
-TEST_F(GpuRaster, TrianglesMatch) {
+TEST_P(GpuRaster, TrianglesMatch) {
     for (int number = 0; number < 3000; number++) {
         choose_settings();
         separate_texture();
@@ -241,7 +243,7 @@ TEST_F(GpuRaster, TrianglesMatch) {
     }
 }
 
-TEST_F(GpuRaster, TexturedRectanglesMatch) {
+TEST_P(GpuRaster, TexturedRectanglesMatch) {
     for (int number = 0; number < 1000; number++) {
         choose_settings();
         separate_texture();
@@ -259,5 +261,7 @@ TEST_F(GpuRaster, TexturedRectanglesMatch) {
         ASSERT_EQ(number % 25 ? "" : difference(), "") << "rectangle " << number;
     }
 }
+
+INSTANTIATE_TEST_SUITE_P(, GpuRaster, testing::Values(0, 1));
 
 } // namespace

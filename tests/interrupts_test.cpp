@@ -205,7 +205,7 @@ TEST(IdleSkip, AWaitingLoopEndsAtTheSameCycle) {
         cpu->cop0[SR] = ALLOW;
         run_from(cpu, MAIN);
         cycles[skip] = psx_cycle_count;
-        EXPECT_EQ(psx_idle_skip_stats().skips > 100, skip == 1);
+        EXPECT_EQ(psx_idle_skip_stats().skips > 10, skip == 1);
     }
     EXPECT_EQ(cycles[0], cycles[1]);
     EXPECT_GT(psx_idle_skip_stats().cycles, 5 * 564480ull * 9 / 10);

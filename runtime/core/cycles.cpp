@@ -28,7 +28,7 @@ static PsxSampler s_sampler;
 static u32 s_sample_period;
 static u64 s_next_sample = ~0ull; // all ones while there is no sampler
 
-enum : u32 { NEVER = ~0u, LONGEST_STEP = 16384 };
+enum : u32 { NEVER = ~0u, LONGEST_STEP = 65536 };
 
 // --- The devices, in the order in which they take each step ---
 

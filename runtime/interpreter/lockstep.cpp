@@ -110,7 +110,8 @@ u64 time_further_on(const State& state, u32 pc) {
     memcpy(fetched, state.fetched, sizeof fetched);
     const CPUState& cpu = state.cpu;
     LoadShadow shadow = {cpu.load_cur, cpu.load_ready[cpu.load_cur]};
-    if (cpu.load_pending != NO_LOAD) shadow = {cpu.load_pending, (u8)cpu.load_latency, true, shadow.slots != 0};
+    if (cpu.load_pending != NO_LOAD)
+        shadow = {cpu.load_pending, (u8)cpu.load_latency, true, shadow.slots != 0};
     u64 time = state.cycle;
     for (u32 n = 0, word, slot = 0; n < 2 * RAM_LATENCY && psx_peek_word(pc, &word); n++, pc += 4) {
         u32* line = &fetched[pc >> 2 & 0x3FC];
@@ -140,7 +141,8 @@ bool states_differ(const State& translated, const State& interpreted, u32 pc) {
         if (differ("gte-ctrl", a.gte_ctrl[r], b.gte_ctrl[r], r)) return true;
     }
     for (u32 i = 0; i < sizeof interpreted.scratchpad; i++)
-        if (differ("write-val", interpreted.scratchpad[i], translated.scratchpad[i], 0, 0, 0x1F800000 + i)) return true;
+        if (differ("write-val", interpreted.scratchpad[i], translated.scratchpad[i], 0, 0, 0x1F800000 + i))
+            return true;
     if (differ("hi", a.hi, b.hi) || differ("lo", a.lo, b.lo)) return true;
     return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }
@@ -277,7 +279,6 @@ int ls_get_diverge_json(char* buffer, int size) {
                     "\"addr\":\"0x%08X\","
                     "\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\",\"reg\":%u,"
                     "\"blocks_checked\":%llu,\"window\":[%u,%u]}",
-                    d.found(), d.kind, d.frame, d.block, d.pc, d.address,
-                    (unsigned long long)d.expected, (unsigned long long)d.actual, d.reg,
-                    (unsigned long long)s_checked, s_first, s_last);
+                    d.found(), d.kind, d.frame, d.block, d.pc, d.address, (unsigned long long)d.expected,
+                    (unsigned long long)d.actual, d.reg, (unsigned long long)s_checked, s_first, s_last);
 }

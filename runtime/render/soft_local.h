@@ -1,11 +1,12 @@
-// What the software renderer's files share: its settings, the canvases a primitive is drawn into, and the
-// painter that puts one row of pixels there.
+// What the software renderer's files share: its settings, the canvases a primitive is drawn into, and the painter that
+// brings spans of pixels there in stages.
 #pragma once
 
 #include <algorithm>
 
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/render/soft_blending.h"
 #include "runtime/render/software.h"
 
 constexpr u16 MASK_BIT = 0x8000;
@@ -48,6 +49,8 @@ struct Canvas {
 
     int map_x(int x) const { return (x + shift) * scale; }
     int map_y(int y) const { return y * scale; }
+    u16* row(int y) const { return pixels + size_t(y) * stride; }
+    int y_of(const u16* row) const { return int((row - pixels) / stride); }
 };
 struct Canvases {
     Canvas list[3];
@@ -72,43 +75,70 @@ template <typename Piece> inline void each_piece(int x, int w, Piece piece) {
     }
 }
 
-// --- one row of pixels ---
+// --- spans ---
 
-// Eight VRAM pixels, the unit of all pixel arithmetic.
-typedef u16 Pixels __attribute__((vector_size(16)));
-constexpr u32 BLOCK = 8;
+// What changes over a triangle, two numbers each. Colours go from 0 to 31, blue stands alone. The last two are for
+// perspective: the texture coordinates times the weight, and the weight.
+enum Attribute { UV, RED_GREEN, BLUE, WALKS, WEIGHTED_UV = WALKS, WEIGHT, ATTRIBUTES };
+typedef double Pair __attribute__((vector_size(16)));
 
-// A row's texels and colours on their way to the canvas. They start at the block that holds the row's first pixel, so
-// they line up with the canvas.
-struct RowBuffer {
-    Pixels texels[VRAM_WIDTH * MAX_SCALE / BLOCK + 1];
-    Pixels colors[VRAM_WIDTH * MAX_SCALE / BLOCK + 1];
-
-    u16* texels_at(int x) { return reinterpret_cast<u16*>(texels) + (x & (BLOCK - 1)); }
-    u16* colors_at(int x) { return reinterpret_cast<u16*>(colors) + (x & (BLOCK - 1)); }
+// An attribute along a row, with all its whole part in the top byte: texture coordinates wrap at 256 by themselves.
+typedef u64 FixedPair __attribute__((vector_size(16)));
+struct Walk {
+    FixedPair at, step;
 };
-extern RowBuffer g_rows[2];
 
-// How a primitive's pixels reach a canvas, chosen once for the whole primitive.
-struct Painter {
-    // Pixels x0 to x1 - 1; at least one.
-    void (*paint)(const Painter& painter, const RowBuffer& from, u16* row, int x0, int x1);
-    bool one_color;
-    Pixels color; // when one_color is set, otherwise the row buffer has them
-    Pixels set_mask;
+// Pixels x0 to x1 - 1 of a canvas row; at least one.
+struct Span {
+    u16* row;
+    int x0, x1;
+    u32 start; // where they lie in the buffers
+    Walk walks[WALKS];
 };
-Painter painter_for_color(u16 color);
-Painter painter_for_colors();
-Painter painter_for_texels(bool raw); // in the current modulation
-Painter painter_for_shaded_texels();  // modulated by the row's colours
+
+// A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long and
+// their settings in registers, and a stage finds what the one before wrote long ago.
+struct Spans {
+    static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
+    const Canvas* canvas;
+    u32 count, pixels;
+    Span list[MOST];
+
+    const Span* begin() const { return list; }
+    const Span* end() const { return list + count; }
+    bool full() const { return count == MOST || pixels >= MOST_PIXELS; }
+    void clear() { count = pixels = 0; }
+    Span& add(u16* row, int x0, int x1) {
+        Span& span = list[count++];
+        span.row = row;
+        span.x0 = x0;
+        span.x1 = x1;
+        span.start = pixels;
+        pixels += u32(x1 - x0);
+        return span;
+    }
+    // Upright textures only: the last span shows the same texels as the one before it.
+    void repeat_texels() {
+        pixels = list[count - 1].start;
+        list[count - 1].start = list[count - 2].start;
+    }
+};
+extern Spans g_spans;
+
+// Pixel arithmetic takes up to 16 pixels at a time, from whole blocks of a canvas row. So the buffers are read and
+// written somewhat beyond both ends of a span.
+constexpr u32 BLOCK = 16;
+struct SpanBuffers {
+    static constexpr u32 SIZE = Spans::MOST_PIXELS + VRAM_WIDTH * MAX_SCALE + BLOCK;
+    u32 positions[SIZE]; // of the texels
+    u16 before[BLOCK], texels[SIZE], colors[SIZE];
+};
+extern SpanBuffers g_buffers;
 
 // --- textures ---
 
-// Texture coordinates with all their whole part in the top byte: they wrap at 256 by themselves.
-struct TexelWalk {
-    u64 u, v, du, dv;
-};
-constexpr int TEXEL_FRACTION_BITS = 56;
+// By colours: columns of a page and of a palette.
+constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
 
 struct Texture {
     const u16* page_row; // first row of the page
@@ -117,7 +147,6 @@ struct Texture {
     int clut_x;
     int colors; // 0 4-bit, 1 8-bit, 2 direct
     u8 window_and_x, window_or_x, window_and_y, window_or_y;
-    void (*sample)(const Texture& texture, u16* out, int count, TexelWalk walk);
 };
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y);
 u16 soft_texel(const Texture& texture, int u, int v); // coordinates & 255
@@ -129,35 +158,42 @@ u16 soft_texel_filtered(const Texture& texture, float u, float v);
 // What the filter adds to a position, so that a texel keeps its own colour at its middle pixel.
 inline float filter_bias(int scale) { return 0.5f / float(scale) - 1.0f / 64.0f; }
 
-// --- arithmetic on colours, for one pixel (u32) or eight (Pixels) ---
+// --- painting ---
 
-// Red and blue have a free bit above them when green is away, and the other way round: carries and borrows
-// land there and tell which channels left their range.
-constexpr int RED_BLUE = 0x7C1F, RED_BLUE_GUARD = 0x8020;
-constexpr int GREEN = 0x03E0, GREEN_GUARD = 0x0400;
+// One of the two edges between which a triangle's rows reach.
+struct Side {
+    i64 x, step;                             // 32.32, of the next row
+    double row;                              // that row, counted from the edge's top
+    Pair top[ATTRIBUTES], slope[ATTRIBUTES]; // a row has top + slope * row
 
-template <typename T> inline T add_channels(T back, T front) {
-    const T rb = (back & RED_BLUE) + (front & RED_BLUE), g = (back & GREEN) + (front & GREEN);
-    const T rb_over = rb & RED_BLUE_GUARD, g_over = g & GREEN_GUARD;
-    return ((rb | (rb_over - (rb_over >> 5))) & RED_BLUE) | ((g | (g_over - (g_over >> 5))) & GREEN);
-}
-
-template <typename T> inline T subtract_channels(T back, T front) {
-    const T rb = ((back & RED_BLUE) | RED_BLUE_GUARD) - (front & RED_BLUE);
-    const T g = ((back & GREEN) | GREEN_GUARD) - (front & GREEN);
-    const T rb_fits = rb & RED_BLUE_GUARD, g_fits = g & GREEN_GUARD;
-    return (rb & (rb_fits - (rb_fits >> 5))) | (g & (g_fits - (g_fits >> 5)));
-}
-
-// Both without their mask bits.
-template <typename T> inline T blend_colors(int mode, T back, T front) {
-    switch (mode) {
-    case 0: return (back & front) + (((back ^ front) & 0x7BDE) >> 1);
-    case 1: return add_channels(back, front);
-    case 2: return subtract_channels(back, front);
-    default: return add_channels(back, (front >> 2) & 0x1CE7);
+    int column() const { return int(x >> 32); }
+    Pair at(int which) const { return top[which] + slope[which] * row; }
+    void advance(int rows) {
+        x += step * rows;
+        row += rows;
     }
-}
+};
+
+// How a primitive's pixels reach a canvas, chosen once for the whole primitive. Stages that aren't needed are null.
+struct Painter {
+    // A triangle's rows from y to end - 1, between two sides that stand at y.
+    void (*add_rows)(const Painter& painter, const Side sides[2], int y, int end);
+    void (*sample)(const Painter& painter); // texels
+    void (*shade)();                        // colours that change along the row
+    void (*paint)(const Painter& painter);
+    u16 color;
+    u16 set_mask;
+    Texture texture;
+    bool upright;    // all spans show the same columns of the texture, each of one row
+    bool one_by_one; // each pixel may change the texels of the next
+};
+Painter painter_for_color(u16 color);
+Painter painter_for_colors();
+Painter painter_for_texels(const Texture& texture, bool raw); // in the current modulation
+Painter painter_for_shaded_texels(const Texture& texture);    // modulated by the row's colours
+void soft_paint_spans(const Painter& painter);                // and forget them
+
+// --- arithmetic on colours ---
 
 inline u16 modulate_color(u32 texel, u32 color) {
     const auto channel = [&](int shift) {

@@ -14,18 +14,23 @@ static Area area_on(const Canvas& canvas, int x, int y, int w, int h) {
     return {canvas.map_x(x), canvas.map_y(y), w * canvas.scale, h * canvas.scale};
 }
 
-// Calls draw_row(row, x0, x1, index of the row in the area) for what lies inside the clip rectangle.
-template <typename DrawRow> static void each_row(const Canvas& canvas, const Area& area, DrawRow draw_row) {
+// Draws what lies inside the clip rectangle. complete(span, its row in the area) adds what the painter needs to know.
+template <typename Complete>
+static void draw_area(const Canvas& canvas, const Area& area, const Painter& painter, Complete complete) {
     const int x0 = std::max(area.x, canvas.x1), x1 = std::min(area.x + area.w, canvas.x2 + 1);
     const int y0 = std::max(area.y, canvas.y1), y1 = std::min(area.y + area.h, canvas.y2 + 1);
     if (x0 >= x1 || y0 >= y1) return;
-    for (int y = y0; y < y1; y++) draw_row(canvas.pixels + size_t(y) * canvas.stride, x0, x1, y - area.y);
+    g_spans.canvas = &canvas;
+    for (int y = y0; y < y1; y++) {
+        if (g_spans.full()) soft_paint_spans(painter);
+        complete(g_spans.add(canvas.row(y), x0, x1), y - area.y);
+    }
+    soft_paint_spans(painter);
     if (canvas.kind == Canvas::VRAM && g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rows(y0, y1 - y0);
 }
 
 void sw_draw_flat_rect(int x, int y, int w, int h, u16 color) {
     const Painter painter = painter_for_color(color);
-    RowBuffer& buffer = g_rows[0];
     for (const Canvas& canvas : soft_canvases()) {
         Area area = area_on(canvas, x, y, w, h);
         // What clears the console's picture clears the margins of the wide one too.
@@ -33,54 +38,57 @@ void sw_draw_flat_rect(int x, int y, int w, int h, u16 color) {
             area.x = canvas.x1;
             area.w = canvas.x2 + 1 - canvas.x1;
         }
-        each_row(canvas, area,
-                 [&](u16* row, int x0, int x1, int) { painter.paint(painter, buffer, row, x0, x1); });
+        draw_area(canvas, area, painter, [](Span&, int) {});
     }
 }
 
-// Texel column under each pixel of a row: start + trunc(j * (end - start) / width) for pixel j.
-static TexelWalk stretched_walk(int start, int end, int width, int first) {
-    constexpr int FRACTION = 48; // leaves room for differences beyond 255
-    constexpr u64 NUDGE = 1ull << (TEXEL_FRACTION_BITS - 34);
-    constexpr u64 ONE = 1ull << TEXEL_FRACTION_BITS;
-    const i64 step = (i64(end - start) << FRACTION) / width;
-    TexelWalk walk{};
-    walk.du = u64(step) << (TEXEL_FRACTION_BITS - FRACTION);
-    walk.u = u64(start) * ONE + (end < start ? ONE - NUDGE : NUDGE) + walk.du * u64(first);
-    return walk;
+// The rectangle of texels that is shown, and the area where it is.
+static struct {
+    int u0, v0, u1, v1;
+    Area area;
+} s_picture;
+
+// The sampling stage for filtering.
+static void sample_filtered(const Painter& painter) {
+    const auto& p = s_picture;
+    const float bias = filter_bias(g_spans.canvas->scale);
+    for (const Span& span : g_spans) {
+        const int y = g_spans.canvas->y_of(span.row);
+        const float v = float(p.v1 - p.v0) * float(y - p.area.y) / float(p.area.h) + float(p.v0);
+        u16* out = g_buffers.texels + span.start;
+        for (int x = span.x0; x < span.x1; x++) {
+            const float u = float(p.u1 - p.u0) * float(x - p.area.x) / float(p.area.w) + float(p.u0);
+            *out++ = soft_texel_filtered(painter.texture, u + bias, v + bias);
+        }
+    }
 }
 
 void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
                                   u16 clut_y, u16 texpage) {
     if (w <= 0 || h <= 0) return;
-    const Painter painter = painter_for_texels(g_soft.raw_texture);
-    RowBuffer& buffer = g_rows[0];
-    const Texture texture = soft_texture(texpage, clut_x, clut_y);
-    if (g_soft.filter) g_soft.texture_limits = sw_rect_uv_limits(u0, v0, u1, v1);
-
+    Painter painter = painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture);
+    painter.upright = true;
+    if (g_soft.filter) {
+        g_soft.texture_limits = sw_rect_uv_limits(u0, v0, u1, v1);
+        painter.sample = sample_filtered;
+    }
     for (const Canvas& canvas : soft_canvases()) {
         const Area area = area_on(canvas, x, y, w, h);
-        const bool over_texture = soft_draws_over_texture(canvas, texture, x, y, x + w, y + h);
-        const auto draw_run = [&](u16* row, int x0, int x1, int i) {
-            u16* texels = buffer.texels_at(x0);
-            const int first = x0 - area.x;
-            if (g_soft.filter) {
-                const float bias = filter_bias(canvas.scale),
-                            v = float(v1 - v0) * float(i) / float(area.h) + float(v0);
-                for (int j = 0; j < x1 - x0; j++) {
-                    const float u = float(u1 - u0) * float(first + j) / float(area.w) + float(u0);
-                    texels[j] = soft_texel_filtered(texture, u + bias, v + bias);
-                }
-            } else {
-                TexelWalk walk = stretched_walk(u0, u1, area.w, first);
-                walk.v = u64(v0 + i * (v1 - v0) / area.h) << TEXEL_FRACTION_BITS;
-                texture.sample(texture, texels, x1 - x0, walk);
-            }
-            painter.paint(painter, buffer, row, x0, x1);
-        };
-        each_row(canvas, area, [&](u16* row, int x0, int x1, int i) {
-            if (!over_texture) return draw_run(row, x0, x1, i);
-            for (int at = x0; at < x1; at++) draw_run(row, at, at + 1, i);
+        s_picture = {u0, v0, u1, v1, area};
+        painter.one_by_one = soft_draws_over_texture(canvas, painter.texture, x, y, x + w, y + h);
+
+        // Pixel j of a row shows texel column u0 + trunc(j * (u1 - u0) / width).
+        constexpr int FRACTION = 48; // leaves room for differences beyond 255
+        constexpr u64 ONE = u64(1) << 56, NUDGE = ONE >> 34;
+        const u64 step = u64((i64(u1 - u0) << FRACTION) / area.w) << (56 - FRACTION);
+        const u64 first =
+            u64(u0) * ONE + (u1 < u0 ? ONE - NUDGE : NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0));
+        int last_row = -1;
+        draw_area(canvas, area, painter, [&](Span& span, int i) {
+            const int row = v0 + i * (v1 - v0) / area.h;
+            span.walks[UV] = {FixedPair{first, u64(row) * ONE}, FixedPair{step, 0}};
+            if (row == last_row && g_spans.count > 1 && !g_soft.filter) g_spans.repeat_texels();
+            last_row = row;
         });
     }
 }

@@ -9,6 +9,7 @@ constinit SoftRenderer g_soft{};
 // The guest resets the chip as it likes; scale and filter are the player's and stay.
 void sw_renderer_init(u16* vram) {
     g_soft.vram = vram;
+    sw_set_avx2(1);
     g_soft.clip_x1 = g_soft.clip_y1 = 0;
     g_soft.clip_x2 = VRAM_WIDTH - 1;
     g_soft.clip_y2 = VRAM_HEIGHT - 1;

@@ -18,36 +18,7 @@ template <int COLORS> static inline u16 fetch(const Texture& t, u32 u, u32 v) {
     return t.clut_row[(t.clut_x + index) % VRAM_WIDTH];
 }
 
-template <int COLORS> static void sample(const Texture& texture, u16* out, int count, TexelWalk walk) {
-    const Texture t = texture; // out could alias it, so the compiler would read it again for every texel
-    for (int i = 0; i < count; i++, walk.u += walk.du, walk.v += walk.dv)
-        out[i] = fetch<COLORS>(t, u32(walk.u >> TEXEL_FRACTION_BITS), u32(walk.v >> TEXEL_FRACTION_BITS));
-}
-
-// The usual case: no texture window, and neither page nor palette wraps at VRAM's right edge.
-template <int COLORS> static void sample_plain(const Texture& texture, u16* out, int count, TexelWalk walk) {
-    const u16* page = texture.page_row + texture.page_x;
-    const u8* page_bytes = reinterpret_cast<const u8*>(page);
-    const u16* clut = texture.clut_row + texture.clut_x;
-    for (int i = 0; i < count; i++, walk.u += walk.du, walk.v += walk.dv) {
-        const u64 u = walk.u >> TEXEL_FRACTION_BITS, v = walk.v >> TEXEL_FRACTION_BITS;
-        if constexpr (COLORS == DIRECT)
-            out[i] = page[v * VRAM_WIDTH + u];
-        else if constexpr (COLORS == EIGHT_BIT)
-            out[i] = clut[page_bytes[v * VRAM_WIDTH * 2 + u]];
-        else
-            out[i] = clut[page_bytes[v * VRAM_WIDTH * 2 + u / 2] >> (u % 2 * 4) & 15];
-    }
-}
-
-// By colours: columns of a page and of a palette.
-static constexpr int PAGE_WIDTH[] = {64, 128, 256}, CLUT_WIDTH[] = {16, 256, 0};
-
 Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
-    static constexpr decltype(Texture::sample) SAMPLE[] = {sample<FOUR_BIT>, sample<EIGHT_BIT>,
-                                                           sample<DIRECT>};
-    static constexpr decltype(Texture::sample) SAMPLE_PLAIN[] = {
-        sample_plain<FOUR_BIT>, sample_plain<EIGHT_BIT>, sample_plain<DIRECT>};
     Texture t;
     t.page_row = g_soft.vram + (texpage & 0x10 ? 256 * VRAM_WIDTH : 0);
     t.page_x = texpage * 64 % VRAM_WIDTH;
@@ -58,10 +29,6 @@ Texture soft_texture(u16 texpage, u16 clut_x, u16 clut_y) {
     t.window_and_y = u8(~(g_soft.window_mask_y * 8));
     t.window_or_x = u8((g_soft.window_offset_x & g_soft.window_mask_x) * 8);
     t.window_or_y = u8((g_soft.window_offset_y & g_soft.window_mask_y) * 8);
-    const bool plain = !g_soft.window_mask_x && !g_soft.window_mask_y &&
-                       t.page_x + PAGE_WIDTH[t.colors] <= int(VRAM_WIDTH) &&
-                       t.clut_x + CLUT_WIDTH[t.colors] <= int(VRAM_WIDTH);
-    t.sample = (plain ? SAMPLE_PLAIN : SAMPLE)[t.colors];
     return t;
 }
 

@@ -1,0 +1,28 @@
+// Blending, for one pixel (u32) or a vector of them. Like soft_span_stages.h, this text is included for each kind of
+// processor.
+
+// A channel that leaves its range carries or borrows into the lowest bit of the next. Taking away what that bit would
+// have been lets it tell.
+constexpr int LOWEST_BITS = 0x0421, CARRIES = 0x8420;
+
+template <typename T> inline T add_channels(T back, T front) {
+    const T sum = back + front;
+    const T carries = (sum - ((back ^ front) & LOWEST_BITS)) & CARRIES;
+    return (sum - carries) | (carries - (carries >> 5));
+}
+
+template <typename T> inline T subtract_channels(T back, T front) {
+    const T difference = back - front + CARRIES;
+    const T fits = (difference - ((back ^ front) & CARRIES)) & CARRIES;
+    return (difference - fits) & (fits - (fits >> 5));
+}
+
+// Both without their mask bits.
+template <typename T> inline T blend_colors(int mode, T back, T front) {
+    switch (mode) {
+    case 0: return (back & front) + (((back ^ front) & 0x7BDE) >> 1);
+    case 1: return add_channels(back, front);
+    case 2: return subtract_channels(back, front);
+    default: return add_channels(back, (front >> 2) & 0x1CE7);
+    }
+}

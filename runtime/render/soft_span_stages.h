@@ -1,0 +1,270 @@
+// The stages of drawing spans: the loops that run for every row and every pixel. soft_spans.cpp includes this text once
+// for each kind of processor, inside a namespace where VECTOR is the size of its vectors in bytes.
+
+#include "runtime/render/soft_blending.h"
+
+typedef u16 Pixels __attribute__((vector_size(VECTOR)));
+typedef i16 Signed __attribute__((vector_size(VECTOR))); // the processor compares signed lanes faster
+typedef u64 Wide __attribute__((vector_size(VECTOR)));
+typedef u16 PixelsAt __attribute__((vector_size(VECTOR), aligned(2), may_alias)); // as they lie in memory
+constexpr u32 PIXELS = VECTOR / sizeof(u16), LANES = VECTOR / sizeof(u64);
+static_assert(BLOCK % PIXELS == 0);
+
+template <typename T> static inline void store(void* to, T value) {
+    typedef T At __attribute__((aligned(2), may_alias));
+    *static_cast<At*>(to) = value;
+}
+
+static inline Wide all_lanes(u64 value) { return Wide{} + value; }
+static inline Wide lanes_with_bit(int bit) {
+    Wide mask{};
+    for (u32 i = 0; i < LANES; i++) mask[i] = i >> bit & 1 ? ~u64(0) : 0;
+    return mask;
+}
+
+// A number along a span. Each lane goes through EACH pixels one by one; the next lane has the pixels after those.
+template <int EACH> struct Series {
+    Wide at, step;
+    Series(const Walk& walk, int which) : at(all_lanes(walk.at[which])), step(all_lanes(walk.step[which])) {
+        at += (step & lanes_with_bit(0)) * EACH + (step & lanes_with_bit(1)) * (2 * EACH);
+    }
+    void next() { at += step; }
+    void skip_other_lanes() { at += step * (EACH * (LANES - 1)); } // after EACH pixels
+};
+
+// --- a triangle's rows ---
+
+// Quotients keep 2^-28 away from the next whole number. Steps are rounded to 2^-42, and a row has 2^12 of them at most.
+constexpr double NUDGE = 0x1p-29;
+
+// Brings the whole part of every number from -512 to 511 to the same bits.
+constexpr double ALIGN = 1024 + 512;
+static inline FixedPair to_fixed(Pair aligned) { return FixedPair(aligned) << 14; }
+
+static inline double without_fraction(double d) { return int(d < 0 ? d - 1e-6 : d + 1e-6); }
+
+// Attributes run straight along the sides and then straight along the row. Gouraud colours lose their fraction on the
+// sides already, towards the top corner's colour, and then again along the row, towards the left side's.
+template <int FIRST, int END>
+static void add_rows(const Painter& painter, const Side sides[2], int y, int end) {
+    constexpr bool GOURAUD = FIRST == RED_GREEN;
+    const auto gouraud = [](const Side& side, int i) {
+        const Pair change = side.slope[i] * side.row;
+        return side.top[i] + Pair{without_fraction(change[0]), without_fraction(change[1])};
+    };
+    const Canvas& canvas = *g_spans.canvas;
+    const int clip_left = canvas.x1, clip_right = canvas.x2 + 1, stride = canvas.stride;
+    Side left = sides[0], right = sides[1];
+    // The left side's attributes, and how far it is from there to the right side's.
+    Pair from[ATTRIBUTES], reach[ATTRIBUTES], reach_slope[ATTRIBUTES];
+    for (int i = FIRST; i < END; i++) {
+        from[i] = left.at(i);
+        reach[i] = right.at(i) - from[i];
+        reach_slope[i] = right.slope[i] - left.slope[i];
+    }
+    for (u16* row = canvas.row(y); y < end; y++, row += stride) {
+        const int x0 = std::max(left.column(), clip_left), x1 = std::min(right.column(), clip_right);
+        if (x0 < x1) {
+            if (g_spans.full()) soft_paint_spans(painter);
+            Span& span = g_spans.add(row, x0, x1);
+            const double per_pixel = 1.0 / double(right.column() - left.column());
+            for (int i = FIRST; i < END; i++) {
+                Pair start = from[i], step = reach[i], nudge = Pair{} + NUDGE;
+                if (GOURAUD) {
+                    start = gouraud(left, i);
+                    step = gouraud(right, i) - start;
+                    nudge = step < 0 ? 1 - nudge : nudge;
+                }
+                step *= per_pixel;
+                if (x0 != left.column()) start += step * double(x0 - left.column());
+                span.walks[i] = {to_fixed(start + (nudge + ALIGN)), to_fixed(step + ALIGN)};
+            }
+        }
+        left.advance(1);
+        right.advance(1);
+        for (int i = FIRST; i < END; i++) {
+            from[i] += left.slope[i];
+            reach[i] += reach_slope[i];
+        }
+    }
+}
+
+// --- texels ---
+
+// Texels have positions, counted from the first one that the texture window shows: in bits for 4-bit texels, else in
+// texels.
+template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
+
+template <int COLORS>
+static void locate(const Texture& t, const Span* first, const Span* last, u8 window_and_y) {
+    constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 56 - TEXEL_BITS,
+                  V_SHIFT = 56 - ROW_BITS<COLORS>;
+    const Wide u_mask = all_lanes(u64(t.window_and_x) << TEXEL_BITS);
+    const Wide v_mask = all_lanes(u64(window_and_y) << ROW_BITS<COLORS>);
+    u32* out = nullptr;
+    for (const Span* span = first; span <= last; span++) {
+        Series<2> u{span->walks[UV], 0}, v{span->walks[UV], 1};
+        out = g_buffers.positions + span->start;
+        for (int left = span->x1 - span->x0; left > 0; left -= 2 * LANES, out += 2 * LANES) {
+            Wide both{};
+            for (int i = 0; i < 2; i++) {
+                both |= ((u.at >> U_SHIFT & u_mask) | (v.at >> V_SHIFT & v_mask)) << (32 * i);
+                u.next();
+                v.next();
+            }
+            store(out, both);
+            u.skip_other_lanes();
+            v.skip_other_lanes();
+        }
+    }
+    std::fill_n(out, BLOCK, 0); // fetching goes on to the end of a block
+}
+
+// The texels at the first positions.
+template <int COLORS> static void fetch(const u16* page, const u16* clut, u16* out, u32 count) {
+    const u32* at = g_buffers.positions;
+    u16* const end = out + count;
+    if constexpr (COLORS == 0) {
+        const FewColors colors(clut);
+        for (; out < end; at += 16, out += 16) colors.look_up(page, at, out);
+    } else {
+        typedef u16 Eight __attribute__((vector_size(16)));
+        const u8* bytes = reinterpret_cast<const u8*>(page);
+        const auto texel = [&](int i) { return COLORS == 1 ? clut[bytes[at[i]]] : page[at[i]]; };
+        for (; out < end; at += 8, out += 8)
+            store(out, Eight{texel(0), texel(1), texel(2), texel(3), texel(4), texel(5), texel(6), texel(7)});
+    }
+}
+
+template <int COLORS> static void sample(const Painter& painter) {
+    const Texture& t = painter.texture;
+    const Span *first = g_spans.begin(), *last = g_spans.end() - 1;
+    if (painter.upright)
+        locate<COLORS>(t, first, first, 0); // serves all spans; their rows are added below
+    else
+        locate<COLORS>(t, first, last, t.window_and_y);
+
+    // Page and palette may reach beyond VRAM's right edge, and go on at the left.
+    const u16* page = t.page_row + t.window_or_y * VRAM_WIDTH;
+    const u32 page_x = u32(t.page_x + (t.window_or_x >> (2 - COLORS)));
+    if (t.page_x + PAGE_WIDTH[COLORS] <= int(VRAM_WIDTH)) {
+        page += page_x;
+    } else {
+        constexpr u32 ROW = 1 << ROW_BITS<COLORS>;
+        for (u32 i = 0; i < g_spans.pixels; i++) {
+            u32& at = g_buffers.positions[i];
+            at = (at & ~(ROW - 1)) | ((at + page_x * (ROW / VRAM_WIDTH)) & (ROW - 1));
+        }
+    }
+    u16 wrapped[256];
+    const u16* clut = t.clut_row + t.clut_x;
+    if (t.clut_x + CLUT_WIDTH[COLORS] > int(VRAM_WIDTH)) {
+        each_piece(t.clut_x, CLUT_WIDTH[COLORS], [&](int column, int done, int count) {
+            std::copy_n(t.clut_row + column, count, wrapped + done);
+        });
+        clut = wrapped;
+    }
+
+    if (!painter.upright) return fetch<COLORS>(page, clut, g_buffers.texels, g_spans.pixels);
+    for (const Span* span = first; span <= last; span++) {
+        if (span > first && span->start == span[-1].start) continue; // repeats the row before
+        const u32 row = span->walks[UV].at[1] >> 56 & t.window_and_y;
+        fetch<COLORS>(page + row * VRAM_WIDTH, clut, g_buffers.texels + span->start,
+                      u32(span->x1 - span->x0));
+    }
+}
+
+// --- colours ---
+
+static void shade() {
+    for (const Span& span : g_spans) {
+        Series<4> red{span.walks[RED_GREEN], 0}, green{span.walks[RED_GREEN], 1}, blue{span.walks[BLUE], 0};
+        u16* out = g_buffers.colors + span.start;
+        for (int left = span.x1 - span.x0; left > 0; left -= PIXELS, out += PIXELS) {
+            Wide four{};
+            for (int i = 0; i < 4; i++) {
+                four |= (red.at >> 56 | (green.at >> 56 << 5) | (blue.at >> 56 << 10)) << (16 * i);
+                red.next();
+                green.next();
+                blue.next();
+            }
+            store(out, four);
+            red.skip_other_lanes();
+            green.skip_other_lanes();
+            blue.skip_other_lanes();
+        }
+    }
+}
+
+// --- painting ---
+
+static inline Pixels choose(Pixels mask, Pixels yes, Pixels no) { return (yes & mask) | (no & ~mask); }
+static inline Pixels where_masked(Pixels pixels) { return Pixels(Signed(pixels) < 0); }
+
+static inline Pixels modulate(Pixels texels, Pixels colors) {
+    const auto channel = [&](int shift) {
+        const Signed value = Signed((((texels >> shift) & 31) * ((colors >> shift) & 31)) >> 4);
+        return Pixels(value > 31 ? Signed{} + 31 : value) << shift;
+    };
+    return channel(0) | channel(5) | channel(10);
+}
+
+template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Painter& painter) {
+    constexpr bool TEXTURED = SOURCE != ONE_COLOR && SOURCE != COLORS;
+    Signed lane;
+    for (u32 i = 0; i < PIXELS; i++) lane[i] = i16(i);
+    const Pixels color = Pixels{} + painter.color, set_mask = Pixels{} + painter.set_mask;
+
+    for (const Span& span : g_spans) {
+        const u32 start = u32(span.x0), end = u32(span.x1) - 1, skip = start % PIXELS;
+        PixelsAt* canvas = reinterpret_cast<PixelsAt*>(span.row + start - skip);
+        const PixelsAt* texels = reinterpret_cast<PixelsAt*>(g_buffers.texels + span.start - skip);
+        const PixelsAt* colors = reinterpret_cast<PixelsAt*>(g_buffers.colors + span.start - skip);
+
+        Pixels keep = Pixels(lane < i16(skip));
+        for (u32 blocks = end / PIXELS - start / PIXELS + 1; blocks-- > 0; canvas++, texels++, colors++) {
+            if (blocks == 0) keep |= Pixels(lane > i16(end % PIXELS));
+            const Pixels back = *canvas;
+
+            Pixels front, mask_bit;
+            if constexpr (TEXTURED) {
+                const Pixels texel = *texels;
+                keep |= Pixels(texel == 0);
+                mask_bit = texel & MASK_BIT;
+                front = SOURCE == RAW_TEXELS         ? texel & 0x7FFF
+                        : SOURCE == MODULATED_TEXELS ? modulate(texel, color)
+                                                     : modulate(texel, *colors);
+            } else {
+                const Pixels value = SOURCE == ONE_COLOR ? color : *colors;
+                mask_bit = value & MASK_BIT;
+                front = value & 0x7FFF;
+            }
+            if constexpr (CHECK_MASK) keep |= where_masked(back);
+            if constexpr (BLEND != OPAQUE) {
+                const Pixels blended = blend_colors<Pixels>(BLEND, back & 0x7FFF, front);
+                front = TEXTURED ? choose(where_masked(mask_bit), blended, front) : blended;
+                if (!TEXTURED) mask_bit = Pixels{};
+            }
+            *canvas = choose(keep, back, front | mask_bit | set_mask);
+            keep = Pixels{};
+        }
+    }
+}
+
+// --- the table ---
+
+template <Source SOURCE, bool CHECK_MASK>
+static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE, 1, CHECK_MASK>,
+                                     paint<SOURCE, 2, CHECK_MASK>, paint<SOURCE, 3, CHECK_MASK>,
+                                     paint<SOURCE, OPAQUE, CHECK_MASK>};
+static constexpr Stages STAGES = {
+    .add_rows = {add_rows<UV, UV>, add_rows<RED_GREEN, WALKS>, add_rows<UV, RED_GREEN>,
+                 add_rows<UV, RED_GREEN>, add_rows<UV, WALKS>},
+    .sample = {sample<0>, sample<1>, sample<2>},
+    .shade = shade,
+    .paint = {{BY_BLEND<ONE_COLOR, false>, BY_BLEND<ONE_COLOR, true>},
+              {BY_BLEND<COLORS, false>, BY_BLEND<COLORS, true>},
+              {BY_BLEND<RAW_TEXELS, false>, BY_BLEND<RAW_TEXELS, true>},
+              {BY_BLEND<MODULATED_TEXELS, false>, BY_BLEND<MODULATED_TEXELS, true>},
+              {BY_BLEND<SHADED_TEXELS, false>, BY_BLEND<SHADED_TEXELS, true>}},
+};

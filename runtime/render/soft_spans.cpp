@@ -1,0 +1,180 @@
+// How spans are drawn: picks the stages for a primitive, from those for this kind of processor.
+#include <algorithm>
+
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
+
+#include "runtime/render/soft_local.h"
+
+Spans g_spans;
+SpanBuffers g_buffers;
+
+namespace {
+
+enum Source { ONE_COLOR, COLORS, RAW_TEXELS, MODULATED_TEXELS, SHADED_TEXELS, SOURCES };
+constexpr int OPAQUE = 4; // beside the four blending modes
+
+using Paint = decltype(Painter::paint);
+struct Stages {
+    decltype(Painter::add_rows) add_rows[SOURCES];
+    decltype(Painter::sample) sample[3]; // by the texture's colours
+    decltype(Painter::shade) shade;
+    const Paint* paint[SOURCES][2]; // without and with mask test; then by blending
+};
+
+namespace any_processor {
+
+constexpr u32 VECTOR = 16;
+
+// A palette for 4-bit texels.
+struct FewColors {
+    const u16* clut;
+    explicit FewColors(const u16* from) : clut(from) {}
+    // Sixteen texels, from positions in bits.
+    void look_up(const u16* page, const u32* at, u16* out) const {
+        const u8* bytes = reinterpret_cast<const u8*>(page);
+        for (int i = 0; i < 16; i++) out[i] = clut[bytes[at[i] / 8] >> (at[i] % 8) & 15];
+    }
+};
+
+#include "runtime/render/soft_span_stages.h"
+
+} // namespace any_processor
+
+#ifdef __x86_64__
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx2,bmi2"))), apply_to = function)
+#else
+#pragma GCC push_options
+#pragma GCC target("avx2,bmi2")
+#endif
+namespace avx2 {
+
+constexpr u32 VECTOR = 32;
+
+// The palette's low bytes fill one vector and its high bytes another: sixteen texels are looked up at once.
+struct FewColors {
+    __m128i low, high;
+    explicit FewColors(const u16* clut) {
+        const __m128i *halves = reinterpret_cast<const __m128i*>(clut), byte = _mm_set1_epi16(255);
+        const __m128i a = _mm_loadu_si128(halves), b = _mm_loadu_si128(halves + 1);
+        low = _mm_packus_epi16(_mm_and_si128(a, byte), _mm_and_si128(b, byte));
+        high = _mm_packus_epi16(_mm_srli_epi16(a, 8), _mm_srli_epi16(b, 8));
+    }
+    void look_up(const u16* page, const u32* at, u16* out) const {
+        const u8* bytes = reinterpret_cast<const u8*>(page);
+        const auto byte = [&](int i) { return char(bytes[at[i] / 8]); };
+        const __m128i pairs =
+            _mm_setr_epi8(byte(0), byte(1), byte(2), byte(3), byte(4), byte(5), byte(6), byte(7), byte(8),
+                          byte(9), byte(10), byte(11), byte(12), byte(13), byte(14), byte(15));
+        const auto odd = [&](int i) { // bit 2 of four positions
+            return _mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(at + i)),
+                                 _mm_set1_epi32(4));
+        };
+        const __m128i upper_half = _mm_slli_epi16(
+            _mm_packs_epi16(_mm_packs_epi32(odd(0), odd(4)), _mm_packs_epi32(odd(8), odd(12))), 5);
+        const __m128i index =
+            _mm_and_si128(_mm_blendv_epi8(pairs, _mm_srli_epi16(pairs, 4), upper_half), _mm_set1_epi8(15));
+        const __m128i low_bytes = _mm_shuffle_epi8(low, index), high_bytes = _mm_shuffle_epi8(high, index);
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(low_bytes, high_bytes));
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), _mm_unpackhi_epi8(low_bytes, high_bytes));
+    }
+};
+
+#include "runtime/render/soft_span_stages.h"
+
+} // namespace avx2
+#ifdef __clang__
+#pragma clang attribute pop
+#else
+#pragma GCC pop_options
+#endif
+#endif
+
+const Stages* s_stages = &any_processor::STAGES;
+
+} // namespace
+
+int sw_set_avx2(int on) {
+#ifdef __x86_64__
+    const bool usable = on && __builtin_cpu_supports("avx2") && __builtin_cpu_supports("bmi2");
+    s_stages = usable ? &avx2::STAGES : &any_processor::STAGES;
+    return usable;
+#else
+    (void)on;
+    return 0;
+#endif
+}
+
+// --- drawing ---
+
+static void run_stages(const Painter& painter) {
+    if (painter.sample) painter.sample(painter);
+    if (painter.shade) painter.shade();
+    painter.paint(painter);
+}
+
+static void run_stages_for_each_pixel(const Painter& painter) {
+    const Spans all = g_spans;
+    for (const Span& span : all)
+        for (int x = span.x0; x < span.x1; x++) {
+            g_spans.clear();
+            Span& pixel = g_spans.add(span.row, x, x + 1);
+            for (int i = 0; i < WALKS; i++)
+                pixel.walks[i].at = span.walks[i].at + span.walks[i].step * u64(x - span.x0);
+            run_stages(painter);
+        }
+}
+
+void soft_paint_spans(const Painter& painter) {
+    if (painter.one_by_one)
+        run_stages_for_each_pixel(painter);
+    else if (g_spans.count)
+        run_stages(painter);
+    g_spans.clear();
+}
+
+static void paint_plain(const Painter& painter) {
+    const u16 color = painter.color | painter.set_mask;
+    for (const Span& span : g_spans) std::fill(span.row + span.x0, span.row + span.x1, color);
+}
+
+// --- choosing ---
+
+static Painter painter_for(Source source, u16 color) {
+    Painter painter;
+    painter.add_rows = s_stages->add_rows[source];
+    painter.sample = nullptr;
+    painter.shade = source == COLORS || source == SHADED_TEXELS ? s_stages->shade : nullptr;
+    painter.paint = s_stages->paint[source][g_soft.check_mask][g_soft.blend ? g_soft.blend_mode : OPAQUE];
+    painter.color = color;
+    painter.set_mask = g_soft.set_mask ? MASK_BIT : 0;
+    painter.upright = painter.one_by_one = false;
+    return painter;
+}
+
+Painter painter_for_color(u16 color) {
+    Painter painter = painter_for(ONE_COLOR, color);
+    if (!g_soft.blend && !g_soft.check_mask) painter.paint = paint_plain;
+    return painter;
+}
+
+Painter painter_for_colors() { return painter_for(COLORS, 0); }
+
+static Painter textured_painter(const Texture& texture, Source source, u16 color) {
+    Painter painter = painter_for(source, color);
+    painter.sample = s_stages->sample[texture.colors];
+    painter.texture = texture;
+    return painter;
+}
+
+Painter painter_for_texels(const Texture& texture, bool raw) {
+    constexpr u16 NEUTRAL = 16 | 16 << 5 | 16 << 10;
+    const Source source = raw || g_soft.modulation == NEUTRAL ? RAW_TEXELS : MODULATED_TEXELS;
+    return textured_painter(texture, source, g_soft.modulation);
+}
+
+Painter painter_for_shaded_texels(const Texture& texture) {
+    return textured_painter(texture, SHADED_TEXELS, 0);
+}

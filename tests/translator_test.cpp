@@ -1,0 +1,137 @@
+// Translated code does what the interpreter does, to the cycle; and the tool that writes it.
+#include "platform/files.h"
+#include "platform/process.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/include/dispatch_tables.h"
+#include "runtime/interpreter/lockstep.h"
+#include "tests/guest_rig.h"
+
+#include "common/sha256.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace {
+
+ProcessResult run(std::vector<std::string> arguments) {
+    ProcessStart start;
+    start.arguments = std::move(arguments);
+    return process_run(start, 120000);
+}
+
+// --- The same guest, both ways ---
+
+std::vector<std::string> guest_programs() {
+    std::vector<std::string> names;
+    for (auto& file : std::filesystem::directory_iterator("guest"))
+        if (file.path().extension() == ".exe") names.push_back(file.path().string());
+    return names;
+}
+
+TEST(Translated, EveryGuestProgramRunsAsInterpreted) {
+    ASSERT_GT(guest_programs().size(), 10u);
+    for (const std::string& program : guest_programs()) {
+        const std::vector<std::string> command = {"bin/run_exe", program, "--seconds", "4", "--report"};
+        std::vector<std::string> interpreted = command;
+        interpreted.push_back("--interpret");
+        EXPECT_EQ(run(command).output, run(interpreted).output) << program;
+    }
+}
+
+TEST(Translated, TheTitleRunsAsInterpreted) {
+    const std::vector<std::string> command = {"bin/run_exe", "--disc",           "title/title.cue",
+                                              "--pad",       "900: start; 905:", "--seconds",
+                                              "25",          "--report"};
+    std::vector<std::string> interpreted = command;
+    interpreted.push_back("--interpret");
+    EXPECT_EQ(run(command).output, run(interpreted).output);
+}
+
+// --- The lockstep checker ---
+
+TEST(Lockstep, FindsNothingInOurPrograms) {
+    for (const char* name : {"cpu", "jumps", "geometry", "patches", "threads"}) {
+        ProcessResult checked =
+            run({"bin/run_exe", std::string("guest/test_") + name + ".exe", "--lockstep"});
+        EXPECT_NE(checked.output.find("\"found\":0"), std::string::npos) << name << checked.output;
+    }
+}
+
+enum : u32 { CODE = 0x80010000, WRONG_INSTRUCTION = CODE + 4 };
+
+// What a translator with a fault might have written for the code below.
+PsxFlow wrong_function(CPUState* ctx, i32 left, u64 next) {
+    if ((u32)next != CODE) return {left, next};
+    for (u32 pc = CODE; pc < CODE + 16; pc += 4)
+        if (!psx_is_fetched(pc)) left -= (i32)psx_fetch_line(pc);
+    ctx->gpr[mips::V0] = 5;
+    ctx->gpr[mips::V1] = 8; // it is 7
+    return {left - 4, ctx->gpr[mips::RA]};
+}
+
+TEST(Lockstep, NamesTheWrongInstruction) {
+    using namespace mips;
+    const u32 code[] = {addiu(V0, ZERO, 5), addiu(V1, V0, 2), jr(RA), NOP};
+    u8 digest[32];
+    std::string hash;
+    psx_sha256_compute((const u8*)code, sizeof code, digest);
+    for (u8 byte : digest) hash += "0123456789abcdef"[byte >> 4], hash += "0123456789abcdef"[byte & 15];
+    const PsxGameDispatchEntry rows[] = {{CODE, 0, 0, 1, wrong_function}};
+    const PsxCodeRange ranges[] = {{CODE, sizeof code}};
+    const u16 index[] = {1, 0, 0, 0};
+    const PsxProgramTables program = {"wrong", hash.c_str(), 0x10000, 0x10010, rows, 1, ranges, 1, index};
+    const PsxProgramTables* const programs[] = {&program, nullptr};
+    const PsxCodeTables tables = {nullptr, programs, nullptr};
+
+    CPUState* cpu = power_on();
+    psx_use_code_tables(&tables);
+    place(CODE, {code[0], code[1], code[2], code[3]});
+    psx_program_loaded(CODE, (const u8*)code, sizeof code);
+    ls_set_window(0, ~0u);
+    const u32 caller = CODE + 0x1000;
+    const u32 call = 3u << 26 | (CODE >> 2 & 0x3FFFFFF);
+    place(caller, {addiu(S0, ZERO, 100), call, addiu(S0, S0, -1), bne(S0, ZERO, -3), NOP, jr(ZERO), NOP});
+    run_from(cpu, caller);
+    psx_use_code_tables(nullptr);
+    EXPECT_STREQ(ls_difference().kind, "reg");
+    EXPECT_EQ(ls_difference().reg, (u32)V1);
+    EXPECT_EQ(ls_difference().pc, (u32)WRONG_INSTRUCTION);
+    EXPECT_EQ(ls_difference().expected, 7u);
+}
+
+// --- The tool ---
+
+const char OUT[] = "translator_test_out";
+
+TEST(Translate, RefusesWhatItCannotRead) {
+    std::filesystem::remove_all(OUT);
+    const std::vector<std::string> wrong[] = {{"guest/test_hello.txt"},
+                                              {"no such file"},
+                                              {"guest/test_hello.exe", "--at", "zebra"},
+                                              {"guest/test_hello.txt", "--at", "1F801000"},
+                                              {"guest/test_hello.exe", "--seeds", "guest/test_hello.txt"},
+                                              {"guest/test_hello.exe", "--files", "0"}};
+    for (std::vector<std::string> arguments : wrong) {
+        arguments.insert(arguments.begin(), "bin/translate");
+        arguments.insert(arguments.end(), {"--out", OUT});
+        ProcessResult result = run(arguments);
+        EXPECT_EQ(result.exit_code, 2) << arguments[1];
+        EXPECT_EQ(result.output.rfind("translate: ", 0), 0u) << result.output;
+        EXPECT_FALSE(std::filesystem::exists(OUT)) << arguments[1];
+    }
+}
+
+TEST(Translate, LeavesUnchangedFilesAlone) {
+    std::filesystem::remove_all(OUT);
+    const std::vector<std::string> command = {"bin/translate", "guest/test_hello.exe", "--out", OUT, "--name",
+                                              "hello"};
+    ASSERT_EQ(run(command).exit_code, 0);
+    const std::string file = std::string(OUT) + "/hello_full_00.c";
+    const auto long_ago = std::filesystem::last_write_time(file) - std::chrono::hours(1);
+    std::filesystem::last_write_time(file, long_ago);
+    ASSERT_EQ(run(command).exit_code, 0);
+    EXPECT_EQ(std::filesystem::last_write_time(file), long_ago);
+    std::filesystem::remove_all(OUT);
+}
+
+} // namespace
