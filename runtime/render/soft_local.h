@@ -96,8 +96,8 @@ struct Span {
     Walk walks[WALKS];
 };
 
-// A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long and
-// their settings in registers, and a stage finds what the one before wrote long ago.
+// A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long,
+// with their settings in registers, and no stage waits for what the one before has only just written.
 struct Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
     const Canvas* canvas;
