@@ -6,7 +6,7 @@
 #include <sstream>
 #include <stdexcept>
 
-static bool is_utf8(const std::string& text) {
+bool is_utf8(const std::string& text) {
     static const u32 lowest[] = {0, 0, 0x80, 0x800, 0x10000}; // by the length of the sequence
     for (size_t at = 0; at < text.size();) {
         const u8 first = u8(text[at++]);

@@ -1,8 +1,10 @@
 #include "platform/process.h"
 #include "platform/clock.h"
+#include "platform/files.h"
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
@@ -19,6 +21,7 @@ struct Launch {
     int output, errors; // descriptors; -1: ours
     int failure;        // pipe for the reason when there is no start
     int nice;
+    bool has_group;
     pid_t parent;
     sigset_t signals;
 };
@@ -36,7 +39,7 @@ static void reset_signals(const sigset_t& mask) {
 }
 
 [[noreturn]] static void run_child(const Launch& launch) {
-    setpgid(0, 0);
+    if (launch.has_group) setpgid(0, 0);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != launch.parent) _exit(127); // gone before it could be tied to us
     if (launch.nice) setpriority(PRIO_PROCESS, 0, launch.nice);
@@ -54,6 +57,25 @@ static void reset_signals(const sigset_t& mask) {
     const int reason = errno;
     [[maybe_unused]] const ssize_t told = write(launch.failure, &reason, sizeof reason);
     _exit(127);
+}
+
+std::string process_restart() {
+    std::string line;
+    if (FILE* file = fopen("/proc/self/cmdline", "rb")) {
+        for (int c; (c = getc(file)) != EOF;) line += char(c);
+        fclose(file);
+    }
+    std::vector<char*> arguments;
+    for (size_t at = 0; at < line.size(); at += strlen(&line[at]) + 1) arguments.push_back(&line[at]);
+    if (arguments.empty()) return "its command line can't be read";
+    arguments.push_back(nullptr);
+    fflush(nullptr);
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    sigset_t none;
+    sigemptyset(&none);
+    reset_signals(none);
+    execv(program_path().c_str(), arguments.data());
+    return strerror(errno);
 }
 
 // Both ends above the standard descriptors, which the child rearranges.
@@ -125,6 +147,7 @@ bool Process::start(const ProcessStart& what, std::string* error) {
     launch.output = child_stream(what.output, output[1], nothing);
     launch.errors = child_stream(what.errors, output[1], nothing);
     launch.failure = failure[1];
+    launch.has_group = has_group_ = !what.stays_with_us;
     launch.nice = what.low_priority ? 10 : 0;
     launch.parent = getpid();
 
@@ -182,7 +205,7 @@ bool Process::wait(int timeout_ms) {
 }
 
 void Process::kill() {
-    if (pid_) ::kill(-pid_, SIGKILL);
+    if (pid_) ::kill(has_group_ ? -pid_ : pid_, SIGKILL);
 }
 
 void Process::close() {

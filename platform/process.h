@@ -14,6 +14,7 @@ struct ProcessStart {
     ProcessOutput output = ProcessOutput::captured; // where standard output goes...
     ProcessOutput errors = ProcessOutput::captured; // ...and standard error; both captured: into one stream
     bool low_priority = false;
+    bool stays_with_us = false; // whoever kills us with all that we started ends it too, and what it started
 };
 
 // One started program and everything that it starts itself. Standard input is empty.
@@ -40,9 +41,13 @@ public:
 
 private:
     int pid_ = 0;
+    bool has_group_ = true;
     int output_ = -1;
     int exit_code_ = -1;
 };
+
+// Starts this program anew in its own place, with the same arguments. Returns, with the reason, only if that fails.
+std::string process_restart();
 
 struct ProcessResult {
     bool started = false;

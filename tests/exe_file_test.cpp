@@ -1,5 +1,5 @@
 // Headers of programs: what can be started, and what can't.
-#include "runtime/core/exe_file.h"
+#include "runtime/disc/exe_file.h"
 
 #include "common/bytes.h"
 

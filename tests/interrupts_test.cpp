@@ -3,10 +3,12 @@
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
+#include "runtime/interpreter/precise_slice.h"
 #include "tests/guest_rig.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 namespace {
@@ -210,6 +212,72 @@ TEST(IdleSkip, AWaitingLoopEndsAtTheSameCycle) {
     EXPECT_EQ(cycles[0], cycles[1]);
     EXPECT_GT(psx_idle_skip_stats().cycles, 5 * 564480ull * 9 / 10);
     unsetenv("PSX_IDLE_SKIP");
+}
+
+// --- At the exact instruction ---
+
+// How many cycles after its timer's interrupt the handler reads the timer: the most minus the fewest of many times.
+u32 spread_of_delays(CPUState* cpu) {
+    enum : u32 { LOOP = 0x80010400, TIMES = 100, FIRST = 0x80020000, TIMER = 0x1100 };
+    place(VECTOR, {lui(K0, 0x1F80), lw(K1, TIMER, K0), sw(ZERO, 0x1070, K0), sw(K1, 0, S0), addiu(S0, S0, 4),
+                   mfc0(K0, EPC), NOP, jr(K0), RFE});
+    u32 at = LOOP;
+    for (int i = 0; i < 150; i++) at = place(at, {NOP});
+    place(at, {bne(S0, T0, -151), NOP, jr(ZERO), NOP});
+    cpu->gpr[S0] = FIRST;
+    cpu->gpr[T0] = FIRST + 4 * TIMES;
+    run_from(cpu, LOOP);
+    u32 fewest = ~0u, most = 0;
+    for (u32 n = 10; n < TIMES; n++) {
+        u32 delay = word_at(FIRST + 4 * n);
+        fewest = std::min(fewest, delay);
+        most = std::max(most, delay);
+    }
+    return most - fewest;
+}
+
+TEST_F(Interrupts, WithPreciseSlicesTheyComeRightBehindTheInstruction) {
+    for (bool is_precise : {false, true}) {
+        if (is_precise) setenv("PSX_PRECISE_SLICE", "1", 1);
+        cpu = power_on();
+        allow(1 << IRQ_TIMER0);
+        start_timer(5000);
+        u32 spread = spread_of_delays(cpu);
+        if (is_precise) {
+            EXPECT_LE(spread, 1u); // a branch takes its delay slot along
+            EXPECT_GE(g_slice_irq_taken, 90u);
+        } else {
+            EXPECT_GT(spread, 100u);
+            EXPECT_EQ(g_slice_fired, 0u);
+        }
+    }
+    unsetenv("PSX_PRECISE_SLICE");
+    power_on();
+}
+
+TEST_F(Interrupts, BlocksFromElsewhereAskWhetherTheyMayRun) {
+    place(MAIN, {addiu(V0, ZERO, 1), addiu(V0, V0, 1), jr(ZERO), NOP});
+    allow(1 << IRQ_TIMER0);
+    start_timer(100);
+    EXPECT_EQ(psx_slice_block_impl(cpu, MAIN, 1000, 1), 0);
+    setenv("PSX_PRECISE_SLICE", "1", 1);
+    const struct {
+        const char* margin;
+        u32 instructions;
+        int force, answer;
+    } cases[] = {{"0", 10, 0, 0}, {"0", 200, 0, 1}, {"100", 10, 0, 1}, {"0", 10, 1, 1}, {"0", ~0u, 0, 1}};
+    for (auto& c : cases) {
+        setenv("PSX_PRECISE_MARGIN", c.margin, 1);
+        cpu = power_on();
+        allow(1 << IRQ_TIMER0);
+        start_timer(100);
+        place(MAIN, {addiu(V0, ZERO, 1), addiu(V0, V0, 1), jr(RA), NOP});
+        EXPECT_EQ(psx_slice_block_impl(cpu, MAIN, c.instructions, c.force), c.answer) << c.margin;
+        EXPECT_EQ(cpu->gpr[V0], c.answer ? 2u : 0u);
+    }
+    unsetenv("PSX_PRECISE_SLICE");
+    unsetenv("PSX_PRECISE_MARGIN");
+    power_on();
 }
 
 } // namespace

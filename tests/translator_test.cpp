@@ -44,7 +44,11 @@ TEST(Translated, TheTitleRunsAsInterpreted) {
                                               "25",          "--report"};
     std::vector<std::string> interpreted = command;
     interpreted.push_back("--interpret");
-    EXPECT_EQ(run(command).output, run(interpreted).output);
+    for (const char* interrupts_are_precise : {"0", "1"}) {
+        setenv("PSX_PRECISE_SLICE", interrupts_are_precise, 1);
+        EXPECT_EQ(run(command).output, run(interpreted).output);
+    }
+    unsetenv("PSX_PRECISE_SLICE");
 }
 
 // --- The lockstep checker ---

@@ -3,11 +3,11 @@
 #include "common/png.h"
 #include "common/sha256.h"
 #include "openbios_symbols.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
-#include "runtime/core/exe_file.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/debug_server/debug_server.h"
@@ -17,7 +17,9 @@
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
+#include "runtime/disc/exe_file.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/guest_tty.h"
 #include "runtime/gpu/gpu.h"
@@ -27,10 +29,15 @@
 #include "runtime/input/players.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/memory.h"
+#include "runtime/mods/enhancements.h"
+#include "runtime/mods/mod_runtime.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/overlay/overlay.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"
 #include "tools/pad_script.h"
 
+#include <SDL3/SDL.h>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -51,10 +58,14 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --card2 FILE
   --save FILE       write the machine's state at the end of the run
   --load FILE       start from such a state. A PROGRAM only tells then which translated code belongs to it
-  --interpret       run no translated code
+  --interpret       run no translated code, but for that of --overlays
+  --overlays FOLDER translate what the program loads while it runs, and keep it there as libraries. The guest waits
+                    meanwhile, so that it finds them at the same time in each run
+  --mods FOLDER     with the mods that are chosen there (mods/mod_packages.h)
   --window          show and play it, at the console's speed
+  --opengl SCALE    draw with the OpenGL renderer at that scale; needs a display
   --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370
-  --vram FILE.png   write the whole video memory at the end
+  --vram FILE.png   write the whole video memory at the end, as large as it is drawn
   --wav FILE.wav    record the sound
   --self-check      run every frame twice, and end with exit code 1 if any came out different
   --lockstep        check translated code against the interpreter all along, and end with exit code 1 if it went wrong
@@ -70,9 +81,12 @@ struct Options {
     const char* pad = nullptr;
     const char* save = nullptr;
     const char* load = nullptr;
+    const char* overlays = nullptr;
+    const char* mods = nullptr;
     MemcardChoice cards[CARD_SLOTS] = {};
     double seconds = 0;
     int debug_port = -1;
+    int opengl_scale = 0;
     bool interpret = false;
     bool window = false;
     bool self_check = false;
@@ -109,6 +123,9 @@ Options read_options(int argc, char** argv) {
             const long port = strtol(value(), &end, 10);
             if (*end || port < 0 || port > 0xFFFF) refuse("not a port", argv[i]);
             options.debug_port = int(port);
+        } else if (!strcmp(arg, "--opengl")) {
+            options.opengl_scale = atoi(value());
+            if (options.opengl_scale < 1) refuse("not a scale", argv[i]);
         } else if (!strcmp(arg, "--bios")) {
             options.bios = value();
         } else if (!strcmp(arg, "--disc")) {
@@ -119,6 +136,10 @@ Options read_options(int argc, char** argv) {
             options.wav = value();
         } else if (!strcmp(arg, "--save")) {
             options.save = value();
+        } else if (!strcmp(arg, "--overlays")) {
+            options.overlays = value();
+        } else if (!strcmp(arg, "--mods")) {
+            options.mods = value();
         } else if (!strcmp(arg, "--load")) {
             options.load = value();
         } else if (!strcmp(arg, "--pad")) {
@@ -200,8 +221,16 @@ void press_buttons() {
         sio_set_pad_state_slot(0, pad_script_buttons(s_pad_script, interrupts_vblank_count()));
 }
 
+void translate_overlays() {
+    do {
+        native_overlays_frame();
+        if (native_overlays_are_busy()) sleep_ns(1'000'000);
+    } while (native_overlays_are_busy());
+}
+
 void end_frame() {
     press_buttons();
+    translate_overlays();
     debug_server_end_frame();
     check_time();
 }
@@ -222,7 +251,8 @@ int report_self_check() {
     printf("self-check: %llu frames, %llu different", (unsigned long long)result.frames,
            (unsigned long long)result.differing);
     if (result.differing)
-        printf("; first frame %llu in %s, byte 0x%X", (unsigned long long)result.first_frame, result.section, result.offset);
+        printf("; first frame %llu in %s, byte 0x%X", (unsigned long long)result.first_frame, result.section,
+               result.offset);
     printf("\n");
     return result.differing != 0;
 }
@@ -246,10 +276,18 @@ void plug_in(const Options& options) {
             refuse("cannot use memory card", options.cards[slot].path);
 }
 
+void draw_behind_the_scenes() {
+    SDL_InitSubSystem(SDL_INIT_VIDEO);
+    gl_renderer_window_attributes();
+    SDL_Window* window = SDL_CreateWindow("run_exe", 320, 240, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    if (!window || !gl_renderer_init_context(window)) refuse("cannot use OpenGL", SDL_GetError());
+}
+
 void open_window(const char* program) {
     SessionOptions options;
     options.window.title = program;
-    options.input.players[0].mode = PLAYER_DIGITAL; // as without a window, and as the simplest programs want it
+    options.input.players[0].mode =
+        PLAYER_DIGITAL; // as without a window, and as the simplest programs want it
     if (!session_start(options)) exit(EXIT_FAILURE);
 }
 
@@ -261,6 +299,20 @@ void insert_disc(const char* path, bool boots) {
     const BootProgram program = find_boot_program(image);
     s_entry_pc = program.entry;
     if (boots) expect_boot_program(program);
+}
+
+void start_mods(const Options& options) {
+    using namespace PSXTovelV4;
+    register_builtin_plugins();
+    const std::string game = options.disc ? identify_disc(options.disc).serial : "";
+    std::string error;
+    if (!mod_runtime_initialize(options.mods, game, s_entry_pc, {}, &error) ||
+        !mod_runtime_commit(options.disc ? options.disc : "", &error, true))
+        refuse("cannot use mods", error.c_str());
+    if (const std::string disc = mod_runtime_effective_disc_path(); !disc.empty()) cdrom_init(disc.c_str());
+    mod_runtime_activate_plugins();
+    if (const char* problem = mod_runtime_activation_error()) refuse("cannot use mods", problem);
+    mod_runtime_enable_disc_patches();
 }
 
 void boot_kernel(CPUState* cpu) {
@@ -295,6 +347,21 @@ u64 load_state(CPUState* cpu, const char* path, const Program& program) {
     press_buttons();
     psx_scheduler_resume_at(cpu->pc);
     return psx_get_cycle_count() - interrupts_get_cycles_since_vblank();
+}
+
+void start_overlays(const Options& options) {
+    OverlayOptions overlays;
+    overlays.cache_root = options.overlays;
+    overlays.game_id = std::filesystem::path(options.disc ? options.disc : options.program).stem();
+    native_overlays_start(overlays);
+}
+
+void end_overlays() {
+    native_overlays_end();
+    const OverlayCounters functions = overlay_loader_get_counters();
+    fprintf(stderr, "overlays: %u of %u libraries loaded, %llu of %llu functions; %s\n", overlay_loader_library_count(true),
+            overlay_loader_library_count(false), (unsigned long long)functions.loaded, (unsigned long long)functions.functions,
+            overlay_loader_last_msg());
 }
 
 // --- Sound ---------------------------------------------------------------------------------------------------
@@ -339,13 +406,16 @@ bool end_recording() {
 
 // --- What is left of it ------------------------------------------------------------------------------------------
 
+// As large as it is drawn.
 bool write_vram(const char* path) {
-    std::vector<u8> pixels(VRAM_PIXELS * 3);
-    const u16* vram = gpu_get_vram();
-    for (u32 i = 0; i < VRAM_PIXELS; i++)
-        for (u32 channel = 0; channel < 3; channel++)
-            pixels[i * 3 + channel] = (vram[i] >> (5 * channel) & 31) << 3;
-    return png_write(path, VRAM_WIDTH, VRAM_HEIGHT, 3, pixels.data(), PngData::compressed);
+    const u32 scale = u32(gr_scale()), w = VRAM_WIDTH * scale, h = VRAM_HEIGHT * scale;
+    std::vector<u32> picture(size_t(w) * h);
+    gr_render_display_hires(picture.data(), w * sizeof(u32), 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    std::vector<u8> pixels;
+    pixels.reserve(picture.size() * 3);
+    for (const u32 pixel : picture)
+        for (const int shift : {16, 8, 0}) pixels.push_back(u8(pixel >> shift));
+    return png_write(path, w, h, 3, pixels.data(), PngData::compressed);
 }
 
 // What a program had drawn and played when the machine had to stop is worth most.
@@ -383,13 +453,20 @@ int main(int argc, char** argv) {
     setvbuf(stdout, nullptr, _IOLBF, 0); // others may follow it
     setvbuf(stdout, nullptr, _IOLBF, 0); // who reads it through a pipe wants to see each line as it comes
     psx_guest_tty_redirect(stdout);
-    CPUState* cpu = machine_init(options.bios, options.interpret ? nullptr : &g_translated_code);
+    PsxCodeTables tables = g_translated_code;
+    if (options.overlays) tables.overlays = nullptr;
+    if (options.opengl_scale) gr_set_backend(GR_OPENGL);
+    gr_set_scale(options.opengl_scale);
+    CPUState* cpu = machine_init(options.bios, options.interpret ? nullptr : &tables);
+    if (options.overlays) start_overlays(options);
     plug_in(options);
     if (options.disc) insert_disc(options.disc, !options.program);
+    if (options.mods) start_mods(options);
     if (options.wav) start_recording(options.wav);
     s_vram = options.vram;
     atexit(save_what_a_fault_leaves);
     if (options.window) open_window(options.program);
+    if (options.opengl_scale && !options.window) draw_behind_the_scenes();
     gpu_set_vblank_callback(options.window ? show_frame : options.self_check ? check_frame : end_frame);
     if (options.debug_port >= 0 && !debug_server_init(options.debug_port)) exit(EXIT_BAD_INPUT);
     u64 start = 0;
@@ -410,6 +487,7 @@ int main(int argc, char** argv) {
         psx_scheduler_run(cpu);
     }
     debug_server_shutdown();
+    if (options.overlays) end_overlays();
     if (session_quit_requested()) s_exit_code = 0;
     if (options.window) session_end();
     fflush(stdout);

@@ -111,6 +111,7 @@ public:
         do {
             follow_all();
             take_constants();
+            if (waiting_.empty()) take_executed();
             if (waiting_.empty()) take_pointers();
             if (waiting_.empty()) take_gaps();
         } while (!waiting_.empty());
@@ -247,6 +248,15 @@ private:
         constants.swap(constants_);
         for (u32 value : constants)
             if (looks_like_function(value)) add_function(value);
+    }
+
+    // Code that was seen to run, and that nothing known leads to.
+    void take_executed() {
+        for (u32 address : image_.executed) {
+            if (has(address, CODE | SLOT)) continue;
+            add_function(address);
+            follow_all();
+        }
     }
 
     void take_pointers() {

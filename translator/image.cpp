@@ -2,7 +2,7 @@
 
 #include "common/bytes.h"
 #include "platform/files.h"
-#include "runtime/core/exe_file.h"
+#include "runtime/disc/exe_file.h"
 
 #include <cstdlib>
 
@@ -62,10 +62,14 @@ bool read_bios(const std::string& path, Image& image, std::string& error) {
     return true;
 }
 
+bool is_overlay_at(u32 load_address, u64 size) {
+    return size >= 4 && !(load_address & 3) && load_address >> 29 == 4 && is_in_ram(load_address, size);
+}
+
 bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error) {
     if (read_file(path, image.bytes, RAM_END, &error) != FileRead::ok) return false;
     u32 size = (u32)image.bytes.size() & ~3u;
-    if (size < 4 || (load_address & 3) || load_address >> 29 != 4 || !is_in_ram(load_address, size))
+    if (!is_overlay_at(load_address, size))
         return fail(error, path, "the overlay doesn't fit into memory at its load address");
     image.kind = Image::OVERLAY;
     image.regions = {{load_address, size, 0, true}};

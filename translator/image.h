@@ -18,7 +18,8 @@ struct Image {
     enum Kind { PROGRAM, BIOS, OVERLAY } kind = PROGRAM;
     std::vector<u8> bytes;
     std::vector<Region> regions;
-    std::vector<u32> entries; // where code is known to begin
+    std::vector<u32> entries;  // where code is known to begin
+    std::vector<u32> executed; // instructions that were seen to run
 
     const Region* region_of(u32 address) const;
     // Only for addresses in a region.
@@ -29,5 +30,6 @@ struct Image {
 bool read_program(const std::string& path, Image& image, std::string& error);
 bool read_bios(const std::string& path, Image& image, std::string& error);
 bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error);
+bool is_overlay_at(u32 load_address, u64 size); // whether an overlay of that size can run there
 // A file of hexadecimal addresses, one a line; # begins a comment.
 bool read_seeds(const std::string& path, Image& image, std::string& error);

@@ -1,6 +1,6 @@
 // translate: turns guest machine code into C.
 #include "platform/files.h"
-#include "translator/tables.h"
+#include "translator/library.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -15,10 +15,15 @@ const char HELP[] = R"(translate IMAGE --out FOLDER [options]
   --name NAME       what sources and functions are called; the image's file name by default
   --files N         spread the functions over N files
   --seeds FILE      more addresses at which functions begin, in hexadecimal, one a line
+
+translate --captures FILE --libraries FOLDER [--jobs N]
+  Makes libraries of the code that the runtime captured while it had to interpret it, with the machine's C compiler.
 )";
 
 struct Options {
     std::string image, out, seeds;
+    std::string captures, libraries;
+    u32 jobs = 1;
     u32 load_address = 0; // of an overlay
     Naming naming;
 };
@@ -50,6 +55,13 @@ Options read_options(int argc, char** argv) {
             if (*end || !options.load_address) refuse("not an address: " + address);
         } else if (arg == "--seeds") {
             options.seeds = value();
+        } else if (arg == "--captures") {
+            options.captures = value();
+        } else if (arg == "--libraries") {
+            options.libraries = value();
+        } else if (arg == "--jobs") {
+            options.jobs = (u32)atoi(value().c_str());
+            if (options.jobs < 1 || options.jobs > 100) refuse("--jobs takes 1 to 100");
         } else if (arg == "--files") {
             options.naming.files = (u32)atoi(value().c_str());
             if (options.naming.files < 1 || options.naming.files > 100) refuse("--files takes 1 to 100");
@@ -59,6 +71,7 @@ Options read_options(int argc, char** argv) {
             options.image = arg;
         }
     }
+    if (!options.captures.empty() && !options.libraries.empty()) return options;
     if (options.image.empty() || options.out.empty()) refuse("an image and --out are needed; see --help");
     if (options.naming.name.empty())
         options.naming.name = std::filesystem::path(options.image).filename().string();
@@ -86,6 +99,7 @@ void write_source(const std::string& path, const std::string& text) {
 
 int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
+    if (!options.captures.empty()) return compile_captures(options.captures, options.libraries, options.jobs);
     Image image = read_image(options);
     std::vector<Routine> routines = discover(image);
     std::vector<SourceFile> files = write_sources(image, routines, options.naming);

@@ -3,13 +3,20 @@
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "common/sha256.h"
-#include "runtime/include/dispatch_tables.h"
 #include "translator/emit.h"
 #include "translator/text.h"
 
 #include <algorithm>
 
-namespace {
+// Machine code computes things that nobody needs and compares registers with themselves.
+const char SOURCE_HEAD[] = "/* Written by the translator. */\n"
+                        "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
+                        "#pragma GCC target(\"general-regs-only\")\n"
+                        "#endif\n"
+                        "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
+                        "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"
+                        "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
+                        "#pragma GCC diagnostic ignored \"-Wtype-limits\"\n";
 
 // Consecutive blocks join into one range.
 std::vector<PsxCodeRange> ranges_of(const Routine& routine) {
@@ -26,6 +33,15 @@ std::vector<PsxCodeRange> ranges_of(const Routine& routine) {
     return ranges;
 }
 
+u32 hash_of(const Image& image, const PsxCodeRange* ranges, u32 count) {
+    u32 crc = 0xFFFFFFFF;
+    for (u32 i = 0; i < count; i++)
+        crc = crc32_update(crc, &image.bytes[ranges[i].start - image.regions[0].start], ranges[i].length);
+    return ~crc;
+}
+
+namespace {
+
 std::string sha256_of(const u8* bytes, size_t size) {
     u8 digest[32];
     psx_sha256_compute(bytes, size, digest);
@@ -40,16 +56,6 @@ std::string identifier(const std::string& name) {
     for (char c : name) out += isalnum((u8)c) ? c : '_';
     return out;
 }
-
-// Machine code computes things that nobody needs and compares registers with themselves.
-constexpr char HEAD[] = "/* Written by the translator. */\n"
-                        "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
-                        "#pragma GCC target(\"general-regs-only\")\n"
-                        "#endif\n"
-                        "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
-                        "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"
-                        "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
-                        "#pragma GCC diagnostic ignored \"-Wtype-limits\"\n";
 
 // --- Functions -----------------------------------------------------------------------------------------------
 
@@ -67,7 +73,7 @@ public:
         : image_(image), routines_(routines), naming_(naming), name_(identifier(naming.name)) {}
 
     std::vector<SourceFile> write() {
-        std::string tables = std::string(HEAD) + "#include \"runtime/include/dispatch_tables.h\"\n\n";
+        std::string tables = std::string(SOURCE_HEAD) + "#include \"runtime/include/dispatch_tables.h\"\n\n";
         for (const Routine& routine : routines_) tables += declaration(routine);
         tables += image_.kind == Image::BIOS      ? bios_tables()
                   : image_.kind == Image::PROGRAM ? program_tables()
@@ -92,7 +98,7 @@ private:
         std::vector<SourceFile> files;
         for (u32 i = 0; i < naming_.files; i++) {
             std::string number = i || image_.kind != Image::BIOS ? format("_%02u", i) : "";
-            files.push_back({naming_.name + "_full" + number + ".c", HEAD});
+            files.push_back({naming_.name + "_full" + number + ".c", SOURCE_HEAD});
             files.back().text += "#include \"runtime/include/translated_code.h\"\n\n";
         }
         for (const Routine& routine : routines_)
@@ -156,12 +162,7 @@ private:
     }
 
     u32 hash(const Row& row) const {
-        u32 crc = 0xFFFFFFFF;
-        for (u32 i = 0; i < row.range_count; i++) {
-            const PsxCodeRange& range = ranges_[row.first_range + i];
-            crc = crc32_update(crc, &image_.bytes[range.start - image_.regions[0].start], range.length);
-        }
-        return ~crc;
+        return hash_of(image_, &ranges_[row.first_range], row.range_count);
     }
 
     std::string overlay_tables() {

@@ -13,6 +13,9 @@ sdl3_Scancode sdl3_GetScancodeFromName(const char* name) {
 const char* sdl3_GetScancodeName(sdl3_Scancode scancode) {
     return SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode));
 }
+sdl3_Keycode sdl3_GetKeyFromName(const char* name) { return sdl3_Keycode(SDL_GetKeyFromName(name)); }
+const char* sdl3_GetKeyName(sdl3_Keycode key) { return SDL_GetKeyName(SDL_Keycode(key)); }
+sdl3_Keymod sdl3_GetModState() { return sdl3_Keymod(SDL_GetModState()); }
 sdl3_MouseButtonFlags sdl3_GetMouseState(float* x, float* y) {
     int at_x, at_y;
     const Uint32 buttons = SDL_GetMouseState(&at_x, &at_y);

@@ -64,6 +64,27 @@ bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3
     return SDL_RenderCopyF(renderer, texture, from ? &source : nullptr, to ? &target : nullptr) == 0;
 }
 
+bool sdl3_RenderGeometryRaw(SDL_Renderer* renderer, SDL_Texture* texture, const float* xy, int xy_stride,
+                            const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride,
+                            int num_vertices, const void* indices, int num_indices, int size_indices) {
+    const auto byte = [](float value) { return Uint8(SDL_clamp(value, 0.f, 1.f) * 255 + 0.5f); };
+    static std::vector<SDL_Color> s_colors;
+    s_colors.clear();
+    for (int i = 0; i < num_vertices; i++) {
+        const auto* at = reinterpret_cast<const char*>(color) + size_t(i) * size_t(color_stride);
+        const auto& c = *reinterpret_cast<const sdl3_FColor*>(at);
+        s_colors.push_back({byte(c.r), byte(c.g), byte(c.b), byte(c.a)});
+    }
+    return SDL_RenderGeometryRaw(renderer, texture, xy, xy_stride, s_colors.data(), sizeof(SDL_Color), uv,
+                                 uv_stride, num_vertices, indices, num_indices, size_indices) == 0;
+}
+
+bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect) {
+    SDL_Rect limit;
+    if (rect) limit = {rect->x, rect->y, rect->w, rect->h};
+    return SDL_RenderSetClipRect(renderer, rect ? &limit : nullptr) == 0;
+}
+
 // The part of the window that the logical picture covers, without the bars beside it.
 static SDL_Rect picture_area(SDL_Renderer* renderer, int logical_w, int logical_h) {
     int w = 0, h = 0;

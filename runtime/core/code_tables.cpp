@@ -1,16 +1,17 @@
 // The translated code that belongs to a guest address, if the guest's memory still holds what it was made from.
 #include "runtime/core/code_tables.h"
 
-#include "common/crc32.h"
 #include "common/sha256.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/misses.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/hooks/sites.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
+#include "runtime/overlay/native_code.h"
 
 #include <algorithm>
 #include <bitset>
@@ -45,8 +46,6 @@ enum : u32 {
     ROM_END = 0x1FC80000,
     USER_RAM = 0x10000
 };
-
-bool is_watched(u32 start, u32 size) { return dispatch_watches_range(start & 0x1FFFFFFF, size); }
 
 // What was compared has to be compared again once somebody writes there.
 void watch_code(const PsxCodeRange* ranges, u32 count) {
@@ -100,7 +99,7 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
                                      MISS_BIOS);
         return nullptr;
     }
-    if (is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(pc, key)) return nullptr;
+    if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(pc, key)) return nullptr;
     g_debug_current_func_addr = key;
     g_dispatch_static_hits++;
     return row->function;
@@ -118,16 +117,26 @@ const PsxGameDispatchEntry* game_row(u32 address) {
     return row->address == address ? row : nullptr;
 }
 
-bool game_code_is_unchanged(const PsxGameDispatchEntry* row) {
+bool game_code_is_watched(const PsxGameDispatchEntry* row) {
     const PsxCodeRange* ranges = s_program->ranges + row->first_range;
     for (u32 i = 0; i < row->range_count; i++)
-        if (is_watched(ranges[i].start, ranges[i].length)) return false;
-    return row->range_count && dirty_ram_text_native_ok_ranges(ranges, row->range_count);
+        if (code_is_watched(ranges[i].start, ranges[i].length)) return true;
+    return false;
 }
+
+bool game_code_is_unchanged(const PsxGameDispatchEntry* row) {
+    return row->range_count && !game_code_is_watched(row) &&
+           dirty_ram_text_native_ok_ranges(s_program->ranges + row->first_range, row->range_count);
+}
+
+// Stands where translated code may not run for now, so that nobody looks again before something changes.
+PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
 
 PsxCode find_game(u32 pc) {
     const PsxGameDispatchEntry* row = game_row(pc);
-    if (!row || !game_code_is_unchanged(row)) return nullptr;
+    if (!row) return nullptr;
+    if (game_code_is_watched(row)) return refuse;
+    if (!game_code_is_unchanged(row)) return nullptr;
     watch_code(s_program->ranges + row->first_range, row->range_count);
     return row->function;
 }
@@ -142,41 +151,6 @@ bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes
     return strcmp(hex, program->text_sha256) == 0;
 }
 
-// --- Overlays ----------------------------------------------------------------------------------------------
-
-const PsxOverlayEntry* overlay_row(const PsxOverlayTables& overlay, u32 address) {
-    const PsxOverlayEntry *first = overlay.rows, *last = first + overlay.row_count;
-    const PsxOverlayEntry* row =
-        std::lower_bound(first, last, address, [](const PsxOverlayEntry& e, u32 a) { return e.address < a; });
-    return row != last && row->address == address ? row : nullptr;
-}
-
-bool is_loaded(const PsxCodeRange* ranges, const PsxOverlayEntry& row) {
-    u32 crc = 0xFFFFFFFF;
-    for (u32 i = 0; i < row.range_count; i++) {
-        u32 start = ranges[i].start & 0x1FFFFFFF, size = ranges[i].length;
-        bool fits = start < g_psx_ram_size && size <= g_psx_ram_size - start;
-        if (!fits || is_watched(start, size)) return false;
-        crc = crc32_update(crc, memory_get_ram_ptr() + start, size);
-    }
-    return ~crc == row.code_hash;
-}
-
-// Stands where other code is loaded, so that nobody compares it again before it changes.
-PsxFlow refuse(CPUState*, i32 left, u64 next) { return {left, next}; }
-
-PsxCode find_overlay(u32 pc) {
-    PsxCode found = nullptr;
-    for (auto at = s_tables->overlays; at && *at && (!found || found == refuse); at++) {
-        const PsxOverlayEntry* row = overlay_row(**at, pc);
-        if (!row) continue;
-        const PsxCodeRange* ranges = (*at)->ranges + row->first_range;
-        found = is_loaded(ranges, *row) ? row->function : refuse;
-        watch_code(ranges, row->range_count);
-    }
-    return found;
-}
-
 // A BIOS that runs interpreted from whatever image is loaded.
 const PsxBiosImage s_plain_image = {
     KERNEL_RAM, KERNEL_RAM_END, KERNEL_ROM - ROM, SHELL_RAM, 0, BIOS_ROM_BYTES, 0, 0, "", "OPENBIOS", 1};
@@ -185,11 +159,18 @@ const PsxBiosBackend s_plain_bios = {
 
 } // namespace
 
+bool code_is_watched(u32 start, u32 size) {
+    return dispatch_watches_range(start & 0x1FFFFFFF, size) || sites_in_range(start, size);
+}
+
 bool has_translated_code(u32 address) {
     if (!s_has_row[word_of(address)]) return false;
     PsxCode code = psx_code_at(address);
-    if (!code && (code = find_overlay(0x80000000 | (address & 0x1FFFFFFF))))
-        translated_code_allow(address, code);
+    if (code) return code != refuse;
+    u32 cached = 0x80000000 | (address & 0x1FFFFFFF);
+    const PsxGameDispatchEntry* row = game_row(cached);
+    code = row && game_code_is_watched(row) ? refuse : overlay_code_find(cached, refuse);
+    if (code) translated_code_allow(address, code);
     return code != refuse;
 }
 
@@ -198,7 +179,7 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     if (!psx_code_at(pc)) {
         bool user_ram = !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM;
         PsxCode code = user_ram ? find_game(pc) : nullptr;
-        if (!code && user_ram) code = find_overlay(pc);
+        if (!code && user_ram) code = overlay_code_find(pc, refuse);
         if (!code) code = find_bios(ctx, pc);
         if (!code) return false;
         translated_code_allow(pc, code);
@@ -207,15 +188,14 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     return translated_code_run(ctx, pc, return_pc);
 }
 
-static void note_rows() {
+void code_tables_renew() {
     s_has_row.reset();
     auto note = [](const auto* rows, u32 count) {
         for (u32 i = 0; i < count; i++) s_has_row.set(word_of(rows[i].address));
     };
     if (s_tables->bios) note(s_tables->bios->rows, s_tables->bios->row_count);
     if (s_program) note(s_program->rows, s_program->row_count);
-    for (auto overlay = s_tables->overlays; overlay && *overlay; overlay++)
-        note((*overlay)->rows, (*overlay)->row_count);
+    overlay_code_for_each_address([](u32 address) { s_has_row.set(word_of(address)); });
     translated_code_forbid_all();
     interpreter_forget_decoded_code();
 }
@@ -223,7 +203,7 @@ static void note_rows() {
 void psx_use_code_tables(const PsxCodeTables* tables) {
     s_tables = tables ? tables : &s_no_tables;
     s_program = nullptr;
-    note_rows();
+    overlay_code_use_built_in(s_tables->overlays);
 }
 
 const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios->backend : &s_plain_bios; }
@@ -235,7 +215,7 @@ void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
         if (has_text(*program, load_address, bytes, size)) s_program = *program;
     g_text_image_lo = s_program ? s_program->text_lo : USER_RAM;
     g_overlay_region_floor = s_program ? s_program->text_hi : USER_RAM;
-    note_rows();
+    code_tables_renew();
 }
 
 int psx_game_address_in_text(u32 address) {

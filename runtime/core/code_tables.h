@@ -6,5 +6,9 @@
 // Whether translated code begins or can be resumed at the address, in whatever segment. It may still be refused when its
 // turn comes.
 bool has_translated_code(u32 address);
+// There is other translated code than before, or less.
+void code_tables_renew();
+// Whether host code has to see the guest pass somewhere in there.
+bool code_is_watched(u32 start, u32 size);
 // Runs it, if the guest code that it was made from is unchanged. ctx->pc is the next address then.
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc);

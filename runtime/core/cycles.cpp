@@ -10,6 +10,7 @@
 #include "runtime/devices/dma/dma.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -94,6 +95,7 @@ void psx_devices_service_to_now() {
 
 void psx_update_next_service() {
     psx_next_service_cycle = std::min({g_psx_next_device_event, interrupts_next_check(), s_next_sample});
+    if (g_psx_precise_slice) psx_next_service_cycle = psx_slice_begins(psx_next_service_cycle);
 }
 
 void psx_devices_changed() { g_psx_next_device_event = psx_next_service_cycle = 0; }
@@ -139,6 +141,7 @@ void psx_cycles_reset_for_boot() {
     const char* single_steps = getenv("PSX_EVENT_STEP_CONSERVATIVE");
     s_single_steps = single_steps && single_steps[0] == '1';
     psx_latency_init();
+    psx_precise_slice_init_from_env();
     psx_idle_skip_init();
     psx_devices_changed();
 }

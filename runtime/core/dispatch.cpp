@@ -9,6 +9,7 @@
 #include "runtime/frame/guest_tty.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
+#include "runtime/overlay/evidence.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -16,6 +17,7 @@
 int g_psx_dispatch_depth;
 PsxDispatchHook g_psx_bios_hle_hook;
 PsxDispatchHook g_psx_func_override_hook;
+PsxDispatchHook g_psx_mod_hook;
 
 namespace {
 
@@ -108,7 +110,8 @@ bool run_hooks(CPUState* ctx, u32 pc) {
     psx_idle_forget();
     run_calls(ctx, pc);
     u32 p = physical(pc);
-    bool done = (g_psx_bios_hle_hook && !is_vector(p) && g_psx_bios_hle_hook(ctx, p)) ||
+    bool done = (g_psx_mod_hook && g_psx_mod_hook(ctx, p)) ||
+                (g_psx_bios_hle_hook && !is_vector(p) && g_psx_bios_hle_hook(ctx, p)) ||
                 (g_psx_func_override_hook && g_psx_func_override_hook(ctx, p));
     if (done) ctx->pc = ctx->gpr[RA];
     return done;
@@ -120,6 +123,7 @@ void run_address(CPUState* ctx, u32 pc, u32 return_pc) {
     if (is_watched(p) && run_hooks(ctx, pc)) return;
     if (is_vector(p) && enter_vector(ctx, pc)) return;
     if (run_translated(ctx, pc, return_pc)) return;
+    if (RARELY(g_code_evidence)) code_evidence_note(ctx, pc);
     if (!interpreter_run(ctx, pc, return_pc)) psx_unknown_dispatch(ctx, pc, p);
 }
 

@@ -30,6 +30,7 @@ void psx_set_stop_address(u32 slot, u32 address, PsxStopCallback reached, void* 
 using PsxDispatchHook = int (*)(CPUState* ctx, u32 physical);
 extern PsxDispatchHook g_psx_bios_hle_hook;
 extern PsxDispatchHook g_psx_func_override_hook;
+extern PsxDispatchHook g_psx_mod_hook; // before the others
 
 // The guest can't run the instruction at a watched address without passing the dispatcher. Each watch needs its
 // unwatch.

@@ -160,6 +160,10 @@ void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
     if (next && is_deliverable(ctx, CAUSE_SOFTWARE)) psx_check_interrupts_at(ctx, next);
 }
 
+u64 interrupts_next_delivery(const CPUState* ctx) {
+    return is_deliverable(ctx, CAUSE_PENDING) && !s_returning ? s_cooldown : ~0ull;
+}
+
 // --- Polls ---
 
 enum : u32 { MAX_POLLS = 8, POLL_INTERVAL = 32768 };

@@ -42,6 +42,8 @@ void psx_irq_refresh_cause_ip2();
 void psx_check_interrupts_at(CPUState* ctx, u32 pc);
 // From which cycle a block end has to call it; all ones while nothing is pending.
 u64 interrupts_next_check();
+// From which cycle the interrupt that waits can be taken; all ones when none does.
+u64 interrupts_next_delivery(const CPUState* ctx);
 // Whether a handler that was entered here runs.
 int psx_get_in_exception();
 

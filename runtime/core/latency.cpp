@@ -35,7 +35,7 @@ static u32 latency_of(u32 address, u32 size) {
     return is_ram(address) ? (u32)RAM_LATENCY : psx_load_latency(address, size);
 }
 
-static void charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
+void psx_charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
     if (!s_charge_loads) return;
     if (is_scratchpad(address & 0x1FFFFFFF)) {
         u32 bus = ctx->load_pending == NO_LOAD ? 2 : 0; // not needed for the scratchpad
@@ -46,29 +46,31 @@ static void charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
 }
 
 u32 psx_cyc_load_word_slow(CPUState* ctx, u32 address, u32 rt) {
-    charge_load(ctx, address, rt, 4);
+    psx_charge_load(ctx, address, rt, 4);
     return ctx->read_word(address);
 }
 u32 psx_cyc_load_half_slow(CPUState* ctx, u32 address, u32 rt) {
-    charge_load(ctx, address, rt, 2);
+    psx_charge_load(ctx, address, rt, 2);
     return ctx->read_half(address);
 }
 u32 psx_cyc_load_byte_slow(CPUState* ctx, u32 address, u32 rt) {
-    charge_load(ctx, address, rt, 1);
+    psx_charge_load(ctx, address, rt, 1);
     return ctx->read_byte(address);
 }
 
-u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address) {
+void psx_charge_lwc2(CPUState* ctx, u32 address) {
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_cur = 0;
     ctx->load_pending = NO_LOAD;
     ctx->load_latency = 0;
-    if (!is_scratchpad(address & 0x1FFFFFFF)) {
-        // a cycle less than into a general register
-        ctx->load_latency = latency_of(address, 4) - 1u;
-        psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));
-        if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
-    }
+    if (is_scratchpad(address & 0x1FFFFFFF)) return;
+    // a cycle less than into a general register
+    ctx->load_latency = latency_of(address, 4) - 1u;
+    psx_cyc_charge(ctx->load_latency + (ctx->load_last == NO_LOAD ? 2 : 0));
+    if (is_ram(address)) psx_cyc_charge(s_extra_ram_cycles);
+}
+u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address) {
+    psx_charge_lwc2(ctx, address);
     return ctx->read_word(address);
 }
 

@@ -214,6 +214,26 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
     return interpret(ctx, place.pc, s_epoch);
 }
 
+// --- Functions of separately built libraries --------------------------------------------------------------------
+
+PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*),
+                                      void (*flush_cycles)()) {
+    u32 epoch = s_epoch;
+    char* floor = g_psx_stack_floor;
+    put_back(ctx, {left, next});
+    function(ctx);
+    flush_cycles();
+    g_psx_stack_floor = floor;
+    return go_on(ctx, ctx->pc, epoch);
+}
+
+void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry) {
+    if (!ctx->pc) ctx->pc = entry;
+    if (!can_take_shadow(ctx)) return; // the interpreter goes on there
+    i32 left = start_countdown();
+    put_back(ctx, code(ctx, left, (u64)take_shadow(ctx) << 32 | ctx->pc));
+}
+
 // --- Entering in the middle -------------------------------------------------------------------------------------
 
 PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry) {

@@ -34,3 +34,16 @@ int iso_cdda_track_count(IsoHandle disc);
 u32 iso_cdda_track_start_lba(IsoHandle disc, int track);
 u32 iso_cdda_track_pregap_lba(IsoHandle disc, int track);
 int iso_cdda_track_is_audio(IsoHandle disc, int track);
+
+// What mods make of the disc (runtime/mods): other bytes, sectors behind the image's last, other CD audio tracks.
+enum class IsoAudio { missing, read, from_image };
+struct IsoContent {
+    void (*patch)(u32 lba, bool raw, u8* sector);
+    bool (*read_extent)(u32 lba, bool raw, u8* sector);
+    u32 (*extent_start)(); // 0: there is none; else it is a track of its own
+    u32 (*sector_count)(u32 image_sectors);
+    u32 (*audio_track_count)();          // 0: the image's own tracks
+    u32 (*audio_track_start)(int track); // 0 asks for the end
+    IsoAudio (*read_audio)(u32 lba, u8* sector, u32* image_lba);
+};
+extern const IsoContent* g_iso_content; // null: the disc is as it is

@@ -20,6 +20,7 @@ double g_frame_period_ms = NTSC_PERIOD_MS;
 double g_host_refresh_hz;
 double g_host_refresh_max_hz;
 static bool s_vsync_disabled;
+static bool g_mod_native_vblank_rate; // the video standard has no say
 
 // --- The rules behind it ---
 
@@ -42,12 +43,13 @@ int swap_interval_for(int vsync_mode, double period_ms, double panel_hz) {
 }
 
 int present_effective_swap_interval() {
-    return s_vsync_disabled ? 0 : swap_interval_for(g_video_vsync, g_frame_period_ms, g_host_refresh_hz);
+    const bool unwanted = s_vsync_disabled || g_frame_interpolation;
+    return unwanted ? 0 : swap_interval_for(g_video_vsync, g_frame_period_ms, g_host_refresh_hz);
 }
 
 int psx_present_vsync_owns_cadence() {
     const bool waits = g_video_vsync == VSYNC_ON || g_video_vsync == VSYNC_ADAPTIVE;
-    return waits && !s_vsync_disabled && g_frame_period_ms > 0 &&
+    return waits && !s_vsync_disabled && !g_frame_interpolation && g_frame_period_ms > 0 &&
            panel_matches_guest(g_guest_frame_period_ms, g_host_refresh_hz);
 }
 
@@ -115,10 +117,16 @@ void refresh_host_display_cadence(bool force) {
 
 // --- The guest ---
 
+void set_native_vblank_period(double ms) {
+    g_mod_native_vblank_rate = true;
+    g_guest_frame_period_ms = g_frame_period_ms = ms;
+}
+
 void sync_guest_cadence_to_video_standard() {
     static u32 s_generation;
     if (psx_video_timing_generation() == s_generation) return;
     s_generation = psx_video_timing_generation();
+    if (g_mod_native_vblank_rate) return;
     const bool pal = psx_video_timing_is_pal();
     const double period = pal ? PAL_PERIOD_MS : NTSC_PERIOD_MS;
     if (period == g_guest_frame_period_ms) return;
@@ -131,7 +139,7 @@ void sync_guest_cadence_to_video_standard() {
 
 // --- The presenter ---
 
-void apply_present_cadence() { software_present_set_vsync(present_effective_swap_interval() != 0); }
+void apply_present_cadence() { present_set_swap_interval(present_effective_swap_interval()); }
 
 void log_present_cadence() {
     const double period = g_frame_period_ms, panel = g_host_refresh_hz;

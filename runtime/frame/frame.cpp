@@ -1,34 +1,66 @@
 #include "runtime/frame/frame.h"
 
+#include "platform/clock.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/cadence.h"
+#include "runtime/frame/host_time.h"
 #include "runtime/frame/load_probe.h"
 #include "runtime/frame/loading.h"
+#include "runtime/frame/mod_video.h"
 #include "runtime/frame/present_local.h"
+#include "runtime/frame/resolution.h"
 #include "runtime/gpu/display.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
 #include "runtime/input/input.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/menu/menu.h"
 #include "runtime/present/frame_pacer.h"
+#include "runtime/present/gl_present.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
 
 #include <algorithm>
+#include <cmath>
 
 u64 g_frame_count;
 bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
 static int s_hurried_frames;
 
+static void wait_for(double period_ms) {
+    const u64 start = monotonic_ns();
+    frame_pacer_wait(&s_frame_pacer, period_ms);
+    dynres_note_wait(monotonic_ns() - start);
+}
+
+// False: the player wants the run to end.
+static bool serve_menus() {
+    host_pause_service();
+    hotkeys_poll();
+    psx_rewind_present_tick(psx_host_mono_ms());
+    return host_pause_loops();
+}
+
+// The player is in a hurry: every frame waits for its share of the time, and one in so many is shown.
+static bool fast_forward(double speed) {
+    constexpr int SHOWN_ONE_IN_AT_MOST = 4;
+    static int s_frames;
+    if (speed > 0 && g_frame_period_ms > 0) wait_for(g_frame_period_ms / speed);
+    const int shown_one_in = speed < 0 ? SHOWN_ONE_IN_AT_MOST : int(std::ceil(speed));
+    return ++s_frames % shown_one_in == 0;
+}
+
 // False: the frame is left out. Of those that are hurried through only some are shown, and only these must wait.
 static bool wait_for_frame_time(bool hurried, bool skips_movie) {
     constexpr int SHOWN_ONE_IN = 30;
+    if (const double speed = fast_forward_speed()) return fast_forward(speed);
     const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
     const bool shown = !(hurried || skips_movie) || ++s_hurried_frames % SHOWN_ONE_IN == 0;
-    if (g_frame_period_ms > 0 && (shown || speed > 1))
-        frame_pacer_wait(&s_frame_pacer, g_frame_period_ms / speed);
+    if (g_frame_period_ms > 0 && (shown || speed > 1) && !gl_renderer_interpolation_owns_cadence())
+        wait_for(g_frame_period_ms / speed);
     return shown;
 }
 
@@ -40,7 +72,7 @@ static bool host_frame(bool& hurried) {
     // Overlay capture, requests for another disc
     if (!g_headless && !drain_host_events()) return false;
     psx_rewind_note_frame();
-    // Menus and pauses
+    if (!g_headless && !serve_menus()) return false;
     if (!g_headless) recover_disconnected_controllers();
     input_frame();
     update_controller_rumble();
@@ -50,10 +82,10 @@ static bool host_frame(bool& hurried) {
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
     audio_frame(i32(g_frame_count), skips_movie, hurried);
-    // Frame hooks of mods, aspect and widescreen projection
+    // Frame hooks of mods, widescreen projection
     if (g_headless) return false;
+    adapt_display_aspect();
     refresh_host_display_cadence(false);
-    // Fast-forward: leaves out waits and whole pictures
     if (!wait_for_frame_time(hurried, skips_movie)) return false;
     input_sample_again();
     if (gpu_depth24_present_hold_tick()) return false;
@@ -66,6 +98,7 @@ void sdl_vblank_present() {
     bool hurried = false;
     const bool reached = host_frame(hurried);
     post_load_probe_on_vblank(hurried, reached);
+    dynres_tick();
     if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back
 }
 
@@ -76,4 +109,5 @@ void present_session_reset() {
     fps_telemetry_reset();
     present_reset();
     audio_cancel_fade_in();
+    dynres_pause(2);
 }

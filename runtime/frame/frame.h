@@ -9,5 +9,7 @@ void sdl_vblank_present(); // for gpu_set_vblank_callback
 extern u64 g_frame_count; // frames since the program started
 extern bool g_headless;   // no window, no input, no waiting
 
+bool fps_readout_toggle(); // returns whether it's there now
+
 // Pacing, reports and presentation start afresh: another session begins, or a long pause ended.
 void present_session_reset();

@@ -16,6 +16,40 @@
 int g_video_depth24_trailing_margin;
 static bool s_disabled_frame_presented, s_force_present_after_load;
 
+// --- The presenter ---
+
+static const Presenter* s_presenter; // null without a window
+
+static const Presenter& chosen_presenter() {
+    return gr_backend() == GR_OPENGL ? OPENGL_PRESENTER : SOFTWARE_PRESENTER;
+}
+
+u64 present_window_flags() {
+    const Presenter& p = chosen_presenter();
+    return p.window_flags ? p.window_flags() : 0;
+}
+
+bool present_start() {
+    const Presenter* presenter = &chosen_presenter();
+    bool started = presenter->start();
+    if (!started && presenter != &SOFTWARE_PRESENTER) {
+        gpu_use_renderer(GR_SOFTWARE);
+        presenter = &SOFTWARE_PRESENTER;
+        started = presenter->start();
+    }
+    s_presenter = started ? presenter : nullptr;
+    return started;
+}
+
+void present_end() {
+    if (s_presenter) s_presenter->end();
+    s_presenter = nullptr;
+}
+
+void present_set_swap_interval(int interval) {
+    if (s_presenter) s_presenter->set_swap_interval(interval);
+}
+
 // --- Records ---
 
 static Ring<PresentRecord> s_pres_ring;
@@ -97,7 +131,7 @@ static void present_blank(const GpuDisplayInfo& d) {
     if (s_disabled_frame_presented && !s_force_present_after_load && !host_osd_needs_present()) return;
     s_disabled_frame_presented = true;
     s_force_present_after_load = false;
-    software_present_blank();
+    if (s_presenter) s_presenter->show_blank();
 }
 
 void present_frame() {
@@ -110,10 +144,16 @@ void present_frame() {
     }
     s_disabled_frame_presented = s_force_present_after_load = false;
 
+    if (!s_presenter) return;
+
     Picture picture = {};
     picture.movie = d.is_24bit;
     picture.lines = d.is_24bit && d.frame_height > 0 ? d.frame_height : d.height;
     picture.is_43 = d.is_24bit || !fntrace_is_game_started();
+    if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture.is_43)) {
+        note_present(picture.is_43 ? PRESENT_NATIVE_43 : PRESENT_CANONICAL, d.width, picture.lines);
+        return;
+    }
     picture.scale = d.is_24bit ? 1 : std::clamp(gr_scale(), 1, 4);
     picture.width = d.width * picture.scale;
     picture.height = picture.lines * picture.scale;
@@ -125,7 +165,11 @@ void present_frame() {
         draw_movie_frame(d, picture);
     else
         draw_frame(d, picture);
-    software_present(picture);
+    s_presenter->show(picture);
+}
+
+void present_again() {
+    if (s_presenter && !s_presenter->show_again()) s_presenter->show_blank();
 }
 
 void present_force_after_load() { s_force_present_after_load = true; }

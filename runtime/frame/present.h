@@ -9,11 +9,19 @@ extern bool g_video_aa;                            // smooth scaling; off: sharp
 extern bool g_smooth_60fps;                        // blend between frames that come at half the rate
 extern int g_video_depth24_trailing_margin;        // columns to leave black at the right of movies
 
-bool present_start(); // once there is a window; says why not
+// With OpenGL:
+extern bool g_frame_interpolation;      // shows blends between the guest's frames,
+extern int g_frame_interpolation_fps;   // so many a second; 0: as many as the display can
+extern int g_frame_interpolation_blend; // BlendKind (runtime/present/gl_present.h)
+
+u64 present_window_flags(); // SDL's, for a window that the chosen renderer can use
+bool present_start();       // once there is a window; says why not
 void present_end();
 
 // Shows the current frame. Once per guest frame, after waiting for its time.
 void present_frame();
+// The game stands still: its last picture, under the menus and messages of this moment.
+void present_again();
 // Another state was loaded: show its picture even if that is an empty one.
 void present_force_after_load();
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "runtime/frame/present.h"
+#include "runtime/gpu/gpu.h"
 
 // --- Pictures (present.cpp) ---
 void present_reset();
@@ -16,10 +17,21 @@ struct Picture {
     int scale;  // pixels for one of the guest's
 };
 
-// --- The window's own presenter (present_soft.cpp) ---
-void software_present(const Picture& picture);
-void software_present_blank();
-void software_present_set_vsync(bool on);
+// A way into the window. Each renderer brings the one that suits it.
+struct Presenter {
+    u64 (*window_flags)(); // SDL's, for a window that suits it; null: any does
+    bool (*start)();       // says why not
+    void (*end)();
+    // The displayed part of VRAM from the renderer's own copy. False, or null: it wants a finished picture.
+    bool (*show_vram)(const GpuDisplayInfo& d, bool is_43);
+    void (*show)(const Picture& picture);
+    void (*show_blank)();
+    bool (*show_again)(); // the last picture, with what is drawn over it now; false: there is none
+    void (*set_swap_interval)(int interval); // 0: doesn't wait for the display; -1: only when in time
+};
+extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
+extern const Presenter OPENGL_PRESENTER;   // present_gl.cpp
+void present_set_swap_interval(int interval);
 
 struct PictureArea {
     int x, y, w, h;

@@ -23,7 +23,8 @@ static int s_logical_w, s_logical_h;
 struct Screen {
     SDL_Texture* texture;
     int width, height;
-    int smooth; // -1: not told yet
+    int smooth;     // -1: not told yet
+    SDL_FRect area; // where it was shown last; nowhere after a blank one
 };
 static Screen s_screen;
 
@@ -47,7 +48,14 @@ static SDL_Renderer* create_renderer() {
     return SDL_CreateRenderer(g_sdl_window, nullptr);
 }
 
-bool present_start() {
+// The picture has coordinates of its own; texts, menus and screenshots go by the window.
+static void use_window_coordinates(bool on) {
+    SDL_SetRenderLogicalPresentation(s_renderer, on ? 0 : s_logical_w, on ? 0 : s_logical_h,
+                                     on ? SDL_LOGICAL_PRESENTATION_DISABLED
+                                        : SDL_LOGICAL_PRESENTATION_LETTERBOX);
+}
+
+static bool start() {
     s_renderer = create_renderer();
     if (!s_renderer) {
         log_plain_error("SDL_CreateRenderer failed: %s", SDL_GetError());
@@ -56,8 +64,7 @@ bool present_start() {
     constexpr int LOGICAL_HEIGHT = 480;
     s_logical_h = LOGICAL_HEIGHT * std::clamp(gr_scale(), 1, 4);
     s_logical_w = s_logical_h * g_video_aspect_num / g_video_aspect_den;
-    SDL_SetRenderLogicalPresentation(s_renderer, s_logical_w, s_logical_h,
-                                     SDL_LOGICAL_PRESENTATION_LETTERBOX);
+    use_window_coordinates(false);
     return true;
 }
 
@@ -70,7 +77,7 @@ static bool fit_texture(int width, int height) {
         return false;
     }
     if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
-    s_screen = {texture, width, height, -1};
+    s_screen = {texture, width, height, -1, {}};
     return true;
 }
 
@@ -80,12 +87,9 @@ static void set_smooth(bool smooth) {
     SDL_SetTextureScaleMode(s_screen.texture, smooth ? SDL_SCALEMODE_LINEAR : SDL_SCALEMODE_NEAREST);
 }
 
-void software_present_set_vsync(bool on) {
-    if (s_renderer) SDL_SetRenderVSync(s_renderer, on);
-}
+static void set_swap_interval(int interval) { SDL_SetRenderVSync(s_renderer, interval != 0); }
 
-void present_end() {
-    if (!s_renderer) return;
+static void end() {
     host_osd_release_sdl();
     if (s_screen.texture) SDL_DestroyTexture(s_screen.texture);
     SDL_DestroyRenderer(s_renderer);
@@ -110,8 +114,10 @@ static void judge_display(u64 present_ns) {
 }
 
 static void show() {
+    use_window_coordinates(true);
     host_osd_draw_sdl(s_renderer);
     software_present_capture(s_renderer);
+    use_window_coordinates(false);
     int w = 0, h = 0;
     SDL_GetRenderOutputSize(s_renderer, &w, &h);
     psx_video_telemetry_compose(VIDEO_SOFTWARE, gr_scale(), 0, 0, w, h, 0, 0);
@@ -121,25 +127,35 @@ static void show() {
     host_osd_present_done();
 }
 
-void software_present_blank() {
-    if (!s_renderer) return;
+static void show_blank() {
+    s_screen.area = {};
     clear_to_black();
     show();
 }
 
-void software_present(const Picture& picture) {
+static bool show_again() {
+    if (s_screen.area.w <= 0) return false;
+    clear_to_black();
+    SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &s_screen.area);
+    show();
+    return true;
+}
+
+static void show_picture(const Picture& picture) {
     const size_t count = size_t(picture.width) * picture.height;
     smooth_60_present(picture.pixels, u32(picture.width), u32(picture.height),
                       !picture.movie && !picture.is_43);
     if (!picture.movie && picture.scale == 1 && !g_smooth_60fps)
         blend_with_previous(picture.pixels, u32(count));
 
-    if (!s_renderer || !fit_texture(picture.width, picture.height)) return;
+    if (!fit_texture(picture.width, picture.height)) return;
     set_smooth(g_video_aa && !picture.movie);
     SDL_UpdateTexture(s_screen.texture, nullptr, picture.pixels, picture.width * 4);
     clear_to_black();
     const PictureArea area = present_layout(s_logical_w, s_logical_h, picture.lines, picture.is_43);
-    const SDL_FRect to = {float(area.x), float(area.y), float(area.w), float(area.h)};
-    SDL_RenderTexture(s_renderer, s_screen.texture, nullptr, &to);
-    show();
+    s_screen.area = {float(area.x), float(area.y), float(area.w), float(area.h)};
+    show_again();
 }
+
+const Presenter SOFTWARE_PRESENTER = {nullptr,      start,      end,        nullptr,
+                                      show_picture, show_blank, show_again, set_swap_interval};

@@ -11,8 +11,8 @@
 #include <cstdio>
 #include <cstdlib>
 
-static bool wanted() {
-    static const bool s_wanted = [] {
+static bool& wanted() {
+    static bool s_wanted = [] {
         const char* text = getenv("PSX_FPS_TELEMETRY");
         return text && *text && *text != '0';
     }();
@@ -58,3 +58,13 @@ void fps_telemetry_tick() {
 }
 
 void fps_telemetry_reset() { s_start_ns = 0; }
+
+bool fps_readout_toggle() {
+    wanted() = !wanted();
+    fps_telemetry_reset();
+    if (wanted()) return true;
+    host_osd_set_status(nullptr);
+    if (*s_base_title && g_sdl_window) SDL_SetWindowTitle(g_sdl_window, s_base_title);
+    *s_base_title = 0;
+    return false;
+}

@@ -7,6 +7,7 @@
 #include "runtime/gpu/display.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/menu/osd.h"
+#include "runtime/mods/mod_runtime.h"
 #include "runtime/state/slot_menu.h"
 
 #include <cstdio>
@@ -26,6 +27,7 @@ void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_os
 
 void psx_frontend_on_savestate_loaded() {
     boot_program_was_restored();
+    PSXTovelV4::mod_runtime_on_savestate_loaded();
     present_session_reset();
     present_force_after_load();
     audio_resync();

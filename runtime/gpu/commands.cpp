@@ -110,7 +110,8 @@ static void upload_pixel(u16 pixel) {
     if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_row_impl(y);
     const bool keep =
         g.check_mask_bit && s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col] >> 15;
-    if (!keep) g_vram[y * VRAM_WIDTH + x] = pixel | (g.set_mask_bit ? 0x8000 : 0);
+    g_vram[y * VRAM_WIDTH + x] = keep ? s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col]
+                                      : pixel | (g.set_mask_bit ? 0x8000 : 0);
     if (++g.vram_write_col < g.vram_write_w) return;
     g.vram_write_col = 0;
     if (++g.vram_write_row >= g.vram_write_h) finish_upload();

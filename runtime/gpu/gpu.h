@@ -15,6 +15,7 @@ constexpr u32 VRAM_PIXELS = VRAM_WIDTH * VRAM_HEIGHT;
 void gpu_set_power_on_video_mode(int pal); // before gpu_init; 0 is NTSC
 void gpu_init();                           // full reset, VRAM cleared
 void gpu_reset_state(int clear_vram);
+void gpu_use_renderer(int code); // GR_... (runtime/render/backend.h), at any time: picture and settings stay
 
 // --- ports ---
 void gpu_write_gp0(u32 word);
@@ -46,7 +47,7 @@ void gpu_get_display_info(GpuDisplayInfo* out);
 int gpu_display_is_depth24();
 
 // --- video memory: 1024 x 512 pixels, row by row ---
-u16* gpu_get_vram();
+u16* gpu_get_vram(); // a fresh copy where the renderer keeps its own
 u32 gpu_get_vram_bytes();
 u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside
 

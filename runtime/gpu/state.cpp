@@ -147,16 +147,26 @@ static void add_open_upload(u16* vram) {
     }
 }
 
-const u8* gpu_vram_snapshot() {
-    if (gr_backend() == GR_SOFTWARE) return reinterpret_cast<const u8*>(g_vram);
+u16* gpu_get_vram() {
+    if (gr_backend() == GR_SOFTWARE) return g_vram;
     static u16 s_fetched[VRAM_PIXELS];
     gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, s_fetched);
     add_open_upload(s_fetched);
-    return reinterpret_cast<const u8*>(s_fetched);
+    return s_fetched;
+}
+
+const u8* gpu_vram_snapshot() { return reinterpret_cast<const u8*>(gpu_get_vram()); }
+
+void gpu_use_renderer(int code) {
+    if (const u16* vram = gpu_get_vram(); vram != g_vram) memcpy(g_vram, vram, sizeof g_vram);
+    gr_set_backend(code);
+    gr_init(g_vram);
+    tell_renderer();
+    gpu_vram_snapshot_read(reinterpret_cast<const u8*>(g_vram));
 }
 
 void gpu_vram_snapshot_read(const u8* pixels) {
-    memcpy(g_vram, pixels, sizeof g_vram);
+    memmove(g_vram, pixels, sizeof g_vram);
     gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, g_vram); // the software renderer copies it onto itself
     gp0_resume_upload();
 }

@@ -2,6 +2,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
+#include "runtime/mods/mod_runtime.h"
 
 static void (*s_vblank_callback)();
 
@@ -20,5 +21,6 @@ void gpu_vblank_tick() {
     g.draw_offsets = {};
 
     psx_irq_raise(IRQ_VBLANK, 0);
+    PSXTovelV4::mod_runtime_on_vblank();
     if (s_vblank_callback) s_vblank_callback();
 }

@@ -1,9 +1,9 @@
 #include "runtime/host/boot_program.h"
 
 #include "runtime/core/dispatch.h"
-#include "runtime/core/exe_file.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
@@ -64,8 +64,11 @@ void boot_program_was_restored() {
     if (s_known || s_program.file.empty() || !fntrace_is_game_started()) return;
     std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(s_program.size, RAM_BYTES_MAX));
     PS1::ISOReader disc;
-    if (!disc.Open(s_program.disc.string()) || disc.ReadFile(s_program.file, file.data(), file.size()) != file.size()) return;
-    psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES, u32(file.size()) - EXE_HEADER_BYTES);
+    if (!disc.Open(s_program.disc.string()) ||
+        disc.ReadFile(s_program.file, file.data(), file.size()) != file.size())
+        return;
+    psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES,
+                       u32(file.size()) - EXE_HEADER_BYTES);
     overlay_watch_invalidate_after_ram_restore();
     s_known = true;
 }

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -19,17 +20,50 @@ fs::path resolve_persisted_disc_path(const fs::path& p, const fs::path& base) {
     return p.empty() ? p : normalize_disc_path_for_launch(PSXTovelV4::host_resolve(base, p));
 }
 
+// --- Titles with several discs ---
+
+static std::string upper_case(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return char(toupper(c)); });
+    return text;
+}
+static std::string disc_name(const fs::path& disc) { return upper_case(disc.stem().string()); }
+
+static std::map<std::string, std::string> s_disc_serials;
+
+void set_disc_serials(const std::vector<fs::path>& discs, const std::vector<std::string>& serials) {
+    s_disc_serials.clear();
+    for (size_t i = 0; i < std::min(discs.size(), serials.size()); i++)
+        if (!serials[i].empty()) s_disc_serials[disc_name(discs[i])] = serials[i];
+}
+
+static std::string expected_serial_for_disc(const fs::path& disc, const std::string& expected_id) {
+    if (s_disc_serials.empty()) return expected_id;
+    const auto found = s_disc_serials.find(disc_name(disc));
+    return found == s_disc_serials.end() ? "" : found->second;
+}
+
+int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& disc) {
+    for (size_t i = 0; i < roster.size() && !disc.empty(); i++)
+        if (disc_name(roster[i]) == disc_name(disc)) return int(i);
+    return -1;
+}
+
+fs::path resolve_selected_disc(const std::vector<fs::path>& roster, int number, const fs::path& current) {
+    if (roster.size() < 2 || number < 1 || size_t(number) > roster.size()) return current;
+    const fs::path& selected = roster[size_t(number) - 1];
+    return !current.empty() && disc_name(current) == disc_name(selected) ? current : selected;
+}
+
 // --- Checks ---
 
-DiscImageCheck validate_disc_image(const fs::path& p, const std::string& expected_id) {
+DiscImageCheck validate_disc_image(const fs::path& p, const std::string& usual_id) {
+    const std::string expected_id = expected_serial_for_disc(p, usual_id);
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(p, expected_id);
     DiscImageCheck check = {disc.opened, disc.iso_found, expected_id.empty() || disc.serial_match,
                             disc.message};
     if (check.found && check.header_readable && !check.id_matches && check.message.empty()) {
-        std::string id = expected_id;
-        std::transform(id.begin(), id.end(), id.begin(), [](unsigned char c) { return char(toupper(c)); });
-        check.message = "The disc header is readable, but it does not contain the expected game ID " + id +
-                        " in the early disc metadata.";
+        check.message = "The disc header is readable, but it does not contain the expected game ID " +
+                        upper_case(expected_id) + " in the early disc metadata.";
     }
     return check;
 }

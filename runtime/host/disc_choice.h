@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 // The first usable disc of `cli_disc`, which leaves no others when given, `configured`, the one remembered in disc.cfg,
 // and what the player picks. Says what is wrong with those it refuses. Empty: none.
@@ -24,6 +25,16 @@ bool validate_disc_for_launch(const std::filesystem::path& p, const std::string&
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& p);
 std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p,
                                                   const std::filesystem::path& base);
+
+// --- Titles with several discs. A player's own image is known by its file name, whatever its kind ---
+// The serials that belong to them; another image may then carry any. Without serials all are the one expected game.
+void set_disc_serials(const std::vector<std::filesystem::path>& discs,
+                      const std::vector<std::string>& serials);
+int roster_index_for_disc(const std::vector<std::filesystem::path>& roster,
+                          const std::filesystem::path& disc); // from 0; -1: none of them
+// The disc of that number, from 1; `current` stays when it is that one.
+std::filesystem::path resolve_selected_disc(const std::vector<std::filesystem::path>& roster, int number,
+                                            const std::filesystem::path& current);
 
 // Puts the disc into the drive. False: it wouldn't go in, and the player knows.
 bool mount_disc(const std::filesystem::path& disc);

@@ -2,15 +2,23 @@
 
 #include "runtime/host/session.h"
 #include "runtime/input/input.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/menu/menu_host.h"
 
 #include <SDL3/SDL.h>
+
+void take_device_event(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_QUIT) session_quit("sdl_window_close");
+    if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
+    if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
+}
 
 bool drain_host_events() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
-        if (event.type == SDL_EVENT_QUIT) session_quit("sdl_window_close");
-        if (event.type == SDL_EVENT_GAMEPAD_ADDED) input_gamepad_added();
-        if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
+        take_device_event(event);
+        if (psx_host_input_sink_dispatch(&event)) continue;
+        if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
     }
     return !session_quit_requested();
 }

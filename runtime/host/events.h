@@ -1,5 +1,9 @@
 // What the desktop and the devices report between two frames.
 #pragma once
 
-// Takes everything that waits. False: the player wants the run to end.
+#include <SDL3/SDL_events.h>
+
+// Takes everything that waits: menus and hotkeys get theirs. False: the player wants the run to end.
 bool drain_host_events();
+// What counts whoever else gets the event: the window was closed, a gamepad came or went.
+void take_device_event(const SDL_Event& event);

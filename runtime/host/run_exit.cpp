@@ -1,12 +1,15 @@
 #include "runtime/host/run_exit.h"
 
 #include "common/log.h"
+#include "platform/process.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/host/session.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
@@ -81,6 +84,15 @@ int run_and_exit(CPUState* cpu) {
     if (wants_to_look())
         psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     log_plain_info("psxtovel runtime: execution completed, PC=0x%08X", cpu->pc);
+    log_plain_info("psxtovel runtime: [slice diag] slice_fired=%llu slice_irq_taken=%llu dirty_insns=%llu "
+                   "exit_pc=0x%08X reason=%u iter=%u dispatchable=%u dirty=%u in_text=%u want=%u",
+                   (unsigned long long)g_slice_fired, (unsigned long long)g_slice_irq_taken,
+                   (unsigned long long)g_dirty_ram_insns_run, g_slice_exit_pc, g_slice_exit_reason,
+                   g_slice_exit_iter, g_slice_exit_dispatchable, g_slice_exit_dirty, g_slice_exit_in_text,
+                   g_slice_exit_want);
     shutdown_runtime();
-    return EXIT_SUCCESS;
+    if (session_next() != AFTER_SESSION_RESTART) return EXIT_SUCCESS;
+    log_error("relaunching");
+    log_error("relaunch failed (%s)", process_restart().c_str());
+    return EXIT_FAILURE;
 }

@@ -7,10 +7,12 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/menu/menu.h"
 
 #include <SDL3/SDL.h>
 
 static bool s_quit;
+static AfterSession s_next;
 
 // Pads: report while another window has the focus, and with everything that they can.
 static void set_hints() {
@@ -41,6 +43,7 @@ static bool open_screen(const SessionOptions& options) {
 
 bool session_start(const SessionOptions& options) {
     s_quit = false;
+    s_next = AFTER_SESSION_EXIT;
     g_headless = options.headless;
     if (!g_headless && !start_sdl()) return false;
     if (!g_headless) input_start(options.input);
@@ -56,6 +59,7 @@ bool session_start(const SessionOptions& options) {
 
 void session_end() {
     gpu_set_vblank_callback(nullptr);
+    menu_detach();
     input_end();
     audio_stop();
     present_end();
@@ -63,9 +67,11 @@ void session_end() {
     SDL_Quit();
 }
 
-void session_quit(const char* origin) {
+void session_quit(const char* origin, AfterSession next) {
     psx_crash_trace_set_exit_origin(origin);
     s_quit = true;
+    s_next = next;
 }
 
 bool session_quit_requested() { return psx_exit_requested() || s_quit; }
+AfterSession session_next() { return psx_exit_requested() ? AFTER_SESSION_EXIT : s_next; }

@@ -22,5 +22,7 @@ void session_end();                                // cards and settings are sav
 
 // Ends the run from anywhere on the emulation thread: at the end of this frame the guest stops, and its run loop
 // returns. `origin` goes into crash reports and stays valid.
-void session_quit(const char* origin);
+enum AfterSession { AFTER_SESSION_EXIT, AFTER_SESSION_LAUNCHER, AFTER_SESSION_RESTART }; // the program anew
+void session_quit(const char* origin, AfterSession next = AFTER_SESSION_EXIT);
 bool session_quit_requested();
+AfterSession session_next();

@@ -9,6 +9,7 @@
 
 const char START_HELP[] = R"(psxtovel [options]: plays the game that comes with it, or another disc
   --disc IMAGE        the disc: .cue, .chd, .iso or .bin
+  --game FILE         what the program has to know of a game: docs/config_schema.md
   --memcard-dir DIR   where memory cards are kept; beside the program without it
   --game-mode         fills the screen; --no-game-mode never does
   --window-title TEXT

@@ -49,11 +49,6 @@ static inline void psx_cyc_charge(u32 cycles) {
  * The *_cost functions keep that state and return the cycles, for callers that add up a block on their own; the
  * psx_cyc_* functions charge them. */
 
-/* A block that starts like this costs the same each time: every instruction in it can be counted beforehand. */
-static inline int psx_no_load_in_flight(const CPUState* ctx) {
-    return ctx->load_pending == NO_LOAD && !ctx->load_ready[ctx->load_cur];
-}
-
 /* Every instruction but LB to LWR. a, b, c: the general registers that it names, as source or destination;
  * NO_LOAD for none and for r0. */
 static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {

@@ -9,6 +9,8 @@
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
+#include "runtime/menu/input_guard.h"
+#include "runtime/menu/menu_host.h"
 #include "runtime/netplay/start_trace.h"
 #include "runtime/state/self_check.h"
 
@@ -102,9 +104,10 @@ static void trace_start_button(int port, u32 frame, const PsxNetPad& pad) {
 
 void sample_pad_into_sio() {
     const u32 frame = psx_start_consumer_offline_frame();
+    const bool menu_has_input = psx_host_ui_capture_active() || input_guard_is_holding();
     for (int port = 0; port < 2; port++) {
         PsxNetPad pad;
-        if (!capture_pad_slot_view(port, &pad, false, false)) continue;
+        if (!capture_pad_slot_view(port, &pad, menu_has_input, false)) continue;
         psx_pad_apply_to_sio(port, &pad);
         trace_start_button(port, frame, pad);
     }

@@ -102,6 +102,11 @@ void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]) {
 static bool is_control(int player, int control) {
     return is_player(player) && control > 0 && control < CONTROLS;
 }
+bool psx_keybinds_uses_control(int player, int control) {
+    const auto uses = [&](const Binding& row) { return row.primary == control || row.alternate == control; };
+    const Binding* rows = is_control(player, control) ? s_players[player - 1].rows : nullptr;
+    return rows && std::any_of(rows, rows + ROWS, uses);
+}
 void psx_keybinds_suppress_control(int player, int control) {
     if (is_control(player, control)) s_players[player - 1].suppressed[control] = true;
 }

@@ -12,6 +12,8 @@ void psx_keybinds_save();
 u16 psx_keybinds_pad_word(const bool* keys, int player);              // active low
 void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]); // changes only what keys push
 
+bool psx_keybinds_uses_control(int player, int control); // something of the pad is bound to it
+
 // --- Keys that mean something else for a while -------------------------------------------------------------------------
 // A control that is held when it is suppressed counts again only after it was let go. Controls are scancodes, and 513 to
 // 517 for the mouse's buttons.

@@ -3,7 +3,10 @@
 
 #include "runtime/core/code_tables.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/hooks/sites.h"
+#include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/overlay/evidence.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -116,6 +119,7 @@ bool is_overwritten(const Block& block, u32 n) { return n < BLOCK_OPS && (block.
 // Whether fast.cpp can't run the op, given what stands behind it.
 bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
     if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
+    if (site_is_at(address + 4 * n) || (is_branch(kind) && site_is_at(address + 4 * n + 4))) return true;
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {
         OpKind slot = decode(next).kind;
@@ -130,7 +134,8 @@ void decode_op(Block& block, u32 n, u32 address) {
     op = decode({block.words[n]});
     if (is_odd(block, n, op.kind, address)) op.kind = DO_ODD;
     block.translated &= ~(1ull << n);
-    block.translated |= (u64)has_translated_code(address + 4 * n) << n;
+    u32 at = address + 4 * n;
+    block.translated |= (u64)(has_translated_code(at) || (g_code_evidence && code_evidence_wants(at))) << n;
     if (n == BLOCK_OPS - 1 && is_branch(op.kind)) block.ops[BLOCK_OPS] = decode({block.words[BLOCK_OPS]});
     if ((n & 3) == 3) op.kind = (OpKind)(op.kind + AT_LINE_END);
 }
@@ -142,7 +147,8 @@ void decode_ops(Block& block, u32 first, u32 end, u32 address) {
     first -= std::min<u32>(first, LOOK_AHEAD);
     if (end >= BLOCK_OPS) {
         end = BLOCK_OPS;
-        block.ops[end] = {DO_NEXT_BLOCK, 0, 0, 0, 0}; // unless the last op is a branch
+        // Unless the last op is a branch. Who wants to look at the time oftener gets a chance here.
+        block.ops[end] = {g_psx_precise_slice ? DO_ODD : DO_NEXT_BLOCK, 0, 0, 0, 0};
     }
     for (u32 n = first; n < end; n++) decode_op(block, n, address);
     for (u32 n = first; n < end; n++)
@@ -227,6 +233,7 @@ static void forget_last_op(Block*& block) {
 // Programs keep data right behind their code. A word that they write is taken out, and decoded again when it turns
 // out to be run.
 void interpreter_note_own_write(u32 index) {
+    if (g_code_evidence) code_evidence_note_write(index);
     u32 n = index >> WATCH_SHIFT, word = index / 4 % BLOCK_OPS;
     if (word == 0) forget_last_op(g_interpreter_ram_blocks[(n - 1) & (g_psx_ram_mask >> WATCH_SHIFT)]);
     Block* block = g_interpreter_ram_blocks[n];
@@ -244,8 +251,15 @@ bool interpreter_decode_again(u32 pc) {
 }
 
 void interpreter_note_code_write(u32 block) {
+    if (g_code_evidence) code_evidence_drop(block);
     g_interpreter_ram_blocks[block] = nullptr;
     g_interpreter_ram_blocks[(block - 1) & (g_psx_ram_mask >> WATCH_SHIFT)] = nullptr;
+}
+
+void interpreter_pass_by(u32 pc) {
+    if (pc & UNUSUAL_CODE) return;
+    Block* block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
+    if (block) block->translated &= ~(1ull << pc / 4 % BLOCK_OPS);
 }
 
 void interpreter_forget_decoded_code() {

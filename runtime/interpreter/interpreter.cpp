@@ -1,7 +1,9 @@
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/dispatch.h"
+#include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/overlay/evidence.h"
 
 u64 g_dirty_ram_blocks_run, g_dirty_ram_insns_run;
 u64 g_interpreter_stays_until;
@@ -24,8 +26,11 @@ static bool is_supported(u32 pc) {
 
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
     g_dirty_ram_blocks_run++;
+    bool sliced = false;
+    SliceExit why = SLICE_REACHED_ADDRESS;
     for (bool began = false;;) {
-        if (interpreter_can_run_fast(ctx, pc)) {
+        if (RARELY(g_psx_precise_slice)) sliced = psx_slice_takes(ctx, pc, sliced);
+        if (!sliced && interpreter_can_run_fast(ctx, pc)) {
             FastRun run = interpreter_run_fast(ctx, pc, return_pc);
             began |= run.pc != pc || run.why != Stop::ODD_INSTRUCTION;
             pc = run.pc;
@@ -33,9 +38,15 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
             if (run.why == Stop::RETURNED || (run.why == Stop::BLOCK_END && pc == return_pc)) break;
             if (run.why == Stop::BLOCK_END || interpreter_decode_again(pc)) continue;
         }
-        if (began && dispatch_wants_address(pc)) break;
+        if (began && (load_delay_is_armed() ? dispatch_must_see_address(pc) : dispatch_wants_address(pc)))
+            break;
+        if (RARELY(g_code_evidence) && code_evidence_note(ctx, pc)) {
+            interpreter_pass_by(pc);
+            continue;
+        }
         if (!is_supported(pc)) {
             if (!began) return 0;
+            why = SLICE_UNSUPPORTED;
             break;
         }
         began = true;
@@ -47,6 +58,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         if (pc == return_pc) break;
     }
     land_load_delay(ctx);
+    if (sliced) psx_slice_end(ctx, pc, why);
     ctx->pc = pc;
     return 1;
 }

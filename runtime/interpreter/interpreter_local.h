@@ -59,7 +59,7 @@ struct Block {
     u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
     u32 words[BLOCK_OPS + 1];   // what the ops were made from
     u64 overwritten;            // words that the program itself wrote since, one bit each
-    u64 translated;             // words at which translated code can take over when a jump comes there
+    u64 translated;             // words where fast.cpp leaves when a jump comes there: translated code can take over
     bool is_decoded;
 };
 // The valid block around an address of cached code, or null.
@@ -72,6 +72,8 @@ enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
 void interpreter_note_own_write(u32 index);
 // Whether the instruction at pc was only odd because of such a write: it may be fast now.
 bool interpreter_decode_again(u32 pc);
+// fast.cpp needn't leave at pc any more.
+void interpreter_pass_by(u32 pc);
 
 // How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that
 // began at op `entered` comes to op `from`. An answer of `most` may only mean that the code leaves before.

@@ -156,6 +156,7 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
     while (psx_cycle_count <= translated.cycle + TOO_LATE) {
         bool transferred;
         pc = interpreter_step(ctx, pc, &transferred);
+        if (transferred) land_load_delay(ctx); // as interpreter_run does
         if (pc != end || psx_cycle_count + AHEAD < translated.cycle) continue;
         land_load_delay(ctx);
         save(ctx, interpreted);

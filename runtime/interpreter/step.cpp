@@ -1,7 +1,10 @@
 // Any guest instruction, one at a time, straight from its word.
 #include "runtime/interpreter/interpreter_local.h"
 
+#include "runtime/core/latency.h"
 #include "runtime/core/traps.h"
+#include "runtime/hooks/sites.h"
+#include "runtime/include/load_shadow.h"
 #include "runtime/memory/memory.h"
 
 // --- Load delay ---
@@ -43,12 +46,22 @@ static void write_loaded(CPUState* ctx, u32 reg, u32 value) {
 
 namespace {
 
+// What an instruction with a host's hook was before the hook changed it: its time depends on that.
+struct Usual {
+    Instruction i;
+    u32 rs, address;
+    i32 shift; // the hook's
+};
+
 struct Step {
     CPUState* ctx;
     u32 pc, branch_pc; // branch_pc: the branch whose delay slot this is, 0 elsewhere
     Instruction i;
-    u32 next;      // where the guest goes on
-    bool transfer; // by a branch, jump or exception
+    u32 next;           // where the guest goes on
+    bool transfer;      // by a branch, jump or exception
+    const Usual* usual; // null without a hook
+
+    u32 address() const { return ctx->gpr[i.rs()] + i.signed_immediate() + (u32)(usual ? usual->shift : 0); }
 };
 
 void run(Step& s);
@@ -89,7 +102,7 @@ bool lacks_geometry_engine(Step& s) {
 // Runs the delay slot; an exception in there wins over the jump.
 void jump(Step& s, u32 target) {
     u32 word;
-    Step slot = {s.ctx, s.pc + 4, s.pc, {0}, target, false};
+    Step slot = {s.ctx, s.pc + 4, s.pc, {0}, target, false, nullptr};
     if (!psx_peek_word(s.pc + 4, &word)) word = 0;
     slot.i = {word};
     run(slot);
@@ -99,35 +112,45 @@ void jump(Step& s, u32 target) {
 
 void branch(Step& s, bool taken) { jump(s, taken ? s.i.branch_target(s.pc) : s.pc + 8); }
 
-void load(Step& s) {
+u32 load_size(Instruction i) {
+    return i.opcode() == OP_LB || i.opcode() == OP_LBU   ? 1
+           : i.opcode() == OP_LH || i.opcode() == OP_LHU ? 2
+                                                         : 4;
+}
+
+u32 read_memory(const Step& s, u32 address, u32 size) {
     CPUState* ctx = s.ctx;
-    Instruction i = s.i;
-    u32 rt = i.rt(), old = ctx->gpr[rt], value = 0, address = ctx->gpr[i.rs()] + i.signed_immediate();
-    switch (i.opcode()) {
-    case OP_LB: value = (u32)(i32)(i8)psx_cyc_load_byte(ctx, address, rt); break;
-    case OP_LBU: value = psx_cyc_load_byte(ctx, address, rt); break;
-    case OP_LH:
-        if (address & 1) return raise(s, ADDRESS_ERROR_LOAD, address);
-        value = (u32)(i32)(i16)psx_cyc_load_half(ctx, address, rt);
-        break;
-    case OP_LHU:
-        if (address & 1) return raise(s, ADDRESS_ERROR_LOAD, address);
-        value = psx_cyc_load_half(ctx, address, rt);
-        break;
-    case OP_LW:
-        if (address & 3) return raise(s, ADDRESS_ERROR_LOAD, address);
-        value = psx_cyc_load_word(ctx, address, rt);
-        break;
-    case OP_LWL: value = merge_lwl(old, psx_cyc_load_word(ctx, address & ~3u, rt), address); break;
-    case OP_LWR: value = merge_lwr(old, psx_cyc_load_word(ctx, address & ~3u, rt), address); break;
+    u32 rt = s.i.rt();
+    if (s.usual) {
+        psx_charge_load(ctx, s.usual->address, rt, size);
+        return size == 4   ? ctx->read_word(address)
+               : size == 2 ? ctx->read_half(address)
+                           : ctx->read_byte(address);
     }
-    write_loaded(ctx, rt, value);
+    return size == 4   ? psx_cyc_load_word(ctx, address, rt)
+           : size == 2 ? psx_cyc_load_half(ctx, address, rt)
+                       : psx_cyc_load_byte(ctx, address, rt);
+}
+
+void load(Step& s) {
+    Instruction i = s.i;
+    u32 rt = i.rt(), old = s.ctx->gpr[rt], address = s.address(), size = load_size(i);
+    bool merges = i.opcode() == OP_LWL || i.opcode() == OP_LWR;
+    if (!merges && (address & (size - 1))) return raise(s, ADDRESS_ERROR_LOAD, address);
+    u32 value = read_memory(s, address & ~(size - 1), size);
+    switch (i.opcode()) {
+    case OP_LB: value = (u32)(i32)(i8)value; break;
+    case OP_LH: value = (u32)(i32)(i16)value; break;
+    case OP_LWL: value = merge_lwl(old, value, address); break;
+    case OP_LWR: value = merge_lwr(old, value, address); break;
+    }
+    write_loaded(s.ctx, rt, value);
 }
 
 void store(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
-    u32 address = ctx->gpr[i.rs()] + i.signed_immediate(), value = ctx->gpr[i.rt()];
+    u32 address = s.address(), value = ctx->gpr[i.rt()];
     switch (i.opcode()) {
     case OP_SB: return psx_store_byte(ctx, address, value, s.pc);
     case OP_SH:
@@ -169,7 +192,7 @@ void coprocessor2(Step& s) {
 void gte_memory(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
-    u32 address = ctx->gpr[i.rs()] + i.signed_immediate();
+    u32 address = s.address();
     bool is_store = i.opcode() == OP_SWC2;
     if (lacks_geometry_engine(s)) return;
     if (address & 3) return raise(s, is_store ? ADDRESS_ERROR_STORE : ADDRESS_ERROR_LOAD, address);
@@ -177,7 +200,8 @@ void gte_memory(Step& s) {
     if (is_store) {
         psx_store_word(ctx, address, gte_read_data(ctx, i.rt()), s.pc);
     } else {
-        gte_write_data(ctx, i.rt(), psx_cyc_lwc2_read(ctx, address));
+        psx_charge_lwc2(ctx, s.usual ? s.usual->address : address);
+        gte_write_data(ctx, i.rt(), ctx->read_word(address));
     }
 }
 
@@ -189,7 +213,7 @@ void set_hi_lo(CPUState* ctx, HiLo result) {
 void special(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
-    u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rd = i.rd();
+    u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rd = i.rd(), usual_a = s.usual ? s.usual->rs : a;
     switch (i.function()) {
     case FN_SLL: return set(s, rd, b << i.shift());
     case FN_SRL: return set(s, rd, b >> i.shift());
@@ -221,8 +245,10 @@ void special(Step& s) {
     case FN_MTLO: ctx->lo = a; return;
     case FN_MULT:
         set_hi_lo(ctx, multiply_signed(a, b));
-        return psx_muldiv_set(ctx, psx_mult_latency_s((i32)a));
-    case FN_MULTU: set_hi_lo(ctx, multiply_unsigned(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_u(a));
+        return psx_muldiv_set(ctx, psx_mult_latency_s((i32)usual_a));
+    case FN_MULTU:
+        set_hi_lo(ctx, multiply_unsigned(a, b));
+        return psx_muldiv_set(ctx, psx_mult_latency_u(usual_a));
     case FN_DIV: set_hi_lo(ctx, divide_signed(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_DIVU: set_hi_lo(ctx, divide_unsigned(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_ADD: return set_unless_overflow(s, rd, (i64)(i32)a + (i32)b);
@@ -239,17 +265,9 @@ void special(Step& s) {
     raise_if_handled(s, UNKNOWN_INSTRUCTION);
 }
 
-void run(Step& s) {
+void execute(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
-    g_dirty_ram_insns_run++;
-    s_replaced = 0;
-    if (s_delay.reg) pass_load_delay(ctx, i);
-    psx_icache_fetch(ctx, s.pc);
-    if (!is_load(i)) {
-        TouchedRegisters t = touched_registers(i);
-        psx_cyc_step(ctx, t.a, t.b, t.c);
-    }
     u32 a = ctx->gpr[i.rs()], b = ctx->gpr[i.rt()], rt = i.rt(), imm = i.signed_immediate();
     switch (i.opcode()) {
     case OP_SPECIAL: return special(s);
@@ -279,10 +297,62 @@ void run(Step& s) {
     store(s);
 }
 
+// What a hook did itself still takes its time.
+void only_pass_time(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    if (is_control_transfer(i)) return jump(s, s.pc + 8);
+    if (is_load(i)) return psx_charge_load(ctx, s.usual->address, i.rt(), load_size(i));
+    if (is_gte_command(i)) return psx_gte_set(ctx, psx_gte_cmd_latency(i.word));
+    if (is_move_from_coprocessor(i))
+        return i.opcode() == OP_COP2 ? psx_gte_read(ctx, i.rt()) : psx_cyc_mfc0(ctx, i.rt());
+    if (uses_geometry_engine(i)) psx_gte_stall(ctx);
+    if (i.opcode() == OP_LWC2) psx_charge_lwc2(ctx, s.usual->address);
+    if (i.opcode() != OP_SPECIAL) return;
+    switch (i.function()) {
+    case FN_MFHI:
+    case FN_MFLO: return psx_muldiv_stall(ctx);
+    case FN_MULT: return psx_muldiv_set(ctx, psx_mult_latency_s((i32)s.usual->rs));
+    case FN_MULTU: return psx_muldiv_set(ctx, psx_mult_latency_u(s.usual->rs));
+    case FN_DIV:
+    case FN_DIVU: return psx_muldiv_set(ctx, DIVIDE_LATENCY);
+    }
+}
+
+void run_at_site(Step& s) {
+    CPUState* ctx = s.ctx;
+    Usual usual = {s.i, ctx->gpr[s.i.rs()], s.address(), 0};
+    SiteStep step = {s.pc, s.i.word, 0, false};
+    ctx->pc = s.pc;
+    sites_ask(ctx, step);
+    ctx->pc = 0;
+    ctx->gpr[0] = 0;
+    usual.shift = step.shift;
+    s.usual = &usual;
+    if (step.done) return only_pass_time(s);
+    s.i = {step.instruction};
+    execute(s);
+}
+
+void run(Step& s) {
+    CPUState* ctx = s.ctx;
+    Instruction i = s.i;
+    g_dirty_ram_insns_run++;
+    s_replaced = 0;
+    if (s_delay.reg) pass_load_delay(ctx, i);
+    psx_icache_fetch(ctx, s.pc);
+    if (!is_load(i)) {
+        TouchedRegisters t = touched_registers(i);
+        psx_cyc_step(ctx, t.a, t.b, t.c);
+    }
+    if (RARELY(g_sites_armed) && site_is_at(s.pc)) return run_at_site(s);
+    execute(s);
+}
+
 } // namespace
 
 u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred) {
-    Step s = {ctx, pc, 0, {word}, pc + 4, false};
+    Step s = {ctx, pc, 0, {word}, pc + 4, false, nullptr};
     run(s);
     *transferred = s.transfer;
     return s.next;

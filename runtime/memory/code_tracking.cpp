@@ -5,12 +5,14 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/memory_local.h"
+#include "runtime/overlay/evidence.h"
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
+static u32 s_overlay_generation[WATCH_BLOCKS];
 u32 g_dirty_ram_code_gen = 1;
 u32 g_text_image_lo = 0x10000;
 u32 g_overlay_region_floor = 0x10000;
@@ -71,6 +73,7 @@ void dirty_ram_reset_for_boot() {
     s_diverged.clear_all();
     s_diverged_blocks = 0;
     memset(g_psx_block_watch, 0, sizeof g_psx_block_watch);
+    for (u32& generation : s_overlay_generation) generation++;
     translated_code_forbid_all();
     interpreter_forget_decoded_code();
     g_dirty_ram_code_gen++;
@@ -272,12 +275,6 @@ void psx_kernel_bless_note_range(u32 address, u32 size) {
 void psx_kernel_bless_reset_for_boot() { s_kernel = {}; }
 void psx_kernel_bless_resync_after_restore() { memset(s_kernel.verdicts, UNKNOWN, sizeof s_kernel.verdicts); }
 
-int psx_kernel_patch_range_ends_at(u32 address) {
-    for (u32 i = 0; i < s_kernel.patch_count; i++)
-        if (s_kernel.patches[i][1] == address) return 1;
-    return 0;
-}
-
 void psx_kernel_bless_stats(KernelBlessStats* out) {
     *out = s_kernel.stats;
     out->bodies = psx_bios_kernel_body_count;
@@ -286,8 +283,6 @@ void psx_kernel_bless_stats(KernelBlessStats* out) {
 }
 
 // --- Watched blocks of overlay code ---
-
-static u32 s_overlay_generation[WATCH_BLOCKS];
 
 template <typename F> static void for_each_block(u32 address, u32 size, F visit) {
     u32 lo = fold(address);
@@ -345,6 +340,7 @@ void dirty_ram_set_bitmap_words(const u32* words, u32 count) {
 }
 
 void overlay_watch_invalidate_after_ram_restore() {
+    code_evidence_drop_all();
     for (u32& generation : s_overlay_generation) generation++;
     s_diverged.clear_all();
     s_diverged_blocks = 0;

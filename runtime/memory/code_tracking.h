@@ -34,7 +34,6 @@ int psx_kernel_bless_dispatchable(u32 entry);
 void psx_kernel_bless_note_range(u32 address, u32 size);
 void psx_kernel_bless_reset_for_boot();
 void psx_kernel_bless_resync_after_restore();
-int psx_kernel_patch_range_ends_at(u32 address);
 struct KernelBlessStats {
     u32 bodies;
     u64 blessed, mismatches, native_hits, verifies, invalidations;

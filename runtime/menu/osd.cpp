@@ -2,7 +2,10 @@
 
 #include "runtime/audio/audio.h"
 #include "runtime/frame/host_time.h"
+#include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd_draw.h"
+#include "runtime/state/rewind.h"
+#include "runtime/state/slot_menu.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -131,6 +134,8 @@ bool host_osd_volume_image(OsdImage& bar) {
 }
 
 bool host_osd_needs_present() {
+    if (psx_rewind_needs_present() || psx_savestate_menu_needs_present() || psx_host_ui_capture_active())
+        return true;
     std::lock_guard lock(s_mutex);
     expire();
     return has_text() || s_osd.volume_end || s_osd.needs_clear;

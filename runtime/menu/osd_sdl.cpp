@@ -1,7 +1,12 @@
 #include "runtime/menu/osd.h"
 
+#include "runtime/menu/canvas.h"
+#include "runtime/menu/menu_host.h"
+#include "runtime/state/rewind.h"
+
 #include <SDL3/SDL.h>
 #include <algorithm>
+#include <cmath>
 
 // An image and the texture that shows it, made for one renderer.
 struct OsdTexture {
@@ -10,9 +15,15 @@ struct OsdTexture {
     int width, height;
     u32 version; // of the image in it
 };
+// A picture that someone else keeps.
+struct OverlayTexture {
+    SDL_Texture* texture;
+    int width, height;
+};
 static OsdTexture s_text, s_bar;
+static OverlayTexture s_rewind, s_menu;
 
-static void release(OsdTexture& t) {
+template <typename Texture> static void release(Texture& t) {
     if (t.texture) SDL_DestroyTexture(t.texture);
     t.texture = nullptr;
 }
@@ -20,6 +31,9 @@ static void release(OsdTexture& t) {
 void host_osd_release_sdl() {
     release(s_text);
     release(s_bar);
+    release(s_rewind);
+    release(s_menu);
+    menu_canvas_release();
 }
 
 static bool upload(SDL_Renderer* renderer, OsdTexture& t) {
@@ -43,6 +57,38 @@ static void draw(SDL_Renderer* renderer, OsdTexture& t, int x, int y, int scale)
     if (upload(renderer, t)) SDL_RenderTexture(renderer, t.texture, nullptr, &to);
 }
 
+static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const u32* pixels, int width, int height,
+                         const SDL_FRect& to) {
+    if (!t.texture || t.width != width || t.height != height) {
+        release(t);
+        t = {
+            SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height),
+            width, height};
+        if (!t.texture) return;
+        SDL_SetTextureBlendMode(t.texture, SDL_BLENDMODE_BLEND);
+    }
+    SDL_UpdateTexture(t.texture, nullptr, pixels, width * 4);
+    SDL_RenderTexture(renderer, t.texture, nullptr, &to);
+}
+
+// The rewind browser slides in from below; the other menus cover everything.
+static void draw_menus(SDL_Renderer* renderer, int w, int h) {
+    constexpr int DESIGNED_HEIGHT = 480;
+    const u32* pixels;
+    int width, height;
+    if (psx_rewind_overlay_image(&pixels, &width, &height)) {
+        const float shown = float(height * std::max(h, DESIGNED_HEIGHT)) / DESIGNED_HEIGHT;
+        draw_overlay(renderer, s_rewind, pixels, width, height,
+                     {0, float(h) - std::round(shown * psx_rewind_slide()), float(w), shown});
+    }
+    if (psx_host_menu_overlay_image(&pixels, &width, &height))
+        draw_overlay(renderer, s_menu, pixels, width, height, {0, 0, float(w), float(h)});
+    g_host_overlay_renderer = renderer;
+    SDL_GetRenderOutputSize(renderer, &width, &height);
+    psx_host_overlay_draw(width, height);
+    g_host_overlay_renderer = nullptr;
+}
+
 void host_osd_draw_sdl(SDL_Renderer* renderer) {
     int w = 0, h = 0;
     SDL_GetRenderLogicalPresentation(renderer, &w, &h, nullptr);
@@ -53,4 +99,5 @@ void host_osd_draw_sdl(SDL_Renderer* renderer) {
         const int x = w - margin - s_bar.image.width * scale, y = (h - s_bar.image.height * scale) / 2;
         draw(renderer, s_bar, std::max(x, margin), std::max(y, margin), scale);
     }
+    draw_menus(renderer, w, h);
 }

@@ -1,6 +1,8 @@
 // The gr_ functions: each hands its arguments to the selected table, past operations that the table leaves out.
 #include "runtime/render/backend.h"
 
+#include "runtime/opengl/gl_renderer.h"
+
 #include <cstdio>
 
 static const GpuBackend* s_table = &SW_BACKEND;
@@ -8,14 +10,14 @@ static int s_code = GR_SOFTWARE;
 
 // --- choosing ---
 
-void gr_set_backend(int code) {
-    // Each renderer brings a function that answers with its table, or null when the host can't run it.
-    static const struct {
-        int code;
-        const char* name;
-        const GpuBackend* (*table)();
-    } RENDERERS[] = {{GR_OPENGL, "opengl", nullptr}, {GR_VULKAN, "vulkan", nullptr}};
+// Each renderer brings a function that answers with its table, or null when the host can't run it.
+static const struct {
+    int code;
+    const char* name;
+    const GpuBackend* (*table)();
+} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get}, {GR_VULKAN, "vulkan", nullptr}};
 
+void gr_set_backend(int code) {
     s_table = &SW_BACKEND;
     s_code = GR_SOFTWARE;
     for (const auto& renderer : RENDERERS) {
@@ -29,6 +31,11 @@ void gr_set_backend(int code) {
                         renderer.name);
         }
     }
+}
+
+void gr_refresh_backend() {
+    for (const auto& renderer : RENDERERS)
+        if (renderer.code == s_code) s_table = renderer.table();
 }
 
 int gr_backend() { return s_code; }

@@ -71,6 +71,7 @@ extern const GpuBackend SW_BACKEND;
 enum { GR_SOFTWARE, GR_OPENGL, GR_VULKAN };
 void gr_set_backend(int code); // what isn't available falls back to software
 int gr_backend();              // what was really selected
+void gr_refresh_backend();     // the selected renderer has another table now
 void gr_init(u16* vram);
 
 // --- settings ---

@@ -1,4 +1,8 @@
 // Files that players bring or edit, and programs for the translator.
+#include "config/bios_profile.h"
+#include "config/game_config.h"
+#include "config/game_options.h"
+#include "config/user_settings.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/gte/gte.h"
 #include "runtime/input/gamepad_map.h"
@@ -53,6 +57,42 @@ static void take_settings(std::span<const u8> input) {
     psx_projection_scale_load_config(folder().write("game.toml", text));
 }
 
+// --- Configuration: each reader may refuse, and what the writers make of it can be read again ---
+
+static std::vector<std::string> config_seeds() {
+    const std::string game = "[game]\nname = 'T'\nexe = 'x'\nload_address = '80010000'\ntext_size = '1000'\n"
+                             "[toveliler]\nseeds = 's'\n";
+    return {game + "[widescreen.cull]\nbias_sites = ['1']\n[controller]\ndefault_mode = 'digital'\n",
+            game + "[timing]\nguest_cycle_scale_gate = {addr = 0x80001002, value = 1, size = 2}\n"
+                   "[runtime]\nwarm_cd_routes = [{arm_lba = 1, lbas = [2, 3]}]\n",
+            game + "[[mod_immediate.sites]]\naddress = '4'\nexpected = '24820001'\ngroup = 0\nvalues = [1]\n",
+            "[video]\nrenderer = 'vulkan'\nfov_scale = 1.5\n[bios]\npath = 'a/b.bin'\n"
+            "[controller]\np1_device = 'x'\ndeadzone = 5\n",
+            "[[option]]\nname = 'x'\naddr = '800F0000'\nsize = 1\nmax = 3\n"};
+}
+
+template <typename Read> static void try_to(Read read) {
+    try {
+        read();
+    } catch (const std::exception&) {
+    }
+}
+
+static void take_config(std::span<const u8> input) {
+    using namespace PSXTovelV4;
+    const std::filesystem::path file = folder().write("config.toml", as_string(input));
+    try_to([&] { overlay_codegen_config_hash(load_game_config(file)); });
+    try_to([&] { load_bios_config(file); });
+    try_to([&] { load_game_options(file); });
+    UserSettings settings = load_user_settings(file);
+    if (settings.syntax_error) return;
+    const std::filesystem::path saved = folder().path / "saved.toml";
+    if (!save_user_settings(saved, settings) || load_user_settings(saved).syntax_error) abort();
+    if (upsert_game_toml_controller_bool(file, "multitap_analog", false) &&
+        load_user_settings(file).multitap_analog)
+        abort();
+}
+
 // --- Programs: a PS-X EXE, or addresses in one ---
 
 static std::vector<std::string> program_seeds() {
@@ -75,5 +115,6 @@ static void take_program(std::span<const u8> input) {
 
 static const FuzzTarget s_targets[] = {{"card", card_seeds, take_card},
                                        {"settings", settings_seeds, take_settings},
+                                       {"config", config_seeds, take_config},
                                        {"program", program_seeds, take_program}};
 const FuzzTargets FILE_TARGETS = s_targets;

@@ -20,6 +20,6 @@ struct FuzzTarget {
 };
 using FuzzTargets = std::span<const FuzzTarget>;
 
-extern const FuzzTargets DISC_TARGETS, FILE_TARGETS, MACHINE_TARGETS;
+extern const FuzzTargets DISC_TARGETS, FILE_TARGETS, MACHINE_TARGETS, MOD_TARGETS;
 
 inline std::string as_string(std::span<const u8> input) { return {input.begin(), input.end()}; }

@@ -8,7 +8,7 @@
 
 static std::vector<FuzzTarget> all_targets() {
     std::vector<FuzzTarget> all;
-    for (const FuzzTargets& targets : {DISC_TARGETS, FILE_TARGETS, MACHINE_TARGETS})
+    for (const FuzzTargets& targets : {DISC_TARGETS, FILE_TARGETS, MACHINE_TARGETS, MOD_TARGETS})
         all.insert(all.end(), targets.begin(), targets.end());
     return all;
 }

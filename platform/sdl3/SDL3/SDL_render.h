@@ -9,6 +9,10 @@ typedef struct SDL_Texture SDL_Texture;
 typedef int sdl3_TextureAccess;
 typedef Uint32 sdl3_BlendMode;
 
+typedef struct sdl3_FColor { /* 0 to 1 */
+    float r, g, b, a;
+} sdl3_FColor;
+
 typedef enum SDL_RendererLogicalPresentation {
     SDL_LOGICAL_PRESENTATION_DISABLED,
     SDL_LOGICAL_PRESENTATION_STRETCH,
@@ -33,6 +37,11 @@ bool sdl3_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, 
 bool sdl3_RenderClear(SDL_Renderer* renderer);
 bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3_FRect* from,
                         const sdl3_FRect* to);
+/* Triangles. Strides are in bytes; indices have size_indices bytes each. */
+bool sdl3_RenderGeometryRaw(SDL_Renderer* renderer, SDL_Texture* texture, const float* xy, int xy_stride,
+                            const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride,
+                            int num_vertices, const void* indices, int num_indices, int size_indices);
+bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect); /* null: no limit */
 sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer,
                                     const sdl3_Rect* rect); /* null: the whole picture */
 bool sdl3_RenderPresent(SDL_Renderer* renderer);
@@ -63,7 +72,10 @@ SDL3_END
 #define SDL_GetRenderLogicalPresentation sdl3_GetRenderLogicalPresentation
 #define SDL_SetRenderDrawColor sdl3_SetRenderDrawColor
 #define SDL_RenderClear sdl3_RenderClear
+#define SDL_FColor sdl3_FColor
 #define SDL_RenderTexture sdl3_RenderTexture
+#define SDL_RenderGeometryRaw sdl3_RenderGeometryRaw
+#define SDL_SetRenderClipRect sdl3_SetRenderClipRect
 #define SDL_RenderReadPixels sdl3_RenderReadPixels
 #define SDL_RenderPresent sdl3_RenderPresent
 

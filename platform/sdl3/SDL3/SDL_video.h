@@ -19,6 +19,9 @@ typedef struct sdl3_DisplayMode {
     void* internal;
 } sdl3_DisplayMode;
 
+typedef struct sdl3_GLContextState* sdl3_GLContext;
+typedef void (*sdl3_FunctionPointer)(void);
+
 SDL3_BEGIN
 SDL_DisplayID sdl3_GetPrimaryDisplay(void);
 SDL_DisplayID sdl3_GetDisplayForWindow(SDL_Window* window);
@@ -42,6 +45,7 @@ bool sdl3_SetWindowIcon(SDL_Window* window, sdl3_Surface* icon);
 bool sdl3_GetWindowPosition(SDL_Window* window, int* x, int* y);
 bool sdl3_SetWindowPosition(SDL_Window* window, int x, int y);
 bool sdl3_GetWindowSize(SDL_Window* window, int* w, int* h);
+bool sdl3_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h);
 bool sdl3_SetWindowSize(SDL_Window* window, int w, int h);
 bool sdl3_SetWindowBordered(SDL_Window* window, bool bordered);
 bool sdl3_SetWindowResizable(SDL_Window* window, bool resizable);
@@ -55,6 +59,17 @@ bool sdl3_SyncWindow(SDL_Window* window); /* waits until the desktop has done wh
 bool sdl3_ShowCursor(void);
 bool sdl3_HideCursor(void);
 bool sdl3_CursorVisible(void);
+
+/* OpenGL. Attributes count for windows and contexts made after them. */
+bool sdl3_GL_SetAttribute(int attribute, int value);
+sdl3_GLContext sdl3_GL_CreateContext(SDL_Window* window); /* and makes it current */
+bool sdl3_GL_DestroyContext(sdl3_GLContext context);
+bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context); /* null: none on this thread */
+sdl3_GLContext sdl3_GL_GetCurrentContext(void);
+sdl3_FunctionPointer sdl3_GL_GetProcAddress(const char* name);
+bool sdl3_GL_SetSwapInterval(int interval); /* -1: adaptive */
+bool sdl3_GL_GetSwapInterval(int* interval);
+bool sdl3_GL_SwapWindow(SDL_Window* window);
 SDL3_END
 
 #ifndef SDL3_LAYER /* SDL 2 has the same values */
@@ -88,6 +103,7 @@ SDL3_END
 #define SDL_GetWindowPosition sdl3_GetWindowPosition
 #define SDL_SetWindowPosition sdl3_SetWindowPosition
 #define SDL_GetWindowSize sdl3_GetWindowSize
+#define SDL_GetWindowSizeInPixels sdl3_GetWindowSizeInPixels
 #define SDL_SetWindowSize sdl3_SetWindowSize
 #define SDL_SetWindowBordered sdl3_SetWindowBordered
 #define SDL_SetWindowResizable sdl3_SetWindowResizable
@@ -100,6 +116,28 @@ SDL3_END
 #define SDL_ShowCursor sdl3_ShowCursor
 #define SDL_HideCursor sdl3_HideCursor
 #define SDL_CursorVisible sdl3_CursorVisible
+
+#define SDL_GL_DOUBLEBUFFER 5
+#define SDL_GL_DEPTH_SIZE 6
+#define SDL_GL_STENCIL_SIZE 7
+#define SDL_GL_CONTEXT_MAJOR_VERSION 17
+#define SDL_GL_CONTEXT_MINOR_VERSION 18
+#define SDL_GL_CONTEXT_FLAGS 20
+#define SDL_GL_CONTEXT_PROFILE_MASK 21
+#define SDL_GL_SHARE_WITH_CURRENT_CONTEXT 22
+#define SDL_GL_CONTEXT_PROFILE_CORE 0x0001
+
+#define SDL_GLContext sdl3_GLContext
+#define SDL_FunctionPointer sdl3_FunctionPointer
+#define SDL_GL_SetAttribute sdl3_GL_SetAttribute
+#define SDL_GL_CreateContext sdl3_GL_CreateContext
+#define SDL_GL_DestroyContext sdl3_GL_DestroyContext
+#define SDL_GL_MakeCurrent sdl3_GL_MakeCurrent
+#define SDL_GL_GetCurrentContext sdl3_GL_GetCurrentContext
+#define SDL_GL_GetProcAddress sdl3_GL_GetProcAddress
+#define SDL_GL_SetSwapInterval sdl3_GL_SetSwapInterval
+#define SDL_GL_GetSwapInterval sdl3_GL_GetSwapInterval
+#define SDL_GL_SwapWindow sdl3_GL_SwapWindow
 #endif
 
 #endif

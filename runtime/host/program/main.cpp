@@ -9,21 +9,30 @@ static constexpr StartStep STEPS[] = {
     // Self-checks: mods, code generator
     report_crashes,
     read_arguments,
-    // The title's description, the player's settings
+    read_title,
+    read_player_settings,
     choose_state_folder,
-    // The title's options, mods, the worker that prepares overlay libraries
+    // The title's options
+    read_mods,
+    // The worker that prepares overlay libraries
     look_for_game_mode,
     // The launcher
     choose_disc,
     choose_bios,
     // From here on that worker has ended
+    activate_mods,
     power_on,
     insert_disc,
+    apply_title,
+    bring_mods_to_the_disc,
     plug_in_pads_and_cards,
+    choose_resolution,
     // The freeze watch
     open_session,
+    apply_look,
+    attach_menu,
     start_netplay,
-    // BIOS calls on the host
+    plan_bios_calls,
     prepare_savestates,
     announce_run,
 };

@@ -6,11 +6,14 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
+#include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/disc/disc_identity.h"
+#include "runtime/frame/resolution.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/hooks/bios_hle.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
@@ -22,6 +25,7 @@
 #include "runtime/host/run_exit.h"
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
+#include "runtime/menu/menu.h"
 #include "runtime/render/backend.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
@@ -36,10 +40,6 @@ namespace fs = std::filesystem;
 
 // Translated code of our BIOS and of the title.
 extern "C" const PsxCodeTables g_translated_code;
-
-static constexpr char TITLE[] = "Halvering PAL Toveliled";
-// What is played when nothing is chosen; from the executable's folder.
-static constexpr char OWN_DISC[] = "disc/title.cue";
 
 // --- The process ---
 
@@ -75,14 +75,16 @@ int read_arguments(Start& start) {
         return EXIT_SUCCESS;
     }
     host_messages_unattended(start.args.headless || start.args.hidden_window);
-    if (start.args.game.empty() && !start.args.launcher_disc_check) return GO_ON;
-    log_error("--game and --launcher-disc-check can't be used yet");
+    if (!start.args.launcher_disc_check) return GO_ON;
+    log_error("--launcher-disc-check can't be used yet");
     return EXIT_FAILURE;
 }
 
 int choose_state_folder(Start& start) {
-    start.state_folder = exe_dir_from_argv(start.argv[0]);
+    start.state_folder = start.choices.cards_folder;
+    if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
     if (start.args.memcard_dir.empty()) return GO_ON;
+    for (fs::path& card : start.choices.cards) card.clear();
     start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
     std::error_code error;
     fs::create_directories(start.state_folder, error);
@@ -106,10 +108,9 @@ int look_for_game_mode(Start& start) {
 // --- Media ---
 
 int choose_disc(Start& start) {
-    fs::path own = exe_dir_from_argv(start.argv[0]) / OWN_DISC;
-    if (!file_exists(own)) own.clear();
-    if (own.empty() && start.args.disc.empty()) return GO_ON;
-    start.disc = resolve_disc_for_runtime(own, start.args.disc, "", start.argv[0]);
+    const fs::path& wanted = start.choices.disc;
+    if (start.title.config_path.empty() && wanted.empty() && start.args.disc.empty()) return GO_ON;
+    start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title.id, start.argv[0]);
     if (!start.disc.empty()) return GO_ON;
     log_error("no disc image selected; exiting.");
     return EXIT_FAILURE;
@@ -149,9 +150,14 @@ static void watch_own_kernel() {
     psx_set_stop_address(1, OPENBIOS_system_error, kernel_gives_up, nullptr);
 }
 
+static int wanted_renderer(const Start& start) {
+    if (start.args.headless) return start.args.headless_opengl ? GR_OPENGL : GR_SOFTWARE;
+    return start.args.renderer < 0 ? start.choices.video.renderer : start.args.renderer;
+}
+
 int power_on(Start& start) {
     log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
-    gr_set_backend(start.args.renderer < 0 ? GR_SOFTWARE : start.args.renderer);
+    gr_set_backend(wanted_renderer(start));
     gpu_set_power_on_video_mode(is_pal_disc(start.disc));
     start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
     if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
@@ -172,7 +178,10 @@ int insert_disc(Start& start) {
 
 int plug_in_pads_and_cards(Start& start) {
     sio_set_pad_connected(0, true);
-    memcard_init_slots(start.state_folder.c_str(), nullptr);
+    const Choices& choices = start.choices;
+    const MemcardChoice cards[CARD_SLOTS] = {{choices.cards[0].c_str(), choices.card_enabled[0]},
+                                             {choices.cards[1].c_str(), choices.card_enabled[1]}};
+    memcard_init_slots(start.state_folder.c_str(), cards);
     atexit(memcard_flush_all);
     return GO_ON;
 }
@@ -180,12 +189,27 @@ int plug_in_pads_and_cards(Start& start) {
 // --- The session ---
 
 int open_session(Start& start) {
-    SessionOptions options;
-    options.window.title = start.args.window_title.empty() ? TITLE : start.args.window_title.c_str();
+    SessionOptions& options = start.choices.session;
+    const std::string& named = start.args.window_title;
+    options.window.title = named.empty() ? start.choices.window_title.c_str() : named.c_str();
     options.window.hidden = start.args.hidden_window;
-    options.fullscreen = start.fullscreen ? FULLSCREEN_DESKTOP : FULLSCREEN_OFF;
+    if (start.fullscreen) options.fullscreen = FULLSCREEN_DESKTOP;
     options.headless = start.args.headless;
     return session_start(options) ? GO_ON : EXIT_FAILURE;
+}
+
+int attach_menu(Start& start) {
+    const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
+    const PsxHostVideoSettings& video = start.choices.video;
+    resolution_start({video.resolution, video.supersample, int(title.resolution_reference_lines),
+                      int(title.match_display_max_lines), title.dynamic_resolution_min});
+    MenuOptions options;
+    options.folder = exe_dir_from_argv(start.argv[0]);
+    options.settings_file = options.folder + "/settings.toml";
+    options.video = start.choices.video;
+    options.video.fullscreen = start.choices.session.fullscreen;
+    tovel_overlay_setup(options);
+    return GO_ON;
 }
 
 int start_netplay(Start& start) {
@@ -198,11 +222,32 @@ int start_netplay(Start& start) {
     return EXIT_FAILURE;
 }
 
+int plan_bios_calls(Start& start) {
+    const char* wish = getenv("PSX_BIOS_HLE");
+    const char* intro = getenv("PSX_BIOS_HLE_KEEP_INTRO");
+    const bool decided = wish && *wish;
+    BiosHleRequest request = {};
+    request.calls_wanted = decided || start.choices.bios_calls;
+    request.calls_forbidden = decided && *wish == '0';
+    request.fast_boot_wanted = start.choices.fast_boot;
+    request.fast_boot_forbidden = start.choices.keep_intro || (intro && *intro && *intro != '0');
+    const BiosHlePlan plan = psx_bios_hle_plan(request);
+    if (plan.boot_skip && !psx_bios_image.shell_entry_phys)
+        log_info("BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro",
+                 psx_bios_image.image_id);
+    psx_bios_hle_configure(plan.call_hle, plan.boot_skip);
+    log_info("bios_backend=%s  bios_boot=%s  image=%s", psx_bios_hle_backend_name(),
+             psx_bios_hle_boot_skip_enabled() ? "HLE (shell skipped)" : "LLE (real intro)",
+             psx_bios_image.image_id);
+    return GO_ON;
+}
+
 // PSX_LOAD_SLOT=N continues from a slot.
 int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
     std::string name = psx_bios_image.image_id;
     std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return char(tolower(c)); });
+    savestate_set_disc_scope(cdrom_disc_selected());
     savestate_configure(start.state_folder / "savestates", bios, start.game_entry, name,
                         psx_bios_bundled()->image->image_wordsum);
     psx_rewind_configure(bios, start.game_entry);

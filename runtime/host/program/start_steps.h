@@ -1,15 +1,34 @@
 // The steps of start-up and what they hand on.
 #pragma once
 
+#include "config/game_config.h"
+#include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
+#include "runtime/menu/menu_host.h"
+#include "runtime/render/backend.h"
 
 #include <filesystem>
+
+// What is wanted for this run: by the title, and over that by the player. The command line comes last.
+struct Choices {
+    SessionOptions session;
+    std::string window_title = "Halvering PAL Toveliled";
+    PsxHostVideoSettings video = {0, 0, GR_SOFTWARE, 0, 1, 0, 0, 1000};
+    double fov_scale = 1;
+    bool bios_calls = false, fast_boot = false, keep_intro = false; // kernel work done by the host
+    std::filesystem::path disc;
+    std::filesystem::path cards_folder, cards[2]; // empty: the usual ones
+    bool card_enabled[2] = {true, true};
+};
 
 struct Start {
     int argc = 0;
     char** argv = nullptr;
     StartArgs args;
+    PSXTovelV4::GameConfig title; // without a config_path: nothing is known of it
+    Choices choices;
+    bool has_mods = false;
     std::filesystem::path state_folder; // memory cards and whatever else is kept
     std::filesystem::path disc;         // empty: none
     u32 game_entry = 0;                 // of the program on it
@@ -25,14 +44,24 @@ using StartStep = int (*)(Start& start);
 int begin_log(Start& start);
 int report_crashes(Start& start);
 int read_arguments(Start& start);
+int read_title(Start& start);
+int read_player_settings(Start& start);
 int choose_state_folder(Start& start);
+int read_mods(Start& start);
 int look_for_game_mode(Start& start);
 int choose_disc(Start& start);
 int choose_bios(Start& start);
+int activate_mods(Start& start);
 int power_on(Start& start);
 int insert_disc(Start& start);
+int bring_mods_to_the_disc(Start& start);
+int apply_title(Start& start);
 int plug_in_pads_and_cards(Start& start);
+int choose_resolution(Start& start);
 int open_session(Start& start);
+int apply_look(Start& start);
+int attach_menu(Start& start);
 int start_netplay(Start& start);
+int plan_bios_calls(Start& start);
 int prepare_savestates(Start& start);
 int announce_run(Start& start);

@@ -1,4 +1,4 @@
-#include "runtime/core/exe_file.h"
+#include "runtime/disc/exe_file.h"
 
 #include "common/bytes.h"
 

@@ -1,0 +1,59 @@
+// A BIOS profile: one BIOS image as the code generator needs to know it.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace PSXTovelV4 {
+
+struct BiosVectorTable { // a table of kernel calls, and the vector in RAM that jumps through it
+    u32 ram_addr = 0;
+    u32 index_reg = 0;
+    u32 table_rom_addr = 0, table_count = 0;
+    u32 table_ram_addr = 0;
+};
+struct BiosAlias { // an address in RAM at which code of the image runs
+    u32 ram_addr = 0, target_key = 0;
+};
+struct BiosCopyRegion { // code that the BIOS copies to RAM
+    std::string name;
+    u32 rom_lo = 0, rom_hi = 0;
+    u32 ram_lo = 0, runtime_base = 0;
+    bool dispatch_ram = false; // known by its addresses in RAM, else by those in ROM
+    bool kernel_bless = false;
+};
+enum BiosSlotResume { RESUME_JALR, RESUME_FALLTHROUGH, RESUME_NONE };
+struct BiosInstallSlot { // RAM where programs put instructions of their own
+    u32 ram_addr = 0, len = 16;
+    BiosSlotResume resume = RESUME_JALR;
+};
+
+struct BiosProfile {
+    std::filesystem::path config_path, project_root;
+
+    // --- [program] ---
+    std::string name, id;
+    std::filesystem::path rom_path;
+    u32 load_address = 0, entry_pc = 0, text_size = 0;
+    std::string sha256;
+    bool redistributable = false;
+
+    // --- [toveliler] ---
+    std::filesystem::path seeds_path, out_dir;
+    bool strict = true;
+    std::string out_stem;
+    std::vector<BiosVectorTable> bios_vectors;
+    std::vector<BiosAlias> bios_aliases;
+    std::vector<BiosCopyRegion> copy_regions;
+    std::vector<BiosInstallSlot> install_slots;
+    u32 shell_entry_phys = 0;  // not 0: what the BIOS shows at power-on can be skipped
+    u32 deliver_event_ret = 0; // not 0: the host can do kernel calls
+};
+
+// Throws std::exception with what is wrong.
+BiosProfile load_bios_config(const std::filesystem::path& path);
+
+} // namespace PSXTovelV4

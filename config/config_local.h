@@ -1,0 +1,128 @@
+// What the readers of configuration files share. They end at the first fault, by throwing its text.
+#pragma once
+
+#include "common/toml_text.h"
+#include "common/types.h"
+
+#include <filesystem>
+#include <fmt/format.h>
+#include <initializer_list>
+#include <set>
+#include <stdexcept>
+#include <type_traits>
+#include <vector>
+
+namespace PSXTovelV4 {
+
+template <typename... Values>
+[[noreturn]] void fail(fmt::format_string<Values...> text, const Values&... values) {
+    throw std::runtime_error(fmt::vformat(text, fmt::make_format_args(values...)));
+}
+
+// The whole file. `missing` is the text for one that isn't there, with a place for its path.
+toml::value read_config_file(const std::filesystem::path& file, const char* missing);
+
+constexpr u32 physical_address(u32 address) { return address & 0x1FFFFFFF; }
+
+// Addresses that may be there only once, whatever segment they are written in.
+class UsedAddresses {
+public:
+    bool add(u32 address) { return m_physical.insert(physical_address(address)).second; } // false: was there
+private:
+    std::set<u32> m_physical;
+};
+
+// A table, with its name for messages. get: the key must be there. read: if it is there, `out` gets its value. A value
+// of another type is a fault.
+class Table {
+public:
+    Table(const toml::value& value, std::string name);
+    const std::string& name() const { return m_name; }
+    Table renamed(const char* name) const { return {*m_value, name}; }
+    std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
+
+    bool has(const char* key) const { return m_value->contains(key); }
+    const toml::value& value(const char* key) const;
+
+    Table table(const char* key) const { return {value(key), label(key)}; }
+    std::vector<Table> rows(const char* key) const; // of an array of tables; absent: none
+
+    // bool, numbers, std::string, and vectors of them. Integers are narrowed without a check.
+    template <typename T> T get(const char* key) const { return convert<T>(value(key), label(key)); }
+    template <typename T> bool read(const char* key, T& out) const {
+        if (!has(key)) return false;
+        out = get<T>(key);
+        return true;
+    }
+    // Quoted hexadecimal numbers.
+    u32 hex(const char* key) const;
+    std::vector<u32> hex_list(const char* key) const;
+    bool read_hex(const char* key, u32& out) const;
+    bool read_hex(const char* key, std::vector<u32>& out) const;
+
+    // An integer from `low` to `high`.
+    template <typename T> bool read_range(const char* key, T& out, i64 low, i64 high) const {
+        i64 value;
+        if (!read(key, value)) return false;
+        if (value < low || value > high)
+            fail("[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
+        out = T(value);
+        return true;
+    }
+    // The same for ranges that `must_be` describes, with a place for the value.
+    template <typename T>
+    bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
+        i64 value;
+        if (!read(key, value)) return false;
+        if (!good(value)) fail("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));
+        out = T(value);
+        return true;
+    }
+
+    // One of several words, each with the number that it stands for.
+    struct Word {
+        const char* text;
+        i32 number;
+    };
+    template <typename T>
+    bool read_word(const char* key, T& out, std::initializer_list<Word> words, const char* must_be) const {
+        std::string text;
+        if (!read(key, text)) return false;
+        for (const Word& word : words)
+            if (text == word.text) return out = T(word.number), true;
+        fail("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), text));
+    }
+
+private:
+    [[noreturn]] static void wrong_type(const toml::value& value, const std::string& label,
+                                        const char* expected);
+    template <typename T> static T convert(const toml::value& value, const std::string& label);
+
+    const toml::value* m_value;
+    std::string m_name;
+};
+
+template <typename T> T Table::convert(const toml::value& value, const std::string& label) {
+    if constexpr (std::is_same_v<T, bool>) {
+        if (!value.is_boolean()) wrong_type(value, label, "true or false");
+        return value.as_boolean();
+    } else if constexpr (std::is_integral_v<T>) {
+        if (!value.is_integer()) wrong_type(value, label, "an integer");
+        return T(value.as_integer());
+    } else if constexpr (std::is_floating_point_v<T>) {
+        if (value.is_integer()) return T(value.as_integer());
+        if (!value.is_floating()) wrong_type(value, label, "a number");
+        return T(value.as_floating());
+    } else if constexpr (std::is_same_v<T, std::string>) {
+        if (!value.is_string()) wrong_type(value, label, "a string");
+        return value.as_string().str;
+    } else {
+        if (!value.is_array()) wrong_type(value, label, "an array");
+        T list;
+        for (const toml::value& entry : value.as_array())
+            list.push_back(convert<typename T::value_type>(entry, label));
+        return list;
+    }
+}
+
+} // namespace PSXTovelV4

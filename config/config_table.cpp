@@ -1,0 +1,65 @@
+#include "config/config_local.h"
+
+#include "config/values.h"
+#include "platform/files.h"
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+
+toml::value read_config_file(const fs::path& file, const char* missing) {
+    constexpr u64 MOST_BYTES = 4 << 20;
+    std::error_code error;
+    if (!fs::exists(file, error)) fail("{}", fmt::format(fmt::runtime(missing), file.string()));
+    std::string text, fault;
+    if (read_text_file(file, text, MOST_BYTES, &fault) != FileRead::ok)
+        fail("{} can't be read: {}", file.string(), fault);
+    try {
+        return parse_toml(text, file.string());
+    } catch (const std::exception& syntax) {
+        fail("TOML syntax error in {}: {}", file.string(), syntax.what());
+    }
+}
+
+Table::Table(const toml::value& value, std::string name) : m_value(&value), m_name(std::move(name)) {
+    if (!value.is_table()) wrong_type(value, m_name, "a table");
+}
+
+void Table::wrong_type(const toml::value& value, const std::string& label, const char* expected) {
+    fail("config field '{}': expected {}, got {}", label, expected, toml::stringize(value.type()));
+}
+
+const toml::value& Table::value(const char* key) const {
+    if (!has(key)) fail("config field '{}' is missing", label(key));
+    return m_value->at(key);
+}
+
+std::vector<Table> Table::rows(const char* key) const {
+    std::vector<Table> rows;
+    if (!has(key)) return rows;
+    const toml::value& list = value(key);
+    if (!list.is_array()) wrong_type(list, label(key), "an array of tables");
+    for (const toml::value& row : list.as_array()) rows.emplace_back(row, label(key));
+    return rows;
+}
+
+u32 Table::hex(const char* key) const { return parse_hex(get<std::string>(key), label(key)); }
+
+std::vector<u32> Table::hex_list(const char* key) const {
+    std::vector<u32> list;
+    for (const std::string& text : get<std::vector<std::string>>(key))
+        list.push_back(parse_hex(text, label(key)));
+    return list;
+}
+
+bool Table::read_hex(const char* key, u32& out) const {
+    if (has(key)) out = hex(key);
+    return has(key);
+}
+
+bool Table::read_hex(const char* key, std::vector<u32>& out) const {
+    if (has(key)) out = hex_list(key);
+    return has(key);
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,231 @@
+#include "config/game_config.h"
+
+#include "config/game_config_local.h"
+#include "config/values.h"
+#include "platform/files.h"
+#include "runtime/disc/exe_file.h"
+#include "runtime/host/host_paths.h"
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+
+// --- [game] ---
+
+// What isn't written in game.toml stands in the program's own header.
+static ExeHeader read_program_header(const fs::path& program) {
+    constexpr u32 MOST_RAM = 8 << 20;
+    std::vector<u8> file;
+    ExeHeader header = {};
+    if (read_file(program.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok ||
+        read_exe_header(file, MOST_RAM, header))
+        return {};
+    return header;
+}
+
+static void read_program_addresses(const Table& game, GameConfig& config) {
+    ExeHeader header = {};
+    for (const char* key : {"load_address", "entry_pc", "text_size", "stack_base"})
+        if (!game.has(key)) {
+            header = read_program_header(config.exe_path);
+            break;
+        }
+    const bool detected = header.size != 0;
+    const auto require = [&](const char* key) {
+        if (!detected)
+            fail("game.toml: missing '{}' in [game] and could not auto-detect from EXE header", key);
+    };
+    constexpr u32 PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
+    config.load_address = header.load_address;
+    if (!game.read_hex("load_address", config.load_address)) require("load_address");
+    config.entry_pc = detected ? header.entry : config.load_address;
+    game.read_hex("entry_pc", config.entry_pc);
+    config.text_size = (header.size + PAGE - 1) / PAGE * PAGE;
+    if (!game.read_hex("text_size", config.text_size)) require("text_size");
+    config.stack_base = header.stack ? header.stack : USUAL_STACK;
+    game.read_hex("stack_base", config.stack_base);
+}
+
+// Returns the program's file name as written.
+static std::string read_game(const Table& game, const std::string& path, GameConfig& config) {
+    const auto anchored = [&](const std::string& file) { return host_resolve(config.project_root, file); };
+    config.name = game.get<std::string>("name");
+    game.read("id", config.id);
+    game.read("region", config.region);
+    game.read("players", config.players);
+    std::string program;
+    if (!game.read("exe", program) && !game.read("rom", program))
+        fail("{}: [game] missing 'exe' or 'rom' field", path);
+    config.exe_path = anchored(program);
+    read_program_addresses(game, config);
+
+    std::vector<std::string> discs;
+    if (!game.read("discs", discs) && game.has("disc")) discs = {game.get<std::string>("disc")};
+    for (const std::string& disc : discs) config.discs.push_back(anchored(disc));
+    game.read("disc_serials", config.disc_serials);
+    config.has_disc_crc = game.read_hex("disc_crc", config.disc_crc);
+    game.read("disc_sha1", config.disc_sha1);
+    config.disc_sha1 = lower_case(config.disc_sha1);
+    return fs::path(program).filename().string();
+}
+
+// --- [netplay] ---
+
+// One of several words in any case; "" may stand for none.
+static std::string read_any_case(const Table& table, const char* key,
+                                 std::initializer_list<const char*> words, const char* must_be) {
+    std::string text;
+    table.read(key, text);
+    text = lower_case(text);
+    for (const char* word : words)
+        if (text == word) return text;
+    fail("[{}] {} must be {}, got '{}'", table.name(), key, must_be, text);
+}
+
+static void check_width_sites(const GameConfig& config) {
+    constexpr size_t MOST = 16;
+    constexpr u32 OUTSIDE_RAM = 0x1F800003; // or between two instructions
+    if (config.local_viewport_width_sites.empty()) return;
+    if (config.local_viewport_renderer != "projection")
+        fail("[netplay] local_viewport_width_sites requires projection renderer");
+    if (config.local_viewport_width_sites.size() > MOST)
+        fail("[netplay] local_viewport_width_sites supports at most 16 sites");
+    UsedAddresses used;
+    for (const u32 address : config.local_viewport_width_sites) {
+        if (address & OUTSIDE_RAM)
+            fail("[netplay] local_viewport_width_sites requires aligned main RAM addresses");
+        if (!used.add(address)) fail("[netplay] duplicate local_viewport_width_sites address");
+    }
+}
+
+static void read_netplay(const Table& netplay, GameConfig& config) {
+    netplay.read("content_negotiation", config.content_negotiation);
+    netplay.read("require_cue", config.require_cue);
+    netplay.read("required_tracks", config.required_tracks);
+    config.has_required_leadout_lba = netplay.read("required_leadout_lba", config.required_leadout_lba);
+    netplay.read("required_disc_fp", config.required_disc_fp);
+    config.required_disc_fp = lower_case(config.required_disc_fp);
+    netplay.read("required_disc_fps", config.required_disc_fps);
+    for (std::string& fingerprint : config.required_disc_fps) fingerprint = lower_case(fingerprint);
+
+    // A split screen, of which everyone sees his half.
+    const auto require_viewport = [&](const char* key) {
+        if (config.local_viewport.empty()) fail("[netplay] {} requires local_viewport", key);
+    };
+    config.local_viewport =
+        read_any_case(netplay, "local_viewport", {"", "vertical_split"}, "\"vertical_split\"");
+    config.local_viewport_aspect =
+        read_any_case(netplay, "local_viewport_aspect", {"", "16:9", "21:9", "fixed", "adaptive"},
+                      "\"16:9\", \"21:9\", \"fixed\", or \"adaptive\"");
+    if (!config.local_viewport_aspect.empty()) require_viewport("local_viewport_aspect");
+    netplay.read_hex("local_viewport_width_sites", config.local_viewport_width_sites);
+    if (netplay.has("local_viewport_renderer")) {
+        config.local_viewport_renderer =
+            read_any_case(netplay, "local_viewport_renderer", {"native_wide", "projection"},
+                          "\"native_wide\" or \"projection\"");
+        require_viewport("local_viewport_renderer");
+    }
+    check_width_sites(config);
+
+    if (netplay.has("local_viewport_state_addr") != netplay.has("local_viewport_state_values"))
+        fail("[netplay] local_viewport_state_addr and local_viewport_state_values must be set together");
+    if (!netplay.has("local_viewport_state_addr")) return;
+    require_viewport("local_viewport_state_addr");
+    netplay.read_hex("local_viewport_state_addr", config.local_viewport_state_addr);
+    netplay.read_hex("local_viewport_state_values", config.local_viewport_state_values);
+    if (config.local_viewport_state_values.empty())
+        fail("[netplay] local_viewport_state_values must not be empty");
+}
+
+// --- [toveliler] ---
+
+static std::vector<TovelilerPatch> read_patches(const Table& toveliler, const std::string& path) {
+    std::vector<TovelilerPatch> patches;
+    std::set<std::string> ids;
+    UsedAddresses used;
+    for (const Table& row : toveliler.rows("patch")) {
+        TovelilerPatch patch = {row.get<std::string>("id"), row.hex("address"), row.hex("expected"),
+                                row.hex("replacement"), ""};
+        row.read("note", patch.note);
+        if (patch.id.empty()) fail("toveliler.patch.id must not be empty");
+        if (patch.address & 3)
+            fail("{}: toveliler patch '{}' address 0x{:08X} is not instruction-aligned", path, patch.id,
+                 patch.address);
+        if (!ids.insert(patch.id).second) fail("{}: duplicate [[toveliler.patch]] id '{}'", path, patch.id);
+        if (!used.add(patch.address))
+            fail("{}: duplicate [[toveliler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases are one "
+                 "site)",
+                 path, physical_address(patch.address));
+        patches.push_back(std::move(patch));
+    }
+    return patches;
+}
+
+static void read_toveliler(const Table& root, const std::string& path, const std::string& program,
+                           GameConfig& config) {
+    if (!root.has("toveliler")) fail("{}: missing [toveliler] block", path);
+    const Table toveliler = root.table("toveliler");
+    const auto read_path = [&](const char* key, fs::path& out) {
+        std::string text;
+        if (toveliler.read(key, text)) out = host_resolve(config.project_root, text);
+    };
+    if (!toveliler.has("seeds")) fail("{}: [toveliler] missing 'seeds' field", path);
+    read_path("seeds", config.seeds_path);
+    read_path("bios_thunks", config.bios_thunks_path);
+    read_path("bios_config", config.bios_config_path);
+    config.out_dir = host_resolve(config.project_root, "generated");
+    read_path("out_dir", config.out_dir);
+    toveliler.read("strict", config.strict);
+    toveliler.read("discovery", config.discovery);
+    if (config.discovery != "whole-image" && config.discovery != "reachable")
+        fail("{}: [toveliler].discovery must be 'whole-image' or 'reachable'", path);
+    config.out_stem = derive_out_stem(program);
+    toveliler.read("out_stem", config.out_stem);
+    config.patches = read_patches(toveliler, path);
+
+    if (root.has("video")) root.table("video").read("offer_vulkan", config.offer_vulkan);
+    if (root.has("data_shards")) root.table("data_shards").read_hex("funcs", config.data_shard_funcs);
+
+    toveliler.read_hex("mod_instruction_sites", config.mod_instruction_sites);
+    constexpr u32 OUTSIDE_RAM = 0x1F800003, LAST_SEGMENT_END = 0xBFFFFFFF;
+    for (const u32 address : config.mod_instruction_sites)
+        if ((address & OUTSIDE_RAM) || address > LAST_SEGMENT_END)
+            fail("mod instruction site must be aligned main RAM");
+    toveliler.read_hex("mod_function_entry_funcs", config.mod_function_entry_funcs);
+    toveliler.read_hex("hot_funcs", config.hot_funcs);
+    toveliler.read("load_charge_batch", config.load_charge_batch);
+    toveliler.read_hex("load_charge_batch_funcs", config.load_charge_batch_funcs);
+    if (config.load_charge_batch && config.load_charge_batch_funcs.empty())
+        config.load_charge_batch_funcs = config.hot_funcs;
+}
+
+// --- The file ---
+
+GameConfig load_game_config(const fs::path& file) {
+    GameConfig config;
+    std::error_code ignored;
+    config.config_path = host_absolute(file, ignored);
+    const std::string path = config.config_path.string();
+    const toml::value document = read_config_file(config.config_path, "game config not found: {}");
+    config.project_root = find_project_root(config.config_path);
+
+    const Table root(document, "");
+    const char* const identity = root.has("game") ? "game" : "program";
+    if (!root.has(identity)) fail("{}: missing [game] (or [program]) block", path);
+    const std::string program = read_game(root.table(identity).renamed("game"), path, config);
+    if (root.has("netplay")) read_netplay(root.table("netplay"), config);
+    read_toveliler(root, path, program, config);
+    read_load_accel(root, config);
+    read_widescreen(root, config);
+    config.runtime = parse_runtime_block(root, config.project_root);
+    config.draw_distance_clamps = parse_draw_distance_clamps(root, path);
+    if (root.has("quality"))
+        fail("{}: [quality.*] graphics presets are no longer supported; delete the [quality] tables (the "
+             "title's [video] keys are its only look, and players adjust it through the built-in CRT Filter "
+             "and Image Filtering mods, docs/config_schema.md)",
+             path);
+    config.mod_immediate_sites = parse_mod_immediate_sites(root, path);
+    return config;
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,24 @@
+// game_options.toml: variables in guest RAM that the program remembers for the player from one run to the next.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace PSXTovelV4 {
+
+struct GameOption {
+    std::string name;
+    u32 addr = 0;
+    u32 size = 0;          // 1 or 2 bytes
+    u32 init_store_pc = 0; // the guest's own first store to it; 0 when not known
+    bool has_range = false;
+    i64 min = 0, max = 0;
+};
+
+// Empty without a file. Throws std::exception with what is wrong in it.
+std::vector<GameOption> load_game_options(const std::filesystem::path& path);
+
+} // namespace PSXTovelV4

@@ -1,0 +1,94 @@
+#include "config/values.h"
+
+#include "config/config_local.h"
+#include "runtime/host/host_paths.h"
+
+#include <cctype>
+#include <cerrno>
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+
+namespace PSXTovelV4 {
+
+std::string lower_case(std::string text) {
+    for (char& c : text)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return text;
+}
+
+u32 parse_hex(const std::string& text, const std::string& label) {
+    const char* start = text.c_str();
+    char* end;
+    errno = 0;
+    u64 value = strtoull(start, &end, 16);
+    const bool is_number = end != start && errno == 0;
+    while (isspace(u8(*start))) start++;
+    const bool negative = *start == '-';
+    if (negative) value = 0 - value;
+    if (!is_number || value > 0xFFFFFFFF)
+        fail("config field '{}': expected hex string, got '{}' (stoul)", label, text);
+    return negative ? 0 - u32(value) : u32(value);
+}
+
+// All of the text has to be a number from 1 to 99.
+static bool parse_side(const std::string& text, int* side) {
+    char* end;
+    const long value = strtol(text.c_str(), &end, 10);
+    *side = int(value);
+    return !text.empty() && end == text.c_str() + text.size() && value >= 1 && value <= 99;
+}
+
+bool parse_aspect_ratio(const std::string& text, int* width, int* height) {
+    const size_t colon = text.find(':');
+    int w, h;
+    if (colon == std::string::npos || !parse_side(text.substr(0, colon), &w) ||
+        !parse_side(text.substr(colon + 1), &h))
+        return false;
+    if (w * 3 < h * 4 || w * 9 > h * 32) return false;
+    *width = w;
+    *height = h;
+    return true;
+}
+
+enum { ANALOG = 1, DIGITAL = 2 };
+
+int pad_mode_from_settings_string(const std::string& text, int fallback) {
+    const std::string word = lower_case(text);
+    return word == "digital" ? DIGITAL : word == "analog" || word == "hybrid" ? ANALOG : fallback;
+}
+
+int pad_mode_from_string(const std::string& text, int fallback) {
+    if (lower_case(text) == "hybrid")
+        fail("[controller] pad mode \"hybrid\" is not selectable. Hybrid is a game-owned mod policy, not a "
+             "game.toml value. Use \"analog\" or \"digital\" here.");
+    return pad_mode_from_settings_string(text, fallback);
+}
+
+const char* pad_mode_to_string(int mode) { return mode == DIGITAL ? "digital" : "analog"; }
+
+fs::path find_project_root(const fs::path& config_path) {
+    std::error_code ignored;
+    const auto holds = [&](const fs::path& folder, const char* name) {
+        return fs::exists(folder / name, ignored);
+    };
+    const fs::path own = host_absolute(config_path, ignored).parent_path();
+    if (holds(own, "licenses/psxtovel-LICENSE")) return own;
+    constexpr int FOLDERS_UP = 8;
+    fs::path folder = own;
+    for (int i = 0; i < FOLDERS_UP; i++) {
+        for (const char* marker : {".gitignore", ".git", "CMakeLists.txt"})
+            if (holds(folder, marker)) return folder;
+        if (folder.parent_path() == folder) break;
+        folder = folder.parent_path();
+    }
+    return own;
+}
+
+std::string derive_out_stem(const std::string& name) {
+    if (name.size() < 4) return name;
+    const std::string stem = name.substr(0, name.size() - 4), suffix = lower_case(name.substr(stem.size()));
+    return suffix == ".bin" || suffix == ".exe" ? stem : name;
+}
+
+} // namespace PSXTovelV4

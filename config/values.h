@@ -1,0 +1,31 @@
+// How values are written in the configuration files.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <string>
+
+namespace PSXTovelV4 {
+
+// Hexadecimal text, with or without 0x. `label` names the key when it is none: then this throws.
+u32 parse_hex(const std::string& text, const std::string& label);
+
+// "16:9" and the like, from 4:3 to 32:9. False: nothing is stored.
+bool parse_aspect_ratio(const std::string& text, int* width, int* height);
+
+// 1 analog, 2 digital; anything else is `fallback`. "hybrid" is analog in settings.toml and refused in game.toml.
+int pad_mode_from_settings_string(const std::string& text, int fallback);
+int pad_mode_from_string(const std::string& text, int fallback);
+const char* pad_mode_to_string(int mode);
+
+// The folder that relative paths in the file start from: the one of a packaged program, else that of the project around
+// it, else its own.
+std::filesystem::path find_project_root(const std::filesystem::path& config_path);
+
+// A program's file name without .bin or .exe.
+std::string derive_out_stem(const std::string& name);
+
+std::string lower_case(std::string text); // ASCII letters
+
+} // namespace PSXTovelV4

@@ -1,0 +1,180 @@
+// A settings menu without a face. Its rows come from a table, what they do from callbacks; sections and folders follow
+// from the rows' section paths ("Display/Advanced"). Seven commands move through it. Something else draws it:
+// runtime_ui_soft.cpp into plain pixels, runtime_ui_imgui.cpp with Dear ImGui.
+//
+// No call is made on two threads at once; that is the owner's business. A null menu is one where nothing ever happens.
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum TovelRuntimeUiKind : u32 { UI_TOGGLE, UI_RANGE, UI_CHOICE, UI_ACTION, UI_TEXT };
+
+// The table is the caller's and outlives the menu.
+struct TovelRuntimeUiItem {
+    const char* id;      // for the callbacks
+    const char* section; // path; null: "Settings"
+    const char* label;
+    const char* help; // one line, while the row is selected; null: how to use the menu
+    u32 kind;
+    i32 min, max, step;         // of ranges, and of choices without values
+    const char* const* choices; // labels
+    u64 choice_count;
+    const i32* choice_values; // null: they count up from min
+};
+
+// Callbacks may be null, and answer 0 for "no".
+struct TovelRuntimeUiDesc {
+    const char* title;
+    const char* subtitle; // at the right of it
+    const TovelRuntimeUiItem* items;
+    u64 item_count;
+    void* user;
+    int (*get)(void* user, const TovelRuntimeUiItem* item, i32* value);
+    int (*set)(void* user, const TovelRuntimeUiItem* item, i32 value);
+    int (*action)(void* user, const TovelRuntimeUiItem* item);
+    int (*enabled)(void* user, const TovelRuntimeUiItem* item); // null: all are
+    void (*changed)(void* user);                                // something was stored
+    void (*visibility)(void* user, int open);
+    int (*get_text)(void* user, const TovelRuntimeUiItem* item, char* text, size_t size);
+    int (*set_text)(void* user, const TovelRuntimeUiItem* item, const char* text);
+    const char* profile;                 // of theme.h
+    const char *accept_hint, *back_hint; // names of these controls
+    u32 layout_flags;
+    u8 nav_flags;
+};
+enum : u32 { UI_LAYOUT_TOUCH = 1 };
+enum : u8 { UI_NAV_SKIP_DISABLED = 1 };
+
+struct TovelRuntimeUi {
+    TovelRuntimeUiDesc desc;
+    std::vector<std::string> sections;
+    u64 section = 0, row = 0;
+    bool open = false;
+    bool in_section = false;    // else the list of sections is shown
+    std::string path;           // of the folder in the section; "" at its root
+    std::vector<u64> row_stack; // what was selected in the folders above
+
+    std::string status;
+    i32 status_frames = 0;  // until it goes; counted down by whoever draws
+    float status_accum = 0; // part of a frame that has gone already
+    const TovelRuntimeUiItem* pending_confirm = nullptr;
+
+    bool text_active = false; // text_buf is being edited for the selected row
+    char text_buf[128] = "";
+
+    float backdrop_dim = 150.f / 255, backdrop_opacity = 1;
+    std::string toast_title, toast_body;
+
+    // What tovel_runtime_ui_create_standard made for it.
+    std::vector<TovelRuntimeUiItem> owned_items;
+    std::vector<const char*> prompts; // for the item of the same number: null, or it asks before it acts
+    std::vector<const char*> view_labels;
+    std::vector<i32> view_values;
+};
+
+TovelRuntimeUi* tovel_runtime_ui_create(const TovelRuntimeUiDesc* desc); // null without items
+void tovel_runtime_ui_destroy(TovelRuntimeUi* ui);
+
+// --- Showing it ----------------------------------------------------------------------------------------------------
+bool tovel_runtime_ui_is_open(const TovelRuntimeUi* ui);
+void tovel_runtime_ui_open(TovelRuntimeUi* ui); // at the list of sections
+void tovel_runtime_ui_close(TovelRuntimeUi* ui);
+bool tovel_runtime_ui_open_section(TovelRuntimeUi* ui, const char* name); // false: there is none
+
+// --- Moving through it ---------------------------------------------------------------------------------------------
+enum TovelRuntimeUiCommand : u32 { UI_MENU, UI_BACK, UI_UP, UI_DOWN, UI_LEFT, UI_RIGHT, UI_ACCEPT };
+// True: the menu was open, or is now. Only UI_MENU opens it.
+bool tovel_runtime_ui_handle_input(TovelRuntimeUi* ui, u32 command, bool pressed, bool repeat);
+
+void tovel_runtime_ui_enter_section(TovelRuntimeUi* ui, u64 index);
+void tovel_runtime_ui_leave_section(TovelRuntimeUi* ui);
+bool tovel_runtime_ui_enter_folder(TovelRuntimeUi* ui, u64 row);
+bool tovel_runtime_ui_leave_folder(TovelRuntimeUi* ui);
+// Changes the selected row by a step, or uses it.
+void tovel_runtime_ui_adjust_current(TovelRuntimeUi* ui, int direction, bool accept, bool repeat);
+
+// --- What is on the page -------------------------------------------------------------------------------------------
+u64 tovel_runtime_ui_page_entry_count(const TovelRuntimeUi* ui);
+// Null for a folder, whose name goes to `folder`, and for a row that isn't there.
+const TovelRuntimeUiItem* tovel_runtime_ui_page_entry(const TovelRuntimeUi* ui, u64 row, std::string* folder);
+std::string tovel_runtime_ui_page_title(const TovelRuntimeUi* ui); // "Display > Advanced"
+
+// Rows for a drawer that doesn't care whether they are sections, folders or items.
+struct TovelRuntimeUiRow {
+    const TovelRuntimeUiItem* item;
+    std::string label, value;
+    bool enabled;
+};
+u64 tovel_runtime_ui_view_row_count(const TovelRuntimeUi* ui);
+u64 tovel_runtime_ui_view_selected_row(const TovelRuntimeUi* ui);
+bool tovel_runtime_ui_view_row(const TovelRuntimeUi* ui, u64 index, TovelRuntimeUiRow* out);
+
+// Items that stand in a section itself.
+u64 tovel_runtime_ui_section_item_count(const TovelRuntimeUi* ui, u64 section);
+const TovelRuntimeUiItem* tovel_runtime_ui_section_item(const TovelRuntimeUi* ui, u64 section, u64 number);
+
+// --- Items ---------------------------------------------------------------------------------------------------------
+bool tovel_runtime_ui_item_enabled(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item);
+bool tovel_runtime_ui_current_value(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, i32* value);
+std::string tovel_runtime_ui_value_text(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item);
+std::string tovel_runtime_ui_current_text(const TovelRuntimeUi* ui, const TovelRuntimeUiItem* item);
+bool tovel_runtime_ui_commit_text(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* text);
+bool tovel_runtime_ui_wants_text_input(const TovelRuntimeUi* ui);
+
+// --- Messages and looks --------------------------------------------------------------------------------------------
+void tovel_runtime_ui_set_status(TovelRuntimeUi* ui, const char* text); // for three seconds
+// True when the item was used twice while the prompt stood; otherwise shows the prompt.
+bool tovel_runtime_ui_confirm(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* prompt);
+// Stands at the top until it is replaced, also while the menu is closed. "" and "" remove it.
+void tovel_runtime_ui_set_toast(TovelRuntimeUi* ui, const char* title, const char* body);
+bool tovel_runtime_ui_toast_visible(const TovelRuntimeUi* ui);
+// How dark the game behind it gets, and how solid the menu is: 0 to 1.
+void tovel_runtime_ui_set_backdrop(TovelRuntimeUi* ui, float dim, float opacity);
+
+// --- Drawers -------------------------------------------------------------------------------------------------------
+// 0xAARRGGBB pixels, rows `stride` bytes apart. Call once per frame: that is how messages go away.
+void tovel_runtime_ui_render_argb8888(TovelRuntimeUi* ui, u32* pixels, int width, int height, int stride);
+void tovel_runtime_ui_render_imgui(TovelRuntimeUi* ui); // into the current ImGui frame; clicks act at once
+
+// --- The usual pages -----------------------------------------------------------------------------------------------
+// One bit a row; what each does is up to the callbacks. UI_PAGE_BACKDROP stands for two.
+enum TovelRuntimeUiPage : u64 {
+    UI_PAGE_FULLSCREEN = 1 << 0,
+    UI_PAGE_WINDOW_SCALE = 1 << 1,
+    UI_PAGE_VIEW_MODE = 1 << 2,
+    UI_PAGE_WIDESCREEN_HUD = 1 << 3,
+    UI_PAGE_INTEGER_SCALE = 1 << 4,
+    UI_PAGE_LINEAR_FILTER = 1 << 5,
+    UI_PAGE_TEXTURE_FILTER = 1 << 6,
+    UI_PAGE_RESOLUTION_SCALE = 1 << 7,
+    UI_PAGE_COLOR_CORRECTION = 1 << 8,
+    UI_PAGE_LCD_GHOSTING = 1 << 9,
+    UI_PAGE_AUDIO = 1 << 10,
+    UI_PAGE_VOLUME = 1 << 11,
+    UI_PAGE_RESUME = 1 << 12,
+    UI_PAGE_SAVE_STATE = 1 << 13,
+    UI_PAGE_LOAD_STATE = 1 << 14,
+    UI_PAGE_RESET = 1 << 15,
+    UI_PAGE_FMV_FILTER = 1 << 16,
+    UI_PAGE_LAUNCHER = 1 << 17,
+    UI_PAGE_QUIT = 1 << 18,
+    UI_PAGE_BACKDROP = 1 << 19,
+    UI_PAGE_PAUSE_IN_MENU = 1 << 20,
+    UI_PAGE_STATE_SLOT = 1 << 21,
+};
+enum : u32 { UI_VIEW_FIXED = 2, UI_VIEW_ADAPTIVE = 4 };
+
+struct TovelRuntimeUiStandardDesc : TovelRuntimeUiDesc { // whose items are left to this one
+    u64 pages;
+    u32 view_modes;                                          // besides the console's own
+    const char *native_label, *fixed_label, *adaptive_label; // null: the usual ones
+    i32 window_scale_max, resolution_scale_max;              // 0: 8
+    const TovelRuntimeUiItem* extra_items;                   // after them
+    u64 extra_count;
+    i32 state_slot_max; // 0: 10
+};
+TovelRuntimeUi* tovel_runtime_ui_create_standard(const TovelRuntimeUiStandardDesc* desc);

@@ -1,0 +1,202 @@
+// Installing a package from a ZIP archive: unpacked aside, checked as a whole, then put in place by one rename.
+#include "common/bytes.h"
+#include "common/crc32.h"
+#include "mods/mods_local.h"
+
+#include <fstream>
+#include <zlib.h>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+constexpr u32 END_SIGNATURE = 0x06054B50, ENTRY_SIGNATURE = 0x02014B50, LOCAL_SIGNATURE = 0x04034B50;
+constexpr u64 END_SIZE = 22, ENTRY_SIZE = 46, LOCAL_SIZE = 30, LONGEST_COMMENT = 65535;
+constexpr u32 MOST_ENTRIES = 4096;
+
+static void need(bool holds, const std::string& message) {
+    if (!holds) throw std::runtime_error(message);
+}
+
+// --- Reading archives ---
+
+namespace {
+
+struct ZipEntry {
+    std::string name; // with forward slashes; a folder's ends with one
+    u16 method;
+    u32 crc32, compressed_size, uncompressed_size, local_header_offset;
+    bool is_directory;
+};
+
+} // namespace
+
+static const u8* find_end_record(const std::vector<u8>& archive) {
+    need(archive.size() >= END_SIZE, "not a ZIP archive");
+    const u64 last = archive.size() - END_SIZE, first = last > LONGEST_COMMENT ? last - LONGEST_COMMENT : 0;
+    for (u64 at = last + 1; at-- > first;)
+        if (load_le32(&archive[at]) == END_SIGNATURE) return &archive[at];
+    throw std::runtime_error("ZIP end record is missing");
+}
+
+static std::vector<ZipEntry> read_directory(const std::vector<u8>& archive) {
+    const u8* end = find_end_record(archive);
+    const u32 count = load_le16(end + 10);
+    u64 at = load_le32(end + 16), total = 0;
+    need(count <= MOST_ENTRIES && at + load_le32(end + 12) <= archive.size(),
+         "ZIP central directory is invalid");
+    std::vector<ZipEntry> entries;
+    for (u32 i = 0; i < count; i++) {
+        need(at + ENTRY_SIZE <= archive.size() && load_le32(&archive[at]) == ENTRY_SIGNATURE,
+             "ZIP entry record is invalid");
+        const u8* header = &archive[at];
+        need(!(load_le16(header + 8) & 1), "encrypted ZIP entries are not supported");
+        const u16 method = load_le16(header + 10);
+        need(method == 0 || method == 8, "ZIP compression method is not supported");
+        const u64 name_size = load_le16(header + 28);
+        at += ENTRY_SIZE + name_size + load_le16(header + 30) + load_le16(header + 32);
+        need(at <= archive.size(), "ZIP entry name is truncated");
+
+        std::string name(reinterpret_cast<const char*>(header) + ENTRY_SIZE, name_size);
+        std::ranges::replace(name, '\\', '/');
+        const bool is_directory = name.ends_with('/');
+        need(safe_archive_name(name.substr(0, name.size() - is_directory)), "unsafe ZIP path: " + name);
+        total += load_le32(header + 24);
+        need(total <= LARGEST_FILE, "expanded archive exceeds the size limit");
+        entries.push_back({name, method, load_le32(header + 16), load_le32(header + 20),
+                           load_le32(header + 24), load_le32(header + 42), is_directory});
+    }
+    return entries;
+}
+
+// --- Unpacking ---
+
+bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8>& out) {
+    out.clear();
+    if (expected_size / 1032 > size) return false; // no stream grows that much
+    out.resize(expected_size + 1);                 // one more, to see whether it would go on
+    z_stream stream = {};
+    if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return false;
+    stream.next_in = const_cast<u8*>(data);
+    stream.avail_in = uInt(size);
+    stream.next_out = out.data();
+    stream.avail_out = uInt(out.size());
+    const bool done = inflate(&stream, Z_FINISH) == Z_STREAM_END && stream.total_out == expected_size;
+    inflateEnd(&stream);
+    out.resize(done ? expected_size : 0);
+    return done;
+}
+
+static void extract_file(const std::vector<u8>& archive, const ZipEntry& entry, const fs::path& to) {
+    const u64 local = entry.local_header_offset;
+    need(local + LOCAL_SIZE <= archive.size() && load_le32(&archive[local]) == LOCAL_SIGNATURE,
+         "ZIP local entry is invalid");
+    const u64 begin = local + LOCAL_SIZE + load_le16(&archive[local + 26]) + load_le16(&archive[local + 28]);
+    need(begin + entry.compressed_size <= archive.size(), "ZIP entry payload is invalid");
+    const u8* data = archive.data() + begin;
+    std::vector<u8> inflated;
+    if (entry.method == 8) {
+        need(inflate_deflate(data, entry.compressed_size, entry.uncompressed_size, inflated),
+             "cannot inflate ZIP entry: " + entry.name);
+        data = inflated.data();
+    } else {
+        need(entry.compressed_size == entry.uncompressed_size, "stored ZIP entry has inconsistent size");
+    }
+    need(crc32_compute(data, entry.uncompressed_size) == entry.crc32,
+         "ZIP entry checksum failed: " + entry.name);
+
+    std::error_code problem;
+    fs::create_directories(to.parent_path(), problem);
+    need(!problem, "cannot create archive parent directory: " + problem.message());
+    std::ofstream file(to, std::ios::binary | std::ios::trunc);
+    file.write(reinterpret_cast<const char*>(data), entry.uncompressed_size);
+    file.close();
+    need(bool(file), "cannot extract archive entry: " + entry.name);
+}
+
+static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>& entries,
+                    const fs::path& to) {
+    for (const ZipEntry& entry : entries) {
+        const fs::path path = inside_folder(to, entry.name);
+        if (!entry.is_directory) {
+            extract_file(archive, entry, path);
+            continue;
+        }
+        std::error_code problem;
+        fs::create_directories(path, problem);
+        need(!problem, "cannot create archive directory: " + problem.message());
+    }
+}
+
+// --- Installing ---
+
+namespace {
+
+// Gone when the installation ends, whichever way.
+struct StagingFolder {
+    fs::path path;
+
+    StagingFolder(const fs::path& root, const std::vector<u8>& archive) {
+        std::error_code problem;
+        fs::create_directories(root, problem);
+        need(!problem, "cannot create install staging root: " + problem.message());
+        const fs::path wanted =
+            root / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
+        need(!fs::exists(fs::symlink_status(wanted, problem)),
+             "install staging path already exists; remove " + wanted.string());
+        fs::create_directory(wanted, problem);
+        need(!problem, "cannot create staging directory: " + problem.message());
+        path = wanted;
+    }
+    ~StagingFolder() {
+        std::error_code ignored;
+        fs::remove_all(path, ignored);
+    }
+};
+
+} // namespace
+
+// Its files have been read in the staging folder, and now lie elsewhere.
+static void move_record(ModPackage& package, const fs::path& to) {
+    const auto moved = [&](const fs::path& path) { return to / path.lexically_relative(package.directory); };
+    for (ModOverlay& overlay : package.overlays)
+        if (!overlay.file.empty()) overlay.file = moved(overlay.file);
+    for (ModDerivedDisc& disc : package.derived_discs) disc.patch = moved(disc.patch);
+    package.directory = to;
+}
+
+bool ModPackageManager::install_archive(const fs::path& archive_path, std::string* installed_id,
+                                        std::string* installed_version, std::string* error) try {
+    std::vector<u8> archive;
+    std::string why;
+    need(read_file(archive_path, archive, &why), why);
+    const std::vector<ZipEntry> entries = read_directory(archive);
+    need(std::ranges::count(entries, "manifest.toml", &ZipEntry::name),
+         "archive root does not contain manifest.toml");
+
+    const StagingFolder staging(root / ".staging", archive);
+    extract(archive, entries, staging.path);
+    ModPackage package;
+    need(read_manifest(staging.path / "manifest.toml", package, &why), why);
+    need(developer_channel_available || strip_developer_features(package),
+         "this package contains only developer-channel features, which are not available in this build");
+
+    const fs::path target = installed_root() / package.id / package.version;
+    std::error_code problem;
+    need(!fs::exists(fs::symlink_status(target, problem)), "package version is already installed");
+    fs::create_directories(target.parent_path(), problem);
+    need(!problem, "cannot create package directory: " + problem.message());
+    fs::rename(staging.path, target, problem);
+    need(!problem, "cannot publish installed package: " + problem.message());
+
+    move_record(package, target);
+    package.origin = ModPackageOrigin::installed;
+    if (installed_id) *installed_id = package.id;
+    if (installed_version) *installed_version = package.version;
+    packages[package.id][package.version] = package;
+    return true;
+} catch (const std::exception& problem) {
+    return fail(error, problem.what());
+}
+
+} // namespace PSXTovelV4

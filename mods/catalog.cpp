@@ -1,0 +1,210 @@
+// The packages in the mods folder: finding, choosing among versions, removing.
+#include "mods/mods_local.h"
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+ModPackageManager::ModPackageManager(fs::path root) : root(std::move(root)) {}
+
+void ModPackageManager::set_root(fs::path new_root) {
+    root = std::move(new_root);
+    packages.clear();
+    selections.clear();
+    sources.clear();
+    generated_defaults.clear();
+    state_unreadable = false;
+}
+
+fs::path ModPackageManager::installed_root() const { return root / "installed"; }
+
+// The folders in a folder, links to folders among them, by name.
+static std::vector<fs::path> subfolders(const fs::path& folder, std::error_code& problem) {
+    std::vector<fs::path> found;
+    for (fs::directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem)) {
+        std::error_code ignored;
+        if (at->is_directory(ignored)) found.push_back(at->path());
+    }
+    std::ranges::sort(found);
+    return found;
+}
+
+// --- Scanning ---
+
+bool ModPackageManager::scan(std::string* error) {
+    packages.clear();
+    warnings.clear();
+    migrate_legacy_root();
+    return scan_root(root / "bundled", ModPackageOrigin::bundled, error) &&
+           scan_root(installed_root(), ModPackageOrigin::installed, error);
+}
+
+bool ModPackageManager::scan_root(const fs::path& packages_root, ModPackageOrigin origin,
+                                  std::string* error) {
+    std::error_code problem;
+    if (!fs::exists(packages_root, problem)) return true;
+    for (const fs::path& id_folder : subfolders(packages_root, problem)) {
+        for (const fs::path& folder : subfolders(id_folder, problem)) add_version(folder, origin);
+        if (problem) break;
+    }
+    return !problem || fail(error, "cannot scan packages: " + problem.message());
+}
+
+void ModPackageManager::add_version(const fs::path& folder, ModPackageOrigin origin) {
+    const fs::path manifest = folder / "manifest.toml";
+    std::error_code ignored;
+    if (!fs::exists(manifest, ignored)) return;
+    ModPackage package;
+    std::string problem;
+    if (!read_manifest(manifest, package, &problem)) {
+        warnings.push_back(problem);
+        return;
+    }
+    if (folder.parent_path().filename() != package.id || folder.filename() != package.version) {
+        warnings.push_back(manifest.string() + ": package path does not match manifest id/version");
+        return;
+    }
+    if (std::ranges::count(excluded_packages, package.id)) return;
+    if (!developer_channel_available && !strip_developer_features(package)) return;
+    package.origin = origin;
+    auto& versions = packages[package.id];
+    package.overrides_bundled =
+        origin == ModPackageOrigin::installed && std::ranges::any_of(versions, [](const auto& version) {
+            return version.second.origin == ModPackageOrigin::bundled;
+        });
+    const std::string version = package.version;
+    versions[version] = std::move(package);
+}
+
+// Takes out what is only for developers, with everything that belongs to it.
+bool strip_developer_features(ModPackage& package) {
+    std::set<std::string> gone;
+    for (const ModFeature& feature : package.features)
+        if (feature.channel == ModChannel::developer) gone.insert(feature.id);
+    if (gone.empty()) return !package.features.empty();
+    const auto strip = [&](auto&... lists) {
+        (std::erase_if(lists, [&](const auto& item) { return gone.contains(item.feature); }), ...);
+    };
+    std::erase_if(package.features, [&](const ModFeature& feature) { return gone.contains(feature.id); });
+    strip(package.options, package.constraints, package.requirements, package.patches, package.overlays,
+          package.plugins, package.resources);
+    return !package.features.empty();
+}
+
+// --- The old folder, "packages" ---
+
+// By renaming, or across volumes by copying; a copy takes its name only when it is whole.
+static bool move_folder(const fs::path& from, const fs::path& to, const fs::path& staging) {
+    std::error_code problem, ignored;
+    fs::create_directories(to.parent_path(), problem);
+    if (problem) return false;
+    fs::rename(from, to, problem);
+    if (!problem) return true;
+    const fs::path copy = staging / ("move-" + from.parent_path().filename().string());
+    fs::remove_all(copy, ignored);
+    fs::create_directories(staging, ignored);
+    fs::copy(from, copy, fs::copy_options::recursive | fs::copy_options::copy_symlinks, problem);
+    if (!problem) fs::rename(copy, to, problem);
+    if (problem)
+        fs::remove_all(copy, ignored);
+    else
+        fs::remove_all(from, ignored);
+    return !problem;
+}
+
+void ModPackageManager::migrate_legacy_root() {
+    const fs::path legacy = root / "packages";
+    std::error_code problem, ignored;
+    if (!fs::exists(legacy, ignored)) return;
+    int failures = 0;
+    for (const fs::path& id_folder : subfolders(legacy, problem)) {
+        for (const fs::path& folder : subfolders(id_folder, problem)) {
+            const fs::path name = id_folder.filename() / folder.filename();
+            if (fs::exists(root / "bundled" / name, ignored) || fs::exists(installed_root() / name, ignored))
+                fs::remove_all(folder, ignored);
+            else if (!move_folder(folder, installed_root() / name, root / ".staging"))
+                failures++;
+        }
+        if (problem) break;
+    }
+    if (failures || problem)
+        warnings.push_back(legacy.string() + ": could not migrate " + std::to_string(failures) +
+                           " package version(s) to " + installed_root().string() +
+                           "; the old catalog was left in place");
+    else
+        fs::remove_all(legacy, ignored);
+}
+
+// --- Choosing ---
+
+const ModPackage* find_selected(const ModCatalog& packages, const std::string& id,
+                                const ModSelection& selection) {
+    const auto found = packages.find(id);
+    if (found == packages.end()) return nullptr;
+    if (!selection.version.empty()) {
+        const auto pinned = found->second.find(selection.version);
+        return pinned == found->second.end() ? nullptr : &pinned->second;
+    }
+    const ModPackage* newest = nullptr;
+    for (const auto& [version, package] : found->second)
+        if (!newest || compare_semver(version, newest->version) > 0) newest = &package;
+    return newest;
+}
+
+const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections,
+                                 const std::string& id) {
+    static const ModSelection untouched;
+    const auto found = selections.find(id);
+    return found == selections.end() ? untouched : found->second;
+}
+
+const ModPackage* ModPackageManager::selected_package(const std::string& id) const {
+    return find_selected(packages, id, selection_of(selections, id));
+}
+
+std::vector<std::string> ModPackageManager::dormant_selections() const {
+    std::vector<std::string> dormant;
+    for (const auto& [id, selection] : selections) {
+        const auto found = packages.find(id);
+        if (found == packages.end() || found->second.empty()) dormant.push_back(id);
+    }
+    return dormant;
+}
+
+// --- Removing ---
+
+bool ModPackageManager::remove_version(const std::string& id, const std::string& version,
+                                       std::string* error) {
+    std::vector<ModResolution::ImplicitFeature> implicit;
+    const auto effective = effective_selections(&implicit, nullptr, nullptr);
+    const ModPackage* used = find_selected(packages, id, selection_of(effective, id));
+    if (used && used->version == version && has_enabled_feature(*used, selection_of(effective, id))) {
+        for (const auto& feature : implicit)
+            if (feature.package == id)
+                return fail(error, "cannot remove a version required by " + feature.required_by_package +
+                                       "/" + feature.required_by_feature);
+        return fail(error, "cannot remove an active package version");
+    }
+    for (const auto& [other_id, versions] : packages) {
+        const ModSelection& selection = selection_of(effective, other_id);
+        const ModPackage* other = find_selected(packages, other_id, selection);
+        if (other_id == id || !other || !has_enabled_feature(*other, selection)) continue;
+        for (const ModRequirement& dependency : other->dependencies)
+            if (dependency.id == id && version_satisfies(version, dependency.version))
+                return fail(error, "cannot remove a version required by " + other_id);
+    }
+    const auto package = packages.find(id);
+    if (package == packages.end() || !package->second.contains(version))
+        return fail(error, "package version is not installed");
+    const ModPackage& record = package->second.at(version);
+    if (record.origin == ModPackageOrigin::bundled)
+        return fail(error, "cannot remove a bundled package; it ships with the game");
+    std::error_code problem;
+    fs::remove_all(record.directory, problem);
+    if (problem) return fail(error, "cannot remove package version: " + problem.message());
+    package->second.erase(version);
+    if (package->second.empty()) packages.erase(package);
+    return true;
+}
+
+} // namespace PSXTovelV4

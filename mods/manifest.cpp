@@ -1,0 +1,313 @@
+// manifest.toml: the package itself, its targets, features, options and resources.
+#include "mods/manifest_local.h"
+#include "platform/files.h"
+
+#include <cstring>
+
+namespace PSXTovelV4 {
+
+constexpr u64 LARGEST_MANIFEST = 8 << 20;
+
+// --- Helpers of all three files ---
+
+void ManifestReader::need_version(int version, const char* message) const {
+    require(package.format_version >= version, message);
+}
+
+std::string ManifestReader::owner(const toml::value& entry, const char* message) const {
+    const std::string feature = has_features ? toml::find<std::string>(entry, "feature") : "legacy";
+    require(find_feature(package, feature), message);
+    return feature;
+}
+
+void require_known_keys(const toml::value& table, std::initializer_list<const char*> known,
+                        const char* message) {
+    for (const auto& entry : table.as_table())
+        require(std::ranges::any_of(known, [&](const char* name) { return entry.first == name; }),
+                message + entry.first);
+}
+
+const toml::array& entries(const toml::value& table, const char* key, size_t most) {
+    static const toml::array none;
+    if (!table.contains(key)) return none;
+    const toml::array& found = table.at(key).as_array();
+    require(found.size() <= most, std::string("too many [[") + key + "]] entries");
+    for (const toml::value& entry : found) entry.as_table(); // throws unless it is one
+    return found;
+}
+
+static bool is_web_address(const std::string& url) {
+    return url.starts_with("https://") || url.starts_with("http://");
+}
+
+// --- The package ---
+
+// Packages lie in a folder named after their version.
+static bool fits_folder_name(const std::string& version) {
+    return version.size() <= 128 &&
+           std::ranges::none_of(version, [](char c) { return u8(c) < ' ' || strchr("/\\:\x7f", c); });
+}
+
+static void read_author_links(ManifestReader& manifest) {
+    std::set<std::string> names;
+    for (const toml::value& entry : entries(manifest.root, "author_link", MOST_FEATURES)) {
+        ModAuthorLink link{toml::find<std::string>(entry, "name"), toml::find<std::string>(entry, "url")};
+        require(!link.name.empty() && names.insert(link.name).second, "empty or duplicate author link name");
+        require(is_web_address(link.url), "author link URL must use http or https");
+        manifest.package.author_links.push_back(link);
+    }
+}
+
+static void read_header(ManifestReader& manifest) {
+    const toml::value& root = manifest.root;
+    ModPackage& package = manifest.package;
+    const i64 format_version = toml::find<i64>(root, "format_version");
+    package.id = toml::find<std::string>(root, "id");
+    package.version = toml::find<std::string>(root, "version");
+    package.name = toml::find<std::string>(root, "name");
+    package.author = optional(root, "author");
+    read_author_links(manifest);
+    package.description = optional(root, "description");
+    package.license = optional(root, "license");
+    package.source_name = optional(root, "source_name");
+    package.source_url = optional(root, "source_url");
+    if (!package.source_url.empty()) {
+        require(is_web_address(package.source_url), "source URL must use http or https");
+        if (package.source_name.empty()) package.source_name = "Project page";
+    }
+    package.resolver = optional(root, "resolver", "declarative");
+    package.save_compatibility = optional(root, "save_compatibility", "shared");
+    require(mod_channel_from_name(optional(root, "channel", "stable"), package.channel),
+            "channel must be stable, experimental or developer");
+
+    require(format_version >= 1 && format_version <= 11, "unsupported format_version");
+    package.format_version = i32(format_version);
+    require(valid_id(package.id), "invalid package id");
+    require(parse_semver(package.version).valid && fits_folder_name(package.version),
+            "invalid semantic version");
+    require(!package.name.empty(), "package name is empty");
+    require(package.resolver == "declarative" || package.resolver.starts_with("builtin:"),
+            "resolver must be declarative or builtin:<id>");
+    require(package.save_compatibility == "shared" || package.save_compatibility == "isolated",
+            "save_compatibility must be shared or isolated");
+    package.prepare = fallback(root, "prepare");
+    require(package.prepare.empty() || (format_version >= 9 && valid_id(package.prepare)),
+            "media preparation requires format_version 9 and a valid provider id");
+}
+
+static void read_relations(ManifestReader& manifest) {
+    ModPackage& package = manifest.package;
+    for (const toml::value& entry : entries(manifest.root, "target", MOST_FEATURES)) {
+        package.targets.push_back({toml::find<std::string>(entry, "game_id"), optional(entry, "exe_sha256"),
+                                   optional(entry, "disc_sha256")});
+        require(!package.targets.back().game_id.empty(), "target game_id is empty");
+    }
+    require(!package.targets.empty(), "package has no [[target]] entries");
+
+    for (const toml::value& entry : entries(manifest.root, "dependency", MOST_RULES)) {
+        package.dependencies.push_back(
+            {toml::find<std::string>(entry, "id"), optional(entry, "version", "*")});
+        require(valid_id(package.dependencies.back().id), "invalid dependency id");
+    }
+    package.conflicts = optional<std::vector<std::string>>(manifest.root, "conflicts", {});
+    require(std::ranges::all_of(package.conflicts, valid_id), "invalid conflict id");
+}
+
+// --- Features ---
+
+static ModFeature read_feature(const ManifestReader& manifest, const toml::value& entry) {
+    ModFeature feature;
+    feature.id = toml::find<std::string>(entry, "id");
+    feature.name = toml::find<std::string>(entry, "name");
+    feature.author = optional(entry, "author");
+    feature.description = optional(entry, "description");
+    feature.group = optional(entry, "group", "General");
+    feature.default_enabled = fallback(entry, "default_enabled", false);
+    feature.hidden = fallback(entry, "hidden", false);
+    feature.quick = fallback(entry, "quick", false);
+    const std::string vsync = optional(entry, "vsync");
+    const std::string channel = optional(entry, "channel");
+
+    if (entry.contains("vsync")) {
+        manifest.need_version(11, "feature vsync requires format_version 11");
+        require(vsync == "off", "feature vsync must be \"off\"");
+        feature.vsync_off = true;
+    }
+    feature.channel = manifest.package.channel;
+    if (entry.contains("channel")) {
+        manifest.need_version(6, "per-feature channel requires format_version 6");
+        require(mod_channel_from_name(channel, feature.channel),
+                "channel must be stable, experimental or developer");
+    }
+    require(valid_id(feature.id) && !find_feature(manifest.package, feature.id),
+            "invalid or duplicate feature id");
+    require(!feature.name.empty(), "feature name is empty");
+    return feature;
+}
+
+static void read_features(ManifestReader& manifest) {
+    ModPackage& package = manifest.package;
+    if (manifest.has_features) {
+        for (const toml::value& entry : entries(manifest.root, "feature", MOST_FEATURES))
+            package.features.push_back(read_feature(manifest, entry));
+        require(!package.features.empty(), "package has no [[feature]] entries");
+        return;
+    }
+    ModFeature feature;
+    feature.id = "legacy";
+    feature.name = package.name;
+    feature.author = package.author;
+    feature.description = package.description;
+    feature.channel = package.channel;
+    feature.legacy = true;
+    package.features.push_back(feature);
+}
+
+// --- Options ---
+
+static void read_choices(const toml::value& entry, ModOption& option) {
+    option.default_value = toml::find<std::string>(entry, "default");
+    toml::find(entry, "choice"); // has to be there
+    for (const toml::value& choice : entries(entry, "choice", MOST_OPTIONS))
+        option.choices.push_back(
+            {toml::find<std::string>(choice, "value"), toml::find<std::string>(choice, "label")});
+    require(valid_option_value(option, option.default_value), "choice default is not declared");
+}
+
+static void read_bounds(const toml::value& entry, ModOption& option) {
+    option.min = toml::find<i64>(entry, "min");
+    option.max = toml::find<i64>(entry, "max");
+    option.default_value = std::to_string(toml::find<i64>(entry, "default"));
+    option.step = fallback(entry, "step", i64(1));
+    require(valid_option_value(option, option.default_value), "invalid integer bounds/default");
+}
+
+static void read_options(ManifestReader& manifest) {
+    ModPackage& package = manifest.package;
+    std::set<std::pair<std::string, std::string>> ids;
+    for (const toml::value& entry : entries(manifest.root, "option", MOST_OPTIONS)) {
+        ModOption option;
+        option.id = toml::find<std::string>(entry, "id");
+        option.label = toml::find<std::string>(entry, "label");
+        option.description = optional(entry, "description");
+        option.group = optional(entry, "group", "General");
+        option.disabled_by = optional(entry, "disabled_by");
+        const std::string type = toml::find<std::string>(entry, "type");
+        option.feature = manifest.owner(entry, "option references unknown feature");
+        require(valid_id(option.id) && ids.insert({option.feature, option.id}).second,
+                "invalid or duplicate option id");
+        if (type == "boolean") {
+            option.default_value = fallback(entry, "default", "false");
+            require(valid_option_value(option, option.default_value),
+                    "boolean default must be true or false");
+        } else if (type == "choice") {
+            option.type = ModOptionType::choice;
+            read_choices(entry, option);
+        } else if (type == "integer") {
+            option.type = ModOptionType::integer;
+            read_bounds(entry, option);
+        } else {
+            require(false, "unknown option type");
+        }
+        package.options.push_back(std::move(option));
+    }
+    for (const ModOption& option : package.options) {
+        if (option.disabled_by.empty()) continue;
+        require(option.disabled_by != option.id, "option disabled_by references itself");
+        const ModOption* other = find_option(package, option.feature, option.disabled_by);
+        require(other && other->type == ModOptionType::boolean,
+                "option disabled_by must name a boolean option in the same feature");
+    }
+}
+
+// --- Resources ---
+
+static void read_media_identity(const ManifestReader& manifest, const toml::value& entry,
+                                ModResource& resource) {
+    const bool is_medium = resource.format == "n64-rom" || resource.format == "psx-disc";
+    if (!is_medium && !entry.contains("size") && !entry.contains("sha256")) return;
+    manifest.need_version(8, "verified media requires format_version 8");
+    resource.size = toml::find<i64>(entry, "size");
+    resource.sha256 = toml::find<std::string>(entry, "sha256");
+    require(resource.size >= 1 && u64(resource.size) <= LARGEST_MEDIUM && is_digest(resource.sha256) &&
+                (is_medium || resource.format == "file"),
+            "invalid verified media identity or format");
+}
+
+// Where the player's file may come from, and who may use it.
+static void check_source(const ManifestReader& manifest, const ModResource& resource) {
+    const bool has_default = !resource.default_path.empty();
+    if (has_default)
+        require(safe_archive_name(resource.default_path) && !resource.input_only && resource.sha256.empty() &&
+                    resource.shared_source.empty() &&
+                    (resource.format == "file" || is_folder_format(resource.format)),
+                "resource default must be a safe package-relative file or folder");
+    const bool binds = resource.input_only || resource.hidden || !resource.shared_source.empty();
+    if (!binds) return;
+    manifest.need_version(9, "source bindings require format_version 9");
+    require(resource.shared_source.empty() || (resource.input_only && valid_id(resource.shared_source)),
+            "shared_source requires an input resource and valid id");
+    require(!resource.input_only || !manifest.package.prepare.empty(),
+            "source inputs require a trusted preparer");
+}
+
+static void read_resources(ManifestReader& manifest) {
+    if (manifest.has("resource")) manifest.need_version(5, "resources require format_version 5");
+    std::set<std::pair<std::string, std::string>> ids;
+    for (const toml::value& entry : entries(manifest.root, "resource", MOST_OPTIONS)) {
+        ModResource resource;
+        resource.id = toml::find<std::string>(entry, "id");
+        resource.label = toml::find<std::string>(entry, "label");
+        resource.description = fallback(entry, "description");
+        resource.file_patterns = fallback(entry, "file_patterns");
+        resource.file_description = fallback(entry, "file_description");
+        resource.texture_game_id = fallback(entry, "texture_game_id");
+        resource.format = fallback(entry, "format", "file");
+        resource.required = fallback(entry, "required", false);
+        read_media_identity(manifest, entry, resource);
+        resource.shared_source = fallback(entry, "shared_source");
+        resource.input_only = fallback(entry, "input_only", false);
+        resource.hidden = fallback(entry, "hidden", false);
+        resource.default_path = fallback(entry, "default");
+        check_source(manifest, resource);
+        resource.feature = manifest.owner(entry, "resource references unknown feature");
+        require(valid_id(resource.id) && ids.insert({resource.feature, resource.id}).second,
+                "invalid or duplicate resource id");
+        require(!resource.label.empty(), "resource label is empty");
+        require(resource.format == "file" || is_folder_format(resource.format) ||
+                    resource.format == "n64-rom" || resource.format == "psx-disc",
+                "unsupported resource format");
+        manifest.package.resources.push_back(std::move(resource));
+    }
+}
+
+// --- The whole ---
+
+bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPackage& package,
+                                      std::string* error) {
+    package = {};
+    try {
+        std::string text, problem;
+        require(read_text_file(path, text, LARGEST_MANIFEST, &problem) == FileRead::ok, problem);
+        const toml::value root = parse_toml(text, path.string());
+        package.directory = path.parent_path();
+        ManifestReader manifest{root, package, root.contains("feature")};
+        read_header(manifest);
+        read_relations(manifest);
+        read_features(manifest);
+        read_options(manifest);
+        read_resources(manifest);
+        read_constraints(manifest);
+        read_requirements(manifest);
+        read_patches(manifest);
+        read_overlays(manifest);
+        read_plugins(manifest);
+        read_derived_discs(manifest);
+        mark_host_only_features(package);
+        return true;
+    } catch (const std::exception& problem) {
+        return fail(error, path.string() + ": " + problem.what());
+    }
+}
+
+} // namespace PSXTovelV4

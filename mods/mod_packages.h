@@ -1,0 +1,107 @@
+// The mods folder: which packages are there, what the player chose of them, and the plan that follows.
+//
+//   bundled/ID/VERSION/manifest.toml     ships with the game
+//   installed/ID/VERSION/manifest.toml   from archives
+//   state.toml                           the player's selection
+//
+// A manager is a value: copy it to try a selection, move it back to keep it. It has no lock; whoever owns one uses it
+// from one thread at a time. What can fail returns false and puts a text for the player into `error`, which may be null;
+// nothing has changed then.
+#pragma once
+
+#include "mods/plan.h"
+
+#include <functional>
+#include <tuple>
+
+namespace PSXTovelV4 {
+
+class ModPackageManager {
+public:
+    // Of long work: a fraction (below 0: unknown) and what is being done. False cancels.
+    using Progress = std::function<bool(float, const std::string&)>;
+
+    explicit ModPackageManager(std::filesystem::path root = {});
+    void set_root(std::filesystem::path root); // forgets packages and selection
+    std::filesystem::path installed_root() const;
+
+    // --- The catalog ---
+    // Finds every package. Those left out for a reason are named in `warnings`.
+    bool scan(std::string* error);
+    // Reads and checks one manifest; `package` counts only when this is true.
+    static bool read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error);
+    bool install_archive(const std::filesystem::path& archive, std::string* installed_id,
+                         std::string* installed_version, std::string* error);
+    bool remove_version(const std::string& id, const std::string& version, std::string* error);
+
+    // --- The selection ---
+    bool load_state(std::string* error);
+    bool save_state(std::string* error) const;
+    const ModPackage* selected_package(const std::string& id) const; // the chosen version, else the newest
+    const ModFeature* selected_feature(const std::string& id, const std::string& feature) const;
+    bool feature_enabled(const std::string& id, const std::string& feature) const;
+    bool feature_implicitly_enabled(const std::string& id, const std::string& feature) const;
+    bool quick_visible(const std::string& id, const std::string& feature) const;
+    std::string feature_option_value(const std::string& id, const std::string& feature,
+                                     const std::string& option) const;
+    std::string feature_option_value(const ModResolution& plan, const std::string& id,
+                                     const std::string& feature, const std::string& option) const;
+    std::filesystem::path feature_resource_path(const std::string& id, const std::string& feature,
+                                                const std::string& resource) const;
+    std::vector<std::string> dormant_selections() const; // chosen, but not installed
+
+    // Edits stay in memory until save_state, except the last.
+    bool set_enabled(const std::string& id, bool on, std::string* error); // packages without features
+    bool set_option(const std::string& id, const std::string& option, const std::string& value,
+                    std::string* error); // as above
+    bool select_version(const std::string& id, const std::string& version, std::string* error);
+    bool set_feature_enabled(const std::string& id, const std::string& feature, bool on, std::string* error);
+    bool set_feature_option(const std::string& id, const std::string& feature, const std::string& option,
+                            const std::string& value, std::string* error);
+    bool set_feature_resource_path(const std::string& id, const std::string& feature,
+                                   const std::string& resource, const std::filesystem::path& path,
+                                   std::string* error);
+    bool set_quick_visible(const std::string& id, const std::string& feature, bool visible,
+                           std::string* error);
+
+    // --- The plan ---
+    // Lets the packages' preparers make what their features need; it becomes part of the selection.
+    bool prepare_resources(const std::string& game_id, const std::filesystem::path& disc_path,
+                           const std::filesystem::path& imports_dir, std::string* error, bool alternate,
+                           const Progress& progress);
+    // `defer_prepared_media`: for a look only; leaves out what preparers make.
+    ModResolution resolve(const std::string& game_id, const std::string& exe_sha256,
+                          const std::string& disc_sha256, bool defer_prepared_media) const;
+    // The selection after packages switched on what they need of each other. Outputs may be null and are appended to.
+    std::map<std::string, ModSelection>
+    effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit_features,
+                         std::vector<ModResolution::Diagnostic>* diagnostics,
+                         std::vector<std::string>* errors) const;
+
+    // Where a resource lies when neither player nor package says: under the mods folder.
+    bool set_generated_feature_resource_default(const std::string& id, const std::string& feature,
+                                                const std::string& resource,
+                                                const std::filesystem::path& relative_path,
+                                                std::string* error);
+    std::filesystem::path generated_resource_default(const std::string& id, const std::string& feature,
+                                                     const std::string& resource) const;
+
+    std::map<std::tuple<std::string, std::string, std::string>, std::filesystem::path> generated_defaults;
+    std::filesystem::path root;
+    bool developer_channel_available = false;
+    std::vector<std::string> warnings;
+    std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
+    std::vector<std::string> excluded_packages;                        // a scan leaves them out silently
+    std::map<std::string, ModSelection> selections;                    // may name packages that aren't there
+    std::map<std::string, bool> quick_mods;                            // "ID/FEATURE" -> shown
+    std::map<std::string, std::filesystem::path> sources;              // shared sources
+
+    bool state_unreadable = false; // state.toml is there but couldn't be read: it isn't written over
+
+private:
+    void add_version(const std::filesystem::path& folder, ModPackageOrigin origin);
+    bool scan_root(const std::filesystem::path& packages_root, ModPackageOrigin origin, std::string* error);
+    void migrate_legacy_root();
+};
+
+} // namespace PSXTovelV4

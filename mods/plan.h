@@ -1,0 +1,78 @@
+// What the player's selection means for one game: everything that a run with mods changes, and every error found.
+#pragma once
+
+#include "mods/package.h"
+#include "mods/selection.h"
+
+#include <memory>
+
+namespace PSXTovelV4 {
+
+struct ModResolution {
+    // Bytes written where `expected` stands: either all of them, or single fields among them.
+    struct Write {
+        struct Field {
+            u64 offset = 0; // inside `expected`
+            std::vector<u8> bytes;
+            bool operator==(const Field&) const = default;
+        };
+        ModPatchTarget target = ModPatchTarget::main_exe;
+        u64 address = 0;
+        std::vector<u8> expected;
+        std::vector<u8> replace;   // empty when there are fields
+        std::vector<Field> fields; // ascending, apart
+        std::string package, feature;
+    };
+    struct Overlay {
+        ModPatchTarget target = ModPatchTarget::disc_raw;
+        u64 offset = 0;
+        std::vector<u8> bytes;
+        std::string sha256, expected_sha256; // the latter, if given, of what the disc holds there
+        std::string package, feature;
+    };
+    struct DerivedDisc {
+        std::string kind;
+        std::filesystem::path patch;
+        std::string patch_sha256;
+        u64 output_size = 0;
+        std::string output_sha256;
+        std::string package;
+    };
+    struct Plugin {
+        std::string id, package, feature;
+        bool local_view = false, input = false, host_output = false, host_only = false;
+    };
+    struct Resource {
+        std::string package, feature, id;
+        std::filesystem::path path;
+        std::string format, sha256;
+        std::shared_ptr<const std::vector<u8>> data; // only of verified media
+    };
+    // Each also stands in `errors`.
+    struct Diagnostic {
+        std::string message;
+        std::string key; // what is contested: a place, "plugin:" or "requirement:" and ids
+        std::string package, feature, other_package, other_feature;
+    };
+    // A feature that is on because another package needs it.
+    struct ImplicitFeature {
+        std::string package, feature, required_by_package, required_by_feature;
+    };
+
+    bool ok = false;         // otherwise only the last lists are filled
+    std::string fingerprint; // SHA-256 of the plan's text; the same for everybody with the same plan
+
+    // Dependencies first. They point into the manager that made the plan: gone with its next scan.
+    std::vector<const ModPackage*> packages;
+    std::vector<Write> writes;
+    std::vector<Overlay> overlays;
+    std::vector<DerivedDisc> derived_discs; // at most one
+    std::vector<Plugin> plugins;
+    std::vector<Resource> resources;
+    std::vector<Diagnostic> diagnostics;
+    std::vector<ImplicitFeature> implicit_features;
+    std::map<std::string, ModSelection> selections; // what the plan was made from
+    std::vector<std::string> errors;
+};
+
+} // namespace PSXTovelV4

@@ -1,0 +1,76 @@
+// The plan as text. Players who want to play together compare its digest, so every byte of it matters.
+#include "mods/mods_local.h"
+
+#include <sstream>
+
+namespace PSXTovelV4 {
+
+static const char* target_name(ModPatchTarget target) {
+    if (target == ModPatchTarget::main_exe) return "main_exe";
+    return target == ModPatchTarget::disc_raw ? "disc_raw" : "disc_user";
+}
+
+// What host-only features do stays on one machine: they aren't written.
+static void write_package(std::ostream& text, const ModPackage& package, const ModSelection& selection) {
+    if (std::ranges::all_of(package.features, &ModFeature::host_only)) return;
+    text << package.id << "@" << package.version << "\n";
+    for (const ModFeature& feature : package.features) {
+        if (feature.host_only) continue;
+        const bool enabled = is_feature_enabled(package, selection, feature);
+        text << "feature:" << feature.id << "=" << (enabled ? "enabled" : "disabled") << "\n";
+        for (const ModOption& option : package.options)
+            if (option.feature == feature.id)
+                text << "feature:" << feature.id << ":" << option.id << "="
+                     << effective_option_value(package, selection, feature.id, option.id) << "\n";
+    }
+}
+
+static void write_write(std::ostream& text, const ModResolution::Write& write) {
+    const bool sparse = !write.fields.empty();
+    text << (sparse ? "sparse_" : "") << target_name(write.target) << "@" << std::hex << write.address
+         << std::dec;
+    if (sparse) {
+        text << ":guard=" << hex_bytes(write.expected) << ":owned=";
+        for (const auto& field : write.fields)
+            text << std::hex << field.offset << std::dec << "=" << hex_bytes(field.bytes) << ",";
+    } else {
+        text << ":" << hex_bytes(write.expected) << ">" << hex_bytes(write.replace);
+    }
+    text << ":" << write.package << ":" << write.feature << "\n";
+}
+
+std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
+                                 const std::map<std::string, ModSelection>& selections,
+                                 const std::vector<ModResolution::Write>& writes,
+                                 const std::vector<ModResolution::Overlay>& overlays,
+                                 const std::vector<ModResolution::DerivedDisc>& derived_discs,
+                                 const std::vector<ModResolution::Plugin>& plugins,
+                                 const std::vector<ModResolution::Resource>& resources,
+                                 const std::string& source_disc) {
+    std::ostringstream text;
+    text.imbue(std::locale::classic());
+    text << "source_disc=" << source_disc << "\n";
+    for (const ModPackage* package : packages)
+        write_package(text, *package, selection_of(selections, package->id));
+    for (const auto& write : writes) write_write(text, write);
+    for (const auto& overlay : overlays)
+        text << (overlay.target == ModPatchTarget::disc_raw ? "disc_raw_overlay@" : "disc_user_overlay@")
+             << std::hex << overlay.offset << std::dec << ":" << overlay.sha256 << ":"
+             << overlay.expected_sha256 << ":" << overlay.package << ":" << overlay.feature << "\n";
+    for (const auto& disc : derived_discs)
+        text << "derived_disc:" << disc.kind << ":" << disc.patch_sha256 << ":" << disc.output_size << ":"
+             << disc.output_sha256 << ":" << disc.package << "\n";
+    for (const auto& plugin : plugins)
+        if (!plugin.host_only)
+            text << "plugin:" << plugin.id << ":" << plugin.package << ":" << plugin.feature << "\n";
+    for (const auto& resource : resources) {
+        text << "resource:" << resource.package << ":" << resource.feature << ":" << resource.id << "=";
+        if (resource.data)
+            text << resource.format << ":" << resource.data->size() << ":" << resource.sha256 << "\n";
+        else
+            text << resource.path.string() << "\n";
+    }
+    return text.str();
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,85 @@
+// Native plugins: code of this program that a mod package switches on by naming its id.
+//
+// A plugin registers here what it can do before any package is looked at (register_builtin_plugins in
+// runtime/mods/plugins). Only what the committed plan names ever runs. The first registration stays; a refused one
+// returns false and changes nothing.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/include/cpu_state.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+namespace PSXTovelV4 {
+
+using ModActivationFn = void (*)();
+using ModPcmFn = void (*)(i16* samples, unsigned frames); // mixes into them
+using ModFunctionEntryFn = void (*)(CPUState* cpu, u32 address);
+using ModFunctionFilterFn = int (*)(CPUState* cpu, u32 address); // nonzero: the guest function is skipped
+using ModGuestFunctionFn = void (*)(CPUState* cpu, u32 address);
+using ModInstructionFn = void (*)(CPUState* cpu, u32 address);
+// Gives the address that a load or store goes to.
+using ModMemoryAddressFn = u32 (*)(const CPUState* cpu, u32 pc, u32 instruction, u32 address);
+
+// --- What a plugin does: at boot, when sessions end, every vertical blank, with sound, after a savestate was loaded ---
+bool mod_register_activation_plugin(const std::string& id, ModActivationFn callback);
+bool mod_register_session_reset_plugin(const std::string& id,
+                                       ModActivationFn callback); // runs even if not chosen
+bool mod_register_vblank_plugin(const std::string& id, ModActivationFn callback);
+bool mod_register_pcm_plugin(const std::string& id, ModPcmFn callback);
+bool mod_register_savestate_plugin(const std::string& id, ModActivationFn callback);
+
+// --- Where the guest meets it ---
+bool mod_register_function_entry_plugin(const std::string& id, u32 address, ModFunctionEntryFn callback);
+bool mod_register_function_filter_plugin(const std::string& id, u32 address, ModFunctionFilterFn callback);
+// Functions that guest code can call though no memory is there: physical 0x0F000000 to 0x0FFFFFFF.
+bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModGuestFunctionFn callback);
+// `expected` is the instruction that must stand there.
+bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected,
+                                     ModInstructionFn callback);
+bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected,
+                                        ModMemoryAddressFn callback);
+// The plugin replaces guest functions (runtime/mods/services.h).
+bool mod_register_function_override_marker(const std::string& id);
+
+// --- Asking ---
+struct ModFunctionEntryHook {
+    u32 address;
+    ModFunctionEntryFn entry; // or
+    ModFunctionFilterFn filter;
+};
+struct ModGuestFunction {
+    u32 physical;
+    ModGuestFunctionFn function;
+};
+struct ModInstructionHook {
+    u32 physical, expected;
+    ModInstructionFn instruction; // or
+    ModMemoryAddressFn memory_address;
+};
+bool mod_plugin_registered(const std::string& id); // and does something
+std::vector<std::string> mod_registered_plugin_ids();
+ModPcmFn mod_pcm_callback(const std::string& id);
+std::vector<ModFunctionEntryHook> mod_function_entry_hooks(const std::string& id);
+std::vector<ModGuestFunction> mod_guest_functions(const std::string& id);
+std::vector<ModInstructionHook> mod_instruction_hooks(const std::string& id);
+
+// --- Running ---
+void mod_invoke_activation_plugin(const std::string& id);
+void mod_invoke_vblank_plugin(const std::string& id);
+void mod_invoke_savestate_plugin(const std::string& id);
+void mod_reset_plugin_sessions();
+
+void mod_clear_plugins_for_tests();
+void mod_clear_builtin_resolvers_for_tests();
+
+// --- Audit: plugins that no manifest below the folders names can never run ---
+struct ModPluginAudit {
+    std::vector<std::string> undeclared, declared, errors;
+    size_t manifests = 0;
+};
+ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::path>& roots);
+
+} // namespace PSXTovelV4

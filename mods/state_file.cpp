@@ -1,0 +1,181 @@
+// state.toml: the player's selection on disk.
+#include "mods/mods_local.h"
+#include "platform/files.h"
+
+namespace PSXTovelV4 {
+
+constexpr u64 LARGEST_STATE = 8 << 20;
+
+// --- Writing ---
+
+static std::string quote_toml(const std::string& text) {
+    std::string quoted = "\"";
+    for (const char c : text) {
+        if (c == '\n')
+            quoted += "\\n";
+        else if (c == '\r')
+            quoted += "\\r";
+        else if (c == '"' || c == '\\')
+            (quoted += '\\') += c;
+        else if ((u8(c) < ' ' && c != '\t') || c == 0x7F) // not allowed as they are
+            (quoted += "\\u00") += {"0123456789ABCDEF"[u8(c) >> 4], "0123456789ABCDEF"[c & 15]};
+        else
+            quoted += c;
+    }
+    return quoted + '"';
+}
+
+bool storable_text(const std::string& text) {
+    try {
+        parse_toml("text = " + quote_toml(text), "text");
+        return true;
+    } catch (const std::exception&) {
+        return false;
+    }
+}
+
+static const char* as_text(bool value) { return value ? "true" : "false"; }
+
+static std::string value_lines(const char* header, const std::map<std::string, std::string>& values) {
+    if (values.empty()) return "";
+    std::string text = header;
+    for (const auto& [key, value] : values) text += quote_toml(key) + " = " + quote_toml(value) + "\n";
+    return text;
+}
+
+static std::string feature_lines(const std::string& package_id, const ModPackage* package,
+                                 const std::string& id, const ModFeatureSelection& selection) {
+    const ModFeature* feature = package ? find_feature(*package, id) : nullptr;
+    const bool enabled = selection.enabled_set || !feature ? selection.enabled : feature->default_enabled;
+    return "\n[[feature]]\npackage_id = " + quote_toml(package_id) + "\nid = " + quote_toml(id) +
+           "\nenabled = " + as_text(enabled) + "\n" + value_lines("[feature.values]\n", selection.values) +
+           value_lines("[feature.resources]\n", selection.resources);
+}
+
+static std::string state_text(const ModPackageManager& manager) {
+    std::string text = "format_version = 2\n";
+    if (!manager.quick_mods.empty()) text += "\n[quick_mods]\n";
+    for (const auto& [key, shown] : manager.quick_mods)
+        text += quote_toml(key) + " = " + as_text(shown) + "\n";
+    if (!manager.sources.empty()) text += "\n[sources]\n";
+    for (const auto& [id, path] : manager.sources)
+        text += quote_toml(id) + " = " + quote_toml(path.string()) + "\n";
+    for (const auto& [id, selection] : manager.selections) {
+        text += "\n[[package]]\nid = " + quote_toml(id) + "\n";
+        if (!selection.version.empty()) text += "version = " + quote_toml(selection.version) + "\n";
+        const ModPackage* package = manager.selected_package(id);
+        if (!package || package->features.size() != 1 || !package->features[0].legacy) continue;
+        text += std::string("enabled = ") + as_text(selection.enabled) + "\n" +
+                value_lines("[package.values]\n", selection.values);
+    }
+    for (const auto& [id, selection] : manager.selections)
+        for (const auto& [feature, choice] : selection.features)
+            text += feature_lines(id, manager.selected_package(id), feature, choice);
+    return text;
+}
+
+bool ModPackageManager::save_state(std::string* error) const {
+    const std::string path = root / "state.toml";
+    if (state_unreadable)
+        return fail(error, "cannot write " + path + ": it holds a selection that could not be read");
+    std::error_code problem;
+    std::filesystem::create_directories(root, problem);
+    if (problem) return fail(error, "cannot create mods directory: " + problem.message());
+    const std::string text = state_text(*this);
+    std::string why;
+    return write_file_atomic(path, text.data(), text.size(), &why) ||
+           fail(error, "cannot publish state: " + why);
+}
+
+// --- Reading ---
+
+static void need(bool holds, const char* message) {
+    if (!holds) throw std::runtime_error(message);
+}
+
+static std::string text_of(const toml::value& table, const char* key) {
+    return table.contains(key) && table.at(key).is_string() ? table.at(key).as_string().str : "";
+}
+
+static const toml::array& tables_of(const toml::value& root, const char* key) {
+    static const toml::array none;
+    return root.contains(key) ? root.at(key).as_array() : none;
+}
+
+static const toml::table& table_of(const toml::value& root, const char* key) {
+    static const toml::table none;
+    return root.contains(key) ? root.at(key).as_table() : none;
+}
+
+static std::map<std::string, std::string> read_values(const toml::value& entry, const char* message) {
+    std::map<std::string, std::string> values;
+    for (const auto& [key, value] : table_of(entry, "values")) {
+        need(value.is_string() || value.is_boolean() || value.is_integer(), message);
+        if (value.is_string())
+            values[key] = value.as_string().str;
+        else
+            values[key] =
+                value.is_boolean() ? as_text(value.as_boolean()) : std::to_string(value.as_integer());
+    }
+    return values;
+}
+
+static void read_package_state(const toml::value& entry, std::map<std::string, ModSelection>& selections) {
+    const std::string id = toml::find<std::string>(entry, "id");
+    need(valid_id(id), "invalid state package id");
+    ModSelection selection;
+    selection.enabled =
+        entry.contains("enabled") && entry.at("enabled").is_boolean() && entry.at("enabled").as_boolean();
+    selection.version = text_of(entry, "version");
+    selection.values = read_values(entry, "state option values must be scalar");
+    selections[id] = std::move(selection);
+}
+
+static void read_feature_state(const toml::value& entry, std::map<std::string, ModSelection>& selections) {
+    const std::string package = toml::find<std::string>(entry, "package_id");
+    const std::string id = toml::find<std::string>(entry, "id");
+    need(valid_id(package) && valid_id(id), "invalid state feature identity");
+    ModFeatureSelection selection;
+    selection.enabled = toml::find<bool>(entry, "enabled");
+    selection.enabled_set = true;
+    selection.values = read_values(entry, "state feature option values must be scalar");
+    for (const auto& [key, value] : table_of(entry, "resources")) {
+        need(valid_id(key), "invalid state feature resource id");
+        need(value.is_string(), "state feature resource paths must be strings");
+        selection.resources[key] = value.as_string().str;
+    }
+    selections[package].features[id] = std::move(selection);
+}
+
+bool ModPackageManager::load_state(std::string* error) {
+    selections.clear();
+    quick_mods.clear();
+    sources.clear();
+    state_unreadable = false;
+    const std::string path = root / "state.toml";
+    try {
+        std::string text, problem;
+        const FileRead read = read_text_file(path, text, LARGEST_STATE, &problem);
+        if (read == FileRead::missing) return true;
+        need(read == FileRead::ok, problem.c_str());
+        const toml::value state = parse_toml(text, path);
+        const i64 format_version = toml::find<i64>(state, "format_version");
+        need(format_version == 1 || format_version == 2, "unsupported state format_version");
+        for (const auto& [key, value] : table_of(state, "quick_mods"))
+            if (value.is_boolean()) quick_mods[key] = value.as_boolean();
+        for (const auto& [key, value] : table_of(state, "sources")) {
+            need(valid_id(key) && value.is_string(), "invalid shared source binding");
+            sources[key] = value.as_string().str;
+        }
+        for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, selections);
+        if (format_version == 2)
+            for (const toml::value& entry : tables_of(state, "feature"))
+                read_feature_state(entry, selections);
+        return true;
+    } catch (const std::exception& problem) {
+        state_unreadable = true;
+        return fail(error, path + ": " + problem.what());
+    }
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,214 @@
+#include "runtime/frame/mod_video.h"
+
+#include "common/log.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/loading.h"
+#include "runtime/frame/present.h"
+#include "runtime/host/window.h"
+#include "runtime/mods/options.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/render/backend.h"
+#include "runtime/state/rewind.h"
+#include "runtime/state/savestate.h"
+
+#include <SDL3/SDL.h>
+#include <iterator>
+#include <numeric>
+#include <stb/stb_image.h>
+#include <string>
+
+bool g_mods_want_opengl;
+int g_mod_texfilter = -1;
+
+// --- Shape ------------------------------------------------------------------------------------------------------------
+
+static bool g_ws_adaptive_view;
+static u32 g_ws_adaptive_max_num, g_ws_adaptive_max_den;
+
+static bool is_wide_aspect(u32 num, u32 den) {
+    constexpr u32 MOST = 99;
+    return num >= 1 && den >= 1 && num <= MOST && den <= MOST && num * 3 >= den * 4;
+}
+
+static void set_aspect(int num, int den) {
+    if (num == g_video_aspect_num && den == g_video_aspect_den) return;
+    g_video_aspect_num = num;
+    g_video_aspect_den = den;
+    if (gr_backend() == GR_OPENGL) gl_renderer_set_display_aspect(num, den);
+}
+
+int psx_mod_set_fixed_display_aspect(u32 num, u32 den) {
+    if (!is_wide_aspect(num, den)) {
+        log_error("mod rejected invalid display aspect %u:%u", num, den);
+        return 0;
+    }
+    g_ws_adaptive_view = false;
+    set_aspect(int(num), int(den));
+    log_info("mod selected fixed display aspect %u:%u", num, den);
+    return 1;
+}
+
+int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
+    const bool unlimited = !num && !den;
+    if (!unlimited && !is_wide_aspect(num, den)) {
+        log_error("mod rejected invalid adaptive display aspect %u:%u", num, den);
+        return 0;
+    }
+    g_ws_adaptive_view = true;
+    g_ws_adaptive_max_num = num;
+    g_ws_adaptive_max_den = den;
+    const int now_num = g_video_aspect_num, now_den = g_video_aspect_den;
+    if (unlimited)
+        log_info("mod selected adaptive display aspect (initial %d:%d, fit to window, no upper aspect limit)",
+                 now_num, now_den);
+    else
+        log_info("mod selected adaptive display aspect (initial %d:%d, range 4:3 through %u:%u)", now_num,
+                 now_den, num, den);
+    return 1;
+}
+
+void adapt_display_aspect() {
+    int w = 0, h = 0;
+    if (!g_ws_adaptive_view || !SDL_GetWindowSize(g_sdl_window, &w, &h) || w <= 0 || h <= 0) return;
+    if (h * 4 >= (w - 1) * 3) return set_aspect(4, 3); // a pixel more isn't wider
+    const i64 most_num = g_ws_adaptive_max_num, most_den = g_ws_adaptive_max_den;
+    if (most_num && w * most_den >= h * most_num) return set_aspect(int(most_num), int(most_den));
+    const int divisor = std::gcd(w, h);
+    set_aspect(w / divisor, h / divisor);
+}
+
+// --- Pace -------------------------------------------------------------------------------------------------------------
+
+static bool is_rate(u32 fps) { return fps == 0 || (fps >= 60 && fps <= 1000); }
+
+static void force_vsync_off() {
+    g_video_vsync = VSYNC_OFF;
+    PSXTovelV4::mod_runtime_note_vsync_forced_off();
+}
+
+int psx_mod_set_native_vblank_rate(u32 fps) {
+    if (!is_rate(fps)) {
+        log_error("mod rejected invalid native VBlank rate %u FPS", fps);
+        return 0;
+    }
+    const double period = fps ? 1000. / fps : 0;
+    set_native_vblank_period(period);
+    if (fps != 60) force_vsync_off();
+    if (fps)
+        log_info("mod selected native guest VBlank pacing at %u FPS (%.4f ms/frame)", fps, period);
+    else
+        log_info("mod selected uncapped native guest VBlank pacing");
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation(u32 fps) {
+    if (!is_rate(fps)) {
+        log_error("mod rejected invalid interpolated frame rate %u FPS", fps);
+        return 0;
+    }
+    g_mods_want_opengl = true;
+    force_vsync_off();
+    g_frame_interpolation = true;
+    g_frame_interpolation_fps = int(fps);
+    apply_present_cadence();
+    constexpr char KIND[] = "presentation-only temporal blending",
+                   END[] = "guest timing remains stock (no motion vectors)";
+    if (fps)
+        log_info("mod selected %s at %u presents/s; %s", KIND, fps, END);
+    else
+        log_info("mod selected display-refresh %s; %s", KIND, END);
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation_blend(u32 kind) {
+    static const char* const names[] = {"linear crossfade", "motion-adaptive clarity",
+                                        "hold (render passes supply in-between frames)"};
+    if (kind >= std::size(names)) {
+        log_error("mod rejected invalid frame-interpolation blend %u", kind);
+        return 0;
+    }
+    g_frame_interpolation_blend = int(kind);
+    gl_renderer_set_interpolation_blend(int(kind));
+    log_info("frame-interpolation blend = %s", names[kind]);
+    return 1;
+}
+
+int psx_mod_set_frame_interpolation_source(u32 source) {
+    if (source > 1) {
+        log_error("mod rejected invalid frame-interpolation source %u", source);
+        return 0;
+    }
+    gl_renderer_set_interpolation_source(int(source));
+    log_info("frame-interpolation source = %s", source ? "guest frame flips" : "every guest VBlank");
+    return 1;
+}
+
+int psx_smooth_60fps_set(int on) { return g_smooth_60fps = on != 0; }
+
+int psx_mod_set_auto_skip_fmv(u32 on) {
+    if (on > 1) {
+        log_error("mod rejected invalid auto-skip-FMV value %u", on);
+        return 0;
+    }
+    g_auto_skip_fmv = on != 0;
+    log_info("mod %s automatic FMV skipping", on ? "enabled" : "disabled");
+    return 1;
+}
+
+// --- Looks ------------------------------------------------------------------------------------------------------------
+
+static bool g_video_scanlines;
+static float g_video_scanline_strength = 0.5f;
+
+int psx_video_set_scanlines(int on, float strength) {
+    g_video_scanlines = on != 0;
+    if (strength >= 0 && strength <= 1) g_video_scanline_strength = strength;
+    gl_renderer_set_scanlines(g_video_scanlines, g_video_scanline_strength);
+    return g_video_scanlines;
+}
+
+bool psx_video_get_scanlines(float* strength) {
+    if (strength) *strength = g_video_scanline_strength;
+    return g_video_scanlines;
+}
+
+void psx_mod_set_texture_filter(u32 filter) {
+    constexpr u32 LAST = 2;
+    if (filter > LAST) return;
+    g_mod_texfilter = int(filter);
+    gr_set_texture_filter(int(filter));
+}
+
+static std::string g_bezel_path;
+
+int psx_mod_set_bezel_artwork(const char* path) {
+    if (!path || !*path) {
+        log_error("mod rejected empty bezel artwork path");
+        return 0;
+    }
+    g_bezel_path = path;
+    g_mods_want_opengl = true;
+    log_info("mod selected bezel artwork %s", path);
+    return 1;
+}
+
+static void load_bezel() {
+    constexpr int MOST = 8192, RGBA = 4;
+    int w = 0, h = 0;
+    const bool fits = stbi_info(g_bezel_path.c_str(), &w, &h, nullptr) && w <= MOST && h <= MOST;
+    stbi_uc* pixels = fits ? stbi_load(g_bezel_path.c_str(), &w, &h, nullptr, RGBA) : nullptr;
+    if (!pixels || !gl_renderer_set_bezel(reinterpret_cast<u32*>(pixels), w, h))
+        log_warn("bezel artwork %s can't be used", g_bezel_path.c_str());
+    stbi_image_free(pixels);
+}
+
+// --- What the title's state doesn't allow -----------------------------------------------------------------------------
+
+void psx_mod_set_rewind_blocked(int blocked) { psx_rewind_set_title_blocked(blocked != 0); }
+void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(blocked != 0); }
+
+// --- Start-up ---------------------------------------------------------------------------------------------------------
+
+void mod_video_start() {
+    if (gr_backend() == GR_OPENGL && !g_bezel_path.empty()) load_bezel();
+}

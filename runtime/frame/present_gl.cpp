@@ -1,0 +1,59 @@
+// Shows the OpenGL renderer's pictures. Only movies are finished here first.
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/present_local.h"
+#include "runtime/host/window.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/present/gl_present.h"
+
+#include <SDL3/SDL.h>
+
+bool g_frame_interpolation;
+int g_frame_interpolation_fps, g_frame_interpolation_blend;
+
+static u64 window_flags() {
+    gl_renderer_window_attributes();
+    return SDL_WINDOW_OPENGL;
+}
+
+static bool start() {
+    gl_renderer_set_display_aspect(g_video_aspect_num, g_video_aspect_den);
+    return gl_renderer_init_context(g_sdl_window) != 0;
+}
+
+static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
+    gl_renderer_set_interpolation_suspended(is_43);
+    gl_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
+    gl_renderer_render_thread_frame_boundary();
+    return true;
+}
+
+static void show(const Picture& picture) {
+    gl_renderer_set_interpolation_suspended(true);
+    gl_renderer_note_present_depth24(picture.movie);
+    gl_renderer_present(picture.pixels, picture.width, picture.height, picture.lines, g_video_aa,
+                        picture.is_43);
+    gl_renderer_render_thread_frame_boundary();
+}
+
+static void show_blank() {
+    gl_renderer_present_blank();
+    gl_renderer_render_thread_frame_boundary();
+}
+
+static bool show_again() {
+    gl_renderer_set_interpolation_suspended(true);
+    const bool shown = gl_renderer_present_hold_last();
+    if (shown) gl_renderer_render_thread_frame_boundary();
+    return shown;
+}
+
+// Blended pictures come more often than the guest's frames, and keep their own time.
+static void set_swap_interval(int interval) {
+    gl_renderer_set_swap_interval(g_frame_interpolation ? 0 : interval);
+    if (g_frame_interpolation)
+        gl_renderer_set_interpolation(true, g_host_refresh_hz, g_frame_interpolation_fps,
+                                      1000 / g_frame_period_ms, g_frame_interpolation_blend);
+}
+
+const Presenter OPENGL_PRESENTER = {window_flags, start,      gl_renderer_shutdown, show_vram,
+                                    show,         show_blank, show_again,           set_swap_interval};

@@ -1,0 +1,81 @@
+#include "runtime/frame/resolution.h"
+
+#include "common/log.h"
+#include "config/runtime_config.h"
+#include "runtime/frame/resolution_local.h"
+#include "runtime/host/window.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/present/internal_resolution.h"
+#include "runtime/render/backend.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+static ResolutionRules s_rules;
+
+int resolution_wanted() { return s_rules.wanted; }
+int resolution_supersample() { return s_rules.supersample; }
+
+// --- Dynamic or not ---
+
+static bool wants_dynamic() {
+    const char* text = getenv("PSX_DYNRES");
+    return text ? *text && *text != '0' : s_rules.wanted == IR_AUTO;
+}
+
+static int display_lines() {
+    const int lines = psx_sdl_display_pixel_height(g_sdl_window);
+    return s_rules.match_max_lines > 0 ? std::min(lines, s_rules.match_max_lines) : lines;
+}
+
+static int lowest_lines() {
+    int lines = s_rules.dynamic_min;
+    const char* text = getenv("PSX_DYNRES_MIN");
+    if (text && !psx_ir_parse(text, &lines))
+        log_info(
+            "PSX_DYNRES_MIN=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)",
+            text);
+    if (lines == IR_DISPLAY && s_rules.wanted) lines = s_rules.wanted;
+    return lines == IR_DISPLAY || lines == IR_AUTO ? display_lines() : lines;
+}
+
+static void choose_driver() {
+    if (gr_backend() != GR_OPENGL) return;
+    const bool dynamic = wants_dynamic();
+    const int ceiling = gl_renderer_set_dynamic_resolution(dynamic);
+    if (!dynamic) return dynres_stop();
+    if (ceiling > 1) return dynres_setup(lowest_lines(), s_rules.reference_lines);
+    dynres_stop();
+    log_info("dynamic resolution off: the internal scale is fixed here (1x, the high-resolution window, or "
+             "dual raster)");
+}
+
+void resolution_start(const ResolutionRules& rules) {
+    s_rules = rules;
+    choose_driver();
+}
+
+// --- Changes ---
+
+bool resolution_can_change() {
+    return gr_backend() == GR_OPENGL && gl_renderer_internal_scale_live_capable();
+}
+
+bool video_resolution_apply_live(int wanted, int supersample) {
+    constexpr int OPENGL_MOST = 32;
+    ResolutionRules rules = s_rules;
+    rules.wanted = wanted;
+    if (supersample >= 1000 && supersample <= 4000) rules.supersample = supersample;
+    const int scale =
+        psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(), OPENGL_MOST,
+                                          rules.supersample, rules.match_max_lines);
+    const u32 now = resolution_can_change() ? gl_renderer_set_internal_scale_live(scale) : 0;
+    if (!now) {
+        log_info("internal resolution change needs a relaunch (live change unavailable)");
+        return false;
+    }
+    log_info("internal scale %ux (live)", now);
+    s_rules = rules;
+    choose_driver();
+    return true;
+}

@@ -1,0 +1,211 @@
+// The title's description, game.toml: found, read, and handed to everyone whom it concerns.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "platform/files.h"
+#include "runtime/audio/audio.h"
+#include "runtime/core/cycle_scale.h"
+#include "runtime/core/idle_skip.h"
+#include "runtime/core/run_loop.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/devices/spu/spu_shadow.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/loading.h"
+#include "runtime/frame/present.h"
+#include "runtime/gte/gte.h"
+#include "runtime/hooks/data_shards.h"
+#include "runtime/hooks/draw_distance.h"
+#include "runtime/hooks/vsync_query.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
+#include "runtime/menu/hotkeys.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+using PSXTovelV4::GameConfig;
+using PSXTovelV4::RuntimeConfig;
+
+// --- Finding it ---
+
+static fs::path find_title_file(const Start& start) {
+    const std::string& named = start.args.game;
+    if (file_exists(named)) return named;
+    const fs::path found =
+        resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
+    if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
+    // What is known of our own disc doesn't hold for others.
+    const fs::path own = exe_dir_from_argv(start.argv[0]) / "disc/game.toml";
+    return start.args.disc.empty() && file_exists(own) ? own : fs::path();
+}
+
+// --- The host's part ---
+
+static void apply_picture(const RuntimeConfig& r, Choices& choices) {
+    choices.video.renderer = i32(r.renderer);
+    choices.video.render_thread = r.render_thread;
+    choices.video.present_thread = r.present_thread;
+    choices.video.frame_generation = r.frame_generation;
+    choices.session.window.width = int(r.window_width);
+    g_video_aspect_num = r.aspect_ratio_w;
+    g_video_aspect_den = r.aspect_ratio_h;
+    g_video_aa = r.antialiasing;
+    g_video_depth24_trailing_margin = int(r.depth24_trailing_margin);
+    g_video_vsync = r.vsync;
+}
+
+// How its movies are known, for the mod that skips them.
+static void apply_movies(const RuntimeConfig& r) {
+    g_fmv_skip_total_table = r.fmv_skip_total_table;
+    g_fmv_skip_movie_id = r.fmv_skip_movie_id;
+    g_fmv_skip_end_total = u16(r.fmv_skip_end_total);
+    g_fmv_skip_no_xa = r.fmv_skip_no_xa;
+    g_fmv_skip_no_xa_hold = int(r.fmv_skip_no_xa_hold);
+}
+
+static void apply_pads(const RuntimeConfig& r, Choices& choices) {
+    enum { ANALOG = 1, DIGITAL = 2 };
+    InputOptions& input = choices.session.input;
+    const int usual = r.controller == "digital" ? DIGITAL : ANALOG;
+    input.players[0].mode = r.has_pad_modes ? r.p1_mode : usual;
+    input.players[1].mode = r.has_pad_modes ? r.p2_mode : usual;
+    if (r.has_p1_device) input.players[0].device = r.p1_device;
+    if (r.has_p2_device) input.players[1].device = r.p2_device;
+    if (r.has_deadzone) input.players[0].deadzone = input.players[1].deadzone = int(r.deadzone);
+    input.anti_deadzone = int(r.anti_deadzone);
+    g_low_latency_input = r.low_latency_input;
+    sio_set_legacy_cfg(r.legacy_pad_config);
+    sio_set_multitap_analog(r.multitap_analog);
+}
+
+// One shortcut on a button of its own.
+static void apply_shortcut(const RuntimeConfig& r) {
+    constexpr const char* NAMES[SHORTCUTS] = {"rewind", "save_state_menu", "fast_forward",
+                                              "fast_forward_toggle"};
+    constexpr int CHORDS = 1000, BUTTONS = 26;
+    if (r.direct_shortcut.empty()) return;
+    const int button = SDL_GetGamepadButtonFromString(r.direct_shortcut_button.c_str());
+    for (int i = 0; i < SHORTCUTS; i++)
+        if (r.direct_shortcut == NAMES[i] && button >= 0 && button < BUTTONS) {
+            g_hotkey_pads[i] = CHORDS + (1 << button);
+            return;
+        }
+    log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored",
+              r.direct_shortcut.c_str(), r.direct_shortcut_button.c_str());
+}
+
+static void apply_to_host(const GameConfig& title, Choices& choices) {
+    const RuntimeConfig& r = title.runtime;
+    g_title_name = title.name.c_str();
+    if (r.has_window_title) choices.window_title = r.window_title;
+    apply_picture(r, choices);
+    apply_movies(r);
+    apply_pads(r, choices);
+    apply_shortcut(r);
+    choices.session.audio_buffer_ms = int(r.buffer_ms);
+    g_turbo_audio_sink_enabled = r.turbo_audio_sink;
+    spu_shadow_set_enabled(r.spu_hq);
+    if (r.spu_hq) log_info("SPU float-shadow enabled (verified-enhancement)");
+    choices.fov_scale = psx_projection_scale_load_config(title.config_path);
+    choices.cards_folder = r.memcard_dir;
+    if (!title.discs.empty()) choices.disc = title.discs[0];
+    set_disc_serials(title.discs, title.disc_serials);
+    choices.fast_boot = r.fast_boot;
+    choices.bios_calls = r.bios_hle;
+    choices.keep_intro = r.bios_hle_keep_intro;
+    g_own_bios_allowed = r.openbios;
+    psx_hle_scheduler_set_default(r.hle_scheduler);
+}
+
+int read_title(Start& start) {
+    const fs::path file = find_title_file(start);
+    if (file.empty()) return GO_ON;
+    try {
+        start.title = PSXTovelV4::load_game_config(file);
+    } catch (const std::exception& error) {
+        log_error("failed to load --game %s: %s", file.c_str(), error.what());
+        return EXIT_FAILURE;
+    }
+    apply_to_host(start.title, start.choices);
+    log_info("loaded game config %s (%s, %s)", start.title.config_path.c_str(), start.title.name.c_str(),
+             start.title.id.c_str());
+    return GO_ON;
+}
+
+// --- The machine's part, once it has power and a disc ---
+
+// With one disc there is nothing to choose.
+static void apply_roster(const std::vector<fs::path>& discs, const fs::path& mounted) {
+    if (discs.size() < 2) return;
+    std::vector<std::string> paths;
+    for (const fs::path& disc : discs) paths.push_back(normalize_disc_path_for_launch(disc).string());
+    const int index = roster_index_for_disc(discs, mounted);
+    if (index >= 0) paths[size_t(index)] = mounted.string(); // the player's own image of it
+    std::vector<const char*> names;
+    for (const std::string& path : paths) names.push_back(path.c_str());
+    cdrom_disc_roster_set(names.data(), int(names.size()), index + 1);
+}
+
+static void apply_disc_speed(const RuntimeConfig& r) {
+    for (const RuntimeConfig::WarmCdRoute& route : r.warm_cd_routes) {
+        cdrom_register_warm_route(route.arm_lba, route.lbas.data(), u32(route.lbas.size()),
+                                  route.instant_max_per_frame);
+        log_info("warm CD route armed at LBA %d (%zu entries, %d sectors/frame)", route.arm_lba,
+                 route.lbas.size(), route.instant_max_per_frame);
+    }
+    const std::string& speed = r.disc_speed;
+    const int divisor = speed == "instant" ? 0 : speed == "4x" ? 4 : speed == "2x" ? 2 : 1;
+    cdrom_set_game_speed(divisor);
+    if (r.has_instant_max_per_frame) cdrom_set_instant_rate(int(r.instant_max_per_frame));
+    if (divisor != 1)
+        log_info("disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)", divisor,
+                 cdrom_get_instant_rate());
+}
+
+static void apply_time(const RuntimeConfig& r) {
+    const char* scale = getenv("PSX_GUEST_CYCLE_SCALE");
+    psx_guest_cycle_scale_set(scale && *scale ? u32(strtoul(scale, nullptr, 10)) : r.guest_cycle_scale);
+    psx_guest_cycle_scale_set_gated(r.guest_cycle_scale_gated);
+    psx_guest_cycle_scale_ram_gate_clear();
+    for (const PSXTovelV4::GuestCycleScaleGate& gate : r.guest_cycle_scale_gate)
+        psx_guest_cycle_scale_ram_gate_add(gate.addr, gate.size, gate.mask, gate.value);
+    if (r.idle_skip && !getenv("PSX_IDLE_SKIP")) psx_idle_skip_enable(1);
+}
+
+static void apply_code_sites(const GameConfig& title) {
+    psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr,
+                                   title.vsync_query_gpustat_ptr_addr, title.vsync_query_timer1_ptr_addr,
+                                   title.vsync_query_timer1_cache_addr});
+    bool fits = true;
+    for (const u32 site : title.event_horizon_sites) fits &= psx_vsync_query_hle_add_event_horizon_site(site);
+    for (const u32 site : title.event_horizon_extra_sites)
+        fits &= psx_vsync_query_hle_add_extra_event_horizon_site(site);
+    psx_vsync_query_hle_set_horizon_any(title.event_horizon_any);
+
+    std::vector<DrawDistanceSite> clamps;
+    for (const PSXTovelV4::DrawDistanceClamp& clamp : title.draw_distance_clamps)
+        clamps.push_back({clamp.address, clamp.expected, clamp.reg, clamp.max});
+    psx_draw_distance_set_clamp_sites(clamps.data(), i32(clamps.size()));
+    for (const u32 function : title.data_shard_funcs) fits &= ds_remember_function(function);
+    if (!fits) log_error("game.toml names more places in the code than there is room for; some are left out");
+}
+
+static void apply_fov_scale(double scale) {
+    constexpr int UNIT = 1000;
+    gte_set_fov_scale(UNIT, std::max(1, int(scale * UNIT + 0.5)));
+}
+
+int apply_title(Start& start) {
+    apply_fov_scale(start.choices.fov_scale);
+    if (start.title.config_path.empty()) return GO_ON;
+    apply_roster(start.title.discs, start.disc);
+    apply_disc_speed(start.title.runtime);
+    apply_time(start.title.runtime);
+    apply_code_sites(start.title);
+    return GO_ON;
+}

@@ -1,0 +1,192 @@
+// How finely and in which look the game is drawn: the title's and the player's wishes, under PSX_ variables.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/frame/present.h"
+#include "runtime/gpu/display.h"
+#include "runtime/mods/enhancements.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/present/internal_resolution.h"
+
+#include <SDL3/SDL.h>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+
+using PSXTovelV4::RuntimeConfig;
+
+// --- Variables ---
+
+static bool switched(const char* variable, bool usual) {
+    const char* text = getenv(variable);
+    return text ? *text && *text != '0' : usual;
+}
+static int number(const char* variable, int usual) {
+    const char* text = getenv(variable);
+    return text ? atoi(text) : usual;
+}
+static int positive(const char* variable, int usual) {
+    const int value = number(variable, usual);
+    return value > 0 ? value : usual;
+}
+
+static int lines_from(const char* variable, int usual) {
+    const char* text = getenv(variable);
+    int lines = usual;
+    if (text && !psx_ir_parse(text, &lines))
+        log_info("%s=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)", variable,
+                 text);
+    return lines;
+}
+
+// "2", "1.5" or "1.5x", in thousandths.
+static int supersample_from_environment(int usual) {
+    const char* const text = getenv("PSX_SUPERSAMPLE");
+    if (!text) return usual;
+    const char* at = text;
+    int milli = 0;
+    while (isdigit(u8(*at)) && milli <= 100) milli = milli * 10 + (*at++ - '0');
+    milli *= 1000;
+    bool good = at != text;
+    if (*at == '.')
+        for (int unit = 100; isdigit(u8(*++at)); unit /= 10) milli += unit * (*at - '0');
+    if (*at == 'x' || *at == 'X') at++;
+    good &= !*at && milli >= 1000 && milli <= 4000;
+    if (!good) log_info("PSX_SUPERSAMPLE=%s not understood (1.0..4.0)", text);
+    return good ? milli : usual;
+}
+
+static int post_aa_from_environment(int usual) {
+    const char* const text = getenv("PSX_AA_MODE");
+    if (!text) return usual;
+    constexpr const char* NAMES[] = {"off", "fxaa", "fxaa_hq"};
+    for (int mode = POST_AA_OFF; mode <= POST_AA_FXAA_HQ; mode++)
+        if (strcmp(text, NAMES[mode]) == 0) return mode;
+    log_info("PSX_AA_MODE=%s not understood (off, fxaa, fxaa_hq)", text);
+    return usual;
+}
+
+// --- Before there is a window ---
+
+static int display_lines(int wanted, bool headless) {
+    const bool matters = wanted == IR_DISPLAY || wanted == IR_AUTO;
+    return matters && !headless && SDL_InitSubSystem(SDL_INIT_VIDEO) ? psx_sdl_display_pixel_height(nullptr)
+                                                                     : 0;
+}
+
+static void log_resolution(int wanted, int reference, int scale) {
+    char name[32];
+    snprintf(name, sizeof name, "%d lines", wanted);
+    for (const PsxIrPreset& preset : k_psx_ir_presets)
+        if (preset.lines == wanted) snprintf(name, sizeof name, "%s", preset.label);
+    if (wanted)
+        log_info("internal resolution %s (reference %d lines): %dx requested", name, reference, scale);
+}
+
+static int resolution_of_mods(int usual) {
+    PsxHostEnhRequests asked;
+    psx_host_enh_requests(&asked);
+    if (asked.resolution_requested && asked.resolution) return asked.resolution;
+    const u32 lines = psx_mod_internal_resolution_request();
+    return lines ? int(lines) : usual;
+}
+
+int choose_resolution(Start& start) {
+    const RuntimeConfig& r = start.title.runtime;
+    PsxHostVideoSettings& video = start.choices.video;
+    const int chosen = video.resolution ? video.resolution : r.internal_resolution;
+    const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
+    const int most = gr_backend() == GR_OPENGL ? 32 : 4;
+    const int lines = display_lines(wanted, start.args.headless);
+    const bool is_fine_enough =
+        r.supersample_disable_at_lines && lines >= int(r.supersample_disable_at_lines);
+    video.supersample = is_fine_enough ? 1000 : supersample_from_environment(r.supersample);
+    int scale = int(r.supersampling);
+    if (wanted)
+        scale = psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), lines, most,
+                                                  video.supersample, int(r.match_display_max_lines));
+    if (scale > most) {
+        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most,
+                 gr_backend() == GR_OPENGL ? "opengl" : "software");
+        scale = most;
+    }
+    gr_set_scale(scale);
+    video.resolution = wanted;
+    video.renderer = gr_backend();
+    video.scale = gr_scale();
+    log_resolution(wanted, int(r.resolution_reference_lines), scale);
+    if (scale > 1)
+        log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale,
+                 r.antialiasing ? "on" : "off", r.texture_filtering ? "bilinear" : "nearest");
+    return GO_ON;
+}
+
+// --- With it ---
+
+static void apply_gl_drawing(const RuntimeConfig& r) {
+    gl_renderer_set_accurate_blending(switched("PSX_ACCURATE_BLENDING", r.accurate_blending));
+    gl_renderer_set_dithering(number("PSX_DITHERING", int(r.dithering)));
+    gl_renderer_set_texture_lod(number("PSX_TEXTURE_LOD", int(r.texture_lod)),
+                                number("PSX_ANISO", r.anisotropic_filtering));
+    gl_renderer_set_texture_window_batching(switched("PSX_GL_TEXWIN_BATCH", r.texture_window_batching));
+    gl_renderer_set_pgxp_depth(switched("PSX_PGXP_DEPTH", r.pgxp_depth_buffer));
+    gl_renderer_set_pgxp_color_perspective(switched("PSX_PGXP_COLOR", r.pgxp_color_correction));
+    gl_renderer_set_pgxp_seam(number("PSX_PGXP_SEAM", int(r.pgxp_seam)));
+    const char* threshold = getenv("PSX_PGXP_DEPTH_THRESHOLD");
+    gl_renderer_set_pgxp_depth_threshold(float(threshold ? atof(threshold) : r.pgxp_depth_threshold));
+}
+
+static void apply_gl_effects(const RuntimeConfig& r) {
+    gl_renderer_set_fmv_chroma_smoothing(switched("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
+    gl_renderer_set_bloom(r.bloom);
+    gl_renderer_set_post_aa(post_aa_from_environment(int(r.antialiasing_mode)));
+    if (!r.post_shader.empty()) gl_renderer_set_post_shader(r.post_shader.c_str());
+}
+
+// The title's look, with what mods want otherwise; they may change their mind while the game runs.
+static const RuntimeConfig* s_title;
+static int s_screen_kind;
+static void apply_host_look() {
+    PsxHostEnhRequests asked;
+    psx_host_enh_requests(&asked);
+    const auto wanted = [](bool is_asked, i32 value, auto usual) {
+        return is_asked && value != -1 ? decltype(usual)(value) : usual;
+    };
+    const char* given = getenv("PSX_SCANLINE_STRENGTH");
+    const float usual = given ? float(atof(given)) : float(s_title->scanline_strength);
+    const float strength = asked.crt && asked.scanlines == 1 ? float(asked.scanline_strength) / 100 : usual;
+    psx_video_set_scanlines(wanted(asked.crt, asked.scanlines, switched("PSX_SCANLINES", s_title->scanlines)),
+                            strength);
+    s_screen_kind = wanted(asked.crt, asked.screen_kind, int(s_title->crt_filter));
+    gpu_set_screen_kind(s_screen_kind);
+    g_video_aa = wanted(asked.image, asked.smoothing, s_title->antialiasing);
+    gr_set_texture_filter(wanted(asked.image, asked.texture_filter,
+                                 number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering))));
+    gl_renderer_set_fmv_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
+}
+
+static void start_gl_threads(PsxHostVideoSettings& video) {
+    video.render_thread = switched("PSX_RENDER_THREAD", video.render_thread);
+    video.present_thread = switched("PSX_PRESENT_THREAD", video.present_thread);
+    gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
+    if (video.render_thread) gl_renderer_render_thread_start(positive("PSX_RENDER_THREAD_FRAMES", 2));
+}
+
+static void log_screen_kind() {
+    constexpr const char* NAMES[] = {"raw", "crt", "composite", "trinitron"};
+    if (s_screen_kind) log_info("screen-colour model %s", NAMES[s_screen_kind & 3]);
+}
+
+int apply_look(Start& start) {
+    s_title = &start.title.runtime;
+    apply_host_look();
+    log_screen_kind();
+    psx_host_enh_set_live_applier(apply_host_look);
+    if (gr_backend() != GR_OPENGL || start.args.headless) return GO_ON;
+    apply_gl_drawing(*s_title);
+    apply_gl_effects(*s_title);
+    start_gl_threads(start.choices.video);
+    return GO_ON;
+}

@@ -1,0 +1,104 @@
+/* How a library of translated overlay code, built on its own, and the runtime meet. Valid C.
+ *
+ * The library exports
+ *     u32 overlay_abi(void)                      PSX_OVERLAY_ABI
+ *     u64 overlay_pair_id(void)                  what the P line of its manifest says; may be missing when that is too
+ *     void overlay_init(PsxOverlayCallbacks*)    called once, before anything else runs
+ *     void overlay_flush_cycles(void)            charges what the library counted on its own
+ *     void func_8003A000(CPUState*)              one for each F line: runs the guest from ctx->pc, or from the function's top
+ *                                                when that is 0, and leaves the next address there
+ * and, so that the dispatcher and other translated code can call it without a detour,
+ *     PsxCode overlay_code(u32 address)          the same functions as translated_code.h has them; may be missing */
+#ifndef RUNTIME_OVERLAY_LIBRARY_H
+#define RUNTIME_OVERLAY_LIBRARY_H
+
+#include "common/types.h"
+
+enum { PSX_OVERLAY_ABI = 0x22 };
+
+/* What a library gets: the address of each of these functions and variables, in this order for ever.
+ *   SLOT  the runtime has it
+ *   CODE  the same, and translated code uses it by this name
+ *   NONE  null for now: give it the header that declares it in runtime/overlay/callbacks.cpp, and SLOT here */
+#define PSX_OVERLAY_SLOTS(SLOT, CODE, NONE)                                                                  \
+    SLOT(overlay_dispatch_call_probed)                                                                       \
+    SLOT(overlay_ci_wrapper)                                                                                 \
+    SLOT(overlay_ci_at_wrapper)                                                                              \
+    SLOT(overlay_cpu_charge)                                                                                 \
+    CODE(gte_execute)                                                                                        \
+    SLOT(psx_syscall)                                                                                        \
+    SLOT(psx_unknown_dispatch)                                                                               \
+    NONE(reserved)                                                                                           \
+    NONE(psx_restore_state_escape)                                                                           \
+    SLOT(g_psx_call_bail)                                                                                    \
+    SLOT(g_psx_bail_first)                                                                                   \
+    SLOT(g_psx_bail_resolved)                                                                                \
+    NONE(psx_ws_backdrop_x)                                                                                  \
+    NONE(psx_ws_x_margin)                                                                                    \
+    NONE(psx_ws_sprite_tag)                                                                                  \
+    NONE(psx_ws_backdrop_value)                                                                              \
+    SLOT(psx_native_bad_entry)                                                                               \
+    SLOT(psx_cyc_load_word_slow)                                                                             \
+    SLOT(psx_cyc_load_half_slow)                                                                             \
+    SLOT(psx_cyc_load_byte)                                                                                  \
+    SLOT(psx_cyc_lwc2_read)                                                                                  \
+    SLOT(psx_icache_fetch_fn)                                                                                \
+    SLOT(psx_muldiv_set)                                                                                     \
+    SLOT(psx_muldiv_stall)                                                                                   \
+    SLOT(psx_mult_latency_s)                                                                                 \
+    SLOT(psx_mult_latency_u)                                                                                 \
+    SLOT(psx_gte_stall)                                                                                      \
+    SLOT(psx_gte_read)                                                                                       \
+    NONE(psx_slice_block_impl)                                                                               \
+    CODE(gte_read_data)                                                                                      \
+    CODE(gte_read_ctrl)                                                                                      \
+    CODE(gte_write_data)                                                                                     \
+    CODE(gte_write_ctrl)                                                                                     \
+    NONE(psx_rfe_mark_escape)                                                                                \
+    NONE(psx_ws_player_x_bound)                                                                              \
+    NONE(gte_precision_store_word)                                                                           \
+    NONE(psx_ws_depth_bound)                                                                                 \
+    NONE(psx_ws_plane_nx)                                                                                    \
+    NONE(psx_ws_xclip_bound)                                                                                 \
+    NONE(psx_ws_cull_keep_result)                                                                            \
+    NONE(psx_ws_aspect_cone_result)                                                                          \
+    NONE(psx_ws_angle_widen)                                                                                 \
+    SLOT(psx_game_text_native_ok)                                                                            \
+    NONE(pgxp_hooks_table)                                                                                   \
+    NONE(psx_ws_screen_x_bound)                                                                              \
+    NONE(psx_mod_function_entry)                                                                             \
+    SLOT(g_debug_last_store_pc)                                                                              \
+    NONE(psx_ws_masked_reject)                                                                               \
+    NONE(psx_ws_nclip_branch)                                                                                \
+    NONE(psx_ws_cull_scale)                                                                                  \
+    NONE(gte_nclip_exact_sign)                                                                               \
+    NONE(psx_mod_instruction)                                                                                \
+    NONE(psx_mod_memory_address)                                                                             \
+    NONE(psx_mod_immediate_select)                                                                           \
+    /* What translated_code.h needs. */                                                                      \
+    CODE(g_psx_ram_code)                                                                                     \
+    CODE(g_psx_rom_code)                                                                                     \
+    CODE(g_psx_stack_floor)                                                                                  \
+    CODE(g_psx_until)                                                                                        \
+    CODE(g_psx_ram)                                                                                          \
+    CODE(g_psx_scratchpad)                                                                                   \
+    CODE(g_psx_ram_mask)                                                                                     \
+    CODE(g_psx_block_watch)                                                                                  \
+    CODE(g_psx_icache_tv)                                                                                    \
+    CODE(psx_cycle_count)                                                                                    \
+    CODE(psx_fetch_line)                                                                                     \
+    CODE(psx_arrive)                                                                                         \
+    CODE(psx_outlive)                                                                                        \
+    CODE(psx_step_aside)                                                                                     \
+    CODE(psx_enter)                                                                                          \
+    CODE(psx_store_oddly)                                                                                    \
+    CODE(psx_run_as_function)
+
+#define PSX_SLOT_NUMBER(name) SLOT_##name,
+enum { PSX_OVERLAY_SLOTS(PSX_SLOT_NUMBER, PSX_SLOT_NUMBER, PSX_SLOT_NUMBER) PSX_OVERLAY_SLOT_COUNT };
+
+typedef struct PsxOverlayCallbacks {
+    void* slots[PSX_OVERLAY_SLOT_COUNT];
+} PsxOverlayCallbacks;
+
+#endif

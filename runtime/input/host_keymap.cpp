@@ -1,0 +1,161 @@
+#include "runtime/input/host_keymap.h"
+
+#include "common/log.h"
+#include "platform/files.h"
+#include "runtime/input/ini_lines.h"
+
+#include <SDL3/SDL.h>
+#include <vector>
+
+namespace {
+
+struct Binding {
+    u32 keycode;
+    int scancode;
+    u32 modifiers;
+};
+
+struct Action {
+    const char* name;
+    const char* usual; // as it would stand in the file
+    std::vector<Binding> bindings;
+    bool chosen; // by the player, even if that is no key at all
+};
+
+Action s_actions[HOST_ACTIONS] = {
+    {"fullscreen", "Alt+Return, Ctrl+F", {}, false},
+    {"turbo", "Tab", {}, false},
+    {"volumeup", "Keypad +", {}, false},
+    {"volumedown", "Keypad -", {}, false},
+    {"displayperf", "F", {}, false},
+    {"rewind", "F8", {}, false},
+    {"savestatemenu", "F7", {}, false},
+    {"scanlines", "F6", {}, false},
+    {"turbotoggle", "F9", {}, false},
+    {"capturemark", "Ctrl+M", {}, false},
+    {"openlauncher", "Ctrl+L, F10, Escape", {}, false},
+};
+
+const struct {
+    const char* prefix;
+    u32 modifiers;
+} MODIFIERS[] = {{"Ctrl+", SDL_KMOD_CTRL}, {"Alt+", SDL_KMOD_ALT}, {"Shift+", SDL_KMOD_SHIFT}};
+
+// Left and right are the same, and what locks doesn't count.
+u32 kinds_of(u32 modifiers) {
+    u32 kinds = 0;
+    for (const auto& m : MODIFIERS)
+        if (modifiers & m.modifiers) kinds |= m.modifiers;
+    return kinds;
+}
+
+// --- Reading ----------------------------------------------------------------------------------------------------------
+
+bool take_prefix(std::string& text, const std::string& prefix) {
+    if (lowered(text.substr(0, prefix.size())) != lowered(prefix)) return false;
+    text = trimmed(text.substr(prefix.size()));
+    return true;
+}
+
+void bind(Action& action, std::string text) {
+    constexpr size_t MOST = 4;
+    const std::string lower = lowered(text);
+    if (text.empty() || lower == "none" || lower == "(unbound)") return;
+    Binding binding = {};
+    for (bool taken = true; taken;) {
+        taken = false;
+        for (const auto& m : MODIFIERS)
+            if (take_prefix(text, m.prefix)) binding.modifiers |= m.modifiers, taken = true;
+    }
+    binding.keycode = SDL_GetKeyFromName(text.c_str());
+    binding.scancode = SDL_GetScancodeFromName(text.c_str());
+    if (!binding.keycode)
+        log_plain_error("host_keymap: unknown key '%s'", text.c_str());
+    else if (action.bindings.size() < MOST)
+        action.bindings.push_back(binding);
+}
+
+void bind_all(Action& action, const std::string& value) {
+    action.bindings.clear();
+    for_each_piece(value, ',', [&](const std::string& text) { bind(action, text); });
+}
+
+void read_bindings(const std::string& text) {
+    bool in_section = false;
+    const auto enter_section = [&](const std::string& name) { in_section = name == "keymap"; };
+    const auto set_value = [&](const std::string& key, const std::string& value) {
+        for (Action& action : s_actions) {
+            if (!in_section || key != action.name) continue;
+            bind_all(action, value);
+            action.chosen = true;
+        }
+    };
+    read_ini(text, IniComments::whole_lines, enter_section, set_value);
+}
+
+// --- Labels -----------------------------------------------------------------------------------------------------------
+
+// The overlays' letters have no room for punctuation that looks alike.
+std::string word_for(char sign) {
+    static const struct {
+        const char *signs, *word;
+    } words[] = {{"'\"", "APOS"}, {"+", "PLUS"},   {",<", "COMMA"}, {"-_", "MINUS"},
+                 {".>", "DOT"},   {"/?", "SLASH"}, {":;", "SEMI"},  {"=", "EQUAL"},
+                 {"[{", "LBRK"},  {"\\|", "BSLH"}, {"]}", "RBRK"},  {"`~", "GRAVE"}};
+    for (const auto& word : words)
+        if (std::string(word.signs).find(sign) != std::string::npos) return word.word;
+    return std::string(1, sign);
+}
+
+std::string label_of_key(u32 keycode) {
+    const std::string name = SDL_GetKeyName(keycode);
+    if (name.empty()) return "?";
+    std::string label = name.size() == 1 ? word_for(name[0]) : name;
+    for (char& letter : label) {
+        letter = char(std::toupper((unsigned char)letter));
+        if (letter < ' ' || letter > 'Z') letter = '?';
+    }
+    return label;
+}
+
+} // namespace
+
+void host_keymap_load(const std::string& path) {
+    for (Action& action : s_actions) {
+        action.bindings.clear();
+        action.chosen = false;
+    }
+    std::string text, error;
+    if (read_text_file(path, text, 1 << 20, &error) == FileRead::failed)
+        log_warn("the host's keys are the usual ones: %s", error.c_str());
+    read_bindings(text);
+    for (Action& action : s_actions)
+        if (!action.chosen) bind_all(action, action.usual);
+}
+
+bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers) {
+    if (action < 0 || action >= HOST_ACTIONS) return false;
+    for (const Binding& binding : s_actions[action].bindings) {
+        if (binding.modifiers != kinds_of(modifiers)) continue;
+        if (binding.keycode == keycode || (scancode > 0 && binding.scancode == scancode)) return true;
+    }
+    return false;
+}
+
+bool host_keymap_down(int action, const bool keys[512], u32 modifiers) {
+    if (!keys || action < 0 || action >= HOST_ACTIONS) return false;
+    for (const Binding& binding : s_actions[action].bindings) {
+        const bool is_key = binding.scancode > 0 && binding.scancode < 512;
+        if (is_key && binding.modifiers == kinds_of(modifiers) && keys[binding.scancode]) return true;
+    }
+    return false;
+}
+
+std::string host_keymap_label(int action) {
+    if (action < 0 || action >= HOST_ACTIONS || s_actions[action].bindings.empty()) return "";
+    const Binding& binding = s_actions[action].bindings[0];
+    std::string label;
+    for (const auto& m : MODIFIERS)
+        if (binding.modifiers & m.modifiers) label += m.prefix;
+    return label + label_of_key(binding.keycode);
+}

@@ -1,0 +1,29 @@
+// The host's own keys: what they do while a game runs, and which they are. config.ini says so in its section [KeyMap],
+// for example "Rewind = F8, Ctrl+R"; what it leaves out has the usual keys, what it names "None" has no key.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+
+enum HostAction {
+    HOST_FULLSCREEN,
+    HOST_TURBO, // fast while held
+    HOST_VOLUME_UP,
+    HOST_VOLUME_DOWN,
+    HOST_DISPLAY_PERF, // frames per second
+    HOST_REWIND,
+    HOST_SAVE_STATE_MENU,
+    HOST_SCANLINES,
+    HOST_TURBO_TOGGLE,
+    HOST_CAPTURE_MARK,
+    HOST_OPEN_MENU,
+    HOST_ACTIONS
+};
+
+void host_keymap_load(const std::string& path); // also again, after a change
+
+// Modifiers must be exactly those of the binding. Keycodes, scancodes and modifiers are SDL's.
+bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
+bool host_keymap_down(int action, const bool keys[512], u32 modifiers); // held now
+
+std::string host_keymap_label(int action); // "Ctrl+L": the first binding, for letters that know no lower case

@@ -1,0 +1,129 @@
+#include "runtime/menu/disc_menu.h"
+
+#include "launcher/runtime_ui.h"
+#include "runtime/menu/disc_tray.h"
+#include "runtime/menu/menu_host.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/state/slot_menu.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+static TovelRuntimeUi* s_ui; // null without several discs
+static int s_disc;
+static bool s_fallback_enabled = true;
+static char s_mounted[64];
+
+static TovelRuntimeUiItem s_items[] = {
+    {"media.disc", "Disc", "Selected disc", "Choose a disc, then select Insert disc and resume.", UI_CHOICE,
+     1, 1, 1, nullptr, 0, nullptr},
+    {"media.insert", "Disc", "Insert disc and resume", "Change the disc while keeping your game running.",
+     UI_ACTION, 0, 0, 0, nullptr, 0, nullptr},
+    {"system.resume", "Game", "Resume", "Return to your game without changing discs.", UI_ACTION, 0, 0, 0,
+     nullptr, 0, nullptr},
+};
+
+static int get_value(void*, const TovelRuntimeUiItem*, i32* value) {
+    *value = s_disc;
+    return 1;
+}
+static int set_value(void*, const TovelRuntimeUiItem*, i32 value) {
+    return psx_runtime_menu_select_disc(value);
+}
+static int is_enabled(void*, const TovelRuntimeUiItem* item) {
+    return strncmp(item->id, "media.", 6) != 0 || (psx_disc_tray_disc_count() && !psx_netplay_active());
+}
+static int run_action(void*, const TovelRuntimeUiItem* item) {
+    if (!strcmp(item->id, "media.insert")) return psx_runtime_menu_insert();
+    psx_runtime_menu_close();
+    return 0;
+}
+
+void psx_runtime_menu_init() {
+    tovel_runtime_ui_destroy(s_ui);
+    s_ui = nullptr;
+    s_disc = 0;
+    s_fallback_enabled = true;
+    if (!psx_disc_tray_disc_count()) return;
+    s_items[0].max = psx_disc_tray_disc_count();
+    TovelRuntimeUiDesc desc = {};
+    desc.title = "Game menu";
+    desc.subtitle = s_mounted;
+    desc.items = s_items;
+    desc.item_count = std::size(s_items);
+    desc.get = get_value;
+    desc.set = set_value;
+    desc.action = run_action;
+    desc.enabled = is_enabled;
+    desc.profile = "psx";
+    desc.accept_hint = "Enter / Cross";
+    desc.back_hint = "Esc / Circle";
+    s_ui = tovel_runtime_ui_create(&desc);
+}
+
+bool psx_runtime_menu_open() {
+    if (!s_ui || !s_fallback_enabled || psx_netplay_active()) return false;
+    const int mounted = psx_disc_tray_mounted_disc();
+    s_disc = std::max(mounted, 1);
+    if (mounted)
+        snprintf(s_mounted, sizeof s_mounted, "Mounted: Disc %d", mounted);
+    else
+        snprintf(s_mounted, sizeof s_mounted, "No disc inserted");
+    tovel_runtime_ui_open(s_ui);
+    tovel_runtime_ui_set_status(s_ui, "");
+    return true;
+}
+
+void psx_runtime_menu_close() { tovel_runtime_ui_close(s_ui); }
+bool psx_runtime_menu_is_open() { return tovel_runtime_ui_is_open(s_ui); }
+int psx_runtime_menu_selected_disc() { return s_disc; }
+void psx_runtime_menu_input(u32 command, bool repeat) {
+    tovel_runtime_ui_handle_input(s_ui, command, true, repeat);
+}
+
+void psx_runtime_menu_set_fallback_enabled(bool on) {
+    s_fallback_enabled = on;
+    if (!on) psx_runtime_menu_close();
+}
+
+bool psx_runtime_menu_select_disc(int disc) {
+    if (!psx_runtime_menu_is_open() || disc < 1 || disc > psx_disc_tray_disc_count() || psx_netplay_active())
+        return false;
+    s_disc = disc;
+    return true;
+}
+
+bool psx_runtime_menu_insert() {
+    if (!psx_runtime_menu_is_open()) return false;
+    const int result = psx_disc_tray_cycle(s_disc, DISC_TRAY_MENU);
+    if (result == DISC_TRAY_OK) {
+        psx_runtime_menu_close();
+        return true;
+    }
+    if (!psx_disc_tray_mounted_disc()) snprintf(s_mounted, sizeof s_mounted, "No disc inserted");
+    tovel_runtime_ui_set_status(s_ui, result == DISC_TRAY_OPEN_FAILED
+                                          ? "Could not open that disc. Check its files."
+                                          : "Disc changes are unavailable in this game mode.");
+    return false;
+}
+
+bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height) {
+    constexpr int WIDTH = 640, HEIGHT = 480;
+    constexpr u32 BACKGROUND = 0xFF10151C;
+    static u32 s_image[WIDTH * HEIGHT];
+    const bool open = psx_runtime_menu_is_open();
+    if (open) {
+        std::fill_n(s_image, WIDTH * HEIGHT, BACKGROUND);
+        tovel_runtime_ui_render_argb8888(s_ui, s_image, WIDTH, HEIGHT, WIDTH * 4);
+    }
+    *pixels = open ? s_image : nullptr;
+    *width = open ? WIDTH : 0;
+    *height = open ? HEIGHT : 0;
+    return open;
+}
+
+bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
+    return psx_runtime_menu_overlay_image(pixels, width, height) ||
+           psx_savestate_menu_overlay_image(pixels, width, height);
+}

@@ -1,0 +1,53 @@
+// Changing discs while a game runs. Players, keys, mods and debuggers all come here: a change is checked, done, told to the
+// host, and remembered for debuggers.
+#pragma once
+
+#include "common/types.h"
+
+// 0 unless the title has several discs.
+int psx_disc_tray_disc_count();
+int psx_disc_tray_mounted_disc(); // from 1
+const char* psx_disc_tray_disc_path(int disc);
+
+enum DiscTrayResult {
+    DISC_TRAY_OK,
+    DISC_TRAY_NO_ROSTER,
+    DISC_TRAY_OUT_OF_RANGE,
+    DISC_TRAY_NETPLAY,
+    DISC_TRAY_OPEN_FAILED,
+    DISC_TRAY_NOT_TRIED = -1
+};
+const char* psx_disc_tray_result_name(int result);
+
+enum DiscTrayOrigin {
+    DISC_TRAY_UNKNOWN,
+    DISC_TRAY_MENU,
+    DISC_TRAY_HOTKEY,
+    DISC_TRAY_DEBUG_SELECT,
+    DISC_TRAY_DEBUG_REINSERT,
+    DISC_TRAY_DEBUG_MENU,
+    DISC_TRAY_AUTO
+};
+const char* psx_disc_tray_origin_name(int origin);
+
+// Disc 0 takes out the mounted one and puts it back.
+int psx_disc_tray_cycle(int disc, int origin);
+// For whoever asks every frame: each disc is tried once, until another one is asked for. 0 asks for none.
+int psx_disc_tray_auto_poll(int disc, bool enabled);
+void psx_disc_tray_reset_session();
+
+// Told of every change to another disc. Null removes.
+using DiscTrayHook = void (*)(void* context, int disc, const char* path, int previous);
+void psx_disc_tray_set_host_hook(DiscTrayHook hook, void* context);
+
+struct PsxDiscTrayLogEntry {
+    u64 sequence;
+    u64 cycles; // of guest time
+    i32 origin;
+    i32 requested; // 0: the same again
+    i32 before, after;
+    i32 result;
+    i32 discarded; // rewind states that belonged to the other disc
+};
+constexpr int DISC_TRAY_LOG_ENTRIES = 32;
+u64 psx_disc_tray_log(const PsxDiscTrayLogEntry** ring); // how many there ever were

@@ -1,0 +1,188 @@
+#include "runtime/menu/hotkeys.h"
+
+#include "runtime/frame/frame.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/host/window.h"
+#include "runtime/input/host_keymap.h"
+#include "runtime/input/keybinds.h"
+#include "runtime/input/players.h"
+#include "runtime/menu/disc_menu.h"
+#include "runtime/menu/disc_tray.h"
+#include "runtime/menu/osd.h"
+#include "runtime/menu/slots_input.h"
+#include "runtime/menu/video_settings.h"
+#include "runtime/state/rewind.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+
+int g_hotkey_pads[SHORTCUTS] = {1272, 2040, 1528, 0};
+double g_fast_forward_preference = 4;
+bool g_fast_forward_toggle_mode;
+u32 g_direct_shortcut_allowed;
+
+static bool g_manual_turbo_latched;
+static double s_speed; // of this frame
+
+// --- Fast-forward -----------------------------------------------------------------------------------------------------
+
+// 0: not said, or nonsense.
+static double speed_from_environment() {
+    constexpr double SLOWEST = 1, FASTEST = 16;
+    const char* text = getenv("PSX_FAST_FORWARD_SPEED");
+    if (!text || !*text) return 0;
+    const std::string word = text;
+    if (word == "max" || word == "MAX" || word == "0") return -1;
+    char* end;
+    const double speed = strtod(text, &end);
+    return !*end && speed >= SLOWEST && speed <= FASTEST ? speed : 0;
+}
+
+double manual_fast_forward_multiplier() {
+    constexpr double USUAL = 4, SLOWEST = 1, FASTEST = 5;
+    static const double s_environment = speed_from_environment();
+    if (s_environment < 0) return -1;
+    if (!s_environment && !std::isfinite(g_fast_forward_preference)) return USUAL;
+    const double speed =
+        s_environment > 0 ? s_environment : std::clamp(g_fast_forward_preference, SLOWEST, FASTEST);
+    return std::floor(speed * 10 + 0.5) / 10;
+}
+
+double fast_forward_speed() { return s_speed; }
+
+static void show_speed(const char* ending) {
+    const double speed = manual_fast_forward_multiplier();
+    char text[48];
+    if (speed < 0)
+        snprintf(text, sizeof text, "Fast forward: max%s", ending);
+    else
+        snprintf(text, sizeof text, "Fast forward: %.1fx%s", speed, ending);
+    host_osd_push(text, 900);
+}
+
+void fast_forward_toggle_flip() {
+    g_manual_turbo_latched = !g_manual_turbo_latched;
+    if (g_manual_turbo_latched)
+        show_speed(" (locked)");
+    else
+        host_osd_push("Fast forward: off", 900);
+}
+
+// --- Gamepad chords ---------------------------------------------------------------------------------------------------
+
+static bool button_is_held(SDL_Gamepad* pad, int button) {
+    return button < SDL_GAMEPAD_BUTTON_COUNT &&
+           SDL_GetGamepadButton(pad, static_cast<SDL_GamepadButton>(button));
+}
+
+static bool may_act_alone(int shortcut) {
+    if (!(g_direct_shortcut_allowed >> shortcut & 1)) return false;
+    return shortcut != SHORTCUT_REWIND || (g_rewind_enabled && !psx_rewind_title_blocked());
+}
+
+static bool mask_is_held(SDL_Gamepad* pad, u32 mask, bool alone) {
+    constexpr int BITS = 31;
+    int buttons = 0;
+    for (int button = 0; button < BITS; button++) {
+        if (!(mask >> button & 1)) continue;
+        if (!button_is_held(pad, button)) return false;
+        buttons++;
+    }
+    return buttons > 1 || (buttons == 1 && (alone || button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)));
+}
+
+static bool stick_is_pushed(SDL_Gamepad* pad, int code) {
+    constexpr int PUSHED = 16000;
+    const int value = SDL_GetGamepadAxis(pad, static_cast<SDL_GamepadAxis>(code / 2 - 50));
+    return code & 1 ? value > PUSHED : value < -PUSHED;
+}
+
+bool hotkey_shortcut_down(int shortcut) {
+    constexpr int MASKS = 1000, LAST_BUTTON = 99, LAST_STICK = 111;
+    const int code = g_hotkey_pads[shortcut];
+    SDL_Gamepad* pad = g_players[0].gamepad;
+    if (!pad || code <= 0) return false;
+    if (code >= MASKS) return mask_is_held(pad, u32(code - MASKS), may_act_alone(shortcut));
+    if (!button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)) return false;
+    if (code <= LAST_BUTTON) return button_is_held(pad, code - 1);
+    return code <= LAST_STICK && stick_is_pushed(pad, code);
+}
+
+// --- Once per frame ---------------------------------------------------------------------------------------------------
+
+static bool turbo_key_is_held() {
+    const bool has_focus = !g_sdl_window || SDL_GetWindowFlags(g_sdl_window) & SDL_WINDOW_INPUT_FOCUS;
+    if (!has_focus) return false;
+    bool keys[SDL_SCANCODE_COUNT];
+    psx_keybinds_host_keys(SDL_GetKeyboardState(nullptr), keys);
+    return host_keymap_down(HOST_TURBO, keys, SDL_GetModState());
+}
+
+static bool is_new(bool down, bool& was_down) {
+    const bool pressed = down && !was_down;
+    was_down = down;
+    return pressed;
+}
+
+static void poll_fast_forward() {
+    static bool s_toggle_was_down, s_held_was_down, s_was_on;
+    const bool held = turbo_key_is_held() || hotkey_shortcut_down(SHORTCUT_FAST_FORWARD);
+    const bool toggled = is_new(hotkey_shortcut_down(SHORTCUT_FAST_FORWARD_TOGGLE), s_toggle_was_down);
+    const bool pressed = is_new(held, s_held_was_down);
+    if (toggled || (pressed && g_fast_forward_toggle_mode)) fast_forward_toggle_flip();
+    const bool holding = held && !g_fast_forward_toggle_mode && !g_manual_turbo_latched;
+    if (is_new(holding, s_was_on)) show_speed("");
+    s_speed = holding || g_manual_turbo_latched ? manual_fast_forward_multiplier() : 0;
+}
+
+void hotkeys_poll() {
+    static bool s_slots_was_down, s_rewind_was_down;
+    if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open())
+        slots_open(0, true);
+    if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open())
+        psx_rewind_toggle();
+    poll_fast_forward();
+}
+
+// --- Keys -------------------------------------------------------------------------------------------------------------
+
+static void switch_fullscreen() {
+    bool fullscreen;
+    const bool done = video_toggle_fullscreen(&fullscreen);
+    host_osd_push(!done ? "Fullscreen change failed" : fullscreen ? "Fullscreen" : "Windowed", 1500);
+}
+static void switch_scanlines() {
+    const bool on = !psx_video_get_scanlines(nullptr);
+    psx_video_set_scanlines(on, -1);
+    host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
+}
+static void switch_readout() {
+    host_osd_push(fps_readout_toggle() ? "FPS readout on" : "FPS readout off", 1500);
+}
+static void reinsert_disc() {
+    const bool done = psx_disc_tray_cycle(0, DISC_TRAY_HOTKEY) == DISC_TRAY_OK;
+    host_osd_push(done ? "CD reinsert" : "Disc changes are unavailable in this game mode.", 1500);
+}
+static void change_volume(int delta) { host_volume_adjust(delta); }
+
+void hotkey_key_down(const SDL_KeyboardEvent& key) {
+    constexpr int VOLUME_STEP = 5;
+    const auto is = [&](int action) {
+        return host_keymap_match_event(action, key.key, key.scancode, key.mod);
+    };
+    if (is(HOST_VOLUME_UP)) return change_volume(VOLUME_STEP);
+    if (is(HOST_VOLUME_DOWN)) return change_volume(-VOLUME_STEP);
+    if (key.repeat) return;
+    if (is(HOST_OPEN_MENU) && psx_runtime_menu_open()) return;
+    if (is(HOST_REWIND)) return psx_rewind_toggle();
+    if (is(HOST_SAVE_STATE_MENU)) return slots_open(key.key, false);
+    if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return reinsert_disc();
+    if (is(HOST_TURBO_TOGGLE)) return fast_forward_toggle_flip();
+    if (is(HOST_CAPTURE_MARK)) return host_osd_push("Capture mark needs a debug-tools build", 2000);
+    if (is(HOST_DISPLAY_PERF)) return switch_readout();
+    if (is(HOST_SCANLINES)) return switch_scanlines();
+    if (is(HOST_FULLSCREEN)) return switch_fullscreen();
+}

@@ -1,0 +1,32 @@
+// The host's keys and gamepad chords while a game runs: fullscreen, volume, readouts, rewind, savestates, fast-forward.
+#pragma once
+
+#include "common/types.h"
+
+#include <SDL3/SDL_events.h>
+
+// --- Settings: start-up writes them -----------------------------------------------------------------------------------
+// Chords of the first player's gamepad. 1 to 99: a button (from 1), and 100 to 111 a stick direction, with Back. From 1000
+// on: a mask of buttons. 0: none.
+enum HotkeyShortcut {
+    SHORTCUT_REWIND,
+    SHORTCUT_SAVE_STATE_MENU,
+    SHORTCUT_FAST_FORWARD, // while held
+    SHORTCUT_FAST_FORWARD_TOGGLE,
+    SHORTCUTS
+};
+extern int g_hotkey_pads[SHORTCUTS];
+extern double g_fast_forward_preference; // so many times as fast; PSX_FAST_FORWARD_SPEED wins
+extern bool g_fast_forward_toggle_mode;  // on and off instead of held
+extern u32 g_direct_shortcut_allowed;    // bits of shortcuts that mods let act without Back
+
+// --- From the host's events -------------------------------------------------------------------------------------------
+void hotkey_key_down(const SDL_KeyboardEvent& key);
+void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward
+bool hotkey_shortcut_down(int shortcut);
+
+// --- Fast-forward -----------------------------------------------------------------------------------------------------
+// The speed wanted in this frame: 0 the usual one, -1 as fast as it goes.
+double fast_forward_speed();
+double manual_fast_forward_multiplier(); // the speed it would have
+void fast_forward_toggle_flip();

@@ -1,0 +1,50 @@
+#include "runtime/menu/input_guard.h"
+
+#include "runtime/devices/sio/pads.h"
+#include "runtime/frame/host_time.h"
+#include "runtime/input/keybinds.h"
+
+#include <SDL3/SDL.h>
+
+// Milliseconds; 0: no guard.
+static u64 g_savestate_input_guard_min_until, g_savestate_input_guard_max_until;
+
+void input_guard_open() {
+    constexpr u64 AT_LEAST_MS = 90, AT_MOST_MS = 700;
+    const u64 now = psx_host_mono_ms();
+    g_savestate_input_guard_min_until = now + AT_LEAST_MS;
+    g_savestate_input_guard_max_until = now + AT_MOST_MS;
+}
+
+static bool key_is_held() {
+    constexpr int RETURN = 40, SPACE = 44, KEYPAD_ENTER = 88, L = 15;
+    const bool* keys = SDL_GetKeyboardState(nullptr);
+    return keys[RETURN] || keys[SPACE] || keys[KEYPAD_ENTER] || keys[L] ||
+           psx_keybinds_pad_word(keys, 1) != PAD_NO_BUTTONS;
+}
+
+static bool gamepad_button_is_held() {
+    bool held = false;
+    SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
+    for (const SDL_JoystickID* id = ids; id && *id && !held; id++) {
+        if (!SDL_IsGamepad(*id)) continue;
+        SDL_Gamepad* gamepad = SDL_GetGamepadFromID(*id);
+        if (!gamepad) gamepad = SDL_OpenGamepad(*id); // and it stays open
+        for (int button = 0; gamepad && button < SDL_GAMEPAD_BUTTON_COUNT; button++)
+            held |= SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(button));
+    }
+    SDL_free(ids);
+    return held;
+}
+
+// Something that could have been pressed for the menu is still down.
+static bool savestate_input_guard_active() { return key_is_held() || gamepad_button_is_held(); }
+
+bool input_guard_is_holding() {
+    if (!g_savestate_input_guard_max_until) return false;
+    const u64 now = psx_host_mono_ms();
+    if (now < g_savestate_input_guard_min_until) return true;
+    if (now < g_savestate_input_guard_max_until && savestate_input_guard_active()) return true;
+    g_savestate_input_guard_min_until = g_savestate_input_guard_max_until = 0;
+    return false;
+}

@@ -1,0 +1,24 @@
+// The in-game menu and the pauses, as start-up and the frame loop see them.
+#pragma once
+
+#include "runtime/menu/menu_host.h"
+
+#include <string>
+
+// --- Start-up ---------------------------------------------------------------------------------------------------------
+struct MenuOptions {
+    std::string folder;        // beside the program: assets, config.ini and the bindings lie there
+    std::string settings_file; // settings.toml; "": nothing is kept
+    PsxHostVideoSettings video = {0, 0, 0, 1, 1, 0, 0, 1000}; // what the program runs with
+};
+// Once there is a window. Shows the chosen provider's menu, else our own; PSX_OVERLAY=0 leaves both out.
+void tovel_overlay_setup(const MenuOptions& options);
+void menu_detach(); // before the window closes
+
+// --- Once per guest frame ---------------------------------------------------------------------------------------------
+void host_pause_service(); // does what the menu asked for
+// Holds the guest for as long as a menu or something else wants that. False: the player wants the run to end.
+bool host_pause_loops();
+
+// --- From the menu itself, on any thread ------------------------------------------------------------------------------
+void menu_request_state(bool load, int slot); // once the guest goes on

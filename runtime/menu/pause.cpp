@@ -1,0 +1,133 @@
+// While a menu is open the guest stands still: the host stays in a loop of its own, inside the guest's vertical blank.
+#include "launcher/runtime_ui.h"
+#include "runtime/audio/audio.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/host_time.h"
+#include "runtime/frame/present.h"
+#include "runtime/host/events.h"
+#include "runtime/host/session.h"
+#include "runtime/input/capture.h"
+#include "runtime/input/host_keymap.h"
+#include "runtime/input/players.h"
+#include "runtime/menu/disc_menu.h"
+#include "runtime/menu/input_guard.h"
+#include "runtime/menu/menu.h"
+#include "runtime/menu/slots_input.h"
+#include "runtime/state/rewind.h"
+
+#include <SDL3/SDL.h>
+#include <iterator>
+
+// --- Menus of the provider, and whoever else holds the guest ----------------------------------------------------------
+
+static bool host_is_paused() { return psx_host_pause_depth() > 0; }
+static void offer_to_menu(const SDL_Event& event) { psx_host_input_sink_dispatch(&event); }
+
+// --- The rewind browser -----------------------------------------------------------------------------------------------
+
+static void rewind_event(const SDL_Event& event) {
+    const SDL_KeyboardEvent& key = event.key;
+    if (event.type == SDL_EVENT_KEY_DOWN && !key.repeat &&
+        host_keymap_match_event(HOST_REWIND, key.key, key.scancode, key.mod))
+        psx_rewind_toggle();
+}
+
+static void rewind_poll_nav() {
+    constexpr int RETURN = 40, ESCAPE = 41, BACKSPACE = 42, SPACE = 44, RIGHT = 79, LEFT = 80, PUSHED = 16000;
+    const bool* keys = SDL_GetKeyboardState(nullptr);
+    PsxNetPad pad;
+    capture_pad_slot_view(0, &pad, false, false);
+    const auto pressed = [&](u16 button) { return !(pad.buttons & button); };
+    SDL_Gamepad* gamepad = g_players[0].gamepad;
+    const auto held = [&](SDL_GamepadButton button) {
+        return gamepad && SDL_GetGamepadButton(gamepad, button);
+    };
+    const int x = gamepad ? SDL_GetGamepadAxis(gamepad, SDL_GAMEPAD_AXIS_LEFTX) : 0;
+    psx_rewind_nav_held(keys[LEFT] || pressed(PAD_LEFT) || held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || x < -PUSHED,
+                        keys[RIGHT] || pressed(PAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) ||
+                            x > PUSHED,
+                        keys[RETURN] || keys[SPACE] || pressed(PAD_CROSS) || held(SDL_GAMEPAD_BUTTON_SOUTH),
+                        keys[ESCAPE] || keys[BACKSPACE] || pressed(PAD_CIRCLE) || pressed(PAD_SELECT) ||
+                            pressed(PAD_R3) || held(SDL_GAMEPAD_BUTTON_EAST) ||
+                            held(SDL_GAMEPAD_BUTTON_BACK) || held(SDL_GAMEPAD_BUTTON_RIGHT_STICK),
+                        psx_host_mono_ms());
+}
+
+// --- The disc menu ----------------------------------------------------------------------------------------------------
+
+static void disc_menu_event(const SDL_Event& event) {
+    static const struct {
+        u32 type, control, command;
+    } inputs[] = {
+        {SDL_EVENT_KEY_DOWN, SDLK_BACKSPACE, UI_BACK},
+        {SDL_EVENT_KEY_DOWN, SDLK_ESCAPE, UI_BACK},
+        {SDL_EVENT_KEY_DOWN, SDLK_UP, UI_UP},
+        {SDL_EVENT_KEY_DOWN, SDLK_DOWN, UI_DOWN},
+        {SDL_EVENT_KEY_DOWN, SDLK_LEFT, UI_LEFT},
+        {SDL_EVENT_KEY_DOWN, SDLK_RIGHT, UI_RIGHT},
+        {SDL_EVENT_KEY_DOWN, SDLK_RETURN, UI_ACCEPT},
+        {SDL_EVENT_KEY_DOWN, SDLK_SPACE, UI_ACCEPT},
+        {SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_EAST, UI_BACK},
+        {SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_DPAD_UP, UI_UP},
+        {SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_DPAD_DOWN, UI_DOWN},
+        {SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_DPAD_LEFT, UI_LEFT},
+        {SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_DPAD_RIGHT, UI_RIGHT},
+        {SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_SOUTH, UI_ACCEPT},
+    };
+    const bool is_key = event.type == SDL_EVENT_KEY_DOWN;
+    const u32 control = is_key ? event.key.key : event.gbutton.button;
+    for (const auto& input : inputs)
+        if (input.type == event.type && input.control == control)
+            return psx_runtime_menu_input(input.command, is_key && event.key.repeat);
+    if (is_key && !event.key.repeat &&
+        host_keymap_match_event(HOST_OPEN_MENU, event.key.key, event.key.scancode, event.key.mod))
+        psx_runtime_menu_close();
+}
+
+// --- The loops --------------------------------------------------------------------------------------------------------
+
+struct PauseLoop {
+    bool (*lasts)();
+    void (*take_event)(const SDL_Event& event);
+    void (*work)(); // once per round, after the events; may be null
+};
+
+// In this order: one may end in another.
+static const PauseLoop LOOPS[] = {
+    {psx_runtime_menu_is_open, disc_menu_event, nullptr},
+    {slots_are_open, slots_event, slots_poll_gamepad},
+    {psx_rewind_is_open, rewind_event, rewind_poll_nav},
+    {host_is_paused, offer_to_menu, host_pause_service},
+};
+
+static void round(const PauseLoop& loop) {
+    constexpr u32 ROUND_MS = 8;
+    if (!g_headless) {
+        SDL_Event event;
+        while (SDL_PollEvent(&event)) {
+            take_device_event(event);
+            loop.take_event(event);
+        }
+    }
+    if (loop.work) loop.work();
+    if (!g_headless) {
+        psx_rewind_present_tick(psx_host_mono_ms());
+        present_again();
+    }
+    psx_host_sleep_ms(ROUND_MS);
+}
+
+// What sound is left plays out and dies away; stopping the device would cut it off with a click.
+static void hold(const PauseLoop& loop) {
+    while (loop.lasts() && !session_quit_requested()) round(loop);
+    present_session_reset();
+    audio_resync();
+    input_guard_open();
+}
+
+bool host_pause_loops() {
+    for (const PauseLoop& loop : LOOPS)
+        if (loop.lasts()) hold(loop);
+    return !session_quit_requested();
+}

@@ -1,0 +1,252 @@
+// The host's side of the menu: what the menu asks for is written down, and done once a frame on the emulation thread.
+#include "runtime/menu/menu.h"
+
+#include "common/log.h"
+#include "runtime/host/session.h"
+#include "runtime/host/window.h"
+#include "runtime/input/host_keymap.h"
+#include "runtime/input/input.h"
+#include "runtime/menu/disc_menu.h"
+#include "runtime/menu/disc_tray.h"
+#include "runtime/menu/osd.h"
+#include "runtime/menu/provider.h"
+#include "runtime/menu/video_settings.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/state/savestate.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+// What was asked for since the last frame; a later wish takes the place of an earlier one. Never call the provider with
+// the lock held: it has one of its own.
+static struct {
+    std::mutex mutex;
+    PsxHostVideoSettings video; // in effect at the last frame
+    bool netplay;
+    std::optional<PsxHostVideoSettings> wanted_video;
+    std::optional<int> exit;
+    int disc; // 0: none
+    bool reload_bindings;
+    bool pause;
+    struct {
+        bool load;
+        int slot; // -1: none
+    } state = {false, -1};
+} s_posts;
+
+static const PsxMenuProvider* s_attached;
+static std::string s_folder, s_assets;
+static bool s_holds_guest; // with a reason of ours
+
+template <typename Value> static Value take(Value& from, Value empty) {
+    std::lock_guard lock(s_posts.mutex);
+    return std::exchange(from, empty);
+}
+
+// --- The provider's operations ----------------------------------------------------------------------------------------
+
+static int mh_set_paused(int paused) {
+    std::lock_guard lock(s_posts.mutex);
+    if (paused && s_posts.netplay) return 0;
+    s_posts.pause = paused != 0;
+    return 1;
+}
+
+static int mh_netplay_active() {
+    std::lock_guard lock(s_posts.mutex);
+    return s_posts.netplay;
+}
+
+static void mh_video_get(PsxHostVideoSettings* out) {
+    if (!out) return;
+    std::lock_guard lock(s_posts.mutex);
+    *out = s_posts.video;
+}
+
+static u32 mh_video_apply(const PsxHostVideoSettings* requested) {
+    if (!requested) return 0;
+    std::lock_guard lock(s_posts.mutex);
+    s_posts.wanted_video = *requested;
+    u32 bits = video_restart_bits_for(*requested);
+    if (s_posts.netplay &&
+        psx_host_video_live_changes(&s_posts.video, requested) & ~u32(VIDEO_LIVE_FULLSCREEN))
+        bits |= VIDEO_AFTER_MATCH;
+    return bits;
+}
+
+static void mh_reload_bindings() {
+    std::lock_guard lock(s_posts.mutex);
+    s_posts.reload_bindings = true;
+}
+
+static void mh_request_exit(int kind) {
+    std::lock_guard lock(s_posts.mutex);
+    s_posts.exit = kind;
+}
+
+static int mh_disc_insert(int disc) {
+    if (disc < 1 || disc > psx_disc_tray_disc_count()) return -1;
+    std::lock_guard lock(s_posts.mutex);
+    if (s_posts.netplay) return DISC_TRAY_NETPLAY;
+    s_posts.disc = disc;
+    return 0;
+}
+
+void menu_request_state(bool load, int slot) {
+    std::lock_guard lock(s_posts.mutex);
+    s_posts.state = {load, slot};
+}
+
+static PsxMenuHost g_menu_host = {
+    .version = 1,
+    .set_paused = mh_set_paused,
+    .netplay_active = mh_netplay_active,
+    .video_get = mh_video_get,
+    .video_apply = mh_video_apply,
+    .mod_set = nullptr, // these four wait for mods and the launcher
+    .reload_bindings = mh_reload_bindings,
+    .request_exit = mh_request_exit,
+    .disc_count = psx_disc_tray_disc_count,
+    .disc_mounted = psx_disc_tray_mounted_disc,
+    .disc_path = psx_disc_tray_disc_path,
+    .disc_insert = mh_disc_insert,
+    .launcher_game_info = nullptr,
+    .launcher_settings_get = nullptr,
+    .launcher_settings_apply = nullptr,
+    .assets_dir = "",
+    .default_selection = 0,
+    .reserved = {},
+};
+
+// --- Attaching --------------------------------------------------------------------------------------------------------
+
+static int ovl_sink(const void* event, void*) {
+    return s_attached->event ? s_attached->event(s_attached->user, event) : 0;
+}
+static void ovl_draw(int width, int height, void*) {
+    if (s_attached->draw) s_attached->draw(s_attached->user, width, height);
+}
+static bool menu_is_open() {
+    return s_attached && s_attached->is_open && s_attached->is_open(s_attached->user);
+}
+static void set_menu_open(bool open) {
+    if (s_attached->set_open) s_attached->set_open(s_attached->user, open);
+}
+
+static void note_what_runs() {
+    std::lock_guard lock(s_posts.mutex);
+    psx_video_current(&s_posts.video);
+    s_posts.netplay = psx_netplay_active() != 0;
+}
+
+static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }
+
+void tovel_overlay_setup(const MenuOptions& options) {
+    s_folder = options.folder;
+    s_assets = options.folder + "/assets";
+    video_settings_start(options.video, options.settings_file);
+    host_keymap_load(s_folder + "/config.ini");
+    psx_host_pause_set_refuse_probe(refuses_pause);
+    psx_runtime_menu_init();
+    const char* wanted = getenv("PSX_OVERLAY");
+    if (s_attached || !g_sdl_window || (wanted && *wanted == '0')) return;
+
+    const PsxMenuProvider* provider =
+        psx_menu_provider() ? psx_menu_provider() : tovel_ui_psx_menu_provider();
+    g_menu_host.assets_dir = s_assets.c_str();
+    note_what_runs();
+    if (!provider->attach ||
+        !provider->attach(provider->user, g_sdl_window, SDL_GL_GetCurrentContext(), &g_menu_host))
+        return;
+    s_attached = provider;
+    psx_host_set_input_sink(ovl_sink, nullptr);
+    psx_host_overlay_set_draw_cb(ovl_draw, nullptr);
+    psx_runtime_menu_set_fallback_enabled(false);
+    log_info("in-game menu ready (%s)", provider->name ? provider->name : "provider");
+}
+
+static void release_guest() {
+    if (s_holds_guest) psx_host_pause_pop();
+    s_holds_guest = false;
+}
+
+void menu_detach() {
+    if (!s_attached) return;
+    keep_volume();
+    psx_host_overlay_set_draw_cb(nullptr, nullptr);
+    psx_host_set_input_sink(nullptr, nullptr);
+    psx_host_set_ui_capture(false);
+    release_guest();
+    take(s_posts.pause, false);
+    if (s_attached->detach) s_attached->detach(s_attached->user);
+    s_attached = nullptr;
+    psx_runtime_menu_set_fallback_enabled(true);
+}
+
+// --- Once a frame -----------------------------------------------------------------------------------------------------
+
+static void change_disc() {
+    const int disc = take(s_posts.disc, 0);
+    if (!disc) return;
+    const int result = psx_disc_tray_cycle(disc, DISC_TRAY_MENU);
+    log_info("in-game menu disc %d -> %d", disc, result);
+    if (result == DISC_TRAY_OK) return;
+    host_osd_push("Disc unavailable. Check files and choose again.", 5000);
+    set_menu_open(true);
+}
+
+static void hold_or_release_guest() {
+    bool wanted;
+    {
+        std::lock_guard lock(s_posts.mutex);
+        wanted = s_posts.pause;
+    }
+    if (!wanted || !menu_is_open())
+        release_guest();
+    else if (!s_holds_guest)
+        s_holds_guest = psx_host_pause_push("overlay");
+}
+
+static void save_or_load() {
+    const auto wanted = take(s_posts.state, {false, -1});
+    if (wanted.slot < 0) return;
+    if (wanted.load)
+        savestate_request_load(wanted.slot);
+    else
+        savestate_request_save(wanted.slot);
+}
+
+static void leave() {
+    const std::optional<int> kind = take(s_posts.exit, {});
+    if (!kind) return;
+    if (*kind == MENU_EXIT_FRONT_END) {
+        log_info("in-game menu -> frontend loop");
+        session_quit("menu_to_frontend", AFTER_SESSION_LAUNCHER);
+    } else if (*kind == MENU_EXIT_RELAUNCH) {
+        log_info("in-game menu -> relaunch for restart-only settings");
+        session_quit("menu_relaunch", AFTER_SESSION_RESTART);
+    } else {
+        session_quit("menu_quit");
+    }
+}
+
+void host_pause_service() {
+    if (!s_attached) return;
+    note_what_runs();
+    change_disc();
+    const bool open = menu_is_open();
+    if (!open && psx_host_ui_capture_active()) keep_volume();
+    psx_host_set_ui_capture(open);
+    hold_or_release_guest();
+    if (const auto video = take(s_posts.wanted_video, {})) psx_video_apply_live(&*video);
+    save_or_load();
+    if (take(s_posts.reload_bindings, false)) {
+        load_input_config(s_folder);
+        host_keymap_load(s_folder + "/config.ini");
+    }
+    note_what_runs();
+    leave();
+}

@@ -1,0 +1,128 @@
+#include "runtime/menu/slots_input.h"
+
+#include "runtime/frame/host_time.h"
+#include "runtime/input/host_keymap.h"
+#include "runtime/input/players.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/menu/input_guard.h"
+#include "runtime/menu/osd.h"
+#include "runtime/state/savestate.h"
+#include "runtime/state/slot_menu.h"
+
+#include <SDL3/SDL.h>
+#include <cstdio>
+
+static bool savestate_menu_open;
+static int savestate_menu_slot;
+static u32 savestate_menu_open_key;
+static bool s_chord_was_down, s_load_was_down, s_save_was_down, s_close_was_down;
+static int s_direction; // held
+static u64 s_last_step_ms;
+
+static void publish() { psx_savestate_menu_set_state(savestate_menu_open, savestate_menu_slot); }
+
+bool slots_are_open() { return savestate_menu_open; }
+
+void slots_open(u32 key, bool by_gamepad) {
+    savestate_menu_open = true;
+    savestate_menu_open_key = key;
+    s_chord_was_down = by_gamepad;
+    s_load_was_down = s_save_was_down = s_close_was_down = true; // until they were seen released
+    s_direction = 0;
+    publish();
+}
+
+void slots_close() {
+    savestate_menu_open = false;
+    publish();
+    host_osd_push("Save states closed", 800);
+}
+
+void savestate_menu_move(int delta) {
+    savestate_menu_slot = ((savestate_menu_slot + delta) % STATE_SLOTS + STATE_SLOTS) % STATE_SLOTS;
+    publish();
+}
+
+void savestate_menu_submit(bool save) {
+    const int slot = savestate_menu_slot;
+    if (savestate_title_blocked())
+        return host_osd_push("Save states are unavailable in this game mode", 1800);
+    if (!save && !savestate_slot_exists(slot)) {
+        char text[32];
+        snprintf(text, sizeof text, "Slot %d is empty", slot + 1);
+        return host_osd_push(text, 1200);
+    }
+    if (!save) input_guard_open();
+    if (!(save ? savestate_request_save(slot) : savestate_request_load(slot))) return;
+    savestate_menu_open = false;
+    publish();
+}
+
+// --- Keys -------------------------------------------------------------------------------------------------------------
+
+static void key_down(const SDL_KeyboardEvent& key) {
+    constexpr int TENTH = 9, ELEVENTH = 10, TWELFTH = 11;
+    const auto choose = [](int slot) { savestate_menu_move(slot - savestate_menu_slot); };
+    if (key.key == savestate_menu_open_key) return;
+    if (key.key >= SDLK_1 && key.key <= SDLK_9) return choose(int(key.key - SDLK_1));
+    if (key.key == SDLK_0) return choose(TENTH);
+    if (key.key == SDLK_MINUS) return choose(ELEVENTH);
+    if (key.key == SDLK_EQUALS) return choose(TWELFTH);
+    if (host_keymap_match_event(HOST_SAVE_STATE_MENU, key.key, key.scancode, key.mod)) return slots_close();
+    switch (key.key) {
+    case SDLK_ESCAPE:
+    case SDLK_BACKSPACE: return slots_close();
+    case SDLK_LEFT:
+    case SDLK_UP: return savestate_menu_move(-1);
+    case SDLK_RIGHT:
+    case SDLK_DOWN: return savestate_menu_move(1);
+    case SDLK_RETURN:
+    case SDLK_SPACE: return savestate_menu_submit(key.mod & SDL_KMOD_SHIFT);
+    case SDLK_L: return savestate_menu_submit(false);
+    case SDLK_S: return savestate_menu_submit(true);
+    }
+}
+
+void slots_event(const SDL_Event& event) {
+    if (event.type == SDL_EVENT_KEY_UP && event.key.key == savestate_menu_open_key)
+        savestate_menu_open_key = 0;
+    if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat) key_down(event.key);
+}
+
+// --- Gamepad ----------------------------------------------------------------------------------------------------------
+
+static bool is_new(bool down, bool& was_down) {
+    const bool pressed = down && !was_down;
+    was_down = down;
+    return pressed;
+}
+
+static void step(SDL_Gamepad* pad) {
+    constexpr int PUSHED = 16000;
+    constexpr u64 REPEAT_MS = 160;
+    const auto held = [&](SDL_GamepadButton button) { return SDL_GetGamepadButton(pad, button); };
+    const int x = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTX);
+    int direction = 0;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || held(SDL_GAMEPAD_BUTTON_DPAD_UP) || x < -PUSHED) direction = -1;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || x > PUSHED)
+        direction = 1;
+    const u64 now = psx_host_mono_ms();
+    if (direction && (direction != s_direction || now - s_last_step_ms >= REPEAT_MS)) {
+        savestate_menu_move(direction);
+        s_last_step_ms = now;
+    }
+    s_direction = direction;
+}
+
+void slots_poll_gamepad() {
+    SDL_Gamepad* pad = g_players[0].gamepad;
+    if (!pad) return;
+    const bool load = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_SOUTH), s_load_was_down);
+    const bool save = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_WEST), s_save_was_down);
+    const bool close = is_new(SDL_GetGamepadButton(pad, SDL_GAMEPAD_BUTTON_EAST), s_close_was_down);
+    const bool chord = is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_chord_was_down);
+    if (load || save) savestate_menu_submit(save);
+    if (!savestate_menu_open) return;
+    if (close || chord) return slots_close();
+    step(pad);
+}

@@ -1,0 +1,17 @@
+// Choosing a savestate slot: the keys and buttons of the menu whose picture is runtime/state/slot_menu.h.
+#pragma once
+
+#include "common/types.h"
+
+#include <SDL3/SDL_events.h>
+
+void slots_open(u32 key, bool by_gamepad); // `key` opened it, and doesn't count until it was let go
+void slots_close();
+bool slots_are_open();
+
+// While it is open, the host holds the guest and passes these on.
+void slots_event(const SDL_Event& event);
+void slots_poll_gamepad();
+
+void savestate_menu_move(int delta);
+void savestate_menu_submit(bool save);

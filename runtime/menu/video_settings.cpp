@@ -1,0 +1,103 @@
+#include "runtime/menu/video_settings.h"
+
+#include "common/log.h"
+#include "config/user_settings.h"
+#include "runtime/audio/audio.h"
+#include "runtime/frame/cadence.h"
+#include "runtime/frame/resolution.h"
+#include "runtime/host/window.h"
+#include "runtime/netplay/netplay.h"
+
+static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
+static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
+static std::string s_settings_file;
+static int s_kept_volume;
+static int s_fullscreen_mode = FULLSCREEN_DESKTOP; // the one that the player uses, if any
+
+void video_settings_start(const PsxHostVideoSettings& running, const std::string& settings_file) {
+    s_running = s_chosen = running;
+    s_settings_file = settings_file;
+    s_kept_volume = host_volume_get();
+    if (running.fullscreen) s_fullscreen_mode = running.fullscreen;
+}
+
+void psx_video_current(PsxHostVideoSettings* out) {
+    if (!out) return;
+    *out = s_running;
+    out->fullscreen = g_window_fullscreen.mode;
+    out->resolution = resolution_wanted();
+    out->supersample = resolution_supersample();
+}
+
+u32 video_restart_bits_for(const PsxHostVideoSettings& requested) {
+    PsxHostVideoSettings running;
+    psx_video_current(&running);
+    return psx_host_video_restart_bits_backend(&running, &requested, resolution_can_change());
+}
+
+static bool set_fullscreen(int mode) {
+    if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, mode) != 0) return false;
+    if (mode) s_fullscreen_mode = mode;
+    refresh_host_display_cadence(true);
+    apply_present_cadence();
+    log_present_cadence();
+    return true;
+}
+
+bool video_toggle_fullscreen(bool* is_fullscreen) {
+    *is_fullscreen = g_window_fullscreen.mode == FULLSCREEN_OFF;
+    return set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
+}
+
+// Only what the player changed: the command line may have said otherwise for this run.
+static void keep(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
+    if (s_settings_file.empty()) return;
+    PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
+    if (settings.syntax_error)
+        return log_warn("%s can't be read, so it isn't changed", s_settings_file.c_str());
+    bool changed = false;
+    const auto store = [&](i32 old_value, i32 value, bool& has, auto& setting) {
+        if (old_value == value) return;
+        has = true;
+        setting = std::remove_reference_t<decltype(setting)>(value);
+        changed = true;
+    };
+    store(before.fullscreen, now.fullscreen, settings.has_fullscreen, settings.fullscreen);
+    store(before.renderer, now.renderer, settings.has_renderer, settings.renderer);
+    store(before.resolution, now.resolution, settings.has_internal_resolution, settings.internal_resolution);
+    store(before.frame_generation, now.frame_generation, settings.has_frame_generation,
+          settings.frame_generation);
+    store(before.render_thread, now.render_thread, settings.has_render_thread, settings.render_thread);
+    store(before.present_thread, now.present_thread, settings.has_present_thread, settings.present_thread);
+    if (changed && !save_user_settings(s_settings_file, settings))
+        log_warn("%s couldn't be written; the change is for now only", s_settings_file.c_str());
+}
+
+void keep_volume() {
+    if (s_settings_file.empty() || host_volume_get() == s_kept_volume) return;
+    s_kept_volume = host_volume_get();
+    PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
+    settings.has_volume = true;
+    settings.volume = s_kept_volume;
+    if (!settings.syntax_error) save_user_settings(s_settings_file, settings);
+}
+
+u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
+    if (!requested) return 0;
+    PsxHostVideoSettings before;
+    psx_video_current(&before);
+    const u32 changes = psx_host_video_live_changes(&before, requested);
+    const bool playing_over_net = psx_netplay_active() != 0;
+    PsxHostVideoSettings now = *requested;
+    if (changes & VIDEO_LIVE_FULLSCREEN && !set_fullscreen(requested->fullscreen))
+        now.fullscreen = before.fullscreen;
+    if (changes & VIDEO_LIVE_FRAME_GENERATION && !playing_over_net)
+        s_running.frame_generation = requested->frame_generation;
+    if (changes & VIDEO_LIVE_RESOLUTION && !playing_over_net)
+        video_resolution_apply_live(requested->resolution, requested->supersample);
+    s_chosen.fullscreen = before.fullscreen;
+    keep(s_chosen, now);
+    s_chosen = now;
+    const bool refused = playing_over_net && changes & ~u32(VIDEO_LIVE_FULLSCREEN);
+    return video_restart_bits_for(*requested) | (refused ? u32(VIDEO_REFUSED_LIVE) : 0);
+}

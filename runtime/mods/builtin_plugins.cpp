@@ -1,0 +1,133 @@
+// The program's own enhancements as plugins: each reads its options and asks for what they say.
+#include "common/log.h"
+#include "mods/plugins.h"
+#include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/frame/loading.h"
+#include "runtime/memory/memory.h"
+#include "runtime/mods/enhancements.h"
+#include "runtime/mods/options.h"
+#include "runtime/mods/speed.h"
+
+#include <charconv>
+#include <cstring>
+
+// --- Options of the plugin that runs. A value that is too long for its purpose counts as none ---
+
+namespace {
+
+struct Option {
+    char text[16];
+    explicit Option(const char* id) { psx_mod_current_option_value(id, text, sizeof text); }
+    bool is_true() const { return !strcmp(text, "true"); }
+    u32 positive_or(u32 otherwise) const {
+        int value = 0;
+        const char* end = text + strlen(text);
+        const auto [next, problem] = std::from_chars(text, end, value);
+        return problem == std::errc() && next == end && value > 0 ? u32(value) : otherwise;
+    }
+};
+
+} // namespace
+
+// --- Less waiting ---
+
+static void ask_cd_speed() {
+    constexpr u32 USUAL_BUDGET = 32, USUAL_SPEED = 4;
+    if (Option("instant").is_true())
+        psx_mod_set_disc_speed(0, Option("instant_budget").positive_or(USUAL_BUDGET));
+    else
+        psx_mod_set_disc_speed(Option("multiplier").positive_or(USUAL_SPEED), 0);
+}
+
+static void ask_fast_loading() {
+    constexpr u32 USUAL_SPEED = 4;
+    psx_mod_set_load_acceleration(
+        Option("uncapped").is_true() ? 0 : Option("multiplier").positive_or(USUAL_SPEED), 0);
+}
+
+static int s_disc_divisor = -1, s_disc_instant; // -1: no mod cares
+
+void psx_mod_apply_disc_speed() {
+    if (s_disc_divisor < 0) return;
+    cdrom_set_game_speed(s_disc_divisor);
+    if (s_disc_instant) cdrom_set_instant_rate(s_disc_instant);
+}
+
+int psx_mod_set_disc_speed(u32 divisor, u32 instant) {
+    constexpr u32 FASTEST = 1024, MOST_SECTORS = 256;
+    if (divisor ? divisor > FASTEST || instant : !instant || instant > MOST_SECTORS) {
+        log_error("mod rejected disc speed (divisor %u, instant budget %u)", divisor, instant);
+        return 0;
+    }
+    s_disc_divisor = int(divisor);
+    s_disc_instant = int(instant);
+    psx_mod_apply_disc_speed();
+    return 1;
+}
+
+int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
+    if (multiplier > 1024 || release_frames > 60) {
+        log_error("mod rejected load acceleration (multiplier %u, release frames %u)", multiplier,
+                  release_frames);
+        return 0;
+    }
+    g_turbo_loads_enabled = true;
+    g_turbo_load_wall_multiplier = int(multiplier);
+    g_turbo_load_release_frames = int(release_frames);
+    return 1;
+}
+
+// --- What the host reads ---
+
+static void ask_crt_filter() {
+    psx_host_enh_request_crt(psx_host_enh_parse_screen_kind(Option("screen_model").text),
+                             psx_host_enh_parse_tristate(Option("scanlines").text),
+                             psx_host_enh_parse_strength(Option("scanline_strength").text));
+}
+static void ask_image_filtering() {
+    psx_host_enh_request_image(psx_host_enh_parse_smoothing(Option("smoothing").text),
+                               psx_host_enh_parse_texture_filter(Option("texture_filtering").text),
+                               psx_host_enh_parse_fmv_filter(Option("fmv_filtering").text));
+}
+static void ask_rewind() {
+    psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
+                                psx_host_enh_parse_rewind_interval(Option("interval").text));
+}
+static void ask_resolution() {
+    psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));
+}
+
+static int crt_filter_changed(const char*, const char*) {
+    return ask_crt_filter(), psx_host_enh_apply_live();
+}
+static int image_filtering_changed(const char*, const char*) {
+    return ask_image_filtering(), psx_host_enh_apply_live();
+}
+static int resolution_changed(const char*, const char*) {
+    ask_resolution();
+    return psx_host_enh_apply_resolution_live(
+        psx_host_enh_parse_internal_resolution(Option("resolution").text));
+}
+
+// --- All of them ---
+
+void PSXTovelV4::register_builtin_plugins() {
+    static constexpr struct {
+        const char* id;
+        ModActivationFn activate;
+        ModOptionChangedFn changed; // null: not while the game runs
+    } PLUGINS[] = {
+        {"psx.fast-loading", ask_fast_loading, nullptr},
+        {"psx.cd-speed", ask_cd_speed, nullptr},
+        {"psx.8mb-ram", [] { psx_mod_set_main_ram_8mb(1); }, nullptr},
+        {"psx.crt-filter", ask_crt_filter, crt_filter_changed},
+        {"psx.image-filtering", ask_image_filtering, image_filtering_changed},
+        {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
+        {"psx.rewind", ask_rewind, nullptr},
+        {"psx.internal-resolution", ask_resolution, resolution_changed},
+    };
+    for (const auto& plugin : PLUGINS) {
+        mod_register_activation_plugin(plugin.id, plugin.activate);
+        if (plugin.changed) psx_mod_register_option_changed_plugin(plugin.id, plugin.changed);
+    }
+}

@@ -1,0 +1,153 @@
+// From the selection to the committed plan. Until the last step the plan from before stays in force.
+#include "common/log.h"
+#include "runtime/diagnostics/launch_timing.h"
+#include "runtime/mods/mod_runtime_local.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+static thread_local const ModProgress* s_progress; // of the launcher, while it waits for a commit
+
+bool preparation_continues(float progress, const char* message, std::string* error) {
+    return !s_progress || (*s_progress)(progress, message) || set_error(error, "Preparation canceled.");
+}
+
+// --- Preparing ---
+
+// Reads the whole disc, so only when there are mods that might ask for it.
+static bool measure_disc(const fs::path& disc, std::string* error) {
+    RuntimeMods& state = mods();
+    std::string digest;
+    const bool known = state.catalog.packages.empty() || measured_disc_digest(disc, digest, error);
+    state.measured_disc = disc;
+    state.disc_sha256 = digest;
+    return known;
+}
+
+static fs::path imports_folder() {
+    const char* local = getenv("LOCALAPPDATA");
+    std::error_code ignored;
+    return (local && *local ? fs::path(local) : fs::temp_directory_path(ignored)) / "psxtovel/imports";
+}
+
+bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::prepare_resources);
+    RuntimeMods& state = mods();
+    if (!state.initialised) return timing.ok = true;
+    const bool measured = disc == state.measured_disc && !state.disc_sha256.empty();
+    if (!disc.empty() && !measured && !measure_disc(disc, &state.last_error))
+        return set_error(error, state.last_error);
+    timing.ok = state.catalog.prepare_resources(state.game_id, disc, imports_folder(), &state.last_error,
+                                                false, s_progress ? *s_progress : ModProgress());
+    return timing.ok || set_error(error, state.last_error);
+}
+
+// --- Installing ---
+
+static std::string joined(const std::vector<std::string>& lines) {
+    std::string text;
+    for (const std::string& line : lines) text += (text.empty() ? "" : "\n") + line;
+    return text;
+}
+
+// The plan was made for a disc that has certain bytes where overlays go.
+static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::overlay_verify);
+    for (const ModResolution::Overlay& overlay : plan.overlays) {
+        if (overlay.expected_sha256.empty()) continue;
+        std::string digest;
+        if (!sha256_disc_range(mods().measured_disc, overlay.target, overlay.offset, overlay.bytes.size(),
+                               digest, error))
+            return false;
+        if (digest != overlay.expected_sha256)
+            return set_error(error, overlay.package + "/" + overlay.feature +
+                                        ": stock overlay range checksum failed");
+    }
+    return timing.ok = true;
+}
+
+static bool save_selection(std::string* error) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
+    return timing.ok = mods().catalog.save_state(error);
+}
+
+// Everything that may fail.
+static bool check_plan(const ModResolution& plan, bool local, fs::path& disc, std::string* error) {
+    for (const ModResolution::ImplicitFeature& feature : plan.implicit_features)
+        log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(),
+                 feature.feature.c_str(), feature.required_by_package.c_str(),
+                 feature.required_by_feature.c_str());
+    if (!plan.ok) return set_error(error, joined(plan.errors));
+    for (const ModResolution::Resource& resource : plan.resources)
+        if (!local && (!resource.data || resource.data->empty() || resource.sha256.size() != 64))
+            return set_error(error, resource.package + "/" + resource.feature +
+                                        ": netplay requires a verified size and SHA-256 for resource " +
+                                        resource.id);
+    if (!stock_ranges_match(plan, error)) return false;
+    {
+        HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::derived_disc);
+        if (!(timing.ok = materialize_derived_disc(plan, disc, error))) return false;
+    }
+    return preparation_continues(1, "Content ready", error) && (!local || save_selection(error));
+}
+
+static bool install_plan(ModResolution plan, bool local, std::string* error) {
+    RuntimeMods& state = mods();
+    const bool isolated = std::ranges::any_of(
+        plan.packages, [](const ModPackage* package) { return package->save_compatibility == "isolated"; });
+    plan.packages.clear(); // they would be gone with the catalog's next scan
+    state.last_plan = plan;
+    fs::path disc;
+    if (!check_plan(plan, local, disc, &state.last_error)) return set_error(error, state.last_error);
+
+    psx_mod_set_disc_request_provider(nullptr);
+    forget_program();
+    clear_hook_tables(); // they point into the old plan
+    state.disc = {};
+    state.plan = std::move(plan);
+    state.committed = true;
+    reset_live_option_overrides();
+    {
+        HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::build_disc_index);
+        index_disc_content();
+        timing.ok = true;
+    }
+    state.effective_disc = disc;
+    state.isolated_saves = isolated;
+    state.writes_applied = false;
+    state.last_error.clear();
+    return true;
+}
+
+// --- Committing ---
+
+bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::commit);
+    RuntimeMods& state = mods();
+    if (!state.initialised) return timing.ok = true;
+    if (!preparation_continues(-1, "Checking selected content", error)) return false;
+    if (!local || disc != state.measured_disc) measure_disc(disc, nullptr);
+    if (!mod_runtime_prepare_resources(disc, error)) return false;
+    ModResolution plan;
+    {
+        HostLaunchTimingScope resolving(host_launch_timing_ring(), HostLaunchStage::resolve);
+        plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+        resolving.ok = plan.ok;
+    }
+    return timing.ok = install_plan(std::move(plan), local, error);
+}
+
+bool mod_runtime_prepare_for_launcher(const fs::path& disc, std::string* error, const ModProgress& progress) {
+    struct Restore {
+        const ModProgress* before = s_progress;
+        ~Restore() { s_progress = before; }
+    } restore;
+    s_progress = &progress;
+    return mod_runtime_commit(disc, error, true);
+}
+
+} // namespace PSXTovelV4

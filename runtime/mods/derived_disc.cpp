@@ -1,0 +1,80 @@
+// A disc made from the player's own by a delta file. A program outside decodes it; the result is kept.
+#include "common/log.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "runtime/disc/disc_path.h"
+#include "runtime/mods/mod_runtime_local.h"
+
+#include <cstdlib>
+#include <unistd.h>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+// The one that the player names, the one beside the mods folder, or the system's.
+static fs::path find_decoder() {
+    const char* named = getenv("PSXTOVEL_XDELTA3");
+    if (named && *named) return named;
+    const fs::path own = mods().catalog.root.parent_path() / "xdelta3";
+    const fs::path systems = "/usr/bin/xdelta3";
+    return file_exists(own) || !file_exists(systems) ? own : systems;
+}
+
+static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& output, std::string* error) {
+    const fs::path decoder = find_decoder();
+    if (!file_exists(decoder))
+        return set_error(error, "this mod needs the trusted xdelta3 decoder, but it is missing: " +
+                                    decoder.string());
+    log_info("building derived disc for %s...", disc.package.c_str());
+    const fs::path source = resolve_disc_path(mods().measured_disc).data_path;
+    ProcessStart start;
+    start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
+    start.output = start.errors = ProcessOutput::discarded;
+    Process process;
+    std::string why;
+    if (!process.start(start, &why))
+        return set_error(error, "cannot start trusted xdelta3 decoder (" + why + ")");
+    process.wait();
+    if (process.exit_code() != 0)
+        return set_error(error, "trusted xdelta3 decoder failed with exit code " +
+                                    std::to_string(process.exit_code()));
+    return true;
+}
+
+static bool build(const ModResolution::DerivedDisc& disc, const fs::path& output, std::string* error) {
+    if (!decode(disc, output, error)) return false;
+    if (file_size(output.string()) != i64(disc.output_size))
+        return set_error(error, disc.package + ": derived disc has the wrong output size");
+    std::string digest;
+    if (!sha256_file(output, digest, error)) return false;
+    return digest == disc.output_sha256 || set_error(error, disc.package + ": derived disc checksum failed");
+}
+
+bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::string* error) {
+    result.clear();
+    if (plan.derived_discs.empty()) return true;
+    const ModResolution::DerivedDisc& disc = plan.derived_discs[0];
+    std::string digest;
+    if (!sha256_file(disc.patch, digest, error)) return false;
+    if (digest != disc.patch_sha256)
+        return set_error(error, disc.package + ": derived-disc patch checksum failed");
+
+    const fs::path cache = mods().catalog.root / "cache", image = cache / (plan.fingerprint + ".bin");
+    if (file_size(image.string()) != i64(disc.output_size)) {
+        std::error_code problem, ignored;
+        fs::create_directories(cache, problem);
+        if (problem) return set_error(error, "cannot create derived-disc cache: " + problem.message());
+        const fs::path output = cache / (plan.fingerprint + ".tmp." + std::to_string(getpid()));
+        const bool built = build(disc, output, error);
+        if (built) fs::rename(output, image, problem);
+        if (!built || problem) fs::remove(output, ignored);
+        if (!built) return false;
+        if (problem) return set_error(error, "cannot publish derived-disc cache: " + problem.message());
+        log_info("cached derived disc %s", image.c_str());
+    }
+    result = image;
+    return true;
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,109 @@
+// What the game's media are, by SHA-256.
+#include "common/sha256.h"
+#include "runtime/diagnostics/launch_timing.h"
+#include "runtime/disc/disc_path.h"
+#include "runtime/disc/iso_reader.h"
+#include "runtime/host/file_hash.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/services.h"
+
+#include <algorithm>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+static std::string extension(const fs::path& path) {
+    std::string text = path.extension().string();
+    std::ranges::transform(text, text.begin(), [](char c) { return char(tolower(u8(c))); });
+    return text;
+}
+
+static std::string text_of(const u8 (&digest)[32]) {
+    std::string text;
+    for (const u8 byte : digest) (text += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];
+    return text;
+}
+
+// --- Images ---
+
+// A disc is the same whether it lies in one file, in one for each track, or in a compressed one: all its sectors count.
+static bool hash_sectors(const fs::path& image, u8 (&digest)[32], std::string* error) {
+    PS1::ISOReader disc;
+    if (!disc.Open(image.string()))
+        return set_error(error, "cannot decode image fingerprint: " + image.string());
+    PsxSha256Ctx sha;
+    psx_sha256_init(&sha);
+    for (u32 lba = 0; lba < disc.GetSectorCount(); lba++) {
+        u8 sector[PS1::RAW_SECTOR_SIZE];
+        const bool is_raw = disc.ReadRawSector(lba, sector);
+        if (!is_raw && !disc.ReadSector(lba, sector))
+            return set_error(error, "cannot finish decoding image fingerprint: " + image.string());
+        psx_sha256_update(&sha, sector, is_raw ? PS1::RAW_SECTOR_SIZE : PS1::USER_DATA_SIZE);
+    }
+    psx_sha256_final(&sha, digest);
+    return true;
+}
+
+bool sha256_file(const fs::path& path, std::string& digest, std::string* error) {
+    digest.clear();
+    if (path.empty()) return true;
+    u8 bytes[32];
+    const PsxFileHashResult result = psx_sha256_file(path, bytes);
+    if (result != FILE_HASH_OK)
+        return set_error(error, (result == FILE_HASH_NOT_OPENED ? "cannot fingerprint image: "
+                                                                : "cannot finish fingerprinting image: ") +
+                                    path.string());
+    digest = text_of(bytes);
+    return true;
+}
+
+static bool sha256_image(const fs::path& path, std::string& digest, std::string* error) {
+    const fs::path image = path.empty() ? path : resolve_disc_path(path).mount_path;
+    if (extension(image) != ".chd" && extension(image) != ".cue") return sha256_file(image, digest, error);
+    u8 bytes[32];
+    digest.clear();
+    if (!hash_sectors(image, bytes, error)) return false;
+    digest = text_of(bytes);
+    return true;
+}
+
+bool measured_disc_digest(const fs::path& disc, std::string& digest, std::string* error) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::disc_hash);
+    if (!disc.empty()) psx_mod_counter_add("startup.disc_hash", 1);
+    timing.ok = sha256_image(disc, digest, error);
+    return timing.ok;
+}
+
+// --- A range of the stock disc, as an overlay expects it ---
+
+bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length,
+                       std::string& digest, std::string* error) {
+    const bool is_chd = extension(image) == ".chd", is_user = target == ModPatchTarget::disc_user;
+    PS1::ISOReader disc;
+    if (!disc.Open(image.string()))
+        return set_error(error,
+                         (is_chd ? "cannot open stock CHD range: " : "cannot open stock image range: ") +
+                             image.string());
+    const u64 size = is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
+    PsxSha256Ctx sha;
+    psx_sha256_init(&sha);
+    for (u64 done = 0, count; done < length; done += count) {
+        const u64 lba = (offset + done) / size, at = (offset + done) % size;
+        count = std::min(length - done, size - at);
+        if (lba >= disc.GetSectorCount())
+            return set_error(error, is_chd ? "overlay expected range exceeds stock CHD"
+                                           : "overlay expected range exceeds stock image");
+        u8 sector[PS1::RAW_SECTOR_SIZE];
+        if (!(is_user ? disc.ReadSector(u32(lba), sector) : disc.ReadRawSector(u32(lba), sector)))
+            return set_error(error, is_chd ? "cannot decode stock CHD overlay range"
+                                           : "cannot read stock image overlay range");
+        psx_sha256_update(&sha, sector + at, count);
+    }
+    u8 bytes[32];
+    psx_sha256_final(&sha, bytes);
+    digest = text_of(bytes);
+    return true;
+}
+
+} // namespace PSXTovelV4

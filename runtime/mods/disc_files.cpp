@@ -1,0 +1,191 @@
+// Files of the mounted disc with the plan's changes in them, and which disc that is.
+#include "common/bytes.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/disc/iso_reader.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/netplay/netplay.h"
+
+#include <algorithm>
+#include <optional>
+
+using namespace PSXTovelV4;
+namespace fs = std::filesystem;
+
+enum : u32 { USER = 2048, LARGEST_FILE = 737280000, PROGRESS_STEP = 2 << 20 };
+
+// --- Which disc ---
+
+static void (*s_progress_hook)();
+static const char* (*s_mounted_path)();
+static int (*s_mounted_number)();
+
+void PSXTovelV4::mod_runtime_set_progress_hook(void (*hook)()) { s_progress_hook = hook; }
+
+void PSXTovelV4::mod_runtime_set_mounted_disc_resolver(const char* (*path)(), int (*number)()) {
+    s_mounted_path = path;
+    s_mounted_number = number;
+}
+
+int psx_mod_mounted_disc() { return s_mounted_number ? s_mounted_number() : 0; }
+
+static fs::path mounted_disc() {
+    const fs::path &ours = mods().effective_disc, &stock = mods().measured_disc;
+    if (!s_mounted_path) return ours.empty() ? stock : ours;
+    const char* path = s_mounted_path();
+    std::error_code problem;
+    if (!path || !*path) return {};
+    return !ours.empty() && fs::equivalent(path, stock, problem) ? ours : fs::path(path);
+}
+
+// --- Reading ---
+
+static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
+    u8 raw[PS1::RAW_SECTOR_SIZE];
+    if (!disc.ReadRawSector(sector, raw)) {
+        if (!disc.ReadSector(sector, data)) return false;
+        patch_user_data(sector, data);
+        return !mods().disc.rejected;
+    }
+    const bool is_mode1 = raw[15] == 1;
+    if (!is_mode1 && (raw[15] != 2 || raw[18] & 0x20)) return false; // no file has such sectors
+    patch_raw_sector(sector, raw);
+    if (is_mode1) patch_user_data(sector, raw + 16);
+    std::copy_n(raw + (is_mode1 ? 16 : 24), USER, data);
+    return !mods().disc.rejected;
+}
+
+namespace {
+
+struct Entry {
+    u32 sector, size;
+    bool is_folder;
+};
+
+} // namespace
+
+static std::string upper(std::string text) {
+    std::ranges::transform(text, text.begin(), [](char c) { return char(toupper(u8(c))); });
+    return text;
+}
+
+static std::optional<Entry> find_in(PS1::ISOReader& disc, const Entry& folder, const std::string& name) {
+    for (u32 i = 0; i < folder.size / USER + (folder.size % USER != 0); i++) {
+        u8 data[USER];
+        if (!read_sector(disc, folder.sector + i, data)) return {};
+        for (u32 at = 0; at < USER && data[at];) {
+            const u8 *record = data + at, length = *record;
+            if (length < 34 || at + length > USER || 33 + record[32] > length) return {};
+            const std::string found(reinterpret_cast<const char*>(record) + 33, record[32]);
+            if (found.size() > 1 || u8(found[0]) > 1) // not the folder itself, nor the one above
+                if (upper(found.substr(0, found.find(';'))) == name)
+                    return Entry{load_le32(record + 2), load_le32(record + 10), (record[25] & 2) != 0};
+            at += length;
+        }
+    }
+    return {};
+}
+
+static std::optional<Entry> find_entry(PS1::ISOReader& disc, const std::string& path) {
+    u8 volume[USER];
+    if (!read_sector(disc, 16, volume) || memcmp(volume, "\1CD001", 6)) return {};
+    std::optional<Entry> entry = Entry{load_le32(volume + 158), load_le32(volume + 166), true};
+    for (size_t at = 0; at < path.size() && entry;) {
+        const size_t end = std::min(path.find_first_of("/\\", at), path.size());
+        if (end > at)
+            entry = entry->is_folder ? find_in(disc, *entry, upper(path.substr(at, end - at))) : std::nullopt;
+        at = end + 1;
+    }
+    return entry;
+}
+
+// Null, or why not.
+static const char* open_file(const std::string& path, PS1::ISOReader& disc, Entry& entry) {
+    const fs::path image = mods().initialised ? mounted_disc() : fs::path();
+    if (image.empty()) return "no disc mounted";
+    if (!disc.Open(image.string())) return "cannot open disc";
+    const std::optional<Entry> found = find_entry(disc, path);
+    if (!found || found->is_folder) return "not found on the disc";
+    entry = *found;
+    return nullptr;
+}
+
+static bool is_fit(const Entry& entry) { return entry.size && entry.size <= LARGEST_FILE; }
+
+// Gives each sector's data to `take`; the number of the sector that couldn't be read, or nothing.
+template <typename Take>
+static std::optional<u32> read_file(PS1::ISOReader& disc, const Entry& entry, const Take& take) {
+    for (u32 at = 0; at < entry.size; at += USER) {
+        if (s_progress_hook && at % PROGRESS_STEP == 0) s_progress_hook();
+        u8 data[USER];
+        if (!read_sector(disc, entry.sector + at / USER, data)) return entry.sector + at / USER;
+        take(at, data);
+    }
+    if (s_progress_hook) s_progress_hook();
+    return {};
+}
+
+int psx_mod_disc_file_extent(const char* path, u32* sector, u32* size) {
+    PS1::ISOReader disc;
+    Entry entry;
+    if (!path || open_file(path, disc, entry) || !is_fit(entry)) return 0;
+    *sector = entry.sector;
+    *size = entry.size;
+    return 1;
+}
+
+int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size) {
+    PS1::ISOReader disc;
+    Entry entry;
+    if (!path || open_file(path, disc, entry) || !is_fit(entry)) return 0;
+    if (out || capacity) {
+        if (!out || capacity < entry.size) return 0;
+        const auto copy = [&](u32 at, const u8* data) {
+            std::copy_n(data, std::min(entry.size - at, u32(USER)), out + at);
+        };
+        if (read_file(disc, entry, copy)) return 0;
+    }
+    *size = entry.size;
+    return 1;
+}
+
+bool PSXTovelV4::mod_runtime_read_disc_file_sectors(const std::string& path, u32 maximum,
+                                                    std::vector<u8>& out, u32& sector, u32& size,
+                                                    std::string* error) {
+    out.clear();
+    PS1::ISOReader disc;
+    Entry entry;
+    if (const char* problem = open_file(path, disc, entry)) return set_error(error, path + ": " + problem);
+    if (!is_fit(entry) || (maximum && entry.size > maximum))
+        return set_error(error, path + ": unsupported size " + std::to_string(entry.size));
+    const auto append = [&](u32, const u8* data) { out.insert(out.end(), data, data + USER); };
+    if (const std::optional<u32> bad = read_file(disc, entry, append)) {
+        out.clear();
+        return set_error(error, path + ": unreadable sector " + std::to_string(*bad));
+    }
+    sector = entry.sector;
+    size = entry.size;
+    return true;
+}
+
+// --- Which disc the game wants ---
+
+static PsxModDiscRequest s_request;
+static const ModResolution::Plugin* s_request_owner;
+
+int psx_mod_set_disc_request_provider(PsxModDiscRequest provider) {
+    s_request = nullptr;
+    if (!provider) return 1;
+    if (!mods().activating || !mods().scope.plugin || psx_netplay_active()) return 0;
+    s_request = provider;
+    s_request_owner = mods().scope.plugin;
+    return 1;
+}
+
+int PSXTovelV4::mod_runtime_disc_request(u32* flags) {
+    *flags = 0;
+    if (!s_request || !has_plan() || psx_netplay_active() || !fntrace_is_game_started()) return 0;
+    const PluginScope outer = enter_plugin(*s_request_owner);
+    const int disc = s_request(flags);
+    mods().scope = outer;
+    return disc;
+}

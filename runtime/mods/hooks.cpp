@@ -1,0 +1,218 @@
+// Where the guest meets plugins: functions it enters, functions that only exist here, single instructions, sound and
+// the vertical blank. Nothing is hooked for plugins that the plan doesn't name.
+#include "runtime/core/dispatch.h"
+#include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/launch_timing.h"
+#include "runtime/hooks/sites.h"
+#include "runtime/include/guest_instruction.h"
+#include "runtime/memory/memory.h"
+#include "runtime/menu/menu_host.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/services.h"
+
+#include <algorithm>
+
+namespace PSXTovelV4 {
+
+using Plugin = ModResolution::Plugin;
+
+namespace {
+
+struct EntryHook : ModFunctionEntryHook {
+    const Plugin* plugin;
+};
+struct GuestFunction : ModGuestFunction {
+    const Plugin* plugin;
+};
+struct InstructionHook : ModInstructionHook {
+    const Plugin* plugin;
+};
+struct PcmHook {
+    ModPcmFn mix;
+    const Plugin* plugin;
+};
+// By address; those at the same one in the plan's order.
+std::vector<EntryHook> s_entries;
+std::vector<GuestFunction> s_functions;
+std::vector<InstructionHook> s_instructions;
+std::vector<PcmHook> s_pcm;
+
+constexpr u32 RA = 31;
+constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
+
+} // namespace
+
+// --- Functions ---
+
+// True when a plugin did the guest function's work, or wants it left out.
+static bool run_entry_hooks(CPUState* cpu, u32 address) {
+    const auto by_address = [](const EntryHook& hook, u32 wanted) { return hook.address < wanted; };
+    size_t i =
+        size_t(std::lower_bound(s_entries.begin(), s_entries.end(), address, by_address) - s_entries.begin());
+    for (; i < s_entries.size() && s_entries[i].address == address; i++) {
+        const EntryHook& hook = s_entries[i];
+        const PluginScope outer = enter_plugin(*hook.plugin, cpu);
+        if (hook.entry) hook.entry(cpu, address | 0x80000000);
+        const bool skip =
+            mods().scope.finish_requested || (hook.filter && hook.filter(cpu, address | 0x80000000));
+        mods().scope = outer;
+        if (skip) return true;
+    }
+    return false;
+}
+
+static bool run_guest_function(CPUState* cpu, u32 address) {
+    for (const GuestFunction& function : s_functions) {
+        if (function.physical != address) continue;
+        const PluginScope outer = enter_plugin(*function.plugin, cpu);
+        function.function(cpu, address | 0x80000000);
+        mods().scope = outer;
+        return true;
+    }
+    return false;
+}
+
+static int run_function_hooks(CPUState* cpu, u32 address) {
+    return run_guest_function(cpu, address) || run_entry_hooks(cpu, address);
+}
+
+// --- Instructions ---
+
+static u32 access_address(const CPUState* cpu, const SiteStep& step) {
+    return cpu->gpr[step.instruction >> 21 & 31] + u32(i32(i16(step.instruction))) + u32(step.shift);
+}
+
+static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
+    const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
+    if (step.instruction != hook.expected) return; // other code lies here now
+    const PluginScope outer = enter_plugin(*hook.plugin);
+    if (hook.instruction) {
+        const u32 pc = cpu->pc;
+        hook.instruction(cpu, step.address);
+        if (cpu->pc != pc) psx_fatal_halt("a mod's instruction hook changed where the guest goes on");
+        cpu->gpr[0] = 0;
+    } else {
+        const u32 before = access_address(cpu, step);
+        const u32 after = hook.memory_address(cpu, step.address, step.instruction, before);
+        if ((before ^ after) & 3)
+            psx_mod_counter_add("mod.memory_address.bad_alignment", 1);
+        else
+            step.shift += i32(after - before);
+    }
+    mods().scope = outer;
+}
+
+// --- Sound and the vertical blank ---
+
+static void mix_plugin_pcm(i16* samples, int frames) {
+    for (const PcmHook& hook : s_pcm) {
+        const PluginScope outer = enter_plugin(*hook.plugin);
+        hook.mix(samples, unsigned(frames));
+        mods().scope = outer;
+    }
+}
+
+void mod_runtime_on_vblank() {
+    g_mod_vblanks++;
+    if (!has_plan()) return;
+    for (const Plugin& plugin : mods().plan.plugins) {
+        const PluginScope outer = enter_plugin(plugin);
+        mod_invoke_vblank_plugin(plugin.id);
+        mods().scope = outer;
+    }
+}
+
+// --- Arming ---
+
+void clear_hook_tables() {
+    if (!s_pcm.empty()) spu_set_pcm_overlay(nullptr);
+    s_pcm.clear();
+    g_psx_mod_hook = nullptr;
+    for (const EntryHook& hook : s_entries) dispatch_unwatch_address(hook.address);
+    for (const GuestFunction& function : s_functions) dispatch_unwatch_address(function.physical);
+    for (InstructionHook& hook : s_instructions) site_remove(hook.physical, run_instruction_hook, &hook);
+    s_entries.clear();
+    s_functions.clear();
+    s_instructions.clear();
+}
+
+void build_hook_tables() {
+    clear_hook_tables();
+    for (const Plugin& plugin : mods().plan.plugins) {
+        for (ModFunctionEntryHook hook : mod_function_entry_hooks(plugin.id)) {
+            hook.address = physical(hook.address);
+            s_entries.push_back({hook, &plugin});
+        }
+        for (const ModGuestFunction& function : mod_guest_functions(plugin.id))
+            s_functions.push_back({function, &plugin});
+        for (const ModInstructionHook& hook : mod_instruction_hooks(plugin.id))
+            s_instructions.push_back({hook, &plugin});
+        if (const ModPcmFn mix = mod_pcm_callback(plugin.id)) s_pcm.push_back({mix, &plugin});
+    }
+    std::ranges::stable_sort(s_entries, {}, &EntryHook::address);
+    for (const EntryHook& hook : s_entries) dispatch_watch_address(hook.address);
+    for (const GuestFunction& function : s_functions) dispatch_watch_address(function.physical);
+    for (InstructionHook& hook : s_instructions) site_add(hook.physical, run_instruction_hook, &hook);
+    if (!s_entries.empty() || !s_functions.empty()) g_psx_mod_hook = run_function_hooks;
+    if (!s_pcm.empty()) spu_set_pcm_overlay(mix_plugin_pcm);
+}
+
+// --- Activation ---
+
+static std::string s_activation_error;
+
+const char* mod_runtime_activation_error() {
+    return s_activation_error.empty() ? nullptr : s_activation_error.c_str();
+}
+
+// What plugins set for an earlier run is gone, whether they run again or not.
+static void reset_what_plugins_set() {
+    psx_host_set_hud_draw_cb(nullptr, nullptr);
+    mod_reset_plugin_sessions();
+    disarm_function_overrides();
+    psx_ram_reset_size_request();
+    psx_mod_set_disc_request_provider(nullptr);
+    mods().disc.extents.clear();
+    mods().disc.tracks.clear();
+    clear_hook_tables();
+}
+
+static void run_activation(const Plugin& plugin) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::plugin_callback,
+                                 plugin.package.c_str(), plugin.feature.c_str());
+    const PluginScope outer = enter_plugin(plugin);
+    mod_invoke_activation_plugin(plugin.id);
+    mods().scope = outer;
+    timing.ok = true;
+}
+
+void mod_runtime_activate_plugins() {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::plugin_activation);
+    s_activation_error.clear();
+    reset_what_plugins_set();
+    if (!has_plan()) return;
+    if (!arm_function_overrides(s_activation_error)) {
+        mods().last_error = s_activation_error;
+        mods().plan.ok = false;
+        return;
+    }
+    mods().activating = true;
+    for (const Plugin& plugin : mods().plan.plugins) run_activation(plugin);
+    mods().activating = false;
+    psx_ram_apply_size_request();
+    build_hook_tables();
+    watch_for_program();
+    timing.ok = true;
+}
+
+} // namespace PSXTovelV4
+
+// --- For plugins ---
+
+int psx_mod_finish_function(CPUState* cpu) {
+    PSXTovelV4::PluginScope& scope = PSXTovelV4::mods().scope;
+    if (!cpu || !scope.plugin || cpu != scope.cpu) return 0;
+    scope.finish_requested = true;
+    return 1;
+}

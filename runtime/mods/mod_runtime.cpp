@@ -1,0 +1,91 @@
+#include "runtime/mods/mod_runtime.h"
+
+#include "common/log.h"
+#include "runtime/mods/mod_runtime_local.h"
+
+#include <algorithm>
+#include <cctype>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+RuntimeMods& mods() {
+    static RuntimeMods state;
+    return state;
+}
+
+// --- Texture packs get a folder that the player only has to fill ---
+
+static std::string folder_name(std::string game_id) {
+    for (char& c : game_id)
+        if (!isalnum(u8(c)) && c != '-' && c != '_') c = '_';
+    return game_id.empty() ? "game" : game_id;
+}
+
+static void make_texture_folder(ModPackageManager& catalog, const std::string& package) {
+    constexpr const char *FEATURE = "psx.hd-textures", *PACK = "pack";
+    const ModPackage* selected = catalog.selected_package(package);
+    const ModResource* resource = selected ? find_resource(*selected, FEATURE, PACK) : nullptr;
+    if (!resource || (resource->format != "directory" && resource->format != "folder")) return;
+    if (std::ranges::none_of(selected->targets, [](const ModTarget& target) {
+            return target.game_id == "*" || target.game_id == mods().game_id;
+        }))
+        return;
+    if (!catalog.feature_resource_path(package, FEATURE, PACK).empty()) return;
+    std::string problem;
+    if (catalog.set_generated_feature_resource_default(
+            package, FEATURE, PACK, "texture-packs/" + folder_name(mods().game_id), &problem)) {
+        const fs::path folder = catalog.feature_resource_path(package, FEATURE, PACK);
+        std::error_code error;
+        fs::create_directories(folder / "replacements", error);
+        if (!error) fs::create_directories(folder / "dumps", error);
+        if (error) problem = error.message();
+    }
+    if (!problem.empty()) log_error("texture pack folder: %s", problem.c_str());
+}
+
+// --- Start-up ---
+
+bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_id, u32 apply_address,
+                            const fs::path& executable, std::string* error) {
+    mod_runtime_set_mounted_disc_resolver(nullptr, nullptr);
+    psx_mod_set_disc_request_provider(nullptr);
+    forget_program();
+    clear_hook_tables();
+    reset_live_option_overrides();
+    RuntimeMods& state = mods();
+    state = RuntimeMods();
+    state.catalog.set_root(mods_root);
+    state.game_id = game_id;
+    state.apply_address = apply_address & 0x1FFFFFFF;
+    if (!state.catalog.scan(&state.last_error) || !state.catalog.load_state(&state.last_error))
+        return set_error(error, state.last_error);
+    for (const std::string& warning : state.catalog.warnings)
+        log_error("mod manifest ignored: %s", warning.c_str());
+    for (const std::string& id : state.catalog.dormant_selections())
+        log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
+    for (const auto& [id, selection] : state.catalog.selections) make_texture_folder(state.catalog, id);
+    if (!sha256_file(executable, state.exe_sha256, nullptr)) state.exe_sha256.clear();
+    state.initialised = true;
+    return true;
+}
+
+void mod_runtime_set_apply_address(u32 address) {
+    if (address) mods().apply_address = address & 0x1FFFFFFF;
+}
+
+// --- Asking ---
+
+ModPackageManager& mod_runtime_catalog() { return mods().catalog; }
+std::string mod_runtime_fingerprint() { return mods().plan.fingerprint; }
+fs::path mod_runtime_root() { return mods().catalog.root; }
+fs::path mod_runtime_effective_disc_path() { return mods().effective_disc; }
+
+bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
+    const ModFeature* found =
+        mods().initialised ? mods().catalog.selected_feature(package, feature) : nullptr;
+    return found && found->host_only;
+}
+
+} // namespace PSXTovelV4

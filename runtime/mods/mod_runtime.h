@@ -1,0 +1,60 @@
+// The mods of this run: the player's selection becomes a plan, and the plan becomes part of the machine.
+//
+//     mod_runtime_initialize(...)        the mods folder is read (mods/mod_packages.h)
+//     mod_runtime_commit(disc, ...)      selection -> plan, checked against the real disc; all or nothing
+//     mod_runtime_activate_plugins()     before the machine has power: plugins may want more memory
+//     mod_runtime_enable_disc_patches()  once the drive has its disc: mod_runtime_effective_disc_path(), if not empty
+//
+// Without a mods folder each of them does nothing, and a run is the same to the last cycle as without this module.
+// Beside this: services.h and disc_content.h for plugins, options.h, enhancements.h.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <functional>
+#include <string>
+
+namespace PSXTovelV4 {
+
+class ModPackageManager;
+
+// --- Start-up ---
+// `apply_address`: where the guest is when its program lies whole in memory; writes into it are made then. `executable`
+// may be empty. False: `error` says why, and the run goes on without mods.
+bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id,
+                            u32 apply_address, const std::filesystem::path& executable, std::string* error);
+// The game's entry, when only its disc tells.
+void mod_runtime_set_apply_address(u32 address);
+
+// False: `error` says why, and the plan from before stays. `local`: this machine's own run, whose selection is saved.
+bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool local);
+// The same for the launcher; a false answer of `progress` (fraction, or below 0, and a text) cancels.
+using ModProgress = std::function<bool(float, const std::string&)>;
+bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error,
+                                      const ModProgress& progress);
+bool mod_runtime_prepare_resources(const std::filesystem::path& disc, std::string* error);
+
+void mod_runtime_activate_plugins();
+const char* mod_runtime_activation_error(); // null: none
+void mod_runtime_enable_disc_patches();
+
+// --- Asking ---
+ModPackageManager& mod_runtime_catalog(); // edits count from the next commit on
+std::string mod_runtime_fingerprint();    // of the committed plan
+std::filesystem::path mod_runtime_root();
+std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc
+bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
+// For savestate_set_content_scope. False: `detail` says why states can't be used.
+bool mod_runtime_savestate_scope(std::string& scope, std::string* detail);
+
+// --- The machine calls these ---
+void mod_runtime_on_vblank();
+void mod_runtime_on_savestate_loaded();
+
+// --- Hooks of the program ---
+void mod_runtime_set_progress_hook(void (*hook)()); // called now and then while a file of the disc is read
+// Which disc of several is in the drive, and its number from 1. Null: the one that was committed.
+void mod_runtime_set_mounted_disc_resolver(const char* (*path)(), int (*number)());
+
+} // namespace PSXTovelV4

@@ -1,0 +1,96 @@
+// What the files of this module share.
+#pragma once
+
+#include "mods/mod_packages.h"
+#include "mods/plugins.h"
+#include "runtime/include/cpu_state.h"
+#include "runtime/mods/disc_content.h"
+#include "runtime/mods/mod_runtime.h"
+
+namespace PSXTovelV4 {
+
+// Whose callback runs. Plain, and restored by hand: a callback may call the guest, which may leave by a long jump.
+struct PluginScope {
+    const ModResolution::Plugin* plugin;
+    CPUState* cpu;
+    bool finish_requested;
+};
+
+struct DiscContent {
+    struct Track {
+        u32 start, count;
+        u32 image_sector; // of a track that the image has
+        const u8* data;   // null then
+    };
+    struct Extent {
+        u32 start, count;
+        const u8* data; // 2336 bytes for each sector
+    };
+    std::vector<Extent> extents;
+    std::vector<Track> tracks;
+    // Sector -> positions in the plan's writes or overlays.
+    using Index = std::map<u32, std::vector<size_t>>;
+    Index raw_writes, user_writes, raw_overlays, user_overlays;
+    int number = 0;        // of the disc that it is for, among the title's
+    bool rejected = false; // a guard didn't hold: the disc stays as it is
+};
+
+struct RuntimeMods {
+    ModPackageManager catalog;
+    ModResolution plan;      // committed
+    ModResolution last_plan; // resolved last, good or not
+    bool initialised = false, committed = false;
+    std::string game_id, last_error;
+    std::string exe_sha256, disc_sha256; // may be empty
+    std::filesystem::path measured_disc; // that disc_sha256 belongs to
+    std::filesystem::path effective_disc;
+
+    bool isolated_saves = false; // the plan's states are of no use without it
+
+    u32 apply_address = 0;
+    u32 watched_address = 0; // the dispatcher calls us there; 0: nowhere
+    bool writes_applied = false;
+
+    bool activating = false;
+    PluginScope scope = {};
+    DiscContent disc;
+};
+RuntimeMods& mods();
+
+inline bool has_plan() { return mods().initialised && mods().committed && mods().plan.ok; }
+
+// What the callbacks that follow may do is that plugin's. Whoever calls this puts the scope that it gives back.
+inline PluginScope enter_plugin(const ModResolution::Plugin& plugin, CPUState* cpu = nullptr) {
+    const PluginScope outer = mods().scope;
+    mods().scope = {&plugin, cpu, false};
+    return outer;
+}
+
+inline bool set_error(std::string* error, const std::string& text) {
+    if (error) *error = text;
+    return false;
+}
+
+// --- Digests (digests.cpp) ---
+bool sha256_file(const std::filesystem::path& path, std::string& digest, std::string* error);
+bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest, std::string* error);
+bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length,
+                       std::string& digest, std::string* error);
+
+// --- Installing a plan ---
+bool preparation_continues(float progress, const char* message, std::string* error); // commit.cpp
+bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
+void index_disc_content(); // disc_patches.cpp
+void patch_raw_sector(u32 sector, u8* data);
+void patch_user_data(u32 sector, u8* data);
+void watch_for_program();           // program_writes.cpp
+void forget_program();              // as above
+void reset_live_option_overrides(); // options.cpp
+void build_hook_tables();           // hooks.cpp
+void clear_hook_tables();           // as above
+
+// --- Function overrides (function_overrides.cpp) ---
+bool arm_function_overrides(std::string& error); // all that the plan's plugins have, or none
+void disarm_function_overrides();
+
+} // namespace PSXTovelV4

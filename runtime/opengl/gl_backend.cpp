@@ -1,0 +1,223 @@
+// The renderer's two tables: one draws; the other writes down, while the render thread runs, what that is to draw. Each
+// operation of the second calls the first's where this thread has the context.
+#include "runtime/opengl/gl_backend.h"
+
+#include <cstring>
+#include <new>
+#include <tuple>
+
+#include "runtime/gpu/gpu.h"
+#include "runtime/opengl/gl_draw.h"
+#include "runtime/opengl/gl_thread.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/present/render_thread.h"
+
+extern constinit const GpuBackend GL_BACKEND = {
+    .name = "opengl",
+    .init = glb_init,
+    .set_scale = glb_set_scale,
+    .scale = glb_scale,
+    .set_texture_filter = glb_set_texture_filter,
+    .texture_filter = glb_texture_filter,
+    .set_semi_transparency = glb_set_semi_transparency,
+    .set_mask_bits = glb_set_mask_bits,
+    .set_texture_window = glb_set_texture_window,
+    .set_color_modulation = glb_set_color_modulation,
+    .set_precise_triangle = glb_set_precise_triangle,
+    .set_perspective_triangle = glb_set_perspective_triangle,
+    .set_dither = glb_set_dither,
+    .fill_rect = glb_fill_rect,
+    .copy_rect = glb_copy_rect,
+    .draw_flat_triangle = glb_draw_flat_triangle,
+    .draw_gouraud_triangle = glb_draw_gouraud_triangle,
+    .draw_textured_triangle = glb_draw_textured_triangle,
+    .draw_shaded_textured_triangle = glb_draw_shaded_textured_triangle,
+    .draw_flat_rect = glb_draw_flat_rect,
+    .draw_textured_rect = glb_draw_textured_rect,
+    .draw_textured_rect_scaled = glb_draw_textured_rect_scaled,
+    .draw_line = glb_draw_line,
+    .draw_shaded_line = glb_draw_shaded_line,
+    .render_display = glb_render_display,
+    .render_display_hires = glb_render_display_hires,
+    .vram_write = glb_vram_write,
+    .vram_read = glb_vram_read,
+    .vram_transfer_in = glb_vram_transfer_in,
+    .vram_transfer_out = glb_vram_transfer_out,
+    .set_draw_area = glb_set_draw_area,
+    .get_draw_area = sw_get_draw_area,
+    .set_draw_offset = glb_set_draw_offset,
+    .wide_configure = glb_wide_configure,
+    .wide_set_view = glb_wide_set_view,
+    .wide_set_target = glb_wide_set_target,
+    .wide_disable_target = glb_wide_disable_target,
+    .wide_clear = glb_wide_clear,
+    .wide_clear_margins = glb_wide_clear_margins,
+    .render_wide_display = glb_render_wide_display,
+    .wide_dump_full = glb_wide_dump_full,
+    .set_depth_triangle = glb_set_depth_triangle,
+    .hd_texture_note = nullptr,
+    .vram_upload_open = nullptr, // unfinished uploads don't concern a renderer with its own VRAM
+    .wide_feedback_rect = glb_wide_feedback_rect,
+};
+
+// --- Writing down ---
+
+static GlWideRules s_recorded_rules; // as the render thread has them
+
+static void replay_rules(const void* payload) {
+    std::memcpy(&s_recorded_rules, payload, sizeof s_recorded_rules);
+}
+const GlWideRules& wide_rules() { return on_render_thread() ? s_recorded_rules : g_wide_rules; }
+
+static void record_rules() {
+    static GlWideRules s_written;
+    if (!std::memcmp(&s_written, &g_wide_rules, sizeof s_written)) return;
+    s_written = g_wide_rules;
+    if (void* room = rt_cmd_begin(RTH_WIDE_RULES, 0, sizeof s_written)) {
+        std::memcpy(room, &s_written, sizeof s_written);
+        rt_cmd_commit();
+    }
+}
+
+bool gl_records() {
+    if (!g_gl.rth_on || rt_on_render_thread() || rt_held()) return false;
+    if (gpu_display_is_depth24()) { // a movie's pictures come from memory: this thread does it all itself
+        gl_enter("depth24");
+        return false;
+    }
+    record_rules();
+    return true;
+}
+
+// An operation without an answer: written down with its arguments.
+template <RthOp OP, auto OPERATION> struct Recorded;
+template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorded<OP, OPERATION> {
+    using Arguments = std::tuple<Args...>;
+    static void call(Args... args) {
+        if (!gl_records()) return OPERATION(args...);
+        if (void* room = rt_cmd_begin(OP, 0, sizeof(Arguments))) {
+            new (room) Arguments(args...);
+            rt_cmd_commit();
+        }
+    }
+    static void replay(const void* payload) {
+        std::apply(OPERATION, *static_cast<const Arguments*>(payload));
+    }
+};
+
+// An operation that has to know what was drawn.
+template <const char* REASON, auto OPERATION> struct Held;
+template <const char* REASON, typename Answer, typename... Args, Answer (*OPERATION)(Args...)>
+struct Held<REASON, OPERATION> {
+    static Answer call(Args... args) {
+        gl_enter(REASON);
+        return OPERATION(args...);
+    }
+};
+
+// clang-format off
+#define RECORDED_OPERATIONS(X) \
+    X(RTH_SEMI_TRANSPARENCY, set_semi_transparency) X(RTH_MASK_BITS, set_mask_bits) \
+    X(RTH_TEXTURE_WINDOW, set_texture_window) X(RTH_MODULATION, set_color_modulation) \
+    X(RTH_PRECISE, set_precise_triangle) X(RTH_PERSPECTIVE, set_perspective_triangle) X(RTH_DEPTH, set_depth_triangle) \
+    X(RTH_DITHER, set_dither) X(RTH_DRAW_OFFSET, set_draw_offset) \
+    X(RTH_FILL, fill_rect) X(RTH_COPY, copy_rect) X(RTH_VRAM_WRITE, vram_write) \
+    X(RTH_FLAT_TRIANGLE, draw_flat_triangle) X(RTH_GOURAUD_TRIANGLE, draw_gouraud_triangle) \
+    X(RTH_TEXTURED_TRIANGLE, draw_textured_triangle) X(RTH_SHADED_TEXTURED_TRIANGLE, draw_shaded_textured_triangle) \
+    X(RTH_FLAT_RECT, draw_flat_rect) X(RTH_TEXTURED_RECT, draw_textured_rect) \
+    X(RTH_TEXTURED_RECT_SCALED, draw_textured_rect_scaled) X(RTH_LINE, draw_line) X(RTH_SHADED_LINE, draw_shaded_line) \
+    X(RTH_WIDE_CONFIGURE, wide_configure) X(RTH_WIDE_VIEW, wide_set_view) X(RTH_WIDE_NO_TARGET, wide_disable_target) \
+    X(RTH_WIDE_CLEAR, wide_clear) X(RTH_WIDE_CLEAR_MARGINS, wide_clear_margins) X(RTH_WIDE_FEEDBACK, wide_feedback_rect)
+// clang-format on
+
+// --- Operations of their own kind ---
+
+static VramRect s_area = ALL_VRAM; // last written down; nobody waits for the render thread to learn it
+static void record_draw_area(int x1, int y1, int x2, int y2) {
+    s_area = {x1, y1, x2, y2};
+    Recorded<RTH_DRAW_AREA, glb_set_draw_area>::call(x1, y1, x2, y2);
+}
+static void recorded_draw_area(int* x1, int* y1, int* x2, int* y2) {
+    *x1 = s_area.x0, *y1 = s_area.y0, *x2 = s_area.x1, *y2 = s_area.y1;
+}
+
+static void set_target(int key) { glb_wide_set_target(key); }
+static void* record_wide_target(int key) {
+    Recorded<RTH_WIDE_TARGET, set_target>::call(key);
+    return &g_gl.wide; // there will be one
+}
+
+struct Transfer { // followed by its pixels
+    int x, y, w, h;
+};
+static void record_transfer(int x, int y, int w, int h, const u16* src) {
+    if (!src || w <= 0 || h <= 0) return;
+    const size_t bytes = size_t(w) * size_t(h) * sizeof(u16);
+    void* room = gl_records() ? rt_cmd_begin(RTH_TRANSFER, 0, u32(sizeof(Transfer) + bytes)) : nullptr;
+    if (!room) {
+        gl_enter("oversize_upload");
+        return glb_vram_transfer_in(x, y, w, h, src);
+    }
+    *new (room) Transfer = {x, y, w, h};
+    std::memcpy(static_cast<u8*>(room) + sizeof(Transfer), src, bytes);
+    rt_cmd_commit();
+}
+static void replay_transfer(const void* payload) {
+    const auto* t = static_cast<const Transfer*>(payload);
+    glb_vram_transfer_in(t->x, t->y, t->w, t->h, reinterpret_cast<const u16*>(t + 1));
+}
+
+static void replay_present(const void* payload) {
+    // When the guest is far ahead, every other picture can do.
+    static bool s_skipped;
+    s_skipped = !s_skipped && rt_frames_ahead() >= 2;
+    if (s_skipped)
+        g_stale_presents++;
+    else
+        gl_present_replay(payload);
+}
+
+static constexpr char SCALE[] = "set_scale", FILTER[] = "texture_filter", READ[] = "vram_read",
+                      DISPLAY[] = "render_display", INIT[] = "init", WIDE[] = "render_wide_display";
+
+static constexpr GpuBackend recording_table() {
+    GpuBackend t = {};
+    t.name = "opengl";
+    t.init = Held<INIT, glb_init>::call;
+    t.set_scale = Held<SCALE, glb_set_scale>::call;
+    t.scale = glb_scale;
+    t.set_texture_filter = Held<FILTER, glb_set_texture_filter>::call;
+    t.texture_filter = glb_texture_filter;
+    t.render_display = Held<DISPLAY, glb_render_display>::call;
+    t.render_display_hires = Held<DISPLAY, glb_render_display_hires>::call;
+    t.vram_read = Held<READ, glb_vram_read>::call;
+    t.vram_transfer_in = record_transfer;
+    t.vram_transfer_out = Held<READ, glb_vram_transfer_out>::call;
+    t.set_draw_area = record_draw_area;
+    t.get_draw_area = recorded_draw_area;
+    t.wide_set_target = record_wide_target;
+    t.render_wide_display = Held<WIDE, glb_render_wide_display>::call;
+    t.wide_dump_full = Held<WIDE, glb_wide_dump_full>::call;
+#define SET_SLOT(op, slot) t.slot = Recorded<op, glb_##slot>::call;
+    RECORDED_OPERATIONS(SET_SLOT)
+    return t;
+}
+extern constinit const GpuBackend GL_RT_BACKEND = recording_table();
+
+// --- Carrying out ---
+
+void gl_replay(int op, const void* payload) {
+    switch (op) {
+#define REPLAY(op, slot)                                                                                     \
+    case op: return Recorded<op, glb_##slot>::replay(payload);
+        RECORDED_OPERATIONS(REPLAY)
+    case RTH_DRAW_AREA: return Recorded<RTH_DRAW_AREA, glb_set_draw_area>::replay(payload);
+    case RTH_WIDE_TARGET: return Recorded<RTH_WIDE_TARGET, set_target>::replay(payload);
+    case RTH_TRANSFER: return replay_transfer(payload);
+    case RTH_WIDE_RULES: return replay_rules(payload);
+    case RTH_PRESENT: return replay_present(payload);
+    default: return gl_replay_request(op, payload);
+    }
+}
+
+const GpuBackend* gl_backend_get() { return g_gl.rth_on ? &GL_RT_BACKEND : &GL_BACKEND; }

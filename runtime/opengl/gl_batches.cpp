@@ -1,0 +1,104 @@
+// What is pending, and what ends it. Triangles keep their order: only one of the two batches holds any at a time.
+#include <cmath>
+
+#include "runtime/opengl/gl_draw.h"
+
+PendingBatch<FlatVertex> g_flat;
+PendingBatch<TexturedVertex> g_textured;
+GlBatchCounts g_batch_counts;
+u64 g_prims, g_textured_prims;
+
+// --- Who ended batches ---
+
+namespace {
+
+struct SiteCount {
+    int site;
+    u64 count;
+};
+
+} // namespace
+
+static constexpr int SITES = 128;
+static SiteCount s_sites[2][SITES]; // textured, untextured
+
+void note_flush(bool textured, int site) {
+    SiteCount* table = s_sites[textured ? 0 : 1];
+    for (int i = 0; i < SITES; i++) {
+        SiteCount& entry = table[(site + i) % SITES];
+        if (entry.site != site && entry.site != 0) continue;
+        entry.site = site;
+        entry.count++;
+        return;
+    }
+}
+
+int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max) {
+    gl_enter("batch_sites");
+    int found = 0;
+    for (const SiteCount& entry : s_sites[untextured != 0]) {
+        if (found >= max) break;
+        if (!entry.site) continue;
+        codes[found] = entry.site;
+        counts[found++] = entry.count;
+    }
+    return found;
+}
+
+u64 gl_renderer_batch_diag(GlBatchCounts* out) {
+    gl_enter("batch_diag");
+    if (out) *out = g_batch_counts;
+    return g_batch_counts.batches;
+}
+
+// --- Flushing ---
+
+template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool textured) {
+    wide_stencil_ready();
+    const int count = pending.count;
+    Batch batch = {pending.key, textured, pending.enhanced, g_draw.mask_check, g_draw.area, 0, count};
+    pending.count = 0;
+    pending.enhanced = false;
+
+    upload_vertices(textured, pending.vertices, sizeof(Vertex) * size_t(count));
+    if (g_gl.wide.reach != GlWide::ONLY_HERE) {
+        const Place place = vram_place();
+        begin_place(place);
+        draw_batch(batch, place);
+    }
+    if (g_gl.wide.current >= 0 || g_tiles.count) {
+        float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
+        for (int i = 0; i < count; i++) {
+            const Vertex& v = pending.vertices[i];
+            x0 = std::min(x0, v.x), x1 = std::max(x1, v.x);
+            y0 = std::min(y0, v.y), y1 = std::max(y1, v.y);
+        }
+        const VramRect box = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)),
+                              int(std::ceil(y1))};
+        share_batch(batch, pending.vertices, box);
+    }
+    gl_rest();
+}
+
+void flush_flat(int site) {
+    if (!g_flat.count) return;
+    note_flush(false, site);
+    flush(g_flat, false);
+}
+
+void flush_textured(int site) {
+    if (!g_textured.count) return;
+    note_flush(true, site);
+    g_batch_counts.batches++;
+    flush(g_textured, true);
+}
+
+void flush_batches(int site) {
+    flush_flat(site);
+    flush_textured(site);
+}
+
+void flush_drawing(int site) {
+    flush_batches(site);
+    drain_queue();
+}

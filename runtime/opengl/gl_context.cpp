@@ -1,0 +1,214 @@
+// Start and end of the renderer: context, scale, surfaces.
+#include <SDL3/SDL.h>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
+
+#include "common/log.h"
+#include "runtime/opengl/gl_backend.h"
+#include "runtime/opengl/gl_draw.h"
+#include "runtime/opengl/gl_hd.h"
+#include "runtime/present/gl_present.h"
+
+GlRenderer g_gl;
+
+constexpr int MOST_SCALE = 32;
+enum ClampReason { TOO_LARGE = 1, TOO_MUCH_MEMORY = 2, ABOVE_CEILING = 4 };
+
+// --- Settings that come before the context ---
+
+// The renderer has a VRAM of its own: what the chip receives piece by piece stands in the chip's until it is complete.
+// Called whenever the guest resets the chip; the picture stays.
+void glb_init(u16*) {
+    static u16 s_vram[VRAM_W * VRAM_H];
+    flush_batches(SITE_DRAW_AREA);
+    g_gl.vram = s_vram;
+    sw_renderer_init(s_vram);
+    g_draw.reset_guest();
+    g_precise = {};
+}
+
+void glb_set_scale(int scale) {
+    g_gl.req_scale = std::clamp(scale, 1, MOST_SCALE);
+    sw_renderer_set_scale(1); // no shadow of its own
+}
+int glb_scale() { return g_gl.out_scale; }
+
+void gl_renderer_window_attributes() {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+}
+
+// --- Limits and scale ---
+
+static const char* text_of(GLenum name) {
+    const auto* text = reinterpret_cast<const char*>(p_glGetString(name));
+    return text ? text : "?";
+}
+
+static void read_limits() {
+    GLint side[4] = {};
+    p_glGetIntegerv(GL_MAX_TEXTURE_SIZE, &side[0]);
+    p_glGetIntegerv(GL_MAX_RENDERBUFFER_SIZE, &side[1]);
+    p_glGetIntegerv(GL_MAX_VIEWPORT_DIMS, &side[2]);
+    drain_errors();
+    g_gl.max_dim = 0;
+    const auto limit = [](int most) {
+        if (most > 0 && (!g_gl.max_dim || most < g_gl.max_dim)) g_gl.max_dim = most;
+    };
+    for (const GLint most : side) limit(most);
+    if (const char* text = std::getenv("PSX_GL_MAX_DIM")) limit(std::atoi(text));
+
+    u64 mib = 2048;
+    const char* text = std::getenv("PSX_GL_VRAM_BUDGET_MB");
+    if (text && *text && std::strspn(text, "0123456789") == std::strlen(text))
+        mib = std::min(std::strtoull(text, nullptr, 10), 1ull << 24);
+    g_gl.vram_budget = mib << 20;
+}
+
+// Why a surface of that many columns has no room at a scale; 0: it has.
+static int refuses(int columns, int scale) {
+    const u64 bytes = u64(columns) * VRAM_H * 8 * u64(scale) * u64(scale);
+    const bool large = g_gl.max_dim && std::max(columns, VRAM_H) * scale > g_gl.max_dim;
+    return (large ? TOO_LARGE : 0) | (g_gl.vram_budget && bytes > g_gl.vram_budget ? TOO_MUCH_MEMORY : 0);
+}
+
+int largest_scale(int scale) {
+    while (scale > 1 && refuses(VRAM_W, scale)) scale--;
+    return scale;
+}
+
+static void choose_scale() {
+    GlRenderer& g = g_gl;
+    const int scale = largest_scale(g.req_scale);
+    int reasons = 0;
+    for (int s = g.req_scale; s > scale; s--) reasons |= refuses(VRAM_W, s);
+    const auto budget = static_cast<unsigned long long>(g.vram_budget >> 20);
+    g.hr_scale = g.out_scale = scale;
+    g.scale_clamp_reason = reasons;
+    g.hiw = false;
+
+    // Where all of VRAM has no room, its displayed part may.
+    constexpr int TYPICAL_COLUMNS = 320;
+    const char* wish = std::getenv("PSX_GL_HIRES_WINDOW");
+    const bool forced = wish && !std::strcmp(wish, "1"), forbidden = wish && !std::strcmp(wish, "0");
+    int window = g.req_scale;
+    while (window > 1 && refuses(TYPICAL_COLUMNS, window)) window--;
+    if (!forbidden && window > 1 && (forced || window > scale)) {
+        log_info("GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, budget "
+                 "%llu MiB); "
+                 "keeping VRAM at 1x and the displayed area at %dx (high-resolution window)",
+                 g.req_scale, scale, g.max_dim, budget, window);
+        g.hiw = true;
+        g.out_scale = window;
+        g.hr_scale = 1;
+        g.scale_clamp_reason = g.req_scale > window ? TOO_LARGE : 0;
+    } else if (scale != g.req_scale) {
+        log_info("GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)",
+                 g.req_scale, scale, reasons & TOO_LARGE ? "texture limit " : "",
+                 reasons & TOO_MUCH_MEMORY ? "memory budget " : "", g.max_dim, budget);
+    }
+}
+
+// --- Surfaces ---
+
+static bool make_vram_surface() {
+    GlRenderer& g = g_gl;
+    g.scale_alloc_retries = 0;
+    GlSurface s;
+    while (!make_surface(&s, 0, VRAM_W, g.hr_scale)) {
+        if (g.hr_scale == 1) return false;
+        log_info("GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx", VRAM_W * g.hr_scale,
+                 VRAM_H * g.hr_scale, g.hr_scale, g.hr_scale - 1);
+        g.scale_alloc_retries++;
+        g.out_scale = --g.hr_scale;
+    }
+    g.hr_tex = s.tex, g.hr_fbo = s.fbo, g.hr_rb = s.rb;
+    g.hr_alloc = g.hr_scale;
+    return true;
+}
+
+static bool make_surfaces() {
+    GlRenderer& g = g_gl;
+    g.up_tex = make_texture(GL_RGBA8, VRAM_W, VRAM_H);
+    g.raw_tex = make_texture(GL_R16UI, VRAM_W, VRAM_H);
+    if (!make_fbo(&g.raw_fbo, g.raw_tex, 0) || !make_vram_surface()) return false;
+    g.scratch_w = VRAM_W * std::min(g.hr_scale, 2);
+    g.scratch_h = VRAM_H * std::min(g.hr_scale, 2);
+    g.scratch_tex = make_texture(GL_RGBA8, g.scratch_w, g.scratch_h);
+    return make_fbo(&g.scratch_fbo, g.scratch_tex, 0);
+}
+
+// --- Start and end ---
+
+static bool make_context(SDL_Window* window) {
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    const SDL_GLContext context = SDL_GL_CreateContext(window);
+    if (!context) {
+        log_error("GL context creation failed (%s)", SDL_GetError());
+        return false;
+    }
+    g_gl.win = window;
+    g_gl.ctx = context;
+    if (!SDL_GL_MakeCurrent(window, context)) {
+        log_error("MakeCurrent failed (%s)", SDL_GetError());
+        return false;
+    }
+    if (!SDL_GL_SetSwapInterval(g_gl.swap_interval) && g_gl.swap_interval < 0) {
+        g_gl.swap_interval = 1;
+        SDL_GL_SetSwapInterval(1);
+    }
+    return true;
+}
+
+static void drop_context() {
+    if (g_gl.ctx) SDL_GL_DestroyContext(static_cast<SDL_GLContext>(g_gl.ctx));
+    g_gl.ctx = nullptr;
+    g_gl.raster_ok = false;
+}
+
+static bool start_drawing() {
+    if (!gl_load_functions()) return false;
+    log_info("OpenGL context created (%s; %s)", text_of(GL_VERSION), text_of(GL_RENDERER));
+    g_gl.vendor_nvidia = std::strstr(text_of(GL_VENDOR), "NVIDIA") != nullptr;
+    read_limits();
+    choose_scale();
+    return gl_make_programs() && make_surfaces() && gl_present_start();
+}
+
+int gl_renderer_init_context(SDL_Window* window) {
+    if (!make_context(window) || !start_drawing()) {
+        if (g_gl.ctx) log_error("GL pipeline init failed — falling back to software renderer");
+        drop_context();
+        return 0;
+    }
+    GlRenderer& g = g_gl;
+    g.pack_dirty = g.cpu_dirty = g.stencil_stale = {};
+    g.wide = {};
+    std::fill(std::begin(g.present_dirty), std::end(g.present_dirty), ~u64(0));
+    g.alloc_scale = g.dyn_pending = 0;
+    g.raster_ok = true;
+    drop_uploads();
+    up_add(ALL_VRAM);
+    dyn_start();
+    log_info("GL GPU pipeline ready (%sinternal scale %dx%s)", g.cpu_auth_dual ? "dual-raster, " : "",
+             g.out_scale, g.hiw ? " windowed" : "");
+    return 1;
+}
+
+void gl_renderer_shutdown() {
+    gl_renderer_render_thread_stop();
+    if (g_gl.ctx) {
+        ensure_cpu();
+        gl_present_end();
+        gl_renderer_clear_hd_texture_cache();
+        free_tiles();
+        forget_banks();
+    }
+    drop_context(); // and everything else with it
+    g_gl.wide = {};
+}
+
+int gl_renderer_vendor_is_nvidia() { return g_gl.vendor_nvidia; }

@@ -1,0 +1,189 @@
+// Fills and copies within VRAM, the way back into the console's words, and mask bits brought from colours into stencils.
+#include "common/log.h"
+#include "runtime/opengl/gl_backend.h"
+#include "runtime/opengl/gl_draw.h"
+
+static GLuint s_pack_prog, s_stencil_prog;
+static GLint s_pack_scale, s_stencil_off;
+
+bool make_copy_programs() {
+    s_pack_prog = build_program(GLSL_WHOLE_VIEWPORT, PACK_FRAGMENT);
+    s_stencil_prog = build_program(GLSL_WHOLE_VIEWPORT, STENCIL_FRAGMENT);
+    if (!s_pack_prog || !s_stencil_prog) return false;
+    s_pack_scale = p_glGetUniformLocation(s_pack_prog, "u_scale");
+    s_stencil_off = p_glGetUniformLocation(s_stencil_prog, "u_off");
+    return true;
+}
+
+static void draw_whole_viewport(GLuint program, GLuint source) {
+    p_glUseProgram(program);
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glBindTexture(GL_TEXTURE_2D, source);
+    p_glBindVertexArray(g_gl.empty_vao);
+    p_glDrawArrays(GL_TRIANGLES, 0, 3);
+}
+
+void pack_surface(const VramRect& rect) {
+    begin_place({g_gl.raw_fbo, VRAM_W, 1, 0, rect});
+    p_glUseProgram(s_pack_prog);
+    p_glUniform1i(s_pack_scale, g_gl.hr_scale);
+    draw_whole_viewport(s_pack_prog, g_gl.hr_tex);
+    gl_rest();
+}
+
+// --- Room to copy through ---
+
+bool scratch_grow(int w, int h) {
+    GlRenderer& g = g_gl;
+    if (w <= g.scratch_w && h <= g.scratch_h) return true;
+    const int new_w = std::max(w, g.scratch_w), new_h = std::max(h, g.scratch_h);
+    const auto allocate = [](int width, int height) {
+        drain_errors();
+        p_glActiveTexture(GL_TEXTURE0);
+        p_glBindTexture(GL_TEXTURE_2D, g_gl.scratch_tex);
+        p_glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+        return p_glGetError() == GL_NO_ERROR;
+    };
+    if (!g.max_dim || std::max(new_w, new_h) <= g.max_dim) {
+        if (allocate(new_w, new_h)) {
+            g.scratch_w = new_w, g.scratch_h = new_h;
+            return true;
+        }
+        allocate(g.scratch_w, g.scratch_h);
+    }
+    static bool s_said;
+    if (!s_said)
+        log_info("GL copy/stencil scratch %dx%d refused (GPU limit %d); kept at %dx%d", new_w, new_h,
+                 g.max_dim, g.scratch_w, g.scratch_h);
+    s_said = true;
+    return false;
+}
+
+static void copy_to_scratch(GLuint fbo, int x, int y, int w, int h, int to_x = 0) {
+    p_glDisable(GL_SCISSOR_TEST);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, g_gl.scratch_fbo);
+    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, 0, to_x + w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+}
+
+// --- Fill: regardless of mask bits, which it clears ---
+
+void clear_place(const Place& place, const VramRect& rect, const float rgba[4]) {
+    begin_place(place);
+    clip_place(place,
+               VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip));
+    p_glClearColor(rgba[0], rgba[1], rgba[2], rgba[3]);
+    p_glClearStencil(rgba[3] != 0);
+    p_glStencilMask(0xFF);
+    p_glClear(GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+}
+
+void surface_color(u16 color, float rgba[4]) {
+    const float step = g_draw.accurate_blend ? 8.0f / 255 : 1.0f / 31;
+    for (int i = 0; i < 3; i++) rgba[i] = float((color >> i * 5) & 31) * step;
+    rgba[3] = color & 0x8000 ? 1 : 0;
+}
+
+static void fill_on_card(int x, int y, int w, int h, u16 color) {
+    if (w < 1 || h < 1) return;
+    flush_drawing(SITE_FILL);
+    flush_cpu_upload();
+    float rgba[4];
+    surface_color(color & 0x7FFF, rgba);
+    each_part(x, y, w, h, [&](const VramRect& part) {
+        clear_place({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM}, part, rgba);
+        each_tile([&](const Place& tile) { clear_place(tile, part, rgba); });
+        mark_gpu_written(part);
+        coh_record(COH_FILL, part);
+    });
+    gl_rest();
+}
+
+void glb_fill_rect(int x, int y, int w, int h, u16 color) {
+    if (pass_refuses("fill", vram_rect(x, y, w, h))) return;
+    if (g_depth_used) depth_request_clear(2);
+    draw_both([&] { fill_on_card(x, y, w, h, color); }, [&] { sw_fill_rect(x, y, w, h, color); });
+}
+
+// --- Copy ---
+
+// Rows that wrap round on neither side. All of the source is read before anything is written.
+static void copy_rows(const VramCopy& c) {
+    const int s = g_gl.hr_scale;
+    if (!scratch_grow(c.w * s, c.h * s)) return;
+    each_part(c.sx, c.sy, c.w, c.h, [&](const VramRect& part) {
+        copy_to_scratch(g_gl.hr_fbo, part.x0 * s, part.y0 * s, part.width() * s, part.height() * s,
+                        ((part.x0 - c.sx) & (VRAM_W - 1)) * s);
+        coh_record(COH_COPY_SOURCE, part);
+    });
+    const Place place = {g_gl.hr_fbo, VRAM_W, s, 0, ALL_VRAM};
+    begin_place(place);
+    each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
+        const int x = ((part.x0 - c.dx) & (VRAM_W - 1)) - part.x0;
+        draw_blit(place, {g_gl.scratch_tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check},
+                  part);
+        mark_gpu_written(part);
+        coh_record(COH_COPY, part);
+    });
+    copy_between_tiles(c);
+}
+
+static void copy_on_card(int sx, int sy, int dx, int dy, int w, int h) {
+    if (w < 1 || h < 1) return;
+    flush_drawing(SITE_COPY);
+    flush_cpu_upload();
+    w = std::min(w, VRAM_W), h = std::min(h, VRAM_H);
+    // The console goes row by row: what is copied down onto itself repeats.
+    const int down = (dy - sy) & (VRAM_H - 1), repeat = down ? down : h;
+    for (int y = 0; y < h;) {
+        const int from = (sy + y) & (VRAM_H - 1), to = (dy + y) & (VRAM_H - 1);
+        const int rows = std::min({h - y, repeat, VRAM_H - from, VRAM_H - to});
+        copy_rows({sx & (VRAM_W - 1), from, dx & (VRAM_W - 1), to, w, rows});
+        y += rows;
+    }
+    gl_rest();
+}
+
+void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
+    if (pass_refuses("copy", vram_rect(dx, dy, w, h))) return;
+    draw_both([&] { copy_on_card(sx, sy, dx, dy, w, h); }, [&] { sw_copy_rect(sx, sy, dx, dy, w, h); });
+}
+
+// --- Mask bits into stencils ---
+
+// Piece by piece, so that the room for it stays small.
+void rebuild_stencil(const Place& place, const VramRect& rect) {
+    const VramRect all =
+        VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip);
+    if (!all.valid()) return;
+    const int s = place.scale, piece = std::max(2048 / s, 1);
+    const int w = std::min(all.width(), piece), h = std::min(all.height(), piece);
+    if (!scratch_grow(w * s, h * s)) return;
+    for (int y = all.y0; y <= all.y1; y += h)
+        for (int x = all.x0; x <= all.x1; x += w) {
+            const VramRect part = vram_rect(x, y, w, h).clipped(all);
+            copy_to_scratch(place.fbo, x * s, y * s, part.width() * s, part.height() * s);
+            begin_place(place);
+            clip_place(place, part);
+            p_glDisable(GL_BLEND);
+            mask_stencil(false, true);
+            p_glClearStencil(0);
+            p_glClear(GL_STENCIL_BUFFER_BIT);
+            p_glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+            p_glUseProgram(s_stencil_prog);
+            p_glUniform2i(s_stencil_off, x * s, y * s);
+            draw_whole_viewport(s_stencil_prog, g_gl.scratch_tex);
+            p_glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        }
+    gl_rest();
+}
+
+void rebuild_mask_stencils() {
+    drain_queue();
+    if (g_gl.stencil_stale.valid()) {
+        rebuild_stencil({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM}, g_gl.stencil_stale);
+        each_tile([](const Place& tile) { rebuild_stencil(tile, g_gl.stencil_stale); });
+        g_gl.stencil_stale = {};
+    }
+    rebuild_wide_stencils();
+}

@@ -1,0 +1,98 @@
+// What the renderer did to VRAM, and how it is set up.
+#include <SDL3/SDL.h>
+
+#include "common/ring.h"
+#include "runtime/frame/frame.h"
+#include "runtime/opengl/gl_draw.h"
+
+static Ring<GlCoherenceEvent> s_events;
+
+void coh_record(GlCoherence kind, const VramRect& r) {
+    s_events.push({u32(g_frame_count), kind, i16(r.x0), i16(r.y0), i16(r.x1), i16(r.y1)});
+    if (kind != COH_FLUSH && kind != COH_FILL && kind != COH_COPY && kind != COH_DRAW) return;
+    const VramRect in = r.clipped(ALL_VRAM);
+    if (!in.valid()) return;
+    constexpr int TILE = 16;
+    const u64 columns = ~u64(0) >> (63 - (in.x1 / TILE - in.x0 / TILE)) << (in.x0 / TILE);
+    for (int row = in.y0 / TILE; row <= in.y1 / TILE; row++) g_gl.present_dirty[row] |= columns;
+}
+
+bool gl_renderer_coh_arm() {
+    gl_enter("coh_arm");
+    return s_events.arm(65536);
+}
+u64 gl_renderer_coh_total() {
+    gl_enter("coh_total");
+    return s_events.total();
+}
+int gl_renderer_coh_get(u64 sequence, GlCoherenceEvent* out) {
+    gl_enter("coh_get");
+    const GlCoherenceEvent* event = s_events.get(sequence);
+    if (event) *out = *event;
+    return event != nullptr;
+}
+
+u64 gl_renderer_perf_prim_split(double* textured_share) {
+    gl_enter("perf_prim_split");
+    if (textured_share) *textured_share = g_prims ? double(g_textured_prims) / double(g_prims) : 0;
+    return g_prims;
+}
+void gl_renderer_scene_prim_counts(u64* all, u64* textured) {
+    gl_enter("scene_prim_counts");
+    *all = g_prims;
+    *textured = g_textured_prims;
+}
+
+// --- Scales ---
+
+// The highest that this card could show.
+static int highest_scale() {
+    const auto fits = [](int s) {
+        return (!g_gl.max_dim || VRAM_W * s <= g_gl.max_dim) &&
+               (!g_gl.vram_budget || u64(s) * u64(s) * VRAM_W * VRAM_H * 8 <= g_gl.vram_budget);
+    };
+    int s = 32;
+    while (s > 1 && !fits(s)) s--;
+    return g_gl.max_dim ? std::max(s, std::min(g_gl.max_dim / VRAM_H, 32)) : s;
+}
+
+static const GlSurface* shown_tile() {
+    for (int i = 0; i < g_tiles.count; i++) {
+        const GlSurface& t = g_tiles.tiles[i];
+        if (t.x0 <= g_tiles.last_x0 && g_tiles.last_x1 <= t.x0 + t.width) return &t;
+    }
+    return g_tiles.count ? &g_tiles.tiles[0] : nullptr;
+}
+
+int gl_renderer_scale_info(GlScaleInfo* out) {
+    gl_enter("scale_info");
+    if (!out) return 0;
+    *out = {};
+    out->requested_scale = g_gl.req_scale;
+    out->gl_max_scale = highest_scale();
+    out->gl_max_dim = g_gl.max_dim;
+    out->gl_clamp_reason = g_gl.scale_clamp_reason;
+    out->gl_alloc_retries = g_gl.scale_alloc_retries;
+    out->gl_budget_mib = i32(g_gl.vram_budget >> 20);
+    if (g_gl.ctx && g_gl.win) SDL_GetWindowSizeInPixels(g_gl.win, &out->window_w, &out->window_h);
+    if (!g_gl.raster_ok) return 0;
+    out->out_scale = g_gl.out_scale;
+    out->hr_scale = g_gl.hr_scale;
+    out->fbo_w = g_gl.hr_alloc * VRAM_W;
+    out->fbo_h = g_gl.hr_alloc * VRAM_H;
+    out->alloc_scale = g_gl.alloc_scale;
+    out->windowed = g_gl.hiw;
+    out->hires_window_grows = i32(g_tiles.grows);
+    out->hires_window_tiles = g_tiles.count;
+    if (const GlSurface* tile = shown_tile()) {
+        out->hires_window_x = tile->x0;
+        out->hires_window_w = tile->width;
+        out->hires_fbo_w = tile->width * tile->scale;
+        out->hires_fbo_h = VRAM_H * tile->scale;
+    }
+    u64 bytes = 0;
+    for (int i = 0; i < g_tiles.count; i++)
+        bytes += u64(g_tiles.tiles[i].width) * VRAM_H * 8 * u64(g_gl.out_scale) * u64(g_gl.out_scale);
+    out->hires_window_mib = i32(bytes >> 20);
+    return 1;
+}

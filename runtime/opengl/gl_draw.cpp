@@ -1,0 +1,304 @@
+// Draws batches of triangles into surfaces: the console's blending and mask bits as OpenGL has them.
+#include "runtime/opengl/gl_draw.h"
+
+namespace {
+
+struct DrawProgram {
+    GLuint id;
+    GLint shift, xoff, xhalf, xscale, xcenter, zbias, dither, accurate, bcls, badd, semipass, semimode,
+        maskset, aniso;
+    float place[5]; // that the uniforms have
+};
+
+struct BlitProgram {
+    GLuint id;
+    GLint shift, xoff, xhalf, div, off, pass, maskset;
+};
+
+} // namespace
+
+static DrawProgram s_flat_prog, s_textured_prog, s_enhanced_prog;
+static BlitProgram s_blit_prog;
+static GLuint s_flat_vao, s_flat_vbo, s_textured_vao, s_textured_vbo, s_blit_vao, s_blit_vbo;
+
+// --- Programs ---
+
+static bool make_draw_program(DrawProgram& p, const char* vertex, const char* fragment, bool dual_source) {
+    p = {};
+    p.id = build_program(vertex, fragment, dual_source);
+    if (!p.id) return false;
+    const auto find = [&](const char* name) { return p_glGetUniformLocation(p.id, name); };
+    p.shift = find("u_shift"), p.xoff = find("u_xoff"), p.xhalf = find("u_xhalf");
+    p.xscale = find("u_xscale"), p.xcenter = find("u_xcenter"), p.zbias = find("u_zbias");
+    p.dither = find("u_dither"), p.accurate = find("u_accurate"), p.bcls = find("u_bcls"),
+    p.badd = find("u_badd");
+    p.semipass = find("u_semipass"), p.semimode = find("u_semimode"), p.maskset = find("u_maskset");
+    p.aniso = find("u_aniso");
+    p_glUseProgram(p.id);
+    p_glUniform1i(find("u_vram"), 0);
+    p_glUniform1i(find("u_palette"), 1);
+    p_glUniform1i(find("u_hd_texture"), 2);
+    return true;
+}
+
+static void add_attribute(int location, int count, GLenum type, bool normalized, int stride, size_t offset) {
+    p_glEnableVertexAttribArray(GLuint(location));
+    p_glVertexAttribPointer(GLuint(location), count, type, normalized, stride,
+                            reinterpret_cast<const void*>(offset));
+}
+static void add_integers(int location, int count, GLenum type, int stride, size_t offset) {
+    p_glEnableVertexAttribArray(GLuint(location));
+    p_glVertexAttribIPointer(GLuint(location), count, type, stride, reinterpret_cast<const void*>(offset));
+}
+
+static void begin_vertex_array(GLuint* vao, GLuint* vbo) {
+    p_glGenVertexArrays(1, vao);
+    p_glGenBuffers(1, vbo);
+    p_glBindVertexArray(*vao);
+    p_glBindBuffer(GL_ARRAY_BUFFER, *vbo);
+}
+
+static void make_vertex_arrays() {
+    using F = FlatVertex;
+    begin_vertex_array(&s_flat_vao, &s_flat_vbo);
+    add_attribute(0, 2, GL_FLOAT, false, sizeof(F), offsetof(F, x));
+    add_attribute(1, 1, GL_FLOAT, false, sizeof(F), offsetof(F, sz));
+    add_attribute(2, 4, GL_UNSIGNED_BYTE, true, sizeof(F), offsetof(F, r));
+    add_integers(3, 1, GL_UNSIGNED_INT, sizeof(F), offsetof(F, flags));
+
+    using T = TexturedVertex;
+    begin_vertex_array(&s_textured_vao, &s_textured_vbo);
+    add_attribute(0, 2, GL_FLOAT, false, sizeof(T), offsetof(T, x));
+    add_attribute(1, 2, GL_FLOAT, false, sizeof(T), offsetof(T, u));
+    add_attribute(2, 1, GL_FLOAT, false, sizeof(T), offsetof(T, q));
+    add_attribute(3, 1, GL_FLOAT, false, sizeof(T), offsetof(T, sz));
+    add_attribute(4, 3, GL_UNSIGNED_BYTE, true, sizeof(T), offsetof(T, r));
+    add_integers(5, 4, GL_UNSIGNED_SHORT, sizeof(T), offsetof(T, page_x));
+    add_integers(6, 4, GL_UNSIGNED_BYTE, sizeof(T), offsetof(T, limits));
+    add_integers(7, 4, GL_UNSIGNED_BYTE, sizeof(T), offsetof(T, colors));
+    add_integers(8, 1, GL_UNSIGNED_INT, sizeof(T), offsetof(T, window));
+    add_attribute(9, 4, GL_SHORT, false, sizeof(T), offsetof(T, hd_source));
+
+    begin_vertex_array(&s_blit_vao, &s_blit_vbo);
+    add_attribute(0, 2, GL_FLOAT, false, 2 * sizeof(float), 0);
+
+    p_glGenVertexArrays(1, &g_gl.empty_vao);
+    p_glBindVertexArray(0);
+}
+
+bool gl_make_programs() {
+    BlitProgram& b = s_blit_prog;
+    b.id = build_program(BLIT_VERTEX, BLIT_FRAGMENT);
+    if (!b.id || !make_copy_programs() ||
+        !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT, false) ||
+        !make_draw_program(s_textured_prog, TEXTURED_VERTEX, TEXTURED_FRAGMENT, true) ||
+        !make_draw_program(s_enhanced_prog, TEXTURED_VERTEX, ENHANCED_FRAGMENT, true))
+        return false;
+    const auto find = [&](const char* name) { return p_glGetUniformLocation(b.id, name); };
+    b.shift = find("u_shift"), b.xoff = find("u_xoff"), b.xhalf = find("u_xhalf"), b.div = find("u_src_div");
+    b.off = find("u_src_off"), b.pass = find("u_stp_pass"), b.maskset = find("u_maskset");
+    make_vertex_arrays();
+    gl_apply_settings();
+    return true;
+}
+
+void gl_apply_settings() {
+    for (const DrawProgram* p : {&s_flat_prog, &s_textured_prog, &s_enhanced_prog}) {
+        if (!p->id) continue;
+        p_glUseProgram(p->id);
+        p_glUniform1i(p->dither, g_draw.dither_mode);
+        p_glUniform1i(p->accurate, g_draw.accurate_blend);
+        p_glUniform1i(p->aniso, g_draw.tex_aniso);
+    }
+}
+
+// --- Where to ---
+
+// Surfaces sample a pixel in its middle. Moved by this much, the first of those that make up one of the console's pixels
+// shows what the console finds at that pixel's corner, at any scale.
+static void set_corner_shift(GLint uniform, int scale) {
+    const float middle = 0.5f / float(scale);
+    p_glUniform2f(uniform, middle - CORNER_X, middle - CORNER_Y);
+}
+
+Place vram_place() {
+    VramRect clip = g_draw.area;
+    if (g_gl.pass_active) clip = clip.clipped(g_gl.pass_rect);
+    return {g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, clip};
+}
+
+void clip_place(const Place& place, const VramRect& clip) {
+    const int s = place.scale;
+    p_glScissor(clip.x0 * s, clip.y0 * s, std::max(clip.width(), 0) * s, std::max(clip.height(), 0) * s);
+}
+
+void begin_place(const Place& place) {
+    p_glBindFramebuffer(GL_FRAMEBUFFER, place.fbo);
+    p_glViewport(0, 0, place.width * place.scale, VRAM_H * place.scale);
+    p_glEnable(GL_SCISSOR_TEST);
+    clip_place(place, place.clip);
+}
+
+static void use_program(DrawProgram& p, const Place& place) {
+    p_glUseProgram(p.id);
+    const float wanted[] = {float(place.scale), float(place.xoff), float(place.width) / 2, place.stretch,
+                            place.stretch_center};
+    if (std::equal(wanted, wanted + 5, p.place)) return;
+    std::copy(wanted, wanted + 5, p.place);
+    set_corner_shift(p.shift, place.scale);
+    p_glUniform1f(p.xoff, wanted[1]);
+    p_glUniform1f(p.xhalf, wanted[2]);
+    p_glUniform1f(p.xscale, wanted[3]);
+    p_glUniform1f(p.xcenter, wanted[4]);
+}
+
+void upload_vertices(bool textured, const void* vertices, size_t bytes) {
+    p_glBindBuffer(GL_ARRAY_BUFFER, textured ? s_textured_vbo : s_flat_vbo);
+    p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(bytes), vertices, GL_STREAM_DRAW);
+}
+
+// --- Blending and mask bits ---
+
+void apply_psx_blend(int mode) {
+    // Halves and quarters of 8-bit colours whose lower three bits are empty.
+    const float half = g_draw.accurate_blend ? 128.0f / 255 : 0.5f;
+    const float share = mode == 0 ? half : mode == 3 ? half / 2 : 1;
+    p_glEnable(GL_BLEND);
+    p_glBlendColor(share, share, share, share);
+    p_glBlendEquationSeparate(mode == 2 ? GL_FUNC_REVERSE_SUBTRACT : GL_FUNC_ADD, GL_FUNC_ADD);
+    p_glBlendFuncSeparate(GL_CONSTANT_ALPHA, mode == 0 ? GL_CONSTANT_ALPHA : GL_ONE, GL_ONE, GL_ZERO);
+}
+
+// Each triangle's own: the second colour that its pixels put out is the share of what lies beneath.
+static void apply_mixed_blend() {
+    p_glEnable(GL_BLEND);
+    p_glBlendEquation(GL_FUNC_ADD);
+    p_glBlendFuncSeparate(GL_ONE, GL_SRC1_ALPHA, GL_ONE, GL_ZERO);
+}
+
+static void apply_blend(int semi) {
+    if (semi < 0)
+        p_glDisable(GL_BLEND);
+    else
+        apply_psx_blend(semi);
+}
+
+void mask_stencil(bool check, bool set) {
+    p_glEnable(GL_STENCIL_TEST);
+    p_glStencilMask(STENCIL_MASK_BIT);
+    if (check) {
+        p_glStencilFunc(GL_EQUAL, 0, STENCIL_MASK_BIT);
+        p_glStencilOp(GL_KEEP, GL_KEEP, set ? GL_INVERT : GL_KEEP);
+    } else {
+        p_glStencilFunc(GL_ALWAYS, set, STENCIL_MASK_BIT);
+        p_glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    }
+}
+
+// --- Passes ---
+
+static void draw_triangles(const Batch& batch) { p_glDrawArrays(GL_TRIANGLES, batch.first, batch.count); }
+
+// Only texels with the mask bit are see-through, and they pass it on.
+static void draw_textured_passes(const DrawProgram& p, const Batch& batch) {
+    const BatchKey& key = batch.key;
+    const bool check = batch.mask_check, set = key.mask_set;
+    const auto pass = [&](int texels) {
+        p_glUniform1i(p.semipass, texels);
+        draw_triangles(batch);
+    };
+    p_glUniform1i(p.semimode, std::max(key.semi, 0));
+    p_glUniform1i(p.maskset, set);
+
+    const bool mixed = key.semi == 4 && !check;
+    if (mixed || key.semi < 0) {
+        mixed ? apply_mixed_blend() : p_glDisable(GL_BLEND);
+        mask_stencil(check, set);
+        pass(0);
+        if (!check || set) return;
+        p_glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+        mask_stencil(true, true);
+        pass(2);
+        p_glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        return;
+    }
+    p_glDisable(GL_BLEND);
+    mask_stencil(check, set);
+    pass(1);
+    apply_psx_blend(key.semi);
+    mask_stencil(check, true);
+    pass(2);
+}
+
+// Precise geometry and added light glow; whatever else is drawn over them doesn't.
+static void mark_glow(const DrawProgram& p, const Batch& batch) {
+    const auto mark = [&](bool glows) {
+        p_glStencilFunc(GL_ALWAYS, glows ? GLint(STENCIL_GLOW) : 0, 0xFF);
+        p_glUniform1i(p.bcls, glows ? 1 : 2);
+        draw_triangles(batch);
+    };
+    p_glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE);
+    p_glDisable(GL_BLEND);
+    p_glEnable(GL_STENCIL_TEST);
+    p_glStencilMask(STENCIL_GLOW);
+    p_glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
+    p_glUniform1i(p.badd, batch.key.semi == 1 || batch.key.semi == 3);
+    p_glUniform1i(p.semipass, 0);
+    if (batch.key.semi < 0 && !batch.key.solid) mark(false);
+    if (batch.key.semi >= 0 || batch.key.solid) mark(true);
+    p_glUniform1i(p.bcls, 0);
+    p_glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+}
+
+static void bind_texture(int unit, GLuint texture) {
+    p_glActiveTexture(GLenum(GL_TEXTURE0 + unit));
+    p_glBindTexture(GL_TEXTURE_2D, texture);
+}
+
+void draw_batch(const Batch& batch, const Place& place) {
+    const BatchKey& key = batch.key;
+    DrawProgram& p = !batch.textured ? s_flat_prog : batch.enhanced ? s_enhanced_prog : s_textured_prog;
+    use_program(p, place);
+    p_glBindVertexArray(batch.textured ? s_textured_vao : s_flat_vao);
+    if (batch.textured) {
+        bind_texture(2, key.replacement ? key.replacement : g_gl.up_tex);
+        bind_texture(1, key.texels && !key.live_clut ? key.texels : g_gl.raw_tex);
+        bind_texture(0, key.texels ? key.texels : g_gl.raw_tex);
+        begin_depth(key.depth, p.zbias, batch.first, batch.count);
+        draw_textured_passes(p, batch);
+    } else {
+        begin_depth(key.depth, p.zbias, batch.first, batch.count);
+        apply_blend(key.semi);
+        if (key.depth != DEPTH_CLEARS) mask_stencil(batch.mask_check, key.mask_set);
+        draw_triangles(batch);
+    }
+    if (g_gl.bcls_on && !g_gl.fg_drawing && key.depth != DEPTH_CLEARS) mark_glow(p, batch);
+    if (batch.textured) p_glUniform1i(p.semipass, 0);
+    end_depth(key.depth, p.zbias);
+}
+
+// --- Rectangles of other textures ---
+
+void draw_blit(const Place& place, const Blit& blit, const VramRect& r) {
+    const BlitProgram& p = s_blit_prog;
+    const float x0 = float(r.x0), y0 = float(r.y0), x1 = float(r.x1 + 1), y1 = float(r.y1 + 1);
+    const float corners[] = {x0, y0, x1, y0, x0, y1, x1, y0, x0, y1, x1, y1};
+    clip_place(place, VramRect{r.x0 + place.xoff, r.y0, r.x1 + place.xoff, r.y1}.clipped(place.clip));
+    p_glDisable(GL_BLEND);
+    p_glUseProgram(p.id);
+    set_corner_shift(p.shift, place.scale);
+    p_glUniform1f(p.xoff, float(place.xoff));
+    p_glUniform1f(p.xhalf, float(place.width) / 2);
+    p_glUniform1i(p.div, blit.divisor);
+    p_glUniform2i(p.off, blit.offset_x, blit.offset_y);
+    p_glUniform1i(p.maskset, blit.mask_set);
+    bind_texture(0, blit.source);
+    p_glBindVertexArray(s_blit_vao);
+    p_glBindBuffer(GL_ARRAY_BUFFER, s_blit_vbo);
+    p_glBufferData(GL_ARRAY_BUFFER, sizeof corners, corners, GL_STREAM_DRAW);
+    for (int pass = 1; pass <= 2; pass++) { // pixels without the mask bit, then those with it
+        p_glUniform1i(p.pass, pass);
+        mask_stencil(blit.mask_check, blit.mask_set || pass == 2);
+        p_glDrawArrays(GL_TRIANGLES, 0, 6);
+    }
+}

@@ -1,0 +1,223 @@
+// Triangles on their way to the card: they gather in two batches, one untextured and one textured, and a batch is drawn
+// into every surface that shows it.
+#pragma once
+
+#include "runtime/opengl/gl_local.h"
+#include "runtime/opengl/gl_shaders.h"
+#include "runtime/render/software.h"
+
+// --- What the guest has set ---
+
+struct GlGuestState {
+    bool blend;
+    int blend_mode;
+    bool mask_set, mask_check;
+    u32 window; // as the console's command has it, 20 bits
+    u8 mod_r = 128, mod_g = 128, mod_b = 128;
+    bool mod_raw;
+    bool dither;
+    VramRect area = ALL_VRAM;
+    int offset_x, offset_y;
+
+    int semi() const { return blend ? blend_mode : -1; }
+};
+struct GlPlayerState {
+    int tex_filter; // 0 nearest, 1 bilinear, 2 stable bilinear, 3 edge-directed
+    int dither_mode = GL_DITHER_CONSOLE;
+    bool accurate_blend = true;
+    bool tex_lod;
+    int tex_aniso = 1;
+    bool window_batching = true;
+};
+struct GlDrawState : GlGuestState, GlPlayerState {
+    void reset_guest() { static_cast<GlGuestState&>(*this) = {}; }
+};
+extern GlDrawState g_draw;
+
+// What precise geometry knows of the next triangle, and of no other.
+struct PreciseTriangle {
+    bool has_position, has_weight, has_depth, has_texels;
+    float x[3], y[3]; // VRAM pixels
+    float q[3];       // 1 / w
+    float sz[3];
+    float u[3], v[3];
+};
+extern PreciseTriangle g_precise;
+
+// --- Vertices ---
+
+// How far inside its corner each of the console's pixels is sampled. Edges that run through corners belong to the
+// pixels right of them, steep or not: so there is much less of it down than to the right.
+constexpr float CORNER_X = 1.0f / 64, CORNER_Y = 1.0f / 256;
+
+struct FlatVertex {
+    float x, y, sz;
+    u8 r, g, b, mask;
+    u32 flags;
+};
+
+struct TexturedVertex {
+    float x, y, u, v, q, sz;
+    u8 r, g, b, unused;
+    u16 page_x, page_y, clut_x, clut_y;
+    u8 limits[4]; // u0, v0, u1, v1
+    u8 colors;    // of the page: 0 4-bit, 1 8-bit, 2 15-bit
+    u8 semi;      // blending mode + 1, 0 opaque
+    u8 flags;
+    u8 filter; // bits 0-3 tex_filter, 4 smaller textures at a distance, 5-7 how a texture is replaced
+    u32 window;
+    i16 hd_source[4];
+};
+
+// --- Movies (gl_movies.cpp) ---
+void depth24_upload_policy();
+bool depth24_skips_upload(int x, int y, int w, int h);
+
+// --- Batches ---
+
+enum DepthMode : u8 { DEPTH_NONE, DEPTH_TESTED, DEPTH_CLEARS };
+
+// What all triangles of one batch have in common.
+struct BatchKey {
+    int semi = -1; // blending: -1 none, 0-3 the console's, 4 each triangle its own (0, 1 or 3; textured only)
+    int gate = 0;  // backdrop that is stretched over wide pictures; 0: none
+    bool mask_set = false;
+    DepthMode depth = DEPTH_NONE;
+    bool solid = false;     // precise geometry, while that is marked in the stencil
+    GLuint texels = 0;      // a texture bank; 0: VRAM
+    bool live_clut = false; // its palettes are VRAM's all the same
+    GLuint replacement = 0;
+    int filter = 0;
+    u32 window = 0;
+};
+
+struct Batch {
+    BatchKey key;
+    bool textured;
+    bool enhanced; // filters or replaced textures
+    bool mask_check;
+    VramRect area;    // drawing area
+    int first, count; // vertices
+};
+
+constexpr int BATCH_VERTICES = 8190;
+template <typename Vertex> struct PendingBatch {
+    BatchKey key;
+    bool enhanced;
+    int count;
+    Vertex vertices[BATCH_VERTICES];
+};
+extern PendingBatch<FlatVertex> g_flat;
+extern PendingBatch<TexturedVertex> g_textured;
+
+void note_flush(bool textured, int site);
+void flush_flat(int site);
+void flush_textured(int site);
+extern GlBatchCounts g_batch_counts;
+extern u64 g_prims, g_textured_prims;
+
+// Draws on the card, and in memory as well while the software renderer is in charge of that: then exactly what the
+// console would. The card goes first, it may still have to fetch VRAM as it was.
+bool software_draws();
+template <typename Card, typename Software> void draw_both(Card card, Software software) {
+    if (g_gl.raster_ok) depth24_upload_policy();
+    if (g_gl.raster_ok) card();
+    if (!software_draws()) return;
+    const int faithful = sw_faithful_authority();
+    if (g_gl.raster_ok) sw_set_faithful_authority(1);
+    software();
+    sw_set_faithful_authority(faithful);
+}
+
+// --- Drawing one batch into one surface (gl_draw.cpp) ---
+
+struct Place {
+    GLuint fbo;
+    int width, scale; // columns, and pixels for one
+    int xoff;         // surface column = VRAM column + xoff
+    VramRect clip;    // in the surface's own native pixels
+    float stretch = 1, stretch_center = 0;
+};
+Place vram_place();
+void begin_place(const Place& place); // framebuffer, viewport, scissor
+void clip_place(const Place& place, const VramRect& clip);
+void upload_vertices(bool textured, const void* vertices, size_t bytes);
+void draw_batch(const Batch& batch, const Place& place); // of the vertices last uploaded
+void apply_psx_blend(int mode);
+void mask_stencil(bool check, bool set); // for what is drawn next
+
+bool gl_make_programs();
+void gl_apply_settings(); // dithering and so on, to the programs
+
+// A rectangle of another texture, mask bits by the console's rules.
+struct Blit {
+    GLuint source;
+    int divisor;               // the surface's pixels for one of the source
+    int offset_x, offset_y;    // then added, in source pixels
+    bool mask_set, mask_check; // of the destination
+};
+void draw_blit(const Place& place, const Blit& blit, const VramRect& rect);
+
+// Calls piece(rectangle) for each part of a rectangle that wraps round at VRAM's edges.
+template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece) {
+    const VramRect r =
+        vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
+    for (int dy : {0, VRAM_H})
+        for (int dx : {0, VRAM_W}) {
+            const VramRect part = VramRect{r.x0 - dx, r.y0 - dy, r.x1 - dx, r.y1 - dy}.clipped(ALL_VRAM);
+            if (part.valid()) piece(part);
+        }
+}
+
+bool pass_refuses(const char* what, const VramRect& rect);
+void drop_uploads(); // that are pending
+bool on_render_thread();
+void dyn_start();                // once there is a context
+bool record_scale(int level);    // for the render thread; false: this one has the context, or has to take it
+int largest_scale(int wanted);   // that VRAM's surface has room for
+const GlWideRules& wide_rules(); // as they were when what is being drawn was sent
+void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x,
+                         u16 clut_y, int raw, int semi, int perspective); // inside the near plane
+void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw,
+                             int semi, int perspective);
+void free_tiles();
+
+// --- Copies (gl_copy.cpp) ---
+bool make_copy_programs();
+void pack_surface(const VramRect& rect); // VRAM's surface into raw_tex
+bool scratch_grow(int w, int h);
+void surface_color(u16 color, float rgba[4]); // as surfaces have it
+void clear_place(const Place& place, const VramRect& rect, const float rgba[4]);
+void rebuild_mask_stencils();
+void rebuild_stencil(const Place& place, const VramRect& rect);
+
+// --- Beside VRAM's surface (gl_wide.cpp, gl_tiles.cpp) ---
+int backdrop_gate(const float x[3], bool textured);
+void wide_stencil_ready();
+void rebuild_wide_stencils();
+struct VramCopy { // columns may wrap round at VRAM's edge
+    int sx, sy, dx, dy, w, h;
+};
+void copy_between_tiles(const VramCopy& copy); // the source as VRAM's surface had it stands in the scratch
+bool wide_covered_by(int x, int w); // reaches across the whole console picture of the current wide one
+int wide_xoff();                    // column of the wide picture = VRAM column + this
+bool wide_make_slot(GlWideSlot* slot, int base, int scale);
+// Where a batch around `box` goes in the current wide picture; false: nowhere.
+bool wide_place_for(const Batch& batch, const VramRect& box, Place* out);
+// Once a batch is in VRAM's surface: it reaches wide pictures and window tiles as well, now or when the queue is drained.
+void share_batch(const Batch& batch, const void* vertices, const VramRect& box);
+template <typename Draw> void each_tile(Draw draw) { // all of it
+    for (int i = 0; i < g_tiles.count; i++) {
+        const GlSurface& t = g_tiles.tiles[i];
+        draw(Place{t.fbo, t.width, t.scale, -t.x0, vram_rect(0, 0, t.width, VRAM_H)});
+    }
+}
+
+// --- Precise geometry (gl_depth.cpp) ---
+extern bool g_depth_used;
+DepthMode depth_mode_of_triangle(int semi);
+void depth_before_triangle();
+void depth_complete(FlatVertex vertices[3], DepthMode mode); // with what precise geometry knows
+void depth_complete(TexturedVertex vertices[3], DepthMode mode);
+void begin_depth(DepthMode mode, GLint zbias, int first, int count); // of vertices, with their program in use
+void end_depth(DepthMode mode, GLint zbias);

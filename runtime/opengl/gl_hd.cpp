@@ -1,0 +1,190 @@
+// Replaced textures on the card, kept while there is room, and texture banks.
+#include "runtime/opengl/gl_hd.h"
+
+#include <cstdlib>
+#include <unordered_map>
+
+SelectedBank g_bank;
+static const GlTextureSource* s_source;
+
+void gl_renderer_set_texture_source(const GlTextureSource* source) {
+    gl_enter("texture_source");
+    s_source = source;
+}
+
+// --- Replaced textures ---
+
+namespace {
+
+struct Key {
+    u64 a, b;
+    bool operator==(const Key&) const = default;
+};
+struct KeyHash {
+    size_t operator()(const Key& key) const { return size_t(key.a ^ key.b * 0x9E3779B97F4A7C15u); }
+};
+struct CachedTexture {
+    GLuint texture;
+    int width, height;
+    u64 last_use;
+    u64 bytes() const { return u64(width) * u64(height) * 4; }
+};
+
+} // namespace
+
+static std::unordered_map<Key, CachedTexture, KeyHash> s_cache;
+static u64 s_cache_bytes, s_uses;
+
+static u64 budget() {
+    static const u64 s_budget = [] {
+        const char* text = std::getenv("PSX_HD_GL_CACHE_MIB");
+        return u64(text ? std::clamp(std::atoi(text), 64, 16384) : 2048) << 20;
+    }();
+    return s_budget;
+}
+
+static void note_cache(bool evicted) {
+    if (s_source->note_cache) s_source->note_cache(evicted);
+}
+
+// Leaves out what was used longest ago. False: nothing is left.
+static bool evict() {
+    auto oldest = s_cache.begin();
+    for (auto at = s_cache.begin(); at != s_cache.end(); ++at)
+        if (at->second.last_use < oldest->second.last_use) oldest = at;
+    if (oldest == s_cache.end()) return false;
+    flush_drawing(SITE_HD_EVICT); // which may still show it
+    p_glDeleteTextures(1, &oldest->second.texture);
+    s_cache_bytes -= oldest->second.bytes();
+    s_cache.erase(oldest);
+    note_cache(true);
+    return true;
+}
+
+static GLuint upload(const GpuHdTextureImage& image) {
+    constexpr size_t MOST = 4096;
+    const int w = int(image.width), h = int(image.height);
+    const u64 bytes = u64(image.width) * image.height * 4;
+    if (!image.pixels || !bytes || image.src_w <= 0 || image.src_h <= 0 ||
+        std::max(image.width, image.height) > u32(g_gl.max_dim) || bytes > budget())
+        return 0;
+    while (s_cache.size() >= MOST || s_cache_bytes + bytes > budget())
+        if (!evict()) return 0;
+    drain_errors();
+    GLuint texture = make_texture(GL_RGBA8, w, h);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RGBA, GL_UNSIGNED_BYTE, image.pixels);
+    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
+    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
+    constexpr GLenum MAX_ANISOTROPY = 0x84FE; // an extension of old that every card has
+    if (g_draw.tex_aniso > 1) p_glTexParameterf(GL_TEXTURE_2D, MAX_ANISOTROPY, float(g_draw.tex_aniso));
+    p_glGenerateMipmap(GL_TEXTURE_2D);
+    if (p_glGetError() == GL_NO_ERROR) return texture;
+    p_glDeleteTextures(1, &texture);
+    return 0;
+}
+
+static GLuint texture_of(const GpuHdTextureImage& image) {
+    const Key key = {image.key_a, image.key_b};
+    if (const auto known = s_cache.find(key); known != s_cache.end()) {
+        known->second.last_use = ++s_uses;
+        return known->second.texture;
+    }
+    const GLuint texture = upload(image);
+    if (!texture) return 0;
+    const CachedTexture& added = s_cache[key] = {texture, int(image.width), int(image.height), ++s_uses};
+    s_cache_bytes += added.bytes();
+    note_cache(false);
+    return texture;
+}
+
+GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], bool see_through,
+                      TexturedVertex v[3]) {
+    GpuHdTextureImage image = {};
+    if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->acquire ||
+        !s_source->acquire(g_gl.vram, texpage, clut_x, clut_y, limits, g_draw.window, see_through, &image))
+        return 0;
+    const GLuint texture = texture_of(image);
+    for (int i = 0; texture && i < 3; i++) {
+        const i32 source[] = {image.src_x, image.src_y, image.src_w, image.src_h};
+        std::copy(source, source + 4, v[i].hd_source);
+        v[i].filter = u8((v[i].filter & 31) | (image.mode & 7) << 5);
+    }
+    if (s_source->release) s_source->release(&image);
+    return texture;
+}
+
+int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height) {
+    const auto known = s_cache.find({key_a, key_b});
+    if (known == s_cache.end()) return 0;
+    *width = known->second.width;
+    *height = known->second.height;
+    return 1;
+}
+
+void gl_renderer_clear_hd_texture_cache() {
+    gl_enter("clear_hd_texture_cache");
+    if (g_gl.ctx) flush_drawing(SITE_HD_CLEAR);
+    for (auto& [key, cached] : s_cache)
+        if (g_gl.ctx) p_glDeleteTextures(1, &cached.texture);
+    s_cache.clear();
+    s_cache_bytes = 0;
+}
+
+void gl_renderer_set_hd_texture_mode(int on) {
+    gl_enter("set_hd_texture_mode");
+    if (g_gl.hd_native_authority == (on != 0)) return;
+    if (g_gl.raster_ok) {
+        flush_drawing(SITE_HD_MODE);
+        if (on)
+            ensure_cpu(); // memory carries on from here
+        else
+            up_add(ALL_VRAM); // the card forgets what was replaced
+    }
+    g_gl.hd_native_authority = on != 0;
+    g_bank = {};
+}
+
+// --- Banks ---
+
+static constexpr u32 BANKS = 65536;
+static GLuint s_banks[BANKS];
+
+int gl_renderer_texture_banks_supported() {
+    return g_gl.raster_ok && !g_gl.hd_native_authority && !g_gl.cpu_auth_dual && s_source && s_source->bank;
+}
+
+static GLuint bank_texture(u32 bank) {
+    GLuint& texture = s_banks[bank];
+    int w = 0, h = 0;
+    const u16* words = texture ? nullptr : s_source->bank(bank, &w, &h);
+    if (!words || w <= 0 || h <= 0) return texture;
+    drain_errors();
+    texture = make_texture(GL_R16UI, w, h);
+    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RED_INTEGER, GL_UNSIGNED_SHORT, words);
+    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    if (p_glGetError() != GL_NO_ERROR) {
+        p_glDeleteTextures(1, &texture);
+        texture = 0;
+    }
+    return texture;
+}
+
+static int select_bank(u32 bank, bool live_clut) {
+    gl_enter("select_texture_bank");
+    bank %= BANKS;
+    if (bank == 0) {
+        g_bank = {};
+        return 1;
+    }
+    const GLuint texture = gl_renderer_texture_banks_supported() ? bank_texture(bank) : 0;
+    if (texture) g_bank = {texture, live_clut};
+    return texture != 0;
+}
+int gl_renderer_select_texture_bank(u32 bank) { return select_bank(bank, false); }
+int gl_renderer_select_texture_bank_live_clut(u32 bank) { return select_bank(bank, true); }
+
+void forget_banks() { // they went with the context
+    std::fill(s_banks, s_banks + BANKS, 0);
+    g_bank = {};
+}

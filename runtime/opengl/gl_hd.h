@@ -1,0 +1,15 @@
+// Other pictures in place of the console's textures: replaced ones, and banks that mods bring.
+#pragma once
+
+#include "runtime/opengl/gl_draw.h"
+
+struct SelectedBank {
+    GLuint texture; // 0: none
+    bool live_clut; // palettes from VRAM
+};
+extern SelectedBank g_bank;
+
+// The texture that replaces what a triangle shows, noted in its vertices; 0: none does. Only with HD-native authority.
+GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], bool see_through,
+                      TexturedVertex v[3]);
+void forget_banks();

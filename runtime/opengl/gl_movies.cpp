@@ -1,0 +1,46 @@
+// While the console displays 24-bit colours it shows a movie: pictures that the host takes from memory. Then memory is in
+// charge, and whole movie frames never go to the card. Their place there is cleared when the movie has ended.
+#include "runtime/gpu/gpu.h"
+#include "runtime/opengl/gl_draw.h"
+#include "runtime/present/gl_present.h"
+
+static VramRect s_skipped; // frames that the card hasn't got
+
+static bool shows_movie() { return !on_render_thread() && gpu_display_is_depth24(); }
+
+static VramRect displayed_words() {
+    GpuDisplayInfo info;
+    gpu_get_display_info(&info);
+    const int words = std::max(8, (info.width * 3 + 1) >> 1); // a pixel takes one and a half
+    return vram_rect(info.x & (VRAM_W - 1), info.y & (VRAM_H - 1), words, std::max(info.height, 1));
+}
+
+void depth24_upload_policy() {
+    if (shows_movie()) {
+        if (g_gl.depth24_skip_up) return;
+        flush_batches(SITE_MOVIE);
+        flush_cpu_upload();
+        ensure_cpu();
+        s_skipped = {};
+        g_gl.depth24_skip_up = true;
+        return;
+    }
+    if (!g_gl.depth24_skip_up) return;
+    g_gl.depth24_skip_up = false;
+    if (s_skipped.valid()) up_add(s_skipped);
+    s_skipped = {};
+    flush_cpu_upload();
+    gl_renderer_invalidate_present();
+}
+
+// Only what looks like a frame, and lies where it is displayed.
+bool depth24_skips_upload(int x, int y, int w, int h) {
+    if (!g_gl.depth24_skip_up || !shows_movie() || (w <= 256 && h <= 256)) return false;
+    const VramRect shown = displayed_words();
+    const VramRect upload = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), w, h);
+    const int lines = shown.height();
+    const bool as_high = h >= lines - 8 && h <= lines + 16 && w >= shown.width() * 3 >> 2;
+    if (!shown.overlaps(upload) || (!as_high && i64(w) * h < i64(shown.width()) * lines / 2)) return false;
+    s_skipped.add(upload.clipped(ALL_VRAM));
+    return true;
+}

@@ -1,0 +1,52 @@
+// Textured triangles given in homogeneous coordinates: clipped here, drawn in perspective.
+#include "runtime/opengl/gl_draw.h"
+
+// What lies on one side of a plane: distance(corner) is linear in the corner and not negative there.
+template <typename Distance>
+static int clip(const ProjectedVertex* in, int count, ProjectedVertex* out, Distance distance) {
+    int kept = 0;
+    for (int i = 0; i < count; i++) {
+        const ProjectedVertex &from = in[(i + count - 1) % count], &to = in[i];
+        const double a = distance(from), b = distance(to);
+        if ((a >= 0) != (b >= 0)) {
+            const double t = a / (a - b);
+            const auto mix = [&](double p, double q) { return p + (q - p) * t; };
+            out[kept++] = {mix(from.x, to.x), mix(from.y, to.y), mix(from.w, to.w), mix(from.u, to.u),
+                           mix(from.v, to.v), mix(from.r, to.r), mix(from.g, to.g), mix(from.b, to.b)};
+        }
+        if (b >= 0) out[kept++] = to;
+    }
+    return kept;
+}
+
+void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw,
+                             int semi, int perspective) {
+    if (!g_gl.raster_ok) return;
+    // The drawing area and, beyond it, the wide picture.
+    const VramRect& area = g_draw.area;
+    const GlWide& w = g_gl.wide;
+    const bool wide = w.current >= 0;
+    const double left = (wide ? std::min(-wide_xoff(), area.x0) : area.x0) - 1;
+    const double right = (wide ? std::max(w.width - wide_xoff(), area.x1 + 1) : area.x1 + 1) + 1;
+    const double top = area.y0 - 1, bottom = area.y1 + 2;
+
+    ProjectedVertex a[8], b[8]; // each plane adds a corner at most
+    using V = const ProjectedVertex&;
+    int n = clip(triangle, 3, a, [](V v) { return v.w - 1; });
+    n = clip(a, n, b, [&](V v) { return v.x - left * v.w; });
+    n = clip(b, n, a, [&](V v) { return right * v.w - v.x; });
+    n = clip(a, n, b, [&](V v) { return v.y - top * v.w; });
+    n = clip(b, n, a, [&](V v) { return bottom * v.w - v.y; });
+
+    const auto [u0, u1] = std::minmax({int(triangle[0].u), int(triangle[1].u), int(triangle[2].u)});
+    const auto [v0, v1] = std::minmax({int(triangle[0].v), int(triangle[1].v), int(triangle[2].v)});
+    const int limits[] = {u0, v0, u1, v1};
+    for (int i = 1; i + 1 < n; i++) {
+        const ProjectedVertex fan[] = {a[0], a[i], a[i + 1]};
+        draw_precise_texels(fan, limits, texpage, clut_x, clut_y, raw, semi, perspective);
+    }
+}
+
+int gl_renderer_projective_supported() {
+    return g_gl.raster_ok && (g_gl.pass_active || (g_gl.wide.width > 0 && !g_gl.cpu_authority()));
+}

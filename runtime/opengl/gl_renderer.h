@@ -1,0 +1,207 @@
+// The OpenGL renderer. It keeps VRAM on the graphics card, as the console's own 16-bit words and as a picture at the
+// internal scale, and draws there. The picture chip reaches it through its GpuBackend.
+//
+// Start-up, with a window made for OpenGL 3.3:
+//     gr_set_backend(GR_OPENGL); gr_init(vram); gr_set_scale(...);
+//     if (!gl_renderer_init_context(window)) gr_set_backend(GR_SOFTWARE) ...
+//
+// All of this belongs to the emulation thread, which takes the context from the render thread where it needs it.
+#pragma once
+
+#include "common/types.h"
+#include "runtime/render/backend.h"
+
+struct SDL_Window;
+
+// --- Start and end ---
+void gl_renderer_window_attributes();             // before the window is made
+int gl_renderer_init_context(SDL_Window* window); // 1; 0: says why not, and the software renderer has to do
+void gl_renderer_shutdown();                      // VRAM keeps what was drawn
+const GpuBackend* gl_backend_get();               // records for the render thread while that runs
+int gl_renderer_vendor_is_nvidia();
+
+// --- Settings; any time ---
+void gl_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits
+int gl_renderer_accurate_blending();
+enum GlDithering { GL_DITHER_OFF, GL_DITHER_CONSOLE, GL_DITHER_FINE }; // fine: on the output's pixels
+void gl_renderer_set_dithering(int mode);
+int gl_renderer_dithering();
+void gl_renderer_set_texture_lod(int on, int anisotropy); // smaller textures at a distance; 1 to 16
+int gl_renderer_texture_lod();
+int gl_renderer_anisotropy();
+int gl_renderer_set_texture_window_batching(int on);
+int gl_renderer_get_texture_window_batching();
+
+// --- Video memory ---
+void gl_renderer_flush_cpu_uploads(); // before presenting
+void gl_renderer_set_cpu_auth_dual(
+    int on); // the software renderer draws too, and what the guest reads is its
+int gl_renderer_cpu_auth_dual();
+// The card's words, row by row; 0 outside VRAM. Deferred: filled in when the render thread gets there.
+int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
+int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
+struct GlVramDiff {
+    u32 mismatches;
+    int x0, y0, x1, y1; // around all of them
+    int samples;
+    struct {
+        int x, y;
+        u16 cpu, gpu;
+    } sample[8];
+};
+int gl_renderer_vram_diff(GlVramDiff* out); // the card's words against those in memory; 0: not possible
+
+// --- Drawing on a thread of its own ---
+int gl_renderer_render_thread_start(int max_frames); // frames that the guest may be ahead, 1 to 8
+void gl_renderer_render_thread_stop();
+int gl_renderer_render_thread_active();
+void gl_renderer_render_thread_frame_boundary(); // after each presented guest frame
+void gl_renderer_render_thread_sync(
+    const char* name);                         // from here to the next boundary this thread has the context
+int gl_renderer_render_thread_measure(int on); // answers what it was
+struct GlFrameCosts {
+    u64 frames, cost_ns, cpu_ns, gpu_ns, gpu_frames, dropped; // totals
+};
+void gl_renderer_render_thread_costs(GlFrameCosts* out);
+int gl_renderer_render_thread_json(char* out, size_t size); // members of an object; snprintf's result
+
+// --- The internal scale while running ---
+int gl_renderer_set_dynamic_resolution(int on); // answers the highest scale, 0 when there can be no other
+int gl_renderer_dynamic_resolution_ceiling();
+int gl_renderer_internal_scale_live_capable();
+int gl_renderer_request_internal_scale(int level);  // after the next presented frame
+int gl_renderer_step_internal_scale_now(int level); // 1 when it is so
+u32 gl_renderer_set_internal_scale_live(
+    int scale); // and the ceiling with it; answers what it became, 0: nothing
+struct DynresStats {
+    i32 scale, ceiling, pending;
+    u64 steps, deferred, refused;
+    i32 last_from, last_to;
+    double last_ms, last_prep_ms, last_vram_ms, last_wide_ms;
+    u64 hr_reallocs, wide_reallocs;
+};
+void gl_renderer_dynres_stats(DynresStats* out);
+struct HostLedger { // nanoseconds that presentation spent beside the guest's frame
+    u64 wait_ns, pass_ns, interp_ns, swap_ns, interp_presents, swaps;
+};
+void gl_renderer_host_ledger(HostLedger* out);
+
+// --- Pictures wider than the console's ---
+// What the widescreen engine knows about the primitives that follow; it writes this before they are drawn.
+struct GlWideRules {
+    bool stretch;       // backdrops are stretched over the whole width
+    bool flat_backdrop; // untextured primitives are backdrop
+    bool by_phase;      // `backdrop` decides; else what lies within the console's picture and isn't tagged
+    u8 backdrop;        // 0 no; 2: only what lies beyond the middle is stretched
+    bool tagged;        // belongs to the scene or the display
+    bool draws_center;  // the middle differs from the console's picture
+    i16 stretch_percent, edge_percent; // 0: to the picture's width
+};
+extern GlWideRules g_wide_rules;
+int gl_renderer_set_wide_fast(int on); // the 4:3 middle is copied instead of drawn twice
+int gl_renderer_get_wide_fast();
+void gl_renderer_note_wide_triangle_recovery(int kept);
+u64 gl_renderer_wide_triangle_recovery_count();
+void gl_renderer_set_ws_ablate(int level); // to measure what they cost: 1 none, 2 nothing drawn
+int gl_renderer_get_ws_ablate();
+
+// --- Precise geometry ---
+int gl_renderer_set_pgxp_depth(int on);
+int gl_renderer_get_pgxp_depth();
+int gl_renderer_set_pgxp_color_perspective(int on);
+int gl_renderer_get_pgxp_color_perspective();
+int gl_renderer_set_pgxp_seam(int mode); // 0 off, 1 fine, 2 wide
+int gl_renderer_get_pgxp_seam();
+void gl_renderer_set_pgxp_depth_threshold(float rise); // of the mean depth between triangles: a new scene
+int gl_renderer_pgxp_render_wanted(); // whether positions and depths of vertices are of any use
+void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
+void gl_renderer_pgxp_render_stats(u64* depth_triangles, u64* depth_clears, u64* seam_triangles);
+
+struct ProjectedVertex {
+    double x, y, w; // VRAM position times w, and w; the near plane is at 1
+    double u, v;
+    double r, g, b; // 0 to 1
+};
+int gl_renderer_projective_supported();
+void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x,
+                                         u16 clut_y, int raw, int semi, int perspective);
+
+// --- Replaced textures and texture banks ---
+// A picture in place of what a primitive shows of its texture page.
+struct GpuHdTextureImage {
+    const u8* pixels; // RGBA, rows without gaps; may be null when the renderer has the key already
+    u32 width, height;
+    u64 key_a, key_b;               // of the pixels
+    i32 src_x, src_y, src_w, src_h; // what it stands for, in texels of the page
+    i32 mode; // where it lets through: 1 as the page does, 2 nowhere, 3 by alpha, 4 where not opaque; 5 palette indices
+    void* owner;
+};
+// Whoever replaces textures, or brings banks, registers here. Null functions: it doesn't.
+struct GlTextureSource {
+    bool (*acquire)(const u16* vram, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window,
+                    bool see_through, GpuHdTextureImage* out);
+    void (*release)(GpuHdTextureImage* image);
+    void (*note_cache)(bool evicted);                      // a picture came to the card, or left it
+    const u16* (*bank)(u32 bank, int* width, int* height); // VRAM's words; null: there is no such bank
+};
+void gl_renderer_set_texture_source(const GlTextureSource* source); // stays valid; null: nobody
+void gl_renderer_set_hd_texture_mode(int on);                       // replaces, and keeps VRAM exact for that
+void gl_renderer_clear_hd_texture_cache();
+int gl_renderer_hd_texture_cached(u64 key_a, u64 key_b, i32* width, i32* height);
+int gl_renderer_select_texture_bank(u32 bank);           // for the textured draws that follow; 0 none
+int gl_renderer_select_texture_bank_live_clut(u32 bank); // palettes from VRAM
+int gl_renderer_texture_banks_supported();
+
+// --- What happened ---
+enum GlCoherence : u8 { // to VRAM
+    COH_FLUSH = 1,
+    COH_FILL,
+    COH_COPY_SOURCE,
+    COH_COPY,
+    COH_DRAW,
+    COH_PACK,
+    COH_ENSURE,
+    COH_PRESENT,
+    COH_UPLOAD,
+    COH_PEEK,
+    COH_DIFF,
+};
+struct GlCoherenceEvent {
+    u32 frame;
+    GlCoherence kind;
+    i16 x0, y0, x1, y1; // inclusive
+};
+bool gl_renderer_coh_arm(); // starts the record, 65,536 events
+u64 gl_renderer_coh_total();
+int gl_renderer_coh_get(u64 sequence, GlCoherenceEvent* out);
+
+struct GlBatchCounts {
+    u64 batches;  // of textured triangles
+    u64 ended[8]; // by why: texture, blending, mask bit, filter, backdrop, window, full, depth
+};
+u64 gl_renderer_batch_diag(GlBatchCounts* out);
+int gl_renderer_batch_sites(int untextured, int* codes, u64* counts, int max); // who ended batches, how often
+
+struct GlPendingRects {
+    int gpu_dirty;                      // the card holds what VRAM doesn't
+    int uploads, up[4], packs, pack[4]; // counts, and x0, y0, x1, y1 around them
+};
+void gl_renderer_diag(GlPendingRects* out);
+u64 gl_renderer_perf_prim_split(double* textured_share); // primitives so far
+void gl_renderer_scene_prim_counts(u64* all, u64* textured);
+
+struct GlScaleInfo {
+    i32 requested_scale, out_scale, gl_max_scale, gl_max_dim;
+    i32 gl_clamp_reason; // bits: 1 texture limit, 2 memory budget, 4 ceiling
+    i32 gl_alloc_retries, gl_budget_mib;
+    i32 fbo_w, fbo_h, window_w, window_h, hr_scale;
+    i32 windowed; // only displayed columns are drawn at the scale:
+    i32 hires_window_x, hires_window_w, hires_fbo_w, hires_fbo_h;
+    i32 hires_window_grows, hires_window_tiles, hires_window_mib;
+    i32 alloc_scale;
+};
+int gl_renderer_scale_info(GlScaleInfo* out); // 1 when the renderer works
+struct GlUploadCosts {
+    u64 flushes, rects, pixels, convert_ns, upload_ns, blit_ns;
+};
+void gl_renderer_runtime_diag(GlUploadCosts* out); // counted with PSX_RUNTIME_PERF_DIAG

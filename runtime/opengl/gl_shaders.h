@@ -1,0 +1,79 @@
+// The renderer's programs: GLSL, and what their variables mean to the C++ side.
+//
+// Vertices carry VRAM positions. Every drawing program places them on the surface at hand by the same rules, and
+// writes the mask bit into alpha.
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // gl_draw_shaders.cpp
+extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // gl_texture_shaders.cpp
+extern const char* const ENHANCED_FRAGMENT;       // the same with filters and replaced textures
+extern const char BLIT_VERTEX[], BLIT_FRAGMENT[]; // gl_copy_shaders.cpp: a rectangle of another texture
+extern const char PACK_FRAGMENT[];                // the colour surface back into 16-bit words
+extern const char STENCIL_FRAGMENT[];             // passes where the mask bit is set
+extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[]; // a wide picture shown within another
+extern const char RESCALE_FRAGMENT[];                     // a surface at another scale
+
+// Flags of a vertex.
+enum VertexFlags {
+    VERTEX_RAW = 1,
+    VERTEX_DITHERED = 2,
+    VERTEX_PERSPECTIVE_COLOR = 4,
+    VERTEX_DEPTH_CLEAR = 8
+};
+
+// One text of several parts.
+template <size_t... N> constexpr auto joined(const char (&... parts)[N]) {
+    std::array<char, (N + ...) - sizeof...(N) + 1> text{};
+    char* at = text.data();
+    ((at = std::copy_n(parts, N - 1, at)), ...);
+    return text;
+}
+
+// clang-format off
+
+// Where a vertex lies on the surface.
+inline constexpr char GLSL_PLACEMENT[] = R"(
+uniform vec2 u_shift;    // makes the sample in a pixel's corner the console's pixel
+uniform float u_xoff;    // surface column = VRAM column + this
+uniform float u_xhalf;   // half of the surface's columns
+uniform float u_xscale;  // backdrops are stretched around u_xcenter; negative: only what lies beyond the middle
+uniform float u_xcenter;
+uniform float u_zbias;   // brings a triangle forward when it is compared
+
+float stretched(float x) {
+    if (u_xscale >= 0.0) return (x - u_xcenter) * u_xscale + u_xcenter;
+    float s = -u_xscale, left = u_xcenter - u_xhalf / s, right = u_xcenter + u_xhalf / s;
+    return x < left ? left + (x - left) * s : x > right ? right + (x - right) * s : x;
+}
+
+float depth_of(float sz) {
+    if (sz <= 0.5) return 0.0;
+    return 1.0 - 512.0 / (max(sz * (1.0 - u_zbias) - (u_zbias > 0.0 ? 48.0 : 0.0), 1.0) + 256.0);
+}
+
+vec4 placed(vec2 position, float z, float w) {
+    vec2 clip = vec2((stretched(position.x) + u_shift.x + u_xoff) / u_xhalf, (position.y + u_shift.y) / 256.0) - 1.0;
+    return vec4(clip * w, z * w, w);
+}
+)";
+
+// The console's dithering. Colours become steps of 5 bits.
+inline constexpr char GLSL_DITHER[] = R"(
+uniform int u_dither;   // 1 on the console's pixels, 2 on the surface's
+uniform int u_accurate; // 5-bit steps are 8/255 wide, as the console blends; else 1/31
+
+const float DITHER[16] = float[](-4.0, 0.0, -3.0, 1.0, 2.0, -2.0, 3.0, -1.0, -3.0, 1.0, -4.0, 0.0, 3.0, -1.0, 2.0, -2.0);
+
+vec3 from_steps(vec3 k) { return u_accurate != 0 ? k * (8.0 / 255.0) : k / 31.0; }
+
+vec3 dithered(vec3 color, vec2 native) {
+    ivec2 p = ivec2(u_dither == 2 ? gl_FragCoord.xy : floor(native)) & 3;
+    return from_steps(clamp(floor((color * 255.0 + DITHER[p.y * 4 + p.x]) / 8.0), 0.0, 31.0));
+}
+
+// Surfaces round to 8 bits, the console cuts off.
+vec3 cut_off(vec3 color) { return floor(color * 255.0 + 0.01) / 255.0; }
+)";

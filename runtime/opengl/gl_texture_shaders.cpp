@@ -1,0 +1,334 @@
+// Textured triangles. Texels are looked up in VRAM's own words as the console does it: pages, palettes and texture
+// windows. The player's filters and replaced textures come on top.
+#include "runtime/opengl/gl_shaders.h"
+
+// clang-format off
+static constexpr auto s_textured_vertex = joined(R"(#version 330
+layout(location = 0) in vec2 a_pos;
+layout(location = 1) in vec2 a_uv;
+layout(location = 2) in float a_q;        // 1 / w for perspective; 0: none
+layout(location = 3) in float a_sz;       // the geometry engine's depth; 0: none
+layout(location = 4) in vec3 a_color;
+layout(location = 5) in uvec4 a_page;     // x and y of the page, of the palette
+layout(location = 6) in uvec4 a_limits;   // texels that belong to the primitive: u0, v0, u1, v1
+layout(location = 7) in uvec4 a_draw;     // colours of the page, blending + 1 (0: opaque), flags, filter
+layout(location = 8) in uint a_window;    // texture window, as the console's command has it
+layout(location = 9) in vec4 a_hd_source; // what a replaced texture stands for: x, y, w, h in texels
+
+noperspective out vec2 v_uv;
+noperspective out vec3 v_color;
+noperspective out vec2 v_native;
+out vec2 v_deep_uv;
+out vec3 v_deep_color;
+flat out uvec4 v_page, v_limits, v_draw;
+flat out uint v_window;
+flat out vec4 v_hd_source;
+flat out int v_deep, v_solid;
+)", GLSL_PLACEMENT, R"(
+void main() {
+    bool deep_color = (a_draw.z & 4u) != 0u && a_sz > 0.5;
+    gl_Position = placed(a_pos, depth_of(a_sz), a_q > 0.0 ? 1.0 / a_q : deep_color ? a_sz / 1024.0 : 1.0);
+    v_uv = v_deep_uv = a_uv;
+    v_color = v_deep_color = a_color;
+    v_native = a_pos;
+    v_page = a_page;
+    v_limits = a_limits;
+    v_draw = a_draw;
+    v_window = a_window;
+    v_hd_source = a_hd_source;
+    v_deep = (a_q > 0.0 ? 1 : 0) | (deep_color ? 2 : 0);
+    v_solid = a_sz > 0.5 ? 1 : 0;
+}
+)");
+const char* const TEXTURED_VERTEX = s_textured_vertex.data();
+
+static constexpr char TEXELS[] = R"(
+uniform usampler2D u_vram, u_palette;
+
+#define windowed ((v_window & 1023u) != 0u)
+#define limits ivec4(v_limits)
+
+uint word_at(ivec2 p) {
+    p &= ivec2(1023, 511);
+    return any(greaterThanEqual(p, textureSize(u_vram, 0))) ? 0u : texelFetch(u_vram, p, 0).r;
+}
+uint palette_at(int index) {
+    ivec2 p = ivec2(int(v_page.z) + index, v_page.w) & ivec2(1023, 511);
+    return any(greaterThanEqual(p, textureSize(u_palette, 0))) ? 0u : texelFetch(u_palette, p, 0).r;
+}
+
+ivec2 within_texture(ivec2 t) {
+    t &= 255;
+    if (!windowed) return clamp(t, limits.xy, limits.zw);
+    ivec2 mask = ivec2(v_window & 31u, (v_window >> 5) & 31u) * 8;
+    ivec2 offset = ivec2((v_window >> 10) & 31u, (v_window >> 15) & 31u) * 8;
+    return (t & ~mask) | (offset & mask);
+}
+
+uint fetch_texel(ivec2 t) {
+    t = within_texture(t);
+    ivec2 page = ivec2(v_page.xy);
+    if (v_draw.x == 0u) return palette_at(int(word_at(page + ivec2(t.x >> 2, t.y)) >> ((t.x & 3) * 4)) & 15);
+    if (v_draw.x == 1u) return palette_at(int(word_at(page + ivec2(t.x >> 1, t.y)) >> ((t.x & 1) * 8)) & 255);
+    return word_at(page + t);
+}
+
+// What a filter looks at beside the pixel's own texel must not wrap round to the page's other end.
+uint stable_texel(ivec2 t) { return fetch_texel(windowed ? t : clamp(t, limits.xy, limits.zw)); }
+
+vec3 color_of(uint word) { return from_steps(vec3(word & 31u, (word >> 5) & 31u, (word >> 10) & 31u)); }
+
+struct Texel {
+    vec3 color;
+    bool masked; // bit 15: may be see-through
+};
+Texel plain(uint word) { return Texel(color_of(word), (word & 0x8000u) != 0u); }
+
+Texel nearest(vec2 uv) {
+    uint word = fetch_texel(ivec2(floor(uv)));
+    if (word == 0u) discard;
+    return plain(word);
+}
+)";
+
+static constexpr char FILTERS[] = R"(
+uniform vec2 u_shift;
+uniform int u_aniso;
+
+Texel bilinear(vec2 uv) {
+    uv += u_shift;
+    ivec2 p = ivec2(floor(uv));
+    uint own = fetch_texel(p);
+    if (own == 0u) discard;
+    vec2 f = fract(uv) - 0.5;
+    ivec2 to = ivec2(f.x < 0.0 ? -1 : 1, f.y < 0.0 ? -1 : 1);
+    f = abs(f);
+    uint words[4] = uint[](own, fetch_texel(p + ivec2(to.x, 0)), fetch_texel(p + ivec2(0, to.y)), fetch_texel(p + to));
+    float weights[4] = float[]((1.0 - f.x) * (1.0 - f.y), f.x * (1.0 - f.y), (1.0 - f.x) * f.y, f.x * f.y);
+    vec3 color = vec3(0.0);
+    float sum = 0.0, masked = 0.0;
+    for (int i = 0; i < 4; i++) {
+        if (words[i] == 0u) continue;
+        color += color_of(words[i]) * weights[i];
+        masked += (words[i] & 0x8000u) != 0u ? weights[i] : 0.0;
+        sum += weights[i];
+    }
+    return Texel(color / sum, masked >= 0.5 * sum);
+}
+
+vec2 shortened(vec2 d) { return d * min(1.0, 8.0 / max(length(d), 0.0001)); }
+
+// The mean over the pixel's footprint; texels of another kind than the middle one stay out.
+Texel stable_bilinear(vec2 uv, vec2 dx, vec2 dy) {
+    uv += u_shift;
+    uint own = stable_texel(ivec2(floor(uv)));
+    if (own == 0u) discard;
+    dx = shortened(dx);
+    dy = shortened(dy);
+    int nx = int(clamp(ceil(length(dx)), 1.0, 4.0)), ny = int(clamp(ceil(length(dy)), 1.0, 4.0));
+    vec3 color = vec3(0.0);
+    float sum = 0.0;
+    for (int j = 0; j < ny; j++)
+        for (int i = 0; i < nx; i++) {
+            vec2 p = uv + dx * ((float(i) + 0.5) / float(nx) - 0.5) + dy * ((float(j) + 0.5) / float(ny) - 0.5) - 0.5;
+            ivec2 corner = ivec2(floor(p));
+            vec2 f = fract(p);
+            for (int k = 0; k < 4; k++) {
+                ivec2 step = ivec2(k & 1, k >> 1);
+                uint word = stable_texel(corner + step);
+                if (word == 0u || ((word ^ own) & 0x8000u) != 0u) continue;
+                float weight = (step.x != 0 ? f.x : 1.0 - f.x) * (step.y != 0 ? f.y : 1.0 - f.y);
+                color += color_of(word) * weight;
+                sum += weight;
+            }
+        }
+    return Texel(sum > 0.00001 ? color / sum : color_of(own), (own & 0x8000u) != 0u);
+}
+
+float unlike(uint a, uint b) {
+    vec3 d = color_of(a) - color_of(b);
+    vec3 yuv = abs(vec3(dot(d, vec3(0.299, 0.587, 0.114)), dot(d, vec3(-0.169, -0.331, 0.5)), dot(d, vec3(0.5, -0.419, -0.081))));
+    return dot(yuv, vec3(48.0, 7.0, 6.0)) + ((a == 0u) != (b == 0u) ? 64.0 : 0.0);
+}
+
+// Enlarged pixels keep hard edges, but these run diagonally where the picture does.
+Texel edge_directed(vec2 uv, vec2 dx, vec2 dy) {
+    ivec2 p = ivec2(floor(uv));
+    uint e = stable_texel(p);
+    if (e == 0u) discard;
+    Texel own = plain(e);
+    vec2 footprint = abs(dx) + abs(dy);
+    if (max(footprint.x, footprint.y) >= 0.5) return own;
+    vec2 from_middle = fract(uv) - 0.5;
+    ivec2 s = ivec2(from_middle.x < 0.0 ? -1 : 1, from_middle.y < 0.0 ? -1 : 1);
+#define NEAR(x, y) stable_texel(p + s * ivec2(x, y))
+    uint f = NEAR(1, 0), h = NEAR(0, 1);
+    if (e == f || e == h) return own;
+    uint i = NEAR(1, 1);
+    float across = unlike(e, NEAR(1, -1)) + unlike(e, NEAR(-1, 1)) + unlike(i, NEAR(0, 2)) + unlike(i, NEAR(2, 0)) + 4.0 * unlike(h, f);
+    float along = unlike(h, NEAR(-1, 0)) + unlike(h, NEAR(1, 2)) + unlike(f, NEAR(2, 1)) + unlike(f, NEAR(0, -1)) + 4.0 * unlike(e, i);
+    uint nearer = unlike(e, f) <= unlike(e, h) ? f : h;
+    if (across >= along || nearer == 0u) return own;
+    vec2 l = abs(from_middle) + 0.5;
+    float part = clamp((l.x + l.y - 1.5) / max(footprint.x + footprint.y, 0.001) + 0.5, 0.0, 1.0);
+    own.color = mix(own.color, color_of(nearer), part);
+    return own;
+}
+
+// A texture seen from far away: the mean of all texels that the pixel covers, up to 64 of them.
+Texel distant(Texel near, vec2 uv, vec2 dx, vec2 dy) {
+    vec2 axis = length(dx) >= length(dy) ? dx : dy;
+    float major = length(axis), minor = max(min(length(dx), length(dy)), 1.0);
+    if (major <= 1.0) return near;
+    int n = int(clamp(ceil(major / minor), 1.0, float(u_aniso)));
+    int k = int(clamp(ceil(max(minor, major / float(n))), 1.0, 8.0));
+    while (n * k * k > 64) k--;
+    vec3 color = vec3(0.0);
+    float count = 0.0;
+    for (int tap = 0; tap < n; tap++) {
+        ivec2 corner = ivec2(floor(uv + axis * ((float(tap) + 0.5) / float(n) - 0.5) - 0.5 * float(k - 1)));
+        for (int j = 0; j < k * k; j++) {
+            uint word = stable_texel(corner + ivec2(j % k, j / k));
+            if (word == 0u || ((word & 0x8000u) != 0u) != near.masked) continue;
+            color += color_of(word);
+            count += 1.0;
+        }
+    }
+    return count > 0.0 ? Texel(color / count, near.masked) : near;
+}
+)";
+
+static constexpr char REPLACED_TEXTURES[] = R"(
+uniform sampler2D u_hd_texture;
+
+vec4 replacement_at(vec2 uv, vec2 dx, vec2 dy) {
+    vec2 size = vec2(textureSize(u_hd_texture, 0)), source = max(v_hd_source.zw, vec2(1.0));
+    if ((v_draw.w & 15u) != 0u && !windowed && all(greaterThanEqual(uv, vec2(0.0))) && all(lessThan(uv, vec2(256.0)))) {
+        vec2 half_texel = 0.5 * source / size;
+        vec2 p = clamp(uv, vec2(limits.xy) + half_texel, vec2(limits.zw) + 1.0 - half_texel);
+        return textureGrad(u_hd_texture, (p - v_hd_source.xy) / source, dx / source, dy / source);
+    }
+    ivec2 own = ivec2(floor(uv)) & 255, p = within_texture(own);
+    vec2 fraction = fract(uv);
+    if (!windowed) fraction = mix(fraction, mix(vec2(0.0), vec2(0.999), greaterThan(own, p)), notEqual(own, p));
+    vec2 t = (vec2(p) + fraction - v_hd_source.xy) / source;
+    return texelFetch(u_hd_texture, clamp(ivec2(floor(t * size)), ivec2(0), ivec2(size) - 1), 0);
+}
+
+// The replacement holds palette indices.
+Texel indexed_replacement(vec2 uv, vec2 dx, vec2 dy) {
+    vec2 texels = vec2(textureSize(u_hd_texture, 0)) / max(v_hd_source.zw, vec2(1.0));
+    int n = int(clamp(ceil(max(length(dx * texels), length(dy * texels))), 1.0, 4.0));
+    vec3 color = vec3(0.0);
+    int found = 0;
+    bool masked = false;
+    for (int i = 0; i < n * n; i++) {
+        vec2 at = (vec2(i % n, i / n) + 0.5) / float(n) - 0.5;
+        vec2 p = uv + dx * at.x + dy * at.y;
+        ivec2 own = ivec2(floor(p)) & 255, inside = within_texture(own);
+        vec2 t = (vec2(inside) + fract(p) - v_hd_source.xy) / max(v_hd_source.zw, vec2(1.0));
+        ivec2 size = textureSize(u_hd_texture, 0);
+        vec4 texel = texelFetch(u_hd_texture, clamp(ivec2(floor(t * vec2(size))), ivec2(0), size - 1), 0);
+        uint word = texel.a < 0.5 ? 0u : palette_at(int(texel.r * 255.0 + 0.5));
+        if (word == 0u) continue;
+        if (found++ == 0) masked = (word & 0x8000u) != 0u;
+        color += color_of(word);
+    }
+    if (found == 0 || found * 2 < n * n) discard;
+    return Texel(color / float(found), masked);
+}
+
+Texel replaced(uint mode, vec2 uv, vec2 dx, vec2 dy) {
+    if (mode == 5u) return indexed_replacement(uv, dx, dy);
+    vec4 texel = replacement_at(uv, dx, dy);
+    if (mode == 1u) {
+        uint native = fetch_texel(ivec2(floor(uv)));
+        if (texel.a == 0.0 || native == 0u) discard;
+        return Texel(texel.rgb, (native & 0x8000u) != 0u);
+    }
+    if (mode == 2u) {
+        if (texel.a < 128.0 / 255.0) discard;
+        return Texel(texel.rgb, false);
+    }
+    if (mode == 4u) {
+        if (texel.a == 0.0) discard;
+        return Texel(texel.rgb, texel.a < 1.0);
+    }
+    bool masked = texel.a <= 242.0 / 255.0;
+    if (texel == vec4(0.0) || (!masked && texel.rgb == vec3(0.0))) discard;
+    return Texel(texel.rgb, masked);
+}
+)";
+
+static constexpr char FRAGMENT_HEAD[] = R"(#version 330
+noperspective in vec2 v_uv;
+noperspective in vec3 v_color;
+noperspective in vec2 v_native;
+in vec2 v_deep_uv;
+in vec3 v_deep_color;
+flat in uvec4 v_page, v_limits, v_draw;
+flat in uint v_window;
+flat in vec4 v_hd_source;
+flat in int v_deep, v_solid;
+
+out vec4 frag;
+out vec4 blend_factor; // alpha: how much of what lies beneath stays
+)";
+
+static constexpr char FRAGMENT_MAIN[] = R"(
+uniform int u_semipass; // 1 only texels that are never see-through, 2 only the others
+uniform int u_semimode; // 4: each vertex brings its own blending
+uniform int u_maskset;
+uniform int u_bcls;     // stencil only: 1 marks what glows, 2 unmarks
+
+void main() {
+    vec2 uv = (v_deep & 1) != 0 ? v_deep_uv : v_uv;
+    Texel texel = sampled(uv);
+    uint semi = v_draw.y;
+
+    if (u_bcls != 0) {
+        bool adds = texel.masked && (semi == 2u || semi == 4u);
+        if (u_bcls == 1 ? v_solid == 0 && !adds : semi != 0u && texel.masked) discard;
+        frag = vec4(0.0);
+        blend_factor = vec4(0.0);
+        return;
+    }
+    if (u_semipass == (texel.masked ? 1 : 2)) discard;
+
+    vec3 color = texel.color;
+    if ((v_draw.z & 1u) == 0u) color = clamp(color * ((v_deep & 2) != 0 ? v_deep_color : v_color) * 2.0, 0.0, 1.0);
+    color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native) : cut_off(color);
+
+    float beneath = 0.0;
+    if (u_semimode == 4 && semi != 0u && texel.masked) {
+        beneath = semi == 1u ? 0.5 : 1.0;
+        color *= semi == 1u ? 0.5 : semi == 4u ? 0.25 : 1.0;
+    }
+    frag = vec4(color, texel.masked || u_maskset != 0 ? 1.0 : 0.0);
+    blend_factor = vec4(0.0, 0.0, 0.0, beneath);
+}
+)";
+
+static constexpr char SAMPLE_NEAREST[] = R"(
+Texel sampled(vec2 uv) { return nearest(uv); }
+)";
+
+static constexpr char SAMPLE_ENHANCED[] = R"(
+Texel sampled(vec2 uv) {
+    vec2 dx = dFdx(uv), dy = dFdy(uv);
+    uint filtering = v_draw.w & 15u, replacing = v_draw.w >> 5;
+    if (replacing != 0u) return replaced(replacing, uv, dx, dy);
+    Texel texel;
+    if (filtering == 0u) texel = nearest(uv);
+    else if (filtering == 1u) texel = bilinear(uv);
+    else if (filtering == 2u) texel = stable_bilinear(uv, dx, dy);
+    else texel = edge_directed(uv, dx, dy);
+    return (v_draw.w & 16u) != 0u ? distant(texel, uv, dx, dy) : texel;
+}
+)";
+
+static constexpr auto s_textured_fragment = joined(FRAGMENT_HEAD, GLSL_DITHER, TEXELS, SAMPLE_NEAREST, FRAGMENT_MAIN);
+const char* const TEXTURED_FRAGMENT = s_textured_fragment.data();
+static constexpr auto s_enhanced_fragment =
+    joined(FRAGMENT_HEAD, GLSL_DITHER, TEXELS, FILTERS, REPLACED_TEXTURES, SAMPLE_ENHANCED, FRAGMENT_MAIN);
+const char* const ENHANCED_FRAGMENT = s_enhanced_fragment.data();

@@ -1,0 +1,261 @@
+// Textured primitives. Where texels come from, how they blend and what filters them rides in the vertices, so that much
+// can share a batch.
+#include <cmath>
+
+#include "runtime/opengl/gl_backend.h"
+#include "runtime/opengl/gl_draw.h"
+#include "runtime/opengl/gl_hd.h"
+#include "runtime/render/software.h"
+
+namespace {
+
+struct Corner {
+    int x, y, u, v;
+    u32 color; // 24 bits
+};
+
+struct Texturing {
+    u16 clut_x, clut_y, texpage;
+    bool raw;
+    bool rectangle;
+    int semi;
+};
+
+// Texels of one axis: those that the primitive shows, and how far its corners' coordinates are moved.
+struct Axis {
+    int low, high;
+    float shift;
+};
+
+} // namespace
+
+// --- Texels of a primitive ---
+
+// Corners stand on the texel after the last one shown. Towards lower texels it is the other end that has one too many.
+// `direction` is 0 where that can't be told; the other two are the texels from one pixel to the next, right and down.
+static Axis shown_texels(int low, int high, int direction, double right, double down) {
+    Axis axis = {low, high, 0};
+    if (low < high && direction > 0) axis.high--;
+    if (low < high && direction < 0) axis.low++;
+    const bool one_page = axis.low >> 8 == axis.high >> 8;
+    axis.low = one_page ? axis.low & 255 : 0;
+    axis.high = one_page ? axis.high & 255 : 255;
+    // Texels are those at the pixel's very corner, and a hair inside.
+    constexpr double HAIR = 1.0 / 2048;
+    axis.shift = float((direction < 0 ? 1 - HAIR : HAIR) - right * CORNER_X - down * CORNER_Y);
+    return axis;
+}
+
+static Axis triangle_axis(const Corner c[3], int Corner::*t) {
+    const auto [low, high] = std::minmax({c[0].*t, c[1].*t, c[2].*t});
+    const i64 area = i64(c[2].y - c[0].y) * (c[1].x - c[0].x) - i64(c[2].x - c[0].x) * (c[1].y - c[0].y);
+    if (g_precise.has_weight || area == 0) return shown_texels(low, high, 0, 0, 0);
+    const i64 u[] = {c[0].*t, c[1].*t, c[2].*t};
+    const i64 by_x = u[0] * (c[1].y - c[2].y) + u[1] * (c[2].y - c[0].y) + u[2] * (c[0].y - c[1].y);
+    const i64 by_y = u[0] * (c[2].x - c[1].x) + u[1] * (c[0].x - c[2].x) + u[2] * (c[1].x - c[0].x);
+    const double right = double(by_x) / double(area), down = double(by_y) / double(area),
+                 either = right + down;
+    const bool one_way = by_x == 0 || by_y == 0; // runs along rows or columns
+    return shown_texels(low, high, !one_way || either == 0 ? 0 : either > 0 ? 1 : -1, right, down);
+}
+
+// --- Adding ---
+
+static int filter_of(const Texturing& t, bool given_limits) {
+    if (g_bank.texture) return 0;
+    // Only precise corners keep still enough for these two.
+    const bool precise =
+        (g_precise.has_position || g_precise.has_weight) && (!given_limits || g_precise.has_texels);
+    const int mode = g_draw.tex_filter == 2 && !precise ? 0 : g_draw.tex_filter;
+    return mode | (precise && g_draw.tex_lod && !t.rectangle ? 16 : 0);
+}
+
+// What has to end the pending batch before this triangle; -1: nothing.
+static int reason_to_end(const BatchKey& key) {
+    const BatchKey& old = g_textured.key;
+    if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement)
+        return 0;
+    if (key.semi != old.semi) return 1;
+    if (key.mask_set != old.mask_set) return 2;
+    if (g_draw.mask_check && key.filter != old.filter) return 3;
+    if (key.gate != old.gate) return 4;
+    if ((g_draw.mask_check || !g_draw.window_batching) && key.window != old.window) return 5;
+    if (key.depth != old.depth || key.solid != old.solid) return 7;
+    return -1;
+}
+
+// Modes 0, 1 and 3 can share a batch, where each triangle brings its own blending.
+static int blend_key(int semi) { return semi < 0 || semi == 2 || g_draw.mask_check ? semi : 4; }
+
+static void prepare_texels(const Texturing& t) {
+    flush_cpu_upload();
+    if (!g_gl.pack_dirty.valid()) return;
+    const int colors = std::min(t.texpage >> 7 & 3, 2), x = (t.texpage & 15) * 64,
+              y = (t.texpage >> 4 & 1) * 256;
+    constexpr int PAGE_WORDS[] = {64, 128, 256}, CLUT_WORDS[] = {16, 256, 0};
+    // Both wrap round at VRAM's right edge.
+    const auto drawn = [&](int left, int top, int w, int h) {
+        return g_gl.pack_dirty.overlaps(vram_rect(left, top, w, h)) ||
+               g_gl.pack_dirty.overlaps(vram_rect(0, top, left + w - VRAM_W, h));
+    };
+    if (!g_bank.texture && drawn(x, y, PAGE_WORDS[colors], 256)) {
+        flush_batches(SITE_PAGE);
+        pack_flush();
+    } else if ((!g_bank.texture || g_bank.live_clut) && drawn(t.clut_x, t.clut_y, CLUT_WORDS[colors], 1)) {
+        flush_batches(SITE_CLUT);
+        pack_flush();
+    }
+}
+
+static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Axis v, bool given_limits) {
+    g_prims++, g_textured_prims++;
+    prepare_texels(t);
+
+    TexturedVertex out[3] = {};
+    const int filter = filter_of(t, given_limits);
+    const bool dithered = g_draw.dither && g_draw.dither_mode != GL_DITHER_OFF && !t.raw && !t.rectangle;
+    const u8 limits[] = {u8(u.low), u8(v.low), u8(u.high), u8(v.high)};
+    float x0 = 1e9f, y0 = 1e9f, x1 = -1e9f, y1 = -1e9f;
+    for (int i = 0; i < 3; i++) {
+        const Corner& c = corners[i];
+        TexturedVertex& o = out[i];
+        o.x = g_precise.has_position ? g_precise.x[i] : float(c.x);
+        o.y = g_precise.has_position ? g_precise.y[i] : float(c.y);
+        o.u = g_precise.has_texels ? g_precise.u[i] : float(c.u) + u.shift;
+        o.v = g_precise.has_texels ? g_precise.v[i] : float(c.v) + v.shift;
+        o.q = g_precise.has_weight ? g_precise.q[i] : 0;
+        o.r = u8(c.color), o.g = u8(c.color >> 8), o.b = u8(c.color >> 16);
+        o.page_x = u16((t.texpage & 15) * 64), o.page_y = u16((t.texpage >> 4 & 1) * 256);
+        o.clut_x = t.clut_x, o.clut_y = t.clut_y;
+        std::copy(limits, limits + 4, o.limits);
+        o.colors = u8(std::min(t.texpage >> 7 & 3, 2));
+        o.semi = u8(t.semi + 1);
+        o.flags = u8((t.raw ? VERTEX_RAW : 0) | (dithered ? VERTEX_DITHERED : 0));
+        o.filter = u8(filter);
+        o.window = g_draw.window;
+        x0 = std::min(x0, o.x), x1 = std::max(x1, o.x);
+        y0 = std::min(y0, o.y), y1 = std::max(y1, o.y);
+    }
+    const GLuint replacement = hd_texture_for(t.texpage, t.clut_x, t.clut_y, limits, t.semi >= 0, out);
+
+    const VramRect box =
+        VramRect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(
+            g_draw.area);
+    mark_gpu_written(box);
+    // The stencil learns nothing of the texels' own mask bits.
+    if (!g_draw.mask_check && !g_draw.mask_set) g_gl.stencil_stale.add(box.clipped(ALL_VRAM));
+    coh_record(COH_DRAW, box);
+    flush_flat(SITE_BEFORE_TEXTURED);
+
+    BatchKey key;
+    const float xs[] = {out[0].x, out[1].x, out[2].x};
+    key.semi = blend_key(t.semi);
+    key.gate = backdrop_gate(xs, true);
+    key.mask_set = g_draw.mask_set;
+    if (g_precise.has_position && g_precise.has_depth) {
+        key.depth = depth_mode_of_triangle(t.semi);
+        if (key.depth != DEPTH_NONE) depth_before_triangle();
+        depth_complete(out, key.depth);
+    }
+    key.solid = g_gl.bcls_on && out[0].sz > 0;
+    key.texels = g_bank.texture;
+    key.live_clut = g_bank.live_clut;
+    key.replacement = replacement;
+    key.filter = filter;
+    key.window = g_draw.window;
+
+    const int reason = g_textured.count ? reason_to_end(key) : -1;
+    if (reason >= 0) {
+        g_batch_counts.ended[reason]++;
+        flush_textured(SITE_TEXTURED_KEY);
+    }
+    if (g_textured.count + 3 > BATCH_VERTICES) {
+        g_batch_counts.ended[6]++;
+        flush_textured(SITE_TEXTURED_FULL);
+    }
+    if (!g_textured.count) g_textured.key = key;
+    g_textured.enhanced |= filter != 0 || replacement != 0;
+    std::copy(out, out + 3, g_textured.vertices + g_textured.count);
+    g_textured.count += 3;
+}
+
+static void draw_triangle(const Corner corners[3], const Texturing& t) {
+    add_triangle(corners, t, triangle_axis(corners, &Corner::u), triangle_axis(corners, &Corner::v), false);
+    g_precise = {};
+}
+
+// --- The backend's operations ---
+
+void glb_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2,
+                                int y2, int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
+    draw_both(
+        [&] {
+            const u32 color = u32(g_draw.mod_r | g_draw.mod_g << 8 | g_draw.mod_b << 16);
+            const Corner corners[] = {
+                {x0, y0, u0, v0, color}, {x1, y1, u1, v1, color}, {x2, y2, u2, v2, color}};
+            draw_triangle(corners, {clut_x, clut_y, texpage, g_draw.mod_raw, false, g_draw.semi()});
+        },
+        [&] {
+            sw_draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x, clut_y,
+                                      texpage);
+        });
+}
+
+void glb_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
+                                       u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
+                                       u16 texpage, int raw) {
+    draw_both(
+        [&] {
+            const Corner corners[] = {{x0, y0, u0, v0, c0}, {x1, y1, u1, v1, c1}, {x2, y2, u2, v2, c2}};
+            draw_triangle(corners, {clut_x, clut_y, texpage, raw != 0, false, g_draw.semi()});
+        },
+        [&] {
+            sw_draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2,
+                                             clut_x, clut_y, texpage, raw);
+        });
+}
+
+void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
+                                   u16 clut_y, u16 texpage) {
+    draw_both(
+        [&] {
+            if (w <= 0 || h <= 0) return;
+            const u32 color = u32(g_draw.mod_r | g_draw.mod_g << 8 | g_draw.mod_b << 16);
+            const Corner corners[] = {{x, y, u0, v0, color},     {x + w, y, u1, v0, color},
+                                      {x, y + h, u0, v1, color}, {x + w, y, u1, v0, color},
+                                      {x, y + h, u0, v1, color}, {x + w, y + h, u1, v1, color}};
+            const Texturing t = {clut_x, clut_y, texpage, g_draw.mod_raw, true, g_draw.semi()};
+            const Axis u = shown_texels(std::min(u0, u1), std::max(u0, u1), u1 - u0, double(u1 - u0) / w, 0);
+            const Axis v = shown_texels(std::min(v0, v1), std::max(v0, v1), v1 - v0, 0, double(v1 - v0) / h);
+            add_triangle(corners, t, u, v, true);
+            add_triangle(corners + 3, t, u, v, true);
+        },
+        [&] { sw_draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage); });
+}
+
+void glb_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage) {
+    glb_draw_textured_rect_scaled(x, y, w, h, u0, v0, u0 + w, v0 + h, clut_x, clut_y, texpage);
+}
+
+// --- Triangles in perspective ---
+
+void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x,
+                         u16 clut_y, int raw, int semi, int perspective) {
+    Corner corners[3];
+    for (int i = 0; i < 3; i++) {
+        const ProjectedVertex& p = fan[i];
+        const double x = p.x / p.w, y = p.y / p.w;
+        const auto channel = [](double c) { return u32(std::clamp(c, 0.0, 1.0) * 255 + 0.5); };
+        corners[i] = {int(std::floor(x)), int(std::floor(y)), int(p.u), int(p.v),
+                      channel(p.r) | channel(p.g) << 8 | channel(p.b) << 16};
+        g_precise.x[i] = float(x), g_precise.y[i] = float(y), g_precise.q[i] = float(1 / p.w);
+        g_precise.u[i] = float(p.u), g_precise.v[i] = float(p.v);
+    }
+    g_precise.has_position = g_precise.has_texels = true;
+    g_precise.has_weight = perspective != 0;
+    g_precise.has_depth = false;
+    add_triangle(corners, {clut_x, clut_y, texpage, raw != 0, false, semi},
+                 shown_texels(limits[0], limits[2], 0, 0, 0), shown_texels(limits[1], limits[3], 0, 0, 0),
+                 true);
+    g_precise = {};
+}

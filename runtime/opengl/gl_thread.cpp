@@ -1,0 +1,162 @@
+// The renderer on a thread of its own.
+#include "runtime/opengl/gl_thread.h"
+
+#include <SDL3/SDL.h>
+#include <cstdio>
+#include <cstring>
+
+#include "runtime/gpu/gpu.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/opengl/gl_draw.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/present/render_thread.h"
+
+u64 g_stale_presents;
+
+bool on_render_thread() { return g_gl.rth_on && rt_on_render_thread(); }
+
+void gl_enter(const char* reason) {
+    if (g_gl.rth_on && !rt_on_render_thread() && !rt_held()) rt_acquire(reason);
+}
+
+void gl_renderer_render_thread_sync(const char* name) { gl_enter(name); }
+int gl_renderer_render_thread_active() { return g_gl.rth_on; }
+
+// --- Requests beside the chip's drawing ---
+
+template <typename Request> static bool record(int op, const Request& request) {
+    void* room = gl_records() ? rt_cmd_begin(op, 0, sizeof request) : nullptr;
+    if (!room) return false;
+    std::memcpy(room, &request, sizeof request);
+    rt_cmd_commit();
+    return true;
+}
+
+struct Peek {
+    int x, y, w, h;
+    u16* out;
+};
+int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out) {
+    const bool inside = x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
+    if (!inside || !g_gl.raster_ok) return 0;
+    return record(RTH_PEEK, Peek{x, y, w, h, out}) || gl_renderer_fbo_peek(x, y, w, h, out);
+}
+
+bool record_scale(int level) { return record(RTH_SCALE, level); }
+
+struct Projected {
+    ProjectedVertex v[3];
+    u16 texpage, clut_x, clut_y;
+    int raw, semi, perspective;
+};
+void gl_renderer_draw_projected_triangle(const ProjectedVertex v[3], u16 texpage, u16 clut_x, u16 clut_y,
+                                         int raw, int semi, int perspective) {
+    const Projected p = {{v[0], v[1], v[2]}, texpage, clut_x, clut_y, raw, semi, perspective};
+    if (record(RTH_PROJECTED_TRIANGLE, p)) return;
+    gl_enter("projected_oversize");
+    draw_projected_triangle(v, texpage, clut_x, clut_y, raw, semi, perspective);
+}
+
+void gl_replay_request(int op, const void* payload) {
+    if (op == RTH_PEEK) {
+        const auto* p = static_cast<const Peek*>(payload);
+        gl_renderer_fbo_peek(p->x, p->y, p->w, p->h, p->out);
+    } else if (op == RTH_SCALE) {
+        dyn_apply(*static_cast<const int*>(payload));
+    } else if (op == RTH_PROJECTED_TRIANGLE) {
+        const auto* p = static_cast<const Projected*>(payload);
+        draw_projected_triangle(p->v, p->texpage, p->clut_x, p->clut_y, p->raw, p->semi, p->perspective);
+    }
+}
+
+// --- The thread's side ---
+
+static void execute(void*, const RtRecordHeader* record, const void* payload) {
+    if (record->type == RTH_FRAME) return frame_cost_end();
+    if (frame_cost_wanted()) frame_cost_begin();
+    gl_replay(record->type, payload);
+}
+
+static void bind(void*, bool on) {
+    if (on) {
+        SDL_GL_MakeCurrent(g_gl.win, static_cast<SDL_GLContext>(g_gl.ctx));
+        return;
+    }
+    if (rt_on_render_thread()) frame_cost_spoil();
+    p_glFlush();
+    SDL_GL_MakeCurrent(g_gl.win, nullptr);
+}
+
+// --- Start, stop, frames ---
+
+// Where memory is in charge of VRAM, both threads would want it.
+static bool eligible() {
+    return g_gl.raster_ok && !g_gl.cpu_authority() && !gpu_display_is_depth24() && !g_gl.pass_active &&
+           !psx_netplay_active() && !gl_renderer_interpolation_owns_cadence() && gr_backend() == GR_OPENGL;
+}
+
+int gl_renderer_render_thread_start(int max_frames) {
+    if (g_gl.rth_on) return 1;
+    if (!eligible()) return 0;
+    flush_drawing(SITE_THREAD);
+    flush_cpu_upload();
+    gl_present_thread_start();
+    constexpr u64 RING_BYTES = 32 << 20;
+    g_gl.rth_on = true;
+    if (!rt_start({RING_BYTES, std::clamp(max_frames, 1, 8), execute, bind, nullptr, nullptr})) {
+        g_gl.rth_on = false;
+        gl_present_thread_stop();
+        return 0;
+    }
+    gr_refresh_backend();
+    return 1;
+}
+
+void gl_renderer_render_thread_stop() {
+    if (!g_gl.rth_on) return;
+    rt_stop();
+    g_gl.rth_on = false;
+    gl_present_thread_stop();
+    gr_refresh_backend();
+}
+
+void gl_renderer_render_thread_frame_boundary() {
+    if (!g_gl.rth_on) return;
+    const bool may_run = eligible();
+    if (rt_held() && may_run) rt_release();
+    if (!may_run) gl_enter("ineligible");
+    if (!rt_held() && frame_cost_wanted()) record(RTH_FRAME, 0);
+    rt_frame_end();
+}
+
+// --- Report ---
+
+int gl_renderer_render_thread_json(char* out, size_t size) {
+    RtStats s = {};
+    rt_get_stats(&s);
+    const auto n = [](u64 value) { return static_cast<unsigned long long>(value); };
+    const auto ms = [](u64 ns) { return double(ns) / 1e6; };
+    int length = 0;
+    const auto add = [&](const char* format, auto... values) {
+        if (length >= 0 && size_t(length) < size)
+            length += std::snprintf(out + length, size - size_t(length), format, values...);
+    };
+    add("\"active\":%d,\"held\":%d,\"max_frames\":%d,\"records\":%llu,\"bytes\":%llu,\"frames_produced\":%"
+        "llu,"
+        "\"frames_consumed\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%llu,\"oversize\":%"
+        "llu,",
+        int(g_gl.rth_on), s.held, s.max_frames, n(s.records), n(s.bytes), n(s.frames_produced),
+        n(s.frames_consumed), n(g_stale_presents), n(s.acquires), n(s.releases), n(s.oversize));
+    add("\"backpressure_waits\":%llu,\"backpressure_ms\":%.3f,\"ring_full_waits\":%llu,\"ring_full_ms\":%.3f,"
+        "\"acquire_ms\":%.3f,\"render_busy_ms\":%.3f,\"render_idle_ms\":%.3f,\"ring_high_water\":%llu,"
+        "\"recent_acquires\":[",
+        n(s.backpressure_waits), ms(s.backpressure_ns), n(s.ring_full_waits), ms(s.ring_full_ns),
+        ms(s.acquire_ns), ms(s.render_busy_ns), ms(s.render_idle_ns), n(s.ring_high_water));
+    RtAcquireEvent events[16];
+    const int count = rt_acquire_events(events, 16);
+    for (int i = 0; i < count; i++)
+        add("%s{\"frame\":%llu,\"wait_us\":%.1f,\"reason\":\"%s\"}", i ? "," : "", n(events[i].frame),
+            double(events[i].wait_ns) / 1e3, events[i].reason);
+    add("]%s", "");
+    return length;
+}

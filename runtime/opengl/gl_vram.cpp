@@ -1,0 +1,287 @@
+// VRAM in memory and VRAM on the card. What the guest sends goes to memory first and to the card before it is needed
+// there; what the card draws comes back when someone reads it.
+#include <cstdlib>
+
+#include "platform/clock.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/opengl/gl_backend.h"
+#include "runtime/opengl/gl_draw.h"
+
+static constexpr int MOST_UPLOADS = 16;
+static VramRect s_uploads[MOST_UPLOADS];
+static int s_upload_count;
+
+static GlUploadCosts s_costs;
+
+static u16* vram_at(const VramRect& r) { return g_gl.vram + r.y0 * VRAM_W + r.x0; }
+
+// --- Written by the card ---
+
+void mark_gpu_written(const VramRect& rect) {
+    const VramRect r = rect.clipped(ALL_VRAM);
+    if (!r.valid()) return;
+    g_gl.pack_dirty.add(r);
+    if (!g_gl.cpu_authority()) g_gl.cpu_dirty.add(r);
+}
+
+bool software_draws() {
+    const bool another_view = g_gl.pass_active || g_gl.fg_drawing;
+    return !g_gl.raster_ok || g_gl.depth24_skip_up || (g_gl.cpu_authority() && !another_view);
+}
+
+// --- To the card ---
+
+// Joins two rectangles where that covers nothing else.
+static bool join(VramRect& r, const VramRect& n) {
+    VramRect both = r;
+    both.add(n);
+    const bool same_columns = n.x0 == r.x0 && n.x1 == r.x1 && r.y1 + 1 >= n.y0 && n.y1 >= r.y0 - 1;
+    const bool same_rows = n.y0 == r.y0 && n.y1 == r.y1 && r.x1 + 1 >= n.x0 && n.x1 >= r.x0 - 1;
+    const auto is = [&](const VramRect& o) {
+        return o.x0 == both.x0 && o.y0 == both.y0 && o.x1 == both.x1 && o.y1 == both.y1;
+    };
+    if (!same_columns && !same_rows && !is(r) && !is(n)) return false;
+    r = both;
+    return true;
+}
+
+void up_add(const VramRect& rect) {
+    const VramRect r = rect.clipped(ALL_VRAM);
+    if (!r.valid()) return;
+    for (int i = 0; i < s_upload_count; i++)
+        if (join(s_uploads[i], r)) return;
+    if (s_upload_count == MOST_UPLOADS && g_gl.raster_ok) flush_cpu_upload();
+    if (s_upload_count == MOST_UPLOADS) {
+        while (s_upload_count > 1) s_uploads[0].add(s_uploads[--s_upload_count]);
+        s_uploads[0].add(r);
+        return;
+    }
+    s_uploads[s_upload_count++] = r;
+}
+
+void drop_uploads() { s_upload_count = 0; }
+
+bool pass_refuses(const char* what, const VramRect& rect) {
+    return g_gl.pass_active && g_gl.pass_refuses && g_gl.pass_refuses(what, rect);
+}
+
+// The rectangle's words, and the colours that surfaces have for them.
+static void upload_words(const VramRect& r) {
+    static u32 s_colors[VRAM_W * VRAM_H];
+    const u64 start = monotonic_ns();
+    for (int y = 0; y < r.height(); y++) {
+        const u16* words = vram_at(r) + y * VRAM_W;
+        u32* out = s_colors + y * r.width();
+        for (int x = 0; x < r.width(); x++) {
+            const u32 p = words[x];
+            out[x] = (p & 31) << 3 | (p & 31 << 5) << 6 | (p & 31 << 10) << 9 | (p & 0x8000 ? 0xFF000000 : 0);
+        }
+    }
+    const u64 converted = monotonic_ns();
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glBindTexture(GL_TEXTURE_2D, g_gl.up_tex);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RGBA, GL_UNSIGNED_BYTE,
+                      s_colors);
+    p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
+    p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
+    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT,
+                      vram_at(r));
+    p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+    s_costs.pixels += u64(r.width()) * r.height();
+    s_costs.convert_ns += converted - start;
+    s_costs.upload_ns += monotonic_ns() - converted;
+}
+
+void flush_cpu_upload() {
+    if (!s_upload_count || !g_gl.raster_ok) return;
+    flush_drawing(SITE_UPLOAD);
+    VramRect rects[MOST_UPLOADS];
+    const int count = s_upload_count;
+    std::copy(s_uploads, s_uploads + count, rects);
+    s_upload_count = 0;
+    s_costs.flushes++;
+    s_costs.rects += u64(count);
+    for (int i = 0; i < count; i++) {
+        coh_record(COH_FLUSH, rects[i]);
+        upload_words(rects[i]);
+    }
+    const u64 start = monotonic_ns();
+    const auto show = [&](const Place& place) {
+        begin_place(place);
+        for (int i = 0; i < count; i++)
+            draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects[i]);
+    };
+    show({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM});
+    each_tile([&](const Place& tile) { show(tile); });
+    gl_rest();
+    s_costs.blit_ns += monotonic_ns() - start;
+}
+
+void gl_renderer_flush_cpu_uploads() {
+    gl_enter("flush_cpu_uploads");
+    if (!g_gl.raster_ok) return;
+    flush_batches(SITE_HOST_UPLOAD);
+    flush_cpu_upload();
+}
+
+// --- Into the card's words ---
+
+void pack_flush() {
+    if (!g_gl.raster_ok || !g_gl.pack_dirty.valid() || g_gl.fg_drawing) return;
+    drain_queue();
+    const VramRect r = g_gl.pack_dirty;
+    g_gl.pack_dirty = {};
+    coh_record(COH_PACK, r);
+    if (g_gl.hd_native_authority) {
+        p_glActiveTexture(GL_TEXTURE0);
+        p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
+        p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
+        p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
+        p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER,
+                          GL_UNSIGNED_SHORT, vram_at(r));
+        p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+        p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
+        return;
+    }
+    pack_surface(r);
+}
+
+// --- Back into memory ---
+
+static void read_words(const VramRect& r, u16* out, int row_length) {
+    p_glBindFramebuffer(GL_FRAMEBUFFER, g_gl.raw_fbo);
+    p_glPixelStorei(GL_PACK_ROW_LENGTH, row_length);
+    p_glPixelStorei(GL_PACK_ALIGNMENT, 2);
+    p_glReadPixels(r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, out);
+    p_glPixelStorei(GL_PACK_ALIGNMENT, 4);
+    p_glPixelStorei(GL_PACK_ROW_LENGTH, 0);
+}
+
+void ensure_cpu() {
+    if (!g_gl.raster_ok || !g_gl.cpu_dirty.valid() || on_render_thread()) return;
+    if (!g_gl.cpu_authority() && !psx_netplay_active()) {
+        flush_batches(SITE_READ);
+        flush_cpu_upload();
+        pack_flush();
+        read_words(g_gl.cpu_dirty, vram_at(g_gl.cpu_dirty), VRAM_W);
+        coh_record(COH_ENSURE, g_gl.cpu_dirty);
+    }
+    g_gl.cpu_dirty = {};
+}
+
+void gl_renderer_set_cpu_auth_dual(int on) {
+    gl_enter("set_cpu_auth_dual");
+    if (on) ensure_cpu(); // from here on the software renderer carries on with what stands there
+    g_gl.cpu_auth_dual = on != 0;
+}
+int gl_renderer_cpu_auth_dual() { return g_gl.cpu_auth_dual; }
+
+// --- Looking at the card's words ---
+
+static bool read_card(const VramRect& r, u16* out, GlCoherence kind) {
+    if (!g_gl.raster_ok || !r.valid() || r.x0 < 0 || r.y0 < 0 || r.x1 >= VRAM_W || r.y1 >= VRAM_H)
+        return false;
+    flush_batches(SITE_READ);
+    flush_cpu_upload();
+    g_gl.pack_dirty.add(r);
+    pack_flush();
+    coh_record(kind, r);
+    read_words(r, out, 0);
+    return true;
+}
+
+int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out) {
+    gl_enter("fbo_peek");
+    if (w <= 0 || h <= 0 || w > VRAM_W || h > VRAM_H || x < 0 || y < 0) return 0;
+    return read_card(vram_rect(x, y, w, h), out, COH_PEEK);
+}
+
+int gl_renderer_vram_diff(GlVramDiff* out) {
+    gl_enter("vram_diff");
+    auto* words = static_cast<u16*>(malloc(VRAM_W * VRAM_H * sizeof(u16)));
+    if (!words || !read_card(ALL_VRAM, words, COH_DIFF)) {
+        free(words);
+        return 0;
+    }
+    *out = {};
+    VramRect around;
+    for (int i = 0; i < VRAM_W * VRAM_H; i++) {
+        if (words[i] == g_gl.vram[i]) continue;
+        const int x = i % VRAM_W, y = i / VRAM_W;
+        around.add({x, y, x, y});
+        // Samples from all over, not just the first few.
+        if (out->mismatches++ % 977 == 0 && out->samples < 8)
+            out->sample[out->samples++] = {x, y, g_gl.vram[i], words[i]};
+    }
+    out->x0 = around.x0, out->y0 = around.y0, out->x1 = around.x1, out->y1 = around.y1;
+    free(words);
+    return 1;
+}
+
+// --- The backend's operations ---
+
+static void prepare_read() {
+    if (!g_gl.raster_ok) return;
+    depth24_upload_policy();
+    ensure_cpu();
+}
+
+void glb_vram_write(int x, int y, u16 value) {
+    if (pass_refuses("poke", vram_rect(x, y, 1, 1))) return;
+    if (g_gl.raster_ok) depth24_upload_policy();
+    sw_vram_write(x, y, value);
+    x &= VRAM_W - 1, y &= VRAM_H - 1;
+    up_add({x, y, x, y});
+}
+
+void glb_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
+    if (!src || w <= 0 || h <= 0 || pass_refuses("upload", vram_rect(x, y, w, h))) return;
+    if (g_gl.raster_ok) depth24_upload_policy();
+    sw_vram_transfer_in(x, y, w, h, src);
+    if (!depth24_skips_upload(x, y, w, h)) each_part(x, y, w, h, up_add);
+    coh_record(COH_UPLOAD, vram_rect(x, y, w, h));
+}
+
+u16 glb_vram_read(int x, int y) {
+    prepare_read();
+    return sw_vram_read(x, y);
+}
+void glb_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
+    prepare_read();
+    sw_vram_transfer_out(x, y, w, h, dst);
+}
+u32 glb_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
+    prepare_read();
+    return sw_render_display(out, pitch, x, y, w, h);
+}
+
+// From the surface that has the picture at the scale of the output, in pieces that wrap at no edge of VRAM.
+u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
+    if (!g_gl.raster_ok || g_gl.depth24_skip_up || g_gl.out_scale == 1)
+        return glb_render_display(out, pitch, x, y, w, h);
+    if (w <= 0 || h <= 0 || w > VRAM_W || h > VRAM_H) return 0;
+    flush_drawing(SITE_READ);
+    flush_cpu_upload();
+    const int s = g_gl.out_scale;
+    p_glPixelStorei(GL_PACK_ROW_LENGTH, GLint(pitch / sizeof(u32)));
+    each_part(x, y, w, h, [&](const VramRect& part) {
+        const int to_x = ((part.x0 - x) & (VRAM_W - 1)) * s, to_y = ((part.y0 - y) & (VRAM_H - 1)) * s;
+        const GlSurface* tile = hiw_ensure(part.x0, part.x1 + 1);
+        if (g_gl.hiw && !tile) return;
+        p_glBindFramebuffer(GL_FRAMEBUFFER, tile ? tile->fbo : g_gl.hr_fbo);
+        p_glReadPixels((part.x0 - (tile ? tile->x0 : 0)) * s, part.y0 * s, part.width() * s,
+                       part.height() * s, GL_BGRA, GL_UNSIGNED_BYTE,
+                       out + size_t(to_y) * (pitch / sizeof(u32)) + to_x);
+    });
+    p_glPixelStorei(GL_PACK_ROW_LENGTH, 0);
+    // Surfaces leave the lower bits of full colours empty.
+    const u32 spread = g_draw.accurate_blend ? 0x070707 : 0;
+    for (int row = 0; row < h * s; row++)
+        for (int column = 0; column < w * s; column++) {
+            u32& pixel = out[size_t(row) * (pitch / sizeof(u32)) + size_t(column)];
+            pixel = 0xFF000000 | pixel | (pixel >> 5 & spread);
+        }
+    return u32(w * s) * u32(h * s);
+}

@@ -1,0 +1,333 @@
+// Pictures wider than the console's, one for each display buffer. What reaches into their margins is drawn a second time,
+// there. Their middle is copied from VRAM's surface when they are shown.
+//
+// A column of the picture is a VRAM column + wide_xoff().
+#include <cmath>
+#include <cstdlib>
+
+#include "common/log.h"
+#include "runtime/opengl/gl_backend.h"
+#include "runtime/opengl/gl_draw.h"
+
+GlWideRules g_wide_rules;
+
+static bool s_fast = true;
+static int s_ablate; // see gl_renderer_set_ws_ablate
+static u64 s_recovered;
+static bool s_refusal_said;
+
+static int center_width() { return g_gl.wide.width - 2 * g_gl.wide.margin; }
+
+int wide_xoff() { return g_gl.wide.view_shift + g_gl.wide.margin - g_gl.wide.current_base; }
+
+// The middle is copied and needs no drawing.
+static bool copies_center() { return s_fast && !g_gl.wide.view_enabled && !wide_rules().draws_center; }
+
+// --- Surfaces ---
+
+static Place wide_place(const GlWideSlot& slot) {
+    const GlWide& w = g_gl.wide;
+    return {slot.fbo, w.width, slot.scale, 0, vram_rect(0, 0, w.width, VRAM_H)};
+}
+
+static void free_slot(GlWideSlot& slot) {
+    free_surface(&slot.tex, &slot.fbo, &slot.rb);
+    slot = {};
+}
+
+static void free_all() {
+    drain_queue();
+    for (GlWideSlot& slot : g_gl.wide.slots) free_slot(slot);
+    g_gl.wide.current = -1;
+}
+
+static int find_slot(int base) {
+    for (int i = 0; i < WIDE_SLOTS; i++)
+        if (g_gl.wide.slots[i].fbo && g_gl.wide.slots[i].base == base) return i;
+    return -1;
+}
+
+bool wide_make_slot(GlWideSlot* slot, int base, int scale) {
+    GlSurface s;
+    if (!make_surface(&s, 0, g_gl.wide.width, scale)) return false;
+    *slot = {base, s.tex, s.fbo, s.rb, scale, {}, 0, 0};
+    return true;
+}
+
+int wide_slot_for(int base) {
+    const GlWide& w = g_gl.wide;
+    if (w.width <= 0) return -1;
+    if (const int known = find_slot(base); known >= 0) return known;
+    const int scale = std::max(g_gl.alloc_scale, g_gl.out_scale);
+    if (g_gl.max_dim > 0 && g_gl.max_dim < std::max(w.width, VRAM_H) * scale) {
+        if (!s_refusal_said)
+            log_info("GL native-wide surface %dx%d at %dx exceeds the GPU limit %d; presenting 4:3",
+                     w.width * scale, VRAM_H * scale, scale, g_gl.max_dim);
+        s_refusal_said = true;
+        return -1;
+    }
+    for (int i = 0; i < WIDE_SLOTS; i++)
+        if (!g_gl.wide.slots[i].fbo)
+            return wide_make_slot(&g_gl.wide.slots[i], base, g_gl.out_scale) ? i : -1;
+    return -1;
+}
+
+void glb_wide_configure(int width, int margin) {
+    GlWide& w = g_gl.wide;
+    if (!g_gl.raster_ok) return;
+    flush_drawing(SITE_WIDE);
+    width = std::max(width, 0);
+    if (width != w.width) {
+        free_all();
+        s_refusal_said = false;
+    }
+    w.width = width;
+    w.margin = width ? margin : 0;
+}
+
+void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
+    GlWide& w = g_gl.wide;
+    if (!enabled) enabled = shift = pad_left = pad_right = 0;
+    if (w.view_enabled == enabled && w.view_shift == shift && w.view_pad_left == pad_left &&
+        w.view_pad_right == pad_right)
+        return;
+    flush_batches(SITE_WIDE);
+    w.view_enabled = enabled, w.view_shift = shift, w.view_pad_left = pad_left, w.view_pad_right = pad_right;
+}
+
+void* glb_wide_set_target(int key) {
+    flush_batches(SITE_WIDE);
+    GlWide& w = g_gl.wide;
+    w.current = g_gl.raster_ok ? wide_slot_for(key) : -1;
+    w.current_base = key;
+    return w.current >= 0 ? &w.slots[w.current] : nullptr;
+}
+
+void glb_wide_disable_target() {
+    flush_batches(SITE_WIDE);
+    g_gl.wide.current = -1;
+}
+
+// --- Which part of it is drawn ---
+
+bool wide_covered_by(int x, int w) {
+    const GlWide& wide = g_gl.wide;
+    return wide.current >= 0 && center_width() > 0 && x <= wide.current_base &&
+           x + w - wide.current_base >= center_width();
+}
+
+int backdrop_gate(const float x[3], bool textured) {
+    const GlWideRules& rules = wide_rules();
+    const GlWide& w = g_gl.wide;
+    if (w.width <= 0 || !rules.stretch) return 0;
+    if (rules.flat_backdrop && !textured) return 1;
+    if (rules.by_phase) return rules.backdrop;
+    constexpr float MARGIN = 24;
+    const float left = float(w.current_base), right = left + float(center_width());
+    const bool inside =
+        std::min({x[0], x[1], x[2]}) >= left - MARGIN && std::max({x[0], x[1], x[2]}) <= right + MARGIN;
+    return center_width() > 0 && !rules.tagged && inside;
+}
+
+static void set_stretch(Place& place, int gate) {
+    const GlWide& w = g_gl.wide;
+    if (!gate || !wide_rules().stretch || center_width() <= 0) return;
+    const auto share = [](int percent, float otherwise) {
+        return percent > 0 ? float(percent) / 100 : otherwise;
+    };
+    const float all = share(wide_rules().stretch_percent, float(w.width) / float(center_width()));
+    place.stretch = gate == 2 ? -share(wide_rules().edge_percent, all) : all;
+    place.stretch_center = float(w.current_base) + float(center_width()) / 2;
+}
+
+// Where a batch goes in the current wide picture.
+static Place draw_place(int gate) {
+    const GlWide& w = g_gl.wide;
+    Place place = wide_place(w.slots[w.current]);
+    place.xoff = wide_xoff();
+    VramRect rows = g_draw.area;
+    if (g_gl.pass_active) rows = rows.clipped(g_gl.pass_rect);
+    place.clip =
+        VramRect{w.view_pad_left, rows.y0, w.width - w.view_pad_right - 1, rows.y1}.clipped(place.clip);
+    set_stretch(place, gate);
+    return place;
+}
+
+bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
+    const GlWide& w = g_gl.wide;
+    if (w.current < 0 || w.reach == GlWide::NOT_HERE || s_ablate == 1) return false;
+    const bool inside = box.x0 >= w.current_base && box.x1 < w.current_base + center_width();
+    if (copies_center() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
+    *out = draw_place(batch.key.gate);
+    // The stencil doesn't know all mask bits of textures; what is drawn with the check on must.
+    if (!batch.mask_check) {
+        const VramRect drawn = {box.x0 + out->xoff - 2, box.y0 - 2, box.x1 + out->xoff + 2, box.y1 + 2};
+        const VramRect all = {0, drawn.y0, w.width - 1, drawn.y1};
+        g_gl.wide.slots[w.current].stencil_stale.add((out->stretch == 1 ? drawn : all).clipped(out->clip));
+    }
+    return s_ablate != 2;
+}
+
+// --- Mask stencils ---
+
+static void rebuild_slot(GlWideSlot& slot) {
+    if (!slot.fbo || !slot.stencil_stale.valid()) return;
+    drain_queue();
+    rebuild_stencil(wide_place(slot), slot.stencil_stale);
+    slot.stencil_stale = {};
+}
+
+void rebuild_wide_stencils() {
+    for (GlWideSlot& slot : g_gl.wide.slots) rebuild_slot(slot);
+}
+
+void wide_stencil_ready() {
+    const GlWide& w = g_gl.wide;
+    if (w.current >= 0 && g_draw.mask_check) rebuild_slot(g_gl.wide.slots[w.current]);
+}
+
+// --- Clearing ---
+
+static void clear_columns(int key, int x, int w, int y, int h, u16 color) {
+    const int slot = wide_slot_for(key);
+    const VramRect rect = vram_rect(x, y, w, h).clipped({0, 0, g_gl.wide.width - 1, VRAM_H - 1});
+    if (slot < 0 || !rect.valid()) return;
+    float rgba[4];
+    surface_color(color, rgba);
+    clear_place(wide_place(g_gl.wide.slots[slot]), rect, rgba);
+    gl_rest();
+}
+
+void glb_wide_clear(int key, int y, int h, u16 color) {
+    if (!g_gl.raster_ok || s_ablate == 1) return;
+    flush_drawing(SITE_WIDE);
+    clear_columns(key, 0, g_gl.wide.width, y, h, color);
+}
+
+void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
+    const GlWide& w = g_gl.wide;
+    if (!g_gl.raster_ok || s_ablate == 1 || w.margin <= 0 || center_width() <= 0) return;
+    flush_drawing(SITE_WIDE);
+    if (sides & 1) clear_columns(key, 0, w.margin, y, h, color);
+    if (sides & 2) clear_columns(key, w.width - w.margin, w.margin, y, h, color);
+}
+
+// --- The middle ---
+
+void wide_blit_center(int index) {
+    GlWide& w = g_gl.wide;
+    if (index < 0 || !copies_center() || center_width() <= 0) return;
+    GlWideSlot& slot = w.slots[index];
+    const VramRect middle = vram_rect(w.margin, 0, center_width(), VRAM_H);
+    slot.stencil_stale.add(middle);
+    // Columns of VRAM that a surface shows, into the place where they are in the wide picture.
+    const auto copy = [&](GLuint fbo, int x0, int width, int scale) {
+        const int from = std::max(slot.base, x0), to = std::min(slot.base + center_width(), x0 + width);
+        const int left = from - slot.base + w.margin, s = slot.scale;
+        if (from >= to) return;
+        p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
+        p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, slot.fbo);
+        p_glBlitFramebuffer((from - x0) * scale, 0, (to - x0) * scale, VRAM_H * scale, left * s, 0,
+                            (left + to - from) * s, VRAM_H * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    };
+    p_glDisable(GL_SCISSOR_TEST);
+    if (g_gl.hiw) hiw_ensure(slot.base, slot.base + center_width());
+    copy(g_gl.hr_fbo, 0, VRAM_W, g_gl.hr_scale);
+    for (int i = 0; i < g_tiles.count; i++) {
+        const GlSurface& tile = g_tiles.tiles[i];
+        copy(tile.fbo, tile.x0, tile.width, tile.scale);
+    }
+}
+
+// --- Reading back ---
+
+static u32 read_rows(int index, int y, int rows, u32* out, size_t pitch) {
+    const GlWideSlot& slot = g_gl.wide.slots[index];
+    const int s = slot.scale, w = g_gl.wide.width * s;
+    y = std::max(y * s, 0);
+    rows = std::min(rows, VRAM_H * s - y);
+    if (rows <= 0) return 0;
+    p_glBindFramebuffer(GL_FRAMEBUFFER, slot.fbo);
+    p_glPixelStorei(GL_PACK_ROW_LENGTH, GLint(pitch / sizeof(u32)));
+    p_glReadPixels(0, y, w, rows, GL_BGRA, GL_UNSIGNED_BYTE, out);
+    p_glPixelStorei(GL_PACK_ROW_LENGTH, 0);
+    for (int i = 0; i < rows; i++)
+        for (int x = 0; x < w; x++) out[size_t(i) * pitch / sizeof(u32) + size_t(x)] |= 0xFF000000;
+    return u32(w) * u32(rows);
+}
+
+static int complete_picture(int key) {
+    const int slot = g_gl.raster_ok ? find_slot(key) : -1;
+    if (slot < 0) return -1;
+    flush_drawing(SITE_WIDE);
+    flush_cpu_upload();
+    wide_blit_center(slot);
+    return slot;
+}
+
+u32 glb_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
+    const int slot = complete_picture(key);
+    return slot < 0 ? 0 : read_rows(slot, y, h * g_gl.wide.slots[slot].scale, out, pitch);
+}
+
+u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {
+    const int slot = complete_picture(key);
+    if (slot < 0) return 0;
+    const u32 w = u32(g_gl.wide.width * g_gl.wide.slots[slot].scale),
+              all = u32(VRAM_H * g_gl.wide.slots[slot].scale);
+    const u32 rows = std::min(all, capacity / w);
+    if (!rows) return 0;
+    if (width) *width = int(w);
+    if (height) *height = int(rows);
+    return read_rows(slot, 0, int(rows), out, w * sizeof(u32));
+}
+
+// --- Pictures within pictures ---
+
+void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
+                            int semi_mode) {
+    GlWide& wide = g_gl.wide;
+    const int from = find_slot(key);
+    if (!g_gl.raster_ok || wide.current < 0 || from < 0 || from == wide.current || w <= 0 || h <= 0) return;
+    flush_drawing(SITE_WIDE);
+    static GLuint s_program;
+    if (!s_program) s_program = build_program(FEEDBACK_VERTEX, FEEDBACK_FRAGMENT);
+    if (!s_program) return;
+    const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_program, name); };
+    const int to_x = dx + wide_xoff(), from_x = sx + wide.view_shift + wide.margin - key;
+
+    const Place place = draw_place(0);
+    begin_place(place);
+    p_glUseProgram(s_program);
+    p_glUniform4f(uniform("u_rect"), float(to_x), float(dy), float(to_x + w), float(dy + h));
+    p_glUniform2f(uniform("u_size"), float(wide.width), float(VRAM_H));
+    p_glUniform1f(uniform("u_dst_scale"), float(place.scale));
+    p_glUniform2f(uniform("u_src_delta"), float(from_x - to_x), float(sy - dy));
+    p_glUniform3f(uniform("u_mod"), r, g, b);
+    p_glUniform1i(uniform("u_raw"), raw);
+    p_glUniform1i(uniform("u_accurate"), g_draw.accurate_blend);
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glBindTexture(GL_TEXTURE_2D, wide.slots[from].tex);
+    p_glBindVertexArray(g_gl.empty_vao);
+    if (semi_mode >= 0) apply_psx_blend(semi_mode & 3);
+    p_glDrawArrays(GL_TRIANGLE_STRIP, 0, 4);
+    gl_rest();
+    wide.slots[wide.current].stencil_stale.add(vram_rect(to_x, dy, w, h).clipped(place.clip));
+}
+
+// --- Settings and counts ---
+
+int gl_renderer_set_wide_fast(int on) {
+    gl_enter("set_wide_fast");
+    return s_fast = on != 0;
+}
+int gl_renderer_get_wide_fast() { return s_fast; }
+
+void gl_renderer_set_ws_ablate(int level) {
+    gl_enter("set_ws_ablate");
+    s_ablate = level >= 0 && level <= 2 ? level : 0;
+}
+int gl_renderer_get_ws_ablate() { return s_ablate; }
+
+void gl_renderer_note_wide_triangle_recovery(int kept) { s_recovered += kept != 0 && g_gl.wide.width > 0; }
+u64 gl_renderer_wide_triangle_recovery_count() { return s_recovered; }

@@ -1,0 +1,32 @@
+// What overlay libraries get from the runtime. The list is PSX_OVERLAY_SLOTS in runtime/include/overlay_library.h.
+#include "runtime/core/interrupts.h"
+#include "runtime/core/translated_code.h"
+#include "runtime/overlay/overlay_local.h"
+
+extern "C" {
+
+// --- For functions in the common form -------------------------------------------------------------------------
+
+static void overlay_dispatch_call_probed(CPUState* ctx, u32 target, u32 return_address) {
+    psx_dispatch_call(ctx, target, return_address);
+}
+static void overlay_ci_at_wrapper(CPUState* ctx, u32 next) { psx_block_end(ctx, next); }
+static void overlay_ci_wrapper(CPUState* ctx) { psx_block_end(ctx, ctx->pc); }
+static void overlay_cpu_charge(u32 cycles) { psx_cyc_charge(cycles); }
+static void psx_icache_fetch_fn(CPUState* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
+// It leaves with ctx->pc at an address that it has no code for, and the interpreter goes on there.
+static void psx_native_bad_entry(CPUState*, u32 function, u32 pc) {
+    loader_log("function 0x%08X was entered at 0x%08X, where it has no code", function, pc);
+}
+
+// Calls never have to be unwound here.
+static int g_psx_call_bail, g_psx_bail_first, g_psx_bail_resolved;
+}
+
+#define PRESENT(name) (void*)&name,
+#define ABSENT(name) nullptr,
+
+PsxOverlayCallbacks* overlay_loader_callbacks() {
+    static PsxOverlayCallbacks s_callbacks = {{PSX_OVERLAY_SLOTS(PRESENT, PRESENT, ABSENT)}};
+    return &s_callbacks;
+}

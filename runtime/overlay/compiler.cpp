@@ -1,0 +1,317 @@
+#include "runtime/overlay/compiler.h"
+
+#include "common/json.h"
+#include "common/log.h"
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "runtime/overlay/overlay_local.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdarg>
+#include <cstdio>
+#include <cstdlib>
+#include <deque>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// --- The command --------------------------------------------------------------------------------------------------
+
+enum : size_t { LONGEST_COMMAND = 8191, TAIL = 8192, LONGEST_LINE = 1023 };
+
+std::vector<std::string> s_command;
+std::string s_folder, s_cache_root, s_captures;
+std::string s_degraded; // the first reason stays
+
+__attribute__((format(printf, 1, 2))) void degrade(const char* format, ...) {
+    char reason[600];
+    va_list args;
+    va_start(args, format);
+    vsnprintf(reason, sizeof reason, format, args);
+    va_end(args);
+    log_warn("WARNING: %s", reason);
+    if (s_degraded.empty()) s_degraded = reason;
+}
+
+std::vector<std::string> split(const std::string& command) {
+    std::vector<std::string> arguments;
+    bool is_quoted = false, begins = true;
+    for (const char c : command) {
+        if (c == '"') is_quoted = !is_quoted;
+        if (!is_quoted && isspace((u8)c)) {
+            begins = true;
+            continue;
+        }
+        if (begins) arguments.emplace_back();
+        begins = false;
+        if (c != '"') arguments.back() += c;
+    }
+    return arguments;
+}
+
+bool is_on_path(const std::string& program) {
+    if (program.find('/') != program.npos) return file_exists(program);
+    const char* path = getenv("PATH");
+    std::string folders = path ? path : "";
+    for (size_t at = 0; at <= folders.size();) {
+        const size_t end = std::min(folders.find(':', at), folders.size());
+        if (end > at && file_exists(folders.substr(at, end - at) + "/" + program)) return true;
+        at = end + 1;
+    }
+    return false;
+}
+
+// Paths that the command names must be there, or every run would fail.
+void check_paths(const std::vector<std::string>& command) {
+    for (size_t i = 0; i < command.size(); i++)
+        for (const std::string flag : {"--toveliler", "--runtime-include"}) {
+            std::string value;
+            if (command[i] == flag && i + 1 < command.size()) value = command[i + 1];
+            if (command[i].rfind(flag + "=", 0) == 0) value = command[i].substr(flag.size() + 1);
+            const fs::path path = s_folder.empty() ? fs::path(value) : fs::path(s_folder) / value;
+            std::error_code error;
+            if (!value.empty() && !fs::exists(path, error))
+                degrade("overlay autocompile cannot start: %s \"%s\" does not exist (resolved to \"%s\"). Every compile will fail "
+                        "and overlay execution will stay in the interpreter. Fix the path in [runtime] overlay_autocompile_cmd, "
+                        "or build the toveliler where it points.",
+                        flag.c_str(), value.c_str(), path.c_str());
+        }
+}
+
+std::vector<std::string> own_tool() {
+    const std::string tool = program_folder() + "/translate";
+    if (!file_exists(tool)) return {};
+    const u32 jobs = std::max(1u, std::thread::hardware_concurrency() / 2);
+    return {tool, "--captures", s_captures, "--libraries", overlay_tier_folder("gcc"), "--jobs", std::to_string(jobs)};
+}
+
+// --- One run, on a thread of its own --------------------------------------------------------------------------------
+
+struct Run {
+    std::string tail; // of its output
+    bool has_result = false;
+    u32 ok = 0, failed = 0, skipped = 0; // as the tool says
+    u32 refused = 0;                     // libraries that we couldn't use, and lines that made no sense
+    int exit_code = -1;
+};
+
+std::mutex s_lock; // for these four
+Run s_run;
+std::deque<Library*> s_ready;
+bool s_is_over;
+u32 s_prepared;
+
+std::thread s_thread;
+Process s_process;
+bool s_is_running;
+u32 s_runs, s_fails, s_consecutive_fails, s_published, s_failed_total;
+u64 s_retry_at_ms;
+
+u64 now_ms() { return monotonic_ns() / 1'000'000; }
+
+bool read_result(const std::string& line) {
+    Run r;
+    int end = 0;
+    if (sscanf(line.c_str(), "PSX_SHARD_RESULT ok=%u failed=%u skipped=%u%n", &r.ok, &r.failed, &r.skipped, &end) != 3 || !end)
+        return false;
+    for (const char* at = line.c_str() + end; *at; at++)
+        if (!isalnum((u8)*at) && !strchr(" \t_=", *at)) return false;
+    std::lock_guard lock(s_lock);
+    s_run.ok = r.ok;
+    s_run.failed = r.failed;
+    s_run.skipped = r.skipped;
+    s_run.has_result = true;
+    return true;
+}
+
+void read_line(const std::string& line) {
+    constexpr std::string_view PUBLISHED = "PSX_SHARD_PUBLISHED ";
+    if (read_result(line) || line.rfind(PUBLISHED, 0) != 0 || line.size() == PUBLISHED.size()) return;
+    Library* library = overlay_loader_prepare_published(line.c_str() + PUBLISHED.size());
+    std::lock_guard lock(s_lock);
+    s_prepared++;
+    if (library) s_ready.push_back(library);
+    else s_run.refused++;
+}
+
+void refuse_output() {
+    std::lock_guard lock(s_lock);
+    s_run.refused++;
+}
+
+// `line` is what was read of the last one.
+struct Lines {
+    std::string line;
+    bool is_cut = false;
+
+    void take(char c) {
+        if (c == '\n') end();
+        else if (line.size() == LONGEST_LINE) is_cut = true;
+        else if (c != '\r') line += c;
+    }
+    void end() {
+        if (is_cut) refuse_output();
+        else read_line(line);
+        line.clear();
+        is_cut = false;
+    }
+};
+
+void keep_output(const char* text, size_t size) {
+    std::lock_guard lock(s_lock);
+    s_run.tail.append(text, size);
+    if (s_run.tail.size() > TAIL) s_run.tail.erase(0, s_run.tail.size() - TAIL);
+}
+
+// The process ends with the thread that started it, so that is this one.
+void run_tool(const ProcessStart start) {
+    std::string error;
+    Lines lines;
+    if (s_process.start(start, &error)) {
+        char buffer[1024];
+        for (int count; (count = s_process.read(buffer, sizeof buffer)) != 0;) {
+            if (count < 0) continue;
+            keep_output(buffer, (size_t)count);
+            for (int i = 0; i < count; i++) lines.take(buffer[i]);
+        }
+        if (!lines.line.empty()) refuse_output();
+        s_process.wait();
+        s_run.exit_code = s_process.exit_code();
+    } else {
+        keep_output(error.data(), error.size());
+    }
+    std::lock_guard lock(s_lock);
+    s_is_over = true;
+}
+
+// --- How it went ------------------------------------------------------------------------------------------------------
+
+void note_failure() {
+    enum : u64 { FIRST_PAUSE_MS = 1000, LONGEST_PAUSE_MS = 300000 };
+    s_fails++;
+    s_retry_at_ms = now_ms() + std::min<u64>(FIRST_PAUSE_MS << std::min(s_consecutive_fails, 20u), LONGEST_PAUSE_MS);
+    if (++s_consecutive_fails != 3) return;
+    degrade("overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled to native code, so overlay "
+            "execution stays in the interpreter. Check [runtime] overlay_autocompile_cmd in game.toml: every path in it must "
+            "resolve from the process working directory.",
+            s_consecutive_fails, s_run.exit_code);
+    log_plain_error("%s", s_run.tail.empty() ? "    (no output captured)" : s_run.tail.c_str());
+}
+
+void finish_run() {
+    s_thread.join();
+    s_process.close();
+    s_is_running = false;
+    s_failed_total += s_run.failed;
+    overlay_loader_rescan();
+    const bool went_well = s_run.has_result && !s_run.failed && !s_run.refused && !s_run.exit_code;
+    if (!went_well) return note_failure();
+    s_consecutive_fails = 0;
+    s_retry_at_ms = 0;
+}
+
+} // namespace
+
+void autocompile_set_cache_paths(const std::string& cache_root, const std::string& captures) {
+    s_cache_root = cache_root;
+    s_captures = captures;
+}
+
+void autocompile_configure(const std::string& command, const std::string& folder) {
+    s_command.clear();
+    s_folder = folder;
+    if (command.size() > LONGEST_COMMAND)
+        return log_error("overlay autocompile command is %zu chars, over the %zu-char limit; autocompile DISABLED. Shorten the "
+                         "command (an @file for long --force-interior lists) instead of relying on truncation.",
+                         command.size(), (size_t)LONGEST_COMMAND);
+    s_command = command.empty() ? own_tool() : split(command);
+    if (s_command.empty()) return;
+    if (!is_on_path(s_command[0]))
+        degrade("overlay autocompile interpreter \"%s\" does not resolve on PATH; every compile run will fail and overlay execution "
+                "will stay in the interpreter.",
+                s_command[0].c_str());
+    check_paths(s_command);
+}
+
+bool autocompile_configured() { return !s_command.empty(); }
+
+bool autocompile_toolchain_available() {
+    static const bool s_has_one = is_on_path("gcc") || is_on_path("cc") || is_on_path("clang");
+    return s_has_one;
+}
+
+bool autocompile_busy() { return s_is_running; }
+
+bool autocompile_request() {
+    if (s_command.empty() || s_is_running || now_ms() < s_retry_at_ms) return false;
+    s_run = {};
+    s_is_over = false;
+    ProcessStart start;
+    start.arguments = s_command;
+    start.folder = s_folder;
+    start.environment = {"PSX_OVERLAY_CACHE_DIR=" + s_cache_root,
+                         "PSX_OVERLAY_CAPTURES=" + s_captures,
+                         "PSX_OVERLAY_LIBRARY_DIR=" + overlay_tier_folder("gcc"),
+                         std::string("PSX_OVERLAY_ARCH_ABI=") + overlay_loader_arch_abi(),
+                         "PSX_OVERLAY_FLAVOR=0",
+                         "PSX_OVERLAY_LIVE_AUTOCOMPILE=1"};
+    start.low_priority = true;
+    s_thread = std::thread(run_tool, start);
+    s_is_running = true;
+    s_runs++;
+    return true;
+}
+
+void autocompile_poll_main() {
+    if (!s_is_running) return;
+    std::unique_lock lock(s_lock);
+    if (!s_ready.empty()) { // one a frame
+        Library* library = s_ready.front();
+        s_ready.pop_front();
+        lock.unlock();
+        s_published += overlay_loader_commit_published(library) > 0;
+        return;
+    }
+    const bool is_over = s_is_over;
+    lock.unlock();
+    if (is_over) finish_run();
+}
+
+void autocompile_shutdown() {
+    if (!s_is_running) return;
+    s_process.kill();
+    s_thread.join();
+    s_process.close();
+    for (Library* library : s_ready) overlay_loader_discard_prepared(library);
+    s_ready.clear();
+    s_is_running = false;
+}
+
+const char* autocompile_degraded_reason() { return s_degraded.empty() ? nullptr : s_degraded.c_str(); }
+
+int autocompile_status_json(char* buffer, size_t size) {
+    enum : size_t { SHOWN = 900 };
+    std::lock_guard lock(s_lock);
+    const u64 now = now_ms();
+    JsonText json(buffer, size);
+    json.format("{\"degraded\":%d,\"degraded_reason\":", !s_degraded.empty());
+    json.string(s_degraded.c_str());
+    json.format(",\"configured\":%d,\"state\":\"%s\",\"runs\":%u,\"fails\":%u,\"rescans\":%u,\"last_exit\":%d,"
+                "\"consecutive_fails\":%u,\"retry_ms\":%llu",
+                !s_command.empty(), !s_is_running ? "idle" : s_is_over ? "done" : "running", s_runs, s_fails,
+                s_published + s_runs - s_is_running, s_run.exit_code, s_consecutive_fails,
+                (unsigned long long)(s_retry_at_ms > now ? s_retry_at_ms - now : 0));
+    json.format(",\"shard_ok\":%u,\"shard_fail\":%u,\"shard_skipped\":%u,\"shard_fail_total\":%u,\"shard_result_seen\":%d",
+                s_run.ok, s_run.failed, s_run.skipped, s_failed_total, s_run.has_result);
+    json.format(",\"publish_ready\":%zu,\"publish_prepare_count\":%u,\"publish_prepare_fail\":%u,\"output_tail\":", s_ready.size(),
+                s_prepared, s_run.refused);
+    json.string(s_run.tail.substr(s_run.tail.size() - std::min(s_run.tail.size(), (size_t)SHOWN)).c_str());
+    json.raw("}");
+    return (int)json.length();
+}

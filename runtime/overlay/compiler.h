@@ -1,0 +1,32 @@
+// Makes overlay libraries in the background: runs the translator on what was captured, takes over each library that it tells of,
+// and hands them to the dispatcher between two frames.
+//
+// The tool is ours (translate --captures), or a command of the player's own. It finds in its environment
+//     PSX_OVERLAY_CAPTURES        the capture file
+//     PSX_OVERLAY_CACHE_DIR       the cache's root
+//     PSX_OVERLAY_LIBRARY_DIR     the folder in there for this game and this build
+//     PSX_OVERLAY_ARCH_ABI        for which machine; PSX_OVERLAY_FLAVOR=0, PSX_OVERLAY_LIVE_AUTOCOMPILE=1
+// and says, a line each:
+//     PSX_SHARD_PUBLISHED path
+//     PSX_SHARD_RESULT ok=3 failed=0 skipped=41
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+
+// An empty command is our own tool. Blanks separate its arguments; quotation marks keep them together. No shell sees it.
+void autocompile_configure(const std::string& command, const std::string& folder);
+void autocompile_set_cache_paths(const std::string& cache_root, const std::string& captures);
+
+bool autocompile_configured();
+bool autocompile_toolchain_available(); // the machine has a C compiler
+bool autocompile_busy();
+// Starts a run. False while one is going on, and for a while after one that failed.
+bool autocompile_request();
+void autocompile_poll_main(); // at each vertical blank
+void autocompile_shutdown();
+
+// Why nothing is being compiled; null while all is well.
+const char* autocompile_degraded_reason();
+int autocompile_status_json(char* buffer, size_t size);

@@ -1,0 +1,110 @@
+// Opens overlay libraries. Whatever is wrong with one, its functions stay interpreted.
+#include "runtime/overlay/overlay_local.h"
+
+#include "common/crc32.h"
+#include "platform/files.h"
+#include "platform/libraries.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <mutex>
+
+static char s_last_message[256];
+static std::mutex s_message_lock; // libraries are prepared on another thread
+
+void loader_log(const char* format, ...) {
+    std::lock_guard lock(s_message_lock);
+    va_list args;
+    va_start(args, format);
+    vsnprintf(s_last_message, sizeof s_last_message, format, args);
+    va_end(args);
+}
+const char* overlay_loader_last_msg() {
+    static char s_copy[sizeof s_last_message];
+    std::lock_guard lock(s_message_lock);
+    memcpy(s_copy, s_last_message, sizeof s_copy);
+    return s_copy;
+}
+
+Library::~Library() {
+    if (state != LOADED) library_close(handle);
+}
+
+template <typename T> static T symbol(const Library& library, const char* name) {
+    return reinterpret_cast<T>(library_symbol(library.handle, name));
+}
+
+static std::string function_name(u32 address) {
+    char name[16];
+    snprintf(name, sizeof name, "func_%08X", address);
+    return name;
+}
+
+void (*library_function(const Library& library, u32 address))(CPUState*) {
+    return symbol<void (*)(CPUState*)>(library, function_name(address).c_str());
+}
+
+// The system's loader trusts what it maps: half a file would end the program.
+static bool file_is_whole(const Library& library, std::string& error) {
+    enum : u32 { LARGEST = 256 << 20 };
+    std::vector<u8> file;
+    if (read_file(library.path, file, LARGEST, &error) != FileRead::ok) return false;
+    const Manifest& manifest = library.manifest;
+    error = "the file is damaged";
+    return !manifest.has_file || (file.size() == manifest.file_size && crc32_compute(file.data(), file.size()) == manifest.file_crc);
+}
+
+// The pair is checked so that a library and the manifest of another one, just being replaced, never meet.
+static bool is_pair(const Library& library) {
+    auto pair_id = symbol<u64 (*)()>(library, "overlay_pair_id");
+    return library.manifest.has_pair ? pair_id && pair_id() == library.manifest.pair_id : !pair_id;
+}
+
+static bool check_exports(const Library& library) {
+    const char* path = library.path.c_str();
+    auto abi = symbol<u32 (*)()>(library, "overlay_abi");
+    if (!abi || abi() != PSX_OVERLAY_ABI) {
+        loader_log("ABI/flavor mismatch in %s: dll=0x%X runtime=0x%X — rejecting without pathname deletion", path,
+                   abi ? abi() : 0, PSX_OVERLAY_ABI);
+        return false;
+    }
+    if (!is_pair(library)) {
+        loader_log("DLL/manifest pair mismatch in %s -- rejecting without deleting (publication may be in progress)", path);
+        return false;
+    }
+    if (!symbol<void*>(library, "overlay_init")) {
+        loader_log("no overlay_init in %s", path);
+        return false;
+    }
+    for (const ManifestFunction& function : library.manifest.functions) {
+        if (library_function(library, function.entry)) continue;
+        loader_log("manifest/export mismatch in %s: missing %s -- rejecting whole DLL", path,
+                   function_name(function.entry).c_str());
+        return false;
+    }
+    if (!symbol<void*>(library, "overlay_flush_cycles")) {
+        loader_log("no ABI-v11 cycle flush export in %s", path);
+        return false;
+    }
+    return true;
+}
+
+bool library_open_checked(Library& library) {
+    std::string error;
+    if (file_is_whole(library, error)) library.handle = library_open(library.path, &error);
+    if (!library.handle) {
+        loader_log("LoadLibrary(%s) failed: %s", library.path.c_str(), error.c_str());
+        return false;
+    }
+    if (check_exports(library)) return true;
+    library_close(library.handle);
+    library.handle = nullptr;
+    return false;
+}
+
+void library_start(Library& library) {
+    symbol<void (*)(PsxOverlayCallbacks*)>(library, "overlay_init")(overlay_loader_callbacks());
+    library.code = symbol<PsxCode (*)(u32)>(library, "overlay_code");
+    library.flush_cycles = symbol<void (*)()>(library, "overlay_flush_cycles");
+    loader_log("loaded %s -> %zu candidates", library.path.c_str(), library.manifest.functions.size());
+}

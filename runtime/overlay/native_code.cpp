@@ -1,0 +1,222 @@
+#include "runtime/overlay/native_code.h"
+
+#include "common/crc32.h"
+#include "runtime/core/code_tables.h"
+#include "runtime/core/translated_code.h"
+#include "runtime/include/guest_instruction.h"
+#include "runtime/memory/code_tracking.h"
+#include "runtime/memory/memory.h"
+#include "runtime/overlay/overlay_local.h"
+
+#include <algorithm>
+
+namespace {
+
+struct NativeFunction {
+    u32 address, crc, range_count;
+    const PsxCodeRange* ranges;
+    PsxCode code;     // null until its library is loaded
+    Library* library; // null: compiled in
+    enum { UNKNOWN, LOADED, OTHER } in_memory;
+    u32 generation; // of that memory, when it was compared
+    bool blocked;
+
+    Tier tier() const { return library ? library->tier : TIER_BUILT_IN; }
+};
+// By address, and for each address in the order in which they are tried.
+std::vector<NativeFunction> s_functions;
+
+bool s_runs = true;
+std::vector<u32> s_blocked_addresses;
+OverlayCounters s_counters;
+
+struct ByAddress {
+    bool operator()(const NativeFunction& f, u32 address) const { return f.address < address; }
+    bool operator()(u32 address, const NativeFunction& f) const { return address < f.address; }
+};
+
+// Later ones win over earlier ones of the same kind: they were made from more of the guest's code.
+void take_in(std::vector<NativeFunction>& more) {
+    std::stable_sort(more.begin(), more.end(), [](const NativeFunction& a, const NativeFunction& b) { return a.address < b.address; });
+    std::vector<NativeFunction> all(s_functions.size() + more.size());
+    std::merge(more.begin(), more.end(), s_functions.begin(), s_functions.end(), all.begin(),
+               [](const NativeFunction& a, const NativeFunction& b) {
+                   return a.address != b.address ? a.address < b.address : a.tier() > b.tier();
+               });
+    s_functions.swap(all);
+    code_tables_renew();
+}
+
+u32 physical(u32 address) { return address & 0x1FFFFFFF; }
+
+// --- Whether the guest's memory holds what a function was made from -------------------------------------------
+
+bool is_branch_likely(Instruction i) { return i.opcode() >= 20 && i.opcode() <= 23; }
+bool is_coprocessor_branch(Instruction i) { return i.opcode() >= 16 && i.opcode() <= 19 && i.rs() == 8; }
+
+bool is_in_ranges(const NativeFunction& f, u32 address) {
+    return std::any_of(f.ranges, f.ranges + f.range_count,
+                       [&](const PsxCodeRange& r) { return address - physical(r.start) < r.length; });
+}
+
+// Whether all of it is code that a compiler writes, with every delay slot among the bytes that were compared.
+bool ranges_delay_slots_hashed(const NativeFunction& f) {
+    auto word = [](u32 address) {
+        u32 value;
+        memcpy(&value, memory_get_ram_ptr() + address, 4);
+        return Instruction{value};
+    };
+    for (u32 r = 0; r < f.range_count; r++) {
+        u32 start = physical(f.ranges[r].start);
+        for (u32 at = start; at < start + f.ranges[r].length; at += 4) {
+            Instruction i = word(at);
+            bool is_odd_regimm = i.opcode() == OP_REGIMM && (i.rt() & ~17u);
+            if (is_branch_likely(i) || is_coprocessor_branch(i) || is_odd_regimm) return false;
+            if (!is_control_transfer(i)) continue;
+            if (!is_in_ranges(f, at + 4)) return false;
+            Instruction slot = word(at + 4);
+            if (is_control_transfer(slot) || is_branch_likely(slot) || is_coprocessor_branch(slot)) return false;
+        }
+    }
+    return true;
+}
+
+u32 crc_in_memory(const NativeFunction& f) {
+    u32 crc = 0xFFFFFFFF;
+    for (u32 i = 0; i < f.range_count; i++)
+        crc = crc32_update(crc, memory_get_ram_ptr() + physical(f.ranges[i].start), f.ranges[i].length);
+    return ~crc;
+}
+
+bool is_in_memory(NativeFunction& f) {
+    u32 generation = 0;
+    for (u32 i = 0; i < f.range_count; i++) {
+        u32 start = physical(f.ranges[i].start), size = f.ranges[i].length;
+        if (start >= g_psx_ram_size || size > g_psx_ram_size - start || code_is_watched(start, size)) return false;
+        code_tracking_watch_code(start, size);
+        generation += overlay_watch_pagegen_sum(start, size);
+    }
+    if (f.in_memory != NativeFunction::UNKNOWN && f.generation == generation) return f.in_memory == NativeFunction::LOADED;
+    s_counters.compared++;
+    bool is_it = crc_in_memory(f) == f.crc && (!f.library || ranges_delay_slots_hashed(f));
+    if (!is_it && f.in_memory == NativeFunction::LOADED) s_counters.replaced++;
+    f.in_memory = is_it ? NativeFunction::LOADED : NativeFunction::OTHER;
+    f.generation = generation;
+    return is_it;
+}
+
+// --- Functions of libraries -----------------------------------------------------------------------------------
+
+bool may_run(const NativeFunction& f) {
+    return !f.blocked && (!f.library || (s_runs && f.library->state != Library::REFUSED &&
+                                         !std::count(s_blocked_addresses.begin(), s_blocked_addresses.end(),
+                                                     physical(f.address))));
+}
+
+// Stands in for a library's function that only knows the common form.
+PsxFlow call_plain_function(CPUState* ctx, i32 left, u64 next) {
+    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), (u32)next, ByAddress());
+    auto f = std::find_if(first, last, [](const NativeFunction& f) {
+        return f.code == call_plain_function && may_run(f) && f.in_memory == NativeFunction::LOADED;
+    });
+    if (f == last) return {left, next};
+    return translated_code_call_function(ctx, left, next, library_function(*f->library, f->address),
+                                         f->library->flush_cycles);
+}
+
+// Gives the functions of a library that was just loaded their code.
+void connect(Library* library) {
+    for (NativeFunction& f : s_functions) {
+        if (f.library != library) continue;
+        f.code = library->code ? library->code(f.address) : call_plain_function;
+        f.blocked = !f.code;
+    }
+}
+
+bool load(Library* library) {
+    if (library->state != Library::KNOWN) return library->state == Library::LOADED;
+    if (!library->handle && !library_open_checked(*library)) {
+        library->state = Library::REFUSED;
+        return false;
+    }
+    library_start(*library);
+    library->state = Library::LOADED;
+    connect(library);
+    return true;
+}
+
+} // namespace
+
+bool native_code_add(Library* library) {
+    const std::vector<ManifestFunction>& functions = library->manifest.functions;
+    if (functions.size() > MAX_FUNCTIONS - std::min<size_t>(MAX_FUNCTIONS, s_functions.size())) {
+        s_counters.left_out += functions.size();
+        loader_log("*** CANDIDATE TABLE SHORTFALL (%d): suppressing %s (%d manifest candidates, %d slots remain); native "
+                   "coverage is falling back to the interpreter",
+                   MAX_FUNCTIONS, library->path.c_str(), (int)functions.size(), (int)(MAX_FUNCTIONS - s_functions.size()));
+        return false;
+    }
+    std::vector<NativeFunction> more;
+    for (const ManifestFunction& f : functions)
+        if (man_structurally_valid(f))
+            more.push_back({f.entry, f.crc, f.range_count, f.ranges, nullptr, library, NativeFunction::UNKNOWN, 0, false});
+    take_in(more);
+    return true;
+}
+
+void overlay_code_use_built_in(const PsxOverlayTables* const* overlays) {
+    std::erase_if(s_functions, [](const NativeFunction& f) { return !f.library; });
+    std::vector<NativeFunction> more;
+    for (; overlays && *overlays; overlays++) {
+        const PsxOverlayTables& overlay = **overlays;
+        for (const PsxOverlayEntry* row = overlay.rows; row < overlay.rows + overlay.row_count; row++)
+            more.push_back({row->address, row->code_hash, row->range_count, overlay.ranges + row->first_range, row->function,
+                            nullptr, NativeFunction::UNKNOWN, 0, false});
+    }
+    take_in(more);
+}
+
+PsxCode overlay_code_find(u32 address, PsxCode misfit) {
+    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), address, ByAddress());
+    for (auto f = first; f != last; ++f)
+        if (may_run(*f) && is_in_memory(*f) && (f->code || (f->library && load(f->library) && f->code))) {
+            s_counters.found++;
+            return f->code;
+        }
+    return first == last ? nullptr : misfit;
+}
+
+void overlay_code_for_each_address(void (*visit)(u32 address)) {
+    for (const NativeFunction& f : s_functions) visit(f.address);
+}
+
+// --- Switches and figures --------------------------------------------------------------------------------------
+
+void overlay_loader_set_native_exec(int on) {
+    s_runs = on != 0;
+    translated_code_forbid_all();
+}
+int overlay_loader_get_native_exec() { return s_runs; }
+
+int overlay_loader_native_block_add(u32 address) {
+    enum : size_t { MOST = 64 };
+    std::vector<u32>& list = s_blocked_addresses;
+    if (std::count(list.begin(), list.end(), physical(address))) return (int)list.size();
+    if (list.size() == MOST) return -1;
+    list.push_back(physical(address));
+    translated_code_forbid_all();
+    return (int)list.size();
+}
+void overlay_loader_native_block_clear() {
+    s_blocked_addresses.clear();
+    translated_code_forbid_all();
+}
+
+OverlayCounters overlay_loader_get_counters() {
+    OverlayCounters counters = s_counters;
+    for (const NativeFunction& f : s_functions) {
+        counters.functions += f.library != nullptr;
+        counters.loaded += f.library && f.in_memory == NativeFunction::LOADED && f.code;
+    }
+    return counters;
+}

@@ -1,0 +1,65 @@
+// Native code for what a game loads from its disc and nobody translated beforehand.
+//
+// While such code runs interpreted, it is noted which of it the guest runs (evidence.h). Now and then that is written down
+// (capture.h), and the translator and a C compiler make libraries of it in the background (compiler.h). They go to a cache
+// folder, and the dispatcher finds their functions there at once and in every later run. A library that doesn't fit is
+// refused, and its code stays interpreted. The guest can't tell: it does the same in the same time.
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <vector>
+
+struct OverlayOptions {
+    std::string cache_root;            // libraries go to folders below it
+    std::string game_id;               // of the disc
+    u32 config_hash = 0;               // of all settings that change what is translated
+    std::string captures;              // the file that captures are written to; beside the cache when empty
+    std::string compile_command;       // instead of our own translator; see compiler.h
+    std::string compile_folder;        // to run it in
+    bool compiles = true;              // false: only what the cache has
+    bool keeps_history = false;        // a log of captures beside them
+    std::string history_folder;        // and copies that nobody replaces
+    std::vector<u32> interpreted;      // functions that aren't to run natively
+};
+
+// --- A run ---
+void native_overlays_start(const OverlayOptions& options); // once the machine has power
+void native_overlays_frame();                              // at each vertical blank
+void native_overlays_end();
+// Whether something is still being written or compiled; native_overlays_frame goes on with it.
+bool native_overlays_are_busy();
+
+// --- The cache ---
+// Reads which libraries there are. Environment: PSX_OVERLAY_CACHE_INVENTORY=1 lists them, PSX_NATIVE_BLOCK=ADDRESS,...
+// names functions that stay interpreted, PSX_OVERLAY_NATIVE_OFF=1 leaves them all interpreted.
+void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash);
+void overlay_loader_rescan();
+
+// A library that was just written: prepared on any thread, committed on the emulation thread, which then owns it. Null or 0
+// when it is refused.
+struct Library;
+Library* overlay_loader_prepare_published(const char* path);
+int overlay_loader_commit_published(Library* library);
+void overlay_loader_discard_prepared(Library* library);
+
+// --- Looking and steering ---
+const char* overlay_loader_last_msg();
+void overlay_loader_set_native_exec(int on);
+int overlay_loader_get_native_exec();
+int overlay_loader_native_block_add(u32 address); // how many there are now; -1 when there are too many
+void overlay_loader_native_block_clear();
+
+struct OverlayCounters {
+    u64 functions = 0; // that libraries have
+    u64 loaded = 0;    // of these in memory now, as far as the guest has come there
+    u64 found = 0;     // answers to the dispatcher
+    u64 compared = 0;  // times that code in memory was compared
+    u64 replaced = 0;  // times that other code had taken a function's place
+    u64 left_out = 0;  // functions without room in our tables
+};
+OverlayCounters overlay_loader_get_counters();
+u32 overlay_loader_library_count(bool loaded_only);
+const char* overlay_loader_arch_abi();
+u32 overlay_loader_codegen_hash();

@@ -1,0 +1,50 @@
+// What the files that find and load overlay libraries share.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+#include "runtime/include/overlay_library.h"
+#include "runtime/overlay/manifest.h"
+#include "runtime/overlay/native_code.h"
+#include "runtime/overlay/overlay.h"
+
+// --- Libraries (cache.cpp, library.cpp) ---
+
+enum : u32 { MAX_LIBRARIES = 4096, MAX_FUNCTIONS = 0x10000 };
+enum Tier : u8 { TIER_TCC = 1, TIER_GCC = 2, TIER_BUILT_IN = 3 }; // the higher one is preferred
+
+struct Library {
+    std::string path;
+    u32 region = 0, tag = 0;
+    i64 write_time = 0;
+    Tier tier = TIER_GCC;
+    Manifest manifest;
+    enum { KNOWN, LOADED, REFUSED } state = KNOWN;
+    void* handle = nullptr;
+    PsxCode (*code)(u32 address) = nullptr; // null: only plain functions
+    void (*flush_cycles)() = nullptr;
+
+    Library() = default;
+    Library(const Library&) = delete;
+    ~Library(); // never one whose functions may be running
+};
+
+// Opens the library's file and makes sure that it is what its manifest says. False with a message in loader_log.
+bool library_open_checked(Library& library);
+// Hands it the runtime's entry points. On the emulation thread.
+void library_start(Library& library);
+// The function for a guest address, in the form that every library has.
+void (*library_function(const Library& library, u32 address))(CPUState*);
+
+// The folder that this program's own tool writes to, and that it reads.
+std::string overlay_tier_folder(const char* tier);
+
+// --- Their functions (native_code.cpp) ---
+
+// Takes a library in; false when there is no room for all of its functions.
+bool native_code_add(Library* library);
+
+// --- Messages ---
+
+// Keeps the text for overlay_loader_last_msg.
+void loader_log(const char* format, ...) __attribute__((format(printf, 1, 2)));
+PsxOverlayCallbacks* overlay_loader_callbacks();

@@ -1,0 +1,51 @@
+// One run with overlay libraries: what start-up, each frame and the end have to do.
+#include "runtime/core/run_loop.h"
+#include "runtime/overlay/capture.h"
+#include "runtime/overlay/compiler.h"
+#include "runtime/overlay/overlay.h"
+
+#include <filesystem>
+
+static bool s_compiles, s_has_request;
+
+// What an earlier run captured last, or a former version of the program compiled, still waits for the compiler.
+static bool has_captures(const std::string& captures) {
+    std::error_code error;
+    return std::filesystem::exists(captures + ".d", error);
+}
+
+void native_overlays_start(const OverlayOptions& options) {
+    const std::string captures =
+        options.captures.empty() ? options.cache_root + "/" + options.game_id + "/overlay_captures.json" : options.captures;
+    for (const u32 address : options.interpreted) overlay_loader_native_block_add(address);
+    overlay_loader_init(options.cache_root.c_str(), options.game_id.c_str(), options.config_hash);
+    s_compiles = false;
+    if (!options.compiles) return;
+    autocompile_set_cache_paths(options.cache_root, captures);
+    autocompile_configure(options.compile_command, options.compile_folder);
+    s_compiles = autocompile_configured() && autocompile_toolchain_available() && overlay_capture_set_path(captures);
+    if (!s_compiles) return;
+    std::error_code error;
+    std::filesystem::create_directories(std::filesystem::path(captures).parent_path(), error);
+    overlay_capture_configure_history(options.keeps_history, options.history_folder, options.game_id);
+    overlay_capture_set_enabled(true);
+    s_has_request = has_captures(captures);
+}
+
+void native_overlays_frame() {
+    if (!s_compiles) return;
+    if (overlay_autocapture_tick()) s_has_request = true;
+    if (s_has_request && autocompile_request()) s_has_request = false;
+    autocompile_poll_main();
+}
+
+bool native_overlays_are_busy() { return s_compiles && (overlay_capture_is_writing() || autocompile_busy() || s_has_request); }
+
+void native_overlays_end() {
+    if (!s_compiles) return;
+    autocompile_shutdown();
+    overlay_capture_write_json();
+    overlay_capture_wait_pending();
+    overlay_capture_set_enabled(false);
+    s_compiles = false;
+}

@@ -1,0 +1,18 @@
+// Where the picture stands in a window of another shape: as large as fits, in the middle, bars around it.
+#pragma once
+
+struct WindowRect { // from the window's lower left
+    int x, y, w, h;
+};
+WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_den);
+
+// A picture of few lines is shown as low as it would be on a screen of 240.
+WindowRect display_fit_lines(WindowRect fit, int lines);
+
+inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {
+    return r.x > 0 || r.y > 0 || r.w < window_w || r.h < window_h;
+}
+
+// An aspect that the renderer's widest surface can hold, as near to the wanted one as possible. `widest` and `width` in
+// the guest's pixels. False: num:den was fine as it was.
+bool narrow_aspect(int width, int widest, int* num, int* den);

@@ -1,0 +1,82 @@
+// Effects over the finished picture, described in a small text: full-screen passes one after the other, each with a
+// fragment shader, what it reads and how large its result is.
+//
+//     pfx 1
+//     pass soften                       # names the pass for later ones
+//         shader blur.frag              # a file beside this one, or builtin:NAME
+//         input u_tex source            # source, source_down, mask, depth, history, previous or an earlier pass
+//         uniform u_dir 1 0
+//         scale 0.5                     # of the window's picture; also: format, filter, generated
+//     pass sharpen
+//         ...                           # the last pass draws into the window; also: blend
+//
+// Nothing here knows a graphics library.
+#pragma once
+
+#include "common/types.h"
+#include <string>
+#include <vector>
+
+struct PfxInput {
+    // What else a sampler can read; from 0 on it is the number of an earlier pass.
+    enum : int {
+        PICTURE = -1,
+        MASK = -2,         // white where the picture may glow
+        PICTURE_DOWN = -3, // at the pass's own size
+        DEPTH = -4,        // the guest's screen depth, 0 where there is none
+        HISTORY = -5,      // what this pass made of the last real frame
+    };
+    std::string sampler;
+    int source;
+};
+
+struct PfxUniform {
+    std::string name;
+    int count; // 1 to 4
+    float values[4];
+};
+
+struct PfxPass {
+    std::string name;
+    std::string shader;
+    float scale = 1; // of the output's size
+    bool is_float = false;
+    bool nearest = false;
+    bool reruns =
+        true; // for frames made between two real ones, too; else they take what the last real one left
+    bool screened = false; // lightens what is there instead of replacing it
+    std::vector<PfxInput> inputs;
+    std::vector<PfxUniform> uniforms;
+
+    bool reads(int source) const;
+};
+
+struct PfxChain {
+    std::string name;
+    std::vector<PfxPass> passes;
+    bool uses_mask = false, uses_depth = false;
+};
+
+// False: `error` says why, with its line where it has one, and the chain is empty.
+bool pfx_chain_load_file(const std::string& path, PfxChain& chain, std::string& error);
+bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& error); // bloom, fxaa, fxaa_hq
+
+// Answers a `shader` line with the shader's text.
+using PfxShaderLoader = bool (*)(const std::string& argument, const std::string& folder, std::string& shader,
+                                 std::string& error);
+bool pfx_builtin_only(const std::string& argument, const std::string& folder, std::string& shader,
+                      std::string& error);
+bool pfx_file_loader(const std::string& argument, const std::string& folder, std::string& shader,
+                     std::string& error);
+bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader,
+                     const std::string& folder, PfxChain& chain, std::string& error);
+
+// Everywhere in the chain; returns how many there were.
+int pfx_chain_set_uniform(PfxChain& chain, const std::string& name, int count, const float* values);
+
+// The pass's fragment shader as it is compiled: with declarations of all that it may use.
+std::string pfx_pass_program(const PfxPass& pass);
+
+// --- What comes with the program (effect_presets.cpp) ---
+const char* pfx_builtin_shader(const std::string& name); // null: there is none of that name
+const char* pfx_builtin_preset(const std::string& name);

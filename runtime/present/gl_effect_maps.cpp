@@ -1,0 +1,196 @@
+// What effects can know of the picture besides its colours: which parts may glow, and how far away things are. The
+// renderer keeps both beside its surfaces, in the stencil and the depth buffer. Here they become textures that lie over
+// the picture in the window.
+#include "runtime/present/gl_effects_local.h"
+
+#include <cmath>
+#include <string>
+
+// A part of a surface, in its pixels, and the columns of the picture that show it.
+struct MapSource {
+    GLuint fbo, rb;
+    int texture_w, texture_h;
+    int x0, y0, x1, y1;
+    float left, right;
+};
+// A wide picture has two: its middle is copied from VRAM's surface, and only that knows about it.
+static MapSource s_sources[2];
+static int s_source_count;
+static bool s_depth_wanted;
+
+void effect_maps_set_depth_wanted(bool on) { s_depth_wanted = on; }
+
+static void add_source(const ShownSurface& s, int y, int w, int h, float left, float right) {
+    const auto pixels = [&s](int native) { return native * s.scale; };
+    s_sources[s_source_count++] = {s.fbo,
+                                   s.rb,
+                                   int(std::lround(s.extent_w * float(s.scale))),
+                                   int(std::lround(s.extent_h * float(s.scale))),
+                                   pixels(s.x),
+                                   pixels(y),
+                                   pixels(s.x + w),
+                                   pixels(y + h),
+                                   left,
+                                   right};
+}
+
+void postfx_note_source(const ShownSurface& surface, int y, int w, int h) {
+    s_source_count = 0;
+    if ((g_gl.bcls_on || s_depth_wanted) && surface.rb) add_source(surface, y, w, h, 0, 1);
+}
+
+void postfx_note_center(const ShownSurface& surface, int y, int w, int h, int wide_w, int margin) {
+    if (s_source_count != 1 || !surface.rb || wide_w <= 0) return;
+    add_source(surface, y, w, h, float(margin) / float(wide_w), float(margin + w) / float(wide_w));
+}
+
+// --- From a surface to the window ---
+
+// The picture's texel under a pixel. The surface's first row is at the top.
+static const char GLSL_REMAP[] = R"(#version 330
+uniform sampler2D u_src;
+uniform ivec4 u_from; // of the source: left, top, width, height
+uniform ivec4 u_to;   // of the map: left, width, height
+out vec4 o;
+float texel() {
+    vec2 p = vec2(gl_FragCoord.x - float(u_to.x), float(u_to.z) - gl_FragCoord.y) / vec2(u_to.yz);
+    return texelFetch(u_src, u_from.xy + ivec2(floor(p * vec2(u_from.zw))), 0).r;
+}
+)";
+
+static const char MASK_FRAGMENT[] = "void main() { o = vec4(texel()); }\n";
+
+// Screen depth as the geometry engine gives it. Flat pictures are drawn exactly in the middle.
+static const char DEPTH_FRAGMENT[] = R"(
+void main() {
+    float d = texel();
+    bool has_none = d >= 0.999999 || abs(d - 0.5) < 1e-6;
+    o = vec4(has_none ? 0.0 : 256.0 / max(1.0 - d, 1e-6) - 256.0);
+}
+)";
+
+static const char WHITE_FRAGMENT[] = "#version 330\nout vec4 o;\nvoid main() { o = vec4(1.0); }\n";
+
+struct RemapProgram {
+    GLuint program;
+    GLint from, to;
+};
+
+static const RemapProgram& remap_program(RemapProgram& p, const char* fragment) {
+    if (p.program) return p;
+    p.program = build_program(GLSL_WHOLE_VIEWPORT, (std::string(GLSL_REMAP) + fragment).c_str());
+    p.from = p_glGetUniformLocation(p.program, "u_from");
+    p.to = p_glGetUniformLocation(p.program, "u_to");
+    return p;
+}
+
+// One of the two kinds: a texture beside each surface, and the map made from them.
+struct Map {
+    GLenum format;
+    const char* fragment;
+    void (*read_surface)(const MapSource& source, GlTarget& beside);
+    RemapProgram program = {};
+    GlTarget beside[2] = {}, target = {};
+    bool valid = false;
+    bool tried = false; // for this picture
+};
+
+static void remap(Map& map, const MapSource& s, const GlTarget& beside) {
+    const int left = int(std::lround(s.left * float(map.target.w)));
+    const int right = int(std::lround(s.right * float(map.target.w)));
+    const RemapProgram& p = remap_program(map.program, map.fragment);
+    if (!p.program || right <= left) return;
+    p_glBindFramebuffer(GL_FRAMEBUFFER, map.target.fbo);
+    p_glViewport(left, 0, right - left, map.target.h);
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glBindTexture(GL_TEXTURE_2D, beside.tex);
+    p_glUseProgram(p.program);
+    p_glUniform4i(p.from, s.x0, s.y0, s.x1 - s.x0, s.y1 - s.y0);
+    p_glUniform4i(p.to, left, right - left, map.target.h, 0);
+    draw_whole_viewport();
+    map.valid = true;
+}
+
+// --- Reading the surfaces ---
+
+static GLuint s_white;
+
+static void read_stencil(const MapSource& s, GlTarget& beside) {
+    if (!s_white) s_white = build_program(GLSL_WHOLE_VIEWPORT, WHITE_FRAGMENT);
+    fit_target(beside, s.texture_w, s.texture_h, GL_R8);
+    p_glBindFramebuffer(GL_FRAMEBUFFER, beside.fbo);
+    p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, s.rb);
+    p_glViewport(s.x0, s.y0, s.x1 - s.x0, s.y1 - s.y0);
+    p_glClearColor(0, 0, 0, 0);
+    p_glClear(GL_COLOR_BUFFER_BIT);
+    p_glEnable(GL_STENCIL_TEST);
+    p_glStencilFunc(GL_EQUAL, STENCIL_GLOW, STENCIL_GLOW);
+    p_glStencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
+    p_glUseProgram(s_white);
+    draw_whole_viewport();
+    p_glDisable(GL_STENCIL_TEST);
+    // The surface may be freed before this is used again.
+    p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
+}
+
+static void make_depth_texture(GlTarget& t, int w, int h) {
+    free_target(t);
+    t.w = w;
+    t.h = h;
+    t.tex = make_texture(GL_RGBA8, 1, 1);
+    p_glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH24_STENCIL8, w, h, 0, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8,
+                   nullptr);
+    p_glGenFramebuffers(1, &t.fbo);
+    p_glBindFramebuffer(GL_FRAMEBUFFER, t.fbo);
+    p_glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, t.tex, 0);
+}
+
+static void read_depth(const MapSource& s, GlTarget& beside) {
+    if (!beside.tex || beside.w != s.texture_w || beside.h != s.texture_h)
+        make_depth_texture(beside, s.texture_w, s.texture_h);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s.fbo);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, beside.fbo);
+    p_glBlitFramebuffer(s.x0, s.y0, s.x1, s.y1, s.x0, s.y0, s.x1, s.y1, GL_DEPTH_BUFFER_BIT, GL_NEAREST);
+}
+
+static Map s_mask = {.format = GL_R8, .fragment = MASK_FRAGMENT, .read_surface = read_stencil};
+static Map s_depth = {.format = GL_R32F, .fragment = DEPTH_FRAGMENT, .read_surface = read_depth};
+
+// --- For the chains ---
+
+static bool s_fresh;
+static WindowRect s_where;
+
+void begin_effect_maps(bool fresh, const WindowRect& where) {
+    s_fresh = fresh;
+    s_where = where;
+    s_mask.tried = s_depth.tried = false;
+}
+
+// A picture between two real ones has no surface of its own; the last real one's map has to do.
+static GLuint texture_of(Map& map) {
+    if (!map.tried) {
+        map.tried = true;
+        if (fit_target(map.target, s_where.w, s_where.h, map.format)) map.valid = false;
+        for (int i = 0; s_fresh && i < s_source_count; i++) {
+            map.read_surface(s_sources[i], map.beside[i]);
+            remap(map, s_sources[i], map.beside[i]);
+        }
+    }
+    return map.valid ? map.target.tex : 0;
+}
+GLuint effect_mask_texture() { return texture_of(s_mask); }
+GLuint effect_depth_texture() { return texture_of(s_depth); }
+
+void end_effect_maps() { s_source_count = 0; }
+
+void free_effect_maps() {
+    for (Map* map : {&s_mask, &s_depth}) {
+        for (GlTarget* t : {&map->beside[0], &map->beside[1], &map->target}) free_target(*t);
+        if (map->program.program) p_glDeleteProgram(map->program.program);
+        map->program = {};
+        map->valid = false;
+    }
+    if (s_white) p_glDeleteProgram(s_white);
+    s_white = 0;
+}

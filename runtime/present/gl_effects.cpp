@@ -1,0 +1,351 @@
+// Runs effect chains over the picture in the window. There are four, always in this order: glow, the player's own, and one
+// of two ways to smooth edges.
+#include "runtime/present/gl_effects_local.h"
+
+#include "common/log.h"
+#include "platform/clock.h"
+
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <mutex>
+#include <string>
+
+enum { SLOT_BLOOM, SLOT_USER, SLOT_FXAA, SLOT_FXAA_HQ, SLOTS };
+constexpr const char* PRESETS[SLOTS] = {"bloom", nullptr, "fxaa", "fxaa_hq"};
+
+// What a pass of a chain has on the graphics card.
+struct PassObjects {
+    GLuint program;
+    GLint rcp, size, org, uv_rect, time, proj;
+    std::vector<GLint> inputs, uniforms;
+    GlTarget result, picture_down, history;
+};
+
+struct Slot {
+    PfxChain chain;
+    bool loaded, failed;
+    u64 start; // of u_time; 0: it hasn't run yet
+    std::vector<PassObjects> passes;
+};
+static Slot s_slots[SLOTS];
+
+static struct {
+    float bloom, bloom_threshold = 0.55f;
+    int aa;
+    std::string user_path, user_status;
+    bool user_path_is_fixed; // by the environment
+} s_wanted;
+static PostEffectCounts s_counts;
+
+// --- Values that plug-ins set while a chain runs ---
+
+struct LiveUniform {
+    std::string name;
+    float values[4];
+};
+static std::vector<LiveUniform> s_live;
+static std::mutex s_live_lock;
+
+void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w) {
+    constexpr size_t LONGEST = 31, MOST = 16;
+    const float values[] = {x, y, z, w};
+    const bool finite =
+        std::all_of(std::begin(values), std::end(values), [](float v) { return std::isfinite(v); });
+    if (!name || !*name || strlen(name) > LONGEST || !finite) return;
+    std::lock_guard guard(s_live_lock);
+    auto live =
+        std::find_if(s_live.begin(), s_live.end(), [=](const LiveUniform& u) { return u.name == name; });
+    if (live == s_live.end()) {
+        if (s_live.size() == MOST) return;
+        live = s_live.insert(live, {name, {}});
+    }
+    std::copy_n(values, 4, live->values);
+}
+
+static void set_uniform(GLint location, const PfxUniform& u) {
+    if (location < 0) return;
+    const float* v = u.values;
+    std::lock_guard guard(s_live_lock);
+    for (const LiveUniform& live : s_live)
+        if (live.name == u.name) v = live.values;
+    switch (u.count) {
+    case 1: return p_glUniform1f(location, v[0]);
+    case 2: return p_glUniform2f(location, v[0], v[1]);
+    case 3: return p_glUniform3f(location, v[0], v[1], v[2]);
+    default: return p_glUniform4f(location, v[0], v[1], v[2], v[3]);
+    }
+}
+
+// --- Which chains run ---
+
+static bool is_wanted(int slot, bool real = true) {
+    switch (slot) {
+    case SLOT_BLOOM: return s_wanted.bloom > 0;
+    case SLOT_USER: return !s_wanted.user_path.empty();
+    case SLOT_FXAA: return real && s_wanted.aa == POST_AA_FXAA;
+    default: return real && s_wanted.aa == POST_AA_FXAA_HQ;
+    }
+}
+
+static bool any_wanted() {
+    for (int i = 0; i < SLOTS; i++)
+        if (is_wanted(i)) return true;
+    return false;
+}
+
+static void free_objects(Slot& slot) {
+    for (PassObjects& p : slot.passes) {
+        if (p.program) p_glDeleteProgram(p.program);
+        for (GlTarget* target : {&p.result, &p.picture_down, &p.history}) free_target(*target);
+    }
+    slot.passes.clear();
+    slot.start = 0;
+}
+
+static bool load(int index) {
+    Slot& slot = s_slots[index];
+    if (slot.loaded || slot.failed) return slot.loaded && !slot.failed;
+    std::string error;
+    const bool is_users = index == SLOT_USER;
+    slot.loaded = is_users ? pfx_chain_load_file(s_wanted.user_path, slot.chain, error)
+                           : pfx_chain_builtin(PRESETS[index], slot.chain, error);
+    slot.failed = !slot.loaded;
+    const char* name = is_users ? s_wanted.user_path.c_str() : "built-in";
+    if (slot.failed) log_info("post effect '%s' not loaded: %s", name, error.c_str());
+    if (is_users) {
+        const size_t passes = slot.chain.passes.size();
+        s_wanted.user_status =
+            slot.failed ? "not loaded: " + error : "parsed: " + std::to_string(passes) + " passes";
+        if (slot.loaded)
+            log_info("post shader '%s' (%zu passes%s)", name, passes, slot.chain.uses_mask ? ", mask" : "");
+    }
+    return slot.loaded;
+}
+
+// What the renderer has to record besides colours, for the chains that are on.
+static void update_needs() {
+    bool mask = false, depth = false;
+    for (int i = 0; i < SLOTS; i++) {
+        if (!is_wanted(i) || !load(i)) continue;
+        mask |= s_slots[i].chain.uses_mask;
+        depth |= s_slots[i].chain.uses_depth;
+    }
+    g_gl.bcls_on = mask;
+    effect_maps_set_depth_wanted(depth);
+    gl_present_redraw();
+}
+
+// --- Settings ---
+
+void gl_renderer_set_bloom(float strength) {
+    gl_enter("set_bloom");
+    const char* fixed = getenv("PSX_BLOOM");
+    if (fixed && *fixed) strength = float(atof(fixed));
+    s_wanted.bloom = strength > 0 ? std::min(strength, 2.0f) : 0;
+    update_needs();
+}
+
+void gl_renderer_set_post_aa(int mode) {
+    gl_enter("post_aa");
+    s_wanted.aa = mode == POST_AA_FXAA || mode == POST_AA_FXAA_HQ ? mode : POST_AA_OFF;
+    update_needs();
+}
+
+void gl_renderer_set_post_shader(const char* path) {
+    gl_enter("post_shader");
+    const char* fixed = getenv("PSX_POST_SHADER");
+    Slot& slot = s_slots[SLOT_USER];
+    if (!s_wanted.user_path_is_fixed) {
+        free_objects(slot);
+        slot = {};
+        s_wanted.user_path = fixed ? fixed : path ? path : "";
+        s_wanted.user_path_is_fixed = fixed != nullptr;
+    }
+    update_needs();
+}
+
+bool gl_renderer_post_shader_loaded() {
+    gl_enter("post_shader");
+    return s_slots[SLOT_USER].loaded && !s_slots[SLOT_USER].failed;
+}
+
+PostEffectCounts gl_renderer_post_effect_counts() {
+    gl_enter("post_aa_stats");
+    return s_counts;
+}
+
+// --- Programs ---
+
+static bool build(PassObjects& p, const PfxPass& pass) {
+    p.program = build_program(PRESENT_VERTEX, pfx_pass_program(pass).c_str());
+    if (!p.program) return false;
+    const auto find = [&](const std::string& name) {
+        return p_glGetUniformLocation(p.program, name.c_str());
+    };
+    p.rcp = find("u_rcp");
+    p.size = find("u_size");
+    p.org = find("u_org");
+    p.uv_rect = find("u_uv_rect");
+    p.time = find("u_time");
+    p.proj = find("u_proj");
+    for (const PfxInput& input : pass.inputs) p.inputs.push_back(find(input.sampler));
+    for (const PfxUniform& u : pass.uniforms) p.uniforms.push_back(find(u.name));
+    return true;
+}
+
+static void say_compile_failed(int index, const PfxPass& pass) {
+    Slot& slot = s_slots[index];
+    slot.failed = true;
+    log_info("post effect '%s' pass '%s' did not compile; effect off", slot.chain.name.c_str(),
+             pass.name.c_str());
+    if (index == SLOT_USER) s_wanted.user_status = "pass '" + pass.name + "' did not compile";
+}
+
+// --- Running ---
+
+// A chain on its way over one picture.
+struct Run {
+    Slot& slot;
+    const WindowRect& where; // in the window
+    bool real;
+    float seconds;
+    GLuint picture; // copied from the window; 0: not yet
+};
+static GlTarget s_picture;
+
+static GLuint input_texture(Run& run, const PassObjects& p, int source) {
+    switch (source) {
+    case PfxInput::PICTURE:
+        if (!run.picture) {
+            fit_target(s_picture, run.where.w, run.where.h, GL_RGBA8, GL_LINEAR);
+            copy_window(run.where, s_picture);
+            run.picture = s_picture.tex;
+        }
+        return run.picture;
+    case PfxInput::PICTURE_DOWN: return p.picture_down.tex;
+    case PfxInput::HISTORY: return p.history.tex;
+    case PfxInput::MASK: return effect_mask_texture();
+    case PfxInput::DEPTH: return effect_depth_texture();
+    default: return run.slot.passes[source].result.tex;
+    }
+}
+
+static void clear_target(const GlTarget& t) {
+    p_glBindFramebuffer(GL_FRAMEBUFFER, t.fbo);
+    p_glClearColor(0, 0, 0, 0);
+    p_glClear(GL_COLOR_BUFFER_BIT);
+}
+
+static void prepare_textures(const Run& run, PassObjects& p, const PfxPass& pass, int w, int h) {
+    const GLenum format = pass.is_float ? GL_RGBA16F : GL_RGBA8,
+                 filter = pass.nearest ? GL_NEAREST : GL_LINEAR;
+    if (&pass != &run.slot.chain.passes.back()) fit_target(p.result, w, h, format, filter);
+    if (pass.reads(PfxInput::HISTORY) && fit_target(p.history, w, h, format, filter)) clear_target(p.history);
+    if (!pass.reads(PfxInput::PICTURE_DOWN)) return;
+    fit_target(p.picture_down, w, h, GL_RGBA8, GL_LINEAR);
+    copy_window(run.where, p.picture_down);
+}
+
+static void keep_history(const Run& run, PassObjects& p, bool is_last) {
+    if (is_last) return copy_window(run.where, p.history);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, p.result.fbo);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, p.history.fbo);
+    p_glBlitFramebuffer(0, 0, p.result.w, p.result.h, 0, 0, p.history.w, p.history.h, GL_COLOR_BUFFER_BIT,
+                        GL_NEAREST);
+}
+
+static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pass, const WindowRect& to) {
+    p_glUniform2f(p.rcp, 1 / float(to.w), 1 / float(to.h));
+    p_glUniform2f(p.size, float(to.w), float(to.h));
+    p_glUniform2i(p.org, to.x, to.y);
+    p_glUniform4f(p.uv_rect, 0, 1, 1, 0); // what comes from the window has its lowest row first
+    p_glUniform1f(p.time, run.seconds);
+    // Without a word from the geometry engine: the console's usual field of view, centred.
+    const float aspect = float(run.where.w) / float(run.where.h);
+    p_glUniform4f(p.proj, 240.0f / 256, 0.5f, 0.5f, aspect);
+    for (size_t i = 0; i < pass.uniforms.size(); i++) set_uniform(p.uniforms[i], pass.uniforms[i]);
+}
+
+static void run_pass(Run& run, PassObjects& p, const PfxPass& pass) {
+    const bool is_last = &pass == &run.slot.chain.passes.back();
+    const int w = std::max(1, int(float(run.where.w) * pass.scale)),
+              h = std::max(1, int(float(run.where.h) * pass.scale));
+    if (!run.real && !pass.reruns && p.result.w == w && p.result.h == h) {
+        s_counts.reused++;
+        return;
+    }
+    prepare_textures(run, p, pass, w, h);
+    GLuint textures[4];
+    for (size_t i = 0; i < pass.inputs.size(); i++)
+        textures[i] = input_texture(run, p, pass.inputs[i].source);
+
+    const WindowRect to = is_last ? run.where : WindowRect{0, 0, w, h};
+    if (is_last)
+        bind_window();
+    else
+        p_glBindFramebuffer(GL_FRAMEBUFFER, p.result.fbo);
+    p_glViewport(to.x, to.y, to.w, to.h);
+    p_glUseProgram(p.program);
+    for (size_t i = 0; i < pass.inputs.size(); i++) {
+        p_glActiveTexture(GL_TEXTURE0 + GLenum(i));
+        p_glBindTexture(GL_TEXTURE_2D, textures[i]);
+        p_glUniform1i(p.inputs[i], GLint(i));
+    }
+    p_glActiveTexture(GL_TEXTURE0);
+    set_uniforms(run, p, pass, to);
+    if (pass.screened) {
+        p_glEnable(GL_BLEND);
+        p_glBlendFuncSeparate(GL_ONE, GL_ONE_MINUS_SRC_COLOR, GL_ZERO, GL_ONE);
+    }
+    draw_whole_viewport();
+    p_glDisable(GL_BLEND);
+    if (run.real && pass.reads(PfxInput::HISTORY)) keep_history(run, p, is_last);
+}
+
+static void run_chain(int index, bool real, const WindowRect& where) {
+    Slot& slot = s_slots[index];
+    if (!slot.start) slot.start = monotonic_ns();
+    slot.passes.resize(slot.chain.passes.size());
+    Run run = {slot, where, real, float(double(monotonic_ns() - slot.start) / 1e9), 0};
+    for (size_t i = 0; i < slot.passes.size(); i++) {
+        const PfxPass& pass = slot.chain.passes[i];
+        if (!slot.passes[i].program && !build(slot.passes[i], pass)) return say_compile_failed(index, pass);
+        run_pass(run, slot.passes[i], pass);
+    }
+    if (index == SLOT_BLOOM) s_counts.bloom++;
+    if (index >= SLOT_FXAA) s_counts.aa++;
+}
+
+void postfx_present(bool fresh, bool real, const WindowRect& fit) {
+    constexpr int SMALLEST = 8;
+    const WindowSize size = window_size();
+    const int x = std::max(fit.x, 0), y = std::max(fit.y, 0);
+    const WindowRect where = {x, y, std::min(fit.x + fit.w, size.w) - x, std::min(fit.y + fit.h, size.h) - y};
+    if (any_wanted() && where.w >= SMALLEST && where.h >= SMALLEST) {
+        gl_rest();
+        begin_effect_maps(fresh, where);
+        for (int i = 0; i < SLOTS; i++) {
+            if (!is_wanted(i, real) || !load(i)) continue;
+            PfxChain& chain = s_slots[i].chain;
+            if ((chain.uses_mask && !effect_mask_texture()) || (chain.uses_depth && !effect_depth_texture()))
+                continue;
+            if (i == SLOT_BLOOM) {
+                pfx_chain_set_uniform(chain, "u_strength", 1, &s_wanted.bloom);
+                pfx_chain_set_uniform(chain, "u_thr", 1, &s_wanted.bloom_threshold);
+            }
+            run_chain(i, real, where);
+        }
+    }
+    end_effect_maps();
+}
+
+void postfx_end() {
+    for (Slot& slot : s_slots) {
+        free_objects(slot);
+        slot.failed = false;
+    }
+    free_target(s_picture);
+    free_effect_maps();
+}

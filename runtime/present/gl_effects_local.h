@@ -1,0 +1,14 @@
+// Between the effects' own files.
+#pragma once
+
+#include "runtime/present/effect_chain.h"
+#include "runtime/present/gl_present_local.h"
+
+// Maps of the picture in the window beside its colours, made from the renderer's surfaces when first asked for
+// (gl_effect_maps.cpp). 0: there is none.
+void effect_maps_set_depth_wanted(bool on);
+void begin_effect_maps(bool fresh, const WindowRect& where);
+GLuint effect_mask_texture();  // red: 1 where things may glow
+GLuint effect_depth_texture(); // red: the console's screen depth; 0 for flat pictures
+void end_effect_maps();
+void free_effect_maps();

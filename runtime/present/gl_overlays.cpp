@@ -1,0 +1,103 @@
+// What the host shows over the finished picture: messages, the volume, menus, and what mods draw.
+#include "runtime/present/gl_present_local.h"
+
+#include "runtime/menu/canvas.h"
+#include "runtime/menu/menu_host.h"
+#include "runtime/menu/osd.h"
+#include "runtime/state/rewind.h"
+
+#include <cmath>
+
+static OverlayImages s_images;
+
+OverlayImages collect_overlays() {
+    OverlayImages o = {};
+    psx_rewind_overlay_image(&o.rewind.pixels, &o.rewind.w, &o.rewind.h);
+    psx_host_menu_overlay_image(&o.menu.pixels, &o.menu.w, &o.menu.h);
+    o.slide = psx_rewind_slide();
+    o.wanted = o.menu.pixels || psx_rewind_needs_present() || host_osd_needs_present();
+    return o;
+}
+
+void use_overlays(const OverlayImages& images) { s_images = images; }
+bool overlays_wanted() { return s_images.wanted; }
+
+// --- Pictures ---
+
+// Its texture is kept, and filled again only when the picture has changed.
+struct OverlayTexture {
+    GLuint tex;
+    int w, h;
+    u32 version;
+};
+static OverlayTexture s_text, s_bar, s_rewind, s_menu;
+
+static void upload(OverlayTexture& t, const u32* pixels, int w, int h) {
+    if (!t.tex || t.w != w || t.h != h) {
+        if (t.tex) p_glDeleteTextures(1, &t.tex);
+        t = {make_texture(GL_RGBA8, w, h), w, h, 0};
+    }
+    p_glBindTexture(GL_TEXTURE_2D, t.tex);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_BGRA, GL_UNSIGNED_BYTE, pixels);
+}
+
+// `to` counts from the window's top.
+static void draw(const OverlayTexture& t, const WindowSize& window, const WindowRect& to) {
+    draw_picture(whole_texture(t.tex, t.w, t.h), {to.x, window.h - to.y - to.h, to.w, to.h},
+                 {.plain = true, .blended = true});
+}
+
+static void draw_osd_image(OverlayTexture& t, const OsdImage& image, const WindowSize& window,
+                           WindowRect to) {
+    if (!t.tex || t.version != image.version) upload(t, image.pixels, image.width, image.height);
+    t.version = image.version;
+    draw(t, window, to);
+}
+
+static void draw_osd(const WindowSize& window) {
+    static OsdImage s_text_image, s_bar_image;
+    const int scale = std::clamp(window.h / 480, 1, 8), margin = 8 * scale;
+    if (host_osd_image(s_text_image)) {
+        const int w = s_text_image.width * scale, h = s_text_image.height * scale;
+        draw_osd_image(s_text, s_text_image, window, {margin, margin, w, h});
+    }
+    if (host_osd_volume_image(s_bar_image)) {
+        const int w = s_bar_image.width * scale, h = s_bar_image.height * scale;
+        draw_osd_image(s_bar, s_bar_image, window,
+                       {std::max(window.w - margin - w, margin), std::max((window.h - h) / 2, margin), w, h});
+    }
+}
+
+static void draw_menus(const WindowSize& window) {
+    if (const OverlayImages::Image& image = s_images.rewind; image.pixels) {
+        upload(s_rewind, image.pixels, image.w, image.h);
+        const int scaled = window.h * image.h / 480, h = scaled < 8 ? image.h : scaled;
+        const int visible = int(std::lround(float(h) * s_images.slide));
+        draw(s_rewind, window, {0, window.h - visible, window.w, h});
+    }
+    if (const OverlayImages::Image& image = s_images.menu; image.pixels) {
+        upload(s_menu, image.pixels, image.w, image.h);
+        draw(s_menu, window, {0, 0, window.w, window.h});
+    }
+}
+
+void draw_overlays() {
+    const WindowSize window = window_size();
+    gl_rest();
+    draw_osd(window);
+    draw_menus(window);
+    bind_window();
+    p_glViewport(0, 0, window.w, window.h);
+    psx_host_hud_draw(window.w, window.h);
+    psx_host_overlay_draw(window.w, window.h);
+    gl_rest();
+    host_osd_present_done();
+}
+
+void overlays_end() {
+    menu_canvas_release();
+    for (OverlayTexture* t : {&s_text, &s_bar, &s_rewind, &s_menu}) {
+        if (t->tex) p_glDeleteTextures(1, &t->tex);
+        *t = {};
+    }
+}

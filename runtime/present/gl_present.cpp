@@ -1,0 +1,295 @@
+// The guest's picture, from the renderer's surfaces into the window.
+#include "runtime/present/gl_present_local.h"
+
+#include "runtime/frame/cadence.h"
+#include "runtime/gpu/timeline.h"
+
+#include <iterator>
+#include <utility>
+
+static struct {
+    int aspect_num = 4, aspect_den = 3;
+    PresentPath last = PATH_NONE; // what the window shows
+    VramRect last_rect;
+    int forced; // pictures to draw even if they look the same
+    GLuint bezel;
+    PresentCounts counts;
+} s_present;
+
+PresentKindNow g_present_kind;
+
+// The window's picture without texts, for as long as the guest stands still.
+static GlTarget s_hold;
+static bool s_hold_valid;
+
+// --- What has changed ---
+
+static u64 columns_of(const VramRect& r) {
+    const int first = r.x0 / 16, last = r.x1 / 16;
+    return (~u64{0} >> (63 - (last - first))) << first;
+}
+
+static bool is_dirty(const VramRect& rect) {
+    const VramRect r = rect.clipped(ALL_VRAM);
+    for (int row = r.y0 / 16; r.valid() && row <= r.y1 / 16; row++)
+        if (g_gl.present_dirty[row] & columns_of(r)) return true;
+    return false;
+}
+
+static void clear_dirty(const VramRect& rect) {
+    const VramRect r = rect.clipped(ALL_VRAM);
+    for (int row = r.y0 / 16; r.valid() && row <= r.y1 / 16; row++) g_gl.present_dirty[row] &= ~columns_of(r);
+}
+
+bool gl_renderer_present_rect_dirty(int x, int y, int w, int h) {
+    gl_enter("present_rect_dirty");
+    return is_dirty(vram_rect(x, y, w, h));
+}
+
+static bool is_same(const VramRect& a, const VramRect& b) {
+    return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
+}
+
+// A picture that would look as the last one needn't be drawn.
+static bool is_news(PresentPath path, const VramRect& rect, bool dirty) {
+    return dirty || s_present.forced > 0 || s_present.last != path || !is_same(rect, s_present.last_rect) ||
+           overlays_wanted() || psx_present_vsync_owns_cadence() || interpolation_runs();
+}
+
+void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched) {
+    s_present.last = path;
+    s_present.last_rect = rect;
+    if (s_present.forced > 0) s_present.forced--;
+    clear_dirty(watched);
+}
+
+static void draw_next(int pictures) {
+    s_present.last = PATH_NONE;
+    s_present.forced = std::max(s_present.forced, pictures);
+    s_hold_valid = false;
+}
+
+void gl_present_redraw() { draw_next(2); }
+
+void gl_renderer_invalidate_present() {
+    gl_enter("invalidate_present");
+    draw_next(8); // more than can be on their way to the display
+    interpolation_reset();
+}
+
+PresentCounts gl_renderer_present_probe_take() {
+    gl_enter("present_probe_take");
+    PresentCounts counts = std::exchange(s_present.counts, {});
+    counts.forced = s_present.forced;
+    return counts;
+}
+
+// --- Settings ---
+
+void gl_renderer_set_display_aspect(int num, int den) {
+    gl_enter("set_display_aspect");
+    const bool sound = num > 0 && den > 0;
+    s_present.aspect_num = sound ? num : 4;
+    s_present.aspect_den = sound ? den : 3;
+    gl_present_redraw();
+}
+
+bool gl_renderer_fit_wide_aspect(int width, int* num, int* den) {
+    if (!g_gl.raster_ok || g_gl.max_dim <= 0 || width <= 0) return false;
+    const int scale = std::max({g_gl.out_scale, g_gl.alloc_scale, 1});
+    const int widest = g_gl.max_dim < VRAM_H * scale ? 1 : g_gl.max_dim / scale;
+    return narrow_aspect(width, widest, num, den);
+}
+
+bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
+    gl_enter("set_bezel");
+    if (s_present.bezel) p_glDeleteTextures(1, &s_present.bezel);
+    s_present.bezel = 0;
+    gl_present_redraw();
+    if (!rgba || w <= 0 || h <= 0) return true;
+    if (!g_gl.raster_ok) return false;
+    s_present.bezel = make_texture(GL_RGBA8, w, h);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+    return true;
+}
+
+// --- From an empty window to a shown picture ---
+
+WindowRect fit_window_picture(bool is_43, int lines) {
+    const WindowSize size = window_size();
+    return is_43 ? display_fit_lines(display_fit(size.w, size.h, 4, 3), lines)
+                 : display_fit(size.w, size.h, s_present.aspect_num, s_present.aspect_den);
+}
+
+void begin_picture(const WindowRect& fit) {
+    const WindowSize size = window_size();
+    gl_rest();
+    if (!leaves_bars(fit, size.w, size.h)) return;
+    clear_window();
+    if (s_present.bezel)
+        draw_picture(whole_texture(s_present.bezel, 1, 1), whole(size), {.linear = true, .plain = true});
+}
+
+static void show() {
+    draw_overlays();
+    take_screenshot();
+    swap_window();
+    s_present.counts.shown++;
+}
+
+static void hold_window() {
+    const WindowSize size = window_size();
+    fit_target(s_hold, size.w, size.h);
+    copy_window(whole(size), s_hold);
+    s_hold_valid = true;
+}
+
+void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit) {
+    const bool has_effects = path == PATH_VRAM || path == PATH_WIDE || path == PATH_BLEND;
+    if (has_effects) postfx_present(path != PATH_BLEND, true, fit);
+    log_picture(path, source, fit);
+    hold_window();
+    show();
+}
+
+bool gl_renderer_present_hold_last() {
+    gl_enter("present_hold_last");
+    if (!g_gl.ctx || !s_hold_valid) return false;
+    use_overlays(collect_overlays());
+    const WindowSize size = window_size();
+    gl_rest();
+    clear_window();
+    // The window may have another shape by now.
+    PictureSource held = whole_texture(s_hold.tex, s_hold.w, s_hold.h);
+    held.from_window = true;
+    draw_picture(held, display_fit(size.w, size.h, s_hold.w, s_hold.h), {.plain = true});
+    show();
+    return true;
+}
+
+void gl_renderer_present_blank() {
+    gl_enter("present_blank");
+    if (!g_gl.ctx) return;
+    use_overlays(collect_overlays());
+    interpolation_reset();
+    gl_rest();
+    clear_window();
+    finish_picture(PATH_BLANK, {}, whole(window_size()));
+    note_shown(PATH_BLANK, {}, {});
+}
+
+// --- Surfaces ---
+
+// One made for a higher scale than it is used at is only drawn to in part.
+static float spare(int made_for, int used) {
+    return used > 0 && used < made_for ? float(made_for) / float(used) : 1;
+}
+
+static ShownSurface vram_surface(int x, int w) {
+    if (const GlSurface* tile = g_gl.hiw ? hiw_ensure(x, x + w) : nullptr)
+        return {tile->tex, tile->fbo, tile->rb, float(tile->width), VRAM_H, x - tile->x0, tile->scale};
+    const float part = spare(g_gl.hr_alloc, g_gl.hr_scale);
+    return {g_gl.hr_tex, g_gl.hr_fbo, g_gl.hr_rb, VRAM_W * part, VRAM_H * part, x, g_gl.hr_scale};
+}
+
+static int find_wide_slot(int base) {
+    for (int i = 0; g_gl.wide.width > 0 && i < WIDE_SLOTS; i++)
+        if (g_gl.wide.slots[i].fbo && g_gl.wide.slots[i].base == base) return i;
+    return -1;
+}
+
+static ShownSurface wide_surface(int index, int y, int h) {
+    GlWideSlot& slot = g_gl.wide.slots[index];
+    wide_blit_center(index);
+    const bool shown_before = slot.shown_y0 < slot.shown_y1;
+    slot.shown_y0 = shown_before ? std::min(slot.shown_y0, y) : y;
+    slot.shown_y1 = shown_before ? std::max(slot.shown_y1, y + h) : y + h;
+    const float part = spare(slot.scale, g_gl.out_scale);
+    return {slot.tex, slot.fbo, slot.rb, float(g_gl.wide.width) * part, VRAM_H * part, 0, g_gl.out_scale};
+}
+
+// --- Presenting them ---
+
+static void show_surface(const ShownSurface& surface, const PresentRequest& r, PresentPath path,
+                         const VramRect& rect, bool dirty) {
+    const bool is_43 = r.is_43 && path == PATH_VRAM;
+    const int w = rect.width();
+    if (interpolation_runs())
+        return interpolation_present(
+            {surface.fbo, surface.x, r.y, w, r.h, r.smooth, is_43, path, rect, dirty});
+    const WindowRect fit = fit_window_picture(is_43, r.h);
+    begin_picture(fit);
+    draw_picture(
+        {surface.tex, surface.extent_w, surface.extent_h, surface.x, r.y, w, r.h, surface.scale, true}, fit,
+        {.linear = r.smooth});
+    postfx_note_source(surface, r.y, w, r.h);
+    if (path == PATH_WIDE && gl_renderer_get_wide_fast() && !g_gl.hiw) {
+        const int margin = g_gl.wide.margin, middle = w - 2 * margin;
+        postfx_note_center(vram_surface(r.x, middle), r.y, middle, r.h, w, margin);
+    }
+    finish_picture(path, rect, fit);
+}
+
+void present_now(const PresentRequest& r) {
+    if (!g_gl.ctx || !g_gl.raster_ok || r.w <= 0 || r.h <= 0) return;
+    const int slot = r.wide ? find_wide_slot(r.x) : -1;
+    const PresentPath path = slot < 0 ? PATH_VRAM : PATH_WIDE;
+    flush_drawing(slot < 0 ? SITE_PRESENT_VRAM : SITE_PRESENT_WIDE);
+    flush_cpu_upload();
+    constexpr int NEW_FRAME = 4;
+    depth_request_clear(NEW_FRAME);
+
+    const int y = std::max(r.y, 0), packed = y << 16 | std::max(r.x, 0);
+    const VramRect rect = vram_rect(r.x, r.y, slot < 0 ? r.w : g_gl.wide.width, r.h);
+    // A wide picture changes outside of what the console would show, too.
+    const VramRect watched = slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
+    const bool dirty = is_dirty(watched);
+    if (is_news(path, rect, dirty)) {
+        show_surface(slot < 0 ? vram_surface(r.x, r.w) : wide_surface(slot, y, r.h), r, path, rect, dirty);
+        coh_record(COH_PRESENT, rect.clipped(ALL_VRAM));
+        note_shown(path, rect, watched);
+        gpu_timeline_note(GPU_TIMELINE_PRESENT, path, packed);
+    } else {
+        s_present.counts.skipped++;
+        gpu_timeline_note(GPU_TIMELINE_PRESENT_SKIP, path, packed);
+    }
+    if (const int level = std::exchange(g_gl.dyn_pending, 0)) dyn_apply(level);
+}
+
+static void present(const PresentRequest& request) {
+    if (!g_gl.ctx) return;
+    const OverlayImages overlays = collect_overlays();
+    if (record_present(request, overlays)) return;
+    gl_enter("present_oversize");
+    use_overlays(overlays);
+    present_now(request);
+}
+
+void gl_renderer_present_vram(int x, int y, int w, int h, bool smooth, bool is_43) {
+    present({x, y, w, h, smooth, is_43, false});
+}
+
+void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, bool smooth) {
+    present({base_x, y, w, h, smooth, false, true});
+}
+
+// --- Start and end ---
+
+bool gl_present_start() {
+    std::fill(std::begin(g_gl.present_dirty), std::end(g_gl.present_dirty), ~u64{0});
+    draw_next(0);
+    return picture_program_start();
+}
+
+void gl_present_end() {
+    gl_present_thread_stop();
+    interpolation_end();
+    postfx_end();
+    overlays_end();
+    movie_picture_end();
+    free_target(s_hold);
+    s_hold_valid = false;
+    if (s_present.bezel) p_glDeleteTextures(1, &s_present.bezel);
+    s_present.bezel = 0;
+    picture_program_end();
+}

@@ -1,0 +1,91 @@
+// Pictures of the OpenGL renderer in the window: straight from its copy of VRAM, with effects, bezel and the host's
+// texts. All of it belongs to the thread that has the context.
+#pragma once
+
+#include "common/types.h"
+#include <cstddef>
+
+// --- For the renderer ---
+bool gl_present_start();        // with its context current and empty_vao made; says why not
+void gl_present_end();          // before the context goes
+constexpr int RTH_PRESENT = 31; // type of the records that presenting writes for the render thread
+void gl_present_replay(const void* payload); // and how that carries them out
+void gl_present_thread_start();              // with the context current, before the render thread takes it
+void gl_present_thread_stop();               // with the context current again
+
+// --- For the frame loop, one of them a frame ---
+// The displayed part of VRAM. One that would look as the last did isn't drawn.
+void gl_renderer_present_vram(int x, int y, int w, int h, bool smooth, bool is_43);
+void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h,
+                                  bool smooth); // or VRAM, if there is no such surface
+// A finished picture, 0xFFRRGGBB. `lines` of the guest's are below 240 when it doesn't fill the screen's height.
+void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth, bool is_43);
+void gl_renderer_note_present_depth24(bool on); // the next finished picture is a movie's
+void gl_renderer_present_blank();
+bool gl_renderer_present_hold_last();  // the last one again; false: there is none
+void gl_renderer_invalidate_present(); // another state was loaded: nothing that was shown counts any longer
+
+// --- How it looks: the player's settings, at any time once the renderer works ---
+void gl_renderer_set_display_aspect(int num, int den);
+bool gl_renderer_fit_wide_aspect(int width, int* num,
+                                 int* den);                // to what the renderer can hold; true: changed
+bool gl_renderer_set_bezel(const u32* rgba, int w, int h); // around the picture; null removes it
+void gl_renderer_set_scanlines(bool on, float strength);   // 0 to 1
+void gl_renderer_set_post_gamma(float gamma);              // 0.5 to 3
+enum MovieFilter { MOVIE_NEAREST, MOVIE_BILINEAR, MOVIE_SHARP, MOVIE_BICUBIC };
+void gl_renderer_set_fmv_filter(int filter);
+void gl_renderer_set_fmv_chroma_smoothing(bool on);
+void gl_renderer_set_bloom(float strength); // 0 to 2; PSX_BLOOM overrides it
+enum PostAa { POST_AA_OFF, POST_AA_FXAA, POST_AA_FXAA_HQ };
+void gl_renderer_set_post_aa(int mode);
+void gl_renderer_set_post_shader(
+    const char* path); // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
+bool gl_renderer_post_shader_loaded();
+struct PostEffectCounts { // runs so far; and passes that in-between pictures took from the real one
+    u64 bloom, aa, reused;
+};
+PostEffectCounts gl_renderer_post_effect_counts();
+// For any shader of such a chain that has a uniform of this name; on any thread.
+void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w);
+
+// --- How it is shown ---
+void gl_renderer_set_swap_interval(int n); // 0 at once, 1 with the display, -1 with it while in time
+// Counts from the render thread's next start on: a thread of its own waits for the display, with 2 to 4 pictures.
+void gl_renderer_set_present_thread(bool on, int slots);
+bool gl_renderer_present_thread_active();
+int gl_renderer_present_thread_json(char* text, size_t size); // a member of an object
+
+// Pictures between those of the guest, blended from the two around them.
+enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD }; // adaptive: what changed much isn't blended
+void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, double guest_hz, int kind);
+void gl_renderer_set_interpolation_blend(int kind);
+void gl_renderer_set_interpolation_suspended(bool on); // while the guest stands still or shows a movie
+void gl_renderer_set_interpolation_source(
+    int source);                              // 1: only new pictures count as frames, 0: every vertical blank
+int gl_renderer_interpolation_owns_cadence(); // it waits for the guest's next frame itself
+struct
+    InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
+    u64 captures, repeats, shown;
+    int cadence; // vertical blanks for each of the guest's frames
+};
+InterpolationCounts gl_renderer_interpolation_counts();
+
+// --- What happened ---
+struct PresentCounts { // since they were last taken
+    u64 skipped, shown;
+    int forced; // pictures still to be drawn in any case
+};
+PresentCounts gl_renderer_present_probe_take();
+bool gl_renderer_present_rect_dirty(int x, int y, int w, int h); // changed since it was shown
+
+struct GlPresentRecord {
+    u32 frame, ms;
+    u8 kind;                         // 0 VRAM, 1 wide, 2 finished picture, 3 blank, 4 blended, 5 stereo
+    i16 x, y, w, h;                  // source
+    i16 to_x, to_y, to_w, to_h;      // in the window, from its lower left
+    u8 window_rgb[3], source_rgb[3]; // in the middle, with PSX_GL_PRESENT_PROBE=1
+    u16 gl_error;
+};
+bool gl_renderer_pres_arm(); // starts the record: the last 4,096
+u64 gl_renderer_pres_total();
+int gl_renderer_pres_get(u64 index, GlPresentRecord* out); // 0: no longer, or not yet, there

@@ -1,0 +1,150 @@
+// What presentation on OpenGL shares among its own files.
+#pragma once
+
+#include "runtime/opengl/gl_local.h"
+#include "runtime/present/display_fit.h"
+#include "runtime/present/gl_present.h"
+
+// --- The window (gl_window.cpp) ---
+
+struct WindowSize {
+    int w, h;
+};
+WindowSize window_size(); // in pixels, at least 1
+inline WindowRect whole(const WindowSize& s) { return {0, 0, s.w, s.h}; }
+// What is drawn to become the window's picture. While another thread shows pictures that isn't the window itself.
+void bind_window(GLenum target = GL_FRAMEBUFFER);
+void clear_window();
+void swap_window();
+
+// --- Drawing pictures (gl_picture.cpp) ---
+
+bool picture_program_start();
+void picture_program_end();
+
+// The vertex stage of everything here: a triangle over the viewport. v_uv runs over u_uv_rect (left, top, right, bottom).
+extern const char PRESENT_VERTEX[];
+void draw_whole_viewport();
+
+// A part of a texture, in units of which the texture is `extent` large, `scale` of its pixels to one.
+struct PictureSource {
+    GLuint tex;
+    float extent_w, extent_h;
+    int x, y, w, h;
+    int scale = 1;
+    bool is_vram = false;     // its white may be lower
+    bool from_window = false; // its first row is the lowest
+};
+// The console's 31 steps of a colour are 8 wide on the renderer's surfaces when it blends exactly: white is 248 there.
+float vram_gain();
+
+inline PictureSource whole_texture(GLuint tex, int w, int h) { return {tex, float(w), float(h), 0, 0, w, h}; }
+
+enum Sampling { SAMPLE_PLAIN, SAMPLE_SHARP, SAMPLE_BICUBIC, SAMPLE_AREA };
+struct PictureLook {
+    bool linear = false;
+    Sampling sampling = SAMPLE_PLAIN;
+    bool smooth_chroma = false;
+    bool plain = false;   // without scanlines and gamma
+    bool blended = false; // by its alpha, over what is there
+};
+void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);
+
+// Scanlines and gamma, as the player set them, for any program that has GLSL_FINISH.
+extern const char GLSL_FINISH[]; // vec3 finished(vec3 color, float v)
+struct FinishUniforms {
+    GLint gamma, strength, lines;
+};
+FinishUniforms find_finish_uniforms(GLuint program);
+void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines);
+bool finish_wanted(); // else there is no need of it
+
+// A texture to draw into.
+struct GlTarget {
+    GLuint tex, fbo;
+    int w, h;
+};
+// True when it was made anew: there is nothing in it.
+bool fit_target(GlTarget& target, int w, int h, GLenum format = GL_RGBA8, GLenum filter = GL_NEAREST);
+void free_target(GlTarget& target);
+void copy_window(const WindowRect& from, GlTarget& to); // stretched when sizes differ
+
+// --- Frames (gl_present.cpp, gl_movie.cpp) ---
+
+enum PresentPath { PATH_NONE = -1, PATH_VRAM, PATH_WIDE, PATH_IMAGE, PATH_BLANK, PATH_BLEND, PATH_STEREO };
+struct PresentRequest {
+    int x, y, w, h; // of VRAM
+    bool smooth, is_43;
+    bool wide; // the wide picture that belongs to it, if there is one
+};
+void present_now(const PresentRequest& request);
+struct PresentKindNow { // whoever makes pictures between the guest's says so here
+    bool generated;
+    u64 flip; // of the guest's pictures, the one it belongs to
+};
+extern PresentKindNow g_present_kind;
+
+WindowRect fit_window_picture(bool is_43, int lines);
+void begin_picture(const WindowRect& fit); // black bars, and the bezel over them
+// Once it is drawn: effects, record, texts and swap.
+void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
+// The window shows it. `watched`: where a change makes another picture.
+void note_shown(PresentPath path, const VramRect& rect, const VramRect& watched);
+void gl_present_redraw(); // it will look different though nothing of the guest's changed
+void movie_picture_end();
+
+// --- Texts and menus over it (gl_overlays.cpp) ---
+
+// What only the emulation thread may ask for. The pictures are 0xAARRGGBB; null: none.
+struct OverlayImages {
+    struct Image {
+        const u32* pixels;
+        int w, h;
+    } rewind, menu;
+    float slide; // how far the first has come up from below
+    bool wanted; // something is to be seen, or has just gone
+};
+OverlayImages collect_overlays();
+void use_overlays(const OverlayImages& images); // for the next picture
+bool overlays_wanted();
+void draw_overlays();
+void take_screenshot(); // gl_screenshots.cpp
+void overlays_end();
+
+// --- While the render thread runs (gl_present_record.cpp) ---
+bool record_present(const PresentRequest& request, const OverlayImages& overlays); // false: do it now
+
+// --- Effects (gl_effects.cpp, gl_effect_maps.cpp) ---
+
+// A surface of the renderer with the column where the shown part begins.
+struct ShownSurface {
+    GLuint tex, fbo, rb;
+    float extent_w, extent_h; // in native pixels
+    int x;
+    int scale;
+};
+// Where the picture comes from, for effects that look at more than colours; and the middle of a wide one.
+void postfx_note_source(const ShownSurface& surface, int y, int w, int h);
+void postfx_note_center(const ShownSurface& surface, int y, int w, int h, int wide_w, int margin);
+// `fresh`: that source belongs to this picture. `real`: the guest drew it, it isn't one in between.
+void postfx_present(bool fresh, bool real, const WindowRect& where);
+void postfx_end();
+
+// --- More pictures than the guest draws (gl_interpolation.cpp) ---
+struct CapturedFrame {
+    GLuint fbo;
+    int x, y, w, h; // native pixels, out_scale of the surface's to one
+    bool linear, is_43;
+    PresentPath path;
+    VramRect shown; // of VRAM
+    bool dirty;
+};
+bool interpolation_runs();
+void interpolation_present(const CapturedFrame& frame); // for as long as the guest's frame lasts
+// Shows a picture between the guest's in its own way, at that moment; null or false: it will be a blend.
+extern bool (*g_show_between)(u64 due_ns);
+void interpolation_reset();
+void interpolation_end();
+
+// --- Records (gl_present_log.cpp) ---
+void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit);

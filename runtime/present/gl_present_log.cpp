@@ -1,0 +1,65 @@
+// The last pictures, as they reached the window.
+#include "runtime/present/gl_present_local.h"
+
+#include "common/ring.h"
+#include "platform/clock.h"
+#include "runtime/frame/frame.h"
+#include "runtime/present/video_telemetry.h"
+
+#include <cstdlib>
+
+static Ring<GlPresentRecord> s_pres_ring;
+
+bool gl_renderer_pres_arm() {
+    gl_enter("pres_arm");
+    return s_pres_ring.arm(4096);
+}
+
+u64 gl_renderer_pres_total() {
+    gl_enter("pres_total");
+    return s_pres_ring.total();
+}
+
+int gl_renderer_pres_get(u64 index, GlPresentRecord* out) {
+    gl_enter("pres_get");
+    const GlPresentRecord* record = s_pres_ring.get(index);
+    if (record) *out = *record;
+    return record != nullptr;
+}
+
+static void read_pixel(int x, int y, u8 (&rgb)[3]) {
+    p_glPixelStorei(GL_PACK_ALIGNMENT, 1);
+    p_glReadPixels(x, y, 1, 1, GL_RGB, GL_UNSIGNED_BYTE, rgb);
+    p_glPixelStorei(GL_PACK_ALIGNMENT, 4);
+}
+
+// Colours in the middle of the window and of what it shows. This waits for the graphics card.
+static void probe(GlPresentRecord& r) {
+    r.gl_error = u16(p_glGetError());
+    if (r.to_w > 0 && r.to_h > 0) {
+        bind_window(GL_READ_FRAMEBUFFER);
+        read_pixel(r.to_x + r.to_w / 2, r.to_y + r.to_h / 2, r.window_rgb);
+    }
+    if (r.kind != PATH_VRAM || !g_gl.hr_fbo) return;
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_gl.hr_fbo);
+    read_pixel((r.x + r.w / 2) * g_gl.hr_scale, (r.y + r.h / 2) * g_gl.hr_scale, r.source_rgb);
+}
+
+void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit) {
+    const WindowSize window = window_size();
+    psx_video_telemetry_compose(VIDEO_OPENGL, g_gl.out_scale, source.width(), source.height(), window.w,
+                                window.h, fit.w, fit.h);
+    if (!s_pres_ring.armed()) return;
+    static const bool s_probes = [] {
+        const char* text = getenv("PSX_GL_PRESENT_PROBE");
+        return text && *text == '1';
+    }();
+    GlPresentRecord r = {};
+    r.frame = u32(g_frame_count);
+    r.ms = u32(monotonic_ns() / 1000000);
+    r.kind = u8(path);
+    r.x = i16(source.x0), r.y = i16(source.y0), r.w = i16(source.width()), r.h = i16(source.height());
+    r.to_x = i16(fit.x), r.to_y = i16(fit.y), r.to_w = i16(fit.w), r.to_h = i16(fit.h);
+    if (s_probes) probe(r);
+    s_pres_ring.push(r);
+}

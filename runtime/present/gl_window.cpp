@@ -1,0 +1,198 @@
+// The window's own picture, and the swap that shows it: here, or on a thread that waits for the display in our place.
+// That thread has a second context. Pictures are drawn into slots, textures that both contexts share, and fences tell
+// each side when the other is done with one.
+#include "runtime/present/gl_present_local.h"
+
+#include "common/log.h"
+#include "platform/clock.h"
+#include "runtime/present/present_thread.h"
+#include "runtime/present/video_telemetry.h"
+
+#include <SDL3/SDL.h>
+#include <atomic>
+
+struct Slot {
+    GlTarget picture;
+    u32 generation; // its texture was made anew that often
+};
+// The present thread's half: framebuffers aren't shared.
+struct SlotView {
+    GLuint fbo;
+    u32 generation;
+};
+
+static struct {
+    int wanted_slots; // 0: no thread
+    bool runs;
+    SDL_GLContext context;
+    Slot slots[PT_SLOTS];
+    SlotView views[PT_SLOTS];
+    std::atomic<int> interval; // of swaps: what it should be, and what the second context has
+    int applied_interval;
+} s_thread;
+
+WindowSize window_size() {
+    WindowSize s = {};
+    SDL_GetWindowSizeInPixels(g_gl.win, &s.w, &s.h);
+    return {std::max(s.w, 1), std::max(s.h, 1)};
+}
+
+static void fit_slot(Slot& slot) {
+    const WindowSize size = window_size();
+    if (fit_target(slot.picture, size.w, size.h)) slot.generation++;
+}
+
+void bind_window(GLenum target) {
+    if (!s_thread.runs) return p_glBindFramebuffer(target, 0);
+    Slot& slot = s_thread.slots[pt_current()];
+    fit_slot(slot);
+    p_glBindFramebuffer(target, slot.picture.fbo);
+}
+
+void clear_window() {
+    const WindowSize size = window_size();
+    bind_window();
+    p_glViewport(0, 0, size.w, size.h);
+    p_glClearColor(0, 0, 0, 1);
+    p_glClear(GL_COLOR_BUFFER_BIT);
+}
+
+// --- The swap ---
+
+static void swap_now() { psx_video_telemetry_present(SDL_GL_SwapWindow(g_gl.win)); }
+
+static void hand_over() {
+    bind_window();
+    const GLsync drawn = p_glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+    p_glFlush();
+    u64 previous;
+    pt_submit(u64(reinterpret_cast<uintptr_t>(drawn)), &previous);
+    if (!previous) return;
+    // The new slot may still be on its way to the window.
+    const GLsync shown = reinterpret_cast<GLsync>(uintptr_t(previous));
+    p_glWaitSync(shown, 0, GL_TIMEOUT_IGNORED);
+    p_glDeleteSync(shown);
+}
+
+void swap_window() {
+    const u64 start = monotonic_ns();
+    if (s_thread.runs)
+        hand_over();
+    else
+        swap_now();
+    g_host_ledger.swap_ns += monotonic_ns() - start;
+    g_host_ledger.swaps++;
+}
+
+static void set_interval(int interval) {
+    if (!SDL_GL_SetSwapInterval(interval) && interval < 0) SDL_GL_SetSwapInterval(1);
+}
+
+void gl_renderer_set_swap_interval(int interval) {
+    gl_enter("set_swap_interval");
+    g_gl.swap_interval = interval;
+    s_thread.interval = interval;
+    if (g_gl.ctx) set_interval(interval);
+}
+
+// --- On the present thread ---
+
+static bool bind_context(void*, bool on) {
+    constexpr int NOT_YET = -2;
+    s_thread.applied_interval = NOT_YET;
+    if (on) return SDL_GL_MakeCurrent(g_gl.win, s_thread.context);
+    for (SlotView& view : s_thread.views) {
+        if (view.fbo) p_glDeleteFramebuffers(1, &view.fbo);
+        view = {};
+    }
+    p_glFinish();
+    return SDL_GL_MakeCurrent(g_gl.win, nullptr);
+}
+
+static void apply_interval() {
+    const int wanted = s_thread.interval;
+    if (wanted != s_thread.applied_interval) set_interval(s_thread.applied_interval = wanted);
+}
+
+static void fit_view(SlotView& view, const Slot& slot) {
+    if (!view.fbo) p_glGenFramebuffers(1, &view.fbo);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, view.fbo);
+    if (view.generation == slot.generation) return;
+    p_glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, slot.picture.tex, 0);
+    view.generation = slot.generation;
+}
+
+static u64 show_slot(void*, int index, u64 fence) {
+    const GLsync drawn = reinterpret_cast<GLsync>(uintptr_t(fence));
+    apply_interval();
+    p_glWaitSync(drawn, 0, GL_TIMEOUT_IGNORED);
+    p_glDeleteSync(drawn);
+    const Slot& slot = s_thread.slots[index];
+    fit_view(s_thread.views[index], slot);
+    const WindowSize size = window_size();
+    const int w = slot.picture.w, h = slot.picture.h;
+    const bool fits = size.w == w && size.h == h;
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+    p_glBlitFramebuffer(0, 0, w, h, 0, 0, size.w, size.h, GL_COLOR_BUFFER_BIT, fits ? GL_NEAREST : GL_LINEAR);
+    const GLsync shown = p_glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
+    swap_now();
+    return u64(reinterpret_cast<uintptr_t>(shown));
+}
+
+static void forget_fence(void*, u64 fence) { p_glDeleteSync(reinterpret_cast<GLsync>(uintptr_t(fence))); }
+
+// --- Its start and end, with the main context current ---
+
+void gl_renderer_set_present_thread(bool on, int slots) {
+    s_thread.wanted_slots = on ? std::clamp(slots, 2, PT_SLOTS) : 0;
+}
+bool gl_renderer_present_thread_active() { return s_thread.runs; }
+
+static SDL_GLContext make_second_context() {
+    const SDL_GLContext main = SDL_GL_GetCurrentContext();
+    SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1);
+    const SDL_GLContext context = SDL_GL_CreateContext(g_gl.win);
+    SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 0);
+    if (!context)
+        log_error("present thread: shared context failed (%s); swaps stay on the render thread",
+                  SDL_GetError());
+    SDL_GL_MakeCurrent(g_gl.win, nullptr);
+    SDL_GL_MakeCurrent(g_gl.win, main);
+    return context;
+}
+
+void gl_present_thread_start() {
+    if (!s_thread.wanted_slots || s_thread.runs || !g_gl.ctx) return;
+    if (!p_glFenceSync || !p_glWaitSync || !p_glDeleteSync)
+        return log_error("present thread: no sync objects; swaps stay on the render thread");
+    s_thread.context = make_second_context();
+    if (!s_thread.context) return;
+    s_thread.interval = g_gl.swap_interval;
+    s_thread.runs = pt_start({s_thread.wanted_slots, bind_context, show_slot, forget_fence, nullptr});
+    if (s_thread.runs) return log_info("present thread on (%d slots)", s_thread.wanted_slots);
+    log_error("present thread: start failed; swaps stay on the render thread");
+    SDL_GL_DestroyContext(s_thread.context);
+}
+
+void gl_present_thread_stop() {
+    if (!s_thread.runs) return;
+    p_glFlush();
+    pt_stop();
+    s_thread.runs = false;
+    for (Slot& slot : s_thread.slots) free_target(slot.picture);
+    SDL_GL_DestroyContext(s_thread.context);
+    bind_window();
+}
+
+int gl_renderer_present_thread_json(char* text, size_t size) {
+    PtStats s;
+    pt_get_stats(&s);
+    return snprintf(
+        text, size,
+        "\"present_thread\":{\"active\":%d,\"slots\":%d,\"submits\":%llu,\"presents\":%llu,"
+        "\"waits\":%llu,\"wait_ms\":%.3f,\"swap_ms_avg\":%.3f,\"swap_ms_max\":%.3f,\"queued_high\":%d}",
+        s_thread.runs, s.slots, (unsigned long long)s.submits, (unsigned long long)s.presents,
+        (unsigned long long)s.waits, double(s.wait_ns) / 1e6,
+        s.presents ? double(s.present_ns) / double(s.presents) / 1e6 : 0, double(s.present_ns_max) / 1e6,
+        s.queued_high);
+}

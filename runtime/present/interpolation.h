@@ -1,0 +1,38 @@
+// When the display shows more pictures than the guest draws: at which moments, and how far between two frames of the
+// guest each of them lies. Plain arithmetic on the ticks of any one clock.
+#pragma once
+
+#include "common/types.h"
+
+// One interval is the time that one frame of the guest lasts. All in ticks, all 0 while it doesn't run.
+struct FrameInterpolationSchedule {
+    double guest_end; // where the next interval continues
+    double next_due;  // the next picture
+    double start, end;
+    double step; // between pictures
+    double phase_lo, phase_hi;
+};
+struct BlendPhase {
+    double lo = 0, hi = 1; // how far between the two frames an interval begins and ends
+};
+
+void frame_interpolation_schedule_reset(FrameInterpolationSchedule& s);
+// Starts the interval of the frame that was just finished. False, and reset, when the rates make no sense:
+// 1 <= guest_hz <= host_hz <= 1000.
+bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now, u64 ticks_per_second,
+                                        double guest_hz, double host_hz, BlendPhase phase = {});
+// Takes the interval's next picture. False when it has no more.
+bool frame_interpolation_schedule_next(FrameInterpolationSchedule& s, u64 now, u64* due, double* alpha);
+// Whether a picture is due by now, and not after `limit`; `consume` then takes it. Those that were missed are dropped.
+bool frame_interpolation_schedule_due(FrameInterpolationSchedule& s, u64 now, u64 limit, u64* due);
+void frame_interpolation_schedule_consume(FrameInterpolationSchedule& s);
+u64 frame_interpolation_schedule_end(const FrameInterpolationSchedule& s);
+
+// Many games draw a new frame only every second or third vertical blank. Blending is then spread over all of that time.
+struct FrameFlipTracker {
+    u32 since = 0;   // vertical blanks since the last new frame, its own counted
+    u32 cadence = 1; // how many the frame before lasted, 1 to 4
+    u32 flips = 0;   // new frames seen
+};
+// Once for each vertical blank. Returns how many repeats this one makes: 0 for a new frame.
+u32 frame_flip_tracker_vblank(FrameFlipTracker& t, bool flip, BlendPhase* phase);

@@ -1,0 +1,394 @@
+#include "runtime/present/render_thread.h"
+
+#include "platform/clock.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+// One ring of bytes. Positions only grow; the producer alone moves `written`, the render thread alone `executed`. Each
+// sleeps only after it has raised its flag and looked again, so neither misses the other's news.
+
+constexpr u32 HEADER = sizeof(RtRecordHeader);
+static_assert(HEADER == 16);
+constexpr u16 FRAME_MARKER = 0x8000;
+constexpr u64 SMALLEST_RING = 1 << 20;
+constexpr int EVENTS = 64;
+
+// Written by one thread, read by any.
+struct Counter {
+    std::atomic<u64> value{0};
+    void add(u64 n) { value.store(value.load(std::memory_order_relaxed) + n, std::memory_order_relaxed); }
+    operator u64() const { return value.load(std::memory_order_relaxed); }
+};
+
+struct RenderRing {
+    RenderRing* previous; // kept, because someone may be looking at its statistics
+    RtConfig config;
+    u8* bytes;
+    std::thread thread;
+    std::atomic<u64> written, executed;
+    std::atomic<u64> frames_produced, frames_consumed;
+    std::atomic<bool> running;
+
+    std::mutex lock;
+    std::condition_variable for_render, for_emulation;
+    std::atomic<bool> render_sleeps, emulation_waits;
+    bool park_wanted, parked, quit; // under the lock
+
+    // The emulation thread's own
+    u64 open_at;
+    u32 open_size; // 0: no record is being filled
+    u32 sequence;
+    u32 unannounced_records, unannounced_bytes;
+    std::atomic<bool> held;
+    // The render thread's own
+    u64 tick_deadline; // 0: none
+
+    Counter records, record_bytes, acquires, releases, oversize, backpressure_waits, ring_full_waits;
+    Counter backpressure_ns, ring_full_ns, acquire_ns, busy_ns, idle_ns, high_water;
+    RtAcquireEvent events[EVENTS];
+};
+static std::atomic<RenderRing*> s_ring; // the latest; null before the first start
+static RenderRing* ring() { return s_ring.load(std::memory_order_acquire); }
+static thread_local bool t_render;
+
+u64 rt_now_ns() { return monotonic_ns(); }
+bool rt_on_render_thread() { return t_render; }
+bool rt_running() { return ring() && ring()->running; }
+bool rt_held() { return ring() && ring()->held; }
+
+// --- Each wakes the other ---
+
+static void wake_render() {
+    RenderRing& r = *ring();
+    r.unannounced_records = r.unannounced_bytes = 0;
+    if (!r.render_sleeps) return;
+    std::lock_guard guard(r.lock);
+    r.for_render.notify_all();
+}
+
+static void wake_emulation() {
+    RenderRing& r = *ring();
+    if (!r.emulation_waits) return;
+    std::lock_guard guard(r.lock);
+    r.for_emulation.notify_all();
+}
+
+// Returns the nanoseconds it took.
+template <typename Condition> static u64 wait_for_render(Condition condition) {
+    RenderRing& r = *ring();
+    const u64 start = rt_now_ns();
+    wake_render();
+    std::unique_lock guard(r.lock);
+    r.emulation_waits = true;
+    r.for_emulation.wait(guard, condition);
+    r.emulation_waits = false;
+    return rt_now_ns() - start;
+}
+
+// --- Writing ---
+
+static bool has_room_until(u64 end) { return end - ring()->executed <= ring()->config.ring_size; }
+static u64 wait_for_room(u64 end) {
+    return wait_for_render([=] { return has_room_until(end); });
+}
+
+static RtRecordHeader* record_at(u64 position) {
+    return reinterpret_cast<RtRecordHeader*>(ring()->bytes + (position & (ring()->config.ring_size - 1)));
+}
+
+void* rt_cmd_begin(int type, int flags, u32 payload) {
+    if (!rt_running() || ring()->open_size || !type) return nullptr;
+    RenderRing& r = *ring();
+    const u64 size = HEADER + ((u64{payload} + 15) & ~u64{15}), ring = r.config.ring_size;
+    if (size > ring / 2) {
+        r.oversize.add(1);
+        return nullptr;
+    }
+    // A record is never split: what is left of the ring is skipped when it doesn't fit.
+    const u64 start = r.written, left = ring - (start & (ring - 1)), skipped = left < size ? left : 0;
+    const u64 end = start + skipped + size;
+    if (!has_room_until(end)) {
+        r.ring_full_waits.add(1);
+        r.ring_full_ns.add(wait_for_room(end));
+    }
+    if (skipped) *record_at(start) = {u32(skipped), 0, 0, 0, 0};
+    r.open_at = start + skipped;
+    r.open_size = u32(size);
+    RtRecordHeader* header = record_at(r.open_at);
+    *header = {u32(size), u16(type), u16(flags), payload, r.sequence++};
+    return header + 1;
+}
+
+void rt_cmd_commit() {
+    if (!ring() || !ring()->open_size) return;
+    RenderRing& r = *ring();
+    const u32 size = r.open_size;
+    r.open_size = 0;
+    r.written = r.open_at + size;
+    r.records.add(1);
+    r.record_bytes.add(size);
+    const u64 in_use = r.written - r.executed;
+    if (in_use > r.high_water) r.high_water.value = in_use;
+
+    // Waking a thread costs more than most records.
+    constexpr u32 WORTH_RECORDS = 256, WORTH_BYTES = 128 << 10;
+    r.unannounced_bytes += size;
+    if (++r.unannounced_records >= WORTH_RECORDS || r.unannounced_bytes >= WORTH_BYTES) wake_render();
+}
+
+void rt_frame_end() {
+    if (!rt_running()) return;
+    RenderRing& r = *ring();
+    if (r.held) {
+        r.frames_produced++;
+        r.frames_consumed++;
+        return;
+    }
+    const u64 start = r.written;
+    if (!has_room_until(start + HEADER)) wait_for_room(start + HEADER);
+    *record_at(start) = {HEADER, 0, FRAME_MARKER, 0, r.sequence++};
+    r.frames_produced++;
+    r.written = start + HEADER;
+    wake_render();
+
+    const auto near_enough = [&r] {
+        return i64(r.frames_produced - r.frames_consumed) <= r.config.max_frames_ahead;
+    };
+    if (near_enough()) return;
+    r.backpressure_waits.add(1);
+    r.backpressure_ns.add(wait_for_render(near_enough));
+}
+
+i64 rt_frames_ahead() {
+    if (!ring()) return 0;
+    return std::max<i64>(0, i64(ring()->frames_produced - ring()->frames_consumed) - 1);
+}
+
+void rt_drain() {
+    if (!rt_running() || ring()->held) return;
+    RenderRing& r = *ring();
+    const u64 target = r.written;
+    if (r.executed != target) wait_for_render([&r, target] { return r.executed == target; });
+}
+
+// --- The render thread ---
+
+static void run_tick(RenderRing& r) {
+    if (!r.config.tick || !r.tick_deadline) return;
+    const u64 now = rt_now_ns();
+    if (now < r.tick_deadline) return;
+    r.tick_deadline = 0;
+    rt_tick_at(r.config.tick(r.config.context, now));
+    r.busy_ns.add(rt_now_ns() - now);
+}
+
+void rt_tick_at(u64 deadline) {
+    if (!t_render || !deadline) return;
+    u64& next = ring()->tick_deadline;
+    if (!next || deadline < next) next = deadline;
+}
+
+static void execute_next(RenderRing& r) {
+    const u64 position = r.executed;
+    const RtRecordHeader* record = record_at(position);
+    if (record->type)
+        r.config.execute(r.config.context, record, record + 1);
+    else if (record->flags & FRAME_MARKER)
+        r.frames_consumed++;
+    r.executed = position + record->size; // only now may the bytes be written again
+    wake_emulation();
+}
+
+static bool is_empty(const RenderRing& r) { return r.written == r.executed; }
+
+// Looking at the clock takes as long as a small record.
+static void execute_some(RenderRing& r) {
+    const u64 start = rt_now_ns();
+    for (int i = 0; i < 64 && !is_empty(r); i++) execute_next(r);
+    r.busy_ns.add(rt_now_ns() - start);
+}
+
+// Something new usually comes sooner than a sleeping thread wakes.
+static bool spin(const RenderRing& r) {
+    for (int i = 0; i < 4096 && is_empty(r); i++) __builtin_ia32_pause();
+    return !is_empty(r);
+}
+
+static void wait_for_news(RenderRing& r, std::unique_lock<std::mutex>& guard) {
+    r.render_sleeps = true;
+    while (is_empty(r) && !r.quit && !r.park_wanted) {
+        const u64 now = rt_now_ns(), due = r.tick_deadline;
+        if (due && now >= due) break;
+        if (due)
+            r.for_render.wait_for(guard, std::chrono::nanoseconds(due - now));
+        else
+            r.for_render.wait(guard);
+    }
+    r.render_sleeps = false;
+}
+
+// Without the graphics context, which the emulation thread has meanwhile. False: it keeps it, this is the end.
+static bool park(RenderRing& r, std::unique_lock<std::mutex>& guard) {
+    guard.unlock();
+    r.config.bind(r.config.context, false);
+    guard.lock();
+    r.parked = true;
+    r.for_emulation.notify_all();
+    r.for_render.wait(guard, [&r] { return !r.park_wanted || r.quit; });
+    r.parked = false;
+    if (r.quit) return false;
+    guard.unlock();
+    r.config.bind(r.config.context, true);
+    guard.lock();
+    return true;
+}
+
+// False: the thread ends.
+static bool rest(RenderRing& r) {
+    const u64 start = rt_now_ns();
+    std::unique_lock guard(r.lock);
+    wait_for_news(r, guard);
+    const bool bound = !(r.park_wanted && is_empty(r)) || park(r, guard);
+    const bool ends = r.quit && is_empty(r);
+    guard.unlock();
+    r.idle_ns.add(rt_now_ns() - start);
+    if (ends && bound) r.config.bind(r.config.context, false);
+    return !ends;
+}
+
+static void render_main() {
+    RenderRing& r = *ring();
+    t_render = true;
+    r.config.bind(r.config.context, true);
+    for (;;) {
+        run_tick(r);
+        if (!is_empty(r) || spin(r))
+            execute_some(r);
+        else if (!rest(r))
+            return;
+    }
+}
+
+// --- Start and end ---
+
+static bool is_sound(const RtConfig& c) {
+    return c.execute && c.bind && c.ring_size >= SMALLEST_RING && std::has_single_bit(c.ring_size);
+}
+
+bool rt_start(const RtConfig& config) {
+    if (rt_running() || !is_sound(config)) return false;
+    auto* bytes = static_cast<u8*>(malloc(config.ring_size));
+    if (!bytes) return false;
+    RenderRing& r = *new RenderRing{};
+    r.previous = ring();
+    r.config = config;
+    r.config.max_frames_ahead = std::max(config.max_frames_ahead, 1);
+    r.bytes = bytes;
+    s_ring = &r;
+    config.bind(config.context, false);
+    r.running = true;
+    try {
+        r.thread = std::thread(render_main);
+        return true;
+    } catch (const std::system_error&) {
+        r.running = false;
+        free(bytes);
+        config.bind(config.context, true);
+        return false;
+    }
+}
+
+void rt_stop() {
+    if (!rt_running()) return;
+    RenderRing& r = *ring();
+    const bool held = r.held;
+    rt_drain();
+    {
+        std::lock_guard guard(r.lock);
+        r.park_wanted = false;
+        r.quit = true;
+        r.for_render.notify_all();
+    }
+    r.thread.join();
+    r.running = r.held = false;
+    if (!held) r.config.bind(r.config.context, true);
+    free(r.bytes);
+    r.bytes = nullptr;
+}
+
+// --- The graphics context on the emulation thread ---
+
+void rt_acquire(const char* reason) {
+    if (!rt_running() || ring()->held) return;
+    RenderRing& r = *ring();
+    const u64 start = rt_now_ns();
+    rt_drain();
+    {
+        std::lock_guard guard(r.lock);
+        r.park_wanted = true;
+        r.for_render.notify_all();
+    }
+    wait_for_render([&r] { return r.parked; });
+    r.config.bind(r.config.context, true);
+    r.held = true;
+    const u64 took = rt_now_ns() - start;
+    r.events[r.acquires % EVENTS] = {r.frames_produced, took, reason ? reason : "?"};
+    r.acquires.add(1);
+    r.acquire_ns.add(took);
+}
+
+void rt_release() {
+    if (!rt_running() || !ring()->held) return;
+    RenderRing& r = *ring();
+    r.config.bind(r.config.context, false);
+    r.held = false;
+    r.releases.add(1);
+    std::lock_guard guard(r.lock);
+    r.park_wanted = false;
+    r.for_render.notify_all();
+}
+
+// --- Statistics ---
+
+void rt_get_stats(RtStats* stats) {
+    *stats = {};
+    if (!ring()) return;
+    const RenderRing& r = *ring();
+    *stats = {.records = r.records,
+              .bytes = r.record_bytes,
+              .frames_produced = r.frames_produced,
+              .frames_consumed = r.frames_consumed,
+              .acquires = r.acquires,
+              .releases = r.releases,
+              .oversize = r.oversize,
+              .backpressure_waits = r.backpressure_waits,
+              .ring_full_waits = r.ring_full_waits,
+              .backpressure_ns = r.backpressure_ns,
+              .ring_full_ns = r.ring_full_ns,
+              .acquire_ns = r.acquire_ns,
+              .render_busy_ns = r.busy_ns,
+              .render_idle_ns = r.idle_ns,
+              .ring_high_water = r.high_water,
+              .max_frames = r.config.max_frames_ahead,
+              .active = r.running,
+              .held = r.held};
+}
+
+u64 rt_render_idle_ns() { return ring() ? u64{ring()->idle_ns} : 0; }
+u64 rt_backpressure_events() { return ring() ? ring()->backpressure_waits + ring()->ring_full_waits : 0; }
+
+int rt_acquire_events(RtAcquireEvent* out, int max) {
+    if (!ring()) return 0;
+    const u64 total = ring()->acquires;
+    const int count = int(std::min<u64>({total, EVENTS, u64(std::max(max, 0))}));
+    for (int i = 0; i < count; i++) out[i] = ring()->events[(total - 1 - i) % EVENTS];
+    return count;
+}

@@ -1,0 +1,69 @@
+// A thread that owns the graphics context and carries out what the emulation thread writes down for it. What the records
+// mean is the renderer's business.
+//
+// Everything but what is marked is called on the emulation thread.
+#pragma once
+
+#include "common/types.h"
+
+struct RtRecordHeader { // the payload follows
+    u32 size;           // of the whole record, a multiple of 16
+    u16 type;           // 0: not one of the renderer's
+    u16 flags;
+    u32 payload_bytes;
+    u32 sequence;
+};
+
+struct RtConfig {
+    u64 ring_size;        // a power of two, at least 1 MiB
+    int max_frames_ahead; // how far emulation may run ahead before rt_frame_end waits
+    void (*execute)(void* context, const RtRecordHeader* record, const void* payload); // on the render thread
+    void (*bind)(void* context,
+                 bool on); // takes the graphics context on the calling thread, or lets go of it
+    void* context;
+    u64 (*tick)(
+        void* context,
+        u64 now_ns); // timed work on the render thread; answers when it is due again, or 0. May be null
+};
+bool rt_start(const RtConfig& config); // the caller has the graphics context and loses it
+void rt_stop(); // after everything written was carried out; the caller has the context again
+bool rt_running();
+
+// --- Writing ---
+// Room for a record; null when there is none for one so large (over half the ring). One at a time: fill, then commit.
+void* rt_cmd_begin(int type, int flags, u32 bytes);
+void rt_cmd_commit();
+void rt_frame_end();
+i64 rt_frames_ahead(); // finished here and not yet there
+void rt_drain();       // waits until all is carried out
+
+// --- Taking the graphics context for a while; nothing may be written meanwhile ---
+void rt_acquire(const char* reason); // a constant string
+void rt_release();
+bool rt_held();
+
+// --- On any thread ---
+bool rt_on_render_thread();
+void rt_tick_at(u64 deadline_ns); // on the render thread: wants its tick by then
+u64 rt_now_ns();
+
+struct RtStats {
+    u64 records, bytes;
+    u64 frames_produced, frames_consumed;
+    u64 acquires, releases;
+    u64 oversize;                            // refused as too large
+    u64 backpressure_waits, ring_full_waits; // emulation waited for this thread
+    u64 backpressure_ns, ring_full_ns, acquire_ns;
+    u64 render_busy_ns, render_idle_ns;
+    u64 ring_high_water; // bytes
+    int max_frames, active, held;
+};
+void rt_get_stats(RtStats* stats);
+u64 rt_render_idle_ns();
+u64 rt_backpressure_events();
+
+struct RtAcquireEvent {
+    u64 frame, wait_ns;
+    const char* reason;
+};
+int rt_acquire_events(RtAcquireEvent* out, int max); // newest first, of the last 64

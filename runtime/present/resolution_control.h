@@ -1,0 +1,54 @@
+// Chooses the internal resolution while the renderer draws on the emulation thread, from how busy the host is between the
+// guest's frames. Plain arithmetic; all times are seconds of one clock.
+#pragma once
+
+#include "runtime/present/resolution_levels.h"
+
+struct DynresParams {
+    double window_s = 0.5;    // measured at a time
+    double late_factor = 1.1; // frame periods
+    double busy_load = 0.9;   // down, together with
+    int busy_late_frames = 2; // so many late frames in a window
+    double overload = 0.92;   // down after two windows
+    double down_target_load = 0.8;
+    double down_spacing_s = 2;
+    int down_urgent_late = 6; // late frames that don't wait for that
+    double undo_delay_s = 1;
+    double up_load = 0.75; // predicted for the next level
+    double up_credit_s = 3;
+    double up_spacing_after_up_s = 3, up_spacing_after_down_s = 5;
+    double step_cost_s = 0.004; // at first
+    LevelParams levels;
+};
+
+struct DynresSample {  // of one frame of the host
+    double period_s;   // the guest's
+    double interval_s; // since the last one
+    double busy_s;     // of that, without waiting
+    bool unstable;     // says nothing about the game
+};
+
+struct DynresWindow {
+    double period, busy, interval;
+    int samples, late;
+};
+
+struct DynresController {
+    DynresParams params;
+    ResolutionLevels levels;
+    DynresWindow window;        // being measured
+    double load, previous_load; // of the last two; -1: none
+    double vblank_hz;
+    int late;
+    bool up_ready, last_was_up;
+    int undo_to; // 0: nothing to undo
+    double undo_at;
+    double step_cost; // what changing the level takes
+};
+
+void dynres_init(DynresController& c, const DynresParams& params, int floor, int levels, int start);
+int dynres_sample(DynresController& c, double now,
+                  const DynresSample& sample);                     // the level to use from now on
+void dynres_hold(DynresController& c, double now, double seconds); // decides nothing for so long
+int dynres_force(DynresController& c, int level);                  // 0: chooses again
+void dynres_note_step_cost(DynresController& c, double seconds);

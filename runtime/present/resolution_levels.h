@@ -1,0 +1,68 @@
+// What both controllers of the internal resolution have in common: levels, a model of what a frame costs at each of them,
+// and the memory of steps that went wrong. A level is a scale: the renderer draws level x level pixels for one of the
+// console's.
+#pragma once
+
+#include "common/types.h"
+
+constexpr int HIGHEST_LEVEL = 32;
+constexpr double LONG_AGO = -1e9;
+
+struct LevelParams {              // times in seconds
+    double relapse_window_s = 10; // going down from a level so soon after going up to it is a relapse:
+    double relapse_block_s = 10;  // no way up to it for so long, doubled each time
+    double relapse_block_max_s = 160;
+    double relapse_forget_s = 60; // at a level without trouble
+    double bound_ratio = 0.3;     // of the load that a step down should save; less: pixels aren't the problem
+    double unbound_block_s = 30;  // then no steps down for so long, doubled each time
+    double unbound_block_max_s = 480;
+    double unbound_reset_s = 300;
+    double scaled_share = 0.6; // of a frame's cost that grows with its pixels, at first
+    double share_rate = 0.3;   // how fast that is learned
+    double gap_factor = 4;     // frame periods: a longer pause means nothing
+    double gap_hold_s = 1;
+};
+
+// The latest step, until two windows have shown what it did.
+struct LevelProbe {
+    bool open;
+    int before, after;
+    int windows;
+    double load_before, load_predicted, backpressure_before;
+};
+
+struct ResolutionLevels {
+    LevelParams params;
+    int floor, ceiling, level;
+    int forced; // 0: free to choose
+    double scaled_share;
+    double entered_at[HIGHEST_LEVEL + 1]; // last step up to it
+    double up_blocked_until[HIGHEST_LEVEL + 1], relapse_block[HIGHEST_LEVEL + 1];
+    double down_blocked_until, unbound_block, unbound_at;
+    double last_step, last_down;
+    double held_until;
+    double up_credit; // seconds during which the next level would have fitted
+    LevelProbe probe;
+    u64 downs, ups, undos, relapses, windows, held_windows;
+    const char* last_reason; // a constant text
+};
+
+void levels_init(ResolutionLevels& l, const LevelParams& params, int floor, int levels, int start);
+int levels_force(ResolutionLevels& l, int level); // 0: releases
+double levels_predict(const ResolutionLevels& l, double cost, int from, int to);
+double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
+
+// --- Steps ---
+void levels_step_up(ResolutionLevels& l, double now, double load);
+void levels_step_down(ResolutionLevels& l, double now, double load, int to, double backpressure);
+bool levels_undo(ResolutionLevels& l, double now, int to, const char* reason); // false: it is there already
+
+// Counts a window for the probe. True when it is judged now: it is closed and can be looked at.
+bool levels_probe_is_due(ResolutionLevels& l);
+bool levels_probe_failed(const ResolutionLevels& l, double load); // a step down that saved too little
+void levels_learn_share(ResolutionLevels& l, double load);
+void levels_block_down(ResolutionLevels& l, double now);
+
+void levels_forget_relapse(ResolutionLevels& l, double now);
+// Whether the window of so many seconds earned the last bit of credit for a step up.
+void levels_earn_credit(ResolutionLevels& l, double load, double up_load, double seconds);

@@ -1,0 +1,112 @@
+// What the program makes of the files beside it: game.toml and settings.toml.
+#include "platform/process.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A program of its own with a disc whose guest soon ends.
+struct Installed {
+    TempFolder folder;
+    Installed() {
+        fs::copy_file("bin/psxtovel", folder.path / "psxtovel");
+        fs::create_directory(folder.path / "bios");
+        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
+        fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
+        fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
+        folder.write(".gitignore", "");
+    }
+    void describe(const std::string& rest) const {
+        folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
+                                  "[toveliler]\nseeds = 's'\n" +
+                                      rest);
+    }
+    ProcessResult run(std::vector<std::string> arguments = {}) const {
+        arguments.insert(arguments.begin(), {(folder.path / "psxtovel").string(), "--headless"});
+        ProcessStart start;
+        start.arguments = std::move(arguments);
+        start.folder = folder.path.string();
+        return process_run(start, 600000);
+    }
+    bool has(const char* name) const { return fs::exists(folder.path / name); }
+};
+
+void expect_lines(const ProcessResult& result, std::initializer_list<const char*> lines) {
+    for (const char* line : lines)
+        EXPECT_NE(result.output.find(std::string("psxtovel: ") + line), std::string::npos)
+            << line << " isn't in\n"
+            << result.output;
+}
+
+TEST(ProgramConfig, TheTitlesWishesAct) {
+    const Installed program;
+    program.describe("[runtime]\ndisc_speed = '2x'\nmemcard_dir = 'cards'\nfast_boot = true\n"
+                     "warm_cd_routes = [{arm_lba = 7, lbas = [8, 9]}]\n"
+                     "[video]\naspect_ratio = '16:9'\nframe_interpolation = true\n"
+                     "[controller]\ndirect_shortcut = 'rewind'\ndirect_shortcut_button = 'nose'\n");
+    const ProcessResult result = program.run();
+    EXPECT_EQ(result.exit_code, 0);
+    expect_lines(result,
+                 {"loaded game config ", "disc speed divisor=2 (applied post-BIOS, instant budget ",
+                  "warm CD route armed at LBA 7 (2 entries, 32 sectors/frame)",
+                  "bios_backend=LLE (toveliled BIOS)  bios_boot=HLE (shell skipped)  image=OPENBIOS",
+                  "widescreen is mod-owned on PSX; clamping display aspect 16:9 -> 4:3",
+                  "Frame interpolation is mod-owned for this title; ignoring the legacy Settings value",
+                  "[controller] direct_shortcut 'rewind' / button 'nose' not recognised; ignored"});
+    EXPECT_TRUE(program.has("cards/card1.mcd"));
+    EXPECT_FALSE(program.has("card1.mcd"));
+}
+
+TEST(ProgramConfig, ThePlayersWishesComeFirst) {
+    const Installed program;
+    program.describe("[runtime]\nmemcard_dir = 'cards'\n");
+    program.folder.write("settings.toml",
+                         "[video]\nfov_scale = 9\nrenderer = 'vulkan'\nturbo_loads = true\n"
+                         "[memcard]\ndir = 'mine'\nenable2 = false\n[disc]\npath = 'game.iso'\n");
+    const ProcessResult result = program.run();
+    EXPECT_EQ(result.exit_code, 0);
+    expect_lines(
+        result,
+        {"settings.toml [video] fov_scale 9 ignored (must be > 0 and <= 8)",
+         "settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.",
+         "settings.toml [video] turbo_loads = true is DEPRECATED and ignored; "});
+    EXPECT_TRUE(program.has("mine/card1.mcd"));
+    EXPECT_FALSE(program.has("mine/card2.mcd") || program.has("cards"));
+    program.run({"--memcard-dir", "named"});
+    EXPECT_TRUE(program.has("named/card1.mcd"));
+}
+
+TEST(ProgramConfig, BrokenSettingsAreSetAside) {
+    const Installed program;
+    program.describe("");
+    program.folder.write("settings.toml.bad", "older");
+    program.folder.write("settings.toml", "[memcard]\ndir = 'mine");
+    const ProcessResult result = program.run();
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_NE(
+        result.output.find("Settings file ignored: settings.toml has a TOML syntax error, so ALL settings"),
+        std::string::npos);
+    EXPECT_FALSE(program.has("settings.toml") || program.has("mine"));
+    EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad"), "[memcard]\ndir = 'mine");
+}
+
+TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
+    const Installed program;
+    program.describe("[audio]\nbuffer_ms = 5\n");
+    const std::string path = (program.folder.path / "game.toml").string();
+    for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"--game", "game.toml"}}) {
+        const ProcessResult result = program.run(arguments);
+        EXPECT_EQ(result.exit_code, 1);
+        EXPECT_NE(result.output.find("game.toml: [audio] buffer_ms out of range (30..500): 5\n"),
+                  std::string::npos)
+            << result.output;
+    }
+    const ProcessResult result = program.run({"--game", "none.toml"});
+    EXPECT_EQ(result.exit_code, 1);
+    expect_lines(result, {"failed to load --game none.toml: game config not found: "});
+}
+
+} // namespace

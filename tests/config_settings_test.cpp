@@ -1,0 +1,123 @@
+// settings.toml: forgiving when it is read, always in the same form when it is written.
+#include "config/user_settings.h"
+#include "tests/disc_rig.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+using namespace PSXTovelV4;
+
+namespace {
+
+const std::string HEAD =
+    "# psxtovel user settings - written by the launcher. Safe to hand-edit.\n"
+    "# Overrides the bundled game.toml; the command line overrides this file.\n\n[video]\n";
+
+struct Settings : testing::Test {
+    TempFolder folder;
+    fs::path file = folder.path / "settings.toml";
+    UserSettings read(const std::string& text) {
+        return load_user_settings(folder.write("settings.toml", text));
+    }
+    std::string written(const UserSettings& settings) {
+        EXPECT_TRUE(save_user_settings(file, settings));
+        return read_all(file);
+    }
+    // What a line means, as it is written again.
+    std::string again(const std::string& table, const std::string& line) {
+        std::string text = written(read('[' + table + "]\n" + line + '\n'));
+        text.erase(0, HEAD.size());
+        return text.substr(0, text.rfind('\n') + 1);
+    }
+};
+
+TEST_F(Settings, NothingChosen) {
+    EXPECT_FALSE(load_user_settings("").syntax_error);
+    EXPECT_FALSE(load_user_settings(folder.path / "none.toml").syntax_error);
+    EXPECT_EQ(written({}), HEAD);
+}
+
+TEST_F(Settings, ABrokenFileCountsForNothing) {
+    for (const char* text : {"[video]\nrenderer = 'vulkan'\na = 'x", "a = '\xFF'", "[[["}) {
+        const UserSettings settings = read(text);
+        EXPECT_TRUE(settings.syntax_error) << text;
+        EXPECT_FALSE(settings.has_renderer);
+    }
+}
+
+struct Line {
+    const char *table, *line, *again; // "": it was left out
+};
+
+TEST_F(Settings, EachKeyByItsRule) {
+    const Line lines[] = {
+        {"video", "renderer = 'Vulkan'", ""},
+        {"video", "renderer = 'vulkan'", "renderer          = \"vulkan\"\n"},
+        {"video", "window_width = 639", ""},
+        {"video", "window_width = 7680", "window_width      = 7680\n"},
+        {"video", "fov_scale = 1", "fov_scale         = 1\n"},
+        {"video", "fov_scale = 1.50", "fov_scale         = 1.5\n"},
+        {"video", "turbo_loads = true", ""},
+        {"video", "fullscreen = 5", "fullscreen        = 0\n"},
+        {"video", "fullscreen = true", "fullscreen        = 1\n"},
+        {"video", "vsync = 'VRR'", ""},
+        {"video", "vsync = 'off'", "vsync             = \"immediate\"\n"},
+        {"video", "frame_interpolation_fps = 60", ""},
+        {"video", "frame_interpolation_fps = 144", "frame_interpolation_fps = 144\n"},
+        {"video", "aspect_ratio = '16:9'", "aspect_ratio      = \"16:9\"\n"},
+        {"video", "aspect_ratio = '1:9'", ""},
+        {"hotkeys", "rewind_pad = 2098152", ""},
+        {"hotkeys", "rewind_pad = 2098151", "\n[hotkeys]\nrewind_pad = 2098151\n"},
+        {"hotkeys", "fast_forward_speed = 2.25", "\n[hotkeys]\nfast_forward_speed = 2.3\n"},
+        {"hotkeys", "fast_forward_speed = 5.01", ""},
+        {"hotkeys", "fast_forward_speed = nan", ""},
+        {"hotkeys", "fast_forward_mode = 'toggle'", "\n[hotkeys]\nfast_forward_mode = \"toggle\"\n"},
+        {"netplay", "player_name = ''", ""},
+        {"disc", "selected = -3", "\n[disc]\nselected = 1\n"},
+        {"controller", "p2_analog = false", "\n[controller]\np2_mode   = \"digital\"\n"},
+        {"controller", "p2_analog = false\np2_mode = 'analog'", "\n[controller]\np2_mode   = \"analog\"\n"},
+        {"controller", "p3_mode = 'HYBRID'", "\n[controller]\np3_mode   = \"analog\"\n"},
+        {"controller", "p1_deadzone = 100", "\n[controller]\np1_deadzone = 100\ndeadzone  = 100\n"},
+        {"kadenzo_timing", "mode = 'Easy'\nextra_early = 61", "\n[kadenzo_timing]\nmode = \"easy\"\n"},
+        {"kadenzo_timing", "mode = 'hard'", ""},
+    };
+    for (const Line& line : lines) EXPECT_EQ(again(line.table, line.line), line.again) << line.line;
+}
+
+TEST_F(Settings, OneTableGoneWrongLeavesTheOthers) {
+    const UserSettings settings = read("video = 3\n[launcher]\nskip_launcher = true\n");
+    EXPECT_TRUE(settings.has_skip_launcher && settings.skip_launcher);
+}
+
+TEST_F(Settings, TheSharedDeadzoneFillsGaps) {
+    const UserSettings settings = read("[controller]\ndeadzone = 5000\np1_deadzone = 100\n");
+    EXPECT_EQ(settings.deadzone[0], 100);
+    EXPECT_TRUE(settings.has_deadzone[4] && settings.deadzone[4] == 5000);
+}
+
+TEST_F(Settings, WritesWhatItCanReadAgain) {
+    UserSettings settings;
+    settings.has_player_name = settings.has_fast_forward_speed = settings.has_vsync = settings.has_renderer =
+        true;
+    settings.player_name = "a \"b\\\n\x7F é";
+    settings.fast_forward_speed = NAN;
+    settings.vsync = -3;
+    settings.renderer = 7;
+    settings.has_bios_path = settings.has_disc_path = settings.has_memcard_dir = true;
+    settings.bios_path = folder.path / "bios/open\\bios.bin";
+    settings.disc_path = "/elsewhere/\xFF.cue"; // no text at all
+    settings.memcard_dir = folder.path;
+    const std::string text = written(settings);
+    EXPECT_NE(text.find("\nrenderer          = \"software\"\nvsync             = \"adaptive\"\n"),
+              std::string::npos);
+    EXPECT_NE(text.find("fast_forward_speed = 4\n"), std::string::npos);
+    EXPECT_NE(text.find("dir     = \".\"\n"), std::string::npos);
+    const UserSettings back = load_user_settings(file);
+    EXPECT_EQ(back.player_name, settings.player_name);
+    EXPECT_EQ(back.bios_path, "bios/open\\bios.bin");
+    EXPECT_FALSE(back.has_disc_path);
+    EXPECT_FALSE(save_user_settings("/proc/nowhere/settings.toml", settings));
+}
+
+} // namespace

@@ -1,0 +1,204 @@
+// The OpenGL renderer draws what the software renderer draws. Copies, fills and flat rectangles agree to the last bit.
+// Where one rounds what the other cuts off, pixels may be a shade apart, and a few at slanting edges belong to the other
+// side. The tables say how many.
+#include <cstdlib>
+#include <random>
+
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+
+#include "runtime/opengl/gl_renderer.h"
+#include "tests/display_rig.h"
+#include "tests/gpu_scenes.h"
+
+using namespace gpu_scenes;
+
+namespace {
+
+using Vram = std::vector<u16>;
+
+SDL_Window* s_window;
+
+// The OpenGL renderer, from its start to its end, at one scale.
+struct Renderer {
+    explicit Renderer(int scale) {
+        gr_set_backend(GR_OPENGL);
+        gr_set_scale(scale);
+        gr_set_texture_filter(0);
+        gpu_init();
+        gl_renderer_set_dithering(GL_DITHER_OFF); // the software renderer knows none
+        EXPECT_TRUE(gl_renderer_init_context(s_window));
+    }
+    ~Renderer() {
+        gl_renderer_shutdown();
+        gr_set_backend(GR_SOFTWARE);
+    }
+};
+
+Vram vram() { return {gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS}; }
+
+template <typename Draw> Vram drawn_by(int backend, Draw draw) {
+    gr_set_backend(backend);
+    gpu_init();
+    draw_area(0, 0, 1023, 511);
+    draw();
+    return vram();
+}
+
+struct Difference {
+    int pixels = 0; // that aren't the same
+    int wrong = 0;  // and not for rounding either
+};
+
+Difference compare(const Vram& a, const Vram& b) {
+    Difference d;
+    for (size_t i = 0; i < a.size(); i++) {
+        if (a[i] == b[i]) continue;
+        int apart = (a[i] ^ b[i]) >> 15 ? 31 : 0;
+        for (int shift : {0, 5, 10})
+            apart = std::max(apart, std::abs((a[i] >> shift & 31) - (b[i] >> shift & 31)));
+        d.pixels++;
+        d.wrong += apart > 2;
+    }
+    return d;
+}
+
+// --- Scenes ---
+
+struct Scene {
+    const char* name;
+    void (*draw)();
+    int shades, wrong; // most pixels that may be
+};
+const Scene SCENES[] = {
+    {"fill_rule", fill_rule, 20, 20},
+    {"shading", shading, 22000, 60},
+    {"blending", blending, 11000, 0},
+    {"masks", masks, 2700, 0},
+    {"texture_windows", texture_windows, 1700, 1700}, // turned triangles: texels run along their sides there
+    {"palettes", palettes, 17000, 800},
+    {"lines", lines, 1500, 60},
+    {"copies", copies, 3700, 0},
+    {"clipping", clipping, 2900, 10},
+};
+
+class GlScenes : public testing::TestWithParam<int> {};
+
+TEST_P(GlScenes, LookLikeTheSoftwareRenderers) {
+    const Renderer renderer(GetParam());
+    for (const Scene& scene : SCENES) {
+        const Difference d = compare(drawn_by(GR_SOFTWARE, scene.draw), drawn_by(GR_OPENGL, scene.draw));
+        EXPECT_LE(d.pixels, scene.shades) << scene.name;
+        EXPECT_LE(d.wrong, scene.wrong) << scene.name;
+    }
+}
+INSTANTIATE_TEST_SUITE_P(Scale, GlScenes, testing::Values(1, 3));
+
+// What the guest reads is the software renderer's then, whatever is shown.
+TEST(GlScenes, AreExactWhileMemoryIsInCharge) {
+    const Renderer renderer(2);
+    gr_set_texture_filter(1);
+    gl_renderer_set_cpu_auth_dual(1);
+    for (const Scene& scene : SCENES) {
+        const Vram seen = drawn_by(GR_OPENGL, scene.draw);
+        gr_set_backend(GR_SOFTWARE);
+        gr_set_texture_filter(0);
+        EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, scene.draw), seen).pixels, 0) << scene.name;
+    }
+    gl_renderer_set_cpu_auth_dual(0);
+}
+
+// --- Streams ---
+
+struct Stream {
+    std::mt19937 random;
+    int below(int n) { return int(random() % u32(n)); }
+    int at_x() { return below(1024); }
+    int at_y() { return below(512); }
+    u32 color() { return random() & 0xF8F8F8; }
+
+    // Nothing here has a slanting edge or a shade in between.
+    void exact_command() {
+        const int w = 1 + below(1 << below(11)), h = 1 + below(1 << below(10));
+        switch (below(8)) {
+        case 0: fill(at_x() & ~15, at_y(), (w + 15) & ~15, h, color()); break;
+        case 1:
+        case 2: copy(at_x(), at_y(), at_x(), at_y(), std::min(w, 300), h); break;
+        case 3: {
+            Vram pixels(size_t(w) * size_t(h));
+            for (u16& pixel : pixels) pixel = u16(random());
+            upload(at_x(), at_y(), w, h, pixels);
+            break;
+        }
+        case 4: mask_bits(below(2), below(2)); break;
+        case 5:
+            draw_area(u32(below(500)), u32(below(200)), u32(500 + below(524)), u32(200 + below(312)));
+            break;
+        default: gp0({command(RECTANGLE, color()), xy(at_x(), at_y()), xy(w, h)});
+        }
+    }
+    void triangle() {
+        const int x = at_x(), y = at_y(), size = 8 << below(4);
+        const auto corner = [&] { return xy(x + below(size), y + below(size)); };
+        gp0({command(POLYGON, color()), corner(), corner(), corner()});
+    }
+};
+
+TEST(GlStream, OfCopiesFillsAndRectanglesIsExact) {
+    const Renderer renderer(2);
+    for (u32 seed = 1; seed <= 5; seed++) {
+        const auto play = [&] {
+            Stream stream{std::mt19937(seed)};
+            for (int i = 0; i < 400; i++) stream.exact_command();
+        };
+        EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).pixels, 0) << seed;
+    }
+}
+
+TEST(GlStream, OfTrianglesHasTheirEdgesWhereTheyBelong) {
+    const Renderer renderer(1);
+    const auto play = [] {
+        Stream stream{std::mt19937(3)};
+        for (int i = 0; i < 5000; i++) stream.triangle();
+    };
+    EXPECT_LE(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).pixels, int(VRAM_PIXELS) / 500);
+}
+
+// --- The guest's other ways to VRAM ---
+
+TEST(GlVram, SurvivesAResetAndAnotherRenderer) {
+    const Renderer renderer(2);
+    const Vram before = drawn_by(GR_OPENGL, masks);
+    gpu_reset_state(0);
+    EXPECT_EQ(vram(), before);
+    gpu_use_renderer(GR_SOFTWARE);
+    EXPECT_EQ(vram(), before);
+    gpu_use_renderer(GR_OPENGL);
+    EXPECT_EQ(vram(), before);
+}
+
+// Frames of a movie stay in memory, and reach the card once the display is back at 15 bits.
+TEST(GlVram, HasAMoviesFramesAfterIt) {
+    const Renderer renderer(2);
+    const auto play = [] {
+        background(0, 0, 320, 240);
+        gpu_write_gp1(0x08000011); // 24 bits
+        for (int frame = 0; frame < 3; frame++)
+            upload(0, 0, 480, 240, Vram(480 * 240, u16(0x1234 * (frame + 1))));
+        gp0({command(RECTANGLE, RED), xy(500, 10), xy(20, 20)});
+        gpu_write_gp1(0x08000001);
+        copy(0, 0, 512, 256, 320, 200);
+    };
+    EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).pixels, 0);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    SDL_InitSubSystem(SDL_INIT_VIDEO);
+    gl_renderer_window_attributes();
+    s_window = SDL_CreateWindow("test", 640, 480, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    return RUN_ALL_TESTS();
+}

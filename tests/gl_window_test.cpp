@@ -1,0 +1,231 @@
+// The window looks the same whichever renderer shows it, and the player's effects do what they say. Needs a display:
+// without one it gets itself a virtual one.
+#include "runtime/frame/frame.h"
+#include "runtime/frame/present.h"
+#include "runtime/frame/screenshot.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/session.h"
+#include "runtime/host/window.h"
+#include "runtime/menu/osd.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/render/backend.h"
+#include "tests/gpu_rig.h"
+
+#include <SDL3/SDL.h>
+#include <cmath>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <stb/stb_image.h>
+#include <unistd.h>
+
+namespace {
+
+struct Shot {
+    int w = 0, h = 0;
+    std::vector<u8> rgb;
+
+    const u8* at(int x, int y) const { return &rgb[size_t(y * w + x) * 3]; }
+};
+
+// Differences above `tolerance`, in any of a pixel's colours.
+int count_differences(const Shot& a, const Shot& b, int tolerance) {
+    EXPECT_TRUE(a.w == b.w && a.h == b.h && a.w > 0) << a.w << "x" << a.h << " " << b.w << "x" << b.h;
+    int count = 0;
+    for (size_t i = 0; i < std::min(a.rgb.size(), b.rgb.size()); i += 3)
+        count += abs(a.rgb[i] - b.rgb[i]) > tolerance || abs(a.rgb[i + 1] - b.rgb[i + 1]) > tolerance ||
+                 abs(a.rgb[i + 2] - b.rgb[i + 2]) > tolerance;
+    return count;
+}
+
+Shot shoot() {
+    const std::string path = testing::TempDir() + "gl_window_test.png";
+    EXPECT_TRUE(present_shot_request(path.c_str()));
+    const u32 sequence = present_shot_seq();
+    for (int frame = 0; frame < 4 && present_shot_seq() == sequence; frame++) {
+        if (gr_backend() == GR_OPENGL) gl_renderer_invalidate_present(); // draw though nothing has changed
+        sdl_vblank_present();
+        if (gl_renderer_render_thread_active()) gl_renderer_render_thread_sync("test");
+    }
+    EXPECT_TRUE(present_shot_ok());
+    Shot shot;
+    if (stbi_uc* pixels = stbi_load(path.c_str(), &shot.w, &shot.h, nullptr, 3)) {
+        shot.rgb.assign(pixels, pixels + size_t(shot.w) * shot.h * 3);
+        stbi_image_free(pixels);
+    }
+    std::filesystem::remove(path);
+    return shot;
+}
+
+struct Look {
+    int window_w = 640, window_h = 480;
+    int lines = 240;
+    bool smooth = false, movie = false, text = false;
+};
+
+// Steps in all colours, and a slanting edge.
+void draw_picture() {
+    std::vector<u16> pixels;
+    for (u32 y = 0; y < 512; y++)
+        for (u32 x = 0; x < 512; x++)
+            pixels.push_back(
+                3 * x < y + 100 ? 0x7FFF : u16((x / 8 & 31) | (y / 8 & 31) << 5 | ((x ^ y) / 16 & 31) << 10));
+    gpu_rig::upload(0, 0, 512, 512, pixels);
+}
+
+void open_window(int backend) {
+    gr_set_backend(backend);
+    gpu_init();
+    draw_picture();
+    SessionOptions options;
+    options.window.title = "gl window test";
+    ASSERT_TRUE(session_start(options));
+    ASSERT_EQ(gr_backend(), backend);
+}
+
+Shot show(int backend, const Look& look) {
+    g_video_aa = look.smooth;
+    open_window(backend);
+    SDL_SetWindowSize(g_sdl_window, look.window_w, look.window_h);
+    SDL_SyncWindow(g_sdl_window);
+    gpu_write_gp1(0x05000000 | 64 | 17 << 10);
+    gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+    gpu_write_gp1(0x07000000 | 16 | (16 + u32(look.lines)) << 10);
+    gpu_write_gp1(look.movie ? 0x08000011 : 0x08000001);
+    gpu_write_gp1(0x03000000);
+    if (look.text) host_osd_set_status("Both say the same");
+    sdl_vblank_present(); // the window has its size now
+    const Shot shot = shoot();
+    host_osd_set_status(nullptr);
+    session_end();
+    return shot;
+}
+
+const Look LOOKS[] = {
+    {},
+    {.smooth = true},
+    {.movie = true},
+    {.text = true},
+    {.window_w = 1100, .window_h = 500, .text = true},
+    {.window_w = 500, .window_h = 700, .smooth = true, .text = true},
+    {.window_w = 960, .window_h = 720, .lines = 200},
+};
+
+TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
+    for (const Look& look : LOOKS) {
+        const Shot software = show(GR_SOFTWARE, look), opengl = show(GR_OPENGL, look);
+        EXPECT_EQ(opengl.w, look.window_w);
+        EXPECT_EQ(opengl.h, look.window_h);
+        // Squares of other than whole sizes may end a pixel earlier.
+        const bool whole = look.window_w % 320 == 0 && look.lines == 240;
+        const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
+        EXPECT_LE(count_differences(software, opengl, look.smooth ? 6 : 1), allowed)
+            << look.window_w << "x" << look.window_h << " lines " << look.lines << " smooth " << look.smooth
+            << " movie " << look.movie << " text " << look.text;
+    }
+}
+
+class Effects : public testing::Test {
+protected:
+    void SetUp() override {
+        g_video_aa = false;
+        open_window(GR_OPENGL);
+        gpu_write_gp1(0x05000000);
+        gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+        gpu_write_gp1(0x07000000 | 16 | 256 << 10);
+        gpu_write_gp1(0x08000001);
+        gpu_write_gp1(0x03000000);
+    }
+    void TearDown() override { session_end(); }
+};
+
+TEST_F(Effects, ScanlinesDarkenEverySecondRow) {
+    const Shot plain = shoot();
+    gl_renderer_set_scanlines(true, 0.5f);
+    const Shot lines = shoot();
+    gl_renderer_set_scanlines(false, 0.5f);
+    for (int y = 0; y < 480; y += 2) {
+        const int before = plain.at(500, y)[0], gap = lines.at(500, y)[0], line = lines.at(500, y + 1)[0];
+        ASSERT_NEAR(line, before, 1) << y;
+        ASSERT_NEAR(gap, before / 2, 2) << y;
+    }
+    EXPECT_EQ(count_differences(plain, shoot(), 0), 0);
+}
+
+TEST_F(Effects, GammaLightens) {
+    const int before = shoot().at(500, 100)[0];
+    ASSERT_TRUE(before > 50 && before < 200) << before;
+    gl_renderer_set_post_gamma(2);
+    const int after = shoot().at(500, 100)[0];
+    gl_renderer_set_post_gamma(1);
+    EXPECT_NEAR(after, std::sqrt(before / 255.0) * 255, 2);
+}
+
+// A chain that the player wrote: it turns the picture's colours around, in two passes.
+TEST_F(Effects, APlayersChainRunsOverThePicture) {
+    namespace fs = std::filesystem;
+    const fs::path folder = fs::path(testing::TempDir()) / "gl_window_effects";
+    fs::create_directories(folder);
+    std::ofstream(folder / "copy.frag") << "void main() { o = textureLod(u_tex, v_uv, 0.0); }\n";
+    std::ofstream(folder / "invert.frag")
+        << "void main() { o = vec4(u_white - textureLod(u_tex, v_uv, 0.0).rgb, 1.0); }\n";
+    std::ofstream(folder / "invert.pfx")
+        << "pfx 1\npass a\nshader copy.frag\ninput u_tex source\nfilter nearest\n"
+           "pass b\nshader invert.frag\ninput u_tex previous\nuniform u_white 1 1 1\n";
+    std::ofstream(folder / "broken.pfx") << "pfx 1\npass a\nshader invert.frag\n"; // no u_tex, no u_white
+
+    Shot expected = shoot();
+    for (u8& c : expected.rgb) c = u8(255 - c);
+    gl_renderer_set_post_shader((folder / "invert.pfx").c_str());
+    EXPECT_TRUE(gl_renderer_post_shader_loaded());
+    EXPECT_EQ(count_differences(expected, shoot(), 1), 0);
+    psx_host_set_post_uniform("u_white", 0, 0, 0, 0);
+    EXPECT_EQ(shoot().at(500, 100)[0], 0);
+
+    for (u8& c : expected.rgb) c = u8(255 - c);
+    gl_renderer_set_post_shader((folder / "broken.pfx").c_str());
+    EXPECT_EQ(count_differences(expected, shoot(), 0), 0); // the picture stays as it was
+    EXPECT_FALSE(gl_renderer_post_shader_loaded());
+    gl_renderer_set_post_shader(nullptr);
+    fs::remove_all(folder);
+}
+
+TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {
+    const Shot before = shoot();
+    gl_renderer_set_post_aa(POST_AA_FXAA_HQ);
+    const int changed = count_differences(before, shoot(), 2);
+    gl_renderer_set_post_aa(POST_AA_OFF);
+    EXPECT_GT(changed, 1000);
+    EXPECT_LT(changed, 640 * 480 / 4);
+}
+
+TEST_F(Effects, ABezelFillsTheBars) {
+    SDL_SetWindowSize(g_sdl_window, 800, 480);
+    SDL_SyncWindow(g_sdl_window);
+    sdl_vblank_present();
+    const u32 red = 0xFF0000FF;
+    EXPECT_TRUE(gl_renderer_set_bezel(&red, 1, 1));
+    const Shot shot = shoot();
+    EXPECT_EQ(shot.at(10, 240)[0], 255);
+    EXPECT_EQ(shot.at(790, 240)[0], 255);
+    EXPECT_EQ(shot.at(10, 240)[1], 0);
+    EXPECT_LT(shot.at(82, 0)[0], 200);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY")) {
+        std::vector<char*> command = {const_cast<char*>("xvfb-run"), const_cast<char*>("-a"),
+                                      const_cast<char*>("-s"), const_cast<char*>("-screen 0 1280x960x24")};
+        command.insert(command.end(), argv, argv + argc + 1);
+        execvp(command[0], command.data());
+        perror("xvfb-run");
+        return EXIT_FAILURE;
+    }
+    setenv("SDL_AUDIODRIVER", "dummy", 0);
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}

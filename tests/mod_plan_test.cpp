@@ -1,0 +1,218 @@
+// From the selection to the plan: order, writes and their values, collisions, the text that players compare.
+#include "mods/mods_local.h"
+#include "mods/plugins.h"
+#include "tests/mod_rig.h"
+
+#include <gtest/gtest.h>
+
+using Errors = std::vector<std::string>;
+
+static std::string patch(const std::string& feature, const std::string& address, const std::string& expected,
+                         const std::string& what) {
+    return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address +
+           "\nexpected = \"" + expected + "\"\n" + what + "\n";
+}
+static std::string overlay(const std::string& feature, int offset, const std::string& data,
+                           const std::string& more = "") {
+    return "[[overlay]]\nfeature = \"" + feature +
+           "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) + "\nfile = \"" + data +
+           "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;
+}
+// Overlays want to know the disc.
+static std::string disc_head(const std::string& id) {
+    return manifest_head(id) + "disc_sha256 = \"" + std::string(64, 'd') + "\"\n";
+}
+
+struct ModPlanTest : testing::Test, ModsFolder {
+    ModResolution plan() {
+        scan();
+        EXPECT_EQ(error, "");
+        return manager.resolve("GAME", "exe", std::string(64, 'd'), false);
+    }
+};
+
+TEST_F(ModPlanTest, NothingChosenIsAPlanToo) {
+    const ModResolution empty = manager.resolve("GAME", "", "", false);
+    EXPECT_TRUE(empty.ok);
+    EXPECT_EQ(empty.fingerprint, sha256_text("source_disc=\n"));
+}
+
+TEST_F(ModPlanTest, TextIsExact) {
+    const auto folder_b = add("b", "");
+    folder.write("mods/installed/b/1.0.0/data", "data");
+    add("b", disc_head("b") + "[[dependency]]\nid = \"z\"\n" + feature("f", true) + feature("off") +
+                 integer_option("f", "n", 0, 300, 7) +
+                 patch("f", "0x80010000", "00000000", "replace = \"0000000f\"\norder = 5") +
+                 patch("f", "0x80010008", "01020304",
+                       "fields = [{offset = 2, option = \"n\", encoding = \"u16le\", addend = 1}, {replace = "
+                       "\"ff\"}]") +
+                 overlay("f", 4096, "data") +
+                 "[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\ndefault = \"data\"\n");
+    add("z", manifest_head("z") + feature("only", true));
+    ModResolution found = plan();
+    EXPECT_EQ(found.errors, Errors());
+    ASSERT_TRUE(found.ok);
+    manager.set_feature_option("b", "f", "n", "258", &error);
+    found = plan();
+    const std::string text =
+        canonical_resolution(found.packages, found.selections, found.writes, found.overlays,
+                             found.derived_discs, found.plugins, found.resources, "disc");
+    EXPECT_EQ(text, "source_disc=disc\n"
+                    "z@1.0.0\n"
+                    "feature:only=enabled\n"
+                    "b@1.0.0\n"
+                    "feature:f=enabled\n"
+                    "feature:f:n=258\n"
+                    "feature:off=disabled\n"
+                    "sparse_main_exe@80010008:guard=01020304:owned=0=ff,2=0301,:b:f\n"
+                    "main_exe@80010000:00000000>0000000f:b:f\n"
+                    "disc_user_overlay@1000:" +
+                        sha256_text("data") + "::b:f\nresource:b:f:r=" + (folder_b / "data").string() + "\n");
+}
+
+TEST_F(ModPlanTest, ValuesAreEncoded) {
+    // Each row: encoding, what stands there, the value, what is written. Empty: nothing.
+    const struct {
+        const char *how, *expected;
+        int value;
+        std::vector<u8> written;
+    } rows[] = {
+        {"encoding = \"u8\", offset = 1", "0000", 255, {0, 255}},
+        {"encoding = \"u32le\"", "00000000", 258, {2, 1, 0, 0}},
+        {"encoding = \"u8\"", "05", 5, {}},
+        {"encoding = \"u8\", omit_when_default = true", "07", 3, {}}, // the default
+        {"encoding = \"u8\", omit_when_default = true", "05", 5, {5}},
+        {"encoding = \"mips_lui_ori_u32\"",
+         "0000043c00008434",
+         0x12345678,
+         {0x34, 0x12, 4, 0x3C, 0x78, 0x56, 0x84, 0x34}},
+    };
+    for (const auto& row : rows) {
+        const bool small = std::string(row.how).find("u8") != std::string::npos;
+        add("p", manifest_head("p") + feature("f", true) +
+                     integer_option("f", "n", 0, small ? 255 : 0x7FFFFFFF, 3) +
+                     patch("f", "16", row.expected,
+                           std::string("replace_from = {option = \"n\", ") + row.how + "}"));
+        manager.selections["p"].features["f"].values["n"] = std::to_string(row.value);
+        const ModResolution found = plan();
+        EXPECT_TRUE(found.ok);
+        ASSERT_EQ(found.writes.size(), !row.written.empty()) << row.how << row.value;
+        if (row.written.empty()) continue;
+        EXPECT_EQ(found.writes[0].replace, row.written) << row.how;
+    }
+}
+
+TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
+    const auto on = feature("f", true);
+    add("a", manifest_head("a") + "[[dependency]]\nid = \"b\"\n" + on);
+    add("b", manifest_head("b", "1.0.0", "conflicts = [\"c\"]\n") + "[[dependency]]\nid = \"a\"\n" + on);
+    add("c", manifest_head("c", "1.0.0", "resolver = \"builtin:odd\"\n") +
+                 "[[dependency]]\nid = \"a\"\nversion = \">1.0.0\"\n" + on +
+                 integer_option("f", "n", 0, 9, 1));
+    add("d", manifest_head("d") + "exe_sha256 = \"other\"\n" + on);
+    add("e", manifest_head("e") + "[[dependency]]\nid = \"d\"\n" + on);
+    manager.selections["c"].features["f"].values["n"] = "10";
+    manager.selections["x"].version = "1.0.0"; // not in the catalog at all: kept, no error
+    const ModResolution found = plan();
+    EXPECT_FALSE(found.ok);
+    EXPECT_TRUE(found.packages.empty());
+    EXPECT_EQ(found.errors, (Errors{"package does not target this game/image: d", "b conflicts with c",
+                                    "c requires a >1.0.0", "c/f: invalid value for n",
+                                    "c: built-in resolver is unavailable: odd",
+                                    "e requires enabled package d", "dependency cycle includes a"}));
+}
+
+TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
+    const std::string mine = feature("f", true) + patch("f", "0x100", "00000000", "replace = \"01020304\"");
+    const struct {
+        std::string theirs, message; // empty: they get on
+    } rows[] = {
+        {patch("f", "0x100", "00000000", "replace = \"01020304\""), ""},
+        {patch("f", "0x104", "00", "replace = \"09\""), ""},
+        {patch("f", "0x102", "0000", "replace = \"0304\""), ""},
+        {patch("f", "0x102", "0000", "replace = \"0305\""), "b/f collides at main_exe:0x103-0x104 with a/f"},
+        {patch("f", "0x0FF", "000000", "fields = [{replace = \"01\"}]"), ""},
+        {patch("f", "0x0FF", "000001", "fields = [{replace = \"01\"}]"),
+         "b/f has an incompatible guard at main_exe:0x101-0x102 with a/f"},
+    };
+    add("a", manifest_head("a") + mine);
+    for (const auto& row : rows) {
+        add("b", manifest_head("b") + feature("f", true) + row.theirs);
+        const ModResolution found = plan();
+        EXPECT_EQ(found.errors, row.message.empty() ? Errors() : Errors{row.message});
+        EXPECT_EQ(found.diagnostics.size(), found.errors.size());
+    }
+}
+
+TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
+    const std::string on = feature("f", true);
+    const std::string write =
+        "[[patch]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = 1\nexpected = \"00\"\n"
+        "replace = \"62\"\n"; // "b"
+    const struct {
+        std::string theirs, message;
+        size_t overlays;
+    } rows[] = {
+        {overlay("f", 0, "abc"), "", 1}, // the same once more
+        {overlay("f", 2, "cd"), "", 2},
+        {overlay("f", 2, "xd"), "b/f collides at disc_user:0x2-0x3 with a/f", 0},
+        {write, "", 1},
+        {overlay("f", 9, "z", "when_feature = {package = \"a\", feature = \"f\", enabled = false}\n"), "", 1},
+    };
+    for (const char* file : {"a/1.0.0/abc", "b/1.0.0/abc", "b/1.0.0/cd", "b/1.0.0/xd", "b/1.0.0/z"})
+        folder.write(std::string("mods/installed/") + file, std::filesystem::path(file).filename());
+    add("a", disc_head("a") + on + overlay("f", 0, "abc"));
+    for (const auto& row : rows) {
+        add("b", disc_head("b") + on + row.theirs);
+        const ModResolution found = plan();
+        EXPECT_EQ(found.errors, row.message.empty() ? Errors() : Errors{row.message});
+        EXPECT_EQ(found.overlays.size(), row.overlays);
+    }
+    folder.write("mods/installed/a/1.0.0/abc", "abd"); // since the scan
+    EXPECT_EQ(manager.resolve("GAME", "", std::string(64, 'd'), false).errors,
+              (Errors{"a/f: overlay payload changed after installation"}));
+}
+
+TEST_F(ModPlanTest, PluginsHaveOneOwner) {
+    const std::string plugin = "[[plugin]]\nfeature = \"f\"\nid = \"plug\"\n";
+    add("a", manifest_head("a") + feature("f", true) + plugin + plugin);
+    EXPECT_EQ(plan().errors, (Errors(2, "a/f: trusted plugin is unavailable: plug")));
+    mod_register_activation_plugin("plug", [] {});
+    EXPECT_EQ(plan().plugins.size(), 1u);
+    add("b", manifest_head("b") + feature("f", true) + plugin);
+    EXPECT_EQ(plan().errors, (Errors{"b/f collides at plugin:plug with a/f"}));
+    mod_clear_plugins_for_tests();
+}
+
+TEST_F(ModPlanTest, ResolversOfTheProgramAddWrites) {
+    static bool s_good;
+    mod_register_builtin_resolver("made", [](const ModPackage& package, const ModSelection&,
+                                             const ModBuiltinResolverContext& context, auto& writes, auto&) {
+        EXPECT_TRUE(context.packages.contains(package.id));
+        ModResolution::Write write;
+        write.expected = {1, 2};
+        write.replace.resize(s_good ? 2 : 1);
+        write.package = package.id;
+        writes.push_back(write);
+        return true;
+    });
+    add("a", manifest_head("a", "1.0.0", "resolver = \"builtin:made\"\n") + feature("f", true));
+    s_good = true;
+    EXPECT_EQ(plan().writes.size(), 1u);
+    s_good = false;
+    EXPECT_EQ(plan().errors, (Errors{"a/: resolver emitted invalid write"}));
+    mod_clear_builtin_resolvers_for_tests();
+}
+
+// A thousand small patches and one large one beneath them.
+TEST_F(ModPlanTest, ManyWritesAreQuicklyCompared) {
+    std::string text =
+        manifest_head("p") + feature("f", true) +
+        patch("f", "0", std::string(8000, '0'), "fields = [{offset = 3999, replace = \"01\"}]");
+    for (int i = 0; i < 1000; i++)
+        text += patch("f", std::to_string(i * 3), "000000", "replace = \"000102\"");
+    add("p", text);
+    const ModResolution found = plan();
+    EXPECT_TRUE(found.ok);
+    EXPECT_EQ(found.writes.size(), 1001u);
+}
