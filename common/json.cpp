@@ -31,6 +31,14 @@ void json_escape_string(char* out, size_t capacity, const char* text) {
     out[length] = 0;
 }
 
+std::string json_string(const std::string& text) {
+    constexpr size_t LONGEST_ESCAPE = 6;
+    std::string json(text.size() * LONGEST_ESCAPE + 2, '"');
+    json_escape_string(&json[1], json.size() - 1, text.c_str());
+    json.resize(strlen(json.c_str()));
+    return json + '"';
+}
+
 JsonText::JsonText(char* buffer, size_t capacity) : buffer_(buffer), capacity_(capacity) { buffer_[0] = 0; }
 
 char* JsonText::claim(size_t count) {

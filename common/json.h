@@ -4,9 +4,13 @@
 
 #include "common/types.h"
 
+#include <string>
+
 // Writes `text` as the inside of a JSON string, always ended by a NUL. Stops where the next character or
 // escape wouldn't fit; null gives "".
 void json_escape_string(char* out, size_t capacity, const char* text);
+// The exception: a whole JSON string, quotes and all, for reports that are put together at leisure.
+std::string json_string(const std::string& text);
 
 // Text appended piece by piece to the caller's buffer, NUL-terminated at every moment. A piece that doesn't
 // fit is left out whole and sets truncated().

@@ -138,7 +138,9 @@ void tovel_runtime_ui_set_backdrop(TovelRuntimeUi* ui, float dim, float opacity)
 // --- Drawers -------------------------------------------------------------------------------------------------------
 // 0xAARRGGBB pixels, rows `stride` bytes apart. Call once per frame: that is how messages go away.
 void tovel_runtime_ui_render_argb8888(TovelRuntimeUi* ui, u32* pixels, int width, int height, int stride);
-void tovel_runtime_ui_render_imgui(TovelRuntimeUi* ui); // into the current ImGui frame; clicks act at once
+// Into the current ImGui frame; clicks act at once. The context's letters come in this order; the first do for all.
+enum { UI_FONT_TEXT, UI_FONT_HELP, UI_FONT_TITLE, UI_FONTS };
+void tovel_runtime_ui_render_imgui(TovelRuntimeUi* ui);
 
 // --- The usual pages -----------------------------------------------------------------------------------------------
 // One bit a row; what each does is up to the callbacks. UI_PAGE_BACKDROP stands for two.

@@ -69,13 +69,40 @@ void keep_in_view(bool selected, u64 number) {
         ImGui::SetScrollHereY(0);
 }
 
+ImFont* font(int number) {
+    const ImVector<ImFont*>& fonts = ImGui::GetIO().Fonts->Fonts;
+    return fonts.Size > number ? fonts[number] : ImGui::GetFont();
+}
+float size_of(ImFont* font) { return font->FontSize * ImGui::GetIO().FontGlobalScale; }
+
+void divider(const Look& look) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float right = at.x + ImGui::GetContentRegionAvail().x;
+    ImGui::GetWindowDrawList()->AddRectFilled(at, {right, at.y + 1}, packed(look.theme.border));
+    ImGui::Dummy({0, 1});
+}
+
+// Under what is about to be written on the last item. An edge tells which of two lists the keys move in.
+void draw_selection(const Look& look, bool selected, bool has_keys) {
+    const bool pressed = ImGui::IsItemActive();
+    if (!selected && !pressed) return;
+    const LauncherTheme& t = look.theme;
+    const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+    ImDrawList* list = ImGui::GetWindowDrawList();
+    const ThemeColor& bar = pressed ? t.pressed : has_keys ? t.button_hovered : t.button;
+    list->AddRectFilled(from, to, packed(bar), look.rounding);
+    if (has_keys)
+        list->AddRectFilled({from.x, from.y + look.rounding}, {from.x + 3 * look.unit, to.y - look.rounding},
+                            packed(t.accent), look.rounding);
+}
+
 // A row that is only a name.
-bool draw_name(const Look& look, const std::string& name, bool selected, u64 number) {
+bool draw_name(const Look& look, const std::string& name, bool selected, bool has_keys, u64 number) {
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const bool clicked = ImGui::Selectable("##name", selected, ImGuiSelectableFlags_None, {0, look.row});
-    ImGui::GetWindowDrawList()->AddText(
-        {at.x + look.padding / 2, at.y + (look.row - ImGui::GetFontSize()) / 2}, packed(look.theme.text),
-        name.c_str());
+    draw_selection(look, selected, has_keys);
+    ImGui::GetWindowDrawList()->AddText({at.x + look.padding, at.y + (look.row - ImGui::GetFontSize()) / 2},
+                                        packed(look.theme.text), name.c_str());
     keep_in_view(selected, number);
     return clicked;
 }
@@ -85,7 +112,7 @@ bool draw_name(const Look& look, const std::string& name, bool selected, u64 num
 void draw_sections(TovelRuntimeUi& ui, const Look& look, bool enter_on_click) {
     for (u64 i = 0; i < ui.sections.size(); i++) {
         ImGui::PushID(int(i));
-        const bool clicked = draw_name(look, ui.sections[i], i == ui.section, i);
+        const bool clicked = draw_name(look, ui.sections[i], i == ui.section, !ui.in_section, i);
         if (clicked && enter_on_click) {
             tovel_runtime_ui_enter_section(&ui, i);
         } else if ((clicked || is_pointed_at()) && i != ui.section) {
@@ -116,13 +143,6 @@ std::string value_text(const TovelRuntimeUi& ui, const TovelRuntimeUiItem& item)
     return text == "?" ? "Unavailable" : text;
 }
 
-// The help is smaller than the rest where there are letters for it.
-ImFont* help_font() {
-    const ImVector<ImFont*>& fonts = ImGui::GetIO().Fonts->Fonts;
-    return fonts.Size > 1 ? fonts[1] : ImGui::GetFont();
-}
-float size_of(ImFont* font) { return font->FontSize * ImGui::GetIO().FontGlobalScale; }
-
 struct ItemRow {
     const TovelRuntimeUiItem& item;
     ImVec2 at;
@@ -136,7 +156,7 @@ void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, 
     const TovelRuntimeUiItem& item = row.item;
     const float left = row.at.x + look.padding, right = row.at.x + row.width - look.padding - buttons;
     const bool has_help = item.help && *item.help;
-    const float help_size = size_of(help_font());
+    const float help_size = size_of(font(UI_FONT_HELP));
     const float lines = ImGui::GetFontSize() + (has_help ? help_size + 4 : 0);
     const float y = row.at.y + (row.height - lines) / 2;
     const ImU32 label_color = row.enabled ? packed(look.theme.text) : packed(look.theme.faint, 0.65f);
@@ -144,7 +164,7 @@ void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, 
     if (with_value) {
         const std::string value = value_text(ui, item);
         value_x -= ImGui::CalcTextSize(value.c_str()).x;
-        list->AddText({value_x, y},
+        list->AddText({value_x, row.at.y + (row.height - ImGui::GetFontSize()) / 2},
                       packed(row.selected && row.enabled ? look.theme.accent : look.theme.faint),
                       value.c_str());
     }
@@ -153,8 +173,8 @@ void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, 
                   item.label ? item.label : "", nullptr, 0, &label_clip);
     if (!has_help) return;
     const ImVec4 help_clip = {left, row.at.y, right, row.at.y + row.height};
-    list->AddText(help_font(), help_size, {left, y + ImGui::GetFontSize() + 4}, packed(look.theme.faint),
-                  item.help, nullptr, 0, &help_clip);
+    list->AddText(font(UI_FONT_HELP), help_size, {left, y + ImGui::GetFontSize() + 4},
+                  packed(look.theme.faint), item.help, nullptr, 0, &help_clip);
 }
 
 // Buttons that change a range; returns the room they take.
@@ -200,6 +220,7 @@ void draw_item(TovelRuntimeUi& ui, const Look& look, const TovelRuntimeUiItem& i
     ImGui::BeginDisabled(!enabled);
     const bool clicked =
         ImGui::Selectable("##setting", row.selected, ImGuiSelectableFlags_AllowItemOverlap, {0, row.height});
+    draw_selection(look, row.selected, true);
     keep_in_view(row.selected, number);
     if (clicked || is_pointed_at()) {
         ui.row = number;
@@ -225,7 +246,7 @@ void draw_items(TovelRuntimeUi& ui, const Look& look) {
             draw_item(ui, look, *rows[i].item, i);
         } else {
             const bool selected = ui.in_section && ui.row == i;
-            const bool clicked = draw_name(look, std::string(rows[i].folder) + "  >", selected, i);
+            const bool clicked = draw_name(look, std::string(rows[i].folder) + "  >", selected, true, i);
             if (clicked || is_pointed_at()) {
                 ui.row = i;
                 ui.in_section = true;
@@ -240,13 +261,20 @@ void draw_items(TovelRuntimeUi& ui, const Look& look) {
 // --- The window -------------------------------------------------------------------------------------------------------
 
 void draw_header(const TovelRuntimeUi& ui, const Look& look) {
+    const float top = ImGui::GetCursorPosY();
+    ImGui::PushFont(font(UI_FONT_TITLE));
+    const float title_height = ImGui::GetFontSize();
     ImGui::TextColored(color(look.theme.accent), "%s", ui.desc.title ? ui.desc.title : "Settings");
+    ImGui::PopFont();
     const char* subtitle = ui.desc.subtitle;
     if (subtitle && *subtitle) {
-        ImGui::SameLine(ImGui::GetWindowWidth() - look.margin - ImGui::CalcTextSize(subtitle).x);
+        const float below = ImGui::GetCursorPosY();
+        ImGui::SetCursorPos({ImGui::GetWindowWidth() - look.margin - ImGui::CalcTextSize(subtitle).x,
+                             top + (title_height - ImGui::GetFontSize()) / 2});
         ImGui::TextDisabled("%s", subtitle);
+        ImGui::SetCursorPosY(below);
     }
-    ImGui::Separator();
+    divider(look);
 }
 
 void draw_page(TovelRuntimeUi& ui, const Look& look, bool with_back_at_root) {
@@ -258,7 +286,8 @@ void draw_page(TovelRuntimeUi& ui, const Look& look, bool with_back_at_root) {
         ImGui::SameLine();
     }
     ImGui::TextColored(color(look.theme.accent), "%s", tovel_runtime_ui_page_title(&ui).c_str());
-    ImGui::Separator();
+    divider(look);
+    ImGui::Dummy({0, look.theme.gap_small * look.unit});
     draw_items(ui, look);
 }
 
@@ -296,7 +325,7 @@ void count_status_down(TovelRuntimeUi& ui) {
 
 // As much as there is room for: a message is worth more than how to use the menu.
 void draw_footer(TovelRuntimeUi& ui, const Look& look) {
-    ImGui::Separator();
+    divider(look);
     const char* resume = "Resume";
     const float button = std::max(ImGui::CalcTextSize(resume).x + 2 * look.padding, look.touch ? 320.f : 0);
     const float right = ImGui::GetWindowWidth() - look.margin - button;
@@ -345,12 +374,15 @@ public:
             {ImGuiCol_WindowBg, color(t.window, 0.98f * opacity)},
             {ImGuiCol_ChildBg, color(t.panel, 0.96f * opacity)},
             {ImGuiCol_Border, color(t.border)},
-            {ImGuiCol_Separator, color(t.border)},
+            {ImGuiCol_ScrollbarBg, color(t.panel, 0)},
+            {ImGuiCol_ScrollbarGrab, color(t.border)},
+            {ImGuiCol_ScrollbarGrabHovered, color(t.faint)},
+            {ImGuiCol_ScrollbarGrabActive, color(t.accent)},
             {ImGuiCol_Text, color(t.text)},
             {ImGuiCol_TextDisabled, color(t.faint)},
-            {ImGuiCol_Header, color(t.button_hovered)},
-            {ImGuiCol_HeaderHovered, color(t.hovered)},
-            {ImGuiCol_HeaderActive, color(t.pressed)},
+            {ImGuiCol_Header, {}}, // see draw_selection
+            {ImGuiCol_HeaderHovered, {}},
+            {ImGuiCol_HeaderActive, {}},
             {ImGuiCol_Button, color(t.button)},
             {ImGuiCol_ButtonHovered, color(t.button_hovered)},
             {ImGuiCol_ButtonActive, color(t.pressed)},

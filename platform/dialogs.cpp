@@ -13,6 +13,11 @@ static ProcessResult ask(std::vector<std::string> arguments) {
     return process_run(start, -1);
 }
 
+bool dialogs_available() {
+    static const bool s_has_program = ask({"--version"}).exit_code == 0;
+    return desktop_is_there() && s_has_program;
+}
+
 std::string dialog_choose(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters,
                           const std::string& start) {
     if (!desktop_is_there()) return "";

@@ -11,6 +11,8 @@ struct FileFilter {
     std::vector<std::string> patterns; // "*.cue", "*.chd"
 };
 
+bool dialogs_available(); // false: choosing is always cancelled
+
 enum class FileChoice { open_file, open_folder, save_file };
 
 // The chosen path, or "" when cancelled. `start` is a folder or file to begin at, or "".

@@ -5,6 +5,7 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
 #include <poll.h>
@@ -59,6 +60,29 @@ static void reset_signals(const sigset_t& mask) {
     _exit(127);
 }
 
+std::string find_program(const std::string& name) {
+    if (name.find('/') != name.npos) return file_exists(name) ? name : "";
+    const char* path = getenv("PATH");
+    const std::string folders = path ? path : "";
+    for (size_t at = 0, end; at <= folders.size(); at = end + 1) {
+        end = std::min(folders.find(':', at), folders.size());
+        const std::string file = folders.substr(at, end - at) + "/" + name;
+        if (end > at && file_exists(file) && access(file.c_str(), X_OK) == 0) return file;
+    }
+    return "";
+}
+
+// Returns only when that fails, with the reason.
+static std::string become(const std::string& program, char** arguments) {
+    fflush(nullptr);
+    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
+    sigset_t none;
+    sigemptyset(&none);
+    reset_signals(none);
+    execv(program.c_str(), arguments);
+    return strerror(errno);
+}
+
 std::string process_restart() {
     std::string line;
     if (FILE* file = fopen("/proc/self/cmdline", "rb")) {
@@ -69,13 +93,17 @@ std::string process_restart() {
     for (size_t at = 0; at < line.size(); at += strlen(&line[at]) + 1) arguments.push_back(&line[at]);
     if (arguments.empty()) return "its command line can't be read";
     arguments.push_back(nullptr);
-    fflush(nullptr);
-    close_range(3, ~0U, CLOSE_RANGE_CLOEXEC);
-    sigset_t none;
-    sigemptyset(&none);
-    reset_signals(none);
-    execv(program_path().c_str(), arguments.data());
-    return strerror(errno);
+    return become(program_path(), arguments.data());
+}
+
+std::string process_become(const std::vector<std::string>& arguments, const std::string& folder) {
+    std::vector<char*> pointers;
+    for (const std::string& argument : arguments) pointers.push_back(const_cast<char*>(argument.c_str()));
+    pointers.push_back(nullptr);
+    const std::string program = find_program(arguments[0]);
+    if (program.empty()) return "there is no " + arguments[0];
+    if (!folder.empty() && chdir(folder.c_str()) != 0) return strerror(errno);
+    return become(program, pointers.data());
 }
 
 // Both ends above the standard descriptors, which the child rearranges.

@@ -46,8 +46,13 @@ private:
     int exit_code_ = -1;
 };
 
+// The program's file, looked for in PATH when the name has no slash; empty when there is none.
+std::string find_program(const std::string& name);
+
 // Starts this program anew in its own place, with the same arguments. Returns, with the reason, only if that fails.
 std::string process_restart();
+// The same with another program, in a folder of its own.
+std::string process_become(const std::vector<std::string>& arguments, const std::string& folder);
 
 struct ProcessResult {
     bool started = false;

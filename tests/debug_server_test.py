@@ -190,6 +190,18 @@ class DebugServer(unittest.TestCase):
         self.assertEqual([seen.count(buttons) for buttons in (START, CROSS)], [2, 2])
         self.assertEqual(seen[-1], RELEASED)
 
+    def test_the_host_can_be_used(self):
+        guest = self.guest
+        for fields, enabled in ({"enabled": 1}, 1), ({"on": 0}, 0):
+            guest.ask("turbo", **fields)
+            self.assertEqual(guest.ask("turbo_state")["enabled"], enabled)
+        self.assertFalse(guest.ask("host_key", name="no such key")["ok"])
+        self.assertEqual(guest.ask("menu_host")["pause_depth"], 1)
+        self.assertTrue(guest.ask("runtime_menu")["ok"])
+        answer = guest.ask("runtime_menu", op="open")
+        self.assertEqual((answer["ok"], answer["open"]), (False, False), "there is one disc at most")
+        self.assertEqual(guest.ask("netplay_status")["active"], 0)
+
     def test_a_guest_that_hangs_in_its_handler_still_answers(self):
         guest = self.guest
         guest.set(guest.HANG, 1)

@@ -1,6 +1,7 @@
 // When frames are due: the guest's video standard against the display, and the clock that holds the beat.
 #include "runtime/frame/cadence.h"
 #include "runtime/present/frame_pacer.h"
+#include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 
 #include <gtest/gtest.h>
@@ -89,6 +90,49 @@ TEST(VideoTelemetry, TellsHowEvenlyPicturesCame) {
     psx_video_telemetry_cadence(0, 0, &stats);
     EXPECT_EQ(stats.swaps, 4096u); // as many as are kept
     EXPECT_EQ(stats.hitches, 0u);
+}
+
+TEST(PresentImages, KeepTheLastSmall) {
+    const struct {
+        int w, h, width;
+    } sizes[] = {{640, 480, 160}, {4000, 100, 720}, {1, 1000, 1}, {0, 100, 0}, {100, 0, 0}};
+    for (const auto& s : sizes) EXPECT_EQ(present_image_ring_thumb_w(s.w, s.h), s.width) << s.w << "x" << s.h;
+
+    // The left half white, the right half in lines of red and blue that become one colour.
+    std::vector<u32> picture(320 * 240, 0xFFFFFF);
+    for (size_t i = 0; i < picture.size(); i++)
+        if (i % 320 >= 160) picture[i] = i / 320 % 2 ? 0xFF0000 : 0x0000FF;
+    present_image_ring_push_argb(1, picture.data(), 320, 240); // nobody has asked for it
+    EXPECT_EQ(present_image_ring_span().count, 0);
+    ASSERT_TRUE(present_image_ring_arm());
+    for (u32 frame = 10; frame <= 10 + PRESENT_IMAGE_CAPACITY; frame++)
+        present_image_ring_push_argb(frame, picture.data(), 320, 240);
+    present_image_ring_set_frozen(true);
+    present_image_ring_push_argb(9999, picture.data(), 320, 240);
+    present_image_ring_set_frozen(false);
+
+    const PresentImageSpan span = present_image_ring_span();
+    EXPECT_EQ(span.count, PRESENT_IMAGE_CAPACITY);
+    EXPECT_EQ(span.first_sequence, 2u);
+    EXPECT_EQ(span.first_frame, 11u);
+    EXPECT_EQ(span.last_frame, 610u);
+    PresentImage image;
+    EXPECT_FALSE(present_image_ring_get_sequence(1, image));
+    ASSERT_TRUE(present_image_ring_get(11, image));
+    EXPECT_EQ(image.sequence, 2u);
+    ASSERT_EQ(image.width, 160);
+    const auto pixel = [&](int x, int y) {
+        const u8* p = &image.rgb[size_t(y * image.width + x) * 3];
+        return std::vector<int>(p, p + 3);
+    };
+    EXPECT_EQ(pixel(0, 0), (std::vector{248, 252, 248}));
+    EXPECT_EQ(pixel(159, 119), (std::vector{120, 0, 120}));
+
+    std::vector<u8> rows(PRESENT_IMAGE_HEIGHT * 4, 0);
+    rows[0] = 255; // lowest
+    present_image_ring_push(700, rows.data(), 1, true);
+    ASSERT_TRUE(present_image_ring_get(700, image));
+    EXPECT_EQ(image.rgb[(PRESENT_IMAGE_HEIGHT - 1) * 3], 248);
 }
 
 } // namespace

@@ -155,10 +155,10 @@ TEST_F(Effects, ScanlinesDarkenEverySecondRow) {
 }
 
 TEST_F(Effects, GammaLightens) {
-    const int before = shoot().at(500, 100)[0];
+    const int before = shoot().at(300, 100)[0];
     ASSERT_TRUE(before > 50 && before < 200) << before;
     gl_renderer_set_post_gamma(2);
-    const int after = shoot().at(500, 100)[0];
+    const int after = shoot().at(300, 100)[0];
     gl_renderer_set_post_gamma(1);
     EXPECT_NEAR(after, std::sqrt(before / 255.0) * 255, 2);
 }

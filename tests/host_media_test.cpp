@@ -95,9 +95,6 @@ std::vector<u8> image_with_crc(u32 wanted, size_t size) {
     return image;
 }
 
-const PsxBiosImage SCPH1001 = {0, 0, 0, 0, 0, 524288, 0x37157331, 0, "", "SCPH-1001", 0};
-const PsxBiosBackend RETAIL = {&SCPH1001, nullptr, nullptr, nullptr, 0, nullptr, 0};
-
 struct BiosFolder : TempFolder {
     void write_image(const std::string& name, u32 crc, size_t size = 524288) const {
         const std::vector<u8> image = image_with_crc(crc, size);
@@ -106,14 +103,14 @@ struct BiosFolder : TempFolder {
 };
 
 TEST(Bios, IsKnownBySizeAndChecksum) {
-    ASSERT_TRUE(psx_bios_register(&RETAIL));
+    register_known_bios_images();
     const BiosFolder folder;
     const struct {
         const char* name;
         u32 crc;
         size_t size;
         const PsxBiosBackend* backend;
-    } cases[] = {{"right", 0x37157331, 524288, &RETAIL},
+    } cases[] = {{"right", 0x37157331, 524288, psx_bios_find("SCPH-1001")},
                  {"other crc", 0x37157332, 524288, nullptr},
                  {"other size", 0x37157331, 524292, nullptr}};
     for (const auto& c : cases) {
@@ -148,7 +145,7 @@ TEST(Bios, IsFoundByItsModel) {
 // The player's image is taken when it fits; otherwise a title that allows it runs on our own.
 TEST(Bios, IsChosen) {
     host_messages_unattended(true);
-    ASSERT_TRUE(psx_bios_register(&RETAIL));
+    register_known_bios_images();
     const BiosFolder folder;
     folder.write_image("good.bin", 0x37157331);
     folder.write_image("bad.bin", 0x12345678);
@@ -156,7 +153,7 @@ TEST(Bios, IsChosen) {
     const Cache remembered = {"bios.cfg"};
     g_own_bios_allowed = false;
     EXPECT_EQ(resolve_bios_for_runtime(good, nullptr, true), good);
-    EXPECT_EQ(psx_bios_active, &RETAIL);
+    EXPECT_STREQ(psx_bios_image.image_id, "SCPH-1001");
     EXPECT_EQ(resolve_bios_for_runtime(bad, nullptr, true), "");
     EXPECT_EQ(resolve_bios_for_runtime(good, nullptr, false), "") << "nobody chose it";
     write_cached_path(nullptr, remembered.name, good);

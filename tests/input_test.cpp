@@ -8,6 +8,7 @@
 #include "runtime/input/input.h"
 #include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
+#include "runtime/input/wheel_force.h"
 #include "tests/guest_rig.h"
 
 #include <SDL3/SDL.h>
@@ -176,6 +177,20 @@ TEST_F(Input, AWheelIsAJogcon) {
     VirtualGamepad wheel("Some G29 Racing");
     start("auto", "", PLAYER_DIGITAL);
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_JOGCON));
+}
+
+TEST_F(Input, AJogconsMotorPushesOrPullsBack) {
+    const struct {
+        u8 command, strength;
+        bool inverted;
+        PsxJogconFfb force;
+    } cases[] = {{1, 15, false, {32767, 0}}, {2, 15, false, {-32767, 0}}, {1, 5, true, {-10922, 0}},
+                 {3, 0xFF, true, {0, 32767}}, {0, 15, false, {}},          {1, 0xF0, false, {}}};
+    for (const auto& c : cases) {
+        g_jogcon_ffb_invert = c.inverted;
+        EXPECT_EQ(jogcon_force(c.command, c.strength), c.force) << int(c.command) << " " << int(c.strength);
+    }
+    g_jogcon_ffb_invert = false;
 }
 
 TEST_F(Input, SticksReachTheEdgeOutsideTheirDeadZone) {

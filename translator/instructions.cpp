@@ -107,6 +107,9 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     c.line("} else {");
     c.line("    " + place(i, reach, "RAM") + " = " + cast + value + ";");
     c.line("}");
+    // A position on the screen: precise geometry remembers where it goes.
+    if (i.opcode() == OP_SWC2 && i.rt() >= 12 && i.rt() <= 15)
+        c.line("if (RARELY(g_pgxp_active)) gte_precision_store_word(%s, %u);", to.c_str(), i.rt());
 }
 
 // --- Multiplier and divider ------------------------------------------------------------------------------------
@@ -200,8 +203,13 @@ void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const
     locals_.write(c, to, "(u32)sum");
 }
 
+// What an instruction doesn't use may name any register.
+std::string InstructionWriter::operand(Instruction i, u32 reg) {
+    return !reg || (read_registers(i) >> reg & 1) ? read(reg) : "";
+}
+
 void InstructionWriter::special(Text& c, u32 n, Instruction i) {
-    std::string a = read(i.rs()), b = read(i.rt()), shift = std::to_string(i.shift());
+    std::string a = operand(i, i.rs()), b = operand(i, i.rt()), shift = std::to_string(i.shift());
     auto set = [&](const std::string& value) { locals_.write(c, i.rd(), value); };
     switch (i.function()) {
     case FN_SLL: return set(i.shift() ? b + " << " + shift : b);
@@ -236,7 +244,7 @@ void InstructionWriter::special(Text& c, u32 n, Instruction i) {
 }
 
 void InstructionWriter::immediate(Text& c, u32 n, Instruction i) {
-    std::string a = read(i.rs()), zero_extended = format("0x%Xu", i.immediate());
+    std::string a = operand(i, i.rs()), zero_extended = format("0x%Xu", i.immediate());
     std::string sign_extended = format("0x%Xu", i.signed_immediate());
     auto set = [&](const std::string& value) { locals_.write(c, i.rt(), value); };
     switch (i.opcode()) {
@@ -266,8 +274,7 @@ void InstructionWriter::write(Text& c, u32 n) {
 std::string InstructionWriter::decide(Text& c, u32 n) {
     if (part_.end == End::JUMP) return "";
     Instruction i = all_.at(address(n));
-    u32 used = read_registers(i);
-    std::string a = used >> i.rs() & 1 ? read(i.rs()) : "", b = used >> i.rt() & 1 ? read(i.rt()) : "";
+    std::string a = operand(i, i.rs()), b = operand(i, i.rt());
     auto link = [&](u32 reg) { locals_.write(c, reg, format("0x%08Xu", part_.behind())); };
     std::string condition;
     switch (i.opcode()) {

@@ -23,6 +23,7 @@ private:
     const Moment& at(u32 n) const { return part_.moments[n]; }
     u32 address(u32 n) const { return part_.start + 4 * n; }
     std::string read(u32 reg) { return locals_.read(reg); }
+    std::string operand(Instruction i, u32 reg);
 
     void compute_address(Text& c, Instruction i);
     void look_at_reach(Text& c, u32 n, const Reach& reach);

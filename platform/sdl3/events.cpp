@@ -34,6 +34,25 @@ static void translate_mouse_button(const SDL_MouseButtonEvent& from, sdl3_MouseB
     place_in_window(from.windowID, from.x, from.y, to.x, to.y);
 }
 
+// Events that the program pushed travel through SDL 2's queue under a number of their own.
+static Uint32 pushed_event_type() {
+    static const Uint32 s_type = SDL_RegisterEvents(1);
+    return s_type;
+}
+
+static void take_pushed(const SDL_Event& from, sdl3_Event& to) {
+    to = *static_cast<sdl3_Event*>(from.user.data1);
+    SDL_free(from.user.data1);
+}
+
+static void translate_text(const SDL_TextInputEvent& from, sdl3_TextInputEvent& to) {
+    static char s_text[sizeof from.text];
+    SDL_strlcpy(s_text, from.text, sizeof s_text);
+    to.type = SDL3_EVENT_TEXT_INPUT;
+    to.windowID = from.windowID;
+    to.text = s_text;
+}
+
 static bool translate(const SDL_Event& from, sdl3_Event& to) {
     to = {};
     to.common.timestamp = from.common.timestamp * Uint64{1000000};
@@ -41,6 +60,7 @@ static bool translate(const SDL_Event& from, sdl3_Event& to) {
     case SDL_QUIT: to.type = SDL3_EVENT_QUIT; return true;
     case SDL_KEYDOWN:
     case SDL_KEYUP: translate_key(from.key, to.key); return true;
+    case SDL_TEXTINPUT: translate_text(from.text, to.text); return true;
     case SDL_MOUSEBUTTONDOWN:
     case SDL_MOUSEBUTTONUP: translate_mouse_button(from.button, to.button); return true;
     case SDL_MOUSEMOTION:
@@ -83,7 +103,10 @@ static bool translate(const SDL_Event& from, sdl3_Event& to) {
         to.type = SDL3_EVENT_GAMEPAD_REMOVED;
         to.gdevice.which = instance_id(from.cdevice.which);
         return true;
-    default: return false;
+    default:
+        if (from.type != pushed_event_type()) return false;
+        take_pushed(from, to);
+        return true;
     }
 }
 
@@ -91,6 +114,22 @@ bool sdl3_PollEvent(sdl3_Event* event) {
     SDL_Event next;
     while (SDL_PollEvent(&next))
         if (translate(next, *event)) return true;
+    return false;
+}
+
+bool sdl3_WaitEventTimeout(sdl3_Event* event, Sint32 ms) {
+    SDL_Event next;
+    return SDL_WaitEventTimeout(&next, ms) && (translate(next, *event) || sdl3_PollEvent(event));
+}
+
+bool sdl3_PushEvent(sdl3_Event* event) {
+    SDL_Event carrier = {};
+    carrier.type = pushed_event_type();
+    carrier.user.data1 = SDL_malloc(sizeof *event);
+    if (!carrier.user.data1) return false;
+    SDL_memcpy(carrier.user.data1, event, sizeof *event);
+    if (SDL_PushEvent(&carrier) == 1) return true;
+    SDL_free(carrier.user.data1);
     return false;
 }
 

@@ -10,3 +10,10 @@ void sdl3_QuitSubSystem(SDL_InitFlags flags) { SDL_QuitSubSystem(flags); }
 SDL_InitFlags sdl3_WasInit(SDL_InitFlags flags) { return SDL_WasInit(flags); }
 void sdl3_Quit() { SDL_Quit(); }
 const char* sdl3_GetError() { return SDL_GetError(); }
+
+int sdl3_GetVersion() {
+    SDL_version version;
+    SDL_GetVersion(&version);
+    return version.major * 1000000 + version.minor * 1000 + version.patch;
+}
+const char* sdl3_GetRevision() { return SDL_GetRevision(); }

@@ -92,6 +92,9 @@ void sdl3_free(void* memory) { free(memory); }
 
 // --- Windows ---
 
+SDL_Window* sdl3_GetKeyboardFocus(void) { return SDL_GetKeyboardFocus(); }
+bool sdl3_SetWindowRelativeMouseMode(SDL_Window*, bool on) { return SDL_SetRelativeMouseMode(on ? SDL_TRUE : SDL_FALSE) == 0; }
+
 SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags) {
     return SDL_CreateWindow(title, SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, w, h,
                             static_cast<Uint32>(flags));
@@ -147,6 +150,33 @@ bool sdl3_SetWindowFullscreen(SDL_Window* window, bool fullscreen) {
     const bool exclusive = window && SDL_GetWindowData(window, EXCLUSIVE);
     const Uint32 mode = exclusive ? SDL_WINDOW_FULLSCREEN : SDL_WINDOW_FULLSCREEN_DESKTOP;
     return SDL_SetWindowFullscreen(window, fullscreen ? mode : 0) == 0;
+}
+
+float sdl3_GetWindowDisplayScale(SDL_Window* window) {
+    int width = 0, pixels = 0;
+    if (!window) return 0;
+    SDL_GetWindowSize(window, &width, nullptr);
+    SDL_GetWindowSizeInPixels(window, &pixels, nullptr);
+    return width > 0 ? float(pixels) / float(width) : 0;
+}
+bool sdl3_GetWindowBordersSize(SDL_Window* window, int* top, int* left, int* bottom, int* right) {
+    return SDL_GetWindowBordersSize(window, top, left, bottom, right) == 0;
+}
+
+// SDL 2 has one text input and one clipboard for all windows.
+bool sdl3_StartTextInput(SDL_Window*) {
+    SDL_StartTextInput();
+    return true;
+}
+bool sdl3_StopTextInput(SDL_Window*) {
+    SDL_StopTextInput();
+    return true;
+}
+bool sdl3_SetClipboardText(const char* text) { return SDL_SetClipboardText(text) == 0; }
+char* sdl3_GetClipboardText() { return SDL_GetClipboardText(); }
+
+void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y) {
+    SDL_WarpMouseInWindow(window, int(x), int(y));
 }
 
 bool sdl3_ShowCursor() { return SDL_ShowCursor(SDL_ENABLE) >= 0; }

@@ -170,22 +170,22 @@ bool has_translated_code(u32 address) {
     u32 cached = 0x80000000 | (address & 0x1FFFFFFF);
     const PsxGameDispatchEntry* row = game_row(cached);
     code = row && game_code_is_watched(row) ? refuse : overlay_code_find(cached, refuse);
-    if (code) translated_code_allow(address, code);
+    if (code && (code == refuse || !g_dispatch_sees_calls)) translated_code_allow(address, code);
     return code != refuse;
 }
 
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
-    if (!psx_code_at(pc)) {
+    PsxCode code = psx_code_at(pc);
+    if (!code) {
         bool user_ram = !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM;
-        PsxCode code = user_ram ? find_game(pc) : nullptr;
+        code = user_ram ? find_game(pc) : nullptr;
         if (!code && user_ram) code = overlay_code_find(pc, refuse);
         if (!code) code = find_bios(ctx, pc);
         if (!code) return false;
-        translated_code_allow(pc, code);
+        if (code == refuse || !g_dispatch_sees_calls) translated_code_allow(pc, code);
     }
-    if (psx_code_at(pc) == refuse) return false;
-    return translated_code_run(ctx, pc, return_pc);
+    return code != refuse && translated_code_run(ctx, code, pc, return_pc);
 }
 
 void code_tables_renew() {

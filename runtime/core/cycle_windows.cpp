@@ -2,7 +2,7 @@
 
 #include "runtime/core/cycles.h"
 
-int g_psx_guest_time_frozen;
+int g_psx_guest_time_frozen, g_psx_render_pass_active;
 
 static u64 s_start, s_budget;
 static void (*s_overrun)();
@@ -18,6 +18,7 @@ static int begin(PsxCycleWindowSave* save, u64 budget, void (*overrun)(), declty
     s_overrun = overrun;
     s_window = kind;
     g_psx_guest_time_frozen = 1;
+    g_psx_render_pass_active = kind == FROZEN;
     psx_next_service_cycle = psx_cycle_count + CHECK_INTERVAL;
     return 1;
 }
@@ -25,7 +26,7 @@ static int begin(PsxCycleWindowSave* save, u64 budget, void (*overrun)(), declty
 static void end(const PsxCycleWindowSave* save) {
     bool real_time = s_window == THAWED;
     s_window = CLOSED;
-    g_psx_guest_time_frozen = 0;
+    g_psx_guest_time_frozen = g_psx_render_pass_active = 0;
     if (save && !real_time) psx_cycle_count = save->counter;
     psx_devices_changed();
 }

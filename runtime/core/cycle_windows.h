@@ -6,6 +6,7 @@
 #include "runtime/core/cycle_scale.h"
 
 extern int g_psx_guest_time_frozen;
+extern int g_psx_render_pass_active; // the guest's drawing code runs once more, in a frozen window
 
 struct PsxCycleWindowSave {
     u64 counter;

@@ -198,6 +198,14 @@ void dispatch_unwatch_address(u32 address) {
     }
 }
 
+bool g_dispatch_sees_calls;
+
+void dispatch_see_calls(bool on) {
+    if (on == g_dispatch_sees_calls) return;
+    g_dispatch_sees_calls = on;
+    forget_code();
+}
+
 bool dispatch_watches_range(u32 physical, u32 size) {
     for (u32 i = 0; i < s_watched_count; i++)
         if (s_watched[i].physical - physical < size) return true;

@@ -172,6 +172,12 @@ static u32 s_poll_count;
 static u64 s_next_poll;
 static bool s_poll_soon;
 
+static u32 s_host_calls;
+void psx_snapshot_host_call_begin() { s_host_calls++; }
+void psx_snapshot_host_call_end() { s_host_calls--; }
+u32 psx_snapshot_host_call_depth() { return s_host_calls; }
+void psx_snapshot_host_call_restore(u32 depth) { s_host_calls = depth; }
+
 void psx_poll_add(PsxPoll poll) {
     if (s_poll_count < MAX_POLLS) s_polls[s_poll_count++] = poll;
 }
@@ -184,7 +190,7 @@ void psx_poll_soon() {
 
 // Not in the pause after a handler: a state that is loaded begins without one.
 static bool poll_is_due() {
-    return s_poll_count && !s_handler && psx_cycle_count >= std::max(s_next_poll, s_cooldown);
+    return s_poll_count && !s_handler && !s_host_calls && psx_cycle_count >= std::max(s_next_poll, s_cooldown);
 }
 
 static void run_polls(CPUState* ctx, u32 pc) {
@@ -217,6 +223,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
 
 void interrupts_reset_after_escape() {
     s_handler = nullptr;
+    s_host_calls = 0;
     s_returning = false;
     psx_idle_forget();
 }

@@ -59,6 +59,11 @@ using PsxPoll = void (*)(CPUState* ctx, u32 pc);
 void psx_poll_add(PsxPoll poll);
 // At the very next such block end.
 void psx_poll_soon();
+// Between these the host waits for a guest function that it called: no state could be continued there, so polls wait too.
+void psx_snapshot_host_call_begin();
+void psx_snapshot_host_call_end();
+u32 psx_snapshot_host_call_depth();
+void psx_snapshot_host_call_restore(u32 depth); // some ended by a jump
 
 // --- Diagnostics ---
 struct InterruptStats {

@@ -10,6 +10,7 @@
 #include "runtime/hooks/data_shards.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/render_pass/render_pass.h"
 
 #include <cstdlib>
 
@@ -30,6 +31,7 @@ u32 s_caller_tcb; // continues when the current thread's dispatch ends
 int s_lobby_requested;
 
 [[noreturn]] void leave() {
+    render_pass_before_escape();
     if (psx_fiber_current() != s_fibre) {
         s_escape_waits = true;
         psx_fiber_switch(s_fibre);

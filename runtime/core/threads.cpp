@@ -5,6 +5,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
+#include "runtime/render_pass/render_pass.h"
 
 #include <cstdlib>
 
@@ -194,6 +195,7 @@ int psx_change_thread(CPUState* ctx, u32 target) {
         ctx->pc = 0;
         return 0;
     }
+    render_pass_before_escape();
     if (psx_hle_scheduler_enabled()) {
         u32 status = psx_tcb_status(ctx, current);
         if (status == TCB_USED || status == TCB_FREE) psx_save_context_to_tcb(ctx, current, resume_pc);

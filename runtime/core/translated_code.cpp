@@ -99,9 +99,9 @@ static bool has_moved(PsxFlow from, PsxFlow to) {
     return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left;
 }
 
-static bool run(CPUState* ctx, PsxFlow flow, u32 return_pc) {
+static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
     bool moved = false;
-    while (PsxCode code = psx_code_at((u32)flow.next)) {
+    for (; code; code = psx_code_at((u32)flow.next)) {
         PsxFlow now = code(ctx, flow.left, flow.next);
         if (!has_moved(flow, now)) break;
         flow = now;
@@ -112,14 +112,14 @@ static bool run(CPUState* ctx, PsxFlow flow, u32 return_pc) {
     return moved;
 }
 
-bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc) {
+bool translated_code_run(CPUState* ctx, PsxCode code, u32 pc, u32 return_pc) {
     enum : u32 { STACK_FOR_CALLS = 128 * 1024 };
     if (!can_take_shadow(ctx)) return false;
     char* floor = g_psx_stack_floor;
     g_psx_stack_floor = (char*)((uintptr_t)__builtin_frame_address(0) - STACK_FOR_CALLS);
     PsxFlow flow = {start_countdown(), (u64)take_shadow(ctx) << 32 | pc};
     bool is_checked = RARELY(g_ls_mode) && lockstep_wants_to_check();
-    bool moved = is_checked ? lockstep_run(ctx, psx_code_at(pc), flow.next) : run(ctx, flow, return_pc);
+    bool moved = is_checked ? lockstep_run(ctx, code, flow.next) : run(ctx, code, flow, return_pc);
     g_psx_stack_floor = floor;
     return moved;
 }
@@ -181,7 +181,7 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
             break;
         }
         pc = ctx->pc;
-    } while ((is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc));
+    } while ((is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc) && !g_dispatch_sees_calls);
     g_psx_stack_floor = floor;
     return go_on(ctx, pc, epoch);
 }

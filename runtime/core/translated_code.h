@@ -12,9 +12,9 @@ void translated_code_forbid_all();
 bool translated_code_can_run(const CPUState* ctx);
 
 // --- Running -------------------------------------------------------------------------------------------------
-// Runs allowed code from pc until it comes to an address without any, or to return_pc; ctx->pc is the next address then.
-// False when nothing was run.
-bool translated_code_run(CPUState* ctx, u32 pc, u32 return_pc);
+// Runs the code for pc, and whatever is allowed behind it, until the guest comes to an address without any, or to
+// return_pc; ctx->pc is the next address then. False when nothing was run.
+bool translated_code_run(CPUState* ctx, PsxCode code, u32 pc, u32 return_pc);
 
 // --- The form that separately built libraries have (runtime/include/overlay_library.h) -----------------------------
 // Calls such a function from translated code.

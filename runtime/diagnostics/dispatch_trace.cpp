@@ -2,6 +2,7 @@
 
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
 #include "runtime/memory/memory.h"
 
@@ -19,12 +20,13 @@ u64 g_spdom_seq;
 
 namespace {
 
-enum Wanted : u32 { WANTED_START = 1, WANTED_ARMED = 2, WANTED_ALL = 4 };
+enum Wanted : u32 { WANTED_START = 1, WANTED_ARMED = 2, WANTED_ALL = 4, WANTED_CALLS = 8 };
 enum : u32 { MAX_ARMED = 32, RECORD_ALL = 0xFFFFFFFF };
 
 u32 s_game_entry_phys;
 int s_game_started;
 void (*s_on_start)(CPUState* cpu);
+void (*s_on_call)(CPUState* cpu, u32 address);
 u32 s_armed[MAX_ARMED], s_armed_count;
 FunctionTraceRecord* s_ring;
 
@@ -64,12 +66,29 @@ void record_function(const CPUState* cpu, u32 address) {
     g_fntrace_seq++;
 }
 
+// The dispatcher also goes on in the middle of functions.
+bool was_called(const CPUState* cpu, u32 address) {
+    u32 word = 0;
+    const u32 place = cpu->gpr[31] - 8;
+    if (!psx_peek_word(place, &word)) return false;
+    const Instruction call = {word};
+    return call.opcode() == OP_JAL ? call.jump_target(place) == address
+                                   : call.opcode() == OP_SPECIAL && call.function() == FN_JALR;
+}
+
 } // namespace
 
 void fntrace_record_slow(CPUState* cpu, u32 address) {
     if ((g_fntrace_last_sp ^ cpu->gpr[29]) > 0xFFFF) record_stack_domain(cpu, address);
     if (g_fntrace_wanted & WANTED_START) fntrace_maybe_mark_game_started(cpu, address);
     if ((g_fntrace_wanted & (WANTED_ARMED | WANTED_ALL)) && is_armed(address)) record_function(cpu, address);
+    if ((g_fntrace_wanted & WANTED_CALLS) && was_called(cpu, address)) s_on_call(cpu, address);
+}
+
+void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address)) {
+    s_on_call = called;
+    set_wanted(WANTED_CALLS, called != nullptr);
+    dispatch_see_calls(called != nullptr);
 }
 
 // --- When the game starts ---

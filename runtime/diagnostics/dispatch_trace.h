@@ -24,6 +24,11 @@ inline void fntrace_record(CPUState* cpu, u32 address) {
     if (((g_fntrace_last_sp ^ sp) > 0xFFFF) | (g_fntrace_wanted != 0)) fntrace_record_slow(cpu, address);
 }
 
+// --- Every call ---
+// Asked at the top of each guest function that is called, before it runs; it may change the registers. Calls pass the
+// dispatcher then, so everything runs slower. Null: nobody wants to know.
+void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address));
+
 // --- When the game starts ---
 void fntrace_set_game_range(u32 entry); // its entry address; 0: not known
 // Called once, right before the game's first instruction: what the host does for the game it knows.

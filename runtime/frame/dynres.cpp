@@ -47,8 +47,9 @@ double now_s() { return seconds(monotonic_ns()); }
 
 ResolutionLevels& levels() { return g_dynres.by_cost ? g_dynres.cost.levels : g_dynres.load.levels; }
 int live_scale() {
-    GlScaleInfo info = {};
-    return gl_renderer_scale_info(&info) ? info.hr_scale : 1;
+    DynresStats stats; // unlike other reports it doesn't stop the render thread
+    gl_renderer_dynres_stats(&stats);
+    return std::max(stats.scale, 1);
 }
 
 // --- The trace --------------------------------------------------------------------------------------------------------

@@ -15,8 +15,12 @@
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
 #include "runtime/input/input.h"
+#include "runtime/menu/disc_tray.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu.h"
+#include "runtime/menu/osd.h"
+#include "runtime/mods/disc_content.h"
+#include "runtime/overlay/overlay.h"
 #include "runtime/present/frame_pacer.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/state/rewind.h"
@@ -34,6 +38,15 @@ static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
     frame_pacer_wait(&s_frame_pacer, period_ms);
     dynres_note_wait(monotonic_ns() - start);
+}
+
+// A mod can tell which of the title's discs the game waits for.
+static void serve_disc_requests() {
+    constexpr int SHOWN_MS = 5000;
+    u32 flags = 0;
+    const int disc = PSXTovelV4::mod_runtime_disc_request(&flags);
+    if (psx_disc_tray_auto_poll(disc, flags != 0) > DISC_TRAY_OK)
+        host_osd_push("Disc unavailable. Open game menu to choose another.", SHOWN_MS);
 }
 
 // False: the player wants the run to end.
@@ -69,7 +82,8 @@ static bool wait_for_frame_time(bool hurried, bool skips_movie) {
 static bool host_frame(bool& hurried) {
     g_frame_count++;
     fps_telemetry_tick();
-    // Overlay capture, requests for another disc
+    native_overlays_frame();
+    if (!g_headless) serve_disc_requests();
     if (!g_headless && !drain_host_events()) return false;
     psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;
@@ -82,9 +96,10 @@ static bool host_frame(bool& hurried) {
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
     audio_frame(i32(g_frame_count), skips_movie, hurried);
-    // Frame hooks of mods, widescreen projection
+    // Frame hooks of mods
+    if (!g_headless) adapt_display_aspect();
+    refresh_widescreen_projection();
     if (g_headless) return false;
-    adapt_display_aspect();
     refresh_host_display_cadence(false);
     if (!wait_for_frame_time(hurried, skips_movie)) return false;
     input_sample_again();

@@ -9,6 +9,12 @@ int psx_mod_set_fixed_display_aspect(u32 num, u32 den);
 int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); // the window's, up to this; 0:0: any
 void adapt_display_aspect();                                         // once per frame
 
+// The game's 3D scenes are drawn for that shape: squeezed, or with more columns ("native wide").
+void refresh_widescreen_projection(); // once per frame
+void psx_ws_set_native_wide(int on);
+u32 psx_ws_get_native_wide();
+void projection_start(u32 anchor_addr, bool hud_sprt); // what the title says of its HUD: see runtime/widescreen
+
 // --- Pace: frames a second from 60 to 1000, and 0 ---
 int psx_mod_set_native_vblank_rate(u32 fps); // of the guest; 0: as fast as it goes
 // Pictures between the guest's, which keeps its pace; 0: as many as the display shows.

@@ -8,6 +8,7 @@
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 
 #include <algorithm>
@@ -21,7 +22,11 @@ static bool s_disabled_frame_presented, s_force_present_after_load;
 static const Presenter* s_presenter; // null without a window
 
 static const Presenter& chosen_presenter() {
-    return gr_backend() == GR_OPENGL ? OPENGL_PRESENTER : SOFTWARE_PRESENTER;
+    switch (gr_backend()) {
+    case GR_OPENGL: return OPENGL_PRESENTER;
+    case GR_VULKAN: return VULKAN_PRESENTER;
+    }
+    return SOFTWARE_PRESENTER;
 }
 
 u64 present_window_flags() {
@@ -172,7 +177,10 @@ void present_again() {
     if (s_presenter && !s_presenter->show_again()) s_presenter->show_blank();
 }
 
-void present_force_after_load() { s_force_present_after_load = true; }
+void present_force_after_load() {
+    s_force_present_after_load = true;
+    if (gr_backend() == GR_OPENGL) gl_renderer_invalidate_present();
+}
 
 void present_reset() {
     s_disabled_frame_presented = s_force_present_after_load = false;

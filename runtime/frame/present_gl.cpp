@@ -1,11 +1,13 @@
 // Shows the OpenGL renderer's pictures. Only movies are finished here first.
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/present_local.h"
+#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/window.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
 
 #include <SDL3/SDL.h>
+#include <cstdlib>
 
 bool g_frame_interpolation;
 int g_frame_interpolation_fps, g_frame_interpolation_blend;
@@ -20,7 +22,14 @@ static bool start() {
     return gl_renderer_init_context(g_sdl_window) != 0;
 }
 
+// PSX_GL_FORCE_CPU_PRESENT=1: what is shown goes through memory, to tell faults of drawing from those of showing.
+static bool goes_through_memory() {
+    static const char* const s_text = getenv("PSX_GL_FORCE_CPU_PRESENT");
+    return s_text && *s_text && *s_text != '0';
+}
+
 static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
+    if (goes_through_memory()) return false;
     gl_renderer_set_interpolation_suspended(is_43);
     gl_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
     gl_renderer_render_thread_frame_boundary();
@@ -49,6 +58,7 @@ static bool show_again() {
 
 // Blended pictures come more often than the guest's frames, and keep their own time.
 static void set_swap_interval(int interval) {
+    gl_renderer_frame_gen_configure(g_host_refresh_hz, 1000 / g_frame_period_ms);
     gl_renderer_set_swap_interval(g_frame_interpolation ? 0 : interval);
     if (g_frame_interpolation)
         gl_renderer_set_interpolation(true, g_host_refresh_hz, g_frame_interpolation_fps,

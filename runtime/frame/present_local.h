@@ -31,6 +31,7 @@ struct Presenter {
 };
 extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
 extern const Presenter OPENGL_PRESENTER;   // present_gl.cpp
+extern const Presenter VULKAN_PRESENTER;   // present_vulkan.cpp
 void present_set_swap_interval(int interval);
 
 struct PictureArea {

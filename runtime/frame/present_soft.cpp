@@ -2,10 +2,12 @@
 #include "common/log.h"
 #include "platform/clock.h"
 #include "runtime/frame/cadence.h"
+#include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/frame/screenshot.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 #include "runtime/render/backend.h"
 
@@ -147,6 +149,8 @@ static void show_picture(const Picture& picture) {
                       !picture.movie && !picture.is_43);
     if (!picture.movie && picture.scale == 1 && !g_smooth_60fps)
         blend_with_previous(picture.pixels, u32(count));
+
+    present_image_ring_push_argb(u32(g_frame_count), picture.pixels, picture.width, picture.height);
 
     if (!fit_texture(picture.width, picture.height)) return;
     set_smooth(g_video_aa && !picture.movie);

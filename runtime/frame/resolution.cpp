@@ -20,7 +20,7 @@ int resolution_supersample() { return s_rules.supersample; }
 
 static bool wants_dynamic() {
     const char* text = getenv("PSX_DYNRES");
-    return text ? *text && *text != '0' : s_rules.wanted == IR_AUTO;
+    return text ? *text && *text != '0' : s_rules.dynamic || s_rules.wanted == IR_AUTO;
 }
 
 static int display_lines() {
@@ -65,6 +65,7 @@ bool video_resolution_apply_live(int wanted, int supersample) {
     constexpr int OPENGL_MOST = 32;
     ResolutionRules rules = s_rules;
     rules.wanted = wanted;
+    rules.dynamic = false;
     if (supersample >= 1000 && supersample <= 4000) rules.supersample = supersample;
     const int scale =
         psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(), OPENGL_MOST,

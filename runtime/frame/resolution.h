@@ -9,6 +9,7 @@
 // --- Start-up: what the title and the environment say; wishes are lines or of IrLines (config/runtime_config.h) ---
 struct ResolutionRules {
     int wanted = 0, supersample = 1000; // what the program started with
+    bool dynamic = false;               // `wanted` is the most; so it always is with IR_AUTO
     int reference_lines = 240;          // of the title's own picture
     int match_max_lines = 0;            // the most for a display's lines; 0: any
     int dynamic_min = 720;              // PSX_DYNRES_MIN goes before it

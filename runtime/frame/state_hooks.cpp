@@ -6,8 +6,10 @@
 #include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/input/local_mouse.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/present/projection_history.h"
 #include "runtime/state/slot_menu.h"
 
 #include <cstdio>
@@ -26,7 +28,9 @@ void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
 void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_osd_push(message, 3000); }
 
 void psx_frontend_on_savestate_loaded() {
+    psx_local_mouse_reset();
     boot_program_was_restored();
+    psx_projection_reset_session();
     PSXTovelV4::mod_runtime_on_savestate_loaded();
     present_session_reset();
     present_force_after_load();

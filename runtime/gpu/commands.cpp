@@ -7,6 +7,7 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu_local.h"
+#include "runtime/translation/text_xlate.h"
 
 // An upload's rectangle, row by row. While pixels arrive it holds what VRAM had there, if the mask test needs it;
 // at the end it is handed to the renderer.
@@ -101,6 +102,8 @@ static void finish_upload() {
             std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_WIDTH));
     g.gp0_state = GP0_COMMAND;
     g.vram_write_remaining = 0;
+    if (g_text_xlate_patches_vram)
+        text_xlate_vram_upload(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
 }
 
 static void upload_pixel(u16 pixel) {

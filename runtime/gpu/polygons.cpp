@@ -1,14 +1,19 @@
 // Triangles and quads. All sixteen kinds have their words in the same order: for each corner its colour (when shaded;
 // the first one is in the command word), its position, and its texel (when textured).
-#include <algorithm>
-
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
+#include "runtime/gpu/precise.h"
+#include "runtime/mods/texture_banks.h"
+#include "runtime/opengl/gl_renderer.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace {
 
 struct Corner {
     Vertex at;
+    u32 word_index; // of its position
     u32 color; // 24 bits
     int u, v;
 };
@@ -33,6 +38,7 @@ static Polygon read_polygon(const u32* words) {
     for (int i = 0; i < p.corners; i++) {
         Corner& corner = p.corner[i];
         corner.color = i == 0 || p.shaded ? *next++ : words[0];
+        corner.word_index = u32(next - words);
         corner.at = parse_vertex(*next++);
         if (!p.textured) continue;
         corner.u = int(*next & 0xFF);
@@ -53,7 +59,7 @@ static bool fits(const Polygon& p, int i, int j, int k) {
            std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y}) <= MAX_PRIMITIVE_HEIGHT;
 }
 
-static void draw_triangle(const Polygon& p, int i, int j, int k) {
+static void send_triangle(const Polygon& p, int i, int j, int k) {
     const Corner &a = p.corner[i], &b = p.corner[j], &c = p.corner[k];
     if (p.textured && p.shaded)
         gr_draw_shaded_textured_triangle(a.at.x, a.at.y, a.u, a.v, a.color, b.at.x, b.at.y, b.u, b.v, b.color,
@@ -67,6 +73,17 @@ static void draw_triangle(const Polygon& p, int i, int j, int k) {
                                  c.at.y, color15(c.color));
     else
         gr_draw_flat_triangle(a.at.x, a.at.y, b.at.x, b.at.y, c.at.x, c.at.y, color15(p.command));
+}
+
+static void draw_triangle(const Polygon& p, int i, int j, int k) {
+    if (g_gpu_precise) {
+        PreciseCorner corners[3];
+        int n = 0;
+        for (int at : {i, j, k}) corners[n++] = {p.corner[at].word_index, p.corner[at].at.x, p.corner[at].at.y};
+        prepare_precise_triangle(corners);
+        if (p.textured) prepare_texture_triangle(corners);
+    }
+    send_triangle(p, i, j, k);
 }
 
 // A quad with upright sides whose first and last corners lie across from each other.
@@ -100,6 +117,21 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
     else
         gr_draw_textured_rect_scaled(low.x, low.y, w, h, u0, v0, u1, v1, p.clut_x, p.clut_y, p.texpage);
     return true;
+}
+
+// A triangle whose texture a mod brings, and maybe places with a fraction. Only OpenGL can draw it.
+static void draw_from_bank(const Polygon& p, u32 bank) {
+    if (gr_backend() != GR_OPENGL || !gl_renderer_select_texture_bank(bank)) return;
+    float weights[3], corners[6];
+    if (mod_texture_packet_precision(g_gpu.gp0_cmd_source_addr, weights, corners)) {
+        i32 at[6];
+        for (int i = 0; i < 6; i++)
+            at[i] = i32(lround((corners[i] + float(i % 2 ? g_gpu.draw_offset_y : g_gpu.draw_offset_x)) * 65536));
+        gr_set_precise_triangle(1, at[0], at[1], at[2], at[3], at[4], at[5]);
+        gr_set_perspective_triangle(1, weights[0], weights[1], weights[2]);
+    }
+    send_triangle(p, 0, 1, 2);
+    gl_renderer_select_texture_bank(0);
 }
 
 static void note_shaded_quad(const Polygon& p) {
@@ -140,7 +172,10 @@ void gp0_draw_polygon() {
                                 int(p.command >> 24 & 1));
     if (g_gpu_shaded_quads_armed && quad && p.shaded && !p.textured) note_shaded_quad(p);
 
-    if (first && second && draw_as_rectangle(p, low, high)) return;
+    if (g_mod_texture_packets && !quad)
+        if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf))
+            return draw_from_bank(p, bank);
+    if (first && second && !g_gpu_precise && draw_as_rectangle(p, low, high)) return;
     if (first) draw_triangle(p, 0, 1, 2);
     if (second) draw_triangle(p, 2, 1, 3);
 }

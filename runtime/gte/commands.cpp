@@ -2,7 +2,9 @@
 #include "common/log.h"
 #include "runtime/core/latency.h"
 #include "runtime/gte/gte.h"
-#include "runtime/gte/gte_local.h"
+#include "runtime/gte/view.h"
+#include "runtime/precision/precision.h"
+#include "runtime/widescreen/widescreen.h"
 
 namespace {
 
@@ -128,6 +130,20 @@ void outer_product(GteOp& op) {
     set_mac_and_ir(op, {z * d2 - y * d3, x * d3 - z * d1, y * d1 - x * d2});
 }
 
+// Tells precise geometry how a matrix met a vector.
+void note_product(const GteOp& op, u32 command, const GteHalf* matrix, const i32 v[3], const u32* translation) {
+    if (!g_pgxp_active || g_gte_replay) return;
+    PGXPMvmva note = {command >> 17 & 3, command >> 15 & 3, command >> 13 & 3, u32(op.shift), {}, {}, {}, {}, op.flag};
+    for (int i = 0; i < 9; i++) note.operands[i] = matrix[i];
+    for (int i = 0; i < 3; i++) {
+        note.operands[9 + i] = i16(v[i]);
+        note.terms[i] = translation ? i64(i32(translation[i])) * 4096 : 0;
+        note.mac[i] = op.data[MAC1 + i];
+        note.ir[i] = op.data[IR1 + i];
+    }
+    pgxp_gte_mvmva(&note);
+}
+
 void matrix_vector(GteOp& op, u32 command) {
     const u32 matrix_choice = command >> 17 & 3, vector_choice = command >> 15 & 3;
     const u32 translation_choice = command >> 13 & 3;
@@ -156,11 +172,12 @@ void matrix_vector(GteOp& op, u32 command) {
             gte_clamp(op, i32(lost >> op.shift), -0x8000, 0x7FFF, FLAG_IR1 >> i);
             set_mac_and_ir(op, i, i64(m[1] * v[1]) + m[2] * v[2]);
         }
-        return;
+        return note_product(op, command, matrix, v, nullptr);
     }
     static constexpr int TRANSLATIONS[] = {TRANSLATION, BACKGROUND};
     const u32* translation = translation_choice < 2 ? op.ctrl + TRANSLATIONS[translation_choice] : nullptr;
     set_mac_and_ir(op, gte_transform(op, matrix, v[0], v[1], v[2], translation));
+    note_product(op, command, matrix, v, translation);
 }
 
 void general_interpolation(GteOp& op, bool with_base) {
@@ -174,11 +191,11 @@ void general_interpolation(GteOp& op, bool with_base) {
 }
 
 // Which way round the last three screen positions lie: twice the signed area.
-void facing(GteOp& op) {
+void facing(const CPUState* cpu, GteOp& op) {
     const GteHalf* p = gte_halves(op.data + SXY0);
     const i64 area = i64(p[0]) * (p[3] - p[5]) + i64(p[2]) * (p[5] - p[1]) + i64(p[4]) * (p[1] - p[3]);
     gte_check_mac0(op, area);
-    op.data[MAC0] = u32(area);
+    op.data[MAC0] = u32(g_pgxp_active ? gte_facing(cpu, i32(area)) : i32(area));
 }
 
 void average_depth(GteOp& op, i32 factor, u32 sum) {
@@ -192,6 +209,20 @@ void square(GteOp& op) {
     for (int i = 0; i < 3; i++) set_mac_and_ir(op, i, i64(ir(op, i)) * ir(op, i));
 }
 
+void project(CPUState* cpu, GteOp& op, u32 command, int vertices) {
+    const bool watched = g_gte_view_changed || g_pgxp_active;
+    if (!g_psx_projection_command && !watched) [[likely]]
+        return gte_project(op, vertices);
+    u32 view[LIGHT];
+    std::copy_n(cpu->gte_ctrl, LIGHT, view);
+    const bool changed = g_psx_projection_command && g_psx_projection_command(cpu, command);
+    if (watched)
+        gte_project_changed(cpu, op, vertices);
+    else
+        gte_project(op, vertices);
+    if (changed) std::copy_n(view, LIGHT, cpu->gte_ctrl);
+}
+
 void warn_unknown(u32 command) {
     static bool s_warned;
     if (s_warned) return;
@@ -201,13 +232,15 @@ void warn_unknown(u32 command) {
 
 } // namespace
 
+int (*g_psx_projection_command)(CPUState* cpu, u32 command);
+
 void psx_hle_gte_execute(CPUState* cpu, u32 command) {
     GteOp op(cpu, command);
     const u32* data = op.data;
     switch (command & 0x3F) {
-    case RTPS: gte_project(op, 1); break;
-    case RTPT: gte_project(op, 3); break;
-    case NCLIP: facing(op); break;
+    case RTPS: project(cpu, op, command, 1); break;
+    case RTPT: project(cpu, op, command, 3); break;
+    case NCLIP: facing(cpu, op); break;
     case OP: outer_product(op); break;
     case DPCS: depth_cue_color(op, data[RGBC]); break;
     case DPCT:
@@ -241,6 +274,10 @@ void psx_hle_gte_execute(CPUState* cpu, u32 command) {
     case GPF: general_interpolation(op, false); break;
     case GPL: general_interpolation(op, true); break;
     default: warn_unknown(command);
+    }
+    if (g_pgxp_active) {
+        if ((command & 0x3F) != NCLIP) gte_forget_zero_area();
+        pgxp_gte_op_end(command & 0x3F);
     }
     gte_derive_color(op.data);
     cpu->gte_ctrl[FLAG] = op.flag & FLAG_ERROR_CAUSES ? op.flag | FLAG_ERROR : op.flag;

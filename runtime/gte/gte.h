@@ -12,6 +12,17 @@ void gte_canonicalize_cpu_state(CPUState* cpu);
 // Runs one command without charging guest time.
 void psx_hle_gte_execute(CPUState* cpu, u32 command);
 
+// Called before each perspective transformation, if set. It may put another rotation and translation into the control
+// registers for this one command, and returns nonzero then.
+extern int (*g_psx_projection_command)(CPUState* cpu, u32 command);
+
+// How the guest looks at its world: the projection plane's distance and the point it looks at, in pixels.
+struct GteLens {
+    float plane, x, y;
+};
+constexpr GteLens GTE_USUAL_LENS = {256, 160, 120};
+GteLens gte_lens(const CPUState* cpu); // the usual one when the guest has none
+
 // Multiplies the projection distance by num/den: below 1 the player sees a wider field. A term of 0 or less
 // means 1/1.
 void gte_set_fov_scale(int num, int den);

@@ -1,14 +1,11 @@
 // Geometry engine: perspective transformation (RTPS, RTPT).
 #include "runtime/gte/gte.h"
-#include "runtime/gte/gte_local.h"
+#include "runtime/gte/view.h"
 
 #include <array>
 #include <bit>
 
 namespace {
-
-int s_fov_num = 1, s_fov_den = 1;
-bool s_view_changed; // anything but the console's own view; widescreen and precise positions join here too
 
 // First guesses of 1/d, as on the chip.
 constexpr std::array<u8, 257> make_reciprocals() {
@@ -18,8 +15,10 @@ constexpr std::array<u8, 257> make_reciprocals() {
 }
 constexpr auto RECIPROCALS = make_reciprocals();
 
+} // namespace
+
 // plane / depth as 1.16, by two Newton-Raphson steps whose small errors guests can see.
-u32 divide(GteOp& op, u32 plane, u32 depth) {
+u32 gte_divide(GteOp& op, u32 plane, u32 depth) {
     if (plane >= depth * 2) {
         op.flag |= FLAG_DIVISION;
         return 0x1FFFF;
@@ -32,10 +31,7 @@ u32 divide(GteOp& op, u32 plane, u32 depth) {
     return u32(std::min<u64>(0x1FFFF, (u64(plane << zeros) * reciprocal + 0x8000) >> 16));
 }
 
-u32 scaled_plane(u32 plane) {
-    if (plane == 0) return 0;
-    return u32(std::clamp<i64>(i64(plane) * s_fov_num / s_fov_den, 1, 0xFFFF));
-}
+namespace {
 
 struct Projected {
     i32 mac[3], ir[3];
@@ -56,7 +52,7 @@ inline Projected project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
               FLAG_IR1 >> 2); // IR3's own check looks at the depth, whatever the shift
 
     p.depth = u32(gte_clamp(op, z, 0, 0xFFFF, FLAG_DEPTH));
-    p.quotient = divide(op, plane, p.depth);
+    p.quotient = gte_divide(op, plane, p.depth);
     const i64 x = i64(p.quotient) * p.ir[0] + i32(op.ctrl[OFX]);
     const i64 y = i64(p.quotient) * p.ir[1] + i32(op.ctrl[OFY]);
     gte_check_mac0(op, x);
@@ -70,9 +66,7 @@ inline Projected project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
 } // namespace
 
 void gte_project(GteOp& op, int vertices) {
-    u32 plane = u16(op.ctrl[PLANE]);
-    if (s_view_changed) plane = scaled_plane(plane);
-
+    const u32 plane = u16(op.ctrl[PLANE]);
     u32* data = op.data;
     Projected p;
     for (int i = 0; i < vertices; i++) {
@@ -93,9 +87,9 @@ void gte_project(GteOp& op, int vertices) {
     data[IR0] = u32(gte_clamp(op, i32(cue >> 12), 0, 0x1000, FLAG_IR0));
 }
 
-void gte_set_fov_scale(int num, int den) {
-    const bool valid = num > 0 && den > 0;
-    s_fov_num = valid ? num : 1;
-    s_fov_den = valid ? den : 1;
-    s_view_changed = s_fov_num != s_fov_den;
+GteLens gte_lens(const CPUState* cpu) {
+    const u32* ctrl = cpu->gte_ctrl;
+    const float plane = u16(ctrl[PLANE]);
+    if (plane == 0) return GTE_USUAL_LENS;
+    return {plane, float(i32(ctrl[OFX])) / 65536, float(i32(ctrl[OFY])) / 65536};
 }

@@ -1,6 +1,7 @@
 // Geometry engine: register transfers.
 #include "runtime/gte/gte.h"
-#include "runtime/gte/gte_local.h"
+#include "runtime/gte/view.h"
+#include "runtime/precision/precision.h"
 
 #include <bit>
 
@@ -25,6 +26,10 @@ u32 gte_read_ctrl(CPUState* cpu, u32 reg) { return reg < 32 ? cpu->gte_ctrl[reg]
 
 void gte_write_data(CPUState* cpu, u32 reg, u32 value) {
     u32* data = cpu->gte_data;
+    if (g_pgxp_active) {
+        gte_forget_zero_area();
+        if (reg >= SXY0 && reg <= SXYP && !g_gte_replay) pgxp_gte_reg_written(reg, value);
+    }
     switch (reg) {
     case 1:
     case 3:
@@ -60,6 +65,7 @@ void gte_write_data(CPUState* cpu, u32 reg, u32 value) {
 
 void gte_write_ctrl(CPUState* cpu, u32 reg, u32 value) {
     if (reg >= 32) return;
+    if (g_pgxp_active) gte_forget_zero_area();
     if (reg == FLAG)
         value = with_summary(value);
     else if (CTRL_16_BIT >> reg & 1)
@@ -73,4 +79,5 @@ void gte_canonicalize_cpu_state(CPUState* cpu) {
         if (reg != SXYP && reg != IRGB) gte_write_data(cpu, reg, cpu->gte_data[reg]);
         gte_write_ctrl(cpu, reg, cpu->gte_ctrl[reg]);
     }
+    gte_precision_timeline_invalidate();
 }

@@ -161,6 +161,11 @@ void func_override_call_original(CPUState* ctx) {
 }
 
 void func_override_reset_after_escape() { s_active = s_bypass = 0; }
+FuncOverrideScope func_override_scope() { return {s_active, s_bypass}; }
+void func_override_restore_scope(const FuncOverrideScope& scope) {
+    s_active = scope.active;
+    s_bypass = scope.bypass;
+}
 
 // --- Looking at them ---
 

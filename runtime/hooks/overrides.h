@@ -47,3 +47,9 @@ int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64
 
 // The run loop calls this where escapes land: the host functions that ran are gone.
 void func_override_reset_after_escape();
+// For those who end some of them by a jump and let the others go on.
+struct FuncOverrideScope {
+    u32 active, bypass;
+};
+FuncOverrideScope func_override_scope();
+void func_override_restore_scope(const FuncOverrideScope& scope);

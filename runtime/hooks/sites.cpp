@@ -6,7 +6,7 @@
 
 namespace {
 
-enum : u32 { MAX_SITES = 2048, LISTS = 1024 };
+enum : u32 { MAX_SITES = 8192, LISTS = 1024 };
 
 struct Site {
     u32 physical;

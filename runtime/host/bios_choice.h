@@ -14,6 +14,9 @@ std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, cons
 
 extern bool g_own_bios_allowed; // a title may insist on another
 
+// Makes the images of retail consoles known. Once, before the first question about an image.
+void register_known_bios_images();
+
 // --- Images ---
 const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& p, u32* crc = nullptr,
                                             u64* size = nullptr);

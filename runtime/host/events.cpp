@@ -2,6 +2,7 @@
 
 #include "runtime/host/session.h"
 #include "runtime/input/input.h"
+#include "runtime/input/local_mouse.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu_host.h"
 
@@ -17,6 +18,7 @@ bool drain_host_events() {
     SDL_Event event;
     while (SDL_PollEvent(&event)) {
         take_device_event(event);
+        if (psx_local_mouse_event(event)) continue;
         if (psx_host_input_sink_dispatch(&event)) continue;
         if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
     }

@@ -11,6 +11,7 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/overlay/overlay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 
@@ -71,7 +72,7 @@ void shutdown_runtime() {
     psx_rewind_shutdown();
     savestate_finish();
     memcard_flush_all();
-    // then the background compiler and captures;
+    native_overlays_end();
     session_end();
     // and the debug server.
 }

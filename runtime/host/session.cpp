@@ -8,6 +8,7 @@
 #include "runtime/frame/present.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/menu/menu.h"
+#include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
 
@@ -30,8 +31,16 @@ static bool start_sdl() {
     return false;
 }
 
+static bool open_window(const WindowOptions& options) {
+    if (window_open(options)) return true;
+    if (gr_backend() == GR_SOFTWARE) return false;
+    log_error("no window for this renderer; falling back to software");
+    gpu_use_renderer(GR_SOFTWARE);
+    return window_open(options);
+}
+
 static bool open_screen(const SessionOptions& options) {
-    if (!window_open(options.window) || !present_start()) return false;
+    if (!open_window(options.window) || !present_start()) return false;
     // After the presenter: SDL may make the window anew for it.
     const int fullscreen = options.window.hidden ? FULLSCREEN_OFF : options.fullscreen;
     if (psx_window_fullscreen_set(g_sdl_window, &g_window_fullscreen, fullscreen) != 0)
@@ -45,10 +54,11 @@ bool session_start(const SessionOptions& options) {
     s_quit = false;
     s_next = AFTER_SESSION_EXIT;
     g_headless = options.headless;
-    if (!g_headless && !start_sdl()) return false;
+    const bool has_window = !g_headless || options.draws_hidden;
+    if (has_window && !start_sdl()) return false;
     if (!g_headless) input_start(options.input);
     audio_start(!g_headless, options.audio_buffer_ms);
-    if (!g_headless && !open_screen(options)) {
+    if (has_window && !open_screen(options)) {
         session_end();
         return false;
     }

@@ -13,7 +13,8 @@
 struct SessionOptions {
     WindowOptions window;
     int fullscreen = FULLSCREEN_OFF;
-    bool headless = false; // nothing is shown, heard or waited for
+    bool headless = false;  // nothing is shown, heard or waited for
+    bool draws_hidden = false; // headless, but OpenGL draws, in a hidden window
     int audio_buffer_ms = 180;
     InputOptions input;
 };

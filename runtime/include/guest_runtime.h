@@ -6,6 +6,7 @@
 #include "runtime/include/gte.h"
 #include "runtime/include/guest_cycles.h"
 #include "runtime/include/guest_memory.h"
+#include "runtime/include/precision_hooks.h"
 
 #ifdef __cplusplus
 extern "C" {

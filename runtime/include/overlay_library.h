@@ -56,7 +56,7 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(gte_write_ctrl)                                                                                     \
     NONE(psx_rfe_mark_escape)                                                                                \
     NONE(psx_ws_player_x_bound)                                                                              \
-    NONE(gte_precision_store_word)                                                                           \
+    CODE(gte_precision_store_word)                                                                           \
     NONE(psx_ws_depth_bound)                                                                                 \
     NONE(psx_ws_plane_nx)                                                                                    \
     NONE(psx_ws_xclip_bound)                                                                                 \
@@ -64,14 +64,14 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     NONE(psx_ws_aspect_cone_result)                                                                          \
     NONE(psx_ws_angle_widen)                                                                                 \
     SLOT(psx_game_text_native_ok)                                                                            \
-    NONE(pgxp_hooks_table)                                                                                   \
+    SLOT(pgxp_hooks_table)                                                                                   \
     NONE(psx_ws_screen_x_bound)                                                                              \
     NONE(psx_mod_function_entry)                                                                             \
     SLOT(g_debug_last_store_pc)                                                                              \
     NONE(psx_ws_masked_reject)                                                                               \
     NONE(psx_ws_nclip_branch)                                                                                \
     NONE(psx_ws_cull_scale)                                                                                  \
-    NONE(gte_nclip_exact_sign)                                                                               \
+    SLOT(gte_nclip_exact_sign)                                                                               \
     NONE(psx_mod_instruction)                                                                                \
     NONE(psx_mod_memory_address)                                                                             \
     NONE(psx_mod_immediate_select)                                                                           \
@@ -92,7 +92,8 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(psx_step_aside)                                                                                     \
     CODE(psx_enter)                                                                                          \
     CODE(psx_store_oddly)                                                                                    \
-    CODE(psx_run_as_function)
+    CODE(psx_run_as_function)                                                                                \
+    CODE(g_pgxp_active)
 
 #define PSX_SLOT_NUMBER(name) SLOT_##name,
 enum { PSX_OVERLAY_SLOTS(PSX_SLOT_NUMBER, PSX_SLOT_NUMBER, PSX_SLOT_NUMBER) PSX_OVERLAY_SLOT_COUNT };

@@ -5,12 +5,17 @@
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
+#include "runtime/host/window.h"
 #include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/keybinds.h"
+#include "runtime/input/local_mouse.h"
+#include "runtime/input/pad_resolve.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/input_guard.h"
 #include "runtime/menu/menu_host.h"
+#include "runtime/mods/controllers.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/netplay/start_trace.h"
 #include "runtime/state/self_check.h"
 
@@ -49,6 +54,7 @@ void input_start(const InputOptions& options) {
 }
 
 void input_end() {
+    psx_local_mouse_clear();
     for (PlayerInput& player : g_players) close_player(player);
 }
 
@@ -105,9 +111,10 @@ static void trace_start_button(int port, u32 frame, const PsxNetPad& pad) {
 void sample_pad_into_sio() {
     const u32 frame = psx_start_consumer_offline_frame();
     const bool menu_has_input = psx_host_ui_capture_active() || input_guard_is_holding();
+    psx_local_mouse_begin(g_sdl_window, !menu_has_input && !psx_netplay_active());
     for (int port = 0; port < 2; port++) {
         PsxNetPad pad;
-        if (!capture_pad_slot_view(port, &pad, menu_has_input, false)) continue;
+        if (!pad_ext_resolve(port, menu_has_input, &pad)) continue;
         psx_pad_apply_to_sio(port, &pad);
         trace_start_button(port, frame, pad);
     }
@@ -134,6 +141,7 @@ static void sample() {
 }
 
 void input_frame() {
+    mod_controller_source_begin_frame();
     if (!psx_selfcheck_replay_input()) sample();
     env_pad_hold_apply();
 }

@@ -122,7 +122,7 @@ void psx_keybinds_host_keys(const bool* keys, bool out[SCANCODES]) {
 
 // --- Names ------------------------------------------------------------------------------------------------------------
 
-static i32 control_from_name(const std::string& text) {
+int psx_keybinds_control_named(const std::string& text) {
     static const struct {
         const char* name;
         i32 control;
@@ -143,10 +143,39 @@ static i32 control_from_name(const std::string& text) {
     return 0;
 }
 
-static std::string name_of_control(i32 control) {
+std::string psx_keybinds_control_name(int control) {
     if (control >= MOUSE_1) return "Mouse" + std::to_string(control - MOUSE_1 + 1);
     const std::string name = control ? SDL_GetScancodeName(static_cast<SDL_Scancode>(control)) : "";
     return name.empty() ? "None" : name;
+}
+
+// --- Changing them ----------------------------------------------------------------------------------------------------
+
+int psx_keybinds_row(const std::string& name) {
+    for (int row = 0; row < ROWS; row++)
+        if (name == s_buttons[row].name) return row;
+    return -1;
+}
+
+static Binding* binding_of(int player, int row) {
+    return is_player(player) && row >= 0 && row < ROWS ? &s_players[player - 1].rows[row] : nullptr;
+}
+
+int psx_keybinds_control(int player, int row, bool alternate) {
+    const Binding* binding = binding_of(player, row);
+    return !binding ? 0 : alternate ? binding->alternate : binding->primary;
+}
+
+void psx_keybinds_bind(int player, int row, bool alternate, int control) {
+    Binding* binding = binding_of(player, row);
+    if (!binding || control < 0 || control >= CONTROLS) return;
+    i32& other = alternate ? binding->primary : binding->alternate;
+    if (other == control) other = 0;
+    (alternate ? binding->alternate : binding->primary) = control;
+}
+
+void psx_keybinds_reset_player(int player) {
+    if (is_player(player)) s_players[player - 1] = PlayerKeys();
 }
 
 // --- The file ---------------------------------------------------------------------------------------------------------
@@ -178,8 +207,8 @@ void psx_keybinds_save() {
             const Binding& binding = s_players[player].rows[row];
             std::string name = s_buttons[row].name;
             name.resize(9, ' ');
-            text += name + " = " + name_of_control(binding.primary);
-            if (binding.alternate) text += ", " + name_of_control(binding.alternate);
+            text += name + " = " + psx_keybinds_control_name(binding.primary);
+            if (binding.alternate) text += ", " + psx_keybinds_control_name(binding.alternate);
             text += '\n';
         }
         text += '\n';
@@ -193,9 +222,9 @@ static Binding read_binding(const std::string& value) {
     const bool begins_with_comma_key =
         value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
     const size_t comma = value.find(',', begins_with_comma_key);
-    if (comma == std::string::npos) return {control_from_name(value), 0};
-    return {control_from_name(trimmed(value.substr(0, comma))),
-            control_from_name(trimmed(value.substr(comma + 1)))};
+    if (comma == std::string::npos) return {psx_keybinds_control_named(value), 0};
+    return {psx_keybinds_control_named(trimmed(value.substr(0, comma))),
+            psx_keybinds_control_named(trimmed(value.substr(comma + 1)))};
 }
 
 static void read_bindings(const std::string& text) {

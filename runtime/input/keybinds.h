@@ -14,9 +14,17 @@ void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]); // changes
 
 bool psx_keybinds_uses_control(int player, int control); // something of the pad is bound to it
 
+// --- Changing them: rows are the pad's, by their names in the file ------------------------------------------------------
+int psx_keybinds_row(const std::string& name); // "cross", "ls_up"; -1: there is none
+// Controls are scancodes, and 513 to 517 for the mouse's buttons; 0: none. Players and rows that aren't there have none.
+int psx_keybinds_control(int player, int row, bool alternate);
+void psx_keybinds_bind(int player, int row, bool alternate, int control); // nothing is bound twice to one row
+void psx_keybinds_reset_player(int player);
+std::string psx_keybinds_control_name(int control); // "None" for 0
+int psx_keybinds_control_named(const std::string& name); // also "lshift", "RMB"; 0: there is none
+
 // --- Keys that mean something else for a while -------------------------------------------------------------------------
-// A control that is held when it is suppressed counts again only after it was let go. Controls are scancodes, and 513 to
-// 517 for the mouse's buttons.
+// A control that is held when it is suppressed counts again only after it was let go.
 void psx_keybinds_suppress_control(int player, int control);
 void psx_keybinds_release_control(int player, int control);
 bool psx_keybinds_control_suppressed(int player, int control);

@@ -3,6 +3,8 @@
 #include "common/log.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/ini_lines.h"
+#include "runtime/input/wheel_force.h"
+#include "runtime/mods/controllers.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -58,6 +60,7 @@ static bool looks_like_wheel(const std::string& name) {
 
 void close_player(PlayerInput& player) {
     if (player.gamepad) {
+        wheel_force_close(port_of(player));
         if (player.small_motor || player.large_motor) SDL_RumbleGamepad(player.gamepad, 0, 0, 0);
         SDL_CloseGamepad(player.gamepad);
         player.plugged_in = false;
@@ -119,11 +122,9 @@ static void plug_into_port(PlayerInput& player) {
     const bool digital = player.mode == PLAYER_DIGITAL && !player.wheel;
     sio_set_pad_connected(port, player.kind != PlayerDevice::none || (port == 0 && dev_any_input_enabled()));
     sio_set_pad_config_capable(port, !digital);
-    sio_set_pad_type(port,
-                     player.wheel ? PAD_JOGCON
-                     : digital    ? PAD_DIGITAL
-                                  : PAD_ANALOG,
-                     0x80, 0x80, 0x80, 0x80);
+    const u32 usual = player.wheel ? PAD_JOGCON : digital ? PAD_DIGITAL : PAD_ANALOG;
+    const u32 modded = mod_pad_transform_initial_type(u32(port));
+    sio_set_pad_type(port, modded <= PAD_NEGCON ? modded : usual, 0x80, 0x80, 0x80, 0x80);
 }
 
 void refresh_player_devices() {

@@ -4,6 +4,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/input/input.h"
 #include "runtime/input/players.h"
+#include "runtime/input/wheel_force.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -43,5 +44,8 @@ static void update_player(PlayerInput& player, int port) {
 
 void update_controller_rumble() {
     if (g_headless && !is_traced()) return;
-    for (int port = 0; port < 2; port++) update_player(g_players[port], port);
+    for (int port = 0; port < 2; port++) {
+        wheel_force_frame(port, g_players[port].gamepad, is_traced());
+        update_player(g_players[port], port);
+    }
 }

@@ -119,6 +119,7 @@ bool is_overwritten(const Block& block, u32 n) { return n < BLOCK_OPS && (block.
 // Whether fast.cpp can't run the op, given what stands behind it.
 bool is_odd(const Block& block, u32 n, OpKind kind, u32 address) {
     if (kind == DO_ODD || is_overwritten(block, n) || dispatch_must_see_address(address + 4 * n)) return true;
+    if (g_dispatch_sees_calls && (kind == DO_JAL || kind == DO_JALR)) return true;
     if (site_is_at(address + 4 * n) || (is_branch(kind) && site_is_at(address + 4 * n + 4))) return true;
     Instruction next = {block.words[n + 1]};
     if (is_branch(kind)) {

@@ -24,6 +24,13 @@ static bool is_supported(u32 pc) {
     return !reason;
 }
 
+static bool is_call(u32 pc) {
+    u32 word = 0;
+    psx_peek_code(pc, &word);
+    const Instruction i = {word};
+    return i.opcode() == OP_JAL || (i.opcode() == OP_SPECIAL && i.function() == FN_JALR);
+}
+
 int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
     g_dirty_ram_blocks_run++;
     bool sliced = false;
@@ -50,15 +57,37 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
             break;
         }
         began = true;
+        const bool is_seen_call = RARELY(g_dispatch_sees_calls) && is_call(pc);
         bool transferred;
         pc = interpreter_step(ctx, pc, &transferred);
         if (!transferred) continue;
         land_load_delay(ctx); // whoever looks at the guest now must find the value
         psx_block_end(ctx, pc);
-        if (pc == return_pc) break;
+        if (pc == return_pc || is_seen_call) break;
     }
     land_load_delay(ctx);
     if (sliced) psx_slice_end(ctx, pc, why);
     ctx->pc = pc;
     return 1;
+}
+
+bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles) {
+    enum : u32 { RA = 31 };
+    const auto is_inside = [=](u32 address) { return address - start <= end - start; };
+    const u64 limit = psx_cycle_count + most_cycles;
+    u32 pc = start;
+    while (pc != end && is_inside(pc) && psx_cycle_count < limit && is_supported(pc)) {
+        bool transferred;
+        pc = interpreter_step(ctx, pc, &transferred);
+        if (!transferred) continue;
+        land_load_delay(ctx);
+        psx_block_end(ctx, pc);
+        const u32 back = ctx->gpr[RA];
+        if (is_inside(pc) || !is_inside(back)) continue;
+        psx_dispatch_call(ctx, pc, back);
+        pc = back;
+    }
+    land_load_delay(ctx);
+    ctx->pc = pc;
+    return pc == end;
 }

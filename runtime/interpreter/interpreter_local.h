@@ -7,6 +7,7 @@
 
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
+#include "runtime/include/precision_hooks.h"
 #include "runtime/include/translated_code.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/operations.h"
@@ -21,6 +22,15 @@ u32 interpreter_step_word(CPUState* ctx, u32 pc, u32 word, bool* transferred);
 // The instruction behind a load still finds the old register value. Whether a new one waits.
 bool load_delay_is_armed();
 void land_load_delay(CPUState* ctx);
+
+// What an instruction worked on, for precise geometry. Call after it ran.
+struct MovedValues {
+    Instruction instruction;
+    u32 a, b;    // rs and rt before
+    u32 address; // of loads and stores
+    u32 loaded;  // what waits for its register
+};
+void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 
 // --- Runs of decoded instructions (fast.cpp) ---
 
@@ -38,7 +48,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc);
 inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
     if (pc >= 0xA0000000) return false; // not cached: slow on the console too
     bool is_plain =
-        !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
+        !g_psx_slow_access && !g_pgxp_active && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) && g_psx_gcs_recip_q16 == 0x10000;
     bool has_one_shadow = ctx->load_pending == NO_LOAD || !ctx->load_ready[ctx->load_cur];
     return is_plain && has_one_shadow && !load_delay_is_armed();
 }

@@ -22,6 +22,8 @@ void land_load_delay(CPUState* ctx) {
     s_delay.reg = 0;
 }
 
+void interpreter_drop_load() { s_delay.reg = 0; }
+
 static void pass_load_delay(CPUState* ctx, Instruction next) {
     bool merges = (next.opcode() == OP_LWL || next.opcode() == OP_LWR) && next.rt() == s_delay.reg;
     if (!s_delay.one_more || merges) return land_load_delay(ctx);
@@ -334,6 +336,15 @@ void run_at_site(Step& s) {
     execute(s);
 }
 
+void execute_and_note(Step& s) {
+    CPUState* ctx = s.ctx;
+    MovedValues moved = {s.i, ctx->gpr[s.i.rs()], ctx->gpr[s.i.rt()], s.address(), 0};
+    execute(s);
+    if (s.transfer) return; // a jump, whose slot has told for itself, or an exception
+    moved.loaded = s_delay.value;
+    interpreter_note_moves(ctx, moved);
+}
+
 void run(Step& s) {
     CPUState* ctx = s.ctx;
     Instruction i = s.i;
@@ -346,6 +357,7 @@ void run(Step& s) {
         psx_cyc_step(ctx, t.a, t.b, t.c);
     }
     if (RARELY(g_sites_armed) && site_is_at(s.pc)) return run_at_site(s);
+    if (RARELY(g_pgxp_active)) return execute_and_note(s);
     execute(s);
 }
 

@@ -2,7 +2,11 @@
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/memory_local.h"
 
+#include <bitset>
+#include <cstdlib>
 #include <cstring>
+
+u64 g_render_pass_mod_pages;
 
 namespace {
 
@@ -32,6 +36,44 @@ u32 allocate(Arena& arena, u32 size, u32 align) {
 u8* find(Arena& arena, u32 p, u32 size) {
     u32 offset = p - physical(arena.guest_base);
     return offset < arena.used && size <= arena.used - offset ? arena.bytes + offset : nullptr;
+}
+
+// --- Pages as they were before a render pass ---
+
+constexpr u32 PAGE = 4096, PAGES = (MOD_LIMIT + GPU_DMA_LIMIT) / PAGE;
+
+struct KeptPage {
+    u8* at;
+    u32 number;
+    u8 bytes[PAGE];
+};
+KeptPage* s_kept;
+u32 s_kept_count, s_kept_space;
+std::bitset<PAGES> s_is_kept;
+
+bool keep_page(Arena& arena, u32 page) {
+    const u32 number = page + (&arena == &s_mod ? 0 : MOD_LIMIT / PAGE);
+    if (s_is_kept[number]) return true;
+    if (s_kept_count == s_kept_space) {
+        const u32 space = s_kept_space ? 2 * s_kept_space : 64;
+        void* grown = realloc(s_kept, space * sizeof *s_kept);
+        if (!grown) return false;
+        s_kept = (KeptPage*)grown;
+        s_kept_space = space;
+    }
+    KeptPage& kept = s_kept[s_kept_count++];
+    kept.at = arena.bytes + page * PAGE;
+    kept.number = number;
+    memcpy(kept.bytes, kept.at, PAGE);
+    s_is_kept[number] = true;
+    g_render_pass_mod_pages++;
+    return true;
+}
+
+bool keep_range(Arena& arena, u32 offset, u32 size) {
+    for (u32 page = offset / PAGE; size && page <= (offset + size - 1) / PAGE; page++)
+        if (!keep_page(arena, page)) return false;
+    return true;
 }
 
 struct SnapshotHeader {
@@ -88,8 +130,24 @@ bool psx_mod_memory_snapshot_validate(const u8* data, u32 size) {
 
 bool psx_mod_memory_snapshot_read(const u8* data, u32 size) {
     if (!psx_mod_memory_snapshot_validate(data, size)) return false;
+    if (g_memory_guard && !(keep_range(s_mod, 0, s_mod.used) && keep_range(s_gpu_dma, 0, s_gpu_dma.used)))
+        return false;
     data += sizeof(SnapshotHeader);
     memcpy(s_mod.bytes, data, s_mod.used);
     memcpy(s_gpu_dma.bytes, data + s_mod.used, s_gpu_dma.used);
     return true;
+}
+
+bool render_pass_mod_arenas_journal(u32 physical, u32 size) {
+    for (Arena* arena : {&s_mod, &s_gpu_dma})
+        if (const u8* at = find(*arena, physical, size)) return keep_range(*arena, u32(at - arena->bytes), size);
+    return false;
+}
+
+void render_pass_mod_arenas_rollback() {
+    for (; s_kept_count; s_kept_count--) {
+        const KeptPage& kept = s_kept[s_kept_count - 1];
+        memcpy(kept.at, kept.bytes, PAGE);
+        s_is_kept[kept.number] = false;
+    }
 }

@@ -13,3 +13,9 @@ u32 psx_mod_memory_layout_cookie();
 void psx_mod_memory_snapshot_write(u8* out);
 bool psx_mod_memory_snapshot_validate(const u8* data, u32 size);
 bool psx_mod_memory_snapshot_read(const u8* data, u32 size);
+
+// --- During a render pass ---
+// Keeps the pages around these bytes as they are, before they change. False: no memory for that, or nobody may store there.
+bool render_pass_mod_arenas_journal(u32 physical, u32 size);
+void render_pass_mod_arenas_rollback(); // puts all of them back
+extern u64 g_render_pass_mod_pages;     // kept so far

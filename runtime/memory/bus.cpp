@@ -6,6 +6,7 @@
 #include "runtime/devices/dma/dma.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/compat_guards.h"
+#include "runtime/precision/precision.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -23,6 +24,7 @@ u8 g_psx_block_watch[WATCH_BLOCKS];
 u32 g_debug_last_store_pc;
 int g_host_store_depth;
 int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
+const MemoryGuard* g_memory_guard;
 
 u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 u64 g_guest_store_count;
@@ -114,7 +116,10 @@ template <typename T> static u32 read_guest(u32 address) {
         return at ? load<T>(at) : (T)~0u;
     }
     if (p < 0x1F800000 + SCRATCHPAD_BYTES) return load<T>(g_psx_scratchpad + (p & (SCRATCHPAD_BYTES - sizeof(T))));
-    if (p >= 0x1F801000 && p < 0x1F804000) return io_read<T>(p);
+    if (p >= 0x1F801000 && p < 0x1F804000) {
+        const bool allowed = !g_memory_guard || g_memory_guard->may_read(p, sizeof(T));
+        return allowed ? io_read<T>(p) : 0;
+    }
     if (p >= 0x1FC00000 && p < 0x1FC80000) return load<T>(bios_rom + (p & (BIOS_ROM_BYTES - sizeof(T))));
     return 0;
 }
@@ -150,7 +155,7 @@ int psx_peek_code(u32 address, u32* out) {
 int memory_read_quietly(u32 address, u32 size, u32* value) {
     u32 p = physical(address);
     if (address >= KSEG2 || (address & (size - 1))) return 0;
-    if (p >= 0x1F801000 && p < 0x1F804000) return io_read_quietly(p, size, value);
+    if (p >= 0x1F801000 && p < 0x1F804000) return !g_memory_guard && io_read_quietly(p, size, value);
     if (!is_scratchpad(p) && (p < 0x1FC00000 || p >= 0x1FC80000)) return 0;
     *value = 0;
     memcpy(value, is_scratchpad(p) ? g_psx_scratchpad + (p & 0x3FF) : bios_rom + (p & 0x7FFFF), size);
@@ -198,7 +203,11 @@ template <typename T> static void store_ram(u32 index, T value) {
 template <typename T> static void write_guest(u32 address, T value) {
     if ((g_psx_slow_access & SLOW_STORE_CALLBACK) && !g_host_store_depth)
         g_psx_store_callback(address, value, sizeof value);
+    if (g_pgxp_active && (g_host_store_depth || g_dma_exec_depth)) pgxp_invalidate_word(address);
     if (store_goes_to_cache()) return store_into_cache(address, value);
+    if (g_memory_guard && (address >= KSEG2 || (address & NOT_MAIN_RAM)) &&
+        !g_memory_guard->may_store(address, value, sizeof value))
+        return;
     if (address >= KSEG2) {
         if (address == CACHE_CONTROL) {
             if (sizeof(T) == 4) g_memory_control.cache = value;

@@ -55,6 +55,14 @@ u32 psx_guest_read_byte(u32 address);
 // Told of every store of the guest while SLOW_STORE_CALLBACK is set.
 extern int (*g_psx_store_callback)(u32 address, u32 value, u32 size);
 
+// While set, it is asked before the guest reads a device register or stores anywhere but in RAM. What it forbids
+// reads as 0.
+struct MemoryGuard {
+    bool (*may_read)(u32 physical, u32 size);
+    bool (*may_store)(u32 address, u32 value, u32 size);
+};
+extern const MemoryGuard* g_memory_guard;
+
 // --- Interrupt registers (their rules live with the interrupt controller) ---
 extern u32 i_stat;
 extern u32 i_mask;

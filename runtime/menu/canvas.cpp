@@ -1,6 +1,6 @@
 #include "runtime/menu/canvas.h"
 
-#include "common/log.h"
+#include "launcher/runtime_ui.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/menu/menu_host.h"
@@ -50,11 +50,10 @@ static void add_font(const std::string& file, float size) {
 }
 
 static void make_letters(float scale, const std::string& folder) {
-    constexpr float TEXT = 18, HELP = 14;
+    constexpr float SIZES[UI_FONTS] = {18, 14, 26};
     ImGui::GetIO().Fonts->Clear();
     const std::string file = font_file(folder);
-    add_font(file, TEXT * scale);
-    add_font(file, HELP * scale);
+    for (const float size : SIZES) add_font(file, size * scale);
     s_canvas.scale = scale;
 }
 

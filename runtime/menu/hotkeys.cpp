@@ -23,6 +23,7 @@ int g_hotkey_pads[SHORTCUTS] = {1272, 2040, 1528, 0};
 double g_fast_forward_preference = 4;
 bool g_fast_forward_toggle_mode;
 u32 g_direct_shortcut_allowed;
+bool g_unlimited_speed;
 
 static bool g_manual_turbo_latched;
 static double s_speed; // of this frame
@@ -111,6 +112,12 @@ bool hotkey_shortcut_down(int shortcut) {
     return code <= LAST_STICK && stick_is_pushed(pad, code);
 }
 
+bool menu_chord_is_held() {
+    SDL_Gamepad* pad = g_players[0].gamepad;
+    return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) &&
+           button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+}
+
 // --- Once per frame ---------------------------------------------------------------------------------------------------
 
 static bool turbo_key_is_held() {
@@ -136,10 +143,12 @@ static void poll_fast_forward() {
     const bool holding = held && !g_fast_forward_toggle_mode && !g_manual_turbo_latched;
     if (is_new(holding, s_was_on)) show_speed("");
     s_speed = holding || g_manual_turbo_latched ? manual_fast_forward_multiplier() : 0;
+    if (g_unlimited_speed) s_speed = -1;
 }
 
 void hotkeys_poll() {
-    static bool s_slots_was_down, s_rewind_was_down;
+    static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
+    if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open())
         slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open())

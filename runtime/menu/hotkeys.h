@@ -24,9 +24,11 @@ extern u32 g_direct_shortcut_allowed;    // bits of shortcuts that mods let act 
 void hotkey_key_down(const SDL_KeyboardEvent& key);
 void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward
 bool hotkey_shortcut_down(int shortcut);
+bool menu_chord_is_held(); // of the first player's gamepad: Back and the left stick
 
 // --- Fast-forward -----------------------------------------------------------------------------------------------------
 // The speed wanted in this frame: 0 the usual one, -1 as fast as it goes.
 double fast_forward_speed();
 double manual_fast_forward_multiplier(); // the speed it would have
 void fast_forward_toggle_flip();
+extern bool g_unlimited_speed; // a debugger wants to get on

@@ -20,5 +20,7 @@ void host_pause_service(); // does what the menu asked for
 // Holds the guest for as long as a menu or something else wants that. False: the player wants the run to end.
 bool host_pause_loops();
 
+std::string psx_debug_menu_host_json(); // members of an object, for debuggers
+
 // --- From the menu itself, on any thread ------------------------------------------------------------------------------
 void menu_request_state(bool load, int slot); // once the guest goes on

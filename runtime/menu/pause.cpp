@@ -11,6 +11,7 @@
 #include "runtime/input/host_keymap.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/menu/input_guard.h"
 #include "runtime/menu/menu.h"
 #include "runtime/menu/slots_input.h"
@@ -77,6 +78,7 @@ static void disc_menu_event(const SDL_Event& event) {
     };
     const bool is_key = event.type == SDL_EVENT_KEY_DOWN;
     const u32 control = is_key ? event.key.key : event.gbutton.button;
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN && menu_chord_is_held()) return psx_runtime_menu_close();
     for (const auto& input : inputs)
         if (input.type == event.type && input.control == control)
             return psx_runtime_menu_input(input.command, is_key && event.key.repeat);

@@ -11,14 +11,18 @@
 #include "runtime/menu/osd.h"
 #include "runtime/menu/provider.h"
 #include "runtime/menu/video_settings.h"
+#include "runtime/mods/launcher_provider.h"
+#include "runtime/mods/options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/savestate.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
+#include <fmt/format.h>
 #include <mutex>
 #include <optional>
 #include <utility>
+#include <vector>
 
 // What was asked for since the last frame; a later wish takes the place of an earlier one. Never call the provider with
 // the lock held: it has one of its own.
@@ -28,6 +32,10 @@ static struct {
     bool netplay;
     std::optional<PsxHostVideoSettings> wanted_video;
     std::optional<int> exit;
+    struct ModChange {
+        std::string package, feature, option, value; // no option: the feature itself, on when "true"
+    };
+    std::vector<ModChange> mods;
     int disc; // 0: none
     bool reload_bindings;
     bool pause;
@@ -77,6 +85,14 @@ static u32 mh_video_apply(const PsxHostVideoSettings* requested) {
     return bits;
 }
 
+static int mh_mod_set(const char* package, const char* feature, const char* option, const char* value) {
+    if (!package || !feature || !value) return 0;
+    if (psx_netplay_active() && (!option || !psx_mod_option_live_host_only(package, feature))) return 0;
+    std::lock_guard lock(s_posts.mutex);
+    s_posts.mods.push_back({package, feature, option ? option : "", value});
+    return option && psx_mod_option_live_capable(package, feature);
+}
+
 static void mh_reload_bindings() {
     std::lock_guard lock(s_posts.mutex);
     s_posts.reload_bindings = true;
@@ -106,14 +122,14 @@ static PsxMenuHost g_menu_host = {
     .netplay_active = mh_netplay_active,
     .video_get = mh_video_get,
     .video_apply = mh_video_apply,
-    .mod_set = nullptr, // these four wait for mods and the launcher
+    .mod_set = mh_mod_set,
     .reload_bindings = mh_reload_bindings,
     .request_exit = mh_request_exit,
     .disc_count = psx_disc_tray_disc_count,
     .disc_mounted = psx_disc_tray_mounted_disc,
     .disc_path = psx_disc_tray_disc_path,
     .disc_insert = mh_disc_insert,
-    .launcher_game_info = nullptr,
+    .launcher_game_info = nullptr, // these three wait for the launcher
     .launcher_settings_get = nullptr,
     .launcher_settings_apply = nullptr,
     .assets_dir = "",
@@ -198,6 +214,22 @@ static void change_disc() {
     set_menu_open(true);
 }
 
+// Kept for the next start; an option may also act at once.
+static void change_mods() {
+    const auto changes = take(s_posts.mods, {});
+    for (const auto& change : changes) {
+        const char *package = change.package.c_str(), *feature = change.feature.c_str();
+        const char *option = change.option.c_str(), *value = change.value.c_str();
+        if (!*option) {
+            psx_mod_feature_enable(package, feature, change.value == "true");
+        } else {
+            psx_mod_feature_set_option(package, feature, option, value);
+            psx_mod_set_option_live(package, feature, option, value);
+        }
+    }
+    if (!changes.empty()) psx_mod_save_selection();
+}
+
 static void hold_or_release_guest() {
     bool wanted;
     {
@@ -237,6 +269,7 @@ void host_pause_service() {
     if (!s_attached) return;
     note_what_runs();
     change_disc();
+    change_mods();
     const bool open = menu_is_open();
     if (!open && psx_host_ui_capture_active()) keep_volume();
     psx_host_set_ui_capture(open);
@@ -249,4 +282,21 @@ void host_pause_service() {
     }
     note_what_runs();
     leave();
+}
+
+// --- For debuggers ----------------------------------------------------------------------------------------------------
+
+std::string psx_debug_menu_host_json() {
+    const PsxMenuProvider* provider = s_attached ? s_attached : psx_menu_provider();
+    PsxHostVideoSettings video;
+    psx_video_current(&video);
+    return fmt::format(
+        R"("provider":"{}","attached":{:d},"default_selection":{},"open":{:d},"paused":{:d},)"
+        R"("pause_depth":{},"ui_capture":{:d},"netplay":{},"internal_resolution":{},"fullscreen":{},)"
+        R"("render_thread":{},"frame_generation":{},"disc_count":{},"disc_mounted":{})",
+        provider && provider->name ? provider->name : "", s_attached != nullptr,
+        g_menu_host.default_selection, menu_is_open(), s_holds_guest, psx_host_pause_depth(),
+        psx_host_ui_capture_active(), psx_netplay_active(), video.resolution, video.fullscreen,
+        video.render_thread, video.frame_generation, psx_disc_tray_disc_count(),
+        psx_disc_tray_mounted_disc());
 }

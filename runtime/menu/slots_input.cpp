@@ -38,6 +38,8 @@ void slots_close() {
     host_osd_push("Save states closed", 800);
 }
 
+int savestate_menu_selected() { return savestate_menu_slot; }
+
 void savestate_menu_move(int delta) {
     savestate_menu_slot = ((savestate_menu_slot + delta) % STATE_SLOTS + STATE_SLOTS) % STATE_SLOTS;
     publish();

@@ -13,5 +13,6 @@ bool slots_are_open();
 void slots_event(const SDL_Event& event);
 void slots_poll_gamepad();
 
+int savestate_menu_selected(); // from 0
 void savestate_menu_move(int delta);
 void savestate_menu_submit(bool save);

@@ -5,8 +5,10 @@
 #include "runtime/audio/audio.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/resolution.h"
+#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/window.h"
 #include "runtime/netplay/netplay.h"
+#include "runtime/render/backend.h"
 
 static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
@@ -91,8 +93,10 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     PsxHostVideoSettings now = *requested;
     if (changes & VIDEO_LIVE_FULLSCREEN && !set_fullscreen(requested->fullscreen))
         now.fullscreen = before.fullscreen;
-    if (changes & VIDEO_LIVE_FRAME_GENERATION && !playing_over_net)
+    if (changes & VIDEO_LIVE_FRAME_GENERATION && !playing_over_net) {
+        if (gr_backend() == GR_OPENGL) gl_renderer_set_frame_generation(requested->frame_generation);
         s_running.frame_generation = requested->frame_generation;
+    }
     if (changes & VIDEO_LIVE_RESOLUTION && !playing_over_net)
         video_resolution_apply_live(requested->resolution, requested->supersample);
     s_chosen.fullscreen = before.fullscreen;

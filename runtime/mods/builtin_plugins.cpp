@@ -3,10 +3,14 @@
 #include "mods/plugins.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/loading.h"
+#include "runtime/frame/mod_video.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/enhancements.h"
+#include "runtime/mods/halvering.h"
 #include "runtime/mods/options.h"
+#include "runtime/mods/services.h"
 #include "runtime/mods/speed.h"
+#include "runtime/precision/precision.h"
 
 #include <charconv>
 #include <cstring>
@@ -89,6 +93,16 @@ static void ask_image_filtering() {
                                psx_host_enh_parse_texture_filter(Option("texture_filtering").text),
                                psx_host_enh_parse_fmv_filter(Option("fmv_filtering").text));
 }
+static void ask_steady_geometry() {
+    pgxp_mod_request(1, Option("cpu_mode").is_true(), Option("culling").is_true());
+}
+static void ask_bezel() {
+    char path[4096];
+    if (psx_mod_current_resource_path("artwork", path, sizeof path))
+        psx_mod_set_bezel_artwork(path);
+    else
+        log_error("bezel artwork enabled with no image selected");
+}
 static void ask_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
@@ -119,6 +133,8 @@ void PSXTovelV4::register_builtin_plugins() {
     } PLUGINS[] = {
         {"psx.fast-loading", ask_fast_loading, nullptr},
         {"psx.cd-speed", ask_cd_speed, nullptr},
+        {"psx.pgxp", ask_steady_geometry, nullptr},
+        {"psx.bezel", ask_bezel, nullptr},
         {"psx.8mb-ram", [] { psx_mod_set_main_ram_8mb(1); }, nullptr},
         {"psx.crt-filter", ask_crt_filter, crt_filter_changed},
         {"psx.image-filtering", ask_image_filtering, image_filtering_changed},
@@ -130,4 +146,5 @@ void PSXTovelV4::register_builtin_plugins() {
         mod_register_activation_plugin(plugin.id, plugin.activate);
         if (plugin.changed) psx_mod_register_option_changed_plugin(plugin.id, plugin.changed);
     }
+    register_halvering_mouse();
 }

@@ -2,6 +2,7 @@
 #include "common/log.h"
 #include "runtime/diagnostics/launch_timing.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/netplay_plan.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -18,11 +19,19 @@ bool preparation_continues(float progress, const char* message, std::string* err
 
 // --- Preparing ---
 
-// Reads the whole disc, so only when there are mods that might ask for it.
+static bool is_for_certain_discs(const ModPackage& package) {
+    return !package.prepare.empty() ||
+           std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.disc_sha256.empty(); });
+}
+
+// Reads the whole disc, so only when there are mods that ask for it.
 static bool measure_disc(const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     std::string digest;
-    const bool known = state.catalog.packages.empty() || measured_disc_digest(disc, digest, error);
+    const bool asked = std::ranges::any_of(state.catalog.packages, [](const auto& versions) {
+        return std::ranges::any_of(versions.second, [](const auto& entry) { return is_for_certain_discs(entry.second); });
+    });
+    const bool known = !asked || measured_disc_digest(disc, digest, error);
     state.measured_disc = disc;
     state.disc_sha256 = digest;
     return known;
@@ -87,6 +96,7 @@ static bool check_plan(const ModResolution& plan, bool local, fs::path& disc, st
             return set_error(error, resource.package + "/" + resource.feature +
                                         ": netplay requires a verified size and SHA-256 for resource " +
                                         resource.id);
+    if (!local && !mod_runtime_verify_session_plan_fp(error)) return false;
     if (!stock_ranges_match(plan, error)) return false;
     {
         HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::derived_disc);

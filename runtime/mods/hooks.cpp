@@ -6,10 +6,15 @@
 #include "runtime/diagnostics/launch_timing.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/guest_instruction.h"
+#include "runtime/input/local_mouse.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/menu_host.h"
+#include "runtime/mods/controllers.h"
+#include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/services.h"
+#include "runtime/mods/texture_banks.h"
+#include "runtime/present/projection_history.h"
 
 #include <algorithm>
 
@@ -169,10 +174,15 @@ const char* mod_runtime_activation_error() {
 // What plugins set for an earlier run is gone, whether they run again or not.
 static void reset_what_plugins_set() {
     psx_host_set_hud_draw_cb(nullptr, nullptr);
+    psx_projection_reset_session();
     mod_reset_plugin_sessions();
     disarm_function_overrides();
     psx_ram_reset_size_request();
     psx_mod_set_disc_request_provider(nullptr);
+    psx_local_mouse_clear();
+    mod_controllers_reset();
+    psx_mod_immediate_reset();
+    mod_texture_banks_reset();
     mods().disc.extents.clear();
     mods().disc.tracks.clear();
     clear_hook_tables();
@@ -198,8 +208,10 @@ void mod_runtime_activate_plugins() {
         return;
     }
     mods().activating = true;
+    psx_mod_immediate_begin_activation();
     for (const Plugin& plugin : mods().plan.plugins) run_activation(plugin);
     mods().activating = false;
+    psx_mod_immediate_end_activation();
     psx_ram_apply_size_request();
     build_hook_tables();
     watch_for_program();

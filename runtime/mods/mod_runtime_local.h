@@ -86,6 +86,7 @@ void patch_user_data(u32 sector, u8* data);
 void watch_for_program();           // program_writes.cpp
 void forget_program();              // as above
 void reset_live_option_overrides(); // options.cpp
+bool mod_feature_forced_vsync_off(const std::string& package, const std::string& feature); // as above
 void build_hook_tables();           // hooks.cpp
 void clear_hook_tables();           // as above
 

@@ -102,12 +102,17 @@ int psx_mod_save_selection() {
     return 0;
 }
 
+static std::set<std::string> s_vsync_forced_features;
+
+bool PSXTovelV4::mod_feature_forced_vsync_off(const std::string& package, const std::string& feature) {
+    return s_vsync_forced_features.contains(package + "/" + feature);
+}
+
 void PSXTovelV4::mod_runtime_note_vsync_forced_off() {
-    static std::set<std::string> told;
     const Plugin* plugin = mods().scope.plugin;
     if (!plugin || plugin->package.empty() || plugin->feature.empty()) return;
     const std::string name = plugin->package + "/" + plugin->feature;
-    if (!told.insert(name).second) return;
+    if (!s_vsync_forced_features.insert(name).second) return;
     const ModFeature* feature = mods().catalog.selected_feature(plugin->package, plugin->feature);
     if (feature && feature->vsync_off) return;
     log_info("mod %s forces vsync off but its manifest does not declare [[feature]] vsync = \"off\"; the "

@@ -9,9 +9,16 @@ struct PsxLobbyJoinInfo {
     u32 ice_hub;
 };
 // What the host's machine shows and plays with.
+struct PsxLobbyModPackage {
+    char id[96], version[32];
+    char features[1024]; // runtime/mods/netplay_plan.cpp
+};
 struct PsxLobbyMatchCaps {
     i32 valid;
     i32 aspect_width, aspect_height;
+    char plan_fingerprint[65];
+    i32 package_count;
+    const PsxLobbyModPackage* packages;
 };
 
 extern "C" {

@@ -62,12 +62,12 @@ extern constinit const GpuBackend GL_BACKEND = {
 
 // --- Writing down ---
 
-static GlWideRules s_recorded_rules; // as the render thread has them
+GlWideRules g_recorded_rules;
 
 static void replay_rules(const void* payload) {
-    std::memcpy(&s_recorded_rules, payload, sizeof s_recorded_rules);
+    std::memcpy(&g_recorded_rules, payload, sizeof g_recorded_rules);
 }
-const GlWideRules& wide_rules() { return on_render_thread() ? s_recorded_rules : g_wide_rules; }
+const GlWideRules& wide_rules() { return on_render_thread() ? g_recorded_rules : g_wide_rules; }
 
 static void record_rules() {
     static GlWideRules s_written;
@@ -167,16 +167,6 @@ static void replay_transfer(const void* payload) {
     glb_vram_transfer_in(t->x, t->y, t->w, t->h, reinterpret_cast<const u16*>(t + 1));
 }
 
-static void replay_present(const void* payload) {
-    // When the guest is far ahead, every other picture can do.
-    static bool s_skipped;
-    s_skipped = !s_skipped && rt_frames_ahead() >= 2;
-    if (s_skipped)
-        g_stale_presents++;
-    else
-        gl_present_replay(payload);
-}
-
 static constexpr char SCALE[] = "set_scale", FILTER[] = "texture_filter", READ[] = "vram_read",
                       DISPLAY[] = "render_display", INIT[] = "init", WIDE[] = "render_wide_display";
 
@@ -215,9 +205,77 @@ void gl_replay(int op, const void* payload) {
     case RTH_WIDE_TARGET: return Recorded<RTH_WIDE_TARGET, set_target>::replay(payload);
     case RTH_TRANSFER: return replay_transfer(payload);
     case RTH_WIDE_RULES: return replay_rules(payload);
-    case RTH_PRESENT: return replay_present(payload);
     default: return gl_replay_request(op, payload);
     }
+}
+
+// --- Looking into them ---
+
+template <RthOp OP, auto OPERATION, typename Look> static void look_at(const void* payload, Look look) {
+    std::apply(look, *static_cast<const typename Recorded<OP, OPERATION>::Arguments*>(payload));
+}
+
+bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
+    const auto texel = [](int u, int v) { return u32(u) | u32(v) << 16; };
+    switch (op) {
+    case RTH_FLAT_TRIANGLE:
+        look_at<RTH_FLAT_TRIANGLE, glb_draw_flat_triangle>(
+            payload, [&](int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
+                *out = {{float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op), color}, 2};
+            });
+        return true;
+    case RTH_GOURAUD_TRIANGLE:
+        look_at<RTH_GOURAUD_TRIANGLE, glb_draw_gouraud_triangle>(
+            payload, [&](int x0, int y0, u16, int x1, int y1, u16, int x2, int y2, u16) {
+                *out = {{float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op)}, 1};
+            });
+        return true;
+    case RTH_TEXTURED_TRIANGLE:
+        look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(
+            payload, [&](int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                         u16 clut_x, u16 clut_y, u16 texpage) {
+                *out = {{float(x0), float(x1), float(x2)},
+                        {float(y0), float(y1), float(y2)},
+                        {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage},
+                        7};
+            });
+        return true;
+    case RTH_SHADED_TEXTURED_TRIANGLE:
+        look_at<RTH_SHADED_TEXTURED_TRIANGLE, glb_draw_shaded_textured_triangle>(
+            payload, [&](int x0, int y0, int u0, int v0, u32, int x1, int y1, int u1, int v1, u32, int x2, int y2, int u2,
+                         int v2, u32, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
+                *out = {{float(x0), float(x1), float(x2)},
+                        {float(y0), float(y1), float(y2)},
+                        {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage, u32(raw)},
+                        8};
+            });
+        return true;
+    default: return gl_requested_triangle(op, payload, out);
+    }
+}
+
+VramRect gl_recorded_write(int op, const void* payload) {
+    VramRect rect;
+    if (op == RTH_FILL)
+        look_at<RTH_FILL, glb_fill_rect>(payload, [&](int x, int y, int w, int h, u16) { rect = vram_rect(x, y, w, h); });
+    if (op == RTH_COPY)
+        look_at<RTH_COPY, glb_copy_rect>(
+            payload, [&](int, int, int x, int y, int w, int h) { rect = vram_rect(x, y, w, h); });
+    if (op == RTH_TRANSFER) {
+        const auto* t = static_cast<const Transfer*>(payload);
+        rect = vram_rect(t->x, t->y, t->w, t->h);
+    }
+    return rect;
+}
+
+int gl_recorded_base(int op, const void* payload) {
+    int base = 0;
+    if (op == RTH_WIDE_TARGET) look_at<RTH_WIDE_TARGET, set_target>(payload, [&](int key) { base = key; });
+    if (op == RTH_WIDE_CLEAR)
+        look_at<RTH_WIDE_CLEAR, glb_wide_clear>(payload, [&](int key, int, int, u16) { base = key; });
+    if (op == RTH_WIDE_CLEAR_MARGINS)
+        look_at<RTH_WIDE_CLEAR_MARGINS, glb_wide_clear_margins>(payload, [&](int key, int, int, u16, int) { base = key; });
+    return base;
 }
 
 const GpuBackend* gl_backend_get() { return g_gl.rth_on ? &GL_RT_BACKEND : &GL_BACKEND; }

@@ -193,8 +193,13 @@ int gl_renderer_init_context(SDL_Window* window) {
     drop_uploads();
     up_add(ALL_VRAM);
     dyn_start();
-    log_info("GL GPU pipeline ready (%sinternal scale %dx%s)", g.cpu_auth_dual ? "dual-raster, " : "",
-             g.out_scale, g.hiw ? " windowed" : "");
+    const char* windowed = g.hiw ? " windowed" : "";
+    if (g.cpu_auth_dual)
+        log_info("GL GPU pipeline ready (dual-raster, internal scale %dx%s, SW@1x authority, no FBO readback)",
+                 g.out_scale, windowed);
+    else
+        log_info("GL GPU pipeline ready (internal scale %dx%s, mask-bit stencil, texture window, GPU copy/upload)",
+                 g.out_scale, windowed);
     return 1;
 }
 

@@ -25,9 +25,7 @@ struct DepthCounts {
 
 static DepthSettings s_set;
 static DepthCounts s_counts;
-static bool s_clear_wanted = true;
-static int s_clear_reason;
-static float s_last_mean;
+DepthProgress g_depth = {true, 0, 0};
 
 static float tuned(const char* name, float standard) {
     const char* text = std::getenv(name);
@@ -46,8 +44,8 @@ static float nearest() { // what is closer than this isn't compared
 // --- The buffer ---
 
 void depth_request_clear(int reason) {
-    s_clear_wanted = true;
-    s_clear_reason = reason;
+    g_depth.clear_wanted = true;
+    g_depth.clear_reason = reason;
 }
 
 DepthMode depth_mode_of_triangle(int semi) {
@@ -58,7 +56,7 @@ DepthMode depth_mode_of_triangle(int semi) {
 }
 
 static void clear_depth() {
-    s_clear_wanted = false;
+    g_depth.clear_wanted = false;
     flush_batches(SITE_DEPTH_CLEAR);
     // Wide pictures reach beyond the drawing area.
     const VramRect& area = g_draw.area;
@@ -72,16 +70,16 @@ static void clear_depth() {
         g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR};
     flush_flat(SITE_DEPTH_CLEAR);
     s_counts.clears++;
-    s_counts.reasons[s_clear_reason]++;
+    s_counts.reasons[g_depth.clear_reason]++;
 }
 
 void depth_before_triangle() {
     const float* sz = g_precise.sz;
     const float mean = (sz[0] + sz[1] + sz[2]) * 0.33333334f;
     // From near to far: the next picture has begun.
-    if (g_depth_used && s_set.jump > 0 && mean - s_last_mean >= s_set.jump) depth_request_clear(3);
-    s_last_mean = mean;
-    if (s_clear_wanted) clear_depth();
+    if (g_depth_used && s_set.jump > 0 && mean - g_depth.last_mean >= s_set.jump) depth_request_clear(3);
+    g_depth.last_mean = mean;
+    if (g_depth.clear_wanted) clear_depth();
     s_counts.triangles++;
     g_depth_used = true;
 }

@@ -215,6 +215,12 @@ template <typename Draw> void each_tile(Draw draw) { // all of it
 
 // --- Precise geometry (gl_depth.cpp) ---
 extern bool g_depth_used;
+struct DepthProgress { // of the frame that is being drawn
+    bool clear_wanted;
+    int clear_reason;
+    float last_mean;
+};
+extern DepthProgress g_depth;
 DepthMode depth_mode_of_triangle(int semi);
 void depth_before_triangle();
 void depth_complete(FlatVertex vertices[3], DepthMode mode); // with what precise geometry knows

@@ -115,7 +115,8 @@ void dyn_start() {
     s_told_scale = g_gl.out_scale;
     if (!s_wanted || !possible() || g_gl.hr_scale < 2) return;
     g_gl.alloc_scale = g_gl.hr_scale;
-    log_info("GL dynamic resolution: levels 1x..%dx", g_gl.alloc_scale);
+    log_info("GL dynamic resolution: levels 1x..%dx (surfaces allocated at the level, ceiling %dx)",
+             g_gl.alloc_scale, g_gl.alloc_scale);
 }
 
 int gl_renderer_set_dynamic_resolution(int on) {
@@ -168,6 +169,7 @@ u32 gl_renderer_set_internal_scale_live(int scale) {
 
 void gl_renderer_dynres_stats(DynresStats* out) {
     with_stats([&](const DynresStats& s) { *out = s; });
+    out->scale = out->ceiling = out->pending = 0;
     const bool other_thread = g_gl.rth_on && !rt_held();
     if (!g_gl.raster_ok) return;
     out->scale = other_thread ? int(s_told_scale) : g_gl.hr_scale;

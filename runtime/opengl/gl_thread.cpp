@@ -11,7 +11,7 @@
 #include "runtime/present/gl_present.h"
 #include "runtime/present/render_thread.h"
 
-u64 g_stale_presents;
+ReplayedPresents g_presents;
 
 bool on_render_thread() { return g_gl.rth_on && rt_on_render_thread(); }
 
@@ -57,6 +57,33 @@ void gl_renderer_draw_projected_triangle(const ProjectedVertex v[3], u16 texpage
     draw_projected_triangle(v, texpage, clut_x, clut_y, raw, semi, perspective);
 }
 
+bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out) {
+    if (op != RTH_PROJECTED_TRIANGLE) return false;
+    const auto* p = static_cast<const Projected*>(payload);
+    *out = {};
+    for (int i = 0; i < 3; i++) {
+        const ProjectedVertex& v = p->v[i];
+        out->x[i] = float(v.x / v.w), out->y[i] = float(v.y / v.w);
+        out->look[i] = u32(16 * v.u) | u32(16 * v.v) << 16;
+    }
+    const u32 rest[] = {u32(op), p->texpage, p->clut_x, p->clut_y, u32(p->raw)};
+    std::copy(rest, rest + 5, out->look + 3);
+    out->words = 8;
+    return true;
+}
+
+void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]) {
+    if (op == RTH_PROJECTED_TRIANGLE) {
+        Projected p = *static_cast<const Projected*>(payload);
+        for (int i = 0; i < 3; i++) p.v[i].x = x[i] * p.v[i].w, p.v[i].y = y[i] * p.v[i].w;
+        return gl_replay_request(op, &p);
+    }
+    g_precise.has_position = true;
+    std::copy(x, x + 3, g_precise.x);
+    std::copy(y, y + 3, g_precise.y);
+    gl_replay(op, payload);
+}
+
 void gl_replay_request(int op, const void* payload) {
     if (op == RTH_PEEK) {
         const auto* p = static_cast<const Peek*>(payload);
@@ -71,18 +98,41 @@ void gl_replay_request(int op, const void* payload) {
 
 // --- The thread's side ---
 
+const FrameGenerator* g_frame_generator;
+
+// When the guest is far ahead, every other picture can do.
+static void present(const void* payload, u32 bytes) {
+    static bool s_skipped;
+    const bool stale = !s_skipped && rt_frames_ahead() >= 2;
+    s_skipped = false;
+    g_presents.all++;
+    if (g_frame_generator && g_frame_generator->present(payload, bytes, stale)) return;
+    s_skipped = stale;
+    if (stale)
+        g_presents.stale++;
+    else
+        gl_present_replay(payload);
+}
+
 static void execute(void*, const RtRecordHeader* record, const void* payload) {
     if (record->type == RTH_FRAME) return frame_cost_end();
     if (frame_cost_wanted()) frame_cost_begin();
+    if (g_frame_generator) g_frame_generator->capture(record->type, payload, record->payload_bytes);
+    if (record->type == RTH_PRESENT) return present(payload, record->payload_bytes);
     gl_replay(record->type, payload);
 }
+
+static u64 tick(void*, u64 now_ns) { return g_frame_generator ? g_frame_generator->tick(now_ns) : 0; }
 
 static void bind(void*, bool on) {
     if (on) {
         SDL_GL_MakeCurrent(g_gl.win, static_cast<SDL_GLContext>(g_gl.ctx));
         return;
     }
-    if (rt_on_render_thread()) frame_cost_spoil();
+    if (rt_on_render_thread()) {
+        if (g_frame_generator) g_frame_generator->release();
+        frame_cost_spoil();
+    }
     p_glFlush();
     SDL_GL_MakeCurrent(g_gl.win, nullptr);
 }
@@ -103,7 +153,7 @@ int gl_renderer_render_thread_start(int max_frames) {
     gl_present_thread_start();
     constexpr u64 RING_BYTES = 32 << 20;
     g_gl.rth_on = true;
-    if (!rt_start({RING_BYTES, std::clamp(max_frames, 1, 8), execute, bind, nullptr, nullptr})) {
+    if (!rt_start({RING_BYTES, std::clamp(max_frames, 1, 8), execute, bind, nullptr, tick})) {
         g_gl.rth_on = false;
         gl_present_thread_stop();
         return 0;
@@ -122,6 +172,7 @@ void gl_renderer_render_thread_stop() {
 
 void gl_renderer_render_thread_frame_boundary() {
     if (!g_gl.rth_on) return;
+    if (g_frame_generator) g_frame_generator->boundary();
     const bool may_run = eligible();
     if (rt_held() && may_run) rt_release();
     if (!may_run) gl_enter("ineligible");
@@ -143,10 +194,10 @@ int gl_renderer_render_thread_json(char* out, size_t size) {
     };
     add("\"active\":%d,\"held\":%d,\"max_frames\":%d,\"records\":%llu,\"bytes\":%llu,\"frames_produced\":%"
         "llu,"
-        "\"frames_consumed\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%llu,\"oversize\":%"
+        "\"frames_consumed\":%llu,\"presents\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%llu,\"oversize\":%"
         "llu,",
         int(g_gl.rth_on), s.held, s.max_frames, n(s.records), n(s.bytes), n(s.frames_produced),
-        n(s.frames_consumed), n(g_stale_presents), n(s.acquires), n(s.releases), n(s.oversize));
+        n(s.frames_consumed), n(g_presents.all), n(g_presents.stale), n(s.acquires), n(s.releases), n(s.oversize));
     add("\"backpressure_waits\":%llu,\"backpressure_ms\":%.3f,\"ring_full_waits\":%llu,\"ring_full_ms\":%.3f,"
         "\"acquire_ms\":%.3f,\"render_busy_ms\":%.3f,\"render_idle_ms\":%.3f,\"ring_high_water\":%llu,"
         "\"recent_acquires\":[",

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/opengl/gl_local.h"
 
 enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 31
     RTH_SEMI_TRANSPARENCY = 1,
@@ -36,6 +37,7 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
     RTH_PEEK,
     RTH_SCALE = 36,
     RTH_FRAME,
+    RTH_SOURCE, // for whoever makes pictures between the guest's
     RTH_DEPTH = 39,
     RTH_DITHER = 41,
     RTH_WIDE_FEEDBACK,
@@ -46,10 +48,46 @@ bool gl_records();
 void gl_replay(int op, const void* payload);
 void gl_replay_request(int op, const void* payload); // of those that aren't the chip's
 
-extern u64 g_stale_presents; // left out
+struct ReplayedPresents {
+    u64 all, stale; // stale: left out
+};
+extern ReplayedPresents g_presents;
 
 // What a frame costs the render thread (gl_frame_cost.cpp).
 void frame_cost_begin(); // with its first record
 void frame_cost_end();
 void frame_cost_spoil(); // the thread had to let go of the context meanwhile
+void frame_cost_pause(); // for what isn't the guest's
+void frame_cost_resume();
+struct FrameCostAverages {
+    double cpu_s, gpu_s;
+};
+extern FrameCostAverages g_frame_cost_averages; // of the last frames, on the render thread
 bool frame_cost_wanted();
+
+// --- Looking into records ---
+
+extern GlWideRules g_recorded_rules; // as the render thread has them
+
+struct RecordedTriangle {
+    float x[3], y[3];
+    u32 look[8]; // its texture or colour, whatever its place
+    int words;
+};
+bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
+bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out); // those that aren't the chip's
+VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
+int gl_recorded_base(int op, const void* payload); // of operations on one wide picture
+// Replays a triangle with its corners elsewhere.
+void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
+
+// --- Pictures between the guest's (runtime/frame_generation) ---
+
+struct FrameGenerator { // on the render thread, but for the last one
+    void (*capture)(int op, const void* payload, u32 bytes); // before it is carried out
+    bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows it itself, now or later
+    u64 (*tick)(u64 now_ns);                                 // answers when it is due again, or 0
+    void (*release)();                                       // the context goes to the other thread
+    void (*boundary)();                                      // on the emulation thread, with each frame
+};
+extern const FrameGenerator* g_frame_generator; // null: nobody. Changed only with the context on the emulation thread

@@ -2,6 +2,7 @@
 #include "runtime/overlay/overlay_local.h"
 
 #include "overlay_codegen_hash.h"
+#include "runtime/interpreter/lockstep.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -156,9 +157,14 @@ void overlay_loader_init(const char* cache_root, const char* game_id, u32 config
     s_active = true;
     overlay_loader_rescan();
     read_blocked_addresses();
-    if (!env_is_on("PSX_OVERLAY_NATIVE_OFF")) return;
-    overlay_loader_set_native_exec(0);
-    loader_log("PSX_OVERLAY_NATIVE_OFF set: native overlay exec OFF from boot");
+    if (env_is_on("PSX_OVERLAY_NATIVE_OFF")) {
+        overlay_loader_set_native_exec(0);
+        loader_log("PSX_OVERLAY_NATIVE_OFF set: native overlay exec OFF from boot");
+    }
+    if (env_is_on("PSX_OVERLAY_DIFF")) {
+        ls_set_window(0, ~0u);
+        loader_log("PSX_OVERLAY_DIFF set: native/interp shadow diff ON from boot");
+    }
 }
 
 void overlay_loader_rescan() {

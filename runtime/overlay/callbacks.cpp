@@ -1,6 +1,7 @@
 // What overlay libraries get from the runtime. The list is PSX_OVERLAY_SLOTS in runtime/include/overlay_library.h.
 #include "runtime/core/interrupts.h"
 #include "runtime/core/translated_code.h"
+#include "runtime/gte/enhancements.h"
 #include "runtime/overlay/overlay_local.h"
 
 extern "C" {

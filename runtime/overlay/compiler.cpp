@@ -55,18 +55,6 @@ std::vector<std::string> split(const std::string& command) {
     return arguments;
 }
 
-bool is_on_path(const std::string& program) {
-    if (program.find('/') != program.npos) return file_exists(program);
-    const char* path = getenv("PATH");
-    std::string folders = path ? path : "";
-    for (size_t at = 0; at <= folders.size();) {
-        const size_t end = std::min(folders.find(':', at), folders.size());
-        if (end > at && file_exists(folders.substr(at, end - at) + "/" + program)) return true;
-        at = end + 1;
-    }
-    return false;
-}
-
 // Paths that the command names must be there, or every run would fail.
 void check_paths(const std::vector<std::string>& command) {
     for (size_t i = 0; i < command.size(); i++)
@@ -232,7 +220,7 @@ void autocompile_configure(const std::string& command, const std::string& folder
                          command.size(), (size_t)LONGEST_COMMAND);
     s_command = command.empty() ? own_tool() : split(command);
     if (s_command.empty()) return;
-    if (!is_on_path(s_command[0]))
+    if (find_program(s_command[0]).empty())
         degrade("overlay autocompile interpreter \"%s\" does not resolve on PATH; every compile run will fail and overlay execution "
                 "will stay in the interpreter.",
                 s_command[0].c_str());
@@ -242,7 +230,7 @@ void autocompile_configure(const std::string& command, const std::string& folder
 bool autocompile_configured() { return !s_command.empty(); }
 
 bool autocompile_toolchain_available() {
-    static const bool s_has_one = is_on_path("gcc") || is_on_path("cc") || is_on_path("clang");
+    static const bool s_has_one = !(find_program("gcc") + find_program("cc") + find_program("clang")).empty();
     return s_has_one;
 }
 

@@ -33,7 +33,8 @@ bool native_overlays_are_busy();
 
 // --- The cache ---
 // Reads which libraries there are. Environment: PSX_OVERLAY_CACHE_INVENTORY=1 lists them, PSX_NATIVE_BLOCK=ADDRESS,...
-// names functions that stay interpreted, PSX_OVERLAY_NATIVE_OFF=1 leaves them all interpreted.
+// names functions that stay interpreted, PSX_OVERLAY_NATIVE_OFF=1 leaves them all interpreted, PSX_OVERLAY_DIFF=1 checks all
+// translated code against the interpreter (runtime/interpreter/lockstep.h) and stops using a function that goes wrong.
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash);
 void overlay_loader_rescan();
 

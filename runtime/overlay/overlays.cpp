@@ -1,5 +1,5 @@
 // One run with overlay libraries: what start-up, each frame and the end have to do.
-#include "runtime/core/run_loop.h"
+#include "runtime/interpreter/lockstep.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
 #include "runtime/overlay/overlay.h"
@@ -32,7 +32,15 @@ void native_overlays_start(const OverlayOptions& options) {
     s_has_request = has_captures(captures);
 }
 
+static void block_wrong_function() {
+    static bool s_is_blocked;
+    if (s_is_blocked || !ls_difference().found()) return;
+    s_is_blocked = true;
+    overlay_loader_native_block_add(ls_difference().block);
+}
+
 void native_overlays_frame() {
+    block_wrong_function();
     if (!s_compiles) return;
     if (overlay_autocapture_tick()) s_has_request = true;
     if (s_has_request && autocompile_request()) s_has_request = false;

@@ -37,15 +37,13 @@ static struct {
     std::string user_path, user_status;
     bool user_path_is_fixed; // by the environment
 } s_wanted;
-static PostEffectCounts s_counts;
+static struct {
+    u64 bloom, aa, reused;
+} s_counts;
 
 // --- Values that plug-ins set while a chain runs ---
 
-struct LiveUniform {
-    std::string name;
-    float values[4];
-};
-static std::vector<LiveUniform> s_live;
+static std::vector<PfxUniform> s_live;
 static std::mutex s_live_lock;
 
 void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w) {
@@ -56,10 +54,10 @@ void psx_host_set_post_uniform(const char* name, float x, float y, float z, floa
     if (!name || !*name || strlen(name) > LONGEST || !finite) return;
     std::lock_guard guard(s_live_lock);
     auto live =
-        std::find_if(s_live.begin(), s_live.end(), [=](const LiveUniform& u) { return u.name == name; });
+        std::find_if(s_live.begin(), s_live.end(), [=](const PfxUniform& u) { return u.name == name; });
     if (live == s_live.end()) {
         if (s_live.size() == MOST) return;
-        live = s_live.insert(live, {name, {}});
+        live = s_live.insert(live, {name, 4, {}});
     }
     std::copy_n(values, 4, live->values);
 }
@@ -68,7 +66,7 @@ static void set_uniform(GLint location, const PfxUniform& u) {
     if (location < 0) return;
     const float* v = u.values;
     std::lock_guard guard(s_live_lock);
-    for (const LiveUniform& live : s_live)
+    for (const PfxUniform& live : s_live)
         if (live.name == u.name) v = live.values;
     switch (u.count) {
     case 1: return p_glUniform1f(location, v[0]);
@@ -147,6 +145,12 @@ void gl_renderer_set_bloom(float strength) {
     update_needs();
 }
 
+void gl_renderer_set_bloom_threshold(float lightness) {
+    gl_enter("set_bloom");
+    if (lightness > 0) s_wanted.bloom_threshold = lightness;
+    gl_present_redraw();
+}
+
 void gl_renderer_set_post_aa(int mode) {
     gl_enter("post_aa");
     s_wanted.aa = mode == POST_AA_FXAA || mode == POST_AA_FXAA_HQ ? mode : POST_AA_OFF;
@@ -171,9 +175,11 @@ bool gl_renderer_post_shader_loaded() {
     return s_slots[SLOT_USER].loaded && !s_slots[SLOT_USER].failed;
 }
 
-PostEffectCounts gl_renderer_post_effect_counts() {
-    gl_enter("post_aa_stats");
-    return s_counts;
+PostEffects gl_renderer_post_effects() {
+    gl_enter("post_effects");
+    std::lock_guard guard(s_live_lock);
+    return {s_wanted.bloom, s_wanted.bloom_threshold, s_wanted.aa,          s_counts.bloom, s_counts.aa,
+            s_counts.reused, s_wanted.user_path,      s_wanted.user_status, s_live};
 }
 
 // --- Programs ---
@@ -214,6 +220,9 @@ struct Run {
     GLuint picture; // copied from the window; 0: not yet
 };
 static GlTarget s_picture;
+static GteLens s_lens = GTE_USUAL_LENS;
+
+void postfx_note_lens(const GteLens& lens) { s_lens = lens; }
 
 static GLuint input_texture(Run& run, const PassObjects& p, int source) {
     switch (source) {
@@ -262,9 +271,10 @@ static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pa
     p_glUniform2i(p.org, to.x, to.y);
     p_glUniform4f(p.uv_rect, 0, 1, 1, 0); // what comes from the window has its lowest row first
     p_glUniform1f(p.time, run.seconds);
-    // Without a word from the geometry engine: the console's usual field of view, centred.
+    // How high the picture is at a distance of 1, and the point that the guest looks at, from the lower left.
     const float aspect = float(run.where.w) / float(run.where.h);
-    p_glUniform4f(p.proj, 240.0f / 256, 0.5f, 0.5f, aspect);
+    p_glUniform4f(p.proj, 240 / s_lens.plane, (s_lens.x - 160) / (240 * aspect) + 0.5f,
+                  s_lens.y > 0 ? 1 - s_lens.y / 240 : 0.5f, aspect);
     for (size_t i = 0; i < pass.uniforms.size(); i++) set_uniform(p.uniforms[i], pass.uniforms[i]);
 }
 

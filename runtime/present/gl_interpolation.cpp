@@ -33,10 +33,13 @@ static Blending s_blending;
 static GlTarget s_frames[2];
 static InterpolationCounts s_counts;
 
-bool (*g_show_between)(u64 due_ns);
+const BetweenPictures* g_between_pictures;
 
 bool interpolation_runs() { return s_on && !s_suspended; }
-void interpolation_reset() { s_blending = {}; }
+void interpolation_reset() {
+    s_blending = {};
+    if (g_between_pictures) g_between_pictures->reset();
+}
 int gl_renderer_interpolation_owns_cadence() { return g_gl.ctx && interpolation_runs(); }
 
 // --- Settings ---
@@ -163,11 +166,10 @@ static void bind_frame(int unit, const GlTarget& frame, bool linear) {
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
 }
 
-static void show_blend(double part) {
-    if (!s_blending.held || !build_blend_program()) return;
+void interpolation_show(const GlTarget& before, const GlTarget& now, double part) {
+    if (!build_blend_program()) return;
+    const u64 start = monotonic_ns();
     const CapturedFrame& f = s_blending.last;
-    const GlTarget& now = s_frames[s_blending.current];
-    const GlTarget& before = s_blending.held == 2 ? s_frames[1 - s_blending.current] : now;
     const WindowRect fit = fit_window_picture(f.is_43, f.h);
     begin_picture(fit);
     bind_window();
@@ -186,6 +188,34 @@ static void show_blend(double part) {
     finish_picture(PATH_BLEND, vram_rect(0, 0, now.w, now.h), fit);
     s_counts.shown++;
     g_host_ledger.interp_presents++;
+    g_host_ledger.interp_ns += monotonic_ns() - start;
+}
+
+static void show_blend(double part) {
+    if (!s_blending.held) return;
+    const GlTarget& now = s_frames[s_blending.current];
+    interpolation_show(s_blending.held == 2 ? s_frames[1 - s_blending.current] : now, now, part);
+}
+
+u32 interpolation_catch_up() {
+    FrameInterpolationSchedule& schedule = s_blending.schedule;
+    const u64 limit = frame_interpolation_schedule_end(schedule) + u64(NS_A_SECOND / std::max(s_config.source_hz, 1.0));
+    u32 shown = 0;
+    u64 due;
+    while (interpolation_runs() && g_between_pictures &&
+           frame_interpolation_schedule_due(schedule, monotonic_ns(), limit, &due) && g_between_pictures->show(due)) {
+        frame_interpolation_schedule_consume(schedule);
+        shown++;
+    }
+    return shown;
+}
+
+bool interpolation_holds() { return s_config.kind == BLEND_HOLD; }
+
+InterpolationNow interpolation_now() {
+    const GlTarget& kept = s_frames[s_blending.current];
+    return {interpolation_runs() && s_config.follows_flips, s_blending.held > 0, s_blending.last, kept.w, kept.h,
+            s_config.source_hz, s_blending.schedule};
 }
 
 // --- While the guest's frame lasts ---
@@ -229,11 +259,12 @@ void interpolation_present(const CapturedFrame& frame) {
     if (!frame_interpolation_schedule_begin(schedule, monotonic_ns(), NS_A_SECOND, s_config.source_hz,
                                             s_config.target_hz, s_blending.phase))
         return;
+    if (g_between_pictures) g_between_pictures->begin(frame, fresh);
     u64 due;
     double part;
     while (frame_interpolation_schedule_next(schedule, monotonic_ns(), &due, &part)) {
         wait_until(due);
-        if (g_show_between && g_show_between(due)) continue;
+        if (g_between_pictures && g_between_pictures->show(due)) continue;
         show_blend(s_config.kind == BLEND_HOLD ? 1 : part);
     }
     wait_until(frame_interpolation_schedule_end(schedule));
@@ -245,4 +276,5 @@ void interpolation_end() {
     if (s_blend.program) p_glDeleteProgram(s_blend.program);
     s_blend = {};
     interpolation_reset();
+    if (g_between_pictures) g_between_pictures->end();
 }

@@ -6,12 +6,17 @@ static struct {
     bool smooth_chroma, next_is_movie;
     GLuint tex;
     int w, h;
+    u64 smoothed; // frames
 } s_image;
 
 void gl_renderer_set_fmv_filter(int filter) {
     if (filter >= MOVIE_NEAREST && filter <= MOVIE_BICUBIC) s_image.filter = filter;
 }
 void gl_renderer_set_fmv_chroma_smoothing(bool on) { s_image.smooth_chroma = on; }
+bool gl_renderer_fmv_chroma_smoothing(u64* frames) {
+    *frames = s_image.smoothed;
+    return s_image.smooth_chroma;
+}
 void gl_renderer_note_present_depth24(bool on) { s_image.next_is_movie = on; }
 
 static void upload(const u32* pixels, int w, int h) {
@@ -42,10 +47,12 @@ void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth
                               : s_image.filter == MOVIE_SHARP   ? SAMPLE_SHARP
                               : s_image.filter == MOVIE_BICUBIC ? SAMPLE_BICUBIC
                                                                 : SAMPLE_PLAIN;
+    const bool smooth_chroma = s_image.smooth_chroma && s_image.next_is_movie;
+    s_image.smoothed += smooth_chroma;
     draw_picture(whole_texture(s_image.tex, w, h), fit,
                  {.linear = smooth && s_image.filter != MOVIE_NEAREST,
                   .sampling = sampling,
-                  .smooth_chroma = s_image.smooth_chroma && s_image.next_is_movie});
+                  .smooth_chroma = smooth_chroma});
     finish_picture(PATH_IMAGE, vram_rect(0, 0, w, h), fit);
     note_shown(PATH_IMAGE, {}, {});
 }

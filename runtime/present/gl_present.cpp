@@ -1,6 +1,7 @@
 // The guest's picture, from the renderer's surfaces into the window.
 #include "runtime/present/gl_present_local.h"
 
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
 
@@ -132,6 +133,7 @@ void begin_picture(const WindowRect& fit) {
 
 static void show() {
     draw_overlays();
+    keep_small_picture();
     take_screenshot();
     swap_window();
     s_present.counts.shown++;
@@ -146,9 +148,9 @@ static void hold_window() {
 
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit) {
     const bool has_effects = path == PATH_VRAM || path == PATH_WIDE || path == PATH_BLEND;
-    if (has_effects) postfx_present(path != PATH_BLEND, true, fit);
+    if (has_effects) postfx_present(path != PATH_BLEND, !g_present_kind.generated, fit);
     log_picture(path, source, fit);
-    hold_window();
+    if (!g_present_kind.generated) hold_window();
     show();
 }
 
@@ -234,6 +236,7 @@ void present_now(const PresentRequest& r) {
     if (!g_gl.ctx || !g_gl.raster_ok || r.w <= 0 || r.h <= 0) return;
     const int slot = r.wide ? find_wide_slot(r.x) : -1;
     const PresentPath path = slot < 0 ? PATH_VRAM : PATH_WIDE;
+    postfx_note_lens(r.lens);
     flush_drawing(slot < 0 ? SITE_PRESENT_VRAM : SITE_PRESENT_WIDE);
     flush_cpu_upload();
     constexpr int NEW_FRAME = 4;
@@ -256,8 +259,9 @@ void present_now(const PresentRequest& r) {
     if (const int level = std::exchange(g_gl.dyn_pending, 0)) dyn_apply(level);
 }
 
-static void present(const PresentRequest& request) {
+static void present(PresentRequest request) {
     if (!g_gl.ctx) return;
+    request.lens = debug_cpu_ptr ? gte_lens(debug_cpu_ptr) : GTE_USUAL_LENS;
     const OverlayImages overlays = collect_overlays();
     if (record_present(request, overlays)) return;
     gl_enter("present_oversize");
@@ -266,11 +270,11 @@ static void present(const PresentRequest& request) {
 }
 
 void gl_renderer_present_vram(int x, int y, int w, int h, bool smooth, bool is_43) {
-    present({x, y, w, h, smooth, is_43, false});
+    present({x, y, w, h, smooth, is_43, false, {}});
 }
 
 void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, bool smooth) {
-    present({base_x, y, w, h, smooth, false, true});
+    present({base_x, y, w, h, smooth, false, true, {}});
 }
 
 // --- Start and end ---
@@ -287,6 +291,7 @@ void gl_present_end() {
     postfx_end();
     overlays_end();
     movie_picture_end();
+    present_log_end();
     free_target(s_hold);
     s_hold_valid = false;
     if (s_present.bezel) p_glDeleteTextures(1, &s_present.bezel);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/present/effect_chain.h"
 #include <cstddef>
 
 // --- For the renderer ---
@@ -35,16 +36,23 @@ void gl_renderer_set_post_gamma(float gamma);              // 0.5 to 3
 enum MovieFilter { MOVIE_NEAREST, MOVIE_BILINEAR, MOVIE_SHARP, MOVIE_BICUBIC };
 void gl_renderer_set_fmv_filter(int filter);
 void gl_renderer_set_fmv_chroma_smoothing(bool on);
+bool gl_renderer_fmv_chroma_smoothing(u64* frames); // that were smoothed so far
 void gl_renderer_set_bloom(float strength); // 0 to 2; PSX_BLOOM overrides it
+void gl_renderer_set_bloom_threshold(float lightness); // from which on things glow
 enum PostAa { POST_AA_OFF, POST_AA_FXAA, POST_AA_FXAA_HQ };
 void gl_renderer_set_post_aa(int mode);
 void gl_renderer_set_post_shader(
     const char* path); // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
 bool gl_renderer_post_shader_loaded();
-struct PostEffectCounts { // runs so far; and passes that in-between pictures took from the real one
-    u64 bloom, aa, reused;
+struct PostEffects {
+    float bloom, bloom_threshold;
+    int aa;
+    u64 bloom_runs, aa_runs;
+    u64 reused;                       // passes that pictures in between took from the real one
+    std::string chain, chain_status; // the player's file, and how it went with it
+    std::vector<PfxUniform> live;     // what psx_host_set_post_uniform set
 };
-PostEffectCounts gl_renderer_post_effect_counts();
+PostEffects gl_renderer_post_effects();
 // For any shader of such a chain that has a uniform of this name; on any thread.
 void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w);
 
@@ -76,6 +84,9 @@ struct PresentCounts { // since they were last taken
     int forced; // pictures still to be drawn in any case
 };
 PresentCounts gl_renderer_present_probe_take();
+constexpr int SWAP_GAPS = 64;
+bool gl_renderer_swap_gaps(
+    u64 (&counts)[SWAP_GAPS]); // by milliseconds between pictures; false: PSX_PRESENT_TIMING isn't 1
 bool gl_renderer_present_rect_dirty(int x, int y, int w, int h); // changed since it was shown
 
 struct GlPresentRecord {

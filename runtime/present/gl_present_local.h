@@ -1,9 +1,11 @@
 // What presentation on OpenGL shares among its own files.
 #pragma once
 
+#include "runtime/gte/gte.h"
 #include "runtime/opengl/gl_local.h"
 #include "runtime/present/display_fit.h"
 #include "runtime/present/gl_present.h"
+#include "runtime/present/interpolation.h"
 
 // --- The window (gl_window.cpp) ---
 
@@ -16,6 +18,7 @@ inline WindowRect whole(const WindowSize& s) { return {0, 0, s.w, s.h}; }
 void bind_window(GLenum target = GL_FRAMEBUFFER);
 void clear_window();
 void swap_window();
+extern bool (*g_instead_of_swap)(); // true: the picture is shown later, by whoever kept it
 
 // --- Drawing pictures (gl_picture.cpp) ---
 
@@ -76,6 +79,7 @@ struct PresentRequest {
     int x, y, w, h; // of VRAM
     bool smooth, is_43;
     bool wide; // the wide picture that belongs to it, if there is one
+    GteLens lens;
 };
 void present_now(const PresentRequest& request);
 struct PresentKindNow { // whoever makes pictures between the guest's says so here
@@ -113,6 +117,7 @@ void overlays_end();
 
 // --- While the render thread runs (gl_present_record.cpp) ---
 bool record_present(const PresentRequest& request, const OverlayImages& overlays); // false: do it now
+PresentRequest recorded_request(const void* payload);
 
 // --- Effects (gl_effects.cpp, gl_effect_maps.cpp) ---
 
@@ -126,6 +131,7 @@ struct ShownSurface {
 // Where the picture comes from, for effects that look at more than colours; and the middle of a wide one.
 void postfx_note_source(const ShownSurface& surface, int y, int w, int h);
 void postfx_note_center(const ShownSurface& surface, int y, int w, int h, int wide_w, int margin);
+void postfx_note_lens(const GteLens& lens);
 // `fresh`: that source belongs to this picture. `real`: the guest drew it, it isn't one in between.
 void postfx_present(bool fresh, bool real, const WindowRect& where);
 void postfx_end();
@@ -141,10 +147,32 @@ struct CapturedFrame {
 };
 bool interpolation_runs();
 void interpolation_present(const CapturedFrame& frame); // for as long as the guest's frame lasts
-// Shows a picture between the guest's in its own way, at that moment; null or false: it will be a blend.
-extern bool (*g_show_between)(u64 due_ns);
+struct InterpolationNow {
+    bool follows_frames; // runs, and only new pictures count as frames
+    bool has_frame;
+    CapturedFrame frame; // the guest's last one
+    int w, h;            // pixels that it is kept in
+    double guest_hz;
+    FrameInterpolationSchedule schedule;
+};
+InterpolationNow interpolation_now();
+bool interpolation_holds(); // each picture stays until the next, nothing is blended
+void interpolation_show(const GlTarget& before, const GlTarget& now, double part);
+// Shows what became due while the guest was kept from going on; returns how many pictures.
+u32 interpolation_catch_up();
+
+// Whoever has better pictures between two of the guest's than their blend. On the thread with the context.
+struct BetweenPictures {
+    void (*begin)(const CapturedFrame& frame, bool fresh); // the time of a frame begins; fresh: it is a new one
+    bool (*show)(u64 due_ns); // the picture for that moment; false: it will be a blend
+    void (*reset)();          // frames don't follow each other any longer
+    void (*end)();            // the context goes
+};
+extern const BetweenPictures* g_between_pictures; // null: nobody
 void interpolation_reset();
 void interpolation_end();
 
 // --- Records (gl_present_log.cpp) ---
 void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
+void keep_small_picture(); // of the finished window
+void present_log_end();

@@ -1,9 +1,10 @@
-// The last pictures, as they reached the window.
+// The last pictures, as they reached the window: what they were, and small copies.
 #include "runtime/present/gl_present_local.h"
 
 #include "common/ring.h"
 #include "platform/clock.h"
 #include "runtime/frame/frame.h"
+#include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 
 #include <cstdlib>
@@ -63,3 +64,21 @@ void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit
     if (s_probes) probe(r);
     s_pres_ring.push(r);
 }
+
+// --- Small copies ---
+
+static GlTarget s_small;
+
+void keep_small_picture() {
+    if (!present_image_ring_accepting()) return;
+    const WindowSize window = window_size();
+    const int w = present_image_ring_thumb_w(window.w, window.h);
+    fit_target(s_small, w, PRESENT_IMAGE_HEIGHT);
+    copy_window(whole(window), s_small);
+    std::vector<u8> pixels(size_t(w) * PRESENT_IMAGE_HEIGHT * 4);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s_small.fbo);
+    p_glReadPixels(0, 0, w, PRESENT_IMAGE_HEIGHT, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
+    present_image_ring_push(u32(g_frame_count), pixels.data(), w, true);
+}
+
+void present_log_end() { free_target(s_small); }

@@ -29,6 +29,12 @@ bool record_present(const PresentRequest& request, const OverlayImages& overlays
     return true;
 }
 
+PresentRequest recorded_request(const void* payload) {
+    PresentCommand command;
+    memcpy(&command, payload, sizeof command);
+    return command.request;
+}
+
 void gl_present_replay(const void* payload) {
     PresentCommand command;
     memcpy(&command, payload, sizeof command);

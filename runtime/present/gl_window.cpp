@@ -10,6 +10,7 @@
 
 #include <SDL3/SDL.h>
 #include <atomic>
+#include <cstdlib>
 
 struct Slot {
     GlTarget picture;
@@ -59,7 +60,32 @@ void clear_window() {
 
 // --- The swap ---
 
-static void swap_now() { psx_video_telemetry_present(SDL_GL_SwapWindow(g_gl.win)); }
+// With PSX_PRESENT_TIMING=1: how many pictures came so many milliseconds after the one before. The last: or later.
+static std::atomic<u64> s_gaps[SWAP_GAPS];
+
+static bool counts_gaps() {
+    static const bool s_wanted = [] {
+        const char* text = getenv("PSX_PRESENT_TIMING");
+        return text && *text == '1';
+    }();
+    return s_wanted;
+}
+
+static void count_gap() {
+    static std::atomic<u64> s_last; // whichever thread swaps
+    const u64 now = monotonic_ns(), last = s_last.exchange(now);
+    if (last) s_gaps[std::min<u64>((now - last) / 1000000, SWAP_GAPS - 1)]++;
+}
+
+bool gl_renderer_swap_gaps(u64 (&counts)[SWAP_GAPS]) {
+    std::copy(s_gaps, s_gaps + SWAP_GAPS, counts);
+    return counts_gaps();
+}
+
+static void swap_now() {
+    psx_video_telemetry_present(SDL_GL_SwapWindow(g_gl.win));
+    if (counts_gaps()) count_gap();
+}
 
 static void hand_over() {
     bind_window();
@@ -74,7 +100,10 @@ static void hand_over() {
     p_glDeleteSync(shown);
 }
 
+bool (*g_instead_of_swap)();
+
 void swap_window() {
+    if (g_instead_of_swap && g_instead_of_swap()) return;
     const u64 start = monotonic_ns();
     if (s_thread.runs)
         hand_over();

@@ -2,6 +2,7 @@
 #include "runtime/render/backend.h"
 
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/vulkan/vk_renderer.h"
 
 #include <cstdio>
 
@@ -15,7 +16,7 @@ static const struct {
     int code;
     const char* name;
     const GpuBackend* (*table)();
-} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get}, {GR_VULKAN, "vulkan", nullptr}};
+} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get}, {GR_VULKAN, "vulkan", vk_backend_get}};
 
 void gr_set_backend(int code) {
     s_table = &SW_BACKEND;

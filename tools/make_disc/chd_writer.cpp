@@ -1,11 +1,11 @@
 // Compressed disc images (CHD version 5), as chd_format.h describes them.
+#include "common/sha1.h"
 #include "common/sha256.h"
 #include "runtime/disc/cd_sector.h"
 #include "runtime/disc/chd_format.h"
 #include "tools/make_disc/chd_encoders.h"
 #include "tools/make_disc/disc.h"
 #include "tools/make_disc/output_file.h"
-#include "tools/make_disc/sha1.h"
 
 #include <algorithm>
 #include <array>

@@ -10,6 +10,7 @@
 #include "SDL3/SDL_error.h"
 #include "SDL3/SDL_events.h"
 #include "SDL3/SDL_gamepad.h"
+#include "SDL3/SDL_haptic.h"
 #include "SDL3/SDL_hints.h"
 #include "SDL3/SDL_init.h"
 #include "SDL3/SDL_joystick.h"

@@ -11,6 +11,7 @@ enum {
     SDL3_EVENT_QUIT = 0x100, /* also when the last window was closed, or a signal asked the program to end */
     SDL3_EVENT_KEY_DOWN = 0x300,
     SDL3_EVENT_KEY_UP,
+    SDL3_EVENT_TEXT_INPUT = 0x303,
     SDL3_EVENT_MOUSE_MOTION = 0x400,
     SDL3_EVENT_MOUSE_BUTTON_DOWN,
     SDL3_EVENT_MOUSE_BUTTON_UP,
@@ -70,6 +71,14 @@ typedef struct sdl3_KeyboardEvent {
     bool repeat;
 } sdl3_KeyboardEvent;
 
+typedef struct sdl3_TextInputEvent {
+    Uint32 type;
+    Uint32 reserved;
+    Uint64 timestamp;
+    SDL_WindowID windowID;
+    const char* text; /* valid until the next event is read */
+} sdl3_TextInputEvent;
+
 /* Places are in the window's coordinates. */
 typedef struct sdl3_MouseMotionEvent {
     Uint32 type;
@@ -113,6 +122,7 @@ typedef union sdl3_Event {
     sdl3_GamepadAxisEvent gaxis;
     sdl3_GamepadButtonEvent gbutton;
     sdl3_KeyboardEvent key;
+    sdl3_TextInputEvent text;
     sdl3_MouseMotionEvent motion;
     sdl3_MouseButtonEvent button;
     sdl3_MouseWheelEvent wheel;
@@ -121,6 +131,8 @@ typedef union sdl3_Event {
 
 SDL3_BEGIN
 bool sdl3_PollEvent(sdl3_Event* event);
+bool sdl3_WaitEventTimeout(sdl3_Event* event, Sint32 ms); /* false: nothing came */
+bool sdl3_PushEvent(sdl3_Event* event);                   /* a copy; texts stay where they are */
 void sdl3_PumpEvents(void);
 SDL3_END
 
@@ -128,6 +140,7 @@ SDL3_END
 #define SDL_EVENT_QUIT SDL3_EVENT_QUIT
 #define SDL_EVENT_KEY_DOWN SDL3_EVENT_KEY_DOWN
 #define SDL_EVENT_KEY_UP SDL3_EVENT_KEY_UP
+#define SDL_EVENT_TEXT_INPUT SDL3_EVENT_TEXT_INPUT
 #define SDL_EVENT_MOUSE_MOTION SDL3_EVENT_MOUSE_MOTION
 #define SDL_EVENT_MOUSE_BUTTON_DOWN SDL3_EVENT_MOUSE_BUTTON_DOWN
 #define SDL_EVENT_MOUSE_BUTTON_UP SDL3_EVENT_MOUSE_BUTTON_UP
@@ -143,11 +156,14 @@ SDL3_END
 #define SDL_GamepadAxisEvent sdl3_GamepadAxisEvent
 #define SDL_GamepadButtonEvent sdl3_GamepadButtonEvent
 #define SDL_KeyboardEvent sdl3_KeyboardEvent
+#define SDL_TextInputEvent sdl3_TextInputEvent
 #define SDL_MouseMotionEvent sdl3_MouseMotionEvent
 #define SDL_MouseButtonEvent sdl3_MouseButtonEvent
 #define SDL_MouseWheelEvent sdl3_MouseWheelEvent
 #define SDL_Event sdl3_Event
 #define SDL_PollEvent sdl3_PollEvent
+#define SDL_WaitEventTimeout sdl3_WaitEventTimeout
+#define SDL_PushEvent sdl3_PushEvent
 #define SDL_PumpEvents sdl3_PumpEvents
 #endif
 

@@ -38,7 +38,11 @@ typedef enum sdl3_GamepadAxis { /* down and right are positive; triggers go from
                                 SDL_GAMEPAD_AXIS_COUNT
 } sdl3_GamepadAxis;
 
+typedef enum sdl3_SensorType { SDL3_SENSOR_GYRO = 2 } sdl3_SensorType; /* rad/s around x, y and z */
+
 SDL3_BEGIN
+sdl3_JoystickID* sdl3_GetGamepads(int* count); /* ends with 0; SDL_free releases it */
+const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id); /* may be null */
 bool sdl3_IsGamepad(sdl3_JoystickID id);
 SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id);      /* each open needs its close */
 SDL_Gamepad* sdl3_GetGamepadFromID(sdl3_JoystickID id); /* null unless it is open */
@@ -52,6 +56,14 @@ bool sdl3_GetGamepadButton(SDL_Gamepad* gamepad, sdl3_GamepadButton button);
 Sint16 sdl3_GetGamepadAxis(SDL_Gamepad* gamepad, sdl3_GamepadAxis axis);
 bool sdl3_RumbleGamepad(SDL_Gamepad* gamepad, Uint16 low_frequency, Uint16 high_frequency, Uint32 ms);
 
+char* sdl3_GetGamepadMapping(SDL_Gamepad* gamepad); /* SDL_free releases it */
+
+bool sdl3_GamepadHasSensor(SDL_Gamepad* gamepad, sdl3_SensorType type);
+bool sdl3_SetGamepadSensorEnabled(SDL_Gamepad* gamepad, sdl3_SensorType type, bool enabled);
+bool sdl3_GetGamepadSensorData(SDL_Gamepad* gamepad, sdl3_SensorType type, float* data, int count);
+
+const char* sdl3_GetGamepadStringForButton(sdl3_GamepadButton button); /* null: it has none */
+const char* sdl3_GetGamepadStringForAxis(sdl3_GamepadAxis axis);
 sdl3_GamepadButton sdl3_GetGamepadButtonFromString(const char* text);
 sdl3_GamepadAxis sdl3_GetGamepadAxisFromString(const char* text);
 SDL3_END
@@ -60,6 +72,17 @@ SDL3_END
 #define SDL_GamepadButton sdl3_GamepadButton
 #define SDL_GamepadAxis sdl3_GamepadAxis
 
+#define SDL_SensorType sdl3_SensorType
+#define SDL_SENSOR_GYRO SDL3_SENSOR_GYRO
+
+#define SDL_GetGamepads sdl3_GetGamepads
+#define SDL_GetGamepadNameForID sdl3_GetGamepadNameForID
+#define SDL_GetGamepadMapping sdl3_GetGamepadMapping
+#define SDL_GamepadHasSensor sdl3_GamepadHasSensor
+#define SDL_SetGamepadSensorEnabled sdl3_SetGamepadSensorEnabled
+#define SDL_GetGamepadSensorData sdl3_GetGamepadSensorData
+#define SDL_GetGamepadStringForButton sdl3_GetGamepadStringForButton
+#define SDL_GetGamepadStringForAxis sdl3_GetGamepadStringForAxis
 #define SDL_IsGamepad sdl3_IsGamepad
 #define SDL_OpenGamepad sdl3_OpenGamepad
 #define SDL_GetGamepadFromID sdl3_GetGamepadFromID

@@ -11,6 +11,9 @@ bool sdl3_InitSubSystem(SDL_InitFlags flags);
 void sdl3_QuitSubSystem(SDL_InitFlags flags);
 SDL_InitFlags sdl3_WasInit(SDL_InitFlags flags);
 void sdl3_Quit(void);
+
+int sdl3_GetVersion(void); /* 3.2.10 is 3002010 */
+const char* sdl3_GetRevision(void);
 SDL3_END
 
 #ifndef SDL3_LAYER /* SDL 2 has the same values */
@@ -19,6 +22,7 @@ SDL3_END
 #define SDL_INIT_JOYSTICK 0x00000200u
 #define SDL_INIT_HAPTIC 0x00001000u
 #define SDL_INIT_GAMEPAD 0x00002000u
+#define SDL_INIT_SENSOR 0x00008000u
 #define SDL_INIT_EVENTS 0x00004000u
 
 #define SDL_Init sdl3_Init
@@ -26,6 +30,8 @@ SDL3_END
 #define SDL_QuitSubSystem sdl3_QuitSubSystem
 #define SDL_WasInit sdl3_WasInit
 #define SDL_Quit sdl3_Quit
+#define SDL_GetVersion sdl3_GetVersion
+#define SDL_GetRevision sdl3_GetRevision
 #endif
 
 #endif

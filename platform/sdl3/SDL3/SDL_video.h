@@ -36,6 +36,8 @@ bool sdl3_GetClosestFullscreenDisplayMode(SDL_DisplayID display, int w, int h, f
                                           bool include_high_density_modes, sdl3_DisplayMode* closest);
 void sdl3_free(void* memory);
 
+SDL_Window* sdl3_GetKeyboardFocus(void);
+bool sdl3_SetWindowRelativeMouseMode(SDL_Window* window, bool on); /* motion without a pointer */
 SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags);
 void sdl3_DestroyWindow(SDL_Window* window);
 Uint64 sdl3_GetWindowFlags(SDL_Window* window);
@@ -47,6 +49,9 @@ bool sdl3_SetWindowPosition(SDL_Window* window, int x, int y);
 bool sdl3_GetWindowSize(SDL_Window* window, int* w, int* h);
 bool sdl3_GetWindowSizeInPixels(SDL_Window* window, int* w, int* h);
 bool sdl3_SetWindowSize(SDL_Window* window, int w, int h);
+/* How much larger letters should be, with the window's pixels counted in. */
+float sdl3_GetWindowDisplayScale(SDL_Window* window);
+bool sdl3_GetWindowBordersSize(SDL_Window* window, int* top, int* left, int* bottom, int* right);
 bool sdl3_SetWindowBordered(SDL_Window* window, bool bordered);
 bool sdl3_SetWindowResizable(SDL_Window* window, bool resizable);
 bool sdl3_MaximizeWindow(SDL_Window* window);
@@ -55,6 +60,12 @@ bool sdl3_SetWindowFullscreen(SDL_Window* window, bool fullscreen);
 /* What fullscreen means: an exclusive mode, or with null a window over the whole desktop. */
 bool sdl3_SetWindowFullscreenMode(SDL_Window* window, const sdl3_DisplayMode* mode);
 bool sdl3_SyncWindow(SDL_Window* window); /* waits until the desktop has done what was asked */
+
+void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y);
+bool sdl3_StartTextInput(SDL_Window* window); /* keys bring text events too */
+bool sdl3_StopTextInput(SDL_Window* window);
+bool sdl3_SetClipboardText(const char* text);
+char* sdl3_GetClipboardText(void); /* SDL_free releases it */
 
 bool sdl3_ShowCursor(void);
 bool sdl3_HideCursor(void);
@@ -81,6 +92,7 @@ SDL3_END
 #define SDL_WINDOW_MINIMIZED 0x40ull
 #define SDL_WINDOW_MAXIMIZED 0x80ull
 #define SDL_WINDOW_INPUT_FOCUS 0x200ull
+#define SDL_WINDOW_HIGH_PIXEL_DENSITY 0x2000ull
 #define SDL_WINDOW_VULKAN 0x10000000ull
 
 #define SDL_DisplayMode sdl3_DisplayMode
@@ -94,6 +106,8 @@ SDL3_END
 #define SDL_GetClosestFullscreenDisplayMode sdl3_GetClosestFullscreenDisplayMode
 #define SDL_free sdl3_free
 
+#define SDL_GetKeyboardFocus sdl3_GetKeyboardFocus
+#define SDL_SetWindowRelativeMouseMode sdl3_SetWindowRelativeMouseMode
 #define SDL_CreateWindow sdl3_CreateWindow
 #define SDL_DestroyWindow sdl3_DestroyWindow
 #define SDL_GetWindowFlags sdl3_GetWindowFlags
@@ -105,6 +119,8 @@ SDL3_END
 #define SDL_GetWindowSize sdl3_GetWindowSize
 #define SDL_GetWindowSizeInPixels sdl3_GetWindowSizeInPixels
 #define SDL_SetWindowSize sdl3_SetWindowSize
+#define SDL_GetWindowDisplayScale sdl3_GetWindowDisplayScale
+#define SDL_GetWindowBordersSize sdl3_GetWindowBordersSize
 #define SDL_SetWindowBordered sdl3_SetWindowBordered
 #define SDL_SetWindowResizable sdl3_SetWindowResizable
 #define SDL_MaximizeWindow sdl3_MaximizeWindow
@@ -112,6 +128,12 @@ SDL3_END
 #define SDL_SetWindowFullscreen sdl3_SetWindowFullscreen
 #define SDL_SetWindowFullscreenMode sdl3_SetWindowFullscreenMode
 #define SDL_SyncWindow sdl3_SyncWindow
+
+#define SDL_WarpMouseInWindow sdl3_WarpMouseInWindow
+#define SDL_StartTextInput sdl3_StartTextInput
+#define SDL_StopTextInput sdl3_StopTextInput
+#define SDL_SetClipboardText sdl3_SetClipboardText
+#define SDL_GetClipboardText sdl3_GetClipboardText
 
 #define SDL_ShowCursor sdl3_ShowCursor
 #define SDL_HideCursor sdl3_HideCursor

@@ -6,22 +6,23 @@
 static constexpr StartStep STEPS[] = {
     // Another region's program
     begin_log,
-    // Self-checks: mods, code generator
+    audit_mods,
+    check_code_generator,
     report_crashes,
     read_arguments,
     read_title,
     read_player_settings,
     choose_state_folder,
-    // The title's options
+    keep_game_options,
+    translate_texts,
     read_mods,
-    // The worker that prepares overlay libraries
     look_for_game_mode,
     // The launcher
     choose_disc,
     choose_bios,
-    // From here on that worker has ended
     activate_mods,
     power_on,
+    start_overlays,
     insert_disc,
     apply_title,
     bring_mods_to_the_disc,

@@ -2,24 +2,76 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "mods/plugins.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/host/host_paths.h"
+#include "runtime/menu/disc_tray.h"
+#include "runtime/mods/controllers.h"
 #include "runtime/mods/enhancements.h"
+#include "runtime/mods/kept_options.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/speed.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
+#include "runtime/translation/text_xlate.h"
 
+#include <algorithm>
+#include <cstdio>
 #include <cstdlib>
+#include <cstring>
 
 namespace fs = std::filesystem;
+
+// --audit-mod-plugins FOLDER...: whether each plugin of the program is named by some package below these folders.
+int audit_mods(Start& start) {
+    char** const end = start.argv + start.argc;
+    char** argument = std::find(start.argv, end, std::string_view("--audit-mod-plugins"));
+    if (argument == end) return GO_ON;
+    std::vector<fs::path> folders;
+    while (++argument != end && strncmp(*argument, "--", 2) != 0) folders.push_back(*argument);
+    PSXTovelV4::register_builtin_plugins();
+    const PSXTovelV4::ModPluginAudit audit = PSXTovelV4::mod_audit_registered_plugins(folders);
+    printf("mod plugin audit: %zu manifest(s), %zu declared id(s), %zu registered id(s)\n", audit.manifests,
+           audit.declared.size(), PSXTovelV4::mod_registered_plugin_ids().size());
+    for (const std::string& error : audit.errors) printf("  manifest error: %s\n", error.c_str());
+    for (const std::string& id : audit.undeclared) printf("  UNDECLARED (can never run): %s\n", id.c_str());
+    const bool passes = !folders.empty() && audit.errors.empty() && audit.undeclared.empty();
+    printf("mod plugin audit: %s\n", passes ? "PASS" : "FAIL");
+    return passes ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+// What the player sets in the game's own menus.
+int keep_game_options(Start& start) {
+    const PSXTovelV4::GameConfig& title = start.title;
+    if (title.config_path.empty()) return GO_ON;
+    try {
+        const auto options =
+            PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
+        if (options.empty()) return GO_ON;
+        const std::string name = title.id.empty() ? "game" : fs::path(title.id).filename().string();
+        const fs::path file = start.state_folder / (name + ".options");
+        game_options_configure(file, options);
+        atexit(game_options_save_now);
+        log_info("game options persistence armed (%zu field(s)) -> %s", options.size(), file.c_str());
+    } catch (const std::exception& error) {
+        log_error("game_options.toml ignored: %s", error.what());
+    }
+    return GO_ON;
+}
+
+int translate_texts(Start& start) {
+    if (!start.title.config_path.empty()) text_xlate_init(start.title.project_root, start.choices.language);
+    return GO_ON;
+}
 
 int read_mods(Start& start) {
     const fs::path folder = exe_dir_from_argv(start.argv[0]) / "mods";
     std::error_code ignored;
     if (!fs::is_directory(folder, ignored)) return GO_ON;
     PSXTovelV4::register_builtin_plugins();
+    PSXTovelV4::mod_runtime_set_netplay_content_negotiation(start.title.content_negotiation);
     std::string error;
     start.has_mods = PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc,
                                                         start.title.exe_path, &error);
@@ -43,6 +95,12 @@ static void grant_requests() {
                  asked.rewind ? " Rewind" : "");
 }
 
+static void grant_controllers(InputOptions& input) {
+    for (int port = 0; port < 2; port++)
+        if (g_mod_controller_mode_override[port] > 0)
+            input.players[port].mode = g_mod_controller_mode_override[port];
+}
+
 int activate_mods(Start& start) {
     if (!start.has_mods) return GO_ON;
     std::string error;
@@ -57,6 +115,7 @@ int activate_mods(Start& start) {
     }
     func_override_install();
     grant_requests();
+    grant_controllers(start.choices.session.input);
     const fs::path changed = PSXTovelV4::mod_runtime_effective_disc_path();
     if (changed.empty()) return GO_ON;
     log_info("stock disc remains %s; mounting private mod cache %s", start.disc.c_str(), changed.c_str());
@@ -69,6 +128,9 @@ int bring_mods_to_the_disc(Start& start) {
     psx_mod_apply_disc_speed();
     PSXTovelV4::mod_runtime_set_apply_address(start.game_entry);
     PSXTovelV4::mod_runtime_enable_disc_patches();
+    if (psx_disc_tray_disc_count() > 1)
+        PSXTovelV4::mod_runtime_set_mounted_disc_resolver(
+            [] { return psx_disc_tray_disc_path(psx_disc_tray_mounted_disc()); }, psx_disc_tray_mounted_disc);
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);
     if (!known) log_error("savestates are off: %s", why.c_str());

@@ -10,6 +10,7 @@
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
+#include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/render/backend.h"
 
@@ -107,7 +108,8 @@ static void apply_hotkeys(const UserSettings& s) {
     take(s.has_fast_forward_mode, s.fast_forward_mode, g_fast_forward_toggle_mode);
 }
 
-static void apply_pads(const UserSettings& s, const PSXTovelV4::RuntimeConfig& title, InputOptions& input) {
+static void apply_pads(const UserSettings& s, const PSXTovelV4::GameConfig& config, InputOptions& input) {
+    const PSXTovelV4::RuntimeConfig& title = config.runtime;
     for (int i = 0; i < 2; i++) {
         take(s.has_device[i], s.device[i], input.players[i].device);
         take(s.has_pad_mode[i], s.pad_mode[i], input.players[i].mode);
@@ -115,6 +117,8 @@ static void apply_pads(const UserSettings& s, const PSXTovelV4::RuntimeConfig& t
     }
     take(s.has_low_latency_input, s.low_latency_input, g_low_latency_input);
     if (s.has_multitap_analog) sio_set_multitap_analog(s.multitap_analog);
+    if (s.has_jogcon_force_feedback) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
+    if (!config.config_path.empty() && config.players < 2) input.players[1].device.clear();
     constexpr int DIGITAL = 2;
     if (!title.lock_mode || title.p1_mode != DIGITAL || title.p2_mode != DIGITAL) return;
     input.players[0].mode = input.players[1].mode = DIGITAL; // the title knows no other pads
@@ -132,9 +136,10 @@ static void apply_files(const UserSettings& s, Start& start) {
     }
     if (s.has_disc_path)
         choices.disc = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
-    if (s.has_disc_selected && start.title.discs.size() > 1)
+    const std::vector<fs::path>& roster = start.title.discs;
+    if (s.has_disc_selected && roster.size() > 1)
         choices.disc = normalize_disc_path_for_launch(
-            resolve_selected_disc(start.title.discs, s.disc_selected, choices.disc));
+            resolve_selected_disc(roster, std::clamp(s.disc_selected, 1, int(roster.size())), choices.disc));
     if (s.has_memcard_dir) choices.cards_folder = beside_program(s.memcard_dir);
     if (s.has_memcard_card1) choices.cards[0] = beside_program(s.memcard_card1);
     if (s.has_memcard_card2) choices.cards[1] = beside_program(s.memcard_card2);
@@ -168,6 +173,10 @@ static void apply_environment() {
     if (const char* text = getenv("PSX_LOW_LATENCY_INPUT")) g_low_latency_input = atoi(text) != 0;
     if (const char* text = getenv("PSX_VSYNC")) g_video_vsync = atoi(text);
     if (const char* text = getenv("PSX_SMOOTH_60FPS")) g_smooth_60fps = atoi(text) != 0;
+    if (const char* text = getenv("PSX_FRAME_INTERPOLATION")) g_frame_interpolation = atoi(text) != 0;
+    constexpr int SLOWEST = 90;
+    const char* text = getenv("PSX_FRAME_INTERPOLATION_FPS");
+    if (const int fps = text ? atoi(text) : -1; fps == 0 || fps >= SLOWEST) g_frame_interpolation_fps = fps;
 }
 
 int read_player_settings(Start& start) {
@@ -177,9 +186,11 @@ int read_player_settings(Start& start) {
     const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
     apply_picture(settings, title.offer_vulkan, start.choices);
     apply_hotkeys(settings);
-    apply_pads(settings, title, start.choices.session.input);
+    apply_pads(settings, start.title, start.choices.session.input);
     apply_files(settings, start);
     if (settings.has_volume) host_volume_set(settings.volume);
+    take(settings.has_language, settings.language, start.choices.language);
+    take(settings.has_language, settings.language, start.choices.language);
     take(settings.has_fast_boot, settings.fast_boot, start.choices.fast_boot);
     take(settings.has_bios_hle, settings.bios_hle, start.choices.bios_calls);
     leave_to_mods(settings, title);

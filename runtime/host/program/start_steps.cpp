@@ -11,6 +11,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/disc/disc_identity.h"
+#include "runtime/frame/mod_video.h"
 #include "runtime/frame/resolution.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/hooks/bios_hle.h"
@@ -118,6 +119,7 @@ int choose_disc(Start& start) {
 
 int choose_bios(Start& start) {
     psx_use_code_tables(&g_translated_code); // they bring the BIOS that they belong to
+    register_known_bios_images();
     start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
     if (!start.bios.empty()) return GO_ON;
     log_error("no BIOS selected; exiting.");
@@ -150,14 +152,24 @@ static void watch_own_kernel() {
     psx_set_stop_address(1, OPENBIOS_system_error, kernel_gives_up, nullptr);
 }
 
-static int wanted_renderer(const Start& start) {
-    if (start.args.headless) return start.args.headless_opengl ? GR_OPENGL : GR_SOFTWARE;
-    return start.args.renderer < 0 ? start.choices.video.renderer : start.args.renderer;
+static void choose_renderer(const Start& start) {
+    constexpr const char* NAMES[] = {"software", "opengl", "vulkan"};
+    const StartArgs& args = start.args;
+    int wanted = args.renderer < 0 ? start.choices.video.renderer : args.renderer;
+    const char* where = "";
+    if (args.headless) {
+        where = args.headless_opengl ? " (hidden context)" : wanted != GR_SOFTWARE ? " (headless)" : "";
+        wanted = args.headless_opengl ? GR_OPENGL : GR_SOFTWARE;
+    } else if (g_mods_want_opengl) {
+        wanted = GR_OPENGL;
+    }
+    log_info("renderer backend requested: %s%s", NAMES[wanted], where);
+    gr_set_backend(wanted);
 }
 
 int power_on(Start& start) {
     log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
-    gr_set_backend(wanted_renderer(start));
+    choose_renderer(start);
     gpu_set_power_on_video_mode(is_pal_disc(start.disc));
     start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
     if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
@@ -192,17 +204,19 @@ int open_session(Start& start) {
     SessionOptions& options = start.choices.session;
     const std::string& named = start.args.window_title;
     options.window.title = named.empty() ? start.choices.window_title.c_str() : named.c_str();
-    options.window.hidden = start.args.hidden_window;
+    options.window.hidden = start.args.hidden_window || start.args.headless;
     if (start.fullscreen) options.fullscreen = FULLSCREEN_DESKTOP;
     options.headless = start.args.headless;
+    options.draws_hidden = start.args.headless_opengl;
     return session_start(options) ? GO_ON : EXIT_FAILURE;
 }
 
 int attach_menu(Start& start) {
     const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
     const PsxHostVideoSettings& video = start.choices.video;
-    resolution_start({video.resolution, video.supersample, int(title.resolution_reference_lines),
-                      int(title.match_display_max_lines), title.dynamic_resolution_min});
+    resolution_start({video.resolution, video.supersample, title.dynamic_resolution,
+                      int(title.resolution_reference_lines), int(title.match_display_max_lines),
+                      title.dynamic_resolution_min});
     MenuOptions options;
     options.folder = exe_dir_from_argv(start.argv[0]);
     options.settings_file = options.folder + "/settings.toml";

@@ -14,8 +14,9 @@
 struct Choices {
     SessionOptions session;
     std::string window_title = "Halvering PAL Toveliled";
-    PsxHostVideoSettings video = {0, 0, GR_SOFTWARE, 0, 1, 0, 0, 1000};
+    PsxHostVideoSettings video = {0, 0, GR_OPENGL, 0, 1, 0, 0, 1000};
     double fov_scale = 1;
+    std::string language; // of the game's texts
     bool bios_calls = false, fast_boot = false, keep_intro = false; // kernel work done by the host
     std::filesystem::path disc;
     std::filesystem::path cards_folder, cards[2]; // empty: the usual ones
@@ -42,17 +43,22 @@ enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
 
 int begin_log(Start& start);
+int audit_mods(Start& start);
+int check_code_generator(Start& start);
 int report_crashes(Start& start);
 int read_arguments(Start& start);
 int read_title(Start& start);
 int read_player_settings(Start& start);
 int choose_state_folder(Start& start);
+int keep_game_options(Start& start);
+int translate_texts(Start& start);
 int read_mods(Start& start);
 int look_for_game_mode(Start& start);
 int choose_disc(Start& start);
 int choose_bios(Start& start);
 int activate_mods(Start& start);
 int power_on(Start& start);
+int start_overlays(Start& start);
 int insert_disc(Start& start);
 int bring_mods_to_the_disc(Start& start);
 int apply_title(Start& start);

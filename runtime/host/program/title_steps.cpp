@@ -12,6 +12,7 @@
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/loading.h"
+#include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
 #include "runtime/gte/gte.h"
 #include "runtime/hooks/data_shards.h"
@@ -21,7 +22,9 @@
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
+#include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
+#include "runtime/mods/immediates.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -81,6 +84,12 @@ static void apply_pads(const RuntimeConfig& r, Choices& choices) {
     g_low_latency_input = r.low_latency_input;
     sio_set_legacy_cfg(r.legacy_pad_config);
     sio_set_multitap_analog(r.multitap_analog);
+    g_jogcon_ffb = r.experimental_jogcon_force_feedback;
+    g_jogcon_ffb_invert = r.experimental_jogcon_force_feedback_invert;
+    if (g_jogcon_ffb)
+        log_info(
+            "EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting "
+            "overrides)");
 }
 
 // One shortcut on a button of its own.
@@ -115,6 +124,8 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     choices.cards_folder = r.memcard_dir;
     if (!title.discs.empty()) choices.disc = title.discs[0];
     set_disc_serials(title.discs, title.disc_serials);
+    psx_mod_immediate_set_sites(title.mod_immediate_sites.data(), int(title.mod_immediate_sites.size()));
+    choices.language = r.language;
     choices.fast_boot = r.fast_boot;
     choices.bios_calls = r.bios_hle;
     choices.keep_intro = r.bios_hle_keep_intro;
@@ -207,5 +218,6 @@ int apply_title(Start& start) {
     apply_disc_speed(start.title.runtime);
     apply_time(start.title.runtime);
     apply_code_sites(start.title);
+    projection_start(start.title.ws_sprite_anchor_addr, start.title.ws_hud_sprt_squash);
     return GO_ON;
 }

@@ -4,8 +4,11 @@
 #include "common/log.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
+#include "runtime/frame/resolution.h"
+#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/display.h"
 #include "runtime/mods/enhancements.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/present/internal_resolution.h"
@@ -81,8 +84,11 @@ static void log_resolution(int wanted, int reference, int scale) {
     snprintf(name, sizeof name, "%d lines", wanted);
     for (const PsxIrPreset& preset : k_psx_ir_presets)
         if (preset.lines == wanted) snprintf(name, sizeof name, "%s", preset.label);
-    if (wanted)
+    if (wanted && scale > 1)
         log_info("internal resolution %s (reference %d lines): %dx requested", name, reference, scale);
+    else if (wanted)
+        log_info("internal resolution %s (reference %d lines): measured when the game window opens", name,
+                 reference);
 }
 
 static int resolution_of_mods(int usual) {
@@ -93,16 +99,20 @@ static int resolution_of_mods(int usual) {
     return lines ? int(lines) : usual;
 }
 
+static int s_usual_resolution; // without mods
 int choose_resolution(Start& start) {
     const RuntimeConfig& r = start.title.runtime;
     PsxHostVideoSettings& video = start.choices.video;
     const int chosen = video.resolution ? video.resolution : r.internal_resolution;
+    s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
     const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
     const int most = gr_backend() == GR_OPENGL ? 32 : 4;
     const int lines = display_lines(wanted, start.args.headless);
     const bool is_fine_enough =
         r.supersample_disable_at_lines && lines >= int(r.supersample_disable_at_lines);
     video.supersample = is_fine_enough ? 1000 : supersample_from_environment(r.supersample);
+    if (video.supersample != 1000 && !r.supersample_disable_at_lines)
+        log_info("supersample %.3gx on the internal-resolution target", video.supersample / 1000.0);
     int scale = int(r.supersampling);
     if (wanted)
         scale = psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), lines, most,
@@ -142,7 +152,7 @@ static void apply_gl_effects(const RuntimeConfig& r) {
     gl_renderer_set_fmv_chroma_smoothing(switched("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
     gl_renderer_set_bloom(r.bloom);
     gl_renderer_set_post_aa(post_aa_from_environment(int(r.antialiasing_mode)));
-    if (!r.post_shader.empty()) gl_renderer_set_post_shader(r.post_shader.c_str());
+    gl_renderer_set_post_shader(r.post_shader.c_str());
 }
 
 // The title's look, with what mods want otherwise; they may change their mind while the game runs.
@@ -155,7 +165,8 @@ static void apply_host_look() {
         return is_asked && value != -1 ? decltype(usual)(value) : usual;
     };
     const char* given = getenv("PSX_SCANLINE_STRENGTH");
-    const float usual = given ? float(atof(given)) : float(s_title->scanline_strength);
+    float usual = given ? float(atof(given)) : -1;
+    if (!(usual >= 0 && usual <= 1)) usual = float(s_title->scanline_strength);
     const float strength = asked.crt && asked.scanlines == 1 ? float(asked.scanline_strength) / 100 : usual;
     psx_video_set_scanlines(wanted(asked.crt, asked.scanlines, switched("PSX_SCANLINES", s_title->scanlines)),
                             strength);
@@ -167,11 +178,19 @@ static void apply_host_look() {
     gl_renderer_set_fmv_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
 
+// Mods may change that too. 0: as it was without them.
+static int apply_resolution(int wanted) {
+    if (psx_netplay_active() || !resolution_can_change()) return 0;
+    return video_resolution_apply_live(wanted ? wanted : s_usual_resolution, 0);
+}
+
 static void start_gl_threads(PsxHostVideoSettings& video) {
     video.render_thread = switched("PSX_RENDER_THREAD", video.render_thread);
     video.present_thread = switched("PSX_PRESENT_THREAD", video.present_thread);
     gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) gl_renderer_render_thread_start(positive("PSX_RENDER_THREAD_FRAMES", 2));
+    video.frame_generation = switched("PSX_FRAME_GEN", video.frame_generation);
+    if (video.frame_generation) gl_renderer_set_frame_generation(1);
 }
 
 static void log_screen_kind() {
@@ -184,7 +203,9 @@ int apply_look(Start& start) {
     apply_host_look();
     log_screen_kind();
     psx_host_enh_set_live_applier(apply_host_look);
-    if (gr_backend() != GR_OPENGL || start.args.headless) return GO_ON;
+    psx_host_enh_set_resolution_applier(apply_resolution);
+    mod_video_start();
+    if (gr_backend() != GR_OPENGL) return GO_ON;
     apply_gl_drawing(*s_title);
     apply_gl_effects(*s_title);
     start_gl_threads(start.choices.video);

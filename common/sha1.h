@@ -1,4 +1,4 @@
-// SHA-1, which compressed disc images carry as their checksum.
+// SHA-1: compressed disc images and cartridges are known by it.
 #pragma once
 
 #include "common/types.h"

@@ -1,4 +1,4 @@
-#include "tools/make_disc/sha1.h"
+#include "common/sha1.h"
 
 #include "common/bytes.h"
 

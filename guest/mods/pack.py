@@ -1,0 +1,91 @@
+"""Packs a mod of the built-in title for the disc that was just built:
+
+    pack.py MOD/manifest.toml TITLE OUT.psxmod
+
+TITLE is the build's folder with title.bin, boot.elf and disc/. The result is a ZIP archive that the launcher installs.
+"""
+import hashlib
+import struct
+import sys
+import zipfile
+from pathlib import Path
+
+RAW, HEAD, USER = 2352, 24, 2048  # a sector, and its data
+
+
+def symbol(elf, name):
+    """A symbol's address, and where its bytes lie in the file."""
+    (sections,) = struct.unpack_from("<I", elf, 32)
+    size, count = struct.unpack_from("<HH", elf, 46)
+    headers = [struct.unpack_from("<10I", elf, sections + i * size) for i in range(count)]
+    for kind, offset, length, link in ((h[1], h[4], h[5], h[6]) for h in headers):
+        if kind != 2:  # a table of symbols
+            continue
+        names = headers[link][4]
+        for at in range(offset, offset + length, 16):
+            text, address, _, _, _, section = struct.unpack_from("<IIIBBH", elf, at)
+            if elf[names + text : elf.index(0, names + text)] == name.encode():
+                return address, headers[section][4] + address - headers[section][3]
+    sys.exit(f"{name} is not in the title's program")
+
+
+def place_on_disc(image, name):
+    """The sector where a file in the disc's root folder begins."""
+
+    def sector(number):
+        return image[number * RAW + HEAD : number * RAW + HEAD + USER]
+
+    (root,) = struct.unpack_from("<I", sector(16), 158)
+    folder = sector(root)
+    at = 0
+    while folder[at]:
+        length = folder[at + 32]
+        if folder[at + 33 : at + 33 + length].split(b";")[0] == name.encode():
+            return struct.unpack_from("<I", folder, at + 2)[0]
+        at += folder[at]
+    sys.exit(f"{name} is not on the title's disc")
+
+
+def recolour(pictures):
+    """PICTURES.BIN is a row of pictures for video memory: x, y, width, height, pixels. Palettes are one line high."""
+    changed = bytearray(pictures)
+    at = 0
+    while True:
+        width, height = struct.unpack_from("<HH", pictures, at + 4)
+        if not width:
+            return bytes(changed)
+        at += 8
+        for pixel in range(at, at + width * 2 if height == 1 else at, 2):
+            (color,) = struct.unpack_from("<H", pictures, pixel)
+            struct.pack_into("<H", changed, pixel, color & 0x83E0 | color >> 10 & 31 | (color & 31) << 10)
+        at += (width * height + 1 & ~1) * 2
+
+
+def main(manifest, title, out):
+    title = Path(title)
+    image = (title / "title.bin").read_bytes()
+    elf = (title / "boot.elf").read_bytes()
+    stock = (title / "disc/PICTURES.BIN").read_bytes()
+    pictures = recolour(stock)
+    lights, at = symbol(elf, "LIGHTS")
+    stars = 4 * 24  # the last colour of the first record, guest/title/light.h
+    digest = lambda data: hashlib.sha256(data).hexdigest()
+    words = {
+        "disc": digest(image),
+        "pictures_offset": place_on_disc(image, "PICTURES.BIN") * USER,
+        "pictures_sha256": digest(pictures),
+        "pictures_stock_sha256": digest(stock),
+        "sky": hex(lights),
+        "sky_stock": elf[at : at + 16].hex(),
+        "stars": hex(lights + stars),
+        "stars_stock": elf[at + stars : at + stars + 4].hex(),
+    }
+    text = Path(manifest).read_text()
+    for word, value in words.items():
+        text = text.replace(f"@{word}@", str(value))
+    with zipfile.ZipFile(out, "w", zipfile.ZIP_DEFLATED) as archive:
+        for name, data in (("manifest.toml", text), ("pictures.bin", pictures)):
+            archive.writestr(zipfile.ZipInfo(name), data, zipfile.ZIP_DEFLATED)
+
+
+main(*sys.argv[1:])

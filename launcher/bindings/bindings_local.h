@@ -1,0 +1,14 @@
+// Between the bindings' own files.
+#pragma once
+
+#include "launcher/bindings/pad_store.h"
+#include "launcher/model/model.h"
+#include "launcher/text.h"
+
+inline bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
+inline bool is_player_number(int player) { return player >= 1 && player <= LAUNCHER_PLAYERS; }
+
+const std::string& keybinds_path();
+TuiPadBindsStore& psx_pad_binds(); // input.ini beside keybinds.ini
+
+void reload_player_display(LauncherModel* model, int player); // the labels of one player

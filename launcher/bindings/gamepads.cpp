@@ -1,0 +1,182 @@
+// Players and their gamepads: who has which, and what it is called. A gamepad is known by its SDL GUID; it keeps its player
+// while it is unplugged.
+#include "launcher/bindings/bindings.h"
+
+#include "launcher/bindings/bindings_local.h"
+#include "launcher/model/input.h"
+#include "launcher/shell/shell.h"
+
+#include <algorithm>
+#include <span>
+
+using Pads = std::span<const LauncherGamepadInfo>;
+
+static bool plays_with_gamepad(const LauncherModel* model, int index) {
+    return model->settings.source[index] == SOURCE_GAMEPAD;
+}
+
+static bool is_taken(const LauncherModel* model, const std::string& guid, int by_other_than) {
+    for (int i = 0; i < LAUNCHER_PLAYERS; i++)
+        if (i != by_other_than && plays_with_gamepad(model, i) && !guid.empty() &&
+            guid == model->settings.guid[i])
+            return true;
+    return false;
+}
+
+static const LauncherGamepadInfo* find_pad(Pads pads, const char* guid) {
+    for (const LauncherGamepadInfo& pad : pads)
+        if (!strcmp(pad.guid, guid)) return &pad;
+    return nullptr;
+}
+
+static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo& pad) {
+    launcher_model_set_source(model, index, SOURCE_GAMEPAD, int(pad.id), pad.name, pad.guid);
+}
+
+// --- Every frame ------------------------------------------------------------------------------------------------------
+
+static void find_a_pad(LauncherModel* model, int index, Pads pads) {
+    for (const LauncherGamepadInfo& pad : pads)
+        if (has_text(pad.guid) && !is_taken(model, pad.guid, index)) return give_pad(model, index, pad);
+    if (!pads.empty()) return give_pad(model, index, pads[0]);
+    for (const TuiPadProfile& known : psx_pad_binds().profiles) {
+        if (is_taken(model, known.guid, index)) continue;
+        const std::string name = tui_pad_binds_name(psx_pad_binds(), known.guid);
+        return launcher_model_set_source(model, index, SOURCE_GAMEPAD, 0, name.c_str(), known.guid.c_str());
+    }
+}
+
+static void follow_pad(LauncherModel* model, int index, Pads pads) {
+    TovelLauncherCSettings& s = model->settings;
+    TuiPadBindsStore& store = psx_pad_binds();
+    const TuiPadProfile* profile = tui_pad_binds_find(store, s.guid[index]);
+    const LauncherGamepadInfo* pad = find_pad(pads, s.guid[index]);
+    s.pad_id[index] = pad ? int(pad->id) : 0;
+    if (!pad) {
+        const bool has_own = profile && is_usable_pad_name(profile->name);
+        if (has_own || !is_usable_pad_name(s.pad_name[index]))
+            copy_text(s.pad_name[index], tui_pad_binds_name(store, s.guid[index]).c_str());
+    } else if (profile && profile->name_is_custom) {
+        if (!profile->name.empty()) copy_text(s.pad_name[index], profile->name.c_str());
+    } else if (is_usable_pad_name(pad->name) && strcmp(s.pad_name[index], pad->name)) {
+        copy_text(s.pad_name[index], pad->name);
+        tui_pad_binds_remember(store, s.guid[index], pad->name, -1);
+    }
+}
+
+void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
+    if (!is_playstation(model)) return;
+    for (int index = 0; index < launcher_model_visible_player_count(model); index++) {
+        if (!plays_with_gamepad(model, index)) continue;
+        if (!has_text(model->settings.guid[index])) {
+            find_a_pad(model, index, {pads, size_t(count)});
+            if (has_text(model->settings.guid[index])) reload_player_display(model, index + 1);
+        } else {
+            follow_pad(model, index, {pads, size_t(count)});
+        }
+    }
+}
+
+// --- Saved layouts ----------------------------------------------------------------------------------------------------
+
+int launcher_binds_psx_known_count() { return int(psx_pad_binds().profiles.size()); }
+
+bool launcher_binds_psx_known_at(int index, char* guid, int guid_size, char* name, int name_size) {
+    if (index < 0 || index >= launcher_binds_psx_known_count()) return false;
+    const std::string& found = psx_pad_binds().profiles[size_t(index)].guid;
+    if (guid && guid_size > 0) copy_text(guid, size_t(guid_size), found.c_str());
+    if (name && name_size > 0)
+        copy_text(name, size_t(name_size), tui_pad_binds_name(psx_pad_binds(), found).c_str());
+    return true;
+}
+
+bool launcher_binds_psx_name_is_custom(const char* guid) {
+    const TuiPadProfile* profile = tui_pad_binds_find(psx_pad_binds(), text_or(guid, ""));
+    return profile && profile->name_is_custom;
+}
+
+void launcher_binds_hydrate_psx_pad_names(LauncherModel* model) {
+    if (!is_playstation(model)) return;
+    for (int i = 0; i < LAUNCHER_PLAYERS; i++) {
+        char(&name)[64] = model->settings.pad_name[i];
+        if (plays_with_gamepad(model, i) && has_text(model->settings.guid[i]) && !is_usable_pad_name(name))
+            copy_text(name, tui_pad_binds_name(psx_pad_binds(), model->settings.guid[i]).c_str());
+    }
+}
+
+void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
+    TovelLauncherCSettings& s = model->settings;
+    index = std::clamp(index, 0, LAUNCHER_PLAYERS - 1);
+    if (!is_playstation(model) || !plays_with_gamepad(model, index) || !has_text(s.guid[index])) return;
+    const TuiPadProfile* profile = tui_pad_binds_find(psx_pad_binds(), s.guid[index]);
+    if (profile && is_usable_pad_name(profile->name)) copy_text(s.pad_name[index], profile->name.c_str());
+    s.deadzone[index] = tui_pad_binds_deadzone(psx_pad_binds(), s.guid[index]);
+    reload_player_display(model, index + 1);
+}
+
+static const char* guid_of(const LauncherModel* model, int player) { // "": that player has no known gamepad
+    const bool has_one =
+        is_playstation(model) && is_player_number(player) && plays_with_gamepad(model, player - 1);
+    return has_one ? model->settings.guid[player - 1] : "";
+}
+
+void launcher_binds_save_psx_gamepad(LauncherModel* model, int player) {
+    const char* guid = guid_of(model, player);
+    if (!has_text(guid)) return;
+    char(&name)[64] = model->settings.pad_name[player - 1];
+    if (!is_usable_pad_name(name)) copy_text(name, pad_fallback_name(guid).c_str());
+    tui_pad_binds_save_profile(psx_pad_binds(), guid, name, launcher_binds_psx_name_is_custom(guid),
+                               std::clamp(model->settings.deadzone[player - 1], 0, 100));
+    reload_player_display(model, player);
+}
+
+void launcher_binds_rename_psx_gamepad(LauncherModel* model, int player, const char* name) {
+    const char* guid = guid_of(model, player);
+    if (!has_text(guid) || !has_text(name)) return;
+    tui_pad_binds_rename(psx_pad_binds(), guid, name);
+    copy_text(model->settings.pad_name[player - 1], name);
+}
+
+void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player) {
+    const std::string guid = guid_of(model, player);
+    if (guid.empty()) return;
+    tui_pad_binds_delete(psx_pad_binds(), guid);
+    for (int i = 0; i < LAUNCHER_PLAYERS; i++)
+        if (plays_with_gamepad(model, i) && guid == model->settings.guid[i])
+            launcher_model_set_source(model, i, SOURCE_KEYBOARD, 0, nullptr, nullptr);
+    launcher_binds_refresh(model);
+}
+
+// --- The game starts: it finds each player's layout by the GUID -------------------------------------------------------
+
+static const LauncherGamepadInfo& pad_for_launch(const LauncherModel* model, int index, Pads pads) {
+    for (const LauncherGamepadInfo& pad : pads) {
+        bool taken = false;
+        for (int lower = 0; lower < index; lower++)
+            taken |= plays_with_gamepad(model, lower) && !strcmp(pad.guid, model->settings.guid[lower]);
+        if (!taken) return pad;
+    }
+    return pads[0];
+}
+
+void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
+    if (!is_playstation(model)) return;
+    const Pads connected = {pads, size_t(count)};
+    TovelLauncherCSettings& s = model->settings;
+    for (int i = 0; i < LAUNCHER_PLAYERS; i++) {
+        if (!plays_with_gamepad(model, i)) continue;
+        if (!has_text(s.guid[i]) && count > 0) give_pad(model, i, pad_for_launch(model, i, connected));
+        if (!has_text(s.guid[i])) continue;
+        const bool is_custom = launcher_binds_psx_name_is_custom(s.guid[i]);
+        const LauncherGamepadInfo* pad = find_pad(connected, s.guid[i]);
+        if (pad) s.pad_id[i] = int(pad->id);
+        if (is_custom)
+            copy_text(s.pad_name[i], tui_pad_binds_name(psx_pad_binds(), s.guid[i]).c_str());
+        else if (pad && is_usable_pad_name(pad->name))
+            copy_text(s.pad_name[i], pad->name);
+        else if (!is_usable_pad_name(s.pad_name[i]))
+            copy_text(s.pad_name[i], pad_fallback_name(s.guid[i]).c_str());
+        tui_pad_binds_save_profile(psx_pad_binds(), s.guid[i], s.pad_name[i], is_custom,
+                                   std::clamp(s.deadzone[i], 0, 100));
+    }
+}

@@ -1,0 +1,62 @@
+// Gamepads' layouts for one kind of console pad, kept in a file like input.ini: a general one, and one for each gamepad
+// that was seen, with its name and its sticks' dead zone. Every change is written at once; what the file holds beside this
+// stays as it was.
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <vector>
+
+struct TuiPadBindsSpec { // of one console
+    struct Row {
+        const char *key, *source; // in the file; as usual
+    };
+    std::vector<Row> rows;
+    u32 first_cardinal; // four rows for up, down, left and right, which are mended when they are crossed
+    int deadzone;       // percent
+    int key_width;      // of the keys' column
+    const char* seed;   // the first lines of a new file
+    std::vector<const char*>
+        legacy_probes; // a file without a line that begins so is an old one, and written anew
+};
+
+struct TuiPadProfile {
+    std::string guid, name;
+    bool name_is_custom = false; // the player chose it
+    int deadzone = 0;
+    std::vector<std::string> sources; // SDL's names, "dpup" or "lefty-"; "" for none
+};
+
+struct TuiPadBindsStore {
+    const TuiPadBindsSpec* spec;
+    std::string path;
+    std::vector<std::string> sources; // the general layout
+    std::vector<TuiPadProfile> profiles;
+};
+
+// Reads the file, or writes it when it is missing. Once it is read, this costs nothing. One thread.
+TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path);
+void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path); // reads it again
+
+const TuiPadProfile* tui_pad_binds_find(const TuiPadBindsStore& store, const std::string& guid); // null: none
+std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid, u32 row);
+std::string tui_pad_binds_name(const TuiPadBindsStore& store,
+                               const std::string& guid); // for the player, never ""
+int tui_pad_binds_deadzone(const TuiPadBindsStore& store, const std::string& guid);
+
+// Changes make the profile when the gamepad has none. There is room for 16.
+void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index,
+                       int sign);
+void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid);
+// A gamepad was seen. A name that the player chose stays; a negative dead zone changes nothing.
+void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name,
+                            int deadzone);
+void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name,
+                                bool name_is_custom, int deadzone);
+void tui_pad_binds_rename(TuiPadBindsStore& store, const std::string& guid, const std::string& name);
+void tui_pad_binds_delete(TuiPadBindsStore& store, const std::string& guid);
+
+bool is_usable_pad_name(const std::string& name);                    // not "" and not "Gamepad"
+std::string pad_fallback_name(const std::string& guid);              // "Controller …89abcdef"
+std::string sibling_path(const std::string& path, const char* name); // another file in the same folder

@@ -1,0 +1,9 @@
+// SNES launchers keep their settings in config.ini, from where their games read them. For other consoles these do nothing.
+#pragma once
+
+#include "launcher/launcher.h"
+
+void launcher_settings_load(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info);
+// Writes what changed since `before`.
+void launcher_settings_save(const TovelLauncherCSettings* now, const TovelLauncherCSettings* before,
+                            const TovelLauncherCGameInfo* info);

@@ -1,0 +1,117 @@
+/* The mods, as the launcher sees them: a table of functions that the mod runtime supplies. Every function takes the
+ * table's user data first; one that is null isn't offered. "get" functions answer 1 when they filled the record, counts
+ * and indices are plain, and texts are UTF-8 that always end. Valid C. */
+#ifndef LAUNCHER_MOD_PROVIDER_H
+#define LAUNCHER_MOD_PROVIDER_H
+
+#include "common/types.h"
+
+enum { MOD_AUTHOR_LINKS = 8 };
+
+typedef struct TovelLauncherCModAuthorLink {
+    char name[64], url[256];
+} TovelLauncherCModAuthorLink;
+
+typedef struct TovelLauncherCModPackage {
+    char id[96], version[32], name[128], author[96];
+    TovelLauncherCModAuthorLink links[MOD_AUTHOR_LINKS];
+    i32 link_count;
+    char description[512], license[64], source_name[128], source_url[256];
+    char notice[256];
+    i32 any_enabled;  /* one of its features is */
+    i32 option_count; /* its own and its features' */
+    i32 removable;
+    i32 has_notice;
+} TovelLauncherCModPackage;
+
+enum { MOD_CHANNEL_STABLE, MOD_CHANNEL_EXPERIMENTAL, MOD_CHANNEL_DEVELOPER };
+
+typedef struct TovelLauncherCModFeature {
+    char id[96], package_id[96], package_version[32], package_name[128], name[128], author[96];
+    TovelLauncherCModAuthorLink links[MOD_AUTHOR_LINKS];
+    i32 link_count;
+    char description[512], source_name[128], source_url[256], group[96];
+    char diagnostic[256]; /* the first one that names it */
+    i32 enabled, option_count, has_diagnostic, reserved;
+    i32 hidden;
+    i32 channel;
+    i32 quick;     /* listed among the quick mods */
+    i32 vsync_off; /* it needs that */
+} TovelLauncherCModFeature;
+
+enum { MOD_OPTION_BOOLEAN, MOD_OPTION_CHOICE, MOD_OPTION_INTEGER };
+
+typedef struct TovelLauncherCModOption {
+    char id[96], label[128], description[512], group[96], value[128], default_value[128];
+    i32 kind;
+    i64 min, max, step;
+    i32 choice_count, disabled;
+} TovelLauncherCModOption;
+
+typedef struct TovelLauncherCModChoice {
+    char value[128], label[128];
+} TovelLauncherCModChoice;
+
+typedef struct TovelLauncherCModVersion {
+    char version[32];
+    i32 active, removable;
+} TovelLauncherCModVersion;
+
+typedef struct TovelLauncherCModDiagnostic {
+    i32 severity;
+    char code[192], message[512], other_package[96], other_feature[96];
+} TovelLauncherCModDiagnostic;
+
+typedef struct TovelLauncherCModResource {
+    char id[96], label[128], description[512], path[1024], status[256], patterns[128], file_description[128];
+    i32 required, verified;
+    char kind[64]; /* "file", "directory" or "folder" */
+} TovelLauncherCModResource;
+
+typedef struct TovelLauncherCModProvider {
+    void* user_data;
+    int (*package_count)(void* user);
+    int (*package_get)(void* user, int index, TovelLauncherCModPackage* out);
+    int (*option_get)(void* user, const char* package, int index, TovelLauncherCModOption* out);
+    int (*choice_get)(void* user, const char* package, const char* option, int index,
+                      TovelLauncherCModChoice* out);
+    int (*version_count)(void* user, const char* package);
+    int (*version_get)(void* user, const char* package, int index, TovelLauncherCModVersion* out);
+    int (*install)(void* user, const char* archive);
+    int (*remove)(void* user, const char* package, const char* version);
+    int (*enable)(void* user, const char* package, int on);
+    int (*select)(void* user, const char* package, const char* version);
+    int (*set_option)(void* user, const char* package, const char* option, const char* value);
+    int (*commit)(void* user, const char* game);
+    const char* (*error)(void* user); /* of the last call that failed */
+    int (*feature_count)(void* user);
+    int (*feature_get)(void* user, int index, TovelLauncherCModFeature* out);
+    int (*feature_option_get)(void* user, const char* package, const char* feature, int index,
+                              TovelLauncherCModOption* out);
+    int (*feature_choice_get)(void* user, const char* package, const char* feature, const char* option,
+                              int index, TovelLauncherCModChoice* out);
+    int (*feature_enable)(void* user, const char* package, const char* feature, int on);
+    int (*feature_set_option)(void* user, const char* package, const char* feature, const char* option,
+                              const char* value);
+    int (*diagnostic_count)(void* user, const char* package, const char* feature);
+    int (*diagnostic_get)(void* user, const char* package, const char* feature, int index,
+                          TovelLauncherCModDiagnostic* out);
+    const char* package_extension; /* null: ".psxmod" */
+    const char* package_file_description;
+    int (*commit_netplay)(void* user, const char* game); /* only what a match allows */
+    int (*feature_resource_count)(void* user, const char* package, const char* feature);
+    int (*feature_resource_get)(void* user, const char* package, const char* feature, int index,
+                                TovelLauncherCModResource* out);
+    int (*feature_resource_set_path)(void* user, const char* package, const char* feature,
+                                     const char* resource, const char* path);
+    int (*load_error_count)(void* user);
+    int (*load_error_get)(void* user, int index, TovelLauncherCModDiagnostic* out);
+    i32 hide_hidden_features;
+    i32 prepare_supported; /* ahead of PLAY, by what follows */
+    int (*prepare)(void* user, const char* game, const char* same,
+                   int launch);          /* 1 ready, 0 can't, else failed */
+    u64 (*prepare_revision)(void* user); /* changes with what is prepared */
+    int (*feature_set_quick)(void* user, const char* package, const char* feature, int on);
+} TovelLauncherCModProvider;
+
+#endif

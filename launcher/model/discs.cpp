@@ -1,0 +1,141 @@
+// Titles with several discs: a slot for each, and finding the others once one was found.
+#include "launcher/model/model_local.h"
+
+#include <cctype>
+#include <fmt/core.h>
+
+int launcher_model_disc_count(const LauncherModel* model) { return model->info.disc_roster_count; }
+
+static bool is_slot(const LauncherModel* model, int slot) {
+    return slot >= 0 && slot < launcher_model_disc_count(model);
+}
+
+int launcher_model_disc_selected(const LauncherModel* model) {
+    const int count = launcher_model_disc_count(model);
+    return count ? std::min(std::max(model->disc_slot, 0), count - 1) : -1;
+}
+
+int launcher_model_disc_number(const LauncherModel* model, int slot) {
+    if (!is_slot(model, slot)) return 0;
+    const int number = model->info.disc_roster[slot].number;
+    return number > 0 ? number : slot + 1;
+}
+
+std::string launcher_model_disc_label(const LauncherModel* model, int slot) {
+    if (!is_slot(model, slot)) return "";
+    const char* label = model->info.disc_roster[slot].label;
+    return has_text(label) ? label : fmt::format("Disc {}", launcher_model_disc_number(model, slot));
+}
+
+const char* launcher_model_disc_path(const LauncherModel* model, int slot) {
+    if (!is_slot(model, slot)) return "";
+    const std::string& chosen = model->disc_paths[slot];
+    return chosen.empty() ? model->info.disc_roster[slot].default_path : chosen.c_str();
+}
+
+std::string launcher_model_disc_suggested_name(const LauncherModel* model, int slot) {
+    return is_slot(model, slot) ? file_name_part(model->info.disc_roster[slot].default_path) : "";
+}
+
+bool launcher_model_disc_ready(const LauncherModel* model, int slot) {
+    return file_opens(launcher_model_disc_path(model, slot));
+}
+
+int launcher_model_discs_ready_count(const LauncherModel* model) {
+    int ready = 0;
+    for (int slot = 0; slot < launcher_model_disc_count(model); slot++)
+        ready += launcher_model_disc_ready(model, slot);
+    return ready;
+}
+
+void store_disc_number(LauncherModel* model) {
+    model->settings.disc_selected = launcher_model_disc_number(model, launcher_model_disc_selected(model));
+}
+
+void launcher_model_select_disc(LauncherModel* model, int slot) {
+    if (!is_slot(model, slot) || slot == model->disc_slot) return;
+    model->disc_slot = slot;
+    launcher_model_set_rom(model, std::string(launcher_model_disc_path(model, slot)).c_str());
+}
+
+void launcher_model_set_disc_path(LauncherModel* model, int slot, const char* path) {
+    if (!is_slot(model, slot)) return;
+    model->disc_paths[slot] = text_or(path, "");
+    if (slot == launcher_model_disc_selected(model))
+        launcher_model_set_rom(model, std::string(launcher_model_disc_path(model, slot)).c_str());
+}
+
+// --- Which slot a file belongs to: "GAME (Disc 2).cue" is the same disc as "game (disc 2).bin" -----------------------
+
+static std::string path_stem(const std::string& path) {
+    std::string stem = file_name_part(path);
+    const size_t dot = stem.rfind('.');
+    if (dot != std::string::npos && dot > 0) stem.resize(dot);
+    for (char& c : stem) c = char(tolower((unsigned char)c));
+    return stem;
+}
+
+static bool names_same_disc(const std::string& a, const std::string& b) {
+    const std::string stem = path_stem(a);
+    return a == b || (!stem.empty() && stem == path_stem(b));
+}
+
+void match_disc_slot(LauncherModel* model) {
+    const int count = launcher_model_disc_count(model);
+    if (!count || model->game.path.empty()) return;
+    for (int slot = 0; slot < count; slot++) {
+        if (!names_same_disc(model->game.path, launcher_model_disc_path(model, slot)) &&
+            !names_same_disc(model->game.path, model->info.disc_roster[slot].default_path))
+            continue;
+        model->disc_slot = slot;
+        // A cue sheet from another folder is the same disc, and the one that the player has.
+        if (model->game.path != launcher_model_disc_path(model, slot))
+            model->disc_paths[slot] = model->game.path;
+        return;
+    }
+    model->disc_paths[launcher_model_disc_selected(model)] = model->game.path;
+}
+
+// --- Finding the others -----------------------------------------------------------------------------------------------
+
+// "Disc 1" becomes "Disc 2" wherever it stands, folders included; "" when it stands nowhere.
+static std::string renumbered(const std::string& path, const std::string& word, int from, int to) {
+    const std::string number = std::to_string(from);
+    std::string result;
+    bool found = false;
+    for (size_t at = 0; at < path.size();) {
+        const size_t after = at + word.size() + number.size();
+        const bool matches = after <= path.size() && !strncasecmp(&path[at], word.data(), word.size()) &&
+                             !path.compare(at + word.size(), number.size(), number) &&
+                             !isdigit((unsigned char)path[after]);
+        if (!matches) {
+            result += path[at++];
+            continue;
+        }
+        result += path.substr(at, word.size()) + std::to_string(to);
+        at = after;
+        found = true;
+    }
+    return found ? result : "";
+}
+
+int launcher_model_autofill_sibling_discs(LauncherModel* model) {
+    const int count = launcher_model_disc_count(model);
+    int anchor = 0, filled = 0;
+    while (anchor < count && !launcher_model_disc_ready(model, anchor)) anchor++;
+    if (count < 2 || anchor == count) return 0;
+    const std::string known = launcher_model_disc_path(model, anchor);
+    const int known_number = launcher_model_disc_number(model, anchor);
+    for (int slot = 0; slot < count; slot++) {
+        const int number = launcher_model_disc_number(model, slot);
+        if (launcher_model_disc_ready(model, slot) || number == known_number) continue;
+        for (const char* word : {"disc ", "disc", "cd ", "cd"}) {
+            const std::string path = renumbered(known, word, known_number, number);
+            if (!file_opens(path)) continue;
+            model->disc_paths[slot] = path;
+            filled++;
+            break;
+        }
+    }
+    return filled;
+}

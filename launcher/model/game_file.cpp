@@ -1,0 +1,263 @@
+// The game's file: the host tells what a disc is, the launcher itself holds cartridges against those it knows.
+#include "launcher/model/model_local.h"
+
+#include "common/crc32.h"
+#include "common/sha1.h"
+#include "common/sha256.h"
+#include "platform/files.h"
+
+#include <fmt/core.h>
+#include <span>
+#include <vector>
+
+bool game_is_identified(const LauncherModel* model) {
+    return !model->game.path.empty() &&
+           (!model->profile->disc_media || (model->disc_checked && model->disc.identified));
+}
+
+bool disc_is_accepted(const LauncherModel* model) {
+    return !model->profile->disc_media ||
+           (model->disc_checked &&
+            (model->disc.verdict == DISC_VERDICT_VERIFIED || model->disc.verdict == DISC_VERDICT_WARNINGS));
+}
+
+// --- Cartridges: what they are held against ---------------------------------------------------------------------------
+
+static std::string hex(std::span<const u8> bytes) {
+    std::string digits;
+    for (const u8 byte : bytes) digits += fmt::format("{:02x}", byte);
+    return digits;
+}
+
+static bool same_digits(const char* known, const std::string& found) {
+    return has_text(known) && same_text_any_case(known, found.c_str());
+}
+
+bool launcher_model_rom_has_fingerprint(const LauncherModel* model) {
+    const TovelLauncherCGameInfo& info = model->info;
+    bool any_accepted = false;
+    for (int i = 0; i < info.known_dump_count; i++) any_accepted |= info.known_dumps[i].accepted != 0;
+    return info.expected_crc32_set || info.known_sha256_count || info.known_sha1_count || any_accepted;
+}
+
+// "Game (SHA-1 0123...) or the other one (CRC32 89AB...)"
+static std::string requirement(const TovelLauncherCGameInfo& info) {
+    std::string text;
+    for (int i = 0; i < info.known_dump_count; i++) {
+        const TovelLauncherCKnownDump& dump = info.known_dumps[i];
+        if (!dump.accepted) continue;
+        text += (text.empty() ? "" : " or ") + std::string(text_or(dump.name, "the supported ROM"));
+        if (has_text(dump.sha256))
+            text += fmt::format(" (SHA-256 {})", dump.sha256);
+        else if (has_text(dump.sha1))
+            text += fmt::format(" (SHA-1 {})", dump.sha1);
+        else if (has_text(dump.crc32))
+            text += fmt::format(" (CRC32 {})", dump.crc32);
+    }
+    if (!text.empty()) return text;
+    const std::string built_from = "the ROM it was built from (";
+    if (info.known_sha256_count) return built_from + "SHA-256 " + hex(info.known_sha256[0]) + ")";
+    if (info.known_sha1_count) return built_from + "SHA-1 " + text_or(info.known_sha1[0], "") + ")";
+    return info.expected_crc32_set ? built_from + fmt::format("CRC32 {:08X})", info.expected_crc32) : "";
+}
+
+// --- Cartridges: reading --------------------------------------------------------------------------------------------
+
+// Copiers put 512 bytes before the data, NES files 16.
+static std::span<const u8> without_header(std::span<const u8> file) {
+    if (file.size() % 1024 == 512) file = file.subspan(512);
+    if (file.size() >= 16 && !memcmp(file.data(), "NES\x1A", 4)) file = file.subspan(16);
+    return file;
+}
+
+static const char* archive_kind(std::span<const u8> file) {
+    static constexpr struct {
+        std::string_view start;
+        const char* kind;
+    } archives[] = {{"PK\3\4", "ZIP"}, {"PK\5\6", "ZIP"},       {"PK\7\x8", "ZIP"},
+                    {"Rar!", "RAR"},   {"7z\xBC\xAF", "7-Zip"}, {"\x1F\x8B", "gzip"}};
+    for (const auto& archive : archives)
+        if (file.size() >= archive.start.size() &&
+            !memcmp(file.data(), archive.start.data(), archive.start.size()))
+            return archive.kind;
+    return nullptr;
+}
+
+static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& info,
+                                                const LauncherGameFile& game) {
+    const TovelLauncherCKnownDump* found = nullptr;
+    for (int i = 0; i < info.known_dump_count; i++) {
+        const TovelLauncherCKnownDump& dump = info.known_dumps[i];
+        const bool matches = same_digits(dump.sha256, game.sha256) || same_digits(dump.sha1, game.sha1) ||
+                             same_digits(dump.crc32, game.crc32);
+        if (matches && (!found || (dump.accepted && !found->accepted))) found = &dump;
+    }
+    return found;
+}
+
+static void hold_against_known(const TovelLauncherCGameInfo& info, LauncherGameFile& game) {
+    game.crc32_matches = info.expected_crc32_set && game.crc32 == fmt::format("{:08X}", info.expected_crc32);
+    for (u64 i = 0; i < info.known_sha256_count; i++)
+        game.sha256_matches |= hex(info.known_sha256[i]) == game.sha256;
+    for (u64 i = 0; i < info.known_sha1_count; i++)
+        game.sha1_matches |= same_digits(info.known_sha1[i], game.sha1);
+}
+
+static void judge(LauncherModel* model, std::span<const u8> file) {
+    const TovelLauncherCGameInfo& info = model->info;
+    LauncherGameFile& game = model->game;
+    const TovelLauncherCKnownDump* dump = find_dump(info, game);
+    const std::string needs =
+        fmt::format("{} needs {}.", text_or(info.title, "This game"), requirement(info));
+    const std::string note =
+        has_text(info.required_dump_note) ? std::string(" ") + info.required_dump_note : "";
+    if (dump) game.dump_name = text_or(dump->name, "");
+    if (game.crc32_matches || game.sha256_matches || game.sha1_matches || (dump && dump->accepted)) {
+        game.verdict = RomVerdict::verified;
+    } else if (dump) {
+        game.verdict = RomVerdict::wrong;
+        game.message = fmt::format("This is {}. {}", text_or(dump->name, "a different ROM"), needs);
+        if (has_text(dump->note)) game.message += std::string(" ") + dump->note;
+    } else if (!launcher_model_rom_has_fingerprint(model)) {
+        game.verdict = RomVerdict::not_verified;
+    } else if (const char* kind = archive_kind(file)) {
+        game.verdict = RomVerdict::archive;
+        game.message =
+            fmt::format("This is a {0} archive, not a {1}. Extract it first, then select the {1} file that "
+                        "was inside.",
+                        kind, info.media_noun);
+    } else {
+        game.verdict = RomVerdict::not_recognized;
+        char described[256] = "";
+        if (info.describe_dump && info.describe_dump(game.path.c_str(), described, sizeof described))
+            game.message = fmt::format("This file matches no known dump. {} {}{}", described, needs, note);
+        else
+            game.message = fmt::format(
+                "This file matches no known dump: it may be another revision or region, a hack, a "
+                "translation or a bad dump. {}{}",
+                needs, note);
+    }
+}
+
+static void read_cartridge(LauncherModel* model, i64 size) {
+    constexpr u64 LARGEST = 1ull << 30;
+    LauncherGameFile& game = model->game;
+    game.verdict = RomVerdict::unreadable;
+    std::vector<u8> file;
+    if (size < 0) {
+        game.message = "This file could not be opened. It may have been moved or deleted.";
+    } else if (size == 0) {
+        game.message = "This file is empty.";
+    } else if (read_file(game.path, file, LARGEST) != FileRead::ok) {
+        game.message = "This file could not be read.";
+    } else {
+        const std::span<const u8> data = without_header(file);
+        u8 digest[32];
+        psx_sha256_compute(data.data(), data.size(), digest);
+        Sha1 sha1;
+        sha1.update(data.data(), data.size());
+        game.sha256 = hex(digest);
+        game.sha1 = hex(sha1.finish());
+        game.crc32 = fmt::format("{:08X}", crc32_compute(data.data(), data.size()));
+        hold_against_known(model->info, game);
+        judge(model, file);
+    }
+}
+
+// --- Discs: the host knows --------------------------------------------------------------------------------------------
+
+static void verify_disc(LauncherModel* model) {
+    model->disc = {};
+    model->disc_checked = false;
+    if (model->game.path.empty()) return;
+    if (!model->info.disc_verify) { // nobody can tell, so nobody may object
+        copy_text(model->disc.serial, "UNCHECKED");
+        copy_text(model->disc.region, text_or(model->info.region_label, "NTSC-U"));
+        model->disc.identified = 1;
+        model->disc.verdict = DISC_VERDICT_VERIFIED;
+        model->disc.fingerprint_ok = 1;
+        model->disc_checked = true;
+    } else if (model->info.disc_verify(model->game.path.c_str(), &model->disc)) {
+        model->disc_checked = true;
+    } else {
+        model->disc = {};
+    }
+    if (model->disc.regional_handoff) {
+        model->regional_handoff = true;
+        model->action = ACTION_QUIT;
+    }
+    model->game.verdict = !model->disc_checked                           ? RomVerdict::not_recognized
+                          : disc_is_accepted(model)                      ? RomVerdict::verified
+                          : model->disc.verdict == DISC_VERDICT_REJECTED ? RomVerdict::wrong
+                                                                         : RomVerdict::not_recognized;
+    model->game.message = model->disc.message;
+}
+
+// --- Selecting --------------------------------------------------------------------------------------------------------
+
+static void offer_msu1_patch(LauncherModel* model) {
+    model->msu1_patch_offered = model->info.msu1_supported && has_text(model->info.msu1_patch_path) &&
+                                launcher_model_rom_verified(model) && !model->msu1_patch_done;
+}
+
+void launcher_model_set_rom(LauncherModel* model, const char* path) {
+    LauncherGameFile& game = model->game;
+    const std::string chosen = text_or(path, "");
+    if (model->info.disc_selection_locked && !game.path.empty() && chosen != game.path) return;
+    game = {};
+    game.path = chosen;
+    game.name = chosen.empty() ? "(none)" : file_name_part(chosen);
+    game.size = "--";
+    const i64 size = file_size(chosen);
+    if (size > 0) game.size = fmt::format("{:.2f} MB ({} Mbit)", double(size) / (1 << 20), size / (1 << 17));
+    match_disc_slot(model);
+    store_disc_number(model);
+    if (model->profile->disc_media)
+        verify_disc(model);
+    else if (!chosen.empty())
+        read_cartridge(model, size);
+    offer_msu1_patch(model);
+    if (model->info.bios_applies) launcher_model_refresh_bios_status(model);
+}
+
+// --- Telling ----------------------------------------------------------------------------------------------------------
+
+const char* launcher_model_rom_path(const LauncherModel* model) { return model->game.path.c_str(); }
+
+const char* launcher_model_effective_rom_path(const LauncherModel* model) {
+    return (model->game.prepared_path.empty() ? model->game.path : model->game.prepared_path).c_str();
+}
+
+bool launcher_model_rom_verified(const LauncherModel* model) {
+    return !model->game.path.empty() && model->game.verdict == RomVerdict::verified;
+}
+
+std::string launcher_model_rom_headline(const LauncherModel* model) {
+    const char* noun = model->info.media_noun;
+    switch (model->game.verdict) {
+    case RomVerdict::verified: return fmt::format("{} verified", noun);
+    case RomVerdict::not_verified: return fmt::format("{} not verified", noun);
+    case RomVerdict::wrong: return fmt::format("Wrong {}", noun);
+    case RomVerdict::archive: return fmt::format("Archive, not a {}", noun);
+    case RomVerdict::unreadable: return fmt::format("{} unreadable", noun);
+    case RomVerdict::none:
+        if (model->game.path.empty()) return fmt::format("No {} loaded", noun);
+        break;
+    case RomVerdict::not_recognized: break;
+    }
+    return fmt::format("{} not recognized", noun);
+}
+
+std::string launcher_model_rom_report(const LauncherModel* model) {
+    const LauncherGameFile& game = model->game;
+    std::string report =
+        fmt::format("{}: {}\nFile: {}\n", model->info.title, launcher_model_rom_headline(model),
+                    game.path.empty() ? "(none)" : game.path);
+    if (!game.sha256.empty())
+        report += fmt::format("SHA-256: {}\nSHA-1: {}\nCRC32: {}\n", game.sha256, game.sha1, game.crc32);
+    if (!game.dump_name.empty()) report += fmt::format("Identified as: {}\n", game.dump_name);
+    const std::string required = requirement(model->info);
+    if (!required.empty()) report += fmt::format("Required: {}\n", required);
+    if (!game.message.empty()) report += game.message + "\n";
+    return report;
+}

@@ -1,0 +1,235 @@
+#include "launcher/model/model.h"
+
+#include "launcher/consoles/consoles.h"
+#include "launcher/model/input.h"
+#include "launcher/model/model_local.h"
+#include "launcher/model/settings.h"
+
+#include <algorithm>
+
+// --- The host's record, with its gaps filled --------------------------------------------------------------------------
+
+static int disc_slots_in(const TovelLauncherCGameInfo& info) {
+    if (!info.disc_roster) return 0;
+    int count = 0;
+    while (count < std::min<int>(info.disc_roster_count, LAUNCHER_DISCS) &&
+           has_text(info.disc_roster[count].default_path))
+        count++;
+    return count;
+}
+
+static void check_choices(TovelLauncherCChoices& choices, bool needs_values = false) {
+    if (!choices.labels || choices.count < 1 || (needs_values && !choices.values)) choices = {};
+}
+
+static void fill_gaps(TovelLauncherCGameInfo& info) {
+    info.title = text_or(info.title, "Unknown Game");
+    info.media_noun = text_or(info.media_noun, "ROM");
+    for (const char** text : {&info.region_label, &info.system_name, &info.system_id})
+        *text = text_or(*text, "");
+    info.players = info.players == 0 ? 2 : std::clamp<int>(info.players, 1, LAUNCHER_PLAYERS);
+    info.pad_kind = std::clamp(info.pad_kind, 0, 2);
+    info.host_shortcut_count =
+        info.host_shortcut_labels ? std::clamp<int>(info.host_shortcut_count, 0, LAUNCHER_SHORTCUTS) : 0;
+    if (info.fast_forward_speed < 1) info.fast_forward_speed = 2;
+    info.fast_forward_max = std::max(info.fast_forward_max, info.fast_forward_speed);
+    if (info.fast_forward_scale < 1 || info.fast_forward_scale > 1000) info.fast_forward_scale = 1;
+    if (!info.known_dumps || info.known_dump_count < 1) info.known_dumps = nullptr, info.known_dump_count = 0;
+    if (!info.known_sha256) info.known_sha256_count = 0;
+    if (!info.known_sha1) info.known_sha1_count = 0;
+    if (!info.renderer_labels || info.renderer_count < 1)
+        info.renderer_labels = nullptr, info.renderer_count = 0;
+    info.renderer_count = std::min(info.renderer_count, 8);
+    info.disc_roster_count = disc_slots_in(info);
+    info.pak_ports = std::clamp<int>(info.pak_ports, 0, LAUNCHER_PAK_PORTS);
+    for (TovelLauncherCChoices* choices :
+         {&info.screen_kinds, &info.languages, &info.display_layouts, &info.aspects})
+        check_choices(*choices);
+    check_choices(info.internal_resolutions, true);
+    check_choices(info.texture_filters, true);
+}
+
+// --- The player's settings, with what the game offers ------------------------------------------------------------------
+
+static void end_texts(TovelLauncherCSettings& s) { // fields of the host that may not end
+    const auto end = [](auto&... fields) { ((fields[sizeof fields - 1] = 0), ...); };
+    end(s.msu1_dir, s.bios_path, s.memcard_path[0], s.memcard_path[1], s.audio_device, s.hdpack_dir,
+        s.player_name, s.solar_zip, s.solar_country, s.shader_path, s.rom_patch_path, s.rom_patch_source,
+        s.rom_patch_sha1, s.rom_patch_crc32, s.renderer);
+    for (int i = 0; i < LAUNCHER_PLAYERS; i++) end(s.guid[i], s.pad_name[i]);
+    for (int i = 0; i < LAUNCHER_PAK_PORTS; i++) end(s.tpak_rom[i], s.tpak_save[i]);
+}
+
+void normalize_settings(LauncherModel* model) {
+    TovelLauncherCSettings& s = model->settings;
+    const TovelLauncherCGameInfo& info = model->info;
+    const auto one_of = [](i32 value, std::initializer_list<i32> known, i32 otherwise) {
+        return std::find(known.begin(), known.end(), value) != known.end() ? value : otherwise;
+    };
+    s.rewind_depth = one_of(s.rewind_depth, {50, 100, 150, 200}, 50);
+    s.rewind_interval = one_of(s.rewind_interval, {1, 4, 8, 12, 15}, 15);
+    if (info.run_ahead_offered) s.run_ahead = std::clamp(s.run_ahead, 0, 4);
+    if (info.frame_blend_offered) s.frame_blend = s.frame_blend != 0;
+    if (info.scaling_filter_offered) {
+        s.linear_filtering = s.linear_filtering != 0;
+        if (s.linear_filtering) s.sharp_scaling = 0;
+    }
+    s.fast_forward_speed =
+        s.fast_forward_speed < 1
+            ? info.fast_forward_speed
+            : std::clamp(s.fast_forward_speed, info.fast_forward_speed, info.fast_forward_max);
+}
+
+static int slot_of_disc_number(const LauncherModel* model, int number) {
+    const int count = launcher_model_disc_count(model);
+    for (int slot = 0; slot < count; slot++)
+        if (launcher_model_disc_number(model, slot) == number) return slot;
+    return count ? std::clamp(number - 1, 0, count - 1) : -1;
+}
+
+static void apply_shortcut_defaults(LauncherModel* model) {
+    const TovelLauncherCGameInfo& info = model->info;
+    if (!info.key_defaults || !info.pad_chord_defaults) return;
+    for (int i = 0; i < info.host_shortcut_count; i++) {
+        if (!model->settings.shortcut_keys[i]) model->settings.shortcut_keys[i] = info.key_defaults[i];
+        if (!model->settings.shortcut_pads[i]) model->settings.shortcut_pads[i] = info.pad_chord_defaults[i];
+    }
+}
+
+// --- Which console ---
+
+static const LauncherProfile* choose_profile(const TovelLauncherCGameInfo& info) {
+    if (const LauncherProfile* profile = launcher_profile_by_name(info.system_name)) return profile;
+    const bool sounds_like_playstation = info.pad_modes_offered || info.display_extras_offered ||
+                                         info.renderer_offered || info.internal_resolution_offered ||
+                                         info.bios_applies;
+    return !has_text(info.system_name) && sounds_like_playstation ? launcher_profile_by_name("PLAYSTATION")
+                                                                  : &launcher_default_profile();
+}
+
+static void set_up_players(LauncherModel* model) {
+    model->info.players = std::min(model->info.players, model->profile->players);
+    if (!model->info.pad_modes_offered) return;
+    for (int player = 0; player < model->info.players; player++) {
+        i32& type = model->settings.pad_type[player];
+        if (type > 0) continue;
+        const bool keyboard = model->settings.source[player] == SOURCE_KEYBOARD;
+        type = model->profile->pad_type_count ? model->profile->pad_types[0].type : keyboard ? 2 : 1;
+    }
+}
+
+// --- What to play ---
+
+static void choose_first_game(LauncherModel* model, const char* rom_path) {
+    if (model->info.disc_selection_locked) return launcher_model_set_rom(model, rom_path);
+    if (has_text(rom_path) && file_opens(rom_path)) return launcher_model_set_rom(model, rom_path);
+    const char* const caches[] = {text_or(model->info.rom_cache_name, "rom.cfg"), "rom.cfg", "disc.cfg"};
+    for (const char* name : caches) {
+        const std::string path = sidecar_read(name);
+        if (!path.empty()) return launcher_model_set_rom(model, path.c_str());
+    }
+    launcher_model_set_rom(model, nullptr);
+}
+
+static void begin_setup(LauncherModel* model) {
+    LauncherSetup& setup = model->setup;
+    setup.open = model->info.setup_required;
+    if (!model->info.toolchain_step) return;
+    setup.toolchain_ready = model->info.toolchain_is_ready && model->info.toolchain_is_ready();
+    char installed[64] = "", latest[64] = "";
+    if (!setup.toolchain_ready || !model->info.toolchain_update_available) return;
+    setup.update_available = model->info.toolchain_update_available(installed, latest, sizeof installed);
+    setup.installed_version = installed;
+    setup.latest_version = latest;
+}
+
+// --- Its life ---------------------------------------------------------------------------------------------------------
+
+void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings,
+                         const TovelLauncherCGameInfo* info, const char* rom_path) {
+    *model = {};
+    if (info) model->info = *info;
+    fill_gaps(model->info);
+    if (settings) model->settings = *settings;
+    end_texts(model->settings);
+    model->disc_slot = slot_of_disc_number(model, model->settings.disc_selected);
+    model->direct_shortcut = model->info.direct_shortcut <= model->info.host_shortcut_count
+                                 ? std::max(model->info.direct_shortcut, 0) - 1
+                                 : -1;
+    normalize_settings(model);
+    apply_shortcut_defaults(model);
+    model->profile = choose_profile(model->info);
+    set_up_players(model);
+    begin_setup(model);
+
+    choose_first_game(model, rom_path);
+    launcher_model_refresh_bios_status(model);
+    for (int slot = 0; slot < 2; slot++)
+        launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
+    launcher_model_apply_renderer_settings(model);
+    for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
+    launcher_model_password_reload(model);
+}
+
+void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* out) {
+    if (out) *out = model->settings;
+    lm_persist_cart_rom(model);
+}
+
+void launcher_model_set_view(LauncherModel* model, int view) {
+    if (view < 0 || view >= LAUNCHER_VIEWS) return;
+    LauncherNetplayPages& netplay = model->netplay;
+    if (model->view == VIEW_NETPLAY && view != VIEW_NETPLAY)
+        netplay.list_requested = false, netplay.status.clear();
+    const bool enters = is_netplay_view(view) && launcher_model_netplay_available(model) && !netplay.active;
+    const bool leaves = view == VIEW_DASHBOARD && netplay.active;
+    model->view = view;
+    if (!enters && !leaves) return;
+    netplay.active = enters;
+    if (model->info.view_changed) model->info.view_changed(enters, view);
+}
+
+void launcher_model_open_config(LauncherModel* model, int player) {
+    model->config_player = std::clamp(player, 0, LAUNCHER_PLAYERS - 1);
+    launcher_model_set_view(model, VIEW_CONTROLLER);
+}
+
+// --- Questions --------------------------------------------------------------------------------------------------------
+
+bool launcher_model_can_restore_defaults(const LauncherModel* model) { return model && model->info.defaults; }
+
+void launcher_model_request_restore_defaults(LauncherModel* model) {
+    if (launcher_model_can_restore_defaults(model)) model->confirm_restore_defaults = true;
+}
+
+void launcher_model_restore_defaults(LauncherModel* model) {
+    if (!launcher_model_can_restore_defaults(model)) return;
+    model->settings = *model->info.defaults;
+    end_texts(model->settings);
+    normalize_settings(model);
+    apply_shortcut_defaults(model);
+    store_disc_number(model);
+    launcher_model_refresh_bios_status(model);
+    for (int slot = 0; slot < 2; slot++)
+        launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
+    launcher_model_apply_renderer_settings(model);
+    model->confirm_restore_defaults = false;
+}
+
+void launcher_model_cancel_restore_defaults(LauncherModel* model) {
+    if (model) model->confirm_restore_defaults = false;
+}
+
+void launcher_model_request_skip_toggle(LauncherModel* model) {
+    if (model->settings.skip_launcher)
+        model->settings.skip_launcher = 0;
+    else
+        model->confirm_skip_launcher = true;
+}
+
+void launcher_model_skip_confirm(LauncherModel* model) {
+    model->settings.skip_launcher = 1;
+    model->confirm_skip_launcher = false;
+}
+
+void launcher_model_skip_cancel(LauncherModel* model) { model->confirm_skip_launcher = false; }

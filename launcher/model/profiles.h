@@ -1,0 +1,50 @@
+// What the launcher knows about each console: its pad's buttons, which panels its pages have, what a game's file looks
+// like. The host's game names the console.
+#pragma once
+
+#include "launcher/launcher.h"
+
+constexpr u32 LAUNCHER_PAD_ROWS = 24; // most buttons of any pad
+
+enum class SaveKind { none, battery, memory_cards };
+
+struct LauncherPadType {
+    i32 type;
+    const char* label;
+    u32 button_count;
+};
+
+struct LauncherProfile {
+    const char* id;          // "psx"
+    const char* system_name; // "PLAYSTATION"
+    int players;             // most
+
+    const char* const* buttons;
+    u32 button_count;
+    const u8* bind_order; // in which all are bound, and shown; null: as they come
+    u32 key_slots;        // 2: a button has an alternate key
+    const LauncherPadType* pad_types;
+    u32 pad_type_count; // 0: analog and digital, with all buttons
+
+    // Null-terminated ids of panels (pages/pages.h).
+    const char* const* dashboard_panels;
+    const char* const* settings_panels;
+    const char* const* controller_panels;
+
+    // In assets/img. Null: none, or the usual one for the pad and the brand.
+    const char *pad_image, *pad_analog_image, *pad_digital_image, *brand_image, *wordmark_image;
+
+    TovelLauncherCPatterns rom_patterns;
+    bool disc_media; // the host verifies it; else the launcher holds the file against known ones
+    bool gallery;    // covers and a checklist
+    SaveKind save_kind;
+    int card_slots;
+    u32 hotkeys; // bit n: hotkey n is shown
+    u32 aspects; // bit 1: 16:9, bit 2: 21:9; 0: there is no choice
+    bool widescreen_cells;
+    bool pak_per_player;
+};
+
+// By the console's name, without regard to case; null when it is none of ours.
+const LauncherProfile* launcher_profile_by_name(const char* system_name);
+const LauncherProfile& launcher_default_profile(); // two players, twelve buttons

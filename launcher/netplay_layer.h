@@ -1,0 +1,148 @@
+/* What plays over the net, as the online pages see it: a table of functions that take its user data first. Any may be
+ * null. Without a table the pages stay closed. Texts end; "0: ok" tells that 0 is success. Valid C. */
+#ifndef LAUNCHER_NETPLAY_LAYER_H
+#define LAUNCHER_NETPLAY_LAYER_H
+
+#include "launcher/launcher.h"
+
+struct TovelLauncherCLobby;
+struct TovelLauncherCSeat;
+struct TovelLauncherCPlanEntry;
+struct TovelLauncherCChatLine;
+struct TovelLauncherCOnlinePlayer;
+struct TovelLauncherCQueue;
+struct TovelLauncherCMatchOffer;
+
+typedef struct TovelLauncherCNetplayCallbacks {
+    void* user_data;
+    const char* (*lobby_url_get)(void* user);
+    void (*lobby_url_set)(void* user, const char* url);
+    void (*connect)(void* user);
+    int (*is_connected)(void* user);
+    void (*poll)(void* user); /* every frame of the pages */
+    void (*set_player_name)(void* user, const char* name);
+    void (*unused_7)(void);
+    void (*request_lobby_list)(void* user);
+    int (*lobby_count)(void* user);
+    int (*lobby_get)(void* user, int index, struct TovelLauncherCLobby* out);
+    int (*lan_address_get)(void* user, char* out, int size);
+    int (*public_address_get)(void* user, char* out, int size);
+    /* 0: ok, -4: the port is busy */
+    int (*host_create)(void* user, const char* name, const char* endpoint, const char* password,
+                       const TovelLauncherCSettings* settings, int lan_only, int max_players);
+    /* 0: ok, -2: wrong password, -3: there is no such lobby */
+    int (*join)(void* user, const struct TovelLauncherCLobby* lobby, const char* password, const char* bind);
+    int (*leave)(void* user, int reason);
+    int (*in_room)(void* user);
+    int (*is_host)(void* user);
+    int (*member_count)(void* user);
+    int (*member_get)(void* user, int index, struct TovelLauncherCSeat* out);
+    int (*move_member)(void* user, int from, int to); /* 0: ok */
+    void (*unused_21)(void);
+    void (*unused_22)(void);
+    int (*set_ready)(void* user, int ready);
+    int (*start)(void* user, const TovelLauncherCSettings* settings); /* 0: ok */
+    int (*launch_pending)(void* user);
+    int (*launch_ack)(void* user);
+    int (*launch_take)(void* user, TovelLauncherCNetplayLaunch* out);
+    int (*local_address_get)(void* user, int index, char address[64], char label[64]);
+    int (*kick)(void* user, int seat);
+    const char* (*last_error)(void* user); /* a code */
+    void (*clear_last_error)(void* user);
+    int (*input_delay_get)(void* user);
+    int (*input_delay_set)(void* user, int frames);
+    int (*guest_card_1)(void* user);
+    void (*unused_35)(void);
+    int (*room_capacity)(void* user);
+    int (*guest_card_2)(void* user);
+    void (*unused_38)(void);
+    int (*rollback_get)(void* user);
+    int (*rollback_set)(void* user, int on);
+    int (*prediction_get)(void* user);
+    int (*prediction_set)(void* user, int on);
+    int (*multitap_analog_get)(void* user);
+    int (*multitap_analog_set)(void* user, int on);
+    int (*connecting)(void* user);
+    /* A match that was agreed on elsewhere arrives as a text. 0: ok; else `reason` may say why not. */
+    int (*launch_record_parse)(void* user, const char* record, char* reason, int reason_size);
+    int (*launch_record_settle)(void* user, TovelLauncherCNetplayLaunch* out); /* 0: ok */
+    const char* (*launch_record_error)(void* user);
+    void (*unused_49)(void);
+    void (*transfer_cancel)(void* user);
+    int (*transfer_percent)(void* user); /* -1: there is none */
+    int (*transfer_error)(void* user, char* out, int size);
+    int (*lobby_kinds_offered)(void* user);
+    int (*lobby_kind_get)(void* user); /* 0 standard, 1 linked consoles */
+    int (*lobby_kind_set)(void* user, int kind);
+    int (*plan_changed)(void* user);
+    int (*plan_count)(void* user);
+    int (*plan_get)(void* user, int index, struct TovelLauncherCPlanEntry* out);
+    int (*plan_missing_count)(void* user);
+    int (*download_all)(void* user); /* 0: ok */
+    int (*downloads_supported)(void* user);
+    int (*download)(void* user, int index);       /* 0: ok, -2: busy */
+    int (*download_state)(void* user, int index); /* -2: failed */
+    int (*request_seat)(void* user, int seat);
+    int (*request_swap)(void* user, int seat); /* 0: ok */
+    int (*swap_request_get)(void* user, char* name, int size, int* seat);
+    int (*swap_answer)(void* user, int accept);
+    int (*swap_result)(void* user); /* 1 waiting, -1 declined */
+    void (*swap_result_clear)(void* user);
+    int (*spectators_allowed_get)(void* user);
+    int (*spectators_allowed_set)(void* user, int on);
+    int (*spectators_enabled)(void* user);
+    int (*spectator_slots)(void* user);
+    void (*unused_74)(void);
+    void (*unused_75)(void);
+    int (*spectator_base)(void* user, int zero);
+    int (*memcard_offer)(void* user, int value, int minus_one);
+    int (*guest_cards_allowed)(void* user);
+    int (*guest_cards_set)(void* user, int on);
+    int (*room_chat_count)(void* user);
+    int (*room_chat_send)(void* user, const char* text); /* 0: ok */
+    int (*room_chat_get)(void* user, int index, struct TovelLauncherCChatLine* out);
+    int (*host_may_spectate)(void* user);
+    int (*online_count)(void* user);
+    int (*online_get)(void* user, int index, struct TovelLauncherCOnlinePlayer* out);
+    int (*server_chat_count)(void* user);
+    int (*server_chat_send)(void* user, const char* text);
+    int (*server_chat_get)(void* user, int index, struct TovelLauncherCChatLine* out);
+    int (*name_rejected)(void* user, const char* text);
+    int (*signin_offered)(void* user);
+    int (*signin_begin)(void* user); /* 0: ok */
+    int (*auth_state)(void* user);   /* 1 checking or waiting, 2 signed in, 3 not */
+    const char* (*account_name)(void* user);
+    const char* (*account_handle)(void* user);
+    const char* (*signin_error)(void* user);
+    void (*sign_out)(void* user);
+    int (*account_name_set)(void* user, const char* text); /* 0: ok */
+    int (*report)(void* user, const char* message_ids, int one, int reason, const char* note);
+    int (*push_blocks)(void* user, const char* text);
+    int (*list_scope)(void* user, int scope); /* 1 LAN, 2 online */
+    int (*automatch_offered)(void* user);
+    int (*queue_count)(void* user);
+    int (*queue_get)(void* user, int index, struct TovelLauncherCQueue* out);
+    int (*queue_join)(void* user, const char* id);
+    int (*queue_leave)(void* user);
+    int (*match_state)(void* user); /* 1 queued, 2 offered, 3 waiting for the other */
+    int (*queue_seconds)(void* user);
+    int (*queue_waiting)(void* user);
+    int (*match_offer_get)(void* user, struct TovelLauncherCMatchOffer* out);
+    int (*match_answer)(void* user, int accept);
+    const char* (*matchmaking_error)(void* user);
+    int (*connection_kind_count)(void* user);
+    const char* (*connection_kind_get)(void* user, int index, int* id);
+    int (*connection_kind)(void* user);
+    int (*connection_kind_set)(void* user, int id);
+    int (*room_maximum)(void* user, int lan, int game_maximum); /* game_maximum 0: any */
+    int (*max_players_set)(void* user, int players);            /* below 0: refused; else the rollback flag */
+    void (*unused_118)(void);
+    void (*unused_119)(void);
+    void (*browser_ready)(void* user, int on);
+    int (*relay_info)(void* user, char* out, int size);
+    int (*local_copy_ready)(void* user, int on);
+    int (*relay_active)(void* user, int zero);
+    void (*browser_ready_2)(void* user, int on);
+} TovelLauncherCNetplayCallbacks;
+
+#endif

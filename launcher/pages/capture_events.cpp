@@ -1,0 +1,159 @@
+#include "launcher/bindings/bindings.h"
+#include "launcher/consoles/consoles.h"
+#include "launcher/consoles/other_bindings.h"
+#include "launcher/model/input.h"
+#include "launcher/pages/front_end_local.h"
+#include "launcher/text.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+
+constexpr int SCANCODE_ESCAPE = 41, SCANCODE_BACKSPACE = 42, FIRST_MODIFIER = 0xE0, LAST_MODIFIER = 0xE7;
+constexpr u32 MOUSE_BUTTONS = 512, DPAD_ROWS = 4, FIRST_STICK_ROW = 16;
+constexpr int PUSHED = 20000; // of 32767
+
+// --- Storing ----------------------------------------------------------------------------------------------------------
+
+static void end_step(LauncherModel* model) {
+    if (model->capture.map_all)
+        launcher_model_map_all_advance(model);
+    else
+        launcher_model_cancel_capture(model);
+}
+
+static void bind_key(LauncherModel* model, u32 key) {
+    const LauncherCapture capture = model->capture;
+    if (capture.assist)
+        launcher_model_set_captured_key(model, int(key));
+    else
+        launcher_binds_set_button_slot(model, model->config_player + 1, capture.target, capture.slot, key);
+    end_step(model);
+}
+
+static void bind_pad(LauncherModel* model, int kind, int index, int sign) {
+    launcher_binds_set_pad_button(model, model->config_player + 1, model->capture.target, kind, index, sign);
+    end_step(model);
+}
+
+static void bind_shortcut(LauncherModel* model, int code) {
+    launcher_model_set_captured_pad(model, code);
+    end_step(model);
+}
+
+static void bind_hotkey(LauncherModel* model, u32 key, u32 modifiers) {
+    launcher_binds_set_hotkey(model, model->capture.hotkey_index, key, modifiers);
+    launcher_model_cancel_hk_capture(model);
+}
+
+static void bind_camera(LauncherModel* model, u32 key) {
+    launcher_binds_set_camera(model, model->capture.camera_index, key);
+    launcher_model_cancel_camera_capture(model);
+}
+
+// --- Keys and the mouse -----------------------------------------------------------------------------------------------
+
+static void unbind(LauncherModel* model) {
+    const LauncherCapture& capture = model->capture;
+    if (capture.camera) return bind_camera(model, 0);
+    if (capture.hotkey) return bind_hotkey(model, 0, 0);
+    if (!capture.pad) return bind_key(model, 0);
+    if (capture.assist) return bind_shortcut(model, 0);
+    bind_pad(model, PAD_BINDING_NONE, 0, 0);
+}
+
+static void take_key(LauncherModel* model, const SDL_KeyboardEvent& key) {
+    const LauncherCapture& capture = model->capture;
+    if (key.scancode == SCANCODE_ESCAPE) return launcher_model_cancel_capture(model);
+    if (key.repeat) return;
+    if (key.scancode == SCANCODE_BACKSPACE) return unbind(model);
+    if (capture.camera) return bind_camera(model, key.scancode);
+    const bool is_modifier = key.scancode >= FIRST_MODIFIER && key.scancode <= LAST_MODIFIER;
+    if (capture.hotkey && !is_modifier) return bind_hotkey(model, key.key, key.mod);
+    if (capture.active && !capture.pad) bind_key(model, key.scancode);
+}
+
+static void take_mouse_button(LauncherModel* model, int button) {
+    const LauncherCapture& capture = model->capture;
+    const bool wanted = capture.active && !capture.pad && !capture.assist && model->profile->key_slots > 1;
+    if (wanted && button >= 1 && button <= 5) bind_key(model, MOUSE_BUTTONS + u32(button));
+}
+
+// --- Gamepads ---------------------------------------------------------------------------------------------------------
+
+static int pad_of_player(const LauncherModel* model) { // 0: it isn't connected
+    const char* guid = model->settings.guid[model->config_player];
+    if (model->settings.pad_id[model->config_player]) return model->settings.pad_id[model->config_player];
+    for (int i = 0; i < g_pad_count; i++)
+        if (has_text(guid) && !strcmp(guid, g_pads[i].guid)) return int(g_pads[i].id);
+    return 0;
+}
+
+// A d-pad's row takes only its own direction, and the others none: whoever binds all in turn rolls over them.
+static bool fits_button(u32 row, int button) {
+    const bool is_dpad = button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT;
+    return row < DPAD_ROWS ? button == int(row) + SDL_GAMEPAD_BUTTON_DPAD_UP : !is_dpad;
+}
+
+static bool fits_axis(u32 row, int axis) {
+    return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || row >= FIRST_STICK_ROW;
+}
+
+static void take_button_for_shortcut(LauncherModel* model, int pad, int button) {
+    const u32 held = launcher_input_gamepad_button_mask(pad) | 1u << button;
+    if (held & (held - 1)) return bind_shortcut(model, 1000 + int(held));
+    if (button == SDL_GAMEPAD_BUTTON_BACK) return; // it is held for the others
+    bind_shortcut(model, launcher_model_assist_pad_button_capture_binding(model, int(model->capture.target),
+                                                                          u32(button)));
+}
+
+static void take_button(LauncherModel* model, int pad, int button) {
+    const LauncherCapture& capture = model->capture;
+    if (capture.assist) return take_button_for_shortcut(model, pad, button);
+    if (pad != pad_of_player(model)) return;
+    if (capture.wait_for_release)
+        model->capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
+    else if (fits_button(capture.target, button))
+        bind_pad(model, PAD_BINDING_BUTTON, button, 0);
+}
+
+static void take_axis(LauncherModel* model, int pad, int axis, int value) {
+    const LauncherCapture& capture = model->capture;
+    const bool pushed = abs(value) >= PUSHED;
+    if (capture.assist) {
+        if (pushed) bind_shortcut(model, 100 + axis * 2 + (value > 0));
+        return;
+    }
+    if (pad != pad_of_player(model)) return;
+    if (capture.wait_for_release)
+        model->capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
+    else if (pushed && fits_axis(capture.target, axis))
+        bind_pad(model, PAD_BINDING_AXIS, axis, value > 0 ? 1 : -1);
+}
+
+void capture_event(LauncherModel* model, const SDL_Event& event) {
+    const bool wants_pad = model->capture.active && model->capture.pad;
+    switch (event.type) {
+    case SDL_EVENT_KEY_DOWN: return take_key(model, event.key);
+    case SDL_EVENT_MOUSE_BUTTON_DOWN: return take_mouse_button(model, event.button.button);
+    case SDL_EVENT_GAMEPAD_BUTTON_DOWN:
+        if (wants_pad) take_button(model, int(event.gbutton.which), event.gbutton.button);
+        return;
+    case SDL_EVENT_GAMEPAD_AXIS_MOTION:
+        if (wants_pad) take_axis(model, int(event.gaxis.which), event.gaxis.axis, event.gaxis.value);
+        return;
+    }
+}
+
+// Some pads tell their d-pad as a hat: no button event comes of it, but the button's state does.
+void capture_held_buttons(LauncherModel* model) {
+    LauncherCapture& capture = model->capture;
+    const int pad = pad_of_player(model);
+    if (!capture.active || !capture.pad || capture.assist || !pad) return;
+    if (capture.wait_for_release) {
+        capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
+        return;
+    }
+    const int direction = int(capture.target) + SDL_GAMEPAD_BUTTON_DPAD_UP;
+    if (capture.target < DPAD_ROWS && launcher_input_gamepad_button_mask(pad) >> direction & 1)
+        bind_pad(model, PAD_BINDING_BUTTON, direction, 0);
+}

@@ -1,0 +1,221 @@
+// The launcher's frames: events, gamepads, the pages, and in their place what PLAY still has to wait for.
+#include "launcher/bindings/bindings.h"
+#include "launcher/consoles/other_bindings.h"
+#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/imgui_input.h"
+#include "launcher/pages/mod_commit.h"
+#include "launcher/pages/widgets.h"
+#include "launcher/text.h"
+#include "runtime/opengl/gl_functions.h"
+
+#include <SDL3/SDL.h>
+#include <backends/imgui_impl_opengl3.h>
+#include <cstdlib>
+
+const LauncherTheme* g_th;
+LauncherGamepadInfo g_pads[LAUNCHER_PLAYERS];
+int g_pad_count;
+
+const char* launcher_backend_name() { return "Dear ImGui"; }
+
+namespace {
+
+struct FrontEnd {
+    LauncherPlatform* shell;
+    LauncherModel* model;
+    LauncherModPreparation preparation;
+    float font_scale = 0;       // for which the letters were made
+    bool pad_nav_armed = false; // gamepads move through the pages once one of their buttons was pressed
+    int frames_left = 0;        // of a run that only tries whether all works; 0: there is no limit
+    bool presented = false;
+};
+
+// --- Events -----------------------------------------------------------------------------------------------------------
+
+void to_logical_units(SDL_Event& event, float scale) {
+    switch (event.type) {
+    case SDL_EVENT_MOUSE_MOTION: event.motion.x /= scale, event.motion.y /= scale; return;
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP: event.button.x /= scale, event.button.y /= scale; return;
+    }
+}
+
+void request_close(FrontEnd& f) {
+    (f.preparation.job.running ? f.preparation.close_requested : f.shell->close_requested) = true;
+}
+
+void take_event(FrontEnd& f, SDL_Event event) {
+    to_logical_units(event, f.shell->pointer_scale);
+    if (event.type == SDL_EVENT_QUIT) return request_close(f);
+    if (!f.preparation.job.running && f.model->capture.any()) return capture_event(f.model, event);
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) f.pad_nav_armed = true;
+    imgui_input_event(event);
+}
+
+void take_events(FrontEnd& f) {
+    constexpr int FRAME_MS = 16;
+    SDL_Event event;
+    if (!SDL_WaitEventTimeout(&event, FRAME_MS)) return;
+    do take_event(f, event);
+    while (SDL_PollEvent(&event));
+}
+
+void poll_gamepads(FrontEnd& f) {
+    g_pad_count = launcher_input_poll(g_pads, LAUNCHER_PLAYERS, f.model->info.motion_offered);
+    launcher_binds_sync_psx_pad_sources(f.model, g_pads, g_pad_count);
+    launcher_binds_hydrate_snes_pad_names(f.model, g_pads, g_pad_count);
+    capture_held_buttons(f.model);
+}
+
+// --- The mods' commit -------------------------------------------------------------------------------------------------
+
+// True: the window is done.
+bool finish_commit(FrontEnd& f) {
+    LauncherModCommitJob& job = f.preparation.job;
+    const bool quits = f.preparation.close_requested || f.shell->close_requested;
+    if (!job.done) return false;
+    if (job.thread.joinable()) job.thread.join();
+    job.running = false;
+    if (quits) return f.shell->close_requested = true;
+    if (!job.ok) {
+        f.model->error = job.error_text;
+        launcher_model_set_view(f.model, VIEW_MODS);
+        return false;
+    }
+    f.model->error.clear();
+    if (f.preparation.launch_after_commit) f.model->action = ACTION_PLAY;
+    return f.preparation.launch_after_commit;
+}
+
+void start_commit(FrontEnd& f) {
+    const LauncherModel& model = *f.model;
+    LauncherModCommitJob& job = f.preparation.job;
+    const bool idle = !job.running && model.action == ACTION_NONE && !f.shell->close_requested;
+    if (idle && !model.game.path.empty() && !model.job.running && !is_netplay_view(model.view) &&
+        !ImGui::IsAnyItemActive() && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup))
+        mod_prepare_in_background(f.model);
+    if (job.start_pending) job.start();
+}
+
+void draw_commit(const FrontEnd& f) {
+    constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
+                                       ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings;
+    const ImGuiViewport* view = ImGui::GetMainViewport();
+    draw_crt_background(view->Pos, view->Size);
+    ImGui::SetNextWindowPos(view->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
+    ImGui::SetNextWindowSize({420, 0});
+    ImGui::Begin("Preparing game##launch_commit", nullptr, FIXED);
+    ImGui::TextUnformatted(tr("Preparing your game..."));
+    const float position = float(ImGui::GetTime() - double(i64(ImGui::GetTime()))); // there is no end to tell
+    ImGui::ProgressBar(position, {-1, 12}, "");
+    ImGui::TextWrapped("%s", tr(f.preparation.close_requested
+                                    ? "Closing when preparation finishes."
+                                    : "Checking and preparing your selected content. Please wait."));
+    ImGui::End();
+}
+
+// --- Frames -----------------------------------------------------------------------------------------------------------
+
+// Long work of the host can't be interrupted: the window stays until it is done.
+bool is_done(FrontEnd& f) {
+    if (f.preparation.job.running) return finish_commit(f);
+    return !f.model->job.running && (f.model->action != ACTION_NONE || f.shell->close_requested);
+}
+
+void draw(FrontEnd& f) {
+    const bool gamepads_move = !f.preparation.job.running && !f.model->capture.any() && f.pad_nav_armed;
+    ImGui_ImplOpenGL3_NewFrame();
+    imgui_input_new_frame(*f.shell, gamepads_move);
+    ImGui::NewFrame();
+    if (f.preparation.job.running)
+        draw_commit(f);
+    else
+        draw_ui(f.model, *g_th, f.shell->width);
+    ImGui::Render();
+}
+
+void show(FrontEnd& f) {
+    const ThemeColor& back = g_th->window;
+    p_glViewport(0, 0, f.shell->pixel_width, f.shell->pixel_height);
+    p_glClearColor(back.r, back.g, back.b, back.a);
+    p_glClear(GL_COLOR_BUFFER_BIT);
+    ImGui_ImplOpenGL3_RenderDrawData(ImGui::GetDrawData());
+    if (!f.preparation.job.running)
+        launcher_debug_step(f.shell, f.model);
+    else if (launcher_debug_step_pending(f.shell))
+        f.preparation.close_requested = true;
+    launcher_platform_present(f.shell);
+    if (!f.presented) launcher_boot_timing_mark("tui:first_swap");
+    f.presented = true;
+}
+
+void run_frame(FrontEnd& f) {
+    take_events(f);
+    launcher_platform_refresh_metrics(f.shell);
+    if (f.font_scale != f.shell->content_scale) {
+        apply_scale(*f.shell, *g_th);
+        f.font_scale = f.shell->content_scale;
+        if (!f.presented) launcher_boot_timing_mark("tui:fonts_built");
+    }
+    if (!f.preparation.job.running) poll_gamepads(f);
+    launcher_model_poll_prepare_disc(f.model);
+    draw(f);
+    start_commit(f);
+    show(f);
+}
+
+void set_up(FrontEnd& f, const LauncherTheme* theme) {
+    launcher_boot_timing_mark("tui:backend_run:begin");
+    g_th = theme;
+    s_launch_commit = &f.preparation;
+    IMGUI_CHECKVERSION();
+    ImGui::CreateContext();
+    ImGui::GetIO().ConfigFlags |= ImGuiConfigFlags_NavEnableKeyboard;
+    ImGui::GetIO().IniFilename = nullptr;
+    imgui_input_init();
+    ImGui_ImplOpenGL3_Init("#version 330");
+    SDL_StartTextInput(f.shell->window);
+    launcher_boot_timing_mark("tui:imgui_gl_ready");
+    load_pictures(*f.model);
+    launcher_boot_timing_mark("tui:textures_loaded");
+    launcher_debug_init();
+    f.frames_left = atoi(text_or(getenv("RAZ_SMOKE_FRAMES"), "0"));
+}
+
+void clean_up(FrontEnd& f) {
+    launcher_boot_timing_mark("tui:action_requested");
+    launcher_input_shutdown();
+    launcher_boot_timing_mark("tui:input_closed");
+    free_pictures();
+    SDL_StopTextInput(f.shell->window);
+    ImGui_ImplOpenGL3_Shutdown();
+    ImGui::DestroyContext();
+    s_launch_commit = nullptr;
+    launcher_boot_timing_mark("tui:backend_closed");
+}
+
+} // namespace
+
+LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model,
+                                    const LauncherTheme* theme) {
+    FrontEnd f = {};
+    f.shell = shell;
+    f.model = model;
+    set_up(f, theme);
+    const bool is_limited = f.frames_left > 0;
+    while (!is_done(f)) {
+        if (is_limited && f.frames_left-- == 0) {
+            request_close(f);
+            continue;
+        }
+        run_frame(f);
+    }
+    clean_up(f);
+    if (model->action == ACTION_NONE) {
+        if (model->info.resume_mode) mod_commit_launch(model); // the game goes on, with what was chosen
+        model->action = model->info.resume_mode ? ACTION_PLAY : ACTION_QUIT;
+    }
+    if (model->action == ACTION_PLAY || model->action == ACTION_RELAUNCH)
+        launcher_binds_prepare_psx_launch(model, g_pads, g_pad_count);
+    return model->action;
+}

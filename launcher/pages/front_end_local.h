@@ -1,0 +1,16 @@
+// Between the front end's own files.
+#pragma once
+
+#include "launcher/pages/pages.h"
+
+#include <SDL3/SDL_events.h>
+
+// Letters and colours, made anew when the display's scale changes.
+void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme);
+
+void load_pictures(const LauncherModel& model);
+void free_pictures();
+
+// --- Captures (model/input.h): while one runs, events belong to it and not to the pages ---
+void capture_event(LauncherModel* model, const SDL_Event& event);
+void capture_held_buttons(LauncherModel* model); // every frame: buttons that tell themselves by their state

@@ -1,0 +1,127 @@
+#include "launcher/pages/imgui_input.h"
+
+#include "launcher/pages/pages.h"
+#include "platform/clock.h"
+
+#include <SDL3/SDL.h>
+#include <imgui.h>
+
+static struct {
+    u64 last_ns;
+    bool clicked[5]; // since the last frame: a click may begin and end between two
+    bool held[5];
+    float x, y;
+} s_input;
+
+// --- Set-up -----------------------------------------------------------------------------------------------------------
+
+static const char* clipboard_text(void*) {
+    static std::string s_text;
+    char* text = SDL_GetClipboardText();
+    s_text = text ? text : "";
+    SDL_free(text);
+    return s_text.c_str();
+}
+
+void imgui_input_init() {
+    static constexpr struct {
+        ImGuiKey key;
+        int scancode;
+    } keys[] = {{ImGuiKey_Tab, 43},        {ImGuiKey_LeftArrow, 80},
+                {ImGuiKey_RightArrow, 79}, {ImGuiKey_UpArrow, 82},
+                {ImGuiKey_DownArrow, 81},  {ImGuiKey_PageUp, 75},
+                {ImGuiKey_PageDown, 78},   {ImGuiKey_Home, 74},
+                {ImGuiKey_End, 77},        {ImGuiKey_Insert, 73},
+                {ImGuiKey_Delete, 76},     {ImGuiKey_Backspace, 42},
+                {ImGuiKey_Space, 44},      {ImGuiKey_Enter, 40},
+                {ImGuiKey_Escape, 41},     {ImGuiKey_KeyPadEnter, 88},
+                {ImGuiKey_A, 4},           {ImGuiKey_C, 6},
+                {ImGuiKey_V, 25},          {ImGuiKey_X, 27},
+                {ImGuiKey_Y, 28},          {ImGuiKey_Z, 29}};
+    ImGuiIO& io = ImGui::GetIO();
+    for (const auto& key : keys) io.KeyMap[key.key] = key.scancode;
+    io.GetClipboardTextFn = clipboard_text;
+    io.SetClipboardTextFn = [](void*, const char* text) { SDL_SetClipboardText(text); };
+    io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
+    s_input = {};
+}
+
+// --- Events -----------------------------------------------------------------------------------------------------------
+
+static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
+
+static void take_key(const SDL_KeyboardEvent& key) {
+    ImGuiIO& io = ImGui::GetIO();
+    if (key.scancode < std::size(io.KeysDown)) io.KeysDown[key.scancode] = key.down;
+    io.KeyShift = key.mod & SDL_KMOD_SHIFT;
+    io.KeyCtrl = key.mod & SDL_KMOD_CTRL;
+    io.KeyAlt = key.mod & SDL_KMOD_ALT;
+}
+
+void imgui_input_event(const SDL_Event& event) {
+    static constexpr int buttons[] = {-1, 0, 2, 1, 3, 4}; // SDL has the middle one second
+    ImGuiIO& io = ImGui::GetIO();
+    switch (event.type) {
+    case SDL_EVENT_KEY_DOWN:
+    case SDL_EVENT_KEY_UP: return take_key(event.key);
+    case SDL_EVENT_TEXT_INPUT: return io.AddInputCharactersUTF8(event.text.text);
+    case SDL_EVENT_MOUSE_MOTION: return move_mouse(event.motion.x, event.motion.y);
+    case SDL_EVENT_MOUSE_WHEEL:
+        io.MouseWheelH += event.wheel.x;
+        io.MouseWheel += event.wheel.y;
+        return;
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP: {
+        if (event.button.button < 1 || event.button.button > 5) return;
+        const int button = buttons[event.button.button];
+        move_mouse(event.button.x, event.button.y);
+        s_input.held[button] = event.button.down;
+        s_input.clicked[button] |= event.button.down;
+        return;
+    }
+    }
+}
+
+// --- Frames -----------------------------------------------------------------------------------------------------------
+
+static void move_with_gamepads() {
+    static constexpr struct {
+        ImGuiNavInput input;
+        u32 button;
+    } moves[] = {{ImGuiNavInput_Activate, SDL_GAMEPAD_BUTTON_SOUTH},
+                 {ImGuiNavInput_Cancel, SDL_GAMEPAD_BUTTON_EAST},
+                 {ImGuiNavInput_Menu, SDL_GAMEPAD_BUTTON_WEST},
+                 {ImGuiNavInput_Input, SDL_GAMEPAD_BUTTON_NORTH},
+                 {ImGuiNavInput_DpadUp, SDL_GAMEPAD_BUTTON_DPAD_UP},
+                 {ImGuiNavInput_DpadDown, SDL_GAMEPAD_BUTTON_DPAD_DOWN},
+                 {ImGuiNavInput_DpadLeft, SDL_GAMEPAD_BUTTON_DPAD_LEFT},
+                 {ImGuiNavInput_DpadRight, SDL_GAMEPAD_BUTTON_DPAD_RIGHT},
+                 {ImGuiNavInput_FocusPrev, SDL_GAMEPAD_BUTTON_LEFT_SHOULDER},
+                 {ImGuiNavInput_FocusNext, SDL_GAMEPAD_BUTTON_RIGHT_SHOULDER}};
+    u32 held = 0;
+    for (int i = 0; i < g_pad_count; i++) held |= launcher_input_gamepad_button_mask(int(g_pads[i].id));
+    for (const auto& move : moves) ImGui::GetIO().NavInputs[move.input] = float(held >> move.button & 1);
+}
+
+void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
+    ImGuiIO& io = ImGui::GetIO();
+    const u64 now = monotonic_ns();
+    io.DeltaTime = s_input.last_ns && now > s_input.last_ns ? float(now - s_input.last_ns) / 1e9f : 1 / 60.f;
+    s_input.last_ns = now;
+
+    const bool minimized = SDL_GetWindowFlags(shell.window) & SDL_WINDOW_MINIMIZED;
+    io.DisplaySize = minimized ? ImVec2(0, 0) : ImVec2(float(shell.width), float(shell.height));
+    if (shell.width > 0 && shell.height > 0)
+        io.DisplayFramebufferScale = {float(shell.pixel_width) / float(shell.width),
+                                      float(shell.pixel_height) / float(shell.height)};
+    io.MousePos = {s_input.x, s_input.y};
+    for (int i = 0; i < 5; i++) {
+        io.MouseDown[i] = s_input.held[i] || s_input.clicked[i];
+        s_input.clicked[i] = false;
+    }
+
+    io.ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
+    if (gamepads_move) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
+    std::fill(std::begin(io.NavInputs), std::end(io.NavInputs), 0.f);
+    if (gamepads_move) move_with_gamepads();
+}

@@ -1,0 +1,10 @@
+// Dear ImGui gets the window's events, and its clock and sizes.
+#pragma once
+
+#include "launcher/shell/shell.h"
+
+#include <SDL3/SDL_events.h>
+
+void imgui_input_init();                                                       // with its context current
+void imgui_input_event(const SDL_Event& event);                                // places in logical units
+void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move); // through the pages

@@ -1,0 +1,212 @@
+// The window around the pages: its head with the views' buttons, its foot with PLAY, and the questions.
+#include "launcher/consoles/consoles.h"
+#include "launcher/model/input.h"
+#include "launcher/pages/mod_commit.h"
+#include "launcher/pages/pages.h"
+#include "launcher/pages/questions.h"
+#include "launcher/pages/widgets.h"
+#include "launcher/text.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+
+// --- Dashboard --------------------------------------------------------------------------------------------------------
+
+static void draw_panels(LauncherModel* model, const LauncherTheme& theme,
+                        std::initializer_list<const char*> ids) {
+    for (const char* id : ids) {
+        const LauncherPanel* panel = find_composed(model->profile->dashboard_panels, id, model);
+        if (!panel) continue;
+        panel->draw(model, &theme);
+        ImGui::Spacing();
+    }
+}
+
+void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width) {
+    constexpr int TWO_COLUMNS = 820;
+    if (width < TWO_COLUMNS)
+        return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
+    begin_container("dash_l", {400, 0});
+    draw_panels(model, theme, {"game"});
+    ImGui::EndChild();
+    ImGui::SameLine(0, theme.gap);
+    begin_container("dash_r", {0, 0});
+    draw_panels(model, theme, {"controller", "tpak", "identity", "save"});
+    ImGui::EndChild();
+}
+
+// --- Views ------------------------------------------------------------------------------------------------------------
+
+static void draw_credits(LauncherModel* model, const LauncherTheme& theme, int) {
+    ImGui::BeginChild("credits_page", {0, 0}, true);
+    eyebrow_tracked("CREDITS");
+    wrapped_text(text_or(model->info.credits, "Credits have not been supplied for this title."), theme.note);
+    ImGui::EndChild();
+}
+
+static constexpr struct {
+    int view;
+    void (*draw)(LauncherModel* model, const LauncherTheme& theme, int width);
+} s_views[] = {
+    {VIEW_CREDITS, draw_credits},
+};
+
+static void draw_body(LauncherModel* model, const LauncherTheme& theme, int width) {
+    for (const auto& view : s_views)
+        if (view.view == model->view) return view.draw(model, theme, width);
+    draw_dashboard(model, theme, width);
+}
+
+// --- Head -------------------------------------------------------------------------------------------------------------
+
+static void draw_title(const LauncherModel* model) {
+    constexpr float TITLE_SCALE = 1.55f;
+    const float top = ImGui::GetCursorPosY();
+    if (g_pictures.brand.id) {
+        const bool named = model->profile->brand_image;
+        image_fit(g_pictures.brand, named ? 130.f : 44.f, named ? 32.f : 33.f);
+        ImGui::SameLine(0, 12);
+    }
+    ImGui::BeginGroup();
+    ImGui::SetWindowFontScale(TITLE_SCALE);
+    ImGui::TextUnformatted(model->info.title);
+    ImGui::SetWindowFontScale(1);
+    if (g_pictures.wordmark.id)
+        image_fit(g_pictures.wordmark, 240, 20);
+    else if (has_text(model->info.region_label))
+        muted_text(model->info.region_label);
+    ImGui::EndGroup();
+    ImGui::SameLine();
+    ImGui::SetCursorPosY(top + 6);
+}
+
+static void draw_view_buttons(LauncherModel* model) {
+    struct ViewButton {
+        const char* label;
+        int view;
+        bool shown, enabled;
+    };
+    const int back =
+        model->view == VIEW_NETPLAY || model->view == VIEW_SIGN_IN ? VIEW_NETPLAY_MODE : VIEW_DASHBOARD;
+    const bool home = model->view == VIEW_DASHBOARD;
+    const ViewButton buttons[] = {
+        {"Settings", VIEW_SETTINGS, home, true},
+        {"Mods", VIEW_MODS, home && model->info.mod_provider, launcher_model_can_open_mods(model)},
+        {"Assist Tools", VIEW_ASSIST_TOOLS, home && model->info.assist_offered, true},
+        {"Credits", VIEW_CREDITS, home && has_text(model->info.credits), true},
+        {"< Back", back, !home && model->view != VIEW_LOBBY, true},
+    };
+    constexpr float WIDTH = 110, HEIGHT = 33, GAP = 6;
+    const auto count =
+        float(std::count_if(std::begin(buttons), std::end(buttons), [](auto& b) { return b.shown; }));
+    ImGui::SetCursorPosX(ImGui::GetContentRegionMax().x - count * WIDTH - (count - 1) * GAP);
+    for (const ViewButton& button : buttons) {
+        if (!button.shown) continue;
+        if (button_if(button.enabled, tr(button.label), {WIDTH, HEIGHT}))
+            launcher_model_set_view(model, button.view);
+        if (!button.enabled) tooltip("Please select a valid game disc first.");
+        ImGui::SameLine(0, GAP);
+    }
+    ImGui::NewLine();
+}
+
+// Strong at its ends, with a glow around its middle.
+static void draw_head_rule(const LauncherTheme& theme) {
+    gap(8);
+    ImDrawList* draw = ImGui::GetWindowDrawList();
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float width = ImGui::GetContentRegionAvail().x;
+    const ImU32 strong = packed(theme.accent, 0.9f), weak = packed(theme.accent, 0.15f);
+    draw->AddRectFilledMultiColor(at, {at.x + width / 2, at.y + 2}, strong, weak, weak, strong);
+    draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 2}, weak, strong, strong,
+                                  weak);
+    for (int layer = 3; layer >= 1; layer--) {
+        const float radius = 2 * float(layer);
+        draw->AddRectFilled({at.x + width / 4, at.y - radius}, {at.x + 3 * width / 4, at.y + 2 + radius},
+                            packed(theme.accent, float(4 - layer) * 0.05f / 3), radius);
+    }
+    gap(12);
+}
+
+// --- Foot -------------------------------------------------------------------------------------------------------------
+
+static std::string why_not_play(const LauncherModel* model) {
+    const char* noun = model->info.media_noun;
+    if (model->info.bios_named && launcher_model_bios_missing(model))
+        return fmt::format("Select the {} first", text_or(model->info.bios_name, "BIOS"));
+    if (launcher_model_bios_missing(model))
+        return "Select a valid BIOS first (or Use OpenBIOS when this build allows it).";
+    if (model->job.running) return "Wait for the current setup job to finish";
+    if (model->game.path.empty() || !model->profile->disc_media)
+        return fmt::format("Select a valid {} first", noun);
+    return fmt::format("Select a verified {} first", noun);
+}
+
+static void press_play(LauncherModel* model) {
+    if (launcher_model_bios_blocks_play(model))
+        launcher_model_bios_play_prompt(model);
+    else if (launcher_model_prepare_rom_patch(model))
+        mod_play(model);
+    else
+        launcher_model_set_view(model, VIEW_MODS); // where the patch's problem stands
+}
+
+static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
+    const ImVec2 PLAY = {210, 46};
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float width = ImGui::GetContentRegionAvail().x, top = ImGui::GetCursorPosY() + 23.75f;
+    const ImU32 none = packed(theme.border, 0), middle = packed(theme.accent, 0.7f);
+    ImDrawList* draw = ImGui::GetWindowDrawList();
+    draw->AddRectFilledMultiColor(at, {at.x + width / 2, at.y + 1.5f}, none, middle, middle, none);
+    draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 1.5f}, middle, none, none,
+                                  middle);
+
+    ImGui::SetCursorPosY(top + 8);
+    bool skips = model->settings.skip_launcher;
+    if (model->view == VIEW_DASHBOARD && ImGui::Checkbox(tr("Skip launcher on boot"), &skips))
+        launcher_model_request_skip_toggle(model);
+    if (model->view == VIEW_SETTINGS && launcher_model_can_restore_defaults(model) &&
+        ImGui::Button(tr("Restore Defaults"), {150, 33}))
+        launcher_model_request_restore_defaults(model);
+
+    const float play_at = ImGui::GetContentRegionMax().x - PLAY.x;
+    if (model->info.resume_mode) {
+        ImGui::SetCursorPos({play_at - 170 - 12, top});
+        if (ImGui::Button(tr("QUIT GAME"), {170, PLAY.y})) model->action = ACTION_QUIT;
+    } else if (launcher_model_netplay_available(model) && model->view <= VIEW_CONTROLLER) {
+        ImGui::SetCursorPos({play_at - 170 - 12, top});
+        if (ImGui::Button(tr("NETPLAY"), {170, PLAY.y})) launcher_model_set_view(model, VIEW_NETPLAY_MODE);
+    }
+    if (model->view == VIEW_NETPLAY_MODE) return;
+    ImGui::SetCursorPos({play_at, top});
+    const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
+    if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true))
+        press_play(model);
+    ImGui::SetItemDefaultFocus();
+    if (!enabled) tooltip(why_not_play(model).c_str());
+}
+
+// --- All of it --------------------------------------------------------------------------------------------------------
+
+void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
+    constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize |
+                                       ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoScrollbar |
+                                       ImGuiWindowFlags_NoSavedSettings |
+                                       ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoBackground |
+                                       ImGuiWindowFlags_NoBringToFrontOnFocus;
+    constexpr float FOOT = 92;
+    const ImGuiViewport* view = ImGui::GetMainViewport();
+    draw_crt_background(view->Pos, view->Size);
+    ImGui::SetNextWindowPos(view->Pos);
+    ImGui::SetNextWindowSize(view->Size);
+    ImGui::Begin("##launcher", nullptr, FIXED);
+    draw_title(model);
+    draw_view_buttons(model);
+    draw_head_rule(theme);
+    begin_container("body", {0, std::max(80.f, ImGui::GetContentRegionAvail().y - FOOT)});
+    draw_body(model, theme, width);
+    ImGui::EndChild();
+    draw_footer(model, theme);
+    draw_questions(model, theme);
+    ImGui::End();
+}

@@ -1,0 +1,133 @@
+#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/widgets.h"
+#include "platform/files.h"
+
+#include <backends/imgui_impl_opengl3.h>
+
+// --- Letters ----------------------------------------------------------------------------------------------------------
+
+static constexpr ImWchar LETTERS[] = {0x20, 0xFF, 0x2010, 0x2027, 0};
+static constexpr ImWchar SYMBOLS[] = {0x2000, 0x206F, 0x2190, 0x21FF, 0x2300, 0x23FF, 0x2460, 0x24FF, 0x25A0,
+                                      0x25FF, 0x2600, 0x26FF, 0x2700, 0x27BF, 0x2B00, 0x2BFF, 0};
+
+// Letters are made for the display's pixels and measured in logical units.
+static void make_letters(float size, float scale) {
+    static const std::string s_system_font = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+    ImFontAtlas* atlas = ImGui::GetIO().Fonts;
+    atlas->Clear();
+    ImFontConfig config;
+    config.OversampleH = config.OversampleV = 2;
+    std::string text_font = asset("assets/fonts/LatoLatin-Regular.ttf");
+    if (!file_exists(text_font)) text_font = s_system_font;
+    if (!file_exists(text_font)) {
+        config.SizePixels = size * scale;
+        atlas->AddFontDefault(&config);
+    } else {
+        atlas->AddFontFromFileTTF(text_font.c_str(), size * scale, &config, LETTERS);
+    }
+    const struct {
+        std::string file;
+        const ImWchar* ranges;
+    } others[] = {{asset("assets/fonts/NotoSansJP-Subset.ttf"), atlas->GetGlyphRangesJapanese()},
+                  {asset("assets/fonts/NotoSansSymbols2-Regular.ttf"), SYMBOLS},
+                  {s_system_font, SYMBOLS}};
+    config.MergeMode = true;
+    for (const auto& font : others) {
+        config.PixelSnapH = font.ranges == SYMBOLS;
+        if (file_exists(font.file))
+            atlas->AddFontFromFileTTF(font.file.c_str(), size * scale, &config, font.ranges);
+    }
+    ImGui::GetIO().FontGlobalScale = 1 / scale;
+}
+
+// --- Colours and sizes ------------------------------------------------------------------------------------------------
+
+static void make_style(const LauncherTheme& theme) {
+    ImGuiStyle style;
+    ImGui::StyleColorsDark(&style);
+    style.WindowPadding = {theme.padding, theme.padding};
+    style.FramePadding = style.ItemSpacing = {theme.gap, theme.gap_small};
+    style.WindowRounding = style.ChildRounding = style.PopupRounding = theme.window_rounding;
+    style.FrameRounding = style.GrabRounding = theme.rounding;
+    style.ChildBorderSize = style.FrameBorderSize = 1;
+    const struct {
+        ThemeColor color;
+        std::initializer_list<ImGuiCol> roles;
+    } colors[] = {
+        {theme.text, {ImGuiCol_Text}},
+        {theme.faint, {ImGuiCol_TextDisabled}},
+        {theme.window, {ImGuiCol_WindowBg}},
+        {theme.panel, {ImGuiCol_ChildBg, ImGuiCol_PopupBg, ImGuiCol_ScrollbarBg}},
+        {theme.border, {ImGuiCol_Border, ImGuiCol_ScrollbarGrab, ImGuiCol_Separator}},
+        {theme.button, {ImGuiCol_FrameBg, ImGuiCol_Button}},
+        {theme.button_hovered,
+         {ImGuiCol_FrameBgHovered, ImGuiCol_FrameBgActive, ImGuiCol_ScrollbarGrabHovered,
+          ImGuiCol_ButtonHovered, ImGuiCol_Header, ImGuiCol_HeaderHovered}},
+        {theme.accent,
+         {ImGuiCol_CheckMark, ImGuiCol_ButtonActive, ImGuiCol_HeaderActive, ImGuiCol_SliderGrab,
+          ImGuiCol_SliderGrabActive, ImGuiCol_PlotHistogram}},
+        {theme.panel, {ImGuiCol_TitleBg, ImGuiCol_TitleBgActive}},
+        {theme.note, {ImGuiCol_NavHighlight}},
+    };
+    for (const auto& entry : colors)
+        for (const ImGuiCol role : entry.roles) style.Colors[role] = color(entry.color);
+    ImGui::GetStyle() = style;
+}
+
+void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme) {
+    make_letters(theme.font, shell.content_scale > 0 ? shell.content_scale : 1);
+    make_style(theme);
+    ImGui_ImplOpenGL3_DestroyFontsTexture(); // the next frame makes it
+}
+
+// --- Pictures ---------------------------------------------------------------------------------------------------------
+
+LauncherPictures g_pictures;
+
+static void load_picture(LauncherTexture& texture, const char* name) {
+    if (name && *name)
+        launcher_texture_load(&texture, asset((std::string("assets/img/") + name).c_str()).c_str());
+}
+
+// Pictures of pads without transparency stand on a plain colour.
+static void load_pad(LauncherTexture& texture, const char* name) {
+    constexpr int NEAR = 24, BITS_AT = 16;
+    const std::string file = asset((std::string("assets/img/") + name).c_str());
+    std::vector<u8> content;
+    read_file(file, content, 64 << 20);
+    if (content.size() > 18 && content[BITS_AT] == 32)
+        launcher_texture_load(&texture, file.c_str());
+    else
+        launcher_texture_load_colorkey(&texture, file.c_str(), NEAR);
+}
+
+void load_pictures(const LauncherModel& model) {
+    const LauncherProfile& profile = *model.profile;
+    LauncherPictures& p = g_pictures;
+    load_picture(p.box_art, "boxart.tga");
+    load_pad(p.pad, profile.pad_image ? profile.pad_image : "pad.tga");
+    load_picture(p.pad_analog, profile.pad_analog_image);
+    load_picture(p.pad_digital, profile.pad_digital_image);
+    load_picture(p.brand, profile.brand_image ? profile.brand_image : "brand_mark.tga");
+    load_picture(p.wordmark, profile.wordmark_image);
+    load_picture(p.memory_card, "memcard.tga");
+    load_picture(p.verdict_ok, "verdict_ok.tga");
+    load_picture(p.verdict_warning, "verdict_warn.tga");
+    load_picture(p.verdict_bad, "verdict_bad.tga");
+    load_picture(p.verdict_none, "verdict_none.tga");
+    if (!profile.pak_per_player && !model.info.pak_ports) return;
+    static constexpr const char* cartridges[] = {"cart_empty.tga", "cart_red.tga", "cart_blue.tga",
+                                                 "cart_yellow.tga", "cart_green.tga"};
+    for (size_t i = 0; i < std::size(cartridges); i++) load_picture(p.cartridges[i], cartridges[i]);
+    load_picture(p.transfer_pak, "tpak_empty.tga");
+}
+
+void free_pictures() {
+    LauncherPictures& p = g_pictures;
+    for (LauncherTexture* texture :
+         {&p.box_art, &p.pad, &p.pad_analog, &p.pad_digital, &p.brand, &p.wordmark, &p.memory_card,
+          &p.verdict_ok, &p.verdict_warning, &p.verdict_bad, &p.verdict_none, &p.transfer_pak})
+        launcher_texture_free(texture);
+    for (LauncherTexture& texture : p.cartridges) launcher_texture_free(&texture);
+    p = {};
+}

@@ -1,0 +1,57 @@
+// The launcher's own look: what its pages are drawn with. Texts pass through launcher_i18n_text here, labels of your own
+// do before. Heights and widths are in logical units.
+#pragma once
+
+#include "launcher/shell/shell.h"
+#include "launcher/theme.h"
+
+#include <imgui.h>
+#include <string>
+#include <vector>
+
+ImVec4 color(const ThemeColor& c, float alpha = 1);
+ImU32 packed(const ThemeColor& c, float alpha = 1);
+extern const ThemeColor BAD_COLOR; // what failed
+const char* tr(const char* text);  // launcher_i18n_text
+
+// --- Boxes: a child region as high as what it holds ------------------------------------------------------------------
+void begin_panel(const char* id, float width = 0, bool border = true); // 0: all there is
+void end_panel();
+void begin_container(const char* id, ImVec2 size,
+                     ImGuiWindowFlags flags = 0); // without a background; ImGui::EndChild
+void gap(float height);                           // empty space
+
+// --- Texts -----------------------------------------------------------------------------------------------------------
+void eyebrow_tracked(const char* text); // a heading: "DISPLAY"
+void muted_text(const char* text);
+void wrapped_text(const std::string& text, const ThemeColor& c, float width = 0); // 0: to the edge
+void tooltip(const char* text);                               // for the last item, also while it is disabled
+std::string elide_left(const std::string& text, float width); // "…end of a path"
+
+// --- Rows ------------------------------------------------------------------------------------------------------------
+void row_label(const char* text, const LauncherTheme& theme);
+void row_label_right(const char* text, const LauncherTheme& theme,
+                     float control_width); // the control ends at the edge
+void state_mark(bool ok, const LauncherTheme& theme);
+void kv_row(const char* key, const std::string& value, const LauncherTheme& theme, bool has_mark = false,
+            bool ok = false);
+
+// --- Buttons and pictures --------------------------------------------------------------------------------------------
+bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary);
+bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
+void image_fit(const LauncherTexture& texture, float max_width, float max_height);
+void hero_boxart_centered(const LauncherTexture& texture, float max_width, float max_height);
+void draw_crt_background(ImVec2 position, ImVec2 size);
+
+// --- Files -----------------------------------------------------------------------------------------------------------
+std::string asset(const char* name); // beside the program; what is rooted stays as it is
+
+struct launcher_artwork { // covers of one game
+    std::vector<std::string> paths;
+    static int rank(const std::string& path); // front, back, disc, others
+    static std::vector<std::string> scan(const std::string& root,
+                                         const std::string& id); // "" and odd ids: none
+};
+// False: `error` says why.
+bool launcher_directory_url(const char* folder, std::string& url, std::string& error);
+std::string launcher_directory_path_url(const std::string& path);

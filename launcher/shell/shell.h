@@ -1,0 +1,78 @@
+// The launcher's window and what comes with it: pictures, gamepads, file dialogs, and a driver for runs without a player.
+#pragma once
+
+#include "common/types.h"
+
+#include <SDL3/SDL_video.h>
+
+struct LauncherModel;
+
+// --- The window: sizes in logical units, which grow with the display's scale -----------------------------------------
+struct LauncherPlatform {
+    SDL_Window* window = nullptr;
+    SDL_GLContext context = nullptr; // OpenGL 3.3, current while the window is open
+    i32 width = 0, height = 0;       // logical
+    i32 pixel_width = 0, pixel_height = 0;
+    float content_scale = 1; // of letters
+    float pointer_scale = 1; // the mouse's units for a logical one
+    bool close_requested = false;
+};
+
+bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height);
+void launcher_platform_set_icon(LauncherPlatform* shell, const char* path);
+void launcher_platform_refresh_metrics(LauncherPlatform* shell);
+void launcher_platform_present(LauncherPlatform* shell);
+void launcher_platform_close(LauncherPlatform* shell);
+void launcher_platform_set_quit_sdl(int quit); // when the window closes; 1 unless changed
+
+// --- Pictures --------------------------------------------------------------------------------------------------------
+struct LauncherTexture {
+    u32 id = 0; // OpenGL's; 0: there is none
+    i32 width = 0, height = 0;
+};
+
+u8* launcher_image_load_rgba(const char* path, int* width, int* height); // null: can't be read
+void launcher_image_free(void* pixels);
+LauncherTexture* launcher_texture_load(LauncherTexture* out, const char* path);
+// All that is as near to the colour of the first pixel becomes transparent.
+LauncherTexture* launcher_texture_load_colorkey(LauncherTexture* out, const char* path, int tolerance);
+void launcher_texture_free(LauncherTexture* texture);
+
+// --- Gamepads, at most eight -----------------------------------------------------------------------------------------
+struct LauncherGamepadInfo {
+    u32 id; // SDL's, while it is connected
+    char name[64], guid[40];
+    i32 motion_valid;
+    float motion_rate;
+};
+
+int launcher_input_poll(LauncherGamepadInfo* out, int max, int want_motion); // how many there are
+bool launcher_input_gamepad_at_rest(int id);
+u32 launcher_input_gamepad_button_mask(int id);
+void launcher_input_shutdown();
+
+// --- Dialogs of the desktop: 1 chosen, 0 cancelled, -1 can't be shown ------------------------------------------------
+// Patterns are like "*.cue". The path goes to `out`.
+int launcher_native_file_picker_available();
+int launcher_try_pick_file(const char* title, const char* const* patterns, int count, const char* label,
+                           char* out, size_t size);
+int launcher_try_pick_save_file(const char* title, const char* const* patterns, int count, const char* label,
+                                char* out, size_t size);
+int launcher_try_pick_folder_in(const char* title, const char* start, char* out, size_t size);
+int launcher_try_pick_folder(const char* title, char* out, size_t size);
+bool launcher_pick_rom(char* out, size_t size);
+bool launcher_pick_file(const char* title, const char* const* patterns, int count, const char* label,
+                        char* out, size_t size);
+bool launcher_pick_save_file(const char* title, const char* const* patterns, int count, const char* label,
+                             char* out, size_t size);
+bool launcher_pick_folder(const char* title, char* out, size_t size);
+bool launcher_file_picker_selftest(); // true: it was asked for, and ran
+
+// --- Runs without a player -------------------------------------------------------------------------------------------
+// RAZ_SCRIPT holds commands, one a frame: "view:settings; click:300,200; wait:5; shot:/tmp/a.png; quit". Others are
+// player: capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT.
+void launcher_debug_init();
+bool launcher_debug_active();
+bool launcher_debug_step_pending(LauncherPlatform* shell); // before events; true: the script has ended
+void launcher_debug_step(LauncherPlatform* shell, LauncherModel* model); // after drawing
+bool launcher_capture_png(const char* path, int width, int height);      // what OpenGL has drawn

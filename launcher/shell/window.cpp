@@ -1,0 +1,181 @@
+#include "common/log.h"
+#include "launcher/launcher.h"
+#include "launcher/shell/shell_local.h"
+#include "launcher/text.h"
+#include "runtime/opengl/gl_functions.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+static bool s_quit_sdl = true;
+
+void launcher_platform_set_quit_sdl(int quit) { s_quit_sdl = quit; }
+
+// --- Sizes ------------------------------------------------------------------------------------------------------------
+
+WindowSize fit_launcher_window(WindowSize wished, WindowSize area) {
+    constexpr int AROUND = 64;               // for the desktop's own things
+    constexpr WindowSize LEAST = {820, 600}; // below this the pages change their layout
+    const WindowSize room = {area.width - AROUND, area.height - AROUND};
+    const bool fits = wished.width <= room.width && wished.height <= room.height;
+    if (fits || room.width <= 0 || room.height <= 0) return wished;
+    const float scale =
+        std::min(float(room.width) / float(wished.width), float(room.height) / float(wished.height));
+    const auto scaled = [&](int size, int room_for_it, int least) {
+        const int smaller = int(float(size) * scale);
+        return smaller < least && room_for_it >= least ? least : std::min(smaller, room_for_it);
+    };
+    return {scaled(wished.width, room.width, LEAST.width), scaled(wished.height, room.height, LEAST.height)};
+}
+
+// For tests of other displays.
+static bool forced_area(WindowSize& area) {
+    const char* text = getenv("RAZ_FORCE_USABLE_BOUNDS");
+    WindowSize forced;
+    if (!text || sscanf(text, "%dx%d", &forced.width, &forced.height) != 2) return false;
+    if (forced.width <= 0 || forced.height <= 0) return false;
+    area = forced;
+    return true;
+}
+
+static bool usable_area(SDL_DisplayID display, SDL_Rect& area) {
+    WindowSize forced;
+    if (forced_area(forced)) {
+        area = {0, 0, forced.width, forced.height};
+        return true;
+    }
+    return SDL_GetDisplayUsableBounds(display, &area) && area.w > 0 && area.h > 0;
+}
+
+static float content_scale(SDL_Window* window) {
+    const char* text = getenv("RAZ_FORCE_SCALE");
+    const float forced = text ? strtof(text, nullptr) : 0;
+    if (forced > 1 && forced <= 4) return forced;
+    const float scale = SDL_GetWindowDisplayScale(window);
+    return scale > 0 ? scale : 1;
+}
+
+void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
+    if (!shell || !shell->window) return;
+    int width = 0, height = 0;
+    SDL_GetWindowSize(shell->window, &width, &height);
+    SDL_GetWindowSizeInPixels(shell->window, &shell->pixel_width, &shell->pixel_height);
+    const float scale = shell->content_scale = content_scale(shell->window);
+    shell->width = width;
+    shell->height = height;
+    shell->pointer_scale = 1;
+    // Some desktops count windows in pixels whatever the display's scale is: then the scaling is ours.
+    if (width <= 0 || scale <= 1 || width != shell->pixel_width) return;
+    shell->width = int(float(shell->pixel_width) / scale);
+    shell->height = int(float(shell->pixel_height) / scale);
+    if (shell->width > 0) shell->pointer_scale = float(width) / float(shell->width);
+}
+
+// --- Place ------------------------------------------------------------------------------------------------------------
+
+static void center_in(SDL_Window* window, const SDL_Rect& area, int top, int left, int bottom, int right) {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    const int x = area.x + left + (area.w - (width + left + right)) / 2;
+    const int y = area.y + top + (area.h - (height + top + bottom)) / 2;
+    SDL_SetWindowPosition(window, std::max(x, area.x + left), std::max(y, area.y + top));
+}
+
+// The wished size is in logical units, and only the open window knows how large these are.
+static void place_window(LauncherPlatform* shell, WindowSize wished) {
+    SDL_Window* window = shell->window;
+    const float scale = shell->pointer_scale > 0 ? shell->pointer_scale : 1;
+    const WindowSize target = {int(float(wished.width) * scale), int(float(wished.height) * scale)};
+    const SDL_DisplayID display = SDL_GetDisplayForWindow(window);
+    SDL_Rect area;
+    if (!usable_area(display, area)) {
+        if (scale == 1) return;
+        SDL_SetWindowSize(window, target.width, target.height);
+        if (SDL_GetDisplayBounds(display, &area)) center_in(window, area, 0, 0, 0, 0);
+        return launcher_platform_refresh_metrics(shell);
+    }
+    int top = 0, left = 0, bottom = 0, right = 0;
+    SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
+    const int margin = 2 * int(16 * scale);
+    const WindowSize room = {area.w - left - right - margin, area.h - top - bottom - margin};
+    const bool too_large =
+        room.width > 0 && room.height > 0 && (target.width > room.width || target.height > room.height);
+    SDL_SetWindowSize(window, too_large ? std::min(target.width, room.width) : target.width,
+                      too_large ? std::min(target.height, room.height) : target.height);
+    center_in(window, area, top, left, bottom, right);
+    if (too_large) SDL_MaximizeWindow(window);
+    launcher_platform_refresh_metrics(shell);
+}
+
+// --- Opening and closing ----------------------------------------------------------------------------------------------
+
+static bool fail(LauncherPlatform* shell, const char* what) {
+    log_plain_error("[launcher] %s failed: %s", what, SDL_GetError());
+    launcher_platform_close(shell);
+    return false;
+}
+
+bool launcher_platform_open(LauncherPlatform* shell, const char* title, int width, int height) {
+    if (!shell) return false;
+    *shell = {};
+    launcher_boot_timing_mark("tui:platform_open:begin");
+    SDL_SetHint("SDL_JOYSTICK_HIDAPI_PS5", "1");
+    if (!SDL_Init(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD | SDL_INIT_SENSOR)) {
+        log_plain_error("[launcher] SDL_Init failed: %s", SDL_GetError());
+        return false;
+    }
+    const int version = SDL_GetVersion();
+    log_plain_error("[launcher] SDL runtime %d.%d.%d (%s)", version / 1000000, version / 1000 % 1000,
+                    version % 1000, SDL_GetRevision());
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
+    SDL_GL_SetAttribute(SDL_GL_DOUBLEBUFFER, 1);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
+
+    Uint64 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
+    if (has_text(getenv("RAZ_SCRIPT")) && has_text(getenv("RAZ_TEST_HIDDEN"))) flags |= SDL_WINDOW_HIDDEN;
+    const bool has_wish = width > 0 && height > 0;
+    WindowSize size = {width, height};
+    SDL_Rect area;
+    if (has_wish && usable_area(SDL_GetPrimaryDisplay(), area)) size = fit_launcher_window(size, {area.w, area.h});
+
+    shell->window = SDL_CreateWindow(text_or(title, "Launcher"), size.width, size.height, flags);
+    if (!shell->window) return fail(shell, "SDL_CreateWindow");
+    shell->context = SDL_GL_CreateContext(shell->window);
+    if (!shell->context) return fail(shell, "SDL_GL_CreateContext");
+    SDL_GL_MakeCurrent(shell->window, shell->context);
+    if (!gl_load_functions()) return fail(shell, "OpenGL");
+    SDL_GL_SetSwapInterval(1);
+    launcher_platform_refresh_metrics(shell);
+    if (has_wish) place_window(shell, {width, height});
+    launcher_boot_timing_mark("tui:platform_open:window+gl_ready");
+    return true;
+}
+
+void launcher_platform_present(LauncherPlatform* shell) {
+    if (shell && shell->window) SDL_GL_SwapWindow(shell->window);
+}
+
+void launcher_platform_close(LauncherPlatform* shell) {
+    if (!shell) return;
+    if (shell->context) SDL_GL_DestroyContext(shell->context);
+    if (shell->window) SDL_DestroyWindow(shell->window);
+    shell->context = nullptr;
+    shell->window = nullptr;
+    if (s_quit_sdl) SDL_Quit();
+}
+
+void launcher_platform_set_icon(LauncherPlatform* shell, const char* path) {
+    int width, height;
+    u8* pixels = shell && shell->window ? launcher_image_load_rgba(path, &width, &height) : nullptr;
+    if (!pixels) return;
+    if (SDL_Surface* icon =
+            SDL_CreateSurfaceFrom(width, height, SDL_PIXELFORMAT_ABGR8888, pixels, width * 4)) {
+        SDL_SetWindowIcon(shell->window, icon);
+        SDL_DestroySurface(icon);
+    }
+    launcher_image_free(pixels);
+}

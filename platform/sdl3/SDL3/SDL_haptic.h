@@ -1,0 +1,64 @@
+/* Forces on joysticks, for as long as an effect runs: a push, and a pull back to the middle. */
+#ifndef SDL3_HAPTIC_H
+#define SDL3_HAPTIC_H
+
+#include "SDL3/SDL_joystick.h"
+
+typedef struct sdl3_Haptic sdl3_Haptic;
+
+typedef struct sdl3_HapticDirection {
+    Uint8 type;
+    Sint32 dir[3];
+} sdl3_HapticDirection;
+
+typedef struct sdl3_HapticConstant {
+    Uint16 type;
+    sdl3_HapticDirection direction;
+    Uint32 length; /* ms */
+    Sint16 level;
+} sdl3_HapticConstant;
+
+typedef struct sdl3_HapticCondition {
+    Uint16 type;
+    sdl3_HapticDirection direction;
+    Uint32 length;                        /* ms */
+    Uint16 right_sat[3], left_sat[3];     /* the most force */
+    Sint16 right_coeff[3], left_coeff[3]; /* how fast it grows */
+} sdl3_HapticCondition;
+
+typedef union sdl3_HapticEffect {
+    Uint16 type;
+    sdl3_HapticConstant constant;
+    sdl3_HapticCondition condition;
+} sdl3_HapticEffect;
+
+SDL3_BEGIN
+sdl3_Haptic* sdl3_OpenHapticFromJoystick(sdl3_Joystick* joystick); /* null: it has none */
+void sdl3_CloseHaptic(sdl3_Haptic* haptic);
+Uint32 sdl3_GetHapticFeatures(sdl3_Haptic* haptic);
+int sdl3_CreateHapticEffect(sdl3_Haptic* haptic,
+                            const sdl3_HapticEffect* effect); /* its number; -1: failed */
+bool sdl3_UpdateHapticEffect(sdl3_Haptic* haptic, int effect, const sdl3_HapticEffect* data);
+bool sdl3_RunHapticEffect(sdl3_Haptic* haptic, int effect, Uint32 iterations);
+bool sdl3_StopHapticEffect(sdl3_Haptic* haptic, int effect);
+bool sdl3_StopHapticEffects(sdl3_Haptic* haptic);
+SDL3_END
+
+#ifndef SDL3_LAYER /* SDL 2 has the same values */
+#define SDL_HAPTIC_CONSTANT (1u << 0)
+#define SDL_HAPTIC_SPRING (1u << 7)
+#define SDL_HAPTIC_CARTESIAN 1
+
+#define SDL_Haptic sdl3_Haptic
+#define SDL_HapticEffect sdl3_HapticEffect
+#define SDL_OpenHapticFromJoystick sdl3_OpenHapticFromJoystick
+#define SDL_CloseHaptic sdl3_CloseHaptic
+#define SDL_GetHapticFeatures sdl3_GetHapticFeatures
+#define SDL_CreateHapticEffect sdl3_CreateHapticEffect
+#define SDL_UpdateHapticEffect sdl3_UpdateHapticEffect
+#define SDL_RunHapticEffect sdl3_RunHapticEffect
+#define SDL_StopHapticEffect sdl3_StopHapticEffect
+#define SDL_StopHapticEffects sdl3_StopHapticEffects
+#endif
+
+#endif

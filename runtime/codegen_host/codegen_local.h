@@ -1,0 +1,87 @@
+// What the code generation host's files share. One operation runs at a time.
+#pragma once
+
+#include "platform/process.h"
+#include "runtime/codegen_host/codegen_host.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+struct CodegenHost {
+    const CodegenHostConfig* config = nullptr;
+    std::filesystem::path root, cli, game_toml; // empty: not found
+    std::filesystem::path build, executable;
+    std::filesystem::path toolchain; // the folder with cmake and a compiler
+    std::string python;
+    bool is_ready = false;
+    std::string repair_note;
+
+    // The player's choices in the setup.
+    std::string bios;
+    bool chose_bios = false; // an empty choice is one, too
+    std::vector<std::string> discs;
+
+    std::vector<std::string> roster_paths; // of a game with several discs
+    std::vector<TovelLauncherCDiscSlot> roster;
+};
+extern CodegenHost g_codegen;
+
+struct CodegenProgress {
+    LauncherProgressFn report;
+    void* user;
+    void operator()(float fraction, const std::string& text) const {
+        if (report) report(user, fraction, text.empty() ? nullptr : text.c_str());
+    }
+};
+constexpr float SAME_FRACTION = -1;
+
+// Whether the variable is set and doesn't begin with 0.
+bool codegen_env_is_on(const char* name);
+std::string codegen_env(const char* name);
+
+// --- The project (project.cpp) ---
+bool discover_project_root();
+bool resolve_cli_path(const std::filesystem::path& folder, std::filesystem::path& cli);
+// Why nothing can be written there; empty when all is well.
+std::string host_preflight_project_root();
+bool resolve_build_paths();
+void load_game_toml_disc_roster();
+
+// --- Choices that last: disc.cfg and bios.cfg (choices.cpp) ---
+// One line in the project's folder, the working folder and beside the executable; empty removes the file.
+void codegen_write_choice(const char* name, const std::string& text);
+std::string codegen_read_choice(const char* name);
+void host_persist_setup(void*, const char* disc, const char* bios);
+void host_persist_setup_discs(const char* const* discs, int count);
+std::string absolutize_existing_file(const std::string& path); // empty: it isn't there
+
+// --- Build tools (toolchain.cpp, toolchain_install.cpp) ---
+int version_cmp(const char* a, const char* b); // of "v1.0.14" and the like: -1, 0 or 1
+// Finds them and puts them in front of PATH. False: there are none.
+bool activate_toolchain();
+bool toolchain_bin_is_healthy(const std::filesystem::path& bin);
+bool find_python();
+std::vector<std::filesystem::path> collect_toolchain_cache_bases();
+std::filesystem::path find_toolchain_pack(const std::filesystem::path& folder); // there, or one folder down
+std::string read_pack_version(const std::filesystem::path& pack);
+void write_project_toolchain_stamp(const std::filesystem::path& bin);
+
+int host_toolchain_is_ready();
+const char* host_toolchain_repair_note();
+int host_ensure_toolchain_with_progress(int mode, const char* zip, char* message, size_t message_size,
+                                        LauncherProgressFn report, void* user);
+// Both or the reason why not.
+bool codegen_has_tools(CodegenProgress progress, std::string& error);
+
+// --- Making the program (generate.cpp, rebuild.cpp) ---
+int host_prepare_generate(const char* disc, char* out, size_t out_size, char* message, size_t message_size,
+                          LauncherProgressFn report, void* user);
+int host_rebuild_game(const char* disc, char* out, size_t out_size, char* message, size_t message_size,
+                      LauncherProgressFn report, void* user);
+int host_pgo_optimize(const char* disc, char* out, size_t out_size, char* message, size_t message_size,
+                      LauncherProgressFn report, void* user);
+bool codegen_game_is_missing();
+bool bios_backends_missing();
+
+constexpr char GENERATE_STAMP[] = ".psxtovel_last_generate"; // when it went well, in seconds since 1970

@@ -1,0 +1,104 @@
+// Where the project lies that this program was built from.
+#include "common/toml_text.h"
+#include "platform/files.h"
+#include "runtime/codegen_host/codegen_local.h"
+#include "runtime/host/host_paths.h"
+
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+
+CodegenHost g_codegen;
+
+std::string codegen_env(const char* name) {
+    const char* value = name ? getenv(name) : nullptr;
+    return value ? value : "";
+}
+bool codegen_env_is_on(const char* name) {
+    const std::string value = codegen_env(name);
+    return !value.empty() && value[0] != '0';
+}
+
+static bool is_folder(const fs::path& path) {
+    std::error_code error;
+    return fs::is_directory(path, error);
+}
+
+bool resolve_cli_path(const fs::path& folder, fs::path& cli) {
+    for (const char* place : {g_codegen.config->cli_relpath, "psxtovel/psxtovel_cli.py"})
+        if (file_exists(cli = folder / place)) return true;
+    return false;
+}
+
+static bool looks_like_project_root(const fs::path& folder) {
+    fs::path cli;
+    return file_exists(folder / g_codegen.config->project_marker) && resolve_cli_path(folder, cli);
+}
+
+// From a folder upward. An installed version lies in releases/VERSION, and the project in src/current beside that.
+static bool find_root_from(const fs::path& start) {
+    enum { LEVELS = 10 };
+    fs::path folder = start;
+    for (int level = 0; level < LEVELS && !folder.empty(); level++, folder = folder.parent_path())
+        for (const fs::path& place : {folder, folder.filename() == "releases" ? folder.parent_path() / "src/current" : fs::path()})
+            if (!place.empty() && looks_like_project_root(place)) {
+                g_codegen.root = place;
+                return true;
+            }
+    return false;
+}
+
+bool discover_project_root() {
+    g_codegen.root = codegen_env(g_codegen.config->project_root_env);
+    if (!g_codegen.root.empty() && looks_like_project_root(g_codegen.root)) return true;
+    g_codegen.root.clear();
+    std::error_code error;
+    return find_root_from(fs::current_path(error)) || find_root_from(program_folder());
+}
+
+std::string host_preflight_project_root() {
+    std::error_code error;
+    const fs::path temporary = fs::temp_directory_path(error);
+    const std::string root = g_codegen.root;
+    if (!error && PSXTovelV4::relative_to_folder(g_codegen.root, temporary) != g_codegen.root)
+        return "This game is running from a temporary folder (" + root +
+               "), usually because the downloaded ZIP was opened without extracting it. Extract the whole ZIP to a normal folder, "
+               "then run the game from there.";
+    const std::string probe = g_codegen.root / ".psxtovel_write_probe";
+    if (!write_file_fast(probe, "", 0))
+        return "The install folder is not writable: " + root +
+               ". Move the game folder somewhere writable (e.g. your user folder) or fix its permissions, then retry.";
+    fs::remove(probe, error);
+    return "";
+}
+
+bool resolve_build_paths() {
+    CodegenHost& host = g_codegen;
+    host.build = codegen_env(host.config->build_dir_env);
+    if (host.build.empty()) {
+        host.build = host.root / host.config->build_dir_name;
+        for (const char* name : {"build-release", "build", "build-ci"})
+            if (!is_folder(host.build) && is_folder(host.root / name)) host.build = host.root / name;
+    }
+    host.executable = host.build / host.config->exe_basename;
+    return !host.root.empty();
+}
+
+void load_game_toml_disc_roster() {
+    CodegenHost& host = g_codegen;
+    host.roster_paths.clear();
+    host.roster.clear();
+    std::string text;
+    if (read_text_file(host.game_toml, text, 1 << 20) != FileRead::ok) return;
+    try {
+        const toml::value document = parse_toml(text, host.game_toml);
+        for (const toml::value& disc : toml::find<std::vector<toml::value>>(document, "game", "discs"))
+            if (disc.is_string() && host.roster_paths.size() < LAUNCHER_DISCS)
+                host.roster_paths.push_back(host.root / toml::get<std::string>(disc));
+    } catch (const std::exception&) {
+        host.roster_paths.clear(); // one disc, or a file that start-up tells about
+    }
+    if (host.roster_paths.size() < 2) return;
+    for (const std::string& path : host.roster_paths)
+        host.roster.push_back({(i32)host.roster.size() + 1, nullptr, path.c_str()});
+}

@@ -1,0 +1,196 @@
+// Build tools: a folder with cmake and a compiler that the player chose, one that was installed for all games, or what the
+// system has.
+#include "platform/files.h"
+#include "runtime/codegen_host/codegen_local.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+// A missing version ends with its last number: 1.0 comes behind 1.
+int version_cmp(const char* a, const char* b) {
+    struct Version {
+        const char* at;
+        bool next(unsigned long& number) {
+            if (!isdigit((u8)*at)) return false;
+            char* end;
+            number = strtoul(at, &end, 10);
+            at = end + (*end == '.');
+            return true;
+        }
+    };
+    auto begin = [](const char* text) {
+        if (!text) text = "";
+        return Version{text + ((*text | 32) == 'v' && isdigit((u8)text[1]))};
+    };
+    Version x = begin(a), y = begin(b);
+    while (true) {
+        unsigned long i = 0, j = 0;
+        const bool has_i = x.next(i), has_j = y.next(j);
+        if (!has_i || !has_j) return has_i - has_j;
+        if (i != j) return i < j ? -1 : 1;
+    }
+}
+
+// --- Folders with build tools -------------------------------------------------------------------------------------
+
+constexpr char BROKEN[] = ".broken";
+
+static bool is_folder(const fs::path& path) {
+    std::error_code error;
+    return fs::is_directory(path, error);
+}
+
+fs::path find_toolchain_pack(const fs::path& folder) {
+    if (folder.empty() || !is_folder(folder)) return {};
+    if (file_exists(folder / "bin/cmake")) return folder;
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder, error))
+        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN &&
+            file_exists(entry.path() / "bin/cmake"))
+            return entry.path();
+    return {};
+}
+
+std::vector<fs::path> collect_toolchain_cache_bases() {
+    const struct {
+        const char *variable, *below;
+    } places[] = {{"VANTORR_TOOLCHAIN_CACHE", ""},
+                  {"VANTORR_DATA_HOME", "toolchains/cmake-clang-v1"},
+                  {"XDG_DATA_HOME", "vantorr/toolchains/cmake-clang-v1"},
+                  {"XDG_DATA_HOME", "psxtovel/toolchains/cmake-clang-v1"},
+                  {"HOME", ".local/share/vantorr/toolchains/cmake-clang-v1"},
+                  {"HOME", ".local/share/psxtovel/toolchains/cmake-clang-v1"}};
+    std::vector<fs::path> bases;
+    for (const auto& place : places) {
+        const fs::path start = codegen_env(place.variable), base = *place.below ? start / place.below : start;
+        if (!start.empty() && std::find(bases.begin(), bases.end(), base) == bases.end()) bases.push_back(base);
+    }
+    return bases;
+}
+
+static fs::path stamp_file() { return g_codegen.root / "toolchain/.psxtovel-bin"; }
+
+static fs::path stamped_pack() {
+    std::string line;
+    if (read_text_file(stamp_file(), line, 4096) != FileRead::ok) return {};
+    line.resize(line.find_last_not_of(" \r\n") + 1);
+    return find_toolchain_pack(fs::path(line).parent_path());
+}
+
+void write_project_toolchain_stamp(const fs::path& bin) {
+    std::error_code error;
+    fs::create_directories(stamp_file().parent_path(), error);
+    const std::string line = bin.string() + "\n";
+    write_file_atomic(stamp_file(), line.data(), line.size());
+}
+
+static fs::path resolve_toolchain_bin() {
+    for (const char* variable : {"VANTORR_TOOLCHAIN_DIR", "PSXTOVEL_TOOLCHAIN_DIR", "TOOLCHAIN_DIR"})
+        if (const fs::path pack = find_toolchain_pack(codegen_env(variable)); !pack.empty()) return pack / "bin";
+    if (const fs::path pack = stamped_pack(); !pack.empty()) return pack / "bin";
+    if (const fs::path pack = find_toolchain_pack(g_codegen.root / "toolchain"); !pack.empty()) return pack / "bin";
+    for (const fs::path& base : collect_toolchain_cache_bases())
+        for (const char* name : {"latest", "offline", ""})
+            if (const fs::path pack = find_toolchain_pack(base / name); !pack.empty()) return pack / "bin";
+    return fs::path(find_program("cmake")).parent_path();
+}
+
+bool activate_toolchain() {
+    g_codegen.toolchain = resolve_toolchain_bin();
+    if (g_codegen.toolchain.empty()) return false;
+    const std::string bin = g_codegen.toolchain, path = codegen_env("PATH");
+    if ((":" + path + ":").find(":" + bin + ":") == path.npos) setenv("PATH", (bin + ":" + path).c_str(), 1);
+    return true;
+}
+
+// --- Whether they work ------------------------------------------------------------------------------------------------
+
+static bool works(std::vector<std::string> arguments) {
+    ProcessStart start;
+    start.arguments = std::move(arguments);
+    start.output = start.errors = ProcessOutput::discarded;
+    const ProcessResult result = process_run(start, 60000);
+    return result.started && result.exit_code == 0;
+}
+
+static std::string compiler_of(const fs::path& bin) {
+    for (const char* name : {"clang++", "c++", "g++"})
+        if (file_exists(bin / name)) return bin / name;
+    return "";
+}
+
+bool toolchain_bin_is_healthy(const fs::path& bin) {
+    const std::string compiler = compiler_of(bin);
+    if (compiler.empty() || !works({bin / "cmake", "--version"})) return false;
+    std::error_code error;
+    const std::string probe = fs::temp_directory_path(error) / ("psxtovel-tc-probe-" + std::to_string(getpid()));
+    constexpr char PROGRAM[] = "int main(void){return 0;}\n";
+    const bool builds = write_file_fast(probe + ".cpp", PROGRAM, sizeof PROGRAM - 1) &&
+                        works({compiler, probe + ".cpp", "-o", probe + ".out"});
+    fs::remove(probe + ".cpp", error);
+    fs::remove(probe + ".out", error);
+    return builds;
+}
+
+std::string read_pack_version(const fs::path& pack) {
+    std::string text;
+    if (read_text_file(pack / "vantorr-toolchain.json", text, 4096) != FileRead::ok) return "";
+    size_t at = text.find("\"version\"");
+    if (at == text.npos || (at = text.find('"', at + 9)) == text.npos) return "";
+    return text.substr(at + 1, std::min<size_t>(text.find('"', at + 1) - at - 1, 63));
+}
+
+// Only packs have a version; what the system has is kept up to date by the system.
+static bool meets_minimum(const fs::path& bin) {
+    std::string minimum = codegen_env("VANTORR_TOOLCHAIN_MIN_VERSION");
+    std::transform(minimum.begin(), minimum.end(), minimum.begin(), [](u8 c) { return (char)tolower(c); });
+    if (minimum == "0" || minimum == "off" || minimum == "none") return true;
+    if (!file_exists(bin.parent_path() / "vantorr-toolchain.json")) return true;
+    return version_cmp(read_pack_version(bin.parent_path()).c_str(), minimum.empty() ? "1.0.14" : minimum.c_str()) >= 0;
+}
+
+// Packs in our own cache folders that don't work are put aside, so that others get their turn. The player's own stay.
+static bool set_aside(const fs::path& bin) {
+    std::error_code error;
+    const fs::path pack = fs::canonical(bin, error).parent_path();
+    for (const fs::path& base : collect_toolchain_cache_bases()) {
+        if (error || pack.parent_path() != fs::weakly_canonical(base, error)) continue;
+        fs::remove(base / "latest", error); // a link
+        fs::remove_all(pack.string() + BROKEN, error);
+        fs::rename(pack, pack.string() + BROKEN, error);
+        fs::remove(stamp_file(), error);
+        g_codegen.repair_note = "Portable toolchain is installed but cannot compile/link (path or library error). Redownload the "
+                                "latest pack.";
+        return !error;
+    }
+    return false;
+}
+
+int host_toolchain_is_ready() {
+    enum { ROUNDS = 3 };
+    g_codegen.repair_note.clear();
+    for (int round = 0; round < ROUNDS && activate_toolchain(); round++) {
+        const fs::path& bin = g_codegen.toolchain;
+        if (toolchain_bin_is_healthy(bin)) return meets_minimum(bin);
+        if (!set_aside(bin)) return 0;
+    }
+    return 0;
+}
+
+const char* host_toolchain_repair_note() {
+    return g_codegen.repair_note.empty() ? nullptr : g_codegen.repair_note.c_str();
+}
+
+bool find_python() {
+    const fs::path pack = g_codegen.toolchain.parent_path();
+    for (const std::string& python : {codegen_env("VANTORR_PYTHON"), codegen_env("PYTHON"),
+                                      (pack / "python/bin/python3").string(), find_program("python3")})
+        if (!python.empty() && file_exists(python)) {
+            g_codegen.python = python;
+            return true;
+        }
+    return false;
+}

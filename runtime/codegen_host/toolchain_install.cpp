@@ -1,0 +1,97 @@
+// Installing a pack of build tools that the player has as a ZIP file, for all games of this machine.
+#include "common/log.h"
+#include "platform/files.h"
+#include "runtime/codegen_host/codegen_local.h"
+#include "launcher/text.h"
+
+#include <stdexcept>
+
+namespace fs = std::filesystem;
+
+static void need(bool holds, const std::string& message) {
+    if (!holds) throw std::runtime_error(message);
+}
+
+static fs::path extract(const fs::path& zip, const fs::path& staging) {
+    need(file_exists(zip), "Toolchain zip not found: " + zip.string());
+    fs::remove_all(staging);
+    fs::create_directories(staging);
+    ProcessStart start;
+    start.arguments = {"unzip", "-q", "-o", fs::absolute(zip), "-d", staging};
+    const ProcessResult result = process_run(start, -1);
+    need(result.started && result.exit_code == 0,
+         "Failed to extract toolchain zip (unzip exit " + std::to_string(result.exit_code) + ").");
+    const fs::path pack = find_toolchain_pack(staging);
+    need(!pack.empty(), "Toolchain zip missing bin/cmake.");
+    return pack;
+}
+
+// Its version names the folder.
+static std::string folder_name(const fs::path& pack) {
+    std::string name = read_pack_version(pack);
+    for (char& c : name)
+        if (!isalnum((u8)c) && c != '-' && c != '.' && c != '_') c = '_';
+    return name.empty() || name == "latest" || name[0] == '.' ? "offline" : name;
+}
+
+static void remove_others(const fs::path& base, const fs::path& installed) {
+    for (const fs::directory_entry& entry : fs::directory_iterator(base))
+        if (entry.path() != installed && entry.path().filename() != "latest" && entry.is_directory() &&
+            !find_toolchain_pack(entry.path()).empty())
+            fs::remove_all(entry.path());
+}
+
+static void install(const fs::path& zip, CodegenProgress progress) {
+    const std::vector<fs::path> bases = collect_toolchain_cache_bases();
+    need(!bases.empty(), "Cannot resolve shared toolchain directory.");
+    const fs::path base = bases[0], staging = base / ".staging-host";
+    progress(0.45f, "Extracting portable cmake/clang…");
+    const fs::path pack = extract(zip, staging);
+    // It must work before it takes anything's place.
+    need(toolchain_bin_is_healthy(pack / "bin"), "Extracted toolchain but it cannot build a program here.");
+    progress(0.7f, "Installing into shared toolchain cache…");
+    const fs::path installed = base / folder_name(pack);
+    fs::remove_all(installed);
+    fs::rename(pack, installed);
+    fs::remove_all(staging);
+    fs::remove_all(base / "latest");
+    fs::create_directory_symlink(installed, base / "latest");
+    progress(0.85f, "Activating toolchain…");
+    write_project_toolchain_stamp(installed / "bin");
+    progress(0.92f, "Removing older toolchain installs…");
+    remove_others(base, installed);
+}
+
+// Build tools are programs: none are fetched from anywhere, since nobody could tell whether they are the right ones.
+int host_ensure_toolchain_with_progress(int, const char* zip, char* message, size_t message_size,
+                                        LauncherProgressFn report, void* user) {
+    const CodegenProgress progress = {report, user};
+    auto fail = [&](const std::string& why) {
+        copy_text(message, message_size, why.c_str());
+        return 0;
+    };
+    if (g_codegen.root.empty()) return fail("Project root is not available.");
+    try {
+        if (zip && *zip) {
+            install(zip, progress);
+        } else {
+            progress(0.02f, "Checking for an existing portable toolchain…");
+        }
+    } catch (const std::exception& error) {
+        return fail(error.what());
+    }
+    if (host_toolchain_is_ready()) return 1;
+    return fail("No working build tools found. Install cmake and a C++ compiler with the system's packages, pick a "
+                "cmake-clang-v1 zip, or set VANTORR_TOOLCHAIN_DIR.");
+}
+
+bool codegen_has_tools(CodegenProgress progress, std::string& error) {
+    char message[256] = "";
+    if (!host_ensure_toolchain_with_progress(0, nullptr, message, sizeof message, progress.report, progress.user)) {
+        error = message;
+        return false;
+    }
+    if (find_python()) return true;
+    error = "No usable Python. Install python3 with the system's packages, or set VANTORR_PYTHON.";
+    return false;
+}

@@ -1,0 +1,45 @@
+// What a picture wider than the console's asks of the geometry engine and of the widescreen engine.
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/frame/present.h"
+#include "runtime/gte/enhancements.h"
+#include "runtime/widescreen/widescreen.h"
+
+static u32 g_ws_anchor_addr;
+static bool g_ws_hud_sprt;
+static bool g_ws_native_wide;
+
+struct Projection {
+    int mode, num, den;
+    bool operator==(const Projection&) const = default;
+};
+static constexpr Projection NOT_CONFIGURED = {-1, 0, 0}, CONSOLE = {WS_OFF, 4, 3};
+static Projection s_projection = CONSOLE;
+
+static Projection wanted_projection() {
+    const int num = g_video_aspect_num, den = g_video_aspect_den;
+    if (!fntrace_is_game_started()) return CONSOLE;
+    if (num * 3 == den * 4 || gpu_ws_local_view_only()) return {WS_OFF, num, den};
+    return {g_ws_native_wide ? WS_NATIVE_WIDE : WS_RATIO, num, den};
+}
+
+void refresh_widescreen_projection() {
+    const Projection wanted = wanted_projection();
+    if (wanted == s_projection) return;
+    s_projection = wanted;
+    const bool squeezes = wanted.mode == WS_RATIO; // else what is drawn is as wide as what is shown
+    gte_set_display_aspect(squeezes ? wanted.num : 4, squeezes ? wanted.den : 3);
+    gpu_ws_configure(wanted.num, wanted.den, g_ws_anchor_addr, g_ws_hud_sprt, wanted.mode);
+}
+
+void projection_start(u32 anchor_addr, bool hud_sprt) {
+    g_ws_anchor_addr = anchor_addr;
+    g_ws_hud_sprt = hud_sprt;
+}
+
+void psx_ws_set_native_wide(int on) {
+    g_ws_native_wide = on != 0;
+    s_projection = NOT_CONFIGURED;
+    refresh_widescreen_projection();
+}
+u32 psx_ws_get_native_wide() { return g_ws_native_wide; }

@@ -1,0 +1,93 @@
+// How the game's camera moved from one frame to the next, and where corners are at a moment between: from triangles that
+// both frames have drawn, and from what the geometry engine knew of their corners.
+//
+// One frame is the reference, the other the placed one: it is the placed frame's triangles that move. Positions on the
+// screen are relative to the displayed part of VRAM; positions in space are the camera's: screen = xy * h / z.
+#pragma once
+
+#include "common/types.h"
+
+#include <vector>
+
+struct FgPrim { // a triangle
+    u32 command;   // its place in the frame's list
+    u32 match_key; // what it shows, where
+    u32 view_key;  // triangles of one drawing area belong to one view
+    float rect[4]; // that area: x0, y0, x1, y1
+    u32 id[3];     // the same in another frame: the same corner of the same thing. 0: unknown
+    float x[3], y[3];
+    float seen[3][3]; // x, y, z in space
+    float h[3];
+    float depth[3]; // 0: unknown
+
+    bool is_flat() const { return !id[0] && !id[1] && !id[2]; } // texts, displays, backdrops
+};
+using FgPrimList = std::vector<FgPrim>;
+
+u32 fg_hash(u32 hash, const u32* words, int count);
+constexpr u32 FG_HASH_START = 0x811C9DC5;
+
+constexpr int FG_VIEWS = 4;
+
+struct FgViewFit {
+    u32 key, gathered, pairs, inliers;
+    bool ok;
+    float rect[4];
+    double q[4]; // rotation: w, x, y, z
+    double t[3]; // a point p of the reference frame is at R p + t in the placed one
+    const char* message; // why it isn't ok
+
+    float area() const { return (rect[2] - rect[0]) * (rect[3] - rect[1]); }
+};
+
+enum FgVertexState : u8 {
+    FG_UNCHANGED,
+    FG_CAMERA,   // stands in the world
+    FG_OBJECT,   // moves by itself
+    FG_NEIGHBOUR // unknown, goes where others of its triangles go
+};
+struct FgVertexPlace { // of each corner of the placed frame
+    FgVertexState state;
+    i8 view; // -1: none
+    bool matched;
+    float seen[3]; // FG_OBJECT: where it was in the reference frame
+};
+
+struct FgCamParams {
+    int iterations = 64;
+    float inlier_tol = 1; // pixels
+    float min_inlier_share = 0.5f;
+    int min_pairs = 24;
+    float max_turn = 0.35f; // radians
+    float max_move = 0.5f;  // of the view's median depth
+    float object_tol = 0.25f;
+    bool allow_partial = false; // some views may fail
+    bool freeze_small_views = false;
+};
+
+struct FgCamFit {
+    bool ok, freeze_small_views;
+    const char* message;
+    u32 views, prims;
+    u32 placed_camera, placed_object, placed_neighbour, unchanged; // corners
+    u32 clamped, guessed;                                          // set by fg_cam_place
+    FgViewFit view[FG_VIEWS];
+
+    float largest_view() const;
+    bool is_small(int index) const; // an inset, a mirror
+};
+bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
+                std::vector<FgVertexPlace>* places);
+
+// --- Positions at a moment t between the frames: 0 the reference, 1 the placed one (placement.cpp) ---
+
+// Of all corners, three a triangle. gaps, if wanted: what opens at each view's left, top, right and bottom, in pixels.
+void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x,
+                  float* y, float (*gaps)[4]);
+// What is flat slides towards where the other frame has it, when that is nearer than `tolerance` pixels.
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance);
+std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance); // small ones that do
+
+// From a view's space in the placed frame, or in the reference frame, to that of the moment t: m (by rows) and v.
+bool fg_view_affine(const FgCamFit* fit, int view, float t, float m[9], float v[3]);
+bool fg_view_affine_older(const FgCamFit* fit, int view, float t, float m[9], float v[3]);

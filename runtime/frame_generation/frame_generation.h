@@ -1,0 +1,24 @@
+// Pictures between the guest's frames, on displays that show more than the game draws. While the render thread draws a
+// frame, its commands are kept. When the guest shows the next one, the frame is held back for a moment: the commands are
+// drawn again first, with every triangle where the game's camera had it in between.
+//
+// Only with the OpenGL renderer on its render thread. All of this may be called at any time on the emulation thread.
+#pragma once
+
+#include "common/types.h"
+#include <cstddef>
+
+void gl_renderer_set_frame_generation(int on);
+int gl_renderer_frame_generation();
+void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz); // of the display; 0: unknown
+// Not for a while, because the scale of the pictures is changing.
+enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
+void gl_renderer_frame_gen_hold(int kind, double seconds);
+
+// The corners of the next triangle in the world, as the geometry engine saw them.
+void gl_renderer_fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]);
+
+// --- What it did ---
+void gl_renderer_frame_gen_counts(u64* generated, u64* real);
+void gl_renderer_frame_gen_costs(u64* generated, u64* measured, u64* cost_ns); // totals
+int gl_renderer_frame_gen_json(char* text, size_t size);                       // members of an object

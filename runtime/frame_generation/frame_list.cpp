@@ -1,0 +1,237 @@
+#include "runtime/frame_generation/frame_list.h"
+
+#include "runtime/opengl/gl_thread.h"
+
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+FgHistory g_fg_history;
+
+namespace {
+
+struct Capture { // a triangle of the current frame, where VRAM has it
+    FgPrim prim;
+    VramRect area;
+};
+
+} // namespace
+
+static FgList s_lists[4];
+static FgList* s_current = &s_lists[0];
+static const FgList* s_kept[2];
+static std::vector<Capture> s_captures;
+static bool s_partial; // the current list began in the middle of a frame
+static FgSourceRecord s_source;
+static bool s_has_source;
+
+constexpr size_t DISPLAYS = 4;
+static std::vector<VramRect> s_displays; // buffers that were shown, the oldest first
+
+// --- Lists ---
+
+static void open_list() {
+    FgList& list = *s_current;
+    list.bytes.clear();
+    list.commands.clear();
+    list.prims.clear();
+    list.valid = list.painted = false;
+    list.state = g_draw;
+    list.wide_state = g_gl.wide;
+    list.rules = wide_rules();
+    s_captures.clear();
+    s_has_source = false;
+}
+
+static void close_list() {
+    FgList& list = *s_current;
+    const VramRect& display = g_fg_history.capturing;
+    list.valid = !s_partial;
+    s_partial = false;
+    list.display = display;
+    list.wide = false;
+    list.wide_width = g_gl.wide.width;
+    list.wide_margin = g_gl.wide.margin;
+    for (const Capture& capture : s_captures) {
+        if (!capture.area.overlaps(display)) continue;
+        FgPrim prim = capture.prim;
+        const int area[] = {capture.area.x0 - display.x0, capture.area.y0 - display.y0, capture.area.x1 - display.x0,
+                            capture.area.y1 - display.y0};
+        u32 words[4];
+        std::memcpy(words, area, sizeof words);
+        prim.match_key = fg_hash(prim.match_key, words, 4);
+        prim.view_key = fg_hash(FG_HASH_START, words, 4);
+        std::copy(area, area + 4, prim.rect);
+        for (float& x : prim.x) x -= float(display.x0);
+        for (float& y : prim.y) y -= float(display.y0);
+        list.commands[prim.command].prim = int(list.prims.size());
+        list.prims.push_back(prim);
+    }
+}
+
+void fg_keep_lists(const FgList* a, const FgList* b) { s_kept[0] = a, s_kept[1] = b; }
+
+void fg_rotate() {
+    close_list();
+    g_fg_history.older = g_fg_history.newer;
+    g_fg_history.newer = s_current;
+    for (FgList& list : s_lists) {
+        const FgList* const used[] = {g_fg_history.older, g_fg_history.newer, s_kept[0], s_kept[1]};
+        if (std::find(used, used + 4, &list) != used + 4) continue;
+        s_current = &list;
+        break;
+    }
+    open_list();
+}
+
+void fg_history_break(bool in_middle) {
+    for (FgList& list : s_lists) list.valid = false;
+    g_fg_history = {};
+    s_partial = in_middle;
+    s_displays.clear();
+    open_list();
+}
+
+// --- Display buffers ---
+
+void fg_note_display(const VramRect& rect) {
+    for (VramRect& known : s_displays)
+        if (known.x0 == rect.x0 && known.y0 == rect.y0) {
+            known = rect;
+            return;
+        }
+    if (s_displays.size() == DISPLAYS) {
+        s_displays.erase(s_displays.begin());
+        g_fg_history.capturing = {};
+    }
+    s_displays.push_back(rect);
+}
+
+// Drawing into another buffer begins another frame.
+static void follow_buffer(int x, int y) {
+    for (const VramRect& display : s_displays) {
+        VramRect& now = g_fg_history.capturing;
+        if (!display.overlaps({x, y, x, y})) continue;
+        if (now.valid() && (now.x0 != display.x0 || now.y0 != display.y0)) {
+            fg_rotate();
+        } else if (!now.valid()) {
+            open_list();
+            s_partial = false;
+        }
+        now = display;
+        return;
+    }
+}
+
+// --- Capturing ---
+
+constexpr u64 bit(int op) { return u64{1} << op; }
+constexpr u64 bits(int first, int last) { return (bit(last + 1) - 1) & ~(bit(first) - 1); }
+constexpr u64 SHAPES = bits(RTH_FLAT_TRIANGLE, RTH_SHADED_LINE) | bit(RTH_PROJECTED_TRIANGLE);
+constexpr u64 WRITES = bit(RTH_FILL) | bit(RTH_COPY) | bit(RTH_TRANSFER);
+constexpr u64 KEPT = bits(RTH_SEMI_TRANSPARENCY, RTH_FILL) | SHAPES | bits(RTH_DRAW_AREA, RTH_DRAW_OFFSET) |
+                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) | bit(RTH_DITHER);
+
+static void use_source(FgPrim& prim) {
+    constexpr float SAME_PLACE = 1.5f;
+    if (!std::exchange(s_has_source, false)) return;
+    for (int i = 0; i < 3; i++)
+        if (std::abs(prim.x[i] - float(s_source.xy[2 * i])) > SAME_PLACE ||
+            std::abs(prim.y[i] - float(s_source.xy[2 * i + 1])) > SAME_PLACE)
+            return;
+    for (int i = 0; i < 3; i++) {
+        prim.id[i] = s_source.id[i];
+        prim.h[i] = float(s_source.h[i]);
+        for (int k = 0; k < 3; k++) prim.seen[i][k] = float(s_source.seen[3 * i + k]);
+    }
+}
+
+static void capture_triangle(const RecordedTriangle& triangle) {
+    Capture capture = {{}, g_draw.area};
+    FgPrim& prim = capture.prim;
+    prim.command = u32(s_current->commands.size() - 1);
+    prim.match_key = fg_hash(FG_HASH_START, triangle.look, triangle.words);
+    for (int i = 0; i < 3; i++) {
+        prim.x[i] = g_precise.has_position ? g_precise.x[i] : triangle.x[i];
+        prim.y[i] = g_precise.has_position ? g_precise.y[i] : triangle.y[i];
+        prim.depth[i] = g_precise.has_depth && g_precise.sz[i] >= 1 ? g_precise.sz[i] : 0;
+    }
+    use_source(prim);
+    s_captures.push_back(capture);
+}
+
+void fg_capture(int op, const void* payload, u32 size) {
+    if (op == RTH_SOURCE) {
+        std::memcpy(&s_source, payload, sizeof s_source);
+        s_has_source = true;
+        return;
+    }
+    if (op >= 64) return;
+    if (WRITES & bit(op)) {
+        const VramRect rect = gl_recorded_write(op, payload);
+        follow_buffer(rect.x0, rect.y0);
+        s_current->painted |= op != RTH_FILL && rect.overlaps(g_fg_history.capturing);
+    } else if (SHAPES & bit(op)) {
+        follow_buffer(g_draw.area.x0, g_draw.area.y0);
+    }
+    if (!(KEPT & bit(op))) return;
+    constexpr size_t ALIGNMENT = 16;
+    FgList& list = *s_current;
+    const size_t at = (list.bytes.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
+    list.bytes.resize(at + size);
+    std::memcpy(list.bytes.data() + at, payload, size);
+    list.commands.push_back({op, at, -1});
+    RecordedTriangle triangle;
+    if (gl_recorded_triangle(op, payload, &triangle)) capture_triangle(triangle);
+}
+
+// --- Drawing again ---
+
+void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit, const std::vector<FgVertexPlace>& places, float t,
+               float (*gaps)[4]) {
+    constexpr float SAME_THING = 24; // pixels that a text or a needle moves
+    std::vector<float> x(list.prims.size() * 3), y(list.prims.size() * 3);
+    fg_cam_place(list.prims, &fit, places, t, x.data(), y.data(), gaps);
+    fg_hud_lerp(list.prims, other.prims, 1 - t, x.data(), y.data(), SAME_THING);
+
+    static_cast<GlGuestState&>(g_draw) = list.state;
+    g_recorded_rules = list.rules;
+    g_precise = {};
+    bool drawn = false;
+    for (const FgList::Command& command : list.commands) {
+        const void* payload = list.bytes.data() + command.at;
+        const bool inside = g_draw.area.overlaps(list.display);
+        if (command.op == RTH_FILL) {
+            // Pictures in the background would go with it.
+            if ((drawn || !list.painted) && gl_recorded_write(command.op, payload).overlaps(list.display))
+                gl_replay(command.op, payload);
+        } else if (command.prim >= 0) {
+            const size_t corner = size_t(command.prim) * 3;
+            const FgPrim& prim = list.prims[size_t(command.prim)];
+            drawn = true;
+            if (std::equal(prim.x, prim.x + 3, &x[corner]) && std::equal(prim.y, prim.y + 3, &y[corner])) {
+                gl_replay(command.op, payload);
+                continue;
+            }
+            float px[3], py[3];
+            for (size_t i = 0; i < 3; i++) {
+                px[i] = x[corner + i] + float(list.display.x0);
+                py[i] = y[corner + i] + float(list.display.y0);
+            }
+            gl_replay_moved(command.op, payload, px, py);
+        } else if (SHAPES & bit(command.op)) {
+            RecordedTriangle triangle;
+            if (!inside || gl_recorded_triangle(command.op, payload, &triangle)) continue;
+            drawn = true;
+            gl_replay(command.op, payload);
+        } else if (command.op >= RTH_WIDE_TARGET && command.op <= RTH_WIDE_CLEAR_MARGINS && command.op != RTH_WIDE_NO_TARGET) {
+            if (list.wide && gl_recorded_base(command.op, payload) == list.display.x0)
+                gl_replay(command.op, payload);
+            else if (command.op == RTH_WIDE_TARGET)
+                gl_replay(RTH_WIDE_NO_TARGET, payload);
+        } else {
+            gl_replay(command.op, payload);
+        }
+    }
+    flush_drawing(SITE_GENERATED);
+}

@@ -1,0 +1,51 @@
+// The commands of the guest's last frames, and the triangles in them. On the render thread.
+#pragma once
+
+#include "runtime/frame_generation/camera_fit.h"
+#include "runtime/opengl/gl_draw.h"
+
+// What the geometry engine knew of a triangle (RTH_SOURCE).
+struct FgSourceRecord {
+    u32 id[3];
+    i32 xy[6];
+    i32 seen[9];
+    i32 h[3];
+};
+
+struct FgList {
+    struct Command {
+        int op;
+        size_t at; // of its payload in `bytes`
+        int prim;  // -1: no triangle that is displayed
+    };
+    std::vector<u8> bytes;
+    std::vector<Command> commands;
+    FgPrimList prims;
+    // How the renderer was set when the frame began
+    GlGuestState state;
+    GlWide wide_state;
+    GlWideRules rules;
+
+    bool valid;
+    bool painted; // pictures were copied to the display; they aren't drawn again
+    VramRect display;
+    bool wide; // shown from a wide picture
+    int wide_width, wide_margin;
+};
+
+struct FgHistory {
+    FgList* older; // the last two that are complete
+    FgList* newer;
+    VramRect capturing; // display buffer that is being drawn; not valid: none yet
+};
+extern FgHistory g_fg_history;
+
+void fg_capture(int op, const void* payload, u32 bytes);
+void fg_note_display(const VramRect& rect);   // a display buffer, known from now on
+void fg_rotate();                             // the frame is complete
+void fg_history_break(bool in_middle);        // frames don't follow each other any longer
+void fg_keep_lists(const FgList* a, const FgList* b); // not to be written over; null: free
+
+// Draws a list again at moment t, towards the other one. Surfaces and state are the caller's business.
+void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit, const std::vector<FgVertexPlace>& places, float t,
+               float (*gaps)[4]);

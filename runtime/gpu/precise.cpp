@@ -1,0 +1,212 @@
+// Triangles at their precise positions, with textures in true perspective.
+#include "runtime/gpu/precise.h"
+
+#include "runtime/core/cycle_windows.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame_generation/frame_generation.h"
+#include "runtime/gpu/gpu_local.h"
+#include "runtime/gte/enhancements.h"
+#include "runtime/memory/memory.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/precision/precision.h"
+#include "runtime/render/software.h"
+#include "runtime/widescreen/widescreen.h"
+
+#include <algorithm>
+
+bool g_gpu_precise;
+
+namespace {
+
+bool s_texture_correction_enabled, s_render_projective, s_render_scope;
+PGXPProjectiveScope s_render_pgxp_scope;
+struct {
+    u64 seen, armed, off, no_source, no_depth;
+} s_texcorr;
+
+} // namespace
+
+// --- Switches ---
+
+void gpu_pgxp_rederive_enable() {
+    const bool positions = gte_geometry_correction_enabled() || gpu_ws_native_wide_projection_correction(nullptr);
+    pgxp_set_enabled(s_texture_correction_enabled || positions || gpu_ws_precise_nclip_wanted());
+    g_gpu_precise = s_texture_correction_enabled || positions || s_render_projective || gte_fg_source_enabled();
+}
+
+void gpu_texture_correction_set(int on) {
+    s_texture_correction_enabled = on != 0;
+    gpu_pgxp_rederive_enable();
+}
+int gpu_texture_correction_enabled() { return s_texture_correction_enabled; }
+u32 gpu_texture_correction_hits() { return u32(sw_perspective_triangle_count()); }
+
+void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_source, u64* no_depth) {
+    if (seen) *seen = s_texcorr.seen;
+    if (armed) *armed = s_texcorr.armed;
+    if (off) *off = s_texcorr.off;
+    if (no_source) *no_source = s_texcorr.no_source;
+    if (no_depth) *no_depth = s_texcorr.no_depth;
+}
+
+void gpu_projection_tracking_update() {
+    pgxp_set_projection_tracking(s_render_projective || gpu_ws_native_wide_projection_correction(nullptr));
+    gpu_pgxp_rederive_enable();
+}
+
+void psx_mod_set_render_projective(int on) {
+    s_render_projective = on != 0;
+    gpu_projection_tracking_update();
+}
+
+int gpu_render_projective_enabled() { return s_render_projective && s_render_scope && g_psx_render_pass_active; }
+
+int gpu_render_projective_begin() {
+    if (!s_render_projective || s_render_scope) return 1;
+    if (!pgxp_projective_scope_begin(&s_render_pgxp_scope)) return 0;
+    s_render_scope = true;
+    return 1;
+}
+
+void gpu_render_projective_end() {
+    if (s_render_scope) pgxp_projective_scope_end(&s_render_pgxp_scope);
+    s_render_scope = false;
+}
+
+// --- Positions ---
+
+namespace {
+
+struct Corner {
+    u32 word, address; // the vertex as the guest wrote it, and where
+    Vertex decoded;
+};
+
+Corner corner_of(u32 word_index) {
+    const u32 source = g_gpu.gp0_cmd_source_addr, word = g_gpu.gp0_cmd_buf[word_index];
+    return {word, source == NO_SOURCE ? NO_SOURCE : source + 4 * word_index, parse_vertex(word)};
+}
+
+float whole_depth(const Corner& c, u16 depth) {
+    if (depth != 0xFFFF) return depth;
+    const float beyond = pgxp_get_unclamped_depth(c.address, c.word);
+    return beyond > 0 ? beyond : depth;
+}
+
+// The guest's positions end at the screen's limits; a wider picture shows what lies behind them.
+bool place_beyond_edge(const Corner& c, i32* x16) {
+    const bool at_edge = c.decoded.x == -1024 || c.decoded.x == 1023;
+    i32 x, y;
+    u16 depth;
+    if (!at_edge || c.address == NO_SOURCE || !gte_precision_load_word(c.address, c.word, &x, &y, &depth)) return false;
+    if (y >> 16 != c.decoded.y || x <= -4096 * 65536 || x >= 4096 * 65536) return false;
+    if (c.decoded.x < 0 ? x >= -1024 * 65536 : x < 1024 * 65536) return false;
+    *x16 = x;
+    gpu_ws_note_projection_corrected();
+    return true;
+}
+
+// Where the corners stand in the world, for pictures between two frames. Two things may meet at one place of the screen;
+// corners of one triangle were projected by the same code.
+void tell_sources(const Corner corners[3], const PreciseCorner at[3]) {
+    GteSourceRecord found[3][2];
+    int counts[3];
+    for (int i = 0; i < 3; i++) {
+        counts[i] = gte_fg_source_lookup(corners[i].word, found[i]);
+        if (!counts[i]) return;
+    }
+    const GteSourceRecord* chosen[3] = {found[0], found[1], found[2]};
+    for (int first = 0; first < counts[0]; first++) {
+        const u32 key = found[0][first].key;
+        const auto by_same = [&](int i) {
+            return std::find_if(found[i], found[i] + counts[i], [key](auto& r) { return r.key == key; });
+        };
+        const GteSourceRecord *second = by_same(1), *third = by_same(2);
+        if (second == found[1] + counts[1] || third == found[2] + counts[2]) continue;
+        chosen[0] = &found[0][first], chosen[1] = second, chosen[2] = third;
+        break;
+    }
+    u32 ids[3];
+    i32 seen[9], planes[3], x[3], y[3];
+    for (int i = 0; i < 3; i++) {
+        const GteSourceRecord& r = *chosen[i];
+        ids[i] = r.hash;
+        seen[3 * i] = r.x, seen[3 * i + 1] = r.y, seen[3 * i + 2] = r.z;
+        planes[i] = r.plane;
+        x[i] = at[i].x, y[i] = at[i].y;
+    }
+    gl_renderer_fg_source(ids, seen, planes, x, y);
+}
+
+} // namespace
+
+void prepare_precise_triangle(const PreciseCorner at[3]) {
+    const bool is_opengl = gr_backend() == GR_OPENGL;
+    Corner corners[3];
+    for (int i = 0; i < 3; i++) corners[i] = corner_of(at[i].word_index);
+    const bool wide = gpu_ws_native_wide_projection_correction(nullptr) && ws_nw_offset() > 0;
+    if (is_opengl) {
+        const auto [x0, x1] = std::minmax({corners[0].decoded.x, corners[1].decoded.x, corners[2].decoded.x});
+        const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
+        gl_renderer_note_wide_triangle_recovery(wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
+    }
+    if (gte_fg_source_enabled()) tell_sources(corners, at);
+    gr_set_perspective_triangle(0, 0, 0, 0);
+    const bool wants_depth = is_opengl && gl_renderer_pgxp_render_wanted();
+    if (wants_depth) gr_set_depth_triangle(0, 0, 0, 0);
+    const bool corrected = gte_geometry_correction_enabled();
+    if (!corrected && !wide) return gr_set_precise_triangle(0, 0, 0, 0, 0, 0, 0);
+
+    i32 x[3], y[3];
+    float depth[3] = {};
+    int precise = 0;
+    PGXPTriangleRecord record = {};
+    for (int i = 0; i < 3; i++) {
+        const Corner& c = corners[i];
+        i32 px = c.decoded.x * 65536, py = c.decoded.y * 65536;
+        u16 z = 0;
+        int from = corrected ? pgxp_get_precise_vertex(c.address, c.word, c.decoded.x, c.decoded.y, &px, &py, &z) : 0;
+        depth[i] = whole_depth(c, z);
+        if (wide && place_beyond_edge(c, &px)) from = 2;
+        precise += from != 0;
+        x[i] = px + (at[i].x - c.decoded.x) * 65536;
+        y[i] = py + (at[i].y - c.decoded.y) * 65536;
+        record.vertex[i] = {c.word, px, py, z, u16(from)};
+    }
+    pgxp_note_triangle(precise);
+    record.frame = u32(g_frame_count);
+    record.source = g_gpu.gp0_cmd_source_addr;
+    record.opcode = u8(g_gpu.gp0_cmd_buf[0] >> 24);
+    record.precise = u8(precise);
+    pgxp_note_triangle_detail(&record);
+    if (wants_depth && depth[0] > 0 && depth[1] > 0 && depth[2] > 0) gr_set_depth_triangle(1, depth[0], depth[1], depth[2]);
+    gr_set_precise_triangle(precise != 0, x[0], y[0], x[1], y[1], x[2], y[2]);
+}
+
+void prepare_texture_triangle(const PreciseCorner at[3]) {
+    gr_set_perspective_triangle(0, 0, 0, 0);
+    s_texcorr.seen++;
+    if (!s_texture_correction_enabled) {
+        s_texcorr.off++;
+        return;
+    }
+    if (g_gpu.gp0_cmd_source_addr == NO_SOURCE) {
+        s_texcorr.no_source++;
+        return;
+    }
+    float weight[3];
+    for (int i = 0; i < 3; i++) {
+        Corner c = corner_of(at[i].word_index);
+        c.address = psx_gpu_packet_key(c.address);
+        i32 x, y;
+        u16 depth;
+        if (!gte_precision_load_word(c.address, c.word, &x, &y, &depth) || !depth) {
+            s_texcorr.no_depth++;
+            return;
+        }
+        weight[i] = 1 / whole_depth(c, depth);
+    }
+    s_texcorr.armed++;
+    const float nearest = std::max({weight[0], weight[1], weight[2]});
+    gr_set_perspective_triangle(1, weight[0] / nearest, weight[1] / nearest, weight[2] / nearest);
+}

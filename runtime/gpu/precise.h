@@ -1,0 +1,29 @@
+// Triangles at their precise positions: asks runtime/precision for each corner, and hands the renderer what it says.
+#pragma once
+
+#include "common/types.h"
+
+// Textures follow the depth of a surface instead of sliding over it.
+void gpu_texture_correction_set(int on);
+int gpu_texture_correction_enabled();
+u32 gpu_texture_correction_hits(); // triangles the renderer drew so
+void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_source, u64* no_depth);
+
+// A switch changed that needs precise positions, or positions before the division.
+void gpu_pgxp_rederive_enable();
+void gpu_projection_tracking_update();
+
+// A mod wants render passes drawn in its own projection.
+void psx_mod_set_render_projective(int on);
+int gpu_render_projective_enabled();  // and one is being drawn right now
+int gpu_render_projective_begin();    // 0: couldn't
+void gpu_render_projective_end();
+
+// --- The picture chip's own use. Corners of the next triangle: which word of the command, and where it will be drawn. ---
+struct PreciseCorner {
+    u32 word_index;
+    i32 x, y; // final
+};
+extern bool g_gpu_precise; // whether there's anything to ask for
+void prepare_precise_triangle(const PreciseCorner corners[3]);
+void prepare_texture_triangle(const PreciseCorner corners[3]);

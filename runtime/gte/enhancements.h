@@ -1,0 +1,93 @@
+// Geometry engine: what the host may change about the guest's view, and what it learns from it. Without any of this the engine
+// gives exactly the console's results.
+#pragma once
+
+#include "common/types.h"
+
+#include <cstddef>
+
+// --- Wider screens and other views ---
+
+// Positions move towards the middle by num/den, so that a wide picture shows what belongs there. 4:3 changes nothing.
+void gte_set_display_aspect(int num, int den);
+void gte_watch_scenes(int on); // the widescreen engine wants to know of every projection
+// Vertices beyond the threshold keep their places while suppression is on: skies and backdrops.
+void gte_ws_set_suppress(int on);
+void gte_ws_set_far_threshold(int depth);
+int gte_ws_get_far_threshold();
+void gte_ws_get_sz_stats(i32* min, i32* max, i32* count, i32* far); // since the last call
+// The backdrop dome is stretched instead, for pictures that are wider than the console's.
+void gte_ws_set_dome_expand(int on, int num, int den);
+void gte_ws_configure_dome_sites(const u32* sites, int count);
+// Which callers project distant vertices: how often, and how far at most.
+void gte_dome_probe(int on, int threshold);
+int gte_dome_probe_dump(u32* sites, u32* counts, i32* depths, int max);
+
+struct GteRenderView {
+    i32 view_offset[3]; // guest units
+};
+struct alignas(8) GteRenderPose {
+    u32 size;          // of this record; 0: no rotation
+    i32 rotation[9];   // row by row, 4096 is 1; after the guest's own transformation
+    GteRenderView view;
+    u32 projective;    // the fields below count
+    u32 h_reference;   // focal lengths belong to this projection distance
+    i32 focal_x, focal_y, center_x, center_y; // 16.16 pixels
+    u32 use_matrix;    // instead of `rotation`
+    double matrix[9], translation[3];
+};
+static_assert(sizeof(GteRenderPose) == 176);
+void gte_render_pose_set(const GteRenderPose* pose);
+void gte_render_pose_get(GteRenderPose* out);
+void gte_render_view_set(const GteRenderView* view);
+void gte_render_view_get(GteRenderView* out);
+
+// --- Precise positions by their place on the screen: a second source beside runtime/precision ---
+
+void gte_geometry_correction_set(int on);
+int gte_geometry_correction_enabled();
+u32 gte_geometry_correction_hits();
+void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_misses, u32* ambiguous_misses);
+int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y);
+int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y); // doesn't count
+int gte_precision_load_word(u32 address, u32 value, i32* x, i32* y, u16* depth);
+
+// --- The guest's past changed, or code runs that never happened ---
+
+void gte_precision_timeline_invalidate();
+void gte_precision_speculative_begin();
+void gte_precision_speculative_end();
+int gte_precision_checkpoint_begin(); // the depth before
+void gte_precision_checkpoint_rollback();
+// Guest code runs again for comparison: the engine computes, and notes nothing. 0 when one is open already.
+int gte_replay_side_effects_begin();
+u32 gte_replay_side_effects_end();
+
+// --- Which side a triangle shows, told more exactly ---
+
+int gte_nclip_exact_sign(i32 native, u32 site);
+int gte_nclip_native_wide_sign(i32 native, i32* out_sign);
+int gte_nclip_native_wide_previous_sign(i32 native, i32* out_sign);
+int gte_nclip_zero_positive(i32 native, u32 site);
+void gte_nclip_exact_set_enabled(int on);
+int gte_nclip_exact_enabled();
+
+struct GteNclipCount {
+    u32 key; // guest address
+    u32 total, second, third, frame;
+};
+void gte_nclip_precise_stats(u64* hits, u64* fallbacks, u64* disagreements);
+int gte_nclip_func_stats(GteNclipCount* out, int max);
+int gte_nclip_site_stats(GteNclipCount* out, int max);
+void gte_nclip_stats_reset();
+
+// --- Where things stand in the guest's world, for pictures made between two frames ---
+
+struct GteSourceRecord {
+    u32 id, hash, key; // key: who projected it
+    i32 x, y, z;
+    i32 plane;
+};
+void gte_fg_source_set(int on);
+int gte_fg_source_enabled();
+int gte_fg_source_lookup(u32 sxy, GteSourceRecord out[2]);

@@ -1,0 +1,21 @@
+// The BIOS images of retail consoles that the program takes from the player. Nobody translated them: they run interpreted,
+// with the same results, and the game's own code is translated all the same.
+#include "runtime/host/bios_choice.h"
+
+static constexpr u32 SHELL = 0x30000, SIZE = 0x80000;
+
+static constexpr PsxBiosImage IMAGES[] = {
+    {0, 0, 0, SHELL, 0, SIZE, 0x37157331, 0, "", "SCPH-1001", 0},
+    {0, 0, 0, SHELL, 0, SIZE, 0xFF3EEB8C, 0, "", "SCPH-5500", 0},
+    {0, 0, 0, SHELL, 0, SIZE, 0x8D8CB7E4, 0, "", "SCPH-5501", 0},
+    {0, 0, 0, SHELL, 0, SIZE, 0xD786F0B9, 0, "", "SCPH-5552", 0},
+};
+enum { COUNT = sizeof IMAGES / sizeof *IMAGES };
+
+void register_known_bios_images() {
+    static PsxBiosBackend s_backends[COUNT];
+    for (int i = 0; i < COUNT; i++) {
+        s_backends[i] = {&IMAGES[i], OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0};
+        psx_bios_register(&s_backends[i]);
+    }
+}

@@ -1,0 +1,38 @@
+// Where native code comes from that wasn't built in: libraries for what the title loads, and the code generator.
+#include "runtime/host/program/start_steps.h"
+
+#include "runtime/codegen_host/codegen_host.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/overlay/overlay.h"
+
+#include <cstdlib>
+
+int check_code_generator(Start& start) {
+    psx_game_codegen_forward_if_built(start.argc, start.argv);
+    return GO_ON;
+}
+
+static std::string from_environment(const char* name, const std::string& otherwise) {
+    const char* value = getenv(name);
+    return value && *value ? value : otherwise;
+}
+
+int start_overlays(Start& start) {
+    const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
+    if (!title.overlay_cache) return GO_ON;
+    OverlayOptions options;
+    options.cache_root = anchor_on_exe_dir(start.argv[0], "overlay_cache");
+    options.game_id = start.title.id;
+    options.config_hash = overlay_codegen_config_hash(start.title);
+    options.captures = from_environment("PSX_OVERLAY_CAPTURES", "");
+    options.compile_command = from_environment("PSX_OVERLAY_AUTOCOMPILE_CMD", title.overlay_autocompile_cmd);
+    options.compile_folder = from_environment("PSX_OVERLAY_AUTOCOMPILE_CWD", "");
+    options.compiles = from_environment("PSX_OVERLAY_AUTOCOMPILE_OFF", "0")[0] == '0';
+    options.keeps_history = title.overlay_capture_history;
+    if (!title.overlay_capture_persist_dir.empty())
+        options.history_folder =
+            PSXTovelV4::host_resolve(start.title.config_path.parent_path(), title.overlay_capture_persist_dir);
+    options.interpreted = title.overlay_native_block;
+    native_overlays_start(options);
+    return GO_ON;
+}

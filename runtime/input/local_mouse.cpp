@@ -1,0 +1,222 @@
+#include "runtime/input/local_mouse.h"
+
+#include "common/log.h"
+#include "platform/clock.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/input/keybinds.h"
+#include "runtime/menu/osd.h"
+
+#include <SDL3/SDL.h>
+#include <cmath>
+
+static_assert(sizeof(PSXModMousePolicy) == 32 && sizeof(PSXModMouseEvent) == 32 && sizeof(PSXModMouseSample) == 16);
+
+namespace {
+
+constexpr u64 A_MOMENT = 250'000'000; // ns; after a longer pause nobody knows what the mouse was doing
+constexpr int MOUSE_CONTROL = 512, LEFT = 1, RIGHT = 3, ESCAPE = 41, LEFT_ALT = 226; // as keybinds.h counts them
+
+struct LocalMouse {
+    PSXModMousePolicy policy;
+    bool installed, persistent, across;
+
+    // The game's side, as of the last look.
+    SDL_Window* window;
+    bool live, pad_is_analog, stick_is_used;
+    u16 buttons;
+
+    u64 last_look;
+    bool captured;
+    bool suspended; // still captured, but the game can't do with it now
+    bool holds;
+    bool told_bound, told_failure;
+};
+LocalMouse s_mouse = {{}, false, false, false, nullptr, false, false, false, PAD_NO_BUTTONS, 0, false, false, false,
+                      false, false};
+
+void tell(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0) {
+    const PSXModMouseEvent event = {sizeof event, kind, time, dx, dy};
+    if (s_mouse.installed) s_mouse.policy.event(&event);
+}
+
+bool has_focus() { return s_mouse.window && SDL_GetKeyboardFocus() == s_mouse.window; }
+
+// Nobody else uses what the mouse would.
+bool is_free() { return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used; }
+bool is_allowed() {
+    return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons);
+}
+
+int hold_control() {
+    switch (s_mouse.policy.hold) {
+    case MOUSE_HOLD_RIGHT_BUTTON: return MOUSE_CONTROL + RIGHT;
+    case MOUSE_HOLD_ALT: return LEFT_ALT;
+    default: return 0;
+    }
+}
+
+void end_hold(u64 time) {
+    if (s_mouse.holds) tell(MOUSE_HOLD_END, time);
+    s_mouse.holds = false;
+}
+
+// A player's own binding goes before the mod's.
+bool hold_is_bound() {
+    const bool bound = hold_control() && psx_keybinds_uses_control(1, hold_control());
+    if (bound && !s_mouse.told_bound) host_osd_push("Mouse hold disabled: control is bound to P1", 2000);
+    s_mouse.told_bound = bound;
+    if (bound) end_hold(0);
+    return bound;
+}
+
+void give_back() {
+    if (s_mouse.captured) SDL_SetWindowRelativeMouseMode(s_mouse.window, false);
+    s_mouse.captured = s_mouse.suspended = s_mouse.holds = false;
+    tell(MOUSE_RESET);
+}
+
+// Before anything is done with the mouse: whether it is still the game's, and can be used.
+bool look(u64 now) {
+    const bool is_continuous = now - s_mouse.last_look <= A_MOMENT;
+    s_mouse.last_look = now;
+    hold_is_bound();
+    if (!s_mouse.captured) return false;
+    const bool usable = is_continuous && is_allowed();
+    if (usable) {
+        s_mouse.suspended = false;
+    } else if (!(s_mouse.persistent && s_mouse.across && is_free())) {
+        give_back();
+    } else if (!s_mouse.suspended) {
+        s_mouse.suspended = true;
+        s_mouse.holds = false;
+        tell(MOUSE_RESET);
+    }
+    return usable;
+}
+
+} // namespace
+
+// --- For plugins ---
+
+int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy) {
+    if (s_mouse.installed || !policy || policy->struct_size != sizeof *policy || policy->hold > MOUSE_HOLD_ALT ||
+        !policy->allow || !policy->event || !policy->sample) {
+        log_error("local mouse policy rejected (null/invalid, struct_size %u expected %zu, or one is already registered)",
+                  policy ? policy->struct_size : 0, sizeof *policy);
+        return 0;
+    }
+    s_mouse.policy = *policy;
+    s_mouse.installed = true;
+    return 1;
+}
+
+static int set_flag(bool& flag, u32 on) {
+    if (on > 1 || !s_mouse.installed) return 0;
+    give_back();
+    flag = on;
+    return 1;
+}
+int psx_mod_set_local_mouse_persistent_capture(u32 on) { return set_flag(s_mouse.persistent, on); }
+int psx_mod_set_local_mouse_capture_across_transitions(u32 on) { return set_flag(s_mouse.across, on); }
+
+// --- Events ---
+
+static bool take_mouse(u64 now) {
+    if (!is_allowed()) return false;
+    psx_keybinds_suppress_control(1, MOUSE_CONTROL + LEFT); // the click isn't the game's
+    s_mouse.captured = SDL_SetWindowRelativeMouseMode(s_mouse.window, true);
+    if (s_mouse.captured) {
+        tell(MOUSE_TAKEN, now);
+    } else {
+        if (!s_mouse.told_failure) host_osd_push("Mouse capture failed; native controls remain active", 2000);
+        s_mouse.told_failure = true;
+        tell(MOUSE_RESET);
+    }
+    return s_mouse.captured;
+}
+
+static bool control_changed(int control, bool down, u64 now) {
+    const bool usable = look(now);
+    if (control == MOUSE_CONTROL + LEFT && down && !s_mouse.captured) return take_mouse(now);
+    if (control == ESCAPE && down && s_mouse.captured) {
+        psx_keybinds_suppress_control(1, ESCAPE);
+        give_back();
+        return true;
+    }
+    if (control != hold_control() || hold_is_bound()) return false;
+    if (!down) {
+        end_hold(now);
+    } else if (usable && !s_mouse.holds) {
+        s_mouse.holds = true;
+        tell(MOUSE_HOLD, now);
+    }
+    return false;
+}
+
+static void moved(double dx, double dy, u64 now) {
+    constexpr double MOST = 1e9;
+    if (!look(now) || (dx == 0 && dy == 0)) return;
+    if (std::abs(dx) <= MOST && std::abs(dy) <= MOST)
+        tell(MOUSE_MOTION, now, dx, dy);
+    else
+        give_back();
+}
+
+bool psx_local_mouse_event(const SDL_Event& event) {
+    int control = 0;
+    bool down = false;
+    if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_UP) {
+        control = MOUSE_CONTROL + event.button.button;
+        down = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+    } else if (event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_KEY_UP) {
+        control = int(event.key.scancode);
+        down = event.type == SDL_EVENT_KEY_DOWN;
+        if (down && event.key.repeat) return psx_keybinds_control_suppressed(1, control);
+    }
+    const u64 now = monotonic_ns();
+    if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION) moved(event.motion.xrel, event.motion.yrel, now);
+    if (!control) return false;
+    const bool taken = (s_mouse.installed && control_changed(control, down, now)) || psx_keybinds_control_suppressed(1, control);
+    if (!down) psx_keybinds_release_control(1, control);
+    return taken;
+}
+
+// --- Once a frame ---
+
+bool psx_local_mouse_installed() { return s_mouse.installed; }
+
+void psx_local_mouse_begin(SDL_Window* window, bool live) {
+    if (!s_mouse.installed) return;
+    if (window != s_mouse.window) psx_local_mouse_reset();
+    s_mouse.window = window;
+    s_mouse.live = live;
+    look(monotonic_ns());
+}
+
+void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]) {
+    if (!s_mouse.installed) return;
+    s_mouse.pad_is_analog = type != PAD_DIGITAL;
+    s_mouse.stick_is_used = axis[2] != 0x80 || axis[3] != 0x80;
+    s_mouse.buttons = buttons;
+    const u64 now = monotonic_ns();
+    if (!look(now)) return;
+    PSXModMouseSample sample;
+    s_mouse.policy.sample(now, &sample);
+    if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF || sample.y > 0xFF)
+        return give_back();
+    if (!sample.active) return;
+    axis[2] = u8(sample.x);
+    axis[3] = u8(sample.y);
+}
+
+void psx_local_mouse_reset() {
+    if (!s_mouse.installed) return;
+    give_back();
+    s_mouse.pad_is_analog = false;
+}
+
+void psx_local_mouse_clear() {
+    psx_local_mouse_reset();
+    s_mouse = {};
+    s_mouse.buttons = PAD_NO_BUTTONS;
+}

@@ -1,0 +1,15 @@
+// Plugins for one title, Halvering: they know where its program keeps what, on the disc revision that is supported.
+#pragma once
+
+#include "runtime/mods/services.h"
+
+void register_halvering_mouse();
+
+inline u32 hlv_game_mode() { return psx_mod_read_word(0x80039F28); } // 5 while it is played
+
+// Whether the function that a hook sits in works on the player's own figure, which it has in s0.
+inline bool hlv_is_player(const CPUState* cpu) {
+    enum : u32 { PLAYING = 5, S0 = 16, PLAYER = 0x8009DC44, FIGURE = 904 };
+    const u32 player = hlv_game_mode() == PLAYING ? psx_mod_read_word(PLAYER) : 0;
+    return player && cpu->gpr[S0] == psx_mod_read_word(player + FIGURE);
+}

@@ -1,0 +1,325 @@
+#include "runtime/mods/launcher_provider.h"
+
+#include "launcher/mod_provider.h"
+#include "runtime/mods/launcher_provider_local.h"
+
+#include <algorithm>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+// --- Filling records ---
+
+template <size_t N> static void put(char (&to)[N], const std::string& text) {
+    *std::copy_n(text.data(), std::min(text.size(), N - 1), to) = 0;
+}
+
+template <typename Rows> static auto row_at(const Rows& rows, int index) -> decltype(&rows[0]) {
+    return index >= 0 && size_t(index) < rows.size() ? &rows[size_t(index)] : nullptr;
+}
+
+static const ModPackage* selected(const char* package) {
+    return package ? mods().catalog.selected_package(package) : nullptr;
+}
+
+static bool is_in_use(const ModPackage& package) {
+    const ModPackageManager& catalog = mods().catalog;
+    return std::ranges::any_of(package.features, [&](const ModFeature& feature) {
+        return catalog.feature_enabled(package.id, feature.id) ||
+               catalog.feature_implicitly_enabled(package.id, feature.id);
+    });
+}
+
+static bool is_removable(const ModPackage& package) {
+    const bool is_selected = selected(package.id.c_str()) == &package;
+    return package.origin == ModPackageOrigin::installed && !(is_selected && is_in_use(package));
+}
+
+template <typename Record> static void put_author_links(const ModPackage& package, Record& out) {
+    out.link_count = i32(std::min<size_t>(package.author_links.size(), MOD_AUTHOR_LINKS));
+    for (int i = 0; i < out.link_count; i++) {
+        put(out.links[i].name, package.author_links[size_t(i)].name);
+        put(out.links[i].url, package.author_links[size_t(i)].url);
+    }
+}
+
+// --- Packages and their versions ---
+
+static int package_count(void*) { return int(mods().catalog.packages.size()); }
+
+static int package_get(void*, int index, TovelLauncherCModPackage* out) {
+    const auto& packages = mods().catalog.packages;
+    if (!out || index < 0 || size_t(index) >= packages.size()) return 0;
+    const ModPackage* package = selected(std::next(packages.begin(), index)->first.c_str());
+    if (!package) return 0;
+    *out = {};
+    put(out->id, package->id);
+    put(out->version, package->version);
+    put(out->name, package->name);
+    put(out->author, package->author);
+    put_author_links(*package, *out);
+    put(out->description, package->description);
+    put(out->license, package->license);
+    put(out->source_name, package->source_name);
+    put(out->source_url, package->source_url);
+    out->any_enabled = std::ranges::any_of(package->features, [&](const ModFeature& feature) {
+        return mods().catalog.feature_enabled(package->id, feature.id);
+    });
+    out->option_count = i32(package->options.size());
+    out->removable = is_removable(*package);
+    return 1;
+}
+
+static int version_count(void*, const char* id) {
+    const auto found = mods().catalog.packages.find(id ? id : "");
+    return found == mods().catalog.packages.end() ? 0 : int(found->second.size());
+}
+
+static int version_get(void* user, const char* id, int index, TovelLauncherCModVersion* out) {
+    if (!out || index < 0 || index >= version_count(user, id)) return 0;
+    const ModPackage& package = std::next(mods().catalog.packages[id].begin(), index)->second;
+    *out = {};
+    put(out->version, package.version);
+    out->active = selected(id) == &package;
+    out->removable = is_removable(package);
+    return 1;
+}
+
+// --- Features ---
+
+template <typename Visit> static void for_each_feature(const Visit& visit) {
+    for (const auto& [id, versions] : mods().catalog.packages)
+        if (const ModPackage* package = selected(id.c_str()))
+            for (const ModFeature& feature : package->features) visit(*package, feature);
+}
+
+static int feature_count(void*) {
+    int count = 0;
+    for_each_feature([&](const ModPackage&, const ModFeature&) { count++; });
+    return count;
+}
+
+using Diagnostic = ModResolution::Diagnostic;
+
+static std::vector<const Diagnostic*> diagnostics_of(const std::string& package, const std::string& feature) {
+    std::vector<const Diagnostic*> found;
+    for (const Diagnostic& d : mods().last_plan.diagnostics)
+        if ((d.package == package && d.feature == feature) || (d.other_package == package && d.other_feature == feature))
+            found.push_back(&d);
+    return found;
+}
+
+static void put_feature(const ModPackage& package, const ModFeature& feature, TovelLauncherCModFeature& out) {
+    const ModPackageManager& catalog = mods().catalog;
+    out = {};
+    put(out.id, feature.id);
+    put(out.package_id, package.id);
+    put(out.package_version, package.version);
+    put(out.package_name, package.name);
+    put(out.name, feature.name);
+    put(out.author, feature.author.empty() ? package.author : feature.author);
+    put_author_links(package, out);
+    put(out.description, feature.description);
+    put(out.source_name, package.source_name);
+    put(out.source_url, package.source_url);
+    put(out.group, feature.group);
+    if (const auto diagnostics = diagnostics_of(package.id, feature.id); !diagnostics.empty()) {
+        put(out.diagnostic, diagnostics[0]->message);
+        out.has_diagnostic = 1;
+    }
+    out.enabled = catalog.feature_enabled(package.id, feature.id);
+    out.option_count = i32(std::ranges::count(package.options, feature.id, &ModOption::feature));
+    out.hidden = feature.hidden;
+    out.channel = i32(feature.channel);
+    out.quick = catalog.quick_visible(package.id, feature.id);
+    out.vsync_off = feature.vsync_off || mod_feature_forced_vsync_off(package.id, feature.id);
+}
+
+static int feature_get(void*, int index, TovelLauncherCModFeature* out) {
+    int at = 0, found = 0;
+    if (!out) return 0;
+    for_each_feature([&](const ModPackage& package, const ModFeature& feature) {
+        if (at++ != index) return;
+        put_feature(package, feature, *out);
+        found = 1;
+    });
+    return found;
+}
+
+static int diagnostic_count(void*, const char* package, const char* feature) {
+    return package && feature ? int(diagnostics_of(package, feature).size()) : 0;
+}
+
+static int diagnostic_get(void*, const char* package, const char* feature, int index,
+                          TovelLauncherCModDiagnostic* out) {
+    constexpr i32 ERROR = 2;
+    if (!package || !feature || !out) return 0;
+    const auto diagnostics = diagnostics_of(package, feature);
+    const auto* row = row_at(diagnostics, index);
+    if (!row) return 0;
+    const Diagnostic& diagnostic = **row;
+    const bool is_first = diagnostic.package == package && diagnostic.feature == feature;
+    *out = {};
+    out->severity = ERROR;
+    put(out->code, diagnostic.key);
+    put(out->message, diagnostic.message);
+    put(out->other_package, is_first ? diagnostic.other_package : diagnostic.package);
+    put(out->other_feature, is_first ? diagnostic.other_feature : diagnostic.feature);
+    return 1;
+}
+
+// --- Options ---
+
+static std::string package_option_value(const ModPackage& package, const ModOption& option) {
+    const auto selection = mods().catalog.selections.find(package.id);
+    if (selection == mods().catalog.selections.end()) return option.default_value;
+    const auto value = selection->second.values.find(option.id);
+    return value == selection->second.values.end() ? option.default_value : value->second;
+}
+
+static std::string option_value(const ModPackage& package, const ModOption& option) {
+    const ModFeature* feature = find_feature(package, option.feature);
+    return feature && !feature->legacy
+               ? mods().catalog.feature_option_value(package.id, option.feature, option.id)
+               : package_option_value(package, option);
+}
+
+static int put_option(const ModPackage& package, const ModOption& option, TovelLauncherCModOption& out) {
+    out = {};
+    put(out.id, option.id);
+    put(out.label, option.label);
+    put(out.description, option.description);
+    put(out.group, option.group);
+    put(out.value, option_value(package, option));
+    put(out.default_value, option.default_value);
+    out.kind = i32(option.type);
+    out.min = option.min;
+    out.max = option.max;
+    out.step = option.step;
+    out.choice_count = i32(option.choices.size());
+    const ModOption* other =
+        option.disabled_by.empty() ? nullptr : find_option(package, option.feature, option.disabled_by);
+    out.disabled = other && option_value(package, *other) == "true";
+    return 1;
+}
+
+static int put_choice(const ModOption* option, int index, TovelLauncherCModChoice* out) {
+    const ModChoice* choice = option ? row_at(option->choices, index) : nullptr;
+    if (!choice || !out) return 0;
+    *out = {};
+    put(out->value, choice->value);
+    put(out->label, choice->label);
+    return 1;
+}
+
+static int option_get(void*, const char* id, int index, TovelLauncherCModOption* out) {
+    const ModPackage* package = selected(id);
+    const ModOption* option = package ? row_at(package->options, index) : nullptr;
+    return option && out ? put_option(*package, *option, *out) : 0;
+}
+
+static int choice_get(void*, const char* id, const char* option, int index, TovelLauncherCModChoice* out) {
+    const ModPackage* package = selected(id);
+    if (!package || !option) return 0;
+    const auto found = std::ranges::find(package->options, option, &ModOption::id);
+    return put_choice(found == package->options.end() ? nullptr : &*found, index, out);
+}
+
+static int feature_option_get(void*, const char* id, const char* feature, int index, TovelLauncherCModOption* out) {
+    const ModPackage* package = selected(id);
+    if (!package || !feature || !out) return 0;
+    for (const ModOption& option : package->options)
+        if (option.feature == feature && index-- == 0) return put_option(*package, option, *out);
+    return 0;
+}
+
+static int feature_choice_get(void*, const char* id, const char* feature, const char* option, int index,
+                              TovelLauncherCModChoice* out) {
+    const ModPackage* package = selected(id);
+    return package && feature && option ? put_choice(find_option(*package, feature, option), index, out) : 0;
+}
+
+// --- Resources ---
+
+static std::vector<const ModResource*> resources_of(const char* id, const char* feature) {
+    std::vector<const ModResource*> found;
+    const ModPackage* package = selected(id);
+    if (package && feature)
+        for (const ModResource& resource : package->resources)
+            if (resource.feature == feature && !resource.hidden) found.push_back(&resource);
+    return found;
+}
+
+static int feature_resource_count(void*, const char* id, const char* feature) {
+    return int(resources_of(id, feature).size());
+}
+
+static int feature_resource_get(void*, const char* id, const char* feature, int index,
+                                TovelLauncherCModResource* out) {
+    const auto resources = resources_of(id, feature);
+    const auto* row = row_at(resources, index);
+    if (!row || !out) return 0;
+    const ModResource& resource = **row;
+    const fs::path path = mods().catalog.feature_resource_path(id, feature, resource.id);
+    const bool is_folder = resource.format == "directory" || resource.format == "folder";
+    std::error_code problem;
+    *out = {};
+    put(out->id, resource.id);
+    put(out->label, resource.label);
+    put(out->description, resource.description);
+    put(out->path, path.string());
+    put(out->patterns, resource.file_patterns);
+    put(out->file_description, resource.file_description);
+    put(out->kind, resource.format);
+    out->required = resource.required;
+    out->verified =
+        !path.empty() && (is_folder ? fs::is_directory(path, problem) : fs::is_regular_file(path, problem));
+    put(out->status, out->verified ? "Selected" : path.empty() ? "Not selected" : "Selected path is missing");
+    return 1;
+}
+
+// --- The table ---
+
+static TovelLauncherCModProvider s_provider = {
+    .user_data = nullptr,
+    .package_count = package_count,
+    .package_get = package_get,
+    .option_get = option_get,
+    .choice_get = choice_get,
+    .version_count = version_count,
+    .version_get = version_get,
+    .install = provider_install,
+    .remove = provider_remove,
+    .enable = provider_enable,
+    .select = provider_select,
+    .set_option = provider_set_option,
+    .commit = provider_commit,
+    .error = provider_error,
+    .feature_count = feature_count,
+    .feature_get = feature_get,
+    .feature_option_get = feature_option_get,
+    .feature_choice_get = feature_choice_get,
+    .feature_enable = provider_feature_enable,
+    .feature_set_option = provider_feature_set_option,
+    .diagnostic_count = diagnostic_count,
+    .diagnostic_get = diagnostic_get,
+    .package_extension = nullptr,
+    .package_file_description = nullptr,
+    .commit_netplay = provider_commit_netplay,
+    .feature_resource_count = feature_resource_count,
+    .feature_resource_get = feature_resource_get,
+    .feature_resource_set_path = provider_feature_resource_set_path,
+    .load_error_count = nullptr,
+    .load_error_get = nullptr,
+    .hide_hidden_features = 0,
+    .prepare_supported = 0,
+    .prepare = nullptr,
+    .prepare_revision = nullptr,
+    .feature_set_quick = provider_feature_set_quick,
+};
+
+const TovelLauncherCModProvider* mod_runtime_launcher_provider() { return &s_provider; }
+void mod_runtime_set_hide_hidden_features(bool hide) { s_provider.hide_hidden_features = hide; }
+
+} // namespace PSXTovelV4

@@ -1,0 +1,185 @@
+#include "runtime/mods/netplay_plan.h"
+
+#include "common/log.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/netplay/lobby.h"
+
+#include <algorithm>
+#include <optional>
+#include <sstream>
+
+namespace PSXTovelV4 {
+
+namespace fs = std::filesystem;
+
+static bool s_negotiates;
+static std::string s_session_plan_fp;
+static std::optional<ModPackageManager> s_own_selection; // while a session has another
+
+void mod_runtime_set_netplay_content_negotiation(bool on) { s_negotiates = on; }
+bool mod_runtime_netplay_content_negotiation() { return s_negotiates; }
+
+// --- Fingerprints ---
+
+void mod_runtime_set_session_plan_fp(const std::string& fingerprint) { s_session_plan_fp = fingerprint; }
+std::string mod_runtime_session_plan_fp() { return s_session_plan_fp; }
+
+std::string mod_runtime_plan_fingerprint_portable() {
+    const RuntimeMods& state = mods();
+    if (!state.initialised) return "";
+    const ModResolution plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    // Files of the player's own that nothing vouches for.
+    const bool is_portable =
+        std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
+    return plan.ok && is_portable ? plan.fingerprint : "";
+}
+
+bool mod_runtime_verify_session_plan_fp(std::string* error) {
+    constexpr size_t SHOWN = 16;
+    if (s_session_plan_fp.empty()) return true;
+    const std::string here = mod_runtime_plan_fingerprint_portable();
+    if (here == s_session_plan_fp) return true;
+    std::string text = "this machine resolves the session's mods differently from the host";
+    if (!here.empty())
+        text += " (host " + s_session_plan_fp.substr(0, SHOWN) + ", here " + here.substr(0, SHOWN) + ")";
+    return set_error(error, text);
+}
+
+// --- What the host plays with. Features are told as "a,b=option~value+option~value" ---
+
+static std::vector<std::string> split(const std::string& text, char separator) {
+    std::vector<std::string> parts;
+    std::istringstream in(text);
+    for (std::string part; std::getline(in, part, separator);)
+        if (!part.empty()) parts.push_back(part);
+    return parts;
+}
+
+static std::string name_of(const std::string& token) { return token.substr(0, token.find('=')); }
+
+static bool feat_csv_wants(const std::string& features, const std::string& id) {
+    const std::vector<std::string> tokens = split(features, ',');
+    return std::ranges::any_of(tokens, [&](const std::string& token) { return name_of(token) == id; });
+}
+
+static bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
+                                   const std::string& features, std::string* error) {
+    for (const std::string& token : split(features, ',')) {
+        const size_t equals = token.find('=');
+        if (name_of(token) != feature || equals == std::string::npos) continue;
+        for (const std::string& item : split(token.substr(equals + 1), '+')) {
+            const size_t tilde = item.find('~');
+            if (tilde == 0 || tilde == std::string::npos)
+                return set_error(error, package + "/" + feature + ": malformed option in netplay mod plan");
+            std::string why;
+            if (!catalog.set_feature_option(package, feature, item.substr(0, tilde), item.substr(tilde + 1), &why))
+                return set_error(error, why.empty() ? package + "/" + feature + ": unsupported netplay option " +
+                                                          item.substr(0, tilde)
+                                                    : why);
+        }
+    }
+    return true;
+}
+
+static bool select_host_package(ModPackageManager& catalog, const PsxLobbyModPackage& wanted, std::string* error) {
+    const std::string id = wanted.id;
+    if (*wanted.version && !catalog.select_version(id, wanted.version, error))
+        return set_error(error, id + " " + wanted.version + " is not installed");
+    const ModPackage* package = catalog.selected_package(id);
+    if (!package) return set_error(error, id + " is not installed");
+    if (package->features.size() == 1 && package->features[0].legacy) return catalog.set_enabled(id, true, error);
+    for (const std::string& token : split(wanted.features, ','))
+        if (!find_feature(*package, name_of(token)))
+            return set_error(error, id + ": unknown netplay feature " + name_of(token));
+    for (const ModFeature& feature : package->features) {
+        const bool wants = feat_csv_wants(wanted.features, feature.id);
+        if (!catalog.set_feature_enabled(id, feature.id, wants, error) && wants) return false;
+        if (wants && !feat_csv_apply_options(catalog, id, feature.id, wanted.features, error)) return false;
+    }
+    return true;
+}
+
+static void switch_all_off(ModPackageManager& catalog) {
+    for (const auto& [id, versions] : catalog.packages) {
+        const ModPackage* package = catalog.selected_package(id);
+        if (!package) continue;
+        for (const ModFeature& feature : package->features)
+            if (feature.legacy)
+                catalog.set_enabled(id, false, nullptr);
+            else
+                catalog.set_feature_enabled(id, feature.id, false, nullptr);
+    }
+}
+
+static bool select_host_plan(ModPackageManager& catalog, const PsxLobbyMatchCaps& host, std::string* error) {
+    if (!*host.plan_fingerprint) return set_error(error, "Netplay mod plan is missing its fingerprint.");
+    switch_all_off(catalog);
+    for (i32 i = 0; i < host.package_count; i++)
+        if (*host.packages[i].id && !select_host_package(catalog, host.packages[i], error)) return false;
+    return true;
+}
+
+// --- Commits ---
+
+static bool commit_host_plan(const fs::path& disc, const PsxLobbyMatchCaps& host, std::string* error) {
+    if (!select_host_plan(mods().catalog, host, error)) return false;
+    s_session_plan_fp = host.plan_fingerprint;
+    return mod_runtime_commit(disc, error, false); // compares
+}
+
+static bool commit_own_plan(const fs::path& disc, std::string* error) {
+    constexpr size_t DIGITS = 64;
+    s_session_plan_fp.clear();
+    if (!mod_runtime_commit(disc, error, false)) return false;
+    s_session_plan_fp = mod_runtime_plan_fingerprint_portable();
+    return s_session_plan_fp.size() == DIGITS ||
+           set_error(error, "LAN mods did not produce a verified content fingerprint.");
+}
+
+bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
+    const PsxLobbyMatchCaps& host = *psx_lobby_match_caps();
+    if (!mods().initialised || (host.valid && host.package_count <= 0)) {
+        s_session_plan_fp.clear();
+        mod_runtime_clear_for_netplay();
+        return true;
+    }
+    ModPackageManager before = mods().catalog;
+    const std::string fingerprint = s_session_plan_fp;
+    if (host.valid ? commit_host_plan(disc, host, error) : commit_own_plan(disc, error)) {
+        if (!s_own_selection) s_own_selection = std::move(before);
+        return true;
+    }
+    mods().catalog = std::move(before);
+    s_session_plan_fp = fingerprint;
+    return false;
+}
+
+void mod_runtime_clear_for_netplay() {
+    RuntimeMods& state = mods();
+    mod_reset_plugin_sessions();
+    if (!state.initialised) return;
+    psx_mod_set_disc_request_provider(nullptr);
+    forget_program();
+    clear_hook_tables(); // they point into the plan
+    disarm_function_overrides();
+    reset_live_option_overrides();
+    state.plan = state.last_plan = {};
+    state.committed = true;
+    state.disc = {};
+    state.effective_disc.clear();
+    state.last_error.clear();
+    log_error("mods cleared for netplay (vanilla session)");
+}
+
+void mod_runtime_end_netplay() {
+    if (!s_own_selection) return;
+    RuntimeMods& state = mods();
+    mod_runtime_clear_for_netplay();
+    state.catalog = std::move(*s_own_selection);
+    s_own_selection.reset();
+    s_session_plan_fp.clear();
+    state.last_plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    state.last_plan.packages.clear();
+}
+
+} // namespace PSXTovelV4

@@ -1,0 +1,87 @@
+#include "runtime/mods/render_passes.h"
+
+#include "runtime/core/cycle_windows.h"
+#include "runtime/frame/mod_video.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/options.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/phases.h"
+
+#include <cstdlib>
+#include <cstring>
+
+static bool s_blends; // because there can be no passes
+
+// --- Start-up ---
+
+static u32 rate_of(const char* text) {
+    const bool is_number = *text && text[strspn(text, "0123456789")] == 0;
+    return is_number ? u32(strtoul(text, nullptr, 10)) : 0;
+}
+
+int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown) {
+    char rate[16] = "";
+    if (!package || !feature || !option) return 0;
+    if (!psx_mod_option_value(package, feature, option, rate, sizeof rate)) *rate = 0;
+    s_blends = false;
+    return psx_mod_set_frame_interpolation_source(1) && psx_mod_set_render_pass_flip(flip_shown) &&
+           psx_mod_set_frame_interpolation_blend(BLEND_HOLD) && psx_mod_set_frame_interpolation(rate_of(rate));
+}
+
+int psx_mod_set_render_pass_flip(u32 flip_shown) {
+    if (flip_shown > 1) return 0;
+    gl_renderer_pass_set_flip_shown(int(flip_shown));
+    return 1;
+}
+
+// --- Pictures ---
+
+int psx_mod_render_pass_status() { return transaction_status(PASS_PICTURE); }
+int psx_mod_render_local_view_status() { return transaction_status(PASS_LOCAL_VIEW); }
+
+u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) {
+    constexpr u32 MOST_FRAMES = 8;
+    u32 candidates = 0, count = 0;
+    const bool sound = phases && capacity && period >= 1 && period <= MOST_FRAMES && offset <= MOST_FRAMES;
+    if (sound && psx_mod_render_pass_status() == PASS_READY)
+        count = gl_renderer_pass_plan(period, offset, phases, capacity, &candidates);
+    render_pass_note_plan(period, count, candidates);
+    return count;
+}
+
+i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
+    // A pass may end by a jump out of another plugin's callback.
+    const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
+    const i32 good = render_transaction(cpu, request, draw, user);
+    PSXTovelV4::mods().scope = scope;
+    return good;
+}
+
+u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw,
+                              void* user) {
+    // Where there can't be any pictures, blends are better than none.
+    const int status = psx_mod_render_pass_status();
+    const bool blends = status == PASS_REFUSED || status == PASS_DISABLED;
+    if (blends != s_blends) psx_mod_set_frame_interpolation_blend(blends ? BLEND_ADAPTIVE : BLEND_HOLD);
+    s_blends = blends;
+    if (!cpu || !request || !draw || request->size < sizeof *request || !request->w || !request->h) return 0;
+    u32 phases[MOST_PHASES], good = 0;
+    const u32 count = psx_mod_render_pass_plan(request->period, request->offset, phases, MOST_PHASES);
+    for (u32 i = 0; i < count; i++) {
+        const RenderPassRequest pass = {sizeof pass, phases[i], request->x, request->y, request->w, request->h};
+        good += u32(psx_mod_render_pass(cpu, &pass, draw, user));
+    }
+    return good;
+}
+
+// --- Guest code within a pass ---
+
+int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end) {
+    constexpr u64 LONGEST = 1000000; // cycles
+    if (!g_psx_render_pass_active || !cpu) return 0;
+    const bool good = dirty_ram_run_span(cpu, start, end, LONGEST);
+    render_pass_count_span(good);
+    return good;
+}

@@ -1,0 +1,38 @@
+// Render passes for plugins: drawing a picture that lies between two of the guest's frames.
+//
+// A plugin hooks the guest function that draws a frame. Once that is done, it has the function run again for each picture
+// that the display will show before the next frame, with the camera or the objects moved on:
+//
+//     psx_mod_render_pass_frame(cpu, &request, draw, user);
+//
+// `draw` runs guest code on `cpu`, and nothing that it does lasts. On the emulation thread, from a hook; 0 means refused.
+#pragma once
+
+#include "runtime/render_pass/render_pass.h"
+
+// --- Start-up: a plugin asks for such pictures, as many a second as its option says; "display" or none: all it can show.
+// `flip_shown`: 1 when the function draws into the display buffer that is shown next, 0 for the one that is shown ---
+int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown);
+int psx_mod_set_render_pass_flip(u32 flip_shown);
+
+// --- For each of the guest's frames ---
+struct RenderPassFrameRequest {
+    u32 size;       // of this record
+    u32 period;     // guest frames until the next picture of the guest: 1 to 8
+    u32 offset;     // and until this one is shown: 0 to 8
+    u16 x, y, w, h; // VRAM that is drawn to
+};
+// Returns how many pictures there are now.
+u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user);
+
+// The same step by step: which phases are worth a picture, and one picture.
+u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
+i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
+
+// --- While `draw` runs ---
+// Runs the guest's instructions from `start` until it comes to `end`.
+int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end);
+
+// --- Asking: RenderPassStatus ---
+int psx_mod_render_pass_status();
+int psx_mod_render_local_view_status();

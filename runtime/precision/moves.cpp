@@ -1,0 +1,399 @@
+// Notes follow the processor: loads, stores, moves between registers, and with CPU mode arithmetic as well.
+#include "runtime/precision/precision_local.h"
+
+#include "runtime/include/guest_instruction.h"
+
+#include <optional>
+
+extern "C" const PsxPgxpHooks pgxp_hooks_table = {psx_pgxp_load, psx_pgxp_store, psx_pgxp_alu, psx_pgxp_muldiv,
+                                                  psx_pgxp_cop2};
+
+namespace {
+
+bool covers_word(Instruction i, u32 address) {
+    switch (i.opcode()) {
+    case OP_LWL:
+    case OP_SWL: return (address & 3) == 3;
+    case OP_LWR:
+    case OP_SWR: return (address & 3) == 0;
+    }
+    return true;
+}
+
+// A register's number, with its fraction when that is known.
+struct Operand {
+    double value;
+    bool precise;
+};
+Operand operand(u32 reg, u32 live) {
+    const PGXPScalar& scalar = g_notes.reg.gpr_s[reg];
+    if (is_current(scalar, live)) return {scalar.exact, true};
+    const PGXPValue& v = g_notes.reg.gpr[reg];
+    const bool is_short = live <= 0xFFFF || i32(live) == i16(live);
+    if (is_short && has_half(v, live, 0) && has_half(v, live, 1) && v.value == live && v.y16 >> 16 == half_of(live, 1))
+        return {double(v.x16) / PIXEL + (live >= 0x8000 && live <= 0xFFFF ? 65536 : 0), true};
+    return {double(i32(live)), false};
+}
+
+// --- Arithmetic on positions ---
+
+// One operand's half as 16.16, for sums.
+struct HalfTerm {
+    i64 value;
+    bool precise, loose;
+};
+HalfTerm half_term(const PGXPValue& v, u32 live, int side) {
+    if (has_half(v, live, side)) return {precise_half(v, side), true, (v.flags & HALF_LOOSE[side]) != 0};
+    return {i64(half_of(live, side)) * PIXEL, false, false};
+}
+
+void carry_depth(PGXPValue& to, const PGXPValue& a, u32 live_a, const PGXPValue* b, u32 live_b, bool from_b) {
+    const bool has_a = has_depth(a, live_a), has_b = b && has_depth(*b, live_b);
+    if (has_a == has_b || (has_b && !from_b)) return;
+    to.z = has_a ? a.z : b->z;
+    to.flags |= PGXP_Z_VALID;
+}
+
+PGXPValue add_immediate(const PGXPValue& v, u32 live, i32 immediate, u32 result) {
+    PGXPValue sum = unknown(result);
+    const bool carries = half_of(result, 1) != half_of(live, 1);
+    const HalfTerm x = half_term(v, live, 0), y = half_term(v, live, 1);
+    if (result != live + u32(immediate) || carries || !(x.precise || y.precise)) return sum;
+    set_half(sum, 0, i32(x.value + i64(immediate) * PIXEL), x.loose);
+    set_half(sum, 1, i32(y.value), y.loose);
+    carry_depth(sum, v, live, nullptr, 0, false);
+    return sum;
+}
+
+PGXPValue add_words(const PGXPValue& a, u32 live_a, const PGXPValue& b, u32 live_b, bool subtract, u32 result) {
+    PGXPValue sum = unknown(result);
+    const u32 low = subtract ? (live_a & 0xFFFF) - (live_b & 0xFFFF) : (live_a & 0xFFFF) + (live_b & 0xFFFF);
+    if (result != (subtract ? live_a - live_b : live_a + live_b) || low > 0xFFFF) return sum;
+    bool precise = false;
+    for (int side : {0, 1}) {
+        const HalfTerm p = half_term(a, live_a, side), q = half_term(b, live_b, side);
+        set_half(sum, side, i32(subtract ? p.value - q.value : p.value + q.value), p.loose || q.loose);
+        precise |= p.precise || q.precise;
+    }
+    if (!precise) return unknown(result);
+    carry_depth(sum, a, live_a, &b, live_b, !subtract);
+    return sum;
+}
+
+// --- Masks and flags set beside a position ---
+
+// Bits above the lowest 11 may change: the picture chip doesn't look at them.
+bool takes_half(PGXPValue& to, int side, const PGXPValue& from, u32 live) {
+    if (!has_half(from, live, side)) return false;
+    const i32 mine = half_of(to.value, side), theirs = half_of(live, side), precise = precise_half(from, side);
+    if ((mine ^ theirs) & 0x7FF) return false;
+    const i32 pixel = i32(u32(theirs) << 21) >> 21;
+    const bool wide = g_notes.preserve_projection && pixel > -1024 && pixel < 1023 && (theirs >> 10 & 7) == (pixel < 0 ? 7 : 0);
+    const bool loose = from.flags & HALF_LOOSE[side];
+    if (!is_plausible(precise, theirs, loose, wide)) return false;
+    set_half(to, side, i32(precise + i64(mine - theirs) * PIXEL), loose);
+    return true;
+}
+
+PGXPValue combine(const PGXPValue& a, u32 live_a, const PGXPValue* b, u32 live_b, u32 result) {
+    PGXPValue v = unknown(result);
+    for (int side : {0, 1}) {
+        // An exact 0 on one side mustn't hide the fraction on the other.
+        const bool taken = takes_half(v, side, a, live_a);
+        if (b && (!taken || !(precise_half(v, side) & 0xFFFF))) takes_half(v, side, *b, live_b);
+        if (!(v.flags & HALF_VALID[side]) && half_of(result, side) == 0) set_half(v, side, 0, false);
+    }
+    carry_depth(v, a, live_a, b, live_b, true);
+    return v;
+}
+
+PGXPValue shift_halves(const PGXPValue& from, u32 live, bool left, u32 result) {
+    PGXPValue v = unknown(result);
+    if (has_half(from, live, left ? 0 : 1))
+        set_half(v, left ? 1 : 0, left ? from.x16 : from.y16, from.flags & HALF_LOOSE[left ? 0 : 1]);
+    set_half(v, left ? 0 : 1, left ? 0 : half_of(result, 1) * PIXEL, false);
+    return v;
+}
+
+PGXPValue moved(PGXPValue v, u32 result) {
+    if (!is_current(v)) return unknown(result);
+    follow_word(v, result);
+    return v;
+}
+
+// --- Scalars ---
+
+std::optional<double> sum(u32 reg_a, u32 a, u32 reg_b, u32 b, bool subtract, u32 result) {
+    if (result != (subtract ? a - b : a + b)) return {};
+    const Operand p = operand(reg_a, a), q = operand(reg_b, b);
+    if (!p.precise && !q.precise) return {};
+    return subtract ? p.value - q.value : p.value + q.value;
+}
+
+std::optional<double> shifted(u32 reg, u32 live, u32 by, bool left, bool arithmetic, u32 result) {
+    if (result != (left ? live << by : arithmetic ? u32(i32(live) >> by) : live >> by)) return {};
+    const Operand p = operand(reg, live);
+    if (!p.precise || (!left && !arithmetic && i32(live) < 0)) return {};
+    return std::ldexp(p.value, left ? int(by) : -int(by));
+}
+
+struct Outcome {
+    PGXPValue note;
+    std::optional<double> exact;
+};
+
+Outcome shift(Instruction i, u32 result, u32 value, u32 amount) {
+    const u32 f = i.function(), by = amount & 31;
+    const bool left = f == FN_SLL || f == FN_SLLV, arithmetic = f == FN_SRA || f == FN_SRAV;
+    const PGXPValue& from = g_notes.reg.gpr[i.rt()];
+    if (!g_notes.cpu_mode) return {unknown(result), {}};
+    const PGXPValue note = by == 16 ? shift_halves(from, value, left, result) : unknown(result);
+    return {note, shifted(i.rt(), value, by, left, arithmetic, result)};
+}
+
+Outcome special(Instruction i, u32 result, u32 a, u32 b) {
+    const RegisterNotes& r = g_notes.reg;
+    const PGXPValue &rs = r.gpr[i.rs()], &rt = r.gpr[i.rt()];
+    const bool cpu = g_notes.cpu_mode;
+    switch (i.function()) {
+    case FN_SLL:
+    case FN_SRL:
+    case FN_SRA:
+    case FN_SLLV:
+    case FN_SRLV:
+    case FN_SRAV: return shift(i, result, a, b);
+    case FN_MFHI:
+    case FN_MFLO: {
+        const int from = i.function() == FN_MFHI ? PGXP_HI : PGXP_LO;
+        if (!cpu) break;
+        std::optional<double> exact;
+        if (is_current(r.gpr_s[from], result)) exact = r.gpr_s[from].exact;
+        return {moved(r.gpr[from], result), exact};
+    }
+    case FN_ADD:
+    case FN_ADDU:
+    case FN_SUB:
+    case FN_SUBU: {
+        const bool subtract = i.function() == FN_SUB || i.function() == FN_SUBU;
+        std::optional<double> exact;
+        if (cpu) exact = sum(i.rs(), a, i.rt(), b, subtract, result);
+        if (!i.rt()) return {moved(rs, result), exact};
+        if (!i.rs() && !subtract) return {moved(rt, result), exact};
+        return {cpu ? add_words(rs, a, rt, b, subtract, result) : unknown(result), exact};
+    }
+    case FN_OR:
+        if (!i.rt()) return {moved(rs, result), {}};
+        if (!i.rs()) return {moved(rt, result), {}};
+        [[fallthrough]];
+    case FN_AND:
+    case FN_XOR:
+    case FN_NOR: return {combine(rs, a, &rt, b, result), {}};
+    }
+    return {unknown(result), {}};
+}
+
+Outcome with_immediate(Instruction i, u32 result, u32 a) {
+    const PGXPValue& rs = g_notes.reg.gpr[i.rs()];
+    switch (i.opcode()) {
+    case OP_ADDI:
+    case OP_ADDIU: {
+        const i32 immediate = i32(i.signed_immediate());
+        std::optional<double> exact;
+        if (g_notes.cpu_mode && result == a + u32(immediate)) {
+            const Operand p = operand(i.rs(), a);
+            if (p.precise) exact = p.value + immediate;
+        }
+        if (!immediate) return {moved(rs, result), exact};
+        return {g_notes.cpu_mode ? add_immediate(rs, a, immediate, result) : unknown(result), exact};
+    }
+    case OP_LUI: {
+        PGXPValue v = unknown(result);
+        set_half(v, 0, 0, false);
+        set_half(v, 1, half_of(result, 1) * PIXEL, false);
+        return {v, {}};
+    }
+    case OP_ANDI:
+    case OP_ORI:
+    case OP_XORI: {
+        PGXPValue v = combine(rs, a, nullptr, 0, result);
+        if (i.opcode() == OP_ORI && !(a & 0xFFFF) && !(v.flags & PGXP_X_VALID)) set_half(v, 0, half_of(result, 0) * PIXEL, false);
+        return {v, {}};
+    }
+    }
+    return {unknown(result), {}};
+}
+
+} // namespace
+
+// --- Loads and stores ---
+
+void psx_pgxp_load(CPUState*, u32 word, u32 address, u32 value) {
+    const Instruction i = {word};
+    const u32 rt = i.rt();
+    if (!g_pgxp_active || !rt) return;
+    RegisterNotes& r = g_notes.reg;
+    r.gpr_s[rt].generation = 0;
+    PGXPValue& to = r.gpr[rt];
+    to = unknown(value);
+    switch (i.opcode()) {
+    case OP_LB:
+    case OP_LBU: return;
+    case OP_LH:
+    case OP_LHU: {
+        set_half(to, 1, half_of(value, 1) * PIXEL, false);
+        const int side = address >> 1 & 1;
+        const PGXPValue* note = note_at(address);
+        if (note && has_half(*note, value << 16 * side, side)) set_half(to, 0, precise_half(*note, side), note->flags & HALF_LOOSE[side]);
+        return;
+    }
+    }
+    if (!covers_word(i, address)) return;
+    PGXPValue* note = note_to_change(address);
+    if (!note || !is_current(*note)) return;
+    follow_word(*note, value);
+    to = *note;
+}
+
+static void forget_half(PGXPValue& note, int side) {
+    note.z = 0;
+    note.flags &= u16(~(HALF_VALID[side] | HALF_LOOSE[side] | PGXP_Z_VALID | PGXP_PROJECTION | PGXP_UNCLAMPED));
+}
+
+static void store_half(PGXPValue& note, int side, u32 value, const PGXPValue& from, const PGXPScalar& scalar) {
+    const u32 shift = 16 * u32(side), half = (value & 0xFFFF) << shift;
+    if (is_current(note)) {
+        note.value = (note.value & ~(0xFFFFu << shift)) | half;
+        forget_half(note, side);
+    } else {
+        note = unknown(half);
+    }
+    const i32 pixel = i16(value);
+    if (g_notes.cpu_mode && scalar.generation == g_notes.now && u16(scalar.raw) == u16(value) &&
+        scalar.exact > pixel - 1 && scalar.exact < pixel + 2)
+        return set_half(note, side, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
+    if (has_half(from, value, 0)) set_half(note, side, from.x16, from.flags & PGXP_X_LOOSE);
+}
+
+static void store_whole(PGXPValue& note, u32 value, PGXPValue& from, const PGXPScalar& scalar, u32 reg) {
+    if (reg && is_current(from)) {
+        follow_word(from, value);
+        note = from;
+    } else {
+        note = unknown(value);
+    }
+    const i32 pixel = i32(value);
+    if (!g_notes.cpu_mode || !is_current(scalar, value) || pixel != i16(value)) return;
+    if (scalar.exact <= pixel - 1 || scalar.exact >= pixel + 2) return;
+    note = unknown(value);
+    set_half(note, 0, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
+    set_half(note, 1, half_of(value, 1) * PIXEL, false);
+}
+
+void psx_pgxp_store(CPUState*, u32 word, u32 address, u32 value) {
+    if (!g_pgxp_active) return;
+    const Instruction i = {word};
+    PGXPValue* note = note_to_change(address);
+    if (!note) return;
+    PGXPValue& from = g_notes.reg.gpr[i.rt()];
+    const PGXPScalar& scalar = g_notes.reg.gpr_s[i.rt()];
+    const PGXPValue before = from;
+    const int side = address >> 1 & 1;
+    if (i.opcode() == OP_SB) {
+        if (!is_current(*note)) return;
+        const u32 shift = 8 * (address & 3);
+        note->value = (note->value & ~(0xFFu << shift)) | (value & 0xFF) << shift;
+        return forget_half(*note, side);
+    }
+    if (!covers_word(i, address)) {
+        note->generation = 0;
+        return;
+    }
+    if (i.opcode() == OP_SH)
+        store_half(*note, side, value, from, scalar);
+    else
+        store_whole(*note, value, from, scalar, i.rt());
+    note_store(i.opcode() == OP_SH ? OP_SH : OP_SW, i.rt(), &before, address, value, *note);
+}
+
+// --- Registers ---
+
+void psx_pgxp_alu(CPUState*, u32 word, u32 result, u32 a, u32 b) {
+    if (!g_pgxp_active) return;
+    const Instruction i = {word};
+    RegisterNotes& r = g_notes.reg;
+    const bool is_special = i.opcode() == OP_SPECIAL;
+    if (is_special && (i.function() == FN_MTHI || i.function() == FN_MTLO)) {
+        const int to = i.function() == FN_MTHI ? PGXP_HI : PGXP_LO;
+        r.gpr[to] = g_notes.cpu_mode ? moved(r.gpr[i.rs()], result) : unknown(result);
+        r.gpr_s[to] = g_notes.cpu_mode ? r.gpr_s[i.rs()] : PGXPScalar{};
+        return;
+    }
+    const u32 to = is_special ? i.rd() : i.rt();
+    if (!to) return;
+    const Outcome outcome = is_special ? special(i, result, a, b) : with_immediate(i, result, a);
+    r.gpr[to] = outcome.note;
+    r.gpr_s[to] = outcome.exact ? PGXPScalar{*outcome.exact, result, g_notes.now} : PGXPScalar{};
+}
+
+void psx_pgxp_muldiv(CPUState*, u32 word, u32 hi, u32 lo, u32 a, u32 b) {
+    if (!g_pgxp_active) return;
+    const Instruction i = {word};
+    RegisterNotes& r = g_notes.reg;
+    const Operand p = operand(i.rs(), a), q = operand(i.rt(), b);
+    r.gpr[PGXP_HI] = unknown(hi);
+    r.gpr[PGXP_LO] = unknown(lo);
+    r.gpr_s[PGXP_HI] = r.gpr_s[PGXP_LO] = {};
+    const bool is_unsigned = i.function() == FN_MULTU || i.function() == FN_DIVU;
+    if (!g_notes.cpu_mode || (!p.precise && !q.precise) || (is_unsigned && (i32(a) < 0 || i32(b) < 0))) return;
+    if (i.function() == FN_MULT || i.function() == FN_MULTU) {
+        if (i64(i32(a)) * i32(b) == i32(lo)) r.gpr_s[PGXP_LO] = {p.value * q.value, lo, g_notes.now};
+        return;
+    }
+    if (b == 0 || q.value == 0 || (a == 0x80000000 && b == 0xFFFFFFFF)) return;
+    r.gpr_s[PGXP_LO] = {p.value / q.value, lo, g_notes.now};
+}
+
+// --- To and from the geometry engine ---
+
+static void load_engine(u32 reg, const PGXPValue& note) {
+    RegisterNotes& r = g_notes.reg;
+    r.gte[reg] = note;
+    r.gte_s[reg].generation = 0;
+    if (reg == 14) r.gte[15] = r.gte[14]; // the latest position answers to both
+    if (reg == 15) r.gte[14] = r.gte[15];
+}
+
+void psx_pgxp_cop2(CPUState*, u32 word, u32 value, u32 address) {
+    if (!g_pgxp_active) return;
+    const Instruction i = {word};
+    RegisterNotes& r = g_notes.reg;
+    if (i.opcode() == OP_LWC2) {
+        PGXPValue* note = note_to_change(address);
+        if (note && is_current(*note)) follow_word(*note, value);
+        return load_engine(i.rt(), note && is_current(*note) ? *note : unknown(value));
+    }
+    if (i.opcode() == OP_SWC2) {
+        PGXPValue* note = note_to_change(address);
+        if (!note) return;
+        const PGXPValue before = r.gte[i.rt()];
+        *note = moved(before, value);
+        return note_store(OP_SWC2, i.rt(), &before, address, value, *note);
+    }
+    const bool is_control = i.rs() & 2, is_write = i.rs() & 4, cpu = g_notes.cpu_mode;
+    const u32 rt = i.rt(), rd = i.rd();
+    PGXPValue& engine = is_control ? r.gtc[rd] : r.gte[rd];
+    PGXPScalar& scalar = is_control ? r.gtc_s[rd] : r.gte_s[rd];
+    if (!is_write) {
+        if (!rt) return;
+        r.gpr[rt] = is_control && !cpu ? unknown(value) : moved(engine, value);
+        r.gpr_s[rt] = cpu && is_current(scalar, value) ? scalar : PGXPScalar{};
+        return;
+    }
+    const PGXPValue note = rt && (cpu || !is_control) ? moved(r.gpr[rt], value) : unknown(value);
+    if (is_control)
+        engine = note;
+    else
+        load_engine(rd, note);
+    const bool keeps_fraction = is_control || (rd >= 8 && rd <= 11 && i32(value) == i16(value));
+    scalar = cpu && keeps_fraction && is_current(r.gpr_s[rt], value) ? r.gpr_s[rt] : PGXPScalar{};
+}

@@ -1,0 +1,179 @@
+// Where screen positions really lie: beside guest words and registers, the positions they were rounded from. The geometry
+// engine makes them, the processor's moves carry them along, and the picture chip asks for them by a vertex's address. A
+// guest word is only trusted while it still is the word the position was noted for, so code that moves data unseen costs
+// precision but never draws a vertex elsewhere.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+#include "runtime/include/precision_hooks.h"
+
+enum PgxpFlag : u16 {
+    PGXP_X_VALID = 0x01, // x16 belongs to the low half
+    PGXP_Y_VALID = 0x02, // y16 to the high one
+    PGXP_Z_VALID = 0x04,
+    PGXP_PROJECTION = 0x08,
+    PGXP_X_LOOSE = 0x10, // the half isn't the floor of x16: that may lie anywhere in (half - 1, half + 2)
+    PGXP_Y_LOOSE = 0x20,
+    PGXP_UNCLAMPED = 0x40 // projected beyond the screen's limits; projection[2] is the whole depth
+};
+
+struct PGXPValue {
+    i32 x16, y16; // 16.16 pixels
+    u16 z, flags;
+    u32 value;           // the guest word that this was noted for
+    u32 generation;      // when; 0 is never now
+    float projection[4]; // before the division
+};
+static_assert(sizeof(PGXPValue) == 36);
+
+// --- Switches ---
+void pgxp_set_enabled(int on);
+int pgxp_enabled();
+int pgxp_active(); // enabled and not suppressed
+// Arithmetic of the processor is followed too, not only its moves.
+int pgxp_set_cpu_mode(int on);
+int pgxp_cpu_mode();
+int pgxp_set_projection_tracking(int on);
+int pgxp_projection_tracking();
+void pgxp_set_tolerance(float pixels); // how far a vertex may move; negative: any distance
+float pgxp_tolerance();
+int pgxp_set_position_fallback(int on); // vertices without a note may take one from the same place on the screen
+int pgxp_position_fallback();
+int pgxp_set_preserve_projection(int on); // keep positions beyond the screen's limits
+int pgxp_preserve_projection();
+int pgxp_set_culling(int on); // back faces are told by precise positions
+int pgxp_culling();
+
+// --- What was noted loses its worth ---
+void pgxp_invalidate_all();
+void pgxp_invalidate_word(u32 address);
+int pgxp_suppress_begin(); // nests; nothing is noted inside
+int pgxp_suppress_end();
+
+// --- Going back: one level takes notes, inner ones only count ---
+void pgxp_checkpoint_begin();
+void pgxp_checkpoint_rollback();
+
+struct PGXPWordCapture {
+    u32 phys, value, generation, valid;
+    i32 x16, y16;
+    u16 z, flags;
+    float projection[4];
+};
+int pgxp_capture_word_shadow(u32 address, u32 live, PGXPWordCapture* out);
+int pgxp_restore_word_shadow(u32 address, u32 live, const PGXPWordCapture* from);
+int pgxp_restore_relocated_word_shadow(u32 address, u32 live, const PGXPWordCapture* from);
+
+// Everything on while a mod draws the scene again in its own projection.
+struct PGXPProjectiveScope {
+    u32 was_enabled, was_cpu_mode, open;
+};
+int pgxp_projective_scope_begin(PGXPProjectiveScope* scope);
+void pgxp_projective_scope_end(PGXPProjectiveScope* scope);
+
+// --- The geometry engine's side ---
+struct PGXPMvmva {
+    u32 matrix, vector, translation, shift;
+    i16 operands[12]; // the matrix row by row, then the vector
+    i64 terms[3];     // the translation times 4096
+    u32 mac[3], ir[3];
+    u32 flag;
+};
+void pgxp_gte_push_sxy(i32 x16, i32 y16, u16 depth, u32 sxy);
+void pgxp_gte_mark_unclamped(u32 depth);
+void pgxp_gte_set_projection(const float projection[4]);
+int pgxp_project_precise(i64 mac1, i64 mac2, i64 mac3, int shift, int ir1, int ir2, int sz3, u32 plane, int ofx, int ofy,
+                         i64 x_num, i64 x_den, i32* x16, i32* y16); // 0 no, 1 yes, 2 beyond the limits
+int pgxp_ppp_accept(i32 x16, i32 y16, u32 sxy);
+void pgxp_gte_reg_written(u32 reg, u32 value);
+void pgxp_gte_op_end(u32 command);
+void pgxp_gte_mvmva(const PGXPMvmva* op);
+int pgxp_gte_nclip_precise(const u32 sxy[3], i64* area);
+void pgxp_store_gte_reg(u32 address, u32 reg);
+int pgxp_store_flagged_gte_sxy(u32 address, u32 reg, u32 live, u32 stored);
+int pgxp_load_precise_word(u32 address, u32 live, i32* x16, i32* y16, u16* depth);
+int pgxp_get_gte_sxy(u32 index, i32* x16, i32* y16);
+int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16);
+int pgxp_get_gte_projection(u32 index, u32 value, float out[4]);
+
+// --- The picture chip's side. x and y are the vertex as it decoded it; address 0xFFFFFFFF: not known. ---
+// 0: integers came back; 1: a precise position from the same place on the screen; 2: this vertex's own.
+int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth);
+int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y);
+float pgxp_get_unclamped_depth(u32 address, u32 word);
+int pgxp_load_projection(u32 address, u32 word, float out[4]);
+
+// --- At start-up: settings, environment and mods decide together ---
+void pgxp_mod_request(int on, int cpu, int cull);
+int pgxp_mod_requested(int* cpu, int* cull);
+int pgxp_mod_request_take(int* cpu, int* cull);
+void psx_pgxp_session_reset();
+
+struct PGXPSessionConfig {
+    i32 geometry_correction, perspective_texturing, cpu_mode;
+    float tolerance;
+    i32 position_fallback, tolerance_set, position_fallback_set, preserve_projection, mod_only, netplay_enabled;
+};
+struct PGXPSessionResult {
+    i32 geometry_correction, perspective_texturing, cpu_mode, culling;
+};
+struct PGXPSessionReport {
+    i32 config[3];      // geometry, perspective, CPU mode
+    i32 environment[4]; // the same and culling; -1: unset
+    i32 mod_request, mod_cpu_mode, mod_culling, mod_only, netplay;
+};
+static_assert(sizeof(PGXPSessionReport) == 48);
+void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* config, PGXPSessionReport* report);
+
+// --- Diagnostics ---
+#define PGXP_COUNTERS(X)                                                                                                 \
+    X(lookups) X(dataflow_hit) X(fallback_hit) X(native) X(value_mismatch) X(trunc_reject) X(tolerance_reject)           \
+    X(depth_only) X(w_valid) X(produced) X(swc2_stores) X(ppp_produced) X(ppp_window_fallback) X(tri_precise)            \
+    X(tri_mixed) X(tri_native) X(rect_bypass) X(rect_partial) X(nclip_precise) X(nclip_disagree) X(nclip_corrected)      \
+    X(word_lookups) X(word_hit) X(word_untracked) X(word_mismatch) X(word_partial) X(word_no_z)
+struct PGXPStats {
+#define PGXP_COUNTER(name) u64 name;
+    PGXP_COUNTERS(PGXP_COUNTER)
+#undef PGXP_COUNTER
+};
+void pgxp_get_stats(PGXPStats* out);
+void pgxp_note_rect_bypass(int whole);
+void pgxp_note_nclip(int disagree, int corrected);
+void pgxp_note_triangle(int precise_vertices);
+
+struct PGXPStoreRecord {
+    u64 sequence;
+    u32 frame, pc, address, value;
+    u8 kind, reg, was_current, reserved; // kind: the instruction's opcode
+    u16 old_flags, new_flags;
+    i32 new_x16, new_y16;
+};
+static_assert(sizeof(PGXPStoreRecord) == 40);
+struct PGXPTriangleRecord {
+    u64 sequence;
+    u32 frame, source;
+    u8 opcode, in_checkpoint, precise, reserved;
+    struct {
+        u32 word;
+        i32 x16, y16;
+        u16 depth, from; // as pgxp_get_precise_vertex answered
+    } vertex[3];
+    u32 unused[3];
+};
+static_assert(sizeof(PGXPTriangleRecord) == 80);
+struct PGXPMissRecord {
+    u64 sequence;
+    u32 address;
+    i32 live;
+    u32 noted;
+    u8 flags, was_current, kind, reserved; // kind: 1 untracked, 2 another word, 3 half a position, 4 no depth
+};
+static_assert(sizeof(PGXPMissRecord) == 24);
+void pgxp_note_triangle_detail(const PGXPTriangleRecord* record);
+// Each returns how many records were ever written; the latest lie at sequence modulo capacity.
+u64 pgxp_store_ring(const PGXPStoreRecord** ring, u32* capacity);
+u64 pgxp_tri_ring(const PGXPTriangleRecord** ring, u32* capacity);
+u64 pgxp_word_miss_ring(const PGXPMissRecord** ring, u32* capacity);
+void pgxp_set_trace_sources(u32 (*pc)(), u32 (*frame)()); // starts the records
+enum PgxpShadowKind { PGXP_MEMORY, PGXP_GPR, PGXP_GTE };
+int pgxp_debug_shadow(int kind, u32 index, int* current, PGXPValue* out);

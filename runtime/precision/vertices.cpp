@@ -1,0 +1,96 @@
+// The picture chip's side: which precise position a vertex in a command has.
+#include "runtime/precision/precision_local.h"
+
+#include "runtime/gte/enhancements.h"
+
+namespace {
+
+constexpr u32 NO_ADDRESS = 0xFFFFFFFF;
+
+struct Candidate {
+    i64 at[2];
+    bool loose[2];
+    u16 depth;
+    bool beyond; // outside the screen's limits, kept on purpose
+    int source;  // as the answer: 0 none, 1 the screen's, 2 the vertex's own
+};
+
+enum class Outcome { FOUND, NONE, IMPLAUSIBLE, TOO_FAR };
+
+// `probe` leaves all counters alone.
+Outcome find(u32 address, u32 word, const i32 pixel[2], bool probe, Candidate& c) {
+    c = {};
+    const PGXPValue* note = g_notes.enabled && address != NO_ADDRESS ? note_at(address) : nullptr;
+    constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
+    if (note && is_current(*note) && (note->flags & BOTH)) {
+        if (note->value == word && (note->flags & BOTH) == BOTH)
+            c = {{note->x16, note->y16},
+                 {bool(note->flags & PGXP_X_LOOSE), bool(note->flags & PGXP_Y_LOOSE)},
+                 u16(note->flags & PGXP_Z_VALID ? note->z : 0),
+                 g_notes.preserve_projection && (note->flags & PGXP_UNCLAMPED),
+                 2};
+        else if (!probe)
+            g_notes.stats.value_mismatch++;
+    }
+    if (!c.source && pgxp_position_fallback()) {
+        i32 x, y;
+        const auto look = probe ? gte_geometry_correction_lookup_probe : gte_geometry_correction_lookup;
+        if (look(word, &x, &y)) c = {{x, y}, {}, 0, false, 1};
+    }
+    if (!c.source) return Outcome::NONE;
+
+    for (int side : {0, 1}) {
+        const i32 half = half_of(word, side), wrapped = i32(u32(half) << 21) >> 21;
+        if (pixel[side] == wrapped && half != wrapped) c.at[side] += i64(pixel[side] - half) * PIXEL;
+        const int sign = pixel[side] < 0 ? 3 : 0;
+        const bool wide = g_notes.preserve_projection && pixel[side] >= -1023 && pixel[side] <= 1022 &&
+                          (half >> 11 & 3) == sign;
+        if (!c.beyond && !is_plausible(c.at[side], pixel[side], c.loose[side], wide)) return Outcome::IMPLAUSIBLE;
+    }
+    for (int side : {0, 1})
+        if (g_notes.tolerance >= 0 && distance(c.at[side], pixel[side], c.loose[side]) > g_notes.tolerance)
+            return Outcome::TOO_FAR;
+    return Outcome::FOUND;
+}
+
+} // namespace
+
+int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth) {
+    PGXPStats& stats = g_notes.stats;
+    stats.lookups++;
+    Candidate c;
+    const i32 pixel[2] = {x, y};
+    const Outcome outcome = find(address, word, pixel, false, c);
+    *depth = 0;
+    if (outcome != Outcome::FOUND) {
+        stats.native++;
+        *x16 = x * PIXEL;
+        *y16 = y * PIXEL;
+        if (outcome == Outcome::IMPLAUSIBLE) stats.trunc_reject++;
+        if (outcome != Outcome::TOO_FAR) return 0;
+        stats.tolerance_reject++;
+        *depth = c.source == 2 ? c.depth : 0;
+        if (*depth) stats.depth_only++;
+        return 0;
+    }
+    (c.source == 2 ? stats.dataflow_hit : stats.fallback_hit)++;
+    if (c.depth) stats.w_valid++;
+    *x16 = i32(c.at[0]);
+    *y16 = i32(c.at[1]);
+    *depth = c.depth;
+    return c.source;
+}
+
+int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y) {
+    Candidate c;
+    const i32 pixel[2] = {x, y};
+    return find(address, word, pixel, true, c) == Outcome::FOUND ? c.source : 0;
+}
+
+float pgxp_get_unclamped_depth(u32 address, u32 word) {
+    if (!g_pgxp_active || !g_notes.preserve_projection) return 0;
+    const PGXPValue* note = note_at(address);
+    constexpr u16 NEEDED = PGXP_Z_VALID | PGXP_UNCLAMPED;
+    if (!note || !is_current(*note) || note->value != word || (note->flags & NEEDED) != NEEDED) return 0;
+    return note->projection[2];
+}

@@ -1,0 +1,34 @@
+// Small pictures of the last ten seconds in the window, to see afterwards what a player saw. Takes memory and time only
+// once it is armed, by PSX_PRESENT_IMAGE_RING=1 or by whoever wants to look. One thread presents; any thread may ask.
+#pragma once
+
+#include "common/types.h"
+#include <vector>
+
+constexpr int PRESENT_IMAGE_HEIGHT = 120, PRESENT_IMAGE_CAPACITY = 600;
+int present_image_ring_thumb_w(int w, int h); // of a picture of that size, 1 to 720; 0: it has none
+
+bool present_image_ring_arm();             // false: no memory
+void present_image_ring_set_frozen(bool on); // what is there stays
+bool present_image_ring_frozen();
+
+// --- For presenters ---
+bool present_image_ring_accepting();
+// PRESENT_IMAGE_HEIGHT rows of four bytes a pixel: red, green, blue and one more.
+void present_image_ring_push(u32 frame, const u8* rgba, int width, bool lowest_row_first);
+void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h); // of any size
+
+// --- Looking ---
+struct PresentImageSpan {
+    int count;
+    u32 first_frame, last_frame, first_sequence, last_sequence;
+};
+PresentImageSpan present_image_ring_span();
+
+struct PresentImage {
+    u32 frame, sequence; // numbered from 1 as they came
+    int width;
+    std::vector<u8> rgb;
+};
+bool present_image_ring_get(u32 frame, PresentImage& out); // false: not held
+bool present_image_ring_get_sequence(u32 sequence, PresentImage& out);

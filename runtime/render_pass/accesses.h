@@ -1,0 +1,21 @@
+// What guest code may reach while it runs for a render pass: only what can be put back afterwards.
+#pragma once
+
+#include "common/types.h"
+
+enum DroppedStore { DROP_SPU, DROP_CDROM, DROP_TIMERS, DROP_DMA, DROP_GPU, DROP_OTHER, DROP_CLASSES };
+constexpr int STORE_IS_DONE = -1;
+
+// The class under which a store to a device register is dropped, or STORE_IS_DONE.
+int render_pass_mmio_class(u32 physical, u32 value, u32 size);
+
+extern u64 g_render_pass_dropped_writes[DROP_CLASSES];
+struct RefusedRead {
+    u64 count;
+    u32 address, size; // of the last one
+};
+extern RefusedRead g_render_pass_refused_read;
+
+// From here on the guest's accesses are looked at. One that can't be answered calls `refused`, which leaves by a jump.
+void render_pass_guard_memory(void (*refused)());
+void render_pass_free_memory();

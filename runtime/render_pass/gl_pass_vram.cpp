@@ -1,0 +1,266 @@
+// Keeps VRAM in all its copies, and puts it back: the surface at the internal scale, the console's words on the card and in
+// memory, and wide pictures.
+#include "common/log.h"
+#include "runtime/opengl/gl_draw.h"
+#include "runtime/render_pass/gl_passes_local.h"
+#include "runtime/render_pass/render_pass.h"
+#include "runtime/render_pass/vram_journal.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+u32 g_pass_allocations;
+PassCounts g_pass_counts;
+
+static PassBeginDiag s_diag;
+static u32 s_leaks;
+static int s_refuses = -1; // -1: the variable wasn't looked at yet
+
+// --- Surfaces to keep things in ---
+
+struct KeptSurface {
+    GLuint tex, fbo, rb;
+    int w, h;
+};
+
+static bool fit_surface(KeptSurface& s, GLenum format, int w, int h) {
+    if (s.fbo && s.w == w && s.h == h) return true;
+    free_surface(&s.tex, &s.fbo, &s.rb);
+    drain_errors();
+    s.w = w, s.h = h;
+    s.tex = make_texture(format, w, h);
+    if (format == GL_RGBA8) {
+        p_glGenRenderbuffers(1, &s.rb);
+        p_glBindRenderbuffer(GL_RENDERBUFFER, s.rb);
+        p_glRenderbufferStorage(GL_RENDERBUFFER, GL_DEPTH24_STENCIL8, w, h);
+    }
+    g_pass_allocations++;
+    if (p_glGetError() == GL_NO_ERROR && make_fbo(&s.fbo, s.tex, s.rb)) return true;
+    free_surface(&s.tex, &s.fbo, &s.rb);
+    return false;
+}
+
+static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h, bool only_colors) {
+    const GLbitfield all = GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
+    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h, only_colors ? GL_COLOR_BUFFER_BIT : all,
+                        GL_NEAREST);
+}
+
+// --- Rectangles of VRAM ---
+
+struct KeptRect {
+    KeptSurface scaled, words;
+    u16* pixels;
+    size_t room; // pixels
+};
+enum { MOST_KEPT = 65 }; // the pass's own rectangle is the first
+static KeptRect s_kept[MOST_KEPT];
+static PassRect s_rects[MOST_KEPT];
+static int s_count;
+static int s_scale; // they were kept at
+
+static bool keep(const PassRect& r) {
+    KeptRect& k = s_kept[s_count];
+    const int s = g_gl.hr_scale;
+    const size_t size = size_t(r.w) * size_t(r.h);
+    if (!fit_surface(k.scaled, GL_RGBA8, r.w * s, r.h * s) || !fit_surface(k.words, GL_R16UI, r.w, r.h)) return false;
+    if (k.room < size) {
+        void* grown = realloc(k.pixels, size * sizeof(u16));
+        if (!grown) return false;
+        k.pixels = static_cast<u16*>(grown);
+        k.room = size;
+    }
+    gl_rest();
+    copy_pixels(g_gl.hr_fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, false);
+    copy_pixels(g_gl.raw_fbo, r.x, r.y, k.words.fbo, 0, 0, r.w, r.h, true);
+    for (int y = 0; y < r.h; y++)
+        memcpy(k.pixels + y * r.w, g_gl.vram + (r.y + y) * VRAM_W + r.x, size_t(r.w) * sizeof(u16));
+    s_rects[s_count++] = r;
+    return true;
+}
+
+static void put_back(const KeptRect& k, const PassRect& r) {
+    const int s = s_scale;
+    copy_pixels(k.scaled.fbo, 0, 0, g_gl.hr_fbo, r.x * s, r.y * s, r.w * s, r.h * s, false);
+    copy_pixels(k.words.fbo, 0, 0, g_gl.raw_fbo, r.x, r.y, r.w, r.h, true);
+    for (int y = 0; y < r.h; y++)
+        memcpy(g_gl.vram + (r.y + y) * VRAM_W + r.x, k.pixels + y * r.w, size_t(r.w) * sizeof(u16));
+}
+
+// --- Wide pictures: the rows that the pass may draw to ---
+
+static KeptSurface s_wide[WIDE_SLOTS];
+static int s_wide_bases[WIDE_SLOTS]; // -1: nothing is kept
+
+static bool keep_wide(const PassRect& r) {
+    for (int i = 0; i < WIDE_SLOTS; i++) {
+        const GlWideSlot& slot = g_gl.wide.slots[i];
+        const bool shown = slot.fbo && slot.base >= r.x && slot.base < r.x + r.w;
+        s_wide_bases[i] = shown ? slot.base : -1;
+        if (!shown) continue;
+        const int w = g_gl.wide.width * slot.scale, h = r.h * slot.scale;
+        if (!fit_surface(s_wide[i], GL_RGBA8, w, h)) return false;
+        copy_pixels(slot.fbo, 0, r.y * slot.scale, s_wide[i].fbo, 0, 0, w, h, false);
+    }
+    return true;
+}
+
+static void put_back_wide(const PassRect& r) {
+    for (int i = 0; i < WIDE_SLOTS; i++) {
+        const GlWideSlot& slot = g_gl.wide.slots[i];
+        if (s_wide_bases[i] < 0 || !slot.fbo || slot.base != s_wide_bases[i]) continue;
+        copy_pixels(s_wide[i].fbo, 0, 0, slot.fbo, 0, r.y * slot.scale, s_wide[i].w, s_wide[i].h, false);
+    }
+}
+
+// --- What the renderer knows about all that ---
+
+static struct Known {
+    VramRect pack_dirty, cpu_dirty, stencil_stale, wide_stale[WIDE_SLOTS];
+    u64 present_dirty[VRAM_H / 16];
+    int wide_current, wide_base;
+} s_known;
+
+static void keep_known() {
+    s_known.pack_dirty = g_gl.pack_dirty;
+    s_known.cpu_dirty = g_gl.cpu_dirty;
+    s_known.stencil_stale = g_gl.stencil_stale;
+    for (int i = 0; i < WIDE_SLOTS; i++) s_known.wide_stale[i] = g_gl.wide.slots[i].stencil_stale;
+    memcpy(s_known.present_dirty, g_gl.present_dirty, sizeof s_known.present_dirty);
+    s_known.wide_current = g_gl.wide.current;
+    s_known.wide_base = g_gl.wide.current_base;
+}
+
+static void put_back_known() {
+    g_gl.pack_dirty = s_known.pack_dirty;
+    g_gl.cpu_dirty = s_known.cpu_dirty;
+    g_gl.stencil_stale = s_known.stencil_stale;
+    for (int i = 0; i < WIDE_SLOTS; i++) g_gl.wide.slots[i].stencil_stale = s_known.wide_stale[i];
+    memcpy(g_gl.present_dirty, s_known.present_dirty, sizeof s_known.present_dirty);
+    g_gl.wide.current = s_known.wide_current;
+    g_gl.wide.current_base = s_known.wide_base;
+}
+
+void pass_vram_end() {
+    const auto free_kept = [](KeptSurface& s) { free_surface(&s.tex, &s.fbo, &s.rb); };
+    for (KeptRect& k : s_kept) {
+        free_kept(k.scaled);
+        free_kept(k.words);
+        free(k.pixels);
+        k = {};
+    }
+    for (KeptSurface& s : s_wide) free_kept(s);
+    s_count = 0;
+}
+
+// --- Whether there can be one ---
+
+static bool is_refused_by_choice() {
+    if (s_refuses < 0) {
+        const char* text = getenv("PSX_RENDER_PASS_REFUSE");
+        s_refuses = text && *text && *text != '0';
+        if (s_refuses) log_info("render passes refused by the backend (PSX_RENDER_PASS_REFUSE, debug)");
+    }
+    return s_refuses != 0;
+}
+
+int gl_renderer_pass_force_refuse(int on) {
+    gl_enter("pass_force_refuse");
+    return s_refuses = on != 0;
+}
+
+int gl_renderer_pass_unavailable() {
+    gl_enter("pass_unavailable");
+    const InterpolationNow now = interpolation_now();
+    if (!g_gl.ctx || !g_gl.raster_ok || !now.follows_frames || now.guest_hz <= 0) return PASS_IMPOSSIBLE;
+    if (g_gl.cpu_authority() || g_gl.hiw || is_refused_by_choice()) return PASS_REFUSED;
+    return now.has_frame ? PASS_READY : PASS_BUSY;
+}
+int gl_renderer_pass_ready() { return gl_renderer_pass_unavailable() == PASS_READY; }
+
+// --- Writes outside of the pass's rectangle ---
+
+static bool refuse_write(const char* what, const VramRect& rect) {
+    bool refused = false;
+    each_part(rect.x0, rect.y0, rect.width(), rect.height(), [&](const VramRect& part) {
+        PassRect r = {part.x0, part.y0, part.width(), part.height()};
+        const VramWrite policy = render_pass_vram_policy(s_rects, s_count, MOST_KEPT, &r);
+        if (policy == VRAM_WRITE_ALLOWED) return;
+        if (policy == VRAM_WRITE_KEEP_FIRST) {
+            flush_drawing(SITE_PASS);
+            flush_cpu_upload();
+            if (keep(r)) {
+                g_pass_counts.journaled++;
+                return;
+            }
+        }
+        if (s_leaks++ < 8)
+            log_info("render pass refused %s %d,%d %dx%d outside %d,%d %dx%d", what, r.x, r.y, r.w, r.h, s_rects[0].x,
+                     s_rects[0].y, s_rects[0].w, s_rects[0].h);
+        refused = true;
+    });
+    return refused;
+}
+
+u32 gl_renderer_pass_leaks() { return s_leaks; }
+
+// --- A pass ---
+
+static bool is_kept_already(const PassRect& r) {
+    return s_count && s_scale == g_gl.hr_scale && s_rects[0].contains(r) && r.contains(s_rects[0]);
+}
+
+static bool keep_all(const PassRect& r) {
+    s_count = 0;
+    s_scale = g_gl.hr_scale;
+    return keep_wide(r) && keep(r);
+}
+
+static const char* begin(const PassRect& r, bool opens, u32 period, bool restored) {
+    s_diag.status = gl_renderer_pass_unavailable();
+    if (s_diag.status != PASS_READY) return "gl_status";
+    if (g_gl.pass_active) return "gl_active";
+    if (r.x < 0 || r.y < 0 || r.w < 1 || r.h < 1 || r.x + r.w > VRAM_W || r.y + r.h > VRAM_H) return "rect_range";
+    flush_drawing(SITE_PASS);
+    flush_cpu_upload();
+    const VramRect rect = vram_rect(r.x, r.y, r.w, r.h);
+    if (const char* reason = pass_set_begin(rect, opens, period)) return reason;
+    if (restored && is_kept_already(r)) {
+        g_pass_counts.backups_reused++;
+    } else if (!keep_all(r)) {
+        s_count = 0;
+        return "backup";
+    }
+    keep_known();
+    g_gl.pass_rect = rect;
+    g_gl.pass_refuses = refuse_write;
+    g_gl.pass_active = true;
+    return nullptr;
+}
+
+int gl_renderer_pass_begin(int x, int y, int w, int h, int opens, u32 period, int restored) {
+    gl_enter("pass_begin");
+    const InterpolationNow now = interpolation_now();
+    s_diag = {nullptr, PASS_READY, now.w, now.h};
+    s_diag.reason = begin({x, y, w, h}, opens != 0, period, restored != 0);
+    return !s_diag.reason;
+}
+
+void gl_renderer_pass_begin_diag(PassBeginDiag* out) { *out = s_diag; }
+
+void gl_renderer_pass_end(u32 phase, int ok) {
+    gl_enter("pass_end");
+    if (!g_gl.pass_active) return;
+    flush_drawing(SITE_PASS);
+    flush_cpu_upload();
+    if (ok && phase) pass_set_add(phase);
+    gl_rest();
+    for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
+    put_back_wide(s_rects[0]);
+    put_back_known();
+    s_count = 1; // the next pass may need the same
+    g_gl.pass_active = false;
+}

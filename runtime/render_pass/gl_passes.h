@@ -1,0 +1,51 @@
+// Render passes on the OpenGL renderer: VRAM is kept and put back, and what was drawn meanwhile becomes a picture that is
+// shown between two of the guest's.
+//
+// The pictures of one span of time are a set; three sets take turns. One is filled while the guest draws a frame, and
+// shown once the guest shows that frame.
+#pragma once
+
+#include "common/types.h"
+
+// --- Whether they can run: 0, or why not (RenderPassStatus in render_pass.h) ---
+int gl_renderer_pass_unavailable();
+int gl_renderer_pass_ready();
+int gl_renderer_pass_force_refuse(int on); // to try what happens then; PSX_RENDER_PASS_REFUSE=1 does it too
+
+// --- One pass ---
+struct PassBeginDiag {
+    const char* reason; // why it was refused; null: it wasn't
+    int status;
+    int capture_w, capture_h; // pixels
+};
+// Until the end, drawing stays within this rectangle of VRAM. `opens`: it begins a new set, for `period` guest frames.
+// `restored`: the guest hasn't run since the last pass ended. 0: refused.
+int gl_renderer_pass_begin(int x, int y, int w, int h, int opens, u32 period, int restored);
+void gl_renderer_pass_end(u32 phase, int ok); // ok: the picture is good
+void gl_renderer_pass_begin_diag(PassBeginDiag* out);
+u32 gl_renderer_pass_leaks(); // writes to VRAM that were refused, so far
+
+// 1: passes draw into the display buffer that will be shown next; 0: into the one that is shown.
+int gl_renderer_pass_set_flip_shown(int on);
+
+// --- Planning ---
+u32 gl_renderer_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity, u32* candidates);
+void gl_renderer_pass_note_cost(u64 ns); // of a whole pass
+struct RenderPassPlanDiag {
+    u64 plans, starved; // starved: there was no time for any picture
+    double idle_ms, present_ms, pass_ms, present_cost_ms, slack_ms, span_ms, cost_ms, budget_ms; // at the last one
+    int candidates, planned;
+};
+void gl_renderer_pass_plan_diag(RenderPassPlanDiag* out);
+
+// --- Showing ---
+void gl_renderer_pass_service_presents(); // those that became due during a pass
+struct PassCounts {
+    u64 promotions, presents, blends, expired, unmatched, early, cost_us;
+    u32 frames; // in the set that is shown
+    u64 late, rewarms;
+    u64 journaled, backups_reused;
+};
+void gl_renderer_pass_diag(PassCounts* out);
+u32 gl_renderer_pass_image_textures(u64* bytes);
+int gl_renderer_pass_dump_arm(const char* folder, int sets); // the next ones, as PNG files

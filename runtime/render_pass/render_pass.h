@@ -1,0 +1,63 @@
+// Render passes: a piece of the guest's own drawing code runs a second time, to draw what the console never drew, and
+// everything is put back. The guest can't tell that it happened.
+//
+// Mods use them through runtime/mods/render_passes.h.
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+
+// Why a pass can't run now.
+enum RenderPassStatus {
+    PASS_READY,
+    PASS_IMPOSSIBLE, // with this renderer and its settings
+    PASS_REFUSED,    // the same, by choice
+    PASS_DISABLED,   // for this session: too many went wrong
+    PASS_OTHER_TIME, // the guest is being rewound, or runs again what it did before
+    PASS_HURRY,      // fast-forward
+    PASS_BUSY
+};
+enum RenderPassKind { PASS_PICTURE, PASS_EYE, PASS_LOCAL_VIEW };
+int transaction_status(int kind);
+
+struct RenderPassRequest {
+    u32 size;       // of this record
+    u32 phase;      // of the picture between two frames: 1 to 65535
+    u16 x, y, w, h; // VRAM that the pass draws to
+};
+// Runs guest code on ctx; 0: what it drew is of no use.
+using RenderPassCallback = i32 (*)(CPUState* ctx, void* user, u32 phase);
+// 1: the picture was taken.
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
+
+// The next passes belong together: pictures for `period` guest frames.
+void render_pass_note_plan(u32 period, u32 phases, u32 candidates);
+
+// Guest code that wants to leave for another thread, or for good, ends the pass instead. From the run loop and the
+// threads; does nothing outside of one.
+void render_pass_before_escape();
+
+void render_pass_reset_session();
+
+// --- What happened ---
+struct RenderPassAttempt {
+    const char* reason; // why there was no picture; null: there was none of that kind yet
+    int status;
+    RenderPassRequest request;
+    u64 cycle;
+};
+struct RenderPassStats { // numbers since the session began
+    u64 plans, phases, candidates, empty_plans;
+    u64 attempts, bad_arguments, refused, not_begun, no_checkpoint;
+    u64 commits, declined, faults, overruns, vram_leaks, refused_reads;
+    u64 verified, mismatches;
+    u64 spans_run, spans_failed;
+    RenderPassAttempt last_failure;
+    const char* last_abort; // what host code had been left with
+    u64 last_cycles;        // guest cycles that the last one took
+    double last_ms, average_ms;
+    double checkpoint_ms, run_ms, end_ms, restore_ms; // averages
+    bool disabled;
+};
+void render_pass_get_stats(RenderPassStats* out);
+void render_pass_count_span(bool good);
+int render_pass_verification_enabled(); // PSX_RENDER_PASS_VERIFY=1: the machine is compared with what it was before

@@ -1,0 +1,252 @@
+#include "runtime/render_pass/render_pass.h"
+
+#include "common/log.h"
+#include "platform/clock.h"
+#include "platform/jump.h"
+#include "runtime/core/cycle_windows.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/devices/dma/dma.h"
+#include "runtime/memory/memory.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/render_pass/accesses.h"
+#include "runtime/render_pass/checkpoint.h"
+#include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/phases.h"
+#include "runtime/state/rewind.h"
+#include "runtime/state/self_check.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+using ull = unsigned long long;
+
+static RenderPassStats s_stats;
+static RenderPassAttempt s_attempt;
+
+static struct {
+    u64 serial;
+    u32 period;
+    bool opens; // the next pass is its first
+} s_plan;
+
+// The machine as the last rollback left it: nothing has to be kept anew while it stands there.
+static struct Restored {
+    u64 plan, cycle, stores;
+    bool operator==(const Restored&) const = default;
+} s_restored;
+static bool s_is_restored;
+static Restored where_it_stands() { return {s_plan.serial, psx_get_cycle_count(), g_guest_store_count}; }
+
+// --- Leaving a pass from the inside ---
+
+static CPUState* s_cpu; // runs a pass; null: none does
+static JumpPoint s_abort;
+static const char* s_fault; // why it was left
+
+static void log_place(const char* what) {
+    static int s_said;
+    if (s_said++ < 4)
+        log_info("render pass %s pc=0x%08X function=0x%08X ra=0x%08X last_store=0x%08X", what, s_cpu->pc,
+                 g_debug_current_func_addr, s_cpu->gpr[31], g_debug_last_store_pc);
+}
+
+static void leave(const char* fault) {
+    if (!s_cpu) return;
+    s_fault = fault;
+    jump_to(s_abort);
+}
+
+static void watchdog_overrun() {
+    s_stats.overruns++;
+    log_place("watchdog");
+    leave("guest-cycle watchdog");
+}
+
+static void refused_read() {
+    log_place("device read");
+    leave("read from an uncheckpointed device");
+}
+
+void render_pass_before_escape() { leave("the guest left the pass"); }
+
+static u64 watchdog_budget() {
+    static const u64 s_budget = [] {
+        constexpr long long USUAL = 8000000, LEAST = 1000;
+        const char* text = getenv("PSX_RENDER_PASS_WATCHDOG");
+        const long long cycles = text ? atoll(text) : USUAL;
+        if (cycles < LEAST || cycles >= USUAL) return u64(USUAL);
+        log_info("render pass watchdog lowered to %llu guest cycles (PSX_RENDER_PASS_WATCHDOG)", ull(cycles));
+        return u64(cycles);
+    }();
+    return s_budget;
+}
+
+// --- Whether one may run ---
+
+int transaction_status(int kind) {
+    if (s_stats.disabled) return PASS_DISABLED;
+    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active()) return PASS_OTHER_TIME;
+    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_OTHER_TIME;
+    if (fast_forward_speed() != 0) return PASS_HURRY;
+    if (kind != PASS_PICTURE) return PASS_IMPOSSIBLE;
+    if (const int status = gl_renderer_pass_unavailable()) return status;
+    const bool busy =
+        s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
+    return busy ? PASS_BUSY : PASS_READY;
+}
+
+void render_pass_note_plan(u32 period, u32 phases, u32 candidates) {
+    s_plan.opens = phases != 0;
+    s_stats.candidates += candidates;
+    s_stats.phases += phases;
+    s_stats.plans += phases != 0;
+    s_stats.empty_plans += !phases && candidates;
+    if (!phases) return;
+    s_plan.serial++;
+    s_plan.period = period;
+}
+
+// --- Faults ---
+
+static void note_fault() {
+    constexpr u64 TOO_MANY = 8;
+    if (s_stats.faults++ < 4)
+        log_info("render pass rolled back (%s%s%s)", s_fault, *s_stats.last_abort ? "; restored skipped exits: " : "",
+                 s_stats.last_abort);
+    if (s_stats.faults < TOO_MANY || s_stats.disabled) return;
+    s_stats.disabled = true;
+    log_info("render passes disabled for this session after %llu faults", ull(TOO_MANY));
+}
+
+static i32 fail(u64& count, const char* reason, int status) {
+    count++;
+    s_attempt.reason = reason;
+    s_attempt.status = status;
+    s_stats.last_failure = s_attempt;
+    return 0;
+}
+
+// --- One pass ---
+
+// Runs the callback with time standing still; false: there is no picture.
+static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user) {
+    static PsxCycleWindowSave s_time;
+    static bool s_good;
+    const u64 cycle = psx_get_cycle_count();
+    s_good = false;
+    s_fault = nullptr;
+    s_stats.last_abort = "";
+    psx_cycle_freeze_begin(&s_time, watchdog_budget(), watchdog_overrun);
+    render_pass_guard_memory(refused_read);
+    s_cpu = ctx;
+    if (!jump_set(s_abort)) {
+        s_good = callback(ctx, user, request.phase) != 0;
+        s_stats.declined += !s_good;
+    } else {
+        s_stats.last_abort = checkpoint_describe_abort();
+    }
+    s_cpu = nullptr;
+    render_pass_free_memory();
+    s_stats.last_cycles = psx_get_cycle_count() - cycle;
+    checkpoint_restore(ctx);
+    psx_cycle_freeze_end(&s_time);
+    return s_good;
+}
+
+static void verify(u64 before, const CPUState* ctx) {
+    const u64 now = state_hash(ctx);
+    s_stats.verified++;
+    if (now == before) return;
+    if (s_stats.mismatches++ < 8) log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
+}
+
+static void average(double& ms, u64 from, u64 to) {
+    const double sample = double(to - from) / 1e6;
+    ms = ms > 0 ? 0.9 * ms + 0.1 * sample : sample;
+}
+
+static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback) {
+    return request && request->size >= sizeof *request && ctx && callback && request->w && request->h &&
+           request->phase >= 1 && request->phase <= 65535;
+}
+
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
+    s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
+    s_stats.attempts++;
+    const bool sound = is_sound(ctx, request, callback);
+    if (sound) s_attempt.request = *request;
+    const int status = transaction_status(PASS_PICTURE);
+    if (!sound) return fail(s_stats.bad_arguments, "arguments", status);
+    if (status != PASS_READY) return fail(s_stats.refused, "status", status);
+
+    const u64 start = monotonic_ns();
+    const RenderPassRequest& r = s_attempt.request;
+    const bool restored = s_is_restored && s_restored == where_it_stands() && !s_plan.opens;
+    const u64 hash = render_pass_verification_enabled() ? state_hash(ctx) : 0;
+    if (!gl_renderer_pass_begin(r.x, r.y, r.w, r.h, s_plan.opens, s_plan.period, restored)) {
+        PassBeginDiag diag;
+        gl_renderer_pass_begin_diag(&diag);
+        return fail(s_stats.not_begun, diag.reason, diag.status);
+    }
+    s_plan.opens = false;
+    const u32 leaks = gl_renderer_pass_leaks();
+    if (const char* missing = checkpoint_take(ctx)) {
+        gl_renderer_pass_end(0, 0);
+        return fail(s_stats.no_checkpoint, missing, PASS_READY);
+    }
+    const u64 begun = monotonic_ns();
+    bool good = run(ctx, r, callback, user);
+    const u64 ran = monotonic_ns();
+    if (const u32 leaked = gl_renderer_pass_leaks() - leaks) {
+        s_stats.vram_leaks += leaked;
+        if (!s_fault) s_fault = "VRAM write outside the pass rect";
+        good = false;
+    }
+    gl_renderer_pass_end(r.phase, good);
+    const u64 ended = monotonic_ns();
+    s_restored = where_it_stands();
+    s_is_restored = true;
+    if (render_pass_verification_enabled()) verify(hash, ctx);
+
+    average(s_stats.checkpoint_ms, start, begun);
+    average(s_stats.run_ms, begun, ran);
+    average(s_stats.end_ms, ran, ended);
+    average(s_stats.average_ms, start, ended);
+    s_stats.last_ms = double(ended - start) / 1e6;
+    gl_renderer_pass_note_cost(ended - start);
+    s_stats.commits += good;
+    if (s_fault) note_fault();
+    gl_renderer_pass_service_presents();
+    return good;
+}
+
+// --- Reports ---
+
+void render_pass_get_stats(RenderPassStats* out) {
+    if (!out) return;
+    *out = s_stats;
+    out->refused_reads = g_render_pass_refused_read.count;
+}
+
+void render_pass_count_span(bool good) { ++(good ? s_stats.spans_run : s_stats.spans_failed); }
+
+int render_pass_verification_enabled() {
+    static const int s_enabled = [] {
+        const char* text = getenv("PSX_RENDER_PASS_VERIFY");
+        return text && *text && *text != '0';
+    }();
+    return s_enabled;
+}
+
+void render_pass_reset_session() {
+    s_stats = {};
+    s_stats.last_abort = "";
+    s_attempt = {};
+    s_plan.opens = s_is_restored = false;
+    std::fill_n(g_render_pass_dropped_writes, int(DROP_CLASSES), 0);
+    g_render_pass_refused_read = {};
+    gl_renderer_pass_set_flip_shown(0);
+}

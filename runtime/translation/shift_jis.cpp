@@ -1,0 +1,99 @@
+// Shift-JIS as the game has it, and what translations become in it.
+#include "runtime/memory/memory.h"
+#include "runtime/translation/text_xlate_local.h"
+
+u8 text_byte(u32 address) {
+    return is_text_address(address) ? memory_get_ram_ptr()[address & g_psx_ram_mask & 0x1FFFFFFF] : 0;
+}
+
+u64 text_hash(std::span<const u8> bytes) {
+    u64 hash = 0x14650FB0739D0383;
+    for (const u8 byte : bytes) hash = (hash ^ byte) * 0x100000001B3;
+    return hash;
+}
+
+// --- Reading ---
+
+static bool is_lead(u8 c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }
+static bool is_trail(u8 c) { return (c >= 0x40 && c <= 0x7E) || (c >= 0x80 && c <= 0xFC); }
+static bool is_single(u8 c) { return (c >= 0x20 && c <= 0x7E) || (c >= 0xA1 && c <= 0xDF); }
+
+bool sj_read_record(u32 address, TextRecord& record) {
+    constexpr u32 LONGEST = 511, ENOUGH_WIDE = 2, ENOUGH = 3;
+    const u8 first = text_byte(address);
+    if (!is_single(first) && !is_lead(first)) return false;
+    record.length = 0;
+    record.term = Term::nul;
+    u32 characters = 0, wide = 0;
+    for (u32 i = 0;; i++) {
+        if (i > LONGEST) return false;
+        const u8 c = text_byte(address + i), next = text_byte(address + i + 1);
+        if (c == 0) break;
+        if (c == 0xFF && next == 0xFF) {
+            record.term = Term::ffff;
+            break;
+        }
+        const bool is_wide = is_lead(c) && is_trail(next);
+        if (record.length + 1 + is_wide > sizeof record.bytes) return false;
+        record.bytes[record.length++] = c;
+        if (is_wide) {
+            record.bytes[record.length++] = next;
+            i++;
+        }
+        wide += is_wide;
+        characters += is_wide || is_single(c);
+    }
+    return wide >= ENOUGH_WIDE || characters >= ENOUGH;
+}
+
+bool sj_capture_worthy(std::span<const u8> bytes) {
+    u32 wide = 0, common = 0, kana = 0;
+    for (size_t i = 0; i + 1 < bytes.size(); i++) {
+        const u8 c = bytes[i], next = bytes[i + 1];
+        if (!is_lead(c) || !is_trail(next)) continue;
+        i++;
+        wide++;
+        common += c <= 0x83 || (c >= 0x88 && c <= 0xEA); // kana, signs, and the kanji that are in use
+        kana += c == 0x83 || (c == 0x82 && next > 0x4E);
+    }
+    return bytes.size() > 3 && kana >= 2 && 5 * common >= 4 * wide && 4 * common >= bytes.size();
+}
+
+// --- Writing ---
+
+// The next character of UTF-8, and 0 for what isn't any.
+static u32 next_code_point(const std::string& text, size_t& at) {
+    const auto byte = [&](size_t i) { return u32(u8(text[at + i])); };
+    const u32 c = byte(0);
+    const size_t length = c < 0x80 ? 1 : c >> 5 == 6 ? 2 : c >> 4 == 14 ? 3 : 0;
+    if (!length || length > text.size() - at) return at++, 0;
+    u32 code = length == 1 ? c : length == 2 ? c & 0x1F : c & 0x0F;
+    for (size_t i = 1; i < length; i++) code = code << 6 | (byte(i) & 0x3F);
+    at += length;
+    return code;
+}
+
+static u16 sj_code(u32 c) {
+    constexpr u32 WIDE_FIRST = 0xFF01, WIDE_LAST = 0xFF5E;
+    static constexpr u16 SIGNS[] = {// from '!' to '/', ':' to '@', '[' to '_'
+                                    0x8149, 0x8168, 0x8140, 0x8190, 0x8193, 0x8195, 0x8166, 0x8169,
+                                    0x816A, 0x8196, 0x817B, 0x8143, 0x817C, 0x8144, 0x815E, 0x8146,
+                                    0x8147, 0x8183, 0x8181, 0x8184, 0x8148, 0x8197, 0x816D, 0x8140,
+                                    0x816E, 0x8140, 0x8151};
+    if (c >= WIDE_FIRST && c <= WIDE_LAST) c = c - WIDE_FIRST + '!';
+    if (c == '\n') return CODE_LINE;
+    if (c == '\f') return CODE_FORM_FEED;
+    if (c == '\r') return CODE_RETURN;
+    if ((c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9')) return u16(0x8200 + c + 0x1F);
+    if (c >= 'a' && c <= 'z') return u16(0x8200 + c + 0x20);
+    if (c >= '!' && c <= '/') return SIGNS[c - '!'];
+    if (c >= ':' && c <= '@') return SIGNS[c - ':' + 15];
+    if (c >= '[' && c <= '_') return SIGNS[c - '[' + 22];
+    return SJ_SPACE;
+}
+
+std::vector<u16> sj_encode(const std::string& utf8) {
+    std::vector<u16> codes;
+    for (size_t at = 0; at < utf8.size();) codes.push_back(sj_code(next_code_point(utf8, at)));
+    return codes;
+}

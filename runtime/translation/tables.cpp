@@ -1,0 +1,132 @@
+// The translation tables. Rows and files that are wrong are left out.
+#include "common/log.h"
+#include "common/toml_text.h"
+#include "platform/files.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/translation/text_xlate_local.h"
+
+#include <filesystem>
+
+using Row = toml::value;
+
+// --- Values of a row ---
+
+static std::string text_of(const Row& row, const std::string& key) {
+    return row.contains(key) && row.at(key).is_string() ? row.at(key).as_string().str : "";
+}
+
+// In the language, else in English.
+static std::string text_of(const Row& row, const std::string& language, const char* ending) {
+    const std::string key = language + ending;
+    return text_of(row, row.contains(key) ? key : std::string("en") + ending);
+}
+
+static i64 number_of(const Row& row, const char* key, i64 otherwise = 0) {
+    return row.contains(key) && row.at(key).is_integer() ? row.at(key).as_integer() : otherwise;
+}
+
+static int digit(char c) {
+    return c >= '0' && c <= '9' ? c - '0' : (c | 32) >= 'a' && (c | 32) <= 'f' ? (c | 32) - 'a' + 10 : -1;
+}
+
+static std::vector<u8> bytes_of(const std::string& hex) {
+    std::vector<u8> bytes;
+    for (size_t i = 0; i + 1 < hex.size(); i += 2) {
+        const int high = digit(hex[i]), low = digit(hex[i + 1]);
+        if (high < 0 || low < 0) return {};
+        bytes.push_back(u8(high << 4 | low));
+    }
+    return bytes;
+}
+
+static std::vector<u16> pixels_of(const std::string& hex) {
+    const std::vector<u8> bytes = bytes_of(hex);
+    std::vector<u16> pixels;
+    if (bytes.size() % 2 == 0)
+        for (size_t i = 0; i < bytes.size(); i += 2) pixels.push_back(u16(bytes[i] | bytes[i + 1] << 8));
+    return pixels;
+}
+
+static Term term_of(const std::string& name) {
+    return name == "ffff" || name == "FFFF" ? Term::ffff : name == "none" ? Term::none : Term::nul;
+}
+
+// --- Rows ---
+
+static void read_entry(const Row& row, const std::string& language, TextTables& tables) {
+    const std::vector<u8> source = bytes_of(text_of(row, "src_hex"));
+    const std::string text = text_of(row, language, "");
+    if (source.empty() || text.empty()) return;
+    const Term term = term_of(text_of(row, "term"));
+    tables.entries[text_hash(source)] = {text, term};
+    if (const u32 address = u32(number_of(row, "ram_addr")))
+        tables.messages.push_back({address, source, text, term, false});
+}
+
+static void read_label(const Row& row, const std::string& language, TextTables& tables) {
+    GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")),
+                        bytes_of(text_of(row, "src_hex")), text_of(row, language, ""), false};
+    if (label.address && !label.source.empty() && label.width >= label.source.size() && !label.text.empty())
+        tables.labels.push_back(std::move(label));
+}
+
+static void read_vram_patch(const Row& row, const std::string& language, TextTables& tables) {
+    const i64 x = number_of(row, "x", -1), y = number_of(row, "y", -1);
+    const i64 w = number_of(row, "w"), h = number_of(row, "h");
+    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_WIDTH || y > VRAM_HEIGHT || w > VRAM_WIDTH - x ||
+        h > VRAM_HEIGHT - y)
+        return;
+    VramPatch patch = {int(x), int(y), int(w), int(h), pixels_of(text_of(row, "src_hex")),
+                       pixels_of(text_of(row, language, "_hex")), 0};
+    if (patch.source.size() == size_t(w * h) && patch.replacement.size() == size_t(w * h))
+        tables.vram.push_back(std::move(patch));
+}
+
+static void read_separator(const Row& row, const std::string&, TextTables& tables) {
+    if (const u32 address = u32(number_of(row, "addr"))) tables.separators.push_back({address, false});
+}
+
+// --- Files ---
+
+static void read_rows(const Row& document, const char* key, const std::string& language, TextTables& tables,
+                      void (*read)(const Row&, const std::string&, TextTables&)) {
+    if (!document.contains(key) || !document.at(key).is_array()) return;
+    for (const Row& row : document.at(key).as_array())
+        if (row.is_table()) read(row, language, tables);
+}
+
+static bool read_tables(const std::string& path, const std::string& language, bool applies, TextTables& tables) {
+    constexpr u64 LARGEST = 64 << 20;
+    std::string text;
+    if (read_text_file(path, text, LARGEST) != FileRead::ok) return false;
+    Row document;
+    try {
+        document = parse_toml(text, path);
+    } catch (const std::exception&) {
+        return false;
+    }
+    read_rows(document, "entry", language, tables, read_entry);
+    if (!applies) return true;
+    read_rows(document, "glyph_label", language, tables, read_label);
+    read_rows(document, "vram_patch", language, tables, read_vram_patch);
+    read_rows(document, "msg_sep", language, tables, read_separator);
+    return true;
+}
+
+TextTables load_text_tables(const std::string& folder, const std::string& language) {
+    namespace fs = std::filesystem;
+    TextTables tables = {};
+    std::error_code problem;
+    if (folder.empty() || !fs::exists(folder, problem)) return tables;
+    const bool applies = !language.empty() && language != "jp" && language != "off";
+    for (fs::directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
+        if (at->path().extension() == ".toml" && file_exists(at->path()))
+            tables.files += read_tables(at->path(), language, applies, tables);
+    tables.applies = applies && !(tables.entries.empty() && tables.labels.empty() && tables.vram.empty() &&
+                                  tables.messages.empty() && tables.separators.empty());
+    log_plain_error("[xlate] loaded %zu entries + %zu glyph-labels + %zu vram-patches + %zu msg-inplace from %d "
+                    "file(s) in %s (lang=%s apply=%s)",
+                    tables.entries.size(), tables.labels.size(), tables.vram.size(), tables.messages.size(),
+                    tables.files, folder.c_str(), language.c_str(), tables.applies ? "on" : "off");
+    return tables;
+}

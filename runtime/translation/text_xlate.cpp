@@ -1,0 +1,223 @@
+#include "runtime/translation/text_xlate_local.h"
+
+#include "common/json.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <fmt/ranges.h>
+
+bool g_text_xlate_patches_vram;
+
+namespace {
+
+struct CapturedText {
+    u8 bytes[96]; // its beginning
+    u16 length;
+    Term term;
+    u32 address, pc, ra; // where it was seen last
+    u64 count;
+};
+
+enum : u32 { A0 = 4, A3 = 7, SP = 29, RA = 31, MOST_CAPTURED = 60000, LONGEST = 512 };
+
+std::string s_folder, s_language = "en";
+TextTables s_tables;
+bool s_captures;
+std::unordered_map<u64, CapturedText> s_captured; // by hash
+u64 s_calls, s_hits;
+u32 s_copies[32]; // guest addresses of the latest translated texts
+u32 s_next_copy;
+
+} // namespace
+
+static bool environment_says_yes(const char* name) {
+    const char* value = getenv(name);
+    return value && *value == '1';
+}
+
+// --- A text in a register ---
+
+static void capture(u64 hash, const TextRecord& record, u32 address, u32 pc, u32 ra) {
+    const bool ends_before = !is_text_address(address - 1) || text_byte(address - 1) == 0 ||
+                             (text_byte(address - 1) == 0xFF && text_byte(address - 2) == 0xFF);
+    if (!ends_before || !sj_capture_worthy(record.span())) return;
+    auto found = s_captured.find(hash);
+    if (found == s_captured.end()) {
+        if (s_captured.size() >= MOST_CAPTURED) return;
+        found = s_captured.emplace(hash, CapturedText()).first;
+        CapturedText& text = found->second;
+        memcpy(text.bytes, record.bytes, std::min<size_t>(record.length, sizeof text.bytes));
+        text.length = u16(record.length);
+        text.term = record.term;
+    }
+    CapturedText& text = found->second;
+    text.address = address, text.pc = pc, text.ra = ra;
+    text.count++;
+}
+
+// Other data may look like a text; then it mostly has control characters.
+static bool is_plain(const TextRecord& record) {
+    static const bool all_are = environment_says_yes("PSX_XLATE_ALLOW_NUL");
+    if (all_are || record.term == Term::ffff) return true;
+    for (u32 i = 0; i < record.length; i++) {
+        const u8 c = record.bytes[i];
+        if ((c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC))
+            i++;
+        else if (c < 0x20 && c != 0x0A && c != 0x10)
+            return false;
+    }
+    return true;
+}
+
+static u32 translated(const XlateEntry& entry, Term term, u8 (&out)[LONGEST + 2]) {
+    static const bool low_first = environment_says_yes("PSX_XLATE_LE");
+    u32 length = 0;
+    for (const u16 code : sj_encode(entry.text)) {
+        if (code == CODE_LINE && term != Term::ffff) continue;
+        if (length + 2 > LONGEST) return 0;
+        const bool is_control = code >= CODE_RETURN;
+        const u8 high = u8(code >> 8), low = u8(code);
+        out[length++] = is_control || low_first ? low : high;
+        out[length++] = is_control || low_first ? high : low;
+    }
+    out[length] = out[length + 1] = term == Term::ffff ? 0xFF : 0;
+    return length;
+}
+
+// Below the stack, where nothing is that anybody still needs; the address, or 0.
+static u32 put_copy(const CPUState* cpu, const u8* bytes, u32 length) {
+    const u32 sp = cpu->gpr[SP], address = (sp - 0x900) & ~7u;
+    if (sp <= 0x80000FFF || !is_text_address(address) || !is_text_address(address + length + 2)) return 0;
+    for (u32 i = 0; i < length; i++) psx_host_write_byte(address + i, bytes[i]);
+    s_copies[s_next_copy++ % std::size(s_copies)] = address;
+    return address;
+}
+
+static bool is_own_copy(u32 address) {
+    return std::ranges::any_of(s_copies, [&](u32 copy) { return copy && address - copy < LONGEST + 4; });
+}
+
+static void look_at(CPUState* cpu, u32 pc, u32& reg) {
+    TextRecord record;
+    if (!is_text_address(reg) || is_own_copy(reg) || !sj_read_record(reg, record)) return;
+    const u64 hash = text_hash(record.span());
+    if (s_captures) capture(hash, record, reg, pc, cpu->gpr[RA]);
+    const auto entry = s_tables.applies ? s_tables.entries.find(hash) : s_tables.entries.end();
+    if (entry == s_tables.entries.end() || !is_plain(record)) return;
+    const Term term = entry->second.term == Term::nul ? record.term : entry->second.term;
+    u8 text[LONGEST + 2];
+    const u32 length = translated(entry->second, term, text);
+    const u32 copy = length ? put_copy(cpu, text, length + (term == Term::ffff ? 2 : 1)) : 0;
+    if (!copy) return;
+    reg = copy;
+    s_hits++;
+}
+
+static void look_at_call(CPUState* cpu, u32 pc) {
+    constexpr u32 PATCH_EVERY = 512;
+    if (s_calls++ % PATCH_EVERY == 0 && s_tables.applies) patch_fixed_texts(s_tables);
+    for (u32 r = A0; r <= A3; r++) look_at(cpu, pc, cpu->gpr[r]);
+}
+
+// --- Video memory ---
+
+void text_xlate_vram_upload(int x, int y, int w, int h) { patch_vram(s_tables, x, y, w, h); }
+
+// --- Start-up ---
+
+static void load() {
+    s_tables = load_text_tables(s_folder, s_language);
+    g_text_xlate_patches_vram = s_tables.applies && !s_tables.vram.empty();
+    fntrace_watch_calls(s_tables.applies || s_captures ? look_at_call : nullptr);
+}
+
+static std::string wanted_language(const std::string& language) {
+    const char* forced = getenv("PSX_LANG");
+    return forced && *forced ? forced : language;
+}
+
+void text_xlate_init(const std::string& project_folder, const std::string& default_language) {
+    const std::string language = wanted_language(default_language);
+    if (!language.empty()) s_language = language;
+    if (!project_folder.empty()) s_folder = project_folder + "/translations";
+    const char* captures = getenv("PSX_XLATE_CAPTURE");
+    if (captures && (*captures == '0' || *captures == '1')) s_captures = *captures == '1';
+    load();
+}
+
+void text_xlate_set_language(const std::string& chosen) {
+    const std::string language = wanted_language(chosen);
+    if (language == s_language) return;
+    s_language = language;
+    load();
+}
+
+// --- For the debug server ---
+
+static std::string stats_json() {
+    const auto pending = [](const auto& rows, auto done) { return std::ranges::count(rows, false, done); };
+    const auto labels = pending(s_tables.labels, &GlyphLabel::patched);
+    const auto messages = pending(s_tables.messages, &MsgInplace::patched);
+    u64 applied = 0;
+    for (const VramPatch& patch : s_tables.vram) applied += patch.applied;
+    return fmt::format(
+        R"({{"lang":{},"apply":{},"capture":{},"table_entries":{},"distinct_captured":{},"calls":{},"hits":{},)"
+        R"("glyph_labels":{},"glyph_patched":{},"glyph_pending":{},"vram_patches":{},"vram_applied":{},)"
+        R"("msg_inplace":{},"msg_inplace_patched":{},"msg_inplace_pending":{}}})",
+        json_string(s_language), s_tables.applies, s_captures, s_tables.entries.size(), s_captured.size(), s_calls,
+        s_hits, s_tables.labels.size(), i64(s_tables.labels.size()) - labels, labels, s_tables.vram.size(), applied,
+        s_tables.messages.size(), i64(s_tables.messages.size()) - messages, messages);
+}
+
+template <typename Rows, typename Tell> static std::string list_json(const Rows& rows, Tell tell) {
+    constexpr size_t MOST = 1 << 20;
+    std::string json;
+    for (const auto& row : rows) {
+        if (json.size() >= MOST) break;
+        const std::string element = tell(row);
+        if (!element.empty()) json += (json.empty() ? "" : ",") + element;
+    }
+    return "[" + json + "]";
+}
+
+static std::string captured_json(bool untranslated_only) {
+    return list_json(s_captured, [&](const auto& row) -> std::string {
+        const auto& [hash, text] = row;
+        const bool translated = s_tables.entries.contains(hash);
+        if (translated && untranslated_only) return "";
+        const std::span<const u8> bytes(text.bytes, std::min<size_t>(text.length, sizeof text.bytes));
+        return fmt::format(R"({{"hash":"{:016x}","addr":"{:08x}","pc":"{:08x}","ra":"{:08x}","len":{},"count":{},)"
+                           R"("term":"{}","xl":{},"hex":"{:02x}"}})",
+                           hash, text.address, text.pc, text.ra, text.length, text.count,
+                           text.term == Term::ffff ? "ffff" : "nul", translated, fmt::join(bytes, ""));
+    });
+}
+
+static std::string vram_patches_json() {
+    const int applied = s_tables.applies ? patch_vram(s_tables, 0, 0, VRAM_WIDTH, VRAM_HEIGHT) : 0;
+    return fmt::format(R"({{"applied_now":{},"patches":{}}})", applied,
+                       list_json(s_tables.vram, [](const VramPatch& patch) {
+                           return fmt::format(R"({{"x":{},"y":{},"w":{},"h":{},"applied":{}}})", patch.x, patch.y,
+                                              patch.w, patch.h, patch.applied);
+                       }));
+}
+
+static std::string labels_json() {
+    return list_json(s_tables.labels, [](const GlyphLabel& label) {
+        return fmt::format(R"({{"addr":"{:08x}","width":{},"patched":{},"en":{}}})", label.address, label.width,
+                           label.patched, json_string(label.text));
+    });
+}
+
+std::string text_xlate_debug_json(const std::string& command) {
+    if (command == "stats") return stats_json();
+    if (command == "vpatch") return vram_patches_json();
+    if (command == "glyph") return labels_json();
+    if (command != "reload") return captured_json(command == "todo");
+    load();
+    return fmt::format(R"({{"reloaded":true,"entries":{}}})", s_tables.entries.size());
+}

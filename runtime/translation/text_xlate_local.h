@@ -1,0 +1,73 @@
+// What the files of this module share.
+#pragma once
+
+#include "runtime/translation/text_xlate.h"
+
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+// --- Texts in the game's form (shift_jis.cpp) ---
+enum class Term : u8 { none, nul, ffff }; // what ends one
+
+struct TextRecord {
+    u8 bytes[512];
+    u32 length;
+    Term term;
+    std::span<const u8> span() const { return {bytes, length}; }
+};
+// Reads what stands there if it looks like a text.
+bool sj_read_record(u32 address, TextRecord& record);
+// Whether it is Japanese rather than some other bytes.
+bool sj_capture_worthy(std::span<const u8> bytes);
+u64 text_hash(std::span<const u8> bytes);
+
+// Codes of the game's own for what UTF-8 has as control characters.
+enum TextCode : u16 { SJ_SPACE = 0x8140, CODE_LINE = 0xFFFE, CODE_FORM_FEED = 0xFC30, CODE_RETURN = 0xFC10 };
+std::vector<u16> sj_encode(const std::string& utf8);
+
+// --- The tables (tables.cpp) ---
+struct XlateEntry {
+    std::string text;
+    Term term;
+};
+struct MsgInplace {
+    u32 address;
+    std::vector<u8> source;
+    std::string text;
+    Term term;
+    bool patched;
+};
+struct GlyphLabel {
+    u32 address, width; // in bytes
+    std::vector<u8> source;
+    std::string text;
+    bool patched;
+};
+struct MsgSep {
+    u32 address;
+    bool done;
+};
+struct VramPatch {
+    int x, y, w, h;
+    std::vector<u16> source, replacement;
+    u64 applied;
+};
+struct TextTables {
+    std::unordered_map<u64, XlateEntry> entries; // by the source's hash
+    std::vector<MsgInplace> messages;
+    std::vector<GlyphLabel> labels;
+    std::vector<MsgSep> separators;
+    std::vector<VramPatch> vram;
+    int files;
+    bool applies; // for this language, and there is something to apply
+};
+TextTables load_text_tables(const std::string& folder, const std::string& language);
+
+// --- Texts with a fixed place (patches.cpp) ---
+void patch_fixed_texts(TextTables& tables); // those that lie there by now
+int patch_vram(TextTables& tables, int x, int y, int w, int h);
+
+// --- Guest memory: the low 8 MiB of any segment ---
+inline bool is_text_address(u32 address) { return !(address & 0x1F800000); }
+u8 text_byte(u32 address); // 0 elsewhere

@@ -1,0 +1,10 @@
+#version 450
+#extension GL_GOOGLE_include_directive : require
+#include "position.glsl"
+layout(location = 0) in vec2 at;
+layout(location = 1) in vec4 color;
+layout(location = 0) noperspective out vec4 out_color;
+void main() {
+    gl_Position = vec4(place(at), 0, 1);
+    out_color = color;
+}

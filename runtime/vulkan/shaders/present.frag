@@ -1,0 +1,12 @@
+#version 450
+layout(set = 0, binding = 0) uniform sampler2D picture;
+layout(push_constant) uniform Push {
+    vec4 part;   // of the picture: left, top, right, bottom
+    int overlay; // it has transparency of its own
+} push;
+layout(location = 0) in vec2 uv;
+layout(location = 0) out vec4 result;
+void main() {
+    vec4 pixel = texture(picture, mix(push.part.xy, push.part.zw, uv));
+    result = vec4(pixel.rgb, push.overlay != 0 ? pixel.a : 1);
+}

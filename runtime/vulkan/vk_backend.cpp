@@ -1,0 +1,67 @@
+// The Vulkan renderer's table. What it leaves to the software renderer is there for the guest to read.
+#include "runtime/vulkan/vk_backend.h"
+
+#include "runtime/render/software.h"
+#include "runtime/vulkan/vk_local.h"
+
+static void vkb_init(u16* vram) {
+    vk_vram_init(vram);
+    sw_renderer_init(vram);
+    up_add(ALL_OF_VRAM);
+}
+
+// Counts when the renderer starts.
+static void vkb_set_scale(int scale) {
+    if (!g_vk.ready && scale >= 1 && scale <= int(MAX_SCALE_VK)) g_vk.scale = scale;
+}
+static int vkb_scale() { return g_vk.scale; }
+
+extern constinit const GpuBackend VK_BACKEND = {
+    .name = "vulkan",
+    .init = vkb_init,
+    .set_scale = vkb_set_scale,
+    .scale = vkb_scale,
+    .set_texture_filter = vkb_set_texture_filter,
+    .texture_filter = vkb_texture_filter,
+    .set_semi_transparency = vkb_set_semi_transparency,
+    .set_mask_bits = vkb_set_mask_bits,
+    .set_texture_window = vkb_set_texture_window,
+    .set_color_modulation = vkb_set_color_modulation,
+    .set_precise_triangle = vkb_set_precise_triangle,
+    .set_perspective_triangle = vkb_set_perspective_triangle,
+    .set_dither = nullptr,
+    .fill_rect = vkb_fill_rect,
+    .copy_rect = vkb_copy_rect,
+    .draw_flat_triangle = vkb_draw_flat_triangle,
+    .draw_gouraud_triangle = vkb_draw_gouraud_triangle,
+    .draw_textured_triangle = vkb_draw_textured_triangle,
+    .draw_shaded_textured_triangle = vkb_draw_shaded_textured_triangle,
+    .draw_flat_rect = vkb_draw_flat_rect,
+    .draw_textured_rect = vkb_draw_textured_rect,
+    .draw_textured_rect_scaled = vkb_draw_textured_rect_scaled,
+    .draw_line = vkb_draw_line,
+    .draw_shaded_line = vkb_draw_shaded_line,
+    .render_display = sw_render_display,
+    .render_display_hires = sw_render_display,
+    .vram_write = vkb_vram_write,
+    .vram_read = sw_vram_read,
+    .vram_transfer_in = vkb_vram_transfer_in,
+    .vram_transfer_out = sw_vram_transfer_out,
+    .set_draw_area = vkb_set_draw_area,
+    .get_draw_area = sw_get_draw_area,
+    .set_draw_offset = sw_set_draw_offset,
+    .wide_configure = vkb_wide_configure,
+    .wide_set_view = vkb_wide_set_view,
+    .wide_set_target = vkb_wide_set_target,
+    .wide_disable_target = vkb_wide_disable_target,
+    .wide_clear = vkb_wide_clear,
+    .wide_clear_margins = vkb_wide_clear_margins,
+    .render_wide_display = nullptr,
+    .wide_dump_full = nullptr,
+    .set_depth_triangle = nullptr,
+    .hd_texture_note = nullptr,
+    .vram_upload_open = nullptr,
+    .wide_feedback_rect = nullptr,
+};
+
+const GpuBackend* vk_backend_get() { return &VK_BACKEND; }

@@ -1,0 +1,23 @@
+// The Vulkan renderer. What the guest can read back is drawn by the software renderer, exactly as on the console; the card
+// draws the picture that the player sees, at the internal resolution. Emulation thread only.
+#pragma once
+
+#include "runtime/render/backend.h"
+
+struct SDL_Window;
+int vk_renderer_init_context(SDL_Window* window); // 0: not here; one line says why
+void vk_renderer_shutdown();
+const GpuBackend* vk_backend_get();
+
+void vk_renderer_set_present_mode(int interval); // 0: never waits for the display
+void vk_renderer_set_display_aspect(int num, int den);
+
+// Show a picture with the menus over it. 0: there is none to show.
+int vk_renderer_present_vram(int x, int y, int w, int h, int smooth, int force_4_3);
+int vk_renderer_present_wide(int base_x, int y, int h, int smooth);
+void vk_renderer_present_cpu(const u32* pixels, int w, int h, int lines, int smooth, int force_4_3); // 0xAARRGGBB
+void vk_renderer_present_blank();
+int vk_renderer_present_again(); // the last one
+
+void vk_renderer_restage_vram_after_savestate();
+int vk_perf_json(char* text, int size, u32 max_frames); // the latest frames: times and counts

@@ -1,0 +1,87 @@
+// The widescreen engine's model: aspect, mode, and the margin that follows from them.
+#include "runtime/widescreen/widescreen_local.h"
+
+#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/precise.h"
+#include "runtime/gte/enhancements.h"
+
+#include <algorithm>
+#include <numeric>
+
+WidescreenModel g_ws;
+
+void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode) {
+    WidescreenModel& w = g_ws;
+    w.mode = mode;
+    w.cfg_num = num > 0 ? num : 4;
+    w.cfg_den = den > 0 ? den : 3;
+    w.xnum = w.xden = 1;
+    if (mode == WS_RATIO) {
+        const int divisor = std::gcd(4 * w.cfg_den, 3 * w.cfg_num);
+        w.xnum = 4 * w.cfg_den / divisor;
+        w.xden = 3 * w.cfg_num / divisor;
+    }
+    w.anchor_addr = anchor_addr;
+    w.hud_sprt = hud_sprt != 0;
+    gte_watch_scenes(mode != WS_OFF);
+}
+
+// --- Margins ---
+
+int ws_nw_configured_offset() {
+    const WidescreenModel& w = g_ws;
+    if (w.mode != WS_NATIVE_WIDE || !w.is_wide()) return 0;
+    GpuDisplayInfo display;
+    gpu_get_display_info(&display);
+    const i64 width = display.width ? display.width : 320;
+    return int(((i64(w.cfg_num) * 3 - i64(w.cfg_den) * 4) * width + w.cfg_den * 4) / (w.cfg_den * 8));
+}
+
+static bool shown_as_console() {
+    return (g_ws.native_scene && g_ws.native_scene()) || gpu_ws_present_native_43();
+}
+
+int ws_nw_offset() { return g_ws.mode == WS_NATIVE_WIDE && !shown_as_console() ? ws_nw_configured_offset() : 0; }
+int ws_nw_extra() { return 2 * ws_nw_offset(); }
+
+int psx_ws_x_margin() {
+    const WidescreenModel& w = g_ws;
+    if (w.local_view_only && !w.local_view_scope) return 0;
+    if (w.margin_override >= 0) return w.margin_override;
+    if (w.mode == WS_NATIVE_WIDE && w.is_wide()) return ws_nw_configured_offset() + w.cull_guard_pixels;
+    if (w.xnum == w.xden || shown_as_console()) return 0;
+    return ((w.xden - w.xnum) * 160 + w.xnum / 2) / w.xnum + w.cull_guard_pixels;
+}
+
+int psx_ws_activation_margin() {
+    const int margin = psx_ws_x_margin();
+    return margin > 0 ? margin + g_ws.activation_guard_pixels : 0;
+}
+
+void gpu_ws_set_margin_override(int pixels) { g_ws.margin_override = pixels; }
+void gpu_ws_set_cull_guard_pixels(int pixels) { g_ws.cull_guard_pixels = std::clamp(pixels, 0, 256); }
+void gpu_ws_set_activation_guard_pixels(int pixels) { g_ws.activation_guard_pixels = std::clamp(pixels, 0, 256); }
+void gpu_ws_set_local_view_only(int on) { g_ws.local_view_only = on != 0; }
+void gpu_ws_set_local_view_scope(int on) { g_ws.local_view_scope = on != 0; }
+int gpu_ws_local_view_only() { return g_ws.local_view_only; }
+
+// --- Precise positions ---
+
+void gpu_ws_set_precise_nclip(int on) {
+    g_ws.precise_nclip_cfg = on != 0;
+    gpu_pgxp_rederive_enable();
+}
+int gpu_ws_precise_nclip_wanted() { return g_ws.precise_nclip_cfg; }
+int gpu_ws_precise_nclip_enabled() { return g_ws.precise_nclip_cfg && psx_ws_x_margin() > 0; }
+
+void psx_mod_set_native_wide_projection_correction(int on) {
+    g_ws.projection_correction = on != 0;
+    g_ws.corrected_vertices = 0;
+    gpu_projection_tracking_update();
+}
+int gpu_ws_native_wide_projection_correction(u64* corrected) {
+    if (corrected) *corrected = g_ws.corrected_vertices;
+    return g_ws.projection_correction;
+}
+void gpu_ws_note_projection_corrected() { g_ws.corrected_vertices++; }

@@ -1,0 +1,42 @@
+// The widescreen engine: shows a game made for a 4:3 screen in a wider one. The margin is what everything else rests on: how
+// many guest pixels are visible beyond each side of the console's picture. Emulation thread only.
+#pragma once
+
+#include "common/types.h"
+
+enum WidescreenMode {
+    WS_OFF,
+    WS_RATIO,      // the guest's positions are squeezed towards the middle, the picture is stretched back
+    WS_NATIVE_WIDE // the picture itself has more columns on both sides
+};
+void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode);
+
+// --- How much wider ---
+int psx_ws_x_margin();
+int psx_ws_activation_margin(); // for what wakes up when it comes into view
+int ws_nw_configured_offset();  // extra columns on each side with WS_NATIVE_WIDE
+int ws_nw_offset();             // the same in this frame: 0 when it is shown as 4:3
+int ws_nw_extra();              // both sides together
+void gpu_ws_set_margin_override(int pixels); // negative: automatic
+void gpu_ws_set_cull_guard_pixels(int pixels);
+void gpu_ws_set_activation_guard_pixels(int pixels);
+void gpu_ws_set_local_view_only(int on);
+void gpu_ws_set_local_view_scope(int on);
+int gpu_ws_local_view_only();
+
+// --- What is on the screen: only the 3D game itself is shown wide ---
+int gpu_ws_present_native_43(); // this frame is shown as the console shows it
+void gpu_ws_set_gte_game_mode(int on);
+void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);
+void gpu_ws_set_native_scene_predicate(int (*predicate)());
+void psx_mod_set_world_scene_predicate(int (*predicate)());
+void psx_mod_set_retained_scene_predicate(int (*predicate)());
+void psx_ws_note_gte_project(int vertices);
+
+// --- Precise positions ---
+void gpu_ws_set_precise_nclip(int on);
+int gpu_ws_precise_nclip_wanted();
+int gpu_ws_precise_nclip_enabled(); // wanted, and the picture is wider
+void psx_mod_set_native_wide_projection_correction(int on);
+int gpu_ws_native_wide_projection_correction(u64* corrected); // whether it's on; how many vertices it moved
+void gpu_ws_note_projection_corrected();

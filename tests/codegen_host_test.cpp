@@ -1,0 +1,143 @@
+// The launcher's way to a program of the player's own, with a small project and a generator that only pretends.
+#include "platform/clock.h"
+#include "platform/files.h"
+#include "runtime/codegen_host/codegen_local.h"
+#include "tests/disc_rig.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const CodegenHostConfig CONFIG = {"Test",          "TEST_ROOT", "TEST_BUILD",           "TEST_FORCE", "tool.py", "game.toml",
+                                  "game.toml",     "generated/GAME_dispatch.c", "build", "target",     "game",    "A note."};
+
+const char GENERATOR[] = R"(import os, sys
+print('{"event":"phase","pct":0.5,"message":"Half way"}')
+print('{"event":"error","message":"%s"}' % os.environ.get("TEST_ERROR", ""), flush=True)
+open("arguments", "w").write("\n".join(sys.argv[1:]))
+sys.exit(int(os.environ.get("TEST_EXIT", "0")))
+)";
+
+struct Project {
+    // Not in the temporary folder: nobody is to set up a game there.
+    fs::path root = fs::absolute("codegen_test_project");
+    std::string told;
+
+    Project() {
+        fs::remove_all(root);
+        fs::create_directories(root / "generated");
+        write("tool.py", GENERATOR);
+        write("game.toml", "[game]\ndiscs = [\"one.cue\", # the first\n  \"/two.cue\"]\n");
+        write("disc's.iso", "");
+        setenv("TEST_ROOT", root.c_str(), 1);
+        for (const char* name : {"TEST_BUILD", "TEST_FORCE", "TEST_EXIT", "TEST_ERROR"}) unsetenv(name);
+    }
+    ~Project() { fs::remove_all(root); }
+    void write(const char* name, const std::string& text) const {
+        fs::create_directories((root / name).parent_path());
+        write_file_fast(root / name, text.data(), text.size());
+    }
+    TovelLauncherCGameInfo apply() const {
+        TovelLauncherCGameInfo info = {};
+        psxtovel_codegen_host_apply(&info, &CONFIG);
+        return info;
+    }
+    // What was made, or why not.
+    std::string make(LauncherMakeFn what) {
+        char out[512] = "", message[512] = "";
+        auto tell = [](void* user, float, const char* text) { ((Project*)user)->told += std::string(text ? text : "") + "\n"; };
+        const int ok = what((root / "disc's.iso").c_str(), out, sizeof out, message, sizeof message, tell, this);
+        return ok ? out : message;
+    }
+};
+
+TEST(CodegenHost, ComparesVersions) {
+    const struct {
+        const char *a, *b;
+        int order;
+    } cases[] = {{"v1.0.14", "1.0.14", 0}, {"1.0.9", "1.0.14", -1}, {"1.0", "1", 1}, {"1", "1.0", -1}, {nullptr, "", 0},
+                 {"1.2-rc1", "1.2", 0}};
+    for (const auto& c : cases) EXPECT_EQ(version_cmp(c.a, c.b), c.order) << (c.a ? c.a : "null");
+}
+
+TEST(CodegenHost, OffersTheSetupWhileSourcesAreMissing) {
+    Project project;
+    TovelLauncherCGameInfo info = project.apply();
+    EXPECT_TRUE(info.codegen_present && info.codegen_ready && info.setup_required);
+    ASSERT_EQ(info.disc_roster_count, 2);
+    EXPECT_EQ(info.disc_roster[0].default_path, (project.root / "one.cue").string());
+    EXPECT_STREQ(info.disc_roster[1].default_path, "/two.cue");
+
+    project.write(GENERATE_STAMP, std::to_string(wall_clock_seconds() - 60));
+    info = project.apply();
+    EXPECT_NE(strstr(info.setup_action_note, "cannot find generated/GAME_dispatch.c and the BIOS"), nullptr);
+
+    for (const char* name : {"generated/GAME_dispatch.c", "psxtovel/generated/OpenBIOS_full.c",
+                             "psxtovel/generated/OpenBIOS_dispatch.c"})
+        project.write(name, "");
+    EXPECT_FALSE(project.apply().setup_required);
+    EXPECT_FALSE(fs::exists(project.root / GENERATE_STAMP));
+    setenv("TEST_FORCE", "0", 1);
+    EXPECT_FALSE(project.apply().setup_required);
+    setenv("TEST_FORCE", "1", 1);
+    EXPECT_TRUE(project.apply().setup_required);
+}
+
+TEST(CodegenHost, RunsTheGenerator) {
+    Project project;
+    const TovelLauncherCGameInfo info = project.apply();
+    EXPECT_EQ(project.make(info.prepare_disc_with_progress), project.root / "disc's.iso");
+    EXPECT_NE(project.told.find("\nHalf way\n"), std::string::npos) << project.told;
+    EXPECT_NE(read_all(project.root / "arguments").find("\n--gen-marker\nGAME_dispatch.c\n"), std::string::npos);
+    EXPECT_EQ(read_all(project.root / "disc.cfg"), (project.root / "disc's.iso").string() + "\n");
+
+    setenv("TEST_ERROR", "this is another game", 1);
+    setenv("TEST_EXIT", "3", 1);
+    EXPECT_EQ(project.make(info.prepare_disc_with_progress), "Disc verification failed: this is another game");
+    setenv("TEST_EXIT", "9", 1);
+    EXPECT_EQ(project.make(info.prepare_disc_with_progress), "psxtovel generate failed (exit 9): this is another game");
+}
+
+// The script says what it would run instead of the generator.
+TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
+    Project project;
+    setenv("TEST_BUILD", (project.root / "it's $(touch owned) \"%").c_str(), 1);
+    const TovelLauncherCGameInfo info = project.apply();
+    const std::string script = project.make(info.rebuild);
+    ASSERT_TRUE(file_exists(script)) << script;
+    project.write("generated/GAME_dispatch.c", "");
+    const fs::path game = fs::path(script).parent_path() / "game";
+    const std::string starts = "#!/bin/sh\necho started \"$1\"\n";
+    write_file_fast(game, starts.data(), starts.size());
+    fs::permissions(game, fs::perms::owner_all);
+    ProcessStart start;
+    start.arguments = {"/bin/sh", script};
+    const ProcessResult result = process_run(start, 60000);
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_NE(result.output.find("\nstarted --launcher\n"), std::string::npos) << result.output;
+    EXPECT_NE(read_all(project.root / "arguments").find("\n" + fs::path(script).parent_path().string() + "\n"), std::string::npos);
+    EXPECT_FALSE(fs::exists(project.root / "owned"));
+
+    setenv("TEST_EXIT", "1", 1);
+    EXPECT_EQ(process_run(start, 60000).exit_code, 1);
+}
+
+TEST(CodegenHost, PutsBuildToolsAsideThatDoNotWork) {
+    Project project;
+    project.apply();
+    const fs::path cache = project.root / "cache";
+    setenv("VANTORR_TOOLCHAIN_CACHE", cache.c_str(), 1);
+    for (const char* tool : {"cache/1.0.20/bin/cmake", "cache/1.0.20/bin/c++"}) {
+        project.write(tool, "#!/bin/sh\nexit 1\n");
+        fs::permissions(project.root / tool, fs::perms::owner_all);
+    }
+    EXPECT_TRUE(host_toolchain_is_ready()); // with the system's
+    EXPECT_NE(host_toolchain_repair_note(), nullptr);
+    EXPECT_TRUE(fs::exists(cache / "1.0.20.broken"));
+    unsetenv("VANTORR_TOOLCHAIN_CACHE");
+}
+
+} // namespace

@@ -1,0 +1,178 @@
+// Pictures between the guest's: how the camera is found, where corners go, and when there is room for them.
+#include "runtime/frame_generation/camera_fit.h"
+#include "runtime/frame_generation/pacing.h"
+
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace {
+
+// --- Camera ---
+
+constexpr float H = 256;
+
+struct Point {
+    float x, y, z;
+};
+
+// Triangles in a room, seen by a camera that turned by `angle` around the upright axis and moved by `move`.
+FgPrimList world(float angle, const Point& move, int triangles = 60) {
+    std::mt19937 random(5);
+    const auto between = [&](int low, int high) { return float(low + int(random() % u32(high - low))); };
+    FgPrimList list;
+    for (int i = 0; i < triangles; i++) {
+        FgPrim prim = {};
+        prim.command = u32(i);
+        prim.view_key = 7;
+        prim.rect[2] = 320, prim.rect[3] = 240;
+        for (u32 c = 0; c < 3; c++) {
+            const Point p = {between(-1000, 1000), between(-700, 700), between(2000, 4000)};
+            const float s = std::sin(angle), k = std::cos(angle);
+            const float at[] = {k * p.x + s * p.z + move.x, p.y + move.y, k * p.z - s * p.x + move.z};
+            std::memcpy(prim.seen[c], at, sizeof at);
+            prim.id[c] = u32(i) * 3 + c + 1;
+            prim.h[c] = H;
+            prim.x[c] = 160 + at[0] * H / at[2];
+            prim.y[c] = 120 + at[1] * H / at[2];
+        }
+        list.push_back(prim);
+    }
+    return list;
+}
+
+struct Fit {
+    FgCamFit fit;
+    std::vector<FgVertexPlace> places;
+    Fit(const FgPrimList& reference, const FgPrimList& placed) { fg_cam_fit(reference, placed, {}, &fit, &places); }
+};
+
+TEST(Camera, IsFoundAndFollowed) {
+    const FgPrimList before = world(0, {}), halfway = world(0.05f, {30, 0, -40}), now = world(0.1f, {60, 0, -80});
+    Fit f(before, now);
+    ASSERT_TRUE(f.fit.ok) << f.fit.message;
+    EXPECT_EQ(f.fit.view[0].inliers, 180u);
+    EXPECT_NEAR(2 * std::acos(f.fit.view[0].q[0]), 0.1, 1e-4);
+    std::vector<float> x(180), y(180);
+    const auto worst = [&](const FgPrimList& expected) {
+        float most = 0;
+        for (size_t i = 0; i < 180; i++)
+            most = std::max({most, std::abs(x[i] - expected[i / 3].x[i % 3]), std::abs(y[i] - expected[i / 3].y[i % 3])});
+        return most;
+    };
+    fg_cam_place(now, &f.fit, f.places, 0, x.data(), y.data(), nullptr);
+    EXPECT_LT(worst(before), 0.05f);
+    fg_cam_place(now, &f.fit, f.places, 0.5f, x.data(), y.data(), nullptr);
+    EXPECT_LT(worst(halfway), 0.3f); // turning and moving at once leaves the straight path a little
+    fg_cam_place(now, &f.fit, f.places, 1, x.data(), y.data(), nullptr);
+    EXPECT_EQ(worst(now), 0);
+}
+
+TEST(Camera, LeavesWhatMovesByItself) {
+    const FgPrimList before = world(0, {});
+    FgPrimList now = world(0, {50, 0, 0});
+    for (auto& corner : now[10].seen) corner[1] += 200; // a bird
+    Fit f(before, now);
+    ASSERT_TRUE(f.fit.ok);
+    EXPECT_EQ(f.fit.placed_object, 3u);
+    EXPECT_EQ(f.places[31].state, FG_OBJECT);
+    EXPECT_EQ(f.places[31].seen[1], before[10].seen[1][1]);
+
+    // A corner that nobody knows, on a bird's wing
+    now[10].id[2] = 0;
+    Fit g(before, now);
+    EXPECT_EQ(g.places[32].state, FG_NEIGHBOUR);
+}
+
+TEST(Camera, RefusesWhatItCantTell) {
+    const FgPrimList before = world(0, {});
+    const auto message = [&](const FgPrimList& now) { return std::string(Fit(before, now).fit.message); };
+    EXPECT_EQ(message({}), "no projections");
+    EXPECT_EQ(message(world(1, {})), "camera turned too far");
+    EXPECT_EQ(message(world(0, {0, 0, 4000})), "camera moved too far");
+    FgPrimList strangers = world(0, {});
+    for (FgPrim& prim : strangers)
+        for (u32& id : prim.id) id += 1000;
+    EXPECT_EQ(message(strangers), "few pairs");
+    FgPrimList many = world(0, {});
+    for (u32 i = 0; i < 5; i++) many[i].view_key = 100 + i;
+    EXPECT_EQ(message(many), "too many views");
+    EXPECT_TRUE(Fit(before, world(0, {})).fit.ok);
+}
+
+TEST(Flat, SlidesToItsNextPlace) {
+    FgPrimList before = world(0, {}, 3), now = before;
+    for (FgPrim& prim : before) std::memset(prim.id, 0, sizeof prim.id);
+    for (FgPrim& prim : now) std::memset(prim.id, 0, sizeof prim.id);
+    for (u32 i = 0; i < 3; i++) before[i].match_key = now[i].match_key = i;
+    for (float& x : before[1].x) x += 8;
+    for (float& x : before[2].x) x += 100; // too far to be the same
+    std::vector<float> x(9), y(9);
+    for (size_t i = 0; i < 9; i++) x[i] = now[i / 3].x[i % 3], y[i] = now[i / 3].y[i % 3];
+    fg_hud_lerp(now, before, 0.25f, x.data(), y.data(), 24);
+    EXPECT_EQ(x[0], now[0].x[0]);
+    EXPECT_FLOAT_EQ(x[3], now[1].x[0] + 2);
+    EXPECT_EQ(x[6], now[2].x[0]);
+}
+
+// --- Pacing ---
+
+TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {
+    constexpr double GUEST = 59.94;
+    EXPECT_EQ(fg_slots(1 / GUEST, 2 * GUEST), 2);
+    EXPECT_EQ(fg_slots(1 / GUEST, 144), 3);
+    EXPECT_NEAR(fg_plan_hz(1 / GUEST, 144), 3 * GUEST, 1e-9);
+    EXPECT_EQ(fg_plan(1 / GUEST, 3 * GUEST, 0, 0.001, 0.85, 15), 2);
+    EXPECT_EQ(fg_plan(1 / GUEST, GUEST, 0, 0.001, 0.85, 15), 0);     // the display shows no more
+    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.01, 0, 0.85, 15), 1);      // unknown cost: one to try
+    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.02, 0, 0.85, 15), 0);      // no room to try
+    EXPECT_EQ(fg_next_due(100, 104, 10), 110u);
+    EXPECT_EQ(fg_next_due(100, 107, 10), 117u);
+    EXPECT_EQ(fg_clock_phase(0, 5, 10), 0.5);
+    EXPECT_EQ(fg_clock_phase(5, 5, 10), 0);
+}
+
+TEST(Pacing, GivesWayAfterTrouble) {
+    FgBreaker b;
+    fg_breaker_init(&b, 0.5, 8, 2);
+    double now = 10;
+    EXPECT_TRUE(fg_breaker_open(&b, now));
+    for (double hold : {0.5, 1.0, 2.0, 4.0, 8.0, 8.0}) {
+        EXPECT_EQ(fg_breaker_trip(&b, now, "late"), hold);
+        EXPECT_FALSE(fg_breaker_open(&b, now + hold / 2));
+        now += hold;
+        EXPECT_TRUE(fg_breaker_open(&b, now));
+    }
+    EXPECT_EQ(fg_breaker_trip(&b, now + 3, "late"), 0.5);
+
+    FgCeiling c;
+    fg_ceiling_init(&c, 15, 2);
+    fg_ceiling_trip(&c, 1, 100);
+    EXPECT_EQ(fg_ceiling_get(&c, 101), 1);
+    EXPECT_EQ(fg_ceiling_get(&c, 104), 3);
+    EXPECT_EQ(fg_ceiling_get(&c, 128), 15);
+}
+
+TEST(Pacing, TriesAgainWhatWasTooMuch) {
+    FgCost c;
+    fg_cost_init(&c, 2, 16);
+    fg_cost_cold(&c, 1);
+    fg_cost_add(&c, 5, 1); // doesn't count
+    EXPECT_EQ(fg_cost_estimate(&c, 0, 1), 0);
+    fg_cost_add(&c, 3, 1);
+    EXPECT_EQ(fg_cost_estimate(&c, 1, 1), 3);
+    EXPECT_EQ(fg_cost_estimate(&c, 3, 1), 0); // over for two seconds: a try
+    fg_cost_add(&c, 2, 1);
+    EXPECT_EQ(fg_cost_estimate(&c, 6, 1), 2); // the next after four
+    EXPECT_EQ(fg_cost_estimate(&c, 7.5, 1), 0);
+    fg_cost_add(&c, 0.5, 1);
+    EXPECT_EQ(fg_cost_estimate(&c, 8, 1), 0.5);
+
+    FgPace p = {};
+    EXPECT_FALSE(fg_pace_note(&p, 0, 1, 2));
+    EXPECT_FALSE(fg_pace_note(&p, 2.9, 1, 2));
+    EXPECT_TRUE(fg_pace_note(&p, 5, 1, 2));
+}
+
+} // namespace

@@ -1,0 +1,145 @@
+// Our in-game menu as a host sees it: keys go in, wishes come out.
+#include "runtime/input/host_keymap.h"
+#include "runtime/menu/provider.h"
+
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+#include <string>
+#include <vector>
+
+namespace {
+
+// What a host would be asked for, in words.
+struct {
+    std::vector<std::string> wishes;
+    PsxHostVideoSettings video;
+    int discs;
+    bool online;
+} s_host;
+
+void note(const std::string& wish) { s_host.wishes.push_back(wish); }
+
+PsxMenuHost host_table() {
+    PsxMenuHost host = {};
+    host.version = 1;
+    host.set_paused = [](int paused) {
+        if (paused && s_host.online) return 0;
+        note(paused ? "hold" : "go on");
+        return 1;
+    };
+    host.netplay_active = [] { return int(s_host.online); };
+    host.video_get = [](PsxHostVideoSettings* out) { *out = s_host.video; };
+    host.video_apply = [](const PsxHostVideoSettings* wanted) {
+        note("video");
+        return psx_host_video_restart_bits(&s_host.video, wanted);
+    };
+    host.request_exit = [](int kind) {
+        static const char* const names[] = {"quit", "launcher", "restart"};
+        note(names[kind]);
+    };
+    host.disc_count = [] { return s_host.discs; };
+    host.disc_mounted = [] { return 1; };
+    host.disc_insert = [](int disc) {
+        note("disc " + std::to_string(disc));
+        return 0;
+    };
+    return host;
+}
+
+struct GameMenu : testing::Test {
+    const PsxMenuProvider& menu = *tovel_ui_psx_menu_provider();
+    PsxMenuHost host = host_table();
+
+    void attach(int discs, bool online = false) {
+        host_keymap_load("");
+        s_host = {{}, {0, 0, 1, 0, 1, 0, 0, 1000}, discs, online};
+        ASSERT_TRUE(menu.attach(menu.user, nullptr, nullptr, &host));
+    }
+    ~GameMenu() { menu.detach(menu.user); }
+
+    bool press(u32 key, bool repeat = false) {
+        SDL_Event event = {};
+        event.type = SDL_EVENT_KEY_DOWN;
+        event.key.key = key;
+        event.key.repeat = repeat;
+        return menu.event(menu.user, &event);
+    }
+    void press_all(std::initializer_list<u32> keys) {
+        for (const u32 key : keys) EXPECT_TRUE(press(key));
+    }
+    bool button(u32 type, u8 button) {
+        SDL_Event event = {};
+        event.type = type;
+        event.gbutton.button = button;
+        return menu.event(menu.user, &event);
+    }
+    bool is_open() { return menu.is_open(menu.user); }
+    std::vector<std::string> wishes() { return std::exchange(s_host.wishes, {}); }
+};
+using Wishes = std::vector<std::string>;
+
+TEST_F(GameMenu, HoldsTheGameWhileItIsOpen) {
+    attach(1);
+    EXPECT_FALSE(press(SDLK_RETURN)) << "closed, it leaves keys to the game";
+    EXPECT_FALSE(press(SDLK_F10, true));
+    press_all({SDLK_F10});
+    EXPECT_EQ(wishes(), Wishes{"hold"});
+    press_all({SDLK_RETURN, SDLK_ESCAPE, SDLK_ESCAPE});
+    EXPECT_FALSE(is_open());
+    EXPECT_EQ(wishes(), Wishes{"go on"});
+}
+
+TEST_F(GameMenu, AsksBeforeItQuits) {
+    attach(1);
+    // System, whose last row is "Quit game".
+    press_all({SDLK_F10, SDLK_DOWN, SDLK_DOWN, SDLK_RETURN, SDLK_UP, SDLK_RETURN});
+    EXPECT_TRUE(is_open());
+    press_all({SDLK_RETURN});
+    EXPECT_EQ(wishes(), (Wishes{"hold", "go on", "quit"}));
+}
+
+TEST_F(GameMenu, RestartsForWhatCantActAtOnce) {
+    attach(1);
+    // Graphics, whose last row is "Render thread".
+    press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_UP, SDLK_RIGHT});
+    EXPECT_EQ(wishes(), (Wishes{"hold", "video"}));
+    press_all({SDLK_F10});
+    EXPECT_EQ(wishes(), (Wishes{"go on", "restart"}));
+
+    press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_UP, SDLK_RIGHT, SDLK_RIGHT, SDLK_F10});
+    EXPECT_EQ(wishes(), (Wishes{"hold", "video", "video", "go on"})) << "it was changed back";
+}
+
+TEST_F(GameMenu, ChangesDiscs) {
+    attach(3);
+    press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_RIGHT, SDLK_RIGHT, SDLK_RIGHT, SDLK_DOWN, SDLK_RETURN});
+    EXPECT_FALSE(is_open());
+    EXPECT_EQ(wishes(), (Wishes{"hold", "disc 3", "go on"}));
+}
+
+TEST_F(GameMenu, LeavesAGameOverTheNetRunning) {
+    attach(3, true);
+    press_all({SDLK_F10, SDLK_UP, SDLK_RETURN, SDLK_DOWN, SDLK_RETURN, SDLK_F10});
+    EXPECT_EQ(wishes(), Wishes{}) << "neither a pause nor another disc";
+}
+
+TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
+    attach(1);
+    EXPECT_FALSE(button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_BACK));
+    EXPECT_TRUE(button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK));
+    EXPECT_TRUE(is_open());
+    button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    EXPECT_TRUE(is_open()) << "it wasn't let go";
+    button(SDL_EVENT_GAMEPAD_BUTTON_UP, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    button(SDL_EVENT_GAMEPAD_BUTTON_DOWN, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    EXPECT_FALSE(is_open());
+}
+
+TEST_F(GameMenu, StaysAwayFromHostsItDoesntKnow) {
+    PsxMenuHost newer = host;
+    newer.version = 2;
+    EXPECT_FALSE(menu.attach(menu.user, nullptr, nullptr, &newer));
+    EXPECT_FALSE(menu.attach(menu.user, nullptr, nullptr, nullptr));
+}
+
+} // namespace

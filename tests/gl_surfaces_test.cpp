@@ -1,0 +1,250 @@
+// What the OpenGL renderer draws beside VRAM itself: other scales, tiles of the displayed part, wide pictures; and what it
+// draws on a thread of its own, by depth, or with other textures.
+#include "runtime/opengl/gl_local.h"
+#include "tests/gl_rig.h"
+#include "tests/gpu_scenes.h"
+
+using namespace gl_rig;
+using namespace gpu_scenes;
+
+namespace {
+
+void (*const SCENES[])() = {shading, blending, masks, texture_windows, palettes, lines, copies, clipping};
+
+using Picture = std::vector<u32>;
+
+// A part of the display, as large as it was drawn.
+Picture shown(int x, int y, int w, int h) {
+    const int scale = gr_scale();
+    Picture picture(size_t(w * scale) * size_t(h * scale));
+    EXPECT_EQ(gr_render_display_hires(picture.data(), u32(w * scale * 4), x, y, w, h), picture.size());
+    return picture;
+}
+
+int count_differences(const Picture& a, const Picture& b) {
+    EXPECT_EQ(a.size(), b.size());
+    int count = 0;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); i++) count += a[i] != b[i];
+    return count;
+}
+
+template <typename Draw> Picture shown_by(Draw draw) {
+    drawn_by(GR_OPENGL, draw);
+    return shown(0, 0, 320, 240);
+}
+
+// --- Scales ---
+
+TEST(GlScale, ChangesWhileTheGameRuns) {
+    std::vector<Picture> expected;
+    {
+        const Renderer renderer(2);
+        for (const auto scene : SCENES) expected.push_back(shown_by(scene));
+    }
+    gl_renderer_set_dynamic_resolution(1);
+    const Renderer renderer(4);
+    EXPECT_EQ(gl_renderer_dynamic_resolution_ceiling(), 4);
+    const Vram before = drawn_by(GR_OPENGL, masks);
+    for (int scale : {2, 3, 1, 9, 0, 4}) {
+        EXPECT_TRUE(gl_renderer_step_internal_scale_now(scale));
+        EXPECT_EQ(gr_scale(), std::clamp(scale, 1, 4));
+        EXPECT_EQ(vram(), before) << scale;
+    }
+    gl_renderer_step_internal_scale_now(2);
+    for (size_t i = 0; i < std::size(SCENES); i++)
+        EXPECT_EQ(count_differences(shown_by(SCENES[i]), expected[i]), 0) << i;
+    gl_renderer_set_dynamic_resolution(0);
+    EXPECT_EQ(gl_renderer_dynamic_resolution_ceiling(), 0);
+}
+
+// --- Tiles ---
+
+// Where the card can't hold all of VRAM so large, what is displayed looks the same.
+TEST(GlTiles, ShowWhatAllOfVramWould) {
+    std::vector<Picture> expected;
+    {
+        const Renderer renderer(4);
+        for (const auto scene : SCENES) expected.push_back(shown_by(scene));
+    }
+    setenv("PSX_GL_MAX_DIM", "2048", 1);
+    const Renderer renderer(4);
+    unsetenv("PSX_GL_MAX_DIM");
+    GlScaleInfo info;
+    EXPECT_TRUE(gl_renderer_scale_info(&info));
+    EXPECT_TRUE(info.windowed && info.out_scale == 4 && info.hr_scale == 1);
+    shown(0, 0, 320, 240); // from now on there is a tile
+    for (size_t i = 0; i < std::size(SCENES); i++) {
+        if (SCENES[i] == copies) continue; // by way of a place that isn't displayed, and is small
+        EXPECT_EQ(count_differences(shown_by(SCENES[i]), expected[i]), 0) << i;
+    }
+    gl_renderer_scale_info(&info);
+    EXPECT_EQ(info.hires_window_tiles, 1);
+    EXPECT_EQ(info.hires_window_w, 320);
+}
+
+TEST(GlTiles, GrowAndJoin) {
+    setenv("PSX_GL_HIRES_WINDOW", "1", 1);
+    const Renderer renderer(2);
+    unsetenv("PSX_GL_HIRES_WINDOW");
+    EXPECT_EQ(hiw_ensure(1030, 1040), nullptr);
+    const GlSurface* tile = hiw_ensure(10, 20);
+    ASSERT_TRUE(tile);
+    EXPECT_EQ(tile->x0, 0);
+    EXPECT_EQ(tile->width, 64);
+    EXPECT_EQ(hiw_ensure(0, 64), tile);
+    tile = hiw_ensure(60, 70);
+    ASSERT_TRUE(tile);
+    EXPECT_EQ(tile->width, 128);
+}
+
+// --- Wide pictures ---
+
+constexpr int MARGIN = 53, WIDE = 320 + 2 * MARGIN;
+
+void beyond_the_edges() {
+    for (int i = 0; i < 10; i++) {
+        draw_mode(page(0, 0, 0, i % 4));
+        gp0({command(POLYGON | SHADED | u32(i % 2) * SEMI, RED), xy(-70 + i * 30, 10 + i * 9), GREEN,
+             xy(60 + i * 35, 30 + i * 7), BLUE, xy(i * 20 - 40, 150 + i * 5)});
+    }
+    upload_textures();
+    draw_mode(texture_page(1));
+    gp0({command(RECTANGLE | TEXTURED, GREY), xy(-30, 160), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(64, 64)});
+    gp0({command(RECTANGLE, WHITE), xy(300, 160), xy(60, 20)});
+    gp0({command(LINE, WHITE), xy(-50, 200), xy(369, 230)});
+}
+
+TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
+    for (int scale : {2, 3}) {
+        const Renderer renderer(scale);
+        // The same picture within VRAM, where there is room for all of it
+        drawn_by(GR_OPENGL, [] {
+            draw_area(0, 0, WIDE - 1, 239);
+            draw_offset(MARGIN, 0);
+            beyond_the_edges();
+        });
+        const Picture expected = shown(0, 0, WIDE, 240);
+
+        drawn_by(GR_OPENGL, [] {
+            gr_wide_configure(WIDE, MARGIN);
+            EXPECT_TRUE(gr_wide_set_target(0));
+            gr_wide_clear(0, 0, 240, 0);
+            draw_area(0, 0, 319, 239);
+            beyond_the_edges();
+        });
+        Picture wide(expected.size());
+        EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), wide.size());
+        for (u32& pixel : wide) pixel |= pixel >> 5 & 0x070707; // as the display has full colours
+        EXPECT_LE(count_differences(wide, expected), 50) << scale; // edges that other columns round elsewhere
+        gr_wide_disable_target();
+        gr_wide_configure(0, 0);
+        EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), 0u);
+    }
+}
+
+// --- A thread of its own ---
+
+TEST(GlThread, DrawsTheSame) {
+    const Renderer renderer(2);
+    std::vector<Vram> expected;
+    for (const auto scene : SCENES) expected.push_back(drawn_by(GR_OPENGL, scene));
+    ASSERT_TRUE(gl_renderer_render_thread_start(3));
+    for (size_t i = 0; i < std::size(SCENES); i++) {
+        std::vector<u16> later(64 * 64);
+        const Vram seen = drawn_by(GR_OPENGL, [&] {
+            gl_renderer_render_thread_frame_boundary(); // gives the context back
+            SCENES[i]();
+            EXPECT_TRUE(gl_renderer_fbo_peek_deferred(100, 50, 64, 64, later.data()));
+            gl_renderer_render_thread_frame_boundary();
+        });
+        EXPECT_EQ(seen, expected[i]) << i;
+        EXPECT_EQ(later[64 * 10 + 7], expected[i][(50 + 10) * VRAM_WIDTH + 107]) << i;
+    }
+    char report[4096];
+    EXPECT_GT(gl_renderer_render_thread_json(report, sizeof report), 0);
+    EXPECT_EQ(std::string(report).find("\"active\":1,\"held\":1,\"max_frames\":3"), 0u) << report;
+    gl_renderer_render_thread_stop();
+    EXPECT_EQ(vram(), expected.back());
+}
+
+// --- Depth ---
+
+void triangle_at(float depth, u16 color) {
+    gr_set_precise_triangle(1, 10 << 16, 10 << 16, 90 << 16, 10 << 16, 10 << 16, 90 << 16);
+    gr_set_depth_triangle(1, depth, depth, depth);
+    gr_draw_flat_triangle(10, 10, 90, 10, 10, 90, color);
+}
+
+TEST(GlDepth, NearTrianglesHideWhatIsDrawnLater) {
+    const Renderer renderer(2);
+    constexpr u16 NEAR = 31, FAR = 31 << 5;
+    const auto both = [] {
+        gr_set_semi_transparency(0, 0);
+        triangle_at(2000, NEAR);
+        triangle_at(4000, FAR);
+    };
+    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_WIDTH + 20], FAR); // in the guest's order
+    gl_renderer_set_pgxp_depth(1);
+    EXPECT_EQ(drawn_by(GR_OPENGL, both)[20 * VRAM_WIDTH + 20], NEAR);
+    const auto next_scene = [&] {
+        both();
+        triangle_at(9000, FAR); // so much farther that it has to be the next picture
+    };
+    EXPECT_EQ(drawn_by(GR_OPENGL, next_scene)[20 * VRAM_WIDTH + 20], FAR);
+    gl_renderer_set_pgxp_depth(0);
+}
+
+// --- Other textures ---
+
+u32 g_replacement[4 * 4];
+int g_cached, g_evicted;
+
+bool replace(const u16*, u16, u16, u16, const u8*, u32, bool, GpuHdTextureImage* out) {
+    *out = {reinterpret_cast<const u8*>(g_replacement), 4, 4, 1, 2, 0, 0, 64, 64, 2, nullptr};
+    return true;
+}
+const u16* bank(u32 number, int* w, int* h) {
+    static u16 s_words[64 * 64];
+    std::fill(std::begin(s_words), std::end(s_words), u16(31 << 10));
+    *w = *h = 64;
+    return number == 7 ? s_words : nullptr;
+}
+const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; }, bank};
+
+void textured_square() {
+    upload_textures();
+    draw_mode(texture_page(2));
+    gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
+}
+
+TEST(GlTextures, AreReplacedOnTheCardAlone) {
+    const Renderer renderer(2);
+    gl_renderer_set_texture_source(&SOURCE);
+    std::fill(std::begin(g_replacement), std::end(g_replacement), 0xFF0000FF); // red
+    const Vram native = drawn_by(GR_OPENGL, textured_square);
+    gl_renderer_set_hd_texture_mode(1);
+    EXPECT_EQ(drawn_by(GR_OPENGL, textured_square), native); // what the guest reads
+    const Picture picture = shown(20, 10, 1, 1);
+    EXPECT_EQ(picture[0], 0xFFFF0000);
+    EXPECT_EQ(g_cached, 1);
+    int w = 0, h = 0;
+    EXPECT_TRUE(gl_renderer_hd_texture_cached(1, 2, &w, &h) && w == 4 && h == 4);
+    EXPECT_FALSE(gl_renderer_select_texture_bank(7)); // one or the other
+    gl_renderer_set_hd_texture_mode(0);
+    gl_renderer_clear_hd_texture_cache();
+    EXPECT_FALSE(gl_renderer_hd_texture_cached(1, 2, &w, &h));
+
+    EXPECT_FALSE(gl_renderer_select_texture_bank(8));
+    const auto from_bank = [] {
+        EXPECT_TRUE(gl_renderer_select_texture_bank(7));
+        gr_set_color_modulation(128, 128, 128, 1);
+        gr_draw_textured_rect(0, 0, 32, 32, 0, 0, 0, 0, 2 << 7);
+        gl_renderer_select_texture_bank(0);
+    };
+    EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_WIDTH + 5], 31 << 10);
+    gl_renderer_set_texture_source(nullptr);
+}
+
+} // namespace
+
+int main(int argc, char** argv) { return gl_rig::run_tests(argc, argv); }

@@ -1,0 +1,132 @@
+// The host's own keys: which they are, and what the menu of savestates makes of them.
+#include "platform/files.h"
+#include "runtime/input/host_keymap.h"
+#include "runtime/menu/slots_input.h"
+#include "runtime/state/slot_menu.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u32 LEFT_ALT = 0x100, RIGHT_ALT = 0x200, NUM_LOCK = 0x1000;
+constexpr u32 F7 = 0x40000040;
+
+struct Key {
+    const char* name;
+    u32 modifiers;
+    bool matches(int action) const {
+        return host_keymap_match_event(action, SDL_GetKeyFromName(name), SDL_GetScancodeFromName(name),
+                                       modifiers);
+    }
+    bool is_held_for(int action) const {
+        bool keys[SDL_SCANCODE_COUNT] = {};
+        keys[SDL_GetScancodeFromName(name)] = true;
+        return host_keymap_down(action, keys, modifiers);
+    }
+};
+
+struct HostKeys : testing::Test {
+    char path[32] = "/tmp/keymap_XXXXXX";
+    HostKeys() { close(mkstemp(path)); }
+    ~HostKeys() { unlink(path); }
+    void load(const char* text) {
+        ASSERT_TRUE(write_file_atomic(path, text, strlen(text)));
+        host_keymap_load(path);
+    }
+};
+
+TEST_F(HostKeys, AreTheUsualOnesWithoutAFile) {
+    host_keymap_load("/nowhere/config.ini");
+    const struct {
+        int action;
+        Key key;
+        bool matches;
+    } cases[] = {
+        {HOST_FULLSCREEN, {"Return", LEFT_ALT}, true},
+        {HOST_FULLSCREEN, {"Return", RIGHT_ALT | NUM_LOCK}, true},
+        {HOST_FULLSCREEN, {"Return", 0}, false},
+        {HOST_FULLSCREEN, {"F", SDL_KMOD_CTRL}, true},
+        {HOST_DISPLAY_PERF, {"F", SDL_KMOD_CTRL}, false},
+        {HOST_DISPLAY_PERF, {"F", 0}, true},
+        {HOST_TURBO, {"Tab", 0}, true},
+        {HOST_VOLUME_UP, {"Keypad +", 0}, true},
+        {HOST_OPEN_MENU, {"F10", 0}, true},
+        {HOST_ACTIONS, {"F10", 0}, false},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(c.key.matches(c.action), c.matches) << c.key.name << " for " << c.action;
+        EXPECT_EQ(c.key.is_held_for(c.action), c.matches) << c.key.name << " for " << c.action;
+    }
+    EXPECT_EQ(host_keymap_label(HOST_REWIND), "F8");
+    EXPECT_EQ(host_keymap_label(HOST_FULLSCREEN), "Alt+RETURN");
+    EXPECT_EQ(host_keymap_label(HOST_ACTIONS), "");
+}
+
+TEST_F(HostKeys, AreWhatTheFileSays) {
+    load("Rewind = F1\n[keymap]\nturbo=shift+ctrl+return , Tab, nonsense\n; Scanlines = F2\nRewind = "
+         "(unbound)\n"
+         "VolumeUp = A, B, C, D, E\nScanlines = Ctrl+=\n[Other]\nTurbo = Q\n");
+    EXPECT_TRUE((Key{"Return", SDL_KMOD_CTRL | SDL_KMOD_SHIFT}.matches(HOST_TURBO)));
+    EXPECT_FALSE((Key{"Return", SDL_KMOD_CTRL}.matches(HOST_TURBO)));
+    EXPECT_TRUE((Key{"Tab", 0}.matches(HOST_TURBO)));
+    EXPECT_FALSE((Key{"F8", 0}.matches(HOST_REWIND))) << "no key was asked for";
+    EXPECT_EQ(host_keymap_label(HOST_REWIND), "");
+    EXPECT_TRUE((Key{"D", 0}.matches(HOST_VOLUME_UP)));
+    EXPECT_FALSE((Key{"E", 0}.matches(HOST_VOLUME_UP))) << "four are enough";
+    EXPECT_EQ(host_keymap_label(HOST_SCANLINES), "Ctrl+EQUAL");
+    EXPECT_TRUE((Key{"F7", 0}.matches(HOST_SAVE_STATE_MENU))) << "not mentioned";
+}
+
+// --- Slots ------------------------------------------------------------------------------------------------------------
+
+struct Slots : testing::Test {
+    Slots() {
+        host_keymap_load("");
+        slots_open(F7, false);
+        savestate_menu_move(-savestate_menu_selected());
+    }
+    ~Slots() { slots_close(); }
+    static void press(u32 key) {
+        SDL_Event event = {};
+        event.type = SDL_EVENT_KEY_DOWN;
+        event.key.key = key;
+        slots_event(event);
+        event.type = SDL_EVENT_KEY_UP;
+        slots_event(event);
+    }
+};
+
+TEST_F(Slots, AreChosenByKeys) {
+    const struct {
+        u32 key;
+        int slot;
+    } steps[] = {{SDLK_LEFT, 11},  {SDLK_DOWN, 0},    {SDLK_RIGHT, 1}, {SDLK_9, 8}, {SDLK_0, 9},
+                 {SDLK_MINUS, 10}, {SDLK_EQUALS, 11}, {SDLK_RIGHT, 0}, {SDLK_1, 0}};
+    for (const auto& step : steps) {
+        press(step.key);
+        EXPECT_EQ(savestate_menu_selected(), step.slot) << step.key;
+    }
+    savestate_menu_move(-25);
+    EXPECT_EQ(savestate_menu_selected(), 11);
+}
+
+TEST_F(Slots, ThatAreEmptyKeepTheMenuOpen) {
+    press(SDLK_RETURN);
+    EXPECT_TRUE(slots_are_open());
+}
+
+TEST_F(Slots, CloseWithTheKeyThatOpenedThem) {
+    SDL_Event still_down = {};
+    still_down.type = SDL_EVENT_KEY_DOWN;
+    still_down.key.key = F7;
+    slots_event(still_down);
+    EXPECT_TRUE(slots_are_open());
+    still_down.type = SDL_EVENT_KEY_UP;
+    slots_event(still_down);
+    press(F7);
+    EXPECT_FALSE(slots_are_open());
+}
+
+} // namespace

@@ -1,0 +1,296 @@
+// What the launcher's pages read and change, without a window.
+#include "launcher/model/input.h"
+#include "launcher/model/model.h"
+#include "launcher/model/settings.h"
+#include "launcher/text.h"
+#include "platform/files.h"
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A folder of its own, which is the working folder: the launcher remembers paths there.
+class Launcher : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        fs::current_path(folder);
+        info.title = "Our Game";
+        info.system_name = "PlayStation";
+        info.media_noun = "Disc";
+        info.players = 5;
+        info.disc_verify = verify_disc;
+    }
+    void TearDown() override { fs::current_path(before); }
+
+    std::string file(const std::string& name, const std::string& content = "x") {
+        EXPECT_TRUE(write_file_atomic(folder / name, content.data(), content.size()));
+        return (folder / name).string();
+    }
+    LauncherModel& start(const char* disc = nullptr) {
+        launcher_model_init(&model, &settings, &info, disc);
+        return model;
+    }
+    static int verify_disc(const char* path, TovelLauncherCDiscVerify* out) {
+        copy_text(out->serial, "SLZZ-09017");
+        out->identified = out->fingerprint_ok = 1;
+        out->verdict = strstr(path, "bad") ? DISC_VERDICT_REJECTED : DISC_VERDICT_VERIFIED;
+        return 1;
+    }
+
+    const fs::path before = fs::current_path(), folder = fs::temp_directory_path() / "launcher_model_test";
+    TovelLauncherCGameInfo info = {};
+    TovelLauncherCSettings settings = {};
+    LauncherModel model;
+};
+
+// --- Settings ---
+
+TEST_F(Launcher, StartsWithValuesThatTheGameOffers) {
+    settings.rewind_interval = 30;
+    settings.rewind_depth = 77;
+    settings.fast_forward_speed = 99;
+    copy_text(settings.renderer, "Gone");
+    static const char* const renderers[] = {"Software", "OpenGL (Recommended)"};
+    info.renderer_labels = renderers;
+    info.renderer_count = 2;
+    info.fast_forward_speed = 10;
+    info.fast_forward_max = 50;
+    start();
+    EXPECT_EQ(model.settings.rewind_interval, 15);
+    EXPECT_EQ(model.settings.rewind_depth, 50);
+    EXPECT_EQ(model.settings.fast_forward_speed, 50);
+    EXPECT_EQ(launcher_model_renderer_label(&model), "Software");
+    EXPECT_STREQ(model.profile->id, "psx");
+
+    TovelLauncherCSettings kept = {};
+    launcher_model_commit(&model, &kept);
+    EXPECT_EQ(memcmp(&kept, &model.settings, sizeof kept), 0);
+}
+
+TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
+    static const char* const filters[] = {"Sharp", "Smooth"};
+    static const i32 filter_values[] = {3, 7};
+    info.texture_filters = {filters, filter_values, 2};
+    info.vsync_offered = 1;
+    start();
+    const struct {
+        i32 TovelLauncherCSettings::*setting;
+        void (*step)(LauncherModel*);
+        std::string (*label)(const LauncherModel*);
+        i32 from, to;
+        const char* shows;
+    } cases[] = {
+        {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 6, 1,
+         "1x"},
+        {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 0, 2,
+         "2x"},
+        {&TovelLauncherCSettings::window_width, launcher_model_cycle_window_size,
+         launcher_model_window_size_label, 960, 1280, "1280 × 960"},
+        {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps,
+         launcher_model_interp_fps_label, 100, 90, "90 fps"},
+        {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps,
+         launcher_model_interp_fps_label, 240, 0, "Display refresh"},
+        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label, 0, VSYNC_OFF,
+         "Off"},
+        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label,
+         VSYNC_ADAPTIVE, VSYNC_ON, "On"},
+        {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter,
+         launcher_model_texture_filter_label, 0, 7, "Smooth"},
+        {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter,
+         launcher_model_texture_filter_label, 7, 3, "Sharp"},
+        {&TovelLauncherCSettings::rewind_interval, launcher_model_cycle_rewind_interval,
+         launcher_model_rewind_interval_label, 30, 1, "1"},
+    };
+    for (const auto& c : cases) {
+        model.settings.*c.setting = c.from;
+        c.step(&model);
+        EXPECT_EQ(model.settings.*c.setting, c.to) << c.shows;
+        EXPECT_EQ(c.label(&model), c.shows);
+    }
+    for (const auto& [from, to] : {std::pair(47, 50), {50, 0}, {3, 5}}) {
+        model.settings.deadzone[0] = from;
+        launcher_model_cycle_deadzone_pct(&model);
+        EXPECT_EQ(model.settings.deadzone[1], to);
+    }
+}
+
+TEST_F(Launcher, ListsWhatASettingCanShowWithoutChangingIt) {
+    start();
+    model.settings.audio_freq = 44100;
+    std::string labels;
+    launcher_model_each_cycle_label(
+        &model, launcher_model_cycle_freq, launcher_model_freq_label,
+        [](const char* label, int, void* user) {
+            *static_cast<std::string*>(user) += std::string(label) + ",";
+        },
+        &labels);
+    EXPECT_EQ(labels, "44100 Hz,48000 Hz,32040 Hz,32000 Hz,");
+    EXPECT_EQ(model.settings.audio_freq, 44100);
+}
+
+// --- Discs ---
+
+TEST_F(Launcher, KnowsWhichDiscOfASetAFileIs) {
+    const std::string first = file("Our Game (Disc 1).cue"), second = file("Our Game (Disc 2).cue");
+    const TovelLauncherCDiscSlot roster[] = {{1, nullptr, "discs/Our Game (Disc 1).bin"},
+                                             {2, "The other one", "discs/Our Game (Disc 2).bin"},
+                                             {12, nullptr, "discs/Our Game (Disc 12).bin"}};
+    info.disc_roster = roster;
+    info.disc_roster_count = 3;
+    start(second.c_str());
+    EXPECT_EQ(launcher_model_disc_selected(&model), 1);
+    EXPECT_EQ(launcher_model_disc_label(&model, 1), "The other one");
+    EXPECT_EQ(launcher_model_disc_label(&model, 2), "Disc 12");
+    EXPECT_EQ(model.settings.disc_selected, 2);
+
+    EXPECT_EQ(launcher_model_autofill_sibling_discs(&model), 1); // there is no disc 12
+    EXPECT_EQ(launcher_model_disc_path(&model, 0), first);
+    EXPECT_FALSE(launcher_model_can_finish_setup(&model));
+    const std::string last = file("Our Game (Disc 12).cue");
+    EXPECT_EQ(launcher_model_autofill_sibling_discs(&model), 1);
+    EXPECT_EQ(launcher_model_disc_path(&model, 2), last);
+    EXPECT_TRUE(launcher_model_can_finish_setup(&model));
+
+    launcher_model_select_disc(&model, 2);
+    EXPECT_EQ(model.game.path, last);
+    EXPECT_EQ(model.settings.disc_selected, 12);
+}
+
+TEST_F(Launcher, PlaysOnlyAcceptedDiscsAndRemembersThem) {
+    start();
+    EXPECT_FALSE(launcher_model_can_launch(&model));
+    EXPECT_EQ(launcher_model_rom_headline(&model), "No Disc loaded");
+    launcher_model_set_rom(&model, file("bad.cue").c_str());
+    EXPECT_FALSE(launcher_model_can_launch(&model));
+    EXPECT_EQ(launcher_model_rom_headline(&model), "Wrong Disc");
+    const std::string good = file("good.cue");
+    launcher_model_set_rom(&model, good.c_str());
+    EXPECT_TRUE(launcher_model_can_launch(&model));
+    launcher_model_finish_setup(&model);
+    start();
+    EXPECT_EQ(model.game.path, good);
+}
+
+// --- BIOS ---
+
+TEST_F(Launcher, AsksBeforeABiosIsBuiltIn) {
+    info.bios_applies = info.codegen_present = 1;
+    info.bios_verify = [](const char* path, TovelLauncherCBiosVerify* out) {
+        const std::string name = path;
+        out->accepted = name.empty() || name.ends_with("ready.bin");
+        out->needs_build = name.ends_with("foreign.bin");
+        return int(!name.ends_with("unreadable.bin"));
+    };
+    info.bios_prepare = [](const char*, char*, size_t, LauncherProgressFn, void*) { return 1; };
+    const std::string disc = file("good.cue");
+    start(disc.c_str());
+    EXPECT_EQ(model.bios.message, "Using OpenBIOS.");
+
+    const std::string ready = (folder / "ready.bin").string(), foreign = (folder / "foreign.bin").string();
+    launcher_model_request_bios_path(&model, "ready.bin");
+    EXPECT_EQ(model.settings.bios_path, ready);
+    launcher_model_request_bios_path(&model, "unreadable.bin");
+    EXPECT_EQ(model.bios.message, "BIOS verification failed.");
+    EXPECT_EQ(model.settings.bios_path, ready);
+
+    launcher_model_request_bios_path(&model, "foreign.bin");
+    EXPECT_TRUE(model.bios.change_pending);
+    EXPECT_EQ(model.settings.bios_path, foreign);
+    EXPECT_TRUE(launcher_model_bios_blocks_play(&model));
+    EXPECT_FALSE(launcher_model_can_launch(&model));
+    launcher_model_bios_confirm_cancel(&model);
+    EXPECT_EQ(model.settings.bios_path, ready);
+    EXPECT_TRUE(launcher_model_can_launch(&model));
+}
+
+// --- Long work ---
+
+std::atomic<bool> g_may_finish;
+
+int build(const char* in, char* out, size_t size, char* message, size_t message_size,
+          LauncherProgressFn progress, void* user) {
+    progress(user, 0.5f, "Half way");
+    progress(user, -1, ""); // says nothing new
+    while (!g_may_finish) std::this_thread::yield();
+    snprintf(out, size, "%s", strstr(in, "good") ? "new_program" : "");
+    snprintf(message, message_size, "%s", "It can't be built.");
+    return 1;
+}
+
+void wait_for_job(LauncherModel& model) {
+    while (model.job.running) launcher_model_poll_prepare_disc(&model);
+}
+
+TEST_F(Launcher, BuildsBesideThePagesAndStartsWhatItBuilt) {
+    info.rebuild = build;
+    info.rebuild_relaunches = 1;
+    start();
+    launcher_model_start_rebuild(&model);
+    EXPECT_EQ(model.error, "Select a ROM before rebuilding.");
+    EXPECT_FALSE(model.job.running);
+
+    g_may_finish = false;
+    launcher_model_set_rom(&model, file("good.cue").c_str());
+    launcher_model_start_rebuild(&model);
+    while (model.job.progress < 0) launcher_model_poll_prepare_disc(&model);
+    EXPECT_EQ(model.job.progress, 0.5f);
+    EXPECT_EQ(model.status, "Half way");
+    EXPECT_FALSE(launcher_model_can_launch(&model));
+    g_may_finish = true;
+    wait_for_job(model);
+    EXPECT_EQ(model.status, "Build complete — restarting…");
+    EXPECT_EQ(model.relaunch_path, "new_program");
+    EXPECT_EQ(model.action, ACTION_RELAUNCH);
+
+    start(file("other.cue").c_str()); // for which nothing is made
+    launcher_model_start_rebuild(&model);
+    wait_for_job(model);
+    EXPECT_EQ(model.error, "It can't be built.");
+    EXPECT_EQ(model.action, ACTION_NONE);
+}
+
+// --- Players ---
+
+TEST_F(Launcher, BindsAllButtonsInTurn) {
+    start();
+    model.settings.source[0] = SOURCE_KEYBOARD;
+    std::vector<u32> order;
+    for (launcher_model_begin_map_all(&model); model.capture.active; launcher_model_map_all_advance(&model)) {
+        EXPECT_FALSE(model.capture.pad);
+        order.push_back(model.capture.target);
+    }
+    ASSERT_EQ(order.size(), 24u);
+    EXPECT_EQ(order[8], 6u); // after the directions, Cross
+    std::sort(order.begin(), order.end());
+    for (u32 row = 0; row < 24; row++) EXPECT_EQ(order[row], row);
+    EXPECT_EQ(launcher_model_begin_capture(&model, 24), 24u);
+    EXPECT_FALSE(model.capture.any());
+}
+
+TEST_F(Launcher, HasTwoPlayersWithoutAMultitap) {
+    settings.multitap = 1;
+    start();
+    EXPECT_EQ(launcher_model_visible_player_count(&model), 5);
+    launcher_model_open_config(&model, 3);
+    launcher_model_toggle_multitap(&model);
+    EXPECT_EQ(launcher_model_visible_player_count(&model), 2);
+    EXPECT_EQ(model.config_player, 1);
+}
+
+TEST_F(Launcher, KeepsACardWhenANewOneCannotBeWritten) {
+    start();
+    launcher_model_new_memcard(&model, 0, (folder / "new.mcd").c_str());
+    EXPECT_EQ(file_size(folder / "new.mcd"), 131072);
+    launcher_model_new_memcard(&model, 0, (folder / "nowhere/new.mcd").c_str());
+    EXPECT_EQ(model.settings.memcard_path[0], (folder / "new.mcd").string());
+}
+
+} // namespace

@@ -1,0 +1,188 @@
+// The disc as mods change it: for the drive, for plugins that read its files, and kept in memory.
+#include "runtime/disc/iso.h"
+#include "runtime/mods/disc_content.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/resident.h"
+#include "tests/mod_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const char FILE_NAME[] = "DATA/NOISE.BIN";
+
+struct ModDiscTest : testing::Test, ModsFolder {
+    std::string image = folder.path / "disc.cue";
+    std::vector<u8> stock = noise(5000, 1);
+    u32 sector = 0;
+
+    ModDiscTest() {
+        write_cue(small_disc(), image);
+        PS1::ISOReader disc;
+        PS1::ISOFileEntry entry;
+        if (disc.Open(image) && disc.FindFile(FILE_NAME, entry)) sector = entry.lba;
+        mod_clear_plugins_for_tests();
+    }
+    ~ModDiscTest() override {
+        mod_runtime_initialize(folder.path / "none", "", 0, {}, nullptr);
+        mod_runtime_enable_disc_patches();
+    }
+    std::string digest() const {
+        std::string text;
+        measured_disc_digest(image, text, nullptr);
+        return text;
+    }
+    static std::string hex(const u8* bytes, size_t count) { return hex_text({bytes, bytes + count}); }
+    static std::string hex_text(const std::vector<u8>& bytes) {
+        std::string text;
+        for (const u8 byte : bytes) (text += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];
+        return text;
+    }
+    std::string patch(const char* target, u64 offset, const std::string& expected, const std::string& replace) const {
+        return "[[patch]]\nfeature = \"f\"\ntarget = \"" + std::string(target) + "\"\noffset = " + std::to_string(offset) +
+               "\nexpected = \"" + expected + "\"\nreplace = \"" + replace + "\"\n";
+    }
+    void start(const std::string& rules) {
+        add("p", "format_version = 11\nid = \"p\"\nversion = \"1.0.0\"\nname = \"p\"\n[[target]]\ngame_id = \"*\"\n"
+                 "disc_sha256 = \"" + digest() + "\"\n" + feature("f", true) + rules);
+        ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+        ASSERT_TRUE(mod_runtime_commit(image, &error, true)) << error;
+        mod_runtime_activate_plugins();
+        mod_runtime_enable_disc_patches();
+    }
+    std::vector<u8> read_changed() const {
+        u32 size = 0;
+        if (!psx_mod_read_disc_file(FILE_NAME, nullptr, 0, &size)) return {};
+        std::vector<u8> bytes(size);
+        return psx_mod_read_disc_file(FILE_NAME, bytes.data(), size, &size) ? bytes : std::vector<u8>();
+    }
+};
+
+TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
+    folder.write("mods/installed/p/1.0.0/over", "0123456789");
+    // The overlay crosses a sector's end and wins over the patch below it.
+    start(patch("disc_user", u64(sector) * 2048 + 10, hex(&stock[10], 2), "aabb") +
+          patch("disc_user", u64(sector) * 2048 + 2045, hex(&stock[2045], 1), "cc") +
+          "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " + std::to_string(u64(sector) * 2048 + 2044) +
+          "\nfile = \"over\"\nsha256 = \"" + sha256_text("0123456789") + "\"\n");
+    std::vector<u8> expected = stock;
+    expected[10] = 0xAA, expected[11] = 0xBB;
+    std::copy_n("0123456789", 10, &expected[2044]);
+    EXPECT_EQ(read_changed(), expected);
+
+    const IsoHandle disc = iso_open(image.c_str());
+    u8 data[2352];
+    ASSERT_TRUE(iso_read_sector(disc, sector, data, sizeof data));
+    EXPECT_TRUE(std::equal(data, data + 2048, expected.begin()));
+    ASSERT_TRUE(iso_read_raw_sector(disc, sector, data, sizeof data));
+    EXPECT_TRUE(std::equal(data + 24, data + 24 + 2048, expected.begin()));
+    iso_close(disc);
+
+    u32 at, size;
+    EXPECT_TRUE(psx_mod_disc_file_extent("\\data//noise.bin", &at, &size));
+    EXPECT_EQ(at, sector);
+    EXPECT_FALSE(psx_mod_disc_file_extent("DATA/NOISE.BIN/MORE", &at, &size));
+    EXPECT_FALSE(psx_mod_disc_file_extent("DATA", &at, &size)) << "a folder";
+}
+
+TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
+    start(patch("disc_user", u64(sector) * 2048, hex(&stock[0], 1), "11") +
+          patch("disc_user", u64(sector) * 2048 + 5, u8(stock[5]) == 0 ? "01" : "00", "22"));
+    EXPECT_EQ(read_changed(), std::vector<u8>());
+    const IsoHandle disc = iso_open(image.c_str());
+    u8 data[2048];
+    ASSERT_TRUE(iso_read_sector(disc, sector, data, sizeof data));
+    EXPECT_TRUE(std::equal(data, data + 2048, stock.begin()));
+    iso_close(disc);
+}
+
+TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
+    static u32 s_first, s_starts[2], s_counts[2];
+    std::string sectors(2 * 2336, 'x'), audio(2 * 2352, 'y');
+    for (const size_t at : {0, 2336}) sectors.replace(at, 8, std::string("\0\0\x08\0\0\0\x08\0", 8));
+    const auto verified = [&](const char* id, const std::string& data) {
+        folder.write(id, data);
+        return "[[resource]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\nlabel = \"R\"\nsize = " +
+               std::to_string(data.size()) + "\nsha256 = \"" + sha256_text(data) + "\"\n";
+    };
+    mod_register_activation_plugin("a", [] {
+        const PsxModCddaTrackSpec rows[] = {{"audio", 0, 2, 0}, {nullptr, 0, 0, 2}};
+        const PsxModCddaTrackSpec wrong[] = {{"audio", 0, 1, 0}, {"audio", 0, 3, 0}};
+        EXPECT_TRUE(psx_mod_append_disc_extent("sectors", 0, 2, &s_first));
+        EXPECT_FALSE(psx_mod_append_disc_extent("sectors", 0, 3, &s_first));
+        EXPECT_FALSE(psx_mod_append_cdda_tracks(wrong, 2, s_starts, s_counts));
+        EXPECT_TRUE(psx_mod_append_cdda_tracks(rows, 2, s_starts, s_counts));
+        EXPECT_TRUE(psx_mod_append_disc_extent("sectors", 2336, 1, &s_first));
+    });
+    const std::string rules = verified("sectors", sectors) + verified("audio", audio);
+    add("p", "format_version = 11\nid = \"p\"\nversion = \"1.0.0\"\nname = \"p\"\n[[target]]\ngame_id = \"*\"\n" +
+                 feature("f", true) + rules + "[[plugin]]\nfeature = \"f\"\nid = \"a\"\n");
+    scan();
+    ASSERT_TRUE(manager.set_feature_resource_path("p", "f", "sectors", folder.path / "sectors", &error)) << error;
+    ASSERT_TRUE(manager.set_feature_resource_path("p", "f", "audio", folder.path / "audio", &error)) << error;
+    ASSERT_TRUE(manager.save_state(&error)) << error;
+    ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+    ASSERT_TRUE(mod_runtime_commit(image, &error, true)) << error;
+    mod_runtime_activate_plugins();
+    mod_runtime_enable_disc_patches();
+
+    PS1::ISOReader plain;
+    ASSERT_TRUE(plain.Open(image));
+    EXPECT_EQ(s_first, plain.GetSectorCount() + 2);
+    EXPECT_EQ(s_starts[0], 150u);
+    EXPECT_EQ(s_starts[1], 152u);
+    const IsoHandle disc = iso_open(image.c_str());
+    EXPECT_EQ(iso_sector_count(disc), plain.GetSectorCount() + 3);
+    u8 data[2352];
+    ASSERT_TRUE(iso_read_sector(disc, s_first, data, sizeof data));
+    EXPECT_EQ(data[2047], 'x');
+    EXPECT_EQ(iso_cdda_track_count(disc), 3);
+    iso_close(disc);
+}
+
+// --- In memory ---
+
+int derive(PSXResidentSink* sink, void*) {
+    u32 size;
+    const u8* file = psx_resident_file(psx_resident_source(sink), 0, &size, nullptr);
+    const u8 key[16] = {1};
+    return psx_resident_emit(sink, file, 4, 7, 8, key);
+}
+
+TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
+    setenv("PSX_RESIDENT_CACHE", (folder.path / "packs").c_str(), 1);
+    start(patch("disc_user", u64(sector) * 2048 + 10, hex(&stock[10], 1), "aa"));
+    const PSXResidentFile files[] = {{FILE_NAME, 0}, {"SYSTEM.CNF", 1}};
+    PSXResidentSpec spec;
+    spec.title = "test", spec.format = "1";
+    spec.files = files, spec.file_count = 2;
+    spec.derive = derive;
+    for (const char* state : {"prepared", "verified", "prepared"}) {
+        const std::unique_ptr<PSXResidentPack> pack(psx_resident_prepare(&spec));
+        ASSERT_NE(pack, nullptr) << psx_resident_status_json();
+        EXPECT_NE(psx_resident_status_json().find("\"state\":\"" + std::string(state) + "\""), std::string::npos);
+        EXPECT_EQ(psx_resident_modified_files(pack.get()), 1u);
+        u32 size, rounded, file;
+        EXPECT_EQ(psx_resident_file(pack.get(), 0, &size, &rounded)[10], 0xAA);
+        EXPECT_EQ(size, 5000u);
+        EXPECT_EQ(rounded, 6144u);
+        EXPECT_EQ(psx_resident_find_lba(pack.get(), sector + 2, 2048, &file),
+                  psx_resident_file(pack.get(), 0, nullptr, nullptr) + 4096);
+        EXPECT_EQ(psx_resident_find_lba(pack.get(), sector + 2, 2049, &file), nullptr);
+        u32 first, second;
+        ASSERT_NE(psx_resident_derived(pack.get(), 0, &first, &second, nullptr, &size), nullptr);
+        EXPECT_EQ(second, 8u);
+        for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
+            if (!strcmp(state, "verified")) { // a damaged file is built anew
+                std::string bytes = read_all(entry.path());
+                bytes.back()++;
+                std::ofstream(entry.path(), std::ios::binary) << bytes;
+            }
+    }
+    const PSXResidentFile changed[] = {{FILE_NAME, 1}};
+    spec.files = changed, spec.file_count = 1;
+    EXPECT_EQ(psx_resident_prepare(&spec), nullptr);
+    EXPECT_NE(psx_resident_status_json().find("differs from the original disc"), std::string::npos);
+}
+
+} // namespace

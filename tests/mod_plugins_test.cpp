@@ -1,0 +1,214 @@
+// Plugins in a running machine: where the guest meets them, and what they may do to it.
+#include "config/game_config.h"
+#include "runtime/core/events.h"
+#include "runtime/devices/spu/spu.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/mods/guest_services.h"
+#include "runtime/mods/immediates.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/options.h"
+#include "runtime/mods/services.h"
+#include "runtime/mods/texture_banks.h"
+#include "tests/guest_rig.h"
+#include "tests/mod_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+using namespace mips;
+
+enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011100, DATA = 0x80020000, STACK = 0x801FFF00, PLUGIN_CODE = 0x8F000100 };
+constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
+
+std::vector<std::string> s_log;
+void log(const std::string& what) { s_log.push_back(what); }
+
+struct ModPluginsTest : testing::Test, ModsFolder {
+    CPUState* cpu = power_on();
+
+    ModPluginsTest() {
+        mod_clear_plugins_for_tests();
+        s_log.clear();
+        cpu->gpr[SP] = STACK;
+        place(FUNCTION, {addiu(V0, A0, 1), jr(RA), NOP});
+        place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
+    }
+    ~ModPluginsTest() override { // nothing of it stays in the machine
+        mod_runtime_initialize(folder.path / "none", "", 0, {}, nullptr);
+        mod_runtime_activate_plugins();
+    }
+    // A package that switches the plugins on, in this order.
+    void activate(std::initializer_list<const char*> plugins) {
+        std::string text = manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4);
+        for (const char* id : plugins) text += "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n";
+        add("p", text);
+        ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+        ASSERT_TRUE(mod_runtime_commit("", &error, true)) << error;
+        mod_runtime_activate_plugins();
+        ASSERT_EQ(mod_runtime_activation_error(), nullptr);
+    }
+    u32 run() {
+        run_from(cpu, MAIN);
+        return cpu->gpr[V0];
+    }
+};
+
+TEST_F(ModPluginsTest, SeeFunctionsAndMayLeaveThemOut) {
+    cpu->gpr[A0] = 5;
+    mod_register_activation_plugin("a", [] {
+        char value[8];
+        psx_mod_current_option_value("n", value, sizeof value);
+        log(std::string("a is on with ") + value);
+    });
+    mod_register_function_entry_plugin("a", FUNCTION, [](CPUState*, u32) { log("a sees it"); });
+    mod_register_function_filter_plugin("b", FUNCTION & 0x1FFFFFFF, [](CPUState* ctx, u32) {
+        log("b does it");
+        ctx->gpr[V0] = 77;
+        return int(ctx->gpr[A0] == 5);
+    });
+    mod_register_function_entry_plugin("c", FUNCTION, [](CPUState* ctx, u32) {
+        log("c leaves it out");
+        ctx->gpr[V0] = 99;
+        EXPECT_TRUE(psx_mod_finish_function(ctx));
+    });
+    EXPECT_EQ(run(), 6u) << "nobody was chosen";
+    activate({"a", "b", "c"});
+    EXPECT_EQ(run(), 77u);
+    EXPECT_EQ(s_log, (std::vector<std::string>{"a is on with 4", "a sees it", "b does it"}));
+    cpu->gpr[A0] = 6;
+    EXPECT_EQ(run(), 99u);
+}
+
+TEST_F(ModPluginsTest, MeetInstructionsOnlyWhereTheyExpectThem) {
+    cpu->gpr[A0] = 5;
+    mod_register_instruction_plugin("a", FUNCTION, addiu(V0, A0, 1), [](CPUState* ctx, u32) { ctx->gpr[A0] = 100; });
+    mod_register_memory_address_plugin("a", FUNCTION + 8, lw(V0, 0, A0),
+                                       [](const CPUState*, u32, u32, u32 address) { return address + 4; });
+    activate({"a"});
+    EXPECT_EQ(run(), 101u);
+    place(FUNCTION, {addiu(V0, A0, 2)});
+    cpu->gpr[A0] = 5;
+    EXPECT_EQ(run(), 7u);
+    place(FUNCTION, {NOP, jr(RA), lw(V0, 0, A0)});
+    place(DATA, {1, 2});
+    cpu->gpr[A0] = DATA;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(cpu->gpr[V0], 2u);
+}
+
+TEST_F(ModPluginsTest, BringFunctionsThatTheGuestCalls) {
+    mod_register_guest_function_plugin("a", PLUGIN_CODE, [](CPUState* ctx, u32) { ctx->gpr[V0] = 1234; });
+    activate({"a"});
+    place(MAIN, {lui(T0, i32(PLUGIN_CODE >> 16)), ori(T0, T0, i32(PLUGIN_CODE & 0xFFFF)), T0 << 21 | RA << 11 | 9, NOP,
+                 jr(ZERO), NOP});
+    EXPECT_EQ(run(), 1234u);
+}
+
+TEST_F(ModPluginsTest, OptionsChangeWhileTheGameRunsIfSomebodyTakesThem) {
+    static int s_takes;
+    mod_register_activation_plugin("a", [] {});
+    activate({"a"});
+    EXPECT_FALSE(psx_mod_set_option_live("p", "f", "n", "5")) << "nobody listens";
+    psx_mod_register_option_changed_plugin("a", [](const char*, const char*) { return s_takes; });
+    char value[8];
+    EXPECT_FALSE(psx_mod_set_option_live("p", "f", "n", "5"));
+    psx_mod_option_value("p", "f", "n", value, sizeof value);
+    EXPECT_STREQ(value, "4");
+    s_takes = 1;
+    EXPECT_TRUE(psx_mod_set_option_live("p", "f", "n", "5"));
+    psx_mod_option_value("p", "f", "n", value, sizeof value);
+    EXPECT_STREQ(value, "5");
+    EXPECT_FALSE(psx_mod_option_value("p", "f", "n", value, 1)) << "no room for the end";
+}
+
+TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
+    const ModImmediateSite sites[] = {{FUNCTION, addiu(V0, A0, 1), 3, {10, 20}}, {FUNCTION, NOP, 64, {1}}};
+    EXPECT_EQ(psx_mod_immediate_set_sites(sites, 2), 1);
+    EXPECT_FALSE(psx_mod_set_immediate_selector(3, 2)) << "too late, or too early";
+    mod_register_activation_plugin("a", [] { EXPECT_TRUE(psx_mod_set_immediate_selector(3, 2)); });
+    activate({"a"});
+    cpu->gpr[A0] = 5;
+    EXPECT_EQ(run(), 25u);
+    EXPECT_EQ(psx_mod_immediate_patch(FUNCTION, addiu(V0, A0, 2)), addiu(V0, A0, 2)) << "another instruction";
+    mod_register_activation_plugin("b", [] { EXPECT_TRUE(psx_mod_set_immediate_selector(3, 3)); });
+    activate({"b"});
+    EXPECT_EQ(run(), 6u) << "there is no third value";
+    psx_mod_immediate_set_sites(nullptr, 0);
+}
+
+// --- Services ---
+
+TEST_F(ModPluginsTest, CallGuestFunctions) {
+    cpu->gpr[A0] = 1, cpu->gpr[V0] = 2, cpu->gpr[RA] = 3, cpu->hi = 4;
+    const CPUState before = *cpu;
+    const u64 start = psx_cycle_count;
+    int aborted = 7;
+    u64 counted = 0;
+    EXPECT_EQ(psx_mod_call_guest_uncharged_counted(cpu, FUNCTION, 0x80000004, 41, 0, 0, 0, 1000, &aborted, &counted), 42u);
+    EXPECT_EQ(psx_cycle_count, start);
+    EXPECT_EQ(aborted, 0);
+    EXPECT_GT(counted, 2u);
+    EXPECT_EQ(psx_mod_call_guest(cpu, FUNCTION, 0x80000004, 41, 0, 0, 0), 42u);
+    EXPECT_GT(psx_cycle_count, start);
+    EXPECT_TRUE(std::equal(before.gpr, before.gpr + 32, cpu->gpr));
+    EXPECT_EQ(cpu->hi, before.hi);
+}
+
+TEST_F(ModPluginsTest, WriteMemorySoundAndPicture) {
+    const u8 bytes[] = {1, 2, 3, 4, 5, 6, 7, 8};
+    EXPECT_TRUE(psx_mod_host_write_ram(DATA + 1, bytes, 7));
+    EXPECT_EQ(psx_mod_read_word(DATA), 0x03020100u);
+    EXPECT_FALSE(psx_mod_host_write_ram(0x80200000 - 4, bytes, 5));
+    EXPECT_FALSE(psx_mod_host_write_ram(0xC0000000, bytes, 1));
+
+    psx_mod_host_write_ram(DATA, bytes, 8);
+    EXPECT_FALSE(psx_mod_spu_upload(0x1004, DATA, 8, 1));
+    EXPECT_TRUE(psx_mod_spu_upload(0x1008, DATA, 8, 1));
+    u8 heard[8];
+    spu_ram_peek(0x1008, heard, 8);
+    EXPECT_TRUE(std::equal(bytes, bytes + 8, heard));
+
+    EXPECT_FALSE(psx_mod_psyq_load_image(1024, 0, 1, 1, DATA));
+    EXPECT_TRUE(psx_mod_psyq_load_image(3, 4, 3, 1, DATA));
+    EXPECT_EQ(gpu_vram_peek(3, 4), 0x0201);
+    EXPECT_EQ(gpu_vram_peek(5, 4), 0x0605);
+    EXPECT_EQ(gpu_vram_peek(6, 4), 0);
+}
+
+TEST_F(ModPluginsTest, BanksStayAsTheyWereDefined) {
+    u16 pixels[] = {1, 2, 3, 4};
+    int w, h;
+    psx_mod_set_texture_bank_resolver([](u32 bank) {
+        const u16 one = u16(bank);
+        log("asked for " + std::to_string(bank));
+        if (bank == 9) psx_mod_define_texture_bank(bank, 1, 1, &one);
+    });
+    EXPECT_EQ(mod_texture_bank_pixels(8, &w, &h), nullptr);
+    ASSERT_NE(mod_texture_bank_pixels(0x10009, &w, &h), nullptr);
+    EXPECT_EQ(s_log, (std::vector<std::string>{"asked for 8", "asked for 9"}));
+    EXPECT_FALSE(psx_mod_define_texture_bank(0x10000, 2, 2, pixels));
+    EXPECT_TRUE(psx_mod_define_texture_bank(5, 2, 2, pixels));
+    EXPECT_TRUE(psx_mod_define_texture_bank(5, 2, 2, pixels));
+    pixels[3] = 5;
+    EXPECT_FALSE(psx_mod_define_texture_bank(5, 2, 2, pixels));
+    EXPECT_EQ(mod_texture_bank_pixels(5, &w, &h)[3], 4);
+
+    EXPECT_EQ(psx_mod_alloc_texture_packet_memory(39, 4), 0u);
+    const u32 packet = psx_mod_alloc_texture_packet_memory(80, 4);
+    ASSERT_NE(packet, 0u);
+    const u32 words[9] = {0x34000000, 0, 0, 0x05000000, 0, 0, 0x01000000, 0, 0};
+    EXPECT_EQ(mod_texture_packet_bank(packet, words), 0x105u);
+    EXPECT_EQ(mod_texture_packet_bank(packet + 48, words), 0u);
+    EXPECT_EQ(mod_texture_packet_bank(DATA, words), 0u);
+    const auto put = [&](u32 at, float value) { psx_host_write_word(packet + at, std::bit_cast<u32>(value)); };
+    psx_host_write_word(packet + 36, 0x48545031);
+    for (u32 i = 0; i < 9; i++) put(40 + 4 * i, i < 3 ? 1.0f : 10.5f);
+    float weights[3], corners[6];
+    EXPECT_TRUE(mod_texture_packet_precision(packet, weights, corners));
+    EXPECT_EQ(corners[5], 10.5f);
+    put(40, NAN);
+    EXPECT_FALSE(mod_texture_packet_precision(packet, weights, corners));
+    mod_texture_banks_reset();
+}
+
+} // namespace

@@ -1,0 +1,123 @@
+// What the launcher is told of the mods, and what it changes.
+#include "launcher/mod_provider.h"
+#include "runtime/mods/launcher_provider.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/netplay_plan.h"
+#include "tests/mod_rig.h"
+
+#include <gtest/gtest.h>
+
+struct ModProviderTest : testing::Test, ModsFolder {
+    const TovelLauncherCModProvider& table = *mod_runtime_launcher_provider();
+
+    void start() { ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error; }
+    std::string last_error() const { return table.error(nullptr); }
+    TovelLauncherCModFeature feature_at(int index) const {
+        TovelLauncherCModFeature feature = {};
+        table.feature_get(nullptr, index, &feature);
+        return feature;
+    }
+};
+
+TEST_F(ModProviderTest, TellsPackagesFeaturesAndOptions) {
+    std::string links;
+    for (int i = 0; i < 11; i++)
+        links += "[[author_link]]\nname = \"" + std::to_string(i) + "\"\nurl = \"https://example.org\"\n";
+    add("a", manifest_head("a", "1.0.0", "author = \"Ann\"\n") + links + feature("f", true) + feature("g") +
+                 "[[option]]\nfeature = \"f\"\nid = \"off\"\nlabel = \"Off\"\ntype = \"boolean\"\n" +
+                 integer_option("f", "n", 0, 9, 4) + "disabled_by = \"off\"\n" +
+                 "[[resource]]\nfeature = \"g\"\nid = \"file\"\nlabel = \"File\"\n");
+    add("b", manifest_head("b"), "1.0.0", "bundled");
+    add("b", manifest_head("b", "2.0.0"), "2.0.0");
+    start();
+
+    EXPECT_EQ(table.package_count(nullptr), 2);
+    TovelLauncherCModPackage package;
+    ASSERT_TRUE(table.package_get(nullptr, 0, &package));
+    EXPECT_STREQ(package.id, "a");
+    EXPECT_EQ(package.link_count, 8);
+    EXPECT_TRUE(package.any_enabled);
+    EXPECT_FALSE(package.removable) << "it is in use";
+    EXPECT_FALSE(table.package_get(nullptr, 2, &package));
+    EXPECT_FALSE(table.package_get(nullptr, -1, &package));
+    EXPECT_FALSE(table.package_get(nullptr, 0, nullptr));
+
+    EXPECT_EQ(table.feature_count(nullptr), 3);
+    EXPECT_STREQ(feature_at(0).author, "Ann") << "the package's";
+    EXPECT_EQ(feature_at(0).option_count, 2);
+    EXPECT_STREQ(feature_at(2).package_version, "2.0.0");
+
+    TovelLauncherCModVersion version;
+    ASSERT_EQ(table.version_count(nullptr, "b"), 2);
+    ASSERT_TRUE(table.version_get(nullptr, "b", 0, &version));
+    EXPECT_FALSE(version.active || version.removable) << "bundled";
+    ASSERT_TRUE(table.version_get(nullptr, "b", 1, &version));
+    EXPECT_TRUE(version.active && version.removable);
+
+    TovelLauncherCModOption option;
+    ASSERT_TRUE(table.feature_option_get(nullptr, "a", "f", 1, &option));
+    EXPECT_STREQ(option.value, "4");
+    EXPECT_FALSE(option.disabled);
+    EXPECT_TRUE(table.feature_set_option(nullptr, "a", "f", "off", "true")) << last_error();
+    ASSERT_TRUE(table.feature_option_get(nullptr, "a", "f", 1, &option));
+    EXPECT_TRUE(option.disabled);
+
+    TovelLauncherCModResource resource;
+    const std::string file = folder.write("file", "");
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "a", "g", 0, &resource));
+    EXPECT_STREQ(resource.status, "Not selected");
+    EXPECT_TRUE(table.feature_resource_set_path(nullptr, "a", "g", "file", file.c_str())) << last_error();
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "a", "g", 0, &resource));
+    EXPECT_TRUE(resource.verified);
+    std::filesystem::remove(file);
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "a", "g", 0, &resource));
+    EXPECT_STREQ(resource.status, "Selected path is missing");
+}
+
+TEST_F(ModProviderTest, RefusedEditsSayWhy) {
+    add("a", manifest_head("a") + feature("f") + integer_option("f", "n", 0, 9, 4));
+    start();
+    EXPECT_FALSE(table.feature_set_option(nullptr, "a", "f", "n", "10"));
+    EXPECT_EQ(last_error(), "invalid feature option value");
+    EXPECT_FALSE(table.install(nullptr, "none.psxmod"));
+    EXPECT_NE(last_error(), "");
+    EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1));
+    EXPECT_EQ(last_error(), "");
+    EXPECT_FALSE(table.feature_enable(nullptr, nullptr, "f", 1));
+}
+
+TEST_F(ModProviderTest, ShowsWhatDoesNotGoTogether) {
+    const std::string patch = "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = 0x80010000\nexpected = \"00\"\n";
+    add("a", manifest_head("a") + feature("f") + patch + "replace = \"01\"\n");
+    add("b", manifest_head("b") + feature("f") + patch + "replace = \"02\"\n");
+    start();
+    ASSERT_TRUE(mod_runtime_commit(folder.write("disc.iso", "disc"), &error, true)) << error;
+    EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1));
+    EXPECT_EQ(table.diagnostic_count(nullptr, "a", "f"), 0);
+    EXPECT_TRUE(table.feature_enable(nullptr, "b", "f", 1));
+    TovelLauncherCModDiagnostic diagnostic;
+    ASSERT_TRUE(table.diagnostic_get(nullptr, "b", "f", 0, &diagnostic));
+    EXPECT_STREQ(diagnostic.other_package, "a");
+    EXPECT_TRUE(feature_at(0).has_diagnostic);
+    EXPECT_FALSE(mod_runtime_commit(folder.path / "disc.iso", &error, true));
+}
+
+// --- Over the net ---
+
+TEST_F(ModProviderTest, PlayersWithoutLobbyAgreeByFingerprint) {
+    add("a", manifest_head("a") + feature("f", true));
+    start();
+    const auto disc = folder.write("disc.iso", "disc");
+    ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
+    EXPECT_EQ(mod_runtime_session_plan_fp(), mod_runtime_fingerprint());
+    EXPECT_TRUE(mod_runtime_verify_session_plan_fp(&error));
+
+    const std::string other = std::string(16, 'x') + "tail";
+    mod_runtime_set_session_plan_fp(other);
+    EXPECT_FALSE(mod_runtime_verify_session_plan_fp(&error));
+    EXPECT_EQ(error, "this machine resolves the session's mods differently from the host (host xxxxxxxxxxxxxxxx, here " +
+                         mod_runtime_fingerprint().substr(0, 16) + ")");
+    mod_runtime_end_netplay();
+    EXPECT_EQ(mod_runtime_session_plan_fp(), "");
+    EXPECT_TRUE(mod_runtime_catalog().feature_enabled("a", "f"));
+}

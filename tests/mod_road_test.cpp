@@ -1,0 +1,70 @@
+// A mod's whole way, as a player takes it: an archive is installed and its features chosen, the built-in title runs with
+// it, and when it is removed everything is as before.
+#include "launcher/mod_provider.h"
+#include "platform/process.h"
+#include "runtime/mods/launcher_provider.h"
+#include "runtime/mods/mod_runtime.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+#include <stb/stb_image.h>
+
+namespace {
+
+struct Color {
+    int r, g, b;
+};
+
+struct TitleScreen {
+    std::string output;
+    Color letter, sky;
+};
+
+// Skips the film and looks at the title.
+TitleScreen look(const std::filesystem::path& mods) {
+    enum { RUN_TIMEOUT_MS = 600000 };
+    const std::string picture = mods / "picture.png";
+    ProcessStart start;
+    start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--mods", mods, "--pad", "180: start; 186:",
+                       "--seconds", "11", "--vram", picture};
+    TitleScreen screen = {process_run(start, RUN_TIMEOUT_MS).output, {}, {}};
+    int w = 0, h = 0, channels;
+    stbi_uc* pixels = stbi_load(picture.c_str(), &w, &h, &channels, 3);
+    const auto at = [&](int x, int y) {
+        const stbi_uc* pixel = pixels + 3 * (y * w + x);
+        return Color{pixel[0], pixel[1], pixel[2]};
+    };
+    if (pixels) screen.letter = at(50, 38), screen.sky = at(20, 5);
+    stbi_image_free(pixels);
+    return screen;
+}
+
+TEST(ModRoad, InstallsRunsAndLeavesNothing) {
+    using namespace PSXTovelV4;
+    const TempFolder folder;
+    const TovelLauncherCModProvider* mods = mod_runtime_launcher_provider();
+    std::string error;
+    ASSERT_TRUE(mod_runtime_initialize(folder.path, "SLZZ-09017", 0, {}, &error)) << error;
+
+    ASSERT_TRUE(mods->install(nullptr, "mods/foxfire.psxmod")) << mods->error(nullptr);
+    ASSERT_EQ(mods->feature_count(nullptr), 3);
+    ASSERT_TRUE(mods->feature_set_option(nullptr, "ember-eddy.foxfire", "aurora", "stars", "255"))
+        << mods->error(nullptr);
+    ASSERT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
+    const TitleScreen modded = look(folder.path);
+    EXPECT_NE(modded.output.find("applied mod plan " + mod_runtime_fingerprint()), std::string::npos) << modded.output;
+    EXPECT_GT(modded.letter.b, modded.letter.r) << "letters of blue fire";
+    EXPECT_GT(modded.sky.g, modded.sky.r) << "a green sky";
+
+    for (const char* feature : {"flame", "aurora"})
+        ASSERT_TRUE(mods->feature_enable(nullptr, "ember-eddy.foxfire", feature, 0)) << mods->error(nullptr);
+    ASSERT_TRUE(mods->remove(nullptr, "ember-eddy.foxfire", "1.0.0")) << mods->error(nullptr);
+    ASSERT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
+    EXPECT_FALSE(std::filesystem::exists(folder.path / "installed/ember-eddy.foxfire/1.0.0"));
+    const TitleScreen stock = look(folder.path);
+    EXPECT_EQ(stock.output.find("mod plan"), std::string::npos) << stock.output;
+    EXPECT_GT(stock.letter.r, stock.letter.b);
+    EXPECT_GT(stock.sky.r, stock.sky.g);
+}
+
+} // namespace

@@ -1,0 +1,215 @@
+// Guest code that a game loads while it runs: captured, translated in the background, and used from then on.
+#include "runtime/overlay/overlay.h"
+
+#include "common/crc32.h"
+#include "platform/process.h"
+#include "runtime/overlay/manifest.h"
+#include "tests/disc_rig.h"
+#include "tests/guest_rig.h"
+
+#include <cstddef>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// --- The whole road ---
+
+struct Played {
+    std::string shown, overlays;
+};
+
+// The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
+Played play(std::vector<std::string> options) {
+    enum { RUN_TIMEOUT_MS = 900000 };
+    ProcessStart start;
+    start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "12", "--report", "--pad",
+                       "180: start; 186:; 300: start; 306:; 330: cross; 336:"};
+    start.arguments.insert(start.arguments.end(), options.begin(), options.end());
+    const std::string all = process_run(start, RUN_TIMEOUT_MS).output;
+    const size_t report = std::min(all.find("\noverlays: "), all.size() - 1), end = all.find('\n', report + 1);
+    return {all.substr(0, report) + (end == all.npos ? "" : all.substr(end)), all.substr(report, end - report)};
+}
+
+std::vector<fs::path> files_below(const fs::path& folder, const char* extension) {
+    std::vector<fs::path> found;
+    for (auto& file : fs::recursive_directory_iterator(folder))
+        if (file.path().extension() == extension) found.push_back(file.path());
+    return found;
+}
+
+TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
+    TempFolder cache;
+    const std::string expected = play({"--interpret"}).shown;
+    ASSERT_NE(expected.find("\nriver\n"), std::string::npos) << expected;
+
+    const Played first = play({"--overlays", cache.path});
+    EXPECT_EQ(first.shown, expected) << first.overlays;
+    const size_t libraries = files_below(cache.path, ".so").size();
+    ASSERT_GT(libraries, 0u) << first.overlays;
+    EXPECT_EQ(files_below(cache.path, ".ranges").size(), libraries);
+    EXPECT_NE(first.overlays.find(" of " + std::to_string(libraries) + " libraries"), std::string::npos)
+        << first.overlays;
+
+    const Played second = play({"--overlays", cache.path});
+    EXPECT_EQ(second.shown, expected) << second.overlays;
+    EXPECT_EQ(second.overlays.find("overlays: 0 of"), std::string::npos) << second.overlays;
+
+    // The next one finds them damaged, and goes without.
+    for (const fs::path& library : files_below(cache.path, ".so")) fs::resize_file(library, 5000);
+    EXPECT_EQ(play({"--overlays", cache.path}).shown, expected);
+}
+
+// --- Manifests ---
+
+const std::string ONE = "F 80040000 12345678\nR 80040000 10\n";
+
+std::string ranges(u32 count) {
+    std::string text = "F 80040000 1\n";
+    for (u32 i = 0; i < count; i++) text += "R " + std::to_string(80040000 + 100 * i) + " 10\n";
+    return text;
+}
+
+TEST(Manifest, IsReadWholeOrNotAtAll) {
+    const struct {
+        std::string text;
+        bool is_sound;
+    } cases[] = {
+        {ONE, true},
+        {"# a comment\r\nR 80040000 0\n\nS 80000000\r\nP 1F3A00C2D19B7744\n  " + ONE, false}, // even an empty range
+        {"# a comment\r\nR 80040000 4\n\nS 80000000\r\nP 1F3A00C2D19B7744\n  " + ONE, true},
+        {ranges(16), true},
+        {ranges(17), false},
+        {"", false},
+        {"# nothing but this\n", false},
+        {ONE + "S 80000000\n", false},
+        {"P 1\nP 1\n" + ONE, false},
+        {"S A0000000\n" + ONE, false},
+        {"S 90000000\n" + ONE, false},
+        {ONE + "F 80040000 1\nR 80040000 4\n", false},
+        {"F 80040000 123456789\nR 80040000 10\n", false},
+        {"F 80040000 1 2\nR 80040000 10\n", false},
+        {"F 80050000 1\nR 80040000 10\n", false},
+        {"F 80040000 1\nR 807FFFF0 20\nR 80040000 10\n", false},
+        {"# " + std::string(130, 'x') + "\n" + ONE, false},
+        {"# \x80\n" + ONE, false},
+    };
+    for (const auto& c : cases) {
+        Manifest manifest;
+        EXPECT_EQ(parse_manifest_text(c.text, manifest), c.is_sound) << c.text;
+    }
+}
+
+TEST(Manifest, BelongsToAFileWithAProperName) {
+    u32 region = 0, tag = 0;
+    EXPECT_TRUE(psx_overlay_cache_name_parse("0003a000_12ab34cd.so", &region, &tag));
+    EXPECT_EQ(region, 0x3A000u);
+    EXPECT_EQ(tag, 0x12AB34CDu);
+    EXPECT_TRUE(psx_overlay_cache_name_parse("0003A000_12AB34CD_00000000.so", &region, &tag));
+    for (const char* name : {"0003A000-12AB34CD.so", "0003A000_12AB34CDE.so", "0003A000_12AB34CD_0000000G.so", "so", ""})
+        EXPECT_FALSE(psx_overlay_cache_name_parse(name, &region, &tag)) << name;
+}
+
+// --- Libraries ---
+
+enum : u32 { CODE = 0x80040000, CALLER = 0x80050000, BY_GUEST = 5, BY_LIBRARY = 99 };
+const u32 GUEST_CODE[] = {mips::addiu(mips::V0, mips::ZERO, BY_GUEST), mips::jr(mips::RA), mips::NOP};
+
+const char LIBRARY[] = R"(
+#define REGISTER(n) *(unsigned*)(ctx + GPR + 4 * n)
+#ifndef NO_ABI
+unsigned overlay_abi(void) { return ABI; }
+#endif
+#ifdef PAIR
+unsigned long long overlay_pair_id(void) { return PAIR; }
+#endif
+#ifndef NO_INIT
+void overlay_init(void** callbacks) { (void)callbacks; }
+#endif
+void overlay_flush_cycles(void) {}
+#ifndef NO_FUNCTION
+void func_80040000(char* ctx) {
+    REGISTER(2) = 99;
+    *(unsigned*)(ctx + PC) = REGISTER(31);
+}
+#endif
+)";
+
+// One made by hand, in the form that every library may have.
+std::string build_library(const TempFolder& cache, const char* name, std::vector<std::string> defines) {
+    char manifest[100];
+    snprintf(manifest, sizeof manifest, "P 7\nF %08X %08X\nR %08X %zX\n", (u32)CODE,
+             crc32_compute(GUEST_CODE, sizeof GUEST_CODE), (u32)CODE, sizeof GUEST_CODE);
+    cache.write(std::string(name) + ".ranges", manifest);
+    const std::string source = cache.write("library.c", LIBRARY), library = cache.path / (std::string(name) + ".so");
+    ProcessStart start;
+    start.arguments = {"cc", "-shared", "-fPIC", "-w", source, "-o", library,
+                       "-DGPR=" + std::to_string(offsetof(CPUState, gpr)), "-DPC=" + std::to_string(offsetof(CPUState, pc))};
+    for (const std::string& define : defines) start.arguments.push_back("-D" + define);
+    const ProcessResult result = process_run(start, 60000);
+    EXPECT_EQ(result.exit_code, 0) << result.output;
+    return library;
+}
+
+u32 call_code(CPUState* cpu) {
+    using namespace mips;
+    place(CALLER, {3u << 26 | (CODE >> 2 & 0x3FFFFFF), NOP, jr(ZERO), NOP});
+    cpu->gpr[V0] = 0;
+    run_from(cpu, CALLER);
+    return cpu->gpr[V0];
+}
+
+TEST(Library, IsRefusedUnlessItFitsItsManifestAndUs) {
+    TempFolder cache, elsewhere;
+    overlay_loader_init(cache.path.c_str(), "TEST", 0);
+    const struct {
+        std::vector<std::string> defines;
+        const char* message;
+    } cases[] = {
+        {{"ABI=0x21", "PAIR=7"}, "ABI/flavor mismatch"},
+        {{"NO_ABI", "PAIR=7"}, "ABI/flavor mismatch"},
+        {{"ABI=0x22"}, "pair mismatch"},
+        {{"ABI=0x22", "PAIR=8"}, "pair mismatch"},
+        {{"ABI=0x22", "PAIR=7", "NO_INIT"}, "no overlay_init"},
+        {{"ABI=0x22", "PAIR=7", "NO_FUNCTION"}, "missing func_80040000"},
+    };
+    u32 number = 0;
+    for (const auto& c : cases) {
+        const std::string library = build_library(cache, ("00040000_0000000" + std::to_string(number++)).c_str(), c.defines);
+        EXPECT_EQ(overlay_loader_prepare_published(library.c_str()), nullptr);
+        EXPECT_NE(strstr(overlay_loader_last_msg(), c.message), nullptr) << overlay_loader_last_msg();
+    }
+    const std::vector<std::string> sound = {"ABI=0x22", "PAIR=7"};
+    EXPECT_EQ(overlay_loader_prepare_published(build_library(elsewhere, "00040000_00000010", sound).c_str()), nullptr);
+    EXPECT_EQ(overlay_loader_prepare_published(build_library(cache, "other", sound).c_str()), nullptr);
+    EXPECT_EQ(overlay_loader_prepare_published((cache.path / "00040000_00000011.so").c_str()), nullptr);
+}
+
+TEST(Library, RunsWhileMemoryHoldsItsCode) {
+    TempFolder cache;
+    CPUState* cpu = power_on();
+    place(CODE, {GUEST_CODE[0], GUEST_CODE[1], GUEST_CODE[2]});
+    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    overlay_loader_init(cache.path.c_str(), "TEST", 0);
+    const std::string path = build_library(cache, "00040000_00000001", {"ABI=0x22", "PAIR=7"});
+    ASSERT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 1)
+        << overlay_loader_last_msg();
+    EXPECT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 0); // it is there already
+    EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
+
+    place(CODE, {mips::addiu(mips::V0, mips::ZERO, 6)});
+    EXPECT_EQ(call_code(cpu), 6u);
+    place(CODE, {GUEST_CODE[0]});
+    EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
+
+    overlay_loader_set_native_exec(0);
+    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    overlay_loader_set_native_exec(1);
+    EXPECT_EQ(overlay_loader_native_block_add(CODE), 1);
+    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    overlay_loader_native_block_clear();
+    EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
+}
+
+} // namespace

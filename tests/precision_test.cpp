@@ -1,0 +1,175 @@
+// Precise positions from the geometry engine to the picture chip, and how they lose their worth.
+#include "runtime/precision/precision.h"
+
+#include "runtime/gpu/precise.h"
+#include "runtime/gte/enhancements.h"
+#include "runtime/gte/gte.h"
+#include "runtime/include/guest_instruction.h"
+#include "runtime/memory/memory.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u32 SW_T0 = 0xAC080000, LW_T0 = 0x8C080000, SWC2_SXY2 = 0xE80E0000, MFC2_T0_SXY2 = 0x48087000;
+constexpr u32 AT = 0x80010000;
+
+u32 immediate(u32 opcode, u32 rt, u32 rs, u32 value) { return opcode << 26 | rs << 21 | rt << 16 | value; }
+u32 registers(u32 function, u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | function; }
+
+struct Precision : testing::Test {
+    CPUState cpu{};
+    void SetUp() override {
+        pgxp_set_enabled(1);
+        pgxp_invalidate_all();
+        pgxp_set_tolerance(0.9f);
+        pgxp_set_position_fallback(0);
+    }
+    void TearDown() override {
+        pgxp_set_cpu_mode(0);
+        pgxp_set_preserve_projection(0);
+        pgxp_set_enabled(0);
+    }
+    // A vertex at 100.5, 50.25 in T0.
+    u32 vertex_in_register() {
+        const u32 word = 50u << 16 | 100;
+        pgxp_gte_push_sxy(100 * 65536 + 0x8000, 50 * 65536 + 0x4000, 300, word);
+        psx_pgxp_cop2(&cpu, MFC2_T0_SXY2, word, 0);
+        return word;
+    }
+    std::string vertex(u32 address, u32 word, i32 x = 100, i32 y = 50) {
+        i32 px, py;
+        u16 z;
+        const int from = pgxp_get_precise_vertex(address, word, x, y, &px, &py, &z);
+        char text[80];
+        snprintf(text, sizeof text, "%d %g %g %u", from, px / 65536.0, py / 65536.0, z);
+        return text;
+    }
+};
+
+TEST_F(Precision, FollowsAVertexIntoADrawingList) {
+    const u32 word = vertex_in_register();
+    psx_pgxp_store(&cpu, SW_T0, AT, word);
+    EXPECT_EQ(vertex(AT, word), "2 100.5 50.25 300");
+    EXPECT_EQ(vertex(0xA0210000, word), "2 100.5 50.25 300") << "the same word in RAM's mirror";
+    EXPECT_EQ(vertex(AT, word + 1, 101), "0 101 50 0") << "another word lies there now";
+    EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
+    pgxp_set_tolerance(0.3f);
+    EXPECT_EQ(vertex(AT, word), "0 100 50 300") << "too far, but the depth is good";
+    pgxp_invalidate_word(AT);
+    EXPECT_EQ(vertex(AT, word), "0 100 50 0");
+    psx_pgxp_cop2(&cpu, SWC2_SXY2, word, AT + 8);
+    pgxp_invalidate_all();
+    EXPECT_EQ(vertex(AT + 8, word), "0 100 50 0");
+}
+
+TEST_F(Precision, SurvivesWhatProgramsDoToVertices) {
+    const u32 word = vertex_in_register();
+    struct Case {
+        const char* what;
+        bool cpu_mode;
+        u32 instruction, result, other;
+        const char* left;
+    };
+    const u32 t1 = 9, t0 = 8;
+    const Case cases[] = {
+        {"move", false, registers(FN_ADDU, t1, t0, 0), word, 0, "2 100.5 50.25 300"},
+        {"a flag beside x", false, immediate(OP_ORI, t1, t0, 0x800), word | 0x800, 0, "2 100.5 50.25 300"},
+        {"added, unseen", false, immediate(OP_ADDIU, t1, t0, 0), word, 0, "2 100.5 50.25 300"},
+        {"compared", false, registers(FN_SLT, t1, t0, 0), word, 0, "0 100 50 0"},
+        {"both halves moved", true, registers(FN_ADDU, t1, t0, 10), word, 0, "2 100.5 50.25 300"},
+    };
+    for (const Case& c : cases) {
+        pgxp_set_cpu_mode(c.cpu_mode);
+        vertex_in_register();
+        psx_pgxp_alu(&cpu, c.instruction, c.result, word, c.other);
+        psx_pgxp_store(&cpu, SW_T0 + (1 << 16), AT, c.result);
+        EXPECT_EQ(vertex(AT, c.result), c.left) << c.what;
+    }
+}
+
+TEST_F(Precision, FollowsSumsInCpuMode) {
+    pgxp_set_cpu_mode(1);
+    const u32 word = vertex_in_register(), moved = word + 7;
+    psx_pgxp_alu(&cpu, immediate(OP_ADDIU, 8, 8, 7), moved, word, 0);
+    psx_pgxp_store(&cpu, SW_T0, AT, moved);
+    EXPECT_EQ(vertex(AT, moved, 107), "2 107.5 50.25 300");
+    // Halves apart: x alone, divided by two, stored as a half.
+    psx_pgxp_load(&cpu, OP_LH << 26 | 8 << 16, AT, 107);
+    psx_pgxp_alu(&cpu, registers(FN_SRA, 9, 0, 8) | 1 << 6, 53, 107, 1);
+    psx_pgxp_store(&cpu, OP_SH << 26 | 9 << 16, AT, 53);
+    EXPECT_EQ(vertex(AT, 50u << 16 | 53, 53), "2 53.75 50.25 0");
+}
+
+TEST_F(Precision, ComesBackAfterACheckpoint) {
+    const u32 word = vertex_in_register();
+    psx_pgxp_store(&cpu, SW_T0, AT, word);
+    pgxp_checkpoint_begin();
+    pgxp_invalidate_word(AT);
+    psx_pgxp_store(&cpu, SW_T0, AT + 4, word);
+    pgxp_invalidate_all();
+    pgxp_checkpoint_rollback();
+    EXPECT_EQ(vertex(AT, word), "2 100.5 50.25 300");
+    EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
+}
+
+TEST_F(Precision, ProjectionNotesFractionsAndLeavesTheResultAlone) {
+    constexpr u32 RTPS = 0x0180001;
+    const auto run = [](bool precise) {
+        CPUState c{};
+        pgxp_set_enabled(precise);
+        const u32 ctrl[][2] = {{0, 4096}, {2, 4096}, {4, 4096}, {7, 1000}, {24, 160 << 16}, {25, 120 << 16}, {26, 300}};
+        for (auto [reg, value] : ctrl) gte_write_ctrl(&c, reg, value);
+        gte_write_data(&c, 0, 33u << 16 | 77);
+        gte_write_data(&c, 1, 21);
+        gte_execute(&c, RTPS);
+        return c;
+    };
+    const CPUState plain = run(false), noted = run(true);
+    EXPECT_EQ(memcmp(plain.gte_data, noted.gte_data, sizeof plain.gte_data), 0);
+    i32 x, y;
+    ASSERT_TRUE(pgxp_get_gte_sxy(2, &x, &y));
+    EXPECT_NEAR(x / 65536.0, 160 + 300 * 77 / 1021.0, 0.01);
+    EXPECT_NEAR(y / 65536.0, 120 + 300 * 33 / 1021.0, 0.01);
+}
+
+TEST_F(Precision, WiderScreensSqueezeTowardsTheMiddle) {
+    CPUState c{};
+    for (u32 reg : {0u, 2u, 4u}) gte_write_ctrl(&c, reg, 4096);
+    gte_write_ctrl(&c, 7, 1000);
+    gte_write_ctrl(&c, 26, 1000);
+    gte_write_data(&c, 0, 100);
+    const auto x = [&] {
+        gte_execute(&c, 0x0180001);
+        return i16(gte_read_data(&c, 14));
+    };
+    EXPECT_EQ(x(), 99);
+    gte_set_display_aspect(16, 9);
+    EXPECT_EQ(x(), 74);
+    gte_ws_set_suppress(1);
+    EXPECT_EQ(x(), 99) << "beyond the threshold";
+    gte_ws_set_suppress(0);
+    gte_set_display_aspect(4, 3);
+    EXPECT_EQ(x(), 99);
+}
+
+TEST(PrecisionSession, EnvironmentThenModsThenSettings) {
+    PGXPSessionConfig config = {1, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+    PGXPSessionResult r;
+    psx_pgxp_session_arm(&r, &config, nullptr);
+    EXPECT_EQ(r.geometry_correction, 1);
+    EXPECT_EQ(r.culling, 0);
+    pgxp_mod_request(1, 1, 1);
+    psx_pgxp_session_arm(&r, &config, nullptr);
+    EXPECT_TRUE(r.perspective_texturing && r.cpu_mode && r.culling);
+    setenv("PSX_GEOMETRY_CORRECTION", "", 1);
+    psx_pgxp_session_arm(&r, &config, nullptr);
+    EXPECT_EQ(r.geometry_correction, 0);
+    unsetenv("PSX_GEOMETRY_CORRECTION");
+    config.mod_only = 1;
+    psx_pgxp_session_arm(&r, &config, nullptr);
+    EXPECT_FALSE(r.geometry_correction || r.perspective_texturing || r.cpu_mode || r.culling);
+    EXPECT_FALSE(pgxp_enabled());
+}
+
+} // namespace

@@ -1,0 +1,339 @@
+// Render passes: guest code draws another picture, and the guest never knows.
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/cycle_windows.h"
+#include "runtime/hooks/overrides.h"
+#include "runtime/memory/arenas.h"
+#include "runtime/mods/render_passes.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/present/gl_present.h"
+#include "runtime/render_pass/accesses.h"
+#include "runtime/render_pass/checkpoint.h"
+#include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/phases.h"
+#include "runtime/render_pass/vram_journal.h"
+#include "runtime/state/state_file.h"
+#include "tests/display_rig.h"
+#include "tests/gpu_rig.h"
+#include "tests/guest_rig.h"
+
+#include <SDL3/SDL.h>
+#include <cmath>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <stb/stb_image.h>
+
+namespace {
+using namespace mips;
+using gpu_rig::fill, gpu_rig::rgb;
+
+// --- When pictures are worth drawing ---
+
+std::vector<u32> plan(RenderPassPlanInput in, u32* candidates = nullptr) {
+    u32 phases[MOST_PHASES];
+    const u32 count = render_pass_plan_phases(&in, phases, candidates);
+    return {phases, phases + count};
+}
+
+TEST(Phases, AreWhereTheDisplayShowsItsPictures) {
+    using List = std::vector<u32>;
+    u32 candidates;
+    EXPECT_EQ(plan({100, 400, 0, 1000, 0, -1, 16}, &candidates), (List{6554, 32768, 58982}));
+    EXPECT_EQ(candidates, 3u);
+    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{}); // too near to the frames around them
+    EXPECT_EQ(plan({50, 100, 0, 1000, 1, 3, 16}), (List{9830, 36045, 55706})); // the 2nd, 6th and 9th of 10
+    EXPECT_EQ(plan({50, 100, 0, 1000, 0, 0, 16}), List{});
+    EXPECT_EQ(plan({50, 100, 0, 1000, 0, 1, 16}).size(), 1u); // to learn what it costs
+    EXPECT_EQ(plan({50, 1, 0, 1000, 0, -1, 16}).size(), 16u);
+    EXPECT_EQ(plan({NAN, 1, 0, 1000, 0, -1, 16}), List{});
+    EXPECT_EQ(plan({50, 100, 60, 1000, 0, -1, 0}), List{});
+}
+
+TEST(Phases, AreChosenByTheMoment) {
+    const u32 phases[] = {16384, 49152};
+    const struct {
+        double position;
+        bool hold;
+        u32 lo, hi;
+        float part;
+    } cases[] = {{0.1, false, 0, 0, 0}, {0.251, false, 0, 0, 0}, {0.5, false, 0, 1, 0.5f}, {0.5, true, 0, 0, 0},
+                 {0.7499, false, 1, 1, 0}, {4, false, 1, 1, 0}};
+    for (auto& c : cases) {
+        u32 lo, hi;
+        float part;
+        ASSERT_TRUE(render_pass_gen_select_mode(phases, 2, c.position, c.hold, &lo, &hi, &part));
+        EXPECT_TRUE(lo == c.lo && hi == c.hi && part == c.part) << c.position;
+    }
+    u32 n;
+    float part;
+    EXPECT_FALSE(render_pass_gen_select_mode(phases, 2, 4.01, false, &n, &n, &part));
+    EXPECT_FALSE(render_pass_gen_select_mode(phases, 2, NAN, false, &n, &n, &part));
+}
+
+TEST(Phases, CostWhatTheyUsuallyTake) {
+    RenderPassCost cost = {};
+    for (double ticks : {5.0, 1.0, 3.0}) {
+        EXPECT_EQ(render_pass_cost_estimate(&cost), 0);
+        render_pass_cost_add(&cost, ticks, false);
+    }
+    EXPECT_EQ(render_pass_cost_estimate(&cost), 3);
+    render_pass_cost_add(&cost, 100, true); // it had to make textures
+    render_pass_cost_add(&cost, 7, false);
+    EXPECT_EQ(render_pass_cost_estimate(&cost), 4);
+    int plans = 1;
+    while (!render_pass_cost_note_plan(&cost)) plans++;
+    EXPECT_EQ(plans, 30);
+    for (int i = 0; i < 3; i++) render_pass_cost_add(&cost, 4, false);
+    plans = 1;
+    while (!render_pass_cost_note_plan(&cost)) plans++;
+    EXPECT_EQ(plans, 60); // nothing new: it is checked more rarely
+}
+
+TEST(Phases, SetsTakeTurns) {
+    const u64 serials[] = {7, 5, 6};
+    EXPECT_EQ(render_pass_generation_write(1, 0b101, serials, 3), 2);
+    EXPECT_EQ(render_pass_generation_write(1, 0b010, serials, 3), 0);
+    EXPECT_EQ(render_pass_generation_oldest(0b101, serials, 3), 2);
+    EXPECT_EQ(render_pass_generation_oldest(0, serials, 3), -1);
+}
+
+// --- What a pass may touch ---
+
+TEST(PassAccesses, ReachWhatDraws) {
+    const struct {
+        u32 address, value, size;
+        int result;
+    } cases[] = {{0x1F801810, 0, 4, STORE_IS_DONE},          {0x1F801810, 0, 2, DROP_GPU},
+                 {0x1F801814, 0x01000000, 4, DROP_GPU},      {0x1F801814, 0x10000007, 4, STORE_IS_DONE},
+                 {0x1F8010A8, 0, 4, STORE_IS_DONE},          {0x1F8010B8, 0, 4, DROP_DMA},
+                 {0x1F8010F4, 0, 4, STORE_IS_DONE},          {0x1F801104, 0, 2, DROP_TIMERS},
+                 {0x1F801800, 0, 1, DROP_CDROM},             {0x1F801804, 0, 1, DROP_OTHER},
+                 {0x1F801D80, 0, 2, DROP_SPU},               {0x1F801070, 0, 4, STORE_IS_DONE}};
+    for (auto& c : cases) EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
+}
+
+TEST(PassAccesses, ToVramAreKeptFirst) {
+    const PassRect kept[] = {{0, 0, 320, 240}, {640, 0, 64, 64}};
+    PassRect inside = {10, 10, 100, 100}, beside = {300, 0, 100, 10}, beyond = {1000, 500, 100, 100};
+    EXPECT_EQ(render_pass_vram_policy(kept, 2, 9, &inside), VRAM_WRITE_ALLOWED);
+    EXPECT_EQ(render_pass_vram_policy(kept, 2, 9, &beside), VRAM_WRITE_KEEP_FIRST);
+    EXPECT_EQ(render_pass_vram_policy(kept, 2, 2, &beside), VRAM_WRITE_REFUSED);
+    EXPECT_EQ(render_pass_vram_policy(kept, 2, 9, &beyond), VRAM_WRITE_KEEP_FIRST);
+    EXPECT_TRUE(beyond.w == 24 && beyond.h == 12);
+    EXPECT_EQ(render_pass_vram_policy(kept, 2, 3, &beside), VRAM_WRITE_KEEP_FIRST);
+    EXPECT_TRUE(beside.w == 1024 && beside.h == 512);
+}
+
+// --- Passes ---
+
+enum : u32 { DRAW = 0x80010000, BUSY = 0x80011000, MAIN = 0x80012000, DATA = 0x80020000 };
+constexpr int WIDTH = 320, HEIGHT = 240;
+SDL_Window* s_window;
+
+struct Passes : testing::Test {
+    CPUState* cpu = power_on();
+    u32 mod_memory = psx_mod_memory_alloc(64, 4);
+
+    Passes() {
+        gr_set_backend(GR_OPENGL);
+        gr_set_scale(2);
+        gpu_init();
+        EXPECT_TRUE(gl_renderer_init_context(s_window));
+        gpu_rig::draw_area(0, 0, 1023, 511);
+        fill(0, 0, WIDTH, HEIGHT, 0x800000);
+        gl_renderer_set_interpolation(true, 60, 240, 60, BLEND_HOLD);
+        gl_renderer_set_interpolation_source(1);
+        render_pass_reset_session();
+        show();
+        // A piece of a game's drawing: it counts frames in memory, and draws a rectangle in a colour that it has counted on.
+        place(DRAW, {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0),
+                     sw(T1, 0x20, S0), lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0),
+                     sw(ZERO, 0x1810, S0), lui(T2, HEIGHT), ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
+    }
+    ~Passes() {
+        gl_renderer_set_interpolation(false, 60, 60, 60, BLEND_LINEAR);
+        gl_renderer_shutdown();
+        gr_set_backend(GR_SOFTWARE);
+    }
+    static void show() { gl_renderer_present_vram(0, 0, WIDTH, HEIGHT, false, false); }
+
+    RenderPassRequest request = {sizeof request, 32768, 0, 0, WIDTH, HEIGHT};
+    i32 pass(RenderPassCallback callback) {
+        render_pass_note_plan(1, 1, 1);
+        return psx_mod_render_pass(cpu, &request, callback, this);
+    }
+    RenderPassStats stats() {
+        RenderPassStats s;
+        render_pass_get_stats(&s);
+        return s;
+    }
+};
+
+std::vector<u16> words_on_card() {
+    std::vector<u16> words(VRAM_PIXELS);
+    EXPECT_TRUE(gl_renderer_fbo_peek(0, 0, VRAM_WIDTH, VRAM_HEIGHT, words.data()));
+    return words;
+}
+std::vector<u32> picture_on_card() { // as large as it is drawn
+    std::vector<u32> pixels(VRAM_PIXELS * 4);
+    gr_render_display_hires(pixels.data(), VRAM_WIDTH * 2 * 4, 0, 0, VRAM_WIDTH, VRAM_HEIGHT);
+    return pixels;
+}
+
+i32 draw(CPUState* cpu, void*, u32) {
+    func_override_guest_call(cpu, DRAW, BUSY);
+    return 1;
+}
+
+TEST_F(Passes, LeaveNothingBehind) {
+    const RenderPassCallback callbacks[] = {
+        draw,
+        [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // not wanted after all
+        [](CPUState* c, void* test, u32) { // in places where nobody expects it
+            c->write_word(((Passes*)test)->mod_memory, 5);
+            c->write_word(DRAW, NOP);
+            c->write_word(0x1F801100, 77);
+            c->write_half(0x1F801D80, 0x3FFF);
+            fill(512, 256, 64, 64, 0xFF);
+            gpu_rig::upload(1000, 500, 48, 2, std::vector<u16>(96, 0x1234));
+            gpu_rig::mask_bits(true, true);
+            c->gte_data[3] = c->hi = 99;
+            return 1;
+        }};
+    for (RenderPassCallback callback : callbacks) {
+        const u64 before = state_hash(cpu), cycle = psx_cycle_count;
+        const std::vector<u16> words = words_on_card();
+        const std::vector<u32> picture = picture_on_card();
+        pass(callback);
+        EXPECT_EQ(state_hash(cpu), before);
+        EXPECT_TRUE(words_on_card() == words);
+        EXPECT_TRUE(picture_on_card() == picture);
+        EXPECT_EQ(psx_cycle_count, cycle);
+    }
+    EXPECT_EQ(stats().commits, 2u);
+    EXPECT_EQ(stats().declined, 1u);
+    EXPECT_EQ(stats().faults, 0u);
+    EXPECT_EQ(g_render_pass_dropped_writes[DROP_TIMERS], 1u);
+}
+
+TEST_F(Passes, ThatGoWrongAreEnded) {
+    place(BUSY, {j(BUSY), NOP});
+    const struct {
+        const char* name;
+        RenderPassCallback callback;
+        u64 RenderPassStats::*count;
+    } cases[] = {{"endless loop",
+                  [](CPUState* c, void*, u32) {
+                      func_override_guest_call(c, BUSY, DRAW);
+                      return 1;
+                  },
+                  &RenderPassStats::overruns},
+                 {"the disc drive's state",
+                  [](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; },
+                  &RenderPassStats::refused_reads}};
+    for (auto& c : cases) {
+        const u64 before = state_hash(cpu), cycle = psx_cycle_count;
+        EXPECT_EQ(pass(c.callback), 0) << c.name;
+        EXPECT_EQ(state_hash(cpu), before) << c.name;
+        EXPECT_EQ(psx_cycle_count, cycle) << c.name;
+        EXPECT_EQ(stats().*c.count, 1u) << c.name;
+    }
+    for (int i = 2; i < 8; i++) pass(cases[1].callback);
+    EXPECT_EQ(psx_mod_render_pass_status(), PASS_DISABLED);
+    render_pass_reset_session();
+    EXPECT_EQ(psx_mod_render_pass_status(), PASS_READY);
+}
+
+TEST_F(Passes, AreRefusedForNonsense) {
+    request.phase = 65536;
+    EXPECT_EQ(pass(draw), 0);
+    EXPECT_STREQ(stats().last_failure.reason, "arguments");
+    request.phase = 1;
+    request.x = 1000;
+    EXPECT_EQ(pass(draw), 0);
+    EXPECT_STREQ(stats().last_failure.reason, "rect_range");
+    EXPECT_EQ(psx_mod_run_guest_span(cpu, DRAW, DRAW + 8), 0); // outside of a pass
+}
+
+// A game runs to its end, with a pass for each frame that it draws or without any.
+TEST_F(Passes, AreNotNoticedByAGame) {
+    enum : u32 { FRAMES = S0 + 2 };
+    place(MAIN, {addiu(FRAMES, ZERO, 50), 3u << 26 | (DRAW >> 2 & 0x3FFFFFF), NOP, addiu(A0, ZERO, 3000),
+                 bne(A0, ZERO, -1), addiu(A0, A0, -1), addiu(FRAMES, FRAMES, -1), bne(FRAMES, ZERO, -7), NOP, jr(ZERO),
+                 NOP});
+    const StateBytes start = boot_state_save_buffer(cpu, 0, 0);
+    const PsxStopCallback entered = [](CPUState*, void* test) {
+        if (!g_psx_render_pass_active) static_cast<Passes*>(test)->pass(draw);
+    };
+    u64 hashes[2], cycles[2];
+    for (int with_passes : {0, 1}) {
+        ASSERT_TRUE(boot_state_load_buffer(start.data(), start.size(), 0, 0, cpu));
+        if (with_passes) dispatch_call_at(DRAW, entered, this);
+        run_from(cpu, MAIN);
+        if (with_passes) dispatch_call_no_more(DRAW, entered, this);
+        hashes[with_passes] = state_hash(cpu);
+        cycles[with_passes] = psx_cycle_count;
+    }
+    EXPECT_EQ(stats().commits, 50u);
+    EXPECT_EQ(cycles[0], cycles[1]);
+    EXPECT_EQ(hashes[0], hashes[1]);
+}
+
+// --- Pictures ---
+
+u32 middle_of(const std::string& file) {
+    int w, h, channels;
+    u8* pixels = stbi_load(file.c_str(), &w, &h, &channels, 3);
+    if (!pixels) return ~0u;
+    const u8* middle = pixels + (size_t(h / 2) * size_t(w) + size_t(w / 2)) * 3;
+    const u32 color = rgb(middle[0] & 0xF8, middle[1] & 0xF8, middle[2] & 0xF8);
+    stbi_image_free(pixels);
+    return color;
+}
+
+// They are shown once the guest shows the frame during which they were drawn.
+TEST_F(Passes, BecomePicturesBetweenTwoFrames) {
+    const std::filesystem::path folder = "render_pass_test_out";
+    std::filesystem::create_directory(folder);
+    gl_renderer_pass_dump_arm(folder.c_str(), 1);
+    fill(0, 0, WIDTH, HEIGHT, 0x20);
+    psx_host_write_word(DATA, 0x70);
+    render_pass_note_plan(1, 2, 2);
+    for (u32 phase : {40000, 20000}) {
+        request.phase = phase;
+        EXPECT_EQ(psx_mod_render_pass(cpu, &request, draw, nullptr), 1);
+    }
+    show();
+    EXPECT_EQ(middle_of(folder / "g000_00_a00000.png"), 0x20u);
+    EXPECT_EQ(middle_of(folder / "g000_01_a20000.png"), 0x80u);
+    EXPECT_EQ(middle_of(folder / "g000_02_a40000.png"), 0x80u);
+    std::filesystem::remove_all(folder);
+    PassCounts counts;
+    gl_renderer_pass_diag(&counts);
+    EXPECT_EQ(counts.promotions, 1u);
+    EXPECT_EQ(counts.frames, 3u);
+}
+
+TEST_F(Passes, ArePlannedByTheTimeThereIs) {
+    const RenderPassFrameRequest frame = {sizeof frame, 1, 0, 0, 0, WIDTH, HEIGHT};
+    u32 drawn = 0;
+    for (u32 i = 0; i < 10; i++) {
+        fill(0, 0, WIDTH, HEIGHT, i << 3);
+        drawn += psx_mod_render_pass_frame(cpu, &frame, draw, nullptr);
+        show();
+    }
+    EXPECT_GT(drawn, 0u);
+    EXPECT_EQ(stats().phases, drawn);
+    EXPECT_EQ(stats().faults, 0u);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    SDL_InitSubSystem(SDL_INIT_VIDEO);
+    gl_renderer_window_attributes();
+    s_window = SDL_CreateWindow("test", 640, 480, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    return RUN_ALL_TESTS();
+}

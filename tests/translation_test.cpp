@@ -1,0 +1,129 @@
+// The game's texts in another language, and its options kept from run to run.
+#include "runtime/gpu/gpu.h"
+#include "runtime/mods/kept_options.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/render/backend.h"
+#include "runtime/translation/text_xlate.h"
+#include "tests/disc_rig.h"
+#include "tests/guest_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+using namespace mips;
+
+enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011100, TEXT = 0x80020000, STACK = 0x801FFF00 };
+constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
+
+struct TranslationTest : testing::Test {
+    TempFolder folder;
+    CPUState* cpu = power_on();
+
+    TranslationTest() {
+        cpu->gpr[SP] = STACK;
+        place(FUNCTION, {addiu(V0, A0, 0), jr(RA), NOP}); // gives back what it was called with
+        place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
+    }
+    ~TranslationTest() override { text_xlate_init("/nowhere", ""); }
+
+    void use(const std::string& rows, const char* language = "en") {
+        folder.write("translations/a.toml", rows);
+        text_xlate_init(folder.path, language);
+    }
+    static void put(u32 address, const std::string& bytes) {
+        for (const char c : bytes) psx_host_write_byte(address++, u8(c));
+    }
+    static std::string text_at(u32 address, size_t size) {
+        return {reinterpret_cast<const char*>(memory_get_ram_ptr()) + (address & 0x1FFFFF), size};
+    }
+    // What the guest's function finds in a0 when it is called with the text.
+    u32 call_with(const std::string& text) {
+        put(TEXT, text);
+        cpu->gpr[A0] = TEXT;
+        run_from(cpu, MAIN);
+        return cpu->gpr[V0];
+    }
+};
+
+const std::string HELLO("\x83\x6E\x83\x8D\x81\x5B", 6); // harō
+
+TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
+    use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Hi,\\nyou\"\nde = \"Hallo\"\n"
+        "[[entry]]\nsrc_hex = \"zz\"\nen = \"broken\"\n");
+    const u32 nul = call_with(HELLO + std::string(2, 0));
+    ASSERT_NE(nul, u32(TEXT));
+    EXPECT_LT(nul, u32(STACK));
+    EXPECT_EQ(text_at(nul, 13), std::string("\x82\x67\x82\x89\x81\x43\x82\x99\x82\x8F\x82\x95", 13)) << "without the line end";
+    EXPECT_EQ(text_at(TEXT, 6), HELLO) << "the game's own stays";
+
+    const u32 ffff = call_with(HELLO + "\xFF\xFF");
+    EXPECT_EQ(text_at(ffff, 16), "\x82\x67\x82\x89\x81\x43\xFE\xFF\x82\x99\x82\x8F\x82\x95\xFF\xFF");
+    EXPECT_EQ(call_with(HELLO + "\x81\x5B" + std::string(2, 0)), u32(TEXT)) << "another text";
+
+    text_xlate_set_language("de");
+    EXPECT_EQ(text_at(call_with(HELLO + std::string(2, 0)), 2), "\x82\x67"); // H
+    text_xlate_set_language("jp");
+    EXPECT_EQ(call_with(HELLO + std::string(2, 0)), u32(TEXT));
+    EXPECT_NE(text_xlate_debug_json("stats").find("\"apply\":false,\"capture\":false,\"table_entries\":1"),
+              std::string::npos);
+}
+
+TEST_F(TranslationTest, TextsWithAPlaceChangeOnceTheyAreThere) {
+    use("[[glyph_label]]\naddr = 0x80021000\nwidth = 7\nsrc_hex = \"836e838d\"\nen = \"A\"\n"
+        "[[msg_sep]]\naddr = 0x80021010\n"
+        "[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Long\"\nram_addr = 0x80021020\nterm = \"ffff\"\n");
+    const auto wait = [&] {
+        for (int i = 0; i < 512; i++) run_from(cpu, MAIN);
+    };
+    put(0x80021000, HELLO + "!!");
+    put(0x80021010, "\x40\x81");
+    put(0x80021020, HELLO + "!!");
+    wait();
+    EXPECT_EQ(text_at(0x80021000, 8), "\x60\x82\x40\x81\x40\x81!!");
+    EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF");
+    EXPECT_EQ(text_at(0x80021020, 8), "\x6B\x82\x8F\x82\x8E\x82\xFF\xFF") << "as much as fits";
+    put(0x80021010, "\x40\x81");
+    wait();
+    EXPECT_EQ(text_at(0x80021010, 2), "\x40\x81") << "once is enough";
+}
+
+TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {
+    use("[[vram_patch]]\nx = 10\ny = 20\nw = 2\nh = 1\nsrc_hex = \"11112222\"\nen_hex = \"33334444\"\n"
+        "[[vram_patch]]\nx = 10\ny = 20\nw = 2\nh = 1\nsrc_hex = \"11112222\"\nen_hex = \"3333\"\n");
+    const auto upload = [](u32 x, u32 pixels) {
+        for (const u32 word : {0xA0000000, x | 20u << 16, 2u | 1u << 16, pixels}) gpu_write_gp0(word);
+    };
+    upload(10, 0x22221111);
+    EXPECT_EQ(gpu_vram_peek(11, 20), 0x4444);
+    upload(10, 0x22221112);
+    EXPECT_EQ(gpu_vram_peek(10, 20), 0x1112);
+}
+
+// --- Options ---
+
+TEST_F(TranslationTest, OptionsComeBackWithTheGamesFirstStore) {
+    const std::string file = folder.write("game.options", "# mine\nformat_version=1\nmusic=0x7\nsound=200\nother=1\n");
+    PSXTovelV4::GameOption music = {"music", TEXT, 1, FUNCTION, true, 0, 9}, sound = music;
+    sound.name = "sound", sound.addr = TEXT + 2, sound.size = 2, sound.init_store_pc = 0, sound.max = 100;
+    game_options_configure(file, {music, sound});
+    fntrace_restore_game_started(1);
+    game_options_save_now();
+    EXPECT_NE(read_all(file).find("\nmusic=7\nsound=0\n"), std::string::npos) << "not lost before the game looks at it";
+
+    place(FUNCTION, {imm_op(40, A0, ZERO, 0), jr(RA), NOP}); // sb zero, 0(a0)
+    cpu->gpr[A0] = TEXT;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(text_at(TEXT, 1), "\7");
+    put(TEXT, "\3");
+    game_options_save_now();
+    EXPECT_NE(read_all(file).find("\nmusic=3\n"), std::string::npos);
+
+    folder.write("game.options", "format_version=2\nmusic=5\n");
+    game_options_configure(file, {music});
+    EXPECT_EQ(psx_game_option_store(TEXT, 1), 1u);
+    game_options_save_now();
+    EXPECT_NE(read_all(file).find("version=2"), std::string::npos) << "a newer program's";
+    fntrace_restore_game_started(0);
+}
+
+} // namespace

@@ -1,0 +1,104 @@
+// The Vulkan renderer's window shows what the software renderer's does, at any internal resolution, and the guest reads the
+// same from VRAM. Needs a display: without one it gets itself a virtual one.
+#include "runtime/frame/frame.h"
+#include "runtime/frame/present.h"
+#include "runtime/frame/screenshot.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/session.h"
+#include "runtime/host/window.h"
+#include "runtime/menu/osd.h"
+#include "runtime/render/backend.h"
+#include "tests/display_rig.h"
+#include "tests/gpu_scenes.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <stb/stb_image.h>
+
+using namespace gpu_scenes;
+
+namespace {
+
+struct Shot {
+    std::vector<u8> rgb;
+    int w = 0, h = 0;
+    std::vector<u16> vram;
+};
+
+Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {
+    gr_set_backend(backend);
+    gr_set_scale(backend == GR_VULKAN ? scale : 1);
+    g_video_aa = false;
+    gpu_init();
+    SessionOptions options;
+    options.window.title = "vulkan window test";
+    options.window.width = 640;
+    EXPECT_TRUE(session_start(options));
+    EXPECT_EQ(gr_backend(), backend);
+    draw_area(0, 0, 1023, 511);
+    draw();
+    gpu_write_gp1(0x05000000);
+    gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+    gpu_write_gp1(0x07000000 | 16 | 256 << 10);
+    gpu_write_gp1(movie ? 0x08000011 : 0x08000001);
+    gpu_write_gp1(0x03000000);
+    host_osd_set_status("Both say the same");
+
+    const std::string path = testing::TempDir() + "vulkan_window_test.png";
+    Shot shot;
+    sdl_vblank_present();
+    EXPECT_TRUE(present_shot_request(path.c_str()));
+    const u32 sequence = present_shot_seq();
+    for (int frame = 0; frame < 4 && present_shot_seq() == sequence; frame++) sdl_vblank_present();
+    EXPECT_TRUE(present_shot_ok());
+    if (stbi_uc* pixels = stbi_load(path.c_str(), &shot.w, &shot.h, nullptr, 3)) {
+        shot.rgb.assign(pixels, pixels + size_t(shot.w) * size_t(shot.h) * 3);
+        stbi_image_free(pixels);
+    }
+    std::filesystem::remove(path);
+    shot.vram.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
+    host_osd_set_status(nullptr);
+    session_end();
+    return shot;
+}
+
+struct Scene {
+    const char* name;
+    void (*draw)();
+    int wrong; // pixels of 307200 that may differ by more than a shade
+};
+const Scene SCENES[] = {{"fill_rule", fill_rule, 200}, {"shading", shading, 400},   {"blending", blending, 0},
+                        {"masks", masks, 0},           {"palettes", palettes, 4000}, {"texture_windows", texture_windows, 8000},
+                        {"lines", lines, 2500},        {"copies", copies, 0},       {"clipping", clipping, 100}};
+
+void compare(int scale, int more_wrong) {
+    for (const Scene& scene : SCENES) {
+        const Shot software = shoot(GR_SOFTWARE, 1, scene.draw), vulkan = shoot(GR_VULKAN, scale, scene.draw);
+        ASSERT_EQ(software.rgb.size(), vulkan.rgb.size()) << software.w << " " << vulkan.w;
+        ASSERT_FALSE(software.rgb.empty());
+        int wrong = 0;
+        for (size_t i = 0; i < software.rgb.size(); i += 3) {
+            int most = 0;
+            for (size_t c = 0; c < 3; c++) most = std::max(most, std::abs(software.rgb[i + c] - vulkan.rgb[i + c]));
+            wrong += most > 17;
+        }
+        EXPECT_LE(wrong, scene.wrong + more_wrong) << scene.name << " at " << scale;
+        EXPECT_EQ(software.vram, vulkan.vram) << scene.name;
+    }
+}
+
+TEST(VulkanWindow, LooksLikeTheSoftwareRenderers) { compare(1, 0); }
+TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
+
+TEST(VulkanWindow, ShowsMovies) {
+    const Shot software = shoot(GR_SOFTWARE, 1, shading, true), vulkan = shoot(GR_VULKAN, 1, shading, true);
+    EXPECT_EQ(software.rgb, vulkan.rgb);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}
