@@ -1,7 +1,9 @@
 #include "platform/dialogs.h"
 #include "platform/process.h"
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <unistd.h>
 
 static bool desktop_is_there() { return getenv("DISPLAY") || getenv("WAYLAND_DISPLAY"); }
 
@@ -13,8 +15,17 @@ static ProcessResult ask(std::vector<std::string> arguments) {
     return process_run(start, -1);
 }
 
+static bool find_program() {
+    const std::string path = getenv("PATH") ? getenv("PATH") : "";
+    for (size_t start = 0, end; start <= path.size(); start = end + 1) {
+        end = std::min(path.find(':', start), path.size());
+        if (access((path.substr(start, end - start) + "/zenity").c_str(), X_OK) == 0) return true;
+    }
+    return false;
+}
+
 bool dialogs_available() {
-    static const bool s_has_program = ask({"--version"}).exit_code == 0;
+    static const bool s_has_program = find_program();
     return desktop_is_there() && s_has_program;
 }
 

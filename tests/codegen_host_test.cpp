@@ -22,20 +22,24 @@ sys.exit(int(os.environ.get("TEST_EXIT", "0")))
 )";
 
 struct Project {
-    // Not in the temporary folder: nobody is to set up a game there.
     fs::path root = fs::absolute("codegen_test_project");
     std::string told;
 
     Project() {
         fs::remove_all(root);
         fs::create_directories(root / "generated");
+        fs::create_directories(root / "temporary");
+        setenv("TMPDIR", (root / "temporary").c_str(), 1);
         write("tool.py", GENERATOR);
         write("game.toml", "[game]\ndiscs = [\"one.cue\", # the first\n  \"/two.cue\"]\n");
         write("disc's.iso", "");
         setenv("TEST_ROOT", root.c_str(), 1);
         for (const char* name : {"TEST_BUILD", "TEST_FORCE", "TEST_EXIT", "TEST_ERROR"}) unsetenv(name);
     }
-    ~Project() { fs::remove_all(root); }
+    ~Project() {
+        unsetenv("TMPDIR");
+        fs::remove_all(root);
+    }
     void write(const char* name, const std::string& text) const {
         fs::create_directories((root / name).parent_path());
         write_file_fast(root / name, text.data(), text.size());
@@ -99,6 +103,8 @@ TEST(CodegenHost, RunsTheGenerator) {
     EXPECT_EQ(project.make(info.prepare_disc_with_progress), "Disc verification failed: this is another game");
     setenv("TEST_EXIT", "9", 1);
     EXPECT_EQ(project.make(info.prepare_disc_with_progress), "psxtovel generate failed (exit 9): this is another game");
+    setenv("TMPDIR", project.root.parent_path().c_str(), 1);
+    EXPECT_EQ(project.make(info.prepare_disc_with_progress).find("This game is running from a temporary folder"), 0u);
 }
 
 // The script says what it would run instead of the generator.

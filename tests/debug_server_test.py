@@ -196,7 +196,7 @@ class DebugServer(unittest.TestCase):
             guest.ask("turbo", **fields)
             self.assertEqual(guest.ask("turbo_state")["enabled"], enabled)
         self.assertFalse(guest.ask("host_key", name="no such key")["ok"])
-        self.assertEqual(guest.ask("menu_host")["pause_depth"], 1)
+        self.assertEqual(guest.ask("menu_host")["attached"], 0, "there is no window")
         self.assertTrue(guest.ask("runtime_menu")["ok"])
         answer = guest.ask("runtime_menu", op="open")
         self.assertEqual((answer["ok"], answer["open"]), (False, False), "there is one disc at most")

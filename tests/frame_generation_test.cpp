@@ -45,11 +45,14 @@ FgPrimList world(float angle, const Point& move, int triangles = 60) {
 struct Fit {
     FgCamFit fit;
     std::vector<FgVertexPlace> places;
-    Fit(const FgPrimList& reference, const FgPrimList& placed) { fg_cam_fit(reference, placed, {}, &fit, &places); }
+    Fit(const FgPrimList& reference, const FgPrimList& placed) {
+        fg_cam_fit(reference, placed, {}, &fit, &places);
+    }
 };
 
 TEST(Camera, IsFoundAndFollowed) {
-    const FgPrimList before = world(0, {}), halfway = world(0.05f, {30, 0, -40}), now = world(0.1f, {60, 0, -80});
+    const FgPrimList before = world(0, {}), halfway = world(0.05f, {30, 0, -40}),
+                     now = world(0.1f, {60, 0, -80});
     Fit f(before, now);
     ASSERT_TRUE(f.fit.ok) << f.fit.message;
     EXPECT_EQ(f.fit.view[0].inliers, 180u);
@@ -58,7 +61,8 @@ TEST(Camera, IsFoundAndFollowed) {
     const auto worst = [&](const FgPrimList& expected) {
         float most = 0;
         for (size_t i = 0; i < 180; i++)
-            most = std::max({most, std::abs(x[i] - expected[i / 3].x[i % 3]), std::abs(y[i] - expected[i / 3].y[i % 3])});
+            most = std::max(
+                {most, std::abs(x[i] - expected[i / 3].x[i % 3]), std::abs(y[i] - expected[i / 3].y[i % 3])});
         return most;
     };
     fg_cam_place(now, &f.fit, f.places, 0, x.data(), y.data(), nullptr);
@@ -124,9 +128,9 @@ TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {
     EXPECT_EQ(fg_slots(1 / GUEST, 144), 3);
     EXPECT_NEAR(fg_plan_hz(1 / GUEST, 144), 3 * GUEST, 1e-9);
     EXPECT_EQ(fg_plan(1 / GUEST, 3 * GUEST, 0, 0.001, 0.85, 15), 2);
-    EXPECT_EQ(fg_plan(1 / GUEST, GUEST, 0, 0.001, 0.85, 15), 0);     // the display shows no more
-    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.01, 0, 0.85, 15), 1);      // unknown cost: one to try
-    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.02, 0, 0.85, 15), 0);      // no room to try
+    EXPECT_EQ(fg_plan(1 / GUEST, GUEST, 0, 0.001, 0.85, 15), 0); // the display shows no more
+    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.01, 0, 0.85, 15), 1);  // unknown cost: one to try
+    EXPECT_EQ(fg_plan(2 / GUEST, GUEST, 0.02, 0, 0.85, 15), 0);  // no room to try
     EXPECT_EQ(fg_next_due(100, 104, 10), 110u);
     EXPECT_EQ(fg_next_due(100, 107, 10), 117u);
     EXPECT_EQ(fg_clock_phase(0, 5, 10), 0.5);

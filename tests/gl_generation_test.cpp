@@ -36,8 +36,10 @@ void frame(i32 camera, int top) {
     gr_fill_rect(0, top, 320, 240, 0);
     // Ground of many small pieces, all in one colour, and a square that stands out.
     for (int i = -16; i < 16; i++) {
-        const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}}, {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
-        for (int half = 0; half < 2; half++) triangle(u32(i + 17) * 8 + u32(half) * 4, ground[half], camera, top, 31 << 5);
+        const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}},
+                                                 {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
+        for (int half = 0; half < 2; half++)
+            triangle(u32(i + 17) * 8 + u32(half) * 4, ground[half], camera, top, 31 << 5);
     }
     const i32 square[2][3][2] = {{{-64, -200}, {64, -200}, {-64, 0}}, {{64, -200}, {-64, 0}, {64, 0}}};
     for (int half = 0; half < 2; half++) triangle(1000 + u32(half) * 4, square[half], camera, top, 31);
@@ -54,12 +56,15 @@ int left_edge(const std::string& path) {
     return edge;
 }
 
-TEST(Generation, MovesTheWorldWithTheCamera) {
+class Generation : public testing::TestWithParam<FgMethod> {};
+
+TEST_P(Generation, MovesTheWorldWithTheCamera) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
     setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);
     const Renderer renderer(2);
     g_sdl_window = g_window; // for screenshots
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
+    gl_renderer_set_frame_generation_method(GetParam());
     gl_renderer_set_frame_generation(1);
     gl_renderer_frame_gen_configure(60, 60);
     gl_renderer_render_thread_frame_boundary();
@@ -93,6 +98,8 @@ TEST(Generation, MovesTheWorldWithTheCamera) {
     gl_renderer_render_thread_stop();
     g_sdl_window = nullptr;
 }
+
+INSTANTIATE_TEST_SUITE_P(Method, Generation, testing::Values(FG_REDRAW, FG_REPROJECTION));
 
 } // namespace
 

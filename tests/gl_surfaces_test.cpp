@@ -134,7 +134,7 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
         });
         Picture wide(expected.size());
         EXPECT_EQ(gr_render_wide_display(wide.data(), u32(WIDE * scale * 4), 0, 0, 240), wide.size());
-        for (u32& pixel : wide) pixel |= pixel >> 5 & 0x070707; // as the display has full colours
+        for (u32& pixel : wide) pixel |= pixel >> 5 & 0x070707;    // as the display has full colours
         EXPECT_LE(count_differences(wide, expected), 50) << scale; // edges that other columns round elsewhere
         gr_wide_disable_target();
         gr_wide_configure(0, 0);
@@ -209,7 +209,8 @@ const u16* bank(u32 number, int* w, int* h) {
     *w = *h = 64;
     return number == 7 ? s_words : nullptr;
 }
-const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; }, bank};
+const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; },
+                                bank};
 
 void textured_square() {
     upload_textures();

@@ -3,6 +3,7 @@
 #include "runtime/input/pad_resolve.h"
 #include "runtime/input/players.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/mods/mouse_look.h"
 
 #include <gtest/gtest.h>
 
@@ -91,6 +92,28 @@ TEST_F(ModControllersTest, TransformsStayWithinWhatTheyAllow) {
     EXPECT_TRUE(look());
     EXPECT_EQ(pad.type, PAD_ANALOG);
     EXPECT_EQ(pad.buttons, PAD_NO_BUTTONS);
+}
+
+// --- The mouse on its way into a game's view ---
+
+TEST(MouseLook, KeepsFractionsButNotWhatIsTooMuch) {
+    HlvLook look;
+    hlv_look_init(&look, 500, false, 2);
+    EXPECT_EQ(look.sensitivity, 200);
+    hlv_look_set(&look, 0, true);
+    EXPECT_EQ(look.sensitivity, 1);
+    hlv_look_motion(&look, 0.0005, 1);
+    EXPECT_EQ(hlv_look_take_aim_x(&look), 0); // 0.512 of a step
+    hlv_look_motion(&look, 0.0005, 0);
+    EXPECT_EQ(hlv_look_take_yaw(&look), 1);
+    EXPECT_EQ(hlv_look_take_aim_y(&look), 0) << "without free look only aiming goes up and down";
+
+    hlv_look_set_free_look(&look, true);
+    hlv_look_motion(&look, 1e9, 1);
+    EXPECT_EQ(hlv_look_take_yaw(&look), 0x8000000);
+    EXPECT_EQ(hlv_look_take_yaw(&look), 0);
+    hlv_look_motion(&look, 0, 1);
+    EXPECT_EQ(hlv_look_take_aim_y(&look), -2048) << "upside down; what was there before the direction is gone";
 }
 
 } // namespace

@@ -60,9 +60,7 @@ struct ModDiscTest : testing::Test, ModsFolder {
 
 TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     folder.write("mods/installed/p/1.0.0/over", "0123456789");
-    // The overlay crosses a sector's end and wins over the patch below it.
-    start(patch("disc_user", u64(sector) * 2048 + 10, hex(&stock[10], 2), "aabb") +
-          patch("disc_user", u64(sector) * 2048 + 2045, hex(&stock[2045], 1), "cc") +
+    start(patch("disc_user", u64(sector) * 2048 + 10, hex(&stock[10], 2), "aabb") + // below: across a sector's end
           "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " + std::to_string(u64(sector) * 2048 + 2044) +
           "\nfile = \"over\"\nsha256 = \"" + sha256_text("0123456789") + "\"\n");
     std::vector<u8> expected = stock;

@@ -1,5 +1,6 @@
 // What the launcher is told of the mods, and what it changes.
 #include "launcher/mod_provider.h"
+#include "runtime/mods/enhancements.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
@@ -100,6 +101,17 @@ TEST_F(ModProviderTest, ShowsWhatDoesNotGoTogether) {
     EXPECT_STREQ(diagnostic.other_package, "a");
     EXPECT_TRUE(feature_at(0).has_diagnostic);
     EXPECT_FALSE(mod_runtime_commit(folder.path / "disc.iso", &error, true));
+}
+
+// --- The program's own ---
+
+TEST(BundledMods, NameThePluginsThatThereAre) {
+    register_builtin_plugins();
+    const std::filesystem::path bundled = std::filesystem::path(__FILE__).parent_path() / "../mods/bundled";
+    const ModPluginAudit audit = mod_audit_registered_plugins({bundled});
+    EXPECT_EQ(audit.errors, std::vector<std::string>());
+    EXPECT_EQ(audit.undeclared, std::vector<std::string>{"hlv.mouse-look"}) << "of a title that brings its own package";
+    for (const std::string& id : audit.declared) EXPECT_TRUE(mod_plugin_registered(id)) << id;
 }
 
 // --- Over the net ---

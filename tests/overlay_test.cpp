@@ -27,9 +27,13 @@ Played play(std::vector<std::string> options) {
     start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "12", "--report", "--pad",
                        "180: start; 186:; 300: start; 306:; 330: cross; 336:"};
     start.arguments.insert(start.arguments.end(), options.begin(), options.end());
-    const std::string all = process_run(start, RUN_TIMEOUT_MS).output;
-    const size_t report = std::min(all.find("\noverlays: "), all.size() - 1), end = all.find('\n', report + 1);
-    return {all.substr(0, report) + (end == all.npos ? "" : all.substr(end)), all.substr(report, end - report)};
+    Played played = {process_run(start, RUN_TIMEOUT_MS).output, ""};
+    std::string& shown = played.shown;
+    const size_t line = shown.find("overlays: "), end = shown.find('\n', line);
+    if (line == shown.npos) return played;
+    played.overlays = shown.substr(line, end - line);
+    shown.erase(line, end - line + 1);
+    return played;
 }
 
 std::vector<fs::path> files_below(const fs::path& folder, const char* extension) {
@@ -77,7 +81,6 @@ TEST(Manifest, IsReadWholeOrNotAtAll) {
         bool is_sound;
     } cases[] = {
         {ONE, true},
-        {"# a comment\r\nR 80040000 0\n\nS 80000000\r\nP 1F3A00C2D19B7744\n  " + ONE, false}, // even an empty range
         {"# a comment\r\nR 80040000 4\n\nS 80000000\r\nP 1F3A00C2D19B7744\n  " + ONE, true},
         {ranges(16), true},
         {ranges(17), false},

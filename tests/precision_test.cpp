@@ -143,14 +143,14 @@ TEST_F(Precision, WiderScreensSqueezeTowardsTheMiddle) {
         gte_execute(&c, 0x0180001);
         return i16(gte_read_data(&c, 14));
     };
-    EXPECT_EQ(x(), 99);
+    EXPECT_EQ(x(), 100);
     gte_set_display_aspect(16, 9);
-    EXPECT_EQ(x(), 74);
+    EXPECT_EQ(x(), 75);
     gte_ws_set_suppress(1);
-    EXPECT_EQ(x(), 99) << "beyond the threshold";
+    EXPECT_EQ(x(), 100) << "beyond the threshold";
     gte_ws_set_suppress(0);
     gte_set_display_aspect(4, 3);
-    EXPECT_EQ(x(), 99);
+    EXPECT_EQ(x(), 100);
 }
 
 TEST(PrecisionSession, EnvironmentThenModsThenSettings) {

@@ -1,7 +1,7 @@
 // Render passes: guest code draws another picture, and the guest never knows.
+#include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
-#include "runtime/core/cycle_windows.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/mods/render_passes.h"
@@ -56,8 +56,8 @@ TEST(Phases, AreChosenByTheMoment) {
         bool hold;
         u32 lo, hi;
         float part;
-    } cases[] = {{0.1, false, 0, 0, 0}, {0.251, false, 0, 0, 0}, {0.5, false, 0, 1, 0.5f}, {0.5, true, 0, 0, 0},
-                 {0.7499, false, 1, 1, 0}, {4, false, 1, 1, 0}};
+    } cases[] = {{0.1, false, 0, 0, 0}, {0.251, false, 0, 0, 0},  {0.5, false, 0, 1, 0.5f},
+                 {0.5, true, 0, 0, 0},  {0.7499, false, 1, 1, 0}, {4, false, 1, 1, 0}};
     for (auto& c : cases) {
         u32 lo, hi;
         float part;
@@ -103,13 +103,14 @@ TEST(PassAccesses, ReachWhatDraws) {
     const struct {
         u32 address, value, size;
         int result;
-    } cases[] = {{0x1F801810, 0, 4, STORE_IS_DONE},          {0x1F801810, 0, 2, DROP_GPU},
-                 {0x1F801814, 0x01000000, 4, DROP_GPU},      {0x1F801814, 0x10000007, 4, STORE_IS_DONE},
-                 {0x1F8010A8, 0, 4, STORE_IS_DONE},          {0x1F8010B8, 0, 4, DROP_DMA},
-                 {0x1F8010F4, 0, 4, STORE_IS_DONE},          {0x1F801104, 0, 2, DROP_TIMERS},
-                 {0x1F801800, 0, 1, DROP_CDROM},             {0x1F801804, 0, 1, DROP_OTHER},
-                 {0x1F801D80, 0, 2, DROP_SPU},               {0x1F801070, 0, 4, STORE_IS_DONE}};
-    for (auto& c : cases) EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
+    } cases[] = {{0x1F801810, 0, 4, STORE_IS_DONE},     {0x1F801810, 0, 2, DROP_GPU},
+                 {0x1F801814, 0x01000000, 4, DROP_GPU}, {0x1F801814, 0x10000007, 4, STORE_IS_DONE},
+                 {0x1F8010A8, 0, 4, STORE_IS_DONE},     {0x1F8010B8, 0, 4, DROP_DMA},
+                 {0x1F8010F4, 0, 4, STORE_IS_DONE},     {0x1F801104, 0, 2, DROP_TIMERS},
+                 {0x1F801800, 0, 1, DROP_CDROM},        {0x1F801804, 0, 1, DROP_OTHER},
+                 {0x1F801D80, 0, 2, DROP_SPU},          {0x1F801070, 0, 4, STORE_IS_DONE}};
+    for (auto& c : cases)
+        EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
 }
 
 TEST(PassAccesses, ToVramAreKeptFirst) {
@@ -145,10 +146,11 @@ struct Passes : testing::Test {
         gl_renderer_set_interpolation_source(1);
         render_pass_reset_session();
         show();
-        // A piece of a game's drawing: it counts frames in memory, and draws a rectangle in a colour that it has counted on.
-        place(DRAW, {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0),
-                     sw(T1, 0x20, S0), lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0),
-                     sw(ZERO, 0x1810, S0), lui(T2, HEIGHT), ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
+        // A piece of a game: it counts on in memory, and draws a rectangle in the colour that comes out.
+        place(DRAW,
+              {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0),
+               sw(T1, 0x20, S0), lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0),
+               sw(ZERO, 0x1810, S0), lui(T2, HEIGHT), ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
     }
     ~Passes() {
         gl_renderer_set_interpolation(false, 60, 60, 60, BLEND_LINEAR);
@@ -187,8 +189,7 @@ i32 draw(CPUState* cpu, void*, u32) {
 
 TEST_F(Passes, LeaveNothingBehind) {
     const RenderPassCallback callbacks[] = {
-        draw,
-        [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // not wanted after all
+        draw, [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // not wanted after all
         [](CPUState* c, void* test, u32) { // in places where nobody expects it
             c->write_word(((Passes*)test)->mod_memory, 5);
             c->write_word(DRAW, NOP);
@@ -255,12 +256,55 @@ TEST_F(Passes, AreRefusedForNonsense) {
     EXPECT_EQ(psx_mod_run_guest_span(cpu, DRAW, DRAW + 8), 0); // outside of a pass
 }
 
+// The camera is the pass's alone, and has to be one.
+TEST_F(Passes, SeeFromElsewhere) {
+    GteRenderPose pose = {};
+    pose.size = sizeof pose;
+    for (int i : {0, 4, 8}) pose.rotation[i] = 4096;
+    pose.view.view_offset[0] = 100;
+    EXPECT_EQ(psx_mod_render_view(&pose), 0); // outside of a pass
+    const RenderPassCallback callback = [](CPUState*, void*, u32) {
+        GteRenderPose p = {}, wrong;
+        p.size = sizeof p;
+        p.use_matrix = 1;
+        p.matrix[0] = 1.001;
+        const auto refuses = [&](auto change) {
+            change(wrong = p);
+            return !psx_mod_render_view(&wrong);
+        };
+        return i32(psx_mod_render_view(&p) && refuses([](GteRenderPose& w) { w.size--; }) &&
+                   refuses([](GteRenderPose& w) { w.rotation[8] = 4097; }) &&
+                   refuses([](GteRenderPose& w) { w.matrix[3] = 1.002; }) &&
+                   refuses([](GteRenderPose& w) { w.translation[0] = NAN; }) &&
+                   refuses([](GteRenderPose& w) { w.projective = 1; }));
+    };
+    EXPECT_EQ(pass(callback), 1);
+    GteRenderPose after;
+    gte_render_pose_get(&after);
+    EXPECT_EQ(after.size, 0u);
+}
+
+// Part of a function, with the function that it calls.
+TEST_F(Passes, RunPiecesOfFunctions) {
+    place(MAIN, {addiu(A0, ZERO, 1), 3u << 26 | (BUSY >> 2 & 0x3FFFFFF), addiu(A0, A0, 1), addiu(A0, A0, 1),
+                 addiu(A0, A0, 64)});
+    place(BUSY, {jr(RA), addiu(A0, A0, 8)});
+    const RenderPassCallback callback = [](CPUState* c, void*, u32) {
+        const bool whole = psx_mod_run_guest_span(c, MAIN, MAIN + 16) && c->gpr[A0] == 11;
+        place(BUSY, {j(BUSY), NOP});
+        place(MAIN, {j(MAIN), NOP});
+        return i32(whole && !psx_mod_run_guest_span(c, MAIN, MAIN + 16));
+    };
+    EXPECT_EQ(pass(callback), 1);
+    EXPECT_TRUE(stats().spans_run == 1 && stats().spans_failed == 1);
+}
+
 // A game runs to its end, with a pass for each frame that it draws or without any.
 TEST_F(Passes, AreNotNoticedByAGame) {
     enum : u32 { FRAMES = S0 + 2 };
     place(MAIN, {addiu(FRAMES, ZERO, 50), 3u << 26 | (DRAW >> 2 & 0x3FFFFFF), NOP, addiu(A0, ZERO, 3000),
-                 bne(A0, ZERO, -1), addiu(A0, A0, -1), addiu(FRAMES, FRAMES, -1), bne(FRAMES, ZERO, -7), NOP, jr(ZERO),
-                 NOP});
+                 bne(A0, ZERO, -1), addiu(A0, A0, -1), addiu(FRAMES, FRAMES, -1), bne(FRAMES, ZERO, -7), NOP,
+                 jr(ZERO), NOP});
     const StateBytes start = boot_state_save_buffer(cpu, 0, 0);
     const PsxStopCallback entered = [](CPUState*, void* test) {
         if (!g_psx_render_pass_active) static_cast<Passes*>(test)->pass(draw);

@@ -243,7 +243,9 @@ int compile_captures(const std::string& captures, const std::string& folder, u32
         } else {
             fprintf(stderr, "translate: %s\n", error.c_str());
         }
+        const u32 failed_before = tally.failed;
         make_all(jobs, workshop, threads, tally);
+        if (tally.failed != failed_before) continue; // the next run tries again
         done += file.filename().string() + "\n";
         write_file_fast(folder + DONE, done.data(), done.size());
     }

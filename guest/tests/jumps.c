@@ -13,8 +13,10 @@ __asm__(".set noreorder\n"
         "changes: la $8, changed\n lui $9, 0x2442\n or $9, $9, $4\n sw $9, 0($8)\n"
         "addiu $2, $0, 0\n nop\n nop\n nop\n nop\n"
         "changed: addiu $2, $2, 1\n jr $31\n nop\n"
+        /* mflo $2, which names two more registers where it has no operands */
+        "square: multu $4, $4\n .word 0x01481012\n jr $31\n nop\n"
         ".set reorder\n");
-extern u32 into_middle(u32), whole(u32), middle(u32), falls(u32), changes(u32);
+extern u32 into_middle(u32), whole(u32), middle(u32), falls(u32), changes(u32), square(u32);
 
 static u32 choose(u32 n) {
     switch (n) {
@@ -43,6 +45,8 @@ static void count_frame(void) { s_frames++; }
 int main(void) {
     printf("middle %d %d %d\n", into_middle(1), whole(1), falls(4));
     for (int pass = 0; pass < 3; pass++) printf("changed %d\n", changes(pass % 2 ? 500 : 20));
+
+    printf("squared %d\n", square(12));
 
     static u32 copy[64];
     for (u32 pass = 0; pass < 2; pass++) {

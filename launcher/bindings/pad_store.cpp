@@ -84,7 +84,8 @@ static constexpr char MAPPING[] = "mapping", GAMEPADS[] = "gamepads", OWN_MAPPIN
 
 static void read_store(TuiPadBindsStore& store, const std::string& text) {
     constexpr size_t ALL = SIZE_MAX;
-    std::string section, guid; // the profile may move while others are added
+    std::string section, guid;                              // the profile may move while others are added
+    std::vector<std::pair<std::string, std::string>> names; // wait until the general layout is known
     const auto enter_section = [&](const std::string& name) {
         section = name;
         guid = name.starts_with(OWN_MAPPING) ? name.substr(strlen(OWN_MAPPING)) : "";
@@ -93,12 +94,14 @@ static void read_store(TuiPadBindsStore& store, const std::string& text) {
     const auto set_value = [&](const std::string& key, const std::string& value) {
         if (section == MAPPING) return read_source(*store.spec, store.sources, key, value);
         if (section == GAMEPADS) {
-            if (TuiPadProfile* named = find_or_add(store, key, ALL)) named->name = value;
+            names.emplace_back(key, value);
         } else if (TuiPadProfile* profile = find_or_add(store, guid, ALL)) {
             read_profile_line(*store.spec, *profile, key, value);
         }
     };
     read_ini(text, IniComments::whole_lines, enter_section, set_value);
+    for (const auto& [owner, name] : names)
+        if (TuiPadProfile* profile = find_or_add(store, owner, ALL)) profile->name = name;
 }
 
 // Up bound to what is still down's: left over from files that had these crossed.

@@ -36,7 +36,7 @@ std::mutex s_progress_lock;
 
 void take_progress(void*, float fraction, const char* text) {
     const std::lock_guard lock(s_progress_lock);
-    s_job.progress = fraction;
+    if (fraction >= 0) s_job.progress = fraction;
     if (has_text(text)) s_job.status = text;
     s_job.has_news = true;
 }

@@ -2,6 +2,7 @@
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/other_bindings.h"
 #include "launcher/pages/front_end_local.h"
+#include "launcher/pages/game_panel.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/widgets.h"
@@ -47,7 +48,9 @@ void request_close(FrontEnd& f) {
 void take_event(FrontEnd& f, SDL_Event event) {
     to_logical_units(event, f.shell->pointer_scale);
     if (event.type == SDL_EVENT_QUIT) return request_close(f);
-    if (!f.preparation.job.running && f.model->capture.any()) return capture_event(f.model, event);
+    const bool is_release = event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP;
+    if (!f.preparation.job.running && f.model->capture.any() && !is_release)
+        return capture_event(f.model, event);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) f.pad_nav_armed = true;
     imgui_input_event(event);
 }
@@ -187,6 +190,7 @@ void clean_up(FrontEnd& f) {
     launcher_input_shutdown();
     launcher_boot_timing_mark("tui:input_closed");
     free_pictures();
+    free_covers();
     SDL_StopTextInput(f.shell->window);
     ImGui_ImplOpenGL3_Shutdown();
     ImGui::DestroyContext();

@@ -32,6 +32,7 @@ const LauncherPanel* find_composed(const char* const* ids, const char* id, const
 extern const LauncherTheme* g_th;
 extern LauncherGamepadInfo g_pads[LAUNCHER_PLAYERS]; // connected, as of this frame
 extern int g_pad_count;
+extern float g_game_visible_h; // room for the dashboard's first column
 
 struct LauncherPictures {
     LauncherTexture box_art, pad, pad_analog, pad_digital, brand, wordmark, memory_card;

@@ -1,14 +1,20 @@
 // The window around the pages: its head with the views' buttons, its foot with PLAY, and the questions.
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/input.h"
+#include "launcher/pages/controller_panel.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/pages.h"
+#include "launcher/pages/pick.h"
 #include "launcher/pages/questions.h"
+#include "launcher/pages/settings_page.h"
+#include "launcher/pages/setup_wizard.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 
 #include <algorithm>
 #include <fmt/core.h>
+
+float g_game_visible_h;
 
 // --- Dashboard --------------------------------------------------------------------------------------------------------
 
@@ -24,6 +30,7 @@ static void draw_panels(LauncherModel* model, const LauncherTheme& theme,
 
 void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width) {
     constexpr int TWO_COLUMNS = 820;
+    g_game_visible_h = ImGui::GetContentRegionAvail().y;
     if (width < TWO_COLUMNS)
         return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
     begin_container("dash_l", {400, 0});
@@ -44,10 +51,18 @@ static void draw_credits(LauncherModel* model, const LauncherTheme& theme, int) 
     ImGui::EndChild();
 }
 
+static void draw_controller(LauncherModel* model, const LauncherTheme& theme, int) {
+    const LauncherPanel* panel = find_composed(model->profile->controller_panels, "controller_config", model);
+    if (panel) panel->draw(model, &theme);
+}
+
 static constexpr struct {
     int view;
     void (*draw)(LauncherModel* model, const LauncherTheme& theme, int width);
 } s_views[] = {
+    {VIEW_SETTINGS, draw_settings},
+    {VIEW_CONTROLLER, draw_controller},
+    {VIEW_ASSIST_TOOLS, draw_assist_tools},
     {VIEW_CREDITS, draw_credits},
 };
 
@@ -207,6 +222,8 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_body(model, theme, width);
     ImGui::EndChild();
     draw_footer(model, theme);
+    draw_setup_wizard_modal(model, theme);
     draw_questions(model, theme);
+    draw_builtin_picker_modal(theme);
     ImGui::End();
 }

@@ -67,10 +67,12 @@ static void make_style(const LauncherTheme& theme) {
          {ImGuiCol_CheckMark, ImGuiCol_ButtonActive, ImGuiCol_HeaderActive, ImGuiCol_SliderGrab,
           ImGuiCol_SliderGrabActive, ImGuiCol_PlotHistogram}},
         {theme.panel, {ImGuiCol_TitleBg, ImGuiCol_TitleBgActive}},
+        {theme.hovered, {ImGuiCol_TableHeaderBg, ImGuiCol_TableRowBgAlt}},
         {theme.note, {ImGuiCol_NavHighlight}},
     };
     for (const auto& entry : colors)
         for (const ImGuiCol role : entry.roles) style.Colors[role] = color(entry.color);
+    style.Colors[ImGuiCol_ModalWindowDimBg] = color(theme.window, 0.75f);
     ImGui::GetStyle() = style;
 }
 

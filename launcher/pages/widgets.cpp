@@ -15,22 +15,33 @@ const char* tr(const char* text) { return launcher_i18n_text(text); }
 // --- Boxes ------------------------------------------------------------------------------------------------------------
 
 // A region's height is known once it was drawn: it is kept for the next frame.
+struct OpenPanel {
+    ImGuiID key;
+    bool visible; // else nothing in it is laid out
+    bool border;
+};
 static struct {
     ImGuiStorage heights;
-    std::vector<ImGuiID> open;
+    std::vector<OpenPanel> open;
 } s_panels;
 
 void begin_panel(const char* id, float width, bool border) {
+    constexpr float UNKNOWN = 200;
     const ImGuiID key = ImGui::GetID(id);
-    s_panels.open.push_back(key);
-    ImGui::BeginChild(id, {width, s_panels.heights.GetFloat(key, 100)}, border,
-                      ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
+    if (!border) ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));
+    const bool visible = ImGui::BeginChild(id, {width, s_panels.heights.GetFloat(key, UNKNOWN)}, border,
+                                           ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
+    if (!border) ImGui::PopStyleColor();
+    s_panels.open.push_back({key, visible, border});
 }
 
 void end_panel() {
+    const OpenPanel panel = s_panels.open.back();
     const ImGuiStyle& style = ImGui::GetStyle();
-    const float used = ImGui::GetCursorPosY() - style.ItemSpacing.y + style.WindowPadding.y;
-    s_panels.heights.SetFloat(s_panels.open.back(), std::max(used, 2 * style.WindowPadding.y));
+    const float below = panel.border ? style.WindowPadding.y : 0;
+    if (panel.visible)
+        s_panels.heights.SetFloat(panel.key,
+                                  std::max(ImGui::GetCursorPosY() - style.ItemSpacing.y + below, 1.f));
     s_panels.open.pop_back();
     ImGui::EndChild();
 }
@@ -160,6 +171,13 @@ void kv_row(const char* key, const std::string& value, const LauncherTheme& them
     if (!has_mark) return;
     ImGui::TableNextColumn();
     state_mark(ok, theme);
+}
+
+void align_right(float width) { ImGui::SameLine(std::max(ImGui::GetContentRegionMax().x - width, 0.f)); }
+
+float button_width(const char* label, float least) {
+    return std::max(least,
+                    ImGui::CalcTextSize(tr(label), nullptr, true).x + 2 * ImGui::GetStyle().FramePadding.x);
 }
 
 // --- Buttons ----------------------------------------------------------------------------------------------------------

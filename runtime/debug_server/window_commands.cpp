@@ -8,6 +8,7 @@
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/screenshot.h"
+#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/opengl/gl_renderer.h"
@@ -120,6 +121,12 @@ static void tell_render_thread(const DebugRequest&, DebugReply& reply) {
     reply.members(text);
 }
 
+static void tell_frame_generation(const DebugRequest&, DebugReply& reply) {
+    char text[4096];
+    gl_renderer_frame_gen_json(text, sizeof text);
+    reply.members(text);
+}
+
 static void tell_interpolation(const DebugRequest&, DebugReply& reply) {
     const InterpolationCounts counts = gl_renderer_interpolation_counts();
     reply.number("enabled", gl_renderer_interpolation_owns_cadence()).number("swaps", i64(counts.shown));
@@ -201,6 +208,7 @@ static const DebugCommand s_commands[] = {{"present_shot", take_window_picture},
                                           {"display_timing", tell_display_timing},
                                           {"gl_present_ring", list_presents},
                                           {"render_thread", tell_render_thread},
+                                          {"frame_gen", tell_frame_generation},
                                           {"gl_interp", tell_interpolation},
                                           {"display_aspect", set_aspect},
                                           {"window_size", set_window_size},

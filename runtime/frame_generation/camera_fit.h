@@ -9,7 +9,7 @@
 
 #include <vector>
 
-struct FgPrim { // a triangle
+struct FgPrim {    // a triangle
     u32 command;   // its place in the frame's list
     u32 match_key; // what it shows, where
     u32 view_key;  // triangles of one drawing area belong to one view
@@ -33,8 +33,8 @@ struct FgViewFit {
     u32 key, gathered, pairs, inliers;
     bool ok;
     float rect[4];
-    double q[4]; // rotation: w, x, y, z
-    double t[3]; // a point p of the reference frame is at R p + t in the placed one
+    double q[4];         // rotation: w, x, y, z
+    double t[3];         // a point p of the reference frame is at R p + t in the placed one
     const char* message; // why it isn't ok
 
     float area() const { return (rect[2] - rect[0]) * (rect[3] - rect[1]); }
@@ -76,17 +76,19 @@ struct FgCamFit {
     float largest_view() const;
     bool is_small(int index) const; // an inset, a mirror
 };
-bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
-                std::vector<FgVertexPlace>* places);
+bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params,
+                FgCamFit* fit, std::vector<FgVertexPlace>* places);
 
 // --- Positions at a moment t between the frames: 0 the reference, 1 the placed one (placement.cpp) ---
 
 // Of all corners, three a triangle. gaps, if wanted: what opens at each view's left, top, right and bottom, in pixels.
-void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x,
-                  float* y, float (*gaps)[4]);
+void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t,
+                  float* x, float* y, float (*gaps)[4]);
 // What is flat slides towards where the other frame has it, when that is nearer than `tolerance` pixels.
-void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance);
-std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance); // small ones that do
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y,
+                 float tolerance);
+std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other,
+                               float tolerance); // small ones that do
 
 // From a view's space in the placed frame, or in the reference frame, to that of the moment t: m (by rows) and v.
 bool fg_view_affine(const FgCamFit* fit, int view, float t, float m[9], float v[3]);

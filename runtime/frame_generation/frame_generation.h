@@ -10,13 +10,20 @@
 
 void gl_renderer_set_frame_generation(int on);
 int gl_renderer_frame_generation();
+enum FgMethod {
+    FG_REDRAW,
+    FG_REPROJECTION
+}; // or the guest's pictures are bent, and only things in motion drawn again
+void gl_renderer_set_frame_generation_method(int method);
+int gl_renderer_frame_generation_method();
 void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz); // of the display; 0: unknown
 // Not for a while, because the scale of the pictures is changing.
 enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
 void gl_renderer_frame_gen_hold(int kind, double seconds);
 
 // The corners of the next triangle in the world, as the geometry engine saw them.
-void gl_renderer_fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]);
+void gl_renderer_fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3],
+                           const i32 y[3]);
 
 // --- What it did ---
 void gl_renderer_frame_gen_counts(u64* generated, u64* real);

@@ -35,6 +35,8 @@ static void open_list() {
     list.bytes.clear();
     list.commands.clear();
     list.prims.clear();
+    static u64 s_frames;
+    list.frame = ++s_frames;
     list.valid = list.painted = false;
     list.state = g_draw;
     list.wide_state = g_gl.wide;
@@ -55,8 +57,8 @@ static void close_list() {
     for (const Capture& capture : s_captures) {
         if (!capture.area.overlaps(display)) continue;
         FgPrim prim = capture.prim;
-        const int area[] = {capture.area.x0 - display.x0, capture.area.y0 - display.y0, capture.area.x1 - display.x0,
-                            capture.area.y1 - display.y0};
+        const int area[] = {capture.area.x0 - display.x0, capture.area.y0 - display.y0,
+                            capture.area.x1 - display.x0, capture.area.y1 - display.y0};
         u32 words[4];
         std::memcpy(words, area, sizeof words);
         prim.match_key = fg_hash(prim.match_key, words, 4);
@@ -130,7 +132,8 @@ constexpr u64 bits(int first, int last) { return (bit(last + 1) - 1) & ~(bit(fir
 constexpr u64 SHAPES = bits(RTH_FLAT_TRIANGLE, RTH_SHADED_LINE) | bit(RTH_PROJECTED_TRIANGLE);
 constexpr u64 WRITES = bit(RTH_FILL) | bit(RTH_COPY) | bit(RTH_TRANSFER);
 constexpr u64 KEPT = bits(RTH_SEMI_TRANSPARENCY, RTH_FILL) | SHAPES | bits(RTH_DRAW_AREA, RTH_DRAW_OFFSET) |
-                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) | bit(RTH_DITHER);
+                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) |
+                     bit(RTH_DITHER);
 
 static void use_source(FgPrim& prim) {
     constexpr float SAME_PLACE = 1.5f;
@@ -187,8 +190,9 @@ void fg_capture(int op, const void* payload, u32 size) {
 
 // --- Drawing again ---
 
-void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit, const std::vector<FgVertexPlace>& places, float t,
-               float (*gaps)[4]) {
+void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
+               const std::vector<FgVertexPlace>& places, float t, float (*gaps)[4],
+               const std::vector<bool>* only) {
     constexpr float SAME_THING = 24; // pixels that a text or a needle moves
     std::vector<float> x(list.prims.size() * 3), y(list.prims.size() * 3);
     fg_cam_place(list.prims, &fit, places, t, x.data(), y.data(), gaps);
@@ -203,11 +207,16 @@ void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit, const std
         const bool inside = g_draw.area.overlaps(list.display);
         if (command.op == RTH_FILL) {
             // Pictures in the background would go with it.
-            if ((drawn || !list.painted) && gl_recorded_write(command.op, payload).overlaps(list.display))
+            if (!only && (drawn || !list.painted) &&
+                gl_recorded_write(command.op, payload).overlaps(list.display))
                 gl_replay(command.op, payload);
         } else if (command.prim >= 0) {
             const size_t corner = size_t(command.prim) * 3;
             const FgPrim& prim = list.prims[size_t(command.prim)];
+            if (only && !(*only)[size_t(command.prim)]) {
+                g_precise = {}; // was for this one
+                continue;
+            }
             drawn = true;
             if (std::equal(prim.x, prim.x + 3, &x[corner]) && std::equal(prim.y, prim.y + 3, &y[corner])) {
                 gl_replay(command.op, payload);
@@ -221,10 +230,11 @@ void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit, const std
             gl_replay_moved(command.op, payload, px, py);
         } else if (SHAPES & bit(command.op)) {
             RecordedTriangle triangle;
-            if (!inside || gl_recorded_triangle(command.op, payload, &triangle)) continue;
+            if (only || !inside || gl_recorded_triangle(command.op, payload, &triangle)) continue;
             drawn = true;
             gl_replay(command.op, payload);
-        } else if (command.op >= RTH_WIDE_TARGET && command.op <= RTH_WIDE_CLEAR_MARGINS && command.op != RTH_WIDE_NO_TARGET) {
+        } else if (command.op >= RTH_WIDE_TARGET && command.op <= RTH_WIDE_CLEAR_MARGINS &&
+                   command.op != RTH_WIDE_NO_TARGET) {
             if (list.wide && gl_recorded_base(command.op, payload) == list.display.x0)
                 gl_replay(command.op, payload);
             else if (command.op == RTH_WIDE_TARGET)

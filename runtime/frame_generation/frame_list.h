@@ -26,6 +26,7 @@ struct FgList {
     GlWide wide_state;
     GlWideRules rules;
 
+    u64 frame; // its number
     bool valid;
     bool painted; // pictures were copied to the display; they aren't drawn again
     VramRect display;
@@ -41,11 +42,13 @@ struct FgHistory {
 extern FgHistory g_fg_history;
 
 void fg_capture(int op, const void* payload, u32 bytes);
-void fg_note_display(const VramRect& rect);   // a display buffer, known from now on
-void fg_rotate();                             // the frame is complete
-void fg_history_break(bool in_middle);        // frames don't follow each other any longer
+void fg_note_display(const VramRect& rect);           // a display buffer, known from now on
+void fg_rotate();                                     // the frame is complete
+void fg_history_break(bool in_middle);                // frames don't follow each other any longer
 void fg_keep_lists(const FgList* a, const FgList* b); // not to be written over; null: free
 
-// Draws a list again at moment t, towards the other one. Surfaces and state are the caller's business.
-void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit, const std::vector<FgVertexPlace>& places, float t,
-               float (*gaps)[4]);
+// Draws a list again at moment t, towards the other one. Surfaces and state are the caller's business. `only`: nothing but
+// these triangles; null: all.
+void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
+               const std::vector<FgVertexPlace>& places, float t, float (*gaps)[4],
+               const std::vector<bool>* only);

@@ -2,9 +2,10 @@
 //
 // The guest's new frame is drawn into the window's picture but not shown yet. Until it is due, those between it and the
 // frame before are.
+#include "runtime/frame_generation/generator.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/frame_generation/frame_list.h"
-#include "runtime/frame_generation/generator.h"
+#include "runtime/frame_generation/reprojection.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present_local.h"
 #include "runtime/present/render_thread.h"
@@ -107,15 +108,17 @@ static void copy_area(const Spot& from, const Spot& to, int w, int h) {
     p_glDisable(GL_SCISSOR_TEST);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
-    p_glBlitFramebuffer(from.x * s, from.y * s, (from.x + w) * s, (from.y + h) * s, to.x * s, to.y * s, (to.x + w) * s,
-                        (to.y + h) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    p_glBlitFramebuffer(from.x * s, from.y * s, (from.x + w) * s, (from.y + h) * s, to.x * s, to.y * s,
+                        (to.x + w) * s, (to.y + h) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
 // Where the camera's motion has opened a strip at a view's edge, the guest's picture shows through.
-static void fill_gaps(const float gaps[FG_VIEWS][4], int width, int height, const Spot& from, const Spot& to) {
+static void fill_gaps(const float gaps[FG_VIEWS][4], int width, int height, const Spot& from,
+                      const Spot& to) {
     for (u32 i = 0; i < s_fit.views; i++) {
         const float* r = s_fit.view[i].rect;
-        const VramRect v = VramRect{int(r[0]), int(r[1]), int(r[2]), int(r[3])}.clipped({0, 0, width - 1, height - 1});
+        const VramRect v =
+            VramRect{int(r[0]), int(r[1]), int(r[2]), int(r[3])}.clipped({0, 0, width - 1, height - 1});
         const auto strip = [&](int side, int most) {
             return gaps[i][side] > 0 ? std::min(int(std::ceil(gaps[i][side])) + 1, most) : 0;
         };
@@ -135,7 +138,8 @@ namespace {
 // The renderer as the guest's next frame has it, back in place when a picture is done.
 class KeepRenderer {
 public:
-    KeepRenderer() : m_gl(g_gl), m_draw(g_draw), m_precise(g_precise), m_depth(g_depth), m_rules(g_recorded_rules) {}
+    KeepRenderer()
+        : m_gl(g_gl), m_draw(g_draw), m_precise(g_precise), m_depth(g_depth), m_rules(g_recorded_rules) {}
     ~KeepRenderer() {
         g_gl = m_gl;
         g_draw = m_draw;
@@ -172,7 +176,8 @@ static int wide_slot_of(const FgList& list) {
 // one's place, where the guest may already be busy with its next frame, but not on this surface.
 static bool draw_picture_at(float phase) {
     const FgList &newer = *s_pending.newer, &older = *s_pending.older;
-    const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
+    const FgList &source = s_pending.moves_older ? older : newer,
+                 &other = s_pending.moves_older ? newer : older;
     const int slot = wide_slot_of(newer), w = newer.display.width(), h = newer.display.height();
     const bool wide_fits = !newer.wide || (slot >= 0 && older.display.x0 == newer.display.x0);
     if (!source.valid || !other.valid || g_gl.hiw || !wide_fits || !fit_surfaces(newer)) return false;
@@ -197,7 +202,12 @@ static bool draw_picture_at(float phase) {
     g_gl.dyn_pending = 0;
     g_depth.clear_wanted = true;
     float gaps[FG_VIEWS][4];
-    fg_replay(source, other, s_fit, s_places, s_pending.moves_older ? 1 - phase : phase, gaps);
+    std::vector<bool> again;
+    const bool bent = g_fg_settings.reproject && s_fit.ok && !newer.wide &&
+                      fg_reproject({older, newer, s_fit, s_places}, phase, s_surface.fbo, &again);
+    g_fg_report.reprojected += bent;
+    fg_replay(source, other, s_fit, s_places, s_pending.moves_older ? 1 - phase : phase, gaps,
+              bent ? &again : nullptr);
     fill_gaps(gaps, w, h, real, drawn);
     if (source.display.y0 != newer.display.y0 || source.display.x0 != newer.display.x0) {
         copy_area(drawn, {s_surface.fbo, newer.display.x0, newer.display.y0}, w, h);
@@ -256,7 +266,8 @@ static void trip(const char* reason, double now) {
 static const char* unfit(const FgList* older, const FgList* newer) {
     if (!older || !older->valid) return "older list invalid";
     if (!newer || !newer->valid) return "newer list invalid";
-    if (older->display.width() != newer->display.width() || older->display.height() != newer->display.height())
+    if (older->display.width() != newer->display.width() ||
+        older->display.height() != newer->display.height())
         return "display size changed";
     if (older->wide != newer->wide || older->wide_width != newer->wide_width) return "wide width changed";
     return nullptr;
@@ -276,7 +287,13 @@ static int plan(double now, double period, bool stale) {
 
 // How the camera moved between the frames; forwards, it is the older frame that shows more of what comes into view.
 static bool fit_frames(const FgList& older, const FgList& newer, int n) {
-    const FgCamParams params;
+    FgCamParams params;
+    if (g_fg_settings.reproject) {
+        params.allow_partial = params.freeze_small_views = true;
+        params.min_inlier_share = 0.3f;
+        s_pending.moves_older = false;
+        return fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
+    }
     fg_cam_fit(newer.prims, older.prims, params, &s_fit, &s_places);
     const FgViewFit* main = &s_fit.view[0];
     for (const FgViewFit& view : s_fit.view)
@@ -347,6 +364,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     g_instead_of_swap = hold_instead;
     gl_present_replay(payload);
     g_instead_of_swap = nullptr;
+    if (g_fg_settings.reproject) rp_keep_picture(*h.newer, g_gl.hr_fbo);
     if (!s_is_held) return true; // it looked like the one before, and nothing was drawn
     const u64 step = nanoseconds(fg_step_s(period, g_fg_settings.refresh_hz, n));
     Pending& p = s_pending;
@@ -373,13 +391,17 @@ static void boundary() {
     if (fg_pace_note(&s_pace, seconds(rt_now_ns()), period, 2 * period)) g_fg_settings.late = true;
 }
 
-const FrameGenerator FRAME_GENERATOR = {fg_capture, present, tick, release, boundary};
+static void end() { gl_renderer_set_frame_generation(0); }
+
+const FrameGenerator FRAME_GENERATOR = {fg_capture, present, tick, release, boundary, end};
 
 // --- Start and end; the emulation thread has the context ---
 
 void fg_start() {
-    fg_breaker_init(&s_breaker, 0.5, 8, 2);
+    const bool reproject = g_fg_settings.reproject; // trouble with it is over sooner
+    fg_breaker_init(&s_breaker, reproject ? 0.1 : 0.5, reproject ? 1 : 8, reproject ? 1 : 2);
     fg_cost_init(&s_cost, 2, 16);
+    s_cost.clamp_spikes = reproject;
     fg_ceiling_init(&s_ceiling, 15, 2);
     s_flips = {};
     fg_history_break(false);
@@ -395,6 +417,7 @@ void fg_end() {
         *surface = {};
     }
     free_target(s_held);
+    rp_free();
 }
 
 double fg_cost_average() { return s_cost.avg; }

@@ -7,6 +7,7 @@
 #include <atomic>
 
 struct FgSettings {
+    bool reproject;
     bool forced; // PSX_FRAME_GEN_FORCE: however long it takes
     std::atomic<double> refresh_hz{0}, guest_hz{59.94};
     std::atomic<u64> hold_until{0}; // ns
@@ -16,6 +17,7 @@ extern FgSettings g_fg_settings;
 
 struct FgReport {
     std::atomic<u64> generated, real, measured, cost_ns;
+    u64 reprojected;
     u64 flips, dups, flushed, not_planned, rejected, ended_ahead, trips;
     int last_n, slots;
     const char *no_plan, *reject;

@@ -25,7 +25,8 @@ static Camera camera_at(const FgViewFit& view, double t) {
     const double w = view.q[0], sine = std::sqrt(std::max(1 - w * w, 0.0));
     double q[4] = {1, 0, 0, 0};
     if (sine > 1e-9) {
-        const double angle = std::acos(std::min(std::abs(w), 1.0)) * t, part = (w < 0 ? -1 : 1) * std::sin(angle) / sine;
+        const double angle = std::acos(std::min(std::abs(w), 1.0)) * t,
+                     part = (w < 0 ? -1 : 1) * std::sin(angle) / sine;
         q[0] = std::cos(angle);
         for (int i = 1; i < 4; i++) q[i] = part * view.q[i];
     }
@@ -52,10 +53,11 @@ bool fg_view_affine_older(const FgCamFit* fit, int view, float t, float m[9], fl
 
 // --- Corners whose place in space is known ---
 
-static std::vector<Shift> move_known(const FgPrimList& list, FgCamFit& fit, const std::vector<FgVertexPlace>& places,
-                                     float t) {
+static std::vector<Shift> move_known(const FgPrimList& list, FgCamFit& fit,
+                                     const std::vector<FgVertexPlace>& places, float t) {
     Camera to[FG_VIEWS], from[FG_VIEWS];
-    for (u32 i = 0; i < fit.views; i++) to[i] = camera_at(fit.view[i], t), from[i] = camera_at(fit.view[i], 1);
+    for (u32 i = 0; i < fit.views; i++)
+        to[i] = camera_at(fit.view[i], t), from[i] = camera_at(fit.view[i], 1);
     std::vector<Shift> shifts(places.size(), Shift{0, 0});
     for (size_t i = 0; i < places.size(); i++) {
         const FgVertexPlace& place = places[i];
@@ -105,7 +107,9 @@ private:
 
 } // namespace
 
-static bool is_known(const FgVertexPlace& place) { return place.state == FG_CAMERA || place.state == FG_OBJECT; }
+static bool is_known(const FgVertexPlace& place) {
+    return place.state == FG_CAMERA || place.state == FG_OBJECT;
+}
 
 // Corners in the middle of another triangle's edge stay on it, or a crack would open there.
 static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector<FgVertexPlace>& places,
@@ -138,7 +142,8 @@ static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector
                     if (u <= 0 || u >= 1 || away >= nearest[k]) continue;
                     nearest[k] = away;
                     solved[k] = true;
-                    shifts[k] = {shifts[i].x + (shifts[j].x - shifts[i].x) * u, shifts[i].y + (shifts[j].y - shifts[i].y) * u};
+                    shifts[k] = {shifts[i].x + (shifts[j].x - shifts[i].x) * u,
+                                 shifts[i].y + (shifts[j].y - shifts[i].y) * u};
                 }
             }
     }
@@ -171,11 +176,13 @@ static void follow_triangles(const FgPrimList& list, FgCamFit& fit, const std::v
 }
 
 // Corners that met still do.
-static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places, std::vector<Shift>& shifts) {
+static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places,
+                 std::vector<Shift>& shifts) {
     Meetings meetings;
     const auto each = [&](auto visit) {
         for (size_t i = 0; i < places.size(); i++)
-            if (places[i].state != FG_UNCHANGED) visit(list[i / 3].x[i % 3], list[i / 3].y[i % 3], places[i].view, shifts[i]);
+            if (places[i].state != FG_UNCHANGED)
+                visit(list[i / 3].x[i % 3], list[i / 3].y[i % 3], places[i].view, shifts[i]);
     };
     each([&](float x, float y, int view, Shift& shift) { meetings.add(x, y, view, shift); });
     each([&](float x, float y, int view, Shift& shift) { meetings.mean(x, y, view, &shift); });
@@ -183,8 +190,8 @@ static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& place
 
 // --- All of them ---
 
-void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x,
-                  float* y, float (*gaps)[4]) {
+void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t,
+                  float* x, float* y, float (*gaps)[4]) {
     if (gaps) std::fill(gaps[0], gaps[0] + FG_VIEWS * 4, 0.0f);
     for (size_t i = 0; i < list.size() * 3; i++) x[i] = list[i / 3].x[i % 3], y[i] = list[i / 3].y[i % 3];
     fit->clamped = fit->guessed = 0;
@@ -196,7 +203,8 @@ void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVer
 
     for (size_t i = 0; i < places.size(); i++) {
         const int view = places[i].view;
-        if (places[i].state == FG_UNCHANGED || (fit->freeze_small_views && view >= 0 && fit->is_small(view))) continue;
+        if (places[i].state == FG_UNCHANGED || (fit->freeze_small_views && view >= 0 && fit->is_small(view)))
+            continue;
         const float old_x = x[i], old_y = y[i];
         x[i] += shifts[i].x, y[i] += shifts[i].y;
         if (!gaps || view < 0) continue;
@@ -222,8 +230,10 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
         int steps = 0;
         for (size_t j = next; j < other.size() && steps < MOST_STEPS; j++) {
             const FgPrim& match = other[j];
-            if (match.is_flat() && (match.match_key != own.match_key || match.view_key != own.view_key)) steps++;
-            if (!match.is_flat() || match.match_key != own.match_key || match.view_key != own.view_key) continue;
+            if (match.is_flat() && (match.match_key != own.match_key || match.view_key != own.view_key))
+                steps++;
+            if (!match.is_flat() || match.match_key != own.match_key || match.view_key != own.view_key)
+                continue;
             next = j + 1;
             float most = 0;
             for (int c = 0; c < 3; c++)
@@ -234,7 +244,8 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
     }
 }
 
-void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance) {
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y,
+                 float tolerance) {
     if (t <= 0 || t >= 1) return;
     match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) {
         for (size_t c = 0; c < 3; c++) {
@@ -248,7 +259,9 @@ std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, 
     constexpr float SMALL = 48;
     std::vector<bool> flags(list.size());
     match_flat(list, other, tolerance, [&](size_t i, const FgPrim&) {
-        const auto extent = [](const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); };
+        const auto extent = [](const float c[3]) {
+            return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]});
+        };
         flags[i] = extent(list[i].x) <= SMALL && extent(list[i].y) <= SMALL;
     });
     return flags;

@@ -48,7 +48,7 @@ static void apply_video() {
     if (left & VIDEO_AFTER_MATCH)
         tell("Applies after the match");
     else if (g_restart)
-        tell("Applies with a quick restart when you close the menu");
+        tell("Restarts quickly when you close the menu");
 }
 
 static void hold_guest(bool on) {

@@ -15,6 +15,7 @@
 #include "runtime/mods/services.h"
 #include "runtime/mods/texture_banks.h"
 #include "runtime/present/projection_history.h"
+#include "runtime/render_pass/render_pass.h"
 
 #include <algorithm>
 
@@ -175,6 +176,7 @@ const char* mod_runtime_activation_error() {
 static void reset_what_plugins_set() {
     psx_host_set_hud_draw_cb(nullptr, nullptr);
     psx_projection_reset_session();
+    render_pass_reset_session();
     mod_reset_plugin_sessions();
     disarm_function_overrides();
     psx_ram_reset_size_request();

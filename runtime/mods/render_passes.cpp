@@ -9,6 +9,7 @@
 #include "runtime/render_pass/gl_passes.h"
 #include "runtime/render_pass/phases.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -21,13 +22,15 @@ static u32 rate_of(const char* text) {
     return is_number ? u32(strtoul(text, nullptr, 10)) : 0;
 }
 
-int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown) {
+int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option,
+                                      u32 flip_shown) {
     char rate[16] = "";
     if (!package || !feature || !option) return 0;
     if (!psx_mod_option_value(package, feature, option, rate, sizeof rate)) *rate = 0;
     s_blends = false;
     return psx_mod_set_frame_interpolation_source(1) && psx_mod_set_render_pass_flip(flip_shown) &&
-           psx_mod_set_frame_interpolation_blend(BLEND_HOLD) && psx_mod_set_frame_interpolation(rate_of(rate));
+           psx_mod_set_frame_interpolation_blend(BLEND_HOLD) &&
+           psx_mod_set_frame_interpolation(rate_of(rate));
 }
 
 int psx_mod_set_render_pass_flip(u32 flip_shown) {
@@ -51,7 +54,8 @@ u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) 
     return count;
 }
 
-i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
+i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
+                        void* user) {
     // A pass may end by a jump out of another plugin's callback.
     const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
     const i32 good = render_transaction(cpu, request, draw, user);
@@ -70,13 +74,40 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
     u32 phases[MOST_PHASES], good = 0;
     const u32 count = psx_mod_render_pass_plan(request->period, request->offset, phases, MOST_PHASES);
     for (u32 i = 0; i < count; i++) {
-        const RenderPassRequest pass = {sizeof pass, phases[i], request->x, request->y, request->w, request->h};
+        const RenderPassRequest pass = {sizeof pass, phases[i],  request->x,
+                                        request->y,  request->w, request->h};
         good += u32(psx_mod_render_pass(cpu, &pass, draw, user));
     }
     return good;
 }
 
-// --- Guest code within a pass ---
+// --- Within a pass ---
+
+template <typename T, size_t N> static bool all_within(const T (&values)[N], T most) {
+    return std::all_of(values, values + N,
+                       [=](T value) { return value >= -most && value <= most; }); // NaN isn't
+}
+
+static bool is_pose(const GteRenderPose& p) {
+    const bool flags =
+        p.size >= sizeof p && p.projective <= 1 && p.use_matrix <= 1 && p.h_reference <= 0xFFFF;
+    const bool lens = !p.projective || (p.focal_x > 0 && p.focal_y > 0);
+    const bool matrix = !p.use_matrix || (all_within(p.matrix, 1.001) && all_within(p.translation, 65536.0));
+    return flags && lens && matrix && all_within(p.rotation, 4096) && all_within(p.view.view_offset, 65536);
+}
+
+int psx_mod_render_view(const GteRenderPose* pose) {
+    if (!g_psx_render_pass_active || !pose || !is_pose(*pose)) return 0;
+    gte_render_pose_set(pose);
+    return 1;
+}
+
+int psx_mod_render_view_offset(i32 x, i32 y, i32 z) {
+    if (!g_psx_render_pass_active) return 0;
+    const GteRenderView view = {{x, y, z}};
+    gte_render_view_set(&view);
+    return 1;
+}
 
 int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end) {
     constexpr u64 LONGEST = 1000000; // cycles

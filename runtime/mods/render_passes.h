@@ -1,18 +1,22 @@
 // Render passes for plugins: drawing a picture that lies between two of the guest's frames.
 //
-// A plugin hooks the guest function that draws a frame. Once that is done, it has the function run again for each picture
-// that the display will show before the next frame, with the camera or the objects moved on:
+// A plugin hooks the guest function that draws a frame. Once that is done, it has the function run again for each
+// picture that the display will show before the next frame, with the camera or the objects moved on:
 //
 //     psx_mod_render_pass_frame(cpu, &request, draw, user);
 //
-// `draw` runs guest code on `cpu`, and nothing that it does lasts. On the emulation thread, from a hook; 0 means refused.
+// `draw` runs guest code on `cpu`, and nothing that it does lasts. On the emulation thread, from a hook; 0 means
+// refused.
 #pragma once
 
+#include "runtime/gte/enhancements.h"
 #include "runtime/render_pass/render_pass.h"
 
-// --- Start-up: a plugin asks for such pictures, as many a second as its option says; "display" or none: all it can show.
-// `flip_shown`: 1 when the function draws into the display buffer that is shown next, 0 for the one that is shown ---
-int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown);
+// --- Start-up: a plugin asks for such pictures, as many a second as its option says; "display" or none: all it can
+// show. `flip_shown`: 1 when the function draws into the display buffer that is shown next, 0 for the one that is
+// shown ---
+int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option,
+                                      u32 flip_shown);
 int psx_mod_set_render_pass_flip(u32 flip_shown);
 
 // --- For each of the guest's frames ---
@@ -23,13 +27,17 @@ struct RenderPassFrameRequest {
     u16 x, y, w, h; // VRAM that is drawn to
 };
 // Returns how many pictures there are now.
-u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user);
+u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw,
+                              void* user);
 
 // The same step by step: which phases are worth a picture, and one picture.
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
 // --- While `draw` runs ---
+// The camera moves: everything that the guest projects is seen from elsewhere. A pose that can't be one is refused.
+int psx_mod_render_view(const GteRenderPose* pose);
+int psx_mod_render_view_offset(i32 x, i32 y, i32 z); // alone, in guest units
 // Runs the guest's instructions from `start` until it comes to `end`.
 int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end);
 

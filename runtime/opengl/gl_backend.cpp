@@ -11,6 +11,7 @@
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/present/render_thread.h"
+#include "runtime/render/texture_notes.h"
 
 extern constinit const GpuBackend GL_BACKEND = {
     .name = "opengl",
@@ -188,6 +189,7 @@ static constexpr GpuBackend recording_table() {
     t.wide_set_target = record_wide_target;
     t.render_wide_display = Held<WIDE, glb_render_wide_display>::call;
     t.wide_dump_full = Held<WIDE, glb_wide_dump_full>::call;
+    t.hd_texture_note = Recorded<RTH_TEXTURE_NOTE, texture_note_arrived>::call;
 #define SET_SLOT(op, slot) t.slot = Recorded<op, glb_##slot>::call;
     RECORDED_OPERATIONS(SET_SLOT)
     return t;
@@ -203,6 +205,7 @@ void gl_replay(int op, const void* payload) {
         RECORDED_OPERATIONS(REPLAY)
     case RTH_DRAW_AREA: return Recorded<RTH_DRAW_AREA, glb_set_draw_area>::replay(payload);
     case RTH_WIDE_TARGET: return Recorded<RTH_WIDE_TARGET, set_target>::replay(payload);
+    case RTH_TEXTURE_NOTE: return Recorded<RTH_TEXTURE_NOTE, texture_note_arrived>::replay(payload);
     case RTH_TRANSFER: return replay_transfer(payload);
     case RTH_WIDE_RULES: return replay_rules(payload);
     default: return gl_replay_request(op, payload);
@@ -219,10 +222,11 @@ bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
     const auto texel = [](int u, int v) { return u32(u) | u32(v) << 16; };
     switch (op) {
     case RTH_FLAT_TRIANGLE:
-        look_at<RTH_FLAT_TRIANGLE, glb_draw_flat_triangle>(
-            payload, [&](int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
-                *out = {{float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op), color}, 2};
-            });
+        look_at<RTH_FLAT_TRIANGLE, glb_draw_flat_triangle>(payload, [&](int x0, int y0, int x1, int y1,
+                                                                        int x2, int y2, u16 color) {
+            *out = {
+                {float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op), color}, 2};
+        });
         return true;
     case RTH_GOURAUD_TRIANGLE:
         look_at<RTH_GOURAUD_TRIANGLE, glb_draw_gouraud_triangle>(
@@ -232,8 +236,8 @@ bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
         return true;
     case RTH_TEXTURED_TRIANGLE:
         look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(
-            payload, [&](int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
-                         u16 clut_x, u16 clut_y, u16 texpage) {
+            payload, [&](int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
+                         int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
                 *out = {{float(x0), float(x1), float(x2)},
                         {float(y0), float(y1), float(y2)},
                         {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage},
@@ -242,22 +246,37 @@ bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
         return true;
     case RTH_SHADED_TEXTURED_TRIANGLE:
         look_at<RTH_SHADED_TEXTURED_TRIANGLE, glb_draw_shaded_textured_triangle>(
-            payload, [&](int x0, int y0, int u0, int v0, u32, int x1, int y1, int u1, int v1, u32, int x2, int y2, int u2,
-                         int v2, u32, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
-                *out = {{float(x0), float(x1), float(x2)},
-                        {float(y0), float(y1), float(y2)},
-                        {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage, u32(raw)},
-                        8};
+            payload, [&](int x0, int y0, int u0, int v0, u32, int x1, int y1, int u1, int v1, u32, int x2,
+                         int y2, int u2, int v2, u32, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
+                *out = {
+                    {float(x0), float(x1), float(x2)},
+                    {float(y0), float(y1), float(y2)},
+                    {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage, u32(raw)},
+                    8};
             });
         return true;
     default: return gl_requested_triangle(op, payload, out);
     }
 }
 
+bool gl_recorded_rect(int op, const void* payload, VramRect* out) {
+    const auto take = [out](int x, int y, int w, int h, auto...) { *out = vram_rect(x, y, w, h); };
+    if (op == RTH_FLAT_RECT)
+        look_at<RTH_FLAT_RECT, glb_draw_flat_rect>(payload, take);
+    else if (op == RTH_TEXTURED_RECT)
+        look_at<RTH_TEXTURED_RECT, glb_draw_textured_rect>(payload, take);
+    else if (op == RTH_TEXTURED_RECT_SCALED)
+        look_at<RTH_TEXTURED_RECT_SCALED, glb_draw_textured_rect_scaled>(payload, take);
+    else
+        return false;
+    return true;
+}
+
 VramRect gl_recorded_write(int op, const void* payload) {
     VramRect rect;
     if (op == RTH_FILL)
-        look_at<RTH_FILL, glb_fill_rect>(payload, [&](int x, int y, int w, int h, u16) { rect = vram_rect(x, y, w, h); });
+        look_at<RTH_FILL, glb_fill_rect>(
+            payload, [&](int x, int y, int w, int h, u16) { rect = vram_rect(x, y, w, h); });
     if (op == RTH_COPY)
         look_at<RTH_COPY, glb_copy_rect>(
             payload, [&](int, int, int x, int y, int w, int h) { rect = vram_rect(x, y, w, h); });
@@ -274,7 +293,8 @@ int gl_recorded_base(int op, const void* payload) {
     if (op == RTH_WIDE_CLEAR)
         look_at<RTH_WIDE_CLEAR, glb_wide_clear>(payload, [&](int key, int, int, u16) { base = key; });
     if (op == RTH_WIDE_CLEAR_MARGINS)
-        look_at<RTH_WIDE_CLEAR_MARGINS, glb_wide_clear_margins>(payload, [&](int key, int, int, u16, int) { base = key; });
+        look_at<RTH_WIDE_CLEAR_MARGINS, glb_wide_clear_margins>(
+            payload, [&](int key, int, int, u16, int) { base = key; });
     return base;
 }
 

@@ -8,6 +8,7 @@
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_hd.h"
+#include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
 
 GlRenderer g_gl;
@@ -195,16 +196,19 @@ int gl_renderer_init_context(SDL_Window* window) {
     dyn_start();
     const char* windowed = g.hiw ? " windowed" : "";
     if (g.cpu_auth_dual)
-        log_info("GL GPU pipeline ready (dual-raster, internal scale %dx%s, SW@1x authority, no FBO readback)",
-                 g.out_scale, windowed);
+        log_info(
+            "GL GPU pipeline ready (dual-raster, internal scale %dx%s, SW@1x authority, no FBO readback)",
+            g.out_scale, windowed);
     else
-        log_info("GL GPU pipeline ready (internal scale %dx%s, mask-bit stencil, texture window, GPU copy/upload)",
-                 g.out_scale, windowed);
+        log_info(
+            "GL GPU pipeline ready (internal scale %dx%s, mask-bit stencil, texture window, GPU copy/upload)",
+            g.out_scale, windowed);
     return 1;
 }
 
 void gl_renderer_shutdown() {
     gl_renderer_render_thread_stop();
+    if (g_frame_generator) g_frame_generator->end();
     if (g_gl.ctx) {
         ensure_cpu();
         gl_present_end();

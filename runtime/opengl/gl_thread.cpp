@@ -194,10 +194,12 @@ int gl_renderer_render_thread_json(char* out, size_t size) {
     };
     add("\"active\":%d,\"held\":%d,\"max_frames\":%d,\"records\":%llu,\"bytes\":%llu,\"frames_produced\":%"
         "llu,"
-        "\"frames_consumed\":%llu,\"presents\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%llu,\"oversize\":%"
+        "\"frames_consumed\":%llu,\"presents\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%"
+        "llu,\"oversize\":%"
         "llu,",
         int(g_gl.rth_on), s.held, s.max_frames, n(s.records), n(s.bytes), n(s.frames_produced),
-        n(s.frames_consumed), n(g_presents.all), n(g_presents.stale), n(s.acquires), n(s.releases), n(s.oversize));
+        n(s.frames_consumed), n(g_presents.all), n(g_presents.stale), n(s.acquires), n(s.releases),
+        n(s.oversize));
     add("\"backpressure_waits\":%llu,\"backpressure_ms\":%.3f,\"ring_full_waits\":%llu,\"ring_full_ms\":%.3f,"
         "\"acquire_ms\":%.3f,\"render_busy_ms\":%.3f,\"render_idle_ms\":%.3f,\"ring_high_water\":%llu,"
         "\"recent_acquires\":[",

@@ -24,6 +24,7 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
     RTH_SHADED_LINE,
     RTH_VRAM_WRITE,
     RTH_TRANSFER,
+    RTH_TEXTURE_NOTE,
     RTH_DRAW_AREA,
     RTH_DRAW_OFFSET,
     RTH_WIDE_CONFIGURE,
@@ -75,19 +76,23 @@ struct RecordedTriangle {
     int words;
 };
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
-bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out); // those that aren't the chip's
+bool gl_requested_triangle(int op, const void* payload,
+                           RecordedTriangle* out);       // those that aren't the chip's
+bool gl_recorded_rect(int op, const void* payload, VramRect* out); // false: it is no rectangle
 VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
-int gl_recorded_base(int op, const void* payload); // of operations on one wide picture
+int gl_recorded_base(int op, const void* payload);       // of operations on one wide picture
 // Replays a triangle with its corners elsewhere.
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
 
 // --- Pictures between the guest's (runtime/frame_generation) ---
 
-struct FrameGenerator { // on the render thread, but for the last one
-    void (*capture)(int op, const void* payload, u32 bytes); // before it is carried out
+struct FrameGenerator {                                          // on the render thread, but for the last two
+    void (*capture)(int op, const void* payload, u32 bytes);     // before it is carried out
     bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows it itself, now or later
-    u64 (*tick)(u64 now_ns);                                 // answers when it is due again, or 0
-    void (*release)();                                       // the context goes to the other thread
-    void (*boundary)();                                      // on the emulation thread, with each frame
+    u64 (*tick)(u64 now_ns);                                     // answers when it is due again, or 0
+    void (*release)();                                           // the context goes to the other thread
+    void (*boundary)();                                          // on the emulation thread, with each frame
+    void (*end)();                                               // there too, before the renderer ends
 };
-extern const FrameGenerator* g_frame_generator; // null: nobody. Changed only with the context on the emulation thread
+extern const FrameGenerator*
+    g_frame_generator; // null: nobody. Changed only with the context on the emulation thread

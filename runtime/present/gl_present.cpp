@@ -5,6 +5,7 @@
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
 
+#include <SDL3/SDL.h>
 #include <iterator>
 #include <utility>
 
@@ -49,6 +50,22 @@ bool gl_renderer_present_rect_dirty(int x, int y, int w, int h) {
 
 static bool is_same(const VramRect& a, const VramRect& b) {
     return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
+}
+
+// Some drivers ask for a window's size only when the context is made current, and the display may take a while to change
+// it. Until both have settled every picture is drawn.
+static void watch_window_size() {
+    constexpr int SETTLES_WITHIN = 30;
+    static WindowSize s_size;
+    static int s_settling;
+    const WindowSize size = window_size();
+    if (size.w != s_size.w || size.h != s_size.h) s_settling = SETTLES_WITHIN;
+    s_size = size;
+    if (s_settling <= 0) return;
+    s_settling--;
+    SDL_GL_MakeCurrent(g_gl.win, nullptr);
+    SDL_GL_MakeCurrent(g_gl.win, static_cast<SDL_GLContext>(g_gl.ctx));
+    s_present.forced = std::max(s_present.forced, 1);
 }
 
 // A picture that would look as the last one needn't be drawn.
@@ -247,6 +264,7 @@ void present_now(const PresentRequest& r) {
     // A wide picture changes outside of what the console would show, too.
     const VramRect watched = slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
     const bool dirty = is_dirty(watched);
+    watch_window_size();
     if (is_news(path, rect, dirty)) {
         show_surface(slot < 0 ? vram_surface(r.x, r.w) : wide_surface(slot, y, r.h), r, path, rect, dirty);
         coh_record(COH_PRESENT, rect.clipped(ALL_VRAM));

@@ -2,6 +2,7 @@
 #include "runtime/render/backend.h"
 
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/texture_notes.h"
 #include "runtime/vulkan/vk_renderer.h"
 
 #include <cstdio>
@@ -41,7 +42,10 @@ void gr_refresh_backend() {
 
 int gr_backend() { return s_code; }
 
-void gr_init(u16* vram) { s_table->init(vram); }
+void gr_init(u16* vram) {
+    gpu_hd_textures_set_vram(vram);
+    s_table->init(vram);
+}
 
 // --- settings ---
 
@@ -49,14 +53,21 @@ void gr_set_scale(int scale) { s_table->set_scale(scale); }
 int gr_scale() { return s_table->scale(); }
 int gr_set_texture_filter(int mode) { return s_table->set_texture_filter(mode); }
 int gr_texture_filter() { return s_table->texture_filter(); }
-void gr_set_semi_transparency(int enabled, int mode) { s_table->set_semi_transparency(enabled, mode); }
+void gr_set_semi_transparency(int enabled, int mode) {
+    g_texture_notes.semi = enabled != 0;
+    s_table->set_semi_transparency(enabled, mode);
+}
 void gr_set_mask_bits(int set_mask, int check_mask) { s_table->set_mask_bits(set_mask, check_mask); }
-void gr_set_texture_window(u32 word) { s_table->set_texture_window(word); }
+void gr_set_texture_window(u32 word) {
+    g_texture_notes.window = word;
+    s_table->set_texture_window(word);
+}
 void gr_set_color_modulation(u8 r, u8 g, u8 b, int raw) { s_table->set_color_modulation(r, g, b, raw); }
 void gr_set_precise_triangle(int enable, i32 x0, i32 y0, i32 x1, i32 y1, i32 x2, i32 y2) {
     if (s_table->set_precise_triangle) s_table->set_precise_triangle(enable, x0, y0, x1, y1, x2, y2);
 }
 void gr_set_perspective_triangle(int enable, float w0, float w1, float w2) {
+    g_texture_notes.perspective = enable != 0;
     if (s_table->set_perspective_triangle) s_table->set_perspective_triangle(enable, w0, w1, w2);
 }
 void gr_set_depth_triangle(int enable, float z0, float z1, float z2) {
@@ -71,35 +82,56 @@ void gr_set_draw_offset(int x, int y) { s_table->set_draw_offset(x, y); }
 
 // --- drawing ---
 
-void gr_fill_rect(int x, int y, int w, int h, u16 color) { s_table->fill_rect(x, y, w, h, color); }
-void gr_copy_rect(int sx, int sy, int dx, int dy, int w, int h) { s_table->copy_rect(sx, sy, dx, dy, w, h); }
+void gr_fill_rect(int x, int y, int w, int h, u16 color) {
+    s_table->fill_rect(x, y, w, h, color);
+    if (gpu_hd_textures_active()) note_vram(TEXTURES_CHANGED, x, y, w, h);
+}
+void gr_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
+    if (!gpu_hd_textures_active()) return s_table->copy_rect(sx, sy, dx, dy, w, h);
+    note_vram(TEXTURES_COPY_BEGINS, dx, dy, w, h, sx, sy);
+    s_table->copy_rect(sx, sy, dx, dy, w, h);
+    note_vram(TEXTURES_COPY_ENDED, 0, 0, 0, 0);
+}
 void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
     s_table->draw_flat_triangle(x0, y0, x1, y1, x2, y2, color);
+    if (gpu_hd_textures_active()) note_triangle(x0, y0, x1, y1, x2, y2);
 }
 void gr_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2) {
     s_table->draw_gouraud_triangle(x0, y0, c0, x1, y1, c1, x2, y2, c2);
+    if (gpu_hd_textures_active()) note_triangle(x0, y0, x1, y1, x2, y2);
 }
 void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
                                int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
     s_table->draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x, clut_y, texpage);
+    if (gpu_hd_textures_active()) note_textured_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y, texpage);
 }
 void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
                                       u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
                                       u16 texpage, int raw) {
     s_table->draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x,
                                            clut_y, texpage, raw);
+    if (gpu_hd_textures_active()) note_textured_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y, texpage);
 }
-void gr_draw_flat_rect(int x, int y, int w, int h, u16 color) { s_table->draw_flat_rect(x, y, w, h, color); }
+void gr_draw_flat_rect(int x, int y, int w, int h, u16 color) {
+    s_table->draw_flat_rect(x, y, w, h, color);
+    if (gpu_hd_textures_active()) note_drawn(x, y, x + w - 1, y + h - 1);
+}
 void gr_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage) {
     s_table->draw_textured_rect(x, y, w, h, u0, v0, clut_x, clut_y, texpage);
+    if (gpu_hd_textures_active()) note_textured_rect(x, y, w, h, u0, v0, u0 + w, v0 + h, clut_x, clut_y, texpage);
 }
 void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
                                   u16 clut_y, u16 texpage) {
     s_table->draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
+    if (gpu_hd_textures_active()) note_textured_rect(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
 }
-void gr_draw_line(int x0, int y0, int x1, int y1, u16 color) { s_table->draw_line(x0, y0, x1, y1, color); }
+void gr_draw_line(int x0, int y0, int x1, int y1, u16 color) {
+    s_table->draw_line(x0, y0, x1, y1, color);
+    if (gpu_hd_textures_active()) note_line(x0, y0, x1, y1);
+}
 void gr_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
     s_table->draw_shaded_line(x0, y0, c0, x1, y1, c1);
+    if (gpu_hd_textures_active()) note_line(x0, y0, x1, y1);
 }
 
 // --- video memory and scan-out ---
@@ -110,10 +142,16 @@ u32 gr_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
 u32 gr_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
     return s_table->render_display_hires(out, pitch, x, y, w, h);
 }
-void gr_vram_write(int x, int y, u16 value) { s_table->vram_write(x, y, value); }
+void gr_vram_write(int x, int y, u16 value) {
+    s_table->vram_write(x, y, value);
+    if (gpu_hd_textures_active()) note_vram(TEXTURES_CHANGED, x, y, 1, 1);
+}
 u16 gr_vram_read(int x, int y) { return s_table->vram_read(x, y); }
 void gr_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
+    if (!gpu_hd_textures_active()) return s_table->vram_transfer_in(x, y, w, h, src);
+    note_vram(TEXTURES_UPLOAD_BEGINS, x, y, w, h);
     s_table->vram_transfer_in(x, y, w, h, src);
+    note_vram(TEXTURES_UPLOADED, x, y, w, h);
 }
 void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
     s_table->vram_transfer_out(x, y, w, h, dst);
@@ -125,6 +163,11 @@ void gr_vram_upload_commit(int x, int y, int w, int h, const u16* src) {
 }
 void gr_vram_upload_set_open(int open) {
     if (s_table->vram_upload_open) s_table->vram_upload_open(open != 0);
+}
+
+void note_vram(TextureNote note, int x, int y, int w, int h, int sx, int sy) {
+    const auto tell = s_table->hd_texture_note ? s_table->hd_texture_note : texture_note_arrived;
+    tell(note, x, y, w, h, sx, sy);
 }
 
 // --- wide surfaces ---

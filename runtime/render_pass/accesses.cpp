@@ -14,14 +14,12 @@ struct Registers {
     bool readable;   // without changing a device that isn't put back
 };
 static const Registers REGISTERS[] = {
-    {0x1F801040, 0x1F80105F, DROP_OTHER, false}, // serial port
+    {0x1F801040, 0x1F80105F, DROP_OTHER, false},   // serial port
     {0x1F801070, 0x1F801077, STORE_IS_DONE, true}, // interrupts
     {0x1F8010A0, 0x1F8010AF, STORE_IS_DONE, true}, // DMA to the picture chip
     {0x1F8010E0, 0x1F8010F7, STORE_IS_DONE, true}, // DMA within RAM, and its control
-    {0x1F801080, 0x1F8010FF, DROP_DMA, true},
-    {0x1F801100, 0x1F80112F, DROP_TIMERS, true},
-    {0x1F801800, 0x1F801803, DROP_CDROM, false},
-    {0x1F801810, 0x1F801817, DROP_GPU, true},
+    {0x1F801080, 0x1F8010FF, DROP_DMA, true},      {0x1F801100, 0x1F80112F, DROP_TIMERS, true},
+    {0x1F801800, 0x1F801803, DROP_CDROM, false},   {0x1F801810, 0x1F801817, DROP_GPU, true},
     {0x1F801820, 0x1F801827, DROP_OTHER, false}, // movie decoder
     {0x1F801C00, 0x1F801FFF, DROP_SPU, false},
 };
@@ -36,7 +34,8 @@ static const Registers* find(u32 physical) {
 static bool is_for_drawing(u32 physical, u32 value, u32 size) {
     enum : u32 { GP0 = 0x1F801810, GP1 = 0x1F801814, DMA_DIRECTION = 0x04, ASK = 0x10 };
     const u32 command = value >> 24;
-    return size == 4 && (physical == GP0 || (physical == GP1 && (command == DMA_DIRECTION || command == ASK)));
+    return size == 4 &&
+           (physical == GP0 || (physical == GP1 && (command == DMA_DIRECTION || command == ASK)));
 }
 
 int render_pass_mmio_class(u32 physical, u32 value, u32 size) {
@@ -50,7 +49,8 @@ static int class_of_store(u32 address, u32 value, u32 size) {
     const u32 physical = address & 0x1FFFFFFF;
     if (address >= KSEG2) return DROP_OTHER;
     if (physical >= DEVICES) return render_pass_mmio_class(physical, value, size);
-    if (physical >= SCRATCHPAD) return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_DONE : int(DROP_OTHER);
+    if (physical >= SCRATCHPAD)
+        return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_DONE : int(DROP_OTHER);
     return render_pass_mod_arenas_journal(physical, size) ? STORE_IS_DONE : int(DROP_OTHER);
 }
 

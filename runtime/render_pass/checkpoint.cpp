@@ -8,6 +8,7 @@
 #include "runtime/core/translated_code.h"
 #include "runtime/devices/dma/dma.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/gte/enhancements.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/arenas.h"
@@ -23,14 +24,16 @@
 namespace {
 
 // Counters and nesting depths of the runtime.
-u32* const COUNTS[] = {&i_stat, &i_mask, &g_debug_last_store_pc, &g_debug_current_func_addr, &g_psx_last_fn_entry};
+u32* const COUNTS[] = {&i_stat, &i_mask, &g_debug_last_store_pc, &g_debug_current_func_addr,
+                       &g_psx_last_fn_entry};
 u64* const LONG_COUNTS[] = {&g_guest_store_count, &g_mmio_access_count};
 struct Depth {
     const char* name;
     int* now;
 };
-const Depth DEPTHS[] = {
-    {"dispatch depth", &g_psx_dispatch_depth}, {"DMA depth", &g_dma_exec_depth}, {"host store depth", &g_host_store_depth}};
+const Depth DEPTHS[] = {{"dispatch depth", &g_psx_dispatch_depth},
+                        {"DMA depth", &g_dma_exec_depth},
+                        {"host store depth", &g_host_store_depth}};
 
 constexpr u32 CODE_MAP_WORDS = RAM_BYTES_MAX >> 17; // a bit for each page
 
@@ -45,6 +48,7 @@ struct Checkpoint {
     FuncOverrideScope override_scope;
     u32 host_calls;
     TimersSnapshot timers;
+    GteRenderPose pose;
     u32 code_map[CODE_MAP_WORDS];
     u8 *ram, *dma;
     u32 ram_size, dma_size; // there is room for
@@ -78,6 +82,8 @@ const char* checkpoint_take(const CPUState* ctx) {
     for (u32 i = 0; i < CODE_MAP_WORDS; i++) s_ck.code_map[i] = dirty_ram_get_bitmap_word(i);
     s_ck.stack_floor = g_psx_stack_floor;
     s_ck.override_scope = func_override_scope();
+    gte_render_pose_get(&s_ck.pose);
+    gte_precision_checkpoint_begin();
     s_ck.host_calls = psx_snapshot_host_call_depth();
     return nullptr;
 }
@@ -124,6 +130,8 @@ void checkpoint_restore(CPUState* ctx) {
     psx_snapshot_host_call_restore(s_ck.host_calls);
     psx_idle_forget();
     render_pass_mod_arenas_rollback();
+    gte_render_pose_set(&s_ck.pose);
+    gte_precision_checkpoint_rollback();
 }
 
 const char* checkpoint_describe_abort() {
@@ -133,8 +141,8 @@ const char* checkpoint_describe_abort() {
     for (size_t i = 0; i < std::size(DEPTHS); i++) {
         const int left_over = *DEPTHS[i].now - s_ck.depths[i];
         if (left_over)
-            length += snprintf(s_text + length, sizeof s_text - (size_t)length, "%s%s %+d", length ? ", " : "",
-                               DEPTHS[i].name, left_over);
+            length += snprintf(s_text + length, sizeof s_text - (size_t)length, "%s%s %+d",
+                               length ? ", " : "", DEPTHS[i].name, left_over);
     }
     return s_text;
 }

@@ -12,8 +12,8 @@
 enum { SETS = 3, MOST_FRAMES = MOST_PHASES + 1 }; // the first is the guest's own
 
 struct PassSet {
-    bool open;  // it is filled or shown
-    bool ready; // the guest shows the frame that it follows
+    bool open;          // it is filled or shown
+    bool ready;         // the guest shows the frame that it follows
     u64 serial, opened; // opened: guest cycle
     VramRect rect;      // of the passes
     PassPicture picture;
@@ -214,7 +214,8 @@ bool pass_sets_show(u64 due) {
     const double position = (double(due) - set.start) / set.length;
     u32 lo, hi;
     float part;
-    if (!render_pass_gen_select_mode(set.phases, set.count, position, interpolation_holds(), &lo, &hi, &part)) {
+    if (!render_pass_gen_select_mode(set.phases, set.count, position, interpolation_holds(), &lo, &hi,
+                                     &part)) {
         set.open = false;
         g_pass_counts.expired++;
         return false;

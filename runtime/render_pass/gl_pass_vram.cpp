@@ -1,5 +1,5 @@
-// Keeps VRAM in all its copies, and puts it back: the surface at the internal scale, the console's words on the card and in
-// memory, and wide pictures.
+// Keeps VRAM in all its copies, and puts it back: the surface at the internal scale, the console's words on the card
+// and in memory, and wide pictures.
 #include "common/log.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/render_pass/gl_passes_local.h"
@@ -41,12 +41,13 @@ static bool fit_surface(KeptSurface& s, GLenum format, int w, int h) {
     return false;
 }
 
-static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h, bool only_colors) {
+static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h,
+                        bool only_colors) {
     const GLbitfield all = GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
-    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h, only_colors ? GL_COLOR_BUFFER_BIT : all,
-                        GL_NEAREST);
+    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h,
+                        only_colors ? GL_COLOR_BUFFER_BIT : all, GL_NEAREST);
 }
 
 // --- Rectangles of VRAM ---
@@ -66,7 +67,8 @@ static bool keep(const PassRect& r) {
     KeptRect& k = s_kept[s_count];
     const int s = g_gl.hr_scale;
     const size_t size = size_t(r.w) * size_t(r.h);
-    if (!fit_surface(k.scaled, GL_RGBA8, r.w * s, r.h * s) || !fit_surface(k.words, GL_R16UI, r.w, r.h)) return false;
+    if (!fit_surface(k.scaled, GL_RGBA8, r.w * s, r.h * s) || !fit_surface(k.words, GL_R16UI, r.w, r.h))
+        return false;
     if (k.room < size) {
         void* grown = realloc(k.pixels, size * sizeof(u16));
         if (!grown) return false;
@@ -198,8 +200,8 @@ static bool refuse_write(const char* what, const VramRect& rect) {
             }
         }
         if (s_leaks++ < 8)
-            log_info("render pass refused %s %d,%d %dx%d outside %d,%d %dx%d", what, r.x, r.y, r.w, r.h, s_rects[0].x,
-                     s_rects[0].y, s_rects[0].w, s_rects[0].h);
+            log_info("render pass refused %s %d,%d %dx%d outside %d,%d %dx%d", what, r.x, r.y, r.w, r.h,
+                     s_rects[0].x, s_rects[0].y, s_rects[0].w, s_rects[0].h);
         refused = true;
     });
     return refused;
@@ -223,7 +225,8 @@ static const char* begin(const PassRect& r, bool opens, u32 period, bool restore
     s_diag.status = gl_renderer_pass_unavailable();
     if (s_diag.status != PASS_READY) return "gl_status";
     if (g_gl.pass_active) return "gl_active";
-    if (r.x < 0 || r.y < 0 || r.w < 1 || r.h < 1 || r.x + r.w > VRAM_W || r.y + r.h > VRAM_H) return "rect_range";
+    if (r.x < 0 || r.y < 0 || r.w < 1 || r.h < 1 || r.x + r.w > VRAM_W || r.y + r.h > VRAM_H)
+        return "rect_range";
     flush_drawing(SITE_PASS);
     flush_cpu_upload();
     const VramRect rect = vram_rect(r.x, r.y, r.w, r.h);

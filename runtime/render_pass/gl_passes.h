@@ -1,5 +1,5 @@
-// Render passes on the OpenGL renderer: VRAM is kept and put back, and what was drawn meanwhile becomes a picture that is
-// shown between two of the guest's.
+// Render passes on the OpenGL renderer: VRAM is kept and put back, and what was drawn meanwhile becomes a picture that
+// is shown between two of the guest's.
 //
 // The pictures of one span of time are a set; three sets take turns. One is filled while the guest draws a frame, and
 // shown once the guest shows that frame.
@@ -33,7 +33,8 @@ u32 gl_renderer_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity, u32
 void gl_renderer_pass_note_cost(u64 ns); // of a whole pass
 struct RenderPassPlanDiag {
     u64 plans, starved; // starved: there was no time for any picture
-    double idle_ms, present_ms, pass_ms, present_cost_ms, slack_ms, span_ms, cost_ms, budget_ms; // at the last one
+    double idle_ms, present_ms, pass_ms, present_cost_ms, slack_ms, span_ms, cost_ms,
+        budget_ms; // at the last one
     int candidates, planned;
 };
 void gl_renderer_pass_plan_diag(RenderPassPlanDiag* out);

@@ -31,8 +31,9 @@ static u32 affordable(const RenderPassPlanInput& in, u32 wanted) {
 u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* candidates) {
     constexpr u32 MOST_CANDIDATES = 64;
     if (candidates) *candidates = 0;
-    if (!in || !phases || !in->phase_cap || !is_positive(in->span_length) || !is_positive(in->present_period) ||
-        !std::isfinite(in->first_present) || !std::isfinite(in->span_start))
+    if (!in || !phases || !in->phase_cap || !is_positive(in->span_length) ||
+        !is_positive(in->present_period) || !std::isfinite(in->first_present) ||
+        !std::isfinite(in->span_start))
         return 0;
     double positions[MOST_CANDIDATES];
     const u32 count = find_candidates(*in, positions, MOST_CANDIDATES);
@@ -47,7 +48,8 @@ u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* can
 
 // --- Choosing what to show ---
 
-bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t) {
+bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi,
+                                 float* t) {
     constexpr double LATEST = 4, SAME = 1.0 / 256;
     if (!phases || !count || !(pos <= LATEST)) return false;
     const double wanted = pos * 65536;
@@ -123,11 +125,14 @@ void render_pass_cost_add(RenderPassCost* cost, double ticks, bool unfair) {
     note_rewarmed(*cost);
 }
 
-double render_pass_cost_estimate(const RenderPassCost* cost) { return cost && is_warm(*cost) ? cost->estimate : 0; }
+double render_pass_cost_estimate(const RenderPassCost* cost) {
+    return cost && is_warm(*cost) ? cost->estimate : 0;
+}
 
 bool render_pass_cost_note_plan(RenderPassCost* cost) {
     constexpr u32 USUAL = 30;
-    if (!cost || !is_warm(*cost) || ++cost->plans < (cost->rewarm_after ? cost->rewarm_after : USUAL)) return false;
+    if (!cost || !is_warm(*cost) || ++cost->plans < (cost->rewarm_after ? cost->rewarm_after : USUAL))
+        return false;
     cost->before = cost->estimate;
     cost->count = cost->skipped = cost->plans = 0;
     return true;

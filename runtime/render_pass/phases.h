@@ -15,14 +15,15 @@ struct RenderPassPlanInput {
     double budget;                        // for all of them; below 0: as much as they take
     u32 phase_cap;                        // pictures there is room for
 };
-// Writes up to MOST_PHASES phases in ascending order and returns how many. `candidates` (may be null): how many pictures
-// the display will show in that time.
+// Writes up to MOST_PHASES phases in ascending order and returns how many. `candidates` (may be null): how many
+// pictures the display will show in that time.
 u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* candidates);
 
 // --- Which to show at a moment of the span, 1 being its end ---
 // The two around it, and how far from the first to the second. False: there is none for it, the span is long over.
 // `hold`: the first alone.
-bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t);
+bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi,
+                                 float* t);
 
 // --- Sets of pictures are used in turn ---
 int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count); // of those in the mask; -1: none
@@ -33,11 +34,11 @@ int render_pass_generation_write(int current, u32 busy_mask, const u64* serials,
 struct RenderPassCost {
     double estimate; // ticks
     double samples[3];
-    u32 count;         // of them; the estimate holds from 3 on
-    u32 skipped;       // in a row
-    u32 plans;         // since then
-    u32 rewarm_after;  // plans; 0: the usual number
-    double before;     // the estimate that is being checked again; 0: none
+    u32 count;        // of them; the estimate holds from 3 on
+    u32 skipped;      // in a row
+    u32 plans;        // since then
+    u32 rewarm_after; // plans; 0: the usual number
+    double before;    // the estimate that is being checked again; 0: none
 };
 // `unfair`: it had to make its textures first. That is forgiven some times in a row.
 void render_pass_cost_add(RenderPassCost* cost, double ticks, bool unfair);

@@ -27,7 +27,8 @@ struct RenderPassRequest {
 // Runs guest code on ctx; 0: what it drew is of no use.
 using RenderPassCallback = i32 (*)(CPUState* ctx, void* user, u32 phase);
 // 1: the picture was taken.
-i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                       void* user);
 
 // The next passes belong together: pictures for `period` guest frames.
 void render_pass_note_plan(u32 period, u32 phases, u32 candidates);

@@ -89,7 +89,8 @@ static u64 watchdog_budget() {
 int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
     if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active()) return PASS_OTHER_TIME;
-    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_OTHER_TIME;
+    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open())
+        return PASS_OTHER_TIME;
     if (fast_forward_speed() != 0) return PASS_HURRY;
     if (kind != PASS_PICTURE) return PASS_IMPOSSIBLE;
     if (const int status = gl_renderer_pass_unavailable()) return status;
@@ -114,8 +115,8 @@ void render_pass_note_plan(u32 period, u32 phases, u32 candidates) {
 static void note_fault() {
     constexpr u64 TOO_MANY = 8;
     if (s_stats.faults++ < 4)
-        log_info("render pass rolled back (%s%s%s)", s_fault, *s_stats.last_abort ? "; restored skipped exits: " : "",
-                 s_stats.last_abort);
+        log_info("render pass rolled back (%s%s%s)", s_fault,
+                 *s_stats.last_abort ? "; restored skipped exits: " : "", s_stats.last_abort);
     if (s_stats.faults < TOO_MANY || s_stats.disabled) return;
     s_stats.disabled = true;
     log_info("render passes disabled for this session after %llu faults", ull(TOO_MANY));
@@ -160,7 +161,8 @@ static void verify(u64 before, const CPUState* ctx) {
     const u64 now = state_hash(ctx);
     s_stats.verified++;
     if (now == before) return;
-    if (s_stats.mismatches++ < 8) log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
+    if (s_stats.mismatches++ < 8)
+        log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
 }
 
 static void average(double& ms, u64 from, u64 to) {
@@ -173,7 +175,8 @@ static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, Rend
            request->phase >= 1 && request->phase <= 65535;
 }
 
-i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                       void* user) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
     s_stats.attempts++;
     const bool sound = is_sound(ctx, request, callback);

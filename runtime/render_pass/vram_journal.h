@@ -11,6 +11,6 @@ struct PassRect {
     }
 };
 
-// `kept`: rectangles that will be put back. Clips `rect` to VRAM; when it has to be kept first and there is room for one
-// more only, it becomes all of VRAM.
+// `kept`: rectangles that will be put back. Clips `rect` to VRAM; when it has to be kept first and there is room for
+// one more only, it becomes all of VRAM.
 VramWrite render_pass_vram_policy(const PassRect* kept, int count, int room, PassRect* rect);

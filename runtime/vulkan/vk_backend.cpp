@@ -5,6 +5,8 @@
 #include "runtime/vulkan/vk_local.h"
 
 static void vkb_init(u16* vram) {
+    flush_batches();
+    g_vkdraw = {};
     vk_vram_init(vram);
     sw_renderer_init(vram);
     up_add(ALL_OF_VRAM);

@@ -131,7 +131,7 @@ FlatVertex flat_vertex(float x, float y, u16 color) {
 }
 
 void add_flat(const FlatVertex* vertices, u32 count) {
-    flush_cpu_upload();
+    vk_flush_cpu_upload();
     flush(s_textured, DRAW_TEXTURED);
     const Rect box = box_around(vertices, count);
     std::copy_n(vertices, count, add(s_flat, DRAW_FLAT, key_now(false), count, box));
@@ -144,22 +144,21 @@ void add_flat_triangle(FlatVertex v[3]) {
     add_flat(v, 3);
 }
 
-// A band one native pixel wide along the line.
+// A band one of the console's pixels high (or wide, for steep lines) along the line, which covers the corners of just those
+// pixels that the console steps through.
 void add_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
-    const bool steep = std::abs(y1 - y0) > std::abs(x1 - x0);
-    if (steep ? y1 < y0 : x1 < x0) {
-        std::swap(x0, x1);
-        std::swap(y0, y1);
-        std::swap(c0, c1);
-    }
-    const int along = steep ? y1 - y0 : x1 - x0;
-    const float slope = along ? float(steep ? x1 - x0 : y1 - y0) / float(along) : 0;
-    const auto corner = [&](int x, int y, u16 color, float ahead, float side) {
-        const float drift = slope * ahead + side;
-        return steep ? flat_vertex(float(x) + drift, float(y) + ahead, color) : flat_vertex(float(x) + ahead, float(y) + drift, color);
+    const float dx = float(x1 - x0), dy = float(y1 - y0);
+    const bool steep = std::abs(dy) > std::abs(dx);
+    const float along = steep ? dy : dx, across = steep ? dx : dy;
+    const float slope = along != 0 ? across / along : 0, forward = along < 0 ? -0.5f : 0.5f;
+    // The middle of the band within a pixel. Halfway between two pixels, the console has already stepped.
+    const float middle = across == 0 ? 0.5f : across > 0 ? 1.0f / 32 : 0;
+    const auto corner = [&](int x, int y, u16 color, float outward, float side) {
+        const float reached = 0.5f + outward, aside = middle + side + slope * reached;
+        return steep ? flat_vertex(float(x) + aside, float(y) + reached, color) : flat_vertex(float(x) + reached, float(y) + aside, color);
     };
-    const FlatVertex a = corner(x0, y0, c0, 0, 0), b = corner(x1, y1, c1, 1, 0), c = corner(x0, y0, c0, 0, 1),
-                     d = corner(x1, y1, c1, 1, 1);
+    const FlatVertex a = corner(x0, y0, c0, -forward, -0.5f), b = corner(x1, y1, c1, forward, -0.5f),
+                     c = corner(x0, y0, c0, -forward, 0.5f), d = corner(x1, y1, c1, forward, 0.5f);
     const FlatVertex quad[] = {a, b, c, b, c, d};
     add_flat(quad, 6);
 }
@@ -178,7 +177,7 @@ struct Texture {
 
 // The card looks a 64th of a pixel behind a pixel's corner. Texels that run backwards change on the corner's other side.
 float texel_shift(double right, double down) {
-    constexpr double HAIR = 1.0 / 1024;
+    constexpr double HAIR = 1.0 / 4096;
     const double way = right == 0 ? down : down == 0 ? right : 0;
     return float((way < 0 ? 1 - HAIR : HAIR) - (right + down) / 64);
 }
@@ -193,7 +192,7 @@ void refresh_what_it_shows(const Texture& t) {
 }
 
 void add_textured(const Corner* corners, u32 count, const Texture& t, const TextureLimits& limits, float shift_u, float shift_v) {
-    flush_cpu_upload();
+    vk_flush_cpu_upload();
     flush(s_flat, DRAW_FLAT);
     refresh_what_it_shows(t);
     const DrawState& d = g_vkdraw;

@@ -162,7 +162,7 @@ float pixel_bias();
 void vk_vram_init(u16* vram);
 void up_add(Rect rect);                      // the guest's memory changed without drawing
 void up_add_transfer(int x, int y, int w, int h); // the same, around VRAM's edges
-void flush_cpu_upload();
+void vk_flush_cpu_upload();
 void note_drawn(const Rect& rect);        // by both renderers: raw words are behind
 void refresh_textures(const Rect& needed); // brings them up to date there
 void refresh_mask_stencil(Surface& surface);

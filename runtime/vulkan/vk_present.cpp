@@ -216,7 +216,7 @@ void finish(u32 index) {
 }
 
 void show(const Shown& s) {
-    flush_cpu_upload();
+    vk_flush_cpu_upload();
     flush_batches();
     const std::vector<Overlay> overlays = send_overlays();
     Surface* surface = s.kind == Shown::VRAM ? &g_targets.vram : s.kind == Shown::WIDE ? wide_surface_of(s.x) : nullptr;

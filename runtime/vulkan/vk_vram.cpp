@@ -26,7 +26,7 @@ void up_add(Rect r) {
     constexpr size_t MOST = 64;
     if (s_uploads.size() == MOST) {
         if (g_vk.ready) {
-            flush_cpu_upload();
+            vk_flush_cpu_upload();
         } else {
             for (const Rect& known : s_uploads) r = r.with(known);
             s_uploads.clear();
@@ -123,7 +123,7 @@ void draw_blit(VkDescriptorSet image, DrawPush push, bool only_mask) {
     }
 }
 
-void flush_cpu_upload() {
+void vk_flush_cpu_upload() {
     if (s_uploads.empty() || !g_vk.ready || !s_vram) return;
     std::vector<Rect> rects;
     rects.swap(s_uploads);
@@ -180,7 +180,7 @@ void refresh_mask_stencil(Surface& surface) {
 void vk_renderer_restage_vram_after_savestate() {
     s_uploads.clear();
     up_add(ALL_OF_VRAM);
-    flush_cpu_upload();
+    vk_flush_cpu_upload();
 }
 
 // --- The table's operations ---
@@ -198,7 +198,7 @@ void vkb_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
 void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
     const Rect r = Rect{x, y, x + w - 1, y + h - 1}.clipped(ALL_OF_VRAM);
     if (g_vk.ready && !r.empty() && x + w <= int(VRAM_WIDTH) && y + h <= int(VRAM_HEIGHT)) {
-        flush_cpu_upload();
+        vk_flush_cpu_upload();
         flush_batches();
         begin_surface(g_targets.vram, r);
         const u32 c = as_color(color & 0x7FFF);
@@ -224,7 +224,7 @@ void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
     const bool simple = g_vk.ready && !from.empty() && ALL_OF_VRAM.contains(from) && ALL_OF_VRAM.contains(to) &&
                         !g_vkdraw.mask_set && !g_vkdraw.mask_check;
     if (simple) {
-        flush_cpu_upload();
+        vk_flush_cpu_upload();
         flush_batches();
         g_vk.perf.copy++;
         const i32 s = g_vk.scale;

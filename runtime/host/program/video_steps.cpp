@@ -190,6 +190,7 @@ static void start_gl_threads(PsxHostVideoSettings& video) {
     gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) gl_renderer_render_thread_start(positive("PSX_RENDER_THREAD_FRAMES", 2));
     video.frame_generation = switched("PSX_FRAME_GEN", video.frame_generation);
+    gl_renderer_set_frame_generation_method(int(s_title->frame_generation_method));
     if (video.frame_generation) gl_renderer_set_frame_generation(1);
 }
 

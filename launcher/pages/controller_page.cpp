@@ -1,0 +1,388 @@
+// The page of one player's controller: where its input comes from, and what each of its buttons is bound to.
+#include "launcher/bindings/bindings.h"
+#include "launcher/model/input.h"
+#include "launcher/pages/controller_panel.h"
+#include "launcher/pages/pages.h"
+#include "launcher/pages/widgets.h"
+#include "launcher/text.h"
+#include "runtime/input/keybinds.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <cmath>
+#include <fmt/core.h>
+
+static double s_saved_until; // of the notice
+
+static const char* button_name(const LauncherModel* model, u32 row) {
+    return row < model->profile->button_count ? model->profile->buttons[row] : "?";
+}
+
+// --- Source -----------------------------------------------------------------------------------------------------------
+
+static bool has_known_pad(const LauncherModel* model) {
+    const int player = model->config_player;
+    return model->settings.source[player] == SOURCE_GAMEPAD && has_text(model->settings.guid[player]);
+}
+
+static void draw_rename(LauncherModel* model, bool open) {
+    static char s_name[64];
+    if (open) {
+        copy_text(s_name, model->settings.pad_name[model->config_player]);
+        ImGui::OpenPopup("Rename Gamepad");
+    }
+    ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Appearing, {0.5f, 0.5f});
+    if (!ImGui::BeginPopupModal("Rename Gamepad", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
+    ImGui::TextUnformatted(tr("Display name for this gamepad:"));
+    ImGui::SetNextItemWidth(320);
+    const bool entered =
+        ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) &&
+        s_name[0];
+    const bool cancelled = ImGui::Button(tr("Cancel"), {120, 0});
+    ImGui::SameLine();
+    const bool confirmed = button_if(s_name[0], tr("OK"), {120, 0}) || entered;
+    if (confirmed) launcher_binds_rename_psx_gamepad(model, model->config_player + 1, s_name);
+    if (confirmed || cancelled) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}
+
+static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
+    const int player = model->config_player;
+    begin_panel("cfg_src");
+    ImGui::TextColored(color(theme.accent), "%s %d", tr("CONTROLLER - PLAYER"), player + 1);
+    row_label("Input source", theme);
+    ImGui::SetNextItemWidth(200);
+    if (ImGui::BeginCombo("##csrc", tr(launcher_model_player_src_label(model, player).c_str()))) {
+        draw_source_selectables(model, player);
+        ImGui::EndCombo();
+    }
+    ImGui::SameLine();
+    draw_rename(model, button_if(has_known_pad(model), tr("Rename Gamepad")));
+    const float delete_width = button_width("Delete Gamepad", 130);
+    align_right(delete_width);
+    if (button_if(has_known_pad(model), tr("Delete Gamepad"), {delete_width, 0}))
+        launcher_binds_delete_psx_gamepad(model, player + 1);
+
+    int deadzone = std::clamp(model->settings.deadzone[player], 0, 100);
+    row_label("Deadzone", theme);
+    ImGui::SetNextItemWidth(240);
+    if (ImGui::SliderInt("##dz", &deadzone, 0, deadzone < 51 ? 50 : 100, "%d%%",
+                         ImGuiSliderFlags_AlwaysClamp))
+        launcher_model_set_deadzone(model, player, deadzone);
+    end_panel();
+}
+
+// --- Bindings ---------------------------------------------------------------------------------------------------------
+
+// What is held when a capture begins was meant for the button that was clicked.
+static void wait_for_release(LauncherModel* model) {
+    LauncherCapture& capture = model->capture;
+    const int pad = model->settings.pad_id[model->config_player];
+    capture.wait_for_release = capture.active && capture.pad && !launcher_input_gamepad_at_rest(pad);
+}
+
+static bool captures(const LauncherModel* model, bool pad) {
+    return model->capture.active && !model->capture.assist && model->capture.pad == pad;
+}
+
+static bool capture_button(const char* label, bool listening, const char* prompt, ImVec2 size) {
+    if (listening) ImGui::PushStyleColor(ImGuiCol_Button, color(g_th->accent));
+    const bool pressed = ImGui::Button(listening ? tr(prompt) : label, size);
+    if (listening) ImGui::PopStyleColor();
+    return pressed;
+}
+
+static void draw_pad_binding(LauncherModel* model, u32 row) {
+    const std::string& label = model->pad_labels[model->config_player][row];
+    const bool listening = captures(model, true) && model->capture.target == row;
+    const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
+    if (!capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {140, 0})) return;
+    launcher_model_cancel_capture(model);
+    launcher_model_begin_pad_capture(model, row);
+    wait_for_release(model);
+}
+
+static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, const std::string& label) {
+    const int player = model->config_player;
+    std::string uses;
+    for (u32 other = 0; other < model->profile->button_count; other++)
+        for (u32 other_slot = 0; other_slot < 2; other_slot++) {
+            const auto& labels = other_slot ? model->alternate_key_labels : model->key_labels;
+            if (labels[player][other] != label || (other == row && other_slot == slot)) continue;
+            uses += (uses.empty() ? "" : ", ") + std::string(button_name(model, other));
+        }
+    return uses;
+}
+
+static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u32 row, u32 slot,
+                             float width) {
+    const int player = model->config_player;
+    const std::string label = (slot ? model->alternate_key_labels : model->key_labels)[player][row];
+    const bool bound = !label.empty() && label != "(unbound)";
+    const std::string others = bound ? other_uses(model, row, slot, label) : "";
+    const bool listening =
+        captures(model, false) && model->capture.target == row && model->capture.slot == slot;
+    const ThemeColor& ink = !others.empty() ? theme.warning : bound ? theme.text : theme.faint;
+    ImGui::PushID(int(slot));
+    ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
+    const bool pressed = capture_button(bound  ? label.c_str()
+                                        : slot ? "-"
+                                               : "(unbound)",
+                                        listening, "[ press... ]", {width, 0});
+    ImGui::PopStyleColor();
+    if (pressed) {
+        launcher_model_cancel_capture(model);
+        launcher_model_begin_capture_slot(model, row, slot);
+    } else if (!listening && ImGui::IsItemHovered()) {
+        const char* which = slot ? "Alternate" : "Primary";
+        tooltip(fmt::format("{} bind: {}{}{}\nClick to rebind (key or mouse button), right-click to clear",
+                            which, bound ? label : "(unbound)",
+                            others.empty() ? "" : "\nAlso bound to: ", others)
+                    .c_str());
+        if (ImGui::IsMouseReleased(ImGuiMouseButton_Right) && bound && !model->capture.any())
+            launcher_binds_set_button_slot(model, player + 1, row, slot, 0);
+    }
+    ImGui::PopID();
+}
+
+static void draw_grid(LauncherModel* model, const LauncherTheme& theme, bool pad) {
+    constexpr int COLUMNS = 3;
+    const u32 count = launcher_model_active_button_count(model, model->config_player);
+    const u32 rows = (count + COLUMNS - 1) / COLUMNS;
+    float label_width = 90;
+    for (u32 i = 0; i < count; i++)
+        label_width = std::max(label_width, ImGui::CalcTextSize(tr(button_name(model, i))).x + 20);
+    const float column_width = ImGui::GetContentRegionAvail().x / COLUMNS;
+    const float key_width = std::clamp((column_width - label_width - 6 - 16) / 2, 60.f, 112.f);
+    if (!ImGui::BeginTable(pad ? "psx_pad_binds" : "psx_key_binds", COLUMNS, ImGuiTableFlags_SizingFixedFit))
+        return;
+    for (u32 line = 0; line < rows; line++) {
+        ImGui::TableNextRow();
+        for (u32 column = 0; column < COLUMNS; column++) {
+            const u32 place = column * rows + line;
+            ImGui::TableNextColumn();
+            if (place >= count) continue;
+            const u32 row = model->profile->bind_order ? model->profile->bind_order[place] : place;
+            ImGui::PushID(int(row));
+            ImGui::AlignTextToFramePadding();
+            const float x = ImGui::GetCursorPosX();
+            ImGui::TextColored(color(theme.faint), "%s", tr(button_name(model, row)));
+            ImGui::SameLine(0, 0);
+            ImGui::SetCursorPosX(x + label_width);
+            if (pad) {
+                draw_pad_binding(model, row);
+            } else {
+                draw_key_binding(model, theme, row, 0, key_width);
+                ImGui::SameLine(0, 6);
+                if (model->profile->key_slots > 1) draw_key_binding(model, theme, row, 1, key_width);
+            }
+            ImGui::PopID();
+        }
+    }
+    ImGui::EndTable();
+}
+
+static void draw_capture_hint(const LauncherModel* model, const LauncherTheme& theme, bool pad) {
+    if (!captures(model, pad)) return;
+    const LauncherCapture& capture = model->capture;
+    const char* all = capture.map_all ? " — Map All" : "";
+    const char* name = button_name(model, capture.target);
+    const std::string what =
+        !pad ? fmt::format("Map {} to {}", capture.slot ? "an alternate key / mouse button" : "a key", name)
+        : capture.wait_for_release ? "Release Button"
+                                   : fmt::format("Map an input to {}", name);
+    ImGui::TextColored(color(theme.warning), "%s (Esc cancels, Backspace unbinds)%s", what.c_str(), all);
+}
+
+static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
+    constexpr double NOTICE_SECONDS = 2.5;
+    const int number = model->config_player + 1;
+    const bool pad = has_known_pad(model);
+    begin_panel("cfg_binds");
+    ImGui::TextColored(color(theme.accent),
+                       pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
+    if (!pad) {
+        ImGui::SameLine();
+        muted_text("  (click to rebind, right-click to clear; yellow = bound more than once)");
+    }
+    draw_grid(model, theme, pad);
+    if (model->profile->bind_order && ImGui::Button(tr("Map All Bindings"))) {
+        launcher_model_begin_map_all(model);
+        wait_for_release(model);
+    }
+    ImGui::SameLine();
+    if (ImGui::Button(tr("Reset to Defaults"))) launcher_binds_reset_player(model, number);
+    const float save_width = button_width("Save Profile", 120);
+    align_right(save_width);
+    if (ImGui::Button(tr("Save Profile"), {save_width, 0})) {
+        (pad ? launcher_binds_save_psx_gamepad : launcher_binds_save_psx_keyboard)(model, number);
+        s_saved_until = ImGui::GetTime() + NOTICE_SECONDS;
+    }
+    draw_capture_hint(model, theme, pad);
+    if (ImGui::GetTime() < s_saved_until)
+        ImGui::TextColored(color(theme.accent), "%s", tr("Input Profile Saved!"));
+    end_panel();
+}
+
+// --- Shortcuts of the host --------------------------------------------------------------------------------------------
+
+static std::string pad_button_label(int button) {
+    static constexpr struct {
+        const char *sdl, *console;
+    } names[] = {{"back", "select"},
+                 {"leftstick", "l3"},
+                 {"rightstick", "r3"},
+                 {"leftshoulder", "l1"},
+                 {"rightshoulder", "r1"}};
+    const char* name = SDL_GetGamepadStringForButton(static_cast<SDL_GamepadButton>(button));
+    for (const auto& known : names)
+        if (name && !strcmp(name, known.sdl)) return known.console;
+    return text_or(name, "button");
+}
+
+std::string settings_pad_label(int code) {
+    if (code >= 1 && code < 100) return pad_button_label(code - 1);
+    if (code >= 100 && code < 1000) {
+        const char* axis = SDL_GetGamepadStringForAxis(static_cast<SDL_GamepadAxis>((code >> 1) - 50));
+        return std::string(text_or(axis, "axis")) + (code & 1 ? '+' : '-');
+    }
+    std::string chord;
+    for (int button = 0; code >= 1000 && button < 31; button++)
+        if ((code - 1000) >> button & 1) chord += (chord.empty() ? "" : " + ") + pad_button_label(button);
+    return chord.empty() ? "(unbound)" : chord;
+}
+
+static bool first_player_has_pad(const LauncherModel* model) {
+    const TovelLauncherCSettings& s = model->settings;
+    for (int i = 0; s.source[0] == SOURCE_GAMEPAD && i < g_pad_count; i++)
+        if (int(g_pads[i].id) == s.pad_id[0] || !strcmp(g_pads[i].guid, s.guid[0])) return true;
+    return false;
+}
+
+static void draw_shortcut(LauncherModel* model, u32 i, bool pad) {
+    const LauncherCapture& capture = model->capture;
+    const bool listening = capture.active && capture.assist && capture.pad == pad && capture.target == i;
+    const int code = model->settings.shortcut_pads[i], key = model->settings.shortcut_keys[i];
+    std::string label = pad ? settings_pad_label(code) : key ? psx_keybinds_control_name(key) : "(unbound)";
+    if (pad && code >= 1 && code < 1000) label = "select + " + label;
+    ImGui::PushID(int(i * 2 + pad));
+    if (capture_button(label.c_str(), listening, pad ? "[ button... ]" : "[ key... ]", {-1, 0}))
+        launcher_model_begin_assist_capture(model, i, pad);
+    ImGui::PopID();
+}
+
+static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme) {
+    const bool has_pad = first_player_has_pad(model);
+    bool any_single = false;
+    if (ImGui::BeginTable("controller_assist_binds", has_pad ? 3 : 2,
+                          ImGuiTableFlags_RowBg | ImGuiTableFlags_SizingStretchSame)) {
+        ImGui::TableSetupColumn(tr("Action"));
+        ImGui::TableSetupColumn(tr("Keyboard"));
+        if (has_pad) ImGui::TableSetupColumn(tr("Controller"));
+        ImGui::TableHeadersRow();
+        for (u32 i = 0; i < u32(model->info.host_shortcut_count); i++) {
+            ImGui::TableNextRow();
+            ImGui::TableNextColumn();
+            ImGui::AlignTextToFramePadding();
+            ImGui::TextUnformatted(tr(model->info.host_shortcut_labels[i]));
+            ImGui::TableNextColumn();
+            draw_shortcut(model, i, false);
+            const int code = model->settings.shortcut_pads[i];
+            any_single |= code >= 1 && code < 1000;
+            if (!has_pad) continue;
+            ImGui::TableNextColumn();
+            draw_shortcut(model, i, true);
+        }
+        ImGui::EndTable();
+    }
+    if (!has_pad)
+        muted_text(model->settings.source[0] == SOURCE_GAMEPAD
+                       ? "Controller shortcuts hidden: Player 1's gamepad is not connected."
+                       : "Controller shortcuts hidden: set Player 1's input source to a gamepad.");
+    else if (any_single)
+        muted_text("Single-button shortcuts fire with Select held; capture two buttons together for a chord "
+                   "without Select.");
+    if (model->capture.active && model->capture.assist)
+        ImGui::TextColored(color(theme.warning), "%s", tr("Listening... (Esc cancels, Backspace unbinds)"));
+}
+
+static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) {
+    const TovelLauncherCGameInfo& info = model->info;
+    TovelLauncherCSettings& s = model->settings;
+    const auto scale = float(info.fast_forward_scale);
+    const float least = float(info.fast_forward_speed) / scale, most = float(info.fast_forward_max) / scale;
+    const auto store = [&](float speed) {
+        if (std::isfinite(speed))
+            s.fast_forward_speed = int(std::lround(std::clamp(speed, least, most) * scale));
+    };
+    muted_text("FAST FORWARD");
+    float speed = float(s.fast_forward_speed) / scale;
+    ImGui::SetNextItemWidth(220);
+    if (ImGui::SliderFloat("##ff_slider", &speed, least, most, "%.1fx")) store(speed);
+    tooltip("Set fast-forward speed in 0.1 steps. Music and sound also speed up. Normal play remains at the "
+            "original speed.");
+    ImGui::SameLine();
+    ImGui::SetNextItemWidth(120);
+    if (ImGui::InputFloat(tr("Speed"), &speed, 0.1f, 1, "%.1f")) store(speed);
+    tooltip("Enter a target speed from 1.0x to 5.0x. Actual speed depends on your PC.");
+    for (int preset = 2; preset <= 5; preset++) {
+        if (ImGui::Button(fmt::format("{}x", preset).c_str())) store(float(preset));
+        tooltip("Select this fast-forward speed preset.");
+        ImGui::SameLine();
+    }
+    ImGui::SetNextItemWidth(120);
+    ImGui::Combo(tr("Shortcut mode"), &s.fast_forward_mode, "Hold\0Toggle\0");
+    tooltip("Hold: fast-forward while pressed. Toggle: press once to start and again to stop.");
+    wrapped_text(tr("Target speed: 1.0x to 5.0x in 0.1 steps. Actual speed depends on hardware. Fast-forward "
+                    "Toggle always "
+                    "switches on/off independently."),
+                 theme.faint);
+}
+
+static void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme) {
+    if (!model->info.host_shortcut_count) return;
+    const bool assist = model->info.assist_offered;
+    begin_panel("cfg_assist_binds");
+    ImGui::TextColored(color(theme.accent), "%s", tr(assist ? "ASSIST SHORTCUTS" : "HOST SHORTCUTS"));
+    ImGui::SameLine();
+    muted_text(assist ? "(global; requires Assist Tools)" : "(keyboard and controller)");
+    if (model->info.fast_forward_scale > 1) draw_fast_forward(model, theme);
+    draw_shortcut_table(model, theme);
+    end_panel();
+}
+
+void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme) {
+    draw_source(model, *theme);
+    draw_bindings(model, *theme);
+    draw_shortcuts(model, *theme);
+}
+
+// --- Assist tools -----------------------------------------------------------------------------------------------------
+
+void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int) {
+    const TovelLauncherCGameInfo& info = model->info;
+    TovelLauncherCSettings& s = model->settings;
+    begin_panel("assist_tools_page");
+    eyebrow_tracked("ASSIST TOOLS / CHEATS");
+    bool enabled = s.assist_enabled;
+    if (ImGui::Checkbox(tr("Enable Assist Tools / Cheats"), &enabled)) s.assist_enabled = enabled;
+    gap(8);
+    wrapped_text(tr(text_or(info.assist_note,
+                            "This optional host mode enables game-specific convenience features. The game "
+                            "window should disclose when it is active.")),
+                 theme.faint);
+    if (info.fast_forward_scale < 2 && info.fast_forward_speed < info.fast_forward_max) {
+        eyebrow_tracked("FAST-FORWARD SPEED");
+        muted_text("Target emulation speed while Fast-forward is held or latched.");
+        ImGui::SetNextItemWidth(360);
+        ImGui::SliderInt("##assist_fast_forward_speed", &s.fast_forward_speed, info.fast_forward_speed,
+                         info.fast_forward_max, "%dx", ImGuiSliderFlags_AlwaysClamp);
+    }
+    if (info.host_shortcut_count) {
+        eyebrow_tracked("ASSIST CONTROLS");
+        muted_text("Global controls; they only operate while Assist Tools is enabled.");
+        draw_shortcut_table(model, theme);
+        if (ImGui::Button(tr("Reset Assist Controls"))) launcher_model_reset_assist_bindings(model);
+    }
+    end_panel();
+}

@@ -1,0 +1,155 @@
+#include "launcher/pages/controller_panel.h"
+
+#include "launcher/bindings/bindings.h"
+#include "launcher/model/input.h"
+#include "launcher/pages/pages.h"
+#include "launcher/pages/widgets.h"
+#include "launcher/text.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+
+// --- Sources ----------------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct KnownPad {
+    std::string guid, name;
+    int id; // 0: it isn't connected
+};
+
+const LauncherGamepadInfo* connected_pad(const std::string& guid) {
+    for (int i = 0; i < g_pad_count; i++)
+        if (guid == g_pads[i].guid) return &g_pads[i];
+    return nullptr;
+}
+
+void add_pad(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name) {
+    constexpr size_t MOST = 32;
+    const auto is_same = [&](const KnownPad& pad) { return pad.guid == guid; };
+    if (guid.empty() || pads.size() >= MOST || std::any_of(pads.begin(), pads.end(), is_same)) return;
+    const LauncherGamepadInfo* pad = connected_pad(guid);
+    const bool own_name = launcher_binds_psx_name_is_custom(guid.c_str());
+    const std::string shown = pad && !own_name && strcmp(pad->name, "Gamepad") ? pad->name : name;
+    pads.push_back(
+        {guid, shown.empty() || shown == "Gamepad" ? "Controller" : shown, pad ? int(pad->id) : 0});
+}
+
+std::vector<KnownPad> known_pads(const LauncherModel* model, int player) {
+    std::vector<KnownPad> pads;
+    char guid[40], name[64];
+    for (int i = 0; launcher_binds_psx_known_at(i, guid, sizeof guid, name, sizeof name); i++)
+        add_pad(pads, guid, name);
+    if (model->settings.source[player] == SOURCE_GAMEPAD)
+        add_pad(pads, model->settings.guid[player], model->settings.pad_name[player]);
+    for (int i = 0; i < g_pad_count; i++) add_pad(pads, g_pads[i].guid, g_pads[i].name);
+    return pads;
+}
+
+bool is_used_by_other(const LauncherModel* model, const std::string& guid, int player) {
+    for (int i = 0; i < launcher_model_visible_player_count(model); i++)
+        if (i != player && model->settings.source[i] == SOURCE_GAMEPAD && guid == model->settings.guid[i])
+            return true;
+    return false;
+}
+
+} // namespace
+
+void draw_source_selectables(LauncherModel* model, int player) {
+    const TovelLauncherCSettings& s = model->settings;
+    for (const int source : {SOURCE_NONE, SOURCE_KEYBOARD}) {
+        if (!ImGui::Selectable(tr(source ? "Keyboard" : "None"), s.source[player] == source)) continue;
+        launcher_model_set_source(model, player, source, 0, nullptr, nullptr);
+        launcher_binds_refresh(model);
+    }
+    const std::vector<KnownPad> pads = known_pads(model, player);
+    if (pads.empty()) ImGui::TextDisabled("%s", tr("(no gamepad connected)"));
+    for (const KnownPad& pad : pads) {
+        const std::string label =
+            pad.name + (pad.id ? "" : std::string(" ") + tr("(disconnected)")) + "##" + pad.guid;
+        const bool selected = s.source[player] == SOURCE_GAMEPAD && pad.guid == s.guid[player];
+        const auto flags = is_used_by_other(model, pad.guid, player) ? ImGuiSelectableFlags_Disabled : 0;
+        if (!ImGui::Selectable(label.c_str(), selected, flags)) continue;
+        launcher_model_set_source(model, player, SOURCE_GAMEPAD, pad.id, pad.name.c_str(), pad.guid.c_str());
+        launcher_binds_apply_psx_pad_profile(model, player);
+        launcher_binds_refresh(model);
+    }
+}
+
+// --- On the dashboard -------------------------------------------------------------------------------------------------
+
+static const LauncherTexture& pad_picture(const LauncherModel* model, int player) {
+    constexpr int DIGITAL = 2;
+    if (!g_pictures.pad_analog.id) return g_pictures.pad;
+    const bool digital =
+        model->settings.source[player] == SOURCE_KEYBOARD || model->settings.pad_type[player] == DIGITAL;
+    return digital ? g_pictures.pad_digital : g_pictures.pad_analog;
+}
+
+static void draw_pad_modes(LauncherModel* model, const LauncherTheme& theme, int player) {
+    static constexpr const char* modes[] = {"Analog", "D-Pad"};
+    const float width = (ImGui::GetContentRegionAvail().x - 4) / 2;
+    for (int mode = 1; mode <= 2; mode++) {
+        const bool current = model->settings.pad_type[player] == mode;
+        if (current) ImGui::PushStyleColor(ImGuiCol_Button, color(theme.accent));
+        if (ImGui::Button(tr(modes[mode - 1]), {width, 28})) launcher_model_set_pad_mode(model, player, mode);
+        if (current) ImGui::PopStyleColor();
+        if (mode == 1) ImGui::SameLine(0, 4);
+    }
+}
+
+static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, int player) {
+    begin_panel(fmt::format("player{}", player).c_str());
+    eyebrow_tracked(fmt::format("{} {}", tr("PLAYER"), player + 1).c_str());
+    const LauncherTexture& picture = pad_picture(model, player);
+    if (picture.id) {
+        hero_boxart_centered(picture, 120, 78);
+        gap(6);
+    }
+    if (model->info.pad_modes_offered && player < 2) draw_pad_modes(model, theme, player);
+    ImGui::SetNextItemWidth(-1);
+    if (ImGui::BeginCombo("##src", tr(launcher_model_player_src_label(model, player).c_str()))) {
+        draw_source_selectables(model, player);
+        ImGui::EndCombo();
+    }
+    gap(4);
+    const float half = (ImGui::GetContentRegionAvail().x - theme.gap) / 2;
+    if (ImGui::Button(tr("Configure"), {half, 32})) launcher_model_open_config(model, player);
+    ImGui::SameLine(0, theme.gap);
+    const bool assigned = model->settings.source[player] != SOURCE_NONE;
+    const char* state = tr(assigned ? "connected" : "not assigned");
+    const ThemeColor& ink = assigned ? theme.good : theme.faint;
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() +
+                         std::max((half - 18 - ImGui::CalcTextSize(state).x) / 2, 0.f));
+    const ImVec2 at = ImGui::GetCursorScreenPos(), center = {at.x + 5, at.y + 16};
+    if (assigned)
+        ImGui::GetWindowDrawList()->AddCircleFilled(center, 5, packed(ink));
+    else
+        ImGui::GetWindowDrawList()->AddCircle(center, 5, packed(ink), 0, 1.5f);
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 18);
+    ImGui::AlignTextToFramePadding();
+    ImGui::TextColored(color(ink), "%s", state);
+    end_panel();
+}
+
+void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme) {
+    static int s_player_tab;
+    const int players = launcher_model_visible_player_count(model);
+    if (s_player_tab >= players) s_player_tab = 0;
+    const float width =
+        std::min(120.f, (ImGui::GetContentRegionAvail().x - 4 * float(players - 1)) / float(players));
+    for (int player = 0; players > 1 && player < players; player++) {
+        const bool current = player == s_player_tab;
+        ImGui::PushStyleColor(ImGuiCol_Button, color(current ? theme->accent : theme->button));
+        ImGui::PushStyleColor(ImGuiCol_Text, color(current                          ? theme->on_accent
+                                                   : model->settings.source[player] ? theme->text
+                                                                                    : theme->faint));
+        const std::string label = width < 80
+                                      ? fmt::format("P{}###ptab{}", player + 1, player)
+                                      : fmt::format("{} {}###ptab{}", tr("PLAYER"), player + 1, player);
+        if (ImGui::Button(label.c_str(), {width, 30})) s_player_tab = player;
+        ImGui::PopStyleColor(2);
+        if (player < players - 1) ImGui::SameLine(0, 4);
+    }
+    draw_player_panel(model, *theme, s_player_tab);
+}

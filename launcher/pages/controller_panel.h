@@ -1,0 +1,14 @@
+// Who plays with what: a card for each player on the dashboard, and the page with a player's bindings.
+#pragma once
+
+#include "launcher/model/model.h"
+#include "launcher/theme.h"
+
+#include <string>
+
+void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme);
+void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme); // of config_player
+void draw_source_selectables(LauncherModel* model, int player);                      // inside an open combo
+
+void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // a view of its own
+std::string settings_pad_label(int code); // of a gamepad input as one number (model/input.h)

@@ -1,0 +1,10 @@
+// The dashboard's card of the game: its covers, what its disc is, and choosing another.
+#pragma once
+
+#include "launcher/model/model.h"
+#include "launcher/theme.h"
+
+void panel_game_draw(LauncherModel* model, const LauncherTheme* theme);
+void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme,
+                        float width); // also in the setup wizard
+void free_covers();                   // before the window goes

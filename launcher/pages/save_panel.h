@@ -1,0 +1,8 @@
+// Memory cards, one box each; or whatever else the console saves to.
+#pragma once
+
+#include "launcher/model/model.h"
+#include "launcher/theme.h"
+
+bool avail_save(const LauncherModel* model);
+void panel_save_draw(LauncherModel* model, const LauncherTheme* theme);

@@ -1,0 +1,59 @@
+#include "launcher/pages/setting_rows.h"
+
+#include "launcher/model/settings.h"
+#include "launcher/pages/widgets.h"
+
+#include <algorithm>
+
+float settings_fit_w(const char* label, const LauncherTheme& theme, float content_width, bool with_arrow) {
+    constexpr float LEAST = 150;
+    const float wanted = std::max(LEAST, content_width + 2 * ImGui::GetStyle().FramePadding.x +
+                                             (with_arrow ? ImGui::GetFrameHeight() : 0));
+    const float room = ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(tr(label)).x - theme.gap;
+    return wanted <= room ? wanted : std::max(room, LEAST);
+}
+
+void SettingRow::cycle(const char* label, void (*next)(LauncherModel*),
+                       std::string (*text)(const LauncherModel*), const char* help) const {
+    float widest = 0;
+    launcher_model_each_cycle_label(
+        model, next, text,
+        [](const char* shown, int, void* user) {
+            float& width = *static_cast<float*>(user);
+            width = std::max(width, ImGui::CalcTextSize(tr(shown)).x);
+        },
+        &widest);
+    const float width = settings_fit_w(label, theme, widest, false);
+    row_label_right(label, theme, width);
+    if (ImGui::Button((std::string(tr(text(model).c_str())) + "###" + label).c_str(), {width, 30}))
+        next(model);
+    tooltip(help);
+}
+
+void SettingRow::toggle(const char* label, i32 value, void (*flip)(LauncherModel*), const char* help) const {
+    bool on = value;
+    row_label_right(label, theme, ImGui::GetFrameHeight());
+    if (ImGui::Checkbox((std::string("##") + label).c_str(), &on)) flip(model);
+    tooltip(help);
+}
+
+void SettingRow::choose(const char* label, std::span<const Choice> choices, int value,
+                        void (*set)(LauncherModel*, int), const char* help) const {
+    float widest = 0;
+    const char* shown = "";
+    for (const Choice& choice : choices) {
+        widest = std::max(widest, ImGui::CalcTextSize(tr(choice.label.c_str())).x);
+        if (choice.value == value) shown = tr(choice.label.c_str());
+    }
+    const float width = settings_fit_w(label, theme, widest, true);
+    row_label_right(label, theme, width);
+    ImGui::SetNextItemWidth(width);
+    const bool open = ImGui::BeginCombo((std::string("##") + label).c_str(), shown);
+    if (!open) return tooltip(help);
+    for (const Choice& choice : choices) {
+        if (!choice.label.empty() && ImGui::Selectable(tr(choice.label.c_str()), choice.value == value))
+            set(model, choice.value);
+        if (choice.value == value) ImGui::SetItemDefaultFocus();
+    }
+    ImGui::EndCombo();
+}

@@ -1,0 +1,17 @@
+// The settings: panels in one column or two.
+#pragma once
+
+#include "launcher/model/model.h"
+#include "launcher/theme.h"
+
+void draw_settings(LauncherModel* model, const LauncherTheme& theme, int width);
+
+void panel_video_draw(LauncherModel* model, const LauncherTheme* theme);
+void panel_audio_draw(LauncherModel* model, const LauncherTheme* theme);
+bool avail_input(const LauncherModel* model);
+void panel_input_draw(LauncherModel* model, const LauncherTheme* theme);
+bool avail_system(const LauncherModel* model);
+void panel_system_draw(LauncherModel* model, const LauncherTheme* theme);
+void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme);
+bool avail_identity(const LauncherModel* model);
+void panel_identity_draw(LauncherModel* model, const LauncherTheme* theme);

@@ -1,0 +1,149 @@
+// Keys and buttons that the launcher changes, and what its files hold afterwards.
+#include "launcher/bindings/bindings.h"
+#include "launcher/bindings/pad_store.h"
+#include "launcher/consoles/other_bindings.h"
+#include "launcher/model/input.h"
+#include "launcher/shell/shell.h"
+#include "launcher/text.h"
+#include "platform/files.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Bindings : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+    }
+    LauncherModel& start(const char* console) {
+        info.system_name = console;
+        info.players = 5;
+        info.config_ini_path = config.c_str();
+        launcher_model_init(&model, nullptr, &info, nullptr);
+        model.settings.multitap = 1;
+        launcher_binds_load(&model, config.c_str(), path("keybinds.ini").c_str());
+        return model;
+    }
+    std::string path(const char* name) const { return folder / name; }
+    void write(const char* name, const std::string& text) const {
+        ASSERT_TRUE(write_file_atomic(path(name), text.data(), text.size()));
+    }
+    std::string read(const char* name) const {
+        std::string text;
+        EXPECT_EQ(read_text_file(path(name), text, 1 << 20), FileRead::ok) << name;
+        return text;
+    }
+    bool holds(const char* name, const std::string& lines) const {
+        return read(name).find(lines) != std::string::npos;
+    }
+
+    // Each test has files of its own: stores that are read stay.
+    const fs::path folder = fs::temp_directory_path() / "launcher_bindings_test" /
+                            testing::UnitTest::GetInstance()->current_test_info()->name();
+    const std::string config = path("config.ini");
+    TovelLauncherCGameInfo info = {};
+    LauncherModel model;
+};
+
+constexpr u32 CROSS = 6, X_KEY = 27, MOUSE_1 = 513;
+
+TEST_F(Bindings, KeysGoToTheFileOfTheGame) {
+    start("PLAYSTATION");
+    EXPECT_EQ(model.key_labels[0][CROSS], "X");
+    launcher_binds_set_button_slot(&model, 2, CROSS, 1, MOUSE_1);
+    EXPECT_EQ(model.alternate_key_labels[1][CROSS], "Mouse1");
+    EXPECT_TRUE(holds("keybinds.ini", "cross     = X, Mouse1\n"));
+    launcher_binds_set_button_slot(&model, 2, CROSS, 1, X_KEY); // it is the first one already
+    EXPECT_EQ(model.key_labels[1][CROSS], "(unbound)");
+    launcher_binds_reset_player(&model, 2);
+    EXPECT_EQ(model.key_labels[1][CROSS], "X");
+    launcher_binds_set_button(&model, 7, CROSS, X_KEY); // keyboards serve five
+    EXPECT_EQ(model.key_labels[6][CROSS], "(unbound)");
+}
+
+TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
+    write("config.ini", "[Other]\nturbo = 1\n\n[keymap]\n; mine\n# Turbo = Tab\nRewind=F5 # "
+                        "back\nTurboToggle = F9\n\n[Last]\n");
+    start("PLAYSTATION");
+    EXPECT_EQ(model.hotkey_labels[14], "F5");
+    EXPECT_EQ(model.hotkey_labels[0], "Alt+Return");
+    launcher_binds_set_hotkey(&model, 4, 'f', 0x40 | 0x01); // Ctrl and Shift
+    launcher_binds_set_hotkey(&model, 0, 0, 0);
+    EXPECT_EQ(read("config.ini"),
+              "[Other]\nturbo = 1\n\n[keymap]\n; mine\nTurbo = Ctrl+Shift+F\nRewind=F5 # back\n"
+              "TurboToggle = F9\nFullscreen = None\n\n[Last]\n");
+}
+
+TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
+    write("input.ini", "; mine\n[controller]\ndeadzone = 99\n\n[gamepads]\nAB12 = Old Pad\n\n[mapping]\n"
+                       "left = dpright\nright = dpright\ncross = b, a\nls_up = NONE\n");
+    start("PLAYSTATION");
+    const LauncherGamepadInfo pads[] = {{7, "New Pad", "cd34", 0, 0}, {8, "Gamepad", "ab12", 0, 0}};
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 0, nullptr, nullptr);
+    launcher_model_set_source(&model, 1, SOURCE_GAMEPAD, 0, nullptr, nullptr);
+    launcher_binds_sync_psx_pad_sources(&model, pads, 2);
+    launcher_binds_sync_psx_pad_sources(&model, pads, 2);
+    EXPECT_STREQ(model.settings.guid[0], "cd34");
+    EXPECT_STREQ(model.settings.guid[1], "ab12");
+
+    launcher_binds_set_pad_button(&model, 1, CROSS, PAD_BINDING_AXIS, 5, 1);
+    EXPECT_EQ(model.pad_labels[0][CROSS], "righttrigger+");
+    EXPECT_EQ(model.pad_labels[1][CROSS], "b");
+    launcher_binds_rename_psx_gamepad(&model, 1, "Mine");
+    launcher_binds_sync_psx_pad_sources(&model, pads, 2);
+    EXPECT_STREQ(model.settings.pad_name[0], "Mine");
+    launcher_binds_sync_psx_pad_sources(&model, nullptr, 0); // pulled out
+    EXPECT_EQ(model.settings.pad_id[0], 0);
+    EXPECT_STREQ(model.settings.guid[0], "cd34");
+
+    const std::string file = read("input.ini");
+    EXPECT_TRUE(file.starts_with(
+        "; mine\n[controller]\ndeadzone = 99\n[gamepads]\nab12 = Old Pad\ncd34 = Mine\n\n[mapping]\n"))
+        << file;
+    EXPECT_TRUE(holds("input.ini", "left      = dpleft\nright     = dpright\n")) << file;
+    EXPECT_TRUE(holds("input.ini", "[mapping.cd34]\ndeadzone  = 10\nname_custom = 1\n")) << file;
+
+    launcher_binds_delete_psx_gamepad(&model, 1);
+    EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
+    EXPECT_FALSE(holds("input.ini", "cd34"));
+}
+
+TEST_F(Bindings, OtherConsolesHaveFilesOfTheirOwn) {
+    start("GAME BOY"); // where a key means one thing
+    launcher_binds_set_button_slot(&model, 1, 0, 0, 81);
+    EXPECT_EQ(model.key_labels[0][1], "(unbound)");
+    EXPECT_TRUE(holds("keybinds.ini", "keyboard.up.0=key:81\n"));
+
+    write("keybinds.ini", "[player1]\na = Q\n");
+    start("NINTENDO ENTERTAINMENT SYSTEM");
+    EXPECT_EQ(model.key_labels[0][4], "Q");
+    EXPECT_TRUE(holds("keybinds.ini", "[camera]\nlook_up = Keypad 8\n")) << read("keybinds.ini");
+
+    write("keybinds.ini", "[input.p1]\npad.X = axis:3\n\n[video]\nscale = 2\n");
+    start("GENESIS");
+    EXPECT_EQ(model.pad_labels[0][8], "righty+");
+    launcher_binds_set_button(&model, 1, 0, 26);
+    EXPECT_EQ(read("keybinds.ini"), "[input.p1]\npad.X = axis:3\nkey.Up = 26\n\n[video]\nscale = 2\n");
+
+    write("keybinds.ini", "kb.A.0=none\n");
+    start("NINTENDO 64");
+    EXPECT_EQ(model.key_labels[0][0], "(unbound)");
+    EXPECT_EQ(model.alternate_key_labels[0][2], "Space");
+
+    start("SUPER NINTENDO");
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 1, "Pad", "ab12");
+    launcher_binds_set_pad_button(&model, 1, 4, PAD_BINDING_BUTTON, 2, 0); // A
+    EXPECT_TRUE(holds("config.ini",
+                      "Controls = DpadUp, DpadDown, DpadLeft, DpadRight, Back, Start, X, A, Y, X, Lb, Rb"));
+    launcher_binds_save_snes_gamepad(&model, 1);
+    EXPECT_TRUE(launcher_binds_snes_profile_exists(&model, 1));
+    launcher_binds_delete_snes_gamepad(&model, 1);
+    EXPECT_FALSE(launcher_binds_snes_profile_exists(&model, 1));
+}
+
+} // namespace

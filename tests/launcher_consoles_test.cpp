@@ -1,0 +1,194 @@
+// What the launcher has for other consoles: patches, saves, filters for their pictures; and its UDP ports.
+#include "common/bytes.h"
+#include "common/crc32.h"
+#include "launcher/consoles/consoles.h"
+#include "launcher/consoles/frame_filters.h"
+#include "launcher/consoles/rom_patch.h"
+#include "launcher/consoles/settings_file.h"
+#include "launcher/online/udp_ports.h"
+#include "launcher/text.h"
+#include "platform/files.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::vector<u8> bytes(std::string_view text) { return {text.begin(), text.end()}; }
+using namespace std::string_view_literals;
+
+TEST(RomPatch, WritesIpsRecordsAndRuns) {
+    const std::vector<u8> source = bytes("abcdef");
+    const struct {
+        std::string_view patch, result;
+        bool applies;
+    } cases[] = {
+        {"PATCH\0\0\1\0\2XYEOF"sv, "aXYdef"sv, true},
+        {"PATCH\0\0\4\0\0\0\3zEOF"sv, "abcdzzz"sv, true},
+        {"PATCH\0\0\x8\0\1!"sv, "abcdef\0\0!"sv, true}, // nothing tells the end
+        {"IPS32\0\0\0\2\0\1-EEOF"sv, "ab-def"sv, true},
+        {"PATCH\0\0\1\0\5XY"sv, ""sv, false}, // cut short
+        {"PATCHEEOF"sv, ""sv, false},         // the mark of large files is no end here
+        {"OTHER\0\0\1\0\1X"sv, ""sv, false},
+        {"PATCH"sv, ""sv, false},
+    };
+    for (const auto& c : cases) {
+        std::vector<u8> out;
+        EXPECT_EQ(rom_patch_apply(source, bytes(c.patch), out), c.applies) << c.patch;
+        EXPECT_EQ(out, bytes(c.result)) << c.patch;
+    }
+}
+
+std::vector<u8> bps(std::string_view source, std::string_view target, std::string_view actions) {
+    std::vector<u8> patch = bytes("BPS1");
+    for (const size_t size : {source.size(), target.size(), size_t(0)}) patch.push_back(u8(size | 0x80));
+    patch.insert(patch.end(), actions.begin(), actions.end());
+    const auto add_crc = [&](const void* data, size_t size) {
+        u8 crc[4];
+        store_le32(crc, crc32_compute(data, size));
+        patch.insert(patch.end(), crc, crc + 4);
+    };
+    add_crc(source.data(), source.size());
+    add_crc(target.data(), target.size());
+    add_crc(patch.data(), patch.size());
+    return patch;
+}
+
+TEST(RomPatch, CopiesAsBpsSays) {
+    // "ab" from where it stands, "X" from the patch, "de" from the source, then "X" and what follows from the result.
+    constexpr std::string_view source = "abcdef", target = "abXdeXde", actions = "\x84\x81X\x86\x86\x8B\x84";
+    std::vector<u8> out, patch = bps(source, target, actions);
+    EXPECT_TRUE(rom_patch_apply(bytes(source), patch, out));
+    EXPECT_EQ(out, bytes(target));
+    EXPECT_FALSE(rom_patch_apply(bytes("abcdeg"), patch, out)); // another file
+    EXPECT_TRUE(out.empty());
+    EXPECT_FALSE(
+        rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // goes on
+    for (size_t i = 0; i < patch.size(); i++) {
+        std::vector<u8> damaged = patch;
+        damaged[i] ^= 0x10;
+        EXPECT_FALSE(bps_apply(bytes(source), damaged, out)) << i;
+    }
+}
+
+class Cartridge : public testing::Test {
+protected:
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        fs::current_path(folder);
+        info.system_name = "SUPER NINTENDO";
+    }
+    void TearDown() override { fs::current_path(before); }
+    const char* file(const char* name, const std::vector<u8>& content) {
+        EXPECT_TRUE(write_file_atomic(name, content.data(), content.size()));
+        return name;
+    }
+    const fs::path before = fs::current_path(), folder = fs::temp_directory_path() / "launcher_consoles_test";
+    TovelLauncherCGameInfo info = {};
+    LauncherModel model;
+};
+
+TEST_F(Cartridge, IsHeldAgainstKnownOnes) {
+    const TovelLauncherCKnownDump known[] = {
+        {"Game (Europe)", nullptr, nullptr, "352441C2", "Yours is newer.", 0}};
+    info.title = "Game";
+    info.expected_crc32 = crc32_compute("abd", 3);
+    info.expected_crc32_set = 1;
+    info.known_dumps = known;
+    info.known_dump_count = 1;
+    const struct {
+        std::string_view content;
+        const char *headline, *message;
+    } cases[] = {
+        {"abd"sv, "ROM verified", ""},
+        {"abc"sv, "Wrong ROM", "This is Game (Europe). Game needs the ROM it was built from (CRC32 "},
+        {"PK\3\4...."sv, "Archive, not a ROM", "This is a ZIP archive, not a ROM."},
+        {"other"sv, "ROM not recognized", "This file matches no known dump"},
+        {""sv, "ROM unreadable", "This file is empty."}};
+    launcher_model_init(&model, nullptr, &info, nullptr);
+    for (const auto& c : cases) {
+        launcher_model_set_rom(&model, file("game.sfc", bytes(c.content)));
+        EXPECT_EQ(launcher_model_rom_headline(&model), c.headline);
+        EXPECT_TRUE(model.game.message.starts_with(c.message)) << model.game.message;
+    }
+}
+
+TEST_F(Cartridge, KeepsAPasswordInItsSave) {
+    info.password_save_path = "game.srm";
+    info.password_record_offset = 8;
+    file("game.srm", bytes("progress"));
+    launcher_model_init(&model, nullptr, &info, nullptr);
+    EXPECT_EQ(model.password, "");
+    launcher_model_password_commit(&model, "1234 5678-8765");
+    for (const char* refused : {"12345678876", "1234567887659", "123456788769"})
+        launcher_model_password_commit(&model, refused);
+    EXPECT_EQ(model.password, "1234-5678-8765");
+    std::string save;
+    ASSERT_EQ(read_text_file("game.srm", save, 1 << 20), FileRead::ok);
+    EXPECT_EQ(save.size(), 2048u);
+    EXPECT_TRUE(save.starts_with("progress"));
+}
+
+TEST_F(Cartridge, WritesOnlySettingsThatChanged) {
+    const std::string text = "[Graphics]\nWindowScale = 3 # mine\nFullscreen = 9\n[Sound]\nVolume = 40\n";
+    file("config.ini", bytes(text));
+    TovelLauncherCSettings settings = {};
+    launcher_settings_load(&settings, &info);
+    EXPECT_EQ(settings.window_scale, 3);
+    EXPECT_EQ(settings.fullscreen, 0); // there is no 9
+    const TovelLauncherCSettings before = settings;
+    settings.volume = 55;
+    settings.source[0] = SOURCE_GAMEPAD;
+    launcher_settings_save(&settings, &before, &info);
+    std::string written;
+    ASSERT_EQ(read_text_file("config.ini", written, 1 << 20), FileRead::ok);
+    EXPECT_EQ(written,
+              "[Graphics]\nWindowScale = 3 # mine\nFullscreen = 9\n[Sound]\nVolume = 55\n\n[Controller]\n"
+              "SourceP1 = 2\n\n[GamepadMap]\nEnableGamepad1 = true\n");
+}
+
+TEST(FrameFilters, BlendFramesAndSoftenFlashes) {
+    constexpr int SIDE = 8, STRIDE = SIDE * 4;
+    std::vector<u32> frame(SIDE * SIDE);
+    const auto show = [&](auto* filter, auto apply, u32 pixel) {
+        std::fill(frame.begin(), frame.end(), pixel);
+        return apply(filter, frame.data(), SIDE, SIDE, STRIDE);
+    };
+    tovel_frame_blend* blend = tovel_frame_blend_create();
+    EXPECT_EQ(show(blend, tovel_frame_blend_apply, 0xFF204060), 0);
+    EXPECT_EQ(show(blend, tovel_frame_blend_apply, 0xFF406080), 1);
+    EXPECT_EQ(frame[9], 0xFF305070);
+    EXPECT_EQ(show(blend, tovel_frame_blend_apply_holding, 0xFF000000), 1);
+    EXPECT_EQ(frame[9], 0xFF203040u);
+    tovel_frame_blend_destroy(blend);
+
+    tovel_flash_guard* guard = tovel_flash_guard_create();
+    EXPECT_EQ(show(guard, tovel_flash_guard_apply, 0xFF000000), 0);
+    EXPECT_EQ(show(guard, tovel_flash_guard_apply, 0xFFFFFFFF), 1);
+    EXPECT_LE(frame[0] & 255, 12u);
+    for (int i = 0; i < 10; i++) show(guard, tovel_flash_guard_apply, i % 2 ? 0xFFFFFFFF : 0xFF000000);
+    EXPECT_LE(frame[0] & 255, 40u); // it keeps flashing
+    tovel_flash_guard_stats stats;
+    tovel_flash_guard_get_stats(guard, &stats);
+    EXPECT_EQ(stats.frames_seen, 12u);
+    EXPECT_TRUE(stats.holding);
+    tovel_flash_guard_destroy(guard);
+}
+
+TEST(UdpPorts, AreFoundAndWritten) {
+    for (const auto& [endpoint, port] :
+         {std::pair("host:7781", 7781), {"host:0", 7777}, {"host:", 7777}, {"host", 7777}})
+        EXPECT_EQ(launcher_endpoint_port(endpoint), port);
+    char text[32] = ":5000";
+    EXPECT_EQ(launcher_endpoint_set_port(text, sizeof text, 7780), 0);
+    EXPECT_STREQ(text, "0.0.0.0:7780");
+    EXPECT_EQ(launcher_endpoint_set_port(text, 12, 7780), -1);
+    EXPECT_EQ(launcher_udp_prepare_guest_bind(text, sizeof text), 0);
+    EXPECT_TRUE(launcher_udp_port_available(launcher_endpoint_port(text)));
+    EXPECT_FALSE(launcher_udp_port_available(0));
+}
+
+} // namespace

@@ -1,0 +1,155 @@
+// Texture packs of both kinds: which pictures belong to what the game uploaded, and what is written out for painters.
+#include "textures/textures.h"
+
+#include "common/png.h"
+#include "textures/duck_pack.h"
+#include "textures/hash_pack.h"
+
+#include <filesystem>
+#include <fmt/format.h>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Packs : testing::Test {
+    fs::path folder = fs::path(testing::TempDir()) / "texture_packs_test";
+    std::vector<u16> vram = std::vector<u16>(TEXTURE_VRAM_WORDS);
+    std::string error;
+
+    void SetUp() override {
+        fs::remove_all(folder);
+        fs::create_directories(folder);
+        for (u32 i = 0; i < vram.size(); i++) vram[i] = u16(i * 40503 >> 4 | 1);
+    }
+    void TearDown() override { fs::remove_all(folder); }
+
+    void write_picture(const fs::path& path, u32 w, u32 h) {
+        fs::create_directories(path.parent_path());
+        const std::vector<u8> pixels(size_t(w) * h * 4, 200);
+        ASSERT_TRUE(png_write(path.c_str(), w, h, 4, pixels.data()));
+    }
+    std::vector<u16> words(const VramArea& a) {
+        std::vector<u16> out;
+        for (u32 y = a.y; y < a.bottom(); y++)
+            for (u32 x = a.x; x < a.right(); x++) out.push_back(vram[y * TEXTURE_VRAM_W + x]);
+        return out;
+    }
+    // All 64 x 32 texels of an upload at 640, 0 with 16 colours.
+    HdTextureDrawQuery draw() { return {640, 0, 0, 0, 63, 0, 31, 0, 480, vram.data()}; }
+    static SharedImage wait_for(ImageCache& images, u64 key, const std::string& path) {
+        for (int i = 0; i < 500 && images.request(key, path) == 0; i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return images.acquire(key);
+    }
+};
+const VramArea UPLOAD = {640, 0, 16, 32};
+
+TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
+    const std::vector<u16> pixels = words(UPLOAD);
+    const u32 hash = hd_texture_crc32_words_le(pixels.data(), pixels.size());
+    write_picture(folder / fmt::format("{:08X}-index.png", hash), 128, 64);
+    const auto pack = HdTexturePack::open(folder.string(), &error);
+    ASSERT_TRUE(pack) << error;
+    HdTexturePack::Match m;
+    EXPECT_EQ(pack->match(draw(), &m), HdTexturePack::NO_MATCH);
+    pack->track_upload(640, 0, 16, 32, pixels.data());
+    ASSERT_EQ(pack->match(draw(), &m), HdTexturePack::MATCHED);
+    const SharedImage image = wait_for(pack->images, m.key, m.entry->path);
+    ASSERT_TRUE(image);
+    EXPECT_EQ(image->width, 128u);
+
+    const std::vector<u8> state = pack->save_tracking();
+    pack->invalidate(644, 4, 2, 2); // a hole in the middle
+    EXPECT_EQ(pack->match(draw(), &m), HdTexturePack::NO_MATCH);
+    HdTextureDrawQuery below = draw();
+    below.v_min = 8;
+    ASSERT_EQ(pack->match(below, &m), HdTexturePack::MATCHED);
+    EXPECT_EQ(m.src_y, 8u);
+    EXPECT_TRUE(pack->load_tracking(state.data(), state.size()));
+    EXPECT_EQ(pack->match(draw(), &m), HdTexturePack::MATCHED);
+    for (size_t cut : {size_t(0), size_t(23), state.size() - 1}) EXPECT_FALSE(pack->load_tracking(state.data(), cut));
+    pack->track_upload(1020, 508, 16, 8, pixels.data()); // around both edges
+    std::string json;
+    EXPECT_EQ(pack->debug_uploads_at(3, 2, &json), 1);
+    EXPECT_NE(json.find("\"rect\":[0,0,12,4],\"src\":[4,4]"), std::string::npos) << json;
+}
+
+TEST_F(Packs, NamesSayWhatIsReplaced) {
+    const char* const good[] = {"texupload-P4-0123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-15",
+                                "texpage-STC16-0123456789ABCDEF-256x256-0-0-32x32"};
+    for (const char* name : good) {
+        const auto key = duck_texture_parse_name(std::string(name) + ".PNG");
+        ASSERT_TRUE(key) << name;
+        EXPECT_EQ(duck_texture_stem(*key), name);
+    }
+    for (const char* name : {"texupload-P4-0123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-16", // 16 colours
+                             "texupload-P4-123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-15",
+                             "texpage-C16-0123456789ABCDEF-256x255-0-0-32x32", "texpage-ST-0123456789ABCDEF-256x256-0-0-32x32",
+                             "vram-write-0123456789ABCDEF", "../texpage-C16-0123456789ABCDEF-256x256-0-0-32x32"})
+        EXPECT_FALSE(duck_texture_parse_name(name)) << name;
+    EXPECT_FALSE(duck_texture_parse_name(std::string(good[0]) + ".tga"));
+}
+
+TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
+    std::ofstream(folder / "config.yaml") << "DumpTextureWidthThreshold: 1 # all\nReducePaletteRange: perhaps\nNoSuchOption: 1\n";
+    {
+        const auto pack = DuckTexturePack::open(folder.string(), &error);
+        ASSERT_TRUE(pack) << error;
+        EXPECT_EQ(pack->diagnostic(), "invalid config.yaml boolean: ReducePaletteRange; unsupported config.yaml option: NoSuchOption");
+        ASSERT_TRUE(pack->track_upload(640, 0, 16, 32, vram.data()));
+        EXPECT_EQ(pack->dump_draw(draw(), false, &error), 1) << error;
+        EXPECT_EQ(pack->dump_draw(draw(), false, &error), 0);
+        EXPECT_TRUE(pack->flush_dumps(&error)) << error;
+    }
+    std::vector<fs::path> dumps;
+    for (const auto& entry : fs::directory_iterator(folder / "dumps")) dumps.push_back(entry.path());
+    ASSERT_EQ(dumps.size(), 1u);
+    write_picture(folder / "replacements" / "menu" / dumps[0].filename(), 256, 128);
+
+    const auto again = DuckTexturePack::open(folder.string(), &error);
+    ASSERT_TRUE(again) << error;
+    ASSERT_EQ(again->entries().size(), 1u);
+    std::vector<DuckTexturePack::Part> parts;
+    EXPECT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::NO_MATCH);
+    ASSERT_TRUE(again->track_upload(640, 0, 16, 32, vram.data()));
+    ASSERT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::MATCHED);
+    EXPECT_TRUE(parts[0].x == 0 && parts[0].y == 0 && parts[0].w == 64 && parts[0].h == 32);
+    EXPECT_TRUE(wait_for(again->images, parts[0].entry, parts[0].from->path));
+    vram[480 * TEXTURE_VRAM_W + 3] ^= 1; // another palette
+    again->invalidate(3, 480, 1, 1);
+    EXPECT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::NO_MATCH);
+    again->invalidate(640, 0, 1, 1);
+    vram[480 * TEXTURE_VRAM_W + 3] ^= 1;
+    EXPECT_EQ(again->match_parts(draw(), false, &parts), DuckTexturePack::NO_MATCH);
+
+    std::string root, message;
+    EXPECT_FALSE(gpu_hd_textures_validate_install(folder.string(), "SLZZ-090.17", &root, &message));
+    std::ofstream(folder / "texture-pack.toml") << "game_ids = [\"slzz_09017\"]\n";
+    fs::remove(folder / "config.yaml");
+    EXPECT_TRUE(gpu_hd_textures_validate_install(folder.string(), "SLZZ-090.17", &root, &message)) << message;
+    EXPECT_EQ(root, folder.string());
+    std::ofstream(folder / "replacements" / "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32.png") << "no picture";
+    EXPECT_FALSE(gpu_hd_textures_validate_install(folder.string(), "SLZZ-090.17", &root, &message));
+    EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
+}
+
+TEST_F(Packs, ImagesAreCheckedBeforeTheyAreDecoded) {
+    TextureImage image;
+    const auto wrong = [&](const std::string& bytes, u64 budget = TEXTURE_BYTES_MAX) {
+        const bool good = texture_image_decode(reinterpret_cast<const u8*>(bytes.data()), bytes.size(), budget, &image, &error);
+        return good ? "" : error;
+    };
+    const std::vector<u8> pixels(16 * 16 * 4), png = png_encode(16, 16, 4, pixels.data());
+    const std::string whole(png.begin(), png.end());
+    EXPECT_EQ(wrong(""), "texture image is empty");
+    EXPECT_EQ(wrong(whole.substr(0, 7)), "texture image must be PNG, JPEG, or WebP");
+    EXPECT_EQ(wrong(whole.substr(0, 12)), "malformed PNG texture image header");
+    EXPECT_EQ(wrong(whole.substr(0, 60)), "malformed PNG/JPEG texture image payload");
+    EXPECT_EQ(wrong(whole, 1023), "texture image exceeds decoded RGBA budget (maximum 64 MiB)");
+    EXPECT_EQ(wrong(whole, 1024), "");
+}
+
+} // namespace

@@ -1,0 +1,234 @@
+// Packs named by what they replace: finding the pictures, and reading config.yaml. A bad file or line is noted and left out.
+#include "textures/duck_pack.h"
+
+#include "platform/files.h"
+
+#include <charconv>
+#include <filesystem>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t ENTRIES_MAX = 262144, VISITS_MAX = 1 << 20;
+
+std::string lower(std::string text) {
+    for (char& c : text) c = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
+    return text;
+}
+
+std::string trim(const std::string& text) {
+    const char* const BLANKS = " \t\r\n";
+    const size_t first = text.find_first_not_of(BLANKS);
+    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
+}
+
+std::string unquote(const std::string& text) {
+    const std::string value = trim(text);
+    if (value.size() >= 2 && value.front() == value.back() && (value.front() == '\'' || value.front() == '"'))
+        return value.substr(1, value.size() - 2);
+    return trim(value.substr(0, value.find(" #")));
+}
+
+bool has_prefix(const std::string& name) {
+    return name.starts_with("texupload-") || name.starts_with("texpage-") || name.starts_with("vram-write-");
+}
+
+} // namespace
+
+void DuckTexturePack::note(const std::string& text) {
+    constexpr size_t LONG_ENOUGH = 2048;
+    note_count_++;
+    if (notes_.size() >= LONG_ENOUGH) return;
+    if (!notes_.empty()) notes_ += "; ";
+    notes_ += text;
+}
+
+void DuckTexturePack::add_entry(const DuckTextureKey& key, const std::string& path) {
+    const auto [known, added] = names_.try_emplace(duck_texture_stem(key), u32(entries_.size()));
+    if (!added) {
+        Entry& entry = entries_[known->second];
+        duplicate_count_ += !entry.duplicate;
+        entry.duplicate = true;
+        return;
+    }
+    const u32 position = u32(entries_.size());
+    if (key.kind == 0) {
+        upload_index_[key.texture_mode].emplace(key.source_hash, position);
+    } else {
+        const u64 place = u64(key.offset_x) << 48 | u64(key.offset_y) << 32 | u64(key.width) << 16 | key.height;
+        PageRegion& region = page_index_[key.texture_mode][place];
+        region.texels = {key.offset_x, key.offset_y, key.width, key.height};
+        region.entries.emplace(key.source_hash, position);
+    }
+    entries_.push_back({key, path});
+}
+
+std::string DuckTexturePack::scan() {
+    std::error_code error;
+    const fs::file_status status = fs::status(replacements_dir_, error);
+    if (status.type() == fs::file_type::none) return "cannot inspect replacement directory: " + error.message();
+    if (!fs::is_directory(status)) return "";
+    std::vector<fs::path> files;
+    size_t visits = 0;
+    constexpr int DEEPEST = 16;
+    fs::recursive_directory_iterator at(replacements_dir_, fs::directory_options::skip_permission_denied, error), end;
+    for (; !error && at != end; at.increment(error)) {
+        if (++visits > VISITS_MAX) return "texture replacement directory scan limit exceeded";
+        if (at.depth() >= DEEPEST) {
+            note("replacement nesting exceeds 16 levels");
+            at.disable_recursion_pending();
+        }
+        std::error_code unreadable;
+        const std::string name = at->path().filename().string();
+        if (!at->is_regular_file(unreadable) || !has_prefix(name)) continue;
+        if (!texture_image_extension(name))
+            note("unsupported replacement image format");
+        else if (files.size() == ENTRIES_MAX)
+            return "texture replacement file limit (262144) exceeded";
+        else
+            files.push_back(at->path());
+    }
+    if (error) return "cannot scan replacement directory: " + error.message();
+    std::sort(files.begin(), files.end()); // of two with one name, the first counts
+    for (const fs::path& file : files) {
+        if (const auto key = duck_texture_parse_name(file.filename().string()))
+            add_entry(*key, file.string());
+        else
+            note("invalid or unsupported replacement filename");
+    }
+    return "";
+}
+
+std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given, std::string* error) {
+    const auto fail = [&](const std::string& why) {
+        if (error) *error = why;
+        return nullptr;
+    };
+    if (given.empty()) return fail("texture pack root is unset");
+    std::error_code problem;
+    fs::path root = fs::absolute(given, problem).lexically_normal();
+    if (problem || (fs::exists(root, problem) && !fs::is_directory(root, problem)))
+        return fail("texture pack root is not a directory");
+    if (!root.has_filename()) root = root.parent_path(); // it ended in a separator
+    auto pack = std::make_unique<DuckTexturePack>();
+    const bool is_inside = lower(root.filename().string()) == "replacements";
+    pack->replacements_dir_ = (is_inside ? root : root / "replacements").string();
+    if (is_inside) root = root.parent_path();
+    pack->root_ = root.string();
+    pack->dumps_dir_ = (root / "dumps").string();
+    const std::string wrong = pack->scan();
+    if (!wrong.empty()) return fail(wrong);
+    pack->read_config();
+    if (pack->entries_.size() > ENTRIES_MAX) return fail("texture replacement entry limit (262144) exceeded");
+    pack->images.set_budget(u64(std::min(pack->options_.MaxReplacementCacheVRAMUsage, 64u)) << 20);
+    return pack;
+}
+
+std::vector<ImageCache::Picture> DuckTexturePack::pictures() const {
+    std::vector<ImageCache::Picture> pictures;
+    for (size_t i = 0; i < entries_.size(); i++)
+        if (!entries_[i].duplicate) pictures.push_back({i + 1, entries_[i].path});
+    return pictures;
+}
+
+// --- config.yaml ---
+
+namespace {
+
+struct Option {
+    const char* key;
+    u16 DuckTextureOptions::*number;
+    bool DuckTextureOptions::*flag;
+    u32 DuckTextureOptions::*cache;
+};
+#define NUMBER(name) {#name, &DuckTextureOptions::name, nullptr, nullptr}
+#define FLAG(name) {#name, nullptr, &DuckTextureOptions::name, nullptr}
+#define CACHE(name) {#name, nullptr, nullptr, &DuckTextureOptions::name}
+const Option OPTIONS[] = {
+    NUMBER(MaxVRAMWriteSplits), NUMBER(MaxVRAMWriteCoalesceWidth), NUMBER(MaxVRAMWriteCoalesceHeight),
+    NUMBER(DumpTextureWidthThreshold), NUMBER(DumpTextureHeightThreshold), NUMBER(DumpVRAMWriteWidthThreshold),
+    NUMBER(DumpVRAMWriteHeightThreshold), FLAG(DumpTexturePages), FLAG(DumpFullTexturePages),
+    FLAG(DumpTextureForceAlphaChannel), FLAG(DumpVRAMWriteForceAlphaChannel), FLAG(DumpC16Textures),
+    FLAG(ReducePaletteRange), FLAG(ConvertCopiesToWrites), FLAG(ReplacementScaleLinearFilter),
+    CACHE(MaxHashCacheEntries), CACHE(MaxHashCacheVRAMUsageMB), CACHE(MaxReplacementCacheVRAMUsage)};
+
+template <typename T> bool read_number(const std::string& text, T& out) {
+    T value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    const bool good = !text.empty() && error == std::errc() && end == text.data() + text.size();
+    if (good) out = value;
+    return good;
+}
+
+bool read_flag(const std::string& text, bool& out) {
+    const std::string word = lower(text);
+    const bool yes = word == "true" || word == "1" || word == "yes" || word == "on";
+    const bool no = word == "false" || word == "0" || word == "no" || word == "off";
+    if (yes || no) out = yes;
+    return yes || no;
+}
+
+} // namespace
+
+void DuckTexturePack::read_alias(const std::string& name, const std::string& target) {
+    const std::optional<DuckTextureKey> key = duck_texture_parse_name(name);
+    if (!key) return note("invalid alias key");
+    const fs::path path = target;
+    bool inside = !target.empty() && path.is_relative() && !path.has_root_path() && texture_image_extension(target);
+    for (const fs::path& element : path) inside &= element != "..";
+    if (!inside) return note("unsupported alias path");
+    const std::string file = (fs::path(replacements_dir_) / path).string();
+    if (!file_exists(file)) return note("alias target missing");
+    if (!names_.count(duck_texture_stem(*key))) add_entry(*key, file);
+}
+
+void DuckTexturePack::read_config() {
+    std::string text, line;
+    const FileRead read = read_text_file((fs::path(root_) / "config.yaml").string(), text, 1 << 20);
+    if (read == FileRead::missing) return;
+    if (read == FileRead::failed) return note("config.yaml exceeds 1 MiB");
+    std::istringstream lines(text);
+    bool in_aliases = false;
+    while (std::getline(lines, line)) {
+        constexpr size_t LONGEST = 4096;
+        const std::string content = trim(line);
+        if (content.empty() || content[0] == '#') continue;
+        const size_t colon = content.find(':');
+        if (line.size() > LONGEST || colon == std::string::npos) {
+            note(line.size() > LONGEST ? "oversized config.yaml line" : "unsupported config.yaml syntax");
+            continue;
+        }
+        const std::string key = unquote(content.substr(0, colon));
+        std::string value = unquote(content.substr(colon + 1));
+        if (line[0] == ' ' || line[0] == '\t') {
+            if (!in_aliases) {
+                note("unsupported nested config.yaml option: " + key);
+                continue;
+            }
+            if (value == "|" || value == "|-" || value == ">" || value == ">-") {
+                const bool more = bool(std::getline(lines, line));
+                const size_t indent = more ? line.find_first_not_of(" \t") : std::string::npos;
+                if (indent == std::string::npos || indent < 4) {
+                    note("unsupported alias block");
+                    continue;
+                }
+                value = trim(line);
+            }
+            read_alias(key, value);
+            continue;
+        }
+        in_aliases = key == "Aliases";
+        if (in_aliases) continue;
+        const Option* option = std::find_if(std::begin(OPTIONS), std::end(OPTIONS), [&](const Option& o) { return o.key == key; });
+        if (option == std::end(OPTIONS))
+            note("unsupported config.yaml option: " + key);
+        else if (option->number && !read_number(value, options_.*option->number))
+            note("invalid config.yaml integer: " + key);
+        else if (option->flag && !read_flag(value, options_.*option->flag))
+            note("invalid config.yaml boolean: " + key);
+        else if (option->cache && !read_number(value, options_.*option->cache))
+            note("invalid config.yaml cache limit: " + key);
+    }
+}

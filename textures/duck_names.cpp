@@ -1,0 +1,114 @@
+// Names that say what a picture replaces, and the hashes in them.
+#include "textures/duck_pack.h"
+
+#include <charconv>
+#include <fmt/format.h>
+#include <xxhash.h>
+
+// --- Hashes ---
+
+u64 duck_texture_hash_words_le(const u16* words, size_t count) {
+    if (count > TEXTURE_VRAM_WORDS || (!words && count)) return 0;
+    return XXH3_64bits(words, count * 2);
+}
+
+u64 duck_texture_hash_rect(const u16* vram, const VramArea& area) {
+    if (!vram || area.empty() || area.right() > TEXTURE_VRAM_W || area.bottom() > TEXTURE_VRAM_H) return 0;
+    std::vector<u16> words;
+    words.reserve(size_t(area.w) * area.h);
+    for (u32 y = area.y; y < area.bottom(); y++) {
+        const u16* row = vram + y * TEXTURE_VRAM_W + area.x;
+        words.insert(words.end(), row, row + area.w);
+    }
+    return duck_texture_hash_words_le(words.data(), words.size());
+}
+
+std::optional<VramArea> duck_texture_query_area(const HdTextureDrawQuery& q) {
+    const u32 per_word = q.texels_per_word();
+    if (!q.vram || q.mode > 2 || q.u_min > q.u_max || q.v_min > q.v_max || q.page_x % 64 || q.page_y % 256) return {};
+    if (q.page_x + 256u / per_word > TEXTURE_VRAM_W) return {};
+    const VramArea area = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word + 1 - q.u_min / per_word,
+                           q.v_max - q.v_min + 1u};
+    if (area.right() > TEXTURE_VRAM_W || area.bottom() > TEXTURE_VRAM_H) return {};
+    return area;
+}
+
+// --- Names ---
+
+bool valid_key(const DuckTextureKey& k) {
+    if (k.kind > 1 || k.texture_mode > 2 || k.semi_transparent > 1) return false;
+    if (k.source_width - 1u >= TEXTURE_VRAM_W || k.source_height - 1u >= TEXTURE_VRAM_H || !k.width || !k.height) return false;
+    const u32 per_word = k.texels_per_word();
+    if (k.offset_x % per_word || k.width % per_word) return false;
+    if (u32(k.offset_x + k.width) > k.source_width * per_word || k.offset_y + k.height > k.source_height) return false;
+    if (k.kind == 1 && (k.source_height != 256 || k.source_width != 256 / per_word)) return false;
+    if (k.texture_mode == 2) return !k.palette_hash && !k.palette_min && !k.palette_max;
+    return k.palette_max >= k.palette_min && (k.texture_mode == 1 || k.palette_max <= 15);
+}
+
+static constexpr const char* KINDS[] = {"texupload", "texpage"};
+static constexpr const char* MODES[] = {"P4", "P8", "C16"};
+
+std::string duck_texture_stem(const DuckTextureKey& k) {
+    if (!valid_key(k)) return "";
+    std::string stem = fmt::format("{}-{}{}-{:016X}", KINDS[k.kind], k.semi_transparent ? "ST" : "", MODES[k.texture_mode], k.source_hash);
+    if (k.texture_mode != 2) stem += fmt::format("-{:016X}", k.palette_hash);
+    stem += fmt::format("-{}x{}-{}-{}-{}x{}", k.source_width, k.source_height, k.offset_x, k.offset_y, k.width, k.height);
+    if (k.texture_mode != 2) stem += fmt::format("-P{}-{}", k.palette_min, k.palette_max);
+    return stem;
+}
+
+namespace {
+
+template <typename T> bool number(std::string_view text, int base, T& out) {
+    if (text.empty() || text[0] == '-') return false;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out, base);
+    return error == std::errc() && end == text.data() + text.size();
+}
+
+bool hash(std::string_view text, u64& out) { return text.size() == 16 && number(text, 16, out); }
+
+bool size(std::string_view text, u16& width, u16& height) {
+    const size_t x = text.find('x');
+    return x != text.npos && number(text.substr(0, x), 10, width) && number(text.substr(x + 1), 10, height) && width && height;
+}
+
+template <size_t N> bool one_of(std::string_view text, const char* const (&names)[N], u8& out) {
+    for (out = 0; out < N; out++)
+        if (text == names[out]) return true;
+    return false;
+}
+
+} // namespace
+
+std::optional<DuckTextureKey> duck_texture_parse_name(const std::string& name) {
+    constexpr size_t LONGEST = 192;
+    if (name.size() > LONGEST || name.find_first_of("/\\") != std::string::npos) return {};
+    const size_t dot = name.find('.');
+    if (dot != std::string::npos && !texture_image_extension(name)) return {};
+    std::vector<std::string_view> fields;
+    for (std::string_view rest = std::string_view(name).substr(0, dot);;) {
+        const size_t dash = rest.find('-');
+        fields.push_back(rest.substr(0, dash));
+        if (dash == rest.npos) break;
+        rest.remove_prefix(dash + 1);
+    }
+    DuckTextureKey k;
+    if (fields.size() < 7 || !one_of(fields[0], KINDS, k.kind)) return {};
+    std::string_view mode = fields[1];
+    k.semi_transparent = mode.size() > 2 && mode.starts_with("ST");
+    if (k.semi_transparent) mode.remove_prefix(2);
+    if (!one_of(mode, MODES, k.texture_mode) || fields.size() != (k.texture_mode == 2 ? 7u : 10u)) return {};
+    size_t at = 2;
+    bool good = hash(fields[at++], k.source_hash);
+    if (k.texture_mode != 2) good &= hash(fields[at++], k.palette_hash);
+    good &= size(fields[at++], k.source_width, k.source_height);
+    good &= number(fields[at++], 10, k.offset_x) && number(fields[at++], 10, k.offset_y);
+    good = good && size(fields[at++], k.width, k.height);
+    if (good && k.texture_mode != 2) {
+        good = fields[at].starts_with('P') && number(fields[at].substr(1), 10, k.palette_min);
+        good = good && number(fields[at + 1], 10, k.palette_max);
+    }
+    if (!good || !valid_key(k)) return {};
+    return k;
+}

@@ -1,0 +1,391 @@
+// Packs named by hash: finding the pictures, and keeping track of uploads.
+#include "textures/hash_pack.h"
+
+#include "common/bytes.h"
+#include "common/crc32.h"
+#include "platform/files.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fmt/format.h>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+// --- Names ---
+
+namespace {
+
+std::string lower(std::string text) {
+    for (char& c : text) c = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
+    return text;
+}
+
+std::string trim(const std::string& text) {
+    const char* const BLANKS = " \t\n\v\f\r";
+    const size_t first = text.find_first_not_of(BLANKS);
+    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
+}
+
+std::optional<u32> hex32(const std::string& text) {
+    if (text.empty() || text.size() > 8 || text.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos) return {};
+    return u32(std::strtoul(text.c_str(), nullptr, 16));
+}
+
+std::optional<u64> key_of_file(const fs::path& path) {
+    return lower(path.extension().string()) == ".png" ? hd_texture_parse_key(path.stem().string()) : std::nullopt;
+}
+
+} // namespace
+
+std::optional<u64> hd_texture_parse_key(const std::string& text) {
+    const size_t dash = text.find('-');
+    if (dash == std::string::npos) return {};
+    const std::string palette = text.substr(dash + 1);
+    const std::optional<u32> hash = hex32(text.substr(0, dash));
+    const std::optional<u32> second = lower(palette) == "index" ? ANY_PALETTE : hex32(palette);
+    if (!hash || !second) return {};
+    return u64(*hash) << 32 | *second;
+}
+
+u32 hd_texture_crc32_words_le(const u16* words, size_t count) {
+    static_assert(std::endian::native == std::endian::little);
+    return words && count ? crc32_compute(words, count * 2) : 0;
+}
+
+u32 hd_texture_hash_clut(const u16* vram, u32 x, u32 y, int mode) {
+    if (!vram || mode > 1) return 0;
+    u16 palette[256];
+    const u32 count = mode ? 256 : 16;
+    for (u32 i = 0; i < count; i++) palette[i] = vram[(y % TEXTURE_VRAM_H) * TEXTURE_VRAM_W + (x + i) % TEXTURE_VRAM_W];
+    return hd_texture_crc32_words_le(palette, count);
+}
+
+// --- Finding the pictures ---
+
+namespace {
+
+constexpr char FOLDER_SUFFIX[] = "-texture-replacements", HASHES[] = "Hashes.ini";
+
+std::map<u64, std::string> read_aliases(const fs::path& file) {
+    std::map<u64, std::string> aliases;
+    std::string text, line;
+    if (read_text_file(file.string(), text, 64 << 20) != FileRead::ok) return aliases;
+    std::istringstream lines(text);
+    while (std::getline(lines, line)) {
+        line = trim(line);
+        const size_t equals = line.find('=');
+        if (line.empty() || line[0] == '#' || line[0] == '[' || equals == std::string::npos) continue;
+        const std::optional<u64> key = hd_texture_parse_key(trim(line.substr(0, equals)));
+        const std::string value = trim(line.substr(equals + 1));
+        if (key && !value.empty()) aliases[*key] = value;
+    }
+    return aliases;
+}
+
+struct Layout {
+    fs::path pictures, aliases;
+    const char* wrong = nullptr;
+};
+
+Layout find_layout(const fs::path& root) {
+    std::error_code error;
+    std::vector<fs::path> folders;
+    for (const fs::directory_entry& entry : fs::directory_iterator(root, error)) {
+        if (entry.is_regular_file(error) && key_of_file(entry.path())) {
+            const bool here = fs::is_regular_file(root / HASHES, error);
+            return {root, (here ? root : root.parent_path()) / HASHES};
+        }
+        if (entry.is_directory(error) && lower(entry.path().filename().string()).ends_with(FOLDER_SUFFIX))
+            folders.push_back(entry.path());
+    }
+    if (!fs::is_regular_file(root / HASHES, error))
+        return {{}, {}, "no numeric PNGs or Hashes.ini + replacement directory found"};
+    if (folders.size() != 1) return {{}, {}, "pack root must contain exactly one *-texture-replacements directory"};
+    return {folders[0], root / HASHES};
+}
+
+} // namespace
+
+std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std::string* error) {
+    const auto fail = [&](const std::string& why) {
+        if (error) *error = why;
+        return nullptr;
+    };
+    const char* usual = std::getenv("PSXTOVEL_HD_TEXTURE_ROOT");
+    const std::string folder = given.empty() && usual ? usual : given;
+    if (folder.empty()) return fail("HD asset root is unset (PSXTOVEL_HD_TEXTURE_ROOT)");
+    std::error_code problem;
+    const fs::path root = fs::absolute(folder, problem).lexically_normal();
+    if (problem || !fs::is_directory(root, problem)) return fail("HD asset root is not a directory");
+    const Layout layout = find_layout(root);
+    if (layout.wrong) return fail(layout.wrong);
+
+    const std::map<u64, std::string> aliases = read_aliases(layout.aliases);
+    std::vector<fs::path> files;
+    for (const fs::directory_entry& entry : fs::directory_iterator(layout.pictures, problem))
+        if (entry.is_regular_file(problem) && key_of_file(entry.path())) files.push_back(entry.path());
+    if (problem) return fail("failed to scan replacement directory");
+    if (files.empty()) return fail("replacement directory has no numeric PNGs");
+    std::sort(files.begin(), files.end()); // of two with one name, the first counts
+
+    auto pack = std::make_unique<HdTexturePack>();
+    for (const fs::path& file : files) {
+        const u64 key = *key_of_file(file);
+        const auto [known, added] = pack->entries_.try_emplace(key);
+        Entry& entry = known->second;
+        if (!added) {
+            pack->ambiguous_ += !entry.ambiguous;
+            entry.ambiguous = true;
+            continue;
+        }
+        const auto alias = aliases.find(key);
+        entry = {file.lexically_normal().string(), alias == aliases.end() ? "" : alias->second};
+        pack->textures_.insert(u32(key >> 32));
+    }
+    u32 identity = 2166136261u;
+    for (const auto& [key, entry] : pack->entries_)
+        for (int shift = 0; shift < 64; shift += 8) identity = (identity ^ (key >> shift & 0xFF)) * 16777619u;
+    pack->identity_ = identity ? identity : 1;
+    return pack;
+}
+
+std::vector<ImageCache::Picture> HdTexturePack::pictures() const {
+    std::vector<ImageCache::Picture> pictures;
+    for (const auto& [key, entry] : entries_)
+        if (!entry.ambiguous) pictures.push_back({key, entry.path});
+    return pictures;
+}
+
+// --- Uploads ---
+
+namespace {
+
+template <typename Visit> void each_cell(const VramArea& area, Visit visit) {
+    for (u32 row = area.y / 32; row <= (area.bottom() - 1) / 32; row++)
+        for (u32 column = area.x / 32; column <= (area.right() - 1) / 32; column++) visit(column + row * 32);
+}
+
+std::vector<HdTexturePack::Fragment> remains_of(const HdTexturePack::Fragment& f, const VramArea& cover) {
+    std::vector<HdTexturePack::Fragment> remains;
+    if (!f.at.meets(cover)) return {f};
+    for (const VramArea& piece : vram_remains(f.at, cover))
+        remains.push_back({piece, f.src_x + piece.x - f.at.x, f.src_y + piece.y - f.at.y});
+    return remains;
+}
+
+void cut(std::vector<HdTexturePack::Fragment>& fragments, const VramArea& cover) {
+    std::vector<HdTexturePack::Fragment> kept;
+    for (const HdTexturePack::Fragment& f : fragments)
+        for (const HdTexturePack::Fragment& piece : remains_of(f, cover)) kept.push_back(piece);
+    fragments = std::move(kept);
+}
+
+VramArea bounds_of(const std::vector<HdTexturePack::Fragment>& fragments) {
+    VramArea bounds;
+    for (const HdTexturePack::Fragment& f : fragments) bounds = bounds.with(f.at);
+    return bounds;
+}
+
+} // namespace
+
+void HdTexturePack::file_upload(u32 number) {
+    const VramArea& bounds = tracking_.uploads[number].bounds;
+    each_cell(bounds, [&](u32 cell) { cells_[cell].push_back(number); });
+    tracked_ = tracked_.with(bounds);
+}
+
+void HdTexturePack::rebuild_index() {
+    for (std::vector<u32>& cell : cells_) cell.clear();
+    tracked_ = {};
+    for (u32 i = 0; i < tracking_.uploads.size(); i++) file_upload(i);
+}
+
+std::vector<u32> HdTexturePack::uploads_under(const std::vector<VramArea>& areas) const {
+    std::vector<u32> numbers;
+    for (const VramArea& area : areas)
+        each_cell(area, [&](u32 cell) { numbers.insert(numbers.end(), cells_[cell].begin(), cells_[cell].end()); });
+    std::sort(numbers.begin(), numbers.end());
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    return numbers;
+}
+
+u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
+    invalidate(x, y, w, h);
+    Upload upload = {tracking_.next_serial++, hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
+    x %= TEXTURE_VRAM_W, y %= TEXTURE_VRAM_H;
+    for (const VramArea& piece : vram_pieces(x, y, w, h)) // what went around the edge begins behind the rest
+        upload.fragments.push_back({piece, piece.x == x ? 0 : TEXTURE_VRAM_W - x, piece.y == y ? 0 : TEXTURE_VRAM_H - y});
+    upload.bounds = bounds_of(upload.fragments);
+    tracking_.uploads.push_back(std::move(upload));
+    file_upload(u32(tracking_.uploads.size()) - 1);
+    return tracking_.uploads.back().hash;
+}
+
+void HdTexturePack::invalidate(u32 x, u32 y, u32 w, u32 h) {
+    if (tracked_.empty() || !w || !h || w > TEXTURE_VRAM_W || h > TEXTURE_VRAM_H) return;
+    const std::vector<VramArea> pieces = vram_pieces(x, y, w, h);
+    if (std::none_of(pieces.begin(), pieces.end(), [&](const VramArea& piece) { return piece.meets(tracked_); })) return;
+    bool gone = false;
+    for (u32 number : uploads_under(pieces)) {
+        Upload& upload = tracking_.uploads[number];
+        for (const VramArea& piece : pieces)
+            if (piece.meets(upload.bounds)) cut(upload.fragments, piece);
+        upload.bounds = bounds_of(upload.fragments);
+        gone |= upload.fragments.empty();
+    }
+    if (!gone) return; // too many cells name an upload that shrank; they only cost a look
+    std::erase_if(tracking_.uploads, [](const Upload& upload) { return upload.fragments.empty(); });
+    rebuild_index();
+}
+
+void HdTexturePack::reset_tracking() {
+    tracking_.uploads.clear();
+    rebuild_index();
+}
+
+int HdTexturePack::debug_uploads_at(u32 x, u32 y, std::string* json) const {
+    int count = 0;
+    const VramArea point = {x, y, 1, 1};
+    for (auto upload = tracking_.uploads.rbegin(); upload != tracking_.uploads.rend(); ++upload)
+        for (const Fragment& f : upload->fragments) {
+            if (!f.at.contains(point)) continue;
+            *json += fmt::format(R"({}{{"serial":{},"hash":"{:08x}","w":{},"h":{},"rect":[{},{},{},{}],"src":[{},{}],"in_pack":{}}})",
+                                 count++ ? "," : "", upload->serial, upload->hash, upload->width, upload->height, f.at.x, f.at.y,
+                                 f.at.w, f.at.h, f.src_x, f.src_y, int(has_texture(upload->hash)));
+            break;
+        }
+    return count;
+}
+
+// --- Matching ---
+
+static bool covers(const HdTexturePack::Upload& upload, const VramArea& area) {
+    std::vector<HdTexturePack::Fragment> left = {{area, 0, 0}};
+    for (const HdTexturePack::Fragment& f : upload.fragments) cut(left, f.at);
+    return left.empty();
+}
+
+HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Match* out) const {
+    const u32 per_word = q.texels_per_word();
+    const auto ranges = [](u32 low, u32 high) { // texels go around at the page's end
+        return high < low ? std::vector<std::pair<u32, u32>>{{low, 255}, {0, high}} : std::vector<std::pair<u32, u32>>{{low, high}};
+    };
+    std::vector<VramArea> sampled;
+    for (auto [v0, v1] : ranges(q.v_min, q.v_max))
+        for (auto [u0, u1] : ranges(q.u_min, q.u_max))
+            for (const VramArea& piece :
+                 vram_pieces(q.page_x + u0 / per_word, q.page_y + v0, u1 / per_word - u0 / per_word + 1, v1 - v0 + 1))
+                sampled.push_back(piece);
+
+    const u32 palette = hd_texture_hash_clut(q.vram, q.clut_x, q.clut_y, q.mode);
+    const Upload* found = nullptr;
+    for (u32 number : uploads_under(sampled)) {
+        const Upload& upload = tracking_.uploads[number];
+        auto entry = entries_.find(u64(upload.hash) << 32 | palette);
+        if (entry == entries_.end() && q.mode != 2) entry = entries_.find(u64(upload.hash) << 32 | ANY_PALETTE);
+        if (entry == entries_.end()) continue;
+        if (!std::all_of(sampled.begin(), sampled.end(), [&](const VramArea& area) { return covers(upload, area); })) continue;
+        if (entry->second.ambiguous || found) return AMBIGUOUS;
+        found = &upload;
+        *out = {entry->first, &entry->second, upload.width, upload.height, 0, 0};
+    }
+    if (!found) return NO_MATCH;
+    const VramArea first = {(q.page_x + q.u_min / per_word) % TEXTURE_VRAM_W, (q.page_y + u32(q.v_min)) % TEXTURE_VRAM_H, 1, 1};
+    for (const Fragment& f : found->fragments) {
+        if (!f.at.contains(first)) continue;
+        out->src_x = first.x - f.at.x + f.src_x;
+        out->src_y = first.y - f.at.y + f.src_y;
+        break;
+    }
+    return MATCHED;
+}
+
+// --- What savestates keep ---
+
+namespace {
+constexpr u32 TRACKING_MAGIC = 0x31544448, TRACKING_VERSION = 1; // "HDT1"
+constexpr u32 UPLOADS_MAX = 8192, FRAGMENTS_MAX = 0x40000;
+constexpr size_t TRACKING_BYTES_MAX = 8 << 20;
+
+bool is_sound(const HdTexturePack::Upload& u) {
+    if (!u.serial || u.width - 1 >= TEXTURE_VRAM_W || u.height - 1 >= TEXTURE_VRAM_H || u.fragments.empty()) return false;
+    for (size_t i = 0; i < u.fragments.size(); i++) {
+        const HdTexturePack::Fragment& f = u.fragments[i];
+        if (f.at.empty() || f.at.right() > TEXTURE_VRAM_W || f.at.bottom() > TEXTURE_VRAM_H) return false;
+        if (f.src_x + f.at.w > u.width || f.src_y + f.at.h > u.height) return false;
+        for (size_t k = 0; k < i; k++)
+            if (u.fragments[k].at.meets(f.at)) return false;
+    }
+    return true;
+}
+} // namespace
+
+static void write_tracking(ByteWriter& out, u64 next_serial, const std::vector<HdTexturePack::Upload>& uploads) {
+    out.put_u32(TRACKING_MAGIC);
+    out.put_u32(TRACKING_VERSION);
+    out.put_u64(next_serial);
+    out.put_u32(u32(uploads.size()));
+    out.put_u32(0);
+    for (const HdTexturePack::Upload& u : uploads) {
+        out.put_u64(u.serial);
+        out.put_u32(u.hash);
+        out.put_u16(u16(u.width));
+        out.put_u16(u16(u.height));
+        out.put_u32(u32(u.fragments.size()));
+        for (const HdTexturePack::Fragment& f : u.fragments)
+            for (u32 value : {f.at.x, f.at.y, f.at.w, f.at.h, f.src_x, f.src_y}) out.put_u16(u16(value));
+    }
+}
+
+std::vector<u8> HdTexturePack::save_tracking() const {
+    size_t fragments = 0;
+    for (const Upload& u : tracking_.uploads) fragments += u.fragments.size();
+    ByteWriter size;
+    write_tracking(size, tracking_.next_serial, tracking_.uploads);
+    if (tracking_.uploads.size() > UPLOADS_MAX || fragments > FRAGMENTS_MAX || size.size() > TRACKING_BYTES_MAX) return {};
+    std::vector<u8> data(size.size());
+    ByteWriter out(data.data(), data.size());
+    write_tracking(out, tracking_.next_serial, tracking_.uploads);
+    return data;
+}
+
+std::optional<HdTexturePack::Tracking> HdTexturePack::parse_tracking(const u8* data, size_t size) {
+    if (size > TRACKING_BYTES_MAX) return {};
+    ByteReader in(data, size);
+    Tracking tracking;
+    const u32 magic = in.get_u32(), version = in.get_u32();
+    tracking.next_serial = in.get_u64();
+    const u32 count = in.get_u32(), reserved = in.get_u32();
+    if (in.failed() || magic != TRACKING_MAGIC || version != TRACKING_VERSION || !tracking.next_serial || reserved ||
+        count > UPLOADS_MAX)
+        return {};
+    std::unordered_set<u64> serials;
+    for (u32 i = 0; i < count; i++) {
+        Upload u = {};
+        u.serial = in.get_u64();
+        u.hash = in.get_u32();
+        u.width = in.get_u16();
+        u.height = in.get_u16();
+        const u32 fragments = in.get_u32();
+        for (u32 k = 0; k < fragments && !in.failed(); k++) {
+            Fragment f;
+            f.at.x = in.get_u16(), f.at.y = in.get_u16(), f.at.w = in.get_u16(), f.at.h = in.get_u16();
+            f.src_x = in.get_u16(), f.src_y = in.get_u16();
+            u.fragments.push_back(f);
+        }
+        if (in.failed() || !is_sound(u) || u.serial >= tracking.next_serial || !serials.insert(u.serial).second) return {};
+        u.bounds = bounds_of(u.fragments);
+        tracking.uploads.push_back(std::move(u));
+    }
+    if (in.remaining()) return {};
+    return tracking;
+}
+
+bool HdTexturePack::load_tracking(const u8* data, size_t size) {
+    std::optional<Tracking> tracking = parse_tracking(data, size);
+    if (!tracking) return false;
+    tracking_ = std::move(*tracking);
+    rebuild_index();
+    return true;
+}

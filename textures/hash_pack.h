@@ -1,0 +1,82 @@
+// Packs whose pictures are named by hash: CRC-32 of the texture's words as the game uploaded them, a dash, and the CRC-32 of its
+// palette, or "index" for any. So the pack remembers what was uploaded where, and which parts of it are still there.
+#pragma once
+
+#include "textures/image_cache.h"
+#include "textures/vram_rect.h"
+
+#include <map>
+#include <optional>
+#include <unordered_set>
+
+constexpr u32 ANY_PALETTE = 0xFFFFFFFF;
+
+u32 hd_texture_crc32_words_le(const u16* words, size_t count);
+u32 hd_texture_hash_clut(const u16* vram, u32 x, u32 y, int mode); // 0 without a palette
+std::optional<u64> hd_texture_parse_key(const std::string& text);   // "12AB-index": texture in the high half, palette in the low
+
+class HdTexturePack {
+public:
+    // An upload, and where its words still lie.
+    struct Fragment {
+        VramArea at;
+        u32 src_x, src_y; // inside the upload
+    };
+    struct Upload {
+        u64 serial;
+        u32 hash;
+        u32 width, height;
+        std::vector<Fragment> fragments;
+        VramArea bounds;
+    };
+    struct Entry {
+        std::string path, alias;
+        bool ambiguous = false; // another file has the same name
+    };
+    struct Match {
+        u64 key;
+        const Entry* entry;
+        u32 width, height, src_x, src_y; // the upload's size, and where in it the draw begins
+    };
+    enum MatchResult { NO_MATCH, MATCHED, AMBIGUOUS };
+
+    static std::unique_ptr<HdTexturePack> open(const std::string& root, std::string* error);
+
+    // --- What is in it ---
+    u32 identity() const { return identity_; } // of the set of names
+    bool has_texture(u32 hash) const { return textures_.count(hash) != 0; }
+    size_t replacements() const { return entries_.size() - ambiguous_; }
+    size_t ambiguous() const { return ambiguous_; }
+    std::vector<ImageCache::Picture> pictures() const;
+
+    // --- What lies in VRAM ---
+    u32 track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels); // the upload's hash
+    void invalidate(u32 x, u32 y, u32 w, u32 h);
+    void reset_tracking();
+    int debug_uploads_at(u32 x, u32 y, std::string* json) const;
+    MatchResult match(const HdTextureDrawQuery& query, Match* out) const;
+
+    std::vector<u8> save_tracking() const; // empty: too much to keep
+    static bool check_tracking(const u8* data, size_t size) { return parse_tracking(data, size).has_value(); }
+    bool load_tracking(const u8* data, size_t size);
+
+    ImageCache images;
+
+private:
+    struct Tracking {
+        u64 next_serial = 1;
+        std::vector<Upload> uploads; // oldest first
+    };
+    static std::optional<Tracking> parse_tracking(const u8* data, size_t size);
+    void rebuild_index();
+    void file_upload(u32 number);
+    std::vector<u32> uploads_under(const std::vector<VramArea>& areas) const;
+
+    std::map<u64, Entry> entries_;
+    std::unordered_set<u32> textures_;
+    size_t ambiguous_ = 0;
+    u32 identity_ = 0;
+    Tracking tracking_;
+    std::vector<u32> cells_[32 * 16]; // numbers of uploads that reach into each 32 x 32 words
+    VramArea tracked_;                // around all of them
+};

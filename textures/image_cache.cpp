@@ -1,0 +1,194 @@
+#include "textures/image_cache.h"
+
+#include "platform/files.h"
+
+#include <algorithm>
+#include <atomic>
+#include <system_error>
+
+static SharedImage load(const std::string& path, u64 budget) {
+    std::vector<u8> file;
+    auto image = std::make_shared<TextureImage>();
+    if (read_file(path, file, TEXTURE_BYTES_MAX) != FileRead::ok) return nullptr;
+    return texture_image_decode(file.data(), file.size(), budget, image.get(), nullptr) ? image : nullptr;
+}
+
+u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work) {
+    std::atomic<size_t> next = 0;
+    std::atomic<u32> errors = 0;
+    const auto run = [&] {
+        for (size_t i; (i = next++) < count;) {
+            try {
+                work(i);
+            } catch (...) {
+                errors++;
+            }
+        }
+    };
+    const size_t useful = std::min<size_t>({std::max(threads, 1u), std::max(std::thread::hardware_concurrency(), 1u), count});
+    std::vector<std::thread> others;
+    try {
+        while (others.size() + 1 < useful) others.emplace_back(run);
+    } catch (const std::system_error&) { // those that run do it all
+    }
+    run();
+    for (std::thread& thread : others) thread.join();
+    return errors;
+}
+
+ImageCache::~ImageCache() {
+    {
+        std::lock_guard lock(mutex_);
+        stop_ = true;
+    }
+    wake_.notify_all();
+    if (worker_.joinable()) worker_.join();
+}
+
+// Takes what was used longest ago. False: everything has to stay.
+bool ImageCache::evict_one(bool also_failed) {
+    auto oldest = items_.end();
+    for (auto at = items_.begin(); at != items_.end(); ++at) {
+        const Item& item = at->second;
+        const bool may_go = !item.pinned && (item.state == READY || (also_failed && item.state == FAILED));
+        if (may_go && (oldest == items_.end() || item.last_use < oldest->second.last_use)) oldest = at;
+    }
+    if (oldest == items_.end()) return false;
+    evictions_ += oldest->second.state == READY;
+    used_ -= oldest->second.bytes();
+    items_.erase(oldest);
+    return true;
+}
+
+bool ImageCache::make_room(u64 incoming) {
+    while (used_ + incoming > budget_)
+        if (!evict_one(false)) return false;
+    return true;
+}
+
+int ImageCache::request(u64 key, const std::string& path) {
+    constexpr size_t QUEUE_MAX = 32, ITEMS_MAX = 512;
+    std::lock_guard lock(mutex_);
+    if (const auto known = items_.find(key); known != items_.end()) {
+        known->second.last_use = ++clock_;
+        return known->second.state == READY ? 1 : known->second.state == FAILED ? -1 : 0;
+    }
+    if (!budget_) return -1;
+    if (queue_.size() >= QUEUE_MAX) return 0;
+    if (items_.size() - pinned_ >= ITEMS_MAX && !evict_one(true)) return 0;
+    if (!worker_.joinable()) worker_ = std::thread([this] { run(); });
+    Item& item = items_[key];
+    item.path = path;
+    item.last_use = ++clock_;
+    queue_.push_back(key);
+    wake_.notify_one();
+    return 0;
+}
+
+SharedImage ImageCache::acquire(u64 key) {
+    std::lock_guard lock(mutex_);
+    const auto known = items_.find(key);
+    if (known == items_.end() || known->second.state != READY) return nullptr;
+    known->second.last_use = ++clock_;
+    return known->second.image;
+}
+
+void ImageCache::set_budget(u64 bytes) {
+    std::lock_guard lock(mutex_);
+    budget_ = bytes;
+    make_room(0);
+}
+
+ImageCache::Info ImageCache::info() {
+    std::lock_guard lock(mutex_);
+    return {images_, evictions_, used_ + pinned_bytes_};
+}
+
+void ImageCache::run() {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        wake_.wait(lock, [&] { return stop_ || !queue_.empty(); });
+        if (stop_) return;
+        const u64 key = queue_.front();
+        queue_.pop_front();
+        const auto asked = items_.find(key);
+        if (asked == items_.end() || asked->second.state != QUEUED) continue;
+        asked->second.state = DECODING;
+        const std::string path = asked->second.path;
+        const u64 budget = budget_;
+        lock.unlock();
+        SharedImage image = load(path, budget);
+        lock.lock();
+        const auto item = items_.find(key);
+        if (item == items_.end()) continue;
+        const bool fits = image && make_room(image->pixels.size());
+        item->second.state = fits ? READY : FAILED;
+        if (!fits) continue;
+        item->second.image = image;
+        item->second.last_use = ++clock_;
+        used_ += image->pixels.size();
+        images_++;
+    }
+}
+
+bool ImageCache::preload(const std::vector<Picture>& pictures, u64 cap, u32 threads, TexturePreloadStats* stats) {
+    enum Outcome : u8 { LOST, LOADED, OVER_CAP };
+    struct Work {
+        const Picture* picture;
+        SharedImage image;
+        Outcome outcome = LOST;
+    };
+    std::vector<Work> work;
+    TexturePreloadStats s;
+    s.candidates = int(pictures.size());
+    {
+        std::lock_guard lock(mutex_);
+        for (const auto& [key, item] : items_)
+            if (item.pinned) s.bytes += item.bytes();
+        for (const Picture& picture : pictures) {
+            const auto known = items_.find(picture.key);
+            if (known != items_.end() && known->second.pinned)
+                s.resident++;
+            else
+                work.push_back({&picture, nullptr});
+        }
+    }
+    const u64 room = cap > s.bytes ? cap - s.bytes : 0;
+    std::atomic<u64> reserved = 0;
+    s.worker_errors = int(texture_preload_run(work.size(), threads, [&](size_t i) {
+        std::vector<u8> file;
+        TextureImage size;
+        if (read_file(work[i].picture->path, file, TEXTURE_BYTES_MAX) != FileRead::ok) return;
+        if (!texture_image_probe(file.data(), file.size(), TEXTURE_BYTES_MAX, &size, nullptr)) return;
+        const u64 bytes = u64(size.width) * size.height * 4;
+        if (reserved.fetch_add(bytes) + bytes > room) {
+            reserved -= bytes;
+            work[i].outcome = OVER_CAP;
+            return;
+        }
+        auto image = std::make_shared<TextureImage>();
+        if (!texture_image_decode(file.data(), file.size(), bytes, image.get(), nullptr)) {
+            reserved -= bytes;
+            return;
+        }
+        work[i].image = image;
+        work[i].outcome = LOADED;
+    }));
+    std::lock_guard lock(mutex_);
+    for (Work& w : work) {
+        s.over_cap += w.outcome == OVER_CAP;
+        if (w.outcome != LOADED) continue;
+        Item& item = items_[w.picture->key];
+        if (item.state == DECODING) continue; // the worker was faster
+        if (item.state == READY) used_ -= item.bytes();
+        s.bytes += w.image->pixels.size();
+        pinned_bytes_ += w.image->pixels.size();
+        item = {READY, w.picture->path, w.image, ++clock_, true};
+        pinned_++;
+        images_++;
+        s.resident++;
+    }
+    s.failed = s.candidates - s.resident - s.over_cap;
+    if (stats) *stats = s;
+    return s.resident == s.candidates;
+}

@@ -1,0 +1,70 @@
+// Decoded pictures of a pack. Whoever draws asks and never waits; a worker decodes, and what was used longest ago goes when
+// memory runs out. Pictures that are shown stay alive although the cache has dropped them.
+#pragma once
+
+#include "textures/texture_images.h"
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <unordered_map>
+
+using SharedImage = std::shared_ptr<const TextureImage>;
+
+// Decodes ahead of time, on several threads at once: calls work(0) to work(count - 1). Returns how many calls threw.
+u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work);
+
+struct TexturePreloadStats {
+    int candidates = 0, resident = 0, over_cap = 0, failed = 0, worker_errors = 0;
+    u64 bytes = 0;
+};
+
+class ImageCache {
+public:
+    struct Info {
+        u64 images, evictions, bytes;
+    };
+    struct Picture {
+        u64 key;
+        std::string path;
+    };
+
+    explicit ImageCache(u64 budget = TEXTURE_BYTES_MAX) : budget_(budget) {}
+    ~ImageCache();
+
+    int request(u64 key, const std::string& path); // 1 ready, 0 later, -1 never
+    SharedImage acquire(u64 key);                  // null: not ready
+    void set_budget(u64 bytes);
+    Info info();
+
+    // Decodes what fits under the cap, to stay. True: that was all of them.
+    bool preload(const std::vector<Picture>& pictures, u64 cap, u32 threads, TexturePreloadStats* stats);
+
+private:
+    enum State { QUEUED, DECODING, READY, FAILED };
+    struct Item {
+        State state = QUEUED;
+        std::string path;
+        SharedImage image;
+        u64 last_use = 0;
+        bool pinned = false;
+        u64 bytes() const { return image ? image->pixels.size() : 0; }
+    };
+
+    void run();
+    bool make_room(u64 incoming);
+    bool evict_one(bool also_failed);
+
+    std::mutex mutex_;
+    std::condition_variable wake_;
+    std::unordered_map<u64, Item> items_;
+    std::deque<u64> queue_;
+    std::thread worker_;
+    u64 budget_, used_ = 0, clock_ = 0, images_ = 0, evictions_ = 0;
+    u64 pinned_bytes_ = 0; // beside the budget
+    size_t pinned_ = 0;
+    bool stop_ = false;
+};

@@ -1,0 +1,125 @@
+// Looks a folder over before its pack is switched on: is there one for this game, and is every picture in order?
+#include "textures/duck_pack.h"
+#include "textures/textures.h"
+
+#include "common/toml_text.h"
+#include "platform/files.h"
+
+#include <filesystem>
+#include <stdexcept>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t VISITS_MAX = 4096, IMAGES_MAX = 65536;
+constexpr u64 ALL_BYTES_MAX = u64(4) << 30;
+constexpr int DEEPEST = 4;
+
+// Letters and digits alone: serials are written in many ways.
+std::string normalized(const std::string& text) {
+    std::string out;
+    for (char c : text)
+        if (isalnum(static_cast<unsigned char>(c))) out += char(toupper(c));
+    return out;
+}
+
+bool is_for_game(const fs::path& folder, const std::string& game_id) {
+    if (!fs::is_directory(folder / "replacements")) return false;
+    const fs::path manifest = folder / "texture-pack.toml";
+    if (!fs::is_regular_file(manifest)) return normalized(folder.filename().string()) == game_id;
+    std::string text, error;
+    if (read_text_file(manifest.string(), text, 1 << 20, &error) != FileRead::ok) throw std::runtime_error(error);
+    const toml::value root = parse_toml(text, manifest.string());
+    for (const std::string& id : toml::find_or<std::vector<std::string>>(root, "game_ids", {}))
+        if (normalized(id) == game_id) return true;
+    return false;
+}
+
+std::vector<fs::path> find_packs(const fs::path& folder, const std::string& game_id) {
+    if (is_for_game(folder, game_id)) return {folder};
+    std::vector<fs::path> packs;
+    size_t visits = 0;
+    for (auto at = fs::recursive_directory_iterator(folder); at != fs::recursive_directory_iterator(); ++at) {
+        if (++visits > VISITS_MAX) throw std::runtime_error("Folder scan limit reached; select the pack folder itself.");
+        if (at->is_symlink() || !at->is_directory()) continue;
+        const std::string name = at->path().filename().string();
+        if (at.depth() >= DEEPEST || name == "replacements" || name == "dumps")
+            at.disable_recursion_pending();
+        else if (is_for_game(at->path(), game_id))
+            packs.push_back(at->path());
+    }
+    return packs;
+}
+
+void check_image(const fs::path& path, u64* all_bytes) {
+    const std::string name = path.filename().string();
+    const std::optional<DuckTextureKey> key = duck_texture_parse_name(name);
+    if (!key) throw std::runtime_error("Invalid replacement filename: " + name);
+    const u64 size = fs::file_size(path);
+    *all_bytes += size;
+    if (!size || size > TEXTURE_BYTES_MAX || *all_bytes > ALL_BYTES_MAX)
+        throw std::runtime_error("Replacement image exceeds installer limits.");
+    std::vector<u8> file;
+    std::string error;
+    TextureImage image;
+    if (read_file(path.string(), file, TEXTURE_BYTES_MAX, &error) != FileRead::ok ||
+        !texture_image_decode(file.data(), file.size(), TEXTURE_BYTES_MAX, &image, &error))
+        throw std::runtime_error("Invalid image " + name + ": " + error);
+    if (image.width % key->width || image.height % key->height || image.width / key->width != image.height / key->height)
+        throw std::runtime_error("Replacement image has an incompatible scale: " + name);
+}
+
+size_t check_images(const fs::path& replacements) {
+    size_t count = 0;
+    u64 all_bytes = 0;
+    for (const fs::directory_entry& entry : fs::recursive_directory_iterator(replacements)) {
+        if (entry.is_symlink()) throw std::runtime_error("Linked replacement files are not supported.");
+        if (!entry.is_regular_file() || !texture_image_extension(entry.path().string())) continue;
+        if (++count > IMAGES_MAX) throw std::runtime_error("Replacement image exceeds installer limits.");
+        check_image(entry.path(), &all_bytes);
+    }
+    return count;
+}
+
+constexpr char NOTHING[] = "No texture pack installed";
+
+// The message for the player; empty root: not installed.
+std::string examine(const std::string& given, const std::string& game_id, std::string* root) {
+    fs::path folder = given;
+    if (!folder.has_filename()) folder = folder.parent_path();
+    if (!fs::is_directory(folder)) return std::string(NOTHING) + " - selected folder is missing.";
+    if (folder.filename() == "replacements") folder = folder.parent_path();
+    const std::vector<fs::path> packs = find_packs(folder, normalized(game_id));
+    if (packs.empty())
+        throw std::runtime_error("Incompatible or unidentified pack: no target for " + game_id +
+                                 ". Select a matching game-ID folder or a pack declaring game_ids in texture-pack.toml.");
+    if (packs.size() > 1) throw std::runtime_error("Several compatible packs found; select the desired pack folder.");
+    std::string error;
+    const std::unique_ptr<DuckTexturePack> pack = DuckTexturePack::open(packs[0].string(), &error);
+    if (!pack) throw std::runtime_error(error);
+    const std::string diagnostic = pack->diagnostic();
+    if (pack->duplicates() || !diagnostic.empty())
+        throw std::runtime_error(diagnostic.empty() ? "Ambiguous replacement names." : diagnostic);
+    const size_t count = check_images(packs[0] / "replacements");
+    if (!count) return NOTHING;
+    if (count != pack->entries().size()) throw std::runtime_error("Incomplete or aliased pack: replacement/image counts differ.");
+    *root = fs::absolute(packs[0]).lexically_normal().string();
+    return "Installed - " + std::to_string(count) + " validated images; target " + game_id + ". Asset coverage depends on the pack.";
+}
+
+} // namespace
+
+bool gpu_hd_textures_validate_install(const std::string& folder, const std::string& game_id, std::string* out_root,
+                                      std::string* message) {
+    std::string root, text;
+    try {
+        text = folder.empty() ? NOTHING : examine(folder, game_id, &root);
+    } catch (const std::exception& e) {
+        root.clear();
+        text = std::string("Not installed - ") + e.what();
+    }
+    if (out_root) *out_root = root;
+    if (message) *message = text;
+    return !root.empty();
+}

@@ -1,0 +1,33 @@
+// The pack in use, as this folder's session files share it.
+#pragma once
+
+#include "runtime/opengl/gl_renderer.h"
+#include "textures/duck_pack.h"
+#include "textures/hash_pack.h"
+#include "textures/textures.h"
+
+// A picture put together from the game's texture and several replacements.
+struct Composition {
+    std::vector<u64> key;
+    u64 ready_mask; // parts that were there when it was made
+    u64 serial, last_use;
+    TextureImage image;
+};
+using SharedComposition = std::shared_ptr<const Composition>;
+
+struct GpuHdTextureSession {
+    std::string root;
+    std::unique_ptr<HdTexturePack> hash_pack;
+    std::unique_ptr<DuckTexturePack> duck_pack; // always there: it writes the dumps
+    bool replacements = false, dump = false, dump_failed = false, copy_pending = false;
+    std::vector<std::shared_ptr<Composition>> compositions;
+    u64 composition_bytes = 0, clock = 0;
+    std::string last_error;
+    std::deque<VramArea> restage; // uploads to look for again when all of VRAM was replaced
+    GpuHdTextureDiag diag = {};
+};
+extern std::unique_ptr<GpuHdTextureSession> g_textures;
+extern const u16* g_textures_vram;
+
+// What all parts of a draw's match make together; null: nothing is ready, or it would be too large.
+SharedComposition compose_texture(const HdTextureDrawQuery& query, const std::vector<DuckTexturePack::Part>& parts);

@@ -1,0 +1,18 @@
+// Replacement pictures as files: PNG, JPEG or WebP in, RGBA out. Any thread.
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <vector>
+
+struct TextureImage {
+    u32 width = 0, height = 0;
+    std::vector<u8> pixels; // RGBA, rows without gaps
+};
+constexpr u64 TEXTURE_BYTES_MAX = 64 << 20; // encoded, and decoded
+
+// Size alone, without decoding. `budget`: decoded bytes allowed.
+bool texture_image_probe(const u8* data, size_t size, u64 budget, TextureImage* out, std::string* error);
+bool texture_image_decode(const u8* data, size_t size, u64 budget, TextureImage* out, std::string* error);
+bool texture_image_extension(const std::string& path); // whether it names such a file
