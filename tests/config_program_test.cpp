@@ -109,4 +109,26 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
     expect_lines(result, {"failed to load --game none.toml: game config not found: "});
 }
 
+TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
+    const Installed program;
+    program.describe("[video]\nrenderer = 'opengl'\n");
+    ProcessStart start;
+    start.arguments = {(program.folder.path / "psxtovel").string(), "--no-launcher"};
+    start.folder = program.folder.path.string();
+    start.environment = {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}; // this one knows no OpenGL
+    const ProcessResult result = process_run(start, 600000);
+    EXPECT_EQ(result.exit_code, 0);
+    expect_lines(result, {"renderer backend requested: opengl\n",
+                          "no window for this renderer; falling back to software\n"});
+}
+
+TEST(ProgramConfig, PluginsThatNoPackageNamesAreTold) {
+    const Installed program;
+    const ProcessResult result = program.run({"--audit-mod-plugins", program.folder.path.string()});
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_NE(result.output.find("\n  UNDECLARED (can never run): psx.rewind\n"), std::string::npos);
+    EXPECT_NE(result.output.find("\nmod plugin audit: FAIL\n"), std::string::npos) << result.output;
+    EXPECT_FALSE(program.has("savestates"));
+}
+
 } // namespace

@@ -140,54 +140,16 @@ INSTANTIATE_TEST_SUITE_P(Host, EndlessGuest, testing::ValuesIn(LOOPS),
 
 // --- What lies beside the program ---
 
-// A copy of the program, with a folder of its own.
-struct OwnFolder : Player {
-    OwnFolder() {
-        program = folder.path / "psxtovel";
-        fs::copy_file("bin/psxtovel", program);
-        fs::create_directory(folder.path / "bios");
-        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
-        write_disc(folder.path / "test.iso", {jr(RA), NOP});
-    }
-};
-
-constexpr char TITLE[] = "[game]\nname = 'T'\nid = 'T-1'\nexe = 'TEST.EXE'\nload_address = '80010000'\n"
-                         "text_size = '800'\n[toveliler]\nseeds = 'seeds.txt'\n";
-
-struct Files {
-    const char* name;
-    std::string title, settings; // game.toml and settings.toml; empty: there is none
-    int exit_code;
-    const char* said;
-};
-
-class ProgramWith : public testing::TestWithParam<Files> {};
-
-TEST_P(ProgramWith, HeedsThem) {
-    const Files& files = GetParam();
-    OwnFolder player;
-    if (!files.title.empty()) player.folder.write("game.toml", files.title);
-    if (!files.settings.empty()) player.folder.write("settings.toml", files.settings);
-    const ProcessResult result = player.run({"--disc", "test.iso"});
-    EXPECT_EQ(result.exit_code, files.exit_code);
-    EXPECT_NE(result.output.find(files.said), std::string::npos) << result.output;
-}
-
-const Files FILES[] = {
-    {"ATitle", std::string(TITLE) + "[runtime]\ndisc_speed = '4x'\n", "", 0, "disc speed divisor=4 "},
-    {"ABrokenTitle", "[game]\nname = 'T'\n", "", 1, "game.toml: [game] missing 'exe' or 'rom' field\n"},
-    {"BrokenSettings", "", "[video]\nrenderer = 'opengl", 0, "The broken file was preserved as:\n"},
-    {"AnUnofferedRenderer", TITLE, "[video]\nrenderer = 'vulkan'\n", 0, "requested: opengl (headless)\n"},
-    {"AWrongNumber", "", "[video]\nfov_scale = 9.0\n", 0, "fov_scale 9 ignored"}};
-INSTANTIATE_TEST_SUITE_P(Host, ProgramWith, testing::ValuesIn(FILES),
-                         [](const auto& info) { return std::string(info.param.name); });
-
 TEST(Program, RefusesABrokenBios) {
-    OwnFolder player;
+    Player player;
+    player.program = player.folder.path / "psxtovel";
+    fs::copy_file("bin/psxtovel", player.program);
+    fs::create_directory(player.folder.path / "bios");
     std::string image = read_all("bin/bios/openbios.bin");
     for (const bool broken : {false, true}) {
         image[1000] ^= char(broken);
         player.folder.write("bios/openbios.bin", image);
+        write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
         const ProcessResult result = player.run({"--disc", "test.iso"});
         EXPECT_EQ(result.exit_code, broken);
         EXPECT_EQ(result.output.find("Bundled BIOS Missing: ") != std::string::npos, broken) << result.output;

@@ -217,6 +217,30 @@ TEST_F(Passes, LeaveNothingBehind) {
     EXPECT_EQ(g_render_pass_dropped_writes[DROP_TIMERS], 1u);
 }
 
+// Pictures wider than the console's are drawn beside VRAM.
+TEST_F(Passes, LeaveWidePicturesAsTheyWere) {
+    static constexpr int MARGIN = 53, WIDE = WIDTH + 2 * MARGIN;
+    static const auto wide_picture = [] {
+        std::vector<u32> pixels(size_t(WIDE) * VRAM_HEIGHT * 4);
+        int w = 0, h = 0;
+        EXPECT_GT(gr_wide_dump_full(pixels.data(), u32(pixels.size()), &w, &h, 0), 0u);
+        return pixels;
+    };
+    gr_wide_configure(WIDE, MARGIN);
+    gr_wide_set_target(0);
+    gpu_rig::gp0({gpu_rig::command(gpu_rig::RECTANGLE, 0x40), gpu_rig::xy(-40, 20), gpu_rig::xy(400, 100)});
+    gl_renderer_present_wide_fbo(0, 0, WIDTH, HEIGHT, false);
+    static std::vector<u32> s_before;
+    s_before = wide_picture();
+    const i32 drawn = pass([](CPUState*, void*, u32) {
+        gpu_rig::gp0(
+            {gpu_rig::command(gpu_rig::RECTANGLE, 0xFF), gpu_rig::xy(-50, 0), gpu_rig::xy(420, 200)});
+        return i32(wide_picture() != s_before);
+    });
+    EXPECT_EQ(drawn, 1);
+    EXPECT_TRUE(wide_picture() == s_before);
+}
+
 TEST_F(Passes, ThatGoWrongAreEnded) {
     place(BUSY, {j(BUSY), NOP});
     const struct {

@@ -8,6 +8,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
+#include "runtime/overlay/compiler.h"
 
 #include <algorithm>
 #include <chrono>
@@ -53,8 +54,10 @@ static void add_header(JsonText& out, const char* reason) {
     out.raw("{\n  \"reason\": ");
     report_text(out, reason && *reason ? reason : "(unknown)", 384);
     out.format(",\n  \"exit_origin\": \"%s\",\n", s_exit_origin);
-    // There is no compiler yet.
-    out.raw("  \"autocompile_degraded\": 0,\n  \"autocompile_degraded_reason\": \"\",\n");
+    const char* degraded = autocompile_degraded_reason();
+    out.format("  \"autocompile_degraded\": %d,\n  \"autocompile_degraded_reason\": ", degraded != nullptr);
+    report_text(out, degraded ? degraded : "", 384);
+    out.raw(",\n");
     out.format("  \"build\": \"%s\",\n", g_psx_build);
     add_time(out);
     out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(g_frame_count), g_psx_dispatch_depth);

@@ -205,6 +205,7 @@ void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
     for (const FgList::Command& command : list.commands) {
         const void* payload = list.bytes.data() + command.at;
         const bool inside = g_draw.area.overlaps(list.display);
+        const bool covers = drawn && !g_draw.blend; // what lay over a thing that is drawn again has to follow
         if (command.op == RTH_FILL) {
             // Pictures in the background would go with it.
             if (!only && (drawn || !list.painted) &&
@@ -213,7 +214,7 @@ void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
         } else if (command.prim >= 0) {
             const size_t corner = size_t(command.prim) * 3;
             const FgPrim& prim = list.prims[size_t(command.prim)];
-            if (only && !(*only)[size_t(command.prim)]) {
+            if (only && !(*only)[size_t(command.prim)] && !(covers && prim.is_flat())) {
                 g_precise = {}; // was for this one
                 continue;
             }
@@ -230,7 +231,7 @@ void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
             gl_replay_moved(command.op, payload, px, py);
         } else if (SHAPES & bit(command.op)) {
             RecordedTriangle triangle;
-            if (only || !inside || gl_recorded_triangle(command.op, payload, &triangle)) continue;
+            if ((only && !covers) || !inside || gl_recorded_triangle(command.op, payload, &triangle)) continue;
             drawn = true;
             gl_replay(command.op, payload);
         } else if (command.op >= RTH_WIDE_TARGET && command.op <= RTH_WIDE_CLEAR_MARGINS &&

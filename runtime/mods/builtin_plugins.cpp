@@ -103,6 +103,11 @@ static void ask_bezel() {
     else
         log_error("bezel artwork enabled with no image selected");
 }
+static void ask_textures() {
+    const Option replacements("replacements");
+    g_mods_want_opengl = true;
+    psx_mod_set_hd_texture_pack("pack", !*replacements.text || replacements.is_true(), Option("dump").is_true());
+}
 static void ask_rewind() {
     psx_host_enh_request_rewind(psx_host_enh_parse_rewind_depth(Option("buffer").text),
                                 psx_host_enh_parse_rewind_interval(Option("interval").text));
@@ -135,6 +140,7 @@ void PSXTovelV4::register_builtin_plugins() {
         {"psx.cd-speed", ask_cd_speed, nullptr},
         {"psx.pgxp", ask_steady_geometry, nullptr},
         {"psx.bezel", ask_bezel, nullptr},
+        {"psx.hd-textures", ask_textures, nullptr},
         {"psx.8mb-ram", [] { psx_mod_set_main_ram_8mb(1); }, nullptr},
         {"psx.crt-filter", ask_crt_filter, crt_filter_changed},
         {"psx.image-filtering", ask_image_filtering, image_filtering_changed},

@@ -91,6 +91,10 @@ static bool check_plan(const ModResolution& plan, bool local, fs::path& disc, st
                  feature.feature.c_str(), feature.required_by_package.c_str(),
                  feature.required_by_feature.c_str());
     if (!plan.ok) return set_error(error, joined(plan.errors));
+    for (const ModResolution::Plugin& plugin : plan.plugins) {
+        const ModPackage* owner = mods().catalog.selected_package(plugin.package);
+        if (plugin.id == "psx.hd-textures" && owner && !texture_install_check(*owner, plugin.feature, error)) return false;
+    }
     for (const ModResolution::Resource& resource : plan.resources)
         if (!local && (!resource.data || resource.data->empty() || resource.sha256.size() != 64))
             return set_error(error, resource.package + "/" + resource.feature +

@@ -14,6 +14,7 @@
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/services.h"
 #include "runtime/mods/texture_banks.h"
+#include "textures/textures.h"
 #include "runtime/present/projection_history.h"
 #include "runtime/render_pass/render_pass.h"
 
@@ -181,6 +182,7 @@ static void reset_what_plugins_set() {
     disarm_function_overrides();
     psx_ram_reset_size_request();
     psx_mod_set_disc_request_provider(nullptr);
+    gpu_hd_textures_shutdown();
     psx_local_mouse_clear();
     mod_controllers_reset();
     psx_mod_immediate_reset();

@@ -79,8 +79,15 @@ static bool is_package(const ModPackageManager& catalog, const char* package, co
     return found && found->legacy;
 }
 
+// Before anything shows a texture pack.
+static bool packs_fit(const ModPackageManager& catalog, const char* package, const char* feature, std::string& error) {
+    const ModPackage* selected = catalog.selected_package(package);
+    return !selected || texture_install_check(*selected, feature, &error);
+}
+
 int provider_feature_enable(void*, const char* package, const char* feature, int on) {
     return package && feature && edit([&](ModPackageManager& catalog, std::string& error) {
+               if (on && !packs_fit(catalog, package, feature, error)) return false;
                return is_package(catalog, package, feature)
                           ? catalog.set_enabled(package, on != 0, &error)
                           : catalog.set_feature_enabled(package, feature, on != 0, &error);
@@ -90,16 +97,25 @@ int provider_feature_enable(void*, const char* package, const char* feature, int
 int provider_feature_set_option(void*, const char* package, const char* feature, const char* option,
                                 const char* value) {
     return package && feature && option && value && edit([&](ModPackageManager& catalog, std::string& error) {
-               return is_package(catalog, package, feature)
-                          ? catalog.set_option(package, option, value, &error)
-                          : catalog.set_feature_option(package, feature, option, value, &error);
+               if (is_package(catalog, package, feature)) return catalog.set_option(package, option, value, &error);
+               const ModPackageManager before = catalog;
+               if (catalog.set_feature_option(package, feature, option, value, &error) &&
+                   (!catalog.feature_enabled(package, feature) || packs_fit(catalog, package, feature, error)))
+                   return true;
+               catalog = before;
+               return false;
            });
 }
 
 int provider_feature_resource_set_path(void*, const char* package, const char* feature, const char* resource,
                                        const char* path) {
     return package && feature && resource && path && edit([&](ModPackageManager& catalog, std::string& error) {
-               return catalog.set_feature_resource_path(package, feature, resource, path, &error);
+               const ModPackageManager before = catalog;
+               if (catalog.set_feature_resource_path(package, feature, resource, path, &error) &&
+                   packs_fit(catalog, package, feature, error))
+                   return true;
+               catalog = before;
+               return false;
            });
 }
 

@@ -276,6 +276,10 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     out->verified =
         !path.empty() && (is_folder ? fs::is_directory(path, problem) : fs::is_regular_file(path, problem));
     put(out->status, out->verified ? "Selected" : path.empty() ? "Not selected" : "Selected path is missing");
+    if (resource.texture_game_id.empty() || path.empty()) return 1;
+    const TexturePackStatus pack = texture_pack_status(path.string(), resource.texture_game_id, false);
+    out->verified = pack.fits;
+    put(out->status, pack.message);
     return 1;
 }
 

@@ -90,6 +90,15 @@ bool mod_feature_forced_vsync_off(const std::string& package, const std::string&
 void build_hook_tables();           // hooks.cpp
 void clear_hook_tables();           // as above
 
+// --- Texture packs (texture_packs.cpp) ---
+struct TexturePackStatus {
+    bool fits = false;
+    std::string message;
+};
+TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again);
+// Whether a feature's packs are fit to be shown, if it shows any.
+bool texture_install_check(const ModPackage& package, const std::string& feature, std::string* error);
+
 // --- Function overrides (function_overrides.cpp) ---
 bool arm_function_overrides(std::string& error); // all that the plan's plugins have, or none
 void disarm_function_overrides();

@@ -40,6 +40,11 @@ int psx_mod_counters_snapshot(const char** names, u64* values, u64* vblanks, int
 int psx_mod_current_resource_path(const char* resource, char* out, int size);
 int psx_mod_current_resource_bytes(const char* resource, const u8** data, u64* size);
 
+// --- Texture packs (textures/textures.h): the folder is a resource of the plugin's ---
+int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump);
+int psx_mod_set_hd_texture_dump(int on);
+int psx_mod_reload_hd_texture_pack();
+
 // --- The picture ---
 u32 psx_mod_display_width();
 u32 psx_mod_display_height();

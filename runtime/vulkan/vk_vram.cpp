@@ -222,6 +222,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
 void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
     const Rect from = {sx, sy, sx + w - 1, sy + h - 1}, to = {dx, dy, dx + w - 1, dy + h - 1};
     const bool simple = g_vk.ready && !from.empty() && ALL_OF_VRAM.contains(from) && ALL_OF_VRAM.contains(to) &&
+                        !from.meets(to) && // the console copies row by row, over what it still has to read
                         !g_vkdraw.mask_set && !g_vkdraw.mask_check;
     if (simple) {
         vk_flush_cpu_upload();

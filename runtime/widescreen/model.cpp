@@ -1,15 +1,18 @@
 // The widescreen engine's model: aspect, mode, and the margin that follows from them.
 #include "runtime/widescreen/widescreen_local.h"
 
-#include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/memory/memory.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/views_local.h"
 
 #include <algorithm>
 #include <numeric>
 
 WidescreenModel g_ws;
+bool g_ws_on;
 
 void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode) {
     WidescreenModel& w = g_ws;
@@ -24,33 +27,61 @@ void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode)
     }
     w.anchor_addr = anchor_addr;
     w.hud_sprt = hud_sprt != 0;
-    gte_watch_scenes(mode != WS_OFF);
+    g_ws_on = mode != WS_OFF;
+    gte_watch_scenes(g_ws_on);
+    ws_sites_changed();
+    ws_nw_sync_target();
 }
+
+void StateGate::set(u32 new_address, const u32* new_values, int new_count) {
+    count = new_values ? std::clamp(new_count, 0, 16) : 0;
+    address = count ? new_address : 0;
+    std::copy_n(new_values, count, values);
+}
+
+bool StateGate::matches() const {
+    return is_set() && std::find(values, values + count, psx_guest_read_word(address)) != values + count;
+}
+
+bool WidescreenModel::is_display_base(int x) const {
+    return std::find(fb_base, fb_base + fb_count, x) != fb_base + fb_count;
+}
+
+int ws_squeeze(int x, int anchor) { return anchor + int(ws_divide(i64(x - anchor) * g_ws.xnum, g_ws.xden)); }
 
 // --- Margins ---
 
 int ws_nw_configured_offset() {
     const WidescreenModel& w = g_ws;
-    if (w.mode != WS_NATIVE_WIDE || !w.is_wide()) return 0;
-    GpuDisplayInfo display;
-    gpu_get_display_info(&display);
-    const i64 width = display.width ? display.width : 320;
-    return int(((i64(w.cfg_num) * 3 - i64(w.cfg_den) * 4) * width + w.cfg_den * 4) / (w.cfg_den * 8));
+    if (!w.is_native_wide()) return 0;
+    if (LocalViewport half; ws_local_viewport_layout(&half)) return half.extra;
+    return gpu_ws_configured_x_reveal();
 }
 
-static bool shown_as_console() {
-    return (g_ws.native_scene && g_ws.native_scene()) || gpu_ws_present_native_43();
+int gpu_ws_configured_x_reveal() {
+    const WidescreenModel& w = g_ws;
+    if (!w.is_native_wide()) return 0;
+    if (LocalViewport half; ws_local_viewport_layout(&half)) return half.extra;
+    return int(((i64(w.cfg_num) * 3 - i64(w.cfg_den) * 4) * ws_disp_w() + w.cfg_den * 4) / (w.cfg_den * 8));
 }
 
-int ws_nw_offset() { return g_ws.mode == WS_NATIVE_WIDE && !shown_as_console() ? ws_nw_configured_offset() : 0; }
+int ws_native_wide_active() { return g_ws.mode == WS_NATIVE_WIDE && !gpu_ws_present_native_43(); }
+int ws_nw_offset() { return ws_native_wide_active() ? ws_nw_configured_offset() : 0; }
 int ws_nw_extra() { return 2 * ws_nw_offset(); }
+int gpu_ws_display_width() { return ws_disp_w(); }
+
+int ws_nw_present_width() {
+    if (LocalViewport half; ws_local_viewport_layout(&half)) return half.width;
+    return ws_disp_w() + ws_nw_extra();
+}
 
 int psx_ws_x_margin() {
     const WidescreenModel& w = g_ws;
     if (w.local_view_only && !w.local_view_scope) return 0;
     if (w.margin_override >= 0) return w.margin_override;
-    if (w.mode == WS_NATIVE_WIDE && w.is_wide()) return ws_nw_configured_offset() + w.cull_guard_pixels;
-    if (w.xnum == w.xden || shown_as_console()) return 0;
+    // A picture that leans to one side may show all of the extra columns there.
+    if (w.is_native_wide()) return ws_nw_configured_offset() * (ws_view_leans() ? 2 : 1) + w.cull_guard_pixels;
+    if (!ws_ratio_active()) return 0;
     return ((w.xden - w.xnum) * 160 + w.xnum / 2) / w.xnum + w.cull_guard_pixels;
 }
 
@@ -59,7 +90,11 @@ int psx_ws_activation_margin() {
     return margin > 0 ? margin + g_ws.activation_guard_pixels : 0;
 }
 
-void gpu_ws_set_margin_override(int pixels) { g_ws.margin_override = pixels; }
+void gpu_ws_set_margin_override(int pixels) {
+    g_ws.margin_override = pixels;
+    ws_sites_changed();
+}
+int gpu_ws_margin_override() { return g_ws.margin_override; }
 void gpu_ws_set_cull_guard_pixels(int pixels) { g_ws.cull_guard_pixels = std::clamp(pixels, 0, 256); }
 void gpu_ws_set_activation_guard_pixels(int pixels) { g_ws.activation_guard_pixels = std::clamp(pixels, 0, 256); }
 void gpu_ws_set_local_view_only(int on) { g_ws.local_view_only = on != 0; }

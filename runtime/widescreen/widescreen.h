@@ -1,5 +1,8 @@
 // The widescreen engine: shows a game made for a 4:3 screen in a wider one. The margin is what everything else rests on: how
 // many guest pixels are visible beyond each side of the console's picture. Emulation thread only.
+//
+// Neighbours of this header: cull.h (what the game leaves out because it can't be seen), primitives.h (where the display and
+// backdrops go), views.h (scrolling backgrounds), diagnostics.h.
 #pragma once
 
 #include "common/types.h"
@@ -10,6 +13,7 @@ enum WidescreenMode {
     WS_NATIVE_WIDE // the picture itself has more columns on both sides
 };
 void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode);
+extern bool g_ws_on; // the mode isn't WS_OFF
 
 // --- How much wider ---
 int psx_ws_x_margin();
@@ -17,7 +21,12 @@ int psx_ws_activation_margin(); // for what wakes up when it comes into view
 int ws_nw_configured_offset();  // extra columns on each side with WS_NATIVE_WIDE
 int ws_nw_offset();             // the same in this frame: 0 when it is shown as 4:3
 int ws_nw_extra();              // both sides together
+int ws_native_wide_active();    // this frame has them
+int gpu_ws_configured_x_reveal();
+int gpu_ws_display_width(); // of the console's picture
+int ws_nw_present_width();  // of the whole one
 void gpu_ws_set_margin_override(int pixels); // negative: automatic
+int gpu_ws_margin_override();
 void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);
 void gpu_ws_set_local_view_only(int on);
@@ -27,6 +36,7 @@ int gpu_ws_local_view_only();
 // --- What is on the screen: only the 3D game itself is shown wide ---
 int gpu_ws_present_native_43(); // this frame is shown as the console shows it
 void gpu_ws_set_gte_game_mode(int on);
+void gpu_ws_set_full_2d(int on); // flat scenes are the game, too
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);
 void gpu_ws_set_native_scene_predicate(int (*predicate)());
 void psx_mod_set_world_scene_predicate(int (*predicate)());
@@ -40,3 +50,15 @@ int gpu_ws_precise_nclip_enabled(); // wanted, and the picture is wider
 void psx_mod_set_native_wide_projection_correction(int on);
 int gpu_ws_native_wide_projection_correction(u64* corrected); // whether it's on; how many vertices it moved
 void gpu_ws_note_projection_corrected();
+
+// --- Two players side by side: with netplay each sees only his half, as wide as the whole picture ---
+void gpu_ws_set_netplay_local_viewport(int enabled, int port);
+void gpu_ws_set_local_viewport_native_wide(int on);
+void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int count); // what says that they play
+void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count);
+int psx_ws_is_local_viewport_width_site(u32 pc);
+u32 psx_ws_local_viewport_width(u32 width);
+int gpu_last_frame_vertical_split_screen();
+int gpu_ws_netplay_local_viewport_width(); // 0: no such half is shown
+int gpu_ws_netplay_local_viewport_base_x();
+void gpu_vertical_split_debug(int* active, int* left_age, int* right_age);

@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "mods/plugins.h"
 #include "runtime/devices/spu/spu_shadow.h"
+#include "runtime/frame/mod_video.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/menu/disc_tray.h"
@@ -83,6 +84,7 @@ int read_mods(Start& start) {
 static void grant_requests() {
     PsxHostEnhRequests asked;
     psx_host_enh_requests(&asked);
+    if (asked.crt) g_mods_want_opengl = true; // nobody else has that filter
     if (asked.audio) spu_shadow_set_enabled(true);
     psx_rewind_set_enabled(asked.rewind);
     if (asked.rewind) {

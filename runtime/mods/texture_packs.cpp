@@ -1,0 +1,62 @@
+// Texture packs that the player chose for a mod: whether they are fit, and how plugins switch them on.
+#include "common/log.h"
+#include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/services.h"
+#include "textures/textures.h"
+
+namespace PSXTovelV4 {
+
+// Looking through a pack takes a while, so the pages of the launcher get what was found last.
+TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again) {
+    static std::map<std::pair<std::string, std::string>, TexturePackStatus> s_found;
+    const auto [place, is_new] = s_found.try_emplace({folder, game_id});
+    TexturePackStatus& status = place->second;
+    if (is_new || again) status.fits = gpu_hd_textures_validate_install(folder, game_id, nullptr, &status.message);
+    return status;
+}
+
+bool texture_install_check(const ModPackage& package, const std::string& feature, std::string* error) {
+    const ModPackageManager& catalog = mods().catalog;
+    if (catalog.feature_option_value(package.id, feature, "replacements") == "false") return true;
+    for (const ModResource& resource : package.resources) {
+        if (resource.feature != feature || resource.texture_game_id.empty()) continue;
+        const std::string folder = catalog.feature_resource_path(package.id, feature, resource.id).string();
+        const TexturePackStatus status = texture_pack_status(folder, resource.texture_game_id, true);
+        if (!status.fits) return set_error(error, status.message);
+    }
+    return true;
+}
+
+} // namespace PSXTovelV4
+
+// --- For plugins ---
+
+int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump) {
+    char folder[4096];
+    if (!psx_mod_current_resource_path(resource, folder, sizeof folder)) {
+        log_error("HD textures require a selected pack folder");
+        return 0;
+    }
+    std::string message;
+    if (!gpu_hd_textures_configure(folder, replacements != 0, dump != 0, &message)) {
+        log_error("HD textures: %s", message.c_str());
+        return 0;
+    }
+    log_info("HD textures: %s (replacements %s, dumping %s)", folder, replacements ? "on" : "off", dump ? "on" : "off");
+    return 1;
+}
+
+int psx_mod_set_hd_texture_dump(int on) {
+    GpuHdTextureDiag session;
+    gpu_hd_textures_get_diag(&session);
+    if (session.root.empty()) return 0;
+    gpu_hd_textures_set_dump_enabled(on != 0);
+    return 1;
+}
+
+int psx_mod_reload_hd_texture_pack() {
+    std::string message;
+    if (gpu_hd_textures_reload(&message)) return 1;
+    log_error("HD textures: %s", message.c_str());
+    return 0;
+}

@@ -1,0 +1,166 @@
+// The widescreen engine: where the console's picture lies, and pictures split between two players side by side. With netplay
+// each of them sees only his half, which then is as wide as the whole picture.
+#include "runtime/widescreen/widescreen_local.h"
+
+#include "runtime/gpu/state.h"
+#include "runtime/widescreen/primitives.h"
+
+#include <algorithm>
+
+namespace {
+
+// Whether the game drew into the left and the right half, each by itself.
+struct SplitTrace {
+    bool left, right;
+    i32 width, height;
+};
+SplitTrace s_this_frame;
+enum : u8 { RECENT = 8, NEVER = 255 };
+u8 s_left_age = NEVER, s_right_age = NEVER; // frames
+i32 s_width, s_height;                      // of the picture that they belong to
+
+u32 s_width_sites[16];
+int s_width_site_count;
+
+bool is_usable(const GpuDisplayInfo& d) { return !d.is_24bit && !d.disabled && d.height > 0 && d.width % 2 == 0; }
+
+} // namespace
+
+// --- Who is drawing where ---
+
+void split_trace_note_draw_area() {
+    const GpuState& g = g_gpu;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const i32 left = i32(g.draw_area_left), right = i32(g.draw_area_right), height = std::min(d.height, i32(VRAM_HEIGHT));
+    if (!is_usable(d) || d.width < 256 || height < 128 || d.x + d.width > i32(VRAM_WIDTH)) return;
+    if (d.y + height > i32(VRAM_HEIGHT) || left >= right || g.draw_area_top >= g.draw_area_bottom) return;
+    const i32 slack = d.width >= 288 ? d.width / 32 : 8, middle = d.x + d.width / 2;
+    SplitTrace& t = s_this_frame;
+    if (t.width && (t.width != d.width || t.height != height)) t.left = t.right = false;
+    t.width = d.width;
+    t.height = height;
+    if (left <= d.x + slack && right >= middle - 1 - slack && right <= middle - 1 + slack) t.left = true;
+    if (left >= middle - slack && left <= middle + slack && right >= d.x + d.width - 1 - slack) t.right = true;
+}
+
+void ws_split_vblank() {
+    const SplitTrace& t = s_this_frame;
+    if (t.width && (t.width != s_width || t.height != s_height)) {
+        s_left_age = s_right_age = NEVER;
+        s_width = t.width;
+        s_height = t.height;
+    }
+    const auto grow = [](u8& age, bool seen) { age = seen ? 0 : age == NEVER ? NEVER : u8(age + 1); };
+    grow(s_left_age, t.left);
+    grow(s_right_age, t.right);
+    s_this_frame = {};
+}
+
+void ws_forget_split() {
+    s_this_frame = {};
+    s_left_age = s_right_age = NEVER;
+    s_width = s_height = 0;
+}
+
+bool ws_split_is_live() {
+    const StateGate& gate = g_ws.split_gate;
+    return s_left_age <= RECENT && s_right_age <= RECENT && (!gate.is_set() || gate.matches());
+}
+int gpu_last_frame_vertical_split_screen() { return ws_split_is_live(); }
+
+void gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
+    if (active) *active = ws_split_is_live();
+    if (left_age) *left_age = s_left_age;
+    if (right_age) *right_age = s_right_age;
+}
+
+// --- One player's half ---
+
+bool ws_local_viewport_layout(LocalViewport* out) {
+    const WidescreenModel& w = g_ws;
+    if (!w.local_viewport_cfg || !w.is_native_wide() || !ws_split_is_live()) return false;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    if (!is_usable(d) || d.width < 2) return false;
+    const int half = d.width / 2;
+    const int full = int((i64(w.cfg_num) * d.width * 3 + w.cfg_den * 2) / (i64(w.cfg_den) * 4));
+    const int more = std::max(half, full) - half;
+    *out = {d.x + half * w.local_viewport_slot, half, half + more / 2 * 2, more / 2};
+    return more > 1;
+}
+
+int ws_disp_x() {
+    LocalViewport half;
+    return ws_local_viewport_layout(&half) ? half.x : 0;
+}
+
+int ws_disp_w() {
+    if (LocalViewport half; ws_local_viewport_layout(&half)) return half.half;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    return d.width ? d.width : 320;
+}
+
+int gpu_ws_netplay_local_viewport_base_x() { return ws_disp_x(); }
+int gpu_ws_netplay_local_viewport_width() {
+    LocalViewport half;
+    return ws_local_viewport_layout(&half) ? half.width : 0;
+}
+
+void gpu_ws_set_netplay_local_viewport(int enabled, int port) {
+    g_ws.local_viewport_cfg = enabled != 0;
+    g_ws.local_viewport_slot = port == 1;
+    ws_nw_sync_target();
+}
+void gpu_ws_set_local_viewport_native_wide(int on) { g_ws.local_viewport_native = on != 0; }
+void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int count) {
+    g_ws.split_gate.set(address, values, count);
+}
+
+// --- The half's width, where the game loads it ---
+
+void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count) {
+    s_width_site_count = sites ? std::clamp(count, 0, 16) : 0;
+    std::transform(sites, sites + s_width_site_count, s_width_sites, [](u32 site) { return site & 0x1FFFFFFF; });
+    ws_sites_changed();
+}
+
+int psx_ws_is_local_viewport_width_site(u32 pc) {
+    const u32* end = s_width_sites + s_width_site_count;
+    return std::find(s_width_sites, end, pc & 0x1FFFFFFF) != end;
+}
+
+u32 psx_ws_local_viewport_width(u32 width) {
+    const WidescreenModel& w = g_ws;
+    if (!w.local_viewport_cfg || w.mode != WS_RATIO || !ws_split_is_live()) return width;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    if (i32(width) <= 0 || i64(width) * 2 != d.width) return width;
+    return (width * u32(w.xden) + u32(w.xnum) - 1) / u32(w.xnum);
+}
+
+// --- Which surface the guest draws on ---
+
+bool ws_local_viewport_draw_target(int* x) {
+    const GpuState& g = g_gpu;
+    LocalViewport half;
+    if (!ws_local_viewport_layout(&half)) return false;
+    if (half.x > i32(g.draw_area_right) || half.x + half.half <= i32(g.draw_area_left)) return false;
+    if (g.draw_area_top > g.draw_area_bottom) return false;
+    *x = half.x;
+    return true;
+}
+
+bool ws_display_viewport_draw_target(int* x) {
+    const GpuState& g = g_gpu;
+    if (!ws_native_wide_active()) return false;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    if (d.is_24bit || d.disabled || d.height <= 0) return false;
+    const i32 height = std::min(d.height, i32(VRAM_HEIGHT));
+    if (i32(g.draw_area_right) < d.x || d.x + d.width <= i32(g.draw_area_left)) return false;
+    if (i32(g.draw_area_bottom) < d.y || d.y + height <= i32(g.draw_area_top)) return false;
+    *x = d.x;
+    return true;
+}
