@@ -213,6 +213,7 @@ const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? 
                                 bank};
 
 void textured_square() {
+    gl_renderer_set_texture_source(&SOURCE); // the chip's start has brought the usual one
     upload_textures();
     draw_mode(texture_page(2));
     gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
@@ -220,7 +221,6 @@ void textured_square() {
 
 TEST(GlTextures, AreReplacedOnTheCardAlone) {
     const Renderer renderer(2);
-    gl_renderer_set_texture_source(&SOURCE);
     std::fill(std::begin(g_replacement), std::end(g_replacement), 0xFF0000FF); // red
     const Vram native = drawn_by(GR_OPENGL, textured_square);
     gl_renderer_set_hd_texture_mode(1);
@@ -237,13 +237,13 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
 
     EXPECT_FALSE(gl_renderer_select_texture_bank(8));
     const auto from_bank = [] {
+        gl_renderer_set_texture_source(&SOURCE);
         EXPECT_TRUE(gl_renderer_select_texture_bank(7));
         gr_set_color_modulation(128, 128, 128, 1);
         gr_draw_textured_rect(0, 0, 32, 32, 0, 0, 0, 0, 2 << 7);
         gl_renderer_select_texture_bank(0);
     };
     EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_WIDTH + 5], 31 << 10);
-    gl_renderer_set_texture_source(nullptr);
 }
 
 } // namespace

@@ -110,7 +110,7 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
     const std::filesystem::path bundled = std::filesystem::path(__FILE__).parent_path() / "../mods/bundled";
     const ModPluginAudit audit = mod_audit_registered_plugins({bundled});
     EXPECT_EQ(audit.errors, std::vector<std::string>());
-    EXPECT_EQ(audit.undeclared, std::vector<std::string>{"hlv.mouse-look"}) << "of a title that brings its own package";
+    EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"})) << "their title brings its own package";
     for (const std::string& id : audit.declared) EXPECT_TRUE(mod_plugin_registered(id)) << id;
 }
 

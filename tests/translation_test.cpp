@@ -1,4 +1,5 @@
 // The game's texts in another language, and its options kept from run to run.
+#include "runtime/core/events.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/mods/kept_options.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -97,6 +98,18 @@ TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {
     EXPECT_EQ(gpu_vram_peek(11, 20), 0x4444);
     upload(10, 0x22221112);
     EXPECT_EQ(gpu_vram_peek(10, 20), 0x1112);
+}
+
+TEST_F(TranslationTest, LookingTakesTheGameNoTime) {
+    const auto time_of_a_run = [&] {
+        const u64 start = psx_cycle_count;
+        run_from(cpu, MAIN);
+        return psx_cycle_count - start;
+    };
+    time_of_a_run(); // fills the instruction cache
+    const u64 usual = time_of_a_run();
+    use("[[msg_sep]]\naddr = 0x80021010\n");
+    EXPECT_EQ(time_of_a_run(), usual);
 }
 
 // --- Options ---

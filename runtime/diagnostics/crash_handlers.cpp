@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/crash_signals.h"
+#include "runtime/diagnostics/freeze_watch.h"
 
 #include <csignal>
 #include <cstdio>
@@ -19,6 +20,7 @@ void psx_fatal_halt(const char* message) {
         g_psx_fatal_reason = message ? message : "(fatal)";
         log_error("%s", g_psx_fatal_reason);
         psx_crash_trace_dump(g_psx_fatal_reason);
+        freeze_heartbeat_fatal_dump();
         if (g_psx_post_mortem) g_psx_post_mortem(g_psx_fatal_reason);
     }
     exit(1);

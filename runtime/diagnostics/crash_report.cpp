@@ -28,12 +28,12 @@ static char s_buffer[1 << 20];
 using ull = unsigned long long;
 
 void report_text(JsonText& out, const char* text, size_t limit) {
-    static char s_plain[1024];
+    char plain[1024];
     size_t length = 0;
-    for (; text && *text && length + 1 < std::min(limit, sizeof s_plain); text++)
-        if (u8(*text) >= ' ') s_plain[length++] = *text;
-    s_plain[length] = 0;
-    out.string(s_plain);
+    for (; text && *text && length + 1 < std::min(limit, sizeof plain); text++)
+        if (u8(*text) >= ' ') plain[length++] = *text;
+    plain[length] = 0;
+    out.string(plain);
 }
 
 // --- The run ---
@@ -139,6 +139,11 @@ static void add_memory(JsonText& out, const CPUState* cpu) {
     out.raw("},\n");
 }
 
+void report_guest(JsonText& out, const CPUState* cpu) {
+    add_processor(out, cpu);
+    add_memory(out, cpu);
+}
+
 // --- The way there ---
 
 // "name": {"total", "count" and a list of the latest `count`}
@@ -202,8 +207,7 @@ void psx_crash_trace_dump(const char* reason, const CrashInfo* crash) {
     JsonText out(s_buffer, sizeof s_buffer);
     add_header(out, reason);
     if (crash) report_fault(out, *crash);
-    add_processor(out, debug_cpu_ptr);
-    add_memory(out, debug_cpu_ptr);
+    report_guest(out, debug_cpu_ptr);
     // Overlay libraries, the interpreter's probes and stack profiles report here.
 
     // A broken stack may end the program while it is read: what is known by now is written first.

@@ -3,10 +3,14 @@
 
 #include "common/json.h"
 
+struct CPUState;
 struct CrashInfo;
 
 // Adds text as a JSON string of at most `limit` characters, without its line breaks and other control characters.
 void report_text(JsonText& out, const char* text, size_t limit);
+
+// The guest's processor and what its registers point at; ends with a comma.
+void report_guest(JsonText& out, const CPUState* cpu);
 
 // The host's part of the report (native_report.cpp).
 void report_fault(JsonText& out, const CrashInfo& crash);

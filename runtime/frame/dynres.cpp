@@ -5,6 +5,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/resolution_local.h"
+#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/hotkeys.h"
@@ -82,6 +83,7 @@ void dynres_apply_level(int level) {
     const u64 start = monotonic_ns();
     if (!gl_renderer_step_internal_scale_now(level)) return;
     const u64 took = monotonic_ns() - start;
+    if (level < before) gl_renderer_frame_gen_hold(FG_HOLD_SCALE_STEP, 1); // the game itself has too little time
     dynres_note_step_cost(g_dynres.load, seconds(took));
     g_dynres.steps_ns += took;
     if (g_dynres.trace)

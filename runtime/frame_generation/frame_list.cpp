@@ -231,7 +231,8 @@ void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
             gl_replay_moved(command.op, payload, px, py);
         } else if (SHAPES & bit(command.op)) {
             RecordedTriangle triangle;
-            if ((only && !covers) || !inside || gl_recorded_triangle(command.op, payload, &triangle)) continue;
+            if ((only && !covers) || !inside || gl_recorded_triangle(command.op, payload, &triangle))
+                continue;
             drawn = true;
             gl_replay(command.op, payload);
         } else if (command.op >= RTH_WIDE_TARGET && command.op <= RTH_WIDE_CLEAR_MARGINS &&

@@ -2,6 +2,7 @@
 #include "launcher/runtime_ui.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/host_time.h"
 #include "runtime/frame/present.h"
@@ -129,7 +130,11 @@ static void hold(const PauseLoop& loop) {
 }
 
 bool host_pause_loops() {
-    for (const PauseLoop& loop : LOOPS)
-        if (loop.lasts()) hold(loop);
+    for (const PauseLoop& loop : LOOPS) {
+        if (!loop.lasts()) continue;
+        freeze_heartbeat_set_paused(true);
+        hold(loop);
+        freeze_heartbeat_set_paused(false);
+    }
     return !session_quit_requested();
 }

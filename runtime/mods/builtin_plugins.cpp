@@ -153,4 +153,5 @@ void PSXTovelV4::register_builtin_plugins() {
         if (plugin.changed) psx_mod_register_option_changed_plugin(plugin.id, plugin.changed);
     }
     register_halvering_mouse();
+    register_halvering_widescreen();
 }

@@ -4,6 +4,7 @@
 #include "runtime/mods/services.h"
 
 void register_halvering_mouse();
+void register_halvering_widescreen();
 
 inline u32 hlv_game_mode() { return psx_mod_read_word(0x80039F28); } // 5 while it is played
 

@@ -6,6 +6,7 @@
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/capture.h"
+#include "runtime/overlay/native_code.h"
 
 #include <bitset>
 #include <cstdlib>
@@ -94,6 +95,8 @@ bool code_evidence_note(const CPUState* ctx, u32 pc) {
     const u32 word = word_of(pc);
     if (s_seen.test(word)) return false;
     s_seen.set(word);
+    // Translated code leaves a few instructions to the interpreter when an event is due in their midst.
+    if (overlay_code_covers(pc)) return true;
     const bool called = is_call(ctx, pc);
     if (called) s_called.set(word);
     if (s_executed.test(word) && !called) return true;

@@ -186,6 +186,12 @@ PsxCode overlay_code_find(u32 address, PsxCode misfit) {
     return first == last ? nullptr : misfit;
 }
 
+bool overlay_code_covers(u32 address) {
+    return std::any_of(s_functions.begin(), s_functions.end(), [&](NativeFunction& f) {
+        return is_in_ranges(f, physical(address)) && may_run(f) && is_in_memory(f);
+    });
+}
+
 void overlay_code_for_each_address(void (*visit)(u32 address)) {
     for (const NativeFunction& f : s_functions) visit(f.address);
 }

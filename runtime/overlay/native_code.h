@@ -13,6 +13,9 @@ void overlay_code_use_built_in(const PsxOverlayTables* const* overlays);
 // forbids translated code (runtime/core/translated_code.h).
 PsxCode overlay_code_find(u32 address, PsxCode misfit);
 
+// Whether a function that can run now was made from the code at this address, in its middle or anywhere.
+bool overlay_code_covers(u32 address);
+
 // All addresses that overlay_code_find may have an answer for. Tells the dispatcher by itself when they change
 // (code_tables_renew).
 void overlay_code_for_each_address(void (*visit)(u32 address));

@@ -3,6 +3,7 @@
 #include "runtime/widescreen/widescreen_local.h"
 
 #include "runtime/gpu/state.h"
+#include "runtime/widescreen/cull_local.h"
 #include "runtime/widescreen/primitives.h"
 
 #include <algorithm>
@@ -130,6 +131,8 @@ int psx_ws_is_local_viewport_width_site(u32 pc) {
     const u32* end = s_width_sites + s_width_site_count;
     return std::find(s_width_sites, end, pc & 0x1FFFFFFF) != end;
 }
+
+void ws_each_width_site(void (*tell)(u32 address)) { std::for_each_n(s_width_sites, s_width_site_count, tell); }
 
 u32 psx_ws_local_viewport_width(u32 width) {
     const WidescreenModel& w = g_ws;

@@ -30,8 +30,8 @@ int start_overlays(Start& start) {
     options.compiles = from_environment("PSX_OVERLAY_AUTOCOMPILE_OFF", "0")[0] == '0';
     options.keeps_history = title.overlay_capture_history;
     if (!title.overlay_capture_persist_dir.empty())
-        options.history_folder =
-            PSXTovelV4::host_resolve(start.title.config_path.parent_path(), title.overlay_capture_persist_dir);
+        options.history_folder = PSXTovelV4::host_resolve(start.title.config_path.parent_path(),
+                                                          title.overlay_capture_persist_dir);
     options.interpreted = title.overlay_native_block;
     native_overlays_start(options);
     return GO_ON;

@@ -25,10 +25,11 @@ static constexpr StartStep STEPS[] = {
     start_overlays,
     insert_disc,
     apply_title,
+    describe_screen,
     bring_mods_to_the_disc,
     plug_in_pads_and_cards,
     choose_resolution,
-    // The freeze watch
+    watch_for_freezes,
     open_session,
     apply_look,
     attach_menu,

@@ -10,6 +10,7 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/resolution.h"
@@ -61,6 +62,11 @@ int begin_log(Start&) {
     setvbuf(stderr, nullptr, _IOLBF, LINE);
     log_error("main() entered");
     log_identity();
+    return GO_ON;
+}
+
+int watch_for_freezes(Start&) {
+    freeze_heartbeat_start("psx-runtime");
     return GO_ON;
 }
 

@@ -218,6 +218,5 @@ int apply_title(Start& start) {
     apply_disc_speed(start.title.runtime);
     apply_time(start.title.runtime);
     apply_code_sites(start.title);
-    projection_start(start.title.ws_sprite_anchor_addr, start.title.ws_hud_sprt_squash);
     return GO_ON;
 }

@@ -10,6 +10,7 @@
 #include "runtime/mods/enhancements.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/precision/precision.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/present/internal_resolution.h"
 
@@ -99,6 +100,29 @@ static int resolution_of_mods(int usual) {
     return lines ? int(lines) : usual;
 }
 
+// Vertices where the game's sums put them, not on whole pixels.
+static void arm_precise_geometry(const RuntimeConfig& r, int scale) {
+    PGXPSessionConfig config = {};
+    config.geometry_correction = r.geometry_correction;
+    config.perspective_texturing = r.perspective_texturing;
+    config.cpu_mode = r.pgxp_cpu_mode;
+    config.tolerance = float(r.pgxp_tolerance);
+    config.tolerance_set = r.has_pgxp_tolerance;
+    config.position_fallback = r.pgxp_position_fallback;
+    config.position_fallback_set = r.has_pgxp_position_fallback;
+    config.preserve_projection = r.pgxp_preserve_projection;
+    config.mod_only = r.pgxp_mod_only;
+    config.netplay_enabled = psx_netplay_active();
+    PGXPSessionResult now;
+    PGXPSessionReport why;
+    psx_pgxp_session_arm(&now, &config, &why);
+    if (!now.geometry_correction && !now.perspective_texturing) return;
+    log_info("geometry correction %s, perspective texturing %s%s%s%s", now.geometry_correction ? "on" : "off",
+             now.perspective_texturing ? "on" : "off", now.culling ? ", precise culling" : "",
+             why.mod_request ? " (PGXP mod)" : "",
+             scale < 2 ? " (needs an internal resolution of 2x or more to be visible)" : "");
+}
+
 static int s_usual_resolution; // without mods
 int choose_resolution(Start& start) {
     const RuntimeConfig& r = start.title.runtime;
@@ -126,6 +150,7 @@ int choose_resolution(Start& start) {
     video.resolution = wanted;
     video.renderer = gr_backend();
     video.scale = gr_scale();
+    arm_precise_geometry(r, scale);
     log_resolution(wanted, int(r.resolution_reference_lines), scale);
     if (scale > 1)
         log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale,

@@ -1,0 +1,212 @@
+#include "runtime/diagnostics/freeze_watch.h"
+
+#include "common/json.h"
+#include "platform/files.h"
+#include "platform/native_stack.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/devices/mdec/mdec.h"
+#include "runtime/diagnostics/crash_report.h"
+#include "runtime/diagnostics/crash_report_local.h"
+#include "runtime/diagnostics/cycle_profile.h"
+#include "runtime/diagnostics/freeze_policy.h"
+#include "runtime/frame/frame.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cinttypes>
+#include <cstdio>
+#include <ctime>
+#include <thread>
+#include <vector>
+
+namespace {
+
+struct Sample {
+    WedgeSample wedge;
+    u64 cycle, profile_total;
+    u32 i_stat, i_mask;
+    i64 wall;
+};
+constexpr int RING = 64, WINDOW = 20; // ten a second
+constexpr auto TICK = std::chrono::milliseconds(100);
+
+struct Watch {
+    char backend[32];
+    int emulation_thread;
+    Sample ring[RING]; // latest at (seen - 1) % RING
+    u32 seen;          // since the start or the last pause
+    FreezeDumpPolicy policy;
+    u32 dumps_begun;
+} s_watch;
+std::atomic<bool> s_paused, s_fatal_dumped, s_dumping;
+
+// Plain reads of what the emulation thread writes: a torn number would only be one odd sample.
+Sample look() {
+    const InterruptStats& stats = psx_interrupt_stats();
+    u64 exceptions = 0;
+    for (u64 count : stats.deliveries) exceptions += count;
+    return {{g_frame_count, exceptions, g_dirty_ram_insns_run, g_debug_current_func_addr, g_debug_last_store_pc},
+            psx_cycle_count,
+            guest_cycle_profile().total(),
+            i_stat,
+            i_mask,
+            time(nullptr)};
+}
+
+int held() { return int(s_watch.seen < RING ? s_watch.seen : RING); }
+const Sample& sample(int ago) { return s_watch.ring[(s_watch.seen - 1 - u32(ago)) % RING]; }
+
+// Different functions in the profile since then: 9 for more than 8, -1 without a profile.
+int function_diversity(u64 from) {
+    constexpr int MOST = 8;
+    Ring<CycleSample>& profile = guest_cycle_profile();
+    u32 functions[MOST] = {};
+    int count = 0, seen = 0;
+    for (u64 n = std::max(from, profile.oldest()); n < profile.total(); n++) {
+        const CycleSample* s = profile.get(n);
+        if (!s || (s->flags & 1)) continue;
+        seen++;
+        if (std::find(functions, functions + count, s->fn) != functions + count) continue;
+        if (count == MOST) return MOST + 1;
+        functions[count++] = s->fn;
+    }
+    return seen ? count : -1;
+}
+
+int classify() {
+    if (held() < WINDOW) return WEDGE_NONE;
+    WedgeSample window[WINDOW];
+    for (int i = 0; i < WINDOW; i++) window[i] = sample(WINDOW - 1 - i).wedge;
+    const int kind = freeze_wedge_classify(window, WINDOW, -1, mdec_recently_active);
+    if (kind != SPIN_FREEZE) return kind;
+    return freeze_wedge_classify(window, WINDOW, function_diversity(sample(WINDOW - 1).profile_total), mdec_recently_active);
+}
+
+// --- Text ---
+
+void add_sample(JsonText& out, const char* key, const Sample& s) {
+    out.format("%s{\"wall\":%" PRId64 ",\"frame\":%" PRIu64 ",\"cyc\":%" PRIu64 ",\"exc_re\":%" PRIu64 ",\"dirty_insns\":%" PRIu64
+               ",\"cur_fn\":\"0x%08X\",\"store_pc\":\"0x%08X\",\"i_stat\":\"0x%08X\",\"i_mask\":\"0x%08X\"}",
+               key, s.wall, s.wedge.frame, s.cycle, s.wedge.exceptions, s.wedge.interpreted, s.wedge.current_func,
+               s.wedge.last_store_pc, s.i_stat, s.i_mask);
+}
+
+void add_head(JsonText& out) {
+    const Sample& now = sample(0);
+    const FreezeDumpPolicy& p = s_watch.policy;
+    out.format("{\n  \"backend\":\"%s\",\n  \"wall_clock_epoch\":%" PRId64 ",\n  \"frame_count\":%" PRIu64
+               ",\n  \"psx_cycle_count\":%" PRIu64 ",\n",
+               s_watch.backend, now.wall, now.wedge.frame, now.cycle);
+    out.format("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n  \"in_exception\":%d,\n",
+               now.wedge.current_func, now.wedge.last_store_pc, psx_get_in_exception());
+    out.format("  \"exception_entries\":%" PRIu64 ",\n  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n",
+               now.wedge.exceptions, g_dirty_ram_blocks_run, now.wedge.interpreted);
+    out.format("  \"i_stat\":\"0x%08X\",\n  \"i_mask\":\"0x%08X\",\n", now.i_stat, now.i_mask);
+    out.format("  \"automatic_freeze_dumps\":%u,\n  \"failed_freeze_dumps\":%u,\n  \"suppressed_freeze_events\":%u,\n"
+               "  \"automatic_freeze_dump_limit\":2,\n  \"fatal\":",
+               p.written, p.failed, p.suppressed);
+    g_psx_fatal_reason ? report_text(out, g_psx_fatal_reason, 384) : out.raw("null");
+}
+
+void add_ring(JsonText& out, const char* name) {
+    out.format(",\n  \"%s\":[", name);
+    for (int ago = held(); ago-- > 0;) add_sample(out, ago == held() - 1 ? "\n    " : ",\n    ", sample(ago));
+    out.raw("\n  ],\n");
+}
+
+void add_stack(JsonText& out) {
+    constexpr int DEEPEST = 128;
+    u64 frames[DEEPEST];
+    const int count = current_thread_id() == s_watch.emulation_thread ? 0 : thread_stack(s_watch.emulation_thread, frames, DEEPEST);
+    static LoadedModule s_modules[64];
+    const int modules = loaded_modules(s_modules, 64);
+    out.raw("[");
+    for (int i = 0; i < count; i++) {
+        out.format("%s{\"depth\":%d,\"addr\":\"0x%016" PRIX64 "\"", i ? "," : "", i, frames[i]);
+        u64 displacement = 0;
+        if (const char* symbol = symbol_at(frames[i], &displacement)) {
+            out.raw(",\"symbol\":");
+            report_text(out, symbol, 511);
+            out.format(",\"displacement\":%" PRIu64, displacement);
+        }
+        if (const LoadedModule* module = module_of(frames[i], s_modules, modules)) {
+            out.raw(",\"module\":");
+            report_text(out, module->path, 512);
+            out.format(",\"rva\":\"0x%" PRIX64 "\"", frames[i] - module->base);
+        }
+        out.raw("}");
+    }
+    out.raw("]");
+}
+
+void end_with_guest(JsonText& out) {
+    report_guest(out, debug_cpu_ptr);
+    out.rewind(out.length() - 2); // its comma
+    out.raw("\n}\n");
+}
+
+// --- Files ---
+
+void write_heartbeat() {
+    static char s_text[64 << 10];
+    JsonText out(s_text, sizeof s_text);
+    add_head(out);
+    add_ring(out, "ring");
+    end_with_guest(out);
+    write_file_fast("psx_freeze_heartbeat.json", s_text, out.length());
+}
+
+bool write_dump(int kind) {
+    if (s_dumping.exchange(true)) return false;
+    static char s_text[1 << 20];
+    JsonText out(s_text, sizeof s_text);
+    add_head(out);
+    out.format(",\n  \"wedge_kind\":%d,\n  \"wedge_kind_name\":\"%s\"", kind, wedge_kind_name(kind));
+    add_ring(out, "heartbeat_ring");
+    out.raw("  \"main_stack\":");
+    kind == HARD_FREEZE ? add_stack(out) : out.raw("[]");
+    out.raw(",\n  \"main_stack_samples\":[");
+    const bool moves = kind != HARD_FREEZE && kind != WEDGE_FATAL;
+    for (int i = 0; moves && i < 8; i++) { // several looks show where it goes round
+        if (i) out.raw(",");
+        add_stack(out);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    out.raw("],\n");
+    end_with_guest(out);
+    char name[128];
+    snprintf(name, sizeof name, "psx_freeze_dump_%s_%" PRId64 "_%u.json", s_watch.backend, i64(time(nullptr)), s_watch.dumps_begun++);
+    const bool written = write_file_fast(name, s_text, out.length());
+    s_dumping = false;
+    return written;
+}
+
+void tick() {
+    if (s_paused) s_watch.seen = 0;
+    s_watch.ring[s_watch.seen++ % RING] = look();
+    const int kind = s_paused ? int(WEDGE_NONE) : classify();
+    if (!s_paused && freeze_dump_policy_observe(s_watch.policy, kind, g_psx_fatal_reason != nullptr))
+        freeze_dump_policy_record_result(s_watch.policy, write_dump(kind));
+    write_heartbeat();
+}
+
+} // namespace
+
+void freeze_heartbeat_start(const char* backend) {
+    if (s_watch.emulation_thread) return;
+    snprintf(s_watch.backend, sizeof s_watch.backend, "%s", backend);
+    s_watch.emulation_thread = current_thread_id();
+    std::thread([] {
+        for (;; std::this_thread::sleep_for(TICK)) tick();
+    }).detach();
+}
+
+void freeze_heartbeat_set_paused(bool paused) { s_paused = paused; }
+
+void freeze_heartbeat_fatal_dump() {
+    if (s_watch.emulation_thread && s_watch.seen && !s_fatal_dumped.exchange(true)) write_dump(WEDGE_FATAL);
+}

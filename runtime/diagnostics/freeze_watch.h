@@ -1,0 +1,8 @@
+// A thread that looks at the game from outside, ten times a second. It keeps psx_freeze_heartbeat.json up to date, so that a run
+// that hangs leaves its last state behind, and writes psx_freeze_dump_*.json once the game has hung for two seconds.
+#pragma once
+
+// On the emulation thread, once; the name goes into the files.
+void freeze_heartbeat_start(const char* backend);
+void freeze_heartbeat_set_paused(bool paused); // the player stopped the game: nothing hangs
+void freeze_heartbeat_fatal_dump();            // the program is about to end; the first call counts

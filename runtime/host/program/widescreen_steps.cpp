@@ -1,0 +1,138 @@
+// What the title says about its screen, for the widescreen engine and whoever draws wider pictures.
+#include "runtime/host/program/start_steps.h"
+
+#include "runtime/frame/mod_video.h"
+#include "runtime/gte/enhancements.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/widescreen.h"
+
+using PSXTovelV4::GameConfig;
+using Words = std::vector<u32>;
+
+static int count(const auto& list) { return int(list.size()); }
+
+// The description has a row for each site, the engine an array for each column.
+template <typename Site, typename Value>
+static Words column(const std::vector<Site>& sites, Value Site::*member) {
+    Words words;
+    for (const Site& site : sites) words.push_back(u32(site.*member));
+    return words;
+}
+
+static void apply_scenes(const GameConfig& t) {
+    gpu_ws_set_full_2d(t.ws_full_2d);
+    gpu_ws_set_gte_game_mode(t.ws_gte_game_mode);
+    gpu_ws_set_precise_nclip(t.ws_precise_nclip);
+    gpu_ws_set_gameplay_state_gate(t.ws_gameplay_state_addr, t.ws_gameplay_state_values.data(),
+                                   count(t.ws_gameplay_state_values));
+    gpu_ws_set_local_viewport_native_wide(t.local_viewport_renderer == "native_wide");
+    gpu_ws_set_local_viewport_width_sites(t.local_viewport_width_sites.data(),
+                                          count(t.local_viewport_width_sites));
+    gpu_ws_set_local_viewport_state_gate(t.local_viewport_state_addr, t.local_viewport_state_values.data(),
+                                         count(t.local_viewport_state_values));
+}
+
+static void apply_address_lists(const GameConfig& t) {
+    const struct {
+        int (*set)(const u32* sites, int count);
+        const Words& sites;
+    } LISTS[] = {{gpu_ws_set_cull_screen_x_sites, t.ws_cull_screen_x_sites},
+                 {gpu_ws_set_bias_lower_cull_sites, t.ws_cull_bias_lower_sites},
+                 {gpu_ws_set_slti_lower_cull_sites, t.ws_cull_slti_lower_sites},
+                 {gpu_ws_set_negsub_cull_sites, t.ws_cull_negsub_sites},
+                 {gpu_ws_set_vxrange_cull_sites, t.ws_cull_vxrange_sites},
+                 {gpu_ws_set_depth_cull_sites, t.ws_cull_depth_sites},
+                 {gpu_ws_set_plane_nx_sites, t.ws_cull_plane_nx_sites},
+                 {gpu_ws_set_xclip_load_sites, t.ws_cull_xclip_load_sites}};
+    for (const auto& list : LISTS) list.set(list.sites.data(), count(list.sites));
+    const Words &bias = t.ws_cull_bias_sites, &slti = t.ws_cull_slti_sites, &range = t.ws_cull_range_sites;
+    gpu_ws_set_explicit_cull_sites(bias.data(), count(bias), slti.data(), count(slti), range.data(),
+                                   count(range));
+    const Words &bltz = t.ws_cull_bltz_sites, &bgez = t.ws_cull_bgez_sites,
+                &keep = t.ws_cull_branch_keep_sites;
+    gpu_ws_set_branch_cull_sites(bltz.data(), count(bltz), bgez.data(), count(bgez), keep.data(),
+                                 count(keep));
+    const Words &widths = t.ws_cull_screen_w_imms, &heights = t.ws_cull_screen_h_imms;
+    gpu_ws_set_cull_imms(widths.data(), count(widths), heights.data(), count(heights));
+    const u32 edge = t.ws_cull_clip_edge_width || widths.empty() ? t.ws_cull_clip_edge_width : widths[0];
+    gpu_ws_set_clip_edge_x_load_sites(t.ws_cull_clip_edge_x_load_sites.data(),
+                                      count(t.ws_cull_clip_edge_x_load_sites), edge);
+}
+
+static void apply_instructions(const GameConfig& t) {
+    const auto apply = [](const auto& sites, auto set, auto... members) {
+        using Site = typename std::decay_t<decltype(sites)>::value_type;
+        set(column(sites, &Site::address).data(), column(sites, &Site::expected).data(),
+            column(sites, members).data()..., count(sites));
+    };
+    using namespace PSXTovelV4;
+    apply(t.ws_signed_x_bound, gpu_ws_set_signed_x_bound_sites);
+    apply(t.ws_cull_packed_x, gpu_ws_set_packed_x_sites);
+    apply(t.ws_cull_angle, gpu_ws_set_angle_sites);
+    apply(t.ws_cull_masked_reject, gpu_ws_set_masked_reject_sites, &WidescreenMaskedRejectSite::reject_mask);
+    apply(t.ws_cull_keep, gpu_ws_set_cull_keep_sites, &WidescreenCullKeepSite::result);
+    apply(t.ws_cull_scale, gpu_ws_set_cull_scale_sites, &WidescreenCullScaleSite::operand,
+          &WidescreenCullScaleSite::half_extent);
+}
+
+static void apply_faces(const GameConfig& t) {
+    constexpr size_t CORNERS = 4;
+    using Face = PSXTovelV4::WidescreenSxyCullSite;
+    const auto corners = [&](const Words Face::*member) {
+        Words words;
+        for (const Face& face : t.ws_cull_sxy) {
+            Words row = face.*member;
+            row.resize(CORNERS);
+            words.insert(words.end(), row.begin(), row.end());
+        }
+        return words;
+    };
+    gpu_ws_set_sxy_cull_sites(column(t.ws_cull_sxy, &Face::kind).data(),
+                              corners(&Face::fold_addresses).data(), corners(&Face::fold_expected).data(),
+                              corners(&Face::vertex_regs).data(),
+                              column(t.ws_cull_sxy, &Face::consumer_address).data(),
+                              column(t.ws_cull_sxy, &Face::consumer_expected).data(), count(t.ws_cull_sxy));
+}
+
+static void apply_aspect_cone(const GameConfig& t) {
+    using Site = PSXTovelV4::WidescreenAspectConeSite;
+    const auto& sites = t.ws_cull_aspect_cone_sites;
+    const PSXTovelV4::WidescreenAspectCone& cone = t.ws_cull_aspect_cone;
+    AspectConeRules rules = {};
+    rules.forward_addr = cone.forward_addr;
+    rules.object_type_offset = i32(cone.object_type_offset);
+    rules.hysteresis_pixels = i32(cone.hysteresis_pixels);
+    rules.queue_reserve = cone.queue_reserve;
+    for (int i = 0; i < 3; i++) {
+        rules.forward_offsets[i] = i32(cone.forward_offsets[i]);
+        rules.queue_count_addrs[i] = cone.queue_count_addrs[i];
+        rules.queue_capacities[i] = cone.queue_capacities[i];
+        rules.queue_type_masks[i] = cone.queue_type_masks[i];
+    }
+    gpu_ws_set_aspect_cone({column(sites, &Site::address).data(), column(sites, &Site::expected).data(),
+                            column(sites, &Site::cosine_threshold).data(),
+                            column(sites, &Site::object_reg).data(), column(sites, &Site::x_reg).data(),
+                            column(sites, &Site::z_reg).data(), column(sites, &Site::y_reg).data(),
+                            column(sites, &Site::queue_guard).data(), count(sites)},
+                           rules);
+}
+
+// The display, backdrops and scrolling layers aren't moved yet.
+int describe_screen(Start& start) {
+    const GameConfig& t = start.title;
+    if (t.config_path.empty()) return GO_ON;
+    projection_start(t.ws_sprite_anchor_addr, t.ws_hud_sprt_squash);
+    psx_ws_set_native_wide(t.ws_native_wide);
+    gl_renderer_set_wide_fast(!t.ws_nw_full_mirror);
+    gte_ws_configure_dome_sites(t.ws_dome_call_sites.data(), count(t.ws_dome_call_sites));
+    apply_scenes(t);
+    apply_address_lists(t);
+    apply_instructions(t);
+    apply_faces(t);
+    apply_aspect_cone(t);
+    gpu_ws_set_cull_guard_pixels(t.ws_cull_guard_pixels);
+    gpu_ws_set_activation_guard_pixels(t.ws_cull_activation_guard_pixels);
+    gpu_ws_set_auto_hooks(t.ws_auto_screen_x, t.ws_auto_backdrop);
+    return GO_ON;
+}

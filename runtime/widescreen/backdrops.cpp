@@ -1,0 +1,267 @@
+// Backdrops: how far the game lets them reach, which primitives belong to them, and flat pictures that end at the edges of the
+// console's screen.
+#include "runtime/widescreen/backdrops.h"
+
+#include "common/ring.h"
+#include "runtime/render/wide_rules.h"
+#include "runtime/widescreen/cull_local.h"
+#include "runtime/widescreen/surface.h"
+#include "runtime/widescreen/tags.h"
+
+#include <bit>
+#include <cstdio>
+
+int g_ws_bd_margin, g_ws_bd_from_interp;
+BackdropGate g_ws_gate;
+u32 g_dbg_match_n, g_dbg_match_tagged;
+u32 g_bdg_src_lo = ~0u, g_bdg_src_hi;
+
+static u32 s_sites[16];
+static int s_site_count;
+static bool s_flat, s_by_phase, s_textured_edges;
+
+// --- The game's own bounds ---
+
+int psx_ws_set_backdrop_sites(const u32* sites, int count) {
+    s_site_count = sites ? std::clamp(count, 0, 16) : 0;
+    std::transform(sites, sites + s_site_count, s_sites, site_address);
+    ws_sites_changed();
+    return count;
+}
+int psx_ws_is_backdrop_site(u32 pc) {
+    return std::find(s_sites, s_sites + s_site_count, site_address(pc)) != s_sites + s_site_count;
+}
+void ws_each_backdrop_site(void (*tell)(u32 address)) { std::for_each_n(s_sites, s_site_count, tell); }
+
+int gpu_ws_set_adaptive_backdrop_preload(int on) { return g_ws_bd_margin = on ? BACKDROP_ADAPTIVE : 0; }
+
+int psx_ws_backdrop_preload(int, int) { return ws_auto_backdrop_on() && ws_native_wide_active(); }
+
+static i32 moved_bound(i32 value, bool is_upper, i32 extent) {
+    constexpr i32 LAST = 32767, MOST = 16383;
+    if (g_ws_bd_margin >= 0) return is_upper ? value + g_ws_bd_margin : value - g_ws_bd_margin;
+    if (g_ws_bd_margin != BACKDROP_ADAPTIVE) return is_upper ? LAST : 0;
+    const i64 margin = std::max(psx_ws_x_margin(), 0), width = ws_disp_w();
+    const i32 more = i32(std::min<i64>((extent * margin + width - 1) / width, MOST));
+    return std::clamp(is_upper ? value + more : value - more, 0, LAST);
+}
+
+i32 psx_ws_backdrop_value(i32 value, int is_upper, i32 extent) {
+    const bool from_interpreter = g_ws_bd_from_interp != 0;
+    g_ws_bd_from_interp = 0;
+    if (!psx_ws_backdrop_preload(0, 0)) return value;
+    extent = i32(std::min<i64>(std::abs(i64(extent)), 0x7FFFFFFF));
+    const i32 moved = moved_bound(value, is_upper != 0, extent);
+    if (!from_interpreter) psx_ws_backdrop_ring_note({0, is_upper ? 2 : 1, extent, value, moved, 0, 0, 0, 0, 0});
+    return moved;
+}
+
+// A place on a backdrop that is as wide as the picture.
+i32 psx_ws_backdrop_x(i32 v) {
+    const i64 x = i16(v), width = ws_disp_w(), center = ws_disp_x() + width / 2, from_center = x - center;
+    const i64 side = from_center < 0 ? -1 : 1;
+    if (ws_native_wide_active())
+        return i32(center + ((width + 2 * ws_nw_configured_offset()) * from_center + side * (width / 2)) / width);
+    if (!ws_ratio_active()) return i32(x);
+    return i32(center + (g_ws.xnum * from_center + side * (g_ws.xden / 2)) / g_ws.xden);
+}
+
+// --- What became of them ---
+
+namespace {
+
+struct StampedNote {
+    u32 frame;
+    BackdropNote note;
+};
+constexpr u32 NOTES = 512;
+StampedNote s_bd_ring[NOTES];
+u32 s_bd_ring_seq;
+
+} // namespace
+
+void psx_ws_backdrop_ring_note(const BackdropNote& note) { s_bd_ring[s_bd_ring_seq++ % NOTES] = {ws_frame(), note}; }
+
+size_t psx_ws_backdrop_ring_json(char* text, size_t size) {
+    constexpr size_t LONGEST = 200;
+    const u32 count = std::min(s_bd_ring_seq, NOTES);
+    size_t at = size_t(snprintf(text, size, "\"seq\":%u,\"n\":%u,\"ents\":[", s_bd_ring_seq, count));
+    for (u32 i = 0; i < count && at + LONGEST < size; i++) {
+        const auto& [frame, n] = s_bd_ring[(s_bd_ring_seq - count + i) % NOTES];
+        at += size_t(snprintf(text + at, size - at,
+                              "%s{\"f\":%u,\"pc\":\"%08x\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,\"ext\":%d,\"cam\":%d,"
+                              "\"cnt\":%d,\"base\":\"%08x\",\"dl\":\"%08x\"}",
+                              i ? "," : "", frame, n.pc, n.kind, n.extent, i16(n.incoming), i16(n.final), n.extension,
+                              n.camera, n.count, n.base, n.list));
+    }
+    if (at + 1 < size) text[at++] = ']', text[at] = 0;
+    return at;
+}
+
+// --- Which primitives belong to a backdrop ---
+
+void gpu_ws_set_nw_flat_backdrop(int on) { s_flat = on != 0; }
+void gpu_ws_set_nw_phase_backdrop(int on) { s_by_phase = on != 0; }
+void gpu_ws_set_nw_textured_edges(int on, int percent) {
+    s_textured_edges = on != 0;
+    g_wide_rules.edge_percent = i16(percent);
+}
+int gpu_ws_nw_flat_backdrop_enabled() { return s_flat; }
+
+int gpu_ws_background_requires_full_composite() {
+    return g_ws.is_native_wide() && (g_ws_tags.background_used || s_by_phase || s_flat);
+}
+int gpu_ws_background_stretch_active() {
+    return g_ws_tags.background_used && ws_native_wide_active() && ws_is_alive(g_ws_tags.background_frame);
+}
+
+namespace {
+
+struct {
+    u32 frame = ~0u;
+    bool is_over = false; // a shaded polygon was drawn
+} s_phase;
+u32 s_source_frame = ~0u;
+u32 s_match_n, s_match_tagged; // in the frame that is being drawn
+
+u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
+bool is_textured_polygon() { return opcode() >> 5 == 1 && (opcode() & 4); }
+
+bool is_tagged_background() {
+    if (!g_ws_tags.background_used || !gpu_ws_background_stretch_active()) return false;
+    const u32 source = g_gpu.gp0_cmd_source_addr, key = source & 0x1FFFFFFF;
+    if (source & 0x1FE00003) return false;
+    const PlainTag* tag = g_ws_tags.backgrounds.find(key);
+    if (!tag) return false;
+    WidescreenTagStats& stats = g_ws_tags.background_stats;
+    const bool alive = ws_is_alive(tag->tag.stamp), fits = alive && tag->tag.fits_packet();
+    (fits ? stats.hits : alive ? stats.mismatched : stats.stale)++;
+    if (fits) stats.last_hit_frame = ws_frame();
+    return fits;
+}
+
+void note_source() {
+    const u32 source = g_gpu.gp0_cmd_source_addr;
+    if (s_source_frame != ws_frame()) {
+        s_source_frame = ws_frame();
+        g_bdg_src_lo = g_bdg_src_hi = source;
+    }
+    g_bdg_src_lo = std::min(g_bdg_src_lo, source);
+    g_bdg_src_hi = std::max(g_bdg_src_hi, source);
+}
+
+bool gate_matches(bool tagged) {
+    const BackdropGate& gate = g_ws_gate;
+    const u32* words = g_gpu.gp0_cmd_buf;
+    const u32 address = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    const bool textured = is_textured_polygon() || (opcode() & ~3u) == 0x64;
+    switch (gate.mode) {
+    case 1: return gate.lo < gate.hi && address >= gate.lo && address <= gate.hi;
+    case 2: return textured && words[2] >> 16 == gate.clut;
+    case 3: return textured && ((words[4] >> 16 ^ gate.clut) & 0x1FF) == 0;
+    case 4: return tagged;
+    case 5: return textured && !tagged;
+    case 6: return textured;
+    case 7: return true;
+    case 8: return !textured;
+    }
+    return false;
+}
+
+int ask_gate() {
+    const bool tagged = psx_ws_prim_is_tagged() && ws_has_source();
+    if (!gate_matches(tagged)) return 0;
+    s_match_n++;
+    s_match_tagged += tagged;
+    return 1;
+}
+
+} // namespace
+
+void ws_note_phase() {
+    if (s_phase.frame != ws_frame()) s_phase = {ws_frame(), false};
+    if (opcode() >> 4 != 3) return;
+    s_phase.is_over = true;
+    g_ws.last_3d_stamp = i32(ws_frame());
+}
+
+int psx_ws_prim_in_backdrop() {
+    if (ws_has_source()) {
+        if (is_tagged_background()) return 1;
+        note_source();
+    }
+    if (g_ws_gate.mode) return ask_gate();
+    if (const WidescreenPrimRole* role = ws_role(); role && role->world) return 0;
+    if (s_textured_edges && is_textured_polygon()) return 2;
+    if (s_phase.frame != ws_frame()) s_phase = {ws_frame(), false};
+    if (s_phase.is_over) return 0;
+    return s_by_phase || (ws_has_source() && psx_ws_prim_is_tagged());
+}
+
+int psx_ws_dbg_gate_frame_snapshot() {
+    g_dbg_match_n = s_match_n;
+    g_dbg_match_tagged = s_match_tagged;
+    s_match_n = s_match_tagged = 0;
+    return int(g_dbg_match_tagged);
+}
+
+// --- Flat pictures: sprites that cover the console's screen and end there. Such a scene isn't to be widened ---
+
+namespace {
+
+// For each row of 8 lines, columns of 8 pixels: the margins, and the screen between them.
+constexpr int CELL = 8, MARGIN = 8, MOST_COLUMNS = 2 * MARGIN + 640 / CELL;
+struct BackdropColumns {
+    u32 frame = ~0u;
+    u64 rows[MOST_COLUMNS] = {}; // a bit for each row
+};
+BackdropColumns s_columns;
+
+} // namespace
+WidescreenBackdropDebug g_ws_bdx;
+
+// A sprite of this frame. Only whole cells count.
+void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h) {
+    if (s_columns.frame != ws_frame()) {
+        ws_bdx_evaluate();
+        s_columns = {ws_frame(), {}};
+    }
+    const i32 left = x - ws_disp_x() + MARGIN * CELL;
+    const i32 first = std::max((left + CELL - 1) / CELL, 0), end = std::min((left + w) / CELL, MOST_COLUMNS);
+    const i32 top = std::max((y + CELL - 1) / CELL, 0), bottom = std::min((y + h) / CELL, 64);
+    if (top >= bottom) return;
+    const u64 rows = (bottom - top == 64 ? ~0ull : (1ull << (bottom - top)) - 1) << top;
+    for (i32 i = first; i < end; i++) s_columns.rows[i] |= rows;
+}
+
+void ws_bdx_evaluate() {
+    constexpr int ENOUGH = 90; // percent
+    WidescreenBackdropDebug& b = g_ws_bdx;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const int columns = std::min(ws_disp_w(), 640) / CELL, rows = std::min(d.height, 512) / CELL;
+    if (s_columns.frame == ~0u || columns <= 0 || rows <= 0) return;
+    const u64 all = rows == 64 ? ~0ull : (1ull << rows) - 1;
+    const auto covered = [&](int first, int count) {
+        int set = 0;
+        for (int i = first; i < first + count; i++) set += std::popcount(s_columns.rows[i] & all);
+        return set * 100 / (count * rows);
+    };
+    b.evaluations++;
+    b.coverage = covered(MARGIN, columns);
+    b.margin_coverage = std::max(covered(0, MARGIN), covered(MARGIN + columns, MARGIN));
+    if (b.coverage < ENOUGH) b.coverage = 0;
+    if (!b.coverage || b.margin_coverage >= ENOUGH) return;
+    // One such frame may be a flash or a curtain.
+    const bool again = b.matches && s_columns.frame - b.match_frame < 7;
+    b.matches++;
+    b.match_frame = s_columns.frame;
+    if (again) b.phase_frame = s_columns.frame;
+    b.is_phase = again;
+}
+
+bool ws_backdrop_ends_at_edges() { return g_ws_bdx.is_phase && ws_frame() - g_ws_bdx.phase_frame <= 6; }
+void ws_forget_backdrop_columns() {
+    s_columns = {};
+    g_ws_bdx = {};
+}

@@ -1,0 +1,78 @@
+// What the widescreen engine's files about sites share.
+#pragma once
+
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/widescreen_local.h"
+
+#include <algorithm>
+
+enum : int { MOST_SITES = 256 };
+constexpr u32 site_address(u32 pc) { return pc & 0x1FFFFFFF; }
+
+// Rows that begin with `pc` and `word`, in the order given.
+template <typename Row, int MOST = MOST_SITES> struct SiteRows {
+    Row rows[MOST];
+    int count = 0;
+
+    void reset(int wanted) { count = std::clamp(wanted, 0, MOST); }
+    Row* begin() { return rows; }
+    Row* end() { return rows + count; }
+    Row* find(u32 pc, u32 word) {
+        if (!count) return nullptr;
+        Row* row = std::find_if(begin(), end(), [&](const Row& r) { return r.pc == site_address(pc) && r.word == word; });
+        return row == end() ? nullptr : row;
+    }
+};
+
+struct WordSite {
+    u32 pc, word;
+};
+struct MaskedSite {
+    u32 pc, word, mask;
+};
+struct KeepSite {
+    u32 pc, word;
+    i32 result;
+};
+struct ScaleSite {
+    u32 pc, word;
+    bool of_rt;
+    i32 half_extent;
+};
+struct NclipSite {
+    u32 pc, word;
+    bool previous;
+};
+struct WidescreenSxyCullSite {
+    u32 kind, folds[4], words[4], registers[4], consumer, consumer_word;
+};
+struct CullRows {
+    SiteRows<MaskedSite> masked_rejects;
+    SiteRows<WordSite> packed_x;
+    SiteRows<KeepSite> keeps;
+    SiteRows<ScaleSite> scales;
+    SiteRows<WordSite> angles;
+    SiteRows<WordSite, 64> signed_x_bounds;
+    SiteRows<WordSite> nclip_zeros;
+    SiteRows<NclipSite> nclips;
+    SiteRows<WidescreenSxyCullSite, 64> folds;
+};
+extern CullRows g_ws_culls;
+extern u64 g_ws_nclip_rescues;
+struct AngleCounts {
+    u64 calls, identity_43;
+    u32 max_vanilla, max_widened;
+};
+extern AngleCounts g_ws_angles;
+
+// Tells the address of every site in all tables, some more than once.
+void ws_each_cull_site(void (*tell)(u32 address));
+void ws_each_cone_site(void (*tell)(u32 address));
+void ws_each_backdrop_site(void (*tell)(u32 address));
+void ws_each_width_site(void (*tell)(u32 address));
+
+struct AspectConeTotals {
+    AspectConeCounts counts;
+    u32 queue_highwater[3];
+};
+extern AspectConeTotals g_ws_cones;

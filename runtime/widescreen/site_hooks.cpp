@@ -1,0 +1,214 @@
+// The widescreen engine at its sites: which rule holds for which instruction. While the picture is no wider than the console's
+// the guest's code knows nothing of them.
+#include "runtime/widescreen/cull_local.h"
+
+#include "runtime/hooks/sites.h"
+#include "runtime/include/guest_instruction.h"
+#include "runtime/memory/memory.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/columns.h"
+
+#include <optional>
+#include <vector>
+
+namespace {
+
+using Answer = std::optional<u32>; // none: the instruction goes its usual way
+
+// --- Branches ---
+
+bool usually_taken(Instruction in, i32 rs, i32 rt) {
+    switch (in.opcode()) {
+    case OP_BEQ: return rs == rt;
+    case OP_BNE: return rs != rt;
+    case OP_BLEZ: return rs <= 0;
+    case OP_BGTZ: return rs > 0;
+    }
+    return in.rt() & RT_BGEZ ? rs >= 0 : rs < 0;
+}
+
+bool is_taken(u32 pc, Instruction in, i32 rs, i32 rt) {
+    const bool is_keep = psx_ws_is_cull_branch_keep_site(pc) && psx_ws_x_margin() > 0;
+    const bool tests_sign = in.opcode() == OP_REGIMM;
+    int taken = usually_taken(in, rs, rt);
+    if (tests_sign && !(in.rt() & RT_BGEZ)) {
+        if (psx_ws_is_cull_bltz_site(pc))
+            taken = psx_ws_cull_bltz(rs);
+        else if (psx_ws_is_cull_screen_x_site(pc))
+            taken = psx_ws_cull_bltz_hi(rs);
+    } else if (tests_sign && psx_ws_is_cull_bgez_site(pc)) {
+        taken = psx_ws_cull_bgez(rs);
+    }
+    if (is_keep) taken = 0;
+    if (tests_sign || in.opcode() == OP_BNE) taken = psx_ws_masked_reject_site(pc, in.word, u32(rs), taken);
+    if (tests_sign || in.opcode() == OP_BLEZ || in.opcode() == OP_BGTZ)
+        taken = psx_ws_nclip_branch(pc, in.word, rs, taken);
+    return taken;
+}
+
+void branch(const CPUState* cpu, SiteStep& step) {
+    const Instruction in = {step.instruction};
+    const i32 rs = i32(cpu->gpr[in.rs()]), rt = i32(cpu->gpr[in.rt()]);
+    const bool taken = is_taken(step.address, in, rs, rt);
+    if (taken == usually_taken(in, rs, rt)) return;
+    if (taken)
+        step.instruction = u32(OP_BEQ) << 26 | in.immediate(); // r0 is always r0
+    else
+        step.done = true;
+}
+
+// --- Arithmetic: what the register gets ---
+
+Answer compare_immediate(CPUState* cpu, u32 pc, Instruction in, u32 rs) {
+    const u32 imm = in.signed_immediate();
+    const int vanilla = i32(rs) < i32(imm);
+    i32 kept;
+    if (psx_ws_aspect_cone_site(cpu, pc, in.word, vanilla, &kept)) return kept;
+    if (psx_ws_cull_keep_site(pc, in.word, vanilla, &kept)) return kept;
+    if (psx_ws_is_cull_depth_site(pc)) return i32(rs) < psx_ws_depth_bound(i32(imm));
+    if (!imm && psx_ws_is_cull_screen_x_site(pc)) return psx_ws_cull_bltz_hi(i32(rs));
+    if (psx_ws_is_cull_slti_lower_site(pc)) return psx_ws_cull_slti_lower(i32(rs), in.word);
+    if (psx_ws_is_cull_slti_site(pc)) return psx_ws_cull_slti(i32(rs), i32(imm));
+    return {};
+}
+
+Answer compare_unsigned_immediate(u32 pc, Instruction in, u32 rs) {
+    const u32 imm = in.signed_immediate();
+    i32 kept;
+    if (psx_ws_cull_keep_site(pc, in.word, rs < imm, &kept)) return kept;
+    if (psx_ws_is_cull_depth_site(pc)) return rs < u32(psx_ws_depth_bound(i32(imm)));
+    if (psx_ws_is_cull_vxrange_site(pc)) return psx_ws_cull_vxrange(rs, imm);
+    if (psx_ws_is_cull_range_site(pc)) return rs < imm + 2 * u32(psx_ws_activation_margin());
+    if (psx_ws_is_cull_screen_x_site(pc)) return psx_ws_cull_sltiu(rs, imm);
+    return {};
+}
+
+Answer add_immediate(u32 pc, Instruction in, u32 rs) {
+    const u32 imm = in.signed_immediate();
+    u32 angle;
+    if (psx_ws_angle_site(pc, in.word, &angle)) return angle;
+    if (in.opcode() == OP_ADDIU && !in.rs() && psx_ws_is_signed_x_bound_site(pc, in.word))
+        return u32(psx_ws_screen_x_bound(i32(imm)));
+    if (in.opcode() != OP_ADDIU) return {};
+    if (psx_ws_is_cull_bias_lower_site(pc)) return rs + imm - u32(psx_ws_activation_margin());
+    if (psx_ws_is_cull_bias_site(pc)) return rs + imm + u32(psx_ws_activation_margin());
+    return {};
+}
+
+Answer load_upper(u32 pc, Instruction in) {
+    const u32 value = in.immediate() << 16;
+    if (psx_ws_is_signed_x_bound_site(pc, in.word)) return u32(psx_ws_player_x_bound(i32(value)));
+    if (psx_ws_is_cull_screen_x_site(pc)) return psx_ws_cull_lui_hi(in.immediate(), value);
+    return {};
+}
+
+Answer compute(CPUState* cpu, u32 pc, Instruction in, u32 rs, u32 rt) {
+    i32 kept;
+    switch (in.function()) {
+    case FN_SUB:
+    case FN_SUBU:
+        if (in.rs() || !psx_ws_is_cull_negsub_site(pc)) return {};
+        return u32(-psx_ws_x_margin()) - rt;
+    case FN_AND: {
+        const u32 reg = psx_ws_sxy_cull_vertex_reg(pc, in.word, psx_guest_read_word);
+        if (!reg) return {};
+        return psx_ws_cull_sxy_and(reg == in.rt() ? rs : rt, cpu->gpr[reg]);
+    }
+    case FN_SLT:
+        if (psx_ws_cull_scale_site(pc, in.word, rs, rt, &kept)) return kept;
+        if (psx_ws_aspect_cone_site(cpu, pc, in.word, i32(rs) < i32(rt), &kept)) return kept;
+        if (psx_ws_cull_keep_site(pc, in.word, i32(rs) < i32(rt), &kept)) return kept;
+        return {};
+    case FN_SLTU:
+        if (psx_ws_cull_packed_x_site(pc, in.word, rs, rt, &kept)) return kept;
+        if (psx_ws_cull_scale_site(pc, in.word, rs, rt, &kept)) return kept;
+        if (psx_ws_cull_keep_site(pc, in.word, rs < rt, &kept)) return kept;
+        if (psx_ws_is_cull_screen_x_site(pc)) return psx_ws_cull_sltu_band(rs, rt);
+        return {};
+    }
+    return {};
+}
+
+Answer compute(CPUState* cpu, u32 pc, Instruction in) {
+    const u32 rs = cpu->gpr[in.rs()], rt = cpu->gpr[in.rt()];
+    switch (in.opcode()) {
+    case OP_SPECIAL: return compute(cpu, pc, in, rs, rt);
+    case OP_ADDI:
+    case OP_ADDIU: return add_immediate(pc, in, rs);
+    case OP_SLTI: return compare_immediate(cpu, pc, in, rs);
+    case OP_SLTIU: return compare_unsigned_immediate(pc, in, rs);
+    case OP_LUI: return load_upper(pc, in);
+    case OP_ORI:
+        if (in.rs() || !psx_ws_is_signed_x_bound_site(pc, in.word)) return {};
+        return u32(psx_ws_screen_x_bound(i32(in.immediate())));
+    }
+    return {};
+}
+
+// --- Loads and stores ---
+
+Answer load(u32 pc, Instruction in, u32 address) {
+    if (address % (in.opcode() == OP_LW ? 4 : 2)) return {}; // the guest's own fault
+    u32 value;
+    switch (in.opcode()) {
+    case OP_LW: value = psx_guest_read_word(address); break;
+    case OP_LH: value = u32(i16(psx_guest_read_half(address))); break;
+    case OP_LHU: value = psx_guest_read_half(address); break;
+    default: return {};
+    }
+    u32 wide = value;
+    if (in.opcode() == OP_LW && psx_ws_is_local_viewport_width_site(pc))
+        wide = psx_ws_local_viewport_width(value);
+    else if (in.opcode() == OP_LW && psx_ws_is_cull_plane_nx_site(pc))
+        wide = u32(psx_ws_plane_nx(i32(value)));
+    else if (in.opcode() == OP_LW && psx_ws_is_cull_xclip_load_site(pc))
+        wide = u32(psx_ws_xclip_bound(i32(value)));
+    else if (psx_ws_is_cull_clip_edge_x_load_site(pc))
+        wide = u32(psx_ws_clip_edge_x(i32(value), i32(psx_ws_clip_edge_width())));
+    return wide == value ? Answer() : Answer(wide);
+}
+
+void store(const CPUState* cpu, SiteStep& step, Instruction in) {
+    const u32 address = cpu->gpr[in.rs()] + in.signed_immediate(), value = cpu->gpr[in.rt()];
+    if (in.opcode() != OP_SH || address % 2 || !psx_ws_is_backdrop_site(step.address)) return;
+    const u32 wide = u32(psx_ws_backdrop_x(i16(value)));
+    if (u16(wide) == u16(value)) return;
+    psx_host_write_half(address, wide & 0xFFFF);
+    step.done = true;
+}
+
+// --- All together ---
+
+void at_site(CPUState* cpu, SiteStep& step, void*) {
+    const Instruction in = {step.instruction};
+    if (in.opcode() == OP_REGIMM || (in.opcode() >= OP_BEQ && in.opcode() <= OP_BGTZ)) return branch(cpu, step);
+    if (is_store(in)) return store(cpu, step, in);
+    const bool loads = is_load(in);
+    const Answer answer =
+        loads ? load(step.address, in, cpu->gpr[in.rs()] + in.signed_immediate()) : compute(cpu, step.address, in);
+    if (!answer) return;
+    cpu->gpr[written_register(in)] = *answer;
+    step.done = true;
+}
+
+std::vector<u32> s_known; // sites that the guest's code knows
+
+} // namespace
+
+void ws_sites_changed() {
+    static std::vector<u32> s_wanted; // kept for its room
+    s_wanted.clear();
+    if (g_ws_on || g_ws.margin_override > 0) {
+        const auto add = [](u32 address) { s_wanted.push_back(address); };
+        ws_each_cull_site(add);
+        ws_each_cone_site(add);
+        ws_each_backdrop_site(add);
+        ws_each_width_site(add);
+        std::sort(s_wanted.begin(), s_wanted.end());
+        s_wanted.erase(std::unique(s_wanted.begin(), s_wanted.end()), s_wanted.end());
+    }
+    if (s_wanted == s_known) return;
+    for (const u32 address : s_known) site_remove(address, at_site, nullptr);
+    for (const u32 address : s_wanted) site_add(address, at_site, nullptr);
+    s_known = s_wanted;
+}

@@ -1,0 +1,34 @@
+// The widescreen engine's files among themselves: the wide surface and what is drawn on it.
+#pragma once
+
+#include "runtime/widescreen/widescreen_local.h"
+
+// --- surface.cpp ---
+int ws_nw_hud_shift(i32 x, i32 width);
+void ws_nw_hud_shift_vertices(i32 x[], int count);
+void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]);
+bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]);
+bool ws_screen_mask_widens(i32 x[4]);
+bool native_wide_projective_draw();
+
+// --- ui_places.cpp ---
+bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h);
+void ws_auto_ui_transform_part(i32 x[3], i32 y[3]);
+void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]);
+i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h); // the new width; 0: nothing applies
+void ws_screen_transform_quad(i32 x[4]);
+bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]);
+extern u64 g_ws_ui_transforms;
+
+// --- backdrops.cpp ---
+void ws_note_phase();
+bool ws_auto_backdrop_on(); // cull_finder.cpp
+void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h);
+void ws_bdx_evaluate();
+struct WidescreenBackdropDebug {
+    bool is_phase = false; // a flat scene
+    u32 phase_frame = 0, match_frame = 0;
+    u32 evaluations = 0, matches = 0;
+    i32 coverage = 0, margin_coverage = 0; // percent
+};
+extern WidescreenBackdropDebug g_ws_bdx;

@@ -1,0 +1,100 @@
+// What was said of packets, as the widescreen engine's files look it up.
+#pragma once
+
+#include "runtime/gpu/state.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/widescreen_local.h"
+
+// --- A packet's words ---
+u64 ws_fingerprint(const u32* words, u32 count);
+int ws_hud_command_words(u32 address, u32 out[12]); // of a drawing command; 0: none
+u64 ws_packet_fingerprint();                        // of the packet that is drawn
+
+// What a table knows of one packet. Most also hold its words, so that the address can be used again.
+struct TagKey {
+    u32 key, stamp; // key 0: free
+    u32 word_count;
+    u64 fingerprint;
+    bool fits_packet() const {
+        return word_count == u32(g_gpu.gp0_words_needed) && fingerprint == ws_packet_fingerprint();
+    }
+};
+// An open-addressed table: home and some places behind it.
+template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {
+    Row rows[SIZE];
+
+    Row& place(u32 at, u32 i) { return rows[(at / 4 + i) % SIZE]; }
+    Row& claim(u32 key) {
+        Row* victim = &place(key, 0);
+        for (u32 i = 0; i < PROBES; i++) {
+            Row& row = place(key, i);
+            if (!row.tag.key || row.tag.key == key) return row;
+            if (i && !ws_is_alive(row.tag.stamp)) victim = &row;
+        }
+        return *victim;
+    }
+    Row* find(u32 key) {
+        for (u32 i = 0; key && i < PROBES; i++)
+            if (Row& row = place(key, i); row.tag.key == key) return &row;
+        return nullptr;
+    }
+    Row* find_alive(u32 key) {
+        Row* row = find(key);
+        return row && ws_is_alive(row->tag.stamp) ? row : nullptr;
+    }
+    // Of the packet that is drawn, and as it was then.
+    Row* of_packet(u32 key) {
+        Row* row = find_alive(key);
+        return row && row->tag.fits_packet() ? row : nullptr;
+    }
+};
+
+struct WidescreenPrimTag {
+    TagKey tag;
+    i32 anchor, period, tile_width;
+    bool is_screen; // holds its words; else it is a sprite
+    i32 x0, x1, anchor_left, anchor_right;
+};
+struct AnchorTag {
+    TagKey tag;
+    i8 anchor;
+};
+struct PlainTag {
+    TagKey tag;
+};
+struct ScaleTag {
+    TagKey tag;
+    float scale;
+};
+struct WidthTag {
+    TagKey tag;
+    i32 width;
+};
+struct WidescreenPrimRole {
+    TagKey tag;
+    i8 hud; // the display's edge
+    bool world;
+};
+struct TagTables {
+    TagTable<WidescreenPrimTag, 4096, 8> prims;
+    TagTable<AnchorTag, 4096, 8> hud_anchors;
+    TagTable<PlainTag, 4096, 8> backgrounds, reveal_clears, screen_masks;
+    TagTable<ScaleTag, 4096, 8> radial_masks;
+    TagTable<WidthTag, 256, 8> repeat_rects;
+    TagTable<PlainTag, 256, 8> feedback_rects;
+    TagTable<WidescreenPrimRole, 4096, 4> roles;
+    bool used, background_used; // anything; a background
+    u32 background_frame;
+    WidescreenTagStats hud_stats, background_stats;
+};
+extern TagTables g_ws_tags;
+
+// --- The packet that is drawn ---
+inline bool ws_has_source() { return g_gpu.gp0_cmd_source_addr != NO_SOURCE; }
+u32 ws_node_key(); // of its node, of its first word; 0: none
+u32 ws_packet_key();
+const WidescreenPrimRole* ws_role();
+int psx_ws_prim_is_tagged();
+bool ws_tagged_anchor(i32* anchor);
+bool ws_explicit_hud_anchor(i32* anchor); // -1, 0, 1
+const WidescreenPrimTag* ws_screen_tag();

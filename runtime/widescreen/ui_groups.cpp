@@ -1,0 +1,431 @@
+// Finds the display without any help from the game: it is drawn last, from the front layer of a drawing list, in small upright
+// pieces. Pieces that belong together stay together.
+#include "runtime/widescreen/ui_groups.h"
+
+#include "runtime/memory/memory.h"
+#include "runtime/widescreen/surface.h"
+
+#include <algorithm>
+#include <cstdio>
+
+WidescreenUiGroups g_ws_ui = {false, false, false, 0xFFFF, 0};
+
+namespace {
+
+enum : u32 { MOST_NODES = 8192, MOST_ITEMS = 2048, MOST_VISITS = 262145, END = 0xFFFFFF };
+enum : u16 { NO_RANK = 0xFFFF };
+
+struct Node {
+    u32 key, header, words;
+    u64 fingerprint;
+};
+Node s_nodes[MOST_NODES];
+u16 s_order[MOST_NODES]; // nodes by their keys, while s_is_sorted
+WidescreenUiItem s_items[MOST_ITEMS];
+u32 s_node_count, s_item_count;
+bool s_is_sorted;
+i32 s_rank = -1; // of the layer that is being sent; empty nodes separate them
+
+enum StaleWhy { ITEM_CHANGED, NODE_UNKNOWN, HEADER_CHANGED, COUNT_CHANGED, NODE_CHANGED, STALE_WHYS };
+struct {
+    u32 opcode, slanted, degenerate, too_big, cap, rank, stale, backing_panels, enclosed_parts;
+} s_reject;
+u32 s_stale_why[STALE_WHYS], s_stale_key;
+
+struct Dropped {
+    i32 x, width, y, height;
+    u16 rank;
+    u8 opcode;
+};
+Dropped s_dropped[8];
+u32 s_dropped_count;
+
+void forget() {
+    s_node_count = s_item_count = 0;
+    s_is_sorted = false;
+    g_ws_ui.hud_rank = NO_RANK;
+    g_ws_ui.is_dense = false;
+}
+
+// The guest changed the list after it was looked at: nothing of it is moved any more.
+void distrust(StaleWhy why, u32 key) {
+    s_stale_why[why]++;
+    s_reject.stale++;
+    s_stale_key = key;
+    forget();
+}
+
+i32 display_height() {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    return d.height > 0 ? d.height : 240;
+}
+
+i32 gap(i32 a, i32 a_size, i32 b, i32 b_size) { return std::max({b - (a + a_size), a - (b + b_size), 0}); }
+
+// --- One command ---
+
+struct Walk {
+    i32 rank = -1, highest = -1;
+    i32 area_left, area_right;
+};
+
+bool read_box(const u32* words, WidescreenUiItem& item) {
+    const u32 opcode = words[0] >> 24;
+    const auto vertex = [&](u32 word) {
+        return std::pair{i32(word << 21) >> 21, i32(word << 5) >> 21};
+    };
+    if (opcode >> 5 == 3) {
+        constexpr i32 FIXED[] = {0, 1, 8, 16};
+        const u32 kind = opcode >> 3 & 3, size = words[opcode & 4 ? 3 : 2];
+        std::tie(item.x, item.y) = vertex(words[1]);
+        item.width = item.height = FIXED[kind];
+        if (!kind) {
+            item.width = i32(opcode & 4 ? size & 0x3FF : std::min(size & 0xFFFF, 1023u));
+            item.height = i32(opcode & 4 ? size >> 16 & 0x1FF : std::min(size >> 16, 511u));
+        }
+        return item.width > 0 && item.height > 0;
+    }
+    const int corners = opcode & 8 ? 4 : 3, stride = 1 + (opcode >> 2 & 1) + (opcode >> 4 & 1);
+    i32 x[4], y[4];
+    for (int i = 0; i < corners; i++) std::tie(x[i], y[i]) = vertex(words[1 + i * stride]);
+    const auto [left, right] = std::minmax_element(x, x + corners);
+    const auto [top, bottom] = std::minmax_element(y, y + corners);
+    item.x = *left, item.width = *right - *left, item.y = *top, item.height = *bottom - *top;
+    item.is_slanted = corners == 3 || !ws_axis_aligned_quad(x, y);
+    return true;
+}
+
+// Pieces with the same texture and palette on about the same lines.
+u32 group_key(const u32* words, const WidescreenUiItem& item) {
+    const u32 opcode = words[0] >> 24, family = opcode >> 5 == 3 ? 2 : 1;
+    const i32 middle = item.y + item.height / 2;
+    const u32 band = middle < 0 ? 0 : u32(middle / 24) << 3 & 0xFF;
+    if (family == 1 && !(opcode & 4)) return middle < 0 ? 1 : band ^ 1;
+    const u32 second_texel = opcode & 16 ? 5 : 4;
+    const u32 page = family == 1 ? words[second_texel] >> 16 << 11 & 0xFF800 : 0;
+    const u32 clut = opcode & 4 ? words[2] >> 16 : 0;
+    const u32 key = band ^ page ^ clut * 0x9E3779B1u;
+    return key ^ family ? key ^ family : 1;
+}
+
+void consider(const u32* words, u32 count, u32 address, const Walk& walk) {
+    const u32 opcode = words[0] >> 24;
+    if (s_item_count == MOST_ITEMS) {
+        s_reject.cap++;
+        return;
+    }
+    if (opcode >> 5 != 1 && opcode >> 5 != 3) {
+        s_reject.opcode++;
+        return;
+    }
+    WidescreenUiItem item = {};
+    if (!read_box(words, item)) {
+        s_reject.degenerate++;
+        return;
+    }
+    s_reject.slanted += item.is_slanted;
+    const i32 left = ws_disp_x(), width = ws_disp_w(), slack = width / 64;
+    const bool spans = item.x <= left + slack && item.x + item.width >= left + width - slack;
+    if (spans || (item.width > width / 2 && item.height > display_height() / 4)) {
+        s_reject.too_big++;
+        return;
+    }
+    item.group_key = group_key(words, item);
+    item.x -= left;
+    item.packet = {psx_gpu_packet_key(address), ws_frame(), count, ws_fingerprint(words, count)};
+    item.rank = u16(walk.rank);
+    item.opcode = u8(opcode);
+    item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
+    s_items[s_item_count++] = item;
+}
+
+// --- The whole list ---
+
+void read_commands(const u32* words, u32 count, u32 address, Walk& walk) {
+    for (u32 at = 0; at < count;) {
+        const u32 opcode = words[at] >> 24;
+        const int length = gpu_gp0_command_word_count(u8(opcode));
+        if (length < 1 || at + u32(length) > count || opcode >> 5 == 5) return;
+        if (opcode == 0xE3) walk.area_left = i32(words[at] & 0x3FF);
+        if (opcode == 0xE4) walk.area_right = i32(words[at] & 0x3FF);
+        if (walk.rank >= 0) {
+            if (opcode >= 0x20 && opcode < 0x80) walk.highest = walk.rank;
+            consider(words + at, u32(length), address + at * 4, walk);
+        }
+        at += u32(length);
+    }
+}
+
+// False for lists that have no end or too many nodes.
+bool walk_list(u32 address, Walk& walk) {
+    u32 words[256];
+    for (u32 visits = 0; address != END; visits++) {
+        if (s_node_count == MOST_NODES || visits == MOST_VISITS) {
+            s_reject.cap += s_node_count == MOST_NODES;
+            return false;
+        }
+        const u32 node = psx_mod_gpu_dma_resolve_address(address), header = psx_guest_read_word(node);
+        const u32 count = header >> 24;
+        for (u32 i = 0; i < count; i++) words[i] = psx_guest_read_word(node + 4 + i * 4);
+        s_nodes[s_node_count++] = {psx_gpu_packet_key(node), header, count, ws_fingerprint(words, count)};
+        if (count)
+            read_commands(words, count, node + 4, walk);
+        else
+            walk.rank++;
+        address = header & END;
+        if (address & 0x800000 && address != END && !(psx_mod_gpu_dma_resolve_address(address) & 0x800000)) break;
+    }
+    return true;
+}
+
+// --- Which of them are the display ---
+
+struct Bounds {
+    i32 x0 = 1 << 20, y0 = 1 << 20, x1 = -(1 << 20), y1 = -(1 << 20);
+    void add(const WidescreenUiItem& i) {
+        x0 = std::min(x0, i.x), x1 = std::max(x1, i.x + i.width);
+        y0 = std::min(y0, i.y), y1 = std::max(y1, i.y + i.height);
+    }
+    bool holds(const WidescreenUiItem& i) const {
+        return x0 <= i.x && x1 >= i.x + i.width && y0 <= i.y && y1 >= i.y + i.height;
+    }
+};
+
+bool overlap(const WidescreenUiItem& a, const WidescreenUiItem& b) {
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height;
+}
+
+// What lies behind a kept piece, or right above or below it.
+bool is_panel_of(const WidescreenUiItem& panel, const WidescreenUiItem& kept) {
+    const u8 kind = panel.opcode & ~3;
+    Bounds box;
+    box.add(panel);
+    if ((kind == 0x28 || kind == 0x38 || kind == 0x60) && box.holds(kept)) return true;
+    if (panel.width > ws_disp_w() / 4 || panel.height > display_height() / 4) return false;
+    const bool above = panel.x < kept.x + kept.width && kept.x < panel.x + panel.width;
+    return above && gap(panel.y, panel.height, kept.y, kept.height) < 5;
+}
+
+void mark(u8 keep[MOST_ITEMS], i32 hud_rank) {
+    i32 previous = -1;
+    for (u32 i = 0; i < s_item_count; i++) {
+        keep[i] = s_items[i].rank == hud_rank && !s_items[i].is_slanted;
+        if (s_items[i].rank < hud_rank && !s_items[i].is_slanted) previous = std::max(previous, i32(s_items[i].rank));
+    }
+    for (bool changed = true; changed;) {
+        changed = false;
+        for (u32 i = 0; i < s_item_count; i++) {
+            if (keep[i] || s_items[i].is_slanted || s_items[i].rank != previous) continue;
+            for (u32 k = 0; k < s_item_count && !keep[i]; k++) keep[i] = keep[k] && is_panel_of(s_items[i], s_items[k]);
+            s_reject.backing_panels += keep[i];
+            changed |= keep[i] != 0;
+        }
+    }
+    for (u32 i = 0; i < s_item_count; i++) {
+        if (!s_items[i].is_slanted || s_items[i].rank != hud_rank) continue;
+        Bounds around;
+        for (u32 k = 0; k < s_item_count; k++)
+            if (keep[k] && !s_items[k].is_slanted && overlap(s_items[i], s_items[k])) around.add(s_items[k]);
+        keep[i] = around.holds(s_items[i]);
+        s_reject.enclosed_parts += keep[i];
+    }
+}
+
+void keep_display(i32 hud_rank) {
+    static u8 s_keep[MOST_ITEMS];
+    mark(s_keep, hud_rank);
+    u32 kept = 0;
+    for (u32 i = 0; i < s_item_count; i++) {
+        const WidescreenUiItem& item = s_items[i];
+        if (s_keep[i]) {
+            s_items[kept++] = item;
+            continue;
+        }
+        s_reject.rank++;
+        if (s_dropped_count < std::size(s_dropped))
+            s_dropped[s_dropped_count++] = {item.x, item.width, item.y, item.height, item.rank, item.opcode};
+    }
+    s_item_count = kept;
+}
+
+// --- Where they are attached ---
+
+// So many pieces are a menu, which stays as it is.
+bool looks_dense() {
+    const WidescreenModel& w = g_ws;
+    if (s_item_count < 32 || w.gte_game_mode_cfg) return false;
+    return !(w.local_viewport_cfg && w.local_viewport_native && ws_split_is_live());
+}
+
+void place_groups() {
+    const i32 left = ws_disp_x(), width = ws_disp_w(), height = display_height();
+    const bool shared = g_ws.local_viewport_cfg && g_ws.mode != WS_NATIVE_WIDE && ws_split_is_live();
+    static Bounds s_bounds[MOST_ITEMS];
+    static bool s_full[MOST_ITEMS];
+    std::fill_n(s_bounds, s_item_count, Bounds());
+    std::fill_n(s_full, s_item_count, true);
+    for (u32 i = 0; i < s_item_count; i++) {
+        s_bounds[s_items[i].group].add(s_items[i]);
+        s_full[s_items[i].group] &= s_items[i].full_draw_area;
+    }
+    for (u32 i = 0; i < s_item_count; i++) {
+        WidescreenUiItem& item = s_items[i];
+        const Bounds& b = s_bounds[item.group];
+        item.anchor_x += left;
+        item.anchor_y = b.y0 + b.y1 > height ? b.y0 : b.y1;
+        item.is_centered = shared && s_full[item.group] && b.x0 < width / 2 && b.x1 > width / 2 &&
+                           b.x1 - b.x0 <= width / 2 && b.y1 - b.y0 <= height / 4;
+        if (item.is_centered) item.anchor_x = left + width / 2;
+    }
+}
+
+} // namespace
+
+i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
+    const i32 middle = 6 * x + 3 * width;
+    return middle < 2 * display_width ? 0 : middle > 4 * display_width ? display_width : display_width / 2;
+}
+
+// Neighbours in the list belong together more easily than others.
+static bool belong_together(const WidescreenUiItem& a, const WidescreenUiItem& b, bool neighbours) {
+    const bool same = a.group_key == b.group_key;
+    const i32 across = gap(a.x, a.width, b.x, b.width), down = gap(a.y, a.height, b.y, b.height);
+    if (across == 0) return down <= 4 || same;
+    return across <= 24 && (same || (neighbours && down <= 4));
+}
+
+void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, bool is_dense, bool in_place) {
+    for (u32 i = 0; i < count; i++) {
+        items[i].group = i;
+        items[i].anchor_x = display_width / 2;
+    }
+    if (is_dense) return;
+    const auto root = [&](u32 i) {
+        while (items[i].group != i) i = items[i].group = items[items[i].group].group;
+        return i;
+    };
+    for (u32 i = 0; i < count; i++)
+        for (u32 k = i + 1; k < count; k++)
+            if (belong_together(items[i], items[k], k == i + 1)) {
+                const u32 a = root(i), b = root(k);
+                items[std::max(a, b)].group = std::min(a, b);
+            }
+    for (u32 i = 0; i < count; i++) items[i].group = root(i);
+    for (u32 i = 0; i < count; i++) {
+        if (items[i].group != i) { // its group's first piece came before
+            items[i].anchor_x = items[items[i].group].anchor_x;
+            continue;
+        }
+        Bounds box;
+        for (u32 k = i; k < count; k++)
+            if (items[k].group == i) box.add(items[k]);
+        const i32 width = box.x1 - box.x0;
+        items[i].anchor_x = in_place ? box.x0 + width / 2 : ws_ui_anchor_for_bounds(box.x0, width, display_width);
+    }
+}
+
+// --- The list, as the DMA controller tells of it ---
+
+void gpu_ws_begin_linked_list() { s_rank = -1; }
+void gpu_ws_end_linked_list() { s_rank = -1; }
+void gpu_ws_restore_linked_list_rank(int rank) { s_rank = rank; }
+void gpu_set_gp0_linked_list_node(u32, u32 words) { s_rank += !words; }
+
+void gpu_ws_prepass_linked_list(u32 address) {
+    forget();
+    s_reject = {.stale = s_reject.stale, .backing_panels = s_reject.backing_panels};
+    s_dropped_count = 0;
+    if (!g_ws_ui.squash || !ws_ratio_active()) return;
+    Walk walk = {.area_left = i32(g_gpu.draw_area_left), .area_right = i32(g_gpu.draw_area_right)};
+    if (!walk_list(address, walk)) return forget();
+    if (!s_item_count) return;
+    g_ws_ui.hud_rank = u16(walk.highest);
+    keep_display(walk.highest);
+    g_ws_ui.is_dense = looks_dense();
+    ws_ui_group_assign(s_items, s_item_count, ws_disp_w(), g_ws_ui.is_dense, g_ws_ui.in_place);
+    place_groups();
+}
+
+static const Node* ws_ui_prepass_find_node(u32 key) {
+    if (!s_is_sorted) {
+        for (u32 i = 0; i < s_node_count; i++) s_order[i] = u16(i);
+        std::stable_sort(s_order, s_order + s_node_count, [](u16 a, u16 b) { return s_nodes[a].key < s_nodes[b].key; });
+        s_is_sorted = true;
+    }
+    const u16* end = s_order + s_node_count;
+    const u16* found = std::lower_bound(s_order, const_cast<u16*>(end), key, [](u16 n, u32 k) { return s_nodes[n].key < k; });
+    return found != end && s_nodes[*found].key == key ? &s_nodes[*found] : nullptr;
+}
+
+void gpu_ws_validate_linked_list_header(u32 address, u32 header) {
+    if (!s_item_count) return;
+    const u32 key = psx_gpu_packet_key(psx_mod_gpu_dma_resolve_address(address));
+    const Node* node = ws_ui_prepass_find_node(key);
+    if (!node) return distrust(NODE_UNKNOWN, key);
+    if (node->header != header) distrust(HEADER_CHANGED, key);
+}
+
+void gpu_ws_validate_linked_list_node(u32 address, u32 words) {
+    if (!s_item_count) return;
+    const u32 at = psx_mod_gpu_dma_resolve_address(address), key = psx_gpu_packet_key(at);
+    const Node* node = ws_ui_prepass_find_node(key);
+    if (!node) return distrust(NODE_UNKNOWN, key);
+    if (node->words != words) return distrust(COUNT_CHANGED, key);
+    u32 now[256];
+    for (u32 i = 0; i < words; i++) now[i] = psx_guest_read_word(at + 4 + i * 4);
+    if (ws_fingerprint(now, words) != node->fingerprint) distrust(NODE_CHANGED, key);
+}
+
+const WidescreenUiItem* ws_auto_ui_item() {
+    if (!s_item_count || !g_ws_ui.squash || !ws_ratio_active()) return nullptr;
+    const u32 key = ws_packet_key();
+    const auto* item = std::find_if(s_items, s_items + s_item_count, [&](const auto& i) { return i.packet.key == key; });
+    if (!key || item == s_items + s_item_count) return nullptr;
+    if (!item->packet.fits_packet()) {
+        distrust(ITEM_CHANGED, key);
+        return nullptr;
+    }
+    g_ws_ui.hits++;
+    return item;
+}
+
+void ws_forget_ui_groups() {
+    forget();
+    g_ws_ui.hits = 0;
+}
+
+// --- For those who look at it ---
+
+size_t psx_ws_ui_groups_json(char* text, size_t size) {
+    constexpr size_t LONGEST = 220;
+    const auto& r = s_reject;
+    const u32* why = s_stale_why;
+    size_t at = size_t(snprintf(
+        text, size,
+        "\"active\":%d,\"squash\":%d,\"dense\":%d,\"rank\":%d,\"disp_x\":%d,\"disp_w\":%d,\"join_gap\":24,\"rejected\":{"
+        "\"opcode\":%u,\"not_axis\":%u,\"degenerate\":%u,\"too_big\":%u,\"cap\":%u,\"rank\":%u,\"stale\":%u},"
+        "\"stale_why\":[%u,%u,%u,%u,%u],\"stale_addr\":\"0x%08X\",\"backing_panels\":%u,\"enclosed_parts\":%u,\"n\":%u,"
+        "\"rank_dropped\":[",
+        ws_ratio_active(), g_ws_ui.squash, g_ws_ui.is_dense, g_ws_ui.hud_rank == NO_RANK ? -1 : g_ws_ui.hud_rank,
+        ws_disp_x(), ws_disp_w(), r.opcode, r.slanted, r.degenerate, r.too_big, r.cap, r.rank, r.stale, why[0], why[1],
+        why[2], why[3], why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_item_count));
+    for (u32 i = 0; i < s_dropped_count && at + LONGEST < size; i++) {
+        const Dropped& d = s_dropped[i];
+        at += size_t(snprintf(text + at, size - at, "%s{\"op\":\"%02x\",\"rank\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d}",
+                              i ? "," : "", d.opcode, d.rank, d.x, d.width, d.y, d.height));
+    }
+    at += size_t(snprintf(text + at, size - at, "],\"items\":["));
+    for (u32 i = 0; i < s_item_count && at + LONGEST < size; i++) {
+        const WidescreenUiItem& item = s_items[i];
+        const i32 middle = item.y + item.height / 2;
+        at += size_t(snprintf(text + at, size - at,
+                              "%s{\"i\":%u,\"op\":\"%02x\",\"key\":\"%08x\",\"root\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d,"
+                              "\"band\":%u,\"family\":%u,\"anchor\":%d,\"src\":\"%08x\"}",
+                              i ? "," : "", i, item.opcode, item.group_key, item.group, item.x, item.width, item.y,
+                              item.height, middle < 0 ? 0 : u32(middle / 24) & 31, item.opcode >> 5 == 3 ? 2 : 1,
+                              item.anchor_x, item.packet.key));
+    }
+    if (at + 1 < size) text[at++] = ']', text[at] = 0;
+    return at;
+}

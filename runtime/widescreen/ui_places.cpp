@@ -1,0 +1,136 @@
+// The display in a squeezed picture: its pieces are squeezed towards an edge or the middle, so that they look natural when the
+// picture is stretched.
+#include "runtime/widescreen/surface.h"
+#include "runtime/widescreen/ui_groups.h"
+
+#include <algorithm>
+#include <cmath>
+
+u64 g_ws_ui_transforms;
+static bool s_proportional;
+
+void gpu_ws_set_auto_ui_squash(int on) {
+    g_ws_ui.squash = on != 0;
+    g_ws_ui_transforms = 0;
+    ws_forget_ui_groups();
+}
+void gpu_ws_set_auto_ui_in_place(int on) { g_ws_ui.in_place = on != 0; }
+void gpu_ws_set_auto_ui_proportional(int on) { s_proportional = on != 0; }
+
+static i32 squeeze_width(i32 width) {
+    return std::max(1, i32((i64(width) * g_ws.xnum + g_ws.xden / 2) / g_ws.xden));
+}
+static i32 anchor_point(i32 anchor) { return ws_disp_x() + (anchor + 1) * ws_disp_w() / 2; }
+
+bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]) {
+    const auto [left, right] = std::minmax({x[0], x[1], x[2], x[3]});
+    const auto [top, bottom] = std::minmax({y[0], y[1], y[2], y[3]});
+    int corners = 0;
+    for (int i = 0; i < 4; i++) {
+        if ((x[i] != left && x[i] != right) || (y[i] != top && y[i] != bottom)) return false;
+        corners |= 1 << ((x[i] == right) + 2 * (y[i] == bottom));
+    }
+    return corners == 15;
+}
+
+// --- Where a piece goes ---
+
+namespace {
+
+struct Box {
+    i32 x0, y0, x1, y1;
+};
+
+bool is_too_large(const Box& box) {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const i32 left = ws_disp_x(), width = ws_disp_w(), height = d.height > 0 ? d.height : 240;
+    const bool covers = box.x0 <= left && box.x1 >= left + width && box.y0 < 1 && box.y1 >= height;
+    return covers || (box.x1 - box.x0 > width / 2 && box.y1 - box.y0 > height / 4);
+}
+
+struct Place {
+    enum Kind { STAYS, TO_ANCHOR, TO_ITEM } kind = STAYS;
+    i32 x = 0, y = 0;
+    double shrink = 1; // both ways, for pictures wider than 16:9
+
+    i32 move_x(i32 at) const {
+        if (shrink == 1) return ws_squeeze(at, x);
+        return x + i32(lround(double(at - x) * g_ws.xnum / g_ws.xden * shrink));
+    }
+    i32 move_y(i32 at) const { return shrink == 1 ? at : y + i32(lround((at - y) * shrink)); }
+};
+
+// `box`: null for shapes that can't be a whole screen.
+Place place_of(const Box* box) {
+    i32 anchor;
+    const bool is_anchored = ws_explicit_hud_anchor(&anchor);
+    if (is_anchored && ws_ratio_active()) return {Place::TO_ANCHOR, anchor_point(anchor)};
+    if ((is_anchored && g_ws.mode == WS_NATIVE_WIDE) || psx_ws_prim_is_tagged()) return {};
+    if (box && is_too_large(*box)) return {};
+    const WidescreenUiItem* item = ws_auto_ui_item();
+    if (!item) return {};
+    Place place = {Place::TO_ITEM, item->anchor_x, item->anchor_y};
+    const double s = g_ws.xnum * 4. / 3 / g_ws.xden;
+    if (s_proportional && g_ws.mode != WS_NATIVE_WIDE && s < 1 - 1e-9) place.shrink = sqrt(s);
+    g_ws_ui_transforms++;
+    return place;
+}
+
+void move_corners(const Place& place, i32 x[], i32 y[], int count) {
+    if (place.kind == Place::STAYS) return;
+    for (int i = 0; i < count; i++) {
+        x[i] = place.move_x(x[i]);
+        y[i] = place.move_y(y[i]);
+    }
+}
+
+} // namespace
+
+// --- The shapes ---
+
+bool ws_auto_ui_transform_rect(i32* x, i32* y, i32* w, i32* h) {
+    const Box box = {*x, *y, *x + *w, *y + *h};
+    const Place place = place_of(&box);
+    if (place.kind == Place::STAYS) return false;
+    *x = place.move_x(box.x0);
+    *w = place.shrink == 1 ? squeeze_width(*w) : std::max(1, place.move_x(box.x1) - *x);
+    *y = place.move_y(box.y0);
+    *h = std::max(1, place.move_y(box.y1) - *y);
+    return true;
+}
+
+void ws_auto_ui_transform_part(i32 x[3], i32 y[3]) { move_corners(place_of(nullptr), x, y, 3); }
+
+void ws_auto_ui_transform_quad(i32 x[4], i32 y[4]) {
+    const auto [left, right] = std::minmax({x[0], x[1], x[2], x[3]});
+    const auto [top, bottom] = std::minmax({y[0], y[1], y[2], y[3]});
+    const Box box = {left, top, right, bottom};
+    move_corners(place_of(ws_axis_aligned_quad(x, y) ? &box : nullptr), x, y, 4);
+}
+
+i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h) {
+    if (!ws_ratio_active()) return 0;
+    i32 anchor;
+    if (!ws_explicit_hud_anchor(&anchor) && ws_tagged_anchor(&anchor)) {
+        *x = ws_squeeze(*x, anchor);
+        return squeeze_width(w);
+    }
+    i32 width = w;
+    if (ws_auto_ui_transform_rect(x, y, &width, h)) return width;
+    if (!g_ws.hud_sprt) return 0;
+    // By thirds of the screen.
+    const i32 left = ws_disp_x(), across = ws_disp_w(), middle = 3 * (2 * (*x - left) + w);
+    *x = ws_squeeze(*x, left + (middle < 2 * across ? 0 : middle <= 4 * across ? across / 2 : across));
+    return squeeze_width(w);
+}
+
+void ws_screen_transform_quad(i32 x[4]) {
+    const WidescreenPrimTag* tag = ws_screen_tag();
+    if (!tag) return;
+    const i32 left = ws_squeeze(tag->x0, tag->anchor_left), right = ws_squeeze(tag->x1, tag->anchor_right);
+    for (int i = 0; i < 4; i++)
+        x[i] = tag->x0 >= tag->x1
+                   ? ws_squeeze(x[i], tag->anchor)
+                   : left + i32(ws_divide(i64(x[i] - tag->x0) * (right - left), tag->x1 - tag->x0));
+}

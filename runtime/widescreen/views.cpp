@@ -1,0 +1,199 @@
+// Which part of a scrolling background the extra columns show.
+#include "runtime/widescreen/views_local.h"
+
+#include "runtime/gpu/state.h"
+#include "runtime/memory/memory.h"
+#include "runtime/render/backend.h"
+#include "runtime/widescreen/widescreen_local.h"
+
+#include <algorithm>
+
+Bg2dState g_bg2d;
+
+namespace {
+
+struct {
+    u32 camera = 0, min = 0, max = 0, active = 0;
+    bool has_bounds = false;
+    i32 bounds_min = 0, bounds_max = 0;
+    bool is_manual = false;
+    WidescreenView view;
+    u32 frame = ~0u; // in which it was computed
+} s_view;
+
+struct WidescreenViewLayer {
+    u32 begin, end, stamp;
+    WidescreenView view;
+};
+WidescreenViewLayer s_layers[8];
+u32 s_independent_mask;
+
+i32 signed_half(u32 address) { return i16(psx_guest_read_half(address)); }
+bool is_recent(u32 stamp) { return ws_frame() - stamp <= 1; }
+
+WidescreenView default_view() {
+    const i32 offset = ws_nw_offset();
+    return {offset, offset, 0, 0, 0};
+}
+
+} // namespace
+
+// --- The camera ---
+
+bool ws_view_leans() { return s_view.is_manual || s_view.camera; }
+
+static bool has_view() { return s_view.is_manual || (s_view.camera && s_view.min && s_view.max && s_view.active); }
+static bool layout_fits() { return ws_native_wide_active() && ws_disp_w() <= WIDEST_LAYOUT; }
+int ws_view_enabled() { return has_view() && layout_fits(); }
+
+void gpu_ws_set_view_anchor(u32 camera, u32 min, u32 max, u32 active) {
+    s_view = {.camera = camera, .min = min, .max = max, .active = active, .view = {}};
+    gr_wide_set_view(0, 0, 0, 0);
+}
+
+int gpu_ws_set_view_bounds_override(int on, int min, int max) {
+    s_view.bounds_min = min;
+    s_view.bounds_max = max;
+    return s_view.has_bounds = on && min <= max;
+}
+
+void gpu_ws_set_manual_view_anchor(int on, int anchor) {
+    const bool was_manual = s_view.is_manual;
+    s_view.is_manual = on != 0;
+    if (on) {
+        const i32 offset = ws_nw_configured_offset(), shift = std::min(std::max(anchor, -offset), offset);
+        s_view.view = {offset + shift, offset - shift, shift, 0, 0};
+        s_view.frame = ws_frame();
+        gr_wide_set_view(layout_fits(), shift, 0, 0);
+    } else if (was_manual && !s_view.camera) {
+        s_view.frame = ~0u;
+        gr_wide_set_view(0, 0, 0, 0);
+    }
+}
+
+static WidescreenView view_between(i32 camera, i32 min, i32 max) {
+    const i32 offset = ws_nw_configured_offset(), all = 2 * offset;
+    if (offset <= 0 || max < min || camera < min || camera > max) return {offset, offset, 0, 0, 0};
+    WidescreenView v;
+    v.right = std::min(max - camera, all - std::min(camera - min, offset));
+    v.left = std::min(camera - min, all - v.right);
+    const i32 slack = all - v.left - v.right;
+    v.pad_left = slack / 2;
+    v.pad_right = slack - v.pad_left;
+    v.shift = v.left + v.pad_left - offset;
+    return v;
+}
+
+void ws_view_sample() {
+    const i32 max = s_view.has_bounds ? s_view.bounds_max : signed_half(s_view.max);
+    const i32 min = s_view.has_bounds ? s_view.bounds_min : signed_half(s_view.min);
+    s_view.view = {};
+    if (ws_native_wide_active())
+        s_view.view = psx_guest_read_byte(s_view.active) ? view_between(signed_half(s_view.camera), min, max) : default_view();
+    s_view.frame = ws_frame();
+}
+
+void ws_view_refresh() {
+    if (!s_view.is_manual && ws_view_enabled()) ws_view_sample();
+}
+
+WidescreenView ws_view_current() {
+    return ws_view_enabled() && is_recent(s_view.frame) ? s_view.view : default_view();
+}
+
+// --- Packets that bring their own ---
+
+void gpu_ws_bg2d_set_host_arena(u32 base, u32 size) {
+    g_bg2d.host_base = base & 0x1FFFFFFF;
+    g_bg2d.host_size = size < 32 || base % 32 ? 0 : size;
+}
+
+static constexpr u32 MARK = 'K' << 24 | 'V' << 16 | 'B' << 8 | 'G', MARK_MASK = 0x7FFFFFFF;
+
+u32 ws_bg2d_host_packet() {
+    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF, node = source - 4, at = node - g_bg2d.host_base;
+    if (!g_bg2d.host_size || g_gpu.gp0_cmd_source_addr == NO_SOURCE || source < g_bg2d.host_base + 4) return 0;
+    if (at % 32 || at > g_bg2d.host_size - 32) return 0;
+    const u32 mark = psx_guest_read_word(source + 24) & MARK_MASK;
+    return mark == MARK || mark == MARK + 1 ? node : 0;
+}
+
+static WidescreenView view_of_host_packet(u32 node) {
+    const auto word = [&](u32 offset) { return i32(psx_guest_read_word(node + 4 + offset)); };
+    const bool has_short_x = (u32(word(24)) & MARK_MASK) == MARK + 1;
+    const i32 offset = ws_nw_offset(); // 0 when the frame is shown as 4:3
+    WidescreenView v = {0, 0, has_short_x ? i16(word(12)) : word(12), word(16), word(20)};
+    v.left = v.shift + offset - v.pad_left;
+    v.right = 2 * offset - v.left - v.pad_left - v.pad_right;
+    return v;
+}
+
+WidescreenView ws_view_packet() {
+    if (const u32 node = ws_bg2d_host_packet()) return view_of_host_packet(node);
+    if (!ws_view_enabled()) return ws_view_current();
+    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    for (const WidescreenViewLayer& layer : s_layers)
+        if (is_recent(layer.stamp) && layer.begin <= source && source < layer.end) return layer.view;
+    return ws_view_current();
+}
+
+// --- Layers ---
+
+void gpu_ws_bg2d_configure(const Bg2dLayout& layout) { g_bg2d.layout = layout; }
+int gpu_ws_bg2d_set_parent_links(int on) { return g_bg2d.parent_links = on != 0; }
+
+void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask) {
+    if (g_bg2d.host_size) {
+        ws_view_refresh();
+        g_bg2d.host_generation += layer == 0;
+    }
+    if (!ws_view_enabled() || layer > 7) return;
+    g_bg2d.layer = i32(layer);
+    s_independent_mask = independent_mask;
+    WidescreenViewLayer& l = s_layers[layer];
+    l.begin = l.end = address & 0x1FFFFFFF;
+    l.stamp = ws_frame();
+}
+
+void gpu_ws_bg2d_end_view_layer(u32 layer, u32 address) {
+    if (!ws_view_enabled() || layer > 7) return;
+    s_layers[layer].end = address & 0x1FFFFFFF;
+    s_layers[layer].view = ws_bg2d_layer_view(layer);
+    g_bg2d.layer = -1;
+}
+
+Bg2dLayer ws_bg2d_read_layer(u32 layer) {
+    const u32 record = g_bg2d.layout.layer_base + layer * g_bg2d.layout.layer_struct_stride;
+    return {signed_half(record + 10), signed_half(record + 14), psx_guest_read_byte(record + 77),
+            psx_guest_read_byte(record + 78), psx_guest_read_byte(record + 82)};
+}
+
+WidescreenView ws_bg2d_layer_view(u32 layer) {
+    enum : u32 { HAS_OWN_CAMERA = 0x80, PAGE = 256 };
+    WidescreenView view = ws_view_current();
+    if (!ws_view_enabled() || layer > 7 || !(s_independent_mask >> layer & 1)) return view;
+    const Bg2dLayer l = ws_bg2d_read_layer(layer);
+    if (!(l.parent & HAS_OWN_CAMERA)) return view;
+    const i32 lo = i32(l.first * PAGE), hi = i32((l.last + 1) * PAGE), width = ws_disp_w();
+    const i32 offset = ws_nw_configured_offset(), all = width + 2 * offset;
+    if (all > hi - lo) { // it can't fill the picture
+        if (!g_bg2d.host_size || l.first > l.last) return view;
+        const i32 slack = all - (hi - lo);
+        view.pad_left = slack / 2;
+        view.pad_right = slack - view.pad_left;
+        view.left = std::max(l.x - lo, 0);
+        view.right = std::max(hi - l.x - width, 0);
+        view.shift = view.pad_left + (l.x - lo) - offset;
+    } else if (lo <= l.x && l.x + width <= hi) {
+        view.left = std::max(std::min(l.x - lo, view.shift + offset), all - (hi - l.x));
+        view.right = 2 * offset - view.left;
+        view.shift = view.left - offset;
+    }
+    return view;
+}
+
+int gpu_ws_bg2d_get_view(u32 layer, WidescreenView* out) {
+    if (!out || !layout_fits()) return 0;
+    *out = ws_bg2d_layer_view(layer);
+    return ws_disp_w();
+}

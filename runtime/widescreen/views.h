@@ -1,0 +1,36 @@
+// The widescreen engine: scrolling flat backgrounds in a picture with extra columns. Where the camera comes to the end of its
+// way there is nothing to show on one side, and the other gets the columns.
+#pragma once
+
+#include "common/types.h"
+
+struct WidescreenView {
+    i32 left = 0, right = 0; // columns shown beside the console's picture
+    i32 shift = 0;           // positive: more on the left
+    i32 pad_left = 0, pad_right = 0; // columns that stay empty
+    bool operator==(const WidescreenView&) const = default;
+};
+
+// --- Where the view comes from ---
+// Addresses of half-words with the camera's x and its bounds, and of a byte that isn't 0 while they count.
+void gpu_ws_set_view_anchor(u32 camera, u32 min, u32 max, u32 active);
+int gpu_ws_set_view_bounds_override(int on, int min, int max);
+void gpu_ws_set_manual_view_anchor(int on, int anchor); // in its place, for this frame and the next
+
+// --- Backgrounds in layers ---
+// How the guest keeps them. Addresses, but for counts and strides.
+struct Bg2dLayout {
+    u32 layer_base = 0x800971F8, ring_base = 0x800A21B8;
+    u32 map_size_addr = 0x800CD338, layer_stride_addr = 0x8008EC10;
+    u32 ring_cols = 64; // a power of two
+    u32 layer_count = 3, layer_struct_stride = 84;
+    i32 packet_cap = 1000;
+};
+void gpu_ws_bg2d_configure(const Bg2dLayout& layout);
+int gpu_ws_bg2d_set_parent_links(int on);
+// Packets of 32 bytes in this part of memory each bring their own view.
+void gpu_ws_bg2d_set_host_arena(u32 base, u32 size);
+// What is drawn from packets between the two addresses belongs to a layer. The mask says which have a camera of their own.
+void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask);
+void gpu_ws_bg2d_end_view_layer(u32 layer, u32 address);
+int gpu_ws_bg2d_get_view(u32 layer, WidescreenView* out); // the console's width; 0: it has none

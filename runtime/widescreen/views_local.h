@@ -1,0 +1,33 @@
+// Views of scrolling backgrounds, as the widescreen engine's files share them.
+#pragma once
+
+#include "runtime/widescreen/views.h"
+
+constexpr int WIDEST_LAYOUT = 384; // pictures in higher resolutions have no such backgrounds
+
+bool ws_view_leans(); // a view is configured
+int ws_view_enabled();
+WidescreenView ws_view_current();
+WidescreenView ws_view_packet(); // of the packet that is drawn
+void ws_view_sample();
+void ws_view_refresh(); // samples the camera, unless something else says where the view is
+WidescreenView ws_bg2d_layer_view(u32 layer);
+u32 ws_bg2d_host_packet(); // address of its node; 0: the packet that is drawn is none
+
+struct Bg2dState {
+    Bg2dLayout layout;
+    bool parent_links = true;
+    i32 native_cols = 21;         // that the game itself wants
+    u32 host_base = 0, host_size = 0; // size 0: there is no such memory
+    u32 host_generation = 0;      // rises when the first layer begins
+    i32 layer = -1;               // that is being drawn
+};
+extern Bg2dState g_bg2d;
+
+// A layer's record in guest memory.
+struct Bg2dLayer {
+    i32 x, y;        // of its camera, in pixels
+    u32 first, last; // pages of 256 pixels
+    u32 parent;      // bit 7 clear: the layer whose camera it follows
+};
+Bg2dLayer ws_bg2d_read_layer(u32 layer);
