@@ -83,7 +83,7 @@ void dynres_apply_level(int level) {
     const u64 start = monotonic_ns();
     if (!gl_renderer_step_internal_scale_now(level)) return;
     const u64 took = monotonic_ns() - start;
-    if (level < before) gl_renderer_frame_gen_hold(FG_HOLD_SCALE_STEP, 1); // the game itself has too little time
+    if (level < before) gl_renderer_frame_gen_hold(FG_HOLD_SCALE_STEP, 0.25); // the game itself has too little time
     dynres_note_step_cost(g_dynres.load, seconds(took));
     g_dynres.steps_ns += took;
     if (g_dynres.trace)
@@ -198,6 +198,7 @@ void dynres_tick() {
         else if (now_s() >= levels().held_until)
             g_dynres.reason = "";
         trace_decision(windows);
+        if (g_dynres.by_cost && g_dynres.cost.over) gl_renderer_frame_gen_hold(FG_HOLD_OVER_BUDGET, 0.1);
         dynres_apply_level(level);
     }
     g_dynres.last = now;

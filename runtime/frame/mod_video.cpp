@@ -34,7 +34,7 @@ static void set_aspect(int num, int den) {
     if (num == g_video_aspect_num && den == g_video_aspect_den) return;
     g_video_aspect_num = num;
     g_video_aspect_den = den;
-    if (gr_backend() == GR_OPENGL) gl_renderer_set_display_aspect(num, den);
+    present_set_aspect();
 }
 
 int psx_mod_set_fixed_display_aspect(u32 num, u32 den) {

@@ -10,6 +10,7 @@
 #include "runtime/menu/osd.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -51,6 +52,10 @@ void present_end() {
     s_presenter = nullptr;
 }
 
+void present_set_aspect() {
+    if (s_presenter) s_presenter->set_aspect();
+}
+
 void present_set_swap_interval(int interval) {
     if (s_presenter) s_presenter->set_swap_interval(interval);
 }
@@ -70,7 +75,8 @@ int present_ring_get(u64 sequence, PresentRecord* out) {
 
 static void note_present(PresentKind kind, int width, int height) {
     const u16 w = u16(width), h = u16(height);
-    s_pres_ring.push({u32(g_frame_count), w, h, kind == PRESENT_BLANK ? u16(0) : w, kind});
+    const int shown = kind == PRESENT_BLANK ? 0 : kind == PRESENT_WIDE ? ws_nw_present_width() : width;
+    s_pres_ring.push({u32(g_frame_count), w, h, u16(shown), kind});
     if (kind != PRESENT_BLANK) gpu_timeline_note(GPU_TIMELINE_PRESENT, 3, height << 16 | width);
 }
 
@@ -122,6 +128,20 @@ static u32* picture_memory(size_t pixels) {
     return larger;
 }
 
+int wide_key(const GpuDisplayInfo& d) {
+    return gpu_ws_netplay_local_viewport_width() ? gpu_ws_netplay_local_viewport_base_x() : d.x;
+}
+
+// False: the renderer has no such surface.
+static bool draw_wide_frame(const GpuDisplayInfo& d, Picture& picture) {
+    picture.scale = gr_scale();
+    picture.width = ws_nw_present_width() * picture.scale;
+    picture.height = picture.lines * picture.scale;
+    picture.pixels = picture_memory(size_t(picture.width) * picture.height);
+    return picture.pixels &&
+           gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, picture.lines) != 0;
+}
+
 static void draw_frame(const GpuDisplayInfo& d, const Picture& picture) {
     if (picture.scale > 1)
         gr_render_display_hires(picture.pixels, u32(picture.width) * 4, d.x, d.y, d.width, d.height);
@@ -154,7 +174,15 @@ void present_frame() {
     Picture picture = {};
     picture.movie = d.is_24bit;
     picture.lines = d.is_24bit && d.frame_height > 0 ? d.frame_height : d.height;
-    picture.is_43 = d.is_24bit || !fntrace_is_game_started();
+    picture.is_43 = d.is_24bit || !fntrace_is_game_started() || gpu_ws_present_native_43();
+    if (!picture.is_43 && ws_native_wide_active()) {
+        if (s_presenter->show_wide ? s_presenter->show_wide(d) : draw_wide_frame(d, picture)) {
+            note_present(PRESENT_WIDE, d.width, picture.lines);
+            if (!s_presenter->show_wide) s_presenter->show(picture);
+            return;
+        }
+        picture.is_43 = true; // only the middle is there
+    }
     if (!picture.movie && s_presenter->show_vram && s_presenter->show_vram(d, picture.is_43)) {
         note_present(picture.is_43 ? PRESENT_NATIVE_43 : PRESENT_CANONICAL, d.width, picture.lines);
         return;

@@ -17,6 +17,7 @@ extern int g_frame_interpolation_blend; // BlendKind (runtime/present/gl_present
 u64 present_window_flags(); // SDL's, for a window that the chosen renderer can use
 bool present_start();       // once there is a window; says why not
 void present_end();
+void present_set_aspect(); // it changed
 
 // Shows the current frame. Once per guest frame, after waiting for its time.
 void present_frame();

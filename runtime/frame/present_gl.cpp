@@ -1,4 +1,5 @@
 // Shows the OpenGL renderer's pictures. Only movies are finished here first.
+#include "runtime/devices/mdec/mdec.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/frame_generation/frame_generation.h"
@@ -17,8 +18,10 @@ static u64 window_flags() {
     return SDL_WINDOW_OPENGL;
 }
 
+static void set_aspect() { gl_renderer_set_display_aspect(g_video_aspect_num, g_video_aspect_den); }
+
 static bool start() {
-    gl_renderer_set_display_aspect(g_video_aspect_num, g_video_aspect_den);
+    set_aspect();
     return gl_renderer_init_context(g_sdl_window) != 0;
 }
 
@@ -32,6 +35,14 @@ static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
     if (goes_through_memory()) return false;
     gl_renderer_set_interpolation_suspended(is_43);
     gl_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
+    gl_renderer_render_thread_frame_boundary();
+    return true;
+}
+
+static bool show_wide(const GpuDisplayInfo& d) {
+    if (goes_through_memory()) return false;
+    gl_renderer_set_interpolation_suspended(mdec_recently_active(2));
+    gl_renderer_present_wide_fbo(wide_key(d), d.y, d.width, d.height, g_video_aa);
     gl_renderer_render_thread_frame_boundary();
     return true;
 }
@@ -65,5 +76,5 @@ static void set_swap_interval(int interval) {
                                       1000 / g_frame_period_ms, g_frame_interpolation_blend);
 }
 
-const Presenter OPENGL_PRESENTER = {window_flags, start,      gl_renderer_shutdown, show_vram,
-                                    show,         show_blank, show_again,           set_swap_interval};
+const Presenter OPENGL_PRESENTER = {window_flags, start,      gl_renderer_shutdown, show_vram,         show_wide,
+                                    show,         show_blank, show_again,           set_swap_interval, set_aspect};

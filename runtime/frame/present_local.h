@@ -24,10 +24,13 @@ struct Presenter {
     void (*end)();
     // The displayed part of VRAM from the renderer's own copy. False, or null: it wants a finished picture.
     bool (*show_vram)(const GpuDisplayInfo& d, bool is_43);
+    // The same with the columns beside it. False, or null: it has none.
+    bool (*show_wide)(const GpuDisplayInfo& d);
     void (*show)(const Picture& picture);
     void (*show_blank)();
     bool (*show_again)(); // the last picture, with what is drawn over it now; false: there is none
     void (*set_swap_interval)(int interval); // 0: doesn't wait for the display; -1: only when in time
+    void (*set_aspect)();                    // as g_video_aspect_num and g_video_aspect_den have it now
 };
 extern const Presenter SOFTWARE_PRESENTER; // present_soft.cpp
 extern const Presenter OPENGL_PRESENTER;   // present_gl.cpp
@@ -37,6 +40,7 @@ void present_set_swap_interval(int interval);
 struct PictureArea {
     int x, y, w, h;
 };
+int wide_key(const GpuDisplayInfo& d); // which of the renderer's wide surfaces shows it
 PictureArea present_layout(int logical_w, int logical_h, int lines, bool is_43);
 
 // --- Blending (smoothing.cpp) ---

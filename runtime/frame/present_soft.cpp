@@ -57,16 +57,20 @@ static void use_window_coordinates(bool on) {
                                         : SDL_LOGICAL_PRESENTATION_LETTERBOX);
 }
 
+static void set_aspect() {
+    constexpr int LOGICAL_HEIGHT = 480;
+    s_logical_h = LOGICAL_HEIGHT * std::clamp(gr_scale(), 1, 4);
+    s_logical_w = s_logical_h * g_video_aspect_num / g_video_aspect_den;
+    use_window_coordinates(false);
+}
+
 static bool start() {
     s_renderer = create_renderer();
     if (!s_renderer) {
         log_plain_error("SDL_CreateRenderer failed: %s", SDL_GetError());
         return false;
     }
-    constexpr int LOGICAL_HEIGHT = 480;
-    s_logical_h = LOGICAL_HEIGHT * std::clamp(gr_scale(), 1, 4);
-    s_logical_w = s_logical_h * g_video_aspect_num / g_video_aspect_den;
-    use_window_coordinates(false);
+    set_aspect();
     return true;
 }
 
@@ -161,5 +165,5 @@ static void show_picture(const Picture& picture) {
     show_again();
 }
 
-const Presenter SOFTWARE_PRESENTER = {nullptr,      start,      end,        nullptr,
-                                      show_picture, show_blank, show_again, set_swap_interval};
+const Presenter SOFTWARE_PRESENTER = {nullptr,      start,      end,        nullptr,           nullptr,
+                                      show_picture, show_blank, show_again, set_swap_interval, set_aspect};

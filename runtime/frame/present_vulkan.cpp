@@ -7,8 +7,10 @@
 
 static u64 window_flags() { return SDL_WINDOW_VULKAN; }
 
+static void set_aspect() { vk_renderer_set_display_aspect(g_video_aspect_num, g_video_aspect_den); }
+
 static bool start() {
-    vk_renderer_set_display_aspect(g_video_aspect_num, g_video_aspect_den);
+    set_aspect();
     return vk_renderer_init_context(g_sdl_window) != 0;
 }
 
@@ -16,11 +18,13 @@ static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
     return vk_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
 }
 
+static bool show_wide(const GpuDisplayInfo& d) { return vk_renderer_present_wide(wide_key(d), d.y, d.height, g_video_aa); }
+
 static void show(const Picture& p) {
     vk_renderer_present_cpu(p.pixels, p.width, p.height, p.lines, g_video_aa && !p.movie, p.is_43);
 }
 
 static bool show_again() { return vk_renderer_present_again(); }
 
-const Presenter VULKAN_PRESENTER = {window_flags, start,      vk_renderer_shutdown,       show_vram,
-                                    show,         vk_renderer_present_blank, show_again, vk_renderer_set_present_mode};
+const Presenter VULKAN_PRESENTER = {window_flags, start, vk_renderer_shutdown, show_vram, show_wide, show, vk_renderer_present_blank,
+                                    show_again, vk_renderer_set_present_mode, set_aspect};

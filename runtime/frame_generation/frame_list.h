@@ -24,7 +24,7 @@ struct FgList {
     // How the renderer was set when the frame began
     GlGuestState state;
     GlWide wide_state;
-    GlWideRules rules;
+    WideRules rules;
 
     u64 frame; // its number
     bool valid;

@@ -161,7 +161,7 @@ private:
     GlDrawState m_draw;
     PreciseTriangle m_precise;
     DepthProgress m_depth;
-    GlWideRules m_rules;
+    WideRules m_rules;
 };
 
 } // namespace

@@ -8,8 +8,9 @@
 
 bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
-    return right < i32(g.draw_area_left) || left > i32(g.draw_area_right) || bottom < i32(g.draw_area_top) ||
-           top > i32(g.draw_area_bottom);
+    i32 area_left = i32(g.draw_area_left), area_right = i32(g.draw_area_right);
+    if (g_ws_on) draw_area_host_x_bounds(&area_left, &area_right);
+    return right < area_left || left > area_right || bottom < i32(g.draw_area_top) || top > i32(g.draw_area_bottom);
 }
 
 static void set_blending(u32 command) {
@@ -22,6 +23,8 @@ static void apply_draw_area() {
     const GpuState& g = g_gpu;
     gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right),
                      int(g.draw_area_bottom));
+    split_trace_note_draw_area();
+    if (g_ws_on) ws_nw_sync_target();
 }
 
 static void set_draw_mode(u32 word) {
@@ -82,6 +85,7 @@ static void fill(const u32* words) {
     const i32 x = words[1] & 0x3F0, y = words[1] >> 16 & 0x1FF;
     const i32 w = ((words[2] & 0x3FF) + 15) & ~15, h = words[2] >> 16 & 0x1FF;
     gr_fill_rect(x, y, w, h, color15(words[0]));
+    if (g_ws_on) ws_fill(x, y, h, color15(words[0]));
     gpu_timeline_note(GPU_TIMELINE_FILL, y << 16 | x, h << 16 | w);
 }
 
@@ -93,12 +97,30 @@ static void copy(const u32* words) {
 
 // --- lines ---
 
+// The bar between two players' halves is no part of a picture that shows one of them.
+template <typename Draw> static void draw_divider(Draw draw) {
+    gr_wide_disable_target();
+    gr_set_semi_transparency(0, int(g_gpu.semi_transparency));
+    draw();
+    ws_nw_sync_target();
+}
+
 static void line(const u32* words) {
     const bool shaded = words[0] >> 28 & 1;
-    const Vertex from = with_offset(parse_vertex(words[1])),
-                 to = with_offset(parse_vertex(words[shaded ? 3 : 2]));
+    Vertex from = parse_vertex(words[1]), to = parse_vertex(words[shaded ? 3 : 2]);
     if (std::abs(to.x - from.x) > MAX_PRIMITIVE_WIDTH || std::abs(to.y - from.y) > MAX_PRIMITIVE_HEIGHT)
         return;
+    if (g_ws_on) {
+        const auto [top, bottom] = std::minmax(from.y, to.y);
+        if (!shaded && from.x == to.x && ws_draws_divider(from.x, top, from.x + 1, bottom + 1)) {
+            const Vertex a = with_offset(from), b = with_offset(to);
+            return draw_divider([&] { gr_draw_line(a.x, a.y, b.x, b.y, color15(words[0])); });
+        }
+        i32 x[] = {from.x, to.x};
+        ws_place_line(x);
+        from.x = x[0], to.x = x[1];
+    }
+    from = with_offset(from), to = with_offset(to);
     if (draw_area_misses(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x),
                          std::max(from.y, to.y)))
         return;
@@ -130,34 +152,64 @@ static Size rectangle_size(u32 kind, bool textured, u32 word) {
 static void rectangle(const u32* words) {
     const GpuState& g = g_gpu;
     const bool textured = words[0] >> 26 & 1;
-    const Vertex at = with_offset(parse_vertex(words[1]));
-    const Size size = rectangle_size(words[0] >> 27 & 3, textured, words[textured ? 3 : 2]);
-    if (size.w <= 0 || size.h <= 0 || draw_area_misses(at.x, at.y, at.x + size.w - 1, at.y + size.h - 1))
-        return;
+    const u32 kind = words[0] >> 27 & 3;
+    Vertex at = parse_vertex(words[1]);
+    const Size texel_size = rectangle_size(kind, textured, words[textured ? 3 : 2]);
+    Size size = texel_size;
+    if (size.w <= 0 || size.h <= 0) return;
+    if (g_ws_on) {
+        if (!textured && kind == 0 && ws_draws_divider(at.x, at.y, at.x + size.w, at.y + size.h)) {
+            const Vertex v = with_offset(at);
+            return draw_divider([&] { gr_draw_flat_rect(v.x, v.y, size.w, size.h, color15(words[0])); });
+        }
+        const WideRect placed = ws_place_rect({at.x, at.y, size.w, size.h}, textured, kind != 0);
+        at = {placed.x, placed.y};
+        size = {placed.w, placed.h};
+    }
+    at = with_offset(at);
+    if (draw_area_misses(at.x, at.y, at.x + size.w - 1, at.y + size.h - 1)) return;
 
     set_blending(words[0]);
     if (!textured) return gr_draw_flat_rect(at.x, at.y, size.w, size.h, color15(words[0]));
     const u32 texels = words[2];
     const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
     gr_set_color_modulation(u8(words[0]), u8(words[0] >> 8), u8(words[0] >> 16), int(words[0] >> 24 & 1));
-    gr_draw_textured_rect(at.x, at.y, size.w, size.h, int(texels & 0xFF), int(texels >> 8 & 0xFF),
-                          u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511), u16(texpage));
+    const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
+    const u16 clut_x = u16((texels >> 16 & 63) * 16), clut_y = u16(texels >> 22 & 511);
+    if (g_ws_on && ws_rect_is_drawn_in_parts({at.x, at.y, size.w, size.h})) return;
+    if (size.w == texel_size.w && size.h == texel_size.h)
+        gr_draw_textured_rect(at.x, at.y, size.w, size.h, u, v, clut_x, clut_y, u16(texpage));
+    else
+        gr_draw_textured_rect_scaled(at.x, at.y, size.w, size.h, u, v, u + texel_size.w, v + texel_size.h, clut_x, clut_y,
+                                     u16(texpage));
+    if (g_ws_on) ws_rect_was_drawn({at.x, at.y, size.w, size.h});
 }
 
 // --- which is which ---
+
+// Two players may each need a copy of what they share.
+static void draw_copies(void (*draw)(const u32* words)) {
+    const int copies = g_ws_on ? ws_ui_copies() : 1;
+    for (int i = 0; i < copies; i++) {
+        if (copies > 1) ws_choose_ui_copy(i);
+        draw(g_gpu.gp0_cmd_buf);
+    }
+    if (copies > 1) ws_choose_ui_copy(-1);
+}
 
 void gp0_execute_command() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 opcode = words[0] >> 24;
     gpu_note_command(opcode);
+    if (g_ws_on) ws_command_begins();
     switch (opcode >> 5) {
     case 0:
         if (opcode == 0x02) fill(words);
         if (opcode == 0x1F) gpu_unknown_command("GP0 unimplemented", opcode, words[0]); // interrupt request
         break;
-    case 1: gp0_draw_polygon(); break;
+    case 1: draw_copies([](const u32*) { gp0_draw_polygon(); }); break;
     case 2: line(words); break;
-    case 3: rectangle(words); break;
+    case 3: draw_copies(rectangle); break;
     case 4: copy(words); break;
     case 5: gp0_start_upload(); break;
     case 6: gp0_start_download(); break;

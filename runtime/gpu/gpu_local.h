@@ -3,6 +3,8 @@
 
 #include "runtime/gpu/state.h"
 #include "runtime/render/backend.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/widescreen.h"
 
 extern u16 g_vram[VRAM_PIXELS];
 
@@ -18,7 +20,9 @@ inline i32 sign_extend_11(u32 value) { return i32(value << 21) >> 21; }
 struct Vertex {
     i32 x, y;
 };
-inline Vertex parse_vertex(u32 word) { return {sign_extend_11(word), sign_extend_11(word >> 16)}; }
+inline Vertex parse_vertex(u32 word) {
+    return {g_ws_full_x ? i16(word) : sign_extend_11(word), sign_extend_11(word >> 16)};
+}
 inline Vertex with_offset(Vertex v) { return {v.x + g_gpu.draw_offset_x, v.y + g_gpu.draw_offset_y}; }
 
 // The console refuses anything larger, rather than clip it.

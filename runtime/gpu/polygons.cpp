@@ -55,8 +55,11 @@ static Polygon read_polygon(const u32* words) {
 
 static bool fits(const Polygon& p, int i, int j, int k) {
     const Vertex &a = p.corner[i].at, &b = p.corner[j].at, &c = p.corner[k].at;
-    return std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}) <= MAX_PRIMITIVE_WIDTH &&
-           std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y}) <= MAX_PRIMITIVE_HEIGHT;
+    if (std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}) <= MAX_PRIMITIVE_WIDTH &&
+        std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y}) <= MAX_PRIMITIVE_HEIGHT)
+        return true;
+    return g_gpu_precise &&
+           precise_triangle_fits({p.corner[i].word_index, p.corner[j].word_index, p.corner[k].word_index});
 }
 
 static void send_triangle(const Polygon& p, int i, int j, int k) {
@@ -144,6 +147,15 @@ static void note_shaded_quad(const Polygon& p) {
     gpu_note_shaded_quad(quad);
 }
 
+// False: it was drawn.
+static bool place_on_wide_screen(Polygon& p) {
+    i32 x[4], y[4];
+    for (int i = 0; i < p.corners; i++) x[i] = p.corner[i].at.x, y[i] = p.corner[i].at.y;
+    if (!ws_place_polygon(x, y, p.corners)) return false;
+    for (int i = 0; i < p.corners; i++) p.corner[i].at = {x[i], y[i]};
+    return true;
+}
+
 void gp0_draw_polygon() {
     GpuState& g = g_gpu;
     Polygon p = read_polygon(g.gp0_cmd_buf);
@@ -156,6 +168,7 @@ void gp0_draw_polygon() {
     // A quad is two triangles, each with its own right to be too large.
     const bool quad = p.corners == 4, first = fits(p, 0, 1, 2), second = quad && fits(p, 2, 1, 3);
     if (!first && !second) return;
+    if (g_ws_on && !place_on_wide_screen(p)) return;
 
     Vertex low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
     for (int i = 0; i < p.corners; i++) {

@@ -59,6 +59,7 @@ void gpu_reset_state(int clear_vram) {
     if (clear_vram && gr_backend() != GR_SOFTWARE) gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, g_vram);
     gr_set_dither(0);
     gr_set_draw_area(0, 0, 0, 0);
+    ws_reset();
 }
 
 // --- status ---
@@ -158,11 +159,15 @@ void gpu_write_gp1(u32 word) {
         break;
     case 0x01: gp0_abort(); break;
     case 0x02: g.irq1_flag = 0; break;
-    case 0x03: g.display_disabled = word & 1; break;
+    case 0x03:
+        if (word & 1 && !g.display_disabled) ws_display_goes_off();
+        g.display_disabled = word & 1;
+        break;
     case 0x04: g.dma_direction = word & 3; break;
     case 0x05:
         g.display_area_x = word & 0x3FF;
         g.display_area_y = word >> 10 & 0x1FF;
+        ws_display_starts_at(i32(g.display_area_x));
         gpu_timeline_note(GPU_TIMELINE_DISP_START, i32(g.display_area_x), i32(g.display_area_y));
         break;
     case 0x06:

@@ -140,6 +140,22 @@ void tell_sources(const Corner corners[3], const PreciseCorner at[3]) {
 
 } // namespace
 
+bool precise_triangle_fits(const u32 (&word_indices)[3]) {
+    if (!gpu_ws_native_wide_projection_correction(nullptr) || ws_nw_offset() <= 0 || gr_backend() != GR_OPENGL) return false;
+    for (const u32 index : word_indices) {
+        const Corner c = corner_of(index);
+        i32 x, y;
+        u16 depth;
+        if (c.address == NO_SOURCE || !gte_precision_load_word(c.address, c.word, &x, &y, &depth)) return false;
+        const bool at_edge = c.decoded.y == -1024 || c.decoded.y == 1023;
+        if (y >> 16 != c.decoded.y || at_edge || x <= -4096 * 65536 || x >= 4096 * 65536) return false;
+        const bool agrees = x >> 16 == c.decoded.x || (c.decoded.x == 1023 && x >= 1023 * 65536) ||
+                            (c.decoded.x == -1024 && x < -1023 * 65536);
+        if (!agrees) return false;
+    }
+    return true;
+}
+
 void prepare_precise_triangle(const PreciseCorner at[3]) {
     const bool is_opengl = gr_backend() == GR_OPENGL;
     Corner corners[3];

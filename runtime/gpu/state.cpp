@@ -128,6 +128,7 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
     g_gpu = loaded;
     psx_video_timing_set_pal(int(g_gpu.video_mode));
     tell_renderer();
+    ws_reset();
     return true;
 }
 
@@ -178,6 +179,7 @@ static bool s_has_checkpoint;
 
 void gpu_pass_checkpoint_save() {
     s_checkpoint = g_gpu;
+    ws_pass_checkpoint_save();
     s_has_checkpoint = true;
 }
 
@@ -186,6 +188,8 @@ void gpu_pass_checkpoint_restore() {
     s_has_checkpoint = false;
     g_gpu = s_checkpoint;
     tell_renderer();
+    ws_pass_checkpoint_restore();
+    if (g_ws_on) ws_nw_sync_target();
 }
 
 u64 gpu_pass_state_hash() {

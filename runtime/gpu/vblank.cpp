@@ -19,6 +19,7 @@ void gpu_vblank_tick() {
     g.gpustat_poll_count = 0;
     if (g.draw_offsets.count) g_gpu_last_draw_offsets = g.draw_offsets;
     g.draw_offsets = {};
+    ws_vblank();
 
     psx_irq_raise(IRQ_VBLANK, 0);
     PSXTovelV4::mod_runtime_on_vblank();

@@ -1,6 +1,7 @@
 #include "runtime/host/bios_choice.h"
 
 #include "common/crc32.h"
+#include "common/log.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 
@@ -125,7 +126,34 @@ fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     return folder.empty() ? name : folder / in_checkout;
 }
 
+// The image that most titles were tried with.
+static fs::path discover_retail_bios_near(const char* argv0) {
+    for (fs::path level = absolute_or_self(exe_dir_from_argv(argv0));; level = level.parent_path()) {
+        for (const char* folder : {"bios", "", "system", "firmware", "psxtovel/bios", "psxtovel-v4/bios"})
+            for (const char* name : {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
+                const PsxBiosBackend* backend = bios_backend_for_file(level / folder / name);
+                if (backend && !backend->image->bundled) return level / folder / name;
+            }
+        if (!level.has_relative_path()) return {};
+    }
+}
+
 // --- The choice ---
+
+fs::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_given) {
+    const fs::path chosen = cli_given ? fs::path(cli_bios) : read_cached_path(argv0, "bios.cfg");
+    if (!chosen.empty()) {
+        const fs::path found = resolve_bios_path(chosen, argv0);
+        std::error_code error;
+        return is_there(found) ? fs::weakly_canonical(found, error) : fs::path();
+    }
+    if (is_there(sidecar_cfg_path(argv0, "bios.cfg"))) return {};
+    const fs::path found = discover_retail_bios_near(argv0);
+    if (found.empty()) return {};
+    write_cached_path(argv0, "bios.cfg", found);
+    log_error("setup adopted retail BIOS %s", found.c_str());
+    return found;
+}
 
 static fs::path use_own_bios(const char* argv0) {
     const PsxBiosBackend* own = psx_bios_bundled();

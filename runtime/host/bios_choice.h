@@ -12,6 +12,10 @@
 std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0,
                                                bool cli_given);
 
+// What the launcher begins with: the image of the command line, the last one, or one that lies near the program and is
+// remembered then. Empty: the program's own.
+std::filesystem::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_given);
+
 extern bool g_own_bios_allowed; // a title may insist on another
 
 // Makes the images of retail consoles known. Once, before the first question about an image.

@@ -36,7 +36,7 @@ void set_disc_serials(const std::vector<fs::path>& discs, const std::vector<std:
         if (!serials[i].empty()) s_disc_serials[disc_name(discs[i])] = serials[i];
 }
 
-static std::string expected_serial_for_disc(const fs::path& disc, const std::string& expected_id) {
+std::string expected_serial_for_disc(const fs::path& disc, const std::string& expected_id) {
     if (s_disc_serials.empty()) return expected_id;
     const auto found = s_disc_serials.find(disc_name(disc));
     return found == s_disc_serials.end() ? "" : found->second;
@@ -106,6 +106,16 @@ static fs::path pick_disc(const std::string& expected_id, const char* argv0) {
         return picked;
     }
     return {};
+}
+
+fs::path known_disc(const fs::path& configured, const std::string& cli_disc, const char* argv0) {
+    std::error_code error;
+    if (fs::exists(cli_disc, error)) return normalize_disc_path_for_launch(cli_disc);
+    const fs::path own = find_configured(configured, argv0);
+    if (fs::exists(own, error)) return own;
+    const fs::path last =
+        resolve_persisted_disc_path(read_cached_path(argv0, "disc.cfg"), exe_dir_from_argv(argv0));
+    return fs::exists(last, error) ? last : fs::path();
 }
 
 fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc,

@@ -11,6 +11,10 @@ std::filesystem::path resolve_disc_for_runtime(const std::filesystem::path& conf
                                                const std::string& cli_disc, const std::string& expected_id,
                                                const char* argv0);
 
+// The first of them that is there, unchecked and without asking anybody. Empty: none.
+std::filesystem::path known_disc(const std::filesystem::path& configured, const std::string& cli_disc,
+                                 const char* argv0);
+
 struct DiscImageCheck {
     bool found;           // the image can be opened
     bool header_readable; // and has a file system
@@ -30,6 +34,7 @@ std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p
 // The serials that belong to them; another image may then carry any. Without serials all are the one expected game.
 void set_disc_serials(const std::vector<std::filesystem::path>& discs,
                       const std::vector<std::string>& serials);
+std::string expected_serial_for_disc(const std::filesystem::path& disc, const std::string& expected_id);
 int roster_index_for_disc(const std::vector<std::filesystem::path>& roster,
                           const std::filesystem::path& disc); // from 0; -1: none of them
 // The disc of that number, from 1; `current` stays when it is that one.

@@ -24,7 +24,7 @@ static void set_hints() {
     SDL_SetHint("SDL_JOYSTICK_HIDAPI_XBOX", "1");
 }
 
-static bool start_sdl() {
+bool session_start_sdl() {
     set_hints();
     if (SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) return true;
     log_plain_error("SDL_Init failed: %s", SDL_GetError());
@@ -55,7 +55,7 @@ bool session_start(const SessionOptions& options) {
     s_next = AFTER_SESSION_EXIT;
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
-    if (has_window && !start_sdl()) return false;
+    if (has_window && !session_start_sdl()) return false;
     if (!g_headless) input_start(options.input);
     audio_start(!g_headless, options.audio_buffer_ms);
     if (has_window && !open_screen(options)) {

@@ -33,10 +33,10 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     SLOT(g_psx_call_bail)                                                                                    \
     SLOT(g_psx_bail_first)                                                                                   \
     SLOT(g_psx_bail_resolved)                                                                                \
-    NONE(psx_ws_backdrop_x)                                                                                  \
-    NONE(psx_ws_x_margin)                                                                                    \
-    NONE(psx_ws_sprite_tag)                                                                                  \
-    NONE(psx_ws_backdrop_value)                                                                              \
+    SLOT(psx_ws_backdrop_x)                                                                                  \
+    SLOT(psx_ws_x_margin)                                                                                    \
+    SLOT(psx_ws_sprite_tag)                                                                                  \
+    SLOT(psx_ws_backdrop_value)                                                                              \
     SLOT(psx_native_bad_entry)                                                                               \
     SLOT(psx_cyc_load_word_slow)                                                                             \
     SLOT(psx_cyc_load_half_slow)                                                                             \
@@ -55,22 +55,22 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(gte_write_data)                                                                                     \
     CODE(gte_write_ctrl)                                                                                     \
     NONE(psx_rfe_mark_escape)                                                                                \
-    NONE(psx_ws_player_x_bound)                                                                              \
+    SLOT(psx_ws_player_x_bound)                                                                              \
     CODE(gte_precision_store_word)                                                                           \
-    NONE(psx_ws_depth_bound)                                                                                 \
-    NONE(psx_ws_plane_nx)                                                                                    \
-    NONE(psx_ws_xclip_bound)                                                                                 \
-    NONE(psx_ws_cull_keep_result)                                                                            \
-    NONE(psx_ws_aspect_cone_result)                                                                          \
-    NONE(psx_ws_angle_widen)                                                                                 \
+    SLOT(psx_ws_depth_bound)                                                                                 \
+    SLOT(psx_ws_plane_nx)                                                                                    \
+    SLOT(psx_ws_xclip_bound)                                                                                 \
+    SLOT(psx_ws_cull_keep_result)                                                                            \
+    SLOT(psx_ws_aspect_cone_result)                                                                          \
+    SLOT(psx_ws_angle_widen)                                                                                 \
     SLOT(psx_game_text_native_ok)                                                                            \
     SLOT(pgxp_hooks_table)                                                                                   \
-    NONE(psx_ws_screen_x_bound)                                                                              \
+    SLOT(psx_ws_screen_x_bound)                                                                              \
     NONE(psx_mod_function_entry)                                                                             \
     SLOT(g_debug_last_store_pc)                                                                              \
-    NONE(psx_ws_masked_reject)                                                                               \
-    NONE(psx_ws_nclip_branch)                                                                                \
-    NONE(psx_ws_cull_scale)                                                                                  \
+    SLOT(psx_ws_masked_reject)                                                                               \
+    SLOT(psx_ws_nclip_branch)                                                                                \
+    SLOT(psx_ws_cull_scale)                                                                                  \
     SLOT(gte_nclip_exact_sign)                                                                               \
     NONE(psx_mod_instruction)                                                                                \
     NONE(psx_mod_memory_address)                                                                             \

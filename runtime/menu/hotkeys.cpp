@@ -25,6 +25,12 @@ bool g_fast_forward_toggle_mode;
 u32 g_direct_shortcut_allowed;
 bool g_unlimited_speed;
 
+int usable_hotkey_code(int code, int otherwise) {
+    const bool is_usable =
+        code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) || code > 1000;
+    return is_usable ? code : otherwise;
+}
+
 static bool g_manual_turbo_latched;
 static double s_speed; // of this frame
 

@@ -2,10 +2,13 @@
 #include "runtime/menu/menu.h"
 
 #include "common/log.h"
+#include "launcher/launcher.h"
+#include "runtime/host/messages.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
 #include "runtime/input/host_keymap.h"
 #include "runtime/input/input.h"
+#include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/osd.h"
@@ -111,6 +114,52 @@ static int mh_disc_insert(int disc) {
     return 0;
 }
 
+// --- For providers with the launcher's pages: its records, as far as they matter while a game runs --------------------
+
+static void mh_launcher_game_info(TovelLauncherCGameInfo* out) {
+    static constexpr const char* RENDERERS[] = {"Software", "OpenGL"};
+    static const std::string s_config = s_folder + "/config.ini", s_binds = s_folder + "/keybinds.ini";
+    if (!out) return;
+    *out = {};
+    out->title = g_title_name;
+    out->system_name = "PLAYSTATION";
+    out->system_id = "psx";
+    out->media_noun = "Disc";
+    out->config_ini_path = s_config.c_str();
+    out->binds_path = s_binds.c_str();
+    out->renderer_labels = RENDERERS;
+    out->renderer_count = int(std::size(RENDERERS));
+    out->mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
+    out->renderer_offered = out->render_pipeline_offered = out->pad_modes_offered = 1;
+    out->resume_mode = 1;
+}
+
+static void mh_launcher_settings_get(TovelLauncherCSettings* out) {
+    if (!out) return;
+    PsxHostVideoSettings video;
+    mh_video_get(&video);
+    *out = {};
+    out->fullscreen = video.fullscreen;
+    out->smooth_motion = video.frame_generation;
+    out->renderer_id = video.renderer;
+    out->render_thread = video.render_thread;
+    out->present_thread = video.present_thread;
+    for (const int player : {0, 1}) out->source[player] = i32(g_players[player].kind);
+    out->enable_audio = out->window_scale = 1;
+}
+
+static u32 mh_launcher_settings_apply(const TovelLauncherCSettings* in) {
+    if (!in) return 0;
+    PsxHostVideoSettings video;
+    mh_video_get(&video);
+    if (!in->fullscreen || !video.fullscreen) video.fullscreen = in->fullscreen != 0;
+    video.frame_generation = in->smooth_motion != 0;
+    video.render_thread = in->render_thread != 0;
+    video.present_thread = in->present_thread != 0;
+    video.renderer = in->renderer_id;
+    return mh_video_apply(&video);
+}
+
 void menu_request_state(bool load, int slot) {
     std::lock_guard lock(s_posts.mutex);
     s_posts.state = {load, slot};
@@ -129,9 +178,9 @@ static PsxMenuHost g_menu_host = {
     .disc_mounted = psx_disc_tray_mounted_disc,
     .disc_path = psx_disc_tray_disc_path,
     .disc_insert = mh_disc_insert,
-    .launcher_game_info = nullptr, // these three wait for the launcher
-    .launcher_settings_get = nullptr,
-    .launcher_settings_apply = nullptr,
+    .launcher_game_info = mh_launcher_game_info,
+    .launcher_settings_get = mh_launcher_settings_get,
+    .launcher_settings_apply = mh_launcher_settings_apply,
     .assets_dir = "",
     .default_selection = 0,
     .reserved = {},

@@ -63,15 +63,15 @@ extern constinit const GpuBackend GL_BACKEND = {
 
 // --- Writing down ---
 
-GlWideRules g_recorded_rules;
+WideRules g_recorded_rules;
 
 static void replay_rules(const void* payload) {
     std::memcpy(&g_recorded_rules, payload, sizeof g_recorded_rules);
 }
-const GlWideRules& wide_rules() { return on_render_thread() ? g_recorded_rules : g_wide_rules; }
+const WideRules& wide_rules() { return on_render_thread() ? g_recorded_rules : g_wide_rules; }
 
 static void record_rules() {
-    static GlWideRules s_written;
+    static WideRules s_written;
     if (!std::memcmp(&s_written, &g_wide_rules, sizeof s_written)) return;
     s_written = g_wide_rules;
     if (void* room = rt_cmd_begin(RTH_WIDE_RULES, 0, sizeof s_written)) {

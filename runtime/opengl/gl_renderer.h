@@ -87,17 +87,6 @@ struct HostLedger { // nanoseconds that presentation spent beside the guest's fr
 void gl_renderer_host_ledger(HostLedger* out);
 
 // --- Pictures wider than the console's ---
-// What the widescreen engine knows about the primitives that follow; it writes this before they are drawn.
-struct GlWideRules {
-    bool stretch;       // backdrops are stretched over the whole width
-    bool flat_backdrop; // untextured primitives are backdrop
-    bool by_phase;      // `backdrop` decides; else what lies within the console's picture and isn't tagged
-    u8 backdrop;        // 0 no; 2: only what lies beyond the middle is stretched
-    bool tagged;        // belongs to the scene or the display
-    bool draws_center;  // the middle differs from the console's picture
-    i16 stretch_percent, edge_percent; // 0: to the picture's width
-};
-extern GlWideRules g_wide_rules;
 int gl_renderer_set_wide_fast(int on); // the 4:3 middle is copied instead of drawn twice
 int gl_renderer_get_wide_fast();
 void gl_renderer_note_wide_triangle_recovery(int kept);

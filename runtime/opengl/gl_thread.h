@@ -3,6 +3,7 @@
 
 #include "common/types.h"
 #include "runtime/opengl/gl_local.h"
+#include "runtime/render/wide_rules.h"
 
 enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 31
     RTH_SEMI_TRANSPARENCY = 1,
@@ -68,7 +69,7 @@ bool frame_cost_wanted();
 
 // --- Looking into records ---
 
-extern GlWideRules g_recorded_rules; // as the render thread has them
+extern WideRules g_recorded_rules; // as the render thread has them
 
 struct RecordedTriangle {
     float x[3], y[3];

@@ -9,8 +9,6 @@
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 
-GlWideRules g_wide_rules;
-
 static bool s_fast = true;
 static int s_ablate; // see gl_renderer_set_ws_ablate
 static u64 s_recovered;
@@ -117,15 +115,15 @@ bool wide_covered_by(int x, int w) {
 }
 
 int backdrop_gate(const float x[3], bool textured) {
-    const GlWideRules& rules = wide_rules();
+    const WideRules& rules = wide_rules();
     const GlWide& w = g_gl.wide;
     if (w.width <= 0 || !rules.stretch) return 0;
     if (rules.flat_backdrop && !textured) return 1;
     if (rules.by_phase) return rules.backdrop;
-    constexpr float MARGIN = 24;
+    const float slack = rules.slack;
     const float left = float(w.current_base), right = left + float(center_width());
     const bool inside =
-        std::min({x[0], x[1], x[2]}) >= left - MARGIN && std::max({x[0], x[1], x[2]}) <= right + MARGIN;
+        std::min({x[0], x[1], x[2]}) >= left - slack && std::max({x[0], x[1], x[2]}) <= right + slack;
     return center_width() > 0 && !rules.tagged && inside;
 }
 

@@ -3,6 +3,10 @@
 #include "runtime/core/translated_code.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/overlay/overlay_local.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/widescreen.h"
 
 extern "C" {
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu.h"
@@ -46,8 +47,13 @@ struct Canvas {
     int scale;
     int shift;          // native pixels that x moves by
     int x1, y1, x2, y2; // clip rectangle in canvas pixels, inclusive, inside the canvas
+    float stretch = 1;  // of backdrops around `center`, a column of VRAM
+    int center = 0;
 
-    int map_x(int x) const { return (x + shift) * scale; }
+    int map_x(int x) const {
+        if (stretch != 1) x = center + int(std::lround(float(x - center) * stretch));
+        return (x + shift) * scale;
+    }
     int map_y(int y) const { return y * scale; }
     u16* row(int y) const { return pixels + size_t(y) * stride; }
     int y_of(const u16* row) const { return int((row - pixels) / stride); }

@@ -11,7 +11,8 @@ struct Area {
 } // namespace
 
 static Area area_on(const Canvas& canvas, int x, int y, int w, int h) {
-    return {canvas.map_x(x), canvas.map_y(y), w * canvas.scale, h * canvas.scale};
+    const int left = canvas.map_x(x);
+    return {left, canvas.map_y(y), canvas.map_x(x + w) - left, h * canvas.scale};
 }
 
 // Draws what lies inside the clip rectangle. complete(span, its row in the area) adds what the painter needs to know.
@@ -74,6 +75,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
     }
     for (const Canvas& canvas : soft_canvases()) {
         const Area area = area_on(canvas, x, y, w, h);
+        if (area.w <= 0) continue;
         s_picture = {u0, v0, u1, v1, area};
         painter.one_by_one = soft_draws_over_texture(canvas, painter.texture, x, y, x + w, y + h);
 

@@ -3,6 +3,9 @@
 #include <cstdlib>
 
 #include "runtime/render/soft_local.h"
+#include "runtime/render/wide_rules.h"
+
+WideRules g_wide_rules = {true, false, true, 0, false, false, 0, 0, 24};
 
 namespace {
 
@@ -65,6 +68,10 @@ bool soft_wide_canvas(Canvas* out) {
             .y1 = g_soft.clip_y1 * s,
             .x2 = (s_wide.width - std::max(s_wide.pad_right, 0)) * s - 1,
             .y2 = (g_soft.clip_y2 + 1) * s - 1};
+    if (g_wide_rules.stretch && g_wide_rules.backdrop) {
+        out->stretch = wide_backdrop_stretch(s_wide.width, inner_width());
+        out->center = s_wide.current_key + inner_width() / 2;
+    }
     return true;
 }
 

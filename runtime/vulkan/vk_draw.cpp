@@ -3,6 +3,7 @@
 #include "runtime/vulkan/vk_local.h"
 
 #include "runtime/render/software.h"
+#include "runtime/render/wide_rules.h"
 #include "runtime/vulkan/vk_backend.h"
 
 #include <cmath>
@@ -25,7 +26,7 @@ static_assert(sizeof(FlatVertex) == 24 && sizeof(TexturedVertex) == 76);
 
 struct Key {
     int semi = -1; // or the blend mode
-    bool mask_set, mask_check, filter;
+    bool mask_set, mask_check, filter, backdrop;
     i32 window[4];
     bool operator==(const Key&) const = default;
 };
@@ -39,7 +40,9 @@ template <typename Vertex> struct Batch {
 Batch<FlatVertex> s_flat;
 Batch<TexturedVertex> s_textured;
 
-void draw_into(Surface& surface, const Rect& visible, float shift, PipelineKind kind, u32 first, u32 count, const Key& key) {
+void draw_into(const WideTarget& target, PipelineKind kind, u32 first, u32 count, const Key& key) {
+    Surface& surface = *target.surface;
+    const Rect& visible = target.area;
     if (visible.empty()) return;
     if (key.mask_check) refresh_mask_stencil(surface);
     begin_surface(surface, visible);
@@ -49,7 +52,8 @@ void draw_into(Surface& surface, const Rect& visible, float shift, PipelineKind 
     p_vkCmdBindVertexBuffers(cb, 0, 1, kind == DRAW_FLAT ? &g_targets.flat[slot].buffer : &g_targets.textured[slot].buffer, &offset);
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.draw_layout, 0, 1, &g_targets.raw_set, 0, nullptr);
     p_vkCmdSetStencilReference(cb, VK_STENCIL_FACE_FRONT_AND_BACK, !key.mask_check && key.mask_set);
-    DrawPush push = {pixel_bias(), shift, float(surface.columns) / 2, 0, {}, {}, key.mask_set, key.filter};
+    DrawPush push = {pixel_bias(), float(target.shift), float(surface.columns) / 2, 0, {}, {}, key.mask_set, key.filter,
+                     key.backdrop ? target.widen : 0, target.center};
     std::copy_n(key.window, 4, push.window);
     const MaskTest mask = !key.mask_check ? MASK_WRITE : key.mask_set ? MASK_TEST_AND_SET : MASK_TEST;
     const auto pass = [&](int texels, int semi) {
@@ -76,11 +80,11 @@ template <typename Vertex> void flush(Batch<Vertex>& batch, PipelineKind kind) {
     batch.count = 0;
     batch.boxes.clear();
     (kind == DRAW_FLAT ? g_vk.perf.geo : g_vk.perf.tex)++;
-    draw_into(g_targets.vram, g_vkdraw.area, 0, kind, first, count, batch.key);
+    draw_into({&g_targets.vram, 0, g_vkdraw.area, 0, 0}, kind, first, count, batch.key);
     const WideTarget wide = wide_target();
     if (!wide.surface) return;
     g_vk.perf.wide++;
-    draw_into(*wide.surface, wide.area, float(wide.shift), kind, first, count, batch.key);
+    draw_into(wide, kind, first, count, batch.key);
 }
 
 // Room for a primitive's vertices, behind those that are pending.
@@ -116,7 +120,8 @@ template <typename Vertex> Rect box_around(const Vertex* v, u32 count) {
 
 Key key_now(bool textured) {
     const DrawState& d = g_vkdraw;
-    Key key = {d.semi ? d.semi_mode : -1, d.mask_set, d.mask_check, textured && d.filter, {}};
+    const bool is_backdrop = g_wide_rules.stretch && g_wide_rules.backdrop && wide_width() && !d.has_position;
+    Key key = {d.semi ? d.semi_mode : -1, d.mask_set, d.mask_check, textured && d.filter, is_backdrop, {}};
     if (textured) std::copy_n(d.window, 4, key.window);
     return key;
 }

@@ -118,6 +118,7 @@ struct DrawPush {
     i32 pass;
     i32 box[4], window[4];
     i32 set_mask, filtered;
+    float widen, center;
 };
 
 struct Surface { // VRAM at the internal scale, or a wide one
@@ -191,6 +192,7 @@ struct WideTarget {
     Surface* surface; // null: none is current
     int shift;        // from VRAM's columns to the surface's
     Rect area;        // visible, in the surface's columns
+    float widen, center; // for backdrops: how much farther from the middle, which is a column of VRAM
 };
 WideTarget wide_target();
 Surface* wide_surface_of(int base_x);

@@ -15,6 +15,7 @@ int g_ws_bd_margin, g_ws_bd_from_interp;
 BackdropGate g_ws_gate;
 u32 g_dbg_match_n, g_dbg_match_tagged;
 u32 g_bdg_src_lo = ~0u, g_bdg_src_hi;
+u32 g_bdg_asked, g_bdg_applied;
 
 static u32 s_sites[16];
 static int s_site_count;

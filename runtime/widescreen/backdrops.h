@@ -44,6 +44,7 @@ struct BackdropGate {
     u32 clut;
 };
 extern BackdropGate g_ws_gate;
-extern u32 g_dbg_match_n, g_dbg_match_tagged; // in the last frame that was shown
-int psx_ws_dbg_gate_frame_snapshot();         // returns the second of them
+extern u32 g_dbg_match_n, g_dbg_match_tagged; // in the last whole frame
+int psx_ws_dbg_gate_frame_snapshot();         // it ends: returns the second of them
 extern u32 g_bdg_src_lo, g_bdg_src_hi;        // addresses of this frame's packets
+extern u32 g_bdg_asked, g_bdg_applied;        // primitives of all frames, and those that were backdrop

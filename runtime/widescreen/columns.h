@@ -27,10 +27,12 @@ int gpu_ws_qorv_freshfix_get();
 int gpu_ws_qorv_refill_cols();        // in the last pass
 int gpu_ws_qorv_validate(i32* wrong); // cells that were compared with the game's map
 
-// Where the title does so: instructions that leave the value in a register, which gets the answer. 0: it doesn't.
+// Where the title computes them, as its description says; 0: nowhere. What the instruction would leave in its register is what
+// the functions above get; at `cap` it is what the instruction compares. The last one is where a stage's function begins.
 struct Bg2dSites {
     u32 count, startcol, startx, stream_left, stream_right, bufbase, cap, init_function;
 };
 void gpu_ws_bg2d_set_sites(const Bg2dSites& sites);
+extern Bg2dSites g_ws_bg2d_sites;
 void ws_each_column_site(void (*tell)(u32 address));
-bool ws_column_answer(u32 pc, u32 value, u32* answer); // false: pc is no such site
+bool ws_column_answer(u32 pc, u32 value, u32* answer); // false: no such site

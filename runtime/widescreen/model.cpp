@@ -28,6 +28,7 @@ void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode)
     w.anchor_addr = anchor_addr;
     w.hud_sprt = hud_sprt != 0;
     g_ws_on = mode != WS_OFF;
+    g_ws_full_x = false;
     gte_watch_scenes(g_ws_on);
     ws_sites_changed();
     ws_nw_sync_target();

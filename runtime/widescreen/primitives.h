@@ -37,10 +37,6 @@ int gpu_ws_nw_hud_tag_rects();
 void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi);
 
 // --- Drawing lists, told by the DMA controller ---
-void gpu_ws_begin_linked_list();
-void gpu_set_gp0_linked_list_node(u32 address, u32 words);
-void gpu_ws_end_linked_list();
-void gpu_ws_restore_linked_list_rank(int rank);
 void gpu_ws_prepass_linked_list(u32 address); // before it is sent
 void gpu_ws_validate_linked_list_header(u32 address, u32 header);
 void gpu_ws_validate_linked_list_node(u32 address, u32 words);
@@ -48,6 +44,9 @@ size_t psx_ws_ui_groups_json(char* text, size_t size); // members of an object
 
 // --- The picture chip, while g_ws_on. Positions are the guest's, before the drawing offset ---
 void ws_command_begins(); // a command's words are complete
+extern bool g_ws_full_x;  // its x coordinates have 16 bits
+int ws_ui_copies();       // 2: it belongs to two players, and each gets one
+void ws_choose_ui_copy(int copy); // -1: back to normal
 void ws_place_line(i32 x[2]);
 // False: it was drawn.
 bool ws_place_polygon(i32 x[], i32 y[], int corners);

@@ -3,8 +3,10 @@
 
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/gpu/state.h"
+#include "runtime/widescreen/diagnostics_local.h"
 
 #include <cstdlib>
+#include <initializer_list>
 
 namespace {
 
@@ -39,7 +41,9 @@ bool split_is_shown_whole() {
 
 bool is_world_scene() { return g_ws.mode == WS_NATIVE_WIDE && g_ws.world_scene && g_ws.world_scene(); }
 
-bool has_signs_of_3d() {
+} // namespace
+
+bool ws_shows_signs_of_3d() {
     const WidescreenModel& w = g_ws;
     if (is_world_scene() || split_is_shown_whole()) return true;
     if (w.gameplay.is_set()) return w.gameplay.matches();
@@ -48,6 +52,8 @@ bool has_signs_of_3d() {
     if (w.gte_game_mode_cfg && ws_frame() - u32(w.last_gte_stamp) < PATIENCE) return true;
     return ws_is_alive(u32(w.last_tag_stamp));
 }
+
+namespace {
 
 bool is_surely_3d() {
     const WidescreenModel& w = g_ws;
@@ -100,7 +106,7 @@ int gpu_ws_present_native_43() {
     const WidescreenModel& w = g_ws;
     if (w.mode == WS_OFF) return 0;
     if (w.native_scene && w.native_scene()) return 1;
-    const bool is_3d = has_signs_of_3d() && is_surely_3d();
+    const bool is_3d = ws_shows_signs_of_3d() && is_surely_3d();
     if (!is_3d) s_latch.is_3d = false;
     if (is_3d && (w.mode != WS_NATIVE_WIDE || !w.retained_scene)) return ws_movie_plays();
     return keep_or_settle(!is_3d);

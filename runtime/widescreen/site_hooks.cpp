@@ -177,6 +177,49 @@ void store(const CPUState* cpu, SiteStep& step, Instruction in) {
     step.done = true;
 }
 
+// --- Columns of a scrolling background ---
+
+// What simple instructions leave in their register.
+Answer usual_result(const CPUState* cpu, Instruction in) {
+    const u32 rs = cpu->gpr[in.rs()], rt = cpu->gpr[in.rt()], imm = in.signed_immediate(), address = rs + imm;
+    switch (in.opcode()) {
+    case OP_ADDIU: return rs + imm;
+    case OP_ANDI: return rs & in.immediate();
+    case OP_ORI: return rs | in.immediate();
+    case OP_LW: return address % 4 ? Answer() : psx_guest_read_word(address);
+    case OP_LH: return address % 2 ? Answer() : u32(i16(psx_guest_read_half(address)));
+    case OP_LHU: return address % 2 ? Answer() : psx_guest_read_half(address);
+    case OP_SPECIAL: break;
+    default: return {};
+    }
+    switch (in.function()) {
+    case FN_ADDU: return rs + rt;
+    case FN_SUBU: return rs - rt;
+    case FN_OR: return rs | rt;
+    case FN_AND: return rs & rt;
+    case FN_SLL: return rt << in.shift();
+    case FN_SRL: return rt >> in.shift();
+    case FN_SRA: return u32(i32(rt) >> in.shift());
+    }
+    return {};
+}
+
+Answer column(const CPUState* cpu, u32 pc, Instruction in) {
+    const bool compares = in.opcode() == OP_SLTI || (in.opcode() == OP_SPECIAL && in.function() == FN_SLT);
+    const Answer usual = compares ? Answer(cpu->gpr[in.rs()]) : usual_result(cpu, in);
+    u32 answer;
+    return usual && ws_column_answer(pc, *usual, &answer) ? Answer(answer) : Answer();
+}
+
+void at_column_site(CPUState* cpu, SiteStep& step, void*) {
+    const Instruction in = {step.instruction};
+    if (((g_ws_bg2d_sites.init_function ^ step.address) & 0x1FFFFFFF) == 0) return psx_ws_qorv_bg_stage_init();
+    const Answer answer = column(cpu, step.address, in);
+    if (!answer) return;
+    cpu->gpr[written_register(in)] = *answer;
+    step.done = true;
+}
+
 // --- All together ---
 
 void at_site(CPUState* cpu, SiteStep& step, void*) {
@@ -191,24 +234,35 @@ void at_site(CPUState* cpu, SiteStep& step, void*) {
     step.done = true;
 }
 
-std::vector<u32> s_known; // sites that the guest's code knows
+// Sites that the guest's code knows.
+struct Sites {
+    SiteHook hook;
+    std::vector<u32> known, wanted;
+
+    void update() {
+        std::sort(wanted.begin(), wanted.end());
+        wanted.erase(std::unique(wanted.begin(), wanted.end()), wanted.end());
+        if (wanted == known) return;
+        for (const u32 address : known) site_remove(address, hook, nullptr);
+        for (const u32 address : wanted) site_add(address, hook, nullptr);
+        known = wanted;
+    }
+};
+Sites s_culls = {at_site, {}, {}}, s_columns = {at_column_site, {}, {}};
 
 } // namespace
 
 void ws_sites_changed() {
-    static std::vector<u32> s_wanted; // kept for its room
-    s_wanted.clear();
+    s_culls.wanted.clear();
+    s_columns.wanted.clear();
     if (g_ws_on || g_ws.margin_override > 0) {
-        const auto add = [](u32 address) { s_wanted.push_back(address); };
+        const auto add = [](u32 address) { s_culls.wanted.push_back(address); };
         ws_each_cull_site(add);
         ws_each_cone_site(add);
         ws_each_backdrop_site(add);
         ws_each_width_site(add);
-        std::sort(s_wanted.begin(), s_wanted.end());
-        s_wanted.erase(std::unique(s_wanted.begin(), s_wanted.end()), s_wanted.end());
     }
-    if (s_wanted == s_known) return;
-    for (const u32 address : s_known) site_remove(address, at_site, nullptr);
-    for (const u32 address : s_wanted) site_add(address, at_site, nullptr);
-    s_known = s_wanted;
+    if (g_ws.mode == WS_NATIVE_WIDE) ws_each_column_site([](u32 address) { s_columns.wanted.push_back(address); });
+    s_culls.update();
+    s_columns.update();
 }

@@ -19,6 +19,7 @@ i32 ws_sprt_fixed_transform(i32* x, i32* y, i32 w, i32* h); // the new width; 0:
 void ws_screen_transform_quad(i32 x[4]);
 bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]);
 extern u64 g_ws_ui_transforms;
+extern int g_ws_ui_copy; // which player's; -1: there is one for all
 
 // --- backdrops.cpp ---
 void ws_note_phase();

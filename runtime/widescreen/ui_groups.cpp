@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <iterator>
+#include <tuple>
 
 WidescreenUiGroups g_ws_ui = {false, false, false, 0xFFFF, 0};
 
@@ -24,7 +26,6 @@ u16 s_order[MOST_NODES]; // nodes by their keys, while s_is_sorted
 WidescreenUiItem s_items[MOST_ITEMS];
 u32 s_node_count, s_item_count;
 bool s_is_sorted;
-i32 s_rank = -1; // of the layer that is being sent; empty nodes separate them
 
 enum StaleWhy { ITEM_CHANGED, NODE_UNKNOWN, HEADER_CHANGED, COUNT_CHANGED, NODE_CHANGED, STALE_WHYS };
 struct {
@@ -327,14 +328,10 @@ void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, b
 
 // --- The list, as the DMA controller tells of it ---
 
-void gpu_ws_begin_linked_list() { s_rank = -1; }
-void gpu_ws_end_linked_list() { s_rank = -1; }
-void gpu_ws_restore_linked_list_rank(int rank) { s_rank = rank; }
-void gpu_set_gp0_linked_list_node(u32, u32 words) { s_rank += !words; }
-
 void gpu_ws_prepass_linked_list(u32 address) {
     forget();
-    s_reject = {.stale = s_reject.stale, .backing_panels = s_reject.backing_panels};
+    auto& r = s_reject;
+    r.opcode = r.slanted = r.degenerate = r.too_big = r.cap = r.rank = r.backing_panels = r.enclosed_parts = 0;
     s_dropped_count = 0;
     if (!g_ws_ui.squash || !ws_ratio_active()) return;
     Walk walk = {.area_left = i32(g_gpu.draw_area_left), .area_right = i32(g_gpu.draw_area_right)};

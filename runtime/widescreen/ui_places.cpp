@@ -7,6 +7,7 @@
 #include <cmath>
 
 u64 g_ws_ui_transforms;
+int g_ws_ui_copy = -1;
 static bool s_proportional;
 
 void gpu_ws_set_auto_ui_squash(int on) {
@@ -53,10 +54,11 @@ struct Place {
     enum Kind { STAYS, TO_ANCHOR, TO_ITEM } kind = STAYS;
     i32 x = 0, y = 0;
     double shrink = 1; // both ways, for pictures wider than 16:9
+    i32 aside = 0;     // into one player's half
 
     i32 move_x(i32 at) const {
-        if (shrink == 1) return ws_squeeze(at, x);
-        return x + i32(lround(double(at - x) * g_ws.xnum / g_ws.xden * shrink));
+        if (shrink == 1) return ws_squeeze(at, x) + aside;
+        return x + i32(lround(double(at - x) * g_ws.xnum / g_ws.xden * shrink)) + aside;
     }
     i32 move_y(i32 at) const { return shrink == 1 ? at : y + i32(lround((at - y) * shrink)); }
 };
@@ -73,6 +75,8 @@ Place place_of(const Box* box) {
     Place place = {Place::TO_ITEM, item->anchor_x, item->anchor_y};
     const double s = g_ws.xnum * 4. / 3 / g_ws.xden;
     if (s_proportional && g_ws.mode != WS_NATIVE_WIDE && s < 1 - 1e-9) place.shrink = sqrt(s);
+    const i32 width = ws_disp_w();
+    if (g_ws_ui_copy >= 0) place.aside = (g_ws_ui_copy ? 3 * width / 4 : width / 4) - width / 2;
     g_ws_ui_transforms++;
     return place;
 }

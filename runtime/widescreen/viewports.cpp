@@ -52,7 +52,7 @@ void ws_split_vblank() {
         s_width = t.width;
         s_height = t.height;
     }
-    const auto grow = [](u8& age, bool seen) { age = seen ? 0 : age == NEVER ? NEVER : u8(age + 1); };
+    const auto grow = [](u8& age, bool seen) { age = seen ? 0 : u8(std::min(age + 1, int(NEVER))); };
     grow(s_left_age, t.left);
     grow(s_right_age, t.right);
     s_this_frame = {};
@@ -128,8 +128,8 @@ void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count) {
 }
 
 int psx_ws_is_local_viewport_width_site(u32 pc) {
-    const u32* end = s_width_sites + s_width_site_count;
-    return std::find(s_width_sites, end, pc & 0x1FFFFFFF) != end;
+    const auto* end = s_width_sites + s_width_site_count;
+    return std::find((const u32*)s_width_sites, end, pc & 0x1FFFFFFF) != end;
 }
 
 void ws_each_width_site(void (*tell)(u32 address)) { std::for_each_n(s_width_sites, s_width_site_count, tell); }

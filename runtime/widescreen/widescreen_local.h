@@ -78,5 +78,6 @@ bool ws_backdrop_ends_at_edges();         // backdrops.cpp: lately, pictures tha
 void ws_forget_backdrop_columns();        // backdrops.cpp
 void ws_forget_scenes();                  // scenes.cpp
 void ws_forget_split();                   // viewports.cpp
+void ws_split_vblank();                   // viewports.cpp
 void ws_forget_tags();                    // tags.cpp
 void ws_sites_changed();                  // site_hooks.cpp: tables, or whether they are needed

@@ -6,6 +6,8 @@
 #include "runtime/devices/dma/dma_local.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/timeline.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <algorithm>
 
@@ -36,8 +38,15 @@ const DmaGpuLlOps OPS = {
         [](void*, u32 address) {
             return address <= g_psx_ram_mask ? dma_read_ram(address) : psx_read_word(address);
         },
-    .on_header = nullptr,
-    .begin_packet = nullptr,
+    .on_header =
+        [](void*, u32 address, u32 header) {
+            if (g_ws_on) gpu_ws_validate_linked_list_header(address, header);
+        },
+    .begin_packet =
+        [](void*, u32 address, u32 words) {
+            if (g_ws_on && words) gpu_ws_validate_linked_list_node(address, words);
+            return 1;
+        },
     .on_word =
         [](void*, u32 address, u32 word) {
             gpu_set_gp0_source(address);
@@ -107,6 +116,7 @@ void dma_list_start() {
     const u32 address = psx_mod_gpu_dma_resolve_address(g_dma.channels[GPU].madr);
     dma_gpu_ll_start(&g_dma.list, address, DMA_MOST_NODES);
     gpu_timeline_note(GPU_TIMELINE_LL_START, i32(address), 0);
+    if (g_ws_on) gpu_ws_prepass_linked_list(address);
 }
 
 void dma_list_cancel() {

@@ -2,9 +2,9 @@
 #include "runtime/host/program/start_steps.h"
 #include "runtime/host/run_exit.h"
 
-// Start-up, in the order that counts. Comments keep the places of what isn't here yet.
+// Start-up, in the order that counts.
 static constexpr StartStep STEPS[] = {
-    // Another region's program
+    start_another_region,
     begin_log,
     audit_mods,
     check_code_generator,
@@ -12,12 +12,14 @@ static constexpr StartStep STEPS[] = {
     read_arguments,
     read_title,
     read_player_settings,
+    read_mods,
+    check_disc_only,
+    register_bios_images,
+    look_for_game_mode,
+    show_launcher,
     choose_state_folder,
     keep_game_options,
     translate_texts,
-    read_mods,
-    look_for_game_mode,
-    // The launcher
     choose_disc,
     choose_bios,
     activate_mods,

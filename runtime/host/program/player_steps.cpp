@@ -87,11 +87,8 @@ static void apply_picture(const UserSettings& s, bool vulkan_offered, Choices& c
 
 // --- Controllers ---
 
-// What isn't a chord becomes the usual one.
 static void apply_chord(bool has, int code, int& hotkey, int usual) {
-    const bool is_chord =
-        code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) || code > 1000;
-    if (has) hotkey = is_chord ? code : usual;
+    if (has) hotkey = usable_hotkey_code(code, usual);
 }
 
 static void apply_hotkeys(const UserSettings& s) {
@@ -179,21 +176,25 @@ static void apply_environment() {
     if (const int fps = text ? atoi(text) : -1; fps == 0 || fps >= SLOWEST) g_frame_interpolation_fps = fps;
 }
 
-int read_player_settings(Start& start) {
-    const fs::path file = exe_dir_from_argv(start.argv[0]) / "settings.toml";
-    const UserSettings settings = PSXTovelV4::load_user_settings(file);
-    if (settings.syntax_error) set_broken_file_aside(file);
+void take_player_settings(const UserSettings& settings, Start& start) {
     const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
     apply_picture(settings, title.offer_vulkan, start.choices);
     apply_hotkeys(settings);
     apply_pads(settings, start.title, start.choices.session.input);
     apply_files(settings, start);
     if (settings.has_volume) host_volume_set(settings.volume);
-    take(settings.has_language, settings.language, start.choices.language);
+    take(settings.has_skip_launcher, settings.skip_launcher, start.choices.skip_launcher);
     take(settings.has_language, settings.language, start.choices.language);
     take(settings.has_fast_boot, settings.fast_boot, start.choices.fast_boot);
     take(settings.has_bios_hle, settings.bios_hle, start.choices.bios_calls);
     leave_to_mods(settings, title);
     apply_environment();
+}
+
+int read_player_settings(Start& start) {
+    const fs::path file = exe_dir_from_argv(start.argv[0]) / "settings.toml";
+    const UserSettings settings = PSXTovelV4::load_user_settings(file);
+    if (settings.syntax_error) set_broken_file_aside(file);
+    take_player_settings(settings, start);
     return GO_ON;
 }

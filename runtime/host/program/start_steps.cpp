@@ -20,10 +20,10 @@
 #include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/file_hash.h"
-#include "runtime/host/game_mode.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/regional.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
@@ -82,9 +82,8 @@ int read_arguments(Start& start) {
         return EXIT_SUCCESS;
     }
     host_messages_unattended(start.args.headless || start.args.hidden_window);
-    if (!start.args.launcher_disc_check) return GO_ON;
-    log_error("--launcher-disc-check can't be used yet");
-    return EXIT_FAILURE;
+    if (start.args.disc.empty()) start.args.disc = PSXTovelV4::regional::selected_disc();
+    return GO_ON;
 }
 
 int choose_state_folder(Start& start) {
@@ -103,15 +102,6 @@ int choose_state_folder(Start& start) {
     return GO_ON;
 }
 
-int look_for_game_mode(Start& start) {
-    const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
-    const char* reason;
-    start.fullscreen =
-        psx_game_mode_detect(&inputs, &reason) && !start.args.headless && !start.args.hidden_window;
-    if (start.fullscreen) log_info("game mode (%s): fullscreen, %s", reason, "no launcher");
-    return GO_ON;
-}
-
 // --- Media ---
 
 int choose_disc(Start& start) {
@@ -123,9 +113,13 @@ int choose_disc(Start& start) {
     return EXIT_FAILURE;
 }
 
-int choose_bios(Start& start) {
+int register_bios_images(Start&) {
     psx_use_code_tables(&g_translated_code); // they bring the BIOS that they belong to
     register_known_bios_images();
+    return GO_ON;
+}
+
+int choose_bios(Start& start) {
     start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
     if (!start.bios.empty()) return GO_ON;
     log_error("no BIOS selected; exiting.");

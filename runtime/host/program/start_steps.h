@@ -19,6 +19,7 @@ struct Choices {
     std::string language; // of the game's texts
     bool bios_calls = false, fast_boot = false, keep_intro = false; // kernel work done by the host
     std::filesystem::path disc;
+    bool skip_launcher = false;
     std::filesystem::path cards_folder, cards[2]; // empty: the usual ones
     bool card_enabled[2] = {true, true};
 };
@@ -42,6 +43,7 @@ struct Start {
 enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
 
+int start_another_region(Start& start);
 int begin_log(Start& start);
 int audit_mods(Start& start);
 int check_code_generator(Start& start);
@@ -54,7 +56,10 @@ int choose_state_folder(Start& start);
 int keep_game_options(Start& start);
 int translate_texts(Start& start);
 int read_mods(Start& start);
+int check_disc_only(Start& start);
+int register_bios_images(Start& start);
 int look_for_game_mode(Start& start);
+int show_launcher(Start& start);
 int choose_disc(Start& start);
 int choose_bios(Start& start);
 int activate_mods(Start& start);
@@ -73,3 +78,10 @@ int start_netplay(Start& start);
 int plan_bios_calls(Start& start);
 int prepare_savestates(Start& start);
 int announce_run(Start& start);
+
+// --- Between the steps ---
+namespace PSXTovelV4 { struct UserSettings; }
+void take_player_settings(const PSXTovelV4::UserSettings& settings, Start& start);
+// The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.
+int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);
+int direct_shortcut_chord(const PSXTovelV4::RuntimeConfig& title);

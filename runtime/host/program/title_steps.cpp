@@ -93,17 +93,26 @@ static void apply_pads(const RuntimeConfig& r, Choices& choices) {
 }
 
 // One shortcut on a button of its own.
-static void apply_shortcut(const RuntimeConfig& r) {
+int direct_shortcut_of(const RuntimeConfig& r) {
     constexpr const char* NAMES[SHORTCUTS] = {"rewind", "save_state_menu", "fast_forward",
                                               "fast_forward_toggle"};
-    constexpr int CHORDS = 1000, BUTTONS = 26;
-    if (r.direct_shortcut.empty()) return;
-    const int button = SDL_GetGamepadButtonFromString(r.direct_shortcut_button.c_str());
     for (int i = 0; i < SHORTCUTS; i++)
-        if (r.direct_shortcut == NAMES[i] && button >= 0 && button < BUTTONS) {
-            g_hotkey_pads[i] = CHORDS + (1 << button);
-            return;
-        }
+        if (r.direct_shortcut == NAMES[i] && direct_shortcut_chord(r)) return i;
+    return -1;
+}
+
+int direct_shortcut_chord(const RuntimeConfig& r) {
+    constexpr int CHORDS = 1000, BUTTONS = 26;
+    const int button = SDL_GetGamepadButtonFromString(r.direct_shortcut_button.c_str());
+    return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;
+}
+
+static void apply_shortcut(const RuntimeConfig& r) {
+    if (r.direct_shortcut.empty()) return;
+    if (const int shortcut = direct_shortcut_of(r); shortcut >= 0) {
+        g_hotkey_pads[shortcut] = direct_shortcut_chord(r);
+        return;
+    }
     log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored",
               r.direct_shortcut.c_str(), r.direct_shortcut_button.c_str());
 }

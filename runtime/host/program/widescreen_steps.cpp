@@ -4,7 +4,11 @@
 #include "runtime/frame/mod_video.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/columns.h"
 #include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/views.h"
 #include "runtime/widescreen/widescreen.h"
 
 using PSXTovelV4::GameConfig;
@@ -26,7 +30,8 @@ static void apply_scenes(const GameConfig& t) {
     gpu_ws_set_precise_nclip(t.ws_precise_nclip);
     gpu_ws_set_gameplay_state_gate(t.ws_gameplay_state_addr, t.ws_gameplay_state_values.data(),
                                    count(t.ws_gameplay_state_values));
-    gpu_ws_set_local_viewport_native_wide(t.local_viewport_renderer == "native_wide");
+    gpu_ws_set_local_viewport_native_wide(t.local_viewport == "vertical_split" &&
+                                          t.local_viewport_renderer != "projection");
     gpu_ws_set_local_viewport_width_sites(t.local_viewport_width_sites.data(),
                                           count(t.local_viewport_width_sites));
     gpu_ws_set_local_viewport_state_gate(t.local_viewport_state_addr, t.local_viewport_state_values.data(),
@@ -118,15 +123,43 @@ static void apply_aspect_cone(const GameConfig& t) {
                            rules);
 }
 
-// The display, backdrops and scrolling layers aren't moved yet.
+static void apply_display(const GameConfig& t) {
+    gpu_ws_set_auto_ui_squash(t.ws_auto_ui_squash);
+    gpu_ws_set_auto_ui_in_place(t.ws_auto_ui_in_place);
+    gpu_ws_set_auto_ui_proportional(t.ws_auto_ui_proportional);
+    gpu_ws_set_nw_hud_corners(t.ws_nw_hud_corners);
+    gpu_ws_set_nw_left_hud_packet_range(t.ws_nw_left_hud_packet_lo, t.ws_nw_left_hud_packet_hi);
+}
+
+static void apply_backdrops(const GameConfig& t) {
+    gpu_ws_set_nw_backdrop(t.ws_nw_backdrop);
+    gpu_ws_set_nw_flat_backdrop(t.ws_nw_flat_backdrop);
+    gpu_ws_set_nw_phase_backdrop(t.ws_nw_phase_backdrop);
+    gpu_ws_set_nw_textured_edges(t.ws_nw_textured_edges, t.ws_nw_textured_edge_scale);
+    gpu_ws_set_clear_reveal(t.ws_clear_reveal);
+    psx_ws_set_backdrop_sites(t.ws_backdrop_x_sites.data(), count(t.ws_backdrop_x_sites));
+    gte_ws_configure_dome_sites(t.ws_dome_call_sites.data(), count(t.ws_dome_call_sites));
+}
+
+static void apply_layers(const GameConfig& t) {
+    gpu_ws_bg2d_configure({t.ws_bg2d_layer_base, t.ws_bg2d_ring_base, t.ws_bg2d_map_size_addr,
+                           t.ws_bg2d_layer_stride_addr, t.ws_bg2d_ring_cols, t.ws_bg2d_layer_count,
+                           t.ws_bg2d_layer_struct_stride, i32(t.ws_bg2d_packet_cap)});
+    gpu_ws_bg2d_set_sites({t.ws_bg2d_count_site, t.ws_bg2d_startcol_site, t.ws_bg2d_startx_site,
+                           t.ws_bg2d_stream_left_site, t.ws_bg2d_stream_right_site, t.ws_bg2d_bufbase_site,
+                           t.ws_bg2d_cap_site, t.ws_bg2d_init_func});
+}
+
 int describe_screen(Start& start) {
     const GameConfig& t = start.title;
     if (t.config_path.empty()) return GO_ON;
     projection_start(t.ws_sprite_anchor_addr, t.ws_hud_sprt_squash);
     psx_ws_set_native_wide(t.ws_native_wide);
     gl_renderer_set_wide_fast(!t.ws_nw_full_mirror);
-    gte_ws_configure_dome_sites(t.ws_dome_call_sites.data(), count(t.ws_dome_call_sites));
     apply_scenes(t);
+    apply_display(t);
+    apply_backdrops(t);
+    apply_layers(t);
     apply_address_lists(t);
     apply_instructions(t);
     apply_faces(t);

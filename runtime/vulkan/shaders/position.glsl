@@ -5,6 +5,10 @@ layout(push_constant) uniform Push {
     ivec4 box;         // blits: where to, in VRAM pixels
     ivec4 window;      // texture window, or for blits: divisor, source offset
     int set_mask, filtered;
+    float widen, center; // backdrops on a wide surface move away from its middle
 } push;
 
-vec2 place(vec2 at) { return vec2((at.x + push.bias + push.shift) / push.half_width, (at.y + push.bias) / 256.0) - 1.0; }
+vec2 place(vec2 at) {
+    float x = at.x + (at.x - push.center) * push.widen;
+    return vec2((x + push.bias + push.shift) / push.half_width, (at.y + push.bias) / 256.0) - 1.0;
+}

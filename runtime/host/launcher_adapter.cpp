@@ -1,0 +1,154 @@
+#include "runtime/host/launcher_adapter.h"
+
+#include "launcher/text.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/regional.h"
+
+#include <fmt/core.h>
+
+namespace fs = std::filesystem;
+
+LauncherAdapter g_launcher_adapter;
+
+// --- Discs ---
+
+static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
+    if (!disc.opened || !disc.iso_found || (disc.has_expected_serial && !disc.serial_match))
+        return DISC_VERDICT_REJECTED;
+    return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS
+                                                                            : DISC_VERDICT_VERIFIED;
+}
+
+static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
+    const std::string& game = g_launcher_adapter.name;
+    if (verdict == DISC_VERDICT_VERIFIED) return "";
+    if (verdict == DISC_VERDICT_WARNINGS)
+        return fmt::format("This is {}, but not the edition that it was made for. It may not work.", game);
+    if (!disc.opened || !disc.iso_found)
+        return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
+    return fmt::format("This is another game's disc{}. {} needs {}.",
+                       disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
+}
+
+int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
+    if (!has_text(path) || !out) return 0;
+    const LauncherAdapter& game = g_launcher_adapter;
+    *out = {};
+    if (const int region = PSXTovelV4::regional::picked(path)) {
+        out->regional_handoff = region == 1;
+        out->verdict = region == 1 ? DISC_VERDICT_VERIFIED : DISC_VERDICT_REJECTED;
+        return 1;
+    }
+    const std::string expected = expected_serial_for_disc(path, game.serial);
+    const PSXTovelV4::DiscIdentity disc =
+        PSXTovelV4::identify_disc(path, expected, game.crc, game.has_crc, game.has_crc);
+    const bool is_ours = disc.has_expected_serial && disc.serial_match;
+    copy_text(out->serial, (disc.serial.empty() ? expected : disc.serial).c_str());
+    copy_text(out->region, (disc.region.empty() && is_ours ? game.region : disc.region).c_str());
+    out->identified = disc.iso_found;
+    out->fingerprint_ok = 1; // nobody plays over the net from here
+    out->verdict = disc_verdict(disc);
+    copy_text(out->message, disc_message(disc, out->verdict).c_str());
+    return 1;
+}
+
+// --- BIOS images ---
+
+static constexpr char BIOS_LABEL[] = "SCPH1001.BIN";
+
+static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answer) {
+    constexpr i64 BIOS_BYTES = 524288;
+    fs::path file = resolve_bios_path(path, g_launcher_adapter.argv0.c_str());
+    const i64 size = file_size(file);
+    if (size < 0) return "BIOS file not found.";
+    if (size != BIOS_BYTES)
+        return fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.", BIOS_BYTES, size, BIOS_LABEL);
+    u32 crc = 0;
+    u64 read = 0;
+    const PsxBiosBackend* backend = bios_backend_for_file(file, &crc, &read);
+    if (read != u64(BIOS_BYTES)) return "Failed to read BIOS file.";
+    answer.accepted = backend != nullptr;
+    if (backend) return fmt::format("{} (CRC OK, ready).", backend->image->image_id);
+    answer.crc_mismatch = 1;
+    answer.needs_build = g_launcher_adapter.can_rebuild;
+    return answer.needs_build ? "This BIOS is not compiled into the current build. Generate & rebuild to "
+                                "switch (or use OpenBIOS)."
+                              : "This BIOS is not compiled into this build and cannot be added to it. Use "
+                                "one this build accepts, or clear the field for OpenBIOS.";
+}
+
+int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out) {
+    if (!out) return 0;
+    *out = {};
+    if (has_text(path)) {
+        copy_text(out->message, bios_message(path, *out).c_str());
+        return 1;
+    }
+    out->accepted = g_own_bios_allowed && psx_bios_bundled();
+    copy_text(out->message, out->accepted
+                                ? "Using bundled OpenBIOS."
+                                : fmt::format("PlayStation BIOS required ({}).", BIOS_LABEL).c_str());
+    return 1;
+}
+
+// --- Memory cards ---
+
+int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out) {
+    MemcardSummary card = {};
+    if (!has_text(path) || !out || memcard_summary_path(path, &card)) return 0;
+    out->formatted = card.valid;
+    out->used_blocks = card.used_blocks;
+    memcpy(out->block_used, card.block_used, sizeof out->block_used);
+    return 1;
+}
+
+// --- Raw dumps ---
+
+static constexpr char CONVERTER[] = "tools/prepare_disc.py";
+
+static fs::path converter_root() {
+    return find_upward(exe_dir_from_argv(g_launcher_adapter.argv0.c_str()), CONVERTER);
+}
+
+bool disc_converter_is_there() { return !converter_root().empty(); }
+
+// Returns what went wrong.
+static std::string convert(const char* source, fs::path& made) {
+    if (!file_exists(source)) return "Source dump not found.";
+    const fs::path root = converter_root();
+    if (root.empty()) return "tools/prepare_disc.py not found near the executable.";
+    const fs::path folder = root / "disc/prepared";
+    std::error_code error;
+    fs::create_directories(folder, error);
+    ProcessStart start;
+    start.arguments = {"python3", root / CONVERTER, fs::absolute(source), "--out-dir", folder};
+    start.output = start.errors = ProcessOutput::inherited;
+    Process converter;
+    std::string reason;
+    if (!converter.start(start, &reason)) return reason;
+    converter.wait();
+    if (converter.exit_code())
+        return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.",
+                           converter.exit_code());
+    for (const char* name : {"disc.cue", "disc.bin"})
+        if (file_exists(folder / name)) {
+            made = normalize_disc_path_for_launch(folder / name);
+            return "";
+        }
+    return "prepare_disc finished but no .cue/.bin was written.";
+}
+
+int ae_prepare_disc(const char* source, char* out, size_t out_size, char* message, size_t message_size) {
+    if (!has_text(source) || !out || !out_size) return 0;
+    fs::path made;
+    const std::string problem = convert(source, made);
+    copy_text(out, out_size, made.c_str());
+    if (message && message_size) copy_text(message, message_size, problem.c_str());
+    return problem.empty();
+}

@@ -1,0 +1,25 @@
+// What the launcher asks the host about discs, BIOS images and memory cards. The questions come from its window's thread or
+// its job thread, one at a time. Answers: 1, or 0 when nothing could be said.
+#pragma once
+
+#include "launcher/launcher.h"
+
+#include <string>
+
+struct LauncherAdapter {
+    std::string serial; // of the game's disc; empty: any disc will do
+    std::string region; // of that game, where its serial doesn't tell
+    std::string name;
+    bool has_crc = false;
+    u32 crc = 0;
+    std::string argv0;
+    bool can_rebuild = false; // the program, with another BIOS in it
+};
+extern LauncherAdapter g_launcher_adapter; // written before the window opens
+
+int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
+int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
+int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out);
+// Makes a disc image out of a raw dump with 2448 bytes a sector, with tools/prepare_disc.py, if that can be found.
+bool disc_converter_is_there();
+int ae_prepare_disc(const char* source, char* out, size_t out_size, char* message, size_t message_size);

@@ -1,0 +1,287 @@
+// The launcher's window before the game: whether it opens, what it is told of the game, and what the player changed there.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "config/game_config.h"
+#include "launcher/text.h"
+#include "runtime/audio/audio.h"
+#include "runtime/codegen_host/codegen_host.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/game_mode.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/launcher_adapter.h"
+#include "runtime/host/launcher_settings.h"
+#include "runtime/host/messages.h"
+#include "runtime/host/regional.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/mods/launcher_provider.h"
+#include "runtime/render/backend.h"
+
+#include <SDL3/SDL.h>
+#include <cstdio>
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+using PSXTovelV4::GameConfig;
+using PSXTovelV4::UserSettings;
+
+int start_another_region(Start& start) {
+    const int result = PSXTovelV4::regional::startup(start.argc, start.argv);
+    return result == PSXTovelV4::regional::START_HERE ? int(GO_ON) : result;
+}
+
+// --- Whether it opens ---
+
+static fs::path disc_so_far(const Start& start) {
+    return known_disc(start.choices.disc, start.args.disc, start.argv[0]);
+}
+
+static bool wants_launcher(const Start& start) {
+    if (start.args.force_launcher) return true;
+    return !getenv("PSX_NO_LAUNCHER") && !start.args.no_launcher && !start.choices.skip_launcher;
+}
+
+// In front of a television there is a pad and no mouse.
+int look_for_game_mode(Start& start) {
+    const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
+    const char* reason;
+    if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window)
+        return GO_ON;
+    start.args.no_launcher |= !disc_so_far(start).empty();
+    start.fullscreen = !wants_launcher(start);
+    log_info("game mode (%s): fullscreen, %s", reason,
+             start.fullscreen ? "no launcher" : "launcher first (no disc set up yet)");
+    return GO_ON;
+}
+
+// --- The game ---
+
+static void tell_adapter(const Start& start, bool can_rebuild) {
+    const GameConfig& title = start.title;
+    g_launcher_adapter = {title.id,         title.region,   g_title_name, title.has_disc_crc,
+                          title.disc_crc, start.argv[0], can_rebuild};
+}
+
+int check_disc_only(Start& start) {
+    if (!start.args.launcher_disc_check) return GO_ON;
+    tell_adapter(start, false);
+    TovelLauncherCDiscVerify disc = {};
+    const bool answered = ae_disc_verify(disc_so_far(start).c_str(), &disc);
+    printf("launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
+           start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff,
+           start.title.has_disc_crc, start.title.config_path.c_str());
+    return answered && disc.verdict == DISC_VERDICT_VERIFIED && disc.identified ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+namespace {
+
+// What the launcher's record of the game points to.
+struct GameTexts {
+    std::string window_title, region, config, binds, artwork;
+    std::vector<std::string> disc_paths;
+    std::vector<TovelLauncherCDiscSlot> discs;
+    std::vector<const char*> languages;
+    i32 chords[SHORTCUTS];
+};
+
+} // namespace
+
+static void list_discs(const std::vector<fs::path>& discs, GameTexts& texts, TovelLauncherCGameInfo& info) {
+    if (discs.size() < 2) return;
+    for (const fs::path& disc : discs) texts.disc_paths.push_back(normalize_disc_path_for_launch(disc));
+    for (const std::string& path : texts.disc_paths)
+        texts.discs.push_back({i32(texts.discs.size()) + 1, nullptr, path.c_str()});
+    info.disc_roster = texts.discs.data();
+    info.disc_roster_count = i32(texts.discs.size());
+}
+
+static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts& texts,
+                               TovelLauncherCGameInfo& info) {
+    static constexpr const char* LABELS[SHORTCUTS] = {"Rewind", "Save states", "Fast-forward",
+                                                      "Fast-forward toggle"};
+    static constexpr i32 NO_KEYS[SHORTCUTS] = {};
+    constexpr i32 USUAL[SHORTCUTS] = {1272, 2040, 1528, 0};
+    std::copy_n(USUAL, SHORTCUTS, texts.chords);
+    if (const int shortcut = direct_shortcut_of(title); shortcut >= 0) {
+        info.direct_shortcut = shortcut + 1;
+        texts.chords[shortcut] = direct_shortcut_chord(title);
+    }
+    info.host_shortcuts_offered = 1;
+    info.host_shortcut_labels = LABELS;
+    info.host_shortcut_count = SHORTCUTS;
+    info.key_defaults = NO_KEYS;
+    info.pad_chord_defaults = texts.chords;
+    info.fast_forward_scale = info.fast_forward_speed = 10; // from the usual speed...
+    info.fast_forward_max = 50;                             // ...to five times that
+}
+
+static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLauncherCGameInfo& info) {
+    static constexpr const char* RENDERERS[] = {"Software", "OpenGL (Recommended)", "Vulkan"};
+    info.renderer_labels = RENDERERS;
+    info.renderer_count = title.offer_vulkan ? 3 : 2;
+    info.renderer_offered = info.display_extras_offered = info.vsync_offered = 1;
+    info.render_pipeline_offered = title.offer_render_pipeline;
+}
+
+static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGameInfo& info) {
+    const GameConfig& title = start.title;
+    const fs::path folder = exe_dir_from_argv(start.argv[0]);
+    texts.region = title.region.empty() ? PSXTovelV4::region_from_serial(title.id) : title.region;
+    texts.config = folder / "config.ini";
+    texts.binds = folder / "keybinds.ini";
+    texts.artwork = PSXTovelV4::regional::artwork_folder();
+    info.title = g_title_name;
+    info.region_label = texts.region.c_str();
+    info.system_id = "psx";
+    info.system_name = "PLAYSTATION";
+    info.media_noun = "Disc";
+    info.config_ini_path = texts.config.c_str();
+    info.binds_path = texts.binds.c_str();
+    info.players = title.config_path.empty() ? 2 : std::clamp(title.players, 1, 2);
+    info.pad_modes_offered = !title.runtime.lock_mode;
+    info.bios_applies = info.hotkeys_offered = info.settings_kept_on_close = 1;
+    info.bios_optional = g_own_bios_allowed;
+    describe_picture(title.runtime, info);
+    describe_shortcuts(title.runtime, texts, info);
+    list_discs(title.discs, texts, info);
+    for (const auto& language : title.runtime.languages) texts.languages.push_back(language.label.c_str());
+    info.languages = {texts.languages.data(), nullptr, i32(texts.languages.size())};
+    info.disc_verify = ae_disc_verify;
+    info.bios_verify = ae_bios_verify;
+    info.memcard_inspect = ae_memcard_inspect;
+    if (start.has_mods) info.mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
+    info.window_icon_path = psx_window_icon_path();
+    info.disc_selection_locked = PSXTovelV4::regional::disc_selection_is_locked();
+    info.regional_artwork = texts.artwork.c_str();
+    info.quick_controls = title.runtime.quick_controls;
+}
+
+static void offer_tools(TovelLauncherCGameInfo& info) {
+    if (disc_converter_is_there()) {
+        info.prepare_disc = ae_prepare_disc;
+        info.setup_action_label = "Convert 2448-byte dump…";
+        info.setup_action_note = "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
+    }
+    psx_game_codegen_setup_apply(&info);
+}
+
+// --- The player's settings ---
+
+static fs::path settings_file(const Start& start) { return exe_dir_from_argv(start.argv[0]) / "settings.toml"; }
+
+// What the player chose, and what the title or the program takes for the rest.
+static UserSettings describe_settings(const Start& start) {
+    UserSettings s = PSXTovelV4::load_user_settings(settings_file(start));
+    const Choices& choices = start.choices;
+    const auto fill = [](bool has, auto& setting, const auto& usual) {
+        if (!has) setting = std::remove_reference_t<decltype(setting)>(usual);
+    };
+    s.renderer = choices.video.renderer;
+    fill(s.has_render_thread, s.render_thread, choices.video.render_thread);
+    fill(s.has_present_thread, s.present_thread, choices.video.present_thread);
+    fill(s.has_frame_generation, s.frame_generation, choices.video.frame_generation);
+    if (choices.session.window.width) fill(s.has_window_width, s.window_width, choices.session.window.width);
+    fill(s.has_fullscreen, s.fullscreen, choices.session.fullscreen);
+    fill(s.has_vsync, s.vsync, g_video_vsync);
+    fill(s.has_volume, s.volume, host_volume_get());
+    fill(s.has_rewind_pad, s.rewind_pad, g_hotkey_pads[SHORTCUT_REWIND]);
+    fill(s.has_save_state_menu_pad, s.save_state_menu_pad, g_hotkey_pads[SHORTCUT_SAVE_STATE_MENU]);
+    fill(s.has_fast_forward_pad, s.fast_forward_pad, g_hotkey_pads[SHORTCUT_FAST_FORWARD]);
+    fill(s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad,
+         g_hotkey_pads[SHORTCUT_FAST_FORWARD_TOGGLE]);
+    for (const int i : {0, 1}) {
+        const InputPlayer& player = choices.session.input.players[i];
+        fill(s.has_device[i], s.device[i], player.device);
+        fill(s.has_pad_mode[i], s.pad_mode[i], player.mode);
+        if (player.deadzone >= 0) fill(s.has_deadzone[i], s.deadzone[i], player.deadzone);
+    }
+    fill(s.has_multitap_analog, s.multitap_analog, sio_get_multitap_analog());
+    fill(s.has_language, s.language, choices.language);
+    const fs::path folder = choices.cards_folder.empty() ? exe_dir_from_argv(start.argv[0]) : choices.cards_folder;
+    s.memcard_card1 = choices.cards[0].empty() ? folder / "card1.mcd" : choices.cards[0];
+    s.memcard_card2 = choices.cards[1].empty() ? folder / "card2.mcd" : choices.cards[1];
+    s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
+    const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start));
+    s.disc_selected = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
+    return s;
+}
+
+static void keep_multitap_in_title(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
+                                   const fs::path& title) {
+    if (!title.empty() && shown.multitap_analog != edited.multitap_analog)
+        PSXTovelV4::upsert_game_toml_controller_bool(title, "multitap_analog", edited.multitap_analog != 0);
+}
+
+static void use_bios(const std::string& path, Start& start) {
+    write_cached_path(start.argv[0], "bios.cfg", path);
+    start.args.bios_chosen = !path.empty();
+    start.args.bios = path.empty() ? "bios/openbios.bin" : path;
+}
+
+static void use_disc(const fs::path& path, Start& start, UserSettings& settings) {
+    if (path.empty()) return;
+    settings.disc_path = normalize_disc_path_for_launch(path);
+    settings.has_disc_path = true;
+    write_cached_path(start.argv[0], "disc.cfg", settings.disc_path);
+    start.args.disc.clear(); // the player has seen it, and may have chosen another
+}
+
+// --- The window ---
+
+static int run_launcher(Start& start) {
+    GameTexts texts;
+    TovelLauncherCGameInfo info = {};
+    describe_game(start, texts, info);
+    offer_tools(info);
+    tell_adapter(start, info.codegen_ready);
+
+    const auto& languages = start.title.runtime.languages;
+    UserSettings settings = describe_settings(start);
+    TovelLauncherCSettings shown = {};
+    launcher_settings_from(settings, languages, shown);
+    TovelLauncherCSettings edited = shown;
+    const std::string disc = disc_so_far(start);
+    char chosen[1024] = "";
+    const std::string& named = start.args.window_title;
+    texts.window_title = (named.empty() ? start.choices.window_title : named) + " - Launcher";
+    launcher_boot_timing_mark("host:before_run_window");
+    const int result = tovel_launcher_run_window(texts.window_title.c_str(), &edited, &info, nullptr,
+                                                 disc.c_str(), chosen, sizeof chosen);
+    launcher_boot_timing_mark("host:after_run_window");
+    if (result == LAUNCHER_CANNOT_START || result == LAUNCHER_REGIONAL_HANDOFF) return result;
+
+    launcher_settings_into(shown, edited, languages, settings);
+    keep_multitap_in_title(shown, edited, start.title.config_path);
+    use_bios(edited.bios_path, start);
+    if (result == LAUNCHER_PLAY) use_disc(chosen, start, settings);
+    if (!save_user_settings(settings_file(start), settings))
+        log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());
+    take_player_settings(settings, start);
+    for (const int i : {0, 1})
+        if (edited.source[i] == SOURCE_GAMEPAD)
+            start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
+    return result;
+}
+
+int show_launcher(Start& start) {
+    if (!wants_launcher(start)) return GO_ON;
+    launcher_boot_timing_mark("host:before_sdl_init");
+    if (!session_start_sdl()) return GO_ON;
+    launcher_boot_timing_mark("host:after_sdl_init");
+    tovel_launcher_set_preserve_sdl(1);
+    switch (run_launcher(start)) {
+    case LAUNCHER_CLOSED:
+        log_info("launcher closed; exiting.");
+        SDL_Quit();
+        return EXIT_SUCCESS;
+    case LAUNCHER_RELAUNCH:
+        log_info("relaunch after generate/rebuild");
+        SDL_Quit();
+        psx_game_codegen_relaunch_or_exit(start.choices.disc.c_str());
+    case LAUNCHER_REGIONAL_HANDOFF: SDL_Quit(); return PSXTovelV4::regional::handoff();
+    }
+    return GO_ON;
+}

@@ -1,0 +1,35 @@
+// The widescreen engine: what it does, for those who look at it.
+#pragma once
+
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/views.h"
+
+struct WidescreenDebug {
+    u32 ratio_active, active;        // the picture is squeezed; and this frame shows it
+    u32 game_mode;                   // there are signs of a 3D scene
+    u32 present_native_43;
+    i32 x_margin, activation_margin, xnum, xden, mode;
+    i32 nw_extra;
+    i32 view_enabled;
+    WidescreenView view;
+    u64 cur_frame;
+    u32 host_generation;
+    i32 last_tag_frame, last_3d_frame;
+    i32 gte_verts, sust_world3d_frame; // of the last frame
+    i32 ovh_prims, sust_ovh_frame;
+    i32 auto_ui_squash, auto_ui_in_place, auto_ui_dense, hud_rank;
+    u64 auto_ui_hits, auto_ui_transforms;
+    AspectConeCounts cone;
+    u32 queue_highwater[3];
+    u64 angle_calls, angle_identity_43;
+    u32 angle_max_widened, angle_max_vanilla;
+    i32 backdrop_phase_match; // a flat scene keeps the picture at 4:3
+    u32 backdrop_evaluations, backdrop_matches;
+    i32 backdrop_coverage, backdrop_margin_coverage; // percent
+};
+void gpu_ws_get_debug(WidescreenDebug* out);
+
+// --- A census of all primitives, in a ring of two million records that exists from the first time it is switched on ---
+int gpu_ws_census_set(int on);
+u64 gpu_ws_census_seq();                                    // records written
+int gpu_ws_census_dump(u32 first, u32 last, const char* path); // frames; records written, -1: no such file

@@ -1,0 +1,184 @@
+// The widescreen engine and the picture chip: everything that happens to a drawing command on its way.
+#include "runtime/render/backend.h"
+#include "runtime/render/wide_rules.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/diagnostics_local.h"
+#include "runtime/widescreen/surface.h"
+#include "runtime/widescreen/tags.h"
+#include "runtime/widescreen/ui_groups.h"
+#include "runtime/widescreen/views_local.h"
+
+#include <algorithm>
+
+namespace {
+
+u32 opcode() { return g_gpu.gp0_cmd_buf[0] >> 24; }
+bool is_polygon() { return opcode() >> 5 == 1; }
+bool is_rectangle() { return opcode() >> 5 == 3; }
+bool is_drawing() { return opcode() >= 0x20 && opcode() < 0x80; }
+
+i32 x_of(u32 word) { return i32(word << 21) >> 21; }
+i32 y_of(u32 word) { return i32(word << 5) >> 21; }
+
+// Polygons that reach beyond the console's picture are a sign of a 3D scene.
+void note_overhang() {
+    constexpr i32 SLACK = 24, ENOUGH = 3;
+    const int stride = 1 + int(opcode() >> 2 & 1) + int(opcode() >> 4 & 1), corners = opcode() & 8 ? 4 : 3;
+    i32 left = 1023, right = -1024;
+    for (int i = 0; i < corners; i++) {
+        const i32 x = x_of(g_gpu.gp0_cmd_buf[1 + i * stride]);
+        left = std::min(left, x);
+        right = std::max(right, x);
+    }
+    if (left >= -SLACK && right <= ws_disp_w() + SLACK) return;
+    WidescreenModel& w = g_ws;
+    static u32 s_frame = ~0u;
+    const u32 now = ws_frame();
+    if (s_frame != now) {
+        w.prev_ovh_count = s_frame + 1 == now ? w.ovh_count : 0;
+        w.ovh_count = 0;
+        s_frame = now;
+    }
+    if (++w.ovh_count <= ENOUGH || w.last_ovh_stamp == i32(now)) return;
+    if (w.last_ovh_stamp + 1 == i32(now)) w.sust_ovh_stamp = i32(now);
+    w.last_ovh_stamp = i32(now);
+}
+
+void note_columns() {
+    const u32* words = g_gpu.gp0_cmd_buf;
+    constexpr i32 FIXED[] = {0, 1, 8, 16};
+    const u32 kind = opcode() >> 3 & 3, size = words[opcode() & 4 ? 3 : 2];
+    const bool textured = opcode() & 4;
+    if (textured && !psx_ws_prim_is_tagged() && (psx_ws_prim_in_backdrop() || ws_bg2d_host_packet())) return;
+    ws_note_backdrop_columns(x_of(words[1]), y_of(words[1]), kind ? FIXED[kind] : i32(size & 0x3FF),
+                             kind ? FIXED[kind] : i32(size >> 16 & 0x1FF));
+}
+
+// --- The view ---
+
+// The margins still show the last picture where nothing is drawn into them.
+void clear_margins_once() {
+    static u32 s_cleared[VRAM_HEIGHT];
+    const GpuState& g = g_gpu;
+    if (g.draw_area_top >= VRAM_HEIGHT || !g_ws.is_display_base(i32(g.draw_area_left))) return;
+    const u32 stamp = g_bg2d.host_size ? g_bg2d.host_generation + 1 : ws_frame() + 1;
+    if (s_cleared[g.draw_area_top] == stamp) return;
+    s_cleared[g.draw_area_top] = stamp;
+    gr_wide_clear_margins(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_bottom - g.draw_area_top + 1), 0, 3);
+}
+
+bool is_display() {
+    i32 anchor;
+    const WidescreenPrimRole* role = ws_role();
+    return (role && role->hud) || ws_explicit_hud_anchor(&anchor);
+}
+
+void choose_view() {
+    if (!ws_view_leans() && !g_bg2d.host_size) return;
+    const bool fits = ws_native_wide_active() && ws_disp_w() <= WIDEST_LAYOUT;
+    const bool enabled = fits && (ws_view_enabled() || g_bg2d.host_size);
+    if (enabled && is_drawing()) clear_margins_once();
+    const WidescreenView view = enabled && !is_display() ? ws_view_packet() : WidescreenView();
+    gr_wide_set_view(enabled, view.shift, view.pad_left, view.pad_right);
+}
+
+void tell_renderer() {
+    WideRules& rules = g_wide_rules;
+    rules.flat_backdrop = gpu_ws_nw_flat_backdrop_enabled();
+    rules.draws_center = gpu_ws_background_requires_full_composite();
+    rules.tagged = psx_ws_prim_is_tagged();
+    rules.backdrop = u8(psx_ws_prim_in_backdrop());
+    g_bdg_asked++;
+    g_bdg_applied += rules.backdrop != 0;
+}
+
+} // namespace
+
+bool g_ws_full_x;
+
+void ws_command_begins() {
+    const WidescreenPrimRole* role = ws_role();
+    g_ws_full_x = (role && role->world && ws_native_wide_active()) || ws_bg2d_host_packet();
+    ws_note_phase();
+    choose_view();
+    if (!is_drawing()) return;
+    if (g_ws_census_on) ws_census_note();
+    if (is_polygon() && !psx_ws_prim_is_tagged()) note_overhang();
+    if (!ws_native_wide_active()) return;
+    if (is_rectangle()) note_columns();
+    tell_renderer();
+}
+
+int ws_ui_copies() {
+    const bool shared = g_ws.local_viewport_cfg && g_ws.mode == WS_RATIO && (is_rectangle() || (opcode() & 0xE8) == 0x28);
+    return shared && g_ws.split_gate.matches() && ws_split_is_live() && ws_auto_ui_item() ? 2 : 1;
+}
+void ws_choose_ui_copy(int copy) { g_ws_ui_copy = copy; }
+
+// --- Places ---
+
+void ws_place_line(i32 x[2]) { ws_nw_hud_shift_vertices(x, 2); }
+
+bool ws_place_polygon(i32 x[], i32 y[], int corners) {
+    if (opcode() & 4 && native_wide_projective_draw()) return false;
+    if (corners == 3) {
+        ws_auto_ui_transform_part(x, y);
+    } else if (!ws_screen_mask_widens(x) && !ws_nw_radial_mask_transform(x, y)) {
+        i32 anchor;
+        if (ws_screen_tag())
+            ws_screen_transform_quad(x);
+        else if (opcode() & 4 && ws_ratio_active() && ws_tagged_anchor(&anchor))
+            for (int i = 0; i < 4; i++) x[i] = ws_squeeze(x[i], anchor);
+        else
+            ws_auto_ui_transform_quad(x, y);
+        ws_nw_backdrop_stretch_quad(x, y);
+    }
+    ws_nw_hud_shift_vertices(x, corners);
+    return true;
+}
+
+WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
+    if (ws_bg2d_host_packet()) return r;
+    if (fixed_size) {
+        if (const i32 width = ws_sprt_fixed_transform(&r.x, &r.y, r.w, &r.h)) r.w = width;
+        r.x += ws_nw_hud_shift(r.x, r.w);
+        return r;
+    }
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const i32 left = ws_disp_x(), height = d.height > 0 ? d.height : 240;
+    if (!textured && ws_native_wide_active() && r.x <= left && r.x + r.w >= left + ws_disp_w() && r.y <= 0 && r.h >= height)
+        return {r.x - ws_nw_offset(), r.y, r.w + ws_nw_extra(), r.h};
+    if (ws_ratio_active()) {
+        i32 anchor;
+        const WidescreenPrimTag* tag = ws_screen_tag();
+        if (tag || (textured && ws_tagged_anchor(&anchor))) {
+            r.x = ws_squeeze(r.x, tag ? tag->anchor : anchor);
+            r.w = std::max(1, i32(ws_divide(i64(r.w) * g_ws.xnum, g_ws.xden)));
+        } else {
+            ws_auto_ui_transform_rect(&r.x, &r.y, &r.w, &r.h);
+        }
+    }
+    r.x += ws_nw_hud_shift(r.x, r.w);
+    return r;
+}
+
+// --- Time, and other states ---
+
+void ws_vblank() {
+    ws_split_vblank();
+    psx_ws_dbg_gate_frame_snapshot();
+    ws_find_culls();
+}
+
+void ws_reset() {
+    ws_forget_split();
+    ws_forget_tags();
+    ws_forget_scenes();
+    ws_forget_ui_groups();
+    ws_forget_backdrop_columns();
+    g_ws.fb_count = 0;
+    ws_display_starts_at(i32(g_gpu.display_area_x));
+    ws_nw_sync_target();
+}

@@ -1,0 +1,240 @@
+// The wide surface: what the renderer is told of it, and where the guest's primitives go on it.
+#include "runtime/widescreen/surface.h"
+
+#include "runtime/render/backend.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/tags.h"
+#include "runtime/widescreen/views_local.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+
+namespace {
+
+bool s_hud_corners, s_hud_tag_rects, s_backdrop;
+struct {
+    u32 lo, hi; // physical
+} s_left_hud;
+
+bool is_left_hud() {
+    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    return ws_has_source() && source >= s_left_hud.lo && source < s_left_hud.hi;
+}
+
+i32 screen_height() {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    return d.height > 0 ? d.height : 240;
+}
+
+bool draw_target(int* x, bool for_sync) {
+    const i32 left = i32(g_gpu.draw_area_left);
+    if (ws_local_viewport_draw_target(x)) return true;
+    if (for_sync && g_ws.local_viewport_cfg) return false;
+    if (ws_display_viewport_draw_target(x)) return true;
+    *x = left;
+    return g_ws.is_display_base(left);
+}
+
+} // namespace
+
+void gpu_ws_set_nw_hud_corners(int on) { s_hud_corners = on != 0; }
+int gpu_ws_set_nw_hud_tag_rects(int on) { return s_hud_tag_rects = on != 0; }
+int gpu_ws_nw_hud_tag_rects() { return s_hud_tag_rects; }
+void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi) { s_left_hud = {lo & 0x1FFFFFFF, hi & 0x1FFFFFFF}; }
+void gpu_ws_set_nw_backdrop(int on) { s_backdrop = on != 0; }
+
+// --- What the renderer knows ---
+
+void ws_nw_sync_target() {
+    if (!ws_native_wide_active()) {
+        gr_wide_set_view(0, 0, 0, 0);
+        gr_wide_disable_target();
+        return;
+    }
+    const int offset = ws_nw_configured_offset();
+    LocalViewport half;
+    gr_wide_configure(ws_local_viewport_layout(&half) ? half.width : ws_disp_w() + 2 * offset, offset);
+    int x;
+    if (draw_target(&x, true))
+        gr_wide_set_target(x);
+    else
+        gr_wide_disable_target();
+}
+
+void ws_display_starts_at(i32 x) {
+    WidescreenModel& w = g_ws;
+    constexpr int MOST = std::size(WidescreenModel().fb_base);
+    if (w.is_display_base(x)) return;
+    if (w.fb_count == MOST) std::move(w.fb_base + 1, w.fb_base + MOST, w.fb_base);
+    w.fb_count = std::min(w.fb_count + 1, MOST);
+    w.fb_base[w.fb_count - 1] = x;
+}
+
+void draw_area_host_x_bounds(i32* left, i32* right) {
+    *left = i32(g_gpu.draw_area_left);
+    *right = i32(g_gpu.draw_area_right);
+    const i32 extra = g_ws.mode == WS_NATIVE_WIDE ? ws_nw_offset() : 0;
+    int target;
+    if (extra < 1 || !draw_target(&target, false)) return;
+    const i32 base = *left, shift = ws_view_packet().shift;
+    *left = std::min(*left, base - extra - std::max(shift, 0));
+    *right = std::max(*right, base + ws_disp_w() + extra - 1 - std::min(shift, 0));
+}
+
+// --- The display moves to the new edges ---
+
+int ws_nw_hud_shift(i32 x, i32 width) {
+    if (!ws_native_wide_active()) return 0;
+    const WidescreenPrimRole* role = ws_role();
+    if (g_bg2d.host_size && role && role->world) return 0;
+    const i32 offset = ws_nw_configured_offset();
+    if (offset <= 0) return 0;
+    if (role && role->hud) return offset * role->hud - (ws_view_enabled() ? ws_view_current().shift : 0);
+    i32 anchor;
+    if (ws_explicit_hud_anchor(&anchor)) return offset * anchor;
+    if (!s_hud_corners && !is_left_hud()) return 0;
+    if (g_ws.anchor_addr && !s_hud_tag_rects && psx_ws_prim_is_tagged()) return 0;
+    const i32 middle = 6 * (x - ws_disp_x()) + 3 * width, across = ws_disp_w();
+    return middle < 2 * across ? -offset : middle > 4 * across ? offset : 0;
+}
+
+void ws_nw_hud_shift_vertices(i32 x[], int count) {
+    i32 anchor, shift = 0;
+    const auto [left, right] = std::minmax_element(x, x + count);
+    if (ws_native_wide_active() && ws_explicit_hud_anchor(&anchor))
+        shift = std::max(ws_nw_offset(), 0) * anchor;
+    else if (!g_ws.anchor_addr)
+        shift = ws_nw_hud_shift(*left, *right - *left);
+    for (int i = 0; i < count; i++) x[i] += shift;
+}
+
+// --- What covers the screen covers the whole picture ---
+
+static i32 widen(i32 x) {
+    const i32 width = ws_disp_w(), center = ws_disp_x() + width / 2;
+    return center + i32(ws_divide(i64(x - center) * (width + ws_nw_extra()), width));
+}
+
+void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]) {
+    constexpr i32 SLACK = 24, LEAST_HEIGHT = 64;
+    i32 anchor;
+    if (!s_backdrop || !ws_native_wide_active() || ws_nw_extra() < 1 || ws_explicit_hud_anchor(&anchor)) return;
+    const auto [left, right] = std::minmax({x[0], x[1], x[2], x[3]});
+    const auto [top, bottom] = std::minmax({y[0], y[1], y[2], y[3]});
+    const i32 screen = ws_disp_x();
+    if (left > screen + SLACK || right < screen + ws_disp_w() - SLACK || bottom - top < LEAST_HEIGHT) return;
+    for (int i = 0; i < 4; i++)
+        if (std::min(x[i] - left, right - x[i]) > SLACK || std::min(y[i] - top, bottom - y[i]) > SLACK) return;
+    for (int i = 0; i < 4; i++) x[i] = widen(x[i]);
+}
+
+bool ws_screen_mask_widens(i32 x[4]) {
+    if (!g_ws_tags.used || !ws_native_wide_active() || !g_ws_tags.screen_masks.of_packet(ws_packet_key())) return false;
+    for (int i = 0; i < 4; i++) x[i] = widen(x[i]);
+    return true;
+}
+
+bool ws_nw_radial_mask_transform(i32 x[4], i32 y[4]) {
+    if (!g_ws_tags.used || !ws_native_wide_active() || psx_ws_x_margin() <= 0) return false;
+    const ScaleTag* tag = g_ws_tags.radial_masks.of_packet(ws_packet_key());
+    if (!tag) return false;
+    const double cx = ws_disp_w() / 2, cy = screen_height() / 2;
+    for (int i = 0; i < 4; i++) {
+        x[i] = i32(llround((x[i] - cx) * tag->scale + cx));
+        y[i] = i32(llround((y[i] - cy) * tag->scale + cy));
+    }
+    return true;
+}
+
+// --- Sprites that go on in the margins ---
+
+// Hands over the part of a sprite between two columns.
+static void draw_part(const WideRect& r, i32 from, i32 to) {
+    const u32 texels = g_gpu.gp0_cmd_buf[2];
+    const GpuState& g = g_gpu;
+    const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
+    gr_draw_textured_rect(from, r.y, to - from, r.h, int(texels & 0xFF) + from - r.x, int(texels >> 8 & 0xFF),
+                          u16((texels >> 16 & 63) * 16), u16(texels >> 22 & 511), u16(texpage));
+}
+
+static void repeat_in_margins(const WideRect& r, i32 period) {
+    constexpr i32 FARTHEST = 8192, MOST_SPANS = 128, WIDEST = 2048;
+    const GpuState& g = g_gpu;
+    const i32 extra = ws_nw_offset(), width = ws_disp_w(), left = i32(g.draw_area_left);
+    int target;
+    if (extra < 1 || extra > WIDEST || !draw_target(&target, false) || i32(g.draw_area_right) - left + 1 != width) return;
+    if (std::abs(r.x) > FARTHEST || r.w < 1 || i32(g.gp0_cmd_buf[2] & 0xFF) + r.w > 256) return;
+    struct {
+        i32 x, from, to;
+    } spans[MOST_SPANS];
+    int count = 0;
+    for (const i32 margin : {left - extra, left + width}) {
+        const i32 first = r.x + (margin - r.w - r.x) / period * period - period;
+        for (i32 x = first; x < margin + extra; x += period) {
+            const i32 from = std::max(x, margin), to = std::min(x + r.w, margin + extra);
+            if (from >= to) continue;
+            if (count == MOST_SPANS) return;
+            spans[count++] = {x, from, to};
+        }
+    }
+    for (int i = 0; i < count; i++) draw_part({spans[i].x, r.y, r.w, r.h}, spans[i].from, spans[i].to);
+}
+
+static void show_other_buffer(const WideRect& r) {
+    const GpuState& g = g_gpu;
+    const u32 texels = g.gp0_cmd_buf[2], color = g.gp0_cmd_buf[0];
+    const int page_x = int(g.texpage_x * 64), sx = page_x + int(texels & 0xFF);
+    const int sy = int(g.texpage_y * 256 + (texels >> 8 & 0xFF));
+    int key = page_x;
+    for (int i = 0; i < g_ws.fb_count; i++)
+        if (sx >= g_ws.fb_base[i] && sx < g_ws.fb_base[i] + ws_disp_w()) key = g_ws.fb_base[i];
+    gr_wide_feedback_rect(key, sx, sy, r.x, r.y, r.w, r.h, u8(color), u8(color >> 8), u8(color >> 16),
+                          int(color >> 24 & 1), color >> 25 & 1 ? int(g.semi_transparency) : -1);
+}
+
+void ws_rect_was_drawn(const WideRect& r) {
+    if (!g_ws_tags.used || !ws_native_wide_active()) return;
+    const u32 key = ws_packet_key();
+    if (const WidthTag* tag = g_ws_tags.repeat_rects.of_packet(key)) repeat_in_margins(r, tag->width);
+    if (g_ws_tags.feedback_rects.of_packet(key)) show_other_buffer(r);
+    if (g_ws_tags.reveal_clears.of_packet(key))
+        gr_wide_clear_margins(int(g_gpu.draw_area_left), r.y, r.h, 0, 3);
+}
+
+// A strip that repeats is laid out anew: as many tiles as the squeezed screen has room for.
+bool ws_rect_is_drawn_in_parts(const WideRect& r) {
+    constexpr i32 MOST_TILES = 128;
+    const WidescreenPrimTag* tag = ws_screen_tag();
+    if (!tag || !tag->period) return false;
+    const i32 period = std::max(1, i32(ws_divide(i64(tag->period) * g_ws.xnum, g_ws.xden)));
+    const i32 width = std::max(1, i32(ws_divide(i64(tag->tile_width) * g_ws.xnum, g_ws.xden)));
+    const i32 left = i32(g_gpu.draw_area_left), right = i32(g_gpu.draw_area_right);
+    i32 x = ws_squeeze(r.x - g_gpu.draw_offset_x, tag->anchor) + g_gpu.draw_offset_x;
+    x -= std::max(0, (x - left + period - 1) / period) * period;
+    const u32 texels = g_gpu.gp0_cmd_buf[2];
+    const GpuState& g = g_gpu;
+    const u32 texpage = g.texpage_x | g.texpage_y << 4 | g.semi_transparency << 5 | g.texpage_colors << 7;
+    const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
+    for (i32 i = 0; i < MOST_TILES && x <= right; i++, x += period)
+        gr_draw_textured_rect_scaled(x, r.y, width, r.h, u, v, u + tag->tile_width, v + r.h, u16((texels >> 16 & 63) * 16),
+                                     u16(texels >> 22 & 511), u16(texpage));
+    return true;
+}
+
+bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom) {
+    const u32 word = g_gpu.gp0_cmd_buf[0];
+    LocalViewport half;
+    if ((word & 0xF8F8F8) || (word >> 25 & 1) || !ws_native_wide_active() || !ws_local_viewport_layout(&half)) return false;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    const i32 middle = d.x + d.width / 2, offset = g_gpu.draw_offset_x;
+    return left + offset >= middle - 1 && right + offset <= middle + 1 && left < right && top <= 0 && bottom >= d.height;
+}
+
+void ws_fill(i32 x, i32 y, i32 h, u16 color) {
+    int target;
+    if (!ws_native_wide_active()) return;
+    if (g_ws.is_display_base(x) || (ws_local_viewport_draw_target(&target) && target == x)) gr_wide_clear(x, y, h, color);
+}
