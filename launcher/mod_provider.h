@@ -32,14 +32,15 @@ typedef struct TovelLauncherCModFeature {
     i32 link_count;
     char description[512], source_name[128], source_url[256], group[96];
     char diagnostic[256]; /* the first one that names it */
-    i32 enabled, option_count, has_diagnostic, reserved;
+    i32 enabled, option_count, has_diagnostic;
+    i32 camera_controls; /* it listens to the camera's keys */
     i32 hidden;
     i32 channel;
     i32 quick;     /* listed among the quick mods */
     i32 vsync_off; /* it needs that */
 } TovelLauncherCModFeature;
 
-enum { MOD_OPTION_BOOLEAN, MOD_OPTION_CHOICE, MOD_OPTION_INTEGER };
+enum { MOD_OPTION_BOOLEAN, MOD_OPTION_CHOICE, MOD_OPTION_INTEGER, MOD_OPTION_TEXT };
 
 typedef struct TovelLauncherCModOption {
     char id[96], label[128], description[512], group[96], value[128], default_value[128];

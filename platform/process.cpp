@@ -83,15 +83,17 @@ static std::string become(const std::string& program, char** arguments) {
     return strerror(errno);
 }
 
-std::string process_restart() {
+std::string process_restart(const std::vector<std::string>& without, const std::string& with) {
     std::string line;
     if (FILE* file = fopen("/proc/self/cmdline", "rb")) {
         for (int c; (c = getc(file)) != EOF;) line += char(c);
         fclose(file);
     }
     std::vector<char*> arguments;
-    for (size_t at = 0; at < line.size(); at += strlen(&line[at]) + 1) arguments.push_back(&line[at]);
+    for (size_t at = 0; at < line.size(); at += strlen(&line[at]) + 1)
+        if (std::find(without.begin(), without.end(), &line[at]) == without.end()) arguments.push_back(&line[at]);
     if (arguments.empty()) return "its command line can't be read";
+    if (!with.empty()) arguments.push_back(const_cast<char*>(with.c_str()));
     arguments.push_back(nullptr);
     return become(program_path(), arguments.data());
 }
@@ -276,4 +278,11 @@ ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t outpu
     }
     result.exit_code = process.exit_code();
     return result;
+}
+
+ProcessFigures process_figures() {
+    constexpr long BLOCKS_PER_KIB = 2;
+    struct rusage usage;
+    if (getrusage(RUSAGE_SELF, &usage) != 0) return {};
+    return {u32(usage.ru_minflt + usage.ru_majflt), u32(usage.ru_inblock / BLOCKS_PER_KIB)};
 }

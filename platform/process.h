@@ -49,8 +49,9 @@ private:
 // The program's file, looked for in PATH when the name has no slash; empty when there is none.
 std::string find_program(const std::string& name);
 
-// Starts this program anew in its own place, with the same arguments. Returns, with the reason, only if that fails.
-std::string process_restart();
+// Starts this program anew in its own place, with the same arguments but for those of `without`, and `with` as the last
+// one. Returns, with the reason, only if that fails.
+std::string process_restart(const std::vector<std::string>& without = {}, const std::string& with = "");
 // The same with another program, in a folder of its own.
 std::string process_become(const std::vector<std::string>& arguments, const std::string& folder);
 
@@ -61,6 +62,13 @@ struct ProcessResult {
     std::string output; // at most `output_limit` bytes; the rest is read and dropped
     std::string error;  // why it couldn't start
 };
+
+// Of this process, since it began.
+struct ProcessFigures {
+    u32 page_faults;
+    u32 read_kib; // from disks
+};
+ProcessFigures process_figures();
 
 // Starts a program, collects its output and waits for its end.
 ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t output_limit = 1 << 20);

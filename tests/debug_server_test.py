@@ -136,7 +136,10 @@ class DebugServer(unittest.TestCase):
             audio_events audio_stats timers_state cycles_to_next_event vblank_rate irq_state sio_state pace_state
             sio_trace sio_irq_dump mc_status card_txn_dump card_handoff card_read_summary card_data_writes pad_status
             input_route_status idle_skip vsync_query_hle func_override data_shards load_transitions
-            turbo_loads turbo_audio_sink fmv_state"""
+            turbo_loads turbo_audio_sink fmv_state bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
+            snapshot_status freeze_check disp_ring sp_ring dispatch_stats kernel_bless segment_misses
+            unknown_dispatch_log fn_stats dirty_ram_stats dirty_ram_unsupported overlay_loader_status
+            autocompile_status latency host_span_ring frame_wall_ring capture_mark cd_overwrite disc_tray_log"""
         for command in commands.split():
             with self.subTest(command):
                 self.assertIs(self.guest.ask(command)["ok"], True)
@@ -158,6 +161,59 @@ class DebugServer(unittest.TestCase):
         self.assertTrue(any(call["s0_a"] == call["s0_b"] and int(call["pc_a"], 16) == int(call["pc"], 16) + 8
                             for call in calls), calls)
         guest.ask("callret_watch", disarm=True)
+
+    def test_stores_are_traced_to_their_instructions(self):
+        guest = self.guest
+        guest.ask("wtrace_range", lo=hex(guest.state), hi=hex(guest.state + 4))
+        guest.ask("wtrace_reset")
+        count = guest.get(guest.FRAMES)
+        guest.step(3)
+        stores = guest.ask("wtrace_dump")["entries"]
+        self.assertEqual([(int(store["old"], 16), int(store["new"], 16)) for store in stores],
+                         [(count + n, count + n + 1) for n in range(3)])
+        instruction = guest.read_word(int(stores[0]["pc"], 16))
+        base, offset = instruction >> 21 & 31, instruction & 0xFFFF
+        self.assertEqual(instruction >> 26, 0x2B, "sw")
+        guest.ask("pc_probe_arm", pcs=stores[0]["pc"], n=1)
+        guest.step()
+        registers = list(guest.ask("pc_probe_dump")["samples"][0]["regs"].values())
+        self.assertEqual(int(registers[base], 16) + offset, guest.state)
+        summary = guest.ask("wtrace_boot_summary", addr_lo=hex(guest.state), addr_hi=hex(guest.state + 4))["entries"]
+        self.assertGreaterEqual(summary[0]["writes"], 4)
+        guest.ask("wtrace_disarm", slot=0)
+        guest.ask("pc_probe_clear")
+        guest.step()
+        self.assertEqual(guest.ask("wtrace_stats")["total"], 4)
+
+    def test_the_way_to_an_instruction_is_kept(self):
+        guest = self.guest
+        guest.ask("fn_filter", lo="80010000", hi="80200000")
+        guest.ask("irqctx_ring")
+        guest.step(2)
+        handler = guest.ask("fn_entry_tail")["entries"][-1]["func"]
+        guest.ask("fn_disable")
+        interrupt = guest.ask("irqctx_ring")["entries"][-1]
+        self.assertEqual(interrupt["exit_pc"], interrupt["take_pc"])
+        guest.ask("insn_freeze", addr=handler, nth=2)
+        guest.step(3)
+        self.assertIs(guest.ask("insn_freeze_status")["frozen"], True)
+        way = guest.ask("dirty_insn_log", count=2)["entries"]
+        self.assertEqual(way[0]["insn"][:4], "0x00", "the kernel's jalr")
+        self.assertEqual(guest.ask("insn_freeze_snapshot")["regs"]["ra"], f"0x{int(way[0]['pc'], 16) + 8:08X}")
+        guest.ask("insn_freeze", addr="0")
+        guest.ask("dirty_insn_log", arm=0)
+
+    def test_time_between_two_places(self):
+        guest = self.guest
+        guest.ask("fn_filter", lo="80010000", hi="80200000")
+        guest.step()
+        call = guest.ask("fn_entry_tail")["entries"][-1]
+        guest.ask("fn_disable")
+        guest.ask("cyc_watch", pc=call["func"], end=call["ra"], n=2)
+        guest.step(4)
+        visits = guest.ask("cyc_watch_dump")
+        self.assertEqual((visits["armed"], visits["hits"]), (0, 2))
+        self.assertEqual(visits["entries"][0]["cycles"], visits["entries"][1]["cycles"])
 
     # --- Steering ---
     def test_steps_are_whole_frames(self):
@@ -235,6 +291,12 @@ class DebugServer(unittest.TestCase):
             ("card_buffer_dump", {"slot": 2}, "bad slot"),
             ("card_buffer_dump", {"offset": 131072}, "slot empty"),
             ("disc_select", {"n": 1}, "no multi-disc roster"),
+            ("wtrace_arm", {"lo": "0x80010000"}, "missing hi"),
+            ("wtrace_arm", {"lo": "0x1F800000", "hi": "0x1F800004"}, "main RAM"),
+            ("wtrace_disarm", {}, "invalid slot"),
+            ("cyc_watch", {}, "requires pc"),
+            ("pc_probe_arm", {"pcs": "nonsense"}, "no addresses"),
+            ("capture_mark", {"op": "freeze"}, "op must be"),
             ("screenshot", {"path": "/nowhere/at.png"}, "display disabled|cannot open file"),
         ):
             with self.subTest(command, **fields), self.assertRaisesRegex(Refused, reason):
@@ -293,7 +355,13 @@ class Run(unittest.TestCase):
         undisturbed = subprocess.run(["bin/run_exe", PROGRAM, *options], stdout=subprocess.PIPE, check=False).stdout
         with mock.patch.dict(os.environ, PSX_DEBUG_PAUSED="1"):
             guest = self.start(*options)
-        for _ in range(30):
+        recorders = (("wtrace_arm", {"lo": "80000000", "hi": "80200000"}), ("mmio_dump", {}), ("thread_trace", {}),
+                     ("fn_filter", {"lo": "80000000"}), ("fn_disable", {}), ("dirty_insn_log", {}),
+                     ("dirty_insn_log", {"arm": 0}), ("wtrace_all_dump", {}), ("irqctx_ring", {}),
+                     ("parity_ctl", {"arm": 1}), ("frame_fingerprint", {}), ("lockstep", {"lo": 1, "hi": 1 << 30}))
+        for turn in range(30):
+            if turn < len(recorders):
+                guest.ask(recorders[turn][0], **recorders[turn][1])
             guest.ask("record_frame", frame=guest.ask("frame")["frame"] + 1)
             guest.step(5)
             for command in ("get_registers", "cdrom_state", "spu_status", "timers_state", "event_ring_tail", "gcp_ring",

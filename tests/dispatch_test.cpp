@@ -262,10 +262,10 @@ TEST_F(Dispatch, ArmedFunctionsAreRecorded) {
     EXPECT_EQ(fntrace_arm_count(), 1u);
     fntrace_clear();
     run_from(cpu, MAIN);
-    ASSERT_EQ(g_fntrace_seq, 1u);
-    EXPECT_EQ(fntrace_ring()[0].address, u32(FUNCTION));
-    EXPECT_EQ(fntrace_ring()[0].ra, MAIN + 12);
-    EXPECT_EQ(fntrace_ring()[0].a0, 5u);
+    ASSERT_EQ(fntrace_ring().total(), 1u);
+    EXPECT_EQ(fntrace_ring().get(0)->address, u32(FUNCTION));
+    EXPECT_EQ(fntrace_ring().get(0)->ra, MAIN + 12);
+    EXPECT_EQ(fntrace_ring().get(0)->a0, 5u);
     for (u32 n = 1; n < 40; n++) fntrace_arm(FUNCTION + 4 * n);
     EXPECT_EQ(fntrace_arm_count(), 32u);
     fntrace_arm(0);

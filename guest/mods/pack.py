@@ -10,23 +10,10 @@ import sys
 import zipfile
 from pathlib import Path
 
+sys.path.append(str(Path(__file__).parent.parent / "title/assets"))
+from elf import symbol
+
 RAW, HEAD, USER = 2352, 24, 2048  # a sector, and its data
-
-
-def symbol(elf, name):
-    """A symbol's address, and where its bytes lie in the file."""
-    (sections,) = struct.unpack_from("<I", elf, 32)
-    size, count = struct.unpack_from("<HH", elf, 46)
-    headers = [struct.unpack_from("<10I", elf, sections + i * size) for i in range(count)]
-    for kind, offset, length, link in ((h[1], h[4], h[5], h[6]) for h in headers):
-        if kind != 2:  # a table of symbols
-            continue
-        names = headers[link][4]
-        for at in range(offset, offset + length, 16):
-            text, address, _, _, _, section = struct.unpack_from("<IIIBBH", elf, at)
-            if elf[names + text : elf.index(0, names + text)] == name.encode():
-                return address, headers[section][4] + address - headers[section][3]
-    sys.exit(f"{name} is not in the title's program")
 
 
 def place_on_disc(image, name):
@@ -67,7 +54,7 @@ def main(manifest, title, out):
     elf = (title / "boot.elf").read_bytes()
     stock = (title / "disc/PICTURES.BIN").read_bytes()
     pictures = recolour(stock)
-    lights, at = symbol(elf, "LIGHTS")
+    lights, at, _ = symbol(elf, "LIGHTS")
     stars = 4 * 24  # the last colour of the first record, guest/title/light.h
     digest = lambda data: hashlib.sha256(data).hexdigest()
     words = {

@@ -108,6 +108,12 @@ struct LauncherNetplayPages {
     std::string name_edit, name_error, host_error;
 };
 
+struct LauncherModPages {
+    char search[96] = ""; // of both pages
+    int feature = -1, package = -1; // selected, as the provider counts them
+    bool shows_packages = false;
+};
+
 struct LauncherModel {
     // --- The game: the host's record with its gaps filled and its counts checked ---
     TovelLauncherCGameInfo info = {};
@@ -150,6 +156,7 @@ struct LauncherModel {
     bool confirm_restore_defaults = false, confirm_skip_launcher = false;
     bool confirm_pgo = false, confirm_fmv_timing = false;
     LauncherNetplayPages netplay;
+    LauncherModPages mods;
 
     // --- Other consoles ---
     TovelLauncherCTpakInfo tpak_info[LAUNCHER_PAK_PORTS] = {};

@@ -1,6 +1,7 @@
 // The window around the pages: its head with the views' buttons, its foot with PLAY, and the questions.
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/input.h"
+#include "launcher/mods/mod_pages.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/pages.h"
@@ -62,6 +63,7 @@ static constexpr struct {
 } s_views[] = {
     {VIEW_SETTINGS, draw_settings},
     {VIEW_CONTROLLER, draw_controller},
+    {VIEW_MODS, draw_mods},
     {VIEW_ASSIST_TOOLS, draw_assist_tools},
     {VIEW_CREDITS, draw_credits},
 };

@@ -1,6 +1,7 @@
 #include "launcher/pages/save_panel.h"
 
 #include "launcher/model/input.h"
+#include "launcher/mods/mod_pages.h"
 #include "launcher/pages/console_panels.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/pick.h"
@@ -93,4 +94,8 @@ void panel_save_draw(LauncherModel* model, const LauncherTheme* theme) {
         if (slot % columns) ImGui::SameLine();
         draw_memcard_slot(model, *theme, slot, width);
     }
+    if (!has_quick_mods(model)) return;
+    begin_panel("quick_mods");
+    draw_quick_mods(model);
+    end_panel();
 }

@@ -173,6 +173,7 @@ bool sdl3_StopTextInput(SDL_Window*) {
     return true;
 }
 bool sdl3_SetClipboardText(const char* text) { return SDL_SetClipboardText(text) == 0; }
+bool sdl3_OpenURL(const char* url) { return SDL_OpenURL(url) == 0; }
 char* sdl3_GetClipboardText() { return SDL_GetClipboardText(); }
 
 void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y) {

@@ -52,17 +52,20 @@ struct Handler {
     JumpPoint left;
     u32 epc, sp;      // where it was entered
     u32 acknowledged; // lines since then
+    u64 number;       // in the trace
 };
 static Handler* s_handler; // the innermost
 static bool s_returning;   // it executed RFE
 static u64 s_cooldown;     // no interrupt is taken before this cycle
 static InterruptStats s_stats;
+static Ring<InterruptRecord> s_trace;
 
 // Deeper nesting works too, but not on the host's stack.
 static bool handler_stack_is_full() { return s_handler && s_handler->outer; }
 
 int psx_get_in_exception() { return s_handler != nullptr; }
 const InterruptStats& psx_interrupt_stats() { return s_stats; }
+Ring<InterruptRecord>& psx_interrupt_trace() { return s_trace; }
 
 void psx_irq_acknowledge(u32 lines) {
     if (s_handler) s_handler->acknowledged |= i_stat & lines;
@@ -102,6 +105,10 @@ void psx_rfe(CPUState* ctx) {
 static void leave_handler(const CPUState* ctx, u32 pc) {
     s_returning = false;
     set_cooldown(s_handler->acknowledged);
+    if (InterruptRecord* record = s_trace.get(s_handler->number)) {
+        record->exit_cycle = psx_cycle_count;
+        record->exit_pc = pc;
+    }
     if (pc == s_handler->epc && ctx->gpr[29] == s_handler->sp) jump_to(s_handler->left);
     continue_elsewhere(pc);
 }
@@ -125,10 +132,12 @@ static void deliver(CPUState* ctx, u32 pc) {
     u32 pending = i_stat & i_mask & IRQ_BITS;
     count_delivery(pending);
     event_ring_record_aux(EVENT_IRQ_DELIVER, (u32)std::countr_zero(pending), pc);
+    s_trace.push({psx_cycle_count, 0, (u32)interrupts_vblank_count(), ctx->cop0[COP0_SR], i_stat, i_mask, pc, ctx->gpr[29],
+                  ctx->gpr[31], 0});
     u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
     if (handler_stack_is_full()) continue_elsewhere(vector);
 
-    Handler handler = {s_handler, {}, pc, ctx->gpr[29], 0};
+    Handler handler = {s_handler, {}, pc, ctx->gpr[29], 0, s_trace.total() - 1};
     int depth = g_psx_dispatch_depth;
     u32 entry_pc = ctx->pc;
     u64 entered = psx_cycle_count;

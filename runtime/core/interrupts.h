@@ -5,6 +5,7 @@
 // are dropped and the run loop continues there; nothing is lost, since all of the guest is in its CPUState.
 #pragma once
 
+#include "common/ring.h"
 #include "runtime/include/guest_runtime.h"
 
 // Lines of I_STAT and I_MASK.
@@ -73,3 +74,12 @@ struct InterruptStats {
     u64 escapes; // handlers that went on elsewhere
 };
 const InterruptStats& psx_interrupt_stats();
+
+struct InterruptRecord {
+    u64 cycle, exit_cycle; // 0: its handler still runs
+    u32 frame, status, i_stat, i_mask;
+    u32 pc, sp, ra; // of the interrupted code
+    u32 exit_pc;    // where its handler went on
+};
+enum : u32 { INTERRUPT_RECORDS = 4096 };
+Ring<InterruptRecord>& psx_interrupt_trace(); // recorded while armed

@@ -5,6 +5,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
+#include "runtime/diagnostics/thread_trace.h"
 #include "runtime/render_pass/render_pass.h"
 
 #include <cstdlib>
@@ -52,6 +53,7 @@ int psx_tcb_is_valid(CPUState* ctx, u32 tcb) {
 u32 psx_tcb_status(CPUState* ctx, u32 tcb) { return ctx->read_word(tcb); }
 
 void psx_save_context_to_tcb(CPUState* ctx, u32 tcb, u32 resume_pc) {
+    thread_trace_note(ctx, THREAD_SAVE, tcb, resume_pc);
     u32 sr = ctx->cop0[COP0_SR];
     for (u32 n = 1; n < 32; n++)
         if (n != K0) ctx->write_word(tcb + TCB_REGISTERS + 4 * n, ctx->gpr[n]);
@@ -69,6 +71,7 @@ u32 psx_restore_context_from_tcb(CPUState* ctx, u32 tcb) {
     ctx->cop0[COP0_CAUSE] = ctx->read_word(tcb + TCB_CAUSE);
     psx_irq_refresh_cause_ip2();
     ctx->gpr[K0] = resume_pc;
+    thread_trace_note(ctx, THREAD_RESTORE, tcb, resume_pc);
     return resume_pc;
 }
 
@@ -179,7 +182,9 @@ int psx_can_change_thread(CPUState* ctx, u32 target) {
 
 int psx_change_thread(CPUState* ctx, u32 target) {
     u32 current = psx_sched_current_tcb(ctx), resume_pc = ctx->pc + 4;
-    if (psx_get_in_exception()) {
+    const bool in_handler = psx_get_in_exception() != 0;
+    thread_trace_note(ctx, in_handler ? THREAD_IN_HANDLER : target == current ? THREAD_SAME : THREAD_SWITCH, target, ctx->pc);
+    if (in_handler) {
         // The interrupted thread goes on: the handler can't be left for another one half-way.
         if (current) {
             load_registers(ctx, current);

@@ -5,6 +5,7 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/idle_skip.h"
+#include "runtime/diagnostics/access_trace.h"
 #include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/lockstep.h"
@@ -258,6 +259,7 @@ static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
     }
     u32 index = address & g_psx_ram_mask;
     if (code_tracking_is_code(index) && memcmp(g_psx_ram + index, &value, size) != 0) return 0;
+    if ((IS_WATCHED(address) & WATCH_TRACED) && store_trace_wants(index, size)) return 0;
     g_debug_last_store_pc = pc;
     if (size == 4) psx_write_word(address, value);
     if (size == 2) psx_write_half(address, value);

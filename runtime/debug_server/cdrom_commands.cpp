@@ -3,6 +3,7 @@
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/cdrom/cdrom_debug.h"
+#include "runtime/menu/disc_tray.h"
 
 // --- State ----------------------------------------------------------------------------------------------------------
 
@@ -154,6 +155,24 @@ static void clear_trace(const DebugRequest&, DebugReply&) { empty_ring(cdrom_deb
 static void clear_commands(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().commands); }
 static void clear_sectors(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().sectors); }
 
+// New data that took the place of some that the guest hadn't read to its end.
+static void tell_overruns(const DebugRequest&, DebugReply& reply) {
+    Ring<CdTraceEntry>& ring = cdrom_debug_rings().trace;
+    const CdTraceEntry *first = nullptr, *last = nullptr;
+    int count = 0;
+    for (u64 n = ring.oldest(); n < ring.total(); n++) {
+        const CdTraceEntry* entry = ring.get(n);
+        if (entry->kind != 'O') continue;
+        if (!first) first = entry;
+        last = entry;
+        count++;
+    }
+    reply.number("overwrites", count);
+    if (!count) return;
+    for (const auto& [key, entry] : {std::pair("first", first), std::pair("last", last)})
+        reply.object(key).number("read_pos", entry->value).number("size", entry->detail).number("frame", entry->frame).close();
+}
+
 // --- Timing ---------------------------------------------------------------------------------------------------------
 
 static void tell_timing(const DebugRequest& request, DebugReply& reply) {
@@ -228,7 +247,22 @@ static void select_disc(const DebugRequest& request, DebugReply& reply) {
     reply.number("tracks", cdrom_mounted_track_count());
 }
 
+static void list_tray(const DebugRequest&, DebugReply& reply) {
+    const PsxDiscTrayLogEntry* ring;
+    const u64 total = psx_disc_tray_log(&ring);
+    reply.number("total", i64(total)).array("events");
+    for (u64 n = total - std::min<u64>(total, DISC_TRAY_LOG_ENTRIES); n < total; n++) {
+        const PsxDiscTrayLogEntry& e = ring[n % DISC_TRAY_LOG_ENTRIES];
+        reply.object().number("seq", i64(e.sequence)).number("cycle", i64(e.cycles));
+        reply.text("origin", psx_disc_tray_origin_name(e.origin)).number("requested", e.requested);
+        reply.number("from", e.before).number("to", e.after).text("result", psx_disc_tray_result_name(e.result));
+        reply.number("rewind_dropped", e.discarded).close();
+    }
+}
+
 static const DebugCommand s_commands[] = {
+    {"cd_overwrite", tell_overruns},
+    {"disc_tray_log", list_tray},
     {"cdrom_state", tell_state},
     {"cdrom_sector_dump", dump_sector},
     {"cdrom_trace_dump", list_trace},

@@ -8,6 +8,7 @@
 #include "runtime/hooks/data_shards.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/hooks/vsync_query.h"
+#include "runtime/interpreter/lockstep.h"
 
 #include <unordered_map>
 #include <vector>
@@ -134,13 +135,21 @@ static u32 CycleSample::*sample_field(char key) {
     }
 }
 
-static void list_top_samples(DebugReply& reply, const char* key, u32 first, u32 last, int top) {
+struct SampleChoice {
+    u32 first_frame, last_frame;
+    int phase; // -1: any
+    bool holds(const CycleSample& s) const {
+        return s.frame >= first_frame && s.frame <= last_frame && (phase < 0 || phase == s.phase);
+    }
+};
+
+static void list_top_samples(DebugReply& reply, const char* key, const SampleChoice& choice, int top) {
     std::unordered_map<u32, u64> weights;
     u64 rows = 0, sum = 0;
     Ring<CycleSample>& samples = guest_cycle_profile();
     for (u64 n = samples.oldest(); n < samples.total(); n++) {
         const CycleSample& s = *samples.get(n);
-        if (s.frame < first || s.frame > last) continue;
+        if (!choice.holds(s)) continue;
         weights[s.*sample_field(key[0])] += s.weight;
         sum += s.weight;
         rows++;
@@ -185,11 +194,54 @@ static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
     if (path[0])
         reply.number("rows", i64(rows)).number("weight", i64(weight));
     else if (key[0])
-        list_top_samples(reply, key, first, last, request.number("top", 32, 1, 256));
+        list_top_samples(reply, key, {first, last, -1}, request.number("top", 32, 1, 256));
+}
+
+// How much of the last seconds of guest time went to translated code, to the interpreter, and to interrupts in either.
+static void tell_phases(const DebugRequest& request, DebugReply& reply) {
+    constexpr u64 CYCLES_PER_SECOND = 33868800;
+    guest_cycle_profile_install();
+    Ring<CycleSample>& samples = guest_cycle_profile();
+    const int seconds = request.number("window", 10, 1, 62);
+    const u64 span = u64(seconds) * CYCLES_PER_SECOND, start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
+    u64 all = 0, interpreted = 0, in_handlers = 0;
+    for (u64 n = samples.total(); n-- > samples.oldest() && samples.get(n)->cycle >= start;) {
+        const CycleSample& s = *samples.get(n);
+        all += s.weight;
+        interpreted += s.phase ? s.weight : 0;
+        in_handlers += s.flags & 1 ? s.weight : 0;
+    }
+    const auto share = [&](const char* count_key, const char* share_key, u64 count) {
+        reply.number(count_key, i64(count)).real(share_key, all ? double(count) / double(all) : 0, 4);
+    };
+    reply.number("window_s", seconds).number("samples", i64(all));
+    share("interp_samples", "interp_share", interpreted);
+    share("static_samples", "static_share", all - interpreted);
+    share("exc_samples", "exc_share", in_handlers);
+}
+
+static void tell_hot_code(const DebugRequest& request, DebugReply& reply) {
+    guest_cycle_profile_install();
+    char set[16] = "interp";
+    request.text("set", set, sizeof set);
+    const bool translated = set[0] == 's';
+    reply.text("set", translated ? "static" : "interp");
+    list_top_samples(reply, "block", {0, ~0u, !translated}, request.number("top", 20, 1, 64));
+}
+
+// --- Both engines against each other ---
+
+static void check_lockstep(const DebugRequest& request, DebugReply& reply) {
+    const int first = request.number("lo", -1), last = request.number("hi", -1);
+    if (first >= 0 && last >= 0) ls_set_window(u32(first), u32(last));
+    char text[1024];
+    ls_get_diverge_json(text, sizeof text);
+    reply.members((std::string("\"lockstep\":") + text).c_str());
 }
 
 static const DebugCommand s_commands[] = {
     {"idle_skip", idle_skip},         {"vsync_query_hle", vsync_query},   {"func_override", list_overrides},
     {"hle_dump", list_bios_calls},    {"data_shards", data_shards},       {"event_ring_tail", tail_events},
-    {"event_ring_dump", dump_events}, {"event_ring_clear", clear_events}, {"gcp_ring", cycle_profile}};
+    {"event_ring_dump", dump_events}, {"event_ring_clear", clear_events}, {"gcp_ring", cycle_profile},
+    {"phase_profile", tell_phases},   {"phase_hot", tell_hot_code},       {"lockstep", check_lockstep}};
 const DebugFamily CORE_COMMANDS = s_commands;

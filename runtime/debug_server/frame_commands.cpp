@@ -1,6 +1,7 @@
 // The last ten minutes, frame by frame: registers, display, pad, and the memory that someone asked to keep.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio_debug.h"
@@ -111,6 +112,19 @@ static void get_frame(const DebugRequest& request, DebugReply& reply) {
     reply.array("gpr");
     for (u32 value : r->gpr) reply.hex(nullptr, value);
     reply.close().hex("hi", r->hi).hex("lo", r->lo);
+}
+
+void add_latest_frames(DebugReply& reply, const char* key, int count) {
+    reply.array(key);
+    const u32 oldest = s_count ? std::max(oldest_frame(), s_last - std::min(s_last, u32(count) - 1)) : 1;
+    for (u32 frame = oldest; frame <= s_last; frame++) {
+        const FrameRecord* r = find_record(int(frame));
+        if (!r) continue;
+        reply.object().number("frame", frame).hex("sr", r->status).hex("cause", r->cause).hex("epc", r->epc);
+        reply.hex("i_stat", r->i_stat).hex("i_mask", r->i_mask).hex("pad", r->pad_buttons, 4);
+        reply.hex("sio_stat", r->sio_stat, 4).hex("sio_ctrl", r->sio_ctrl, 4).close();
+    }
+    reply.close();
 }
 
 // --- Many frames --------------------------------------------------------------------------------------------------

@@ -1,38 +1,212 @@
-// What the console shows, and what lies in its video memory.
+// What the console shows, and what lies in its video memory: as PNG files, or as numbers.
 #include "common/png.h"
 #include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/exports.h"
+#include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
+#include "runtime/menu/osd.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/backend.h"
+#include "runtime/widescreen/widescreen.h"
 
-static void peek_vram(const DebugRequest& request, DebugReply& reply) {
-    static const char digits[] = "0123456789abcdef";
-    const int x = request.number("x", 0), y = request.number("y", 0);
-    const int width = request.number("w", 8, 1, 128), height = request.number("h", 1, 1, 128);
-    std::string pixels;
-    for (int row = 0; row < height; row++)
-        for (int column = 0; column < width; column++) {
-            const u16 pixel = gpu_vram_peek(u32(x) + u32(column), u32(y) + u32(row));
-            for (int shift = 12; shift >= 0; shift -= 4) pixels += digits[pixel >> shift & 15];
-        }
-    reply.number("x", x).number("y", y).number("w", width).number("h", height).text("hex", pixels.c_str());
+enum { MOST_COLUMNS = 640, MOST_LINES = 512 };
+
+// --- Files ------------------------------------------------------------------------------------------------------------
+
+DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display) {
+    DebugPicture picture;
+    picture.width = u32(std::min<i32>(display.width, MOST_COLUMNS));
+    picture.height = u32(std::min<i32>(display.height, MOST_LINES));
+    picture.rgb.resize(size_t(picture.width) * picture.height * 3);
+    u8* to = picture.rgb.data();
+    for (u32 y = 0; y < picture.height; y++)
+        for (u32 x = 0; x < picture.width; x++, to += 3)
+            gpu_display_pixel_rgb_in(vram, &display, x, y, to, to + 1, to + 2);
+    return picture;
 }
 
-static void screenshot(const DebugRequest& request, DebugReply& reply) {
-    enum { MOST_COLUMNS = 640, MOST_LINES = 512 };
+static DebugPicture picture_of(const u32* argb, int width, int height) {
+    DebugPicture picture = {u32(width), u32(height), {}};
+    picture.rgb.reserve(size_t(width) * size_t(height) * 3);
+    for (const u32 pixel : std::span(argb, size_t(width) * size_t(height)))
+        picture.rgb.insert(picture.rgb.end(), {u8(pixel >> 16), u8(pixel >> 8), u8(pixel)});
+    return picture;
+}
+
+bool write_picture(const char* path, const DebugPicture& p) { return png_write(path, p.width, p.height, 3, p.rgb.data()); }
+
+// Takes a picture, or says why there is none.
+using TakePicture = const char* (*)(const DebugRequest& request, DebugPicture& out);
+
+static void save(const DebugRequest& request, DebugReply& reply, const char* usual_path, TakePicture take) {
     char path[512];
-    if (!request.text("path", path, sizeof path)) snprintf(path, sizeof path, "psx_screenshot.png");
+    DebugPicture picture;
+    if (!request.text("path", path, sizeof path)) snprintf(path, sizeof path, "%s", usual_path);
+    if (const char* reason = take(request, picture)) return reply.fail(reason);
+    if (!write_picture(path, picture)) return reply.fail("cannot open file");
+    reply.text("path", path).number("width", picture.width).number("height", picture.height);
+}
+
+// --- The displayed picture --------------------------------------------------------------------------------------------
+
+static const char* find_display(GpuDisplayInfo& out) {
+    gpu_get_display_info(&out);
+    return out.disabled || out.width <= 0 || out.height <= 0 ? "display disabled" : nullptr;
+}
+
+static const char* take_display(const DebugRequest&, DebugPicture& out) {
     GpuDisplayInfo display;
-    gpu_get_display_info(&display);
-    if (display.disabled || display.width <= 0 || display.height <= 0) return reply.fail("display disabled");
-    const u32 width = u32(std::min<i32>(display.width, MOST_COLUMNS));
-    const u32 height = u32(std::min<i32>(display.height, MOST_LINES));
-    std::vector<u8> pixels(width * height * 3);
-    u8* to = pixels.data();
-    for (u32 y = 0; y < height; y++)
-        for (u32 x = 0; x < width; x++, to += 3) gpu_display_pixel_rgb(&display, x, y, to, to + 1, to + 2);
-    if (!png_write(path, width, height, 3, pixels.data())) return reply.fail("cannot open file");
-    reply.text("path", path).number("width", width).number("height", height);
+    if (const char* reason = find_display(display)) return reason;
+    out = picture_of(gpu_get_vram(), display);
+    return nullptr;
+}
+
+// At the internal scale, where the renderer can give that.
+static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
+    GpuDisplayInfo d;
+    if (const char* reason = find_display(d)) return reason;
+    if (d.is_24bit) return "24bpp scanout (unsupported)";
+    const int width = std::min<i32>(d.width, MOST_COLUMNS), height = std::min<i32>(d.height, MOST_LINES);
+    int scale = std::max(gr_scale(), 1);
+    std::vector<u32> pixels(size_t(width) * size_t(height) * size_t(scale) * size_t(scale));
+    const u32 written = gr_render_display_hires(pixels.data(), u32(width * scale) * 4, d.x, d.y, width, height);
+    if (written != pixels.size()) {
+        scale = 1;
+        if (!gr_render_display(pixels.data(), u32(width) * 4, d.x, d.y, width, height)) return "no display surface";
+    }
+    out = picture_of(pixels.data(), width * scale, height * scale);
+    return nullptr;
+}
+
+// With the columns beside it, at the internal scale. "base_x" chooses another display buffer's surface.
+static const char* take_wide_display(const DebugRequest& request, DebugPicture& out) {
+    GpuDisplayInfo d;
+    if (!gr_wide_supported()) return "active backend has no wide compositor";
+    if (!ws_native_wide_active()) return "native-wide not engaged (extra=0; need a wide game frame)";
+    if (const char* reason = find_display(d)) return reason;
+    const int scale = std::max(gr_scale(), 1), width = ws_nw_present_width() * scale, height = d.height * scale;
+    std::vector<u32> pixels(size_t(width) * size_t(height));
+    const int key = request.number("base_x", wide_key(d));
+    if (!gr_render_wide_display(pixels.data(), u32(width) * 4, key, d.y, d.height)) return "no wide surface for displayed buffer";
+    out = picture_of(pixels.data(), width, height);
+    return nullptr;
+}
+
+// All of VRAM's lines of such a surface.
+static const char* take_wide_surface(const DebugRequest& request, DebugPicture& out) {
+    const size_t scale = size_t(std::max(gr_scale(), 1));
+    std::vector<u32> pixels(size_t(VRAM_PIXELS) * scale * scale);
+    int width = 0, height = 0;
+    if (!gr_wide_dump_full(pixels.data(), u32(pixels.size()), &width, &height, request.number("base_x", 0)))
+        return "no wide surface (native-wide engaged?)";
+    out = picture_of(pixels.data(), width, height);
+    return nullptr;
+}
+
+static const char* take_shown_display(const DebugRequest& request, DebugPicture& out) {
+    const bool wide = gr_wide_supported() && ws_native_wide_active();
+    return wide && !take_wide_display(request, out) ? nullptr : take_display(request, out);
+}
+
+const char* write_display(const char* path, u32* width, u32* height) {
+    DebugPicture picture;
+    if (const char* reason = take_shown_display({"{}", nullptr, 0}, picture)) return reason;
+    *width = picture.width;
+    *height = picture.height;
+    return write_picture(path, picture) ? nullptr : "cannot open file";
+}
+
+// --- Others -----------------------------------------------------------------------------------------------------------
+
+static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
+    static OsdImage s_texts;
+    if (!host_osd_image(s_texts)) return "no host OSD text image";
+    out = picture_of(s_texts.pixels, s_texts.width, s_texts.height);
+    return nullptr;
+}
+
+// A display buffer that may not be displayed.
+static const char* take_buffer(const DebugRequest& request, DebugPicture& out) {
+    GpuDisplayInfo buffer = {};
+    buffer.y = request.number("y", 0, 0, VRAM_HEIGHT - 1);
+    buffer.width = 512;
+    buffer.height = 240;
+    out = picture_of(gpu_get_vram(), buffer);
+    return nullptr;
+}
+
+template <size_t N> struct Name {
+    char text[N];
+    constexpr Name(const char (&from)[N]) { std::copy_n(from, N, text); }
+};
+template <Name USUAL_PATH, TakePicture TAKE> static void shoot(const DebugRequest& request, DebugReply& reply) {
+    save(request, reply, USUAL_PATH.text, TAKE);
+}
+
+// --- Video memory as numbers ------------------------------------------------------------------------------------------
+
+struct Rect {
+    int x, y, w, h;
+};
+static Rect wanted_rect(const DebugRequest& request) {
+    return {request.number("x", 0), request.number("y", 0), request.number("w", 8, 1, 128), request.number("h", 1, 1, 128)};
+}
+
+static void add_pixels(DebugReply& reply, const Rect& r, const std::vector<u16>& pixels) {
+    static const char digits[] = "0123456789abcdef";
+    std::string text;
+    for (const u16 pixel : pixels)
+        for (int shift = 12; shift >= 0; shift -= 4) text += digits[pixel >> shift & 15];
+    reply.number("x", r.x).number("y", r.y).number("w", r.w).number("h", r.h).text("hex", text.c_str());
+}
+
+static void peek_vram(const DebugRequest& request, DebugReply& reply) {
+    const Rect r = wanted_rect(request);
+    std::vector<u16> pixels;
+    for (int y = 0; y < r.h; y++)
+        for (int x = 0; x < r.w; x++) pixels.push_back(gpu_vram_peek(u32(r.x) + u32(x), u32(r.y) + u32(y)));
+    add_pixels(reply, r, pixels);
+}
+
+// The graphics card's copy, and what waits to be exchanged with it.
+static void peek_card(const DebugRequest& request, DebugReply& reply) {
+    const Rect r = wanted_rect(request);
+    std::vector<u16> pixels(size_t(r.w) * size_t(r.h));
+    GlPendingRects waiting; // before the look, which leaves nothing to wait
+    gl_renderer_diag(&waiting);
+    if (!gl_renderer_fbo_peek(r.x, r.y, r.w, r.h, pixels.data())) return reply.fail("GL pipeline inactive or rect out of range");
+    const auto add = [&](const char* key, int count, const int (&at)[4]) {
+        reply.numbers(key, count, at[0], at[1], at[2], at[3]);
+    };
+    reply.number("gpu_dirty", waiting.gpu_dirty);
+    add("pending", waiting.uploads, waiting.up);
+    add("pack", waiting.packs, waiting.pack);
+    add_pixels(reply, r, pixels);
+}
+
+static void compare_card(const DebugRequest&, DebugReply& reply) {
+    GlVramDiff diff;
+    GlPendingRects waiting;
+    gl_renderer_diag(&waiting);
+    if (!gl_renderer_vram_diff(&diff)) return reply.fail("GL pipeline inactive");
+    reply.number("mismatches", diff.mismatches).numbers("bbox", diff.x0, diff.y0, diff.x1, diff.y1);
+    reply.number("gpu_dirty", waiting.gpu_dirty).array("samples_xy_fbo_cpu");
+    for (int i = 0; i < diff.samples; i++) {
+        const auto& s = diff.sample[i];
+        reply.array().number(nullptr, s.x).number(nullptr, s.y).hex(nullptr, s.gpu, 4).hex(nullptr, s.cpu, 4).close();
+    }
 }
 
 static const DebugCommand s_commands[] = {
-    {"vram_peek", peek_vram}, {"screenshot", screenshot}, {"screenshot_file", screenshot}};
+    {"screenshot", shoot<"psx_screenshot.png", take_shown_display>},
+    {"screenshot_file", shoot<"psx_screenshot.png", take_display>},
+    {"screenshot_hires", shoot<"psx_screenshot_hires.png", take_fine_display>},
+    {"screenshot_wide_hires", shoot<"psx_screenshot_wide_hires.png", take_wide_display>},
+    {"wide_shot", shoot<"psx_wide.png", take_wide_display>},
+    {"wide_full", shoot<"psx_wide_full.png", take_wide_surface>},
+    {"host_osd_shot", shoot<"psx_host_osd.png", take_host_texts>},
+    {"dump_buffer", shoot<"psx_buffer.png", take_buffer>},
+    {"vram_peek", peek_vram},
+    {"gl_fbo_peek", peek_card},
+    {"gl_vram_diff", compare_card}};
 const DebugFamily PICTURE_COMMANDS = s_commands;

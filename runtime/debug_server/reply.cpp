@@ -5,6 +5,10 @@
 #include <cstdarg>
 #include <cstring>
 
+const char* const REGISTER_NAMES[32] = {"zero", "at", "v0", "v1", "a0", "a1", "a2", "a3", "t0", "t1", "t2",
+                                        "t3",   "t4", "t5", "t6", "t7", "s0", "s1", "s2", "s3", "s4", "s5",
+                                        "s6",   "s7", "t8", "t9", "k0", "k1", "gp", "sp", "fp", "ra"};
+
 void DebugReply::append(const char* format, ...) {
     char piece[128];
     va_list arguments;
@@ -42,6 +46,12 @@ DebugReply& DebugReply::flag(const char* key, bool value) {
     begin_member(key);
     text_ += value ? "true" : "false";
     return *this;
+}
+
+DebugReply& DebugReply::registers(const char* key, const u32 (&gpr)[32]) {
+    object(key);
+    for (int i = 0; i < 32; i++) hex(REGISTER_NAMES[i], gpr[i]);
+    return close();
 }
 
 DebugReply& DebugReply::text(const char* key, const char* value) {
@@ -83,6 +93,8 @@ void DebugReply::begin(int id) {
     id_ = id;
     set_ok(true);
 }
+
+void DebugReply::begin_plain() { text_ = open_ = "{"; }
 
 void DebugReply::set_ok(bool ok) {
     text_.clear();

@@ -4,6 +4,8 @@
 #include "common/types.h"
 #include <string>
 
+extern const char* const REGISTER_NAMES[32];
+
 class DebugReply {
 public:
     // --- For commands ---
@@ -11,12 +13,18 @@ public:
     DebugReply& real(const char* key, double value, int decimals);
     DebugReply& hex(const char* key, u32 value, int digits = 8); // "0x0000ABCD"
     DebugReply& flag(const char* key, bool value);
+    DebugReply& registers(const char* key, const u32 (&gpr)[32]); // by their names
     DebugReply& text(const char* key, const char* value);
     DebugReply& bytes(const char* key, const u8* data, size_t count) { // "00ff..."
         return bytes(key, count, [data](size_t i) { return data[i]; });
     }
     template <typename ByteAt> DebugReply& bytes(const char* key, size_t count, ByteAt byte_at);
     DebugReply& members(const char* text); // ready-made, without braces
+    template <typename... T> DebugReply& numbers(const char* key, T... values) { // [1,2,3]
+        array(key);
+        (number(nullptr, i64(values)), ...);
+        return close();
+    }
 
     DebugReply& object(const char* key = nullptr) { return open(key, '{'); }
     DebugReply& array(const char* key = nullptr) { return open(key, '['); }
@@ -28,6 +36,7 @@ public:
 
     // --- For the server ---
     void begin(int id);
+    void begin_plain(); // an object of its own, for files
     std::string& finish();
 
 private:

@@ -19,6 +19,7 @@
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/loading.h"
+#include "runtime/gpu/diagnostics.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
 
@@ -67,6 +68,8 @@ static void look_at_frame() {
     if (frame == s_frame) return;
     s_frame = frame;
     record_frame(*s_cpu, u32(frame) - 1);
+    capture_frame(*s_cpu, u32(frame) - 1);
+    keep_display(u32(frame) - 1);
     check_watchpoints(u32(frame) - 1);
     record_accesses_of(u32(frame), s_cpu);
     pause_after_steps();
@@ -133,6 +136,7 @@ static void record_devices(bool on) {
     spu_event_arm(on);
     audio_trace_arm(on);
     load_transitions_arm(on);
+    gpu_debug_arm(on);
 }
 
 // Also while the guest hangs.
@@ -156,6 +160,7 @@ bool debug_server_init(int port) {
     read_initial_pause();
     read_initial_pad();
     read_recorded_frame();
+    read_watched_stores();
     psx_poll_add(look);
     log_warn("debug server LISTENING on 127.0.0.1:%d", port);
     return true;

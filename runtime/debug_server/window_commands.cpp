@@ -7,6 +7,7 @@
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/mod_video.h"
+#include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/window.h"
@@ -96,19 +97,27 @@ static void list_presents(const DebugRequest& request, DebugReply& reply) {
     for (u64 i = total > u64(wanted) ? total - u64(wanted) : 0; i < total; i++) {
         GlPresentRecord r;
         if (!gl_renderer_pres_get(i, &r)) continue;
-        const auto numbers = [&](auto... values) {
-            reply.array();
-            (reply.number(nullptr, values), ...);
-            reply.close();
-        };
         reply.array().number(nullptr, i64(i)).number(nullptr, r.frame).text(nullptr, KINDS[r.kind]);
         reply.number(nullptr, r.ms);
-        numbers(r.x, r.y, r.w, r.h);
-        numbers(r.to_x, r.to_y, r.to_w, r.to_h);
-        numbers(r.window_rgb[0], r.window_rgb[1], r.window_rgb[2]);
-        reply.number(nullptr, r.gl_error);
-        numbers(r.source_rgb[0], r.source_rgb[1], r.source_rgb[2]);
+        reply.numbers(nullptr, r.x, r.y, r.w, r.h).numbers(nullptr, r.to_x, r.to_y, r.to_w, r.to_h);
+        reply.numbers(nullptr, r.window_rgb[0], r.window_rgb[1], r.window_rgb[2]).number(nullptr, r.gl_error);
+        reply.numbers(nullptr, r.source_rgb[0], r.source_rgb[1], r.source_rgb[2]);
         reply.close();
+    }
+    reply.close();
+}
+
+// The same for any renderer: what the frame loop had to show.
+static void list_shown_frames(const DebugRequest& request, DebugReply& reply) {
+    static constexpr const char* KINDS[] = {"blank", "native_43", "wide", "canonical"};
+    const u64 total = present_ring_total(), wanted = u64(request.number("n", 300, 1, 4096));
+    if (!total && !present_ring_arm()) return reply.fail("alloc failed");
+    reply.number("total", i64(total)).array("events");
+    for (u64 n = total - std::min(total, wanted); n < total; n++) {
+        PresentRecord r;
+        if (!present_ring_get(n, &r)) continue;
+        reply.array().number(nullptr, i64(n)).number(nullptr, r.frame).text(nullptr, KINDS[r.kind]);
+        reply.number(nullptr, r.width).number(nullptr, r.height).number(nullptr, r.out_width).close();
     }
     reply.close();
 }
@@ -207,6 +216,7 @@ static const DebugCommand s_commands[] = {{"present_shot", take_window_picture},
                                           {"perf", tell_cadence},
                                           {"display_timing", tell_display_timing},
                                           {"gl_present_ring", list_presents},
+                                          {"present_ring", list_shown_frames},
                                           {"render_thread", tell_render_thread},
                                           {"frame_gen", tell_frame_generation},
                                           {"gl_interp", tell_interpolation},

@@ -2,6 +2,7 @@
 
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/diagnostics/thread_trace.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
 #include "runtime/memory/memory.h"
@@ -14,13 +15,19 @@ DispatchTailEntry g_disp_tail[DISPATCH_TAIL_ENTRIES];
 u64 g_disp_tail_seq;
 u32 g_fntrace_wanted;
 u32 g_fntrace_last_sp;
-u64 g_fntrace_seq;
 StackDomainRecord g_spdom_ring[STACK_DOMAIN_RECORDS];
 u64 g_spdom_seq;
 
 namespace {
 
-enum Wanted : u32 { WANTED_START = 1, WANTED_ARMED = 2, WANTED_ALL = 4, WANTED_CALLS = 8 };
+enum Wanted : u32 {
+    WANTED_START = 1,
+    WANTED_ARMED = 2,
+    WANTED_ALL = 4,
+    WANTED_CALLS = 8, // somebody else looks at them
+    WANTED_RANGE = 16,
+    WANTED_PARITY = 32
+};
 enum : u32 { MAX_ARMED = 32, RECORD_ALL = 0xFFFFFFFF };
 
 u32 s_game_entry_phys;
@@ -28,27 +35,23 @@ int s_game_started;
 void (*s_on_start)(CPUState* cpu);
 void (*s_on_call)(CPUState* cpu, u32 address);
 u32 s_armed[MAX_ARMED], s_armed_count;
-FunctionTraceRecord* s_ring;
+u32 s_range_low, s_range_high;
+Ring<FunctionTraceRecord> s_ring;
 
 void set_wanted(u32 bit, bool on) {
     g_fntrace_wanted = on ? g_fntrace_wanted | bit : g_fntrace_wanted & ~bit;
+    dispatch_see_calls(g_fntrace_wanted & (WANTED_CALLS | WANTED_RANGE));
 }
 
-bool allocate_ring() {
-    if (!s_ring) s_ring = (FunctionTraceRecord*)calloc(FNTRACE_RECORDS, sizeof *s_ring);
-    return s_ring != nullptr;
-}
+bool arm_ring() { return s_ring.armed() || s_ring.arm(FNTRACE_RECORDS); }
 
 void record_stack_domain(CPUState* cpu, u32 address) {
     u32 sp = cpu->gpr[29], previous = g_fntrace_last_sp;
     g_fntrace_last_sp = sp;
     if (!previous) return;
-    u32 process = 0, thread = 0;
-    psx_peek_word(0x108, &process);
-    if (process) psx_peek_word(process, &thread);
     g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RECORDS] = {
         g_spdom_seq, psx_cycle_count, previous, sp,
-        address,     cpu->gpr[31],    thread,   (u32)interrupts_vblank_count()};
+        address,     cpu->gpr[31],    thread_trace_current(), (u32)interrupts_vblank_count()};
     g_spdom_seq++;
 }
 
@@ -60,10 +63,10 @@ bool is_armed(u32 address) {
 }
 
 void record_function(const CPUState* cpu, u32 address) {
+    enum : u32 { NOWHERE = 0x40 };
     const u32* r = cpu->gpr;
-    s_ring[g_fntrace_seq % FNTRACE_RECORDS] = {
-        (u32)interrupts_vblank_count(), address, r[31], r[4], r[5], r[6], r[7], r[19], r[29]};
-    g_fntrace_seq++;
+    s_ring.push({(u32)interrupts_vblank_count(), address, r[31], r[4], r[5], r[6], r[7], r[19], r[29]});
+    if ((address & 0x1FFFFFFF) < NOWHERE) s_ring.disarm();
 }
 
 // The dispatcher also goes on in the middle of functions.
@@ -81,14 +84,16 @@ bool was_called(const CPUState* cpu, u32 address) {
 void fntrace_record_slow(CPUState* cpu, u32 address) {
     if ((g_fntrace_last_sp ^ cpu->gpr[29]) > 0xFFFF) record_stack_domain(cpu, address);
     if (g_fntrace_wanted & WANTED_START) fntrace_maybe_mark_game_started(cpu, address);
-    if ((g_fntrace_wanted & (WANTED_ARMED | WANTED_ALL)) && is_armed(address)) record_function(cpu, address);
-    if ((g_fntrace_wanted & WANTED_CALLS) && was_called(cpu, address)) s_on_call(cpu, address);
+    if (g_fntrace_wanted & WANTED_PARITY) parity_trace_note(cpu, THREAD_DISPATCH, address);
+    const bool is_call = (g_fntrace_wanted & (WANTED_CALLS | WANTED_RANGE)) && was_called(cpu, address);
+    const bool in_range = is_call && address - s_range_low < s_range_high - s_range_low;
+    if (in_range || ((g_fntrace_wanted & (WANTED_ARMED | WANTED_ALL)) && is_armed(address))) record_function(cpu, address);
+    if (is_call && s_on_call) s_on_call(cpu, address);
 }
 
 void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address)) {
     s_on_call = called;
     set_wanted(WANTED_CALLS, called != nullptr);
-    dispatch_see_calls(called != nullptr);
 }
 
 // --- When the game starts ---
@@ -131,7 +136,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
 
 // --- Armed functions ---
 
-const FunctionTraceRecord* fntrace_ring() { return s_ring; }
+Ring<FunctionTraceRecord>& fntrace_ring() { return s_ring; }
 
 void fntrace_init() {
     const char* all = getenv("PSX_FNTRACE_ALL");
@@ -140,7 +145,7 @@ void fntrace_init() {
 
 void fntrace_arm(u32 address) {
     if (address == 0) return fntrace_arm_clear();
-    if (!allocate_ring()) return;
+    if (!arm_ring()) return;
     if (address == RECORD_ALL) return set_wanted(WANTED_ALL, true);
     for (u32 i = 0; i < s_armed_count; i++)
         if (s_armed[i] == address) return;
@@ -157,7 +162,17 @@ void fntrace_arm_clear() {
 
 u32 fntrace_arm_count() { return s_armed_count; }
 u32 fntrace_arm_get(u32 index) { return index < s_armed_count ? s_armed[index] : 0; }
-void fntrace_clear() { g_fntrace_seq = 0; }
+void fntrace_clear() {
+    if (s_ring.capacity()) s_ring.arm(FNTRACE_RECORDS);
+}
+
+void fntrace_arm_range(u32 low, u32 high) {
+    s_range_low = low;
+    s_range_high = high;
+    set_wanted(WANTED_RANGE, low < high && arm_ring());
+}
+
+void fntrace_watch_dispatches(bool on) { set_wanted(WANTED_PARITY, on); }
 
 void fntrace_arm_from_env(const char* name) {
     static const char separators[] = "\t\n\r ,;";

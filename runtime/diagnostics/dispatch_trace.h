@@ -2,7 +2,7 @@
 // a long trace of armed functions, and the moment when the game proper begins.
 #pragma once
 
-#include "common/types.h"
+#include "common/ring.h"
 #include "runtime/include/cpu_state.h"
 #include "runtime/include/guest_cycles.h"
 
@@ -44,8 +44,7 @@ struct FunctionTraceRecord {
     u32 frame, address, ra, a0, a1, a2, a3, s3, sp;
 };
 enum : u32 { FNTRACE_RECORDS = 1 << 22 };
-const FunctionTraceRecord* fntrace_ring(); // null until something was armed
-extern u64 g_fntrace_seq;
+Ring<FunctionTraceRecord>& fntrace_ring(); // ends before a jump to nowhere (below 0x40)
 
 void fntrace_init();           // PSX_FNTRACE_ALL=1 records every dispatch from the start
 void fntrace_arm(u32 address); // 0 disarms all, 0xFFFFFFFF records every dispatch
@@ -54,6 +53,10 @@ void fntrace_arm_from_env(const char* name);
 u32 fntrace_arm_count();
 u32 fntrace_arm_get(u32 index);
 void fntrace_clear();
+// Every call of a function from `low` to before `high`; the same address twice: none. Everything runs slower meanwhile.
+void fntrace_arm_range(u32 low, u32 high);
+// Tells the parity trace (thread_trace.h) of each dispatch.
+void fntrace_watch_dispatches(bool on);
 
 // --- Stack pointer moves to another 64 KiB ---
 struct StackDomainRecord {

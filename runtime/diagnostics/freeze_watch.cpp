@@ -178,9 +178,11 @@ bool write_dump(int kind) {
     }
     out.raw("],\n");
     end_with_guest(out);
+    std::string text(s_text, out.length());
+    if (g_freeze_dump_rings) text.replace(text.rfind('}'), 1, "," + g_freeze_dump_rings() + "}");
     char name[128];
     snprintf(name, sizeof name, "psx_freeze_dump_%s_%" PRId64 "_%u.json", s_watch.backend, i64(time(nullptr)), s_watch.dumps_begun++);
-    const bool written = write_file_fast(name, s_text, out.length());
+    const bool written = write_file_fast(name, text.data(), text.size());
     s_dumping = false;
     return written;
 }
@@ -195,6 +197,8 @@ void tick() {
 }
 
 } // namespace
+
+std::string (*g_freeze_dump_rings)();
 
 void freeze_heartbeat_start(const char* backend) {
     if (s_watch.emulation_thread) return;

@@ -2,7 +2,12 @@
 // that hangs leaves its last state behind, and writes psx_freeze_dump_*.json once the game has hung for two seconds.
 #pragma once
 
+#include <string>
+
 // On the emulation thread, once; the name goes into the files.
 void freeze_heartbeat_start(const char* backend);
 void freeze_heartbeat_set_paused(bool paused); // the player stopped the game: nothing hangs
 void freeze_heartbeat_fatal_dump();            // the program is about to end; the first call counts
+
+// What recorders hold, as further members of a dump; called by the watching thread. Null: nobody records.
+extern std::string (*g_freeze_dump_rings)();

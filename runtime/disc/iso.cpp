@@ -1,5 +1,6 @@
 #include "runtime/disc/iso.h"
 
+#include "runtime/diagnostics/host_spans.h"
 #include "runtime/disc/iso_reader.h"
 
 #include <memory>
@@ -22,9 +23,11 @@ static int read(IsoHandle disc, int lba, bool raw, void* buffer, int length) {
     const u32 size = raw ? RAW_SECTOR_SIZE : USER_DATA_SIZE;
     if (!disc || !buffer || length < int(size)) return 0;
     u8* sector = static_cast<u8*>(buffer);
+    const u64 start = host_span_begin();
     const bool done = (g_iso_content && g_iso_content->read_extent(u32(lba), raw, sector)) ||
                       (raw ? disc->ReadRawSector(u32(lba), sector) : disc->ReadSector(u32(lba), sector));
     if (done && g_iso_content) g_iso_content->patch(u32(lba), raw, sector);
+    host_span_end(SPAN_DISC_READ, start, u32(lba));
     return done;
 }
 

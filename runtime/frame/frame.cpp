@@ -4,6 +4,8 @@
 #include "runtime/audio/audio.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/diagnostics/host_spans.h"
+#include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/host_time.h"
 #include "runtime/frame/load_probe.h"
@@ -88,6 +90,7 @@ static bool host_frame(bool& hurried) {
     psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;
     if (!g_headless) recover_disconnected_controllers();
+    latency_ring_frame_begin();
     input_frame();
     update_controller_rumble();
     psx_selfcheck_finish_frame();
@@ -102,9 +105,12 @@ static bool host_frame(bool& hurried) {
     if (g_headless) return false;
     refresh_host_display_cadence(false);
     if (!wait_for_frame_time(hurried, skips_movie)) return false;
+    latency_ring_mark(LATENCY_PACED);
     input_sample_again();
     if (gpu_depth24_present_hold_tick()) return false;
+    const u64 start = host_span_begin();
     present_frame();
+    host_span_end(SPAN_FRAME_PRESENT, start, 0);
     return true;
 }
 
@@ -112,6 +118,7 @@ void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
     bool hurried = false;
     const bool reached = host_frame(hurried);
+    host_frame_stamp(u32(g_frame_count), hurried, reached);
     post_load_probe_on_vblank(hurried, reached);
     dynres_tick();
     if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back

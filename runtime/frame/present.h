@@ -1,7 +1,7 @@
 // From the displayed part of VRAM to a picture in the window.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/gpu/gpu.h"
 
 // --- Settings: start-up and menus write them ---
 extern int g_video_aspect_num, g_video_aspect_den; // shape of the picture
@@ -21,6 +21,7 @@ void present_set_aspect(); // it changed
 
 // Shows the current frame. Once per guest frame, after waiting for its time.
 void present_frame();
+int wide_key(const GpuDisplayInfo& d); // which of the renderer's wide surfaces shows it
 // The game stands still: its last picture, under the menus and messages of this moment.
 void present_again();
 // Another state was loaded: show its picture even if that is an empty one.

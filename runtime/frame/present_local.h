@@ -40,7 +40,6 @@ void present_set_swap_interval(int interval);
 struct PictureArea {
     int x, y, w, h;
 };
-int wide_key(const GpuDisplayInfo& d); // which of the renderer's wide surfaces shows it
 PictureArea present_layout(int logical_w, int logical_h, int lines, bool is_43);
 
 // --- Blending (smoothing.cpp) ---

@@ -15,6 +15,7 @@ static ResolutionRules s_rules;
 
 int resolution_wanted() { return s_rules.wanted; }
 int resolution_supersample() { return s_rules.supersample; }
+int resolution_reference_lines() { return s_rules.reference_lines; }
 
 // --- Dynamic or not ---
 

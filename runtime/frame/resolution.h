@@ -22,6 +22,7 @@ bool resolution_can_change(); // at once; else the program has to start again
 bool video_resolution_apply_live(int wanted, int supersample);
 int resolution_wanted();
 int resolution_supersample();
+int resolution_reference_lines(); // of the title's own picture
 
 // --- The driver of dynamic resolution ---
 void dynres_tick();                // once per guest frame

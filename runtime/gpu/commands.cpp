@@ -170,7 +170,7 @@ static void start_polyline(u32 word) {
     g.polyline_semi_trans = word >> 25 & 1;
     g.gp0_state = opcode & 0x10 ? GP0_SHADED_POLYLINE : GP0_FLAT_POLYLINE;
     gr_set_semi_transparency(int(g.polyline_semi_trans), int(g.semi_transparency));
-    gpu_note_command(opcode);
+    gpu_note_command(&word, 1, g.gp0_next_source_addr);
 }
 
 // Draws from the previous vertex, if there is one, and makes this one the previous.

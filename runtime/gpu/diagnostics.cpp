@@ -2,12 +2,46 @@
 
 #include "runtime/core/events.h"
 #include "runtime/gpu/gpu_local.h"
+#include "runtime/gpu/timeline.h"
+#include "runtime/include/guest_memory.h"
 #include "runtime/include/guest_runtime.h"
+
+#include <algorithm>
+#include <iterator>
 
 GpuCommandCounts g_gpu_counts;
 u64 g_pollhack_vblank_count;
 
-void gpu_note_command(u32 opcode) {
+Ring<GpuCommandRecord> g_gpu_commands;
+Ring<GpuControlRecord> g_gpu_control_writes;
+
+void gpu_debug_arm(bool on) {
+    if (on) {
+        g_gpu_commands.arm(GPU_COMMAND_RECORDS);
+        g_gpu_control_writes.arm(GPU_CONTROL_RECORDS);
+        gpu_timeline_arm();
+    } else {
+        g_gpu_commands.disarm();
+        g_gpu_control_writes.disarm();
+        g_gpu_timeline_armed = false;
+    }
+}
+
+static void record_command(const u32* words, int count, u32 source) {
+    GpuCommandRecord record = {u32(interrupts_vblank_count()), source, g_debug_last_store_pc, g_psx_last_fn_entry,
+                               u32(count), {}};
+    std::copy_n(words, std::min<size_t>(size_t(count), std::size(record.words)), record.words);
+    g_gpu_commands.push(record);
+}
+
+void gpu_note_control_write(u32 word) {
+    if (!g_gpu_control_writes.armed()) return;
+    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_psx_last_fn_entry});
+}
+
+void gpu_note_command(const u32* words, int count, u32 source) {
+    if (g_gpu_commands.armed()) record_command(words, count, source);
+    const u32 opcode = words[0] >> 24;
     GpuCommandCounts& counts = g_gpu_counts;
     counts.by_opcode[opcode]++;
     if (opcode < 0x02)

@@ -1,7 +1,7 @@
 // Counters and short histories that the picture chip keeps for whoever debugs a guest.
 #pragma once
 
-#include "common/types.h"
+#include "common/ring.h"
 
 // --- commands ---
 struct GpuCommandCounts {
@@ -12,7 +12,23 @@ struct GpuCommandCounts {
 extern GpuCommandCounts g_gpu_counts;
 extern u64 g_pollhack_vblank_count; // vertical blanks given to guests that poll for them
 
-void gpu_note_command(u32 opcode);
+void gpu_note_command(const u32* words, int count, u32 source);
+
+// The last of them, and of the writes to the control port, with the guest's place at that moment. Recorded while armed.
+struct GpuCommandRecord {
+    u32 frame;
+    u32 source;       // guest address of its first word, or NO_SOURCE
+    u32 pc, function; // of the latest store that took the bus; translated guest function that was entered last
+    u32 count, words[12]; // of a polyline just the first
+};
+struct GpuControlRecord {
+    u32 frame, word, pc, function;
+};
+enum : u32 { GPU_COMMAND_RECORDS = 65536, GPU_CONTROL_RECORDS = 65536 };
+extern Ring<GpuCommandRecord> g_gpu_commands;
+extern Ring<GpuControlRecord> g_gpu_control_writes;
+void gpu_note_control_write(u32 word);
+void gpu_debug_arm(bool on); // these two and the timeline (timeline.h)
 
 // --- transfers between guest and VRAM ---
 struct GpuTransferRecord {

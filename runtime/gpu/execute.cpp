@@ -200,7 +200,7 @@ static void draw_copies(void (*draw)(const u32* words)) {
 void gp0_execute_command() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 opcode = words[0] >> 24;
-    gpu_note_command(opcode);
+    gpu_note_command(words, g_gpu.gp0_words_collected, g_gpu.gp0_cmd_source_addr);
     if (g_ws_on) ws_command_begins();
     switch (opcode >> 5) {
     case 0:

@@ -21,6 +21,7 @@ void gpu_use_renderer(int code); // GR_... (runtime/render/backend.h), at any ti
 void gpu_write_gp0(u32 word);
 void gpu_write_gp1(u32 word);
 u32 gpu_read_gpustat();
+u32 gpu_status(); // the same for the host: the guest hasn't asked
 u32 gpu_read_gpuread();
 // Guest address of the next word for GP0, 0xFFFFFFFF when unknown.
 void gpu_set_gp0_source(u32 addr);

@@ -81,6 +81,10 @@ static void note_poll() {
 
 u32 gpu_read_gpustat() {
     note_poll();
+    return gpu_status();
+}
+
+u32 gpu_status() {
     const GpuState& g = g_gpu;
     constexpr u32 READY = 1u << 26 | 1u << 28; // for a command, for a DMA block: commands finish at once
     return (g.texpage_x & 15) | (g.texpage_y & 1) << 4 | (g.semi_transparency & 3) << 5 |
@@ -149,6 +153,7 @@ static void answer_query(u32 selector) {
 }
 
 void gpu_write_gp1(u32 word) {
+    gpu_note_control_write(word);
     GpuState& g = g_gpu;
     const u32 command = word >> 24 & 0x3F;
     if (command >= 0x10 && command < 0x20) return answer_query(word & 15);

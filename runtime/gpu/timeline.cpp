@@ -5,30 +5,28 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 
-constexpr u64 EVENTS = 32768;
-
 bool g_gpu_timeline_armed;
 static GpuTimelineEvent* s_ring;
 static u64 s_total;
 static int s_frozen;
 
 int gpu_timeline_arm() {
-    if (!s_ring) s_ring = static_cast<GpuTimelineEvent*>(std::calloc(EVENTS, sizeof(GpuTimelineEvent)));
+    if (!s_ring) s_ring = static_cast<GpuTimelineEvent*>(std::calloc(GPU_TIMELINE_EVENTS, sizeof(GpuTimelineEvent)));
     g_gpu_timeline_armed = s_ring != nullptr;
     return g_gpu_timeline_armed;
 }
 
 void gpu_timeline_record(u8 kind, i32 a, i32 b) {
     if (s_frozen) return;
-    s_ring[s_total++ % EVENTS] = {psx_get_cycle_count(), u32(interrupts_vblank_count()), a, b, kind};
+    s_ring[s_total++ % GPU_TIMELINE_EVENTS] = {psx_get_cycle_count(), u32(interrupts_vblank_count()), a, b, kind};
 }
 
 int gpu_timeline_set_frozen(int on) { return s_frozen = on != 0; }
 u64 gpu_timeline_total() { return s_total; }
 
 int gpu_timeline_get(u64 index, GpuTimelineEvent* out) {
-    if (index >= s_total || s_total - index > EVENTS) return 0;
-    *out = s_ring[index % EVENTS];
+    if (index >= s_total || s_total - index > GPU_TIMELINE_EVENTS) return 0;
+    *out = s_ring[index % GPU_TIMELINE_EVENTS];
     return 1;
 }
 

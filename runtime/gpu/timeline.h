@@ -23,6 +23,7 @@ struct GpuTimelineEvent {
     u8 kind;
 };
 
+enum : u32 { GPU_TIMELINE_EVENTS = 32768 };
 extern bool g_gpu_timeline_armed;
 int gpu_timeline_arm(); // allocates the ring; 0 when there is no memory for it
 

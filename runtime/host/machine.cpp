@@ -12,6 +12,7 @@
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/diagnostics/thread_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/memory.h"
@@ -54,7 +55,8 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     spu_init();
     cdrom_init();
     reset_processor();
-    fntrace_init();
     debug_cpu_ptr = &s_cpu;
+    fntrace_init();
+    parity_trace_init();
     return &s_cpu;
 }

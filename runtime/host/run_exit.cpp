@@ -23,10 +23,10 @@
 
 static void write_calls(FILE* file) {
     constexpr u64 MOST = 128;
-    const FunctionTraceRecord* ring = fntrace_ring();
-    const u64 end = ring ? g_fntrace_seq : 0;
+    Ring<FunctionTraceRecord>& ring = fntrace_ring();
+    const u64 end = ring.total();
     for (u64 seq = end - std::min(end, MOST); seq < end; seq++) {
-        const FunctionTraceRecord& r = ring[seq % FNTRACE_RECORDS];
+        const FunctionTraceRecord& r = *ring.get(seq);
         fprintf(file,
                 "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\",\"sp\":\"0x%08X\","
                 "\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",
@@ -52,7 +52,7 @@ static void write_exit_trace(CPUState* cpu) {
     fprintf(file,
             "{\n  \"final_pc\": \"0x%08X\",\n  \"final_ra\": \"0x%08X\",\n  \"final_sp\": \"0x%08X\",\n"
             "  \"fntrace_seq\": %llu,\n  \"tail\": [\n",
-            cpu->pc, cpu->gpr[31], cpu->gpr[29], (unsigned long long)g_fntrace_seq);
+            cpu->pc, cpu->gpr[31], cpu->gpr[29], (unsigned long long)fntrace_ring().total());
     write_calls(file);
     fprintf(file, "  ],\n  \"stack\": [\n");
     write_stack(file, cpu);
@@ -80,7 +80,6 @@ void shutdown_runtime() {
 int run_and_exit(CPUState* cpu) {
     psx_scheduler_run(cpu);
     if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
-    // A session from the lobby returns there.
     write_exit_trace(cpu);
     if (wants_to_look())
         psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
@@ -92,8 +91,9 @@ int run_and_exit(CPUState* cpu) {
                    g_slice_exit_iter, g_slice_exit_dispatchable, g_slice_exit_dirty, g_slice_exit_in_text,
                    g_slice_exit_want);
     shutdown_runtime();
-    if (session_next() != AFTER_SESSION_RESTART) return EXIT_SUCCESS;
+    if (session_next() == AFTER_SESSION_EXIT) return EXIT_SUCCESS;
+    const char* where = session_next() == AFTER_SESSION_LAUNCHER ? "--launcher" : "--no-launcher";
     log_error("relaunching");
-    log_error("relaunch failed (%s)", process_restart().c_str());
+    log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());
     return EXIT_FAILURE;
 }

@@ -4,6 +4,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/frame.h"
 #include "runtime/host/window.h"
 #include "runtime/input/capture.h"
@@ -153,4 +154,5 @@ void input_sample_again() {
     SDL_PumpEvents();
     sample();
     env_pad_hold_apply();
+    latency_ring_restamp_input();
 }

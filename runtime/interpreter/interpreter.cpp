@@ -1,6 +1,7 @@
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/dispatch.h"
+#include "runtime/diagnostics/instruction_trace.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/evidence.h"
@@ -58,6 +59,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         }
         began = true;
         const bool is_seen_call = RARELY(g_dispatch_sees_calls) && is_call(pc);
+        instruction_trace_note(ctx, pc);
         bool transferred;
         pc = interpreter_step(ctx, pc, &transferred);
         if (!transferred) continue;

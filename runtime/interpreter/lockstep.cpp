@@ -268,6 +268,7 @@ void ls_set_window(u32 first, u32 last) {
     s_first = first;
     s_last = last;
     g_ls_mode = last ? READY : OFF;
+    if (last) translated_code_forbid_all(); // whoever runs some has to begin anew
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
 const LockstepDifference& ls_difference() { return s_difference; }

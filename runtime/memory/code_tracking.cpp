@@ -1,6 +1,7 @@
 #include "runtime/memory/code_tracking.h"
 
 #include "runtime/core/translated_code.h"
+#include "runtime/diagnostics/access_trace.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/lockstep.h"
@@ -72,7 +73,7 @@ void dirty_ram_reset_for_boot() {
     s_code_words.clear_all();
     s_diverged.clear_all();
     s_diverged_blocks = 0;
-    memset(g_psx_block_watch, 0, sizeof g_psx_block_watch);
+    for (u8& watch : g_psx_block_watch) watch &= WATCH_TRACED;
     for (u32& generation : s_overlay_generation) generation++;
     translated_code_forbid_all();
     interpreter_forget_decoded_code();
@@ -314,6 +315,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
     }
     if (watch & WATCH_CODE) s_overlay_generation[block]++;
     if (watch & WATCH_LOCKSTEP) lockstep_note_store(index, size, value);
+    if (watch & WATCH_TRACED) store_trace_note(index, size, value);
     if (!s_code_words.test(index / 4)) return;
     if (memcmp(ram + index, &value, size) != 0) {
         translated_code_forbid_all();

@@ -7,6 +7,7 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/access_trace.h"
 #include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory_local.h"
@@ -237,7 +238,7 @@ static u32 read8(u32 p) {
 }
 
 int io_read_quietly(u32 p, u32 size, u32* value) {
-    if (psx_cycle_count >= g_psx_next_device_event || moves_between_events(p - IO_BASE)) return 0;
+    if (g_register_trace || psx_cycle_count >= g_psx_next_device_event || moves_between_events(p - IO_BASE)) return 0;
     *value = size == 4 ? read32(p) : size == 2 ? read16(p) : read8(p);
     return 1;
 }
@@ -257,28 +258,41 @@ static void write8(u32 p, u32 value) {
     }
 }
 
+// --- From the bus ---
+
+static u32 tell_read(u32 p, u32 size, u32 value) {
+    if (g_register_trace) register_trace_note(p, size, value, false);
+    return value;
+}
+static void tell_write(u32 p, u32 size, u32 value) {
+    if (g_register_trace) register_trace_note(p, size, value, true);
+}
+
 u32 io_read32(u32 p) {
     begin_read(p);
-    return read32(p);
+    return tell_read(p, 4, read32(p));
 }
 u32 io_read16(u32 p) {
     begin_read(p);
-    return read16(p);
+    return tell_read(p, 2, read16(p));
 }
 u32 io_read8(u32 p) {
     begin_read(p);
-    return read8(p);
+    return tell_read(p, 1, read8(p));
 }
 
 void io_write32(u32 p, u32 value) {
+    tell_write(p, 4, value);
     write32(p, value);
     end_write(p);
 }
 void io_write16(u32 p, u32 value) {
+    tell_write(p, 2, value);
     write16(p, value);
     end_write(p);
 }
 void io_write8(u32 p, u32 value) {
+    tell_write(p, 1, value);
     write8(p, value);
     end_write(p);
 }

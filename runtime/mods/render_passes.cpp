@@ -6,6 +6,7 @@
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/options.h"
 #include "runtime/present/gl_present.h"
+#include "runtime/render_pass/frame_trace.h"
 #include "runtime/render_pass/gl_passes.h"
 #include "runtime/render_pass/phases.h"
 
@@ -116,3 +117,7 @@ int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end) {
     render_pass_count_span(good);
     return good;
 }
+
+int psx_mod_frame_trace_note(const char* text) { return psx_frame_trace_note(text); }
+int psx_mod_frame_trace_stage_begin(u32 stage) { return psx_frame_trace_stage_begin(stage); }
+int psx_mod_frame_trace_stage_end(u32 stage) { return psx_frame_trace_stage_end(stage); }

@@ -41,6 +41,12 @@ int psx_mod_render_view_offset(i32 x, i32 y, i32 z); // alone, in guest units
 // Runs the guest's instructions from `start` until it comes to `end`.
 int psx_mod_run_guest_span(CPUState* cpu, u32 start, u32 end);
 
+// --- To see where its time goes: entries in the pass's record (runtime/render_pass/frame_trace.h, which names the stages).
+// 0: there is none ---
+int psx_mod_frame_trace_note(const char* text);
+int psx_mod_frame_trace_stage_begin(u32 stage);
+int psx_mod_frame_trace_stage_end(u32 stage);
+
 // --- Asking: RenderPassStatus ---
 int psx_mod_render_pass_status();
 int psx_mod_render_local_view_status();

@@ -193,4 +193,4 @@ int gl_renderer_scale_info(GlScaleInfo* out); // 1 when the renderer works
 struct GlUploadCosts {
     u64 flushes, rects, pixels, convert_ns, upload_ns, blit_ns;
 };
-void gl_renderer_runtime_diag(GlUploadCosts* out); // counted with PSX_RUNTIME_PERF_DIAG
+void gl_renderer_runtime_diag(GlUploadCosts* out); // totals of what came from memory to the card

@@ -220,6 +220,24 @@ int gl_renderer_vram_diff(GlVramDiff* out) {
     return 1;
 }
 
+void gl_renderer_diag(GlPendingRects* out) {
+    gl_enter("diag");
+    VramRect uploads;
+    for (int i = 0; i < s_upload_count; i++) uploads.add(s_uploads[i]);
+    const VramRect& pack = g_gl.pack_dirty;
+    *out = {g_gl.cpu_dirty.valid(), s_upload_count, {}, pack.valid(), {}};
+    const auto copy = [](const VramRect& r, int (&to)[4]) {
+        if (r.valid()) to[0] = r.x0, to[1] = r.y0, to[2] = r.x1, to[3] = r.y1;
+    };
+    copy(uploads, out->up);
+    copy(pack, out->pack);
+}
+
+void gl_renderer_runtime_diag(GlUploadCosts* out) {
+    gl_enter("runtime_diag");
+    *out = s_costs;
+}
+
 // --- The backend's operations ---
 
 static void prepare_read() {

@@ -2,6 +2,7 @@
 #include "runtime/overlay/overlay_local.h"
 
 #include "overlay_codegen_hash.h"
+#include "runtime/diagnostics/host_spans.h"
 #include "runtime/interpreter/lockstep.h"
 
 #include <algorithm>
@@ -169,7 +170,9 @@ void overlay_loader_init(const char* cache_root, const char* game_id, u32 config
 
 void overlay_loader_rescan() {
     if (!s_active) return;
+    const u64 start = host_span_begin();
     scan_cache_dir();
+    host_span_end(SPAN_LOADER_RESCAN, start, (u32)s_libraries.size());
     if (env_is_on("PSX_OVERLAY_CACHE_INVENTORY")) print_inventory();
 }
 

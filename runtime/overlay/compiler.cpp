@@ -5,6 +5,7 @@
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "runtime/diagnostics/host_spans.h"
 #include "runtime/overlay/overlay_local.h"
 
 #include <algorithm>
@@ -263,7 +264,9 @@ void autocompile_poll_main() {
         Library* library = s_ready.front();
         s_ready.pop_front();
         lock.unlock();
+        const u64 start = host_span_begin();
         s_published += overlay_loader_commit_published(library) > 0;
+        host_span_end(SPAN_PUBLISH_COMMIT, start, 0);
         return;
     }
     const bool is_over = s_is_over;

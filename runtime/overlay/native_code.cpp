@@ -3,6 +3,7 @@
 #include "common/crc32.h"
 #include "runtime/core/code_tables.h"
 #include "runtime/core/translated_code.h"
+#include "runtime/diagnostics/host_spans.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
@@ -135,7 +136,10 @@ void connect(Library* library) {
 
 bool load(Library* library) {
     if (library->state != Library::KNOWN) return library->state == Library::LOADED;
-    if (!library->handle && !library_open_checked(*library)) {
+    const u64 start = host_span_begin();
+    const bool is_open = library->handle || library_open_checked(*library);
+    host_span_end(SPAN_LAZY_LOAD, start, library->region);
+    if (!is_open) {
         library->state = Library::REFUSED;
         return false;
     }
@@ -213,6 +217,7 @@ int overlay_loader_native_block_add(u32 address) {
     translated_code_forbid_all();
     return (int)list.size();
 }
+const std::vector<u32>& overlay_loader_native_blocked() { return s_blocked_addresses; }
 void overlay_loader_native_block_clear() {
     s_blocked_addresses.clear();
     translated_code_forbid_all();

@@ -51,6 +51,7 @@ void overlay_loader_set_native_exec(int on);
 int overlay_loader_get_native_exec();
 int overlay_loader_native_block_add(u32 address); // how many there are now; -1 when there are too many
 void overlay_loader_native_block_clear();
+const std::vector<u32>& overlay_loader_native_blocked();
 
 struct OverlayCounters {
     u64 functions = 0; // that libraries have

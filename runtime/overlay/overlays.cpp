@@ -1,4 +1,5 @@
 // One run with overlay libraries: what start-up, each frame and the end have to do.
+#include "runtime/diagnostics/host_spans.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
@@ -42,7 +43,9 @@ static void block_wrong_function() {
 void native_overlays_frame() {
     block_wrong_function();
     if (!s_compiles) return;
+    const u64 start = host_span_begin();
     if (overlay_autocapture_tick()) s_has_request = true;
+    host_span_end(SPAN_AUTOCAPTURE_TICK, start, 0);
     if (s_has_request && autocompile_request()) s_has_request = false;
     autocompile_poll_main();
 }

@@ -5,7 +5,6 @@
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
 
-#include <SDL3/SDL.h>
 #include <iterator>
 #include <utility>
 
@@ -52,20 +51,13 @@ static bool is_same(const VramRect& a, const VramRect& b) {
     return a.x0 == b.x0 && a.y0 == b.y0 && a.x1 == b.x1 && a.y1 == b.y1;
 }
 
-// Some drivers ask for a window's size only when the context is made current, and the display may take a while to change
-// it. Until both have settled every picture is drawn.
+// A window of another size is empty at first, and the display may take a while to change it.
 static void watch_window_size() {
     constexpr int SETTLES_WITHIN = 30;
     static WindowSize s_size;
-    static int s_settling;
     const WindowSize size = window_size();
-    if (size.w != s_size.w || size.h != s_size.h) s_settling = SETTLES_WITHIN;
+    if (size.w != s_size.w || size.h != s_size.h) s_present.forced = SETTLES_WITHIN;
     s_size = size;
-    if (s_settling <= 0) return;
-    s_settling--;
-    SDL_GL_MakeCurrent(g_gl.win, nullptr);
-    SDL_GL_MakeCurrent(g_gl.win, static_cast<SDL_GLContext>(g_gl.ctx));
-    s_present.forced = std::max(s_present.forced, 1);
 }
 
 // A picture that would look as the last one needn't be drawn.

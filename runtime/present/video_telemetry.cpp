@@ -1,6 +1,7 @@
 #include "runtime/present/video_telemetry.h"
 
 #include "platform/clock.h"
+#include "runtime/diagnostics/latency_ring.h"
 
 #include <algorithm>
 #include <atomic>
@@ -35,6 +36,7 @@ static Version s_generation;
 
 void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w,
                                  int window_h, int output_w, int output_h) {
+    latency_ring_mark(LATENCY_SWAP_BEGIN);
     const i32 values[FIELDS] = {backend, scale, source_w, source_h, window_w, window_h, output_w, output_h};
     Writing writing(s_generation);
     for (int i = 0; i < FIELDS; i++) s_fields[i] = values[i];
@@ -56,6 +58,7 @@ void psx_video_telemetry_present(int status) {
 }
 
 void psx_video_telemetry_present_at(int status, u64 time_us) {
+    latency_ring_mark(LATENCY_SWAP_END);
     s_status_available = status >= 0;
     if (status == 0) {
         s_errors++;

@@ -13,6 +13,7 @@
 #include "runtime/netplay/netplay.h"
 #include "runtime/render_pass/accesses.h"
 #include "runtime/render_pass/checkpoint.h"
+#include "runtime/render_pass/frame_trace.h"
 #include "runtime/render_pass/gl_passes.h"
 #include "runtime/render_pass/phases.h"
 #include "runtime/state/rewind.h"
@@ -45,6 +46,7 @@ static Restored where_it_stands() { return {s_plan.serial, psx_get_cycle_count()
 static CPUState* s_cpu; // runs a pass; null: none does
 static JumpPoint s_abort;
 static const char* s_fault; // why it was left
+static u64 s_restore_ns;    // how long it took to put everything back
 
 static void log_place(const char* what) {
     static int s_said;
@@ -152,8 +154,10 @@ static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallb
     s_cpu = nullptr;
     render_pass_free_memory();
     s_stats.last_cycles = psx_get_cycle_count() - cycle;
+    const u64 ran = monotonic_ns();
     checkpoint_restore(ctx);
     psx_cycle_freeze_end(&s_time);
+    s_restore_ns = monotonic_ns() - ran;
     return s_good;
 }
 
@@ -165,8 +169,8 @@ static void verify(u64 before, const CPUState* ctx) {
         log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
 }
 
-static void average(double& ms, u64 from, u64 to) {
-    const double sample = double(to - from) / 1e6;
+static void average(double& ms, u64 ns) {
+    const double sample = double(ns) / 1e6;
     ms = ms > 0 ? 0.9 * ms + 0.1 * sample : sample;
 }
 
@@ -175,10 +179,28 @@ static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, Rend
            request->phase >= 1 && request->phase <= 65535;
 }
 
-i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                       void* user) {
+static void note_times(u64 begin_ns, u64 guest_ns, u64 end_ns) {
+    const u64 all = begin_ns + guest_ns + s_restore_ns + end_ns;
+    const struct {
+        double& ms;
+        u64 ns;
+        FrameTraceStage stage;
+    } parts[] = {{s_stats.checkpoint_ms, begin_ns, FRAME_TRACE_BEGIN},
+                 {s_stats.run_ms, guest_ns, FRAME_TRACE_GUEST},
+                 {s_stats.restore_ms, s_restore_ns, FRAME_TRACE_RESTORE},
+                 {s_stats.end_ms, end_ns, FRAME_TRACE_END}};
+    for (const auto& part : parts) {
+        average(part.ms, part.ns);
+        psx_frame_trace_add(part.stage, part.ns);
+    }
+    average(s_stats.average_ms, all);
+    s_stats.last_ms = double(all) / 1e6;
+    gl_renderer_pass_note_cost(all);
+}
+
+static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
-    s_stats.attempts++;
+    s_fault = nullptr;
     const bool sound = is_sound(ctx, request, callback);
     if (sound) s_attempt.request = *request;
     const int status = transaction_status(PASS_PICTURE);
@@ -195,7 +217,7 @@ i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPa
         return fail(s_stats.not_begun, diag.reason, diag.status);
     }
     s_plan.opens = false;
-    const u32 leaks = gl_renderer_pass_leaks();
+    const u32 leaks_before = gl_renderer_pass_leaks();
     if (const char* missing = checkpoint_take(ctx)) {
         gl_renderer_pass_end(0, 0);
         return fail(s_stats.no_checkpoint, missing, PASS_READY);
@@ -203,8 +225,10 @@ i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPa
     const u64 begun = monotonic_ns();
     bool good = run(ctx, r, callback, user);
     const u64 ran = monotonic_ns();
-    if (const u32 leaked = gl_renderer_pass_leaks() - leaks) {
-        s_stats.vram_leaks += leaked;
+    const u32 leaks = gl_renderer_pass_leaks() - leaks_before;
+    psx_frame_trace_guest(s_stats.last_cycles, leaks, restored);
+    if (leaks) {
+        s_stats.vram_leaks += leaks;
         if (!s_fault) s_fault = "VRAM write outside the pass rect";
         good = false;
     }
@@ -214,15 +238,18 @@ i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPa
     s_is_restored = true;
     if (render_pass_verification_enabled()) verify(hash, ctx);
 
-    average(s_stats.checkpoint_ms, start, begun);
-    average(s_stats.run_ms, begun, ran);
-    average(s_stats.end_ms, ran, ended);
-    average(s_stats.average_ms, start, ended);
-    s_stats.last_ms = double(ended - start) / 1e6;
-    gl_renderer_pass_note_cost(ended - start);
+    note_times(begun - start, ran - begun - s_restore_ns, ended - ran);
     s_stats.commits += good;
     if (s_fault) note_fault();
     gl_renderer_pass_service_presents();
+    return good;
+}
+
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                       void* user) {
+    psx_frame_trace_open(++s_stats.attempts);
+    const i32 good = attempt(ctx, request, callback, user);
+    psx_frame_trace_commit(good, s_attempt.reason ? s_attempt.reason : s_fault);
     return good;
 }
 
@@ -251,5 +278,6 @@ void render_pass_reset_session() {
     s_plan.opens = s_is_restored = false;
     std::fill_n(g_render_pass_dropped_writes, int(DROP_CLASSES), 0);
     g_render_pass_refused_read = {};
+    psx_frame_trace_reset();
     gl_renderer_pass_set_flip_shown(0);
 }

@@ -153,7 +153,7 @@ VkDescriptorSet make_image_set(VkImageView view, VkSampler sampler);
 void point_set_at(VkDescriptorSet set, VkImageView view, VkSampler sampler);
 bool create_present_pipeline(); // for the swapchain's format
 
-// Between the two, batches can be drawn into the surface. `area` is in its own native pixels.
+// Between the two, batches can be drawn into the surface. `area` is in its own native pixels, and inside.
 void begin_surface(Surface& surface, const Rect& area);
 void end_surface();
 float pixel_bias();

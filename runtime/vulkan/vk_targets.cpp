@@ -414,17 +414,14 @@ void begin_surface(Surface& surface, const Rect& area) {
     const VkCommandBuffer cb = vk_commands();
     img_to(surface.color, VK_IMAGE_LAYOUT_COLOR_ATTACHMENT_OPTIMAL);
     const u32 s = u32(g_vk.scale), w = u32(surface.columns) * s, h = VRAM_HEIGHT * s;
+    const VkRect2D scissor = {{i32(u32(area.x0) * s), i32(u32(area.y0) * s)}, {u32(area.w()) * s, u32(area.h()) * s}};
     auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
     info.renderPass = g_targets.pass;
     info.framebuffer = surface.framebuffer;
-    info.renderArea.extent = {w, h};
+    info.renderArea = scissor; // the rest of the surface needn't be touched
     p_vkCmdBeginRenderPass(cb, &info, VK_SUBPASS_CONTENTS_INLINE);
     const VkViewport viewport = {0, 0, float(w), float(h), 0, 1};
     p_vkCmdSetViewport(cb, 0, 1, &viewport);
-    const Rect visible = area.clipped({0, 0, surface.columns - 1, int(VRAM_HEIGHT) - 1});
-    VkRect2D scissor = {};
-    if (!visible.empty())
-        scissor = {{i32(u32(visible.x0) * s), i32(u32(visible.y0) * s)}, {u32(visible.w()) * s, u32(visible.h()) * s}};
     p_vkCmdSetScissor(cb, 0, 1, &scissor);
 }
 

@@ -65,6 +65,7 @@ void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y);
 bool sdl3_StartTextInput(SDL_Window* window); /* keys bring text events too */
 bool sdl3_StopTextInput(SDL_Window* window);
 bool sdl3_SetClipboardText(const char* text);
+bool sdl3_OpenURL(const char* url); /* in the desktop's program for it */
 char* sdl3_GetClipboardText(void); /* SDL_free releases it */
 
 bool sdl3_ShowCursor(void);
@@ -133,6 +134,7 @@ SDL3_END
 #define SDL_StartTextInput sdl3_StartTextInput
 #define SDL_StopTextInput sdl3_StopTextInput
 #define SDL_SetClipboardText sdl3_SetClipboardText
+#define SDL_OpenURL sdl3_OpenURL
 #define SDL_GetClipboardText sdl3_GetClipboardText
 
 #define SDL_ShowCursor sdl3_ShowCursor

@@ -21,8 +21,11 @@
 #include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+
+extern int g_video_vsync; // cadence.h has it, and names for modes that the launcher uses otherwise
 
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;

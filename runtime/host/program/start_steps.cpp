@@ -6,6 +6,7 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/core/traps.h"
+#include "runtime/debug_server/debug_server.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
@@ -66,6 +67,7 @@ int begin_log(Start&) {
 }
 
 int watch_for_freezes(Start&) {
+    g_freeze_dump_rings = debug_server_dump_rings;
     freeze_heartbeat_start("psx-runtime");
     return GO_ON;
 }

@@ -1,0 +1,37 @@
+// Between the mod pages' own files.
+#pragma once
+
+#include "launcher/mods/mod_pages.h"
+#include "launcher/pages/mod_commit.h"
+#include "launcher/pages/pages.h"
+#include "launcher/pages/widgets.h"
+#include "launcher/text.h"
+
+#include <string_view>
+
+// --- What became of an action: one line on both pages -----------------------------------------------------------------
+void mod_note_done(LauncherModel* model, const std::string& text);
+void mod_changed(LauncherModel* model, bool ok); // notes the error; and another BIOS may be needed now
+void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
+
+// --- Parts of the pages -----------------------------------------------------------------------------------------------
+const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
+void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // its line goes on
+// An entry of a list: a name, and something about it below. True: it was clicked.
+bool mod_row(const char* name, const std::string& about, bool selected, float height);
+void mod_heading(const char* text, const LauncherTheme& theme);
+void mod_link(const char* text, const char* url); // opens web pages, and nothing else
+void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthorLink* links, int count,
+                               const LauncherTheme& theme);
+void draw_mod_source(const char* name, const char* url);
+bool contains_any_case(std::string_view text, std::string_view part);
+
+// --- Options: true when the player has set another value, which is then in `value` ------------------------------------
+using ModChoiceGet = std::function<bool(int index, TovelLauncherCModChoice& out)>;
+bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value);
+i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option);
+
+// --- Files of the player's own that a feature needs -------------------------------------------------------------------
+void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme);
+void prompt_missing_mod_resources(LauncherModel* model, const std::string& package, const std::string& feature,
+                                  int start);

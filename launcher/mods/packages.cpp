@@ -1,0 +1,165 @@
+// The installed packages. Where the host's mods are made of features, switches and options stand on their page.
+#include "launcher/mods/mods_local.h"
+
+#include <algorithm>
+#include <fmt/core.h>
+
+namespace {
+
+bool mod_text_matches(const char* query, const TovelLauncherCModPackage& package) {
+    return contains_any_case(
+        fmt::format("{} {} {} {}", package.name, package.id, package.author, package.description), query);
+}
+
+bool has_features(const TovelLauncherCModProvider& mods) {
+    return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable &&
+           mods.feature_set_option;
+}
+
+bool listed_package(const TovelLauncherCModProvider& mods, int index, TovelLauncherCModPackage& out) {
+    out = {};
+    return mods.package_get(mods.user_data, index, &out) && launcher_mod_package_listed(&mods, out.id);
+}
+
+void draw_list(LauncherModel* model, const LauncherTheme& theme) {
+    constexpr float HEIGHT = 52;
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    const int count = mods.package_count(mods.user_data);
+    int shown = 0, first = -1;
+    bool selection_listed = false;
+    for (int i = 0; i < count; i++) {
+        TovelLauncherCModPackage package;
+        if (!listed_package(mods, i, package)) continue;
+        if (first < 0) first = i;
+        selection_listed |= i == model->mods.package;
+        if (!mod_text_matches(model->mods.search, package)) continue;
+        shown++;
+        const char* state = has_features(mods) ? "" : package.any_enabled ? "  [enabled]" : "  [disabled]";
+        ImGui::PushID(i);
+        if (mod_row(package.name, std::string(package.version) + state, i == model->mods.package, HEIGHT))
+            model->mods.package = i;
+        if (package.has_notice) wrapped_text(package.notice, theme.warning);
+        ImGui::PopID();
+    }
+    if (!shown) muted_text("No matching packages.");
+    if (!selection_listed) model->mods.package = std::max(first, 0);
+}
+
+// --- The selected one -------------------------------------------------------------------------------------------------
+
+void draw_versions(LauncherModel* model, const TovelLauncherCModPackage& package) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    if (!mods.version_count || !mods.version_get || !mods.select) return;
+    const int count = mods.version_count(mods.user_data, package.id);
+    if (count < 2) return;
+    ImGui::SetNextItemWidth(170);
+    if (ImGui::BeginCombo("##mod_version", package.version)) {
+        for (int i = 0; i < count; i++) {
+            TovelLauncherCModVersion version = {};
+            if (!mods.version_get(mods.user_data, package.id, i, &version)) continue;
+            if (ImGui::Selectable(version.version, version.active))
+                mod_changed(model, mods.select(mods.user_data, package.id, version.version));
+            if (version.active) ImGui::SetItemDefaultFocus();
+        }
+        ImGui::EndCombo();
+    } else {
+        tooltip("Select an installed version (rollback)");
+    }
+    ImGui::SameLine();
+}
+
+void draw_removal(LauncherModel* model, const TovelLauncherCModPackage& package) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    if (!package.removable || !mods.remove) return;
+    if (ImGui::Button(tr("Remove"), {110, 0})) ImGui::OpenPopup("Remove mod package?");
+    ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
+    if (!ImGui::BeginPopupModal("Remove mod package?", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
+    ImGui::Text("Remove %s %s from this installation?", package.name, package.version);
+    gap(4);
+    const bool cancelled = ImGui::Button(tr("Cancel"), {110, 0});
+    ImGui::SameLine();
+    const bool confirmed = ImGui::Button(tr("Remove"), {110, 0});
+    if (confirmed && !mods.remove(mods.user_data, package.id, package.version)) {
+        mod_note_error(model);
+    } else if (confirmed) {
+        mod_note_done(model, fmt::format("{} {} removed.", package.name, package.version));
+        if (model->mods.package > 0) model->mods.package--;
+    }
+    if (confirmed || cancelled) ImGui::CloseCurrentPopup();
+    ImGui::EndPopup();
+}
+
+bool option_matches(const char* search, TovelLauncherCModPackage package, const TovelLauncherCModOption& option) {
+    copy_text(package.name, option.label);
+    copy_text(package.description, fmt::format("{} {}", option.description, option.group).c_str());
+    return mod_text_matches(search, package);
+}
+
+void draw_options(LauncherModel* model, const TovelLauncherCModPackage& package, const LauncherTheme& theme) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    if (!mods.option_get || !mods.set_option) return;
+    std::string group;
+    bool first = true;
+    for (int i = 0; i < package.option_count; i++) {
+        TovelLauncherCModOption option = {};
+        if (!mods.option_get(mods.user_data, package.id, i, &option) ||
+            !option_matches(model->mods.search, package, option))
+            continue;
+        if (first || group != option.group) mod_heading(text_or(option.group, "General"), theme);
+        first = false;
+        group = option.group;
+        const ModChoiceGet choice_get = [&](int index, TovelLauncherCModChoice& out) {
+            return mods.choice_get && mods.choice_get(mods.user_data, package.id, option.id, index, &out);
+        };
+        std::string value;
+        if (draw_mod_option(option, choice_get, value))
+            mod_changed(model, mods.set_option(mods.user_data, package.id, option.id, value.c_str()));
+    }
+}
+
+void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    TovelLauncherCModPackage package;
+    if (!listed_package(mods, model->mods.package, package))
+        return muted_text("Install or select a package to configure it.");
+    ImGui::PushID(package.id);
+    ImGui::SetWindowFontScale(1.25f);
+    ImGui::TextUnformatted(package.name);
+    ImGui::SetWindowFontScale(1);
+    muted_text(package.version);
+    draw_linkified_mod_author(package.author, package.links, package.link_count, theme);
+    draw_mod_source(package.source_name, package.source_url);
+    if (package.license[0]) muted_text(fmt::format("{}: {}", tr("License"), package.license).c_str());
+    gap(4);
+    if (package.description[0]) wrapped_text(package.description, theme.text);
+    gap(8);
+    bool enabled = package.any_enabled;
+    if (!has_features(mods) && mods.enable) {
+        if (ImGui::Checkbox(tr("Enabled"), &enabled))
+            mod_changed(model, mods.enable(mods.user_data, package.id, enabled));
+        ImGui::SameLine();
+    }
+    draw_versions(model, package);
+    draw_removal(model, package);
+    ImGui::NewLine();
+    if (!has_features(mods)) draw_options(model, package, theme);
+    ImGui::PopID();
+}
+
+} // namespace
+
+void draw_mod_packages(LauncherModel* model, const LauncherTheme& theme) {
+    constexpr float LIST_WIDTH = 300;
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    if (!mods.package_count || !mods.package_get) return;
+    draw_mod_toolbar(model, "Search mods and options...");
+    draw_mod_note(model, theme);
+    gap(2);
+    ImGui::BeginChild("##mod_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0}, true);
+    draw_list(model, theme);
+    ImGui::EndChild();
+    ImGui::SameLine();
+    ImGui::BeginChild("##mod_detail", {0, 0}, true);
+    draw_detail(model, theme);
+    ImGui::EndChild();
+}

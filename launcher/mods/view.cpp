@@ -1,0 +1,184 @@
+// The view, and what its two pages share.
+#include "launcher/consoles/consoles.h"
+#include "launcher/mods/mods_local.h"
+#include "launcher/pages/pick.h"
+
+#include <SDL3/SDL.h>
+#include <algorithm>
+#include <fmt/core.h>
+
+// --- What became of an action -----------------------------------------------------------------------------------------
+
+void mod_note_done(LauncherModel* model, const std::string& text) {
+    model->status = text;
+    model->error.clear();
+}
+
+void mod_changed(LauncherModel* model, bool ok) {
+    if (!ok) mod_note_error(model);
+    if (model->info.bios_applies && (model->info.bios_verify || model->info.bios_verify_for))
+        launcher_model_refresh_bios_status(model);
+}
+
+void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
+    const bool failed = !model->error.empty();
+    const std::string& text = failed ? model->error : model->status;
+    if (!text.empty()) wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
+}
+
+// --- Parts of the pages -----------------------------------------------------------------------------------------------
+
+const ThemeColor& channel_color(int channel, const LauncherTheme& theme) {
+    return channel == MOD_CHANNEL_DEVELOPER ? theme.note : theme.warning;
+}
+
+static void install_package(LauncherModel* model, const char* path) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    if (!path) return;
+    if (!mods.install(mods.user_data, path)) return mod_note_error(model);
+    mod_note_done(model, "Package installed. Changes apply when you press PLAY.");
+}
+
+void draw_mod_toolbar(LauncherModel* model, const char* search_hint) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    const std::string extension = text_or(mods.package_extension, ".psxmod");
+    ImGui::PushStyleVar(ImGuiStyleVar_FramePadding, {12, 7});
+    if (button_if(mods.install, fmt::format("{} {}", tr("Install"), extension).c_str()))
+        ui_pick_file(model, tr("Install Mod Package"), {"*" + extension},
+                     text_or(mods.package_file_description, "PSXTovel mod package (.psxmod)"),
+                     [model](const char* path) { install_package(model, path); });
+    ImGui::SameLine();
+    ImGui::SetNextItemWidth(std::min(300.f, ImGui::GetContentRegionAvail().x));
+    ImGui::InputTextWithHint("##mod_search", tr(search_hint), model->mods.search, sizeof model->mods.search);
+    ImGui::PopStyleVar();
+}
+
+bool mod_row(const char* name, const std::string& about, bool selected, float height) {
+    const ImVec2 at = ImGui::GetCursorScreenPos();
+    const float width = ImGui::GetContentRegionAvail().x, line = ImGui::GetTextLineHeight();
+    const bool clicked = ImGui::Selectable("##row", selected, 0, {0, height});
+    ImDrawList* draw = ImGui::GetWindowDrawList();
+    const float top = at.y + (height - 2 * line - 2) / 2;
+    draw->PushClipRect(at, {at.x + width, at.y + height}, true);
+    draw->AddText({at.x + 4, top}, packed(g_th->text), name);
+    draw->AddText({at.x + 4, top + line + 2}, packed(g_th->faint), about.c_str());
+    draw->PopClipRect();
+    return clicked;
+}
+
+void mod_heading(const char* text, const LauncherTheme& theme) {
+    gap(6);
+    ImGui::TextColored(color(theme.accent), "%s", tr(text));
+    ImGui::Separator();
+    gap(2);
+}
+
+bool contains_any_case(std::string_view text, std::string_view part) {
+    const auto same = [](unsigned char a, unsigned char b) { return tolower(a) == tolower(b); };
+    return std::search(text.begin(), text.end(), part.begin(), part.end(), same) != text.end() || part.empty();
+}
+
+// --- Links: their addresses come from whoever made the package --------------------------------------------------------
+
+void mod_link(const char* text, const char* url) {
+    const std::string_view address = url;
+    if (!address.starts_with("https://") && !address.starts_with("http://")) return ImGui::TextUnformatted(text);
+    ImGui::TextColored(color(g_th->note), "%s", text);
+    const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+    if (ImGui::IsItemHovered()) {
+        ImGui::SetMouseCursor(ImGuiMouseCursor_Hand);
+        ImGui::GetWindowDrawList()->AddLine({from.x, to.y}, to, packed(g_th->note));
+    }
+    tooltip(url);
+    if (ImGui::IsItemClicked()) SDL_OpenURL(url);
+}
+
+void draw_mod_source(const char* name, const char* url) {
+    if (!has_text(url)) return;
+    muted_text("Source:");
+    ImGui::SameLine(0, 6);
+    mod_link(text_or(name, "Project page"), url);
+}
+
+void draw_linkified_mod_author(const char* author, const TovelLauncherCModAuthorLink* links, int count,
+                               const LauncherTheme& theme) {
+    if (!has_text(author)) return;
+    muted_text("by:");
+    ImGui::SameLine(0, 6);
+    const std::string text = author;
+    for (size_t at = 0; at < text.size();) {
+        const TovelLauncherCModAuthorLink* next = nullptr;
+        size_t next_at = text.size();
+        for (int i = 0; i < std::min<int>(count, MOD_AUTHOR_LINKS); i++) {
+            if (!has_text(links[i].name) || !has_text(links[i].url)) continue;
+            const size_t found = text.find(links[i].name, at);
+            if (found < next_at) next = &links[i], next_at = found;
+        }
+        if (next_at > at) ImGui::TextColored(color(theme.faint), "%s", text.substr(at, next_at - at).c_str());
+        if (!next) return;
+        if (next_at > at) ImGui::SameLine(0, 0);
+        ImGui::PushID(int(next_at));
+        mod_link(next->name, next->url);
+        ImGui::PopID();
+        at = next_at + strlen(next->name);
+        if (at < text.size()) ImGui::SameLine(0, 0);
+    }
+}
+
+// --- The view ---------------------------------------------------------------------------------------------------------
+
+static void draw_rom_patch(LauncherModel* model, const LauncherTheme& theme) {
+    if (!model->info.rom_patch_offered) return;
+    const std::string path = model->settings.rom_patch_path;
+    begin_panel("##rom_patch");
+    eyebrow_tracked("ROM PATCH");
+    bool apply = model->settings.rom_patch_apply;
+    if (ImGui::Checkbox(tr("Enable ROM patch"), &apply)) launcher_model_toggle_rom_patch(model);
+    ImGui::SameLine();
+    if (ImGui::Button(tr("Browse..."), {95, 0}))
+        ui_pick_file(model, "Select ROM patch", {"*.ips", "*.bps"}, "ROM patches", [model](const char* chosen) {
+            if (chosen) launcher_model_set_rom_patch(model, chosen);
+        });
+    ImGui::SameLine();
+    if (button_if(!path.empty(), tr("Clear"), {70, 0})) launcher_model_clear_rom_patch(model);
+    muted_text(path.empty() ? "No patch selected" : elide_left(path, ImGui::GetContentRegionAvail().x).c_str());
+    tooltip(path.c_str());
+    if (!model->rom_patch_status.empty()) wrapped_text(model->rom_patch_status, theme.warning);
+    end_panel();
+}
+
+static void draw_load_errors(const TovelLauncherCModProvider& mods) {
+    const int count =
+        mods.load_error_count && mods.load_error_get ? mods.load_error_count(mods.user_data) : 0;
+    if (count < 1) return;
+    const std::string title =
+        fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
+    if (!ImGui::CollapsingHeader(title.c_str())) return;
+    wrapped_text("These are not installed. Fix the manifest and restart, or run: psxmod validate <path>",
+                 g_th->faint);
+    for (int i = 0; i < count; i++) {
+        TovelLauncherCModDiagnostic problem = {};
+        if (!mods.load_error_get(mods.user_data, i, &problem)) continue;
+        ImGui::TextColored(color(BAD_COLOR), "%s", problem.code);
+        wrapped_text(problem.message, g_th->faint);
+    }
+}
+
+static bool tells_features(const TovelLauncherCModProvider& mods) {
+    return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable &&
+           mods.feature_set_option;
+}
+
+void draw_mods(LauncherModel* model, const LauncherTheme& theme, int) {
+    draw_rom_patch(model, theme);
+    const TovelLauncherCModProvider* mods = model->info.mod_provider;
+    if (!mods) return draw_mod_note(model, theme);
+    draw_load_errors(*mods);
+    if (!tells_features(*mods)) return draw_mod_packages(model, theme);
+    bool& packages = model->mods.shows_packages;
+    if (ImGui::RadioButton(tr("Features"), !packages)) packages = false;
+    ImGui::SameLine(0, 20);
+    if (ImGui::RadioButton(tr("Installed packages"), packages)) packages = true;
+    gap(2);
+    (packages ? draw_mod_packages : draw_mod_features)(model, theme);
+}

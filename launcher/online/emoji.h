@@ -1,0 +1,34 @@
+// Emoji in names and chat: finding them, and drawing one as a picture. Country flags come from a sheet of our own, because
+// fonts often have none.
+#pragma once
+
+#include "common/types.h"
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+struct TovelEmojiImage { // RGBA, from the top
+    int width = 0, height = 0;
+    std::vector<u8> pixels;
+};
+
+// The next letter, and how many bytes it takes. What isn't UTF-8 is U+FFFD and one byte.
+u32 utf8_letter(std::string_view text, size_t at, size_t& length);
+std::string utf8_text(u32 letter);
+
+// Finds the first emoji from `from` on, with all that belongs to it: skin, joined ones, flags.
+bool tovel_emoji_scan(std::string_view text, size_t from, size_t& start, size_t& length);
+
+bool tovel_emoji_render(std::string_view sequence, int size, TovelEmojiImage& out); // `size` pixels high
+const char* tovel_emoji_backend_name(); // "none": nothing can be drawn
+
+// --- Flags: 26 by 26 pictures; a row for each first letter, a column for each second -----------------------------------
+bool tovel_emoji_flags_load(const char* png_path); // false: the sheet from before stays
+bool tovel_emoji_flags_available();
+bool tovel_emoji_flags_has(char a, char b); // in either case
+bool tovel_emoji_flags_code(std::string_view sequence, char& a, char& b);
+bool tovel_emoji_flags_render(char a, char b, int height, TovelEmojiImage& out);
+
+// Averages what falls on each new pixel; transparent ones have no say in its colour. `stride` is in pixels.
+void emoji_scale(const u8* rgba, int stride, int width, int height, TovelEmojiImage& out);

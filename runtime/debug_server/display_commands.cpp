@@ -1,0 +1,78 @@
+// The last 64 frames as they lay in video memory, from the first question on: what flashed by can still be looked at.
+#include "platform/files.h"
+#include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/exports.h"
+#include "runtime/debug_server/frame_hooks.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace {
+enum : u32 { FRAMES = 64 };
+struct ShownFrame { // at its number modulo FRAMES
+    u32 frame;
+    bool is_there;
+    GpuDisplayInfo display;
+    u16 vram[VRAM_PIXELS];
+};
+ShownFrame* s_frames;
+} // namespace
+
+void keep_display(u32 frame) {
+    if (!s_frames) return;
+    ShownFrame& f = s_frames[frame % FRAMES];
+    f.frame = frame;
+    f.is_there = true;
+    gpu_get_display_info(&f.display);
+    memcpy(f.vram, gpu_get_vram(), sizeof f.vram);
+}
+
+static void tell_frames(const DebugRequest&, DebugReply& reply) {
+    if (!s_frames) s_frames = static_cast<ShownFrame*>(calloc(FRAMES, sizeof *s_frames));
+    if (!s_frames) return reply.fail("alloc failed");
+    u32 count = 0, oldest = ~0u, newest = 0;
+    for (const ShownFrame& f : std::span(s_frames, FRAMES)) {
+        if (!f.is_there) continue;
+        count++;
+        oldest = std::min(oldest, f.frame);
+        newest = std::max(newest, f.frame);
+    }
+    reply.number("capacity", FRAMES).number("valid", count);
+    if (count) reply.number("oldest_frame", oldest).number("newest_frame", newest);
+}
+
+static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& reply, char (&path)[512]) {
+    const int frame = request.number("frame", -1);
+    const ShownFrame* found = s_frames && frame >= 0 ? &s_frames[u32(frame) % FRAMES] : nullptr;
+    const char* reason = frame < 0                                  ? "missing frame"
+                         : !request.text("path", path, sizeof path) ? "missing path"
+                         : !s_frames                                ? "display ring not started (display_ring_stats does it)"
+                         : !found->is_there || found->frame != u32(frame) ? "frame not in display ring"
+                                                                          : nullptr;
+    if (reason) reply.fail(reason);
+    return reason ? nullptr : found;
+}
+
+static void get_picture(const DebugRequest& request, DebugReply& reply) {
+    char path[512];
+    const ShownFrame* f = find_frame(request, reply, path);
+    if (!f) return;
+    if (f->display.disabled || f->display.width <= 0 || f->display.height <= 0) return reply.fail("display disabled");
+    const DebugPicture picture = picture_of(f->vram, f->display);
+    if (!write_picture(path, picture)) return reply.fail("cannot open file");
+    reply.number("frame", f->frame).text("path", path).number("width", picture.width).number("height", picture.height);
+    reply.number("depth24", f->display.is_24bit);
+}
+
+// All of video memory: 16-bit words, row by row.
+static void get_vram(const DebugRequest& request, DebugReply& reply) {
+    char path[512];
+    const ShownFrame* f = find_frame(request, reply, path);
+    if (!f) return;
+    if (!write_file_atomic(path, f->vram, sizeof f->vram)) return reply.fail("cannot open file");
+    reply.number("frame", f->frame).text("path", path).number("vram_words", VRAM_PIXELS);
+}
+
+static const DebugCommand s_commands[] = {
+    {"display_ring_stats", tell_frames}, {"display_ring_get", get_picture}, {"display_ring_aux", get_vram}};
+const DebugFamily DISPLAY_COMMANDS = s_commands;

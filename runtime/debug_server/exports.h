@@ -1,0 +1,28 @@
+// What the command files have for each other, and for the file that a hanging game leaves behind.
+#pragma once
+
+#include "runtime/debug_server/reply.h"
+#include "runtime/gpu/gpu.h"
+
+#include <vector>
+
+// --- Pictures ---------------------------------------------------------------------------------------------------------
+struct DebugPicture {
+    u32 width = 0, height = 0;
+    std::vector<u8> rgb;
+};
+// What the console shows of such a VRAM.
+DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display);
+bool write_picture(const char* path, const DebugPicture& picture);
+// What the player sees, pixel for pixel of the console's, as a PNG file. Returns why not, or null.
+const char* write_display(const char* path, u32* width, u32* height);
+
+const char* renderer_name(); // of the one that draws
+
+// --- The latest entries of recorders, as an array ---------------------------------------------------------------------
+void add_latest_stores(DebugReply& reply, const char* key, int count); // into watched memory
+void add_latest_plain_stores(DebugReply& reply, const char* key, int count);
+void add_latest_frames(DebugReply& reply, const char* key, int count);
+void add_latest_thread_events(DebugReply& reply, const char* key, int count);
+void add_latest_functions(DebugReply& reply, const char* key, int count);
+void add_latest_device_events(DebugReply& reply, const char* key, int count);

@@ -1,0 +1,163 @@
+// The picture chip: its registers now, and what the guest told it lately.
+#include "runtime/core/events.h"
+#include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/ring_lists.h"
+#include "runtime/gpu/state.h"
+#include "runtime/gpu/timeline.h"
+#include "runtime/widescreen/diagnostics.h"
+#include "runtime/widescreen/widescreen.h"
+
+// --- Now --------------------------------------------------------------------------------------------------------------
+
+static void add_widescreen(DebugReply& reply) {
+    WidescreenDebug w;
+    gpu_ws_get_debug(&w);
+    reply.object("ws").number("configured", w.ratio_active).number("active", w.active).number("game_mode", w.game_mode);
+    reply.number("present_native_43", w.present_native_43).number("x_margin", w.x_margin);
+    reply.number("activation_margin", w.activation_margin).numbers("squash", w.xnum, w.xden).number("mode", w.mode);
+    reply.number("nw_extra", w.nw_extra).number("view_anchor", w.view_enabled).number("view_left", w.view.left);
+    reply.number("view_right", w.view.right).number("view_shift", w.view.shift);
+    reply.numbers("view_padding", w.view.pad_left, w.view.pad_right).number("bg2d_generations", w.host_generation);
+    reply.number("cur_frame", i64(w.cur_frame)).number("last_tag_frame", w.last_tag_frame);
+    reply.number("last_3d_frame", w.last_3d_frame).number("gte_verts", w.gte_verts);
+    reply.number("last_world3d_frame", w.sust_world3d_frame).number("ovh_prims", w.ovh_prims);
+    reply.number("last_ovh_frame", w.sust_ovh_frame);
+    reply.object("auto_ui").number("configured", w.auto_ui_squash).number("in_place", w.auto_ui_in_place);
+    reply.number("dense", w.auto_ui_dense).number("ot_rank", w.hud_rank).number("candidates", i64(w.auto_ui_hits));
+    reply.number("transforms", i64(w.auto_ui_transforms)).close();
+    const AspectConeCounts& c = w.cone;
+    reply.object("aspect_cone").number("calls", i64(c.calls)).number("identity_43", i64(c.identity_43));
+    reply.number("vanilla_keep", i64(c.vanilla_keep)).number("visible_keep", i64(c.visible_keep));
+    reply.number("guard_keep", i64(c.guard_keep)).number("hysteresis_keep", i64(c.hysteresis_keep));
+    reply.number("outside_reject", i64(c.outside_reject)).number("queue_reject", i64(c.queue_reject));
+    reply.numbers("queue_highwater", w.queue_highwater[0], w.queue_highwater[1], w.queue_highwater[2]).close();
+    reply.object("terrain_angle").number("calls", i64(w.angle_calls)).number("identity_43", i64(w.angle_identity_43));
+    reply.number("max_vanilla", w.angle_max_vanilla).number("max_widened", w.angle_max_widened).close();
+    reply.object("backdrop").number("veto", w.backdrop_phase_match).number("canon_pct", w.backdrop_coverage);
+    reply.number("margin_pct", w.backdrop_margin_coverage).number("evaluations", w.backdrop_evaluations);
+    reply.number("matches", w.backdrop_matches).close();
+    reply.close();
+}
+
+static void tell_state(const DebugRequest&, DebugReply& reply) {
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    reply.number("display_x", d.x).number("display_y", d.y).number("width", d.width).number("height", d.height);
+    reply.number("screen_offset_y", d.center_offset).number("depth24", d.is_24bit).number("disabled", d.disabled);
+    const GpuState& g = g_gpu;
+    reply.numbers("h_display", g.h_display_x1, g.h_display_x2).numbers("v_display", g.v_display_y1, g.v_display_y2);
+    reply.number("hres1", g.hres1).number("hres2", g.hres2).hex("gpustat", gpu_status());
+    const GpuCommandCounts& n = g_gpu_counts;
+    reply.number("gp0_writes", i64(n.words)).number("gp0_nop", i64(n.nops)).number("gp0_fill", i64(n.fills));
+    reply.number("gp0_draw", i64(n.draws)).number("gp0_env", i64(n.environment)).number("gp0_copy", i64(n.copies));
+    reply.numbers("draw_area", g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom);
+    reply.numbers("draw_offset", g.draw_offset_x, g.draw_offset_y);
+    int split, left_age, right_age;
+    gpu_vertical_split_debug(&split, &left_age, &right_age);
+    reply.object("vertical_split").number("active", split).number("left_age", left_age).number("right_age", right_age);
+    reply.close();
+    add_widescreen(reply);
+}
+
+static void count_commands(const DebugRequest&, DebugReply& reply) {
+    reply.object("opcodes");
+    for (int opcode = 0; opcode < 256; opcode++) {
+        char key[8];
+        snprintf(key, sizeof key, "0x%02X", opcode);
+        if (const u32 count = g_gpu_counts.by_opcode[opcode]) reply.number(key, count);
+    }
+}
+
+// --- Commands of the last frames --------------------------------------------------------------------------------------
+
+static void tell_command_ring(const DebugRequest&, DebugReply& reply) {
+    Ring<GpuCommandRecord>& ring = g_gpu_commands;
+    reply.number("total", i64(ring.total())).number("capacity", i64(ring.capacity()));
+    reply.number("max_words", std::size(GpuCommandRecord().words));
+    if (!ring.total()) return;
+    reply.number("oldest_frame", ring.get(ring.oldest())->frame).number("newest_frame", ring.get(ring.total() - 1)->frame);
+}
+
+static void list_commands(const DebugRequest& request, DebugReply& reply) {
+    const int frame = request.number("frame", -1);
+    if (frame < 0) return reply.fail("missing frame");
+    reply.number("frame", frame);
+    const int most = request.number("count", 8192, 1, GPU_COMMAND_RECORDS);
+    list_wanted(request, reply, g_gpu_commands, most, [&](u64 n, const GpuCommandRecord& r) {
+        if (r.frame != u32(frame)) return false;
+        reply.object().number("seq", i64(n)).hex("op", r.words[0] >> 24, 2).number("n", r.count).hex("src", r.source);
+        reply.hex("pc", r.pc).hex("func", r.function).array("w");
+        for (u32 i = 0; i < r.count; i++) reply.hex(nullptr, r.words[i]);
+        reply.close().close();
+        return true;
+    });
+}
+
+static void list_control_writes(const DebugRequest& request, DebugReply& reply) {
+    const DebugRange frames = frames_wanted(request);
+    const int most = request.number("count", 4096, 1, GPU_CONTROL_RECORDS);
+    list_wanted(request, reply, g_gpu_control_writes, most, [&](u64 n, const GpuControlRecord& r) {
+        if (!frames.holds(r.frame)) return false;
+        reply.object().number("seq", i64(n)).hex("val", r.word).hex("func", r.function).hex("pc", r.pc);
+        reply.number("frame", r.frame).close();
+        return true;
+    });
+}
+
+static void list_display_events(const DebugRequest& request, DebugReply& reply) {
+    constexpr int MOST = 4096;
+    const u64 total = gpu_timeline_total();
+    GpuTimelineEvent e = {};
+    if (total) gpu_timeline_get(total - 1, &e);
+    const int last = request.number("to", int(e.frame)), first = std::max(request.number("from", last - 7), 0);
+    if (last < first) return reply.fail("to < from");
+    int emitted = 0;
+    reply.number("total", i64(total)).array("events");
+    for (u64 n = total - std::min<u64>(total, GPU_TIMELINE_EVENTS); n < total && emitted < MOST; n++) {
+        if (!gpu_timeline_get(n, &e) || e.frame < u32(first) || e.frame > u32(last)) continue;
+        reply.array().number(nullptr, i64(n)).number(nullptr, i64(e.cycle)).number(nullptr, e.frame);
+        reply.text(nullptr, gpu_timeline_kind_name(e.kind)).number(nullptr, e.a).number(nullptr, e.b).close();
+        emitted++;
+    }
+    reply.close().flag("truncated", emitted == MOST);
+}
+
+// --- Transfers and quads ----------------------------------------------------------------------------------------------
+
+static void add_transfers(DebugReply& reply, const char* key, u32 count, const GpuTransferRecord* (*get)(u32)) {
+    reply.number("count", count).array(key);
+    for (u32 i = 0; i < count; i++) {
+        const GpuTransferRecord& r = *get(i);
+        reply.object().number("i", i).number("frame", r.frame).number("x", r.x).number("y", r.y).number("w", r.w);
+        reply.number("h", r.h).hex("func", r.function).hex("fw0", r.first_words[0]).hex("fw1", r.first_words[1]);
+        reply.number("words", r.words).close();
+    }
+    reply.close();
+}
+
+static void list_uploads(const DebugRequest&, DebugReply& reply) {
+    add_transfers(reply, "uploads", gpu_get_a0_count(), gpu_get_a0_history);
+}
+static void list_downloads(const DebugRequest&, DebugReply& reply) {
+    reply.number("total", i64(gpu_get_c0_total()));
+    add_transfers(reply, "reads", gpu_get_c0_count(), gpu_get_c0_history);
+}
+
+static void capture_quads(const DebugRequest&, DebugReply&) { gpu_arm_shaded_quad_capture(); }
+static void get_quads(const DebugRequest&, DebugReply& reply) {
+    const GpuShadedQuad* quads;
+    const u32 count = gpu_get_shaded_quad_capture(&quads);
+    reply.number("count", count).array("quads");
+    for (const GpuShadedQuad& q : std::span(quads, count)) {
+        reply.object().numbers("v", q.x[0], q.y[0], q.x[1], q.y[1], q.x[2], q.y[2], q.x[3], q.y[3]).array("c");
+        for (const u32 color : q.colors) reply.hex(nullptr, color, 6);
+        reply.close().close();
+    }
+}
+
+static const DebugCommand s_commands[] = {
+    {"gpu_state", tell_state},         {"gpu_opcodes", count_commands},   {"gpu_ring_stats", tell_command_ring},
+    {"gpu_frame_dump", list_commands}, {"gp1_dump", list_control_writes}, {"gpu_timeline", list_display_events},
+    {"a0_history", list_uploads},      {"c0_history", list_downloads},    {"capture_quads", capture_quads},
+    {"get_quads", get_quads}};
+const DebugFamily GPU_COMMANDS = s_commands;

@@ -1,0 +1,165 @@
+// When the guest comes to chosen places in its code, and with which registers. Other places run as fast as before.
+#include "common/ring.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
+#include "runtime/debug_server/commands.h"
+
+#include <cstdlib>
+#include <cstring>
+
+// --- How long it takes from one place to another, or from one visit to the next ---------------------------------------
+
+namespace {
+
+struct Visit {
+    u32 address;
+    u64 cycles; // now; with an end, since the guest was at the start
+};
+struct {
+    u32 anchor, end; // end 0: every visit of the anchor counts
+    int most;
+    u64 start;
+    bool armed, inside;
+    Ring<Visit> visits;
+} s_watch;
+
+void stop_watching();
+
+void note_visit(u32 address, u64 cycles) {
+    s_watch.visits.push({address, cycles});
+    if (s_watch.visits.total() >= u64(s_watch.most)) stop_watching();
+}
+
+void come_to_anchor(CPUState* cpu, void*) {
+    if (!s_watch.end) return note_visit(cpu->pc, psx_cycle_count);
+    s_watch.inside = true;
+    s_watch.start = psx_cycle_count;
+}
+
+void come_to_end(CPUState* cpu, void*) {
+    if (!s_watch.inside) return;
+    s_watch.inside = false;
+    note_visit(cpu->pc, psx_cycle_count - s_watch.start);
+}
+
+void stop_watching() {
+    if (!s_watch.armed) return;
+    dispatch_call_no_more(s_watch.anchor, come_to_anchor, nullptr);
+    if (s_watch.end) dispatch_call_no_more(s_watch.end, come_to_end, nullptr);
+    s_watch.armed = s_watch.inside = false;
+}
+
+void tell_watch(DebugReply& reply) {
+    reply.hex("anchor", s_watch.anchor).hex("end", s_watch.end).number("region", s_watch.end != 0);
+    reply.number("armed", s_watch.armed).number("max_hits", s_watch.most);
+}
+
+} // namespace
+
+static void watch_cycles(const DebugRequest& request, DebugReply& reply) {
+    u32 anchor, end = 0;
+    if (!request.word("pc", &anchor)) return reply.fail("cyc_watch requires pc");
+    request.word("end", &end);
+    stop_watching();
+    s_watch.most = request.number("n", 16, 1, 1024);
+    if (!s_watch.visits.arm(1024)) return reply.fail("oom");
+    s_watch.anchor = anchor;
+    s_watch.end = end;
+    s_watch.armed = true;
+    dispatch_call_at(anchor, come_to_anchor, nullptr);
+    if (end) dispatch_call_at(end, come_to_end, nullptr);
+    tell_watch(reply);
+}
+
+static void list_cycles(const DebugRequest&, DebugReply& reply) {
+    tell_watch(reply);
+    reply.number("hits", i64(s_watch.visits.total())).array("entries");
+    for (u64 n = 0; n < s_watch.visits.total(); n++) {
+        const Visit& visit = *s_watch.visits.get(n);
+        reply.object().number("hit_index", i64(n)).hex("pc", visit.address).number("cycles", i64(visit.cycles)).close();
+    }
+}
+
+static void forget_cycles(const DebugRequest&, DebugReply&) {
+    stop_watching();
+    s_watch.visits.arm(1024);
+    s_watch.anchor = s_watch.end = 0;
+}
+
+// --- Registers at up to 16 places ---------------------------------------------------------------------------------------
+
+namespace {
+
+enum : u32 { PLACES = 16, SAMPLES = 64 };
+struct Place {
+    u32 address;
+    u64 count;
+    u32 last_frame;
+};
+struct Sample {
+    u32 pc, frame;
+    u32 gpr[32];
+};
+Place s_places[PLACES];
+u32 s_place_count, s_sample_limit;
+Ring<Sample> s_samples; // the first ones
+
+void come_to_place(CPUState* cpu, void* user) {
+    Place& place = *static_cast<Place*>(user);
+    place.count++;
+    place.last_frame = u32(interrupts_vblank_count());
+    if (s_samples.total() >= s_sample_limit) return;
+    Sample sample = {cpu->pc, place.last_frame, {}};
+    memcpy(sample.gpr, cpu->gpr, sizeof sample.gpr);
+    s_samples.push(sample);
+}
+
+void forget_places() {
+    for (u32 i = 0; i < s_place_count; i++) dispatch_call_no_more(s_places[i].address, come_to_place, &s_places[i]);
+    s_place_count = 0;
+    s_samples.arm(SAMPLES);
+}
+
+void add_place(u32 address) {
+    for (u32 i = 0; i < s_place_count; i++)
+        if (s_places[i].address == address) return;
+    if (!address || s_place_count == PLACES) return;
+    Place& place = s_places[s_place_count++] = {address, 0, 0};
+    dispatch_call_at(address, come_to_place, &place);
+}
+
+} // namespace
+
+static void probe(const DebugRequest& request, DebugReply& reply) {
+    static const char SEPARATORS[] = ", \t\n";
+    char text[512] = "", *rest;
+    request.text("pcs", text, sizeof text);
+    forget_places();
+    s_sample_limit = u32(request.number("n", 32, 1, SAMPLES));
+    for (const char* token = strtok_r(text, SEPARATORS, &rest); token; token = strtok_r(nullptr, SEPARATORS, &rest))
+        add_place(u32(strtoul(token, nullptr, 16)) & 0x1FFFFFFF);
+    if (!s_place_count) return reply.fail("no addresses: pass pcs=ADDRESS,...");
+    reply.number("armed", 1).number("n_pcs", s_place_count).number("sample_max", s_sample_limit);
+}
+
+static void list_probes(const DebugRequest&, DebugReply& reply) {
+    reply.number("armed", s_place_count != 0).number("n_pcs", s_place_count).number("sample_max", s_sample_limit);
+    reply.array("slots");
+    for (u32 i = 0; i < s_place_count; i++) {
+        const Place& place = s_places[i];
+        reply.object().hex("pc", place.address).number("count", i64(place.count)).number("last_frame", place.last_frame).close();
+    }
+    reply.close().array("samples");
+    for (u64 n = 0; n < s_samples.total(); n++) {
+        const Sample& sample = *s_samples.get(n);
+        reply.object().hex("pc", sample.pc).number("frame", sample.frame).registers("regs", sample.gpr).close();
+    }
+}
+
+static void forget_probes(const DebugRequest&, DebugReply&) { forget_places(); }
+
+static const DebugCommand s_commands[] = {{"cyc_watch", watch_cycles},  {"cyc_watch_dump", list_cycles},
+                                          {"cyc_watch_clear", forget_cycles}, {"pc_probe_arm", probe},
+                                          {"pc_probe_dump", list_probes}, {"pc_probe_clear", forget_probes}};
+const DebugFamily PROBE_COMMANDS = s_commands;

@@ -1,0 +1,40 @@
+// Where the host's time goes: pieces of work of at least 50 microseconds, from any thread, with the frame that they fell into.
+// And how each frame found the process.
+#pragma once
+
+#include "common/types.h"
+
+enum HostSpanKind : u16 {
+    SPAN_AUTOCAPTURE_TICK, // looking for guest code that has no translation
+    SPAN_PUBLISH_COMMIT,   // taking over a library that was just compiled
+    SPAN_LOADER_RESCAN,    // reading which libraries there are; the argument tells how many
+    SPAN_LAZY_LOAD,        // opening one; the argument is its region
+    SPAN_FRAME_PRESENT,
+    SPAN_DISC_READ // the argument is the sector
+};
+const char* host_span_kind_name(HostSpanKind kind);
+
+u64 host_clock_us(); // since the first call
+inline u64 host_span_begin() { return host_clock_us(); }
+void host_span_end(HostSpanKind kind, u64 start, u32 argument);
+
+struct HostSpan {
+    u64 start_us;
+    u32 duration_us; // all ones: longer
+    u32 frame, argument;
+    HostSpanKind kind;
+    bool on_main_thread;
+};
+enum : u32 { HOST_SPANS = 65536, FRAME_STAMPS = 131072 };
+u64 host_span_total();
+bool host_span_get(u64 sequence, HostSpan& out); // false: not held, or being written right now
+
+// --- Frames ---
+struct HostFrameStamp {
+    u64 us;
+    u32 frame, a, b; // what the frame loop says
+    u32 page_faults, read_kib; // of the process so far
+};
+void host_frame_stamp(u32 frame, u32 a, u32 b); // by the thread that runs the guest
+u64 host_frame_stamp_total();
+bool host_frame_stamp_get(u64 sequence, HostFrameStamp& out);

@@ -1,0 +1,34 @@
+// The latest instructions of the guest, and a way to stop recording when it comes to a certain place: what stands in the ring
+// then is how it got there. While this is armed everything is interpreted, one instruction at a time.
+#pragma once
+
+#include "common/ring.h"
+#include "runtime/include/cpu_state.h"
+
+struct InstructionRecord {
+    u64 cycle;
+    u32 pc, instruction;
+    u32 frame;
+    u32 gpr[32]; // before it ran
+};
+enum : u32 { INSTRUCTION_RECORDS = 65536 };
+extern Ring<InstructionRecord> g_instruction_trace;
+
+bool instruction_trace_arm(bool on);
+void instruction_trace_gate(u32 low, u32 high); // only instructions from there to before there; physical
+
+struct InstructionFreeze {
+    u32 address; // physical; 0: none
+    u32 nth, count;
+    bool frozen;
+    u32 gpr[32]; // at that moment
+};
+// Ends the recording when the guest comes to the address for the nth time. Address 0: it goes on.
+void instruction_trace_freeze_at(u32 address, u32 nth);
+const InstructionFreeze& instruction_trace_freeze();
+
+// --- For the interpreter ---
+void instruction_trace_push(const CPUState* cpu, u32 pc);
+inline void instruction_trace_note(const CPUState* cpu, u32 pc) {
+    if (__builtin_expect(g_instruction_trace.armed(), false)) instruction_trace_push(cpu, pc);
+}

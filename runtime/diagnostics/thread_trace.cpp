@@ -1,0 +1,141 @@
+#include "runtime/diagnostics/thread_trace.h"
+
+#include "common/log.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/diagnostics/access_trace.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/diagnostics/event_ring.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+bool g_thread_events_wanted;
+
+namespace {
+
+Ring<ThreadEvent> s_events;
+Ring<ParityEvent> s_parity;
+ParityChoice s_choice;
+bool s_frozen;
+
+u32 peek(u32 address) {
+    u32 word = 0;
+    psx_peek_word(address & ~3u, &word);
+    return word;
+}
+
+void update_wanted() {
+    const bool parity = s_parity.armed() && !s_frozen;
+    g_thread_events_wanted = s_events.armed() || parity;
+    fntrace_watch_dispatches(parity);
+}
+
+} // namespace
+
+u32 thread_trace_current() {
+    enum : u32 { PROCESS_BLOCK = 0x108 };
+    const u32 process = peek(PROCESS_BLOCK);
+    return process ? peek(process) : 0;
+}
+
+const char* thread_event_name(u32 kind) {
+    switch (kind) {
+    case THREAD_DISPATCH: return "dispatch";
+    case THREAD_SAVE: return "save";
+    case THREAD_RESTORE: return "restore";
+    case THREAD_CHANGE: return "change_enter";
+    case THREAD_SAME: return "same";
+    case THREAD_TRIGGER: return "trigger";
+    case THREAD_SWITCH: return "switch_to";
+    case THREAD_IN_HANDLER: return "inexc_switch_escape";
+    default: return "unknown";
+    }
+}
+
+void thread_trace_arm() {
+    if (!s_events.armed()) s_events.arm(THREAD_EVENTS);
+    update_wanted();
+}
+Ring<ThreadEvent>& thread_trace() { return s_events; }
+
+void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
+    const u32* r = cpu->gpr;
+    s_events.push({psx_cycle_count, kind, thread_trace_current(), target, pc, r[31], r[29], r[4], r[5], cpu->cop0[COP0_SR],
+                   cpu->cop0[COP0_EPC], i_stat, i_mask, g_debug_current_func_addr, g_debug_last_store_pc,
+                   u32(interrupts_vblank_count()), psx_get_in_exception() != 0});
+    parity_trace_note(cpu, kind, pc);
+}
+
+// --- Parity ---
+
+void parity_trace_choose(const ParityChoice& choice) { s_choice = choice; }
+const ParityChoice& parity_trace_choice() { return s_choice; }
+bool parity_trace_is_armed() { return s_parity.armed(); }
+bool parity_trace_is_frozen() { return s_frozen; }
+Ring<ParityEvent>& parity_trace() { return s_parity; }
+
+void parity_trace_reset() {
+    if (s_parity.capacity()) s_parity.arm(PARITY_EVENTS);
+    s_frozen = false;
+    update_wanted();
+}
+
+bool parity_trace_arm(bool on) {
+    if (on && !s_parity.armed()) {
+        for (const u32 word : s_choice.words)
+            if (word) store_trace_add(word, word + 4);
+        s_parity.arm(PARITY_EVENTS);
+    }
+    if (!on) s_parity.disarm();
+    update_wanted();
+    return on == s_parity.armed();
+}
+
+void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
+    enum : u32 { SAVED_PC = 0x88 }; // in a control block
+    const u32 thread = thread_trace_current();
+    if (!s_parity.armed() || s_frozen || (s_choice.thread && thread != s_choice.thread)) return;
+    ParityEvent event = {psx_cycle_count, u32(interrupts_vblank_count()), kind, thread, pc, cpu->gpr[31], cpu->gpr[29], 0, 0, {}};
+    if (s_choice.thread) event.saved_pc = peek(s_choice.thread + SAVED_PC), event.state = peek(s_choice.thread);
+    std::transform(s_choice.words, s_choice.words + PARITY_WORDS, event.values, [](u32 word) { return word ? peek(word) : 0; });
+    s_frozen = s_choice.trigger && pc == s_choice.trigger;
+    if (s_frozen) event.kind = THREAD_TRIGGER;
+    s_parity.push(event);
+    if (s_frozen) update_wanted();
+}
+
+static bool is_on(const char* name) {
+    const char* text = getenv(name);
+    return text && *text && *text != '0';
+}
+
+static u32 address_from(const char* name, u32 fallback) {
+    const char* text = getenv(name);
+    return text ? u32(strtoul(text, nullptr, 0)) : fallback;
+}
+
+void parity_trace_init() {
+    const bool parity = is_on("PSX_PARITY_TRACE");
+    if (parity) {
+        ParityChoice choice = {address_from("PSX_PARITY_TCB", 0xA000E35C), address_from("PSX_PARITY_TRIGGER", 0x800CD3F8),
+                               {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4}};
+        if (const char* at = getenv("PSX_PARITY_WATCH")) {
+            char* end;
+            for (u32& word : choice.words) {
+                word = u32(strtoul(at, &end, 0));
+                at = *end == ',' ? end + 1 : end;
+            }
+        }
+        parity_trace_choose(choice);
+        parity_trace_arm(true);
+        log_warn("parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)", choice.thread, choice.trigger,
+                 int(std::count_if(choice.words, choice.words + PARITY_WORDS, [](u32 word) { return word != 0; })));
+    }
+    if (!parity && !is_on("PSX_DEVTRACE")) return;
+    event_ring_arm();
+    log_warn("device-event trace ARMED");
+}

@@ -1,0 +1,70 @@
+// How the guest's threads take turns, and for comparisons with another run: each dispatch and switch together with chosen
+// words of memory.
+#pragma once
+
+#include "common/ring.h"
+#include "runtime/include/cpu_state.h"
+
+// --- Threads ---
+enum ThreadEventKind : u32 {
+    THREAD_DISPATCH, // only in the parity trace
+    THREAD_SAVE,
+    THREAD_RESTORE,
+    THREAD_CHANGE, // the guest asks for another thread
+    THREAD_SAME = 5,
+    THREAD_TRIGGER = 6, // only in the parity trace
+    THREAD_SWITCH = 8,
+    THREAD_IN_HANDLER = 30 // asked for within an interrupt's handler: the interrupted thread goes on
+};
+const char* thread_event_name(u32 kind);
+u32 thread_trace_current(); // control block of the thread that runs; 0 before the kernel has any
+
+struct ThreadEvent {
+    u64 cycle;
+    u32 kind;
+    u32 current, target; // control blocks
+    u32 pc;              // where a thread goes on, or asks
+    u32 ra, sp, a0, a1;
+    u32 status, epc, i_stat, i_mask;
+    u32 function, store_pc;
+    u32 frame;
+    bool in_exception;
+};
+enum : u32 { THREAD_EVENTS = 65536 };
+void thread_trace_arm(); // does nothing while it is armed
+Ring<ThreadEvent>& thread_trace();
+
+// --- Parity ---
+enum : u32 { PARITY_WORDS = 6, PARITY_EVENTS = 131072 };
+struct ParityChoice {
+    u32 thread;  // its control block; 0: every thread
+    u32 trigger; // the dispatch that ends the recording; 0: none
+    u32 words[PARITY_WORDS]; // 0: none
+};
+struct ParityEvent {
+    u64 cycle;
+    u32 frame, kind;
+    u32 thread; // that runs
+    u32 pc, ra, sp;
+    u32 saved_pc, state; // of the chosen thread
+    u32 values[PARITY_WORDS];
+};
+void parity_trace_choose(const ParityChoice& choice);
+const ParityChoice& parity_trace_choice();
+bool parity_trace_arm(bool on);  // on: stores into the chosen words are traced too (access_trace.h)
+void parity_trace_reset();       // from the start again, also after the trigger
+bool parity_trace_is_armed();
+bool parity_trace_is_frozen();   // the trigger was reached
+Ring<ParityEvent>& parity_trace();
+
+// PSX_PARITY_TRACE=1 records from power-on. PSX_PARITY_TCB, _TRIGGER and _WATCH choose. That and PSX_DEVTRACE=1 also arm the
+// ring of device events (event_ring.h).
+void parity_trace_init();
+
+// --- For those who have something to tell ---
+extern bool g_thread_events_wanted;
+void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc);
+inline void thread_trace_note(const CPUState* cpu, ThreadEventKind kind, u32 target, u32 pc) {
+    if (__builtin_expect(g_thread_events_wanted, false)) thread_trace_push(cpu, kind, target, pc);
+}
+void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc);
