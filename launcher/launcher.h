@@ -119,7 +119,9 @@ typedef struct TovelLauncherCGameInfo {
 
     /* Rows of the video page. */
     i32 view_mode_offered;
-    i32 display_extras_offered; /* window size, filter and skipping of films */
+    i32 display_extras_offered; /* window size */
+    i32 fmv_filter_offered;
+    i32 linear_filtering_withheld, sample_rate_withheld; /* the host has no choice there */
     i32 renderer_offered;
     i32 internal_resolution_offered;
     i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered,

@@ -5,13 +5,63 @@
 
 #include "launcher/launcher.h"
 
-struct TovelLauncherCLobby;
-struct TovelLauncherCSeat;
-struct TovelLauncherCPlanEntry;
-struct TovelLauncherCChatLine;
-struct TovelLauncherCOnlinePlayer;
-struct TovelLauncherCQueue;
-struct TovelLauncherCMatchOffer;
+/* --- What the layer tells: zeroed before each call ---------------------------------------------------------------- */
+
+typedef struct TovelLauncherCNetplayLobby {
+    char id[40]; /* "lan:" and the host's address for those of the local network */
+    char name[160];
+    i32 players, max_players;
+    i32 locked;
+    i32 latency_ms; /* negative: unknown */
+    i32 kind;       /* 1: linked consoles */
+    char country[4];
+    i32 spectators_allowed, max_spectators, spectators;
+    i32 latency_estimated;
+} TovelLauncherCNetplayLobby;
+
+typedef struct TovelLauncherCNetplayOnlinePlayer {
+    char name[64], account[40], country[4], lobby[64];
+    i32 in_lobby, hosting, is_local;
+} TovelLauncherCNetplayOnlinePlayer;
+
+typedef struct TovelLauncherCNetplayQueue {
+    char id[64], label[64], description[128], release[36];
+} TovelLauncherCNetplayQueue;
+
+typedef struct TovelLauncherCNetplayMatchOffer {
+    char opponent[64], handle[64], country[4], queue[64];
+    i32 latency_ms; /* negative: unknown */
+    i32 seconds;    /* until it is declined by itself */
+} TovelLauncherCNetplayMatchOffer;
+
+typedef struct TovelLauncherCNetplaySeat {
+    i32 seat;      /* spectators are numbered after the players */
+    char name[64]; /* "": nobody sits there */
+    char account[40];
+    i32 ready, is_host;
+    i32 latency_ms; /* negative: unknown */
+    i32 is_local;
+    i32 bios_known, has_retail_bios, runs_openbios;
+    i32 is_spectator;
+    i32 can_bring_card, has_card, offers_card;
+    char country[4];
+    i32 mods_known, missing_mods, missing_files;
+    char files[256]; /* still to be selected: "package:feature;..." */
+} TovelLauncherCNetplaySeat;
+
+typedef struct TovelLauncherCNetplayChatLine {
+    char sender[64], message[40], account[40], text[256];
+    i32 is_local, is_notice;
+    u32 sequence;
+} TovelLauncherCNetplayChatLine;
+
+typedef struct TovelLauncherCNetplayPlanEntry { /* a mod of the match */
+    char package[96], version[32], name[128], features[512]; /* their ids, between commas */
+    char note[128];
+    i32 included, built_in, present, other_dump; /* made for another dump of the game than the player's */
+} TovelLauncherCNetplayPlanEntry;
+
+/* --- The table ---------------------------------------------------------------------------------------------------- */
 
 typedef struct TovelLauncherCNetplayCallbacks {
     void* user_data;
@@ -24,19 +74,19 @@ typedef struct TovelLauncherCNetplayCallbacks {
     void (*unused_7)(void);
     void (*request_lobby_list)(void* user);
     int (*lobby_count)(void* user);
-    int (*lobby_get)(void* user, int index, struct TovelLauncherCLobby* out);
+    int (*lobby_get)(void* user, int index, TovelLauncherCNetplayLobby* out);
     int (*lan_address_get)(void* user, char* out, int size);
     int (*public_address_get)(void* user, char* out, int size);
     /* 0: ok, -4: the port is busy */
     int (*host_create)(void* user, const char* name, const char* endpoint, const char* password,
                        const TovelLauncherCSettings* settings, int lan_only, int max_players);
     /* 0: ok, -2: wrong password, -3: there is no such lobby */
-    int (*join)(void* user, const struct TovelLauncherCLobby* lobby, const char* password, const char* bind);
+    int (*join)(void* user, const TovelLauncherCNetplayLobby* lobby, const char* password, const char* bind);
     int (*leave)(void* user, int reason);
     int (*in_room)(void* user);
     int (*is_host)(void* user);
     int (*member_count)(void* user);
-    int (*member_get)(void* user, int index, struct TovelLauncherCSeat* out);
+    int (*member_get)(void* user, int index, TovelLauncherCNetplaySeat* out);
     int (*move_member)(void* user, int from, int to); /* 0: ok */
     void (*unused_21)(void);
     void (*unused_22)(void);
@@ -59,7 +109,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*rollback_get)(void* user);
     int (*rollback_set)(void* user, int on);
     int (*prediction_get)(void* user);
-    int (*prediction_set)(void* user, int on);
+    int (*prediction_set)(void* user, int frames);
     int (*multitap_analog_get)(void* user);
     int (*multitap_analog_set)(void* user, int on);
     int (*connecting)(void* user);
@@ -76,7 +126,7 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*lobby_kind_set)(void* user, int kind);
     int (*plan_changed)(void* user);
     int (*plan_count)(void* user);
-    int (*plan_get)(void* user, int index, struct TovelLauncherCPlanEntry* out);
+    int (*plan_get)(void* user, int index, TovelLauncherCNetplayPlanEntry* out);
     int (*plan_missing_count)(void* user);
     int (*download_all)(void* user); /* 0: ok */
     int (*downloads_supported)(void* user);
@@ -100,13 +150,13 @@ typedef struct TovelLauncherCNetplayCallbacks {
     int (*guest_cards_set)(void* user, int on);
     int (*room_chat_count)(void* user);
     int (*room_chat_send)(void* user, const char* text); /* 0: ok */
-    int (*room_chat_get)(void* user, int index, struct TovelLauncherCChatLine* out);
+    int (*room_chat_get)(void* user, int index, TovelLauncherCNetplayChatLine* out);
     int (*host_may_spectate)(void* user);
     int (*online_count)(void* user);
-    int (*online_get)(void* user, int index, struct TovelLauncherCOnlinePlayer* out);
+    int (*online_get)(void* user, int index, TovelLauncherCNetplayOnlinePlayer* out);
     int (*server_chat_count)(void* user);
-    int (*server_chat_send)(void* user, const char* text);
-    int (*server_chat_get)(void* user, int index, struct TovelLauncherCChatLine* out);
+    int (*server_chat_send)(void* user, const char* text); /* 0: ok */
+    int (*server_chat_get)(void* user, int index, TovelLauncherCNetplayChatLine* out);
     int (*name_rejected)(void* user, const char* text);
     int (*signin_offered)(void* user);
     int (*signin_begin)(void* user); /* 0: ok */
@@ -116,18 +166,19 @@ typedef struct TovelLauncherCNetplayCallbacks {
     const char* (*signin_error)(void* user);
     void (*sign_out)(void* user);
     int (*account_name_set)(void* user, const char* text); /* 0: ok */
-    int (*report)(void* user, const char* message_ids, int one, int reason, const char* note);
+    /* 0: ok */
+    int (*report)(void* user, const char* const* message_ids, int count, const char* reason, const char* note);
     int (*push_blocks)(void* user, const char* text);
     int (*list_scope)(void* user, int scope); /* 1 LAN, 2 online */
     int (*automatch_offered)(void* user);
     int (*queue_count)(void* user);
-    int (*queue_get)(void* user, int index, struct TovelLauncherCQueue* out);
-    int (*queue_join)(void* user, const char* id);
+    int (*queue_get)(void* user, int index, TovelLauncherCNetplayQueue* out);
+    int (*queue_join)(void* user, const char* id); /* 0: ok */
     int (*queue_leave)(void* user);
     int (*match_state)(void* user); /* 1 queued, 2 offered, 3 waiting for the other */
     int (*queue_seconds)(void* user);
     int (*queue_waiting)(void* user);
-    int (*match_offer_get)(void* user, struct TovelLauncherCMatchOffer* out);
+    int (*match_offer_get)(void* user, TovelLauncherCNetplayMatchOffer* out);
     int (*match_answer)(void* user, int accept);
     const char* (*matchmaking_error)(void* user);
     int (*connection_kind_count)(void* user);

@@ -96,6 +96,26 @@ class DebugServer(unittest.TestCase):
             self.guest.save_vram(f"{folder}/vram.png")
             self.assertEqual(pathlib.Path(f"{folder}/vram.png").read_bytes()[:8], b"\x89PNG\r\n\x1a\n")
 
+    def test_past_frames_can_be_looked_at(self):
+        guest = self.guest
+        guest.ask("display_ring_stats")
+        guest.step(70)
+        ring = guest.ask("display_ring_stats")
+        newest = ring["newest_frame"]
+        self.assertEqual((ring["valid"], ring["oldest_frame"]), (64, newest - 63))
+        with tempfile.TemporaryDirectory() as folder:
+            path = f"{folder}/vram"
+            guest.ask("display_ring_aux", frame=newest, path=path)
+            words = struct.unpack("<524288H", pathlib.Path(path).read_bytes())
+            self.assertEqual([list(words[y * 1024:y * 1024 + 128]) for y in range(16)],
+                             [list(row) for row in guest.vram(0, 0, 128, 16)])
+            with self.assertRaisesRegex(Refused, "not in display ring"):
+                guest.ask("display_ring_aux", frame=newest - 64, path=path)
+        commands = guest.ask("gpu_frame_dump", frame=newest)["entries"]
+        drawn = [int(command["w"][0], 16) & 0xFFFFFF for command in commands if command["op"] in ("0x02", "0x60")]
+        frame = guest.get(guest.FRAMES)
+        self.assertTrue({(frame - late) * 0x040810 & 0xFFFFFF for late in range(3)} & set(drawn), (frame, commands))
+
     def test_watched_bytes_are_reported(self):
         guest, unused = self.guest, "0x801C0000"
         self.assertEqual(guest.ask("watch", addr=unused)["addr"], unused)
@@ -136,10 +156,14 @@ class DebugServer(unittest.TestCase):
             audio_events audio_stats timers_state cycles_to_next_event vblank_rate irq_state sio_state pace_state
             sio_trace sio_irq_dump mc_status card_txn_dump card_handoff card_read_summary card_data_writes pad_status
             input_route_status idle_skip vsync_query_hle func_override data_shards load_transitions
-            turbo_loads turbo_audio_sink fmv_state bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
+            turbo_loads turbo_audio_sink fmv_state gpu_state gpu_opcodes gpu_ring_stats gp1_dump gpu_timeline a0_history
+            c0_history capture_quads get_quads video_info dynres dithering texture_filter texture_lod accurate_blending
+            hd_textures hd_uploads gl_coh_ring batch_sites vk_perf gl_texwin_batch gl_wide_fast gl_ws_ablate present_ring
+            render_pass_stats frame_trace frame_wall_ring host_launch_timings bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
             snapshot_status freeze_check disp_ring sp_ring dispatch_stats kernel_bless segment_misses
             unknown_dispatch_log fn_stats dirty_ram_stats dirty_ram_unsupported overlay_loader_status
-            autocompile_status latency host_span_ring frame_wall_ring capture_mark cd_overwrite disc_tray_log"""
+            ws_nw ws_backdrop_margin ws_backdrop_stretch ws_dome_probe ws_far_threshold ws_tag_stats ws_backdrop_ring
+            ws_ui_groups qorv_freshfix autocompile_status latency host_span_ring frame_wall_ring capture_mark cd_overwrite disc_tray_log"""
         for command in commands.split():
             with self.subTest(command):
                 self.assertIs(self.guest.ask(command)["ok"], True)
@@ -197,9 +221,9 @@ class DebugServer(unittest.TestCase):
         guest.ask("insn_freeze", addr=handler, nth=2)
         guest.step(3)
         self.assertIs(guest.ask("insn_freeze_status")["frozen"], True)
-        way = guest.ask("dirty_insn_log", count=2)["entries"]
-        self.assertEqual(way[0]["insn"][:4], "0x00", "the kernel's jalr")
-        self.assertEqual(guest.ask("insn_freeze_snapshot")["regs"]["ra"], f"0x{int(way[0]['pc'], 16) + 8:08X}")
+        call = guest.ask("dirty_insn_log", count=1)["entries"][0]
+        self.assertEqual(int(call["insn"], 16) & 0xFC00003F, 9, "the kernel's jalr")
+        self.assertEqual(guest.ask("insn_freeze_snapshot")["regs"]["ra"], f"0x{int(call['pc'], 16) + 8:08X}")
         guest.ask("insn_freeze", addr="0")
         guest.ask("dirty_insn_log", arm=0)
 
@@ -298,6 +322,17 @@ class DebugServer(unittest.TestCase):
             ("pc_probe_arm", {"pcs": "nonsense"}, "no addresses"),
             ("capture_mark", {"op": "freeze"}, "op must be"),
             ("screenshot", {"path": "/nowhere/at.png"}, "display disabled|cannot open file"),
+            ("dump_buffer", {"path": "/nowhere/at.png"}, "cannot open file"),
+            ("wide_shot", {}, "native-wide not engaged"),
+            ("gl_vram_diff", {}, "GL pipeline inactive"),
+            ("gpu_timeline", {"from": 5, "to": 4}, "to < from"),
+            ("video_set", {"internal_resolution": 8641}, "invalid internal_resolution"),
+            ("hd_textures", {"dump": 2}, "must be 0 or 1"),
+            ("dynres_check", {"seq": "2"}, "not available"),
+            ("render_pass_dump", {}, "missing path"),
+            ("ws_aspect", {"num": 16}, "need num>0"),
+            ("ws_aspect_cone_site", {"address": "80010000"}, "not configured"),
+            ("ws_census", {"action": "ON"}, "missing start/end"),
         ):
             with self.subTest(command, **fields), self.assertRaisesRegex(Refused, reason):
                 self.guest.ask(command, **fields)
@@ -308,8 +343,12 @@ class DebugServer(unittest.TestCase):
             half_open = socket.create_connection(("127.0.0.1", self.guest.port))
             self.addCleanup(half_open.close)
         half_open.sendall(b'{"cmd":"fra')
-        names = ["read_ram", "mem_words", "spu_ram", "vram_peek", "mdec_trace", "sio_irq_window", "frame_timeseries"]
-        fields = ["addr", "len", "count", "x", "y", "w", "h", "seq_lo", "byte_seq", "before", "start", "end", "offset"]
+        names = ["read_ram", "mem_words", "spu_ram", "vram_peek", "mdec_trace", "sio_irq_window", "frame_timeseries",
+                 "wtrace_arm", "wtrace_dump", "wtrace_disarm", "fn_entry_dump", "thread_trace", "host_span_ring", "cyc_watch",
+                 "overlay_native_block", "parity_dump", "latency", "evcb_snapshot", "rtrace_arm", "gpu_frame_dump",
+                 "gpu_timeline", "gp1_dump", "gl_fbo_peek", "gl_coh_ring", "present_ring", "hd_uploads"]
+        fields = ["addr", "len", "count", "x", "y", "w", "h", "seq_lo", "byte_seq", "before", "start", "end", "offset",
+                  "lo", "hi", "pc", "n", "slot", "from", "to", "frame", "window", "raw", "seq_hi"]
         for _ in range(300):
             noise = chance.randbytes(chance.choice((1, 100, 20000))) + b"\n"
             numbers = ",".join(f'"{field}":{chance.choice((-1, 0, 1 << 31, -(1 << 40), 0xFFFFFFFF))}' for field in fields)
@@ -365,7 +404,7 @@ class Run(unittest.TestCase):
             guest.ask("record_frame", frame=guest.ask("frame")["frame"] + 1)
             guest.step(5)
             for command in ("get_registers", "cdrom_state", "spu_status", "timers_state", "event_ring_tail", "gcp_ring",
-                            "hle_dump", "card_data_writes"):
+                            "hle_dump", "card_data_writes", "gpu_state", "display_ring_stats", "gpu_timeline"):
                 guest.ask(command)
         guest.resume()
         output, _ = guest.process.communicate()

@@ -10,6 +10,7 @@
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
+#include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
 
 #include <SDL3/SDL.h>
@@ -41,7 +42,7 @@ int count_differences(const Shot& a, const Shot& b, int tolerance) {
 }
 
 Shot shoot() {
-    const std::string path = testing::TempDir() + "gl_window_test.png";
+    const std::string path = testing::TempDir() + "gl_window_" + std::to_string(getpid()) + ".png";
     EXPECT_TRUE(present_shot_request(path.c_str()));
     const u32 sequence = present_shot_seq();
     for (int frame = 0; frame < 4 && present_shot_seq() == sequence; frame++) {
@@ -59,9 +60,15 @@ Shot shoot() {
     return shot;
 }
 
-// The display takes a while to give a window another size.
-void let_size_settle() {
-    for (int frame = 0; frame < 12; frame++) sdl_vblank_present();
+// The display takes a while to give a window another size, and then some pictures to show it.
+void resize_window(int w, int h) {
+    SDL_SetWindowSize(g_sdl_window, w, h);
+    int width = 0, height = 0;
+    for (int frame = 0; frame < 600 && (width != w || height != h); frame++) {
+        sdl_vblank_present();
+        SDL_GetWindowSizeInPixels(g_sdl_window, &width, &height);
+    }
+    for (int frame = 0; frame < 4; frame++) sdl_vblank_present();
 }
 
 struct Look {
@@ -93,15 +100,13 @@ void open_window(int backend) {
 Shot show(int backend, const Look& look) {
     g_video_aa = look.smooth;
     open_window(backend);
-    SDL_SetWindowSize(g_sdl_window, look.window_w, look.window_h);
-    SDL_SyncWindow(g_sdl_window);
     gpu_write_gp1(0x05000000 | 64 | 17 << 10);
     gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
     gpu_write_gp1(0x07000000 | 16 | (16 + u32(look.lines)) << 10);
     gpu_write_gp1(look.movie ? 0x08000011 : 0x08000001);
     gpu_write_gp1(0x03000000);
     if (look.text) host_osd_set_status("Both say the same");
-    let_size_settle();
+    resize_window(look.window_w, look.window_h);
     const Shot shot = shoot();
     host_osd_set_status(nullptr);
     session_end();
@@ -207,9 +212,7 @@ TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {
 }
 
 TEST_F(Effects, ABezelFillsTheBars) {
-    SDL_SetWindowSize(g_sdl_window, 800, 480);
-    SDL_SyncWindow(g_sdl_window);
-    let_size_settle();
+    resize_window(800, 480);
     const u32 red = 0xFF0000FF;
     EXPECT_TRUE(gl_renderer_set_bezel(&red, 1, 1));
     const Shot shot = shoot();
@@ -222,15 +225,7 @@ TEST_F(Effects, ABezelFillsTheBars) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY")) {
-        std::vector<char*> command = {const_cast<char*>("xvfb-run"), const_cast<char*>("-a"),
-                                      const_cast<char*>("-s"), const_cast<char*>("-screen 0 1280x960x24")};
-        command.insert(command.end(), argv, argv + argc + 1);
-        execvp(command[0], command.data());
-        perror("xvfb-run");
-        return EXIT_FAILURE;
-    }
-    setenv("SDL_AUDIODRIVER", "dummy", 0);
+    need_display(argc, argv);
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

@@ -47,7 +47,7 @@ TEST(ModRoad, InstallsRunsAndLeavesNothing) {
     ASSERT_TRUE(mod_runtime_initialize(folder.path, "SLZZ-09017", 0, {}, &error)) << error;
 
     ASSERT_TRUE(mods->install(nullptr, "mods/foxfire.psxmod")) << mods->error(nullptr);
-    ASSERT_EQ(mods->feature_count(nullptr), 3);
+    ASSERT_EQ(mods->feature_count(nullptr), 4);
     ASSERT_TRUE(mods->feature_set_option(nullptr, "ember-eddy.foxfire", "aurora", "stars", "255"))
         << mods->error(nullptr);
     ASSERT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);

@@ -5,6 +5,7 @@
 #include "runtime/hooks/overrides.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/mods/render_passes.h"
+#include "runtime/render_pass/frame_trace.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render_pass/accesses.h"
@@ -357,6 +358,40 @@ u32 middle_of(const std::string& file) {
     const u32 color = rgb(middle[0] & 0xF8, middle[1] & 0xF8, middle[2] & 0xF8);
     stbi_image_free(pixels);
     return color;
+}
+
+TEST_F(Passes, CanBeTraced) {
+    setenv("PSX_FRAME_TRACE", "1", 1);
+    setenv("PSX_FRAME_TRACE_CAP", "65", 1);
+    render_pass_reset_session();
+    unsetenv("PSX_FRAME_TRACE");
+    EXPECT_EQ(g_frame_trace.capacity(), 128u);
+    EXPECT_EQ(psx_mod_frame_trace_note("outside of a pass"), 0);
+
+    EXPECT_EQ(pass([](CPUState* c, void*, u32) {
+                  constexpr u32 ENVIRONMENT = 21;
+                  const bool times = !psx_mod_frame_trace_stage_end(ENVIRONMENT) && psx_mod_frame_trace_stage_begin(ENVIRONMENT) &&
+                                     psx_mod_frame_trace_stage_end(ENVIRONMENT) && !psx_mod_frame_trace_stage_begin(29);
+                  return i32(draw(c, nullptr, 0) && times && psx_mod_frame_trace_note("a note that is longer than its place"));
+              }),
+              1);
+    EXPECT_EQ(pass([](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; }), 0);
+    request.w = 0;
+    EXPECT_EQ(pass(draw), 0);
+
+    ASSERT_EQ(g_frame_trace.total(), 3u);
+    const FrameTraceRecord &good = *g_frame_trace.get(0), &ended = *g_frame_trace.get(1), &refused = *g_frame_trace.get(2);
+    EXPECT_EQ(psx_frame_trace_flag_names(good.flags), "published|scene");
+    EXPECT_STREQ(good.note, "a note that is longer t");
+    EXPECT_GT(good.cycles, 0u);
+    EXPECT_EQ(good.prims, 1u);
+    EXPECT_EQ(psx_frame_trace_flag_names(ended.flags & ~u32(FRAME_TRACE_REUSED)), "stale|failed");
+    EXPECT_STREQ(ended.failure, "read from an uncheckpoi");
+    EXPECT_STREQ(refused.failure, "arguments");
+    EXPECT_EQ(refused.attempt, 3u);
+    render_pass_reset_session();
+    pass(draw);
+    EXPECT_EQ(g_frame_trace.total(), 3u); // nobody asked for it this time
 }
 
 // They are shown once the guest shows the frame during which they were drawn.

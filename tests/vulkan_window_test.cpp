@@ -23,6 +23,7 @@ struct Shot {
     std::vector<u8> rgb;
     int w = 0, h = 0;
     std::vector<u16> vram;
+    std::vector<u32> display; // 320 x 240 at the scale, from beyond VRAM's left edge on
 };
 
 Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {
@@ -57,6 +58,9 @@ Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {
     }
     std::filesystem::remove(path);
     shot.vram.assign(gpu_get_vram(), gpu_get_vram() + VRAM_PIXELS);
+    shot.display.resize(320 * 240 * size_t(scale * scale));
+    const u32 read = gr_render_display_hires(shot.display.data(), u32(320 * scale) * 4, VRAM_WIDTH - 10, 0, 320, 240);
+    EXPECT_EQ(read, shot.display.size());
     host_osd_set_status(nullptr);
     session_end();
     return shot;
@@ -89,6 +93,14 @@ void compare(int scale, int more_wrong) {
 
 TEST(VulkanWindow, LooksLikeTheSoftwareRenderers) { compare(1, 0); }
 TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
+
+TEST(VulkanWindow, CanBeReadBack) {
+    const Shot software = shoot(GR_SOFTWARE, 1, blending), vulkan = shoot(GR_VULKAN, 1, blending),
+               finer = shoot(GR_VULKAN, 2, blending);
+    EXPECT_EQ(software.display, vulkan.display);
+    for (size_t i = 0; i < software.display.size(); i++) // rectangles only
+        ASSERT_EQ(finer.display[i / 320 * 2 * 640 + i % 320 * 2], software.display[i]) << i % 320 << " " << i / 320;
+}
 
 TEST(VulkanWindow, ShowsMovies) {
     const Shot software = shoot(GR_SOFTWARE, 1, shading, true), vulkan = shoot(GR_VULKAN, 1, shading, true);

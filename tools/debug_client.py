@@ -4,6 +4,8 @@
     debug_client.py get_registers
     debug_client.py read_ram addr=0x80010000 len=64
     debug_client.py vram picture.png
+    debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who stores there? wtrace_dump tells
+    debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? dirty_insn_log tells
 
 The guest must run with `run_exe --debug-port N`; with PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
 Prints the answer as JSON. As a module: Client(port).

@@ -64,6 +64,7 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --mods FOLDER     with the mods that are chosen there (mods/mod_packages.h)
   --window          show and play it, at the console's speed
   --opengl SCALE    draw with the OpenGL renderer at that scale; needs a display
+  --vulkan SCALE    the same with Vulkan, in a window
   --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370
   --vram FILE.png   write the whole video memory at the end, as large as it is drawn
   --wav FILE.wav    record the sound
@@ -86,7 +87,8 @@ struct Options {
     MemcardChoice cards[CARD_SLOTS] = {};
     double seconds = 0;
     int debug_port = -1;
-    int opengl_scale = 0;
+    int renderer = GR_SOFTWARE;
+    int scale = 0;
     bool interpret = false;
     bool window = false;
     bool self_check = false;
@@ -123,9 +125,11 @@ Options read_options(int argc, char** argv) {
             const long port = strtol(value(), &end, 10);
             if (*end || port < 0 || port > 0xFFFF) refuse("not a port", argv[i]);
             options.debug_port = int(port);
-        } else if (!strcmp(arg, "--opengl")) {
-            options.opengl_scale = atoi(value());
-            if (options.opengl_scale < 1) refuse("not a scale", argv[i]);
+        } else if (!strcmp(arg, "--opengl") || !strcmp(arg, "--vulkan")) {
+            options.renderer = !strcmp(arg, "--opengl") ? GR_OPENGL : GR_VULKAN;
+            options.scale = atoi(value());
+            if (options.scale < 1) refuse("not a scale", argv[i]);
+            options.window |= options.renderer == GR_VULKAN;
         } else if (!strcmp(arg, "--bios")) {
             options.bios = value();
         } else if (!strcmp(arg, "--disc")) {
@@ -455,8 +459,8 @@ int main(int argc, char** argv) {
     psx_guest_tty_redirect(stdout);
     PsxCodeTables tables = g_translated_code;
     if (options.overlays) tables.overlays = nullptr;
-    if (options.opengl_scale) gr_set_backend(GR_OPENGL);
-    gr_set_scale(options.opengl_scale);
+    gr_set_backend(options.renderer);
+    gr_set_scale(options.scale);
     CPUState* cpu = machine_init(options.bios, options.interpret ? nullptr : &tables);
     if (options.overlays) start_overlays(options);
     plug_in(options);
@@ -466,7 +470,7 @@ int main(int argc, char** argv) {
     s_vram = options.vram;
     atexit(save_what_a_fault_leaves);
     if (options.window) open_window(options.program);
-    if (options.opengl_scale && !options.window) draw_behind_the_scenes();
+    if (options.renderer == GR_OPENGL && !options.window) draw_behind_the_scenes();
     gpu_set_vblank_callback(options.window ? show_frame : options.self_check ? check_frame : end_frame);
     if (options.debug_port >= 0 && !debug_server_init(options.debug_port)) exit(EXIT_BAD_INPUT);
     u64 start = 0;

@@ -2,6 +2,7 @@
 
 #include "translator/instructions.h"
 #include "translator/loops.h"
+#include "translator/stubs.h"
 
 #include "runtime/include/translated_code.h"
 
@@ -17,11 +18,10 @@ struct Leaving {
     LoadShadow shadow;
 };
 
-// The same part is written up to four times, for what is known on the way in.
+// Parts of loops are written twice.
 struct Version {
     u32 start;
-    bool in_shadow; // of an earlier load
-    bool again;     // in a loop's second pass or a later one
+    bool again; // in the second pass or a later one
     friend auto operator<=>(const Version&, const Version&) = default;
 };
 
@@ -31,25 +31,37 @@ public:
         : all_(image, routine), loops_(find_loops(all_)), entry_(routine.entry) {}
 
     std::string write(const std::string& name) {
-        Text start, entries;
-        go_to_part(start, *all_.find(entry_), {false, {}}, false);
-        write_entries(entries);
-        while (!wanted_.empty()) {
-            Version version = *wanted_.begin();
-            wanted_.erase(wanted_.begin());
-            if (!texts_.count(version)) write_part(version);
+        std::string stub = write_stub(all_, entry_, name);
+        if (!stub.empty()) return stub;
+        // A part that feels a load's shadow may hand it on to others: they are written anew until no more are found.
+        for (;;) {
+            const size_t known = feeling_.size();
+            Text start, entries;
+            go_to_part(start, *all_.find(entry_), {false, {}}, false);
+            write_entries(entries);
+            while (!wanted_.empty()) {
+                Version version = *wanted_.begin();
+                wanted_.erase(wanted_.begin());
+                if (!texts_.count(version)) write_part(version);
+            }
+            if (feeling_.size() == known) return assemble(name, start, entries);
+            locals_ = {};
+            part_ = nullptr;
+            texts_.clear();
+            fetches_.clear();
+            arrivals_.clear();
+            entries_.clear();
         }
-        return assemble(name, start, entries);
     }
 
 private:
     // --- Labels and loops ---
 
-    // Where a part begins, where its first instruction still has to be fetched, and where shadows are over.
-    enum Label : char { BEGIN = 'L', FETCH = 'F', JOIN = 'J' };
+    // Where a part begins, where its first instruction still has to be fetched, and where a load's shadow as well has to
+    // be looked at.
+    enum Label : char { BEGIN = 'L', FETCH = 'F', ARRIVE = 'A' };
     static std::string label(Label kind, Version version) {
-        char letter = kind == BEGIN && version.in_shadow ? 'S' : (char)kind;
-        return format("%c_%08X%s", letter, version.start, version.again ? "_again" : "");
+        return format("%c_%08X%s", (char)kind, version.start, version.again ? "_again" : "");
     }
 
     const Loop* loop_of(u32 address) const {
@@ -60,10 +72,10 @@ private:
     bool is_again_in(const Loop* loop) const { return version_.again && loop == loop_of(part_->start); }
 
     // The version of a part that the one being written leads to.
-    Version next_version(const Part& part, bool in_shadow) const {
+    Version next_version(const Part& part) const {
         const Loop* loop = loop_of(part.start);
-        if (!loop || !part_ || !loop->contains(part_->start)) return {part.start, in_shadow, false};
-        return {part.start, in_shadow, is_again_in(loop) || begins_again_};
+        if (!loop || !part_ || !loop->contains(part_->start)) return {part.start, false};
+        return {part.start, is_again_in(loop) || begins_again_};
     }
     // A pass is over that may have fetched everything for the next one.
     const Loop* loop_that_begins_again(const Part& part) const {
@@ -103,18 +115,16 @@ private:
              in_slot = part_->has_slot() && now.n + 1 == part_->count;
         if (!is_shadowed && !instructions.is_early(now)) return fetch(c, address, now.shadow.free);
         c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
-        if (is_shadowed && in_slot) {
+        if (!is_shadowed) {
+            c.line("arrival = psx_fetch_early(left, shadow, 0x%08Xu, %u);", address, now.n);
+            take_arrival(c);
+        } else if (in_slot) {
             c.line(instructions.stop(now.n));
         } else {
             c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
             c.open("fill");
-            if (is_shadowed) {
-                c.line("left -= %u + (i32)fill;", now.cycles);
-                jump_clean(c, *all_.find(address), true);
-            } else {
-                c.line("left -= fill + psx_early(shadow, %u);", now.n);
-                c.line("shadow = 0;");
-            }
+            c.line("left -= %u + (i32)fill;", now.cycles);
+            jump_clean(c, *all_.find(address), true);
             c.close();
         }
         c.close();
@@ -122,78 +132,67 @@ private:
 
     // --- Going on in another part ---
 
-    // The variable `shadow` tells what earlier load the part is entered in the shadow of.
-    void jump(Text& c, const Part& part, bool in_shadow) {
-        Version version = next_version(part, in_shadow);
-        wanted_.insert(version);
-        c.line("goto %s;", label(BEGIN, version).c_str());
-    }
-    void jump_clean(Text& c, const Part& part, bool is_fetched) {
-        Version version = next_version(part, false);
-        c.line("shadow = 0;");
-        if (is_fetched || !is_cached(part.start) || is_fetched_for_certain(version, part.start))
-            return jump(c, part, false);
-        fetches_.insert(version);
-        wanted_.insert(version);
-        c.line("goto %s;", label(FETCH, version).c_str());
+    static void take_arrival(Text& c) {
+        c.line("left = (i32)arrival;");
+        c.line("shadow = (u32)(arrival >> 32);");
     }
 
-    // Whether it matters to the part that it was entered in a load's shadow, beyond the cycles that this saves. Such parts
-    // are there twice, or their first instructions at least: most of the time no shadow reaches them.
+    // The variable `shadow` tells what earlier load the part is entered in the shadow of.
+    void jump(Text& c, const Part& part, Label kind = BEGIN) {
+        Version version = next_version(part);
+        wanted_.insert(version);
+        if (kind == FETCH) fetches_.insert(version);
+        if (kind == ARRIVE) arrivals_.insert(version);
+        c.line("goto %s;", label(kind, version).c_str());
+    }
+    void jump_clean(Text& c, const Part& part, bool is_fetched) {
+        c.line("shadow = 0;");
+        bool needs_fetch = !is_fetched && is_cached(part.start) && !is_fetched_for_certain(next_version(part), part.start);
+        jump(c, part, needs_fetch ? FETCH : BEGIN);
+    }
+    void jump_in_shadow(Text& c, const Part& part, Label kind = BEGIN) {
+        if (feels_shadow(part)) feeling_.insert(next_version(part));
+        jump(c, part, kind);
+    }
+
+    // Whether it matters to the part that it was entered in a load's shadow, beyond the cycles that this saves.
     bool feels_shadow(const Part& part) const {
         if (part.is_thin || part.ends_waiting) return true;
         for (u32 n = 0; n < part.count && part.moments[n].is_early(); n++) {
             Instruction i = all_.at(part.start + 4 * n);
             bool starts_calculating = i.opcode() == OP_SPECIAL && (i.function() & ~3u) == FN_MULT;
             bool fetches = n && is_cached(part.start) && (part.start + 4 * n) % 16 == 0;
-            if (is_store(i) || starts_calculating || uses_geometry_engine(i) || fetches) return true;
+            if (starts_calculating || uses_geometry_engine(i) || fetches) return true;
         }
         return false;
     }
-    // In a shadow that is only known then.
-    void arrive(Text& c, const Part& part) {
+
+    // The label ARRIVE: in a shadow that is only known then.
+    void arrive(Text& c, Version version) {
+        const Part& part = *all_.find(version.start);
+        c.label(label(ARRIVE, version));
         if (part.count == 0 || !is_cached(part.start)) {
             c.line("arrival = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.key);
         } else {
-            u64 free = 0;
-            for (u32 n = 0; n < 32; n++) free |= (u64)(all_.arrival(part, {(u8)n, 4}).saved - 1) << 2 * n;
             c.line("arrival = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start,
-                   part.key, (unsigned long long)free);
+                   part.key, (unsigned long long)all_.free_in(part));
         }
-        c.line("left = (i32)arrival;");
-        c.line("shadow = (u32)(arrival >> 32);");
-        begin(c, part);
-    }
-
-    // It has been fetched, and the shadow has been looked at.
-    void begin(Text& c, const Part& part) {
-        if (feels_shadow(part)) {
-            c.open("shadow");
-            jump(c, part, true);
-            c.close();
-        }
-        jump(c, part, false);
+        take_arrival(c);
+        c.line("goto %s;", label(BEGIN, version).c_str());
     }
 
     void arrive_in(Text& c, const Part& part, LoadShadow shadow, bool is_fetched) {
         Arrival arrival = all_.arrival(part, shadow);
         if (!arrival.saved && arrival.left.is_none()) return jump_clean(c, part, is_fetched);
-        is_fetched |= is_fetched_for_certain(next_version(part, true), part.start) || !is_cached(part.start);
-        if (!is_fetched) {
-            LoadShadow fetched = shadow;
-            fetched.end_by_fetch();
+        if (!is_fetched && !is_fetched_for_certain(next_version(part), part.start) && is_cached(part.start)) {
             c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", part.start));
-            if (fetched.is_none()) {
-                jump_clean(c, part, false);
-            } else {
-                c.line("left -= psx_fetch_line(0x%08Xu);", part.start);
-                if (!(fetched == shadow)) arrive_in(c, part, fetched, true);
-            }
+            c.line("shadow = 0x%Xu;", pack(shadow));
+            jump_in_shadow(c, part, ARRIVE);
             c.close();
         }
         if (arrival.saved) c.line("left += %u;", arrival.saved);
         c.line("shadow = 0x%Xu;", pack_entered(shadow, arrival.saved, part.count));
-        jump(c, part, feels_shadow(part));
+        jump_in_shadow(c, part);
     }
 
     void go_to_part(Text& c, const Part& part, Leaving leaving, bool is_fetched) {
@@ -207,8 +206,9 @@ private:
         if (leaving.is_known && !leaving.shadow.is_none())
             return arrive_in(c, part, leaving.shadow, is_fetched);
         if (!leaving.is_known) {
-            c.open("shadow");
-            arrive(c, part);
+            // Uncached code fetches its first instruction: only a load right before outlasts that.
+            c.open(is_cached(part.start) || !part.count ? "shadow" : "shadow & SHADOW_PENDING");
+            jump_in_shadow(c, part, ARRIVE);
             c.close();
         }
         jump_clean(c, part, is_fetched);
@@ -268,14 +268,9 @@ private:
     // The shadow of an earlier load behind the part.
     std::string outliving() const {
         std::string part = format("shadow, 0x%08Xu, %u", part_->start, part_->count);
-        u32 touched = 0;
         bool is_simple = is_cached(part_->start);
-        for (u32 n = 0; n < part_->count; n++) {
-            Instruction i = all_.at(part_->start + 4 * n);
-            is_simple &= !is_move_from_coprocessor(i);
-            for (u32 r = 1; r < 32; r++) touched |= (u32)touches(i, r) << r;
-        }
-        return is_simple ? "psx_outlive_quickly(" + part + format(", 0x%Xu)", touched)
+        for (u32 n = 0; n < part_->count; n++) is_simple &= !is_move_from_coprocessor(all_.at(part_->start + 4 * n));
+        return is_simple ? "psx_outlive_quickly(" + part + format(", 0x%Xu)", all_.touched_in(*part_))
                          : "psx_outlive(" + part + ")";
     }
 
@@ -283,7 +278,7 @@ private:
     Leaving settle(Text& c) {
         const Moment& end = part_->end_moment();
         if (end.cycles) c.line("left -= %u;", end.cycles);
-        bool is_known = !version_.in_shadow || !part_->is_thin;
+        bool is_known = !feeling_.count(version_) || !part_->is_thin;
         if (is_known && (end.shadow.is_none() || !part_->ends_waiting)) return {true, end.shadow};
         if (is_known) {
             c.line("shadow = 0x%Xu;", pack(end.shadow));
@@ -312,32 +307,18 @@ private:
         }
     }
 
-    // Behind these instructions no earlier shadow matters: both versions of the part go on as one. 0 when they can't.
-    static u32 find_join(const Part& part) {
-        u32 n = 0;
-        while (part.moments[n].is_early() && n < part.count) n++;
-        return n + 2 * part.has_slot() < part.count ? n : 0;
-    }
-
     void write_part(Version version) {
         const Part& part = *all_.find(version.start);
         part_ = &part;
         version_ = version;
         locals_.changed = part.changed;
         locals_.held = part.held;
-        InstructionWriter instructions(all_, part, version.in_shadow, locals_);
+        InstructionWriter instructions(all_, part, feeling_.count(version) != 0, locals_);
         Text& c = texts_[version];
         std::string condition;
-        u32 join = find_join(part);
         if (part.looks_at_time)
             c.line("if (RARELY(left < %u)) %s", part.longest, instructions.stop(0).c_str());
         for (u32 n = 0; n < part.count; n++) {
-            Version joined = {part.start, false, version.again};
-            if (join && n == join && version.in_shadow) {
-                wanted_.insert(joined);
-                return c.line("goto " + label(JOIN, joined) + ";");
-            }
-            if (join && n == join) c.label(label(JOIN, joined));
             u32 address = part.start + 4 * n;
             if (n && is_cached(address) && address % 16 == 0) fetch_line(c, instructions, part.moments[n]);
             if (part.has_slot() && n + 2 == part.count) {
@@ -358,25 +339,36 @@ private:
             if (!part.is_entry) continue;
             c.line("case %zu:", entries_.size());
             c.depth++;
-            begin(c, part);
+            jump_in_shadow(c, part);
             c.depth--;
             entries_.push_back(format("{0x%08Xu, %u}", address, part.key));
         }
         c.line("}");
     }
 
+    // A single part that leads out: nobody comes back to anywhere but its beginning.
+    bool is_left_for_good() const {
+        bool leads_in = false;
+        const Part& first = all_.parts.begin()->second;
+        first.for_each_successor([&](u32 next, bool) { leads_in |= all_.find(next) != nullptr; });
+        return all_.parts.size() == 1 && !leads_in;
+    }
+
     std::string assemble(const std::string& name, const Text& start, const Text& entries) {
         Text c;
         c.text = "PsxFlow " + name + "(CPUState* ctx, i32 left, u64 next) {\n";
-        c.line("static const PsxEntry entries[] = {");
-        for (const std::string& entry : entries_) c.line("    " + entry + ",");
-        c.line("};");
+        if (!is_left_for_good()) {
+            c.line("static const PsxEntry entries[] = {");
+            for (const std::string& entry : entries_) c.line("    " + entry + ",");
+            c.line("};");
+        }
         locals_.declare(c, all_.used, entry_);
         c.line("if (RARELY((u32)next != 0x%08Xu)) goto enter;", entry_);
         c.line("shadow = (u32)(next >> 32);");
         locals_.read_at_start(c);
         c.text += start.text;
         for (auto& [version, text] : texts_) {
+            if (arrivals_.count(version)) arrive(c, version);
             if (fetches_.count(version)) {
                 c.label(label(FETCH, version));
                 fetch(c, version.start);
@@ -385,6 +377,17 @@ private:
             c.text += text.text;
         }
         locals_.write_stops(c);
+        if (is_left_for_good()) {
+            if (locals_.can_stop()) c.line("return psx_step_aside(ctx, left, shadow, places, at);");
+            c.label("enter");
+            c.line("return (PsxFlow){left, next};");
+            return c.text + "}\n";
+        }
+        if (locals_.can_stop()) {
+            c.line("flow = psx_step_aside(ctx, left, shadow, places, at);");
+            c.line("left = flow.left;");
+            c.line("next = flow.next;");
+        }
         c.label("enter");
         c.line("flow = psx_enter(left, next, entries, %zu, &entry);", entries_.size());
         c.line("if (entry == NO_ENTRY) return flow;");
@@ -407,7 +410,8 @@ private:
     bool begins_again_ = false;
 
     std::map<Version, Text> texts_;
-    std::set<Version> wanted_, fetches_; // to be written; those with a label FETCH
+    std::set<Version> wanted_, fetches_, arrivals_; // to be written; those with a label FETCH, and ARRIVE
+    std::set<Version> feeling_;                     // a load's shadow from before
     std::vector<std::string> entries_;
 };
 

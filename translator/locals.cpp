@@ -2,6 +2,8 @@
 
 #include "runtime/include/translated_code.h"
 
+#include <bit>
+
 static std::string name_of(u32 n) {
     return n == 0 ? "0u" : n == HI ? "hi" : n == LO ? "lo" : n == READY ? "ready" : format("r%u", n);
 }
@@ -67,16 +69,24 @@ void Locals::declare(Text& c, Registers used, u32 entry) const {
     c.line("PsxFlow flow;");
 }
 
+// Each label writes back what the next one doesn't. The more registers, the earlier it comes.
 void Locals::write_stops(Text& c) {
     if (!can_stop()) return;
+    std::set<Registers> sets;
     for (auto [registers, is_early] : stops_) {
-        c.label(stop_label(registers, is_early));
-        write_back(c, registers);
-        if (!is_early) c.line("shadow = 0;");
-        c.line("goto step_aside;");
+        sets.insert(registers);
+        if (is_early) continue;
+        c.label(stop_label(registers, false));
+        c.line("shadow = 0;");
+        c.line("goto %s;", stop_label(registers, true).c_str());
+    }
+    for (Registers registers : sets) {
+        Registers next = 0;
+        for (Registers other : sets)
+            if (other != registers && !(other & ~registers) && std::popcount(other) > std::popcount(next)) next = other;
+        c.label(stop_label(registers, true));
+        write_back(c, registers & ~next);
+        c.line("goto %s;", next ? stop_label(next, true).c_str() : "step_aside");
     }
     c.label("step_aside");
-    c.line("flow = psx_step_aside(ctx, left, shadow, places, at);");
-    c.line("left = flow.left;");
-    c.line("next = flow.next;");
 }

@@ -44,6 +44,19 @@ Arrival Parts::arrival(const Part& part, LoadShadow shadow) const {
     return arrive(shadow, part.start, part.key, [this](u32 address) { return at(address); });
 }
 
+u64 Parts::free_in(const Part& part) const {
+    u64 free = 0;
+    for (u32 n = 0; n < 32; n++) free |= (u64)(arrival(part, {(u8)n, QUICK_SLOTS}).saved - 1) << 2 * n;
+    return free;
+}
+
+u32 Parts::touched_in(const Part& part) const {
+    u32 touched = 0;
+    for (u32 n = 0; n < part.count; n++)
+        for (u32 r = 1; r < 32; r++) touched |= (u32)touches(at(part.start + 4 * n), r) << r;
+    return touched;
+}
+
 // Adds a block, cut where its time can't be worked out in one go.
 void Parts::add(Block block) {
     auto known = parts.find(block.start);
@@ -84,6 +97,7 @@ void Parts::add(Block block) {
         now.cycles += pass_instruction(now.shadow, i, cached, from_scratchpad);
         now.has_loaded |= ends_shadows(i);
         now.n++;
+        now.is_out_of_reach = now.has_loaded || now.n >= (cached ? SHADOW_REACHES : SHADOW_REACHES_UNCACHED);
         part.moments.push_back(now);
         used |= registers_read(i) | registers_written(i);
 
@@ -100,7 +114,7 @@ void Parts::add(Block block) {
         }
     }
     part.key |= part.count;
-    part.is_thin = !now.has_loaded && part.count < SHADOW_REACHES;
+    part.is_thin = now.is_early();
     parts.emplace(block.start, std::move(part));
 }
 

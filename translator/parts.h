@@ -20,16 +20,17 @@ constexpr Registers bit(u32 reg) { return 1ull << reg & ~1ull; }
 Registers registers_read(Instruction i);
 Registers registers_written(Instruction i);
 
-enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1 }; // instructions of a part, at most
+// So many instructions of a part, at most. Where each one is fetched from memory, the second fetch is the end.
+enum : u32 { SHADOW_REACHES = RAM_LATENCY + 1, SHADOW_REACHES_UNCACHED = 2 };
 
 // A place in a part: before instruction n.
 struct Moment {
     u32 n = 0;
     u32 cycles = 0;    // since the part was entered
     LoadShadow shadow; // of the part's own loads
-    bool has_loaded = false;
+    bool has_loaded = false, is_out_of_reach = false;
     // Whether a shadow from before the part may still be there.
-    bool is_early() const { return !has_loaded && n < SHADOW_REACHES; }
+    bool is_early() const { return !is_out_of_reach; }
 };
 
 struct Part : Block {
@@ -63,6 +64,9 @@ struct Parts {
     bool is_to_scratchpad(u32 address) const { return scratchpad_accesses_.count(address); }
     // What an earlier shadow saves in the part.
     Arrival arrival(const Part& part, LoadShadow shadow) const;
+    // The same for psx_arrive_quickly, and what psx_outlive_quickly wants to know.
+    u64 free_in(const Part& part) const;
+    u32 touched_in(const Part& part) const;
 
 private:
     void add(Block block);

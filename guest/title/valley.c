@@ -71,9 +71,15 @@ static void project_row(Slice* slice, int number, u32 ticks) {
 
 /* ---- Between two rows ---- */
 
+/* Each by itself: the host moves the edge for wider screens (assets/wide_sites.py). */
+static inline int is_left(i32 x) {
+    __asm__("" : "+r"(x));
+    return x < 0;
+}
+
 static inline int out_of_sight(u32 a, u32 b, u32 c) {
     i32 ax = (i16)a, bx = (i16)b, cx = (i16)c;
-    if (ax < 0 && bx < 0 && cx < 0) return 1;
+    if (is_left(ax) && is_left(bx) && is_left(cx)) return 1;
     if (ax >= SCREEN_WIDTH && bx >= SCREEN_WIDTH && cx >= SCREEN_WIDTH) return 1;
     return (i32)a >> 16 >= SCREEN_HEIGHT && (i32)b >> 16 >= SCREEN_HEIGHT && (i32)c >> 16 >= SCREEN_HEIGHT;
 }

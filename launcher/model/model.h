@@ -10,6 +10,7 @@
 
 #include "launcher/launcher.h"
 #include "launcher/mod_provider.h"
+#include "launcher/model/netplay.h"
 #include "launcher/model/profiles.h"
 
 #include <string>
@@ -97,15 +98,6 @@ struct LauncherCapture { // of the next key or button
     bool hotkey = false, camera = false;
     u32 hotkey_index = 0, camera_index = 0;
     bool any() const { return active || hotkey || camera; }
-};
-
-struct LauncherNetplayPages {
-    bool active = false; // one of their views was entered
-    bool list_requested = false;
-    bool in_lan_room = false;
-    std::string status;
-    bool name_open = false, name_opened_once = false;
-    std::string name_edit, name_error, host_error;
 };
 
 struct LauncherModPages {

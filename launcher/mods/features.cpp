@@ -38,7 +38,8 @@ bool matches(const TovelLauncherCModFeature& f, const char* search) {
                           : f.channel == MOD_CHANNEL_DEVELOPER  ? "DEVELOPER"
                                                                 : "";
     return contains_any_case(fmt::format("{} {} {} {} {} {} {} {} {}", f.name, f.id, f.group, f.author,
-                                         f.description, f.package_name, f.package_id, f.diagnostic, tr(channel)),
+                                         f.description, f.package_name, f.package_id, f.diagnostic,
+                                         tr(channel)),
                              search);
 }
 
@@ -71,12 +72,16 @@ void disable_all(LauncherModel* model) {
 
 // --- The list ---------------------------------------------------------------------------------------------------------
 
-constexpr char EXPERIMENTAL[] = "Works, but has not been validated on this game. Expect rough edges, and turn it off "
-                                "if something looks wrong.";
-constexpr char DEVELOPER[] = "A work-in-progress instrument rather than a player feature. Released builds do not "
-                             "include it -- you are seeing it because this is a local build.";
+constexpr char EXPERIMENTAL[] =
+    "Works, but has not been validated on this game. Expect rough edges, and turn it off "
+    "if something looks wrong.";
+constexpr char DEVELOPER[] =
+    "A work-in-progress instrument rather than a player feature. Released builds do not "
+    "include it -- you are seeing it because this is a local build.";
 
-const char* channel_text(int channel) { return channel == MOD_CHANNEL_EXPERIMENTAL ? EXPERIMENTAL : DEVELOPER; }
+const char* channel_text(int channel) {
+    return channel == MOD_CHANNEL_EXPERIMENTAL ? EXPERIMENTAL : DEVELOPER;
+}
 const char* channel_name(int channel) {
     return channel == MOD_CHANNEL_EXPERIMENTAL ? "EXPERIMENTAL" : "DEVELOPER";
 }
@@ -140,7 +145,8 @@ void draw_head(LauncherModel* model, const TovelLauncherCModFeature& feature, co
     wrapped_text(feature.name, theme.text);
     ImGui::SetWindowFontScale(1);
     if (feature.channel != MOD_CHANNEL_STABLE) {
-        ImGui::TextColored(color(channel_color(feature.channel, theme)), "%s", tr(channel_name(feature.channel)));
+        ImGui::TextColored(color(channel_color(feature.channel, theme)), "%s",
+                           tr(channel_name(feature.channel)));
         if (feature.group[0]) ImGui::SameLine(0, 10);
     }
     if (feature.group[0]) muted_text(feature.group);
@@ -164,9 +170,10 @@ void draw_camera(LauncherModel* model, const TovelLauncherCModFeature& feature, 
     if (!feature.enabled)
         return wrapped_text(tr("Enable this feature to expose its camera bindings on the Controller page."),
                             theme.faint);
-    wrapped_text(tr("This mod adds live camera input. Review the current right-stick and keyboard bindings before "
-                    "playing."),
-                 theme.faint);
+    wrapped_text(
+        tr("This mod adds live camera input. Review the current right-stick and keyboard bindings before "
+           "playing."),
+        theme.faint);
     if (ImGui::Button(tr("Review Camera Bindings"))) launcher_model_open_config(model, 0);
 }
 
@@ -257,7 +264,8 @@ void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
     if (!listed.empty() && std::ranges::find(listed, selected, &ModFeatureListItem::index) == listed.end())
         selected = (rows.empty() ? listed : rows)[0].index;
 
-    ImGui::BeginChild("##mod_feature_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0}, true);
+    ImGui::BeginChild("##mod_feature_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0},
+                      true);
     draw_list(model, rows, !listed.empty(), theme);
     ImGui::EndChild();
     ImGui::SameLine();

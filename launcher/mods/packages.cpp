@@ -89,7 +89,8 @@ void draw_removal(LauncherModel* model, const TovelLauncherCModPackage& package)
     ImGui::EndPopup();
 }
 
-bool option_matches(const char* search, TovelLauncherCModPackage package, const TovelLauncherCModOption& option) {
+bool option_matches(const char* search, TovelLauncherCModPackage package,
+                    const TovelLauncherCModOption& option) {
     copy_text(package.name, option.label);
     copy_text(package.description, fmt::format("{} {}", option.description, option.group).c_str());
     return mod_text_matches(search, package);

@@ -75,14 +75,16 @@ void mod_heading(const char* text, const LauncherTheme& theme) {
 
 bool contains_any_case(std::string_view text, std::string_view part) {
     const auto same = [](unsigned char a, unsigned char b) { return tolower(a) == tolower(b); };
-    return std::search(text.begin(), text.end(), part.begin(), part.end(), same) != text.end() || part.empty();
+    return std::search(text.begin(), text.end(), part.begin(), part.end(), same) != text.end() ||
+           part.empty();
 }
 
 // --- Links: their addresses come from whoever made the package --------------------------------------------------------
 
 void mod_link(const char* text, const char* url) {
     const std::string_view address = url;
-    if (!address.starts_with("https://") && !address.starts_with("http://")) return ImGui::TextUnformatted(text);
+    if (!address.starts_with("https://") && !address.starts_with("http://"))
+        return ImGui::TextUnformatted(text);
     ImGui::TextColored(color(g_th->note), "%s", text);
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     if (ImGui::IsItemHovered()) {
@@ -136,12 +138,14 @@ static void draw_rom_patch(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::Checkbox(tr("Enable ROM patch"), &apply)) launcher_model_toggle_rom_patch(model);
     ImGui::SameLine();
     if (ImGui::Button(tr("Browse..."), {95, 0}))
-        ui_pick_file(model, "Select ROM patch", {"*.ips", "*.bps"}, "ROM patches", [model](const char* chosen) {
-            if (chosen) launcher_model_set_rom_patch(model, chosen);
-        });
+        ui_pick_file(model, "Select ROM patch", {"*.ips", "*.bps"}, "ROM patches",
+                     [model](const char* chosen) {
+                         if (chosen) launcher_model_set_rom_patch(model, chosen);
+                     });
     ImGui::SameLine();
     if (button_if(!path.empty(), tr("Clear"), {70, 0})) launcher_model_clear_rom_patch(model);
-    muted_text(path.empty() ? "No patch selected" : elide_left(path, ImGui::GetContentRegionAvail().x).c_str());
+    muted_text(path.empty() ? "No patch selected"
+                            : elide_left(path, ImGui::GetContentRegionAvail().x).c_str());
     tooltip(path.c_str());
     if (!model->rom_patch_status.empty()) wrapped_text(model->rom_patch_status, theme.warning);
     end_panel();

@@ -259,7 +259,21 @@ static bool first_player_has_pad(const LauncherModel* model) {
     return false;
 }
 
+// Hosts without shortcut keys of their own have them among the hotkeys.
+static void draw_shortcut_hotkey(LauncherModel* model, u32 i) {
+    constexpr u32 HOTKEYS[] = {14, 15, 4, 17}; // rewind, save states, fast-forward and its toggle
+    if (i >= std::size(HOTKEYS)) return;
+    const u32 hotkey = HOTKEYS[i];
+    const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
+    ImGui::PushID(int(i * 2));
+    if (capture_button(text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)"), listening, "[ key... ]",
+                       {-1, 0}))
+        launcher_model_begin_hk_capture(model, hotkey);
+    ImGui::PopID();
+}
+
 static void draw_shortcut(LauncherModel* model, u32 i, bool pad) {
+    if (!pad && !model->info.key_defaults) return draw_shortcut_hotkey(model, i);
     const LauncherCapture& capture = model->capture;
     const bool listening = capture.active && capture.assist && capture.pad == pad && capture.target == i;
     const int code = model->settings.shortcut_pads[i], key = model->settings.shortcut_keys[i];
@@ -353,6 +367,7 @@ static void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme) {
 
 void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme) {
     draw_source(model, *theme);
+    draw_controller_extras(model, *theme);
     draw_bindings(model, *theme);
     draw_shortcuts(model, *theme);
 }

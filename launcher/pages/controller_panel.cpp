@@ -57,9 +57,19 @@ bool is_used_by_other(const LauncherModel* model, const std::string& guid, int p
 
 void draw_source_selectables(LauncherModel* model, int player) {
     const TovelLauncherCSettings& s = model->settings;
-    for (const int source : {SOURCE_NONE, SOURCE_KEYBOARD}) {
-        if (!ImGui::Selectable(tr(source ? "Keyboard" : "None"), s.source[player] == source)) continue;
-        launcher_model_set_source(model, player, source, 0, nullptr, nullptr);
+    const bool has_mouse = model->info.mouse_offered && player == 0, with_mouse = has_mouse && s.mouse_source;
+    const struct {
+        const char* label;
+        int source;
+        bool mouse, offered;
+    } sources[] = {{"None", SOURCE_NONE, false, true},
+                   {"Keyboard + Mouse", SOURCE_KEYBOARD, true, has_mouse},
+                   {"Keyboard", SOURCE_KEYBOARD, false, true}};
+    for (const auto& entry : sources) {
+        const bool selected = s.source[player] == entry.source && (!entry.source || entry.mouse == with_mouse);
+        if (!entry.offered || !ImGui::Selectable(tr(entry.label), selected)) continue;
+        launcher_model_set_source(model, player, entry.source, 0, nullptr, nullptr);
+        if (has_mouse) launcher_model_set_mouse_source(model, entry.mouse);
         launcher_binds_refresh(model);
     }
     const std::vector<KnownPad> pads = known_pads(model, player);
@@ -103,7 +113,10 @@ static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, 
     eyebrow_tracked(fmt::format("{} {}", tr("PLAYER"), player + 1).c_str());
     const LauncherTexture& picture = pad_picture(model, player);
     if (picture.id) {
-        hero_boxart_centered(picture, 120, 78);
+        constexpr float WIDTH = 220, HEIGHT = 143;
+        ImGui::SetCursorPosX(ImGui::GetCursorPosX() +
+                             std::max((ImGui::GetContentRegionAvail().x - WIDTH) / 2, 0.f));
+        image_fit(picture, WIDTH, HEIGHT);
         gap(6);
     }
     if (model->info.pad_modes_offered && player < 2) draw_pad_modes(model, theme, player);
@@ -127,7 +140,7 @@ static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, 
     else
         ImGui::GetWindowDrawList()->AddCircle(center, 5, packed(ink), 0, 1.5f);
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() + 18);
-    ImGui::AlignTextToFramePadding();
+    ImGui::SetCursorPosY(ImGui::GetCursorPosY() + (32 - ImGui::GetFrameHeight()) / 2);
     ImGui::TextColored(color(ink), "%s", state);
     end_panel();
 }

@@ -8,6 +8,7 @@
 
 void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme);
 void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme); // of config_player
+void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme); // mouse, motion, camera, light gun
 void draw_source_selectables(LauncherModel* model, int player);                      // inside an open combo
 
 void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // a view of its own

@@ -1,12 +1,17 @@
 // The launcher's frames: events, gamepads, the pages, and in their place what PLAY still has to wait for.
+#include "common/log.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/other_bindings.h"
+#include "launcher/netplay/emoji_text.h"
+#include "launcher/online/emoji.h"
+#include "launcher/online/moderation.h"
 #include "launcher/pages/front_end_local.h"
 #include "launcher/pages/game_panel.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/files.h"
 #include "runtime/opengl/gl_functions.h"
 
 #include <SDL3/SDL.h>
@@ -155,7 +160,7 @@ void show(FrontEnd& f) {
 void run_frame(FrontEnd& f) {
     take_events(f);
     launcher_platform_refresh_metrics(f.shell);
-    if (f.font_scale != f.shell->content_scale) {
+    if (f.font_scale != f.shell->content_scale || emoji_letters_wanted()) {
         apply_scale(*f.shell, *g_th);
         f.font_scale = f.shell->content_scale;
         if (!f.presented) launcher_boot_timing_mark("tui:fonts_built");
@@ -181,6 +186,11 @@ void set_up(FrontEnd& f, const LauncherTheme* theme) {
     launcher_boot_timing_mark("tui:imgui_gl_ready");
     load_pictures(*f.model);
     launcher_boot_timing_mark("tui:textures_loaded");
+    tovel_moderation_load(program_folder());
+    const bool has_flags = tovel_emoji_flags_load(asset("assets/img/flags.png").c_str());
+    if (!has_flags) log_plain_error("[tui] no flag sheet at assets/img/flags.png; flags fall back to the emoji provider");
+    log_plain_error("[tui] color emoji backend: %s; flags: %s", tovel_emoji_backend_name(),
+                    has_flags ? "bundled sheet" : "provider");
     launcher_debug_init();
     f.frames_left = atoi(text_or(getenv("RAZ_SMOKE_FRAMES"), "0"));
 }

@@ -143,7 +143,9 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
                                 std::max(96.f, ImGui::CalcTextSize(tr("ISO header")).x + 18));
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
-        kv_row("Serial", text_or(disc.serial, "—"), theme, checked, has_text(disc.serial));
+        kv_row("File", elide_left(model->game.name, width - 140), theme);
+        kv_row("Serial", text_or(disc.serial, "—"), theme, checked,
+               has_text(disc.serial) && !(disc.identified && disc.verdict == DISC_VERDICT_REJECTED));
         kv_row("Region", text_or(disc.region, "—"), theme, checked, has_text(disc.region));
         kv_row("ISO header",
                !checked          ? "—"
@@ -155,8 +157,10 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
                    disc.fingerprint_ok);
         ImGui::EndTable();
     }
-    if (tells_tracks && checked && has_text(disc.message) && !disc.fingerprint_ok)
-        wrapped_text(disc.message, theme.warning, width);
+    const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || (tells_tracks && !disc.fingerprint_ok);
+    if (!checked || !has_text(disc.message) || !concerns) return;
+    gap(6);
+    wrapped_text(disc.message, theme.warning, width);
 }
 
 // Consoles whose games are cartridges have one line, and what to do about it.
@@ -171,6 +175,17 @@ static void draw_headline(const LauncherModel* model, const LauncherTheme& theme
     if (ImGui::SmallButton(tr("Copy details")))
         ImGui::SetClipboardText(launcher_model_rom_report(model).c_str());
     tooltip("Copy this file's checksums and the required ROM");
+}
+
+static void draw_cartridge(const LauncherModel* model, const LauncherTheme& theme, float width) {
+    draw_headline(model, theme);
+    gap(10);
+    if (!ImGui::BeginTable("meta", 2)) return;
+    ImGui::TableSetupColumn("k", ImGuiTableColumnFlags_WidthFixed, 76);
+    ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
+    if (has_text(model->info.region_label)) kv_row("Region", model->info.region_label, theme);
+    kv_row("File", elide_left(model->game.name, width - 90), theme);
+    ImGui::EndTable();
 }
 
 // --- Choosing another -------------------------------------------------------------------------------------------------
@@ -229,40 +244,28 @@ static bool has_saves(const LauncherModel* model) {
            has_text(info.battery_save_path);
 }
 
-// The cover gets what everything below it leaves of the window.
-static float cover_height(const LauncherModel* model, float width) {
-    constexpr float LARGEST = 368;
-    float below = model->profile->gallery ? 372 : 198;
-    if (launcher_model_disc_count(model) > 1) below += 62;
-    if (has_saves(model)) below += 96;
-    if (has_text(model->info.bios_name) && launcher_model_bios_missing(model)) below += 110;
-    if (model->msu1_patch_offered) below += 198;
-    if (g_native_picker_failed || !launcher_native_file_picker_available()) below += 84;
-    if (!model->error.empty())
-        below += ImGui::CalcTextSize(model->error.c_str(), nullptr, false, width).y + 8;
-    return std::min(g_game_visible_h - 2 * ImGui::GetStyle().WindowPadding.y - below, LARGEST);
+// The cover gets what everything else in the card left of the window in the last frame.
+static float s_other_height = 300;
+static float cover_height() {
+    constexpr float LARGEST = 480, SPACING = 12;
+    const float room = g_game_visible_h - ImGui::GetStyle().WindowPadding.y - SPACING;
+    return std::min(float(int(room - s_other_height)), LARGEST);
 }
 
 void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
     constexpr float LEAST_COVER = 96;
     begin_panel("game");
-    const float width = ImGui::GetContentRegionAvail().x, height = cover_height(model, width);
+    const float width = ImGui::GetContentRegionAvail().x, height = cover_height();
+    const bool has_cover = height >= LEAST_COVER;
     if (model->profile->gallery) {
-        if (height >= LEAST_COVER) draw_gallery(model, width, height);
+        if (has_cover) draw_gallery(model, width, height);
+    } else if (has_cover) {
+        hero_boxart_centered(g_pictures.box_art, width, height);
+    }
+    if (model->profile->gallery)
         draw_verdict_block(model, *theme, width);
-    } else {
-        if (height >= LEAST_COVER) hero_boxart_centered(g_pictures.box_art, width, height);
-        draw_headline(model, *theme);
-    }
-    gap(10);
-    if (ImGui::BeginTable("meta", 2)) {
-        ImGui::TableSetupColumn("k", ImGuiTableColumnFlags_WidthFixed, 76);
-        ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
-        if (!model->profile->gallery && has_text(model->info.region_label))
-            kv_row("Region", model->info.region_label, *theme);
-        kv_row("File", elide_left(model->game.name, width - 90), *theme);
-        ImGui::EndTable();
-    }
+    else
+        draw_cartridge(model, *theme, width);
     gap(12);
     if (model->info.disc_selection_locked)
         wrapped_text(tr("This disc was chosen before the game started. To change it, quit and start again."),
@@ -279,5 +282,6 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
         gap(6);
         draw_save_row(model, *theme);
     }
+    s_other_height = ImGui::GetCursorPosY() - (has_cover ? height : 0);
     end_panel();
 }

@@ -1,15 +1,18 @@
 #include "launcher/pages/imgui_input.h"
 
+#include "launcher/netplay/emoji_text.h"
 #include "launcher/pages/pages.h"
 #include "platform/clock.h"
 
 #include <SDL3/SDL.h>
+#include <bitset>
 #include <imgui.h>
 
 static struct {
     u64 last_ns;
     bool clicked[5]; // since the last frame: a click may begin and end between two
     bool held[5];
+    std::bitset<512> pressed_keys, held_keys;
     float x, y;
 } s_input;
 
@@ -18,7 +21,7 @@ static struct {
 static const char* clipboard_text(void*) {
     static std::string s_text;
     char* text = SDL_GetClipboardText();
-    s_text = text ? text : "";
+    s_text = emoji_typed(text ? text : "");
     SDL_free(text);
     return s_text.c_str();
 }
@@ -41,7 +44,7 @@ void imgui_input_init() {
     ImGuiIO& io = ImGui::GetIO();
     for (const auto& key : keys) io.KeyMap[key.key] = key.scancode;
     io.GetClipboardTextFn = clipboard_text;
-    io.SetClipboardTextFn = [](void*, const char* text) { SDL_SetClipboardText(text); };
+    io.SetClipboardTextFn = [](void*, const char* text) { SDL_SetClipboardText(emoji_restore(text).c_str()); };
     io.BackendFlags |= ImGuiBackendFlags_HasGamepad;
     s_input = {};
 }
@@ -52,7 +55,10 @@ static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 
 static void take_key(const SDL_KeyboardEvent& key) {
     ImGuiIO& io = ImGui::GetIO();
-    if (key.scancode < std::size(io.KeysDown)) io.KeysDown[key.scancode] = key.down;
+    if (key.scancode < s_input.held_keys.size()) {
+        s_input.held_keys[key.scancode] = key.down;
+        if (key.down) s_input.pressed_keys.set(key.scancode);
+    }
     io.KeyShift = key.mod & SDL_KMOD_SHIFT;
     io.KeyCtrl = key.mod & SDL_KMOD_CTRL;
     io.KeyAlt = key.mod & SDL_KMOD_ALT;
@@ -64,7 +70,7 @@ void imgui_input_event(const SDL_Event& event) {
     switch (event.type) {
     case SDL_EVENT_KEY_DOWN:
     case SDL_EVENT_KEY_UP: return take_key(event.key);
-    case SDL_EVENT_TEXT_INPUT: return io.AddInputCharactersUTF8(event.text.text);
+    case SDL_EVENT_TEXT_INPUT: return io.AddInputCharactersUTF8(emoji_typed(event.text.text).c_str());
     case SDL_EVENT_MOUSE_MOTION: return move_mouse(event.motion.x, event.motion.y);
     case SDL_EVENT_MOUSE_WHEEL:
         io.MouseWheelH += event.wheel.x;
@@ -119,6 +125,10 @@ void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
         io.MouseDown[i] = s_input.held[i] || s_input.clicked[i];
         s_input.clicked[i] = false;
     }
+
+    for (size_t i = 0; i < s_input.held_keys.size(); i++)
+        io.KeysDown[i] = s_input.held_keys[i] || s_input.pressed_keys[i];
+    s_input.pressed_keys.reset();
 
     io.ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
     if (gamepads_move) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;

@@ -2,6 +2,7 @@
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/input.h"
 #include "launcher/mods/mod_pages.h"
+#include "launcher/netplay/netplay_pages.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/pages.h"
@@ -64,6 +65,10 @@ static constexpr struct {
     {VIEW_SETTINGS, draw_settings},
     {VIEW_CONTROLLER, draw_controller},
     {VIEW_MODS, draw_mods},
+    {VIEW_NETPLAY, draw_netplay},
+    {VIEW_LOBBY, draw_lobby},
+    {VIEW_NETPLAY_MODE, draw_netplay_mode_page},
+    {VIEW_SIGN_IN, draw_sign_in},
     {VIEW_ASSIST_TOOLS, draw_assist_tools},
     {VIEW_CREDITS, draw_credits},
 };
@@ -116,7 +121,14 @@ static void draw_view_buttons(LauncherModel* model) {
     constexpr float WIDTH = 110, HEIGHT = 33, GAP = 6;
     const auto count =
         float(std::count_if(std::begin(buttons), std::end(buttons), [](auto& b) { return b.shown; }));
-    ImGui::SetCursorPosX(ImGui::GetContentRegionMax().x - count * WIDTH - (count - 1) * GAP);
+    constexpr float NAME_WIDTH = 170;
+    const bool has_name = netplay_shows_name(model);
+    ImGui::SetCursorPosX(ImGui::GetContentRegionMax().x - count * WIDTH - (count - 1) * GAP -
+                         (has_name ? NAME_WIDTH + GAP : 0));
+    if (has_name) {
+        draw_netplay_name_button(model, NAME_WIDTH, HEIGHT);
+        ImGui::SameLine(0, GAP);
+    }
     for (const ViewButton& button : buttons) {
         if (!button.shown) continue;
         if (button_if(button.enabled, tr(button.label), {WIDTH, HEIGHT}))
@@ -178,6 +190,8 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 1.5f}, middle, none, none,
                                   middle);
 
+    ImGui::SetCursorPosY(top);
+    if (draw_netplay_footer(model, theme)) return;
     ImGui::SetCursorPosY(top + 8);
     bool skips = model->settings.skip_launcher;
     if (model->view == VIEW_DASHBOARD && ImGui::Checkbox(tr("Skip launcher on boot"), &skips))
@@ -194,7 +208,6 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SetCursorPos({play_at - 170 - 12, top});
         if (ImGui::Button(tr("NETPLAY"), {170, PLAY.y})) launcher_model_set_view(model, VIEW_NETPLAY_MODE);
     }
-    if (model->view == VIEW_NETPLAY_MODE) return;
     ImGui::SetCursorPos({play_at, top});
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
     if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true))
@@ -216,6 +229,7 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_crt_background(view->Pos, view->Size);
     ImGui::SetNextWindowPos(view->Pos);
     ImGui::SetNextWindowSize(view->Size);
+    netplay_follow_room(model);
     ImGui::Begin("##launcher", nullptr, FIXED);
     draw_title(model);
     draw_view_buttons(model);
@@ -226,6 +240,7 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     draw_footer(model, theme);
     draw_setup_wizard_modal(model, theme);
     draw_questions(model, theme);
+    draw_netplay_dialogs(model, theme);
     draw_builtin_picker_modal(theme);
     ImGui::End();
 }

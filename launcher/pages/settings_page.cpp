@@ -70,8 +70,9 @@ void panel_audio_draw(LauncherModel* model, const LauncherTheme* theme) {
     const SettingRow row = {model, *theme};
     begin_panel("audio");
     eyebrow_tracked("AUDIO");
-    row.cycle("Sample rate", launcher_model_cycle_freq, launcher_model_freq_label,
-              "Choose the host audio output sample rate. Game and music speed stay unchanged.");
+    if (!model->info.sample_rate_withheld)
+        row.cycle("Sample rate", launcher_model_cycle_freq, launcher_model_freq_label,
+                  "Choose the host audio output sample rate. Game and music speed stay unchanged.");
     draw_volume(row);
     if (model->info.audio_extras_offered)
         row.toggle("High-quality SPU", model->settings.spu_hq, launcher_model_toggle_spu_hq,
@@ -190,7 +191,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
             const float x = ImGui::GetCursorPosX();
             ImGui::TextColored(color(theme->faint), "%s", tr(launcher_hotkey_name(i)));
             ImGui::SameLine(0, 0);
-            ImGui::SetCursorPosX(x + label_width);
+            ImGui::SetCursorPosX(columns > 1 ? x + label_width : ImGui::GetContentRegionMax().x - BUTTON);
             const bool listening = model->capture.hotkey && model->capture.hotkey_index == i;
             const char* label =
                 listening ? "[ press... ]" : text_or(model->hotkey_labels[i].c_str(), "(unbound)");

@@ -1,3 +1,4 @@
+#include "launcher/netplay/emoji_text.h"
 #include "launcher/pages/front_end_local.h"
 #include "launcher/pages/widgets.h"
 #include "platform/files.h"
@@ -37,6 +38,9 @@ static void make_letters(float size, float scale) {
         if (file_exists(font.file))
             atlas->AddFontFromFileTTF(font.file.c_str(), size * scale, &config, font.ranges);
     }
+    emoji_add_letters(int(size * scale + 0.5f));
+    atlas->Build();
+    emoji_draw_letters();
     ImGui::GetIO().FontGlobalScale = 1 / scale;
 }
 
@@ -77,9 +81,11 @@ static void make_style(const LauncherTheme& theme) {
 }
 
 void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme) {
+    const bool has_texture = ImGui::GetIO().Fonts->TexID; // the first frame makes the first one
+    if (has_texture) ImGui_ImplOpenGL3_DestroyFontsTexture();
     make_letters(theme.font, shell.content_scale > 0 ? shell.content_scale : 1);
     make_style(theme);
-    ImGui_ImplOpenGL3_DestroyFontsTexture(); // the next frame makes it
+    if (has_texture) ImGui_ImplOpenGL3_CreateFontsTexture();
 }
 
 // --- Pictures ---------------------------------------------------------------------------------------------------------

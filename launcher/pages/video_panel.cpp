@@ -256,7 +256,7 @@ static void draw_filter_rows(const SettingRow& row) {
     else if (info.texture_filter_offered || info.texture_filters.count)
         row.cycle("Texture filtering", launcher_model_toggle_texture_filter,
                   launcher_model_texture_filter_label);
-    else
+    else if (!info.linear_filtering_withheld)
         row.toggle("Linear filtering", s.linear_filtering, launcher_model_toggle_filter);
     if (info.frame_blend_offered)
         row.toggle("Frame blending", s.frame_blend, launcher_model_toggle_frame_blend,
@@ -265,7 +265,7 @@ static void draw_filter_rows(const SettingRow& row) {
                    "explosions) as a CRT would; costs a\nlittle motion ghosting.");
     if (info.antialiasing_offered)
         row.cycle("Antialiasing", launcher_model_cycle_aa, launcher_model_aa_label);
-    if (info.display_extras_offered) {
+    if (info.fmv_filter_offered) {
         const bool hard_pixels = info.antialiasing_offered && !s.antialiasing;
         ImGui::BeginDisabled(hard_pixels);
         row.cycle("FMV filtering", launcher_model_cycle_fmv_filter, launcher_model_fmv_filter_label,

@@ -191,14 +191,9 @@ bool button_if(bool enabled, const char* label, ImVec2 size) {
 
 static ImVec2 grown(ImVec2 corner, float by) { return {corner.x + by, corner.y + by}; }
 
-bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary) {
+static void draw_neon(ImVec2 from, ImVec2 to, bool hovered) {
     const LauncherTheme& theme = *g_th;
-    ImGui::BeginDisabled(!enabled);
-    const bool pressed = ImGui::InvisibleButton(id, size) && enabled;
-    const bool hovered = enabled && ImGui::IsItemHovered(), focused = ImGui::IsItemFocused();
-    const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     ImDrawList* draw = ImGui::GetWindowDrawList();
-
     constexpr int LAYERS = 6;
     for (int n = LAYERS; n >= 1; n--) {
         const float alpha = float(LAYERS + 1 - n) * (hovered ? 0.16f : 0.1f) / LAYERS;
@@ -211,6 +206,22 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
     draw->AddRectFilledMultiColor({from.x + inset, from.y + 1}, {to.x - inset, to.y - 1}, top, top, bottom,
                                   bottom);
     draw->AddRect(from, to, packed(theme.accent, hovered ? 0.9f : 0.5f), theme.rounding);
+}
+
+bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary) {
+    const LauncherTheme& theme = *g_th;
+    ImGui::BeginDisabled(!enabled);
+    const bool pressed = ImGui::InvisibleButton(id, size) && enabled;
+    ImGui::EndDisabled();
+    const bool focused = ImGui::IsItemFocused();
+    const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
+    ImDrawList* draw = ImGui::GetWindowDrawList();
+    if (enabled) {
+        draw_neon(from, to, ImGui::IsItemHovered());
+    } else {
+        draw->AddRectFilled(from, to, packed(theme.button), theme.rounding);
+        draw->AddRect(from, to, packed(theme.border), theme.rounding);
+    }
     if (focused)
         draw->AddRect(grown(from, -2), grown(to, 2), packed(theme.note), theme.rounding + 2, 0,
                       theme.focus_ring);
@@ -219,12 +230,11 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
     const ImVec2 text = ImGui::CalcTextSize(label);
     const float before = primary ? TRIANGLE + TRIANGLE_GAP : 0;
     const float x = (from.x + to.x - text.x - before) / 2, middle = (from.y + to.y) / 2;
-    const ImU32 ink = packed(theme.on_accent);
+    const ImU32 ink = packed(enabled ? theme.on_accent : theme.faint);
     if (primary)
         draw->AddTriangleFilled({x, middle - 0.55f * TRIANGLE}, {x, middle + 0.55f * TRIANGLE},
                                 {x + TRIANGLE, middle}, ink);
     draw->AddText({x + before, middle - text.y / 2}, ink, label);
-    ImGui::EndDisabled();
     return pressed;
 }
 

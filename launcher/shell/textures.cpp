@@ -48,11 +48,12 @@ static u32 upload(const u8* pixels, int width, int height) {
     p_glGenTextures(1, &id);
     p_glBindTexture(GL_TEXTURE_2D, id);
     p_glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
+    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR_MIPMAP_LINEAR);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, GL_LINEAR);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
     p_glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, width, height, 0, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
+    p_glGenerateMipmap(GL_TEXTURE_2D);
     p_glBindTexture(GL_TEXTURE_2D, 0);
     return id;
 }

@@ -99,6 +99,8 @@ SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags) {
     return SDL_CreateWindow(title, SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, w, h,
                             static_cast<Uint32>(flags));
 }
+const char* sdl3_GetCurrentVideoDriver() { return SDL_GetCurrentVideoDriver(); }
+
 void sdl3_DestroyWindow(SDL_Window* window) { SDL_DestroyWindow(window); }
 Uint64 sdl3_GetWindowFlags(SDL_Window* window) { return SDL_GetWindowFlags(window); }
 const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(window); }

@@ -183,7 +183,8 @@ int psx_can_change_thread(CPUState* ctx, u32 target) {
 int psx_change_thread(CPUState* ctx, u32 target) {
     u32 current = psx_sched_current_tcb(ctx), resume_pc = ctx->pc + 4;
     const bool in_handler = psx_get_in_exception() != 0;
-    thread_trace_note(ctx, in_handler ? THREAD_IN_HANDLER : target == current ? THREAD_SAME : THREAD_SWITCH, target, ctx->pc);
+    const ThreadEventKind kind = target == current ? THREAD_SAME : THREAD_SWITCH;
+    thread_trace_note(ctx, in_handler ? THREAD_IN_HANDLER : kind, target, ctx->pc);
     if (in_handler) {
         // The interrupted thread goes on: the handler can't be left for another one half-way.
         if (current) {

@@ -249,6 +249,30 @@ PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* e
     return {(i32)arrival, (arrival & ~0xFFFFFFFFull) | pc};
 }
 
+// --- Functions that only jump on -----------------------------------------------------------------------------------
+
+PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub) {
+    enum : i32 { LONGEST = 32 }; // cycles, with two lines to be fetched
+    const u32 pc = stub->start.pc, line = (pc | 15) + 1;
+    u32 shadow = (u32)(next >> 32);
+    if ((u32)next != pc) return {left, next};
+    auto take = [&](u64 arrival) {
+        left = (i32)arrival;
+        shadow = (u32)(arrival >> 32);
+    };
+    if (shadow) {
+        take(psx_arrive_quickly(left, shadow, pc, stub->count, stub->free));
+    } else if (!psx_is_fetched(pc)) {
+        left -= (i32)psx_icache_fill(pc);
+    }
+    if (left < LONGEST) return psx_step_aside(ctx, left, shadow, &stub->start, 0);
+    if (line < pc + 4 * stub->count && !psx_is_fetched(line)) take(psx_fetch_early(left, shadow, line, (line - pc) / 4));
+    for (u32 i = 0; i < PSX_STUB_REGISTERS; i++) ctx->gpr[stub->registers[i]] = stub->values[i];
+    left -= (i32)stub->count;
+    if (shadow) shadow = psx_outlive_quickly(shadow, pc, stub->count, stub->touched);
+    return psx_call(ctx, left, (u64)shadow << 32 | stub->target);
+}
+
 // --- What keeps registers -------------------------------------------------------------------------------------
 
 static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
@@ -273,6 +297,10 @@ static int store_oddly(u32 address, u32 value, u32 size, u32 pc) {
 #endif
 
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc) { return psx_icache_fill(pc); }
+KEEPS_REGISTERS u64 psx_fetch_early(i32 left, u32 shadow, u32 pc, u32 since) {
+    u32 fill = psx_icache_fill(pc);
+    return fill ? (u32)left - fill - psx_early(shadow, since) : (u32)left | (u64)shadow << 32;
+}
 KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) {
     return arrive_at(left, shadow, pc, count);
 }

@@ -78,19 +78,25 @@ void capture_frame(const CPUState& cpu, u32 frame) {
         s_mark.wanted_frame = 0;
     }
     if (!s_fingerprints.armed()) return;
-    s_fingerprints.push({frame, crc32_compute(g_psx_ram, g_psx_ram_size), crc32_compute(g_psx_scratchpad, SCRATCHPAD_BYTES),
-                         crc32_compute(cpu.gpr, sizeof cpu.gpr), psx_cycle_count});
+    s_fingerprints.push({frame, crc32_compute(g_psx_ram, g_psx_ram_size),
+                         crc32_compute(g_psx_scratchpad, SCRATCHPAD_BYTES), crc32_compute(cpu.gpr, sizeof cpu.gpr),
+                         psx_cycle_count});
 }
 
 static void list_fingerprints(const DebugRequest& request, DebugReply& reply) {
     if (!s_fingerprints.armed() && !s_fingerprints.arm(FINGERPRINTS)) return reply.fail("oom");
     const DebugRange frames = frames_wanted(request);
-    list_wanted(request, reply, s_fingerprints, request.number("count", 1024, 1, FINGERPRINTS), [&](u64, const Fingerprint& f) {
-        if (!frames.holds(f.frame)) return false;
-        reply.object().number("frame", f.frame).hex("ram", f.ram).hex("scratchpad", f.scratchpad).hex("gpr", f.registers);
-        reply.number("cyc", i64(f.cycle)).close();
-        return true;
-    });
+    list_wanted(request, reply, s_fingerprints, request.number("count", 1024, 1, FINGERPRINTS),
+                [&](u64, const Fingerprint& f) {
+                    if (!frames.holds(f.frame)) return false;
+                    reply.object()
+                        .number("frame", f.frame)
+                        .hex("ram", f.ram)
+                        .hex("scratchpad", f.scratchpad)
+                        .hex("gpr", f.registers);
+                    reply.number("cyc", i64(f.cycle)).close();
+                    return true;
+                });
 }
 
 static const DebugCommand s_commands[] = {

@@ -9,8 +9,6 @@
 #include "runtime/memory/code_tracking.h"
 
 #include <algorithm>
-#include <map>
-#include <vector>
 
 // --- Chosen functions -------------------------------------------------------------------------------------------------
 

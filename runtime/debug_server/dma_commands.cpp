@@ -27,9 +27,11 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
     reply.object("gpu_ot_chcr").number("reads_in_walk", i64(lists.polls));
 }
 
-static void list_trace(const DebugRequest& request, DebugReply& reply) {
+enum { EVERY_CHANNEL = -1, DISC_CHANNEL = 3 };
+template <int CHANNEL> static void list_trace(const DebugRequest& request, DebugReply& reply) {
     Ring<DmaTraceEntry>& ring = dma_debug_rings().trace;
     list_latest(reply, ring, request.number("count", 256, 1, 16384), [&](u64 n, const DmaTraceEntry& e) {
+        if (CHANNEL != EVERY_CHANNEL && CHANNEL != e.channel) return false;
         reply.object().number("seq", i64(n)).number("cycle", i64(e.cycle));
         reply.text("kind", e.kind == 'S'   ? "start"
                            : e.kind == 'W' ? "write"
@@ -97,7 +99,12 @@ static void list_holds(const DebugRequest& request, DebugReply& reply) {
 }
 
 static const DebugCommand s_commands[] = {
-    {"dma_state", tell_state},        {"dma_trace_dump", list_trace}, {"dma_trace_clear", clear_trace},
-    {"cd_read_log", list_disc_loads}, {"dma_hold_stats", tell_holds}, {"dma_hold_ring", list_holds},
+    {"dma_state", tell_state},
+    {"dma_trace_dump", list_trace<EVERY_CHANNEL>},
+    {"dma_trace_clear", clear_trace},
+    {"dma_cdrom_history", list_trace<DISC_CHANNEL>},
+    {"cd_read_log", list_disc_loads},
+    {"dma_hold_stats", tell_holds},
+    {"dma_hold_ring", list_holds},
 };
 const DebugFamily DMA_COMMANDS = s_commands;

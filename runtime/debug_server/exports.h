@@ -14,7 +14,7 @@ struct DebugPicture {
 // What the console shows of such a VRAM.
 DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display);
 bool write_picture(const char* path, const DebugPicture& picture);
-// What the player sees, pixel for pixel of the console's, as a PNG file. Returns why not, or null.
+// The game's picture, as wide as it is shown, as a PNG file. Returns why not, or null.
 const char* write_display(const char* path, u32* width, u32* height);
 
 const char* renderer_name(); // of the one that draws

@@ -16,6 +16,7 @@ void read_initial_pause();  // PSX_DEBUG_PAUSED=1: the guest waits for the first
 void read_initial_pad();    // PSX_DEBUG_INITIAL_PAD_TYPE
 void read_recorded_frame(); // PSX_RECORD_FRAME
 void read_watched_stores(); // PSX_WTRACE_BOOT_RANGES
+void read_initial_probes(); // PSX_PC_PROBE, PSX_CYC_WATCH=FROM-TO, PSX_CYC_WATCH_N
 
 // --- What was asked for ---
 bool is_paused();

@@ -7,6 +7,8 @@
 #include "runtime/widescreen/diagnostics.h"
 #include "runtime/widescreen/widescreen.h"
 
+#include <climits>
+
 // --- Now --------------------------------------------------------------------------------------------------------------
 
 static void add_widescreen(DebugReply& reply) {
@@ -109,7 +111,7 @@ static void list_display_events(const DebugRequest& request, DebugReply& reply) 
     const u64 total = gpu_timeline_total();
     GpuTimelineEvent e = {};
     if (total) gpu_timeline_get(total - 1, &e);
-    const int last = request.number("to", int(e.frame)), first = std::max(request.number("from", last - 7), 0);
+    const int last = request.number("to", int(e.frame), 0, INT_MAX), first = std::max(request.number("from", last - 7), 0);
     if (last < first) return reply.fail("to < from");
     int emitted = 0;
     reply.number("total", i64(total)).array("events");

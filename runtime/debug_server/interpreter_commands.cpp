@@ -14,7 +14,8 @@ static void tell_stats(const DebugRequest&, DebugReply& reply) {
     TextMismatch last;
     dirty_ram_text_exact_mismatch_stats(&mismatches, &last);
     reply.close().number("text_native_blocked", i64(dirty_ram_text_native_blocked()));
-    reply.number("text_diverged_pages", i64(dirty_ram_text_diverged_pages())).number("text_exact_mismatches", i64(mismatches));
+    reply.number("text_diverged_pages", i64(dirty_ram_text_diverged_pages()))
+        .number("text_exact_mismatches", i64(mismatches));
     reply.hex("text_exact_last_range", last.range_lo).number("text_exact_last_len", last.range_len);
     reply.hex("text_exact_last_mismatch", last.address).hex("text_exact_last_live", last.live_byte, 2);
     reply.hex("text_exact_last_ref", last.image_byte, 2);
@@ -86,9 +87,12 @@ static void tell_frozen_registers(const DebugRequest&, DebugReply& reply) {
     reply.flag("valid", f.frozen).hex("pc", f.address).registers("regs", f.gpr);
 }
 
-static const DebugCommand s_commands[] = {
-    {"dirty_ram_stats", tell_stats},        {"dirty_ram_unsupported", tell_unsupported},
-    {"dirty_insn_log", list_instructions},  {"dirty_insn_dump_file", save_instructions},
-    {"dirty_insn_gate", gate},              {"insn_freeze", freeze},
-    {"insn_freeze_status", tell_freeze},    {"insn_freeze_snapshot", tell_frozen_registers}};
+static const DebugCommand s_commands[] = {{"dirty_ram_stats", tell_stats},
+                                          {"dirty_ram_unsupported", tell_unsupported},
+                                          {"dirty_insn_log", list_instructions},
+                                          {"dirty_insn_dump_file", save_instructions},
+                                          {"dirty_insn_gate", gate},
+                                          {"insn_freeze", freeze},
+                                          {"insn_freeze_status", tell_freeze},
+                                          {"insn_freeze_snapshot", tell_frozen_registers}};
 const DebugFamily INTERPRETER_COMMANDS = s_commands;

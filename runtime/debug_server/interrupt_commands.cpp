@@ -18,7 +18,6 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 #include <map>
 #include <vector>
@@ -152,21 +151,26 @@ static void list_parity(const DebugRequest& request, DebugReply& reply) {
     LastWriters writers;
     int repeats = 0;
     reply.number("armed", parity_trace_is_armed()).number("frozen", parity_trace_is_frozen());
-    list_latest(reply, ring, request.number("count", PARITY_EVENTS, 1, PARITY_EVENTS), [&](u64 n, const ParityEvent& e) {
-        const ParityEvent* next = ring.get(n + 1);
-        repeats++;
-        if (merges && next && is_same_wait(e, *next)) return false;
-        writers.follow_to(e);
-        reply.object().number("seq", i64(n)).number("frame", e.frame).number("cycle", i64(e.cycle)).number("reps", repeats);
-        reply.text("kind", thread_event_name(e.kind)).hex("cur_tcb", e.thread).hex("pc", e.pc).hex("ra", e.ra);
-        reply.hex("sp", e.sp).hex("epc", e.saved_pc).hex("state", e.state).array("w");
-        for (const u32 value : e.values) reply.hex(nullptr, value);
-        reply.close();
-        writers.tell(reply);
-        reply.close();
-        repeats = 0;
-        return true;
-    });
+    list_latest(
+        reply, ring, request.number("count", PARITY_EVENTS, 1, PARITY_EVENTS), [&](u64 n, const ParityEvent& e) {
+            const ParityEvent* next = ring.get(n + 1);
+            repeats++;
+            if (merges && next && is_same_wait(e, *next)) return false;
+            writers.follow_to(e);
+            reply.object()
+                .number("seq", i64(n))
+                .number("frame", e.frame)
+                .number("cycle", i64(e.cycle))
+                .number("reps", repeats);
+            reply.text("kind", thread_event_name(e.kind)).hex("cur_tcb", e.thread).hex("pc", e.pc).hex("ra", e.ra);
+            reply.hex("sp", e.sp).hex("epc", e.saved_pc).hex("state", e.state).array("w");
+            for (const u32 value : e.values) reply.hex(nullptr, value);
+            reply.close();
+            writers.tell(reply);
+            reply.close();
+            repeats = 0;
+            return true;
+        });
 }
 
 // --- Does it hang? ----------------------------------------------------------------------------------------------------
@@ -181,10 +185,14 @@ static void tell_host_calls(const DebugRequest& request, DebugReply& reply) {
 static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     const SioStats& sio = sio_debug_stats();
     const SioDebugState port = sio_debug_state();
-    reply.hex("current_func", g_debug_current_func_addr).hex("last_store_pc", g_debug_last_store_pc).hex("pc", request.pc);
+    reply.hex("current_func", g_debug_current_func_addr)
+        .hex("last_store_pc", g_debug_last_store_pc)
+        .hex("pc", request.pc);
     reply.number("total_checks", i64(psx_interrupt_stats().checks)).number("dispatch_count", i64(g_disp_tail_seq));
     reply.number("in_exception", psx_get_in_exception()).number("exception_entries", i64(count_deliveries()));
-    reply.hex("sio_stat", port.stat, 4).hex("sio_ctrl", port.ctrl, 4).number("sio_irq_pending", port.acknowledge_pending);
+    reply.hex("sio_stat", port.stat, 4)
+        .hex("sio_ctrl", port.ctrl, 4)
+        .number("sio_irq_pending", port.acknowledge_pending);
     reply.number("sio_irq_countdown", port.acknowledge_cycles).hex("i_stat", i_stat).hex("i_mask", i_mask);
     reply.number("dirty_ram_blocks", i64(g_dirty_ram_blocks_run)).number("dirty_ram_insns", i64(g_dirty_ram_insns_run));
     reply.number("slice_fired", i64(g_slice_fired)).number("slice_irq_taken", i64(g_slice_irq_taken));
@@ -194,8 +202,10 @@ static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     reply.number("paused", is_paused());
 
     std::map<u32, u32> counts;
-    const u64 total = g_disp_tail_seq, window = u64(request.number("window", DISPATCH_TAIL_ENTRIES, 1, DISPATCH_TAIL_ENTRIES));
-    for (u64 n = total - std::min(total, window); n < total; n++) counts[g_disp_tail[n % DISPATCH_TAIL_ENTRIES].address]++;
+    const u64 total = g_disp_tail_seq,
+              window = u64(request.number("window", DISPATCH_TAIL_ENTRIES, 1, DISPATCH_TAIL_ENTRIES));
+    for (u64 n = total - std::min(total, window); n < total; n++)
+        counts[g_disp_tail[n % DISPATCH_TAIL_ENTRIES].address]++;
     std::vector<std::pair<u32, u32>> order(counts.begin(), counts.end());
     std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.second > b.second; });
     if (order.size() > 16) order.resize(16);
@@ -203,8 +213,8 @@ static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     for (const auto& [function, count] : order) reply.object().hex("func", function).number("count", count).close();
 }
 
-static const DebugCommand s_commands[] = {
-    {"irq_exc_stats", tell_interrupts}, {"irqctx_ring", list_interrupts},   {"devtrace_ctl", control_devices},
-    {"devtrace_dump", list_device_events}, {"parity_ctl", control_parity},  {"parity_dump", list_parity},
-    {"snapshot_status", tell_host_calls},  {"freeze_check", check_for_freeze}};
+static const DebugCommand s_commands[] = {{"irq_exc_stats", tell_interrupts},   {"irqctx_ring", list_interrupts},
+                                          {"devtrace_ctl", control_devices},    {"devtrace_dump", list_device_events},
+                                          {"parity_ctl", control_parity},       {"parity_dump", list_parity},
+                                          {"snapshot_status", tell_host_calls}, {"freeze_check", check_for_freeze}};
 const DebugFamily INTERRUPT_COMMANDS = s_commands;

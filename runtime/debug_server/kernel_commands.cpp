@@ -38,7 +38,8 @@ static void count_calls(const DebugRequest& request, DebugReply& reply) {
     std::map<std::pair<u32, u32>, u64> counts;
     for (u64 n = total - std::min<u64>(total, BIOS_CALL_RECORDS); n < total; n++) {
         const BiosCall* call = psx_hle_ring_entry(n);
-        const bool wanted = call && (index < 0 || call->function == u32(index)) && (table < 0 || call->vector == u32(table));
+        const bool wanted =
+            call && (index < 0 || call->function == u32(index)) && (table < 0 || call->vector == u32(table));
         if (wanted) counts[{call->vector, call->function}] += 1 + call->repeat;
     }
     reply.number("total", i64(total)).number("unique", i64(counts.size())).array("counts");
@@ -83,12 +84,13 @@ static void list_threads(const DebugRequest& request, DebugReply& reply) {
     const int kind = request.number("kind", -1);
     u32 thread = 0;
     request.word("tcb", &thread);
-    list_latest(reply, thread_trace(), request.number("count", 200, 0, THREAD_EVENTS), [&](u64 n, const ThreadEvent& e) {
-        const bool is_it = !thread || e.current == thread || e.target == thread;
-        if (!is_it || (kind >= 0 && u32(kind) != e.kind) || !frames.holds(e.frame)) return false;
-        show_thread_event(reply, n, e);
-        return true;
-    });
+    list_latest(reply, thread_trace(), request.number("count", 200, 0, THREAD_EVENTS),
+                [&](u64 n, const ThreadEvent& e) {
+                    const bool is_it = !thread || e.current == thread || e.target == thread;
+                    if (!is_it || (kind >= 0 && u32(kind) != e.kind) || !frames.holds(e.frame)) return false;
+                    show_thread_event(reply, n, e);
+                    return true;
+                });
 }
 
 static void list_contexts(const DebugRequest& request, DebugReply& reply) {
@@ -104,8 +106,11 @@ static void list_contexts(const DebugRequest& request, DebugReply& reply) {
 
 static void clear_threads(const DebugRequest&, DebugReply&) { empty_ring(thread_trace()); }
 
-static const DebugCommand s_commands[] = {
-    {"bios_info", tell_image},         {"guest_tty_dump", tell_console},    {"bioscall_dump", count_calls},
-    {"evcb_snapshot", tell_events},    {"thread_trace", list_threads},      {"thread_ctx_ring", list_contexts},
-    {"thread_trace_clear", clear_threads}};
+static const DebugCommand s_commands[] = {{"bios_info", tell_image},
+                                          {"guest_tty_dump", tell_console},
+                                          {"bioscall_dump", count_calls},
+                                          {"evcb_snapshot", tell_events},
+                                          {"thread_trace", list_threads},
+                                          {"thread_ctx_ring", list_contexts},
+                                          {"thread_trace_clear", clear_threads}};
 const DebugFamily KERNEL_COMMANDS = s_commands;

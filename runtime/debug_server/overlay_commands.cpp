@@ -15,10 +15,24 @@ static void tell_loader(const DebugRequest&, DebugReply& reply) {
     const OverlayCounters c = overlay_loader_get_counters();
     reply.text("abi", overlay_loader_arch_abi()).hex("codegen_hash", overlay_loader_codegen_hash());
     reply.text("last_msg", overlay_loader_last_msg()).number("native_exec", overlay_loader_get_native_exec());
-    reply.number("libraries", overlay_loader_library_count(false)).number("libraries_loaded", overlay_loader_library_count(true));
+    reply.number("libraries", overlay_loader_library_count(false))
+        .number("libraries_loaded", overlay_loader_library_count(true));
     reply.number("functions", i64(c.functions)).number("functions_loaded", i64(c.loaded));
-    reply.number("dispatch_native", i64(c.found)).number("compared", i64(c.compared)).number("invalidations", i64(c.replaced));
+    reply.number("dispatch_native", i64(c.found))
+        .number("compared", i64(c.compared))
+        .number("invalidations", i64(c.replaced));
     reply.number("candidate_overflow", i64(c.left_out));
+}
+
+// Why a function runs natively, or doesn't.
+static void list_candidates(const DebugRequest& request, DebugReply& reply) {
+    u32 address;
+    if (!request.word("pc", &address)) return reply.fail("missing pc");
+    reply.hex("pc", address).array("candidates");
+    for (const OverlayFunction& f : overlay_loader_functions_at(address)) {
+        reply.object().text("library", f.library.c_str()).hex("crc32", f.crc).flag("in_memory", f.in_memory);
+        reply.flag("may_run", f.may_run).close();
+    }
 }
 
 static void rescan(const DebugRequest&, DebugReply&) { overlay_loader_rescan(); }
@@ -35,7 +49,8 @@ template <int ON> static void compare_engines(const DebugRequest&, DebugReply& r
 static void block(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("clear") == 1) overlay_loader_native_block_clear();
     u32 address;
-    if (request.word("addr", &address) && overlay_loader_native_block_add(address) < 0) return reply.fail("too many functions");
+    if (request.word("addr", &address) && overlay_loader_native_block_add(address) < 0)
+        return reply.fail("too many functions");
     const std::vector<u32>& blocked = overlay_loader_native_blocked();
     reply.number("count", i64(blocked.size())).array("blocked");
     for (const u32 function : blocked) reply.hex(nullptr, function);
@@ -81,11 +96,16 @@ static void save_code(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-static const DebugCommand s_commands[] = {
-    {"overlay_loader_status", tell_loader},     {"overlay_rescan", rescan},
-    {"overlay_native_on", run_natively<1>},     {"overlay_native_off", run_natively<0>},
-    {"overlay_diff_on", compare_engines<1>},    {"overlay_diff_off", compare_engines<0>},
-    {"overlay_native_block", block},            {"overlay_capture_dump", capture},
-    {"overlay_dump", save_code},                {"autocompile_run", compile},
-    {"autocompile_status", tell_compiler}};
+static const DebugCommand s_commands[] = {{"overlay_loader_status", tell_loader},
+                                          {"overlay_rescan", rescan},
+                                          {"overlay_candidates", list_candidates},
+                                          {"overlay_native_on", run_natively<1>},
+                                          {"overlay_native_off", run_natively<0>},
+                                          {"overlay_diff_on", compare_engines<1>},
+                                          {"overlay_diff_off", compare_engines<0>},
+                                          {"overlay_native_block", block},
+                                          {"overlay_capture_dump", capture},
+                                          {"overlay_dump", save_code},
+                                          {"autocompile_run", compile},
+                                          {"autocompile_status", tell_compiler}};
 const DebugFamily OVERLAY_COMMANDS = s_commands;

@@ -1,9 +1,11 @@
 // When the guest comes to chosen places in its code, and with which registers. Other places run as fast as before.
+#include "common/log.h"
 #include "common/ring.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/frame_hooks.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -57,18 +59,25 @@ void tell_watch(DebugReply& reply) {
 
 } // namespace
 
-static void watch_cycles(const DebugRequest& request, DebugReply& reply) {
-    u32 anchor, end = 0;
-    if (!request.word("pc", &anchor)) return reply.fail("cyc_watch requires pc");
-    request.word("end", &end);
+enum { USUAL_VISITS = 16, MOST_VISITS = 1024 };
+
+static bool watch_places(u32 anchor, u32 end, int visits) {
     stop_watching();
-    s_watch.most = request.number("n", 16, 1, 1024);
-    if (!s_watch.visits.arm(1024)) return reply.fail("oom");
+    if (!s_watch.visits.arm(MOST_VISITS)) return false;
+    s_watch.most = std::clamp(visits, 1, int(MOST_VISITS));
     s_watch.anchor = anchor;
     s_watch.end = end;
     s_watch.armed = true;
     dispatch_call_at(anchor, come_to_anchor, nullptr);
     if (end) dispatch_call_at(end, come_to_end, nullptr);
+    return true;
+}
+
+static void watch_cycles(const DebugRequest& request, DebugReply& reply) {
+    u32 anchor, end = 0;
+    if (!request.word("pc", &anchor)) return reply.fail("cyc_watch requires pc");
+    request.word("end", &end);
+    if (!watch_places(anchor, end, request.number("n", USUAL_VISITS))) return reply.fail("oom");
     tell_watch(reply);
 }
 
@@ -83,7 +92,7 @@ static void list_cycles(const DebugRequest&, DebugReply& reply) {
 
 static void forget_cycles(const DebugRequest&, DebugReply&) {
     stop_watching();
-    s_watch.visits.arm(1024);
+    s_watch.visits.arm(MOST_VISITS);
     s_watch.anchor = s_watch.end = 0;
 }
 
@@ -131,14 +140,20 @@ void add_place(u32 address) {
 
 } // namespace
 
-static void probe(const DebugRequest& request, DebugReply& reply) {
-    static const char SEPARATORS[] = ", \t\n";
-    char text[512] = "", *rest;
-    request.text("pcs", text, sizeof text);
+// Hexadecimal addresses.
+static void probe_places(const char* text, u32 samples) {
     forget_places();
-    s_sample_limit = u32(request.number("n", 32, 1, SAMPLES));
-    for (const char* token = strtok_r(text, SEPARATORS, &rest); token; token = strtok_r(nullptr, SEPARATORS, &rest))
-        add_place(u32(strtoul(token, nullptr, 16)) & 0x1FFFFFFF);
+    s_sample_limit = samples;
+    while (*(text += strspn(text, ", \t\n"))) {
+        add_place(u32(strtoul(text, nullptr, 16)) & 0x1FFFFFFF);
+        text += strcspn(text, ", \t\n");
+    }
+}
+
+static void probe(const DebugRequest& request, DebugReply& reply) {
+    char text[512] = "";
+    request.text("pcs", text, sizeof text);
+    probe_places(text, u32(request.number("n", 32, 1, SAMPLES)));
     if (!s_place_count) return reply.fail("no addresses: pass pcs=ADDRESS,...");
     reply.number("armed", 1).number("n_pcs", s_place_count).number("sample_max", s_sample_limit);
 }
@@ -148,7 +163,11 @@ static void list_probes(const DebugRequest&, DebugReply& reply) {
     reply.array("slots");
     for (u32 i = 0; i < s_place_count; i++) {
         const Place& place = s_places[i];
-        reply.object().hex("pc", place.address).number("count", i64(place.count)).number("last_frame", place.last_frame).close();
+        reply.object()
+            .hex("pc", place.address)
+            .number("count", i64(place.count))
+            .number("last_frame", place.last_frame)
+            .close();
     }
     reply.close().array("samples");
     for (u64 n = 0; n < s_samples.total(); n++) {
@@ -159,7 +178,22 @@ static void list_probes(const DebugRequest&, DebugReply& reply) {
 
 static void forget_probes(const DebugRequest&, DebugReply&) { forget_places(); }
 
-static const DebugCommand s_commands[] = {{"cyc_watch", watch_cycles},  {"cyc_watch_dump", list_cycles},
+// --- From the start -----------------------------------------------------------------------------------------------------
+
+void read_initial_probes() {
+    constexpr u32 SAMPLES_FROM_START = 48;
+    if (const char* places = getenv("PSX_PC_PROBE")) probe_places(places, SAMPLES_FROM_START);
+    if (s_place_count) log_warn("pc_probe armed (%u pcs)", s_place_count);
+    const char* text = getenv("PSX_CYC_WATCH");
+    if (!text) return;
+    char* after;
+    const u32 anchor = u32(strtoul(text, &after, 0)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
+    const char* visits = getenv("PSX_CYC_WATCH_N");
+    if (anchor && watch_places(anchor, end, visits ? atoi(visits) : USUAL_VISITS))
+        log_warn("cyc_watch armed from boot pc=0x%08X end=0x%08X n=%d", anchor, end, s_watch.most);
+}
+
+static const DebugCommand s_commands[] = {{"cyc_watch", watch_cycles},        {"cyc_watch_dump", list_cycles},
                                           {"cyc_watch_clear", forget_cycles}, {"pc_probe_arm", probe},
-                                          {"pc_probe_dump", list_probes}, {"pc_probe_clear", forget_probes}};
+                                          {"pc_probe_dump", list_probes},     {"pc_probe_clear", forget_probes}};
 const DebugFamily PROBE_COMMANDS = s_commands;

@@ -1,8 +1,8 @@
 // Who changed the guest's memory, and what it said to its devices. Nothing is recorded before someone asks for it.
 #include "common/log.h"
 #include "runtime/debug_server/commands.h"
-#include "runtime/debug_server/frame_hooks.h"
 #include "runtime/debug_server/exports.h"
+#include "runtime/debug_server/frame_hooks.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/diagnostics/access_trace.h"
 
@@ -201,16 +201,21 @@ static void list_masks(const DebugRequest& request, DebugReply& reply) {
     constexpr u32 MASK = 0x1F801074, SERIAL_PORT = 0x80;
     const bool only_cleared = request.flag("only_b7c") == 1;
     int sets = 0, clears = 0;
-    list_wanted(request, reply, register_writes(), request.number("count", 64, 1, 4096), [&](u64 n, const AccessRecord& r) {
-        const bool before = r.i_mask & SERIAL_PORT, after = r.value & SERIAL_PORT;
-        if (r.address != MASK) return false;
-        sets += after && !before;
-        clears += before && !after;
-        if (only_cleared && !(before && !after)) return false;
-        reply.object().number("seq", i64(n)).hex("old", r.i_mask, 3).hex("new", r.value, 3).hex("func", r.function);
-        reply.hex("pc", r.store_pc).number("w", r.size).number("b7s", after && !before).number("b7c", before && !after).close();
-        return true;
-    });
+    list_wanted(
+        request, reply, register_writes(), request.number("count", 64, 1, 4096), [&](u64 n, const AccessRecord& r) {
+            const bool before = r.i_mask & SERIAL_PORT, after = r.value & SERIAL_PORT;
+            if (r.address != MASK) return false;
+            sets += after && !before;
+            clears += before && !after;
+            if (only_cleared && !(before && !after)) return false;
+            reply.object().number("seq", i64(n)).hex("old", r.i_mask, 3).hex("new", r.value, 3).hex("func", r.function);
+            reply.hex("pc", r.store_pc)
+                .number("w", r.size)
+                .number("b7s", after && !before)
+                .number("b7c", before && !after)
+                .close();
+            return true;
+        });
     reply.number("bit7_sets", sets).number("bit7_clears", clears);
 }
 

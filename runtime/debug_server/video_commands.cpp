@@ -95,14 +95,17 @@ static void check_steps(const DebugRequest& request, DebugReply& reply) {
         gl_renderer_dynres_stats(&now);
         const bool same = digest() == before;
         mismatches += !same;
-        reply.object().number("to", level).number("ok", done).number("level", now.scale).number("same", same);
-        reply.real("ms", now.last_ms, 3).close();
-        return same;
+        return std::pair(done, same);
     };
     reply.hex("hash0", before).array("steps");
     char* at = levels;
-    for (char* end; strtol(at, &end, 10), end != at; at = end + (*end == ',')) step_to(atoi(at));
-    const bool restored = step_to(level_before);
+    for (char* end; strtol(at, &end, 10), end != at; at = end + (*end == ',')) {
+        const int level = atoi(at);
+        const auto [done, same] = step_to(level);
+        reply.object().number("to", level).number("ok", done).number("level", now.scale).number("same", same);
+        reply.real("ms", now.last_ms, 3).close();
+    }
+    const bool restored = step_to(level_before).second;
     reply.close().number("mismatches", mismatches).number("restored", restored);
 }
 

@@ -38,9 +38,20 @@ Ring<StoreRecord> s_all;
 
 AccessRecord describe(u32 address, u32 size, u32 old, u32 value) {
     const CPUState* cpu = debug_cpu_ptr;
-    AccessRecord r = {psx_cycle_count, address, old, value, g_debug_last_store_pc, g_debug_current_func_addr,
-                      u32(interrupts_vblank_count()), i_stat, i_mask, cpu->cop0[COP0_SR], cpu->cop0[COP0_EPC],
-                      {}, u8(size), g_dma_exec_depth != 0};
+    AccessRecord r = {psx_cycle_count,
+                      address,
+                      old,
+                      value,
+                      g_debug_last_store_pc,
+                      g_debug_current_func_addr,
+                      u32(interrupts_vblank_count()),
+                      i_stat,
+                      i_mask,
+                      cpu->cop0[COP0_SR],
+                      cpu->cop0[COP0_EPC],
+                      {},
+                      u8(size),
+                      g_dma_exec_depth != 0};
     memcpy(r.gpr, cpu->gpr, sizeof r.gpr);
     return r;
 }
@@ -125,7 +136,8 @@ void store_trace_note(u32 index, u32 size, u32 value) {
 // --- Device registers ---
 
 bool register_trace_arm() {
-    if (!g_register_trace) g_register_trace = s_register_writes.arm(ACCESS_RECORDS) && s_register_reads.arm(ACCESS_RECORDS);
+    if (!g_register_trace)
+        g_register_trace = s_register_writes.arm(ACCESS_RECORDS) && s_register_reads.arm(ACCESS_RECORDS);
     return g_register_trace;
 }
 Ring<AccessRecord>& register_writes() { return s_register_writes; }

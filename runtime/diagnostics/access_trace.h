@@ -53,7 +53,8 @@ Ring<StoreRecord>& all_stores();
 enum : u32 { READ_RANGES = 8 };
 bool register_trace_arm(); // does nothing while it is armed
 Ring<AccessRecord>& register_writes();
-Ring<AccessRecord>& register_reads(); // of those in the ranges; the disc drive's and the interrupt controller's at first
+// Of those in the ranges: at first the disc drive's and the interrupt controller's.
+Ring<AccessRecord>& register_reads();
 int register_reads_add(u32 low, u32 high);
 std::span<const TraceRange> register_read_ranges();
 

@@ -96,7 +96,7 @@ void add_sample(JsonText& out, const char* key, const Sample& s) {
 }
 
 void add_head(JsonText& out) {
-    const Sample& now = sample(0);
+    const Sample now = look();
     const FreezeDumpPolicy& p = s_watch.policy;
     out.format("{\n  \"backend\":\"%s\",\n  \"wall_clock_epoch\":%" PRId64 ",\n  \"frame_count\":%" PRIu64
                ",\n  \"psx_cycle_count\":%" PRIu64 ",\n",

@@ -32,7 +32,7 @@ bool host_span_get(u64 sequence, HostSpan& out); // false: not held, or being wr
 // --- Frames ---
 struct HostFrameStamp {
     u64 us;
-    u32 frame, a, b; // what the frame loop says
+    u32 frame, a, b;           // what the frame loop says
     u32 page_faults, read_kib; // of the process so far
 };
 void host_frame_stamp(u32 frame, u32 a, u32 b); // by the thread that runs the guest

@@ -13,7 +13,8 @@ static TraceRange s_gate = {0, ~0u};
 static InstructionFreeze s_freeze;
 
 bool instruction_trace_arm(bool on) {
-    if (on != g_instruction_trace.armed()) on ? void(g_instruction_trace.arm(INSTRUCTION_RECORDS)) : g_instruction_trace.disarm();
+    if (on != g_instruction_trace.armed())
+        on ? void(g_instruction_trace.arm(INSTRUCTION_RECORDS)) : g_instruction_trace.disarm();
     g_psx_slow_access = g_instruction_trace.armed() ? g_psx_slow_access | SLOW_INSTRUCTION_TRACE
                                                     : g_psx_slow_access & ~u32(SLOW_INSTRUCTION_TRACE);
     return on == g_instruction_trace.armed();

@@ -55,6 +55,10 @@ LatencyStats latency_ring_stats(LatencyRingMark from, LatencyRingMark to, int fr
     if (times.empty()) return {};
     std::sort(times.begin(), times.end());
     const auto at = [&](double share) { return times[size_t(share * double(times.size()))]; };
-    return {std::accumulate(times.begin(), times.end(), 0.0) / double(times.size()), times.front(), times.back(), at(0.5),
-            at(0.95), int(times.size())};
+    return {std::accumulate(times.begin(), times.end(), 0.0) / double(times.size()),
+            times.front(),
+            times.back(),
+            at(0.5),
+            at(0.95),
+            int(times.size())};
 }

@@ -47,7 +47,6 @@ const char* thread_event_name(u32 kind) {
     case THREAD_DISPATCH: return "dispatch";
     case THREAD_SAVE: return "save";
     case THREAD_RESTORE: return "restore";
-    case THREAD_CHANGE: return "change_enter";
     case THREAD_SAME: return "same";
     case THREAD_TRIGGER: return "trigger";
     case THREAD_SWITCH: return "switch_to";
@@ -64,9 +63,9 @@ Ring<ThreadEvent>& thread_trace() { return s_events; }
 
 void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
     const u32* r = cpu->gpr;
-    s_events.push({psx_cycle_count, kind, thread_trace_current(), target, pc, r[31], r[29], r[4], r[5], cpu->cop0[COP0_SR],
-                   cpu->cop0[COP0_EPC], i_stat, i_mask, g_debug_current_func_addr, g_debug_last_store_pc,
-                   u32(interrupts_vblank_count()), psx_get_in_exception() != 0});
+    s_events.push({psx_cycle_count, kind, thread_trace_current(), target, pc, r[31], r[29], r[4], r[5],
+                   cpu->cop0[COP0_SR], cpu->cop0[COP0_EPC], i_stat, i_mask, g_debug_current_func_addr,
+                   g_debug_last_store_pc, u32(interrupts_vblank_count()), psx_get_in_exception() != 0});
     parity_trace_note(cpu, kind, pc);
 }
 
@@ -99,9 +98,11 @@ void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
     enum : u32 { SAVED_PC = 0x88 }; // in a control block
     const u32 thread = thread_trace_current();
     if (!s_parity.armed() || s_frozen || (s_choice.thread && thread != s_choice.thread)) return;
-    ParityEvent event = {psx_cycle_count, u32(interrupts_vblank_count()), kind, thread, pc, cpu->gpr[31], cpu->gpr[29], 0, 0, {}};
+    ParityEvent event = {
+        psx_cycle_count, u32(interrupts_vblank_count()), kind, thread, pc, cpu->gpr[31], cpu->gpr[29], 0, 0, {}};
     if (s_choice.thread) event.saved_pc = peek(s_choice.thread + SAVED_PC), event.state = peek(s_choice.thread);
-    std::transform(s_choice.words, s_choice.words + PARITY_WORDS, event.values, [](u32 word) { return word ? peek(word) : 0; });
+    std::transform(s_choice.words, s_choice.words + PARITY_WORDS, event.values,
+                   [](u32 word) { return word ? peek(word) : 0; });
     s_frozen = s_choice.trigger && pc == s_choice.trigger;
     if (s_frozen) event.kind = THREAD_TRIGGER;
     s_parity.push(event);
@@ -121,7 +122,8 @@ static u32 address_from(const char* name, u32 fallback) {
 void parity_trace_init() {
     const bool parity = is_on("PSX_PARITY_TRACE");
     if (parity) {
-        ParityChoice choice = {address_from("PSX_PARITY_TCB", 0xA000E35C), address_from("PSX_PARITY_TRIGGER", 0x800CD3F8),
+        ParityChoice choice = {address_from("PSX_PARITY_TCB", 0xA000E35C),
+                               address_from("PSX_PARITY_TRIGGER", 0x800CD3F8),
                                {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4}};
         if (const char* at = getenv("PSX_PARITY_WATCH")) {
             char* end;

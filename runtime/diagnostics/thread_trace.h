@@ -10,7 +10,6 @@ enum ThreadEventKind : u32 {
     THREAD_DISPATCH, // only in the parity trace
     THREAD_SAVE,
     THREAD_RESTORE,
-    THREAD_CHANGE, // the guest asks for another thread
     THREAD_SAME = 5,
     THREAD_TRIGGER = 6, // only in the parity trace
     THREAD_SWITCH = 8,
@@ -37,8 +36,8 @@ Ring<ThreadEvent>& thread_trace();
 // --- Parity ---
 enum : u32 { PARITY_WORDS = 6, PARITY_EVENTS = 131072 };
 struct ParityChoice {
-    u32 thread;  // its control block; 0: every thread
-    u32 trigger; // the dispatch that ends the recording; 0: none
+    u32 thread;              // its control block; 0: every thread
+    u32 trigger;             // the dispatch that ends the recording; 0: none
     u32 words[PARITY_WORDS]; // 0: none
 };
 struct ParityEvent {
@@ -51,10 +50,10 @@ struct ParityEvent {
 };
 void parity_trace_choose(const ParityChoice& choice);
 const ParityChoice& parity_trace_choice();
-bool parity_trace_arm(bool on);  // on: stores into the chosen words are traced too (access_trace.h)
-void parity_trace_reset();       // from the start again, also after the trigger
+bool parity_trace_arm(bool on); // on: stores into the chosen words are traced too (access_trace.h)
+void parity_trace_reset();      // from the start again, also after the trigger
 bool parity_trace_is_armed();
-bool parity_trace_is_frozen();   // the trigger was reached
+bool parity_trace_is_frozen(); // the trigger was reached
 Ring<ParityEvent>& parity_trace();
 
 // PSX_PARITY_TRACE=1 records from power-on. PSX_PARITY_TCB, _TRIGGER and _WATCH choose. That and PSX_DEVTRACE=1 also arm the

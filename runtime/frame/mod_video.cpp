@@ -10,6 +10,7 @@
 #include "runtime/render/backend.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <SDL3/SDL.h>
 #include <iterator>
@@ -74,7 +75,9 @@ void adapt_display_aspect() {
     const i64 most_num = g_ws_adaptive_max_num, most_den = g_ws_adaptive_max_den;
     if (most_num && w * most_den >= h * most_num) return set_aspect(int(most_num), int(most_den));
     const int divisor = std::gcd(w, h);
-    set_aspect(w / divisor, h / divisor);
+    int num = w / divisor, den = h / divisor;
+    if (psx_ws_get_native_wide() && gr_backend() == GR_OPENGL) gl_renderer_fit_wide_aspect(gpu_ws_display_width(), &num, &den);
+    set_aspect(num, den);
 }
 
 // --- Pace -------------------------------------------------------------------------------------------------------------

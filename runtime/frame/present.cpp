@@ -176,7 +176,8 @@ void present_frame() {
     picture.lines = d.is_24bit && d.frame_height > 0 ? d.frame_height : d.height;
     picture.is_43 = d.is_24bit || !fntrace_is_game_started() || gpu_ws_present_native_43();
     if (!picture.is_43 && ws_native_wide_active()) {
-        if (s_presenter->show_wide ? s_presenter->show_wide(d) : draw_wide_frame(d, picture)) {
+        const bool is_stale = ws_surface_is_stale();
+        if (!is_stale && (s_presenter->show_wide ? s_presenter->show_wide(d) : draw_wide_frame(d, picture))) {
             note_present(PRESENT_WIDE, d.width, picture.lines);
             if (!s_presenter->show_wide) s_presenter->show(picture);
             return;

@@ -201,7 +201,7 @@ void gp0_execute_command() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 opcode = words[0] >> 24;
     gpu_note_command(words, g_gpu.gp0_words_collected, g_gpu.gp0_cmd_source_addr);
-    if (g_ws_on) ws_command_begins();
+    if (g_ws_on || g_ws_census_on) ws_command_begins();
     switch (opcode >> 5) {
     case 0:
         if (opcode == 0x02) fill(words);

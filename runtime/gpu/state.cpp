@@ -128,7 +128,7 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
     g_gpu = loaded;
     psx_video_timing_set_pal(int(g_gpu.video_mode));
     tell_renderer();
-    ws_reset();
+    ws_state_was_loaded();
     return true;
 }
 

@@ -64,7 +64,7 @@ static constexpr char BIOS_LABEL[] = "SCPH1001.BIN";
 
 static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answer) {
     constexpr i64 BIOS_BYTES = 524288;
-    fs::path file = resolve_bios_path(path, g_launcher_adapter.argv0.c_str());
+    const std::string file = resolve_bios_path(path, g_launcher_adapter.argv0.c_str());
     const i64 size = file_size(file);
     if (size < 0) return "BIOS file not found.";
     if (size != BIOS_BYTES)

@@ -68,16 +68,19 @@ void show_player(const UserSettings& s, int player, TovelLauncherCSettings& out)
         copy_text(out.guid[player], device.c_str());
 }
 
-std::string device_text(const TovelLauncherCSettings& edited, int player, const std::string& before) {
+std::string device_text(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player,
+                        const std::string& before) {
     if (edited.source[player] == SOURCE_NONE) return "none";
+    if (edited.source[player] == shown.source[player] && !strcmp(edited.guid[player], shown.guid[player]))
+        return before;
     if (edited.source[player] == SOURCE_KEYBOARD) return "keyboard";
     if (has_text(edited.guid[player])) return edited.guid[player];
-    return PSXTovelV4::launcher_source_from_device(before) == SOURCE_GAMEPAD ? before : "gamepad";
+    return "gamepad";
 }
 
 void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player,
                  UserSettings& s) {
-    choose(s.has_device[player], s.device[player], device_text(edited, player, s.device[player]));
+    choose(s.has_device[player], s.device[player], device_text(shown, edited, player, s.device[player]));
     choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
     if (edited.deadzone[player] != shown.deadzone[player]) // percents are coarser
         s.deadzone[player] = std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100;

@@ -11,6 +11,7 @@ const char START_HELP[] = R"(psxtovel [options]: plays the game that comes with 
   --disc IMAGE        the disc: .cue, .chd, .iso or .bin
   --game FILE         what the program has to know of a game: docs/config_schema.md
   --memcard-dir DIR   where memory cards are kept; beside the program without it
+  --launcher          opens the launcher first, whatever the settings say; --no-launcher goes straight to the game
   --game-mode         fills the screen; --no-game-mode never does
   --window-title TEXT
   --headless          shows and plays nothing, and doesn't wait; --hidden-window only hides the window

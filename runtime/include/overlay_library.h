@@ -87,9 +87,11 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(g_psx_icache_tv)                                                                                    \
     CODE(psx_cycle_count)                                                                                    \
     CODE(psx_fetch_line)                                                                                     \
+    CODE(psx_fetch_early)                                                                                    \
     CODE(psx_arrive)                                                                                         \
     CODE(psx_outlive)                                                                                        \
     CODE(psx_step_aside)                                                                                     \
+    CODE(psx_run_stub)                                                                                       \
     CODE(psx_enter)                                                                                          \
     CODE(psx_store_oddly)                                                                                    \
     CODE(psx_run_as_function)                                                                                \

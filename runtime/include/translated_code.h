@@ -90,6 +90,7 @@ enum {
 
 /* How many cycles have been taken off that are still to be saved, `since` instructions into the block. */
 static inline u32 psx_early(u32 shadow, u32 since) {
+    if (!shadow) return 0;
     u32 count = shadow >> SHADOW_EARLY & 0xFF, late = (shadow & (SHADOW_LATE | SHADOW_FREE)) == SHADOW_LATE;
     u32 run = since > late ? since - late : 0;
     return run < count ? count - run : 0;
@@ -98,6 +99,10 @@ static inline u32 psx_early(u32 shadow, u32 since) {
 /* Fills a line of the instruction cache and returns what that takes. */
 KEEPS_REGISTERS u32 psx_fetch_line(u32 pc);
 static inline int psx_is_fetched(u32 pc) { return __builtin_expect(g_psx_icache_tv[pc >> 2 & 0x3FF] == pc, 1); }
+
+/* The same inside of a block, so many instructions behind its beginning: it ends the shadow that the block was entered
+ * in. Returns as psx_arrive does. */
+KEEPS_REGISTERS u64 psx_fetch_early(i32 left, u32 shadow, u32 pc, u32 since);
 
 /* With a count of instructions: the first load among them is from the scratchpad. */
 enum { SCRATCHPAD_FIRST = 1 << 16 };
@@ -108,12 +113,13 @@ KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count);
 /* What remains of a shadow behind the block. */
 KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count);
 
-/* The same, quickly, for what most functions leave behind. `free` has two bits for each register: how many of the first
- * instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each register that the block
- * names. */
+enum { QUICK_SLOTS = 4 };
+/* The same, quickly, for what most functions leave behind: no more slots than that. `free` has two bits for each register:
+ * how many of the first instructions run free in the shadow of a load into it, minus 1. `touched` has a bit for each
+ * register that the block names. */
 static inline __attribute__((always_inline)) u64 psx_arrive_quickly(i32 left, u32 shadow, u32 pc, u32 count, u64 free) {
     u32 slots = shadow & SHADOW_SLOTS, early = (free >> (shadow >> SHADOW_REG & 63) & 3) + 1;
-    if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > 4)) return psx_arrive(left, shadow, pc, count);
+    if (RARELY(!psx_is_fetched(pc) || (shadow & SHADOW_ODD) || slots > QUICK_SLOTS)) return psx_arrive(left, shadow, pc, count);
     if (early > slots) early = slots;
     return (u32)left + early + ((u64)(shadow | early << SHADOW_EARLY) << 32);
 }
@@ -147,6 +153,18 @@ enum { NO_ENTRY = ~0u };
 
 /* Finds the entry for the guest's next address, and arrives there (psx_arrive). */
 PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry);
+
+/* A function that only loads constants and jumps on. */
+enum { PSX_STUB_COUNT = 4, PSX_STUB_REGISTERS = 3 };
+typedef struct PsxStub {
+    PsxPlace start;
+    u32 target;
+    u64 free; /* as psx_arrive_quickly and psx_outlive_quickly want them */
+    u32 touched, count;
+    u8 registers[PSX_STUB_REGISTERS];
+    u32 values[PSX_STUB_REGISTERS];
+} PsxStub;
+PsxFlow psx_run_stub(CPUState* ctx, i32 left, u64 next, const PsxStub* stub);
 
 /* --- Memory ---------------------------------------------------------------------------------------------- */
 

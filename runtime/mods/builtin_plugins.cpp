@@ -13,6 +13,7 @@
 #include "runtime/precision/precision.h"
 
 #include <charconv>
+#include <cstdio>
 #include <cstring>
 
 // --- Options of the plugin that runs. A value that is too long for its purpose counts as none ---
@@ -128,6 +129,16 @@ static int resolution_changed(const char*, const char*) {
         psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
+// --- Wider screens, for titles whose description says how ---
+
+static void ask_wide_screen() {
+    u32 num = 0, den = 0;
+    if (sscanf(Option("shape").text, "%u:%u", &num, &den) == 2)
+        psx_mod_set_fixed_display_aspect(num, den);
+    else
+        psx_mod_set_adaptive_display_aspect(0, 0); // the window's
+}
+
 // --- All of them ---
 
 void PSXTovelV4::register_builtin_plugins() {
@@ -146,6 +157,7 @@ void PSXTovelV4::register_builtin_plugins() {
         {"psx.image-filtering", ask_image_filtering, image_filtering_changed},
         {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
         {"psx.rewind", ask_rewind, nullptr},
+        {"psx.widescreen", ask_wide_screen, nullptr},
         {"psx.internal-resolution", ask_resolution, resolution_changed},
     };
     for (const auto& plugin : PLUGINS) {

@@ -223,6 +223,14 @@ void overlay_loader_native_block_clear() {
     translated_code_forbid_all();
 }
 
+std::vector<OverlayFunction> overlay_loader_functions_at(u32 address) {
+    std::vector<OverlayFunction> functions;
+    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), address, ByAddress());
+    for (auto f = first; f != last; ++f)
+        functions.push_back({f->library ? f->library->path : "", f->crc, f->in_memory == NativeFunction::LOADED, may_run(*f)});
+    return functions;
+}
+
 OverlayCounters overlay_loader_get_counters() {
     OverlayCounters counters = s_counters;
     for (const NativeFunction& f : s_functions) {

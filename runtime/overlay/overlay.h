@@ -53,6 +53,15 @@ int overlay_loader_native_block_add(u32 address); // how many there are now; -1 
 void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();
 
+// The functions that were made for a guest address, in the order in which they are tried.
+struct OverlayFunction {
+    std::string library; // its file; empty: compiled into the program
+    u32 crc;
+    bool in_memory; // the guest's code was this one when it was compared last
+    bool may_run;
+};
+std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
+
 struct OverlayCounters {
     u64 functions = 0; // that libraries have
     u64 loaded = 0;    // of these in memory now, as far as the guest has come there

@@ -31,6 +31,9 @@ void vkb_copy_rect(int sx, int sy, int dx, int dy, int w, int h);
 void vkb_vram_write(int x, int y, u16 value);
 void vkb_vram_transfer_in(int x, int y, int w, int h, const u16* src);
 
+u32 vkb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h);
+u32 vkb_render_wide_display(u32* out, u32 pitch, int key, int y, int h);
+
 void vkb_wide_configure(int width, int margin);
 void vkb_wide_set_view(int enabled, int shift, int pad_left, int pad_right);
 void* vkb_wide_set_target(int base_x);

@@ -202,11 +202,8 @@ bool create_swapchain() {
     const VkSurfaceFormatKHR format = choose_format();
     g_vk.format = format.format;
     g_vk.extent = can.currentExtent;
-    if (can.currentExtent.width == 0xFFFFFFFF) {
-        int w = 0, h = 0;
-        SDL_GetWindowSizeInPixels(g_vk.window, &w, &h);
-        g_vk.extent = {u32(w), u32(h)};
-    }
+    SDL_GetWindowSizeInPixels(g_vk.window, &g_vk.window_w, &g_vk.window_h);
+    if (can.currentExtent.width == 0xFFFFFFFF) g_vk.extent = {u32(g_vk.window_w), u32(g_vk.window_h)};
     if (!g_vk.extent.width || !g_vk.extent.height) return true; // minimised: nothing to show on until it comes back
     auto info = vk_info<VkSwapchainCreateInfoKHR>(VK_STRUCTURE_TYPE_SWAPCHAIN_CREATE_INFO_KHR);
     info.surface = g_vk.surface;

@@ -84,6 +84,7 @@ struct Vulkan {
     VkSwapchainKHR swapchain;
     VkFormat format;
     VkExtent2D extent;
+    int window_w, window_h; // when it was made
     u32 image_count;
     VkImage images[SWAPCHAIN_IMAGES_MAX];
     VkImageView views[SWAPCHAIN_IMAGES_MAX];

@@ -9,6 +9,7 @@
 #include "runtime/present/video_telemetry.h"
 #include "runtime/state/rewind.h"
 
+#include <SDL3/SDL.h>
 #include <cmath>
 #include <cstdio>
 
@@ -133,8 +134,22 @@ std::vector<Overlay> send_overlays() {
 
 // --- One picture ---
 
+void renew_swapchain() {
+    vk_submit_and_wait();
+    release_swapchain();
+    create_swapchain();
+}
+
+// Not every driver says so itself.
+bool window_has_changed() {
+    int w = 0, h = 0;
+    SDL_GetWindowSizeInPixels(g_vk.window, &w, &h);
+    return w != g_vk.window_w || h != g_vk.window_h;
+}
+
 // -1: nothing to show on for now.
 int acquire() {
+    if (g_vk.swapchain && window_has_changed()) renew_swapchain();
     if (!g_vk.swapchain && (!create_swapchain() || !g_vk.swapchain)) return -1;
     vk_commands();
     u32 index = 0;
@@ -142,11 +157,7 @@ int acquire() {
     const VkResult result = p_vkAcquireNextImageKHR(g_vk.device, g_vk.swapchain, UINT64_MAX, vk_frame().acquired, VK_NULL_HANDLE, &index);
     g_vk.perf.acquire_us += u32((monotonic_ns() - start) / 1000);
     if (result == VK_SUCCESS || result == VK_SUBOPTIMAL_KHR) return int(index);
-    if (result == VK_ERROR_OUT_OF_DATE_KHR) {
-        vk_submit_and_wait();
-        release_swapchain();
-        create_swapchain();
-    }
+    if (result == VK_ERROR_OUT_OF_DATE_KHR) renew_swapchain();
     return -1;
 }
 

@@ -4,6 +4,7 @@
 #include "runtime/memory/memory.h"
 #include "runtime/widescreen/cull_local.h"
 #include "runtime/widescreen/diagnostics_local.h"
+#include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
 #include "runtime/widescreen/views_local.h"
@@ -73,7 +74,10 @@ Ring<CensusRecord> s_census;
 } // namespace
 bool g_ws_census_on;
 
-int gpu_ws_census_set(int on) { return g_ws_census_on = on && s_census.arm(MOST_RECORDS); }
+int gpu_ws_census_set(int on) {
+    if (on && !s_census.armed()) s_census.arm(MOST_RECORDS);
+    return g_ws_census_on = on && s_census.armed();
+}
 u64 gpu_ws_census_seq() { return s_census.total(); }
 
 void ws_census_note() {
@@ -94,15 +98,15 @@ void ws_census_note() {
 }
 
 int gpu_ws_census_dump(u32 first, u32 last, const char* path) {
-    if (!s_census.total()) return 0;
+    if (!s_census.capacity()) return 0;
     FILE* file = fopen(path, "w");
     if (!file) return -1;
     fputs("frame,src_addr,cam_x,cam_y,x,y,xmin,xmax,base_x,opcode,tagged\n", file);
     int rows = 0;
     const u64 total = s_census.total();
-    for (u64 n = total > MOST_RECORDS ? total - MOST_RECORDS : 0; n < total; n++) {
+    for (u64 n = s_census.oldest(); n < total; n++) {
         const CensusRecord* r = s_census.get(n);
-        if (!r || r->frame < first || r->frame > last) continue;
+        if (r->frame < first || r->frame > last) continue;
         fprintf(file, "%u,0x%08X,%d,%d,%d,%d,%d,%d,%d,0x%02X,%u\n", r->frame, r->source, r->camera_x, r->camera_y, r->x, r->y,
                 r->x_min, r->x_max, r->base_x, r->opcode, r->tagged);
         rows++;

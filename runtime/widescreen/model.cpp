@@ -63,7 +63,9 @@ int gpu_ws_configured_x_reveal() {
     const WidescreenModel& w = g_ws;
     if (!w.is_native_wide()) return 0;
     if (LocalViewport half; ws_local_viewport_layout(&half)) return half.extra;
-    return int(((i64(w.cfg_num) * 3 - i64(w.cfg_den) * 4) * ws_disp_w() + w.cfg_den * 4) / (w.cfg_den * 8));
+    const i64 width = ws_disp_w();
+    const i64 wanted = ((i64(w.cfg_num) * 3 - i64(w.cfg_den) * 4) * width + w.cfg_den * 4) / (i64(w.cfg_den) * 8);
+    return int(std::min<i64>(wanted, (VRAM_WIDTH - width) / 2)); // renderers have no wider surfaces
 }
 
 int ws_native_wide_active() { return g_ws.mode == WS_NATIVE_WIDE && !gpu_ws_present_native_43(); }

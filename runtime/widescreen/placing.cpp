@@ -182,3 +182,19 @@ void ws_reset() {
     ws_display_starts_at(i32(g_gpu.display_area_x));
     ws_nw_sync_target();
 }
+
+static u32 s_loaded_frame = ~0u - 1000;
+
+// What kind of scene it is stays true until there are signs of another, or the picture would jump with every step back in time.
+void ws_state_was_loaded() {
+    ws_forget_tags();
+    ws_forget_ui_groups();
+    ws_display_starts_at(i32(g_gpu.display_area_x));
+    if (g_ws_on) ws_nw_sync_target();
+    s_loaded_frame = ws_frame();
+}
+
+bool ws_surface_is_stale() {
+    constexpr u32 REDRAWN = 4; // frames until all buffers are, at half the rate
+    return ws_frame() - s_loaded_frame < REDRAWN;
+}

@@ -44,6 +44,7 @@ size_t psx_ws_ui_groups_json(char* text, size_t size); // members of an object
 
 // --- The picture chip, while g_ws_on. Positions are the guest's, before the drawing offset ---
 void ws_command_begins(); // a command's words are complete
+extern bool g_ws_census_on; // someone wants to know of them all, however wide the picture is
 extern bool g_ws_full_x;  // its x coordinates have 16 bits
 int ws_ui_copies();       // 2: it belongs to two players, and each gets one
 void ws_choose_ui_copy(int copy); // -1: back to normal
@@ -64,7 +65,8 @@ void split_trace_note_draw_area();
 void ws_display_starts_at(i32 x);
 void ws_display_goes_off();
 void ws_vblank();
-void ws_reset();                    // with the chip, or another state
+void ws_reset();                    // with the chip
+void ws_state_was_loaded();
 
 // A frame may be drawn twice; what was said of its packets holds both times.
 void ws_pass_checkpoint_save();

@@ -22,6 +22,7 @@ int ws_nw_configured_offset();  // extra columns on each side with WS_NATIVE_WID
 int ws_nw_offset();             // the same in this frame: 0 when it is shown as 4:3
 int ws_nw_extra();              // both sides together
 int ws_native_wide_active();    // this frame has them
+bool ws_surface_is_stale();     // another state was loaded: they show what was there before
 int gpu_ws_configured_x_reveal();
 int gpu_ws_display_width(); // of the console's picture
 int ws_nw_present_width();  // of the whole one

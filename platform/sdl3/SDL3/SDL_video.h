@@ -23,6 +23,7 @@ typedef struct sdl3_GLContextState* sdl3_GLContext;
 typedef void (*sdl3_FunctionPointer)(void);
 
 SDL3_BEGIN
+const char* sdl3_GetCurrentVideoDriver(void); /* null: none runs */
 SDL_DisplayID sdl3_GetPrimaryDisplay(void);
 SDL_DisplayID sdl3_GetDisplayForWindow(SDL_Window* window);
 bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect);
@@ -97,6 +98,7 @@ SDL3_END
 #define SDL_WINDOW_VULKAN 0x10000000ull
 
 #define SDL_DisplayMode sdl3_DisplayMode
+#define SDL_GetCurrentVideoDriver sdl3_GetCurrentVideoDriver
 #define SDL_GetPrimaryDisplay sdl3_GetPrimaryDisplay
 #define SDL_GetDisplayForWindow sdl3_GetDisplayForWindow
 #define SDL_GetDisplayBounds sdl3_GetDisplayBounds

@@ -105,7 +105,6 @@ static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts
                                TovelLauncherCGameInfo& info) {
     static constexpr const char* LABELS[SHORTCUTS] = {"Rewind", "Save states", "Fast-forward",
                                                       "Fast-forward toggle"};
-    static constexpr i32 NO_KEYS[SHORTCUTS] = {};
     constexpr i32 USUAL[SHORTCUTS] = {1272, 2040, 1528, 0};
     std::copy_n(USUAL, SHORTCUTS, texts.chords);
     if (const int shortcut = direct_shortcut_of(title); shortcut >= 0) {
@@ -115,7 +114,6 @@ static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts
     info.host_shortcuts_offered = 1;
     info.host_shortcut_labels = LABELS;
     info.host_shortcut_count = SHORTCUTS;
-    info.key_defaults = NO_KEYS;
     info.pad_chord_defaults = texts.chords;
     info.fast_forward_scale = info.fast_forward_speed = 10; // from the usual speed...
     info.fast_forward_max = 50;                             // ...to five times that
@@ -126,6 +124,7 @@ static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLaunch
     info.renderer_labels = RENDERERS;
     info.renderer_count = title.offer_vulkan ? 3 : 2;
     info.renderer_offered = info.display_extras_offered = info.vsync_offered = 1;
+    info.linear_filtering_withheld = info.sample_rate_withheld = 1;
     info.render_pipeline_offered = title.offer_render_pipeline;
 }
 
@@ -234,6 +233,12 @@ static void use_disc(const fs::path& path, Start& start, UserSettings& settings)
 
 // --- The window ---
 
+static bool has_gamepad() {
+    int count = 0;
+    SDL_free(SDL_GetGamepads(&count));
+    return count > 0;
+}
+
 static int run_launcher(Start& start) {
     GameTexts texts;
     TovelLauncherCGameInfo info = {};
@@ -245,6 +250,8 @@ static int run_launcher(Start& start) {
     UserSettings settings = describe_settings(start);
     TovelLauncherCSettings shown = {};
     launcher_settings_from(settings, languages, shown);
+    if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad())
+        shown.source[0] = SOURCE_KEYBOARD; // any gamepad, and the keyboard until there is one
     TovelLauncherCSettings edited = shown;
     const std::string disc = disc_so_far(start);
     char chosen[1024] = "";
@@ -258,8 +265,10 @@ static int run_launcher(Start& start) {
 
     launcher_settings_into(shown, edited, languages, settings);
     keep_multitap_in_title(shown, edited, start.title.config_path);
-    use_bios(edited.bios_path, start);
-    if (result == LAUNCHER_PLAY) use_disc(chosen, start, settings);
+    if (result == LAUNCHER_PLAY) {
+        use_bios(edited.bios_path, start);
+        use_disc(chosen, start, settings);
+    }
     if (!save_user_settings(settings_file(start), settings))
         log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());
     take_player_settings(settings, start);
@@ -269,11 +278,18 @@ static int run_launcher(Start& start) {
     return result;
 }
 
+// SDL also draws where there is no screen, and a launcher there would wait for ever.
+static bool has_screen() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && strcmp(driver, "offscreen") && strcmp(driver, "dummy");
+}
+
 int show_launcher(Start& start) {
     if (!wants_launcher(start)) return GO_ON;
     launcher_boot_timing_mark("host:before_sdl_init");
     if (!session_start_sdl()) return GO_ON;
     launcher_boot_timing_mark("host:after_sdl_init");
+    if (!has_screen() && !start.args.force_launcher) return GO_ON;
     tovel_launcher_set_preserve_sdl(1);
     switch (run_launcher(start)) {
     case LAUNCHER_CLOSED:

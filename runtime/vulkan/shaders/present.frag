@@ -7,6 +7,8 @@ layout(push_constant) uniform Push {
 layout(location = 0) in vec2 uv;
 layout(location = 0) out vec4 result;
 void main() {
-    vec4 pixel = texture(picture, mix(push.part.xy, push.part.zw, uv));
+    vec2 inside = 0.5 / vec2(textureSize(picture, 0)); // smoothing mustn't find what lies beside the part
+    vec2 at = clamp(mix(push.part.xy, push.part.zw, uv), push.part.xy + inside, push.part.zw - inside);
+    vec4 pixel = texture(picture, at);
     result = vec4(pixel.rgb, push.overlay != 0 ? pixel.a : 1);
 }

@@ -1,0 +1,146 @@
+#include "launcher/netplay/emoji_text.h"
+
+#include "launcher/online/emoji.h"
+
+#include <algorithm>
+#include <cstring>
+#include <imgui.h>
+#include <unordered_map>
+#include <vector>
+
+// ImGui's letters may be of 16 bits: the private range of the first plane has room for all of ours.
+constexpr u32 FIRST_MARKER = 0xE000;
+constexpr size_t MOST_SPRITES = 1024, MOST_BYTES = 8 << 20;
+
+struct Sprite {
+    std::string sequence;
+    TovelEmojiImage image; // empty: it can't be drawn
+    int place = -1;        // in the font's picture
+};
+
+static struct {
+    std::vector<Sprite> sprites;
+    std::unordered_map<std::string, size_t> lookup;
+    int pixels = 0; // height; 0: there is no font yet
+    size_t bytes = 0;
+    bool dirty = false;
+} g_emoji;
+
+static void draw(Sprite& sprite) {
+    if (g_emoji.bytes >= MOST_BYTES || !tovel_emoji_render(sprite.sequence, g_emoji.pixels, sprite.image))
+        sprite.image = {};
+    g_emoji.bytes += sprite.image.pixels.size();
+}
+
+static const Sprite* sprite_of(const std::string& sequence, size_t& index) {
+    const auto known = g_emoji.lookup.find(sequence);
+    if (known == g_emoji.lookup.end()) {
+        if (!g_emoji.pixels || g_emoji.sprites.size() >= MOST_SPRITES) return nullptr;
+        index = g_emoji.sprites.size();
+        g_emoji.sprites.push_back({sequence, {}, -1});
+        g_emoji.lookup[sequence] = index;
+        draw(g_emoji.sprites.back());
+        g_emoji.dirty |= g_emoji.sprites.back().image.width > 0;
+    } else {
+        index = known->second;
+    }
+    return g_emoji.sprites[index].image.width ? &g_emoji.sprites[index] : nullptr;
+}
+
+std::string emoji_display(const std::string& text) {
+    std::string shown;
+    size_t at = 0, start, length;
+    while (tovel_emoji_scan(text, at, start, length)) {
+        size_t index;
+        const std::string sequence = text.substr(start, length);
+        shown += text.substr(at, start - at);
+        shown += sprite_of(sequence, index) ? utf8_text(FIRST_MARKER + u32(index)) : sequence;
+        at = start + length;
+    }
+    return shown + text.substr(at);
+}
+
+std::string emoji_restore(const std::string& shown) {
+    std::string text;
+    for (size_t at = 0, length; at < shown.size(); at += length) {
+        const size_t index = utf8_letter(shown, at, length) - FIRST_MARKER;
+        text += index < g_emoji.sprites.size() ? g_emoji.sprites[index].sequence : shown.substr(at, length);
+    }
+    return text;
+}
+
+// --- In fields --------------------------------------------------------------------------------------------------------
+
+// ImGui refuses typed letters of the private range, but not those that a field's callback puts in.
+static struct {
+    int last_frame = -1; // in which such a field was active
+    std::string waiting; // for that callback
+} s_typed;
+
+static int insert_waiting(ImGuiInputTextCallbackData* data) {
+    if (s_typed.waiting.empty()) return 0;
+    const int from = std::min(data->SelectionStart, data->SelectionEnd);
+    if (data->HasSelection())
+        data->DeleteChars(from, std::max(data->SelectionStart, data->SelectionEnd) - from);
+    data->InsertChars(data->CursorPos, s_typed.waiting.c_str());
+    data->ClearSelection();
+    s_typed.waiting.clear();
+    return 0;
+}
+
+bool emoji_input(const char* id, const char* hint, char* text, size_t size, int flags) {
+    const bool entered = ImGui::InputTextWithHint(id, hint, text, size,
+                                                  flags | ImGuiInputTextFlags_CallbackAlways, insert_waiting);
+    if (ImGui::IsItemActive()) s_typed.last_frame = ImGui::GetFrameCount();
+    return entered;
+}
+
+std::string emoji_typed(const std::string& text) {
+    const bool takes_pictures = s_typed.last_frame >= 0 && ImGui::GetFrameCount() - s_typed.last_frame <= 1;
+    std::string shown = takes_pictures ? emoji_display(text) : text;
+    if (shown == text) return text;
+    for (char& c : shown)
+        if (u8(c) < ' ') c = ' ';
+    s_typed.waiting += shown;
+    return "";
+}
+
+// --- In the font ------------------------------------------------------------------------------------------------------
+
+bool emoji_letters_wanted() { return g_emoji.dirty; }
+
+void emoji_add_letters(int pixels) {
+    ImFontAtlas* atlas = ImGui::GetIO().Fonts;
+    if (g_emoji.pixels != pixels) {
+        g_emoji.pixels = pixels;
+        g_emoji.bytes = 0;
+        for (Sprite& sprite : g_emoji.sprites) draw(sprite);
+    }
+    for (size_t i = 0; i < g_emoji.sprites.size(); i++) {
+        Sprite& sprite = g_emoji.sprites[i];
+        const int width = sprite.image.width, height = sprite.image.height;
+        if (!width) continue;
+        sprite.place =
+            atlas->AddCustomRectFontGlyph(atlas->Fonts[0], ImWchar(FIRST_MARKER + i), width, height,
+                                          float(width + 1), {0, float(pixels - height) / 2});
+    }
+    g_emoji.dirty = false;
+}
+
+void emoji_draw_letters() {
+    ImFontAtlas* atlas = ImGui::GetIO().Fonts;
+    u8* pixels;
+    int width, height;
+    atlas->GetTexDataAsRGBA32(&pixels, &width, &height);
+    for (size_t i = 0; i < g_emoji.sprites.size(); i++) {
+        const Sprite& sprite = g_emoji.sprites[i];
+        if (!sprite.image.width) continue;
+        const ImFontAtlasCustomRect* place = atlas->GetCustomRectByIndex(sprite.place);
+        const size_t row = std::min<size_t>(size_t(sprite.image.width), place->Width) * 4;
+        for (int y = 0; y < std::min<int>(sprite.image.height, place->Height); y++)
+            memcpy(pixels + (size_t(place->Y + y) * size_t(width) + place->X) * 4,
+                   &sprite.image.pixels[size_t(y) * size_t(sprite.image.width) * 4], row);
+        const ImFontGlyph* letter = atlas->Fonts[0]->FindGlyphNoFallback(ImWchar(FIRST_MARKER + i));
+        if (letter) const_cast<ImFontGlyph*>(letter)->Colored = 1; // in its own colours, not the text's
+    }
+}

@@ -1,0 +1,113 @@
+// Between the online pages' own files.
+#pragma once
+
+#include "launcher/netplay/emoji_text.h"
+#include "launcher/netplay/netplay_pages.h"
+#include "launcher/netplay_layer.h"
+#include "launcher/pages/pages.h"
+#include "launcher/pages/widgets.h"
+#include "launcher/text.h"
+
+#include <type_traits>
+
+using NetLayer = TovelLauncherCNetplayCallbacks;
+
+// Texts of the layer's records come from the net: they end, whatever was sent.
+template <size_t N> void end_text(char (&field)[N]) { field[N - 1] = 0; }
+inline void end_texts(TovelLauncherCNetplayLobby& r) {
+    end_text(r.id), end_text(r.name), end_text(r.country);
+}
+inline void end_texts(TovelLauncherCNetplayOnlinePlayer& r) {
+    end_text(r.name), end_text(r.account), end_text(r.country), end_text(r.lobby);
+}
+inline void end_texts(TovelLauncherCNetplayQueue& r) {
+    end_text(r.id), end_text(r.label), end_text(r.description), end_text(r.release);
+}
+inline void end_texts(TovelLauncherCNetplaySeat& r) {
+    end_text(r.name), end_text(r.account), end_text(r.country), end_text(r.files);
+}
+inline void end_texts(TovelLauncherCNetplayChatLine& r) {
+    end_text(r.sender), end_text(r.message), end_text(r.account), end_text(r.text);
+}
+inline void end_texts(TovelLauncherCNetplayPlanEntry& r) {
+    end_text(r.package), end_text(r.version), end_text(r.name), end_text(r.features), end_text(r.note);
+}
+
+// The layer's functions. What it lacks isn't called, and answers 0.
+struct Net {
+    const NetLayer* layer;
+
+    explicit Net(const LauncherModel* model)
+        : layer(launcher_model_netplay_available(model) ? model->info.netplay : nullptr) {}
+    template <typename F> bool has(F NetLayer::*slot) const { return layer && layer->*slot; }
+    template <typename... F> bool has_all(F NetLayer::*... slots) const { return (has(slots) && ...); }
+    template <typename R, typename... P>
+    R operator()(R (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
+        return has(slot) ? (layer->*slot)(layer->user_data, arguments...) : R();
+    }
+    // For those that answer 0 when all is well.
+    template <typename... P>
+    bool succeeds(int (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
+        return has(slot) && (layer->*slot)(layer->user_data, arguments...) == 0;
+    }
+    template <typename Record>
+    bool get(int (*NetLayer::*slot)(void*, int, Record*), int index, Record& out) const {
+        out = {};
+        const bool found = has(slot) && (layer->*slot)(layer->user_data, index, &out);
+        end_texts(out);
+        return found;
+    }
+    int count(int (*NetLayer::*slot)(void*)) const { // of a list that is drawn whole
+        constexpr int MOST = 1000;
+        return std::min((*this)(slot), MOST);
+    }
+    std::string text(const char* (*NetLayer::*slot)(void*)) const { return text_or((*this)(slot), ""); }
+};
+
+// --- Names and launching ----------------------------------------------------------------------------------------------
+enum { SIGN_IN_CHECKING = 1, SIGNED_IN, NOT_SIGNED_IN }; // auth_state
+bool offers_sign_in(const Net& net);
+std::string np_effective_name(const LauncherModel* model); // "": the player has none yet
+void np_open_name_modal(LauncherModel* model);
+void np_ingest_last_error(LauncherModel* model);
+void np_try_launch(LauncherModel* model);
+bool is_lan(const LauncherModel* model);
+void draw_display_choice(LauncherModel* model);
+void np_copyable_readonly_input(const char* id, const std::string& text, float width,
+                                const LauncherTheme& theme);
+
+// --- Lobbies ----------------------------------------------------------------------------------------------------------
+void np_connect_and_list(LauncherModel* model);
+void np_refresh_list(LauncherModel* model);
+void np_refresh_host_ip(LauncherModel* model);
+void np_read_network_settings(LauncherModel* model);
+void np_save_network_settings(LauncherModel* model);
+bool is_port_text(const char* text);
+std::string disc_refusal(const LauncherModel* model,
+                         const char* usual); // why this disc can't be played over the net
+void open_host_dialog(LauncherModel* model);
+void draw_browser_footer(LauncherModel* model, const LauncherTheme& theme);
+
+// --- The room ---------------------------------------------------------------------------------------------------------
+void draw_room_footer(LauncherModel* model, const LauncherTheme& theme);
+
+// --- People -----------------------------------------------------------------------------------------------------------
+void np_draw_country_flag(const LauncherTheme& theme, const char* code);
+void np_player_menu(LauncherModel* model, const char* account, const char* name,
+                    const char* message); // of the last item
+
+struct ChatPanelIo {
+    int (*NetLayer::*count)(void*);
+    int (*NetLayer::*send)(void*, const char*);
+    int (*NetLayer::*get)(void*, int, TovelLauncherCNetplayChatLine*);
+    const char *id, *title, *empty, *hint, *failure;
+};
+void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const ChatPanelIo& io,
+                     LauncherNetplayPages::Chat& chat);
+
+// --- Dialogs: drawn while their flag is set, one at a time ------------------------------------------------------------
+using DrawDialog = void(LauncherModel* model, const LauncherTheme& theme);
+DrawDialog draw_name_dialog, draw_report_dialog, draw_moderation_dialog, draw_host_dialog, draw_join_dialog,
+    draw_join_direct_dialog, draw_server_dialog, draw_automatch_dialog, draw_match_found_dialog,
+    draw_room_settings_dialog, draw_room_mods_dialog, draw_swap_dialog, draw_rom_needed_dialog,
+    draw_files_dialog;

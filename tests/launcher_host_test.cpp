@@ -1,0 +1,224 @@
+// What the launcher is told and answered by the host, without its window.
+#include "common/bytes.h"
+#include "launcher/text.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/launcher_adapter.h"
+#include "runtime/host/launcher_settings.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+
+using PSXTovelV4::UserSettings;
+
+namespace {
+
+// --- Settings ---
+
+struct Trip {
+    UserSettings settings;
+    TovelLauncherCSettings shown = {}, edited = {};
+    GameLanguages languages = {{"en", "English"}, {"de", "Deutsch"}};
+
+    void show() {
+        shown = {};
+        launcher_settings_from(settings, languages, shown);
+        edited = shown;
+    }
+    void take_back() { launcher_settings_into(shown, edited, languages, settings); }
+};
+
+TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
+    Trip trip;
+    UserSettings& s = trip.settings;
+    s.vsync = 2;
+    s.device[0] = "auto";
+    s.device[1] = "030000005e0400008e02000010010000";
+    s.deadzone[0] = 5000;
+    s.fast_forward_speed = 2.5;
+    s.language = "de";
+    s.internal_resolution = 720;
+    s.has_internal_resolution = true;
+    s.memcard_card1 = "/cards/card1.mcd";
+    trip.show();
+    EXPECT_EQ(trip.shown.language, 1);
+    EXPECT_EQ(trip.shown.fast_forward_speed, 25);
+    EXPECT_STREQ(trip.shown.guid[0], "");
+    EXPECT_STREQ(trip.shown.guid[1], "030000005e0400008e02000010010000");
+    trip.take_back();
+    EXPECT_EQ(s.vsync, 2); // the launcher only knows "on"
+    EXPECT_EQ(s.device[0], "auto");
+    EXPECT_EQ(s.device[1], "030000005e0400008e02000010010000");
+    EXPECT_EQ(s.deadzone[0], 5000);
+    EXPECT_EQ(s.fast_forward_speed, 2.5);
+    EXPECT_EQ(s.language, "de");
+    EXPECT_TRUE(s.has_internal_resolution && s.has_language && s.has_vsync && s.has_device[0]);
+    EXPECT_FALSE(s.has_memcard_card1);
+}
+
+TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
+    Trip trip;
+    trip.settings.device[0] = "auto";
+    trip.settings.bios_path = "bios.bin";
+    trip.show();
+    trip.edited.source[0] = SOURCE_NONE;
+    trip.edited.source[1] = SOURCE_GAMEPAD;
+    trip.edited.deadzone[1] = 100;
+    trip.edited.vsync = VSYNC_ADAPTIVE;
+    trip.edited.bios_path[0] = 0;
+    trip.edited.memcard_enabled[1] = -1;
+    copy_text(trip.edited.memcard_path[0], "/other.mcd");
+    trip.take_back();
+    const UserSettings& s = trip.settings;
+    EXPECT_EQ(s.device[0], "none");
+    EXPECT_EQ(s.device[1], "gamepad");
+    EXPECT_EQ(s.deadzone[1], 32767);
+    EXPECT_EQ(s.vsync, -1);
+    EXPECT_FALSE(s.has_bios_path || s.memcard_enable2);
+    EXPECT_TRUE(s.has_memcard_card1);
+    EXPECT_EQ(s.memcard_card1, "/other.mcd");
+}
+
+TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
+    const struct { int width, scale; } windows[] = {{200, 1}, {1000, 3}, {2560, 4}};
+    for (const auto& [width, scale] : windows) {
+        Trip trip;
+        trip.settings.window_width = width;
+        trip.show();
+        EXPECT_EQ(trip.shown.window_scale, scale) << width;
+    }
+    const struct { int code, usable; } chords[] = {{0, 0},     {26, 26},       {50, 1272}, {111, 111},
+                                                   {500, 1272}, {1000, 1272}, {1003, 1003}, {-5, 1272}};
+    for (const auto& [code, usable] : chords) {
+        Trip trip;
+        trip.settings.rewind_pad = code;
+        trip.show();
+        EXPECT_EQ(trip.shown.shortcut_pads[0], usable) << code;
+        trip.edited.shortcut_pads[0] = code;
+        trip.take_back();
+        EXPECT_EQ(trip.settings.rewind_pad, usable) << code;
+    }
+}
+
+TEST(LauncherSettings, DevicesAreKnownByTheirText) {
+    const std::pair<const char*, int> devices[] = {{"", SOURCE_NONE},
+                                                   {" None ", SOURCE_NONE},
+                                                   {"  Keyboard ", SOURCE_KEYBOARD},
+                                                   {"controller", SOURCE_GAMEPAD}};
+    for (const auto& [text, source] : devices)
+        EXPECT_EQ(PSXTovelV4::launcher_source_from_device(text), source) << text;
+}
+
+// --- Questions ---
+
+struct Adapter : testing::Test {
+    TempFolder folder;
+    Adapter() {
+        g_launcher_adapter = {};
+        g_launcher_adapter.name = "Our Game";
+        g_launcher_adapter.argv0 = "psxtovel";
+    }
+    ~Adapter() { g_launcher_adapter = {}; }
+    std::string path(const char* name) const { return folder.path / name; }
+};
+
+TEST_F(Adapter, TellsWhichDiscWillDo) {
+    Disc game = small_disc();
+    game.tracks.resize(1);
+    write_iso(game, path("game.iso"));
+    folder.write("text.iso", "no disc at all");
+    const struct {
+        const char *disc, *serial;
+        bool has_crc;
+        int verdict;
+        const char* message;
+    } cases[] = {
+        {"game.iso", "SLUS-12345", false, DISC_VERDICT_VERIFIED, ""},
+        {"game.iso", "", false, DISC_VERDICT_VERIFIED, ""},
+        {"game.iso", "SLUS-12345", true, DISC_VERDICT_WARNINGS,
+         "This is Our Game, but not the edition that it was made for. It may not work."},
+        {"game.iso", "SLES-54321", false, DISC_VERDICT_REJECTED,
+         "This is another game's disc (SLUS-12345). Our Game needs SLES-54321."},
+        {"text.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
+        {"missing.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
+    };
+    for (const auto& c : cases) {
+        g_launcher_adapter.serial = c.serial;
+        g_launcher_adapter.has_crc = c.has_crc;
+        TovelLauncherCDiscVerify disc;
+        ASSERT_EQ(ae_disc_verify(path(c.disc).c_str(), &disc), 1);
+        EXPECT_EQ(disc.verdict, c.verdict) << c.disc << " " << c.serial;
+        EXPECT_STREQ(disc.serial, "SLUS-12345");
+        EXPECT_TRUE(c.message ? disc.message == std::string(c.message) : *disc.message != 0) << disc.message;
+    }
+    TovelLauncherCDiscVerify disc;
+    EXPECT_EQ(ae_disc_verify("", &disc), 0);
+}
+
+TEST_F(Adapter, TellsWhichBiosWillDo) {
+    static PsxBiosImage s_image = {};
+    static PsxBiosBackend s_backend = {};
+    s_image.size = 524288;
+    s_image.image_id = "ZEROS";
+    s_backend.image = &s_image;
+    const auto verify = [&](const char* name) {
+        TovelLauncherCBiosVerify bios;
+        EXPECT_EQ(ae_bios_verify(name ? path(name).c_str() : "", &bios), 1);
+        return bios;
+    };
+    folder.write("zeros.bin", std::string(524288, 0));
+    folder.write("long.bin", std::string(524289, 0));
+    EXPECT_STREQ(verify(nullptr).message, "Using bundled OpenBIOS.");
+    g_own_bios_allowed = false;
+    EXPECT_FALSE(verify(nullptr).accepted);
+    EXPECT_STREQ(verify(nullptr).message, "PlayStation BIOS required (SCPH1001.BIN).");
+    g_own_bios_allowed = true;
+    EXPECT_STREQ(verify("none.bin").message, "BIOS file not found.");
+    EXPECT_STREQ(verify("long.bin").message, "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
+    EXPECT_FALSE(verify("zeros.bin").accepted);
+    EXPECT_FALSE(verify("zeros.bin").needs_build);
+    g_launcher_adapter.can_rebuild = true;
+    EXPECT_TRUE(verify("zeros.bin").needs_build);
+    u32 crc = 0;
+    bios_backend_for_file(path("zeros.bin"), &crc);
+    s_image.crc32 = crc;
+    psx_bios_register(&s_backend);
+    EXPECT_TRUE(verify("zeros.bin").accepted);
+    EXPECT_STREQ(verify("zeros.bin").message, "ZEROS (CRC OK, ready).");
+}
+
+TEST_F(Adapter, LooksIntoMemoryCards) {
+    TovelLauncherCMemcard card = {};
+    EXPECT_EQ(ae_memcard_inspect("", &card), 0);
+    memcard_format_file(path("card.mcd").c_str());
+    EXPECT_EQ(ae_memcard_inspect(path("card.mcd").c_str(), &card), 1);
+    EXPECT_EQ(card.formatted, 1);
+    EXPECT_EQ(card.used_blocks, 0);
+}
+
+TEST_F(Adapter, ConvertsRawDumpsWithATool) {
+    const std::filesystem::path tools = "bin/tools", made = "bin/disc/prepared";
+    char out[256], message[200];
+    const auto convert = [&](const char* name) {
+        return ae_prepare_disc(path(name).c_str(), out, sizeof out, message, sizeof message);
+    };
+    folder.write("my dump.bin", "raw");
+    EXPECT_EQ(convert("my dump.bin"), 0);
+    EXPECT_STREQ(message, "tools/prepare_disc.py not found near the executable.");
+    std::filesystem::create_directory(tools);
+    std::ofstream(tools / "prepare_disc.py") << "import shutil, sys\n"
+                                                "_, dump, option, folder = sys.argv\n"
+                                                "if option != '--out-dir' or open(dump).read() != 'raw': sys.exit(5)\n"
+                                                "shutil.copy(dump, folder + '/disc.bin')\n";
+    EXPECT_EQ(convert("my dump.bin"), 1) << message;
+    EXPECT_EQ(read_all(out), "raw");
+    folder.write("other.bin", "?");
+    EXPECT_EQ(convert("other.bin"), 0);
+    EXPECT_STREQ(message, "prepare_disc.py failed (exit 5). Check the dump is 2448 bytes/sector.");
+    EXPECT_EQ(convert("none"), 0);
+    EXPECT_STREQ(message, "Source dump not found.");
+    std::filesystem::remove_all(tools);
+    std::filesystem::remove_all(made);
+}
+
+} // namespace

@@ -1,0 +1,111 @@
+// The launcher's mod pages over the real mod runtime, as a player uses them: a script clicks, a stand-in for the desktop's
+// file dialog chooses.
+#include "launcher/launcher.h"
+#include "launcher/mods/mods_local.h"
+#include "runtime/mods/launcher_provider.h"
+#include "runtime/mods/mod_runtime.h"
+#include "tests/mod_rig.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+TEST(ModOptions, NumbersStayOnTheirGrid) {
+    const struct {
+        i64 min, max, step, typed, kept;
+    } cases[] = {{0, 100, 10, 57, 50},
+                 {0, 100, 10, 250, 100},
+                 {0, 100, 10, -5, 0},
+                 {3, 100, 4, 10, 7},
+                 {0, 100, 0, 57, 57},
+                 {5, 1, 1, 9, 5},
+                 {INT64_MIN, INT64_MAX, 1, INT64_MAX, INT64_MAX},
+                 {INT64_MIN, INT64_MAX, INT64_MAX, 5, -1}};
+    for (const auto& c : cases) {
+        TovelLauncherCModOption option = {};
+        option.min = c.min, option.max = c.max, option.step = c.step;
+        EXPECT_EQ(mod_integer_on_grid(c.typed, option), c.kept) << c.typed;
+    }
+}
+
+struct ModPages : testing::Test, ModsFolder {
+    const TovelLauncherCModProvider& mods = *mod_runtime_launcher_provider();
+    TovelLauncherCGameInfo info = {};
+    TovelLauncherCSettings settings = {};
+    std::string config = folder.path / "config.ini", binds = folder.path / "keybinds.ini";
+
+    void SetUp() override {
+        const fs::path archive = folder.write(
+            "glow.psxmod",
+            zip({{"manifest.toml",
+                  manifest_head("glow", "1.0.0", "author = \"Ann\"\n") + feature("f", true) + feature("g") +
+                      "[[resource]]\nfeature = \"g\"\nid = \"song\"\nlabel = \"Song\"\nrequired = true\n"}}));
+        const fs::path song = folder.write("song.bin", "la la");
+        const fs::path dialog = folder.write(
+            "zenity", "#!/bin/sh\ncase \"$*\" in\n*\"Install Mod Package\"*) echo '" + archive.string() +
+                          "';;\n*Song*) echo '" + song.string() + "';;\nesac\n");
+        fs::permissions(dialog, fs::perms::owner_all);
+        setenv("PATH", (folder.path.string() + ":" + getenv("PATH")).c_str(), 1);
+        ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+        folder.write("game.cue", "x");
+        info.title = "Our Game";
+        info.system_name = "PLAYSTATION";
+        info.system_id = "psx";
+        info.config_ini_path = config.c_str();
+        info.binds_path = binds.c_str();
+        info.disc_verify = [](const char*, TovelLauncherCDiscVerify* out) {
+            out->identified = out->fingerprint_ok = 1;
+            out->verdict = DISC_VERDICT_VERIFIED;
+            return 1;
+        };
+        info.mod_provider = &mods;
+    }
+    void play(const std::string& script) {
+        char path[1024];
+        setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; view:mods; wait:4; " + script + "; quit").c_str(), 1);
+        tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (folder.path / "game.cue").c_str(),
+                                  path, sizeof path);
+    }
+    std::string enabled() const { // ids of the features that are
+        std::string ids;
+        TovelLauncherCModFeature feature;
+        for (int i = 0; mods.feature_get(nullptr, i, &feature); i++) ids += feature.enabled ? feature.id : "";
+        return ids;
+    }
+};
+
+TEST_F(ModPages, InstallSwitchAndRemove) {
+    play("click:80,137; wait:6");
+    EXPECT_EQ(mods.package_count(nullptr), 1);
+    EXPECT_EQ(enabled(), "f");
+
+    play("click:45,285; wait:6"); // no message stands above the list now
+    EXPECT_EQ(enabled(), "fg");
+    TovelLauncherCModResource song;
+    ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
+    EXPECT_EQ(std::string(song.path), folder.path / "song.bin"); // it was asked for
+
+    play("click:1030,137; wait:4"); // Disable all
+    EXPECT_EQ(enabled(), "");
+
+    play("click:220,100; wait:4; click:394,285; wait:5; click:552,468; wait:5");
+    EXPECT_EQ(mods.package_count(nullptr), 0);
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY")) {
+        std::vector<char*> command = {const_cast<char*>("xvfb-run"), const_cast<char*>("-a"),
+                                      const_cast<char*>("-s"), const_cast<char*>("-screen 0 1280x960x24")};
+        command.insert(command.end(), argv, argv + argc + 1);
+        execvp(command[0], command.data());
+        perror("xvfb-run");
+        return EXIT_FAILURE;
+    }
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}

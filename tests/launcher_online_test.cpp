@@ -1,0 +1,238 @@
+// Playing over the net as a player does it, against a session layer without a net; and what these pages know of people
+// and their emoji.
+#include "common/png.h"
+#include "launcher/launcher.h"
+#include "launcher/mod_provider.h"
+#include "launcher/online/emoji.h"
+#include "launcher/online/moderation.h"
+#include "platform/files.h"
+#include "tests/session_layer.h"
+
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const fs::path FOLDER = fs::temp_directory_path() / "launcher_online_test";
+
+// --- People -----------------------------------------------------------------------------------------------------------
+
+std::string moderation_file() {
+    std::string text;
+    read_text_file(FOLDER / "moderation.ini", text, 1 << 20);
+    return text;
+}
+
+void write_text(const fs::path& path, const std::string& text) {
+    fs::create_directories(path.parent_path());
+    ASSERT_TRUE(write_file_atomic(path, text.data(), text.size()));
+}
+
+TEST(Moderation, ReadsWhatPlayersWriteByHand) {
+    write_text(FOLDER / "moderation.ini",
+               "early = Nobody\n[Ignored]\nx = Wrong section\n[ignored]\n; note\n  a1 = Ann \r\n" +
+                   std::string(39, 'l') + " = Long\n" + std::string(40, 'm') +
+                   " = Too long\n= None\n[blocked]\nb1\n");
+    EXPECT_TRUE(tovel_moderation_load(FOLDER));
+    ASSERT_EQ(tovel_moderation_entries().size(), 3u);
+    EXPECT_EQ(tovel_moderation_entries()[0].label, "Ann");
+    EXPECT_EQ(tovel_moderation_level("a1"), MODERATION_IGNORED);
+    EXPECT_TRUE(tovel_moderation_is_ignored("b1"));
+    EXPECT_TRUE(tovel_moderation_is_blocked("b1"));
+    EXPECT_FALSE(tovel_moderation_is_ignored("x"));
+}
+
+TEST(Moderation, KeepsAccountsAndNotNames) {
+    fs::remove(FOLDER / "moderation.ini");
+    EXPECT_FALSE(tovel_moderation_load(FOLDER));
+    tovel_moderation_set("a1", "Ann\n[blocked]\nb2 = x",
+                         MODERATION_IGNORED); // a name that would be a line of its own
+    tovel_moderation_set("b1", "Ben", MODERATION_BLOCKED);
+    tovel_moderation_set("c1", "Cid", MODERATION_BLOCKED);
+    tovel_moderation_set("a=b", "Odd", MODERATION_BLOCKED);
+    EXPECT_EQ(tovel_moderation_blocked_list(), "b1;c1");
+    EXPECT_NE(
+        moderation_file().find("\n[ignored]\na1 = Ann [blocked] b2 = x\n\n[blocked]\nb1 = Ben\nc1 = Cid\n"),
+        std::string::npos)
+        << moderation_file();
+    tovel_moderation_set("b1", "", MODERATION_NONE);
+    ASSERT_TRUE(tovel_moderation_load(FOLDER));
+    EXPECT_EQ(tovel_moderation_blocked_list(), "c1");
+}
+
+// --- Emoji ------------------------------------------------------------------------------------------------------------
+
+TEST(Emoji, AreFoundWhole) {
+    const struct {
+        const char *text, *found; // "": none
+    } cases[] = {
+        {"go #\u20E3 now", "#\u20E3"},
+        {"# 1 *", ""},
+        {"ok 👍🏽🏽", "👍🏽"},
+        {"\U0001F3F4\U000E0067\U000E0062\U000E007F!", "\U0001F3F4\U000E0067\U000E0062\U000E007F"},
+        {"\U0001F3F4\U000E0067\U000E0062!", "\U0001F3F4"},
+        {"the 👨‍👩‍👧‍👦 family", "👨‍👩‍👧‍👦"},
+        {"😀\u200D", "😀"},
+        {"\u2764", ""},
+        {"\u2764\uFE0F", "\u2764\uFE0F"},
+        {"🇩🇪🇸🇪", "🇩🇪"},
+        {"\xF0\x9F\x98 \xFF😀", "😀"},
+        {"", ""},
+    };
+    for (const auto& c : cases) {
+        size_t start = 0, length = 0;
+        const bool any = tovel_emoji_scan(c.text, 0, start, length);
+        EXPECT_EQ(any ? std::string(c.text).substr(start, length) : "", c.found) << c.text;
+    }
+}
+
+TEST(Emoji, FlagsComeFromTheSheet) {
+    const auto sheet = [](u32 width, u32 height) {
+        const fs::path path = FOLDER / "flags.png";
+        std::vector<u8> pixels(size_t(width) * height * 4);
+        const u32 cell = width / 26, left = 4 * cell, top = 3 * cell; // DE
+        for (u32 y = 0; y < cell; y++)
+            for (u32 x = 0; x < cell; x++) {
+                u8* pixel = &pixels[((top + y) * width + left + x) * 4];
+                pixel[0] = x % 2 ? 200 : 100;
+                pixel[3] = 255;
+            }
+        fs::create_directories(FOLDER);
+        EXPECT_TRUE(png_write(path.c_str(), width, height, 4, pixels.data(), PngData::compressed));
+        return path;
+    };
+    EXPECT_FALSE(tovel_emoji_flags_load(nullptr));
+    EXPECT_FALSE(tovel_emoji_flags_load(sheet(500, 520).c_str()));
+    EXPECT_FALSE(tovel_emoji_flags_has('D', 'E'));
+    ASSERT_TRUE(tovel_emoji_flags_load(sheet(520, 520).c_str()));
+    EXPECT_TRUE(tovel_emoji_flags_has('d', 'E'));
+    EXPECT_FALSE(tovel_emoji_flags_has('S', 'E'));
+    EXPECT_FALSE(tovel_emoji_flags_has('$', 'E'));
+    TovelEmojiImage flag;
+    ASSERT_TRUE(tovel_emoji_render("🇩🇪", 10, flag));
+    EXPECT_EQ(flag.width, 10);
+    EXPECT_EQ(flag.pixels[0], 150); // two columns in one
+    EXPECT_EQ(flag.pixels[3], 255);
+}
+
+// --- The pages --------------------------------------------------------------------------------------------------------
+
+int verify_disc(const char*, TovelLauncherCDiscVerify* out) {
+    copy_text(out->serial, "SLZZ-09017"), copy_text(out->fingerprint, "ab");
+    out->identified = out->fingerprint_ok = 1;
+    out->verdict = DISC_VERDICT_VERIFIED;
+    return 1;
+}
+
+struct Window {
+    SessionLayer layer;
+    TovelLauncherCGameInfo info = {};
+    TovelLauncherCSettings settings = {};
+    std::string config = FOLDER / "config.ini", binds = FOLDER / "keybinds.ini";
+
+    Window() {
+        write_text(FOLDER / "game.cue", "x");
+        fs::remove_all(FOLDER / "saves");
+        fs::current_path(FOLDER);
+        info.title = "Our Game";
+        info.region_label = "PAL";
+        info.system_name = "PLAYSTATION";
+        info.system_id = "psx";
+        info.media_noun = "Disc";
+        info.config_ini_path = config.c_str();
+        info.binds_path = binds.c_str();
+        info.disc_verify = verify_disc;
+        info.netplay_offered = 1;
+        info.netplay = &layer.table;
+        settings.netplay_mode = 2;
+        copy_text(settings.player_name, "Ada");
+    }
+    int play(const std::string& script) { // in a window of 1100 by 880
+        char path[1024];
+        setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; " + script + "; quit").c_str(), 1);
+        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (FOLDER / "game.cue").c_str(),
+                                         path, sizeof path);
+    }
+};
+
+TEST(OnlinePages, HostALobbyAndStartTheMatch) {
+    Window window;
+    EXPECT_EQ(window.play("view:netplay; wait:6; click:110,826; wait:5; key:Return; click:510,565; wait:6; "
+                          "click:980,826; wait:10"),
+              LAUNCHER_PLAY);
+    EXPECT_TRUE(window.layer.was_called("host Ada's Lobby online 2"));
+    EXPECT_TRUE(window.layer.was_called("delay 7")); // the other player is 100 ms away
+    EXPECT_EQ(window.settings.netplay_launch.session, 77u);
+    std::string kept;
+    ASSERT_EQ(read_text_file(FOLDER / "saves/netplay/network settings", kept, 1000), FileRead::ok);
+    EXPECT_NE(kept.find("preferred_ip=192.168.1.20\n"), std::string::npos) << kept;
+}
+
+TEST(OnlinePages, JoinWithAPasswordAndTalk) {
+    Window window;
+    window.play("view:netplay; wait:6; click:700,222; wait:5; text:wrong; wait:2; key:Return; wait:4; quit");
+    EXPECT_FALSE(window.layer.in_room);
+    window.play("view:netplay; wait:6; click:700,222; wait:5; text:secret; wait:2; key:Return; wait:6; "
+                "click:850,737; wait:3; text:  Hello 😀 ; wait:3; key:Return; wait:4; key:Return; wait:3");
+    EXPECT_TRUE(window.layer.was_called("join two"));
+    ASSERT_EQ(window.layer.room_chat.size(), 2u);
+    EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀");
+}
+
+TEST(OnlinePages, HostsPickTheModsOfARoom) {
+    static bool s_enabled, s_told;
+    TovelLauncherCModProvider mods = {};
+    mods.feature_count = [](void*) { return 1; };
+    mods.feature_get = [](void*, int, TovelLauncherCModFeature* out) {
+        copy_text(out->id, "f"), copy_text(out->name, "Night"), copy_text(out->package_name, "Skies");
+        out->enabled = s_enabled;
+        return 1;
+    };
+    mods.feature_enable = [](void*, const char*, const char*, int on) { return s_enabled = on, 1; };
+    Window window;
+    window.info.mod_provider = &mods;
+    window.layer.enter_room(true);
+    window.layer.table.plan_changed = [](void*) { return s_told = true, 0; };
+    window.play("wait:6; click:381,826; wait:6; shot:/tmp/pages/1.png; click:280,280; wait:5");
+    EXPECT_TRUE(s_enabled);
+    EXPECT_TRUE(s_told);
+}
+
+TEST(OnlinePages, RefuseAMatchWithoutTheGame) {
+    Window window;
+    window.info.disc_verify = [](const char*, TovelLauncherCDiscVerify* out) {
+        out->verdict = DISC_VERDICT_REJECTED;
+        return 1;
+    };
+    window.layer.enter_room(false);
+    window.layer.launches = true;
+    EXPECT_EQ(window.play("wait:6"), LAUNCHER_CLOSED);
+    EXPECT_FALSE(window.layer.launches); // it was told
+    EXPECT_EQ(window.settings.netplay_launch.session, 0u);
+}
+
+TEST(OnlinePages, StayClosedWithoutALayer) {
+    Window window;
+    window.info.netplay = nullptr;
+    EXPECT_EQ(window.play("view:netplay; wait:3; view:lobby; wait:3; view:netplay_mode; wait:3"),
+              LAUNCHER_CLOSED);
+    EXPECT_TRUE(window.layer.calls.empty());
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY")) {
+        std::vector<char*> command = {const_cast<char*>("xvfb-run"), const_cast<char*>("-a"),
+                                      const_cast<char*>("-s"), const_cast<char*>("-screen 0 1280x960x24")};
+        command.insert(command.end(), argv, argv + argc + 1);
+        execvp(command[0], command.data());
+        perror("xvfb-run");
+        return EXIT_FAILURE;
+    }
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}

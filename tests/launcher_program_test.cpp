@@ -1,0 +1,178 @@
+// The program with its launcher, as a player meets them, and packages with a program for each region.
+#include "common/sha256.h"
+#include "platform/process.h"
+#include "tests/disc_rig.h"
+#include "tests/display_rig.h"
+
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The program in a folder of its own, with a game whose guest soon ends.
+struct Installed {
+    TempFolder folder;
+    fs::path program = folder.path / "psxtovel";
+
+    Installed() {
+        fs::copy_file("bin/psxtovel", program);
+        fs::create_directory(folder.path / "bios");
+        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
+        fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
+        fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
+        folder.write(".gitignore", "");
+        folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
+                                  "[toveliler]\nseeds = 's'\n[video]\nrenderer = 'software'\n");
+    }
+    ProcessResult run(const std::vector<std::string>& arguments, const std::string& script = "") const {
+        ProcessStart start;
+        start.arguments = {program.string()};
+        start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());
+        start.folder = folder.path.string();
+        start.environment = {"RAZ_SCRIPT=" + script};
+        return process_run(start, 600000);
+    }
+    std::string settings() const { return read_all(folder.path / "settings.toml"); }
+};
+
+#define EXPECT_TOLD(text, part) EXPECT_NE((text).find(part), std::string::npos) << text
+#define EXPECT_NOT_TOLD(text, part) EXPECT_EQ((text).find(part), std::string::npos) << text
+
+constexpr char RUNS[] = "psxtovel runtime: executing from PC=", CLOSED[] = "psxtovel: launcher closed; exiting.\n";
+constexpr char PLAY[] = "wait:5; click:980,822; wait:100000";
+
+// --- The launcher ---
+
+TEST(Launcher, PlaysWithWhatWasSetInIt) {
+    const Installed game;
+    const ProcessResult result =
+        game.run({}, "view:settings; wait:5; click:450,166; wait:3; click:450,166; " + std::string(PLAY));
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_TOLD(result.output, RUNS);
+    EXPECT_TOLD(game.settings(), "window_width      = 1920\n");
+    EXPECT_TOLD(game.settings(), "[disc]\npath = \"game.iso\"\n");
+}
+
+TEST(Launcher, KeepsTheSettingsWhenItIsClosed) {
+    const Installed game;
+    game.folder.write("settings.toml", "[video]\nfov_scale = 1.5\n");
+    const ProcessResult result = game.run({}, "wait:5; quit");
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_TOLD(result.output, CLOSED);
+    EXPECT_NOT_TOLD(result.output, RUNS);
+    EXPECT_TOLD(game.settings(), "[launcher]\nskip_launcher = false\n");
+    EXPECT_TOLD(game.settings(), "fov_scale"); // it doesn't show that one
+}
+
+TEST(Launcher, DoesNotPlayAnothersDisc) {
+    const Installed game;
+    game.folder.write("game.toml", "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
+                                   "[toveliler]\nseeds = 's'\n");
+    const ProcessResult result = game.run({}, "wait:5; click:980,822; wait:20; quit");
+    EXPECT_TOLD(result.output, CLOSED);
+    EXPECT_NOT_TOLD(result.output, RUNS);
+    const ProcessResult check = game.run({"--launcher-disc-check"});
+    EXPECT_EQ(check.exit_code, 1);
+    EXPECT_TOLD(check.output, "launcher-disc-check expected=SLES-00001 serial=SLES-00001 verdict=3 iso=1 handoff=0 ");
+}
+
+TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
+    const struct {
+        std::vector<std::string> arguments;
+        const char* settings;
+        bool opens;
+    } cases[] = {{{}, "", true},
+                 {{"--no-launcher"}, "", false},
+                 {{"--headless"}, "", false},
+                 {{"--game-mode"}, "", false},
+                 {{}, "[launcher]\nskip_launcher = true\n", false},
+                 {{"--launcher"}, "[launcher]\nskip_launcher = true\n", true}};
+    const Installed game;
+    for (const auto& c : cases) {
+        game.folder.write("settings.toml", c.settings);
+        const ProcessResult result = game.run(c.arguments, "wait:1; quit");
+        EXPECT_EQ(result.exit_code, 0);
+        EXPECT_EQ(result.output.find(RUNS) == std::string::npos, c.opens) << result.output;
+    }
+    setenv("SDL_VIDEODRIVER", "offscreen", 1); // as SDL finds where there is no screen
+    EXPECT_TOLD(game.run({}, "wait:1; quit").output, RUNS);
+    unsetenv("SDL_VIDEODRIVER");
+}
+
+// --- Packages with several editions ---
+
+struct Package : testing::Test {
+    Installed game;
+    std::string digest;
+    std::uintmax_t size;
+
+    Package() {
+        Disc disc = small_disc(); // SLUS-12345
+        disc.tracks.resize(1);
+        write_iso(disc, game.folder.path / "other.iso");
+        const std::string data = read_all(game.folder.path / "other.iso");
+        u8 bytes[32];
+        psx_sha256_compute(data.data(), data.size(), bytes);
+        for (const u8 byte : bytes) digest += fmt::format("{:02x}", byte);
+        size = data.size();
+        game.folder.write("other", "#!/bin/sh\necho \"other edition:\" \"$@\"\n");
+        fs::permissions(game.folder.path / "other", fs::perms::owner_all);
+    }
+    void declare(const std::string& id, const std::string& backend, const std::string& rest = "") const {
+        game.folder.write("regional-launch.toml",
+                          fmt::format("[[profile]]\nid = '{}'\nsha256 = '{}'\nsize = {}\nbackend = '{}'\n{}", id, digest,
+                                      size, backend, rest));
+    }
+    std::string own() const {
+        return fmt::format("[[profile]]\nid = 'OWN-00001'\nsha256 = '{}'\nsize = 1\nbackend = 'psxtovel'\n", digest);
+    }
+};
+
+TEST_F(Package, StartsTheProgramThatADiscBelongsTo) {
+    declare("SLUS-12345", "other", own());
+    EXPECT_EQ(game.run({"--disc", "other.iso", "--regional-probe"}).output,
+              "regional profile=SLUS-12345 backend=other\n");
+    EXPECT_FALSE(fs::exists(game.folder.path / "europe-selection.toml"));
+    const std::string disc = (game.folder.path / "other.iso").string();
+    const ProcessResult result = game.run({"--game", "x", "--headless", "--disc", "other.iso"});
+    EXPECT_EQ(result.output, "other edition: --headless --disc " + disc + "\n");
+    EXPECT_EQ(game.run({}).output, "other edition: --disc " + disc + "\n"); // it remembers
+    const ProcessResult wrong = game.run({"--disc", "game.iso"});
+    EXPECT_EQ(wrong.exit_code, 1);
+    EXPECT_EQ(wrong.output, "Unsupported European disc or missing backend\n");
+}
+
+TEST_F(Package, HandsOverWhatTheLauncherChose) {
+    declare("SLUS-12345", "other", own());
+    game.folder.write("settings.toml", "[disc]\npath = 'other.iso'\n");
+    const ProcessResult result = game.run({}, "wait:100000");
+    EXPECT_TOLD(result.output, "other edition: --disc " + (game.folder.path / "other.iso").string());
+    EXPECT_EQ(result.exit_code, 0);
+}
+
+TEST_F(Package, RefusesACatalogThatMakesNoSense) {
+    const struct { std::string id, backend, rest, message; } cases[] = {
+        {"A", "other", "", "Executable not declared in regional catalog"},
+        {"A", "../other", own(), "Profile backend escapes package"},
+        {"A", "/bin/sh", own(), "Profile backend must be relative"},
+        {"", "other", own(), "Invalid regional identity"},
+        {"OWN-00001", "other", own(), "Duplicate regional profile"},
+        {"A", "psxtovel", own(), "Duplicate regional profile"},
+    };
+    for (const auto& c : cases) {
+        declare(c.id, c.backend, c.rest);
+        const ProcessResult result = game.run({"--headless"});
+        EXPECT_EQ(result.exit_code, 1);
+        EXPECT_EQ(result.output, "regional launcher: " + c.message + "\n");
+    }
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}

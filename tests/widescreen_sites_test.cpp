@@ -1,0 +1,88 @@
+// Guest code that decides what is off the screen, while the picture is wider than the console's.
+#include "runtime/core/cycles.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/hooks/sites.h"
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/widescreen.h"
+#include "tests/guest_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+using namespace mips;
+
+enum : u32 { CODE = 0x80010000, CALLER = 0x80011000 };
+constexpr u32 slti(u32 rt, u32 rs, u32 value) { return 10u << 26 | rs << 21 | rt << 16 | value; }
+constexpr u32 bltz(u32 rs, u32 words) { return 1u << 26 | rs << 21 | words; }
+
+// v0: 1 when a0 is on the screen. It looks at a height, too, as such code does.
+const u32 PROGRAM[] = {
+    bltz(A0, 4),        // 0
+    addiu(V0, ZERO, 0), // 1: in the delay slot
+    slti(V0, A0, 320),  // 2
+    slti(T0, A1, 240),  // 3
+    NOP,
+    jr(RA),
+    NOP,
+};
+
+struct CullSites : testing::Test {
+    CPUState* cpu = power_on();
+
+    CullSites() {
+        gpu_ws_set_full_2d(1);
+        gpu_write_gp1(0x08000001); // 320 pixels, so 53 more on each side
+        for (u32 n = 0; n < std::size(PROGRAM); n++) psx_host_write_word(CODE + 4 * n, PROGRAM[n]);
+        place(CALLER, {3u << 26 | (CODE >> 2 & 0x3FFFFFF), NOP, jr(ZERO), NOP});
+        sees(0); // the instruction cache knows it now
+    }
+    ~CullSites() override {
+        gpu_ws_set_auto_hooks(0, 0);
+        gpu_ws_set_explicit_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+        gpu_ws_set_branch_cull_sites(nullptr, 0, nullptr, 0, nullptr, 0);
+        gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+        ws_find_culls();
+    }
+    u64 cycles = 0;
+    bool sees(i32 x) {
+        cpu->gpr[A0] = u32(x);
+        const u64 began = psx_cycle_count;
+        run_from(cpu, CALLER);
+        cycles = psx_cycle_count - began;
+        return cpu->gpr[V0];
+    }
+};
+
+TEST_F(CullSites, SeeFartherOnlyOnAWiderScreen) {
+    const u32 right = CODE + 8, left = CODE;
+    gpu_ws_set_explicit_cull_sites(nullptr, 0, &right, 1, nullptr, 0);
+    gpu_ws_set_branch_cull_sites(&left, 1, nullptr, 0, nullptr, 0);
+    EXPECT_FALSE(g_sites_armed);
+    EXPECT_FALSE(sees(320));
+    EXPECT_FALSE(sees(-1));
+    const u64 usual = cycles;
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    EXPECT_TRUE(sees(372));
+    EXPECT_FALSE(sees(373));
+    EXPECT_TRUE(sees(-53));
+    EXPECT_FALSE(sees(-54));
+    EXPECT_EQ(cycles, usual);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+    EXPECT_FALSE(g_sites_armed);
+    EXPECT_FALSE(sees(320));
+}
+
+TEST_F(CullSites, AreFoundByThemselves) {
+    const u32 height = 240;
+    gpu_ws_set_cull_imms(nullptr, 0, &height, 1);
+    gpu_ws_set_auto_hooks(1, 0);
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    EXPECT_FALSE(sees(330));
+    for (int frame = 0; frame < 16; frame++) ws_find_culls();
+    EXPECT_TRUE(sees(330));
+    psx_host_write_word(CODE + 8, addiu(V0, ZERO, 0)); // another overlay
+    ws_find_culls();
+    EXPECT_FALSE(g_sites_armed);
+}
+
+} // namespace

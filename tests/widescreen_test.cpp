@@ -1,0 +1,279 @@
+// The widescreen engine: how much wider, what the guest's comparisons answer then, and where the display goes.
+#include "runtime/frame/frame.h"
+#include "runtime/gpu/state.h"
+#include "runtime/memory/memory.h"
+#include "runtime/render/backend.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/columns.h"
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/diagnostics.h"
+#include "runtime/widescreen/surface.h"
+#include "runtime/widescreen/ui_groups.h"
+#include "runtime/widescreen/views_local.h"
+
+#include <cmath>
+#include <gtest/gtest.h>
+
+namespace {
+
+enum : u32 { PACKET = 0x80010000 };
+
+class Widescreen : public testing::Test {
+protected:
+    void SetUp() override {
+        gpu_init();
+        gpu_write_gp1(0x03000000);
+        gpu_write_gp1(0x08000001); // 320 x 240
+        gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+        g_frame_count = 5000;
+        g_ws = {};
+        gpu_reset_state(0);
+        gpu_write_gp1(0x03000000);
+        gpu_write_gp1(0x08000001);
+        gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
+        gpu_write_gp0(0xE3000000);
+        gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+        gpu_ws_set_full_2d(1); // every scene is wide
+    }
+    void TearDown() override {
+        gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+        gpu_ws_set_view_anchor(0, 0, 0, 0);
+    }
+    // A packet in memory, and as the picture chip has it while it draws it.
+    static void put_packet(std::initializer_list<u32> words) {
+        u32 address = PACKET + 4;
+        psx_host_write_word(PACKET, u32(words.size()) << 24 | 0xFFFFFF);
+        g_gpu.gp0_cmd_source_addr = address;
+        g_gpu.gp0_words_needed = i32(words.size());
+        std::copy(words.begin(), words.end(), g_gpu.gp0_cmd_buf);
+        for (u32 word : words) psx_host_write_word(address, word), address += 4;
+    }
+};
+
+TEST_F(Widescreen, MarginFollowsFromAspectAndMode) {
+    const struct {
+        int num, den, mode, margin;
+    } cases[] = {{16, 9, WS_RATIO, 53}, {21, 9, WS_RATIO, 120},      {16, 10, WS_RATIO, 32},      {5, 4, WS_RATIO, -9},
+                 {0, 0, WS_RATIO, 0},   {16, 9, WS_NATIVE_WIDE, 53}, {21, 9, WS_NATIVE_WIDE, 120}, {16, 9, WS_OFF, 0}};
+    for (const auto& c : cases) {
+        gpu_ws_configure(c.num, c.den, 0, 0, c.mode);
+        EXPECT_EQ(psx_ws_x_margin(), c.margin) << c.num << ':' << c.den << ' ' << c.mode;
+    }
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    gpu_ws_set_cull_guard_pixels(8);
+    gpu_ws_set_activation_guard_pixels(4);
+    EXPECT_EQ(psx_ws_x_margin(), 61);
+    EXPECT_EQ(psx_ws_activation_margin(), 65);
+    gpu_ws_set_margin_override(0);
+    EXPECT_EQ(psx_ws_activation_margin(), 0);
+    gpu_ws_set_margin_override(-1);
+    gpu_ws_set_local_view_only(1);
+    EXPECT_EQ(psx_ws_x_margin(), 0);
+}
+
+TEST_F(Widescreen, ScenesWithoutSignsOf3DStayAsTheyWere) {
+    gpu_ws_set_full_2d(0);
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    EXPECT_TRUE(gpu_ws_present_native_43());
+    gpu_ws_set_gte_game_mode(1);
+    psx_ws_note_gte_project(3);
+    g_frame_count += 45;
+    EXPECT_FALSE(gpu_ws_present_native_43());
+    g_frame_count++;
+    EXPECT_TRUE(gpu_ws_present_native_43());
+    psx_ws_note_gte_project(3);
+    EXPECT_FALSE(gpu_ws_present_native_43());
+    gpu_write_gp1(0x08000011); // 24-bit: a movie
+    EXPECT_TRUE(gpu_ws_present_native_43());
+}
+
+TEST_F(Widescreen, ComparisonsAnswerForTheWiderScreen) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    EXPECT_FALSE(psx_ws_cull_bltz(-53));
+    EXPECT_TRUE(psx_ws_cull_bltz(-54));
+    EXPECT_TRUE(psx_ws_cull_bgez(-53));
+    EXPECT_TRUE(psx_ws_cull_slti(372, 320));
+    EXPECT_FALSE(psx_ws_cull_slti(373, 320));
+    EXPECT_TRUE(psx_ws_cull_sltiu(u32(-53), 320));
+    EXPECT_FALSE(psx_ws_cull_sltiu(373, 320));
+    EXPECT_EQ(psx_ws_screen_x_bound(-320), -373);
+    EXPECT_EQ(psx_ws_player_x_bound(320), 426);
+    EXPECT_EQ(psx_ws_clip_edge_x(540, 540), 593);
+    EXPECT_EQ(psx_ws_cull_scale(2147483647, 1), 2147483647);
+    EXPECT_EQ(psx_ws_widen_angle_q12(512, 53), 604);
+    EXPECT_EQ(psx_ws_widen_angle_q12(1024, 53), 1023);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+    EXPECT_TRUE(psx_ws_cull_bltz(-1));
+    EXPECT_EQ(psx_ws_player_x_bound(320), 320);
+}
+
+TEST_F(Widescreen, SitesAreOneWhateverTheirSegment) {
+    const u32 sites[] = {0x80012340, 0x00012340, 0xA0012340};
+    EXPECT_EQ(gpu_ws_set_cull_screen_x_sites(sites, 3), 1);
+    EXPECT_TRUE(psx_ws_is_cull_screen_x_site(0x00012340));
+    EXPECT_EQ(gpu_ws_set_cull_screen_x_sites(nullptr, 5), 0);
+    EXPECT_FALSE(psx_ws_is_cull_screen_x_site(0x00012340));
+    const u32 site = 0x80012340, word = 0x28420140, result = 1;
+    gpu_ws_set_cull_keep_sites(&site, &word, &result, 1);
+    i32 answer;
+    EXPECT_TRUE(psx_ws_cull_keep_site(site, word, 0, &answer));
+    EXPECT_FALSE(psx_ws_cull_keep_site(site, word + 1, 0, &answer)) << "other code stands there";
+    gpu_ws_set_cull_keep_sites(nullptr, nullptr, nullptr, 0);
+}
+
+TEST_F(Widescreen, ConeIsWidenedToTheSidesOnly) {
+    const auto contains = [](i32 x, i32 y, i32 margin) {
+        return psx_ws_aspect_cone_contains(x, 100, y, 0, 4096, 0, 512, margin) != 0;
+    };
+    EXPECT_TRUE(contains(173, 0, 0));
+    EXPECT_FALSE(contains(174, 0, 0));
+    EXPECT_TRUE(contains(230, 0, 53));
+    EXPECT_FALSE(contains(231, 0, 53));
+    EXPECT_FALSE(contains(0, 174, 53));
+    EXPECT_FALSE(psx_ws_aspect_cone_contains(0, -100, 0, 0, 4096, 0, 512, 53)) << "behind the camera";
+}
+
+TEST_F(Widescreen, DisplayKeepsItsShapeAtItsEdge) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    put_packet({0x60FFFFFF, 10 << 16 | 300, 10 << 16 | 20});
+    gpu_ws_tag_hud_prim(PACKET, 1);
+    i32 x = 300, y = 10, w = 20, h = 10;
+    EXPECT_TRUE(ws_auto_ui_transform_rect(&x, &y, &w, &h));
+    EXPECT_EQ(x, 305);
+    EXPECT_EQ(w, 15);
+    g_frame_count += 2;
+    i32 anchor;
+    EXPECT_TRUE(ws_explicit_hud_anchor(&anchor));
+    g_gpu.gp0_cmd_buf[0]++;
+    EXPECT_FALSE(ws_explicit_hud_anchor(&anchor)) << "another packet";
+    g_gpu.gp0_cmd_buf[0]--;
+    g_frame_count++;
+    EXPECT_FALSE(ws_explicit_hud_anchor(&anchor)) << "said too long ago";
+
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_tag_hud_prim(PACKET, -1);
+    EXPECT_EQ(ws_nw_hud_shift(0, 10), -53);
+    for (float scale : {0.5f, 65.0f, NAN, INFINITY}) gpu_ws_tag_radial_screen_mask_quad(PACKET, scale);
+}
+
+TEST_F(Widescreen, NeighboursOfTheDisplayStayTogether) {
+    const auto item = [](u32 key, i32 x, i32 y) {
+        WidescreenUiItem i = {};
+        i.group_key = key, i.x = x, i.y = y, i.width = i.height = 8;
+        return i;
+    };
+    // Letters of a score, far from a counter at the right.
+    WidescreenUiItem items[] = {item(1, 10, 10), item(1, 30, 10), item(2, 250, 10), item(2, 262, 12), item(3, 156, 200)};
+    ws_ui_group_assign(items, 5, 320, false, false);
+    EXPECT_EQ(items[0].group, items[1].group);
+    EXPECT_EQ(items[2].group, items[3].group);
+    EXPECT_NE(items[1].group, items[2].group);
+    EXPECT_EQ(items[1].anchor_x, 0);
+    EXPECT_EQ(items[3].anchor_x, 320);
+    EXPECT_EQ(items[4].anchor_x, 160);
+}
+
+TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    gpu_ws_set_auto_ui_squash(1);
+    enum : u32 { LAYER = 0x20000, BACK = 0x20010, FRONT_LAYER = 0x20040, HUD = 0x20050 };
+    const auto put = [](u32 address, std::initializer_list<u32> words) {
+        for (u32 word : words) psx_host_write_word(address, word), address += 4;
+    };
+    put(LAYER, {BACK});
+    put(BACK, {3 << 24 | FRONT_LAYER, 0x60000000, 0, 240 << 16 | 320}); // a whole screen
+    put(FRONT_LAYER, {HUD});
+    put(HUD, {3 << 24 | 0xFFFFFF, 0x60FFFFFF, 10 << 16 | 290, 8 << 16 | 16});
+    gpu_ws_prepass_linked_list(LAYER);
+    put_packet({0x60FFFFFF, 10 << 16 | 290, 8 << 16 | 16});
+    g_gpu.gp0_cmd_source_addr = HUD + 4;
+    ASSERT_TRUE(ws_auto_ui_item());
+    EXPECT_EQ(ws_auto_ui_item()->anchor_x, 320);
+    psx_host_write_word(HUD + 8, 0);
+    gpu_ws_validate_linked_list_node(HUD, 3);
+    EXPECT_FALSE(ws_auto_ui_item()) << "the guest changed it";
+    put(HUD, {LAYER}); // a list without an end
+    gpu_ws_prepass_linked_list(LAYER);
+    EXPECT_FALSE(ws_auto_ui_item());
+}
+
+TEST_F(Widescreen, ViewLeansWhereTheCameraCanNotGo) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    enum : u32 { CAMERA = 0x80030000, MIN = CAMERA + 2, MAX = CAMERA + 4, ACTIVE = CAMERA + 6 };
+    gpu_ws_set_view_anchor(CAMERA, MIN, MAX, ACTIVE);
+    psx_host_write_byte(ACTIVE, 1);
+    const struct {
+        i32 max, camera;
+        WidescreenView view;
+    } cases[] = {{1000, 20, {20, 86, -33, 0, 0}},
+                 {1000, 500, {53, 53, 0, 0, 0}},
+                 {1000, 990, {96, 10, 43, 0, 0}},
+                 {40, 20, {20, 20, 0, 33, 33}},
+                 {41, 20, {20, 21, -1, 32, 33}},
+                 {1000, 1001, {53, 53, 0, 0, 0}}};
+    for (const auto& c : cases) {
+        psx_host_write_half(MAX, u32(c.max));
+        psx_host_write_half(CAMERA, u32(c.camera));
+        ws_view_sample();
+        EXPECT_TRUE(ws_view_current() == c.view) << c.camera << " of " << c.max;
+    }
+    gpu_ws_set_manual_view_anchor(1, 100);
+    EXPECT_TRUE(ws_view_current() == (WidescreenView{106, 0, 53, 0, 0}));
+    g_frame_count += 2;
+    EXPECT_TRUE(ws_view_current() == (WidescreenView{53, 53, 0, 0, 0})) << "said too long ago";
+    gpu_ws_set_manual_view_anchor(0, 0);
+}
+
+TEST_F(Widescreen, ColumnsAreFilledFromTheGamesMap) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    enum : u32 { LAYERS = 0x80040000, RING = 0x80050000, MAP = 0x80060000, BLOCKS = 0x80070000, SIZE = 0x80041000 };
+    gpu_ws_bg2d_configure({LAYERS, RING, SIZE, SIZE + 4, 64, 1, 84, 1000});
+    psx_host_write_byte(SIZE, 4);
+    psx_host_write_word(0x1F800004, MAP);
+    psx_host_write_word(0x1F800008, BLOCKS);
+    psx_host_write_half(LAYERS + 10, 300); // x, y, pages 0 to 3
+    psx_host_write_half(LAYERS + 14, 300);
+    psx_host_write_byte(LAYERS + 78, 3);
+    psx_host_write_byte(LAYERS + 82, 0x80);
+    for (u32 i = 0; i < 16; i++) psx_host_write_byte(MAP + i, i);
+    for (u32 i = 0; i < 16 * 256; i++) psx_host_write_half(BLOCKS + i * 2, i + 1);
+    EXPECT_EQ(psx_ws_qorv_bg_cols(21), 29u);
+    EXPECT_EQ(psx_ws_qorv_bg_startx(100), 36u);
+    EXPECT_EQ(psx_ws_qorv_bg_startcol(2), 62u);
+    EXPECT_EQ(gpu_ws_qorv_refill_cols(), 29);
+    i32 wrong = -1;
+    EXPECT_EQ(gpu_ws_qorv_validate(&wrong), 21 * 18);
+    EXPECT_EQ(wrong, 0);
+    psx_host_write_half(RING + (17 * 64 + 20) * 2, 0);
+    gpu_ws_qorv_validate(&wrong);
+    EXPECT_EQ(wrong, 1);
+    gpu_ws_configure(4, 3, 0, 0, WS_OFF);
+    EXPECT_EQ(psx_ws_qorv_bg_cols(21), 21u);
+}
+
+TEST_F(Widescreen, BackdropIsWhatComesBeforeTheFirstShadedPolygon) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_nw_phase_backdrop(1);
+    put_packet({0x64808080, 0, 0, 1 << 16 | 1});
+    ws_command_begins();
+    EXPECT_EQ(psx_ws_prim_in_backdrop(), 1);
+    put_packet({0x30808080, 0, 0, 0, 0, 0});
+    ws_command_begins();
+    put_packet({0x64808080, 0, 0, 1 << 16 | 1});
+    EXPECT_EQ(psx_ws_prim_in_backdrop(), 0);
+    gpu_ws_set_nw_phase_backdrop(0);
+}
+
+// What is drawn beside the console's picture is there, and VRAM is as it would be without.
+TEST_F(Widescreen, PictureHasMoreColumns) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_write_gp0(0xE4000000 | 239 << 10 | 319);
+    for (u32 word : {0x600000F8u, 10u << 16 | (u32(-40) & 0xFFFF), 10u << 16 | 20u}) gpu_write_gp0(word);
+    static u32 s_pixels[426 * 240];
+    ASSERT_EQ(gr_render_wide_display(s_pixels, 426 * 4, 0, 0, 240), 426u * 240);
+    EXPECT_EQ(s_pixels[15 * 426 + 53 - 40] & 0xF8F8F8, 0xF80000u);
+    EXPECT_EQ(s_pixels[15 * 426 + 53], 0xFF000000u);
+    EXPECT_EQ(gpu_vram_peek(1000, 15), 0);
+}
+
+} // namespace
