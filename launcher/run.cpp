@@ -109,6 +109,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     launcher_platform_close(&shell);
     launcher_boot_timing_mark("tui:platform_closed");
     if (model->regional_handoff) return LAUNCHER_REGIONAL_HANDOFF;
+    launcher_model_bios_confirm_cancel(model.get()); // a question that nobody answered
     launcher_model_commit(model.get(), settings);
     if (info) launcher_settings_save(&model->settings, before.get(), info);
     return finish(*model, action, settings, text_or(rom_path, ""), out_path, out_size);

@@ -116,7 +116,7 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         } else if (has_enabled_feature(*package, selection)) {
             if (targets_game(*package, game_id, exe_sha256, disc_sha256))
                 active[id] = package;
-            else
+            else if (!game_id.empty()) // any other disc is played without what is made for certain games
                 plan.errors.push_back("package does not target this game/image: " + id);
         }
     }

@@ -122,6 +122,13 @@ TEST(RateRing, waits_for_its_first_fill_and_fades_at_every_gap) {
     const std::vector<i16> again = ring.pull(1000);
     EXPECT_LT(again[0], 300);
     EXPECT_NEAR(again.back(), 20000, 2);
+
+    ring.pull(2000);
+    rab_refill(&ring.state);
+    rab_push(&ring.state, steady.data(), 2000);
+    EXPECT_EQ(ring.pull(1000), std::vector<i16>(2000, 0)) << "after a break it waits for its fill again";
+    rab_push(&ring.state, steady.data(), 9000);
+    EXPECT_NEAR(ring.pull(1000).back(), 20000, 2);
 }
 
 TEST(RateRing, drops_the_oldest_when_full) {

@@ -190,6 +190,12 @@ TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
     for (int i = 1; i < 8; i++) EXPECT_TRUE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 4, 0, 0));
     EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 4, 0, 0));
     psx_guest_cycle_scale_ram_gate_clear();
+
+    psx_guest_cycle_scale_set_gated(1);
+    EXPECT_EQ(psx_guest_cycle_scale(), 1u);
+    psx_mod_set_guest_cycle_scale_gate(1);
+    EXPECT_EQ(psx_guest_cycle_scale(), 4u);
+    psx_guest_cycle_scale_set_gated(0);
     psx_guest_cycle_scale_set(1);
 }
 

@@ -89,4 +89,23 @@ TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
     }
 }
 
+TEST(Waiting, SkipsCountdownsInMemoryWhereTheTitleSaysSo) {
+    const u32 loop = MAIN + 8, elsewhere = MAIN;
+    const std::vector<u32> code = {addiu(V0, ZERO, 30000), sw(V0, -256, SP), // a time-out
+                                   lw(V0, -256, SP),       NOP,
+                                   addiu(V0, V0, -1),      bne(V0, ZERO, -4),
+                                   sw(V0, -256, SP),       lw(S1, -256, SP),
+                                   lw(T1, 0x100, T0),      NOP,
+                                   addu(S1, S1, T1),       jr(ZERO),
+                                   NOP};
+    const End exact = run(WAYS[0], code);
+    for (const u32 site : {loop, elsewhere}) {
+        psx_idle_skip_set_store_counter_sites(&site, 1);
+        const End shortened = run(WAYS[2], code);
+        EXPECT_EQ(exact, shortened);
+        EXPECT_EQ(shortened.skips > 3, site == loop) << shortened.skips;
+    }
+    psx_idle_skip_set_store_counter_sites(nullptr, 0);
+}
+
 } // namespace

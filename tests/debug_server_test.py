@@ -159,7 +159,7 @@ class DebugServer(unittest.TestCase):
             turbo_loads turbo_audio_sink fmv_state gpu_state gpu_opcodes gpu_ring_stats gp1_dump gpu_timeline a0_history
             c0_history capture_quads get_quads video_info dynres dithering texture_filter texture_lod accurate_blending
             hd_textures hd_uploads gl_coh_ring batch_sites vk_perf gl_texwin_batch gl_wide_fast gl_ws_ablate present_ring
-            render_pass_stats frame_trace frame_wall_ring host_launch_timings bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
+            render_pass_stats stereo_stats frame_trace frame_wall_ring host_launch_timings bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
             snapshot_status freeze_check disp_ring sp_ring dispatch_stats kernel_bless segment_misses
             unknown_dispatch_log fn_stats dirty_ram_stats dirty_ram_unsupported overlay_loader_status
             ws_nw ws_backdrop_margin ws_backdrop_stretch ws_dome_probe ws_far_threshold ws_tag_stats ws_backdrop_ring
@@ -330,6 +330,7 @@ class DebugServer(unittest.TestCase):
             ("hd_textures", {"dump": 2}, "must be 0 or 1"),
             ("dynres_check", {"seq": "2"}, "not available"),
             ("render_pass_dump", {}, "missing path"),
+            ("stereo_dump", {"path": "/nowhere", "count": 101}, "count must be"),
             ("ws_aspect", {"num": 16}, "need num>0"),
             ("ws_aspect_cone_site", {"address": "80010000"}, "not configured"),
             ("ws_census", {"action": "ON"}, "missing start/end"),

@@ -3,6 +3,13 @@
 #include "runtime/opengl/gl_local.h"
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"
+#include "textures/session.h"
+
+#include "common/png.h"
+
+#include <filesystem>
+#include <fmt/format.h>
+#include <thread>
 
 using namespace gl_rig;
 using namespace gpu_scenes;
@@ -244,6 +251,36 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
         gl_renderer_select_texture_bank(0);
     };
     EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_WIDTH + 5], 31 << 10);
+}
+
+// The card keeps far more of them than the cache in memory.
+TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
+    const Renderer renderer(1);
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "gl_surfaces_pack";
+    std::filesystem::create_directories(folder);
+    drawn_by(GR_OPENGL, upload_textures);
+    std::vector<u16> texture;
+    for (int i = 0; i < 64 * 64; i++) texture.push_back(gr_vram_read(TEXTURE_X + 128 + i % 64, i / 64));
+    const std::vector<u8> pixels(128 * 128 * 4, 255);
+    const u32 hash = hd_texture_crc32_words_le(texture.data(), texture.size());
+    ASSERT_TRUE(png_write((folder / fmt::format("{:08X}-0.png", hash)).c_str(), 128, 128, 4, pixels.data()));
+    std::string error;
+    ASSERT_TRUE(gpu_hd_textures_configure(folder.string(), false, true, &error)) << error;
+    g_textures->replacements = true; // after the start, so that nothing was loaded to stay
+    drawn_by(GR_OPENGL, [] {
+        upload_textures();
+        draw_mode(texture_page(2));
+        const auto is_replaced = [] {
+            const u64 before = g_textures->diag.ready_draws;
+            gp0({command(RECTANGLE | TEXTURED | RAW, GREY), xy(0, 0), uv(0, 0), xy(64, 64)});
+            return g_textures->diag.ready_draws > before;
+        };
+        for (int i = 0; i < 1000 && !is_replaced(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        g_textures->hash_pack->images.set_budget(0);
+        EXPECT_TRUE(is_replaced());
+    });
+    gpu_hd_textures_shutdown();
+    std::filesystem::remove_all(folder);
 }
 
 } // namespace

@@ -3,7 +3,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
-#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/display.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
@@ -75,6 +75,7 @@ struct Look {
     int window_w = 640, window_h = 480;
     int lines = 240;
     bool smooth = false, movie = false, text = false;
+    int screen = GPU_SCREEN_RAW;
 };
 
 // Steps in all colours, and a slanting edge.
@@ -99,6 +100,7 @@ void open_window(int backend) {
 
 Shot show(int backend, const Look& look) {
     g_video_aa = look.smooth;
+    gpu_set_screen_kind(look.screen);
     open_window(backend);
     gpu_write_gp1(0x05000000 | 64 | 17 << 10);
     gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
@@ -118,6 +120,7 @@ const Look LOOKS[] = {
     {.smooth = true},
     {.movie = true},
     {.text = true},
+    {.screen = GPU_SCREEN_TRINITRON},
     {.window_w = 1100, .window_h = 500, .text = true},
     {.window_w = 500, .window_h = 700, .smooth = true, .text = true},
     {.window_w = 960, .window_h = 720, .lines = 200},
@@ -133,7 +136,7 @@ TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
         EXPECT_LE(count_differences(software, opengl, look.smooth ? 6 : 1), allowed)
             << look.window_w << "x" << look.window_h << " lines " << look.lines << " smooth " << look.smooth
-            << " movie " << look.movie << " text " << look.text;
+            << " movie " << look.movie << " text " << look.text << " screen " << look.screen;
     }
 }
 
@@ -213,11 +216,11 @@ TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {
 
 TEST_F(Effects, ABezelFillsTheBars) {
     resize_window(800, 480);
-    const u32 red = 0xFF0000FF;
-    EXPECT_TRUE(gl_renderer_set_bezel(&red, 1, 1));
+    const u32 red_and_blue[] = {0xFF0000FF, 0xFFFF0000};
+    EXPECT_TRUE(gl_renderer_set_bezel(red_and_blue, 2, 1));
     const Shot shot = shoot();
     EXPECT_EQ(shot.at(10, 240)[0], 255);
-    EXPECT_EQ(shot.at(790, 240)[0], 255);
+    EXPECT_EQ(shot.at(790, 240)[2], 255);
     EXPECT_EQ(shot.at(10, 240)[1], 0);
     EXPECT_LT(shot.at(700, 10)[0], 200); // the picture
 }

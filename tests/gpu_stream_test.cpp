@@ -52,8 +52,7 @@ struct Noise {
         if (info.is_24bit)
             gpu_depth24_stage_scanout(&info, picture.data(), u32(info.width), 8);
         else
-            for (i32 y = 0; y < info.height; y++)
-                gpu_scanout_row(&info, u32(y), &picture[size_t(y * info.width)], u32(info.width));
+            gr_render_display(picture.data(), u32(info.width) * 4, info.x, info.y, info.width, info.height);
     }
 };
 

@@ -9,6 +9,7 @@
 #include "runtime/gpu/state.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/render/software.h"
+#include "runtime/widescreen/primitives.h"
 #include "tests/gpu_rig.h"
 
 using namespace gpu_rig;
@@ -161,6 +162,16 @@ TEST_F(Gpu, BlendsQuadsOnce) {
         }
 }
 
+TEST_F(Gpu, AStateMayHoldAVertexFarBesideAWidePicture) {
+    g_ws_full_x = true;
+    gp0({command(POLYLINE, WHITE), xy(-32768, 0)});
+    g_ws_full_x = false;
+    std::vector<u8> state(gpu_snapshot_bytes());
+    gpu_snapshot_write(state.data());
+    EXPECT_TRUE(gpu_snapshot_validate(state.data(), u32(state.size())));
+    gpu_write_gp1(0x01000000);
+}
+
 TEST_F(Gpu, PolylinesEndFromTheThirdVertexOn) {
     gp0({command(POLYLINE, WHITE), xy(0, 0), 0x50005000}); // the second vertex: (0, 0) again
     EXPECT_EQ(g_gpu.gp0_state, u32(GP0_FLAT_POLYLINE));
@@ -262,14 +273,15 @@ TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
     upload(0, 0, 2, 1, {0x7FFF, 0x8010});
     const GpuDisplayInfo info{};
     u32 row[2];
-    gpu_scanout_row(&info, 0, row, 2);
+    gr_render_display(row, sizeof row, 0, 0, 2, 1);
+    gpu_color_scanout(row, 2);
     EXPECT_EQ(row[0], 0xFFFFFFFFu);
     EXPECT_EQ(row[1], 0xFF840000u);
     EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF8F8F8u);
 
     gpu_set_screen_kind(GPU_SCREEN_CRT);
     EXPECT_EQ(gpu_display_pixel_argb(&info, 2, 0), 0xFF0D0D0Du); // a tube's black
-    gpu_scanout_row(&info, 0, row, 1);
+    gpu_color_scanout(row, 1);
     EXPECT_EQ(row[0], gpu_display_pixel_argb(&info, 0, 0));
     gpu_set_screen_kind(7);
     EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF8F8F8u);

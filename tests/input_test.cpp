@@ -9,6 +9,8 @@
 #include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
+#include "runtime/menu/hotkeys.h"
+#include "runtime/mods/controllers.h"
 #include "tests/guest_rig.h"
 
 #include <SDL3/SDL.h>
@@ -332,6 +334,65 @@ TEST_F(Input, MotorsTurnForAsLongAsTheGameWants) {
         EXPECT_EQ(gamepad.low, c.low);
         EXPECT_EQ(gamepad.high, c.high);
     }
+    EXPECT_TRUE(psx_mod_set_host_rumble(0, 1, 300));
+    for (int frame = 0; frame < 9; frame++) {
+        update_controller_rumble();
+        EXPECT_EQ(gamepad.low, frame < 8 ? 0xFFFF : 0) << frame;
+        EXPECT_EQ(gamepad.high, frame < 8 ? 0xFFFF : 0) << frame;
+    }
+}
+
+TEST_F(Input, AModMayChooseTheKindOfPadByWhatIsUsed) {
+    VirtualGamepad gamepad("Pad");
+    const auto by_use = [](const PSXModControllerPolicyQuery* query) {
+        return query->directions_are_used ? 2u : query->stick_is_used ? 1u : query->default_mode;
+    };
+    EXPECT_FALSE(psx_mod_set_controller_presentation_policy(0, by_use, 3, 1));
+    ASSERT_TRUE(psx_mod_set_controller_presentation_policy(0, by_use, PLAYER_ANALOG, 1));
+    start("auto", "", PLAYER_DIGITAL);
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_ANALOG)) << "that is what the game finds";
+    PsxNetPad pad;
+    const auto look = [&] {
+        SDL_UpdateGamepads();
+        EXPECT_TRUE(capture_pad_slot_view(0, &pad, false, false));
+        return pad.type;
+    };
+    EXPECT_EQ(look(), PAD_DIGITAL);
+    gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 32767);
+    EXPECT_EQ(look(), PAD_ANALOG);
+    EXPECT_EQ(pad.axis[0], 255);
+    gamepad.press(SDL_GAMEPAD_BUTTON_DPAD_UP);
+    EXPECT_EQ(look(), PAD_DIGITAL);
+    EXPECT_EQ(pad.buttons, pressed(PAD_UP | PAD_RIGHT)) << "the stick presses a direction now";
+    u8 sticks[4];
+    EXPECT_TRUE(psx_mod_read_local_pad_sticks(0, sticks));
+    EXPECT_EQ(sticks[0], 255);
+    EXPECT_FALSE(psx_mod_read_local_pad_sticks(1, sticks));
+    mod_controllers_reset();
+    EXPECT_EQ(look(), PAD_DIGITAL);
+}
+
+TEST_F(Input, AShortcutsOwnButtonIsNotTheGames) {
+    VirtualGamepad gamepad("Pad");
+    start("auto", "", PLAYER_ANALOG);
+    g_hotkey_pads[SHORTCUT_FAST_FORWARD] = 1000 + (1 << SDL_GAMEPAD_BUTTON_NORTH);
+    gamepad.press(SDL_GAMEPAD_BUTTON_NORTH);
+    const auto buttons = [] {
+        SDL_UpdateGamepads();
+        hotkeys_poll();
+        return buttons_after_sampling(0);
+    };
+    EXPECT_EQ(buttons(), pressed(PAD_TRIANGLE)) << "it needs Back";
+    EXPECT_EQ(fast_forward_speed(), 0);
+    EXPECT_TRUE(psx_mod_allow_direct_shortcut(SHORTCUT_FAST_FORWARD));
+    EXPECT_EQ(buttons(), pressed(0));
+    EXPECT_EQ(fast_forward_speed(), 4);
+    mod_controllers_reset();
+    EXPECT_EQ(buttons(), pressed(0)) << "it is still held";
+    gamepad.press(SDL_GAMEPAD_BUTTON_NORTH, false);
+    buttons();
+    gamepad.press(SDL_GAMEPAD_BUTTON_NORTH);
+    EXPECT_EQ(buttons(), pressed(PAD_TRIANGLE));
 }
 
 } // namespace

@@ -87,8 +87,10 @@ TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
         trip.show();
         EXPECT_EQ(trip.shown.window_scale, scale) << width;
     }
-    const struct { int code, usable; } chords[] = {{0, 0},     {26, 26},       {50, 1272}, {111, 111},
-                                                   {500, 1272}, {1000, 1272}, {1003, 1003}, {-5, 1272}};
+    const struct {
+        int code, usable;
+    } chords[] = {{0, 0},      {26, 26},     {50, 1272},   {111, 111},
+                  {500, 1272}, {1000, 1272}, {1003, 1003}, {-5, 1272}};
     for (const auto& [code, usable] : chords) {
         Trip trip;
         trip.settings.rewind_pad = code;
@@ -174,7 +176,8 @@ TEST_F(Adapter, TellsWhichBiosWillDo) {
     EXPECT_STREQ(verify(nullptr).message, "PlayStation BIOS required (SCPH1001.BIN).");
     g_own_bios_allowed = true;
     EXPECT_STREQ(verify("none.bin").message, "BIOS file not found.");
-    EXPECT_STREQ(verify("long.bin").message, "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
+    EXPECT_STREQ(verify("long.bin").message,
+                 "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
     EXPECT_FALSE(verify("zeros.bin").accepted);
     EXPECT_FALSE(verify("zeros.bin").needs_build);
     g_launcher_adapter.can_rebuild = true;
@@ -206,10 +209,11 @@ TEST_F(Adapter, ConvertsRawDumpsWithATool) {
     EXPECT_EQ(convert("my dump.bin"), 0);
     EXPECT_STREQ(message, "tools/prepare_disc.py not found near the executable.");
     std::filesystem::create_directory(tools);
-    std::ofstream(tools / "prepare_disc.py") << "import shutil, sys\n"
-                                                "_, dump, option, folder = sys.argv\n"
-                                                "if option != '--out-dir' or open(dump).read() != 'raw': sys.exit(5)\n"
-                                                "shutil.copy(dump, folder + '/disc.bin')\n";
+    std::ofstream(tools / "prepare_disc.py")
+        << "import shutil, sys\n"
+           "_, dump, option, folder = sys.argv\n"
+           "if option != '--out-dir' or open(dump).read() != 'raw': sys.exit(5)\n"
+           "shutil.copy(dump, folder + '/disc.bin')\n";
     EXPECT_EQ(convert("my dump.bin"), 1) << message;
     EXPECT_EQ(read_all(out), "raw");
     folder.write("other.bin", "?");

@@ -196,7 +196,7 @@ TEST(OnlinePages, HostsPickTheModsOfARoom) {
     window.info.mod_provider = &mods;
     window.layer.enter_room(true);
     window.layer.table.plan_changed = [](void*) { return s_told = true, 0; };
-    window.play("wait:6; click:381,826; wait:6; shot:/tmp/pages/1.png; click:280,280; wait:5");
+    window.play("wait:6; click:381,826; wait:6; click:285,301; wait:5");
     EXPECT_TRUE(s_enabled);
     EXPECT_TRUE(s_told);
 }

@@ -40,7 +40,8 @@ struct Installed {
 #define EXPECT_TOLD(text, part) EXPECT_NE((text).find(part), std::string::npos) << text
 #define EXPECT_NOT_TOLD(text, part) EXPECT_EQ((text).find(part), std::string::npos) << text
 
-constexpr char RUNS[] = "psxtovel runtime: executing from PC=", CLOSED[] = "psxtovel: launcher closed; exiting.\n";
+constexpr char RUNS[] = "psxtovel runtime: executing from PC=",
+               CLOSED[] = "psxtovel: launcher closed; exiting.\n";
 constexpr char PLAY[] = "wait:5; click:980,822; wait:100000";
 
 // --- The launcher ---
@@ -53,6 +54,16 @@ TEST(Launcher, PlaysWithWhatWasSetInIt) {
     EXPECT_TOLD(result.output, RUNS);
     EXPECT_TOLD(game.settings(), "window_width      = 1920\n");
     EXPECT_TOLD(game.settings(), "[disc]\npath = \"game.iso\"\n");
+}
+
+TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
+    const Installed game;
+    fs::create_directory(game.folder.path / "disc"); // the program's own title, which other discs leave out
+    fs::rename(game.folder.path / "game.toml", game.folder.path / "disc/game.toml");
+    const ProcessResult result = game.run({"--disc", "game.iso"}, PLAY);
+    EXPECT_TOLD(result.output, RUNS);
+    EXPECT_NOT_TOLD(game.settings(), "[disc]");
+    EXPECT_FALSE(fs::exists(game.folder.path / "disc.cfg"));
 }
 
 TEST(Launcher, KeepsTheSettingsWhenItIsClosed) {
@@ -68,14 +79,16 @@ TEST(Launcher, KeepsTheSettingsWhenItIsClosed) {
 
 TEST(Launcher, DoesNotPlayAnothersDisc) {
     const Installed game;
-    game.folder.write("game.toml", "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
-                                   "[toveliler]\nseeds = 's'\n");
+    game.folder.write("game.toml",
+                      "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
+                      "[toveliler]\nseeds = 's'\n");
     const ProcessResult result = game.run({}, "wait:5; click:980,822; wait:20; quit");
     EXPECT_TOLD(result.output, CLOSED);
     EXPECT_NOT_TOLD(result.output, RUNS);
     const ProcessResult check = game.run({"--launcher-disc-check"});
     EXPECT_EQ(check.exit_code, 1);
-    EXPECT_TOLD(check.output, "launcher-disc-check expected=SLES-00001 serial=SLES-00001 verdict=3 iso=1 handoff=0 ");
+    EXPECT_TOLD(check.output,
+                "launcher-disc-check expected=SLES-00001 serial=SLES-00001 verdict=3 iso=1 handoff=0 ");
 }
 
 TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
@@ -122,11 +135,12 @@ struct Package : testing::Test {
     }
     void declare(const std::string& id, const std::string& backend, const std::string& rest = "") const {
         game.folder.write("regional-launch.toml",
-                          fmt::format("[[profile]]\nid = '{}'\nsha256 = '{}'\nsize = {}\nbackend = '{}'\n{}", id, digest,
-                                      size, backend, rest));
+                          fmt::format("[[profile]]\nid = '{}'\nsha256 = '{}'\nsize = {}\nbackend = '{}'\n{}",
+                                      id, digest, size, backend, rest));
     }
     std::string own() const {
-        return fmt::format("[[profile]]\nid = 'OWN-00001'\nsha256 = '{}'\nsize = 1\nbackend = 'psxtovel'\n", digest);
+        return fmt::format("[[profile]]\nid = 'OWN-00001'\nsha256 = '{}'\nsize = 1\nbackend = 'psxtovel'\n",
+                           digest);
     }
 };
 
@@ -153,7 +167,9 @@ TEST_F(Package, HandsOverWhatTheLauncherChose) {
 }
 
 TEST_F(Package, RefusesACatalogThatMakesNoSense) {
-    const struct { std::string id, backend, rest, message; } cases[] = {
+    const struct {
+        std::string id, backend, rest, message;
+    } cases[] = {
         {"A", "other", "", "Executable not declared in regional catalog"},
         {"A", "../other", own(), "Profile backend escapes package"},
         {"A", "/bin/sh", own(), "Profile backend must be relative"},

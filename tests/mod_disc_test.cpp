@@ -83,6 +83,23 @@ TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     EXPECT_FALSE(psx_mod_disc_file_extent("DATA", &at, &size)) << "a folder";
 }
 
+TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
+    static int s_in_drive;
+    start(patch("disc_user", u64(sector) * 2048, hex(&stock[0], 1), "11"));
+    s_in_drive = 1;
+    mod_runtime_set_mounted_disc_resolver(nullptr, [] { return s_in_drive; });
+    mod_runtime_enable_disc_patches();
+    const IsoHandle disc = iso_open(image.c_str());
+    for (const int number : {1, 2, 1}) {
+        s_in_drive = number;
+        u8 data[2048];
+        ASSERT_TRUE(iso_read_sector(disc, sector, data, sizeof data));
+        EXPECT_EQ(data[0], number == 1 ? 0x11 : stock[0]) << number;
+        EXPECT_EQ(read_changed()[0], data[0]) << number;
+    }
+    iso_close(disc);
+}
+
 TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
     start(patch("disc_user", u64(sector) * 2048, hex(&stock[0], 1), "11") +
           patch("disc_user", u64(sector) * 2048 + 5, u8(stock[5]) == 0 ? "01" : "00", "22"));

@@ -122,6 +122,17 @@ TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
                                     "e requires enabled package d", "dependency cycle includes a"}));
 }
 
+TEST_F(ModPlanTest, ADiscThatNobodyKnowsRunsWithoutOtherGamesMods) {
+    add("a", manifest_head("a") + feature("f", true));
+    add("b", disc_head("b") + feature("f", true));
+    scan();
+    EXPECT_FALSE(manager.resolve("GAME", "", "another", false).ok);
+    const ModResolution unknown = manager.resolve("", "", "another", false);
+    EXPECT_TRUE(unknown.ok);
+    ASSERT_EQ(unknown.packages.size(), 1u);
+    EXPECT_EQ(unknown.packages[0]->id, "a");
+}
+
 TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
     const std::string mine = feature("f", true) + patch("f", "0x100", "00000000", "replace = \"01020304\"");
     const struct {

@@ -75,6 +75,16 @@ TEST_F(ModProviderTest, TellsPackagesFeaturesAndOptions) {
     EXPECT_STREQ(resource.status, "Selected path is missing");
 }
 
+TEST_F(ModProviderTest, TexturePacksHaveAFolderFromTheFirstStartOn) {
+    add("t", manifest_head("t") + feature("psx.hd-textures") +
+                 "[[resource]]\nfeature = \"psx.hd-textures\"\nid = \"pack\"\nlabel = \"Pack\"\nformat = \"folder\"\n");
+    start();
+    TovelLauncherCModResource resource;
+    ASSERT_TRUE(table.feature_resource_get(nullptr, "t", "psx.hd-textures", 0, &resource));
+    EXPECT_EQ(resource.path, (folder.path / "mods/texture-packs/GAME").string());
+    EXPECT_TRUE(std::filesystem::is_directory(folder.path / "mods/texture-packs/GAME/replacements"));
+}
+
 TEST_F(ModProviderTest, RefusedEditsSayWhy) {
     add("a", manifest_head("a") + feature("f") + integer_option("f", "n", 0, 9, 4));
     start();
@@ -110,7 +120,8 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
     const std::filesystem::path bundled = std::filesystem::path(__FILE__).parent_path() / "../mods/bundled";
     const ModPluginAudit audit = mod_audit_registered_plugins({bundled});
     EXPECT_EQ(audit.errors, std::vector<std::string>());
-    EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"})) << "their title brings its own package";
+    EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen", "psx.widescreen"}))
+        << "only a title's own package can offer these";
     for (const std::string& id : audit.declared) EXPECT_TRUE(mod_plugin_registered(id)) << id;
 }
 
@@ -122,6 +133,13 @@ TEST_F(ModProviderTest, PlayersWithoutLobbyAgreeByFingerprint) {
     const auto disc = folder.write("disc.iso", "disc");
     ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
     EXPECT_EQ(mod_runtime_session_plan_fp(), mod_runtime_fingerprint());
+    const std::string agreed = mod_runtime_fingerprint();
+    mod_runtime_end_netplay();
+    add("b", "format_version = 11\nid = \"b\"\nversion = \"1.0.0\"\nname = \"b\"\n[[target]]\ngame_id = \"*\"\ndisc_sha256 = \"" +
+                 std::string(64, '0') + "\"\n" + feature("f"));
+    start(); // with a mod more, for another disc, and off
+    ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
+    EXPECT_EQ(mod_runtime_fingerprint(), agreed);
     EXPECT_TRUE(mod_runtime_verify_session_plan_fp(&error));
 
     const std::string other = std::string(16, 'x') + "tail";

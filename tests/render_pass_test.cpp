@@ -380,7 +380,8 @@ TEST_F(Passes, CanBeTraced) {
     EXPECT_EQ(pass(draw), 0);
 
     ASSERT_EQ(g_frame_trace.total(), 3u);
-    const FrameTraceRecord &good = *g_frame_trace.get(0), &ended = *g_frame_trace.get(1), &refused = *g_frame_trace.get(2);
+    const FrameTraceRecord &good = *g_frame_trace.get(0), &ended = *g_frame_trace.get(1);
+    const FrameTraceRecord& refused = *g_frame_trace.get(2);
     EXPECT_EQ(psx_frame_trace_flag_names(good.flags), "published|scene");
     EXPECT_STREQ(good.note, "a note that is longer t");
     EXPECT_GT(good.cycles, 0u);

@@ -94,6 +94,17 @@ TEST_F(StateDevices, PrivateVoicesMakeTheSoundSectionLonger) {
     EXPECT_EQ(spu_private_voice_active(), 1u << 5);
 }
 
+TEST_F(StateDevices, AMovieCommandThatIsOverMayLeaveItsCodes) {
+    constexpr size_t CODE_COUNT = 324, HEADER = 340;
+    const StateBytes at_rest = MOVIE.save();
+    ASSERT_EQ(load_le32(&at_rest[CODE_COUNT]), 0u);
+    StateBytes with_codes = at_rest;
+    store_le32(&with_codes[CODE_COUNT], 2);
+    with_codes.insert(with_codes.begin() + HEADER, {1, 2, 3, 4});
+    ASSERT_TRUE(MOVIE.load(with_codes));
+    EXPECT_EQ(MOVIE.save(), at_rest);
+}
+
 // --- Damage ------------------------------------------------------------------------------------------------
 
 TEST_F(StateDevices, SurviveDamageOfEveryByte) {

@@ -1,9 +1,11 @@
 // The player's slots: their files, what may be asked for, and what happens to it.
 #include "tests/state_rig.h"
 
+#include "common/png.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
+#include "textures/textures.h"
 
 #include <gtest/gtest.h>
 
@@ -72,6 +74,30 @@ TEST_F(StateSlots, SaveAndLoad) {
     EXPECT_TRUE(savestate_take_load_completed());
     EXPECT_FALSE(savestate_take_load_completed());
     EXPECT_EQ(savestate_get_status().generation, saved.generation + 1);
+}
+
+TEST_F(StateSlots, RememberWhereAPacksTexturesLie) {
+    const std::vector<u8> pixels(4 * 4 * 4, 200);
+    fs::create_directory(folder.path / "pack");
+    ASSERT_TRUE(png_write((folder.path / "pack/0123ABCD-index.png").c_str(), 4, 4, 4, pixels.data()));
+    std::string error, uploads, after;
+    ASSERT_TRUE(gpu_hd_textures_configure(folder.path / "pack", true, false, &error)) << error;
+    gpu_hd_textures_track_upload(640, 0, 16, 32);
+    ASSERT_EQ(gpu_hd_textures_debug_uploads_at(640, 0, &uploads), 1);
+    savestate_request_save(2);
+    play();
+    const fs::path kept = fs::path(savestate_slot_path(2)).replace_extension("hdres");
+    EXPECT_TRUE(fs::exists(kept));
+
+    gpu_hd_textures_invalidate(640, 0, 16, 32);
+    savestate_request_load(2);
+    play();
+    gpu_hd_textures_debug_uploads_at(640, 0, &after);
+    EXPECT_EQ(after, uploads);
+    gpu_hd_textures_shutdown();
+    savestate_request_save(2);
+    play();
+    EXPECT_FALSE(fs::exists(kept));
 }
 
 TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {

@@ -71,6 +71,13 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     EXPECT_TRUE(pack->load_tracking(state.data(), state.size()));
     EXPECT_EQ(pack->match(draw(), &m), HdTexturePack::MATCHED);
     for (size_t cut : {size_t(0), size_t(23), state.size() - 1}) EXPECT_FALSE(pack->load_tracking(state.data(), cut));
+    const std::vector<u8> pieces = pack->save_tracking();
+    pack->invalidate(644, 4, 2, 2);
+    std::vector<u8> overlapping = pack->save_tracking();
+    constexpr size_t SECOND_PIECE = 24 + 20 + 12;
+    std::copy_n(&overlapping[SECOND_PIECE - 12], 12, &overlapping[SECOND_PIECE]);
+    EXPECT_FALSE(pack->load_tracking(overlapping.data(), overlapping.size()));
+    EXPECT_TRUE(pack->load_tracking(pieces.data(), pieces.size()));
     pack->track_upload(1020, 508, 16, 8, pixels.data()); // around both edges
     std::string json;
     EXPECT_EQ(pack->debug_uploads_at(3, 2, &json), 1);

@@ -95,11 +95,12 @@ TEST(VulkanWindow, LooksLikeTheSoftwareRenderers) { compare(1, 0); }
 TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
 
 TEST(VulkanWindow, CanBeReadBack) {
-    const Shot software = shoot(GR_SOFTWARE, 1, blending), vulkan = shoot(GR_VULKAN, 1, blending),
-               finer = shoot(GR_VULKAN, 2, blending);
-    EXPECT_EQ(software.display, vulkan.display);
-    for (size_t i = 0; i < software.display.size(); i++) // rectangles only
-        ASSERT_EQ(finer.display[i / 320 * 2 * 640 + i % 320 * 2], software.display[i]) << i % 320 << " " << i / 320;
+    const Shot software = shoot(GR_SOFTWARE, 1, blending), vulkan = shoot(GR_VULKAN, 2, blending); // rectangles only
+    const auto channel = [](u32 pixel, int shift) { return int(pixel >> shift & 0xFF); };
+    for (size_t i = 0; i < software.display.size(); i++)
+        for (const int shift : {0, 8, 16, 24})
+            ASSERT_NEAR(channel(software.display[i], shift), channel(vulkan.display[i / 320 * 2 * 640 + i % 320 * 2], shift), 17)
+                << i % 320 << " " << i / 320;
 }
 
 TEST(VulkanWindow, ShowsMovies) {

@@ -224,6 +224,23 @@ TEST_F(Widescreen, ViewLeansWhereTheCameraCanNotGo) {
     gpu_ws_set_manual_view_anchor(0, 0);
 }
 
+TEST_F(Widescreen, PacketsOfModsMayMirrorTheirSprite) {
+    gpu_ws_bg2d_set_host_arena(PACKET, 32);
+    constexpr u16 WHITE = 0x7FFF;
+    gr_vram_write(512, 0, WHITE);
+    gpu_write_gp0(0xE1000000 | 8 | 2 << 7); // a page of 15-bit texels there
+    for (const u32 mark : {0x4B564247u, 0xCB564247u}) {
+        const u32 y = mark >> 31 ? 40 : 20;
+        put_packet({0x7D000000, y << 16 | 16, 0, 0, 0, 0, mark});
+        gpu_set_gp0_source(PACKET + 4);
+        for (int i = 0; i < 3; i++) gpu_write_gp0(psx_guest_read_word(PACKET + 4 + 4 * i));
+    }
+    EXPECT_EQ(gr_vram_read(16, 20), WHITE);
+    EXPECT_EQ(gr_vram_read(16, 40), 0);
+    EXPECT_EQ(gr_vram_read(31, 40), WHITE);
+    gpu_ws_bg2d_set_host_arena(0, 0);
+}
+
 TEST_F(Widescreen, ColumnsAreFilledFromTheGamesMap) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     enum : u32 { LAYERS = 0x80040000, RING = 0x80050000, MAP = 0x80060000, BLOCKS = 0x80070000, SIZE = 0x80041000 };

@@ -308,16 +308,25 @@ constexpr u32 TRACKING_MAGIC = 0x31544448, TRACKING_VERSION = 1; // "HDT1"
 constexpr u32 UPLOADS_MAX = 8192, FRAGMENTS_MAX = 0x40000;
 constexpr size_t TRACKING_BYTES_MAX = 8 << 20;
 
+// From top to bottom, so that each only has to be compared with those beside it.
+bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
+    std::ranges::sort(fragments, {}, [](const HdTexturePack::Fragment& f) { return f.at.y; });
+    std::vector<VramArea> beside;
+    for (const HdTexturePack::Fragment& f : fragments) {
+        std::erase_if(beside, [&](const VramArea& above) { return above.bottom() <= f.at.y; });
+        if (std::ranges::any_of(beside, [&](const VramArea& other) { return other.meets(f.at); })) return true;
+        beside.push_back(f.at);
+    }
+    return false;
+}
+
 bool is_sound(const HdTexturePack::Upload& u) {
     if (!u.serial || u.width - 1 >= TEXTURE_VRAM_W || u.height - 1 >= TEXTURE_VRAM_H || u.fragments.empty()) return false;
-    for (size_t i = 0; i < u.fragments.size(); i++) {
-        const HdTexturePack::Fragment& f = u.fragments[i];
+    for (const HdTexturePack::Fragment& f : u.fragments) {
         if (f.at.empty() || f.at.right() > TEXTURE_VRAM_W || f.at.bottom() > TEXTURE_VRAM_H) return false;
         if (f.src_x + f.at.w > u.width || f.src_y + f.at.h > u.height) return false;
-        for (size_t k = 0; k < i; k++)
-            if (u.fragments[k].at.meets(f.at)) return false;
     }
-    return true;
+    return !overlap(u.fragments);
 }
 } // namespace
 

@@ -295,17 +295,27 @@ bool answer(GpuHdTextureImage* out, const std::shared_ptr<const TextureImage>& i
     return true;
 }
 
+// A pack's picture. One that the card still has needn't be decoded again, however many there are.
+bool show(ImageCache& images, u64 key, const std::string& path, const VramArea& at, i32 mode, GpuHdTextureImage* out) {
+    i32 width, height;
+    if (gl_renderer_hd_texture_cached(key, s_generation, &width, &height)) {
+        *out = {nullptr, u32(width), u32(height), key, s_generation, i32(at.x), i32(at.y), i32(at.w), i32(at.h), mode, nullptr};
+        g_textures->diag.ready_draws++;
+        return true;
+    }
+    images.request(key, path);
+    const SharedImage image = images.acquire(key);
+    return image && answer(out, image, key, at, mode);
+}
+
 bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
     HdTexturePack& pack = *g_textures->hash_pack;
     HdTexturePack::Match m;
     if (pack.match(q, &m) != HdTexturePack::MATCHED) return false;
     g_textures->diag.matched_draws++;
-    pack.images.request(m.key, m.entry->path);
-    const SharedImage image = pack.images.acquire(m.key);
-    if (!image) return false;
     const u32 per_word = q.texels_per_word();
     const VramArea at = {q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height};
-    return answer(out, image, m.key, at, u32(m.key) == ANY_PALETTE ? ANY_PALETTES : AS_THE_PAGE);
+    return show(pack.images, m.key, m.entry->path, at, u32(m.key) == ANY_PALETTE ? ANY_PALETTES : AS_THE_PAGE, out);
 }
 
 bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* out) {
@@ -322,9 +332,8 @@ bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* o
         const VramArea at = {q.u_min, q.v_min, q.u_max - q.u_min + 1u, q.v_max - q.v_min + 1u};
         return answer(out, {c, &c->image}, c->serial, at, COMPOSED);
     }
-    pack.images.request(p.entry, p.from->path);
-    const SharedImage image = pack.images.acquire(p.entry);
-    return image && answer(out, image, p.entry, {u32(p.x), u32(p.y), p.w, p.h}, p.from->key.semi_transparent ? BY_ALPHA : OPAQUE);
+    return show(pack.images, p.entry, p.from->path, {u32(p.x), u32(p.y), p.w, p.h}, p.from->key.semi_transparent ? BY_ALPHA : OPAQUE,
+                out);
 }
 
 bool acquire(const u16*, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, bool semi, GpuHdTextureImage* out) {
@@ -340,7 +349,7 @@ bool acquire(const u16*, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4]
 }
 
 void release(GpuHdTextureImage* image) {
-    if (image->owner && g_textures) g_textures->diag.applied_draws++;
+    if (g_textures) g_textures->diag.applied_draws++;
     delete static_cast<std::shared_ptr<const TextureImage>*>(image->owner);
     *image = {};
 }
@@ -353,6 +362,7 @@ static constexpr u32 RESIDENCY_MAGIC = 0x52444850, RESIDENCY_VERSION = 2, RESIDE
 
 std::vector<u8> gpu_hd_textures_residency_save() {
     if (!g_textures || !g_textures->hash_pack || !g_textures_vram) return {};
+    gl_renderer_render_thread_sync("hd_residency");
     const std::vector<u8> state = g_textures->hash_pack->save_tracking();
     if (state.empty()) return {};
     std::vector<u8> data(RESIDENCY_HEADER);
@@ -366,6 +376,7 @@ std::vector<u8> gpu_hd_textures_residency_save() {
 
 bool gpu_hd_textures_residency_load(const u8* data, size_t size) {
     if (!data || size < RESIDENCY_HEADER || !g_textures || !g_textures->hash_pack || !g_textures_vram) return false;
+    gl_renderer_render_thread_sync("hd_residency");
     HdTexturePack& pack = *g_textures->hash_pack;
     return load_le32(data) == RESIDENCY_MAGIC && load_le32(data + 4) == RESIDENCY_VERSION &&
            load_le32(data + 12) == pack.identity() &&

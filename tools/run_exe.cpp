@@ -440,6 +440,7 @@ void print_report(const CPUState* cpu) {
     add(memory_get_ram_ptr(), memory_get_ram_bytes());
     add(memory_get_scratchpad_ptr(), SCRATCHPAD_BYTES);
     add(gpu_get_vram(), gpu_get_vram_bytes());
+    spu_catch_up(); // a window asks for its sound more often
     add(spu_get_ram_ptr(), spu_get_ram_bytes());
     u8 hash[32];
     psx_sha256_final(&digest, hash);

@@ -66,7 +66,6 @@ template <typename T, typename S> T* member(S* settings, const Row& row) {
         reinterpret_cast<std::conditional_t<std::is_const_v<S>, const char, char>*>(settings) + row.offset);
 }
 
-bool has_file(const Info* info) { return info && same_text_any_case(info->system_name, "SUPER NINTENDO"); }
 bool is_offered(const Row& row, const Info* info) { return !row.gate || info->*row.gate; }
 const char* file_of(const Info* info) { return text_or(info->config_ini_path, "config.ini"); }
 
@@ -92,9 +91,13 @@ std::string written(const Row& row, const Settings* settings) {
 
 } // namespace
 
+bool launcher_settings_supported(const Info* info) {
+    return info && same_text_any_case(info->system_name, "SUPER NINTENDO");
+}
+
 void launcher_settings_load(Settings* settings, const Info* info) {
     std::string text;
-    if (!has_file(info) || read_text_file(file_of(info), text, 16 << 20) != FileRead::ok) return;
+    if (!launcher_settings_supported(info) || read_text_file(file_of(info), text, 16 << 20) != FileRead::ok) return;
     std::string section;
     read_ini(
         text, IniComments::whole_lines, [&](const std::string& name) { section = name; },
@@ -111,7 +114,7 @@ void launcher_settings_load(Settings* settings, const Info* info) {
 }
 
 void launcher_settings_save(const Settings* now, const Settings* before, const Info* info) {
-    if (!has_file(info)) return;
+    if (!launcher_settings_supported(info)) return;
     const char* file = file_of(info);
     for (const Row& row : ROWS) {
         const std::string value = written(row, now);

@@ -1,8 +1,10 @@
-// SNES launchers keep their settings in config.ini, from where their games read them. For other consoles these do nothing.
+// SNES launchers keep their settings in config.ini, from where their games read them. For other consoles
+// loading and saving do nothing.
 #pragma once
 
 #include "launcher/launcher.h"
 
+bool launcher_settings_supported(const TovelLauncherCGameInfo* info);
 void launcher_settings_load(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info);
 // Writes what changed since `before`.
 void launcher_settings_save(const TovelLauncherCSettings* now, const TovelLauncherCSettings* before,

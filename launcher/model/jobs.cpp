@@ -187,8 +187,8 @@ void launcher_model_start_ensure_toolchain(LauncherModel* model) {
         return;
     }
     const bool update = setup.update_available && !setup.keep_current;
-    const bool is_ready = setup.toolchain_ready || (info.toolchain_is_ready && info.toolchain_is_ready());
-    if (is_ready && !update) {
+    model->error.clear();
+    if ((setup.toolchain_ready || check_toolchain(model)) && !update) {
         setup.toolchain_ready = setup.media_step = true;
         model->status = "Using existing portable toolchain.";
     } else if (!info.ensure_toolchain_with_progress) {
@@ -201,8 +201,11 @@ void launcher_model_start_ensure_toolchain(LauncherModel* model) {
     } else if (!setup.archive.empty()) {
         start(model, TOOLCHAIN, "", {"Installing build tools…", "Installing toolchain from zip…"},
               INSTALL_ARCHIVE, setup.archive);
-    } else {
+    } else if (info.toolchain_update_available) {
         model->error = "Select a cmake-clang-v1 toolchain zip, or enable automatic download.";
+    } else if (model->error.empty()) {
+        model->error = "No working build tools found. Install cmake and a C++ compiler, or select a cmake-clang-v1 "
+                       "toolchain zip.";
     }
 }
 

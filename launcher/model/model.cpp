@@ -134,10 +134,10 @@ static void choose_first_game(LauncherModel* model, const char* rom_path) {
 static void begin_setup(LauncherModel* model) {
     LauncherSetup& setup = model->setup;
     setup.open = model->info.setup_required;
-    if (!model->info.toolchain_step) return;
-    setup.toolchain_ready = model->info.toolchain_is_ready && model->info.toolchain_is_ready();
+    setup.automatic_download = model->info.toolchain_update_available;
+    if (!model->info.toolchain_step || !setup.open) return;
     char installed[64] = "", latest[64] = "";
-    if (!setup.toolchain_ready || !model->info.toolchain_update_available) return;
+    if (!check_toolchain(model) || !model->info.toolchain_update_available) return;
     setup.update_available = model->info.toolchain_update_available(installed, latest, sizeof installed);
     setup.installed_version = installed;
     setup.latest_version = latest;

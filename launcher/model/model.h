@@ -81,7 +81,7 @@ struct LauncherSetup {
     bool media_ready = false; // something was prepared or built
     bool toolchain_ready = false;
     bool update_available = false, keep_current = false;
-    bool automatic_download = true;
+    bool automatic_download = false; // offered by hosts that know which tools are the latest
     std::string installed_version, latest_version;
     std::string archive; // of tools, that the player chose
 };

@@ -20,5 +20,8 @@ void store_disc_number(LauncherModel* model);
 bool game_is_identified(const LauncherModel* model);
 bool disc_is_accepted(const LauncherModel* model); // also for consoles whose discs nobody verifies
 
+// --- Setup ---
+bool check_toolchain(LauncherModel* model); // looks for working build tools, which takes a moment
+
 // --- Settings ---
 void normalize_settings(LauncherModel* model); // to values that the game offers

@@ -47,6 +47,14 @@ bool launcher_model_netplay_disc_ok(const LauncherModel* model) {
 
 // --- Build tools ------------------------------------------------------------------------------------------------------
 
+bool check_toolchain(LauncherModel* model) {
+    const TovelLauncherCGameInfo& info = model->info;
+    model->setup.toolchain_ready = info.toolchain_is_ready && info.toolchain_is_ready();
+    const char* repaired = info.toolchain_repair_note ? info.toolchain_repair_note() : nullptr;
+    if (has_text(repaired)) model->error = repaired;
+    return model->setup.toolchain_ready;
+}
+
 static bool update_is_pending(const LauncherModel* model) {
     return model->setup.update_available && !model->setup.keep_current;
 }
@@ -55,7 +63,8 @@ bool launcher_model_can_advance_toolchain(const LauncherModel* model) {
     if (!model || model->job.running) return model && !model->info.toolchain_step;
     const LauncherSetup& setup = model->setup;
     return !model->info.toolchain_step || (setup.toolchain_ready && !update_is_pending(model)) ||
-           setup.media_step || setup.automatic_download || !setup.archive.empty();
+           setup.media_step || setup.automatic_download || !setup.archive.empty() ||
+           !model->info.toolchain_update_available; // the player may have installed them meanwhile
 }
 
 void launcher_model_skip_toolchain_update(LauncherModel* model) {

@@ -22,7 +22,8 @@ void mod_changed(LauncherModel* model, bool ok) {
 
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     const bool failed = !model->error.empty();
-    const std::string& text = failed ? model->error : model->status;
+    std::string text = failed ? model->error : model->status;
+    if (!text.empty()) text[0] = char(toupper((unsigned char)text[0])); // the runtime's own don't begin sentences
     if (!text.empty()) wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
 }
 

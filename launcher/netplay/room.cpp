@@ -69,7 +69,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     const bool wide = size.x >= TWO_COLUMNS;
     constexpr float BELOW = 240;
     ImGui::BeginChild("lobby_seats",
-                      {wide ? size.x - SIDE - BETWEEN : 0, wide ? 0 : std::max(size.y - BELOW, 120.f)}, true);
+                      {wide ? size.x - SIDE - BETWEEN : 0, wide ? 0 : std::max(size.y - BELOW, 0.55f * size.y)}, true);
     draw_seats(model, room, theme);
     ImGui::EndChild();
     if (wide) ImGui::SameLine(0, BETWEEN);

@@ -112,7 +112,9 @@ static void draw_host_feature(LauncherModel* model, const Net& net, const TovelL
         tooltip(feature.diagnostic);
     }
     ImGui::SameLine(0, 6);
-    muted_text(fmt::format("({} {})", feature.package_name, feature.package_version).c_str());
+    muted_text(fmt::format("({}{}{})", feature.package_name, feature.package_version[0] ? " " : "",
+                           feature.package_version)
+                   .c_str());
     ImGui::Indent(34);
     for (int i = 0; feature.enabled && mods.feature_option_get && i < feature.option_count; i++) {
         TovelLauncherCModOption option = {}, after = {};

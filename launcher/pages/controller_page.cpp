@@ -92,11 +92,13 @@ static bool capture_button(const char* label, bool listening, const char* prompt
     return pressed;
 }
 
+constexpr float PAD_BUTTON = 140;
+
 static void draw_pad_binding(LauncherModel* model, u32 row) {
     const std::string& label = model->pad_labels[model->config_player][row];
     const bool listening = captures(model, true) && model->capture.target == row;
     const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
-    if (!capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {140, 0})) return;
+    if (!capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0})) return;
     launcher_model_cancel_capture(model);
     launcher_model_begin_pad_capture(model, row);
     wait_for_release(model);
@@ -146,19 +148,22 @@ static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u
 }
 
 static void draw_grid(LauncherModel* model, const LauncherTheme& theme, bool pad) {
-    constexpr int COLUMNS = 3;
+    constexpr float BETWEEN = 6;
     const u32 count = launcher_model_active_button_count(model, model->config_player);
-    const u32 rows = (count + COLUMNS - 1) / COLUMNS;
     float label_width = 90;
     for (u32 i = 0; i < count; i++)
         label_width = std::max(label_width, ImGui::CalcTextSize(tr(button_name(model, i))).x + 20);
-    const float column_width = ImGui::GetContentRegionAvail().x / COLUMNS;
-    const float key_width = std::clamp((column_width - label_width - 6 - 16) / 2, 60.f, 112.f);
-    if (!ImGui::BeginTable(pad ? "psx_pad_binds" : "psx_key_binds", COLUMNS, ImGuiTableFlags_SizingFixedFit))
+    const float room = ImGui::GetContentRegionAvail().x, least_key = button_width("(unbound)", 0);
+    const float needed = label_width + 8 + (pad ? PAD_BUTTON : 2 * least_key + BETWEEN);
+    const u32 columns = u32(std::clamp(room / needed, 1.f, 3.f)), rows = (count + columns - 1) / columns;
+    const float key_width =
+        std::clamp((room / float(columns) - label_width - BETWEEN - 16) / 2, least_key, 112.f);
+    if (!ImGui::BeginTable(pad ? "psx_pad_binds" : "psx_key_binds", int(columns),
+                           ImGuiTableFlags_SizingFixedFit))
         return;
     for (u32 line = 0; line < rows; line++) {
         ImGui::TableNextRow();
-        for (u32 column = 0; column < COLUMNS; column++) {
+        for (u32 column = 0; column < columns; column++) {
             const u32 place = column * rows + line;
             ImGui::TableNextColumn();
             if (place >= count) continue;
@@ -173,7 +178,7 @@ static void draw_grid(LauncherModel* model, const LauncherTheme& theme, bool pad
                 draw_pad_binding(model, row);
             } else {
                 draw_key_binding(model, theme, row, 0, key_width);
-                ImGui::SameLine(0, 6);
+                ImGui::SameLine(0, BETWEEN);
                 if (model->profile->key_slots > 1) draw_key_binding(model, theme, row, 1, key_width);
             }
             ImGui::PopID();
@@ -202,8 +207,11 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::TextColored(color(theme.accent),
                        pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
     if (!pad) {
-        ImGui::SameLine();
-        muted_text("  (click to rebind, right-click to clear; yellow = bound more than once)");
+        constexpr float BETWEEN = 16;
+        const char* hint = tr("(click to rebind, right-click to clear; yellow = bound more than once)");
+        const float room = ImGui::GetContentRegionAvail().x - ImGui::GetItemRectSize().x - BETWEEN;
+        if (ImGui::CalcTextSize(hint).x < room) ImGui::SameLine(0, BETWEEN);
+        wrapped_text(hint, theme.faint);
     }
     draw_grid(model, theme, pad);
     if (model->profile->bind_order && ImGui::Button(tr("Map All Bindings"))) {

@@ -67,7 +67,10 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
     const ImVec2 at = ImGui::GetCursorPos();
     const float arrow = ImGui::GetFrameHeight(), side = count > 1 ? arrow + 4 : 0;
     hero_boxart_centered(cover, std::max(width - 2 * side, 1.f), height);
-    if (!cover.id) return;
+    if (!cover.id) {
+        if (model->disc_checked) muted_text("No readable cover images in this folder.");
+        return;
+    }
     if (ImGui::IsItemClicked()) {
         g_artwork.enlarged = true;
         ImGui::OpenPopup("Cover gallery");

@@ -1,5 +1,6 @@
 #include "launcher/pages/questions.h"
 
+#include "launcher/consoles/settings_file.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 
@@ -124,10 +125,13 @@ void draw_questions(LauncherModel* model, const LauncherTheme& theme) {
     ask_about_bios(model, theme);
     ask_about_builds(model, theme);
 
-    static constexpr Paragraph skip[] = {
+    const Paragraph skip[] = {
         {Tone::text,
-         "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or set "
-         "\"SkipLauncher = 0\" in config.ini to bring it back."}};
+         launcher_settings_supported(&model->info)
+             ? "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
+               "set \"SkipLauncher = 0\" in config.ini to bring it back."
+             : "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
+               "set \"skip_launcher = false\" in settings.toml to bring it back."}};
     static constexpr Answer skip_answers[] = {{"Cancel", 120, launcher_model_skip_cancel},
                                               {"Skip on Boot", 140, launcher_model_skip_confirm}};
     ask("Skip the launcher on boot?", model->confirm_skip_launcher, model, theme, 420, skip, skip_answers);

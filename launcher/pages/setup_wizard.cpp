@@ -28,46 +28,55 @@ static void draw_messages(const LauncherModel* model, const LauncherTheme& theme
 
 // --- Build tools ------------------------------------------------------------------------------------------------------
 
-static void draw_tools_page(LauncherModel* model, const LauncherTheme& theme) {
+static const char* about_tools(const LauncherModel* model, bool update) {
+    if (update)
+        return "found a newer portable cmake/clang pack. Update now (recommended), keep your current install "
+               "for this session, or install from an offline zip.";
+    if (model->setup.toolchain_ready)
+        return "builds game sources on your machine. The build tools for it are installed.";
+    if (model->info.toolchain_update_available)
+        return "builds game sources on your machine. Install the portable cmake/clang pack (cmake-clang-v1), "
+               "or provide a matching zip for offline setup.";
+    return "builds game sources on your machine. Install cmake and a C++ compiler with your system's packages, "
+           "or provide a portable cmake/clang pack (cmake-clang-v1) as a zip.";
+}
+
+static void draw_tools_source(LauncherModel* model, const LauncherTheme& theme, bool update) {
     LauncherSetup& setup = model->setup;
-    const bool update = setup.update_available && !setup.keep_current;
-    const char* title = model->info.title;
-    heading(
-        theme, update ? "Toolchain update" : "Build tools",
-        fmt::format(
-            fmt::runtime(
-                update ? "{} found a newer portable cmake/clang pack. Update now (recommended), keep your "
-                         "current install for this session, or install from an offline zip."
-                       : "{} builds game sources on your machine. Install the portable cmake/clang pack "
-                         "(cmake-clang-v1), or provide a matching zip for offline setup."),
-            title));
     ImGui::TextUnformatted(tr("1. Portable toolchain"));
-    ImGui::Checkbox(tr(update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc"),
-                    &setup.automatic_download);
-    wrapped_text(tr("Automatic download pulls the latest cmake-clang-v1 release and caches it for reuse "
-                    "across titles. Uncheck to "
-                    "browse a local zip instead, for offline machines."),
-                 theme.faint);
+    if (model->info.toolchain_update_available) {
+        ImGui::Checkbox(tr(update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc"),
+                        &setup.automatic_download);
+        wrapped_text(tr("Automatic download pulls the latest cmake-clang-v1 release and caches it for reuse "
+                        "across titles. Uncheck to browse a local zip instead, for offline machines."),
+                     theme.faint);
+    }
     if (!setup.installed_version.empty())
         muted_text(
             fmt::format("Installed: {}   Latest: {}", setup.installed_version, setup.latest_version).c_str());
-    if (!setup.automatic_download) {
-        row_label("Toolchain zip", theme);
-        ImGui::TextUnformatted(setup.archive.empty() ? tr("(none selected)")
-                                                     : elide_left(setup.archive, 400).c_str());
-        if (ImGui::Button(tr("Browse zip…##tc")))
-            ui_pick(model, {PickKind::open_file,
-                            "Select cmake-clang-v1 toolchain zip",
-                            {"*.zip"},
-                            "Toolchain zip archives",
-                            "",
-                            true,
-                            [model](const char* path) {
-                                if (!path) return;
-                                model->setup.archive = path;
-                                model->error.clear();
-                            }});
-    }
+    if (setup.automatic_download) return;
+    row_label("Toolchain zip", theme);
+    ImGui::TextUnformatted(setup.archive.empty() ? tr("(none selected)") : elide_left(setup.archive, 400).c_str());
+    if (ImGui::Button(tr("Browse zip…##tc")))
+        ui_pick(model, {PickKind::open_file,
+                        "Select cmake-clang-v1 toolchain zip",
+                        {"*.zip"},
+                        "Toolchain zip archives",
+                        "",
+                        true,
+                        [model](const char* path) {
+                            if (!path) return;
+                            model->setup.archive = path;
+                            model->error.clear();
+                        }});
+}
+
+static void draw_tools_page(LauncherModel* model, const LauncherTheme& theme) {
+    const LauncherSetup& setup = model->setup;
+    const bool update = setup.update_available && !setup.keep_current;
+    heading(theme, update ? "Toolchain update" : "Build tools",
+            fmt::format("{} {}", model->info.title, about_tools(model, update)));
+    if (update || !setup.toolchain_ready) draw_tools_source(model, theme, update);
     draw_messages(model, theme);
     gap(14);
     const bool can_advance = launcher_model_can_advance_toolchain(model);
@@ -173,8 +182,17 @@ static void draw_disc_list(LauncherModel* model, const LauncherTheme& theme) {
 static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
     const char* noun = model->info.media_noun;
     const std::string& path = model->game.path;
-    wrapped_text(path.empty() ? tr("(none selected)") : elide_left(path, ImGui::GetContentRegionAvail().x),
-                 theme.faint);
+    if (model->profile->disc_media)
+        wrapped_text(tr("Select a .cue sheet with its track files beside it, or a .chd. A single .bin or .iso holds "
+                        "only the first track."),
+                     theme.faint);
+    if (path.empty()) {
+        muted_text("(none selected)");
+        ImGui::SameLine();
+        ImGui::TextColored(color(theme.warning), "%s", tr("Needed"));
+    } else {
+        wrapped_text(elide_left(path, ImGui::GetContentRegionAvail().x), theme.faint);
+    }
     if (ImGui::Button(fmt::format("Browse {}##setup", noun).c_str()))
         request_rom_picker(model, fmt::format("Select {} (.cue/.bin/.car/.chd)", noun).c_str(),
                            model->profile->rom_patterns, true);

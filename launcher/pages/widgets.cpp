@@ -173,7 +173,14 @@ void kv_row(const char* key, const std::string& value, const LauncherTheme& them
     state_mark(ok, theme);
 }
 
-void align_right(float width) { ImGui::SameLine(std::max(ImGui::GetContentRegionMax().x - width, 0.f)); }
+void align_right(float width) {
+    const float x = std::max(ImGui::GetContentRegionMax().x - width, 0.f);
+    const float end = ImGui::GetItemRectMax().x - ImGui::GetWindowPos().x + ImGui::GetScrollX();
+    if (end < x)
+        ImGui::SameLine(x);
+    else
+        ImGui::SetCursorPosX(x); // there is no room left beside the last one
+}
 
 float button_width(const char* label, float least) {
     return std::max(least,

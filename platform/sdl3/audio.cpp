@@ -69,13 +69,11 @@ void sdl3_DestroyAudioStream(sdl3_AudioStream* stream) {
     delete stream;
 }
 
-static bool set_paused(sdl3_AudioStream* stream, int paused) {
+bool sdl3_ResumeAudioStreamDevice(sdl3_AudioStream* stream) {
     if (!stream) return false;
-    SDL_PauseAudioDevice(stream->device, paused);
+    SDL_PauseAudioDevice(stream->device, 0);
     return true;
 }
-bool sdl3_ResumeAudioStreamDevice(sdl3_AudioStream* stream) { return set_paused(stream, 0); }
-bool sdl3_PauseAudioStreamDevice(sdl3_AudioStream* stream) { return set_paused(stream, 1); }
 
 bool sdl3_LockAudioStream(sdl3_AudioStream* stream) {
     if (!stream) return false;

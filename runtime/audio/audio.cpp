@@ -42,7 +42,6 @@ int host_volume_get() { return s_volume; }
 void host_volume_set(int percent) { s_volume = std::clamp(percent, 0, 100); }
 void audio_resync() { s_resync = true; }
 void audio_cancel_fade_in() { s_fade_in_left = 0; }
-void audio_set_paused(bool paused) { psx_sdl_audio_set_paused(paused); }
 
 static void scale(int frame, float gain) {
     for (int side = 0; side < 2; ++side) {
@@ -90,13 +89,20 @@ static RabStats ring_stats() {
 
 // --- the pump
 
+// After a pause or a silence.
+static void go_on() {
+    s_rebase_underruns = true;
+    if (!s_drc_ready) return;
+    psx_sdl_audio_lock();
+    rab_refill(&s_drc);
+    psx_sdl_audio_unlock();
+}
+
 static void resync() {
     s_resync = false;
     spu_output_flush();
-    if (s_queues)
-        psx_sdl_audio_clear();
-    else
-        s_rebase_underruns = true;
+    if (s_queues) psx_sdl_audio_clear();
+    go_on();
 }
 
 // Moves the latest of what the chip has mixed into the buffer. Returns the frames.
@@ -174,7 +180,7 @@ static void fade_out() {
 
 static void fade_in_from_now(u32 reason) {
     s_fade_in_left = FADE_FRAMES;
-    s_rebase_underruns = true;
+    go_on();
     audio_trace_event(AUDIO_EVENT_UNMUTE, FADE_FRAMES, reason);
 }
 

@@ -19,7 +19,6 @@ void sdl_audio_pump(bool discard);
 
 // After a pause or a load of another state: the next pump throws away what is pending instead of playing it late.
 void audio_resync();
-void audio_set_paused(bool paused); // holds the device
 void audio_cancel_fade_in();
 
 // 0..100

@@ -112,6 +112,10 @@ void rab_push(RabState* state, const i16* samples, int frames) {
     s.stats.pushed += std::max(frames, 0);
 }
 
+void rab_refill(RabState* state) {
+    if (rab_fill_ms(state) < state->config.target_ms / 2) state->primed = false;
+}
+
 double rab_fill_ms(const RabState* state) {
     const double frames = static_cast<double>(state->write_pos) - state->read_pos;
     return std::max(0.0, frames) * 1000 / state->config.in_rate;

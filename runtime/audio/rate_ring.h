@@ -38,7 +38,7 @@ struct RabState {
     double step;
     double err_filtered, integral, adjust;
     float gain;  // fades in and out
-    bool primed; // the fill level has reached its target once
+    bool primed; // the fill level has reached its target
     float last[2];
     RabStats stats;
 };
@@ -49,6 +49,10 @@ void rab_free(RabState* state);
 
 void rab_push(RabState* state, const i16* samples, int frames);
 int rab_pull(RabState* state, i16* out, int frames); // always gives all frames, silence if need be
+
+// The input goes on after a break. If the ring ran low, there is silence until it is filled as at first: going on at once
+// would mean one short gap after another.
+void rab_refill(RabState* state);
 
 double rab_fill_ms(const RabState* state);
 void rab_get_stats(const RabState* state, RabStats* out);

@@ -33,14 +33,6 @@ void psx_sdl_audio_close() {
 bool psx_sdl_audio_is_open() { return s_audio_stream != nullptr; }
 bool psx_sdl_audio_resume() { return s_audio_stream && SDL_ResumeAudioStreamDevice(s_audio_stream); }
 
-void psx_sdl_audio_set_paused(bool paused) {
-    if (!s_audio_stream) return;
-    if (paused)
-        SDL_PauseAudioStreamDevice(s_audio_stream);
-    else
-        SDL_ResumeAudioStreamDevice(s_audio_stream);
-}
-
 bool psx_sdl_audio_queue(const void* data, u32 bytes) {
     return s_audio_stream && SDL_PutAudioStreamData(s_audio_stream, data, static_cast<int>(bytes));
 }

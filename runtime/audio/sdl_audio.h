@@ -10,7 +10,6 @@ bool psx_sdl_audio_open(int rate, PsxAudioPull pull); // null to queue samples i
 void psx_sdl_audio_close();
 bool psx_sdl_audio_is_open();
 bool psx_sdl_audio_resume();
-void psx_sdl_audio_set_paused(bool paused);
 
 bool psx_sdl_audio_queue(const void* data, u32 bytes);
 u32 psx_sdl_audio_queued_size();

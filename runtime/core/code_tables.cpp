@@ -190,12 +190,15 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
 
 void code_tables_renew() {
     s_has_row.reset();
-    auto note = [](const auto* rows, u32 count) {
-        for (u32 i = 0; i < count; i++) s_has_row.set(word_of(rows[i].address));
+    auto note = [](u32 address) {
+        if (!code_must_be_interpreted(address)) s_has_row.set(word_of(address));
     };
-    if (s_tables->bios) note(s_tables->bios->rows, s_tables->bios->row_count);
-    if (s_program) note(s_program->rows, s_program->row_count);
-    overlay_code_for_each_address([](u32 address) { s_has_row.set(word_of(address)); });
+    auto note_rows = [&](const auto* rows, u32 count) {
+        for (u32 i = 0; i < count; i++) note(rows[i].address);
+    };
+    if (s_tables->bios) note_rows(s_tables->bios->rows, s_tables->bios->row_count);
+    if (s_program) note_rows(s_program->rows, s_program->row_count);
+    overlay_code_for_each_address(note);
     translated_code_forbid_all();
     interpreter_forget_decoded_code();
 }
@@ -208,13 +211,16 @@ void psx_use_code_tables(const PsxCodeTables* tables) {
 
 const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios->backend : &s_plain_bios; }
 
+static u32 s_wanted_floor;
+void psx_set_overlay_region_floor(u32 address) { s_wanted_floor = address & 0x1FFFFFFF; }
+
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
     dirty_ram_register_text_image(load_address, bytes, size);
     s_program = nullptr;
     for (auto program = s_tables->programs; program && *program && !s_program; program++)
         if (has_text(*program, load_address, bytes, size)) s_program = *program;
     g_text_image_lo = s_program ? s_program->text_lo : USER_RAM;
-    g_overlay_region_floor = s_program ? s_program->text_hi : USER_RAM;
+    g_overlay_region_floor = s_wanted_floor ? s_wanted_floor : s_program ? s_program->text_hi : USER_RAM;
     code_tables_renew();
 }
 

@@ -14,6 +14,8 @@ const PsxBiosBackend* psx_builtin_bios();
 // A program was copied to RAM and is about to run. Its translated code is used when the tables were made from
 // exactly this text; otherwise all user memory is interpreted.
 void psx_program_loaded(u32 load_address, const u8* bytes, u32 size);
+// From where on programs load further code; 0: right behind their translated text.
+void psx_set_overlay_region_floor(u32 address);
 
 // --- Watching the guest from the host ---
 // Calls `reached` each time the guest is about to run the instruction at `address` (any segment), unless it

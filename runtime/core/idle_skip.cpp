@@ -11,7 +11,8 @@ enum : u32 {
     NEARBY = 256,           // bytes; a waiting guest is found in the same place at each event
     MOST_BLOCKS = 64,       // to look at for two passes
     LONGEST_PERIOD = 32768, // cycles of a pass
-    MOST_PATIENCE = 63      // events without another look at a place that turned out busy
+    MOST_PATIENCE = 63,     // events without another look at a place that turned out busy
+    MOST_SITES = 16
 };
 
 static bool s_enabled, s_skips_countdowns, s_leaves_one_out;
@@ -20,19 +21,36 @@ static u32 s_place;            // where the guest was at the last look
 static u32 s_patience, s_wait; // looks to leave out there: after the next failure, and still now
 static u32 s_blocks_left;
 static IdleSkipStats s_stats;
+static u32 s_sites[MOST_SITES], s_site_count;
+
+// What a pass counts down.
+struct Countdown {
+    u32 reg;  // 0: none
+    u8* word; // in memory; null: none
+    bool operator==(const Countdown&) const = default;
+};
 
 // The guest when it came to the loop's beginning last.
 static struct {
     CPUState cpu;
     u32 head; // 0: not known yet
     u64 cycle, stores, accesses;
-    u32 passes, countdown;
+    u8* changed_word; // last before that
+    u32 word_value;
+    u32 passes;
+    Countdown countdown;
 } s_loop;
 
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }
 
 void psx_idle_skip_enable(int on) { s_enabled = s_skips_countdowns = on != 0; }
 int psx_idle_skip_is_enabled() { return s_skips_countdowns; }
+
+void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count) {
+    s_site_count = std::min<u32>(count, MOST_SITES);
+    std::copy_n(sites, s_site_count, s_sites);
+}
+static bool is_site(u32 pc) { return std::find(s_sites, s_sites + s_site_count, pc) != s_sites + s_site_count; }
 
 void psx_idle_skip_init() {
     const char* value = getenv("PSX_IDLE_SKIP");
@@ -85,22 +103,38 @@ static void give_up() {
     enter(BUSY);
 }
 
+static u32 value_of(const u8* word) {
+    u32 value = 0;
+    if (word) memcpy(&value, word, sizeof value);
+    return value;
+}
+
 static void note_head(const CPUState* ctx, u32 pc) {
     s_loop.head = pc;
+    s_loop.changed_word = g_guest_changed_word;
+    s_loop.word_value = value_of(g_guest_changed_word);
     memcpy(&s_loop.cpu, ctx, sizeof *ctx);
     s_loop.cycle = psx_cycle_count;
     s_loop.stores = g_guest_store_count;
     s_loop.accesses = g_mmio_access_count;
 }
 
-// Whether the pass since then changed nothing but a countdown, whose register is stored.
-static bool is_as_before(const CPUState* ctx, u32* countdown) {
-    *countdown = 0;
-    if (g_guest_store_count != s_loop.stores || g_mmio_access_count != s_loop.accesses) return false;
+// The word that was the pass's only store, if that counted it down.
+static u8* counted_word() {
+    u8* const word = g_guest_changed_word;
+    const bool is_only = g_guest_store_count == s_loop.stores + 1 && word == s_loop.changed_word;
+    return is_only && word && is_site(s_loop.head) && value_of(word) == s_loop.word_value - 1 ? word : nullptr;
+}
+
+// Whether the pass since then changed nothing but a countdown.
+static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
+    countdown = {0, counted_word()};
+    const bool has_stored = g_guest_store_count != s_loop.stores && !countdown.word;
+    if (has_stored || g_mmio_access_count != s_loop.accesses) return false;
     CPUState& before = s_loop.cpu;
-    for (u32 r = 1; r < 32 && s_skips_countdowns && !*countdown; r++)
-        if (ctx->gpr[r] == before.gpr[r] - 1) *countdown = r;
-    if (*countdown) before.gpr[*countdown]--;
+    for (u32 r = 1; r < 32 && (s_skips_countdowns || countdown.word) && !countdown.reg; r++)
+        if (ctx->gpr[r] == before.gpr[r] - 1) countdown.reg = r;
+    if (countdown.reg) before.gpr[countdown.reg]--;
     return memcmp(&before, ctx, sizeof before) == 0;
 }
 
@@ -108,14 +142,17 @@ static bool is_as_before(const CPUState* ctx, u32* countdown) {
 static void skip(CPUState* ctx, u32 period) {
     if (g_psx_next_device_event <= psx_cycle_count) return;
     u64 passes = (g_psx_next_device_event - psx_cycle_count - 1) / period;
-    if (s_loop.countdown) {
-        u32& left = ctx->gpr[s_loop.countdown];
-        // the loop may end at 0 or below
-        if ((i32)left < 2) return;
-        passes = std::min<u64>(passes, left - 1);
-        left -= (u32)passes;
-    }
+    const auto [reg, word] = s_loop.countdown;
+    // the loop may end at 0 or below
+    const auto keep_last = [&](u32 left) { passes = (i32)left < 2 ? 0 : std::min<u64>(passes, left - 1); };
+    if (reg) keep_last(ctx->gpr[reg]);
+    if (word) keep_last(value_of(word));
     if (!passes) return;
+    if (reg) ctx->gpr[reg] -= (u32)passes;
+    if (word) {
+        const u32 left = value_of(word) - (u32)passes;
+        memcpy(word, &left, sizeof left);
+    }
     psx_cycle_count += passes * period;
     s_stats = {s_stats.skips + 1, s_stats.cycles + passes * period, s_loop.head, period};
 }
@@ -123,8 +160,8 @@ static void skip(CPUState* ctx, u32 period) {
 // The first pass fills the instruction cache; the second takes as long as all others will.
 static void end_pass(CPUState* ctx, u32 pc) {
     u64 period = psx_cycle_count - s_loop.cycle;
-    u32 countdown;
-    bool is_waiting = is_as_before(ctx, &countdown) && period && period <= LONGEST_PERIOD;
+    Countdown countdown;
+    bool is_waiting = is_as_before(ctx, countdown) && period && period <= LONGEST_PERIOD;
     if (!is_waiting || (s_loop.passes && countdown != s_loop.countdown)) s_loop.passes = 0;
     s_loop.countdown = countdown;
     if (is_waiting && ++s_loop.passes == 2) {
@@ -140,7 +177,7 @@ void psx_idle_note_check(CPUState* ctx, u32 pc) {
     if (s_stage == LOOKING) look(pc);
     if (s_stage != WATCHING) return;
     if (!s_blocks_left--) return give_up();
-    if (!s_loop.head) {
+    if (!s_loop.head || (is_site(pc) && !is_site(s_loop.head))) {
         s_loop.passes = 0;
         note_head(ctx, pc);
     } else if (pc == s_loop.head) {

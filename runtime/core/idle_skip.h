@@ -11,6 +11,8 @@
 void psx_idle_skip_init();
 void psx_idle_skip_enable(int on); // as the variable does
 int psx_idle_skip_is_enabled();    // whether countdowns are skipped
+// Loops, by the address they begin at, that count down a word of memory on each pass. That is a time-out too.
+void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count);
 
 // A device had its turn: look at the next block end whether the guest waits.
 void psx_idle_look();

@@ -126,23 +126,27 @@ static void list_display_events(const DebugRequest& request, DebugReply& reply) 
 
 // --- Transfers and quads ----------------------------------------------------------------------------------------------
 
-static void add_transfers(DebugReply& reply, const char* key, u32 count, const GpuTransferRecord* (*get)(u32)) {
+static void add_transfers(DebugReply& reply, const char* key, const char* moved, u32 count,
+                          const GpuTransferRecord* (*get)(u32)) {
     reply.number("count", count).array(key);
     for (u32 i = 0; i < count; i++) {
         const GpuTransferRecord& r = *get(i);
         reply.object().number("i", i).number("frame", r.frame).number("x", r.x).number("y", r.y).number("w", r.w);
         reply.number("h", r.h).hex("func", r.function).hex("fw0", r.first_words[0]).hex("fw1", r.first_words[1]);
-        reply.number("words", r.words).close();
+        reply.number(moved, r.words).hex("sp", r.sp).hex("ra", r.ra).hex("s1", r.s1).hex("s2", r.s2);
+        reply.hex("a0", r.a0).hex("a1", r.a1).array("stk");
+        for (const u32 word : r.stack) reply.hex(nullptr, word);
+        reply.close().close();
     }
     reply.close();
 }
 
 static void list_uploads(const DebugRequest&, DebugReply& reply) {
-    add_transfers(reply, "uploads", gpu_get_a0_count(), gpu_get_a0_history);
+    add_transfers(reply, "uploads", "words", gpu_get_a0_count(), gpu_get_a0_history);
 }
 static void list_downloads(const DebugRequest&, DebugReply& reply) {
     reply.number("total", i64(gpu_get_c0_total()));
-    add_transfers(reply, "reads", gpu_get_c0_count(), gpu_get_c0_history);
+    add_transfers(reply, "reads", "reads", gpu_get_c0_count(), gpu_get_c0_history);
 }
 
 static void capture_quads(const DebugRequest&, DebugReply&) { gpu_arm_shaded_quad_capture(); }

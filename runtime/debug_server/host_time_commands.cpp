@@ -4,6 +4,7 @@
 #include "runtime/diagnostics/host_spans.h"
 #include "runtime/diagnostics/latency_ring.h"
 #include "runtime/diagnostics/launch_timing.h"
+#include "runtime/diagnostics/stack_profile.h"
 #include "runtime/frame/cadence.h"
 
 static void tell_latency(const DebugRequest& request, DebugReply& reply) {
@@ -85,7 +86,19 @@ static void list_launch_steps(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
+static void tell_stack(const DebugRequest&, DebugReply& reply) {
+    if (!g_stack_profile.armed() && !g_stack_profile.arm(STACK_PROFILE_RECORDS)) return reply.fail("oom");
+    reply.object("sp").object("now").number("f", g_stack_now.frame).number("kb", g_stack_now.kib).close();
+    reply.number("max_kb", g_stack_deepest.kib).number("stride", STACK_PROFILE_STRIDE);
+    reply.number("count", i64(g_stack_profile.total() - g_stack_profile.oldest())).array("samples");
+    for (u64 n = g_stack_profile.oldest(); n < g_stack_profile.total(); n++)
+        if (const StackDepth* depth = g_stack_profile.get(n))
+            reply.object().number("f", depth->frame).number("kb", depth->kib).close();
+    reply.close().close();
+}
+
 static const DebugCommand s_commands[] = {{"latency", tell_latency},
+                                          {"stack_profile", tell_stack},
                                           {"host_span_ring", list_spans},
                                           {"frame_wall_ring", list_frames},
                                           {"host_launch_timings", list_launch_steps}};

@@ -4,7 +4,9 @@
 #include "runtime/render_pass/accesses.h"
 #include "runtime/render_pass/frame_trace.h"
 #include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/render_pass.h"
+#include "runtime/render_pass/stereo.h"
 
 #include <cstring>
 
@@ -61,6 +63,67 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
     reply.text("last_abort_detail", s.last_abort ? s.last_abort : "");
 }
 
+// --- Pairs for both eyes ----------------------------------------------------------------------------------------------
+
+enum { MOST_WRITTEN_PAIRS = 100 };
+
+static void add_views(DebugReply& reply, const char* key, const GteRenderView (&views)[2]) {
+    reply.array(key);
+    for (const GteRenderView& v : views) reply.numbers(nullptr, v.view_offset[0], v.view_offset[1], v.view_offset[2]);
+    reply.close();
+}
+
+static void tell_pairs(const DebugRequest&, DebugReply& reply) {
+    RenderStereoStats s;
+    StereoDiag shown;
+    render_stereo_get_stats(&s);
+    gl_renderer_stereo_diag(&shown);
+    reply.number("attempts", i64(s.attempts)).number("pairs", i64(s.pairs)).number("refused", i64(s.refused));
+    reply.number("failed", i64(s.failed)).number("shed", i64(s.sheds)).number("status", render_stereo_status());
+    reply.number("last_pair_id", i64(s.last_pair)).number("last_guest_cycle", i64(s.last_cycle));
+    reply.numbers("eye_cycles", s.eye_cycles[0], s.eye_cycles[1]).array("eye_hashes");
+    for (const u64 hash : s.eye_hashes) {
+        char text[20];
+        snprintf(text, sizeof text, "%016llx", (unsigned long long)hash);
+        reply.text(nullptr, text);
+    }
+    reply.close();
+    add_views(reply, "eye_view", s.eye_views);
+    const auto text = [](const char* reason) { return reason ? reason : ""; };
+    reply.number("last_eye", s.eye).text("last_failure", text(s.failure));
+    reply.number("last_failed_attempt", i64(s.last_failure.attempt)).number("last_failed_eye", s.last_failure.eye);
+    reply.text("last_failed_reason", text(s.last_failure.reason));
+    reply.number("retained_pair_id", i64(s.last_failure.last_pair)).number("shedding", s.shedding);
+    reply.number("shed_streak", s.streak).number("shed_streak_ms", s.streak_ms).number("shed_streak_max", s.longest_streak);
+    reply.number("stale_frames", i64(s.undelivered)).number("budget_resets", i64(s.budget_resets));
+    reply.real("budget_ms", s.budget_ms, 3).number("budget_source", s.budget_source);
+    reply.number("checkpoint_saves", i64(s.checkpoints)).number("checkpoint_reuses", i64(s.checkpoints_reused));
+    reply.number("checkpoint_ram_bytes", i64(s.checkpoint_bytes)).number("last_pair_age_ms", i64(s.pair_age_ms));
+    reply.real("last_pair_ms", s.last_ms, 3).real("avg_pair_ms", s.average_ms, 3);
+    reply.object("published").number("valid", shown.valid).number("pair_id", i64(shown.serial));
+    reply.number("guest_cycle", i64(shown.guest_cycle)).number("width", shown.width).number("height", shown.height);
+    reply.number("staged_mask", shown.staged).number("mode", shown.mode).number("presents", i64(shown.presents)).close();
+
+    static StereoCapture s_written[MOST_WRITTEN_PAIRS];
+    const int count = gl_renderer_stereo_capture_records(s_written, MOST_WRITTEN_PAIRS);
+    reply.array("captures");
+    for (const StereoCapture& c : std::span(s_written, size_t(count))) {
+        reply.object().number("pair_id", i64(c.serial)).number("guest_cycle", i64(c.guest_cycle)).number("width", c.width);
+        reply.number("height", c.height);
+        add_views(reply, "view_offset", c.views);
+        reply.close();
+    }
+}
+
+static void write_pairs(const DebugRequest& request, DebugReply& reply) {
+    char path[400];
+    const int count = request.number("count", 1);
+    if (!request.text("path", path, sizeof path)) return reply.fail("missing path");
+    if (count < 1 || count > MOST_WRITTEN_PAIRS) return reply.fail("count must be 1..100");
+    gl_renderer_stereo_dump_arm(path, count);
+    reply.number("count", count);
+}
+
 // --- Trying things ----------------------------------------------------------------------------------------------------
 
 static void refuse_passes(const DebugRequest& request, DebugReply& reply) {
@@ -111,12 +174,13 @@ static void list_attempts(const DebugRequest& request, DebugReply& reply) {
     const int most = std::max(request.number("max", 240), 0), count = most ? most : int(ring.capacity());
     reply.number("enabled", ring.armed()).number("capacity", i64(ring.capacity())).number("count", i64(ring.total()));
     reply.number("dropped", i64(ring.oldest())).text("format", format).number("max", most).object("trace");
-    const auto add = [=](DebugReply& to, u64 n, const FrameTraceRecord& r) { (events ? add_trace_events : add_record)(to, n, r); };
-    add_latest(reply, events ? "traceEvents" : "records", ring, count, add);
+    add_latest(reply, events ? "traceEvents" : "records", ring, count, events ? add_trace_events : add_record);
 }
 
 static const DebugCommand s_commands[] = {{"render_pass_stats", tell_passes},
                                           {"render_pass_refuse", refuse_passes},
                                           {"render_pass_dump", write_passes},
+                                          {"stereo_stats", tell_pairs},
+                                          {"stereo_dump", write_pairs},
                                           {"frame_trace", list_attempts}};
 const DebugFamily RENDER_PASS_COMMANDS = s_commands;

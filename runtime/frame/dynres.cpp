@@ -240,6 +240,8 @@ void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling) {
     *ceiling = gl_renderer_dynamic_resolution_ceiling();
 }
 
+double psx_dynres_load() { return g_dynres.by_cost ? g_dynres.cost.load : g_dynres.load.load; }
+
 int psx_dynres_force(int level) {
     if (!g_dynres.on) return -1;
     const int now = g_dynres.by_cost ? dynrt_force(g_dynres.cost, level) : dynres_force(g_dynres.load, level);
@@ -261,7 +263,7 @@ int psx_dynres_status_json(char* text, size_t size) {
         "\"last_ms\":%.2f",
         g_dynres.by_cost ? "render_thread" : "load", g_dynres.on, resolution_wanted(), l.ceiling, l.floor,
         live_scale(), live_scale() * g_dynres.reference_lines, l.forced,
-        g_dynres.by_cost ? g_dynres.cost.load : g_dynres.load.load, g_dynres.reason ? g_dynres.reason : "",
+        psx_dynres_load(), g_dynres.reason ? g_dynres.reason : "",
         held, l.last_reason ? l.last_reason : "", (unsigned long long)l.downs, (unsigned long long)l.ups,
         (unsigned long long)l.undos, (unsigned long long)l.relapses, (unsigned long long)l.windows,
         (unsigned long long)l.held_windows, (unsigned long long)steps.steps, steps.last_from, steps.last_to,

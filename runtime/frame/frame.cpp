@@ -13,6 +13,7 @@
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/frame/resolution.h"
+#include "runtime/frame/work_reports.h"
 #include "runtime/gpu/display.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
@@ -30,16 +31,24 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 u64 g_frame_count;
 bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
 static int s_hurried_frames;
+static std::vector<void (*)()> s_mod_hooks;
+
+void mod_register_frame_hook(void (*hook)()) {
+    if (hook) s_mod_hooks.push_back(hook);
+}
 
 static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
     frame_pacer_wait(&s_frame_pacer, period_ms);
-    dynres_note_wait(monotonic_ns() - start);
+    const u64 waited = monotonic_ns() - start;
+    dynres_note_wait(waited);
+    note_work(WORK_WAIT, waited);
 }
 
 // A mod can tell which of the title's discs the game waits for.
@@ -79,12 +88,14 @@ static bool wait_for_frame_time(bool hurried, bool skips_movie) {
     return shown;
 }
 
-// The order is part of how the console feels. Comments keep the places of what isn't here yet. Returns whether a picture
-// was shown.
+// The order is part of how the console feels. Returns whether a picture was shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
+    work_reports_frame_begins();
     fps_telemetry_tick();
+    const u64 capture_start = monotonic_ns();
     native_overlays_frame();
+    note_work(WORK_CAPTURE, monotonic_ns() - capture_start);
     if (!g_headless) serve_disc_requests();
     if (!g_headless && !drain_host_events()) return false;
     psx_rewind_note_frame();
@@ -99,7 +110,7 @@ static bool host_frame(bool& hurried) {
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
     audio_frame(i32(g_frame_count), skips_movie, hurried);
-    // Frame hooks of mods
+    for (void (*hook)() : s_mod_hooks) hook();
     if (!g_headless) adapt_display_aspect();
     refresh_widescreen_projection();
     if (g_headless) return false;
@@ -121,6 +132,7 @@ void sdl_vblank_present() {
     host_frame_stamp(u32(g_frame_count), hurried, reached);
     post_load_probe_on_vblank(hurried, reached);
     dynres_tick();
+    work_reports_frame_ends();
     if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back
 }
 

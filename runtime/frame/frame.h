@@ -9,6 +9,9 @@ void sdl_vblank_present(); // for gpu_set_vblank_callback
 extern u64 g_frame_count; // frames since the program started
 extern bool g_headless;   // no window, no input, no waiting
 
+// For mods: called in every frame, before its picture is shown, until the program ends.
+void mod_register_frame_hook(void (*hook)());
+
 bool fps_readout_toggle(); // returns whether it's there now
 
 // Pacing, reports and presentation start afresh: another session begins, or a long pause ended.

@@ -10,6 +10,7 @@
 #include "runtime/render/backend.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
+#include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
 
 #include <SDL3/SDL.h>
@@ -78,6 +79,12 @@ void adapt_display_aspect() {
     int num = w / divisor, den = h / divisor;
     if (psx_ws_get_native_wide() && gr_backend() == GR_OPENGL) gl_renderer_fit_wide_aspect(gpu_ws_display_width(), &num, &den);
     set_aspect(num, den);
+}
+
+int psx_mod_set_widescreen_hud_size(u32 proportional) {
+    if (proportional > 1) return 0;
+    gpu_ws_set_auto_ui_proportional(int(proportional));
+    return 1;
 }
 
 // --- Pace -------------------------------------------------------------------------------------------------------------

@@ -15,6 +15,9 @@ void psx_ws_set_native_wide(int on);
 u32 psx_ws_get_native_wide();
 void projection_start(u32 anchor_addr, bool hud_sprt); // what the title says of its HUD: see runtime/widescreen
 
+// Automatic placing of flat pictures (runtime/widescreen/primitives.h): 1 scales them both ways beyond 16:9.
+int psx_mod_set_widescreen_hud_size(u32 proportional);
+
 // --- Pace: frames a second from 60 to 1000, and 0 ---
 int psx_mod_set_native_vblank_rate(u32 fps); // of the guest; 0: as fast as it goes
 // Pictures between the guest's, which keeps its pace; 0: as many as the display shows.

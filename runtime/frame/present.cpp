@@ -138,16 +138,17 @@ static bool draw_wide_frame(const GpuDisplayInfo& d, Picture& picture) {
     picture.width = ws_nw_present_width() * picture.scale;
     picture.height = picture.lines * picture.scale;
     picture.pixels = picture_memory(size_t(picture.width) * picture.height);
-    return picture.pixels &&
-           gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, picture.lines) != 0;
+    if (!picture.pixels ||
+        !gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, picture.lines))
+        return false;
+    gpu_color_scanout(picture.pixels, size_t(picture.width) * picture.height);
+    return true;
 }
 
 static void draw_frame(const GpuDisplayInfo& d, const Picture& picture) {
-    if (picture.scale > 1)
-        gr_render_display_hires(picture.pixels, u32(picture.width) * 4, d.x, d.y, d.width, d.height);
-    else
-        for (int y = 0; y < picture.height; y++)
-            gpu_scanout_row(&d, u32(y), picture.pixels + size_t(y) * picture.width, u32(picture.width));
+    const auto render = picture.scale > 1 ? gr_render_display_hires : gr_render_display;
+    render(picture.pixels, u32(picture.width) * 4, d.x, d.y, d.width, d.height);
+    gpu_color_scanout(picture.pixels, size_t(picture.width) * picture.height);
 }
 
 static void present_blank(const GpuDisplayInfo& d) {

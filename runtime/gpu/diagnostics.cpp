@@ -1,10 +1,12 @@
 #include "runtime/gpu/diagnostics.h"
 
 #include "runtime/core/events.h"
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/include/guest_memory.h"
 #include "runtime/include/guest_runtime.h"
+#include "runtime/memory/memory.h"
 
 #include <algorithm>
 #include <iterator>
@@ -65,7 +67,14 @@ static u64 s_download_count;
 GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record;
 
 static void open_record(GpuTransferRecord* record, u16 x, u16 y, u16 w, u16 h) {
-    *record = {x, y, w, h, {}, 0, g_psx_last_fn_entry, u32(interrupts_vblank_count())};
+    *record = {x, y, w, h, {}, 0, g_psx_last_fn_entry, u32(interrupts_vblank_count()), 0, 0, 0, 0, 0, 0, {}};
+    if (!debug_cpu_ptr) return;
+    enum { A0 = 4, A1, S1 = 17, S2, SP = 29, RA = 31 };
+    const u32* gpr = debug_cpu_ptr->gpr;
+    record->sp = gpr[SP], record->ra = gpr[RA], record->s1 = gpr[S1], record->s2 = gpr[S2];
+    record->a0 = gpr[A0], record->a1 = gpr[A1];
+    u32 at = record->sp;
+    for (u32& word : record->stack) psx_peek_word(at, &word), at += 4;
 }
 
 void gpu_note_upload(u16 x, u16 y, u16 w, u16 h) {

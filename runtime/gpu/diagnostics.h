@@ -37,6 +37,8 @@ struct GpuTransferRecord {
     u32 words;    // moved so far
     u32 function; // translated guest function that was entered last
     u32 frame;
+    u32 sp, ra, s1, s2, a0, a1; // the guest's registers then,
+    u32 stack[10];              // and what sp pointed at
 };
 extern GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record; // whose words are moving; may be null
 void gpu_note_upload(u16 x, u16 y, u16 w, u16 h);

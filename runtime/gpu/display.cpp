@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
 
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/screen_colors.h"
@@ -74,6 +75,7 @@ int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }
 
 static int s_screen_kind = GPU_SCREEN_RAW;
 static bool s_screen_ready;
+static u32 s_screen_changes;
 static ColorLut* s_screen_lut; // null: colours as they are
 
 void gpu_set_screen_kind(int kind) {
@@ -86,6 +88,7 @@ void gpu_set_screen_kind(int kind) {
 static const ColorLut* screen_lut() {
     if (s_screen_ready) return s_screen_lut;
     s_screen_ready = true;
+    s_screen_changes++;
     color_lut_destroy(s_screen_lut);
     s_screen_lut = nullptr;
     int kind = s_screen_kind;
@@ -94,6 +97,12 @@ static const ColorLut* screen_lut() {
     const ColorLutParams params = {kind, -1.0, 0};
     s_screen_lut = color_lut_create(&params);
     return s_screen_lut;
+}
+
+const u8* gpu_screen_colors(u32* changes) {
+    const ColorLut* lut = screen_lut();
+    *changes = s_screen_changes;
+    return lut ? lut->rgb[0] : nullptr;
 }
 
 static constexpr u32 BLACK = 0xFF000000;
@@ -141,14 +150,22 @@ void gpu_display_pixel_rgb(const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, 
     gpu_display_pixel_rgb_in(g_vram, d, x, y, r, g, b);
 }
 
-void gpu_scanout_row(const GpuDisplayInfo* d, u32 line, u32* dst, u32 width) {
+void gpu_display_thumbnail(u32* to, u32 width, u32 height) {
+    constexpr u32 BLACK = 0xFF000000;
+    GpuDisplayInfo d;
+    gpu_get_display_info(&d);
+    if (d.disabled) return void(std::fill_n(to, size_t(width) * height, BLACK));
+    const u16* vram = gpu_get_vram();
+    const u32 w = d.width > 0 ? u32(d.width) : 320, h = d.height > 0 ? u32(d.height) : 240;
+    for (u32 y = 0; y < height; y++)
+        for (u32 x = 0; x < width; x++)
+            *to++ = BLACK | display_pixel(vram, &d, x * w / width, y * h / height);
+}
+
+void gpu_color_scanout(u32* pixels, size_t count) {
     const ColorLut* lut = screen_lut();
-    if (!lut) {
-        gr_render_display(dst, width * 4, d->x, d->y + i32(line), int(width), 1);
-        return;
-    }
-    const u16* row = g_vram + (line + u32(d->y)) % VRAM_HEIGHT * VRAM_WIDTH;
-    for (u32 x = 0; x < width; x++) dst[x] = screen_color(lut, row[(x + u32(d->x)) % VRAM_WIDTH]);
+    if (!lut) return;
+    for (u32& p : std::span(pixels, count)) p = screen_color(lut, u16((p >> 19 & 31) | (p >> 11 & 31) << 5 | (p >> 3 & 31) << 10));
 }
 
 // --- 24-bit pictures ---

@@ -3,20 +3,24 @@
 
 #include "runtime/gpu/gpu.h"
 
+#include <cstddef>
+
 // --- single pixels, for captures, thumbnails and digests ---
 // White is 248 here, unless a screen model colours it.
 void gpu_display_pixel_rgb(const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b);
 u32 gpu_display_pixel_argb(const GpuDisplayInfo* d, u32 x, u32 y); // 0xFFRRGGBB
 void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g,
                               u8* b);
-
-// --- one line of a 15-bit picture, for the window ---
-// 0xFFRRGGBB with white at 255, or as the screen model has it.
-void gpu_scanout_row(const GpuDisplayInfo* d, u32 line, u32* dst, u32 width);
+// All of it, as small as wanted, from wherever the renderer keeps it; black while the display is off.
+void gpu_display_thumbnail(u32* to, u32 width, u32 height);
 
 // --- the screen model ---
 enum GpuScreenKind { GPU_SCREEN_RAW, GPU_SCREEN_CRT, GPU_SCREEN_COMPOSITE, GPU_SCREEN_TRINITRON };
 void gpu_set_screen_kind(int kind); // PSX_SCREEN=name overrides it
+// Puts it on pixels that a renderer has scanned out (gr_render_display and the like).
+void gpu_color_scanout(u32* pixels, size_t count);
+// What it makes of each of the console's 32,768 colours, red, green and blue; null: nothing. Counts how often that changed.
+const u8* gpu_screen_colors(u32* changes);
 
 // --- 24-bit pictures: movies ---
 // Fills width x frame_height pixels; returns the picture lines among them. trailing_margin columns at the right are

@@ -5,6 +5,7 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
+#include "runtime/opengl/gl_renderer.h"
 
 bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
@@ -149,6 +150,17 @@ static Size rectangle_size(u32 kind, bool textured, u32 word) {
     return {i32(std::min(w, 1023u)), i32(std::min(h, 511u))};
 }
 
+static void draw_host_sprite(const WideSprite& sprite, const Vertex& at, int u, int v, u16 clut_x, u16 clut_y,
+                             u16 texpage) {
+    constexpr int SIZE = 16;
+    if (sprite.bank && (gr_backend() != GR_OPENGL || !gl_renderer_select_texture_bank_live_clut(sprite.bank))) return;
+    if (sprite.mirrored)
+        gr_draw_textured_rect_scaled(at.x, at.y, SIZE, SIZE, u + SIZE - 1, v, u - 1, v + SIZE, clut_x, clut_y, texpage);
+    else
+        gr_draw_textured_rect(at.x, at.y, SIZE, SIZE, u, v, clut_x, clut_y, texpage);
+    if (sprite.bank) gl_renderer_select_texture_bank(0);
+}
+
 static void rectangle(const u32* words) {
     const GpuState& g = g_gpu;
     const bool textured = words[0] >> 26 & 1;
@@ -176,6 +188,9 @@ static void rectangle(const u32* words) {
     gr_set_color_modulation(u8(words[0]), u8(words[0] >> 8), u8(words[0] >> 16), int(words[0] >> 24 & 1));
     const int u = int(texels & 0xFF), v = int(texels >> 8 & 0xFF);
     const u16 clut_x = u16((texels >> 16 & 63) * 16), clut_y = u16(texels >> 22 & 511);
+    if (g_ws_host_packets && kind == 3)
+        if (const WideSprite sprite = ws_host_sprite(); sprite.mirrored || sprite.bank)
+            return draw_host_sprite(sprite, at, u, v, clut_x, clut_y, u16(texpage));
     if (g_ws_on && ws_rect_is_drawn_in_parts({at.x, at.y, size.w, size.h})) return;
     if (size.w == texel_size.w && size.h == texel_size.h)
         gr_draw_textured_rect(at.x, at.y, size.w, size.h, u, v, clut_x, clut_y, u16(texpage));
@@ -201,7 +216,7 @@ void gp0_execute_command() {
     const u32* words = g_gpu.gp0_cmd_buf;
     const u32 opcode = words[0] >> 24;
     gpu_note_command(words, g_gpu.gp0_words_collected, g_gpu.gp0_cmd_source_addr);
-    if (g_ws_on || g_ws_census_on) ws_command_begins();
+    if (g_ws_on || g_ws_census_on || g_ws_host_packets) ws_command_begins();
     switch (opcode >> 5) {
     case 0:
         if (opcode == 0x02) fill(words);

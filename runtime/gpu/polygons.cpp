@@ -78,14 +78,17 @@ static void send_triangle(const Polygon& p, int i, int j, int k) {
         gr_draw_flat_triangle(a.at.x, a.at.y, b.at.x, b.at.y, c.at.x, c.at.y, color15(p.command));
 }
 
+static void prepare_triangle(const Polygon& p, int i, int j, int k) {
+    if (!g_gpu_precise) return;
+    PreciseCorner corners[3];
+    int n = 0;
+    for (int at : {i, j, k}) corners[n++] = {p.corner[at].word_index, p.corner[at].at.x, p.corner[at].at.y};
+    prepare_precise_triangle(corners);
+    if (p.textured) prepare_texture_triangle(corners);
+}
+
 static void draw_triangle(const Polygon& p, int i, int j, int k) {
-    if (g_gpu_precise) {
-        PreciseCorner corners[3];
-        int n = 0;
-        for (int at : {i, j, k}) corners[n++] = {p.corner[at].word_index, p.corner[at].at.x, p.corner[at].at.y};
-        prepare_precise_triangle(corners);
-        if (p.textured) prepare_texture_triangle(corners);
-    }
+    prepare_triangle(p, i, j, k);
     send_triangle(p, i, j, k);
 }
 
@@ -101,6 +104,9 @@ static bool is_rectangle(const Polygon& p) {
 static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex& high) {
     const i32 w = high.x - low.x, h = high.y - low.y;
     if (p.corners != 4 || p.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
+    if (g_gpu_precise && precise_quad_needs_triangles({p.corner[0].word_index, p.corner[1].word_index,
+                                                       p.corner[2].word_index, p.corner[3].word_index}))
+        return false;
     if (!p.textured) {
         if (p.command >> 25 & 1) gr_draw_flat_rect(low.x, low.y, w, h, color15(p.command));
         return p.command >> 25 & 1;
@@ -125,6 +131,7 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
 // A triangle whose texture a mod brings, and maybe places with a fraction. Only OpenGL can draw it.
 static void draw_from_bank(const Polygon& p, u32 bank) {
     if (gr_backend() != GR_OPENGL || !gl_renderer_select_texture_bank(bank)) return;
+    prepare_triangle(p, 0, 1, 2);
     float weights[3], corners[6];
     if (mod_texture_packet_precision(g_gpu.gp0_cmd_source_addr, weights, corners)) {
         i32 at[6];
@@ -188,7 +195,7 @@ void gp0_draw_polygon() {
     if (g_mod_texture_packets && !quad)
         if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf))
             return draw_from_bank(p, bank);
-    if (first && second && !g_gpu_precise && draw_as_rectangle(p, low, high)) return;
+    if (first && second && draw_as_rectangle(p, low, high)) return;
     if (first) draw_triangle(p, 0, 1, 2);
     if (second) draw_triangle(p, 2, 1, 3);
 }

@@ -156,6 +156,18 @@ bool precise_triangle_fits(const u32 (&word_indices)[3]) {
     return true;
 }
 
+// All four corners have to be known: a single stray match would bend what belongs to the display.
+bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
+    if (s_render_projective || gte_fg_source_enabled()) return true; // these want to know where it stands
+    int known = 0;
+    for (const u32 index : word_indices) {
+        const Corner c = corner_of(index);
+        if (c.address != NO_SOURCE) known += pgxp_probe_precise_vertex(c.address, c.word, c.decoded.x, c.decoded.y) != 0;
+    }
+    if (known) pgxp_note_rect_bypass(known == 4);
+    return known == 4;
+}
+
 void prepare_precise_triangle(const PreciseCorner at[3]) {
     const bool is_opengl = gr_backend() == GR_OPENGL;
     Corner corners[3];

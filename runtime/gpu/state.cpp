@@ -78,8 +78,8 @@ static bool command_is_sound(const GpuState& g) {
     }
 }
 
-// The previous vertex has the drawing offset added.
-static bool is_vertex(i32 at) { return at >= -2048 && at < 2048; }
+// The previous vertex has the drawing offset added. Its x has up to 16 bits in a wider picture (g_ws_full_x).
+static bool is_vertex(i32 x, i32 y) { return x >= -33792 && x < 33792 && y >= -2048 && y < 2048; }
 
 static bool parse(const u8* data, u32 size, GpuState& g) {
     ByteReader in(data, size);
@@ -89,8 +89,8 @@ static bool parse(const u8* data, u32 size, GpuState& g) {
                              g.vram_write_h, g.vram_write_col, g.vram_write_row};
     const Transfer download = {g.vram_read_x, g.vram_read_y,   g.vram_read_w,
                                g.vram_read_h, g.vram_read_col, g.vram_read_row};
-    return in.finished() && registers_are_sound(g) && command_is_sound(g) && is_vertex(g.polyline_prev_x) &&
-           is_vertex(g.polyline_prev_y) && upload.is_sound(g.gp0_state == GP0_UPLOAD) &&
+    return in.finished() && registers_are_sound(g) && command_is_sound(g) &&
+           is_vertex(g.polyline_prev_x, g.polyline_prev_y) && upload.is_sound(g.gp0_state == GP0_UPLOAD) &&
            g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
 }
 

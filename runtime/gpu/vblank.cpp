@@ -1,5 +1,7 @@
 // The vertical blank as the picture chip sees it, and the point where the host's frame hangs in the guest's.
+#include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
+#include "runtime/diagnostics/stack_profile.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/mods/mod_runtime.h"
@@ -20,6 +22,7 @@ void gpu_vblank_tick() {
     if (g.draw_offsets.count) g_gpu_last_draw_offsets = g.draw_offsets;
     g.draw_offsets = {};
     ws_vblank();
+    stack_profile_frame(u32(interrupts_vblank_count()));
 
     psx_irq_raise(IRQ_VBLANK, 0);
     PSXTovelV4::mod_runtime_on_vblank();

@@ -1,5 +1,5 @@
-// What the launcher asks the host about discs, BIOS images and memory cards. The questions come from its window's thread or
-// its job thread, one at a time. Answers: 1, or 0 when nothing could be said.
+// What the launcher asks the host about discs, BIOS images and memory cards. The questions come from its window's thread
+// or its job thread, one at a time. Answers: 1, or 0 when nothing could be said.
 #pragma once
 
 #include "launcher/launcher.h"

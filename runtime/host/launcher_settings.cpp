@@ -3,7 +3,6 @@
 #include "launcher/text.h"
 #include "runtime/input/ini_lines.h"
 #include "runtime/menu/hotkeys.h"
-#include "runtime/render/backend.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,8 +23,8 @@ template <typename T, typename U> void choose(bool& has, T& setting, const U& va
 
 struct Shortcut {
     HotkeyShortcut number;
-    bool UserSettings::* has;
-    int UserSettings::* code;
+    bool UserSettings::*has;
+    int UserSettings::*code;
 };
 constexpr Shortcut SHORTCUT_SETTINGS[] = {
     {SHORTCUT_REWIND, &UserSettings::has_rewind_pad, &UserSettings::rewind_pad},
@@ -158,7 +157,8 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
         choose(s.has_language, s.language, languages[size_t(edited.language)].code);
     s.bios_path = edited.bios_path;
     s.has_bios_path = !s.bios_path.empty();
-    if (edited.disc_selected > 0) choose(s.has_disc_selected, s.disc_selected, edited.disc_selected);
+    if (shown.disc_selected > 0 && edited.disc_selected > 0)
+        choose(s.has_disc_selected, s.disc_selected, edited.disc_selected);
     keep_card(shown.memcard_path[0], edited.memcard_path[0], s.has_memcard_card1, s.memcard_card1);
     keep_card(shown.memcard_path[1], edited.memcard_path[1], s.has_memcard_card2, s.memcard_card2);
     choose(s.has_memcard_enable1, s.memcard_enable1, edited.memcard_enabled[0] > 0);

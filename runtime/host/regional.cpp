@@ -259,6 +259,7 @@ int handoff() {
 
 const std::string& selected_disc() { return s_selected_disc; }
 bool disc_selection_is_locked() { return disc_selection_locked; }
+fs::path title_file() { return profiles.empty() ? fs::path() : self.parent_path() / "game.toml"; }
 std::string artwork_folder() {
     std::error_code error;
     const fs::path folder = root / "artwork";

@@ -1,6 +1,6 @@
-// One package with a program for each region's edition of the game. regional-launch.toml, beside the program or up to three
-// folders above, says which disc belongs to whom; a disc of another edition is handed to its program. Without that file
-// nothing happens.
+// One package with a program for each region's edition of the game. regional-launch.toml, beside the program or up to
+// three folders above, says which disc belongs to whom; a disc of another edition is handed to its program. Without that
+// file nothing happens.
 //
 //     disc_selection_locked = true                # the launcher offers no other disc
 //     [[profile]]
@@ -25,6 +25,7 @@ int handoff(); // returns only when it failed, with the exit code
 
 const std::string& selected_disc(); // that this program was started for; "": none
 bool disc_selection_is_locked();
+std::filesystem::path title_file(); // the game.toml of this edition, there or not; "": any will do
 std::string artwork_folder(); // covers of this edition; "": none
 
 } // namespace PSXTovelV4::regional

@@ -68,13 +68,11 @@ static bool wants_to_look() {
 }
 
 void shutdown_runtime() {
-    // Input and netplay end here;
     psx_rewind_shutdown();
     savestate_finish();
     memcard_flush_all();
     native_overlays_end();
     session_end();
-    // and the debug server.
 }
 
 int run_and_exit(CPUState* cpu) {

@@ -1,6 +1,8 @@
 // What the player's devices say at this moment, as a pad in one of the console's ports would have it.
 #pragma once
 
+#include "common/types.h"
+
 struct PsxNetPad;
 
 // Over a pad at rest. False: nothing is plugged in. `suppress` leaves it at rest, of its type; `force_sticks` reads a
@@ -8,3 +10,8 @@ struct PsxNetPad;
 bool capture_pad_slot_view(int port, PsxNetPad* pad, bool suppress, bool force_sticks);
 
 bool netplay_sdl_start_held(int port); // Start on the device itself, before any binding of gamepad buttons
+
+// --- Mods ---
+// PLAYER_ANALOG or PLAYER_DIGITAL: as the player has it, unless a mod decides for what is pressed now.
+int controller_policy_resolve_mode(int port, const PsxNetPad& pad, bool stick_is_used);
+int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); // even of a digital pad; 0: nobody has any

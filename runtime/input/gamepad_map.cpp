@@ -212,13 +212,14 @@ static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int thres
     return false;
 }
 
-u16 controller_pad_buttons(const GamepadMap& map, SDL_Gamepad* gamepad, bool analog, int deadzone) {
+u16 controller_pad_buttons(const GamepadMap& map, SDL_Gamepad* gamepad, bool analog, int deadzone, u32 taken) {
     const int threshold = general_unless_set(deadzone);
     u16 held = 0;
     for (u32 row = 0; row < PAD_ROWS; row++) {
         for (const GamepadSource& source : map[row]) {
             const bool is_stick = source.kind != BUTTON && source.index < AXIS_LEFT_TRIGGER;
-            if ((analog && is_stick) || !is_held(gamepad, source, threshold)) continue;
+            const bool is_taken = source.kind == BUTTON && taken >> (source.index & 31) & 1;
+            if ((analog && is_stick) || is_taken || !is_held(gamepad, source, threshold)) continue;
             held |= ROWS[row].button | (analog ? 0 : ROWS[row].direction);
         }
     }

@@ -27,8 +27,9 @@ std::vector<GamepadSource> parse_source_list(const std::string& text);
 
 const GamepadMap& controller_map_for(const PlayerInput& player);
 
-// The console's button word, active low. Sticks press the directions unless the pad has sticks itself.
-u16 controller_pad_buttons(const GamepadMap& map, SDL_Gamepad* gamepad, bool analog, int deadzone);
+// The console's button word, active low. Sticks press the directions unless the pad has sticks itself. `taken`: bits of
+// the gamepad's buttons that don't count.
+u16 controller_pad_buttons(const GamepadMap& map, SDL_Gamepad* gamepad, bool analog, int deadzone, u32 taken = 0);
 // Left x and y, right x and y as the console's pad gives them.
 void pad_sticks_for(const PlayerInput& player, u8 out[4]);
 void psx_stick_to_dualshock(int x, int y, int deadzone, int anti_deadzone, u8* out_x, u8* out_y);

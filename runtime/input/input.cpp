@@ -91,8 +91,9 @@ void apply_input_override_to_sio(u16 buttons) {
     const PlayerInput& player = g_players[0];
     PsxNetPad pad;
     pad.buttons = buttons;
-    pad.type = player.wheel ? PAD_JOGCON : player.mode == PLAYER_ANALOG ? PAD_ANALOG : PAD_DIGITAL;
-    if (player.mode == PLAYER_ANALOG) {
+    const bool analog = controller_policy_resolve_mode(0, pad, false) == PLAYER_ANALOG;
+    pad.type = player.wheel ? PAD_JOGCON : analog ? PAD_ANALOG : PAD_DIGITAL;
+    if (analog) {
         const auto follow = [&](u16 low, u16 high) {
             return u8(~buttons & high ? 255 : ~buttons & low ? 0 : 0x80);
         };

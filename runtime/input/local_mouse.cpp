@@ -42,7 +42,9 @@ void tell(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0)
 bool has_focus() { return s_mouse.window && SDL_GetKeyboardFocus() == s_mouse.window; }
 
 // Nobody else uses what the mouse would.
-bool is_free() { return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used; }
+bool is_free() {
+    return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used;
+}
 bool is_allowed() {
     return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons);
 }
@@ -163,9 +165,11 @@ static void moved(double dx, double dy, u64 now) {
 }
 
 bool psx_local_mouse_event(const SDL_Event& event) {
+    constexpr u32 FINGER = ~0u; // its touches come as those of a mouse of this number
     int control = 0;
     bool down = false;
     if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_UP) {
+        if (event.button.which == FINGER) return false;
         control = MOUSE_CONTROL + event.button.button;
         down = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
     } else if (event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_KEY_UP) {
@@ -174,7 +178,8 @@ bool psx_local_mouse_event(const SDL_Event& event) {
         if (down && event.key.repeat) return psx_keybinds_control_suppressed(1, control);
     }
     const u64 now = monotonic_ns();
-    if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION) moved(event.motion.xrel, event.motion.yrel, now);
+    if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION && event.motion.which != FINGER)
+        moved(event.motion.xrel, event.motion.yrel, now);
     if (!control) return false;
     const bool taken = (s_mouse.installed && control_changed(control, down, now)) || psx_keybinds_control_suppressed(1, control);
     if (!down) psx_keybinds_release_control(1, control);

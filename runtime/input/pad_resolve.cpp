@@ -13,7 +13,7 @@
 
 static PsxNetPad pad_at_rest(int port) {
     PsxNetPad pad;
-    pad.type = g_players[port].mode == PLAYER_ANALOG ? PAD_ANALOG : PAD_DIGITAL;
+    pad.type = controller_initial_mode(port) == PLAYER_ANALOG ? PAD_ANALOG : PAD_DIGITAL;
     pad.valid = 1;
     return pad;
 }

@@ -5,6 +5,7 @@
 #include "runtime/input/input.h"
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
+#include "runtime/mods/controllers.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -31,6 +32,7 @@ static void send(PlayerInput& player, int slot, u8 small, u8 large) {
 static void update_player(PlayerInput& player, int port) {
     u8 small, large;
     sio_get_pad_rumble(port, &small, &large);
+    mod_add_rumble(u32(port), &small, &large);
     const bool on = small || large;
     const bool changed = small != player.small_motor || large != player.large_motor;
     if (player.gamepad && (changed || on)) send(player, port + 1, small, large);

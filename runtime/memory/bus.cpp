@@ -28,6 +28,7 @@ const MemoryGuard* g_memory_guard;
 
 u64 g_kseg2_ignored_reads, g_kseg2_ignored_writes;
 u64 g_guest_store_count;
+u8* g_guest_changed_word;
 
 static const u32* s_status_register;
 static u32 s_bios_checksum;
@@ -190,7 +191,10 @@ template <typename T> static void io_write(u32 p, T value) {
 }
 
 template <typename T> static void store(u8* to, T value) {
-    g_guest_store_count += load<T>(to) != value;
+    if (load<T>(to) != value) {
+        g_guest_store_count++;
+        g_guest_changed_word = sizeof(T) == 4 ? to : nullptr;
+    }
     memcpy(to, &value, sizeof value);
 }
 

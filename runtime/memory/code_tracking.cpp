@@ -14,7 +14,6 @@
 #include <cstring>
 
 static u32 s_overlay_generation[WATCH_BLOCKS];
-u32 g_dirty_ram_code_gen = 1;
 u32 g_text_image_lo = 0x10000;
 u32 g_overlay_region_floor = 0x10000;
 
@@ -45,11 +44,6 @@ bool env_is_on(const char* name) {
     return value && value[0] && !(value[0] == '0' && !value[1]);
 }
 
-bool force_interpreter() {
-    static const bool on = env_is_on("PSX_FORCE_INTERP");
-    return on;
-}
-
 u32 fold(u32 address) {
     u32 p = physical(address);
     return (address & NOT_MAIN_RAM) ? p : p & g_psx_ram_mask;
@@ -77,19 +71,21 @@ void dirty_ram_reset_for_boot() {
     for (u32& generation : s_overlay_generation) generation++;
     translated_code_forbid_all();
     interpreter_forget_decoded_code();
-    g_dirty_ram_code_gen++;
+}
+
+bool code_must_be_interpreted(u32 address) {
+    enum : u32 { SHELL = 0x30000, SHELL_END = 0x5B000 };
+    static const bool all = env_is_on("PSX_FORCE_INTERP"), shell = env_is_on("PSX_SHELLWIN_INTERP");
+    u32 p = fold(address);
+    if (p >= g_psx_ram_size) return false;
+    return (all && p >= KERNEL_END) || (shell && p >= SHELL && p < SHELL_END);
 }
 
 int dirty_ram_is_dirty(u32 address) {
-    static const bool shell_window = env_is_on("PSX_SHELLWIN_INTERP");
     u32 p = fold(address);
     if (p >= g_psx_ram_size) return 0;
-    if (p >= KERNEL_END) {
-        if (force_interpreter()) return 1;
-        if (p >= g_overlay_region_floor || p < g_text_image_lo) return 1;
-    }
-    if (shell_window && p >= 0x30000 && p < 0x5B000) return 1;
-    return s_dirty_pages.test(p >> 12);
+    if (p >= KERNEL_END && (p >= g_overlay_region_floor || p < g_text_image_lo)) return 1;
+    return code_must_be_interpreted(address) || s_dirty_pages.test(p >> 12);
 }
 
 void dirty_ram_mark_executable_range(u32 address, u32 size) {
@@ -98,7 +94,6 @@ void dirty_ram_mark_executable_range(u32 address, u32 size) {
     psx_kernel_bless_note_range(lo, size);
     u32 hi = std::min<u64>((u64)lo + size, g_psx_ram_size);
     for (u32 page = lo >> 12; page <= (hi - 1) >> 12; page++) s_dirty_pages.set(page);
-    g_dirty_ram_code_gen++;
 }
 
 void dirty_ram_clear_image_baseline() {
@@ -106,7 +101,6 @@ void dirty_ram_clear_image_baseline() {
     u32 end = std::min(g_overlay_region_floor, g_psx_ram_size) >> 12;
     for (u32 page = std::max<u32>(g_text_image_lo, KERNEL_END) >> 12; page < end; page++)
         s_dirty_pages.clear(page);
-    g_dirty_ram_code_gen++;
 }
 
 // --- Text of the running program ---
@@ -137,22 +131,6 @@ void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size) {
     for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) s_diverged.clear(block);
 }
 
-int dirty_ram_text_native_ok(u32 address) {
-    u32 p = fold(address);
-    if (force_interpreter() && p >= KERNEL_END) return 0;
-    if (!s_text || p < s_text_lo || p >= s_text_hi) return !dirty_ram_is_dirty(p);
-    u32 block = p >> WATCH_SHIFT;
-    if (s_diverged.test(block)) {
-        s_native_blocked++;
-        return 0;
-    }
-    if (memcmp(ram + p, s_text + (p - s_text_lo), std::min<u32>(256, s_text_hi - p)) == 0) return 1;
-    s_diverged.set(block);
-    s_diverged_blocks++;
-    s_native_blocked++;
-    return 0;
-}
-
 static bool same_as_text(u32 lo, u32 size) {
     const u8 *live = ram + lo, *image = s_text + (lo - s_text_lo);
     if (memcmp(live, image, size) == 0) return true;
@@ -160,11 +138,14 @@ static bool same_as_text(u32 lo, u32 size) {
     while (live[at] == image[at]) at++;
     s_mismatches++;
     s_last_mismatch = {lo, size, lo + at, live[at], image[at]};
+    const u32 block = (lo + at) >> WATCH_SHIFT;
+    s_diverged_blocks += !s_diverged.test(block);
+    s_diverged.set(block);
     return false;
 }
 
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count) {
-    if (!s_text || force_interpreter()) return 0;
+    if (!s_text) return 0;
     for (u32 i = 0; i < count && ranges[i].length; i++) {
         u32 lo = fold(ranges[i].start), size = ranges[i].length;
         bool inside = lo >= s_text_lo && lo < s_text_hi && size <= s_text_hi - lo;
@@ -292,12 +273,6 @@ template <typename F> static void for_each_block(u32 address, u32 size, F visit)
     for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) visit(block);
 }
 
-void overlay_watch_set_range(u32 address, u32 size) {
-    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] |= WATCH_CODE; });
-}
-void overlay_watch_clear_range(u32 address, u32 size) {
-    for_each_block(address, size, [](u32 block) { g_psx_block_watch[block] &= (u8)~WATCH_CODE; });
-}
 u32 overlay_watch_pagegen_sum(u32 address, u32 size) {
     u32 sum = 0;
     for_each_block(address, size, [&](u32 block) { sum += s_overlay_generation[block]; });
@@ -338,7 +313,6 @@ u32 dirty_ram_get_bitmap_word_count() { return ((g_psx_ram_size >> 12) + 31) >> 
 
 void dirty_ram_set_bitmap_words(const u32* words, u32 count) {
     memcpy(s_dirty_pages.words, words, 4 * std::min(count, dirty_ram_get_bitmap_word_count()));
-    g_dirty_ram_code_gen++;
 }
 
 void overlay_watch_invalidate_after_ram_restore() {

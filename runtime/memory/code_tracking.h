@@ -4,8 +4,9 @@
 #include "runtime/include/dispatch_tables.h"
 
 // --- Pages whose code must not run natively ---
-extern u32 g_dirty_ram_code_gen; // rises whenever the answers below may have changed
 int dirty_ram_is_dirty(u32 address);
+// PSX_FORCE_INTERP=1: of all user memory; PSX_SHELLWIN_INTERP=1: where the BIOS keeps its shell.
+bool code_must_be_interpreted(u32 address);
 void dirty_ram_mark_executable_range(u32 address, u32 size);
 void dirty_ram_clear_image_baseline();
 void dirty_ram_reset_for_boot();
@@ -19,7 +20,6 @@ void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size);
 int dirty_ram_text_image_registered();
 // Accepts new code as the reference that later checks compare with.
 void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size);
-int dirty_ram_text_native_ok(u32 physical);
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count);
 
 struct TextMismatch {
@@ -43,8 +43,6 @@ struct KernelBlessStats {
 void psx_kernel_bless_stats(KernelBlessStats* out);
 
 // --- Watched pages of overlay code ---
-void overlay_watch_set_range(u32 address, u32 size);
-void overlay_watch_clear_range(u32 address, u32 size);
 u32 overlay_watch_pagegen_sum(u32 address, u32 size);
 
 // --- Savestates ---

@@ -79,4 +79,5 @@ extern u64 g_vblank_ack_count;
 // What keeps a loop from being a waiting one: stores that change memory, counted while the detector asks for
 // it, and accesses to device registers that may give another value next time.
 extern u64 g_guest_store_count, g_mmio_access_count;
+extern u8* g_guest_changed_word; // by the latest of these stores; null when it was no whole word
 extern int g_host_store_depth;

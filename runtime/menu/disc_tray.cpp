@@ -74,11 +74,6 @@ int psx_disc_tray_auto_poll(int disc, bool enabled) {
     return psx_disc_tray_cycle(disc, DISC_TRAY_AUTO);
 }
 
-void psx_disc_tray_reset_session() {
-    s_episode_disc = 0;
-    s_attempted = false;
-}
-
 void psx_disc_tray_set_host_hook(DiscTrayHook hook, void* context) {
     s_hook = hook;
     s_hook_context = hook ? context : nullptr;

@@ -34,7 +34,6 @@ const char* psx_disc_tray_origin_name(int origin);
 int psx_disc_tray_cycle(int disc, int origin);
 // For whoever asks every frame: each disc is tried once, until another one is asked for. 0 asks for none.
 int psx_disc_tray_auto_poll(int disc, bool enabled);
-void psx_disc_tray_reset_session();
 
 // Told of every change to another disc. Null removes.
 using DiscTrayHook = void (*)(void* context, int disc, const char* path, int previous);

@@ -15,6 +15,7 @@
 
 #include <SDL3/SDL.h>
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -80,6 +81,8 @@ void fast_forward_toggle_flip() {
 
 // --- Gamepad chords ---------------------------------------------------------------------------------------------------
 
+static constexpr int MASKS = 1000;
+
 static bool button_is_held(SDL_Gamepad* pad, int button) {
     return button < SDL_GAMEPAD_BUTTON_COUNT &&
            SDL_GetGamepadButton(pad, static_cast<SDL_GamepadButton>(button));
@@ -108,7 +111,7 @@ static bool stick_is_pushed(SDL_Gamepad* pad, int code) {
 }
 
 bool hotkey_shortcut_down(int shortcut) {
-    constexpr int MASKS = 1000, LAST_BUTTON = 99, LAST_STICK = 111;
+    constexpr int LAST_BUTTON = 99, LAST_STICK = 111;
     const int code = g_hotkey_pads[shortcut];
     SDL_Gamepad* pad = g_players[0].gamepad;
     if (!pad || code <= 0) return false;
@@ -116,6 +119,23 @@ bool hotkey_shortcut_down(int shortcut) {
     if (!button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK)) return false;
     if (code <= LAST_BUTTON) return button_is_held(pad, code - 1);
     return code <= LAST_STICK && stick_is_pushed(pad, code);
+}
+
+static u32 s_claimed;
+u32 hotkey_claimed_buttons() { return s_claimed; }
+
+static void claim_buttons() {
+    static u32 s_kept; // until they are released, whatever becomes of their shortcut meanwhile
+    SDL_Gamepad* pad = g_players[0].gamepad;
+    u32 wanted = 0, held = 0;
+    for (int shortcut = 0; shortcut < SHORTCUTS; shortcut++) {
+        const u32 mask = u32(std::max(g_hotkey_pads[shortcut] - MASKS, 0));
+        if (std::has_single_bit(mask) && may_act_alone(shortcut)) wanted |= mask;
+    }
+    for (int button = 0; pad && button < SDL_GAMEPAD_BUTTON_COUNT; button++)
+        held |= u32(button_is_held(pad, button)) << button;
+    s_kept = (s_kept | wanted) & held;
+    s_claimed = s_kept | wanted;
 }
 
 bool menu_chord_is_held() {
@@ -154,6 +174,7 @@ static void poll_fast_forward() {
 
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
+    claim_buttons();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open())
         slots_open(0, true);

@@ -25,6 +25,8 @@ extern u32 g_direct_shortcut_allowed;    // bits of shortcuts that mods let act 
 void hotkey_key_down(const SDL_KeyboardEvent& key);
 void hotkeys_poll(); // once per frame: gamepad chords, and fast-forward
 bool hotkey_shortcut_down(int shortcut);
+// Buttons of the first player's gamepad, as bits, that shortcuts have for themselves: the game doesn't get them.
+u32 hotkey_claimed_buttons();
 bool menu_chord_is_held(); // of the first player's gamepad: Back and the left stick
 
 // --- Fast-forward -----------------------------------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include "runtime/host/session.h"
 #include "runtime/input/capture.h"
 #include "runtime/input/host_keymap.h"
+#include "runtime/input/local_mouse.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/hotkeys.h"
@@ -123,6 +124,7 @@ static void round(const PauseLoop& loop) {
 
 // What sound is left plays out and dies away; stopping the device would cut it off with a click.
 static void hold(const PauseLoop& loop) {
+    psx_local_mouse_reset(); // the menu is what it points at now
     while (loop.lasts() && !session_quit_requested()) round(loop);
     present_session_reset();
     audio_resync();

@@ -207,6 +207,13 @@ static void note_what_runs() {
     s_posts.netplay = psx_netplay_active() != 0;
 }
 
+static void disc_was_changed(void*, int disc, const char* path, int) {
+    keep_disc(disc, path);
+    char text[32];
+    snprintf(text, sizeof text, "Disc %d inserted", disc);
+    host_osd_push(text, 2500);
+}
+
 static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }
 
 void tovel_overlay_setup(const MenuOptions& options) {
@@ -215,6 +222,7 @@ void tovel_overlay_setup(const MenuOptions& options) {
     video_settings_start(options.video, options.settings_file);
     host_keymap_load(s_folder + "/config.ini");
     psx_host_pause_set_refuse_probe(refuses_pause);
+    psx_disc_tray_set_host_hook(disc_was_changed, nullptr);
     psx_runtime_menu_init();
     const char* wanted = getenv("PSX_OVERLAY");
     if (s_attached || !g_sdl_window || (wanted && *wanted == '0')) return;

@@ -84,6 +84,15 @@ void keep_volume() {
     if (!settings.syntax_error) save_user_settings(s_settings_file, settings);
 }
 
+void keep_disc(int disc, const char* path) {
+    if (s_settings_file.empty() || !path) return;
+    PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
+    settings.has_disc_selected = settings.has_disc_path = true;
+    settings.disc_selected = disc;
+    settings.disc_path = path;
+    if (!settings.syntax_error) save_user_settings(s_settings_file, settings);
+}
+
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     if (!requested) return 0;
     PsxHostVideoSettings before;

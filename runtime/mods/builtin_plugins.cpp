@@ -1,6 +1,7 @@
 // The program's own enhancements as plugins: each reads its options and asks for what they say.
 #include "common/log.h"
 #include "mods/plugins.h"
+#include "runtime/audio/audio.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/loading.h"
 #include "runtime/frame/mod_video.h"
@@ -79,6 +80,11 @@ int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
     g_turbo_loads_enabled = true;
     g_turbo_load_wall_multiplier = int(multiplier);
     g_turbo_load_release_frames = int(release_frames);
+    if (multiplier > 1) g_turbo_audio_sink_enabled = true;
+    if (multiplier)
+        log_info("mod selected %ux load acceleration (%u release frames)", multiplier, release_frames);
+    else
+        log_info("mod selected uncapped load acceleration (%u release frames)", release_frames);
     return 1;
 }
 

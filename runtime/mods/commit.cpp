@@ -24,11 +24,11 @@ static bool is_for_certain_discs(const ModPackage& package) {
            std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.disc_sha256.empty(); });
 }
 
-// Reads the whole disc, so only when there are mods that ask for it.
-static bool measure_disc(const fs::path& disc, std::string* error) {
+// Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
+static bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     std::string digest;
-    const bool asked = std::ranges::any_of(state.catalog.packages, [](const auto& versions) {
+    const bool asked = compared || std::ranges::any_of(state.catalog.packages, [](const auto& versions) {
         return std::ranges::any_of(versions.second, [](const auto& entry) { return is_for_certain_discs(entry.second); });
     });
     const bool known = !asked || measured_disc_digest(disc, digest, error);
@@ -48,7 +48,7 @@ bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     if (!state.initialised) return timing.ok = true;
     const bool measured = disc == state.measured_disc && !state.disc_sha256.empty();
-    if (!disc.empty() && !measured && !measure_disc(disc, &state.last_error))
+    if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error))
         return set_error(error, state.last_error);
     timing.ok = state.catalog.prepare_resources(state.game_id, disc, imports_folder(), &state.last_error,
                                                 false, s_progress ? *s_progress : ModProgress());
@@ -144,7 +144,7 @@ bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {
     RuntimeMods& state = mods();
     if (!state.initialised) return timing.ok = true;
     if (!preparation_continues(-1, "Checking selected content", error)) return false;
-    if (!local || disc != state.measured_disc) measure_disc(disc, nullptr);
+    if (!local || disc != state.measured_disc) measure_disc(disc, !local, nullptr);
     if (!mod_runtime_prepare_resources(disc, error)) return false;
     ModResolution plan;
     {

@@ -1,11 +1,13 @@
 #include "runtime/mods/controllers.h"
 
 #include "common/log.h"
+#include "runtime/menu/hotkeys.h"
 
 #include <algorithm>
 
 static_assert(sizeof(PSXModControllerState) == 28 && sizeof(PSXModPadFrame) == 44 &&
-              sizeof(PSXModPadOutput) == 40 && sizeof(PSXModPadTransform) == 24);
+              sizeof(PSXModPadOutput) == 40 && sizeof(PSXModPadTransform) == 24 &&
+              sizeof(PSXModControllerPolicyQuery) == 48);
 
 static constexpr u32 PLAYERS = 2, TYPES = 4, REPORT_EVERY = 600; // frames that are wrong
 
@@ -176,12 +178,70 @@ bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXMod
 
 int g_mod_controller_mode_override[PLAYERS] = {-1, -1};
 
+static bool is_mode(u32 mode) { return mode == 1 || mode == 2; }
+
 int psx_mod_set_controller_mode_override(u32 player, u32 mode) {
-    if (player >= PLAYERS || mode < 1 || mode > 2) {
+    if (player >= PLAYERS || !is_mode(mode)) {
         log_error("mod rejected controller-mode override (player %u, mode %u)", player, mode);
         return 0;
     }
     g_mod_controller_mode_override[player] = int(mode);
+    return 1;
+}
+
+static ModControllerPolicy s_policies[PLAYERS];
+
+int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode,
+                                               int config_capable) {
+    if (player >= PLAYERS || !policy || !is_mode(initial_mode)) {
+        log_error("mod rejected controller-presentation policy (player %u, initial mode %u)", player, initial_mode);
+        return 0;
+    }
+    s_policies[player] = {policy, initial_mode, config_capable != 0};
+    return 1;
+}
+
+const ModControllerPolicy& mod_controller_policy(u32 player) { return s_policies[player]; }
+
+u32 mod_controller_choose_mode(const PSXModControllerPolicyQuery& query) {
+    const PSXModControllerPolicy choose = s_policies[query.port].choose;
+    const u32 mode = choose ? choose(&query) : query.current_mode;
+    if (is_mode(mode)) return mode;
+    log_error("mod controller policy returned invalid mode %u (player %u)", mode, query.player);
+    return query.current_mode;
+}
+
+// --- The player's gamepad ---
+
+namespace {
+
+struct Rumble {
+    bool small;
+    u8 large;
+    int frames; // left
+};
+Rumble s_rumble[PLAYERS];
+
+} // namespace
+
+int psx_mod_set_host_rumble(u32 player, int on, u32 level) {
+    constexpr int LASTS = 8;
+    if (player >= PLAYERS) return 0;
+    s_rumble[player] = {on != 0, u8(std::min(level, 255u)), LASTS};
+    return 1;
+}
+
+void mod_add_rumble(u32 player, u8* small, u8* large) {
+    Rumble& rumble = s_rumble[player];
+    if (!rumble.frames) return;
+    rumble.frames--;
+    if (rumble.small) *small = 0xFF;
+    *large = std::max(*large, rumble.large);
+}
+
+int psx_mod_allow_direct_shortcut(u32 shortcut) {
+    if (shortcut >= SHORTCUTS) return 0;
+    g_direct_shortcut_allowed |= 1u << shortcut;
     return 1;
 }
 
@@ -192,5 +252,8 @@ void mod_controllers_reset() {
         psx_mod_set_controller_source(player, nullptr);
         psx_mod_set_pad_transform(player, nullptr);
         g_mod_controller_mode_override[player] = -1;
+        s_policies[player] = {};
+        s_rumble[player] = {};
     }
+    g_direct_shortcut_allowed = 0;
 }

@@ -52,8 +52,35 @@ int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); 
 // What kind of pad the player's device is to the game, whatever was chosen: 1 analog, 2 digital.
 int psx_mod_set_controller_mode_override(u32 player, u32 mode);
 
+// --- The same, decided anew in every frame ---
+struct PSXModControllerPolicyQuery {
+    u32 struct_size = sizeof(PSXModControllerPolicyQuery);
+    u32 player, port;               // the one counts from 1, the other from 0
+    u32 default_mode, current_mode; // 1 analog, 2 digital
+    u32 stick_is_used;              // the gamepad's left one
+    u32 directions_are_used;        // the buttons, on whatever device
+    u32 buttons, lx, ly, rx, ry;
+};
+using PSXModControllerPolicy = u32 (*)(const PSXModControllerPolicyQuery* query); // gives the mode
+// `config_capable`: a digital pad understands the commands that would change its mode, too.
+int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode,
+                                               int config_capable);
+
+// --- The player's gamepad ---
+int psx_mod_set_host_rumble(u32 player, int on, u32 level); // its small motor and its large one, for eight frames
+// One of the host's shortcuts (HotkeyShortcut): where it is a single button, that one is enough, and the game loses it.
+int psx_mod_allow_direct_shortcut(u32 shortcut);
+
 // --- The input layer calls these ---
+void mod_add_rumble(u32 player, u8* small, u8* large); // to what the game wants; once a frame
 extern int g_mod_controller_mode_override[2]; // -1: none
+struct ModControllerPolicy {
+    PSXModControllerPolicy choose; // null: there is no policy
+    u32 initial_mode;
+    bool config_capable;
+};
+const ModControllerPolicy& mod_controller_policy(u32 player);
+u32 mod_controller_choose_mode(const PSXModControllerPolicyQuery& query); // the current one when nobody cares
 void mod_controller_source_begin_frame();
 bool mod_controller_source_present(u32 player);
 bool mod_controller_source_connected(u32 player);

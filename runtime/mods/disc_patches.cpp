@@ -41,6 +41,12 @@ static const std::vector<size_t>& touching(const DiscContent::Index& index, u32 
     return found == index.end() ? none : found->second;
 }
 
+// What the plan has for the disc that is in the drive: nothing, if that is another one of the title's.
+static const DiscContent& in_drive() {
+    static const DiscContent nothing;
+    return psx_mod_mounted_disc() == mods().disc.number ? mods().disc : nothing;
+}
+
 // --- Changing a sector ---
 
 static void reject(u32 sector, size_t at) {
@@ -83,7 +89,7 @@ static void apply_overlays(const std::vector<size_t>& overlays, u8* data, u64 be
 }
 
 void patch_user_data(u32 sector, u8* data) {
-    const DiscContent& disc = mods().disc;
+    const DiscContent& disc = in_drive();
     if (disc.rejected || (disc.user_writes.empty() && disc.user_overlays.empty())) return;
     if (apply_writes(touching(disc.user_writes, sector), sector, data, USER))
         apply_overlays(touching(disc.user_overlays, sector), data, u64(sector) * USER, USER);
@@ -91,7 +97,7 @@ void patch_user_data(u32 sector, u8* data) {
 
 // A sector's user data also changes by user offsets, if it is mode 2, form 1. Its error codes stay as they were.
 void patch_raw_sector(u32 sector, u8* data) {
-    const DiscContent& disc = mods().disc;
+    const DiscContent& disc = in_drive();
     if (disc.rejected) return;
     const bool has_user_data = data[15] == 2 && !(data[18] & 0x20);
     if (!apply_writes(touching(disc.raw_writes, sector), sector, data, RAW)) return;
@@ -101,14 +107,10 @@ void patch_raw_sector(u32 sector, u8* data) {
 
 // --- What the drive sees ---
 
-// A title's other discs aren't meant.
-static void patch(u32 sector, bool raw, u8* data) {
-    if (psx_mod_mounted_disc() == mods().disc.number)
-        (raw ? patch_raw_sector : patch_user_data)(sector, data);
-}
+static void patch(u32 sector, bool raw, u8* data) { (raw ? patch_raw_sector : patch_user_data)(sector, data); }
 
 static const DiscContent::Extent* extent_at(u32 sector) {
-    for (const DiscContent::Extent& extent : mods().disc.extents)
+    for (const DiscContent::Extent& extent : in_drive().extents)
         if (sector - extent.start < extent.count) return &extent;
     return nullptr;
 }
@@ -133,25 +135,25 @@ static bool read_extent(u32 sector, bool raw, u8* data) {
     return true;
 }
 
-static u32 extent_start() { return mods().disc.extents.empty() ? 0 : mods().disc.extents[0].start; }
+static u32 extent_start() { return in_drive().extents.empty() ? 0 : in_drive().extents[0].start; }
 
 static u32 sector_count(u32 image_sectors) {
-    const auto& extents = mods().disc.extents;
+    const auto& extents = in_drive().extents;
     return extents.empty() ? image_sectors
                            : std::max(image_sectors, extents.back().start + extents.back().count);
 }
 
 // Track 1 is the data track; 0 asks for the end.
-static u32 audio_track_count() { return mods().disc.tracks.empty() ? 0 : u32(mods().disc.tracks.size()) + 1; }
+static u32 audio_track_count() { return in_drive().tracks.empty() ? 0 : u32(in_drive().tracks.size()) + 1; }
 
 static u32 audio_track_start(int number) {
-    const auto& tracks = mods().disc.tracks;
+    const auto& tracks = in_drive().tracks;
     if (tracks.empty() || number < 0 || number == 1 || number > int(tracks.size()) + 1) return 0;
     return number ? tracks[size_t(number) - 2].start : tracks.back().start + tracks.back().count;
 }
 
 static IsoAudio read_audio(u32 sector, u8* data, u32* image_sector) {
-    for (const DiscContent::Track& track : mods().disc.tracks) {
+    for (const DiscContent::Track& track : in_drive().tracks) {
         const u32 at = sector - track.start;
         if (at >= track.count) continue;
         *image_sector = track.image_sector + at;

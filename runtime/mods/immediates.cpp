@@ -17,10 +17,10 @@ struct Site {
     u16 values[15];
 };
 
-enum : u32 { GROUPS = 64, SITES = 4096 };
+enum : u32 { SITES = 4096 };
 Site s_imm_sites[SITES]; // by address, and those at the same one by instruction
 u32 s_imm_site_count;
-u8 s_selector[GROUPS];
+u8 s_selector[IMMEDIATE_GROUPS];
 bool s_activating;
 
 } // namespace
@@ -37,7 +37,7 @@ int psx_mod_immediate_set_sites(const PSXTovelV4::ModImmediateSite* sites, int c
     s_imm_site_count = 0;
     for (const PSXTovelV4::ModImmediateSite* from = sites; from != sites + count; from++) {
         Site site = {from->address & 0x1FFFFFFF, from->expected, from->group, u32(from->values.size()), {}};
-        if (site.group >= GROUPS || site.count < 1 || site.count > std::size(site.values)) continue;
+        if (site.group >= IMMEDIATE_GROUPS || site.count < 1 || site.count > std::size(site.values)) continue;
         std::ranges::copy(from->values, site.values);
         s_imm_sites[s_imm_site_count++] = site;
     }
@@ -89,10 +89,10 @@ void psx_mod_immediate_end_activation() {
 }
 
 int psx_mod_set_immediate_selector(u32 group, u32 selector) {
-    if (!s_activating || group >= GROUPS || selector > std::size(Site().values)) return 0;
+    if (!s_activating || group >= IMMEDIATE_GROUPS || selector > std::size(Site().values)) return 0;
     if (selector && psx_netplay_active()) return 0; // the others' game would go another way
     s_selector[group] = u8(selector);
     return s_imm_site_count > 0;
 }
 
-u32 psx_mod_immediate_select(u32 group) { return group < GROUPS ? s_selector[group] : 0; }
+u32 psx_mod_immediate_select(u32 group) { return group < IMMEDIATE_GROUPS ? s_selector[group] : 0; }

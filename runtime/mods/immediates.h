@@ -5,6 +5,8 @@
 
 #include "common/types.h"
 
+constexpr u32 IMMEDIATE_GROUPS = 64;
+
 // --- For plugins, while they are activated: 0 the game's own value, 1 to 15 one of the title's. 0: refused ---
 int psx_mod_set_immediate_selector(u32 group, u32 selector);
 u32 psx_mod_immediate_select(u32 group);

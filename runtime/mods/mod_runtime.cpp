@@ -65,7 +65,7 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
         log_error("mod manifest ignored: %s", warning.c_str());
     for (const std::string& id : state.catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
-    for (const auto& [id, selection] : state.catalog.selections) make_texture_folder(state.catalog, id);
+    for (const auto& [id, versions] : state.catalog.packages) make_texture_folder(state.catalog, id);
     if (!sha256_file(executable, state.exe_sha256, nullptr)) state.exe_sha256.clear();
     state.initialised = true;
     return true;

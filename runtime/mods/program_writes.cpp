@@ -5,6 +5,7 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/memory/memory.h"
+#include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -128,7 +129,8 @@ bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {
     if (!state.committed) return set_error(detail, "Save-state content plan has not been committed");
     if (!state.isolated_saves) return true;
     if (!state.plan.ok) return set_error(detail, "Isolated save states require a verified content plan");
-    const std::string text = "psxtovel savestate content\n" + state.plan.fingerprint;
+    std::string text = "psxtovel savestate content\n" + state.plan.fingerprint + "\n";
+    for (u32 group = 0; group < IMMEDIATE_GROUPS; group++) text += char('a' + psx_mod_immediate_select(group));
     u8 digest[32];
     psx_sha256_compute(text.data(), text.size(), digest);
     for (const u8 byte : digest) (scope += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];

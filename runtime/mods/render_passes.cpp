@@ -8,6 +8,7 @@
 #include "runtime/present/gl_present.h"
 #include "runtime/render_pass/frame_trace.h"
 #include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/phases.h"
 
 #include <algorithm>
@@ -44,6 +45,7 @@ int psx_mod_set_render_pass_flip(u32 flip_shown) {
 
 int psx_mod_render_pass_status() { return transaction_status(PASS_PICTURE); }
 int psx_mod_render_local_view_status() { return transaction_status(PASS_LOCAL_VIEW); }
+int psx_mod_render_stereo_status() { return render_stereo_status(); }
 
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) {
     constexpr u32 MOST_FRAMES = 8;
@@ -81,6 +83,27 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
     }
     return good;
 }
+
+// --- Two eyes ---
+
+i32 psx_mod_render_stereo(CPUState* cpu, const RenderStereoRequest* request, RenderEyeCallback draw, void* user) {
+    const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
+    const i32 good = render_stereo_pair(cpu, request, draw, user);
+    PSXTovelV4::mods().scope = scope;
+    return good;
+}
+
+i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
+                                     void* left_user, void* right_user, void* to, u32 to_bytes) {
+    const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
+    const i32 good = render_stereo_capture(cpu, request, draw, left_user, right_user, to, to_bytes);
+    PSXTovelV4::mods().scope = scope;
+    return good;
+}
+
+int psx_mod_set_stereo_presentation(u32 on) { return gl_renderer_stereo_set_presentation(on); }
+double psx_mod_stereo_set_budget_ms(double ms) { return render_stereo_set_budget_ms(ms); }
+void psx_mod_stereo_reset_budget() { render_stereo_reset_budget(); }
 
 // --- Within a pass ---
 

@@ -10,7 +10,7 @@
 #pragma once
 
 #include "runtime/gte/enhancements.h"
-#include "runtime/render_pass/render_pass.h"
+#include "runtime/render_pass/stereo.h"
 
 // --- Start-up: a plugin asks for such pictures, as many a second as its option says; "display" or none: all it can
 // show. `flip_shown`: 1 when the function draws into the display buffer that is shown next, 0 for the one that is
@@ -34,6 +34,16 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
+// --- The picture for two eyes, side by side: `draw` runs for each. It moves the camera by half their distance ---
+i32 psx_mod_render_stereo(CPUState* cpu, const RenderStereoRequest* request, RenderEyeCallback draw, void* user);
+int psx_mod_set_stereo_presentation(u32 on); // until then pairs are drawn, but not shown
+// Both pictures go to memory instead (runtime/render_pass/stereo.h).
+i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
+                                     void* left_user, void* right_user, void* to, u32 to_bytes);
+// Pairs that take longer are left out. 0: what the period allows.
+double psx_mod_stereo_set_budget_ms(double ms);
+void psx_mod_stereo_reset_budget();
+
 // --- While `draw` runs ---
 // The camera moves: everything that the guest projects is seen from elsewhere. A pose that can't be one is refused.
 int psx_mod_render_view(const GteRenderPose* pose);
@@ -50,3 +60,4 @@ int psx_mod_frame_trace_stage_end(u32 stage);
 // --- Asking: RenderPassStatus ---
 int psx_mod_render_pass_status();
 int psx_mod_render_local_view_status();
+int psx_mod_render_stereo_status();

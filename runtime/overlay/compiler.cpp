@@ -90,10 +90,10 @@ struct Run {
     int exit_code = -1;
 };
 
-std::mutex s_lock; // for these four
+std::mutex s_lock; // for these five
 Run s_run;
 std::deque<Library*> s_ready;
-bool s_is_over;
+bool s_is_over, s_is_stopping;
 u32 s_prepared;
 
 std::thread s_thread;
@@ -158,11 +158,18 @@ void keep_output(const char* text, size_t size) {
     if (s_run.tail.size() > TAIL) s_run.tail.erase(0, s_run.tail.size() - TAIL);
 }
 
+// Whoever stops the run finds a process to end, or none will start.
+bool start_tool(const ProcessStart& start, std::string& error) {
+    std::lock_guard lock(s_lock);
+    return !s_is_stopping && s_process.start(start, &error);
+}
+
 // The process ends with the thread that started it, so that is this one.
 void run_tool(const ProcessStart start) {
     std::string error;
     Lines lines;
-    if (s_process.start(start, &error)) {
+    int exit_code = -1;
+    if (start_tool(start, error)) {
         char buffer[1024];
         for (int count; (count = s_process.read(buffer, sizeof buffer)) != 0;) {
             if (count < 0) continue;
@@ -171,11 +178,12 @@ void run_tool(const ProcessStart start) {
         }
         if (!lines.line.empty()) refuse_output();
         s_process.wait();
-        s_run.exit_code = s_process.exit_code();
+        exit_code = s_process.exit_code();
     } else {
         keep_output(error.data(), error.size());
     }
     std::lock_guard lock(s_lock);
+    s_run.exit_code = exit_code;
     s_is_over = true;
 }
 
@@ -276,8 +284,13 @@ void autocompile_poll_main() {
 
 void autocompile_shutdown() {
     if (!s_is_running) return;
-    s_process.kill();
+    {
+        std::lock_guard lock(s_lock);
+        s_is_stopping = true;
+        s_process.kill();
+    }
     s_thread.join();
+    s_is_stopping = false;
     s_process.close();
     for (Library* library : s_ready) overlay_loader_discard_prepared(library);
     s_ready.clear();

@@ -183,7 +183,7 @@ void interpolation_show(const GlTarget& before, const GlTarget& now, double part
     p_glUniform1f(s_blend.part, float(part));
     p_glUniform1i(s_blend.adaptive, s_config.kind == BLEND_ADAPTIVE);
     p_glUniform1f(s_blend.gain, vram_gain());
-    set_finish(s_blend.finish, float(f.h), f.h, fit.h);
+    set_finish(s_blend.finish, float(f.h), f.h, fit.h, true);
     draw_whole_viewport();
     finish_picture(PATH_BLEND, vram_rect(0, 0, now.w, now.h), fit);
     s_counts.shown++;

@@ -1,7 +1,9 @@
 // Draws a part of a texture into a part of the window, in the way that suits its size there.
+#include "runtime/gpu/display.h"
 #include "runtime/present/gl_present_local.h"
 
 #include <cmath>
+#include <cstring>
 #include <string>
 
 const char PRESENT_VERTEX[] = R"(#version 330
@@ -18,9 +20,20 @@ const char GLSL_FINISH[] = R"(
 uniform float u_gamma;             // 1: none
 uniform float u_scanline_strength; // 0: none
 uniform vec2 u_scanline_lines;     // the guest's lines to one of v; half a pixel of the window, in lines
+uniform sampler2D u_colors;        // a television's: red to the right, green down, and 32 such squares for blue
+uniform bool u_has_colors;
+
+vec3 on_television(vec3 color) {
+    vec3 c = clamp(color, 0.0, 1.0) * 31.0;
+    float square = min(floor(c.b), 30.0);
+    vec2 at = vec2(square * 32.0 + c.r + 0.5, c.g + 0.5) / vec2(1024.0, 32.0);
+    return mix(textureLod(u_colors, at, 0.0).rgb, textureLod(u_colors, at + vec2(1.0 / 32.0, 0.0), 0.0).rgb,
+               c.b - square);
+}
 
 // The dark gap between two lines falls on a pixel of its own, however few there are.
 vec3 finished(vec3 color, float v) {
+    if (u_has_colors) color = on_television(color);
     float beam = sin(3.14159265 * fract(v * u_scanline_lines.x - u_scanline_lines.y));
     color *= 1.0 - u_scanline_strength * (1.0 - beam);
     return pow(max(color, 0.0), vec3(1.0 / u_gamma));
@@ -116,6 +129,8 @@ static struct {
     bool scanlines;
     float strength = 0.5f;
     float gamma = 1;
+    GLuint colors; // 0: as the console has them
+    u32 colors_seen;
 } s_finish;
 
 static const PictureProgram& picture_program(Sampling sampling, bool smooth_chroma, bool finish) {
@@ -138,6 +153,9 @@ static const PictureProgram& picture_program(Sampling sampling, bool smooth_chro
 bool picture_program_start() { return picture_program(SAMPLE_PLAIN, false, false).program != 0; }
 
 void picture_program_end() {
+    if (s_finish.colors) p_glDeleteTextures(1, &s_finish.colors);
+    s_finish.colors = 0;
+    s_finish.colors_seen = 0;
     for (auto& by_sampling : s_pictures)
         for (auto& by_chroma : by_sampling)
             for (PictureProgram& p : by_chroma) {
@@ -151,7 +169,13 @@ void draw_whole_viewport() {
     p_glDrawArrays(GL_TRIANGLES, 0, 3);
 }
 
-// --- Scanlines and gamma ---
+static void set_filter(bool linear) {
+    const GLint filter = linear ? GL_LINEAR : GL_NEAREST;
+    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
+    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
+}
+
+// --- Scanlines, gamma, and a television's colours ---
 
 void gl_renderer_set_scanlines(bool on, float strength) {
     gl_enter("set_scanlines");
@@ -172,12 +196,42 @@ void gl_renderer_set_post_gamma(float gamma) {
 FinishUniforms find_finish_uniforms(GLuint program) {
     return {p_glGetUniformLocation(program, "u_gamma"),
             p_glGetUniformLocation(program, "u_scanline_strength"),
-            p_glGetUniformLocation(program, "u_scanline_lines")};
+            p_glGetUniformLocation(program, "u_scanline_lines"), p_glGetUniformLocation(program, "u_colors"),
+            p_glGetUniformLocation(program, "u_has_colors")};
 }
 
-bool finish_wanted() { return s_finish.gamma != 1 || (s_finish.scanlines && s_finish.strength > 0); }
+void follow_screen_colors() {
+    constexpr int STEPS = 32;
+    u32 changes;
+    const u8* colors = gpu_screen_colors(&changes);
+    if (changes == s_finish.colors_seen) return;
+    gl_enter("screen_colors");
+    s_finish.colors_seen = changes;
+    gl_present_redraw();
+    if (s_finish.colors) p_glDeleteTextures(1, &s_finish.colors);
+    s_finish.colors = 0;
+    if (!colors) return;
+    std::vector<u8> squares(size_t(STEPS) * STEPS * STEPS * 4);
+    u8* to = squares.data();
+    for (int green = 0; green < STEPS; green++)
+        for (int blue = 0; blue < STEPS; blue++)
+            for (int red = 0; red < STEPS; red++, to += 4) memcpy(to, colors + 3 * (red | green << 5 | blue << 10), 3);
+    s_finish.colors = make_texture(GL_RGBA8, STEPS * STEPS, STEPS);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, STEPS * STEPS, STEPS, GL_RGBA, GL_UNSIGNED_BYTE, squares.data());
+    set_filter(true);
+}
 
-void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines) {
+bool finish_wanted(bool is_vram) {
+    return s_finish.gamma != 1 || (s_finish.scanlines && s_finish.strength > 0) || (is_vram && s_finish.colors);
+}
+
+void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool is_vram) {
+    constexpr int UNIT = 2; // pictures and blends use those before it
+    p_glActiveTexture(GL_TEXTURE0 + UNIT);
+    p_glBindTexture(GL_TEXTURE_2D, s_finish.colors);
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glUniform1i(u.colors, UNIT);
+    p_glUniform1i(u.has_colors, is_vram && s_finish.colors);
     // A line needs two pixels to have a dark gap.
     const float room = std::clamp(float(shown_lines) / float(std::max(source_lines, 1)) - 1, 0.0f, 1.0f);
     p_glUniform1f(u.gamma, s_finish.gamma);
@@ -188,12 +242,6 @@ void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, in
 // --- The picture ---
 
 float vram_gain() { return gl_renderer_accurate_blending() ? 255.0f / 248 : 1; }
-
-static void set_filter(bool linear) {
-    const GLint filter = linear ? GL_LINEAR : GL_NEAREST;
-    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
-    p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, filter);
-}
 
 void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLook& look) {
     if (s.w <= 0 || s.h <= 0 || to.w <= 0 || to.h <= 0) return;
@@ -212,7 +260,7 @@ void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLoo
     const float half = 0.5f / float(s.scale);
     const float left = float(s.x) / s.extent_w, right = float(s.x + s.w) / s.extent_w;
     const float first = float(s.y) / s.extent_h, last = float(s.y + s.h) / s.extent_h;
-    const bool finish = !look.plain && finish_wanted();
+    const bool finish = !look.plain && finish_wanted(s.is_vram);
     const PictureProgram& p = picture_program(sampling, look.smooth_chroma, finish);
     p_glUseProgram(p.program);
     if (s.from_window)
@@ -223,7 +271,7 @@ void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLoo
                   last - half / s.extent_h);
     p_glUniform2f(p.tex_size, s.extent_w * float(s.scale), s.extent_h * float(s.scale));
     p_glUniform2f(p.magnify, magnify_x, magnify_y);
-    if (finish) set_finish(p.finish, s.extent_h, s.h, to.h);
+    if (finish) set_finish(p.finish, s.extent_h, s.h, to.h, s.is_vram);
     p_glUniform1f(p.opaque, look.blended ? 0 : 1);
     p_glUniform1f(p.gain, s.is_vram ? vram_gain() : 1);
     if (look.blended) {

@@ -1,6 +1,7 @@
 // The guest's picture, from the renderer's surfaces into the window.
 #include "runtime/present/gl_present_local.h"
 
+#include "runtime/core/cycles.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/gpu/timeline.h"
@@ -14,10 +15,12 @@ static struct {
     VramRect last_rect;
     int forced; // pictures to draw even if they look the same
     GLuint bezel;
+    int bezel_w, bezel_h;
     PresentCounts counts;
 } s_present;
 
 PresentKindNow g_present_kind;
+const StereoPresenter* g_stereo_presenter;
 
 // The window's picture without texts, for as long as the guest stands still.
 static GlTarget s_hold;
@@ -83,6 +86,7 @@ void gl_present_redraw() { draw_next(2); }
 
 void gl_renderer_invalidate_present() {
     gl_enter("invalidate_present");
+    if (g_stereo_presenter) g_stereo_presenter->forget();
     draw_next(8); // more than can be on their way to the display
     interpolation_reset();
 }
@@ -119,6 +123,8 @@ bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
     if (!rgba || w <= 0 || h <= 0) return true;
     if (!g_gl.raster_ok) return false;
     s_present.bezel = make_texture(GL_RGBA8, w, h);
+    s_present.bezel_w = w;
+    s_present.bezel_h = h;
     p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
     return true;
 }
@@ -137,7 +143,8 @@ void begin_picture(const WindowRect& fit) {
     if (!leaves_bars(fit, size.w, size.h)) return;
     clear_window();
     if (s_present.bezel)
-        draw_picture(whole_texture(s_present.bezel, 1, 1), whole(size), {.linear = true, .plain = true});
+        draw_picture(whole_texture(s_present.bezel, s_present.bezel_w, s_present.bezel_h), whole(size),
+                     {.linear = true, .plain = true});
 }
 
 static void show() {
@@ -241,6 +248,23 @@ static void show_surface(const ShownSurface& surface, const PresentRequest& r, P
     finish_picture(path, rect, fit);
 }
 
+// Two eyes side by side, each as wide as the picture would be alone.
+static bool show_eyes(const PresentRequest& r, const VramRect& rect) {
+    EyePictures eyes;
+    if (!g_stereo_presenter || !g_stereo_presenter->choose(r, &eyes)) return false;
+    const WindowSize size = window_size();
+    const WindowRect fit = display_fit(size.w, size.h, 2 * s_present.aspect_num, s_present.aspect_den);
+    const int half = fit.w / 2;
+    const WindowRect places[] = {{fit.x, fit.y, half, fit.h}, {fit.x + half, fit.y, fit.w - half, fit.h}};
+    gl_rest();
+    clear_window();
+    for (int i = 0; i < 2; i++)
+        draw_picture({eyes.tex[i], float(r.w), float(r.h), 0, 0, r.w, r.h, eyes.scale, true}, places[i], {});
+    finish_picture(PATH_STEREO, rect, fit);
+    note_shown(PATH_STEREO, rect, rect);
+    return true;
+}
+
 void present_now(const PresentRequest& r) {
     if (!g_gl.ctx || !g_gl.raster_ok || r.w <= 0 || r.h <= 0) return;
     const int slot = r.wide ? find_wide_slot(r.x) : -1;
@@ -257,7 +281,9 @@ void present_now(const PresentRequest& r) {
     const VramRect watched = slot < 0 ? rect : VramRect{0, r.y, VRAM_W - 1, r.y + r.h - 1};
     const bool dirty = is_dirty(watched);
     watch_window_size();
-    if (is_news(path, rect, dirty)) {
+    if (show_eyes(r, rect)) {
+        gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_STEREO, packed);
+    } else if (is_news(path, rect, dirty)) {
         show_surface(slot < 0 ? vram_surface(r.x, r.w) : wide_surface(slot, y, r.h), r, path, rect, dirty);
         coh_record(COH_PRESENT, rect.clipped(ALL_VRAM));
         note_shown(path, rect, watched);
@@ -271,7 +297,9 @@ void present_now(const PresentRequest& r) {
 
 static void present(PresentRequest request) {
     if (!g_gl.ctx) return;
+    follow_screen_colors();
     request.lens = debug_cpu_ptr ? gte_lens(debug_cpu_ptr) : GTE_USUAL_LENS;
+    request.guest_cycle = psx_get_cycle_count();
     const OverlayImages overlays = collect_overlays();
     if (record_present(request, overlays)) return;
     gl_enter("present_oversize");
@@ -280,11 +308,11 @@ static void present(PresentRequest request) {
 }
 
 void gl_renderer_present_vram(int x, int y, int w, int h, bool smooth, bool is_43) {
-    present({x, y, w, h, smooth, is_43, false, {}});
+    present({x, y, w, h, smooth, is_43, false, {}, 0});
 }
 
 void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, bool smooth) {
-    present({base_x, y, w, h, smooth, false, true, {}});
+    present({base_x, y, w, h, smooth, false, true, {}, 0});
 }
 
 // --- Start and end ---
@@ -298,6 +326,7 @@ bool gl_present_start() {
 void gl_present_end() {
     gl_present_thread_stop();
     interpolation_end();
+    if (g_stereo_presenter) g_stereo_presenter->end();
     postfx_end();
     overlays_end();
     movie_picture_end();

@@ -53,14 +53,16 @@ struct PictureLook {
 };
 void draw_picture(const PictureSource& source, const WindowRect& to, const PictureLook& look);
 
-// Scanlines and gamma, as the player set them, for any program that has GLSL_FINISH.
+// Scanlines, gamma and a television's colours, as the player set them, for any program that has GLSL_FINISH. Those colours
+// are for pictures from VRAM: others are finished in that already.
 extern const char GLSL_FINISH[]; // vec3 finished(vec3 color, float v)
 struct FinishUniforms {
-    GLint gamma, strength, lines;
+    GLint gamma, strength, lines, colors, has_colors;
 };
 FinishUniforms find_finish_uniforms(GLuint program);
-void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines);
-bool finish_wanted(); // else there is no need of it
+void set_finish(const FinishUniforms& u, float lines_per_v, int source_lines, int shown_lines, bool is_vram);
+bool finish_wanted(bool is_vram); // else there is no need of it
+void follow_screen_colors();      // on the emulation thread
 
 // A texture to draw into.
 struct GlTarget {
@@ -80,6 +82,7 @@ struct PresentRequest {
     bool smooth, is_43;
     bool wide; // the wide picture that belongs to it, if there is one
     GteLens lens;
+    u64 guest_cycle;
 };
 void present_now(const PresentRequest& request);
 struct PresentKindNow { // whoever makes pictures between the guest's says so here
@@ -171,6 +174,18 @@ struct BetweenPictures {
 extern const BetweenPictures* g_between_pictures; // null: nobody
 void interpolation_reset();
 void interpolation_end();
+
+// Pairs of eye pictures that take the guest's picture's place (runtime/render_pass/gl_stereo.cpp).
+struct EyePictures { // textures of the console's picture, `scale` pixels for one of its own
+    GLuint tex[2];
+    int scale;
+};
+struct StereoPresenter {
+    bool (*choose)(const PresentRequest& request, EyePictures* out); // false: there is none for now
+    void (*forget)();
+    void (*end)(); // the context goes
+};
+extern const StereoPresenter* g_stereo_presenter; // null: nobody
 
 // --- Records (gl_present_log.cpp) ---
 void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit);

@@ -157,10 +157,6 @@ void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
     s_table->vram_transfer_out(x, y, w, h, dst);
 }
 void gr_vram_upload_begin(int, int, int, int) { gr_vram_upload_set_open(1); }
-void gr_vram_upload_commit(int x, int y, int w, int h, const u16* src) {
-    gr_vram_transfer_in(x, y, w, h, src);
-    gr_vram_upload_set_open(0);
-}
 void gr_vram_upload_set_open(int open) {
     if (s_table->vram_upload_open) s_table->vram_upload_open(open != 0);
 }

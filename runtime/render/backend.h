@@ -116,7 +116,6 @@ u16 gr_vram_read(int x, int y);
 void gr_vram_transfer_in(int x, int y, int w, int h, const u16* src);
 void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst);
 void gr_vram_upload_begin(int x, int y, int w, int h);
-void gr_vram_upload_commit(int x, int y, int w, int h, const u16* src);
 void gr_vram_upload_set_open(int open);
 
 // --- wide surfaces ---

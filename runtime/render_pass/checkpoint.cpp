@@ -66,7 +66,12 @@ bool grow(u8*& buffer, u32& size, u32 wanted) {
 
 } // namespace
 
-const char* checkpoint_take(const CPUState* ctx) {
+const char* checkpoint_take(const CPUState* ctx, bool kept) {
+    if (kept) {
+        gpu_pass_checkpoint_save();
+        gte_precision_checkpoint_begin();
+        return nullptr;
+    }
     if (!grow(s_ck.ram, s_ck.ram_size, g_psx_ram_size)) return "checkpoint_ram";
     if (!grow(s_ck.dma, s_ck.dma_size, dma_snapshot_bytes())) return "checkpoint_dma";
     gpu_pass_checkpoint_save();

@@ -4,8 +4,8 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Null, or what there was no memory for.
-const char* checkpoint_take(const CPUState* ctx);
+// Null, or what there was no memory for. `kept`: the last one still tells how the machine is now.
+const char* checkpoint_take(const CPUState* ctx, bool kept);
 void checkpoint_restore(CPUState* ctx);
 // Of the whole machine, its VRAM included: equal for equal ones.
 u64 state_hash(const CPUState* ctx);

@@ -52,6 +52,7 @@ std::string psx_frame_trace_flag_names(u32 flags) {
         const char* name;
     } NAMES[] = {{FRAME_TRACE_PUBLISHED, "published"},
                  {FRAME_TRACE_STALE, "stale"},
+                 {FRAME_TRACE_SHED, "shed"},
                  {FRAME_TRACE_FAILED, "failed"},
                  {FRAME_TRACE_SCENE, "scene"},
                  {FRAME_TRACE_REUSED, "baseline_reused"}};
@@ -101,10 +102,12 @@ void psx_frame_trace_add(u32 stage, u64 ns) {
 }
 
 void psx_frame_trace_guest(u64 cycles, u32 vram_leaks, bool reused) {
-    s_now.record.cycles = saturated(cycles);
-    s_now.record.vram_leaks = vram_leaks;
+    s_now.record.cycles = saturated(s_now.record.cycles + cycles);
+    s_now.record.vram_leaks += vram_leaks;
     if (reused) s_now.record.flags |= FRAME_TRACE_REUSED;
 }
+
+void psx_frame_trace_flag(u32 flags) { s_now.record.flags |= flags; }
 
 void psx_frame_trace_commit(bool good, const char* failure) {
     if (!s_now.is_open) return;

@@ -8,17 +8,21 @@
 
 // Plugins may time any stage; the passes themselves time these.
 enum FrameTraceStage : u32 {
-    FRAME_TRACE_BEGIN = 2, // the machine is kept
+    FRAME_TRACE_BETWEEN = 0, // since the last stereo pair
+    FRAME_TRACE_PAIR,        // all of it
+    FRAME_TRACE_BEGIN,       // the machine is kept
     FRAME_TRACE_GUEST,
     FRAME_TRACE_END, // the picture is taken
     FRAME_TRACE_RESTORE,
     FRAME_TRACE_STAGES = 29
 };
+constexpr u32 FRAME_TRACE_EYE_STAGES = 4; // so much later begin the stages of the right eye
 const char* psx_frame_trace_stage_name(u32 stage);
 
 enum FrameTraceFlag : u32 {
     FRAME_TRACE_PUBLISHED = 1, // there is a picture
     FRAME_TRACE_STALE = 2,     // there is none
+    FRAME_TRACE_SHED = 4,      // because there was no time for it
     FRAME_TRACE_FAILED = 8,    // and that has a reason
     FRAME_TRACE_SCENE = 32,    // a plugin left a note
     FRAME_TRACE_REUSED = 256   // the machine was kept already
@@ -43,6 +47,7 @@ void psx_frame_trace_reset(); // a session begins
 void psx_frame_trace_open(u64 attempt);
 void psx_frame_trace_add(u32 stage, u64 ns);
 void psx_frame_trace_guest(u64 cycles, u32 vram_leaks, bool reused);
+void psx_frame_trace_flag(u32 flags);
 void psx_frame_trace_commit(bool good, const char* failure); // which may be null
 
 // For plugins (runtime/mods/render_passes.h); false: there is no attempt, or no such stage.

@@ -160,7 +160,7 @@ void pass_vram_end() {
 
 // --- Whether there can be one ---
 
-static bool is_refused_by_choice() {
+bool pass_is_refused() {
     if (s_refuses < 0) {
         const char* text = getenv("PSX_RENDER_PASS_REFUSE");
         s_refuses = text && *text && *text != '0';
@@ -178,7 +178,7 @@ int gl_renderer_pass_unavailable() {
     gl_enter("pass_unavailable");
     const InterpolationNow now = interpolation_now();
     if (!g_gl.ctx || !g_gl.raster_ok || !now.follows_frames || now.guest_hz <= 0) return PASS_IMPOSSIBLE;
-    if (g_gl.cpu_authority() || g_gl.hiw || is_refused_by_choice()) return PASS_REFUSED;
+    if (g_gl.cpu_authority() || g_gl.hiw || pass_is_refused()) return PASS_REFUSED;
     return now.has_frame ? PASS_READY : PASS_BUSY;
 }
 int gl_renderer_pass_ready() { return gl_renderer_pass_unavailable() == PASS_READY; }
@@ -192,8 +192,7 @@ static bool refuse_write(const char* what, const VramRect& rect) {
         const VramWrite policy = render_pass_vram_policy(s_rects, s_count, MOST_KEPT, &r);
         if (policy == VRAM_WRITE_ALLOWED) return;
         if (policy == VRAM_WRITE_KEEP_FIRST) {
-            flush_drawing(SITE_PASS);
-            flush_cpu_upload();
+            pass_flush();
             if (keep(r)) {
                 g_pass_counts.journaled++;
                 return;
@@ -221,16 +220,17 @@ static bool keep_all(const PassRect& r) {
     return keep_wide(r) && keep(r);
 }
 
-static const char* begin(const PassRect& r, bool opens, u32 period, bool restored) {
-    s_diag.status = gl_renderer_pass_unavailable();
-    if (s_diag.status != PASS_READY) return "gl_status";
+const char* pass_vram_check(const PassRect& r, int status) {
+    s_diag.status = status;
+    if (status != PASS_READY) return "gl_status";
     if (g_gl.pass_active) return "gl_active";
     if (r.x < 0 || r.y < 0 || r.w < 1 || r.h < 1 || r.x + r.w > VRAM_W || r.y + r.h > VRAM_H)
         return "rect_range";
-    flush_drawing(SITE_PASS);
-    flush_cpu_upload();
-    const VramRect rect = vram_rect(r.x, r.y, r.w, r.h);
-    if (const char* reason = pass_set_begin(rect, opens, period)) return reason;
+    pass_flush();
+    return nullptr;
+}
+
+const char* pass_vram_begin(const PassRect& r, bool restored) {
     if (restored && is_kept_already(r)) {
         g_pass_counts.backups_reused++;
     } else if (!keep_all(r)) {
@@ -238,18 +238,43 @@ static const char* begin(const PassRect& r, bool opens, u32 period, bool restore
         return "backup";
     }
     keep_known();
-    g_gl.pass_rect = rect;
+    g_gl.pass_rect = vram_rect(r.x, r.y, r.w, r.h);
     g_gl.pass_refuses = refuse_write;
     g_gl.pass_active = true;
     return nullptr;
 }
 
+void pass_flush() {
+    flush_drawing(SITE_PASS);
+    flush_cpu_upload();
+}
+
+void pass_vram_put_back() {
+    gl_rest();
+    for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
+    put_back_wide(s_rects[0]);
+    put_back_known();
+    s_count = 1; // the next pass may need the same
+    g_gl.pass_active = false;
+}
+
+int pass_note_begin(int w, int h, const char* reason) {
+    s_diag.reason = reason;
+    s_diag.capture_w = w;
+    s_diag.capture_h = h;
+    return !reason;
+}
+
+static const char* begin(const PassRect& r, bool opens, u32 period, bool restored) {
+    if (const char* reason = pass_vram_check(r, gl_renderer_pass_unavailable())) return reason;
+    if (const char* reason = pass_set_begin(vram_rect(r.x, r.y, r.w, r.h), opens, period)) return reason;
+    return pass_vram_begin(r, restored);
+}
+
 int gl_renderer_pass_begin(int x, int y, int w, int h, int opens, u32 period, int restored) {
     gl_enter("pass_begin");
     const InterpolationNow now = interpolation_now();
-    s_diag = {nullptr, PASS_READY, now.w, now.h};
-    s_diag.reason = begin({x, y, w, h}, opens != 0, period, restored != 0);
-    return !s_diag.reason;
+    return pass_note_begin(now.w, now.h, begin({x, y, w, h}, opens != 0, period, restored != 0));
 }
 
 void gl_renderer_pass_begin_diag(PassBeginDiag* out) { *out = s_diag; }
@@ -257,13 +282,7 @@ void gl_renderer_pass_begin_diag(PassBeginDiag* out) { *out = s_diag; }
 void gl_renderer_pass_end(u32 phase, int ok) {
     gl_enter("pass_end");
     if (!g_gl.pass_active) return;
-    flush_drawing(SITE_PASS);
-    flush_cpu_upload();
+    pass_flush();
     if (ok && phase) pass_set_add(phase);
-    gl_rest();
-    for (int i = s_count; i--;) put_back(s_kept[i], s_rects[i]);
-    put_back_wide(s_rects[0]);
-    put_back_known();
-    s_count = 1; // the next pass may need the same
-    g_gl.pass_active = false;
+    pass_vram_put_back();
 }

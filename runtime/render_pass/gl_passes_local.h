@@ -3,6 +3,7 @@
 
 #include "runtime/present/gl_present_local.h"
 #include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/vram_journal.h"
 
 // Where in the surfaces the picture of a pass appears.
 struct PassPicture {
@@ -15,9 +16,17 @@ void pass_set_add(u32 phase);                                       // the pictu
 void pass_sets_begin_frame(const CapturedFrame& frame, bool fresh); // they are what BetweenPictures asks for
 bool pass_sets_show(u64 due_ns);
 void pass_sets_close();
-void pass_vram_end();            // frees what VRAM is kept in
 u32 pass_frames_shown();         // in the set that is shown
 u32 pass_set_room(int w, int h); // for so many pictures between two frames, each of so many pixels
+
+// --- VRAM, for passes of every kind (gl_pass_vram.cpp). Null, or why there can't be one ---
+const char* pass_vram_check(const PassRect& r, int status);
+const char* pass_vram_begin(const PassRect& r, bool restored); // keeps it; from now on it is guarded
+int pass_note_begin(int w, int h, const char* reason);         // for gl_renderer_pass_begin_diag; 1: there is none
+void pass_flush();                                             // all that was drawn is there
+void pass_vram_put_back();
+void pass_vram_end();   // frees what it is kept in
+bool pass_is_refused(); // by choice
 
 extern u32 g_pass_allocations; // textures made so far
 extern PassCounts g_pass_counts;

@@ -8,14 +8,18 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma.h"
+#include "runtime/gpu/precise.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render_pass/accesses.h"
 #include "runtime/render_pass/checkpoint.h"
+#include "runtime/render_pass/eye_pass.h"
 #include "runtime/render_pass/frame_trace.h"
 #include "runtime/render_pass/gl_passes.h"
+#include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/phases.h"
+#include "runtime/render_pass/stereo.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
 
@@ -39,6 +43,8 @@ static struct Restored {
     bool operator==(const Restored&) const = default;
 } s_restored;
 static bool s_is_restored;
+// The checkpoint of a pair's first eye serves the second one, too. PSX_STEREO_BASELINE=0 forbids it.
+static bool s_eye_kept, s_may_reuse_eye;
 static Restored where_it_stands() { return {s_plan.serial, psx_get_cycle_count(), g_guest_store_count}; }
 
 // --- Leaving a pass from the inside ---
@@ -94,8 +100,9 @@ int transaction_status(int kind) {
     if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open())
         return PASS_OTHER_TIME;
     if (fast_forward_speed() != 0) return PASS_HURRY;
-    if (kind != PASS_PICTURE) return PASS_IMPOSSIBLE;
-    if (const int status = gl_renderer_pass_unavailable()) return status;
+    if (kind == PASS_LOCAL_VIEW) return PASS_IMPOSSIBLE;
+    if (const int status = kind == PASS_EYE ? gl_renderer_stereo_unavailable() : gl_renderer_pass_unavailable())
+        return status;
     const bool busy =
         s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
     return busy ? PASS_BUSY : PASS_READY;
@@ -135,7 +142,8 @@ static i32 fail(u64& count, const char* reason, int status) {
 // --- One pass ---
 
 // Runs the callback with time standing still; false: there is no picture.
-static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user) {
+static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user,
+                EyePass* eye) {
     static PsxCycleWindowSave s_time;
     static bool s_good;
     const u64 cycle = psx_get_cycle_count();
@@ -153,6 +161,8 @@ static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallb
     }
     s_cpu = nullptr;
     render_pass_free_memory();
+    if (eye) gte_render_view_get(&eye->view);
+    gpu_render_projective_end();
     s_stats.last_cycles = psx_get_cycle_count() - cycle;
     const u64 ran = monotonic_ns();
     checkpoint_restore(ctx);
@@ -161,12 +171,13 @@ static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallb
     return s_good;
 }
 
-static void verify(u64 before, const CPUState* ctx) {
+static bool verify(u64 before, const CPUState* ctx) {
     const u64 now = state_hash(ctx);
     s_stats.verified++;
-    if (now == before) return;
+    if (now == before) return true;
     if (s_stats.mismatches++ < 8)
         log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
+    return false;
 }
 
 static void average(double& ms, u64 ns) {
@@ -174,12 +185,14 @@ static void average(double& ms, u64 ns) {
     ms = ms > 0 ? 0.9 * ms + 0.1 * sample : sample;
 }
 
-static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback) {
+static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                     bool has_phase) {
     return request && request->size >= sizeof *request && ctx && callback && request->w && request->h &&
-           request->phase >= 1 && request->phase <= 65535;
+           (!has_phase || (request->phase >= 1 && request->phase <= 65535));
 }
 
-static void note_times(u64 begin_ns, u64 guest_ns, u64 end_ns) {
+// The stages of the right eye follow those of the left one. Returns the time of the whole pass.
+static u64 note_times(u64 begin_ns, u64 guest_ns, u64 end_ns, int eye) {
     const u64 all = begin_ns + guest_ns + s_restore_ns + end_ns;
     const struct {
         double& ms;
@@ -191,65 +204,110 @@ static void note_times(u64 begin_ns, u64 guest_ns, u64 end_ns) {
                  {s_stats.end_ms, end_ns, FRAME_TRACE_END}};
     for (const auto& part : parts) {
         average(part.ms, part.ns);
-        psx_frame_trace_add(part.stage, part.ns);
+        psx_frame_trace_add(part.stage + u32(eye) * FRAME_TRACE_EYE_STAGES, part.ns);
     }
     average(s_stats.average_ms, all);
     s_stats.last_ms = double(all) / 1e6;
-    gl_renderer_pass_note_cost(all);
+    return all;
 }
 
-static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
+// --- What the renderer does for pictures, and for eyes ---
+
+static int begin_drawing(const RenderPassRequest& r, const EyePass* eye, bool restored) {
+    if (eye) return gl_renderer_stereo_begin(r.x, r.y, r.w, r.h, restored);
+    return gl_renderer_pass_begin(r.x, r.y, r.w, r.h, s_plan.opens, s_plan.period, restored);
+}
+
+static bool end_drawing(u32 phase, EyePass* eye, bool good) {
+    if (!eye)
+        gl_renderer_pass_end(phase, good);
+    else if (!gl_renderer_stereo_end(eye->eye, good))
+        eye->failure = "eye_capture", good = false;
+    return good;
+}
+
+static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user,
+                   EyePass* eye) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
     s_fault = nullptr;
-    const bool sound = is_sound(ctx, request, callback);
+    const bool sound = is_sound(ctx, request, callback, !eye);
     if (sound) s_attempt.request = *request;
-    const int status = transaction_status(PASS_PICTURE);
+    const int status = transaction_status(eye ? PASS_EYE : PASS_PICTURE);
     if (!sound) return fail(s_stats.bad_arguments, "arguments", status);
     if (status != PASS_READY) return fail(s_stats.refused, "status", status);
 
     const u64 start = monotonic_ns();
     const RenderPassRequest& r = s_attempt.request;
-    const bool restored = s_is_restored && s_restored == where_it_stands() && !s_plan.opens;
+    const bool opens = eye ? eye->eye == 0 : s_plan.opens;
+    const bool restored = s_is_restored && s_restored == where_it_stands() && !opens;
+    const bool kept = eye && restored && s_eye_kept;
     const u64 hash = render_pass_verification_enabled() ? state_hash(ctx) : 0;
-    if (!gl_renderer_pass_begin(r.x, r.y, r.w, r.h, s_plan.opens, s_plan.period, restored)) {
+    if (!begin_drawing(r, eye, restored)) {
         PassBeginDiag diag;
         gl_renderer_pass_begin_diag(&diag);
         return fail(s_stats.not_begun, diag.reason, diag.status);
     }
-    s_plan.opens = false;
+    if (!eye) s_plan.opens = false;
     const u32 leaks_before = gl_renderer_pass_leaks();
-    if (const char* missing = checkpoint_take(ctx)) {
-        gl_renderer_pass_end(0, 0);
+    if (const char* missing = checkpoint_take(ctx, kept)) {
+        end_drawing(0, eye, false);
         return fail(s_stats.no_checkpoint, missing, PASS_READY);
     }
+    if (eye) {
+        eye->cycle = psx_get_cycle_count();
+        eye->hash = hash;
+        eye->checkpoint_bytes = kept ? 0 : g_psx_ram_size;
+    }
+    if (eye && eye->projective && !gpu_render_projective_begin()) {
+        end_drawing(0, eye, false);
+        checkpoint_restore(ctx);
+        return fail(s_stats.not_begun, "projective_pgxp", PASS_READY);
+    }
     const u64 begun = monotonic_ns();
-    bool good = run(ctx, r, callback, user);
+    bool good = run(ctx, r, callback, user, eye);
     const u64 ran = monotonic_ns();
     const u32 leaks = gl_renderer_pass_leaks() - leaks_before;
-    psx_frame_trace_guest(s_stats.last_cycles, leaks, restored);
+    psx_frame_trace_guest(s_stats.last_cycles, leaks, kept);
     if (leaks) {
         s_stats.vram_leaks += leaks;
         if (!s_fault) s_fault = "VRAM write outside the pass rect";
         good = false;
     }
-    gl_renderer_pass_end(r.phase, good);
+    good = end_drawing(r.phase, eye, good);
     const u64 ended = monotonic_ns();
     s_restored = where_it_stands();
     s_is_restored = true;
-    if (render_pass_verification_enabled()) verify(hash, ctx);
+    s_eye_kept = eye && good && s_may_reuse_eye;
+    if (render_pass_verification_enabled() && !verify(hash, ctx) && eye) {
+        if (kept) s_may_reuse_eye = false;
+        s_eye_kept = good = false;
+        eye->failure = "restore_verify";
+    }
 
-    note_times(begun - start, ran - begun - s_restore_ns, ended - ran);
+    const u64 cost = note_times(begun - start, ran - begun - s_restore_ns, ended - ran, eye ? eye->eye : 0);
     s_stats.commits += good;
     if (s_fault) note_fault();
+    if (eye) return good;
+    gl_renderer_pass_note_cost(cost);
     gl_renderer_pass_service_presents();
     return good;
 }
 
+static const char* failure() { return s_attempt.reason ? s_attempt.reason : s_fault; }
+
 i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
                        void* user) {
     psx_frame_trace_open(++s_stats.attempts);
-    const i32 good = attempt(ctx, request, callback, user);
-    psx_frame_trace_commit(good, s_attempt.reason ? s_attempt.reason : s_fault);
+    const i32 good = attempt(ctx, request, callback, user, nullptr);
+    psx_frame_trace_commit(good, failure());
+    return good;
+}
+
+i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user, EyePass* eye) {
+    s_stats.attempts++;
+    eye->failure = nullptr;
+    const i32 good = attempt(ctx, request, draw, user, eye);
+    if (!eye->failure) eye->failure = failure();
     return good;
 }
 
@@ -275,7 +333,11 @@ void render_pass_reset_session() {
     s_stats = {};
     s_stats.last_abort = "";
     s_attempt = {};
-    s_plan.opens = s_is_restored = false;
+    s_plan.opens = s_is_restored = s_eye_kept = false;
+    const char* reuse = getenv("PSX_STEREO_BASELINE");
+    s_may_reuse_eye = !reuse || *reuse != '0';
+    psx_mod_set_render_projective(0);
+    render_stereo_reset_session();
     std::fill_n(g_render_pass_dropped_writes, int(DROP_CLASSES), 0);
     g_render_pass_refused_read = {};
     psx_frame_trace_reset();

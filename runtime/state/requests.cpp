@@ -11,8 +11,10 @@
 #include "runtime/state/savestate_local.h"
 #include "runtime/state/state_file.h"
 #include "runtime/state/state_polls.h"
+#include "textures/textures.h"
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 namespace {
@@ -40,6 +42,7 @@ public:
         pc_ = pc;
         state_path_ = savestate_slot_path(slot);
         thumbnail_path_ = state_thumbnail_path(slot);
+        textures_path_ = state_textures_path(slot);
         done_ = false;
         thread_ = std::thread([this] { run(); });
     }
@@ -51,6 +54,7 @@ public:
 
     StateBytes raw; // what to write, filled by the emulation thread; keeps its memory
     StateThumbnail thumbnail;
+    std::vector<u8> textures; // which of the pack's textures lie where; may be empty
     int slot() const { return slot_; }
     u32 pc() const { return pc_; }
     const std::string& error() const { return error_; }
@@ -71,13 +75,16 @@ private:
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
         write_file_atomic(thumbnail_path_, picture.data(), picture.size());
+        std::error_code none_there;
+        if (textures.empty() || !write_file_atomic(textures_path_, textures.data(), textures.size()))
+            std::filesystem::remove(textures_path_, none_there); // one of the state before
     }
 
     std::thread thread_;
     std::atomic<bool> done_;
     int slot_;
     u32 pc_;
-    std::string state_path_, thumbnail_path_, error_;
+    std::string state_path_, thumbnail_path_, textures_path_, error_;
 };
 Writer s_writer;
 
@@ -111,6 +118,7 @@ void save(const CPUState& cpu, u32 pc) {
     const StateIdentity identity = state_identity();
     boot_state_save_raw(&at_pc, identity.bios_checksum, identity.entry_pc, s_writer.raw);
     savestate_capture_thumb(s_writer.thumbnail);
+    s_writer.textures = gpu_hd_textures_residency_save();
     s_writer.start(s_requests.save, pc);
     s_requests.save = NONE;
 }
@@ -136,6 +144,16 @@ bool read_slot(int slot, StateBytes& file, CheckedState& state) {
     return false;
 }
 
+// Without it, replaced textures come back once the game uploads them again.
+void load_textures(int slot) {
+    StateBytes file;
+    if (read_file(state_textures_path(slot), file, 64 << 20) != FileRead::ok) return;
+    if (!gpu_hd_textures_residency_load(file.data(), file.size()))
+        log_plain_info("savestate: slot %d HD texture residency not restored (different pack or VRAM); replacements "
+                       "resume on new uploads",
+                       slot);
+}
+
 // Whether the machine is now another, whose guest goes on at cpu->pc.
 bool load(CPUState& cpu) {
     const u64 start = monotonic_ns();
@@ -152,6 +170,7 @@ bool load(CPUState& cpu) {
     state.apply(&cpu);
     cdrom_accelerate_after_savestate();
     psx_frontend_on_savestate_loaded();
+    load_textures(slot);
     log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc,
                    checked, milliseconds_since(start));
     s_requests.load_completed = true;

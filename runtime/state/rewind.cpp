@@ -49,19 +49,6 @@ struct {
 
 // --- Recording ---------------------------------------------------------------------------------------------
 
-Thumbnail take_thumbnail() {
-    Thumbnail out;
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    const u32 width = u32(std::max(d.width, 1)), height = u32(std::max(d.height, 1));
-    for (u32 y = 0; y < out.HEIGHT; y++)
-        for (u32 x = 0; x < out.WIDTH; x++)
-            out.pixels[y * out.WIDTH + x] =
-                d.disabled ? 0xFF000000
-                           : gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
-    return out;
-}
-
 void record(const CPUState& cpu, u32 pc) {
     CPUState at_pc = cpu;
     at_pc.pc = pc;
@@ -74,7 +61,8 @@ void record(const CPUState& cpu, u32 pc) {
         },
         &s_recorder.states);
     s_recorder.states.end();
-    s_recorder.film.push_back(take_thumbnail());
+    Thumbnail& thumbnail = s_recorder.film.emplace_back();
+    gpu_display_thumbnail(thumbnail.pixels.data(), thumbnail.WIDTH, thumbnail.HEIGHT);
     while (s_recorder.film.size() > s_recorder.states.count()) s_recorder.film.pop_front();
 }
 

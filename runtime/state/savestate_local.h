@@ -11,6 +11,7 @@ bool state_slots_open(); // the set of mods is known
 StateIdentity state_identity();
 
 std::string state_thumbnail_path(int slot);
+std::string state_textures_path(int slot);
 std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail);
 
 // Drops requests that wait: the slots now mean other files.

@@ -74,6 +74,7 @@ StateIdentity state_identity() { return s_slots.identity; }
 
 std::string savestate_slot_path(int slot) { return file_of(slot, "pst"); }
 std::string state_thumbnail_path(int slot) { return file_of(slot, "thumb"); }
+std::string state_textures_path(int slot) { return file_of(slot, "hdres"); }
 
 // --- What --------------------------------------------------------------------------------------------------
 
@@ -106,16 +107,7 @@ static constexpr size_t THUMBNAIL_HEADER = 12,
                         THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;
 
 void savestate_capture_thumb(StateThumbnail& out) {
-    constexpr u32 BLACK = 0xFF000000;
-    GpuDisplayInfo d;
-    gpu_get_display_info(&d);
-    const u32 width = d.width ? u32(d.width) : 320, height = d.height ? u32(d.height) : 240;
-    for (u32 y = 0; y < out.HEIGHT; y++)
-        for (u32 x = 0; x < out.WIDTH; x++)
-            out.pixels[y * out.WIDTH + x] =
-                d.disabled
-                    ? BLACK
-                    : BLACK | gpu_display_pixel_argb(&d, x * width / out.WIDTH, y * height / out.HEIGHT);
+    gpu_display_thumbnail(out.pixels, out.WIDTH, out.HEIGHT);
 }
 
 std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail) {

@@ -118,15 +118,16 @@ StateBytes boot_state_compress(const StateBytes& raw) {
         const SectionHeader header = get_section_header(in);
         const u32 size = u32(header.stored);
         const u8* data = in.take(size);
-        if (size < LEAST_PACKED) {
+        uLongf packed_size = compressBound(size);
+        packed.resize(packed_size + 4);
+        store_le32(packed.data(), size);
+        const bool is_packed = size >= LEAST_PACKED &&
+                               compress2(packed.data() + 4, &packed_size, data, size, Z_BEST_SPEED) == Z_OK;
+        if (!is_packed) {
             put_section_header(append, &out, header);
             append(&out, data, size);
             continue;
         }
-        uLongf packed_size = compressBound(size);
-        packed.resize(packed_size + 4);
-        store_le32(packed.data(), size);
-        compress2(packed.data() + 4, &packed_size, data, size, Z_BEST_SPEED);
         put_section_header(append, &out, {header.tag, ZLIB, packed_size + 4});
         append(&out, packed.data(), packed_size + 4);
     }

@@ -6,7 +6,9 @@
 
 static void vkb_init(u16* vram) {
     flush_batches();
+    const bool filter = g_vkdraw.filter; // the player's, whatever the guest does to the chip
     g_vkdraw = {};
+    g_vkdraw.filter = filter;
     vk_vram_init(vram);
     sw_renderer_init(vram);
     up_add(ALL_OF_VRAM);

@@ -1,5 +1,5 @@
-// The widescreen engine: backgrounds that a game keeps as a ring of columns 16 pixels wide, and fills as its camera moves. These
-// stand where it computes which columns it needs; each answers what to use in place of its first argument.
+// The widescreen engine: backgrounds that a game keeps as a ring of columns 16 pixels wide, and fills as its camera moves.
+// These stand where it computes which columns it needs; each answers what to use in place of its first argument.
 #pragma once
 
 #include "common/types.h"

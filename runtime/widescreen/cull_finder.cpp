@@ -1,5 +1,5 @@
-// Finds the usual way of leaving out what is off the screen without a description of the title: a function that compares with the
-// screen's width and with its height. Memory is searched in parts, one a frame, so that overlays are found soon, too.
+// Finds the usual way of leaving out what is off the screen without a description of the title: a function that compares
+// with the screen's width and with its height. Memory is searched in parts, one a frame, so that overlays are found soon, too.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/hooks/sites.h"

@@ -1,4 +1,4 @@
-// What the guest's comparisons answer on a wider screen. Each asks for the margin when it runs: 0 in scenes that are shown as 4:3.
+// What the guest's comparisons answer on a wider screen. Each asks for the margin when it runs: 0 in scenes shown as 4:3.
 #include "runtime/widescreen/cull_local.h"
 
 #include "runtime/gte/enhancements.h"

@@ -97,7 +97,6 @@ void gpu_ws_set_margin_override(int pixels) {
     g_ws.margin_override = pixels;
     ws_sites_changed();
 }
-int gpu_ws_margin_override() { return g_ws.margin_override; }
 void gpu_ws_set_cull_guard_pixels(int pixels) { g_ws.cull_guard_pixels = std::clamp(pixels, 0, 256); }
 void gpu_ws_set_activation_guard_pixels(int pixels) { g_ws.activation_guard_pixels = std::clamp(pixels, 0, 256); }
 void gpu_ws_set_local_view_only(int on) { g_ws.local_view_only = on != 0; }

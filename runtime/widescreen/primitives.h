@@ -1,5 +1,5 @@
-// The widescreen engine: single drawing commands. Mods and the title's plugins say what a packet is; the picture chip asks where
-// it goes.
+// The widescreen engine: single drawing commands. Mods and the title's plugins say what a packet is; the picture chip asks
+// where it goes.
 #pragma once
 
 #include "runtime/include/cpu_state.h"
@@ -33,7 +33,6 @@ void gpu_ws_set_auto_ui_proportional(int on);
 void gpu_ws_set_clear_reveal(int on);
 void gpu_ws_set_nw_hud_corners(int on);
 int gpu_ws_set_nw_hud_tag_rects(int on);
-int gpu_ws_nw_hud_tag_rects();
 void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi);
 
 // --- Drawing lists, told by the DMA controller ---
@@ -55,6 +54,12 @@ struct WideRect {
     i32 x, y, w, h;
 };
 WideRect ws_place_rect(WideRect rect, bool textured, bool fixed_size);
+extern bool g_ws_host_packets; // a mod has packets that say more than the console reads (views.h)
+struct WideSprite {
+    bool mirrored;
+    u32 bank; // of textures that mods bring (runtime/mods/texture_banks.h); 0: it lies in VRAM
+};
+WideSprite ws_host_sprite(); // what such a packet says of its sprite of 16 x 16
 bool ws_rect_is_drawn_in_parts(const WideRect& rect); // it was, as tiles
 void ws_rect_was_drawn(const WideRect& rect);         // what belongs to it in the margins
 bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom);

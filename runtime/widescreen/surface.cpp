@@ -41,7 +41,6 @@ bool draw_target(int* x, bool for_sync) {
 
 void gpu_ws_set_nw_hud_corners(int on) { s_hud_corners = on != 0; }
 int gpu_ws_set_nw_hud_tag_rects(int on) { return s_hud_tag_rects = on != 0; }
-int gpu_ws_nw_hud_tag_rects() { return s_hud_tag_rects; }
 void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi) { s_left_hud = {lo & 0x1FFFFFFF, hi & 0x1FFFFFFF}; }
 void gpu_ws_set_nw_backdrop(int on) { s_backdrop = on != 0; }
 

@@ -4,11 +4,13 @@
 #include "runtime/gpu/state.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
+#include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen_local.h"
 
 #include <algorithm>
 
 Bg2dState g_bg2d;
+bool g_ws_host_packets;
 
 namespace {
 
@@ -106,6 +108,8 @@ WidescreenView ws_view_current() {
 void gpu_ws_bg2d_set_host_arena(u32 base, u32 size) {
     g_bg2d.host_base = base & 0x1FFFFFFF;
     g_bg2d.host_size = size < 32 || base % 32 ? 0 : size;
+    g_ws_host_packets = g_bg2d.host_size != 0;
+    g_ws_full_x = false;
 }
 
 static constexpr u32 MARK = 'K' << 24 | 'V' << 16 | 'B' << 8 | 'G', MARK_MASK = 0x7FFFFFFF;
@@ -116,6 +120,14 @@ u32 ws_bg2d_host_packet() {
     if (at % 32 || at > g_bg2d.host_size - 32) return 0;
     const u32 mark = psx_guest_read_word(source + 24) & MARK_MASK;
     return mark == MARK || mark == MARK + 1 ? node : 0;
+}
+
+WideSprite ws_host_sprite() {
+    const u32 node = ws_bg2d_host_packet();
+    if (!node) return {};
+    const u32 mark = psx_guest_read_word(node + 28);
+    const bool has_short_x = (mark & MARK_MASK) == MARK + 1;
+    return {mark >> 31 != 0, has_short_x ? psx_guest_read_word(node + 16) >> 16 : 0};
 }
 
 static WidescreenView view_of_host_packet(u32 node) {

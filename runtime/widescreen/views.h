@@ -28,7 +28,7 @@ struct Bg2dLayout {
 };
 void gpu_ws_bg2d_configure(const Bg2dLayout& layout);
 int gpu_ws_bg2d_set_parent_links(int on);
-// Packets of 32 bytes in this part of memory each bring their own view.
+// Packets of 32 bytes in this part of memory each bring their own view, and maybe a mirrored sprite or a mod's texture.
 void gpu_ws_bg2d_set_host_arena(u32 base, u32 size);
 // What is drawn from packets between the two addresses belongs to a layer. The mask says which have a camera of their own.
 void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask);

@@ -27,7 +27,6 @@ int gpu_ws_configured_x_reveal();
 int gpu_ws_display_width(); // of the console's picture
 int ws_nw_present_width();  // of the whole one
 void gpu_ws_set_margin_override(int pixels); // negative: automatic
-int gpu_ws_margin_override();
 void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);
 void gpu_ws_set_local_view_only(int on);

@@ -73,11 +73,13 @@ bool ws_local_viewport_layout(LocalViewport* out);
 bool ws_local_viewport_draw_target(int* x);
 bool ws_display_viewport_draw_target(int* x);
 
-bool ws_movie_plays();                    // scenes.cpp
-bool ws_backdrop_ends_at_edges();         // backdrops.cpp: lately, pictures that are made for the console's screen alone
-void ws_forget_backdrop_columns();        // backdrops.cpp
-void ws_forget_scenes();                  // scenes.cpp
-void ws_forget_split();                   // viewports.cpp
-void ws_split_vblank();                   // viewports.cpp
-void ws_forget_tags();                    // tags.cpp
-void ws_sites_changed();                  // site_hooks.cpp: tables, or whether they are needed
+bool ws_movie_plays();             // scenes.cpp
+bool ws_backdrop_ends_at_edges();  // backdrops.cpp: lately, pictures that are made for the console's screen alone
+void ws_split_vblank();            // viewports.cpp
+void ws_sites_changed();           // site_hooks.cpp: tables, or whether they are needed
+
+// --- Another console, or another state ---
+void ws_forget_scenes();
+void ws_forget_split();
+void ws_forget_tags();
+void ws_forget_backdrop_columns();

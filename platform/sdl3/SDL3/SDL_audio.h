@@ -41,7 +41,6 @@ sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sd
                                              sdl3_AudioStreamCallback callback, void* userdata);
 void sdl3_DestroyAudioStream(sdl3_AudioStream* stream); /* closes its device too */
 bool sdl3_ResumeAudioStreamDevice(sdl3_AudioStream* stream);
-bool sdl3_PauseAudioStreamDevice(sdl3_AudioStream* stream);
 bool sdl3_PutAudioStreamData(sdl3_AudioStream* stream, const void* data, int length);
 int sdl3_GetAudioStreamQueued(sdl3_AudioStream* stream); /* bytes not yet taken; -1 on failure */
 bool sdl3_ClearAudioStream(sdl3_AudioStream* stream);
@@ -59,7 +58,6 @@ SDL3_END
 #define SDL_OpenAudioDeviceStream sdl3_OpenAudioDeviceStream
 #define SDL_DestroyAudioStream sdl3_DestroyAudioStream
 #define SDL_ResumeAudioStreamDevice sdl3_ResumeAudioStreamDevice
-#define SDL_PauseAudioStreamDevice sdl3_PauseAudioStreamDevice
 #define SDL_PutAudioStreamData sdl3_PutAudioStreamData
 #define SDL_GetAudioStreamQueued sdl3_GetAudioStreamQueued
 #define SDL_ClearAudioStream sdl3_ClearAudioStream

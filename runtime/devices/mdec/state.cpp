@@ -19,14 +19,6 @@ struct Section {
     const u8 *codes, *out; // where they lie in the section
 };
 
-// In stored order, and as large as it was uploaded.
-void matrix_field(ByteWriter& out, const MdecBlock& matrix) {
-    for (int i = 0; i < 64; i++) out.value(i16(matrix.v[i % 8 * 8 + i / 8] * 8));
-}
-void matrix_field(ByteReader& in, MdecBlock& matrix) {
-    for (int i = 0; i < 64; i++) matrix.v[i % 8 * 8 + i / 8] = i16(i16(in.get_u16()) >> 3);
-}
-
 template <typename Io, typename State, typename Tables, typename Report>
 void fields(Io& io, State& s, Tables& tables, Report& report) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
@@ -36,18 +28,21 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
          report.codes_used, report.codes, report.dma_in_words, report.words_read, report.underflows,
          s.out_pos, unused);
     each(s.out_bit15, s.out_signed, s.depth, block, busy, reserved, s.dma_in_enable, s.dma_out_enable);
-    each(tables.quant_y, tables.quant_uv);
-    matrix_field(io, tables.matrix);
+    each(tables.quant_y, tables.quant_uv, tables.matrix.v);
     each(s.codes_received, s.out_len);
 }
 
-// Buffers are indexed with these numbers, a word at a time.
+// Buffers are indexed with these numbers, a word at a time. Codes of a command that is over may be there still.
 bool is_sound(const MdecState& s) {
-    const bool collecting = s.codes_expected != 0;
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
-           (collecting ? s.codes_received < s.codes_expected : s.codes_received == 0) &&
+           s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) &&
            s.out_len <= MDEC_MAX_OUTPUT && s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 &&
            s.depth < 4;
+}
+
+// An eighth of what was uploaded: the transform's sums count on that.
+bool is_sound(const MdecBlock& matrix) {
+    return std::all_of(matrix.v, matrix.v + 64, [](i16 factor) { return factor >= -0x1000 && factor < 0x1000; });
 }
 
 bool parse(const u8* data, u32 size, Section& section) {
@@ -58,9 +53,10 @@ bool parse(const u8* data, u32 size, Section& section) {
     in.value(section.color_age);
     if (version == OLD_VERSION && section.color_age == NO_DECODE_IN_OLD_VERSION)
         section.color_age = NO_DECODE;
-    if (!is_sound(section.state)) return false;
+    if (!is_sound(section.state) || !is_sound(section.tables.matrix)) return false;
     section.codes = in.take(2 * size_t{section.state.codes_received});
     section.out = in.take(section.state.out_len);
+    if (!section.state.codes_expected) section.state.codes_received = 0;
     return in.finished();
 }
 

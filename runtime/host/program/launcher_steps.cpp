@@ -1,4 +1,4 @@
-// The launcher's window before the game: whether it opens, what it is told of the game, and what the player changed there.
+// The launcher's window before the game: whether it opens, what it is told, and what the player changed there.
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
@@ -18,7 +18,6 @@
 #include "runtime/host/regional.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/launcher_provider.h"
-#include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -64,18 +63,20 @@ int look_for_game_mode(Start& start) {
 
 static void tell_adapter(const Start& start, bool can_rebuild) {
     const GameConfig& title = start.title;
-    g_launcher_adapter = {title.id,         title.region,   g_title_name, title.has_disc_crc,
+    g_launcher_adapter = {title.id,       title.region,  g_title_name, title.has_disc_crc,
                           title.disc_crc, start.argv[0], can_rebuild};
 }
 
 int check_disc_only(Start& start) {
+    launcher_boot_timing_mark("host:pre_overlay_worker"); // all configuration is read
     if (!start.args.launcher_disc_check) return GO_ON;
     tell_adapter(start, false);
     TovelLauncherCDiscVerify disc = {};
     const bool answered = ae_disc_verify(disc_so_far(start).c_str(), &disc);
-    printf("launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
-           start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff,
-           start.title.has_disc_crc, start.title.config_path.c_str());
+    printf(
+        "launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
+        start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff,
+        start.title.has_disc_crc, start.title.config_path.c_str());
     return answered && disc.verdict == DISC_VERDICT_VERIFIED && disc.identified ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
@@ -165,14 +166,17 @@ static void offer_tools(TovelLauncherCGameInfo& info) {
     if (disc_converter_is_there()) {
         info.prepare_disc = ae_prepare_disc;
         info.setup_action_label = "Convert 2448-byte dump…";
-        info.setup_action_note = "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
+        info.setup_action_note =
+            "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
     }
     psx_game_codegen_setup_apply(&info);
 }
 
 // --- The player's settings ---
 
-static fs::path settings_file(const Start& start) { return exe_dir_from_argv(start.argv[0]) / "settings.toml"; }
+static fs::path settings_file(const Start& start) {
+    return exe_dir_from_argv(start.argv[0]) / "settings.toml";
+}
 
 // What the player chose, and what the title or the program takes for the rest.
 static UserSettings describe_settings(const Start& start) {
@@ -202,10 +206,12 @@ static UserSettings describe_settings(const Start& start) {
     }
     fill(s.has_multitap_analog, s.multitap_analog, sio_get_multitap_analog());
     fill(s.has_language, s.language, choices.language);
-    const fs::path folder = choices.cards_folder.empty() ? exe_dir_from_argv(start.argv[0]) : choices.cards_folder;
+    const fs::path folder =
+        choices.cards_folder.empty() ? exe_dir_from_argv(start.argv[0]) : choices.cards_folder;
     s.memcard_card1 = choices.cards[0].empty() ? folder / "card1.mcd" : choices.cards[0];
     s.memcard_card2 = choices.cards[1].empty() ? folder / "card2.mcd" : choices.cards[1];
-    s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
+    s.bios_path =
+        known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
     const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start));
     s.disc_selected = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
     return s;
@@ -223,12 +229,16 @@ static void use_bios(const std::string& path, Start& start) {
     start.args.bios = path.empty() ? "bios/openbios.bin" : path;
 }
 
+// The player has seen it, and may have chosen another than the command line's. Only a title's own discs are remembered:
+// others would stand in its way the next time.
 static void use_disc(const fs::path& path, Start& start, UserSettings& settings) {
     if (path.empty()) return;
-    settings.disc_path = normalize_disc_path_for_launch(path);
+    const fs::path disc = normalize_disc_path_for_launch(path);
+    start.args.disc = disc;
+    if (start.title.config_path.empty()) return;
+    settings.disc_path = disc;
     settings.has_disc_path = true;
-    write_cached_path(start.argv[0], "disc.cfg", settings.disc_path);
-    start.args.disc.clear(); // the player has seen it, and may have chosen another
+    write_cached_path(start.argv[0], "disc.cfg", disc);
 }
 
 // --- The window ---
@@ -257,6 +267,7 @@ static int run_launcher(Start& start) {
     char chosen[1024] = "";
     const std::string& named = start.args.window_title;
     texts.window_title = (named.empty() ? start.choices.window_title : named) + " - Launcher";
+    launcher_boot_timing_mark("host:setup_checks_done");
     launcher_boot_timing_mark("host:before_run_window");
     const int result = tovel_launcher_run_window(texts.window_title.c_str(), &edited, &info, nullptr,
                                                  disc.c_str(), chosen, sizeof chosen);
@@ -269,7 +280,7 @@ static int run_launcher(Start& start) {
         use_bios(edited.bios_path, start);
         use_disc(chosen, start, settings);
     }
-    if (!save_user_settings(settings_file(start), settings))
+    if (settings.syntax_error || !save_user_settings(settings_file(start), settings))
         log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());
     take_player_settings(settings, start);
     for (const int i : {0, 1})

@@ -7,10 +7,12 @@
 #include "runtime/frame/mod_video.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/kept_options.h"
+#include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/speed.h"
@@ -73,6 +75,7 @@ int read_mods(Start& start) {
     if (!fs::is_directory(folder, ignored)) return GO_ON;
     PSXTovelV4::register_builtin_plugins();
     PSXTovelV4::mod_runtime_set_netplay_content_negotiation(start.title.content_negotiation);
+    PSXTovelV4::mod_runtime_set_hide_hidden_features(start.title.runtime.hide_hidden_mod_features);
     std::string error;
     start.has_mods = PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc,
                                                         start.title.exe_path, &error);
@@ -108,8 +111,11 @@ int activate_mods(Start& start) {
     std::string error;
     if (!PSXTovelV4::mod_runtime_commit(start.disc, &error, true)) {
         log_error("cannot launch with selected mods: %s", error.c_str());
+        launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" + error);
         return EXIT_FAILURE;
     }
+    psx_host_enh_reset();
+    psx_mod_internal_resolution_reset();
     PSXTovelV4::mod_runtime_activate_plugins();
     if (const char* fault = PSXTovelV4::mod_runtime_activation_error()) {
         log_error("%s", fault);
@@ -129,10 +135,10 @@ int bring_mods_to_the_disc(Start& start) {
     if (!start.has_mods) return GO_ON;
     psx_mod_apply_disc_speed();
     PSXTovelV4::mod_runtime_set_apply_address(start.game_entry);
-    PSXTovelV4::mod_runtime_enable_disc_patches();
     if (psx_disc_tray_disc_count() > 1)
         PSXTovelV4::mod_runtime_set_mounted_disc_resolver(
             [] { return psx_disc_tray_disc_path(psx_disc_tray_mounted_disc()); }, psx_disc_tray_mounted_disc);
+    PSXTovelV4::mod_runtime_enable_disc_patches(); // for the disc that is in the drive now
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);
     if (!known) log_error("savestates are off: %s", why.c_str());

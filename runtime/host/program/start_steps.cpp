@@ -1,6 +1,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "launcher/launcher.h"
 #include "openbios_symbols.h"
 #include "platform/files.h"
 #include "runtime/core/dispatch.h"
@@ -63,6 +64,7 @@ int begin_log(Start&) {
     setvbuf(stderr, nullptr, _IOLBF, LINE);
     log_error("main() entered");
     log_identity();
+    launcher_boot_timing_mark("host:main_enter");
     return GO_ON;
 }
 
@@ -74,6 +76,7 @@ int watch_for_freezes(Start&) {
 
 int report_crashes(Start&) {
     psx_crash_trace_install_handlers();
+    launcher_boot_timing_mark("host:crash_handlers");
     return GO_ON;
 }
 
@@ -187,6 +190,9 @@ int insert_disc(Start& start) {
     if (!game.file.empty())
         log_info("text image guard armed (0x%08X..0x%08X, disc %s)", game.load_address,
                  game.load_address + game.size, game.file.c_str());
+    else
+        log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
+                 "will be conservative");
     return GO_ON;
 }
 

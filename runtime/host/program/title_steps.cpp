@@ -5,6 +5,7 @@
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/cycle_scale.h"
+#include "runtime/core/dispatch.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
@@ -15,13 +16,13 @@
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
 #include "runtime/gte/gte.h"
-#include "runtime/hooks/data_shards.h"
 #include "runtime/hooks/draw_distance.h"
 #include "runtime/hooks/vsync_query.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/regional.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/immediates.h"
@@ -143,6 +144,14 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
 }
 
 int read_title(Start& start) {
+    const fs::path of_region = PSXTovelV4::regional::title_file();
+    if (start.args.game.empty() && !of_region.empty()) {
+        if (!file_exists(of_region)) {
+            log_plain_error("Missing regional backend game.toml");
+            return EXIT_FAILURE;
+        }
+        start.args.game = of_region;
+    }
     const fs::path file = find_title_file(start);
     if (file.empty()) return GO_ON;
     try {
@@ -195,9 +204,16 @@ static void apply_time(const RuntimeConfig& r) {
     for (const PSXTovelV4::GuestCycleScaleGate& gate : r.guest_cycle_scale_gate)
         psx_guest_cycle_scale_ram_gate_add(gate.addr, gate.size, gate.mask, gate.value);
     if (r.idle_skip && !getenv("PSX_IDLE_SKIP")) psx_idle_skip_enable(1);
+    const char* words = getenv("PSX_IDLE_SKIP_EXT");
+    if (words && *words ? *words == '1' : r.idle_skip_store_counters)
+        psx_idle_skip_set_store_counter_sites(r.idle_skip_store_counter_sites.data(),
+                                              u32(r.idle_skip_store_counter_sites.size()));
 }
 
 static void apply_code_sites(const GameConfig& title) {
+    const char* floor = getenv("PSX_OVERLAY_REGION_FLOOR");
+    psx_set_overlay_region_floor(floor && *floor ? u32(strtoul(floor, nullptr, 16))
+                                                 : title.runtime.overlay_region_floor);
     psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr,
                                    title.vsync_query_gpustat_ptr_addr, title.vsync_query_timer1_ptr_addr,
                                    title.vsync_query_timer1_cache_addr});
@@ -211,7 +227,6 @@ static void apply_code_sites(const GameConfig& title) {
     for (const PSXTovelV4::DrawDistanceClamp& clamp : title.draw_distance_clamps)
         clamps.push_back({clamp.address, clamp.expected, clamp.reg, clamp.max});
     psx_draw_distance_set_clamp_sites(clamps.data(), i32(clamps.size()));
-    for (const u32 function : title.data_shard_funcs) fits &= ds_remember_function(function);
     if (!fits) log_error("game.toml names more places in the code than there is room for; some are left out");
 }
 

@@ -72,6 +72,15 @@ static int post_aa_from_environment(int usual) {
     return usual;
 }
 
+static int generation_method_from_environment(int usual) {
+    const char* const text = getenv("PSX_FRAME_GEN_METHOD");
+    if (!text) return usual;
+    for (const auto& [name, method] : {std::pair{"redraw", 0}, std::pair{"reprojection", 1}})
+        if (strcmp(text, name) == 0) return method;
+    log_info("PSX_FRAME_GEN_METHOD=%s ignored (redraw|reprojection)", text);
+    return usual;
+}
+
 // --- Before there is a window ---
 
 static int display_lines(int wanted, bool headless) {
@@ -142,8 +151,8 @@ int choose_resolution(Start& start) {
         scale = psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), lines, most,
                                                   video.supersample, int(r.match_display_max_lines));
     if (scale > most) {
-        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most,
-                 gr_backend() == GR_OPENGL ? "opengl" : "software");
+        constexpr const char* RENDERERS[] = {"software", "opengl", "vulkan"};
+        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERERS[gr_backend()]);
         scale = most;
     }
     gr_set_scale(scale);
@@ -198,8 +207,9 @@ static void apply_host_look() {
     s_screen_kind = wanted(asked.crt, asked.screen_kind, int(s_title->crt_filter));
     gpu_set_screen_kind(s_screen_kind);
     g_video_aa = wanted(asked.image, asked.smoothing, s_title->antialiasing);
-    gr_set_texture_filter(wanted(asked.image, asked.texture_filter,
-                                 number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering))));
+    const int filter =
+        wanted(asked.image, asked.texture_filter, number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
+    gr_set_texture_filter(g_mod_texfilter >= 0 ? g_mod_texfilter : filter);
     gl_renderer_set_fmv_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
 
@@ -215,7 +225,8 @@ static void start_gl_threads(PsxHostVideoSettings& video) {
     gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) gl_renderer_render_thread_start(positive("PSX_RENDER_THREAD_FRAMES", 2));
     video.frame_generation = switched("PSX_FRAME_GEN", video.frame_generation);
-    gl_renderer_set_frame_generation_method(int(s_title->frame_generation_method));
+    gl_renderer_set_frame_generation_method(
+        generation_method_from_environment(int(s_title->frame_generation_method)));
     if (video.frame_generation) gl_renderer_set_frame_generation(1);
 }
 

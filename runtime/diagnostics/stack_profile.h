@@ -1,0 +1,13 @@
+// How much of its stack the thread that runs the guest uses in each frame. Looked at once someone has armed it.
+#pragma once
+
+#include "common/ring.h"
+
+struct StackDepth {
+    u32 frame, kib;
+};
+extern Ring<StackDepth> g_stack_profile; // every so many frames
+enum : u32 { STACK_PROFILE_RECORDS = 512, STACK_PROFILE_STRIDE = 128 };
+extern StackDepth g_stack_now, g_stack_deepest;
+
+void stack_profile_frame(u32 frame); // by that thread

@@ -1,0 +1,202 @@
+#include "runtime/frame/work_reports.h"
+
+#include "common/log.h"
+#include "platform/clock.h"
+#include "runtime/audio/audio.h"
+#include "runtime/audio/audio_trace.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/resolution.h"
+#include "runtime/frame_generation/frame_generation.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/overlay/capture.h"
+#include "runtime/overlay/overlay.h"
+#include "runtime/present/render_thread.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+using Count = unsigned long long; // as printf has it
+
+static u64 s_work_ns[WORK_KINDS];
+void note_work(WorkKind kind, u64 ns) { s_work_ns[kind] += ns; }
+
+static double ms(u64 ns) { return double(ns) / 1e6; }
+static double seconds(u64 ns) { return double(ns) / 1e9; }
+
+// --- Speed and load ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Load { // what only grows
+    u64 at, frames, waited, thread_busy, generated, real;
+};
+
+Load read_load() {
+    Load now = {monotonic_ns(), g_frame_count, s_work_ns[WORK_WAIT], 0, 0, 0};
+    RtStats thread;
+    rt_get_stats(&thread);
+    now.waited += thread.backpressure_ns + thread.ring_full_ns + thread.acquire_ns;
+    now.thread_busy = thread.render_busy_ns;
+    gl_renderer_frame_gen_counts(&now.generated, &now.real);
+    return now;
+}
+
+} // namespace
+
+static int load_interval_ms() {
+    const char* text = getenv("PSX_FRAME_REPORT_MS");
+    const int interval = text ? std::max(atoi(text), 0) : 0;
+    if (interval) log_info("frame report every %d ms", interval);
+    return interval;
+}
+
+static void report_load() {
+    static const int s_interval_ms = load_interval_ms();
+    static Load s_first, s_last;
+    if (!s_interval_ms) return;
+    if (!s_first.at) s_first = s_last = read_load();
+    if (monotonic_ns() - s_last.at < u64(s_interval_ms) * 1000000) return;
+    const Load now = read_load();
+    const double passed = seconds(now.at - s_last.at);
+    const auto rate = [&](u64 Load::*count) { return double(now.*count - s_last.*count) / passed; };
+    int on, level, floor, ceiling;
+    psx_dynres_summary(&on, &level, &floor, &ceiling);
+    log_info("frames=%llu elapsed_ms=%llu fps=%.1f avg_fps=%.1f emu_busy=%.1f%% render_busy=%.1f%% dynres=%d load=%.2f "
+             "gen_fps=%.1f real_fps=%.1f",
+             Count(now.frames), Count(ms(now.at - s_first.at)), rate(&Load::frames),
+             double(now.frames - s_first.frames) / seconds(now.at - s_first.at), 100 - rate(&Load::waited) / 1e7,
+             rate(&Load::thread_busy) / 1e7, level, psx_dynres_load(), rate(&Load::generated), rate(&Load::real));
+    s_last = now;
+}
+
+// --- Where the time goes ----------------------------------------------------------------------------------------------
+
+namespace {
+
+struct Work { // what only grows, but for the sound's state at the end
+    u64 at, frames, ns[WORK_KINDS];
+    u64 instructions, blocks; // interpreted
+    OverlayCounters native;
+    u64 captures;
+    u64 spu_frames, underruns, overflows;
+    double audio_fill_ms, audio_correction;
+};
+
+Work read_work() {
+    Work now = {};
+    now.at = monotonic_ns();
+    now.frames = g_frame_count;
+    std::copy_n(s_work_ns, int(WORK_KINDS), now.ns);
+    now.instructions = g_dirty_ram_insns_run;
+    now.blocks = g_dirty_ram_blocks_run;
+    now.native = overlay_loader_get_counters();
+    now.captures = overlay_capture_count();
+    now.spu_frames = audio_trace_tap_total(AUDIO_TAP_SPU);
+    double target_ms;
+    i32 queued, rate;
+    psx_audio_out_stats(&now.audio_fill_ms, &target_ms, &now.underruns, &now.overflows, &now.audio_correction, &queued,
+                        &rate);
+    return now;
+}
+
+struct Diagnostics {
+    bool on;
+    u64 interval_ns;
+    u64 first, last; // frames of the benchmark; 0: there is none
+};
+
+} // namespace
+
+static u64 diagnostics_interval_ms() {
+    constexpr long USUAL = 5000, SHORTEST = 250, LONGEST = 600000;
+    const char* text = getenv("PSX_RUNTIME_PERF_DIAG_MS");
+    if (!text) return USUAL;
+    char* end;
+    const long value = strtol(text, &end, 10);
+    if (end != text && !*end) return u64(std::clamp(value, SHORTEST, LONGEST));
+    log_error("ignoring invalid PSX_RUNTIME_PERF_DIAG_MS='%s'", text);
+    return USUAL;
+}
+
+static void read_bench_window(Diagnostics& d) {
+    const char* text = getenv("PSX_BENCH_WINDOW");
+    if (!text) return;
+    char* end;
+    const u64 first = strtoull(text, &end, 10), last = *end == ':' ? strtoull(end + 1, &end, 10) : 0;
+    if (first >= 1 && last > first && !*end)
+        d.first = first, d.last = last;
+    else
+        log_error("ignoring invalid PSX_BENCH_WINDOW='%s' (expected start:end, start >= 1, end > start)", text);
+}
+
+static const Diagnostics& diagnostics() {
+    static const Diagnostics s_diagnostics = [] {
+        Diagnostics d = {};
+        const char* text = getenv("PSX_RUNTIME_PERF_DIAG");
+        d.on = text && *text && *text != '0';
+        if (!d.on) return d;
+        const u64 interval = diagnostics_interval_ms();
+        d.interval_ns = interval * 1000000;
+        read_bench_window(d);
+        char bench[64] = "";
+        if (d.last) snprintf(bench, sizeof bench, ", bench=%llu:%llu", Count(d.first), Count(d.last));
+        log_info("runtime perf diagnostics enabled: interval=%llu ms%s", Count(interval), bench);
+        return d;
+    }();
+    return s_diagnostics;
+}
+
+static void report_bench(const Work& from, const Work& to) {
+    const auto native = [&](u64 OverlayCounters::*count) { return Count(to.native.*count - from.native.*count); };
+    log_plain_info("[BENCH] window=%llu:%llu frames=%llu wall_ms=%.3f guest_work_ms=%.3f pacer_ms=%.3f "
+                   "autocapture_main_ms=%.3f dirty_insns=+%llu dirty_dispatches=+%llu overlay_native=+%llu "
+                   "overlay_loads=+%llu overlay_invalidations=+%llu overlay_revalidations=+%llu capture_overlays=+%llu",
+                   Count(from.frames), Count(to.frames), Count(to.frames - from.frames), ms(to.at - from.at),
+                   ms(to.ns[WORK_GUEST] - from.ns[WORK_GUEST]), ms(to.ns[WORK_WAIT] - from.ns[WORK_WAIT]),
+                   ms(to.ns[WORK_CAPTURE] - from.ns[WORK_CAPTURE]), Count(to.instructions - from.instructions),
+                   Count(to.blocks - from.blocks), native(&OverlayCounters::found), native(&OverlayCounters::loaded),
+                   native(&OverlayCounters::replaced), native(&OverlayCounters::compared),
+                   Count(to.captures - from.captures));
+}
+
+static void report_cadence(const Work& from, const Work& to) {
+    const double passed = seconds(to.at - from.at);
+    const auto each_second = [&](u64 before, u64 now) { return double(now - before) / passed; };
+    const auto share = [&](WorkKind kind) { return ms(to.ns[kind] - from.ns[kind]) / passed; };
+    log_info("runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
+             "corr=%+.5f; work guest=%.1f pacer=%.1f autocapture=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
+             "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%llu",
+             each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
+             Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
+             share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE), each_second(from.instructions, to.instructions),
+             each_second(from.blocks, to.blocks), Count(to.native.found - from.native.found),
+             Count(to.native.loaded - from.native.loaded), Count(to.native.compared - from.native.compared),
+             Count(to.captures - from.captures));
+}
+
+static u64 s_frame_end;
+
+static void report_work() {
+    static Work s_last, s_bench;
+    const Diagnostics& d = diagnostics();
+    if (!d.on) return;
+    if (s_frame_end) note_work(WORK_GUEST, monotonic_ns() - s_frame_end);
+    if (g_frame_count == d.first) s_bench = read_work();
+    if (d.last && g_frame_count == d.last) report_bench(s_bench, read_work());
+    if (s_last.at && monotonic_ns() - s_last.at < d.interval_ns) return;
+    const Work now = read_work();
+    if (s_last.at) report_cadence(s_last, now);
+    s_last = now;
+}
+
+// --- Once a frame -----------------------------------------------------------------------------------------------------
+
+void work_reports_frame_begins() {
+    report_load();
+    report_work();
+}
+
+void work_reports_frame_ends() {
+    if (diagnostics().on) s_frame_end = monotonic_ns();
+}

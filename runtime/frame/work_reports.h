@@ -1,0 +1,13 @@
+// Lines on the program's output for whoever measures it. Each kind has a variable that turns it on:
+// PSX_FRAME_REPORT_MS=N tells speed and load every N milliseconds; PSX_RUNTIME_PERF_DIAG=1 tells where the time goes, every
+// PSX_RUNTIME_PERF_DIAG_MS (5000), and with PSX_BENCH_WINDOW=FIRST:LAST once for these frames.
+#pragma once
+
+#include "common/types.h"
+
+enum WorkKind { WORK_GUEST, WORK_WAIT, WORK_CAPTURE, WORK_KINDS }; // capture: looking for code without a translation
+void note_work(WorkKind kind, u64 ns);
+
+// Around the host's part of each frame.
+void work_reports_frame_begins();
+void work_reports_frame_ends();

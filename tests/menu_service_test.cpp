@@ -1,0 +1,58 @@
+// The host's side of the in-game menu: what a provider is told, and what becomes of its wishes.
+#include "launcher/launcher.h"
+#include "runtime/host/messages.h"
+#include "runtime/host/session.h"
+#include "runtime/menu/menu.h"
+#include "runtime/menu/menu_host.h"
+#include "tests/disc_rig.h"
+#include "tests/guest_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const PsxMenuHost* s_host;
+
+TEST(MenuHost, SpeaksTheLaunchersRecords) {
+    setenv("SDL_VIDEODRIVER", "dummy", 1);
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    const TempFolder folder;
+    power_on();
+    SessionOptions session;
+    session.input.players[0].device = "keyboard";
+    ASSERT_TRUE(session_start(session));
+    PsxMenuProvider provider = {};
+    provider.version = 1;
+    provider.attach = [](void*, SDL_Window*, void*, const PsxMenuHost* host) {
+        s_host = host;
+        return 1;
+    };
+    psx_menu_set_provider(&provider);
+    MenuOptions options;
+    options.folder = folder.path;
+    options.settings_file = options.folder + "/settings.toml";
+    options.video = {0, 0, 0, 1, 1, 0, 0, 1000};
+    tovel_overlay_setup(options);
+    ASSERT_TRUE(s_host);
+
+    TovelLauncherCGameInfo info;
+    s_host->launcher_game_info(&info);
+    EXPECT_STREQ(info.title, g_title_name);
+    EXPECT_STREQ(info.system_id, "psx");
+    EXPECT_EQ(info.renderer_count, 2);
+    EXPECT_EQ(info.config_ini_path, options.folder + "/config.ini");
+
+    TovelLauncherCSettings settings;
+    s_host->launcher_settings_get(&settings);
+    EXPECT_EQ(settings.source[0], SOURCE_KEYBOARD);
+    EXPECT_EQ(settings.source[1], SOURCE_NONE);
+    EXPECT_EQ(s_host->launcher_settings_apply(&settings), 0u);
+    EXPECT_EQ(s_host->launcher_settings_apply(nullptr), 0u);
+    settings.renderer_id = 1;
+    EXPECT_EQ(s_host->launcher_settings_apply(&settings), u32(VIDEO_RESTART_RENDERER));
+    host_pause_service();
+    EXPECT_NE(read_all(options.settings_file).find("\"opengl\""), std::string::npos); // for the next start
+    session_end();
+}
+
+} // namespace
