@@ -214,15 +214,17 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
 // --- Hooks at instructions ---
 
 TEST_F(Hosted, DrawDistanceIsClampedWhereTheExpectedInstructionStands) {
-    place(MAIN, {addu(V0, A0, ZERO), addu(V1, A0, ZERO), jr(ZERO), NOP});
+    place(MAIN, {addu(V0, A0, ZERO), addu(V1, A0, ZERO), jr(ZERO), addu(T1, A0, ZERO)});
     const DrawDistanceSite sites[] = {{MAIN & 0x1FFFFFFF, addu(V0, A0, ZERO), A0, 100},
-                                      {MAIN + 4, addu(V0, A0, ZERO), A0, 1}}; // other code is there now
+                                      {MAIN + 4, addu(V0, A0, ZERO), A0, 1},    // other code is there now
+                                      {MAIN + 12, addu(T1, A0, ZERO), A0, 50}}; // in a delay slot
     EXPECT_EQ(psx_mod_set_draw_distance_clamp(1), 0);
-    EXPECT_EQ(psx_draw_distance_set_clamp_sites(sites, 2), 2);
+    EXPECT_EQ(psx_draw_distance_set_clamp_sites(sites, 3), 3);
     for (u32 distance : {5000u, 60u, (u32)-3}) {
         cpu->gpr[A0] = distance;
         run_from(cpu, MAIN);
         EXPECT_EQ(cpu->gpr[V0], distance == 5000 ? 100 : distance);
+        EXPECT_EQ(cpu->gpr[T1], (i32)distance > 50 ? 50 : distance);
     }
     EXPECT_EQ(psx_mod_set_draw_distance_clamp(0), 1);
     cpu->gpr[A0] = 5000;

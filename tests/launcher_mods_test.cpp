@@ -4,10 +4,10 @@
 #include "launcher/mods/mods_local.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
+#include "tests/display_rig.h"
 #include "tests/mod_rig.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -98,14 +98,7 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY")) {
-        std::vector<char*> command = {const_cast<char*>("xvfb-run"), const_cast<char*>("-a"),
-                                      const_cast<char*>("-s"), const_cast<char*>("-screen 0 1280x960x24")};
-        command.insert(command.end(), argv, argv + argc + 1);
-        execvp(command[0], command.data());
-        perror("xvfb-run");
-        return EXIT_FAILURE;
-    }
+    need_display(argc, argv);
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

@@ -3,11 +3,11 @@
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
 #include "platform/files.h"
+#include "tests/display_rig.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <stb/stb_image.h>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -124,14 +124,7 @@ TEST(LauncherDialogs, KnowFilesByTheirLastExtension) {
 } // namespace
 
 int main(int argc, char** argv) {
-    if (!getenv("DISPLAY") && !getenv("WAYLAND_DISPLAY")) {
-        std::vector<char*> command = {const_cast<char*>("xvfb-run"), const_cast<char*>("-a"),
-                                      const_cast<char*>("-s"), const_cast<char*>("-screen 0 1280x960x24")};
-        command.insert(command.end(), argv, argv + argc + 1);
-        execvp(command[0], command.data());
-        perror("xvfb-run");
-        return EXIT_FAILURE;
-    }
+    need_display(argc, argv);
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

@@ -1,8 +1,11 @@
 // The in-game menu without a window: moving through its pages, changing values, and what it asks the host for.
+#include "config/user_settings.h"
 #include "launcher/runtime_ui.h"
 #include "launcher/theme.h"
 #include "runtime/menu/disc_tray.h"
-#include "runtime/menu/menu_host.h"
+#include "runtime/menu/menu.h"
+#include "tests/cdrom_rig.h"
+#include "tests/disc_rig.h"
 
 #include <cstring>
 #include <gtest/gtest.h>
@@ -322,6 +325,27 @@ TEST(DiscTray, SaysWhyADiscCantBeChanged) {
     EXPECT_STREQ(psx_disc_tray_origin_name(log[(before + 1) % DISC_TRAY_LOG_ENTRIES].origin),
                  "hotkey_reinsert");
     EXPECT_STREQ(psx_disc_tray_result_name(9), "unknown");
+}
+
+TEST(DiscTray, TheNextStartBeginsWithTheDiscThatIsIn) {
+    const TempFolder folder;
+    const std::string first = folder.path / "first.cue", second = folder.path / "second.cue";
+    write_cue(small_disc(), first);
+    write_cue(small_disc(), second);
+    drive::power_on(first);
+    const char* const paths[] = {first.c_str(), second.c_str()};
+    cdrom_disc_roster_set(paths, 2, 1);
+    MenuOptions options;
+    options.folder = folder.path;
+    options.settings_file = folder.path / "settings.toml";
+    tovel_overlay_setup(options);
+    EXPECT_EQ(psx_disc_tray_cycle(1, DISC_TRAY_MENU), DISC_TRAY_OK);
+    EXPECT_FALSE(std::filesystem::exists(options.settings_file)) << "it was in already";
+    EXPECT_EQ(psx_disc_tray_cycle(2, DISC_TRAY_MENU), DISC_TRAY_OK);
+    const PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(options.settings_file);
+    EXPECT_EQ(settings.disc_selected, 2);
+    EXPECT_EQ(settings.disc_path, "second.cue"); // beside the settings
+    cdrom_disc_roster_set(nullptr, 0, 0);
 }
 
 } // namespace

@@ -82,17 +82,17 @@ TEST_F(StateSlots, RememberWhereAPacksTexturesLie) {
     ASSERT_TRUE(png_write((folder.path / "pack/0123ABCD-index.png").c_str(), 4, 4, 4, pixels.data()));
     std::string error, uploads, after;
     ASSERT_TRUE(gpu_hd_textures_configure(folder.path / "pack", true, false, &error)) << error;
-    gpu_hd_textures_track_upload(640, 0, 16, 32);
-    ASSERT_EQ(gpu_hd_textures_debug_uploads_at(640, 0, &uploads), 1);
+    gpu_hd_textures_track_upload(960, 480, 16, 32);
+    ASSERT_EQ(gpu_hd_textures_debug_uploads_at(960, 480, &uploads), 1);
     savestate_request_save(2);
     play();
     const fs::path kept = fs::path(savestate_slot_path(2)).replace_extension("hdres");
     EXPECT_TRUE(fs::exists(kept));
 
-    gpu_hd_textures_invalidate(640, 0, 16, 32);
+    gpu_hd_textures_invalidate(960, 480, 16, 32);
     savestate_request_load(2);
     play();
-    gpu_hd_textures_debug_uploads_at(640, 0, &after);
+    gpu_hd_textures_debug_uploads_at(960, 480, &after);
     EXPECT_EQ(after, uploads);
     gpu_hd_textures_shutdown();
     savestate_request_save(2);

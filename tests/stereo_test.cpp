@@ -156,8 +156,7 @@ TEST_F(Stereo, KeepsTheLastPairWhenOneFails) {
         RenderEyeCallback draw;
     } cases[] = {{"eye_refused_or_discarded",
                   [](CPUState* c, void*, u32 eye) { return eye ? 0 : draw(c, nullptr, 1); }},
-                 {"read from an uncheckpointed device",
-                  [](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; }}};
+                 {"eye_abort", [](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; }}};
     for (const auto& c : cases) {
         const u64 before = state_hash(cpu);
         EXPECT_EQ(psx_mod_render_stereo(cpu, &request, c.draw, nullptr), 0);

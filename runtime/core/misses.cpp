@@ -3,7 +3,6 @@
 #include "runtime/core/events.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace {
 
@@ -61,13 +60,6 @@ u32 psx_segment_miss_summary(u32* address, u32* home, u64* count, u32* kind, u32
         kind[i] = order[i]->kind;
     }
     return n;
-}
-
-void psx_segment_miss_reset() {
-    memset(s_ring, 0, sizeof s_ring);
-    memset(s_unique, 0, sizeof s_unique);
-    s_sequence = 0;
-    s_unique_count = 0;
 }
 
 void psx_unknown_dispatch_record(u32 address, u32 physical, u32 ra, u32 a0, u32 a1) {

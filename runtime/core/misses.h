@@ -16,7 +16,6 @@ void psx_segment_miss_get(SegmentMiss* out, u64 sequence);
 const char* psx_segment_miss_kind_name(u32 kind);
 // The most frequent addresses first; returns how many were written.
 u32 psx_segment_miss_summary(u32* address, u32* home, u64* count, u32* kind, u32 max);
-void psx_segment_miss_reset();
 
 // Addresses without any code.
 struct UnknownDispatch {

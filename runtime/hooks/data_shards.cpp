@@ -181,6 +181,8 @@ template <typename Io> void header_fields(Io& io, Shard& shard, u32 (&sizes)[4])
 
 void keep(Shard& shard) {
     if (s_folder.empty()) return;
+    std::error_code error;
+    fs::create_directories(s_folder, error);
     std::vector<u8> file(256 + 8 * (shard.read.ranges.size() + shard.written.ranges.size()) +
                          shard.read.data.size() + shard.written.data.size());
     ByteWriter out(file.data(), file.size());
@@ -329,8 +331,6 @@ void ds_init(const char* cache, const char* game_id) {
     s_loaded_keys.clear();
     if (!cache || !game_id) return;
     s_folder = fs::path(cache) / game_id / "datashards";
-    std::error_code error;
-    fs::create_directories(s_folder, error);
 }
 
 void ds_set_enabled(i32 on) { s_enabled = on != 0; }

@@ -1,8 +1,7 @@
 #include "runtime/hooks/draw_distance.h"
 
 #include "common/log.h"
-#include "runtime/core/dispatch.h"
-#include "runtime/memory/memory.h"
+#include "runtime/hooks/sites.h"
 
 #include <algorithm>
 
@@ -11,17 +10,15 @@ static DrawDistanceSite s_sites[MAX_SITES];
 static i32 s_count;
 static bool s_wanted;
 
-static void clamp(CPUState* ctx, void* user) {
+static void clamp(CPUState* ctx, SiteStep& step, void* user) {
     const DrawDistanceSite& site = *(const DrawDistanceSite*)user;
-    u32 word, &value = ctx->gpr[site.reg];
-    if (!psx_peek_word(ctx->pc, &word) || word != site.instruction) return;
-    value = (u32)std::min((i32)value, site.limit);
+    u32& value = ctx->gpr[site.reg];
+    if (step.instruction == site.instruction) value = (u32)std::min((i32)value, site.limit);
 }
 
-// The sites cost nothing while the clamp is off: the dispatcher doesn't know them then.
+// The sites cost nothing while the clamp is off: nobody knows them then.
 static void arm(bool on) {
-    for (i32 i = 0; i < s_count; i++)
-        (on ? dispatch_call_at : dispatch_call_no_more)(s_sites[i].address, clamp, &s_sites[i]);
+    for (i32 i = 0; i < s_count; i++) (on ? site_add : site_remove)(s_sites[i].address, clamp, &s_sites[i]);
 }
 
 int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count) {

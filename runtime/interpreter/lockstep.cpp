@@ -272,7 +272,6 @@ void ls_set_window(u32 first, u32 last) {
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
 const LockstepDifference& ls_difference() { return s_difference; }
-u64 ls_blocks_checked() { return s_checked; }
 
 int ls_get_diverge_json(char* buffer, int size) {
     const LockstepDifference& d = s_difference;

@@ -19,7 +19,6 @@ struct LockstepDifference {
     bool found() const { return strcmp(kind, "none") != 0; }
 };
 const LockstepDifference& ls_difference();
-u64 ls_blocks_checked();
 // {"found", "kind", "frame", "block", "pc", "addr", "interp_expected", "compiled_actual", "reg", "blocks_checked",
 // "window"}
 int ls_get_diverge_json(char* buffer, int size);

@@ -120,8 +120,6 @@ void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size) 
     s_last_mismatch = {};
 }
 
-int dirty_ram_text_image_registered() { return s_text != nullptr; }
-
 void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size) {
     u32 p = fold(address);
     u32 lo = std::max(p, s_text_lo), hi = std::min<u64>((u64)p + size, s_text_hi);

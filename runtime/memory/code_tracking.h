@@ -17,7 +17,6 @@ void dirty_ram_reset_for_boot();
 extern u32 g_text_image_lo;
 extern u32 g_overlay_region_floor;
 void dirty_ram_register_text_image(u32 load_address, const u8* bytes, u32 size);
-int dirty_ram_text_image_registered();
 // Accepts new code as the reference that later checks compare with.
 void dirty_ram_text_bless(u32 address, const u8* bytes, u32 size);
 int dirty_ram_text_native_ok_ranges(const PsxCodeRange* ranges, u32 count);

@@ -68,7 +68,6 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
                  {"delay-sync", NETPLAY_DELAY}});
     config->guest_memcard = flag_of("PSX_NET_GUEST_MEMCARD", config->guest_memcard);
     config->host_spectates = flag_of("PSX_NET_HOST_SPECTATES", config->host_spectates);
-    // A mod that can't be rolled back will have a say here.
 }
 
 // --- Starting ---------------------------------------------------------------------------------------------------------

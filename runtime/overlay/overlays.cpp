@@ -1,5 +1,6 @@
 // One run with overlay libraries: what start-up, each frame and the end have to do.
 #include "runtime/diagnostics/host_spans.h"
+#include "runtime/hooks/data_shards.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
@@ -20,6 +21,7 @@ void native_overlays_start(const OverlayOptions& options) {
         options.captures.empty() ? options.cache_root + "/" + options.game_id + "/overlay_captures.json" : options.captures;
     for (const u32 address : options.interpreted) overlay_loader_native_block_add(address);
     overlay_loader_init(options.cache_root.c_str(), options.game_id.c_str(), options.config_hash);
+    ds_init(options.cache_root.c_str(), options.game_id.c_str());
     s_compiles = false;
     if (!options.compiles) return;
     autocompile_set_cache_paths(options.cache_root, captures);

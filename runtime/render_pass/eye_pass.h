@@ -11,7 +11,7 @@ struct EyePass {
     u64 cycle, hash; // as it began
     GteRenderView view;
     u64 checkpoint_bytes; // 0: the other eye's was still good
-    const char* failure;  // null: its picture is there, or the callback didn't want it
+    const char* failure;  // null: its picture is there
 };
 i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user,
                EyePass* eye);

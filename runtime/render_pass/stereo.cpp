@@ -139,7 +139,7 @@ static const char* draw_pair(CPUState* ctx, const RenderStereoRequest& r, Render
         pass.projective = true;
         const i32 good = render_eye(ctx, &request, stereo_eye_draw, &drawing, &pass);
         note_eye(pass);
-        if (!good) return pass.failure ? pass.failure : "eye_refused_or_discarded";
+        if (!good) return pass.failure;
     }
     const bool same =
         s_stereo.eye_cycles[0] == s_stereo.eye_cycles[1] && s_stereo.eye_hashes[0] == s_stereo.eye_hashes[1];

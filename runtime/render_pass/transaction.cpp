@@ -226,6 +226,18 @@ static bool end_drawing(u32 phase, EyePass* eye, bool good) {
     return good;
 }
 
+// Null, or why the pass can't run after all.
+static const char* keep_machine(CPUState* ctx, EyePass* eye, bool kept, u64 hash) {
+    if (const char* missing = checkpoint_take(ctx, kept)) return missing;
+    if (!eye) return nullptr;
+    eye->cycle = psx_get_cycle_count();
+    eye->hash = hash;
+    eye->checkpoint_bytes = kept ? 0 : g_psx_ram_size;
+    if (!eye->projective || gpu_render_projective_begin()) return nullptr;
+    checkpoint_restore(ctx);
+    return "projective_pgxp";
+}
+
 static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user,
                    EyePass* eye) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
@@ -249,19 +261,9 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     }
     if (!eye) s_plan.opens = false;
     const u32 leaks_before = gl_renderer_pass_leaks();
-    if (const char* missing = checkpoint_take(ctx, kept)) {
+    if (const char* missing = keep_machine(ctx, eye, kept, hash)) {
         end_drawing(0, eye, false);
         return fail(s_stats.no_checkpoint, missing, PASS_READY);
-    }
-    if (eye) {
-        eye->cycle = psx_get_cycle_count();
-        eye->hash = hash;
-        eye->checkpoint_bytes = kept ? 0 : g_psx_ram_size;
-    }
-    if (eye && eye->projective && !gpu_render_projective_begin()) {
-        end_drawing(0, eye, false);
-        checkpoint_restore(ctx);
-        return fail(s_stats.not_begun, "projective_pgxp", PASS_READY);
     }
     const u64 begun = monotonic_ns();
     bool good = run(ctx, r, callback, user, eye);
@@ -293,13 +295,11 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     return good;
 }
 
-static const char* failure() { return s_attempt.reason ? s_attempt.reason : s_fault; }
-
 i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
                        void* user) {
     psx_frame_trace_open(++s_stats.attempts);
     const i32 good = attempt(ctx, request, callback, user, nullptr);
-    psx_frame_trace_commit(good, failure());
+    psx_frame_trace_commit(good, s_attempt.reason ? s_attempt.reason : s_fault);
     return good;
 }
 
@@ -307,7 +307,7 @@ i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallba
     s_stats.attempts++;
     eye->failure = nullptr;
     const i32 good = attempt(ctx, request, draw, user, eye);
-    if (!eye->failure) eye->failure = failure();
+    if (!good && !eye->failure) eye->failure = s_fault ? "eye_abort" : "eye_refused_or_discarded";
     return good;
 }
 
