@@ -244,7 +244,7 @@ typedef struct TovelLauncherCGameInfo {
 
 enum { SOURCE_NONE, SOURCE_KEYBOARD, SOURCE_GAMEPAD };
 enum { LAUNCHER_FULLSCREEN_OFF, LAUNCHER_FULLSCREEN_BORDERLESS, LAUNCHER_FULLSCREEN_EXCLUSIVE };
-enum { VSYNC_ON = 1, VSYNC_OFF, VSYNC_ADAPTIVE };
+enum { LAUNCHER_VSYNC_ON = 1, LAUNCHER_VSYNC_OFF, LAUNCHER_VSYNC_ADAPTIVE };
 
 /* A match that was agreed on before the game started. */
 typedef struct TovelLauncherCNetplayLaunch {

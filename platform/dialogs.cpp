@@ -29,6 +29,19 @@ bool dialogs_available() {
     return desktop_is_there() && s_has_program;
 }
 
+// The desktop tells "*.cue" from GAME.CUE; people don't.
+static std::string in_any_case(const std::string& pattern) {
+    std::string any;
+    for (const char c : pattern) {
+        const u8 letter = u8(c);
+        if (isalpha(letter))
+            any += {'[', char(tolower(letter)), char(toupper(letter)), ']'};
+        else
+            any += c;
+    }
+    return any;
+}
+
 std::string dialog_choose(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters,
                           const std::string& start) {
     if (!desktop_is_there()) return "";
@@ -38,7 +51,7 @@ std::string dialog_choose(FileChoice what, const std::string& title, const std::
     if (!start.empty()) arguments.push_back("--filename=" + start);
     for (const FileFilter& filter : filters) {
         std::string text = "--file-filter=" + filter.description + " |";
-        for (const std::string& pattern : filter.patterns) text += " " + pattern;
+        for (const std::string& pattern : filter.patterns) text += " " + in_any_case(pattern);
         arguments.push_back(text);
     }
     ProcessResult result = ask(std::move(arguments));

@@ -103,7 +103,7 @@ TEST_F(Hosted, OverridesAreCheckedWhenTheyAreAdded) {
 struct KernelCalls : Hosted {
     enum : u32 { EVENTS = 0x8000E000, HANDLER = 0x80012000, AFTER_HANDLER = 0x80000700, SHELL = 0x80030000 };
     PsxBiosImage image = {};
-    PsxBiosBackend bios = {&image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0};
+    PsxBiosBackend bios = {&image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0, nullptr};
 
     void SetUp() override {
         Hosted::SetUp();

@@ -56,6 +56,27 @@ TEST(GlScenes, AreExactWhileMemoryIsInCharge) {
     gl_renderer_set_cpu_auth_dual(0);
 }
 
+// Solid texels of a later sprite cover an earlier one's see-through texels, and bits that protect do so at once.
+TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
+    const Renderer renderer(2);
+    const auto play = [] {
+        Vram texels(64 * 64);
+        for (int i = 0; i < 64 * 64; i++) texels[i] = u16(i / 8 & 1 ? 0x9CE7 : 0x6318);
+        upload(TEXTURE_X, 0, 64, 64, texels);
+        background(0, 0, 320, 240);
+        for (int blend = 0; blend < 4; blend++)
+            for (int check = 0; check < 2; check++) {
+                draw_mode(page(TEXTURE_X, 0, 2, blend));
+                mask_bits(false, check);
+                for (int i = 0; i < 3; i++)
+                    gp0({command(RECTANGLE | TEXTURED | SEMI | RAW, 0),
+                         xy(blend * 80 + i * 5, check * 100 + i * 9), uv(0, 0), xy(60, 60)});
+            }
+        mask_bits(false, false);
+    };
+    EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).wrong, 0);
+}
+
 // --- Streams ---
 
 struct Stream {

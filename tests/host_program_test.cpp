@@ -175,6 +175,21 @@ TEST(Program, RecordsItsWayWhenAsked) {
               std::string::npos);
 }
 
+TEST(Program, ReportsToWhoeverWaitsOrMeasures) {
+    Player player;
+    write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
+    const std::string receipt = player.folder.path / "ready.json";
+    const std::pair<const char*, const char*> variables[] = {{"PSX_OPENXR_READY_FILE", receipt.c_str()},
+                                                             {"PSX_LOAD_SLOT", "12"},
+                                                             {"PSX_RUNTIME_PERF_DIAG", "1"},
+                                                             {"PSX_BENCH_WINDOW", "1:3"}};
+    for (const auto& [name, value] : variables) setenv(name, value, 1);
+    const ProcessResult result = player.run({"--disc", "test.iso"});
+    for (const auto& variable : variables) unsetenv(variable.first);
+    EXPECT_NE(read_all(receipt).find("\"ready\":0,\"error\":\"state_load_request_invalid\""), std::string::npos);
+    EXPECT_NE(result.output.find("[BENCH] window=1:3 frames=2 "), std::string::npos) << result.output;
+}
+
 TEST(Program, WithoutAUsableDiscSaysSo) {
     Player player;
     const ProcessResult result = player.run({"--disc", "missing.cue"});

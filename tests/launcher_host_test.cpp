@@ -64,7 +64,7 @@ TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     trip.edited.source[0] = SOURCE_NONE;
     trip.edited.source[1] = SOURCE_GAMEPAD;
     trip.edited.deadzone[1] = 100;
-    trip.edited.vsync = VSYNC_ADAPTIVE;
+    trip.edited.vsync = LAUNCHER_VSYNC_ADAPTIVE;
     trip.edited.bios_path[0] = 0;
     trip.edited.memcard_enabled[1] = -1;
     copy_text(trip.edited.memcard_path[0], "/other.mcd");

@@ -98,10 +98,10 @@ TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
          launcher_model_interp_fps_label, 100, 90, "90 fps"},
         {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps,
          launcher_model_interp_fps_label, 240, 0, "Display refresh"},
-        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label, 0, VSYNC_OFF,
+        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label, 0, LAUNCHER_VSYNC_OFF,
          "Off"},
         {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label,
-         VSYNC_ADAPTIVE, VSYNC_ON, "On"},
+         LAUNCHER_VSYNC_ADAPTIVE, LAUNCHER_VSYNC_ON, "On"},
         {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter,
          launcher_model_texture_filter_label, 0, 7, "Smooth"},
         {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter,
@@ -255,6 +255,23 @@ TEST_F(Launcher, BuildsBesideThePagesAndStartsWhatItBuilt) {
     wait_for_job(model);
     EXPECT_EQ(model.error, "It can't be built.");
     EXPECT_EQ(model.action, ACTION_NONE);
+}
+
+TEST_F(Launcher, LooksAgainForToolsThatItCannotDownload) {
+    static int s_has_tools;
+    s_has_tools = 0;
+    info.setup_required = info.toolchain_step = 1;
+    info.toolchain_is_ready = [] { return s_has_tools; };
+    info.ensure_toolchain_with_progress = [](int, const char*, char*, size_t, LauncherProgressFn, void*) { return 0; };
+    start();
+    EXPECT_TRUE(launcher_model_can_advance_toolchain(&model));
+    launcher_model_start_ensure_toolchain(&model);
+    EXPECT_FALSE(model.job.running || model.setup.media_step);
+    EXPECT_NE(model.error, "");
+    s_has_tools = 1; // installed meanwhile
+    launcher_model_start_ensure_toolchain(&model);
+    EXPECT_TRUE(model.setup.media_step);
+    EXPECT_EQ(model.error, "");
 }
 
 // --- Players ---

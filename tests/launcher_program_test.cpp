@@ -99,6 +99,7 @@ TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
     } cases[] = {{{}, "", true},
                  {{"--no-launcher"}, "", false},
                  {{"--headless"}, "", false},
+                 {{"--headless"}, "[disc]\npath = 'gone.iso'\n", false}, // the title's own is still there
                  {{"--game-mode"}, "", false},
                  {{}, "[launcher]\nskip_launcher = true\n", false},
                  {{"--launcher"}, "[launcher]\nskip_launcher = true\n", true}};
@@ -156,6 +157,14 @@ TEST_F(Package, StartsTheProgramThatADiscBelongsTo) {
     const ProcessResult wrong = game.run({"--disc", "game.iso"});
     EXPECT_EQ(wrong.exit_code, 1);
     EXPECT_EQ(wrong.output, "Unsupported European disc or missing backend\n");
+}
+
+TEST_F(Package, NeedsADescriptionOfEachEdition) {
+    declare("SLUS-12345", "psxtovel");
+    fs::remove(game.folder.path / "game.toml");
+    const ProcessResult result = game.run({"--headless", "--disc", "other.iso"});
+    EXPECT_EQ(result.exit_code, 1);
+    EXPECT_TOLD(result.output, "\nMissing regional backend game.toml\n");
 }
 
 TEST_F(Package, HandsOverWhatTheLauncherChose) {

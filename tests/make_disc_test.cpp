@@ -161,6 +161,7 @@ TEST(MakeDisc, MistakesAreExplained) {
         {"audio a.bin b.bin", "disc.layout:1: \"b.bin\" is too much"},
         {"file a.bin sektor=3", "disc.layout:1: \"file\" has no setting sektor"},
         {"file a.bin sector=x", "disc.layout:1: sector=x makes no sense"},
+        {"boot a.bin tcb=4x", "disc.layout:1: tcb=4x makes no sense"},
         {"file a.bin sector=18", "there is no room for A.BIN at its sector"},
         {"boot a.bin\nboot a.bin", "two files would be called SYSTEM.CNF on the disc"},
         {"stream s.xa tone.wav rate=20000", "disc.layout:1: the rate is 37800 or 18900"},

@@ -67,6 +67,13 @@ TEST_F(CardFiles, ThatAreNoCardsStayAsTheyAre) {
     } cases[] = {
         {"half a card", [](const std::string& path) { write_file_atomic(path, path.data(), path.size()); },
          [](const std::string& path) { return file_size(path) == i64(path.size()); }},
+        {"a card behind another program's header",
+         [](const std::string& path) {
+             std::vector<u8> bytes(64 + CARD_BYTES);
+             memcard_format(bytes.data() + 64);
+             write_file_atomic(path, bytes.data(), bytes.size());
+         },
+         [](const std::string& path) { return file_size(path) == 64 + i64(CARD_BYTES); }},
         {"a folder", [](const std::string& path) { fs::create_directory(path); },
          [](const std::string& path) { return fs::is_directory(path); }},
         {"a link to itself", [](const std::string& path) { fs::create_symlink(path, path); },

@@ -269,7 +269,7 @@ TEST_F(Dialogs, AskTheDesktopsProgram) {
     EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select \"disc\"", filters, "/discs/"), "/discs/a b.cue");
     EXPECT_EQ(text(zenity + ".asked"),
               "--file-selection\n--title=Select \"disc\"\n--filename=/discs/\n--file-filter=Disc images | "
-              "*.cue *.chd\n");
+              "*.[cC][uU][eE] *.[cC][hH][dD]\n");
     EXPECT_EQ(dialog_choose(FileChoice::open_folder, "Cancel"), "");
     dialog_message(MessageKind::warning, "Careful", "--error <b>");
     EXPECT_EQ(text(zenity + ".asked"), "--warning\n--no-markup\n--title=Careful\n--text=--error <b>\n");

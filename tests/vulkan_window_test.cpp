@@ -8,6 +8,7 @@
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
 #include "runtime/render/backend.h"
+#include "runtime/vulkan/vk_renderer.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_scenes.h"
 
@@ -94,13 +95,27 @@ void compare(int scale, int more_wrong) {
 TEST(VulkanWindow, LooksLikeTheSoftwareRenderers) { compare(1, 0); }
 TEST(VulkanWindow, IsFinerAtAHigherResolution) { compare(2, 12000); } // edges have half steps now
 
-TEST(VulkanWindow, CanBeReadBack) {
-    const Shot software = shoot(GR_SOFTWARE, 1, blending), vulkan = shoot(GR_VULKAN, 2, blending); // rectangles only
+// Both scenes are rectangles only.
+void expect_same_display(void (*draw)()) {
+    const Shot software = shoot(GR_SOFTWARE, 1, draw), vulkan = shoot(GR_VULKAN, 2, draw);
     const auto channel = [](u32 pixel, int shift) { return int(pixel >> shift & 0xFF); };
     for (size_t i = 0; i < software.display.size(); i++)
         for (const int shift : {0, 8, 16, 24})
             ASSERT_NEAR(channel(software.display[i], shift), channel(vulkan.display[i / 320 * 2 * 640 + i % 320 * 2], shift), 17)
                 << i % 320 << " " << i / 320;
+}
+TEST(VulkanWindow, CanBeReadBack) { expect_same_display(blending); }
+
+TEST(VulkanWindow, KeepsWhatIsPendingWhileItsSettingsChange) {
+    expect_same_display([] {
+        const auto row = [](int y) {
+            for (int x = 0; x < 10; x++) gp0({command(RECTANGLE, RED), xy(30 * x, y), xy(20, 10)});
+        };
+        blending();
+        row(20);
+        for (const int interval : {0, 1}) vk_renderer_set_present_mode(interval);
+        row(40);
+    });
 }
 
 TEST(VulkanWindow, ShowsMovies) {

@@ -1,19 +1,16 @@
 #include "common/crc32.h"
 #include "platform/files.h"
-#include "platform/process.h"
 #include "runtime/overlay/manifest.h"
 #include "translator/captures.h"
 #include "translator/library.h"
 #include "translator/text.h"
+#include "translator/workshop.h"
 
 #include <algorithm>
-#include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>
 #include <set>
-#include <thread>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -21,7 +18,6 @@ namespace {
 
 // Instructions in a library: some seconds of a compiler's time. The game goes on with each as soon as it is there.
 enum : u32 { LIBRARY_SIZE = 1536 };
-enum { COMPILER_TIMEOUT_MS = 600000 };
 constexpr char DONE[] = "/captures.done"; // names of the capture files that nothing is left to make of
 
 // --- What there is already ---
@@ -125,87 +121,17 @@ void plan(const Image& image, KnownFunctions& known, std::vector<Job>& jobs, Tal
 
 // --- Making it ---
 
-class Workshop {
-public:
-    explicit Workshop(const std::string& folder) : folder_(folder), work_(folder + format("/work.%d", getpid())) {
-        clean_up_after_others();
-        for (const LibraryHeader* header = LIBRARY_HEADERS; header->path; header++) {
-            const std::string path = work_ + "/" + header->path;
-            std::error_code error;
-            fs::create_directories(fs::path(path).parent_path(), error);
-            write_file_fast(path, header->text, strlen(header->text));
-        }
-    }
-    ~Workshop() {
-        std::error_code error;
-        fs::remove_all(work_, error);
-    }
+std::mutex s_output;
 
-    void make(const Job& job, Tally& tally) {
-        const std::string name = format("%08X_%08X", job.region, crc32_compute(job.source.manifest.data(), job.source.manifest.size()));
-        std::string error;
-        if (compile(name, job.source.code, error) && publish(name, job.source.manifest, error)) {
-            tally.ok++;
-            std::lock_guard lock(output_);
-            printf("PSX_SHARD_PUBLISHED %s/%s.so\n", folder_.c_str(), name.c_str());
-            return;
-        }
-        tally.failed++;
-        std::lock_guard lock(output_);
-        fprintf(stderr, "translate: %s: %s\n", name.c_str(), error.c_str());
-    }
-
-private:
-    // A tool that was killed leaves its folder behind.
-    void clean_up_after_others() {
-        std::error_code error;
-        for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error)) {
-            const std::string name = entry.path().filename().string();
-            if (name.rfind("work.", 0) == 0 && !fs::exists("/proc/" + name.substr(5))) fs::remove_all(entry.path(), error);
-        }
-    }
-
-    bool compile(const std::string& name, const std::string& code, std::string& error) {
-        const std::string source = work_ + "/" + name + ".c";
-        if (!write_file_fast(source, code.data(), code.size(), &error)) return false;
-        for (const char* compiler : {"gcc", "cc", "clang"}) {
-            ProcessStart start;
-            start.arguments = {compiler, "-O2", "-w", "-fPIC", "-shared", "-fvisibility=hidden", "-s", "-I", work_, source, "-o",
-                               work_ + "/" + name + ".so"};
-            start.stays_with_us = true;
-            const ProcessResult result = process_run(start, COMPILER_TIMEOUT_MS, 4096);
-            error = result.started ? result.output : result.error;
-            if (result.started) return result.exit_code == 0;
-        }
-        return false;
-    }
-
-    // The manifest first: whoever finds the library finds it complete.
-    bool publish(const std::string& name, std::string manifest, std::string& error) {
-        enum : u32 { LARGEST = 256 << 20 };
-        const std::string made = work_ + "/" + name + ".so";
-        std::vector<u8> library;
-        if (read_file(made, library, LARGEST, &error) != FileRead::ok) return false;
-        manifest += format("# psxtovel overlay library %zX %08X\n", library.size(), crc32_compute(library.data(), library.size()));
-        if (!write_file_fast(folder_ + "/" + name + ".ranges", manifest.data(), manifest.size(), &error)) return false;
-        std::error_code failed;
-        fs::rename(made, folder_ + "/" + name + ".so", failed);
-        error = failed.message();
-        return !failed;
-    }
-
-    std::string folder_, work_;
-    std::mutex output_;
-};
-
-void make_all(const std::vector<Job>& jobs, Workshop& workshop, u32 threads, Tally& tally) {
-    std::atomic<size_t> next = 0;
-    std::vector<std::thread> workers;
-    for (u32 i = 0; i < threads && i < jobs.size(); i++)
-        workers.emplace_back([&] {
-            for (size_t job; (job = next++) < jobs.size();) workshop.make(jobs[job], tally);
-        });
-    for (std::thread& worker : workers) worker.join();
+void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& tally) {
+    const std::string& manifest = job.source.manifest;
+    const std::string name = format("%08X_%08X", job.region, crc32_compute(manifest.data(), manifest.size()));
+    std::string error;
+    const bool is_made = workshop.make(name, {{name + ".c", job.source.code}}, manifest, 1, error);
+    (is_made ? tally.ok : tally.failed)++;
+    std::lock_guard lock(s_output);
+    if (is_made) printf("PSX_SHARD_PUBLISHED %s/%s.so\n", folder.c_str(), name.c_str());
+    else fprintf(stderr, "translate: %s: %s\n", name.c_str(), error.c_str());
 }
 
 // --- Capture files ---
@@ -244,7 +170,7 @@ int compile_captures(const std::string& captures, const std::string& folder, u32
             fprintf(stderr, "translate: %s\n", error.c_str());
         }
         const u32 failed_before = tally.failed;
-        make_all(jobs, workshop, threads, tally);
+        for_all(jobs.size(), threads, [&](size_t i) { make(jobs[i], workshop, folder, tally); });
         if (tally.failed != failed_before) continue; // the next run tries again
         done += file.filename().string() + "\n";
         write_file_fast(folder + DONE, done.data(), done.size());

@@ -20,11 +20,15 @@ bool is_in_ram(u32 address, u64 size) {
     return (segment == 0 || segment == 4 || segment == 5) && (address & 0x1FFFFFFF) + size <= RAM_END;
 }
 
-// The parts of the ROM that run somewhere else: reset code copies the kernel and the shell to RAM.
-const Region BIOS_REGIONS[] = {{0x00000500, 0x46A0, 0x1E4D4, true},
-                               {0x80030000, 0x13D44, 0x0A500, true},
-                               {0xBFC00000, 0x0A500, 0x00000, false},
-                               {0xBFC23000, 0x43000, 0x23000, false}};
+// The parts of the ROM that run somewhere else: reset code copies the kernel, which comes first, and the shell to RAM.
+const Region BIOS_REGIONS[][4] = {{{0x00000500, 0x46A0, OWN_KERNEL, true},
+                                   {0x80030000, 0x13D44, 0x0A500, true},
+                                   {0xBFC00000, 0x0A500, 0x00000, false},
+                                   {0xBFC23000, 0x43000, 0x23000, false}},
+                                  {{0x00000500, 0x08000, CONSOLE_KERNEL, true},
+                                   {0x80030000, 0x2B000, 0x18000, true},
+                                   {0xBFC00000, 0x10000, 0x00000, false},
+                                   {0xBFC43000, 0x3D000, 0x43000, false}}};
 
 } // namespace
 
@@ -53,13 +57,14 @@ bool read_program(const std::string& path, Image& image, std::string& error) {
     return true;
 }
 
-bool read_bios(const std::string& path, Image& image, std::string& error) {
+bool read_bios(const std::string& path, u32 kernel, Image& image, std::string& error) {
     if (read_file(path, image.bytes, BIOS_BYTES, &error) != FileRead::ok) return false;
     if (image.bytes.size() != BIOS_BYTES) return fail(error, path, "a BIOS image has 524288 bytes");
     image.kind = Image::BIOS;
-    image.regions.assign(std::begin(BIOS_REGIONS), std::end(BIOS_REGIONS));
     image.entries = {0xBFC00000, 0x80030000};
-    return true;
+    for (const auto& regions : BIOS_REGIONS)
+        if (regions[0].offset == kernel) image.regions.assign(std::begin(regions), std::end(regions));
+    return !image.regions.empty() || fail(error, path, "no BIOS has its kernel there");
 }
 
 bool is_overlay_at(u32 load_address, u64 size) {

@@ -19,23 +19,25 @@ std::string function(u32 address) { return format("code_%08X", address); }
 bool can_be_entered(const Block& block) { return block.is_entry && block.count; }
 
 // The names of the runtime stand for pointers that overlay_init fills in. Their headers, which come behind, declare them.
-std::string imports() {
+std::string import_names() {
     std::string text = "#include \"runtime/include/overlay_library.h\"\n\n";
     for (const char* name : IMPORTS) text += format("#define %s (*import_%s)\n", name, name);
-    text += SOURCE_HEAD;
-    text += "#include \"runtime/include/translated_code.h\"\n"
-            "void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry);\n\n";
-    for (const char* name : IMPORTS) text += format("__typeof__(import_%s) import_%s;\n", name, name);
     return text;
 }
 
-std::string exports(const std::vector<const Routine*>& routines, u64 pair) {
-    std::string text = "\n#define EXPORT __attribute__((visibility(\"default\")))\n"
-                       "EXPORT void overlay_init(PsxOverlayCallbacks* callbacks) {\n";
+std::string imports() {
+    std::string text = "#include \"runtime/include/translated_code.h\"\n"
+                       "void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry);\n\n";
+    for (const char* name : IMPORTS) text += format("__typeof__(import_%s) import_%s;\n", name, name);
+    text += "\n#define EXPORT __attribute__((visibility(\"default\")))\n"
+            "EXPORT void overlay_init(PsxOverlayCallbacks* callbacks) {\n";
     for (const char* name : IMPORTS)
         text += format("    __builtin_memcpy(&import_%s, &callbacks->slots[SLOT_%s], sizeof(void*));\n", name, name);
-    text += "}\nEXPORT void overlay_flush_cycles(void) {}\n";
-    text += format("EXPORT u32 overlay_abi(void) { return 0x%X; }\n", PSX_OVERLAY_ABI);
+    return text + format("}\nEXPORT u32 overlay_abi(void) { return 0x%X; }\n", PSX_OVERLAY_ABI);
+}
+
+std::string exports(const std::vector<const Routine*>& routines, u64 pair) {
+    std::string text = "\nEXPORT void overlay_flush_cycles(void) {}\n";
     text += format("EXPORT u64 overlay_pair_id(void) { return 0x%016llXull; }\n\n", (unsigned long long)pair);
     std::string rows;
     for (const Routine* routine : routines) {
@@ -67,7 +69,7 @@ std::string manifest_of(const Image& image, const Routine& routine) {
 } // namespace
 
 LibrarySource write_library(const Image& image, const std::vector<const Routine*>& routines) {
-    LibrarySource source = {imports(), ""};
+    LibrarySource source = {import_names() + SOURCE_HEAD + imports(), ""};
     for (const Routine* routine : routines) {
         const std::string name = function(routine->entry);
         source.code += "\nPsxFlow " + name + "(CPUState* ctx, i32 left, u64 next);\n";
@@ -80,4 +82,13 @@ LibrarySource write_library(const Image& image, const std::vector<const Routine*
     source.code += exports(routines, pair);
     source.manifest = format("S 80000000\nP %016llX\n", (unsigned long long)pair) + source.manifest;
     return source;
+}
+
+std::vector<SourceFile> write_bios_library(const Image& image, const std::vector<Routine>& routines) {
+    enum : u32 { FILES = 16 };
+    std::vector<SourceFile> files = write_sources(image, routines, {"bios", FILES, true});
+    for (SourceFile& file : files) file.text = import_names() + file.text;
+    files.back().text += "\n" + imports() +
+                         "EXPORT const PsxBiosBackend* psx_bios_module_backend(void) { return &bios_psx_bios_backend; }\n";
+    return files;
 }

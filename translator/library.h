@@ -15,6 +15,11 @@ struct LibrarySource {
 };
 LibrarySource write_library(const Image& image, const std::vector<const Routine*>& routines);
 
+// A whole BIOS image, for runtime/overlay/bios_module.h. The last file has the tables.
+std::vector<SourceFile> write_bios_library(const Image& image, const std::vector<Routine>& routines);
+// Makes that library; returns the exit code.
+int compile_bios(const Image& image, const std::string& library, u32 jobs);
+
 // Makes libraries of what a capture file and its history hold, into a folder: functions that were run, and those that they
 // call, but none that a library there has already. Tells on standard output of each library as it comes, and in the end how
 // many there were:

@@ -15,6 +15,10 @@ const char HELP[] = R"(translate IMAGE --out FOLDER [options]
   --name NAME       what sources and functions are called; the image's file name by default
   --files N         spread the functions over N files
   --seeds FILE      more addresses at which functions begin, in hexadecimal, one a line
+  --kernel OFFSET   where a BIOS image keeps its kernel, in hexadecimal: 1E4D4 as ours, or 10000 as those of consoles
+
+translate IMAGE --library FILE.so [--kernel OFFSET] [--jobs N]
+  Makes a library of a BIOS image, for the runtime to load.
 
 translate --captures FILE --libraries FOLDER [--jobs N]
   Makes libraries of the code that the runtime captured while it had to interpret it, with the machine's C compiler.
@@ -22,8 +26,8 @@ translate --captures FILE --libraries FOLDER [--jobs N]
 
 struct Options {
     std::string image, out, seeds;
-    std::string captures, libraries;
-    u32 jobs = 1;
+    std::string captures, libraries, library;
+    u32 jobs = 1, kernel = OWN_KERNEL;
     u32 load_address = 0; // of an overlay
     Naming naming;
 };
@@ -31,6 +35,13 @@ struct Options {
 [[noreturn]] void refuse(const std::string& why) {
     fprintf(stderr, "translate: %s\n", why.c_str());
     exit(2);
+}
+
+u32 read_number(const std::string& text) {
+    char* end;
+    const u32 number = (u32)strtoul(text.c_str(), &end, 16);
+    if (*end || !number) refuse("not an address: " + text);
+    return number;
 }
 
 Options read_options(int argc, char** argv) {
@@ -49,10 +60,11 @@ Options read_options(int argc, char** argv) {
         } else if (arg == "--name") {
             options.naming.name = value();
         } else if (arg == "--at") {
-            char* end;
-            const std::string address = value();
-            options.load_address = (u32)strtoul(address.c_str(), &end, 16);
-            if (*end || !options.load_address) refuse("not an address: " + address);
+            options.load_address = read_number(value());
+        } else if (arg == "--kernel") {
+            options.kernel = read_number(value());
+        } else if (arg == "--library") {
+            options.library = value();
         } else if (arg == "--seeds") {
             options.seeds = value();
         } else if (arg == "--captures") {
@@ -72,7 +84,8 @@ Options read_options(int argc, char** argv) {
         }
     }
     if (!options.captures.empty() && !options.libraries.empty()) return options;
-    if (options.image.empty() || options.out.empty()) refuse("an image and --out are needed; see --help");
+    if (options.image.empty() || options.out.empty() == options.library.empty())
+        refuse("an image and --out are needed; see --help");
     if (options.naming.name.empty())
         options.naming.name = std::filesystem::path(options.image).filename().string();
     return options;
@@ -82,7 +95,7 @@ Image read_image(const Options& options) {
     Image image;
     std::string error;
     bool is_read = options.load_address ? read_overlay(options.image, options.load_address, image, error)
-                   : file_size(options.image) == 0x80000 ? read_bios(options.image, image, error)
+                   : file_size(options.image) == 0x80000 ? read_bios(options.image, options.kernel, image, error)
                                                          : read_program(options.image, image, error);
     if (!is_read || (!options.seeds.empty() && !read_seeds(options.seeds, image, error))) refuse(error);
     return image;
@@ -101,6 +114,7 @@ int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
     if (!options.captures.empty()) return compile_captures(options.captures, options.libraries, options.jobs);
     Image image = read_image(options);
+    if (!options.library.empty()) return compile_bios(image, options.library, options.jobs);
     std::vector<Routine> routines = discover(image);
     std::vector<SourceFile> files = write_sources(image, routines, options.naming);
     std::error_code failed;

@@ -61,14 +61,6 @@ std::string identifier(const std::string& name) {
 
 // --- Functions -----------------------------------------------------------------------------------------------
 
-enum : u32 { KERNEL_RAM = 0x500, KERNEL_RAM_END = 0x4BA0, SHELL_RAM = 0x80030000, SHELL_ROM = 0x1FC0A500 };
-
-// The BIOS's kernel code is known by its RAM address, everything else in it by its place in the ROM.
-u32 bios_key(u32 address) {
-    if (address < KERNEL_RAM_END) return address;
-    return address < 0xA0000000 ? address - SHELL_RAM + SHELL_ROM : address & 0x1FFFFFFF;
-}
-
 class Sources {
 public:
     Sources(const Image& image, const std::vector<Routine>& routines, const Naming& naming)
@@ -87,8 +79,7 @@ public:
 
 private:
     std::string function(const Routine& routine) const {
-        u32 key = image_.kind == Image::BIOS ? bios_key(routine.entry) : routine.entry;
-        return name_ + format("_func_%08X", key);
+        return name_ + format("_func_%08X", key_of(routine.entry));
     }
     std::string declaration(const Routine& routine) const {
         return "PsxFlow " + function(routine) + "(CPUState* ctx, i32 left, u64 next);\n";
@@ -117,8 +108,16 @@ private:
         u32 first_range, range_count;
     };
 
+    // The BIOS's kernel code is known by its RAM address, everything else in it by its place in the ROM.
+    bool is_kernel(u32 address) const { return image_.regions[0].contains(address); }
+    u32 key_of(u32 address) const {
+        if (image_.kind != Image::BIOS || is_kernel(address)) return address;
+        const Region& region = *image_.region_of(address);
+        return 0x1FC00000 + region.offset + (address - region.start);
+    }
+
     // One for each entry, sorted by key. Their ranges go to ranges_.
-    std::vector<Row> rows(u32 (*key_of)(u32)) {
+    std::vector<Row> rows() {
         std::vector<Row> rows;
         for (const Routine& routine : routines_) {
             std::vector<PsxCodeRange> own = ranges_of(routine);
@@ -131,7 +130,6 @@ private:
         std::sort(rows.begin(), rows.end(), [](const Row& a, const Row& b) { return a.key < b.key; });
         return rows;
     }
-    static u32 address_itself(u32 address) { return address; }
 
     std::string ranges() const {
         std::string text = "\nstatic const PsxCodeRange ranges[] = {\n";
@@ -141,7 +139,7 @@ private:
     }
 
     std::string program_tables() {
-        std::vector<Row> all = rows(address_itself);
+        std::vector<Row> all = rows();
         if (all.size() > 0xFFFF) all.resize(0xFFFF); // the index has 16 bits: the rest is interpreted
         const Region& region = image_.regions[0];
         std::vector<u32> index(region.size / 4);
@@ -168,7 +166,7 @@ private:
     }
 
     std::string overlay_tables() {
-        std::vector<Row> all = rows(address_itself);
+        std::vector<Row> all = rows();
         std::string text = ranges() + "\nstatic const PsxOverlayEntry rows[] = {\n";
         for (const Row& row : all) {
             text += format("    {0x%08Xu, %u, %u, 0x%08Xu, ", row.address, row.first_range, row.range_count,
@@ -180,7 +178,7 @@ private:
     }
 
     std::string bios_tables() {
-        std::vector<Row> all = rows(bios_key);
+        std::vector<Row> all = rows();
         std::string text = "\nstatic const PsxDispatchEntry rows[] = {\n", bodies;
         u32 body_count = 0;
         for (const Row& row : all) {
@@ -188,7 +186,7 @@ private:
             std::string body = format("0x%08Xu, 0x%08Xu},\n", first.start, last.start + last.length);
             text += format("    {0x%08Xu, 0x%08Xu, ", row.key, row.address) + function(*row.routine) + ", " +
                     body;
-            if (row.key >= KERNEL_RAM_END) continue;
+            if (!is_kernel(row.key)) continue;
             bodies += format("    {0x%08Xu, ", row.key) + body;
             body_count++;
         }
@@ -198,17 +196,15 @@ private:
         const std::vector<u8>& rom = image_.bytes;
         u32 sum = 0, crc = ~crc32_update(0xFFFFFFFF, rom.data(), rom.size());
         for (size_t i = 0; i < rom.size(); i += 4) sum += load_le32(&rom[i]);
-        text += "\nconst PsxBiosImage " + name_ + "_psx_bios_image = {\n";
-        text += format("    0x%X, 0x%X, 0x%X, 0x%X, 0, 0x%zX, ", KERNEL_RAM, KERNEL_RAM_END,
-                       image_.regions[0].offset, SHELL_RAM & 0x1FFFFFFF, rom.size());
-        text += format("0x%08Xu, 0x%08Xu,\n    \"", crc, sum) + sha256_of(rom.data(), rom.size()) +
-                "\", \"OPENBIOS\", 1};\n";
-        text +=
-            "\nconst PsxBiosBackend " + name_ + "_psx_bios_backend = {\n    &" + name_ + "_psx_bios_image, ";
-        text += format("OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, kernel_bodies, %u, 0, 0};\n",
-                       body_count);
-        text += "\nconst PsxBiosTables " + name_ + "_tables = {&" + name_ + "_psx_bios_backend, rows, ";
-        return text + format("%zu};\n", all.size());
+        const Region &kernel = image_.regions[0], &shell = image_.regions[1];
+        text += "\nstatic const PsxBiosImage image = {\n";
+        text += format("    0x%X, 0x%X, 0x%X, 0x%X, 0, 0x%zX, ", kernel.start, kernel.start + kernel.size, kernel.offset,
+                       shell.start & 0x1FFFFFFF, rom.size());
+        text += format("0x%08Xu, 0x%08Xu,\n    \"", crc, sum) + sha256_of(rom.data(), rom.size()) + "\", \"OPENBIOS\", 1};\n";
+        text += format("static const PsxBiosTables tables = {rows, %zu, 0x%X, 0x%X};\n", all.size(), shell.size, shell.offset);
+        text += "\nconst PsxBiosBackend " + name_ + "_psx_bios_backend = {\n    &image, ";
+        text += naming_.in_library ? "0, 0" : "OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call";
+        return text + format(", kernel_bodies, %u, 0, 0, &tables};\n", body_count);
     }
 
     const Image& image_;

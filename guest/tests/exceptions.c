@@ -133,6 +133,13 @@ static void run_word(u32 word) {
     ((void (*)(void))code)();
 }
 
+/* No instruction where a line of the instruction cache begins that nobody has fetched yet. */
+__asm__(".set noreorder\n.balign 16\n"
+        "in_new_line: j 1f\n nop\n nop\n nop\n"
+        "1: .word 0x7C000000\n jr $31\n nop\n"
+        ".set reorder\n");
+extern void in_new_line(void);
+
 static void check_faults(void) {
     enum {
         LAST_RESORT = 0x40,
@@ -150,6 +157,8 @@ static void check_faults(void) {
         run_word(words[i]);
         printf(" %u", s_code);
     }
+    in_new_line();
+    printf(" %u", s_code);
     ((void (*)(void))0x1F800000)();
     printf(", code in the scratchpad: %u\n", s_code);
     table_a[LAST_RESORT] = kernels;

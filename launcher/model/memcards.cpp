@@ -18,8 +18,10 @@ void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char*
 }
 
 void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path) {
-    if (is_slot(slot) && has_text(path) && memcard_format_file(path) == 0)
-        launcher_model_set_memcard_path(model, slot, path);
+    if (!is_slot(slot) || !has_text(path)) return;
+    const bool is_written = memcard_format_file(path) == 0;
+    model->error = is_written ? "" : "The new memory card could not be written there.";
+    if (is_written) launcher_model_set_memcard_path(model, slot, path);
 }
 
 void launcher_model_toggle_memcard(LauncherModel* model, int slot) {

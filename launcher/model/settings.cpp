@@ -299,14 +299,14 @@ std::string launcher_model_interp_fps_label(const LauncherModel* model) {
 }
 
 void launcher_model_set_vsync(LauncherModel* model, int mode) {
-    if (model->info.vsync_offered && mode >= VSYNC_ON && mode <= VSYNC_ADAPTIVE) model->settings.vsync = mode;
+    if (model->info.vsync_offered && mode >= LAUNCHER_VSYNC_ON && mode <= LAUNCHER_VSYNC_ADAPTIVE) model->settings.vsync = mode;
 }
 void launcher_model_cycle_vsync(LauncherModel* model) {
     launcher_model_set_vsync(
-        model, next_of({VSYNC_ON, VSYNC_OFF, VSYNC_ADAPTIVE}, model->settings.vsync, VSYNC_OFF));
+        model, next_of({LAUNCHER_VSYNC_ON, LAUNCHER_VSYNC_OFF, LAUNCHER_VSYNC_ADAPTIVE}, model->settings.vsync, LAUNCHER_VSYNC_OFF));
 }
 void launcher_model_toggle_vsync(LauncherModel* model) {
-    launcher_model_set_vsync(model, model->settings.vsync == VSYNC_OFF ? VSYNC_ON : VSYNC_OFF);
+    launcher_model_set_vsync(model, model->settings.vsync == LAUNCHER_VSYNC_OFF ? LAUNCHER_VSYNC_ON : LAUNCHER_VSYNC_OFF);
 }
 std::string launcher_model_vsync_label(const LauncherModel* model) {
     return label_of({"On", "Off", "Adaptive"}, model->settings.vsync - 1);

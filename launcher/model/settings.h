@@ -58,7 +58,7 @@ int launcher_model_scanline_strength_pct(const LauncherModel* model);
 void launcher_model_toggle_frame_interp(LauncherModel* model);
 void launcher_model_cycle_interp_fps(LauncherModel* model);
 std::string launcher_model_interp_fps_label(const LauncherModel* model);
-void launcher_model_set_vsync(LauncherModel* model, int mode); // VSYNC_ON...
+void launcher_model_set_vsync(LauncherModel* model, int mode); // LAUNCHER_VSYNC_ON...
 void launcher_model_cycle_vsync(LauncherModel* model);
 void launcher_model_toggle_vsync(LauncherModel* model);
 std::string launcher_model_vsync_label(const LauncherModel* model);

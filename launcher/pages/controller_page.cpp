@@ -38,7 +38,7 @@ static void draw_rename(LauncherModel* model, bool open) {
     const bool entered =
         ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) &&
         s_name[0];
-    const bool cancelled = ImGui::Button(tr("Cancel"), {120, 0});
+    const bool cancelled = ImGui::Button(tr("Cancel"), {120, 0}) || escape_pressed();
     ImGui::SameLine();
     const bool confirmed = button_if(s_name[0], tr("OK"), {120, 0}) || entered;
     if (confirmed) launcher_binds_rename_psx_gamepad(model, model->config_player + 1, s_name);

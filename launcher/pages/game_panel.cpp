@@ -53,7 +53,7 @@ static void draw_enlarged_cover(const LauncherTexture& cover) {
         return;
     const ImVec2 room = ImGui::GetContentRegionAvail();
     hero_boxart_centered(cover, room.x, std::max(room.y - 2 * ImGui::GetFrameHeightWithSpacing(), 1.f));
-    if (ImGui::Button(tr("Close"))) {
+    if (ImGui::Button(tr("Close")) || escape_pressed()) {
         g_artwork.enlarged = false;
         ImGui::CloseCurrentPopup();
     }
@@ -68,8 +68,8 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
     const float arrow = ImGui::GetFrameHeight(), side = count > 1 ? arrow + 4 : 0;
     hero_boxart_centered(cover, std::max(width - 2 * side, 1.f), height);
     if (!cover.id) {
-        if (model->disc_checked) muted_text("No readable cover images in this folder.");
-        return;
+        if (launcher_model_rom_verified(model)) muted_text("No readable cover images in this folder.");
+        return gap(10);
     }
     if (ImGui::IsItemClicked()) {
         g_artwork.enlarged = true;

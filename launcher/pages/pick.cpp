@@ -277,6 +277,7 @@ static const char* confirm_label() {
 }
 
 void draw_builtin_rom_picker_contents(const LauncherTheme& theme, bool in_popup) {
+    const bool escapes = escape_pressed();
     ImGui::TextUnformatted(g_picker.request.title.c_str());
     muted_text("Built-in browser (no desktop file-picker service required)");
     if (!g_picker.request.label.empty())
@@ -296,7 +297,7 @@ void draw_builtin_rom_picker_contents(const LauncherTheme& theme, bool in_popup)
     gap(6);
     const bool confirmed = ImGui::Button(tr(confirm_label()), {180, 34});
     ImGui::SameLine();
-    const bool cancelled = ImGui::Button(tr("Cancel"), {100, 34});
+    const bool cancelled = ImGui::Button(tr("Cancel"), {100, 34}) || escapes;
     if (confirmed) confirm();
     if (cancelled) builtin_picker_finish(nullptr);
     if (in_popup && !g_picker.open) ImGui::CloseCurrentPopup();

@@ -36,8 +36,10 @@ void ask(const char* title, bool open, LauncherModel* model, const LauncherTheme
         wrapped_text(tr(paragraph.text), tone_color(paragraph.tone, theme), width);
         ImGui::Spacing();
     }
+    const bool escapes = escape_pressed();
     for (const Answer& answer : answers) {
-        if (button_if(!answer.enabled || answer.enabled(model), tr(answer.label), {answer.width, 32}))
+        if (button_if(!answer.enabled || answer.enabled(model), tr(answer.label), {answer.width, 32}) ||
+            (escapes && !strcmp(answer.label, "Cancel")))
             answer.act(model);
         if (&answer != &answers.back()) ImGui::SameLine();
     }

@@ -119,11 +119,11 @@ static void draw_resolution(const SettingRow& row) {
 }
 
 static void draw_vsync(const SettingRow& row) {
-    static const Choice modes[] = {{VSYNC_OFF, "Off"}, {VSYNC_ON, "On"}, {VSYNC_ADAPTIVE, "Adaptive"}};
+    static const Choice modes[] = {{LAUNCHER_VSYNC_OFF, "Off"}, {LAUNCHER_VSYNC_ON, "On"}, {LAUNCHER_VSYNC_ADAPTIVE, "Adaptive"}};
     const std::string mod = launcher_model_vsync_forced_off_by(row.model);
     ImGui::BeginDisabled(!mod.empty());
     row.choose(
-        "VSync", modes, mod.empty() ? row.model->settings.vsync : VSYNC_OFF, launcher_model_set_vsync,
+        "VSync", modes, mod.empty() ? row.model->settings.vsync : LAUNCHER_VSYNC_OFF, launcher_model_set_vsync,
         "On: the swap waits for the panel — no tearing.\nOff: swap immediately — lowest display latency, may "
         "tear.\nAdaptive: vsync while the game keeps up, immediate when it drops below the refresh "
         "rate.\n\nThe runtime "

@@ -189,6 +189,10 @@ float button_width(const char* label, float least) {
 
 // --- Buttons ----------------------------------------------------------------------------------------------------------
 
+bool escape_pressed() {
+    return !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Escape), false);
+}
+
 bool button_if(bool enabled, const char* label, ImVec2 size) {
     ImGui::BeginDisabled(!enabled);
     const bool pressed = ImGui::Button(label, size);

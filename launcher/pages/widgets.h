@@ -40,6 +40,7 @@ void kv_row(const char* key, const std::string& value, const LauncherTheme& them
 bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary);
 float button_width(const char* label, float least); // as wide as its text needs
 void align_right(float width);                      // what follows ends at the right edge of this line
+bool escape_pressed();                              // and no text is being typed
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
 void image_fit(const LauncherTexture& texture, float max_width, float max_height);
 void hero_boxart_centered(const LauncherTexture& texture, float max_width, float max_height);

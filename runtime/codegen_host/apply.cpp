@@ -1,6 +1,7 @@
 // What the launcher gets to offer, and what people get to see of it.
 #include "common/json.h"
 #include "common/log.h"
+#include "common/toml_text.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
@@ -121,6 +122,16 @@ void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHost
 
 // --- The self-check ------------------------------------------------------------------------------------------------
 
+static bool overlay_cache_is_configured() {
+    std::string text;
+    if (read_text_file(g_codegen.root / g_codegen.config->config_relpath, text, 1 << 20) != FileRead::ok) return false;
+    try {
+        return toml::find<bool>(parse_toml(text, g_codegen.config->config_relpath), "runtime", "overlay_cache");
+    } catch (const std::exception&) {
+        return false; // it isn't there, or start-up tells what is wrong with the file
+    }
+}
+
 void psxtovel_codegen_host_forward_if_built(const CodegenHostConfig* config, int argc, char** argv) {
     bool is_asked = false;
     for (int i = 1; i < argc; i++) is_asked |= !strcmp(argv[i], "--setup-selfcheck");
@@ -134,9 +145,12 @@ void psxtovel_codegen_host_forward_if_built(const CodegenHostConfig* config, int
     auto flag = [](bool on) { return on ? "true" : "false"; };
     printf("{\n  \"display_name\": %s,\n  \"project_root\": %s,\n", json_string(config->display_name).c_str(),
            json_string(g_codegen.root).c_str());
+    puts("  \"expected_bios_stem\": \"SCPH1001\",\n  \"expected_bios_id\": \"SCPH-1001\",\n"
+         "  \"expected_bios_crc32\": \"0x37157331\","); // of the player's, for those who don't take ours
     printf("  \"game_dispatch\": %s,\n  \"game_dispatch_present\": %s,\n", json_string(config->game_dispatch).c_str(),
            flag(!codegen_game_is_missing()));
     printf("  \"bios_backends_present\": %s,\n  \"sources_missing\": %s,\n", flag(!bios_backends_missing()), flag(is_missing));
+    printf("  \"overlay_cache_configured\": %s,\n", flag(overlay_cache_is_configured()));
     printf("  \"toolchain_ready\": %s,\n  \"toolchain_note\": %s\n}\n", flag(has_tools), json_string(note ? note : "").c_str());
     exit(is_missing ? 2 : 0);
 }

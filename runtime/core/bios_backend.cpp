@@ -1,5 +1,6 @@
 #include "runtime/include/bios_backend.h"
 
+#include "runtime/core/code_tables.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/hooks/bios_hle.h"
 
@@ -75,6 +76,7 @@ int psx_bios_activate(const PsxBiosBackend* backend) {
     psx_bios_kernel_patch_ranges = backend->kernel_patch_ranges;
     psx_bios_kernel_patch_range_count = backend->kernel_patch_range_count;
     psx_bios_hle_configure(0, 0); // it depends on the image
+    code_tables_renew();
     return 1;
 }
 

@@ -34,18 +34,7 @@ u32 word_of(u32 address) {
     return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4;
 }
 
-// Where the BIOS image keeps what it copies to RAM. ROM addresses are physical.
-enum : u32 {
-    KERNEL_RAM = 0x500,
-    KERNEL_RAM_END = 0x4BA0,
-    KERNEL_ROM = 0x1FC1E4D4,
-    SHELL_RAM = 0x30000,
-    SHELL_RAM_END = 0x43D44,
-    SHELL_ROM = 0x1FC0A500,
-    ROM = 0x1FC00000,
-    ROM_END = 0x1FC80000,
-    USER_RAM = 0x10000
-};
+enum : u32 { SHELL_RAM = 0x30000, ROM = 0x1FC00000, USER_RAM = 0x10000 };
 
 // What was compared has to be compared again once somebody writes there.
 void watch_code(const PsxCodeRange* ranges, u32 count) {
@@ -54,43 +43,45 @@ void watch_code(const PsxCodeRange* ranges, u32 count) {
 
 // --- The BIOS ----------------------------------------------------------------------------------------------
 
+const PsxBiosTables* s_bios; // of the active BIOS; null: it has no translated code
+
 // Code copied to RAM has one row, whichever copy is run.
 u32 bios_key(u32 address) {
+    const PsxBiosImage& image = psx_bios_image;
     u32 p = address & 0x1FFFFFFF;
     if (!(address & NOT_MAIN_RAM)) {
         p &= g_psx_ram_mask;
-        return p >= SHELL_RAM && p < SHELL_RAM_END ? p - SHELL_RAM + SHELL_ROM : p;
+        return p - SHELL_RAM < s_bios->shell_size ? p - SHELL_RAM + ROM + s_bios->shell_rom_off : p;
     }
-    return p >= KERNEL_ROM && p < KERNEL_ROM + (KERNEL_RAM_END - KERNEL_RAM) ? p - KERNEL_ROM + KERNEL_RAM
-                                                                             : p;
+    const u32 in_kernel = p - ROM - image.kbless_rom_off;
+    return in_kernel < image.kbless_ram_hi - image.kbless_ram_lo ? in_kernel + image.kbless_ram_lo : p;
 }
 
 const PsxDispatchEntry* bios_row(u32 key) {
-    if (!s_tables->bios) return nullptr;
-    const PsxDispatchEntry *first = s_tables->bios->rows, *last = first + s_tables->bios->row_count;
+    const PsxDispatchEntry *first = s_bios->rows, *last = first + s_bios->row_count;
     const PsxDispatchEntry* row =
         std::lower_bound(first, last, key, [](const PsxDispatchEntry& e, u32 k) { return e.key < k; });
     return row != last && row->key == key ? row : nullptr;
 }
 
-bool is_kernel(u32 key) { return key >= KERNEL_RAM && key < KERNEL_RAM_END; }
-
 // The shell's rows hold while RAM still has the shell: any program may have been loaded over it.
-bool shell_is_in_ram() {
-    u32 size = SHELL_RAM_END - SHELL_RAM;
-    if (memcmp(memory_get_ram_ptr() + SHELL_RAM, memory_get_bios_ptr() + (SHELL_ROM - ROM), size))
+bool shell_is_in_ram(const PsxDispatchEntry& row) {
+    const u32 start = row.lo & 0x1FFFFFFF, size = row.hi - row.lo;
+    if (memcmp(memory_get_ram_ptr() + start, memory_get_bios_ptr() + s_bios->shell_rom_off + (start - SHELL_RAM), size))
         return false;
-    code_tracking_watch_code(SHELL_RAM, size);
+    code_tracking_watch_code(start, size);
     return true;
 }
 
-bool bios_code_is_unchanged(u32 address, u32 key) {
-    if (memory_get_bios_checksum() != s_tables->bios->backend->image->image_wordsum) return false;
-    if (is_kernel(key)) return psx_kernel_bless_dispatchable(key);
-    return (address & NOT_MAIN_RAM) || (!fntrace_is_game_started() && shell_is_in_ram());
+bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
+    if (memory_get_bios_checksum() != psx_bios_image.image_wordsum) return false;
+    if (row.address & NOT_MAIN_RAM) return true;
+    if (row.key < psx_bios_image.kbless_ram_hi) return psx_kernel_bless_dispatchable(row.key);
+    return !fntrace_is_game_started() && shell_is_in_ram(row);
 }
 
 PsxCode find_bios(const CPUState* ctx, u32 pc) {
+    if (!s_bios) return nullptr;
     u32 key = bios_key(pc);
     const PsxDispatchEntry* row = bios_row(key);
     if (!row) return nullptr;
@@ -99,7 +90,7 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
                                      MISS_BIOS);
         return nullptr;
     }
-    if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(pc, key)) return nullptr;
+    if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(*row)) return nullptr;
     g_debug_current_func_addr = key;
     g_dispatch_static_hits++;
     return row->function;
@@ -153,9 +144,9 @@ bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes
 
 // A BIOS that runs interpreted from whatever image is loaded.
 const PsxBiosImage s_plain_image = {
-    KERNEL_RAM, KERNEL_RAM_END, KERNEL_ROM - ROM, SHELL_RAM, 0, BIOS_ROM_BYTES, 0, 0, "", "OPENBIOS", 1};
+    0x500, 0x4BA0, 0x1E4D4, SHELL_RAM, 0, BIOS_ROM_BYTES, 0, 0, "", "OPENBIOS", 1};
 const PsxBiosBackend s_plain_bios = {
-    &s_plain_image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0};
+    &s_plain_image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0, nullptr};
 
 } // namespace
 
@@ -190,13 +181,14 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
 
 void code_tables_renew() {
     s_has_row.reset();
+    s_bios = psx_bios_active ? psx_bios_active->tables : nullptr;
     auto note = [](u32 address) {
         if (!code_must_be_interpreted(address)) s_has_row.set(word_of(address));
     };
     auto note_rows = [&](const auto* rows, u32 count) {
         for (u32 i = 0; i < count; i++) note(rows[i].address);
     };
-    if (s_tables->bios) note_rows(s_tables->bios->rows, s_tables->bios->row_count);
+    if (s_bios) note_rows(s_bios->rows, s_bios->row_count);
     if (s_program) note_rows(s_program->rows, s_program->row_count);
     overlay_code_for_each_address(note);
     translated_code_forbid_all();
@@ -209,7 +201,7 @@ void psx_use_code_tables(const PsxCodeTables* tables) {
     overlay_code_use_built_in(s_tables->overlays);
 }
 
-const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios->backend : &s_plain_bios; }
+const PsxBiosBackend* psx_builtin_bios() { return s_tables->bios ? s_tables->bios : &s_plain_bios; }
 
 static u32 s_wanted_floor;
 void psx_set_overlay_region_floor(u32 address) { s_wanted_floor = address & 0x1FFFFFFF; }

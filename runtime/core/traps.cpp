@@ -148,6 +148,8 @@ static u32 enter_fault(CPUState* ctx, u32 address) {
     bool in_slot = is_code && is_control_transfer({word});
     if (in_slot) psx_peek_word(address + 4, &word);
     if (!is_code) return psx_enter_exception(ctx, FETCH_ERROR, address, false);
+    psx_icache_fetch(ctx, address); // translated code has, where a block begins with it
+    if (in_slot) psx_icache_fetch(ctx, address + 4);
 
     // Coprocessors 1 and 3 don't exist. When they are switched on, their instructions do nothing.
     u32 kind = word >> 28, coprocessor = word >> 26 & 3;

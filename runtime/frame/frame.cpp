@@ -23,6 +23,7 @@
 #include "runtime/menu/menu.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/disc_content.h"
+#include "runtime/openxr/ready_file.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/present/frame_pacer.h"
 #include "runtime/present/gl_present.h"
@@ -92,6 +93,7 @@ static bool wait_for_frame_time(bool hurried, bool skips_movie) {
 static bool host_frame(bool& hurried) {
     g_frame_count++;
     work_reports_frame_begins();
+    openxr_ready_report_tick(g_frame_count);
     fps_telemetry_tick();
     const u64 capture_start = monotonic_ns();
     native_overlays_frame();

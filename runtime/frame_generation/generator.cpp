@@ -205,7 +205,7 @@ static bool draw_picture_at(float phase) {
     std::vector<bool> again;
     const bool bent = g_fg_settings.reproject && s_fit.ok && !newer.wide &&
                       fg_reproject({older, newer, s_fit, s_places}, phase, s_surface.fbo, &again);
-    g_fg_report.reprojected += bent;
+    (bent ? g_fg_report.reprojected : g_fg_report.not_reprojected) += g_fg_settings.reproject;
     fg_replay(source, other, s_fit, s_places, s_pending.moves_older ? 1 - phase : phase, gaps,
               bent ? &again : nullptr);
     fill_gaps(gaps, w, h, real, drawn);
@@ -227,15 +227,16 @@ static bool draw_picture_at(float phase) {
 static u64 tick(u64 now) {
     Pending& p = s_pending;
     if (!p.n) return 0;
-    const bool crowded = rt_frames_ahead() >= 1 || rt_backpressure_events() != p.backpressure;
+    const bool ahead = rt_frames_ahead() >= 1, crowded = ahead || rt_backpressure_events() != p.backpressure;
     if (crowded && !g_fg_settings.forced && p.k <= p.n) {
-        g_fg_report.ended_ahead++;
+        (ahead ? g_fg_report.ended_ahead : g_fg_report.ended_backpressure)++;
         end_pending();
         return 0;
     }
     if (now < p.due) return p.due;
     const double phase = p.k > p.n ? 0 : fg_clock_phase(now - p.t0, p.step, p.period);
     if (phase <= 0) {
+        g_fg_report.ended_phase += p.k <= p.n;
         end_pending();
         return 0;
     }
@@ -257,7 +258,6 @@ static u64 tick(u64 now) {
 // --- The guest shows a frame ---
 
 static void trip(const char* reason, double now) {
-    g_fg_report.trips++;
     fg_breaker_trip(&s_breaker, now, reason);
     fg_ceiling_trip(&s_ceiling, g_fg_report.last_n, now);
 }
@@ -276,13 +276,19 @@ static const char* unfit(const FgList* older, const FgList* newer) {
 static int plan(double now, double period, bool stale) {
     const double refresh = g_fg_settings.refresh_hz;
     g_fg_report.slots = fg_slots(period, refresh);
+    const double real = g_fg_report.real_s = s_flips.length * g_frame_cost_averages.cpu_s + s_swap_s;
     if (g_fg_settings.forced) return std::max(g_fg_report.slots, 2) - 1;
-    const bool held = now < seconds(g_fg_settings.hold_until);
-    if (!fg_breaker_open(&s_breaker, now) || held || stale) return 0;
-    const double real = s_flips.length * g_frame_cost_averages.cpu_s + s_swap_s;
+    auto& none = g_fg_report.no_room;
+    const bool held = now < seconds(g_fg_settings.hold_until), open = fg_breaker_open(&s_breaker, now);
+    if (!open || stale || held) {
+        (!open ? none.breaker : stale ? none.stale : none.held)++;
+        return 0;
+    }
     const double cost = fg_cost_estimate(&s_cost, now, SHARE * period - real - s_swap_s);
-    return fg_plan(period, fg_plan_hz(period, refresh), real, cost > 0 ? s_swap_s + cost : 0, SHARE,
-                   fg_ceiling_get(&s_ceiling, now));
+    const int n = fg_plan(period, fg_plan_hz(period, refresh), real, cost > 0 ? s_swap_s + cost : 0, SHARE,
+                          fg_ceiling_get(&s_ceiling, now));
+    none.room += n == 0;
+    return n;
 }
 
 // How the camera moved between the frames; forwards, it is the older frame that shows more of what comes into view.
@@ -420,5 +426,4 @@ void fg_end() {
     rp_free();
 }
 
-double fg_cost_average() { return s_cost.avg; }
-const FgBreaker& fg_breaker() { return s_breaker; }
+FgPacing fg_pacing() { return {s_breaker, s_cost, s_ceiling, s_swap_s, s_flips.length}; }

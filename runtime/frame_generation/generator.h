@@ -11,15 +11,21 @@ struct FgSettings {
     bool forced; // PSX_FRAME_GEN_FORCE: however long it takes
     std::atomic<double> refresh_hz{0}, guest_hz{59.94};
     std::atomic<u64> hold_until{0}; // ns
-    std::atomic<bool> late{false};  // the guest's last frame was
+    const char* hold_reason;
+    std::atomic<bool> late{false}; // the guest's last frame was
 };
 extern FgSettings g_fg_settings;
 
 struct FgReport {
     std::atomic<u64> generated, real, measured, cost_ns;
-    u64 reprojected;
-    u64 flips, dups, flushed, not_planned, rejected, ended_ahead, trips;
+    u64 reprojected, not_reprojected;
+    u64 flips, dups, flushed, not_planned, rejected;
+    u64 ended_ahead, ended_backpressure, ended_phase; // early, and why
+    struct {
+        u32 breaker, stale, held, room;
+    } no_room; // frames without any, and why
     int last_n, slots;
+    double real_s; // what a frame of the guest's takes
     const char *no_plan, *reject;
     FgCamFit fit; // the last good one
 };
@@ -29,5 +35,12 @@ struct FrameGenerator;
 extern const FrameGenerator FRAME_GENERATOR;
 void fg_start();
 void fg_end();
-double fg_cost_average();
-const FgBreaker& fg_breaker();
+
+struct FgPacing {
+    const FgBreaker& breaker;
+    const FgCost& cost;
+    const FgCeiling& ceiling;
+    double swap_s;
+    int flip_vblanks;
+};
+FgPacing fg_pacing();

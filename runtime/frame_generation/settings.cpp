@@ -1,5 +1,6 @@
 #include "runtime/frame_generation/frame_generation.h"
 
+#include "common/json.h"
 #include "runtime/frame_generation/frame_list.h"
 #include "runtime/frame_generation/generator.h"
 #include "runtime/gpu/precise.h"
@@ -7,7 +8,7 @@
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/render_thread.h"
 
-#include <cstdio>
+#include <cmath>
 #include <cstdlib>
 #include <cstring>
 
@@ -45,6 +46,7 @@ void gl_renderer_frame_gen_hold(int kind, double seconds) {
     if (!g_frame_generator || (reproject && kind == FG_HOLD_OVER_BUDGET)) return;
     if (seconds <= 0) seconds = 0.1;
     if (reproject) seconds = std::min(seconds, 0.05);
+    g_fg_settings.hold_reason = kind == FG_HOLD_OVER_BUDGET ? "dynres over budget" : "dynres stepped down";
     const u64 until = rt_now_ns() + u64(seconds * 1e9);
     if (until > g_fg_settings.hold_until) g_fg_settings.hold_until = until;
 }
@@ -77,28 +79,70 @@ void gl_renderer_frame_gen_costs(u64* generated, u64* measured, u64* cost_ns) {
 
 int gl_renderer_frame_gen_json(char* text, size_t size) {
     const FgReport& r = g_fg_report;
-    const FgBreaker& b = fg_breaker();
+    const FgViewFit& view = r.fit.view[0];
+    const FgPacing pacing = fg_pacing();
+    const FgBreaker& breaker = pacing.breaker;
     const double now = double(rt_now_ns()) * 1e-9, held = double(g_fg_settings.hold_until) * 1e-9 - now;
-    const auto n = [](u64 value) { return static_cast<unsigned long long>(value); };
-    const auto said = [](const char* reason) { return reason ? reason : ""; };
-    return std::snprintf(
-        text, size,
-        "\"enabled\":%d,\"active\":%d,\"forced\":%d,\"generated\":%llu,\"real\":%llu,\"flips\":%llu,\"dups\":"
-        "%llu,"
-        "\"flushed\":%llu,\"not_planned\":%llu,\"last_n\":%d,\"slots\":%d,\"refresh_hz\":%.1f,\"gen_ms\":%."
-        "3f,"
-        "\"real_cpu_ms\":%.3f,\"real_gpu_ms\":%.3f,\"prims\":%u,\"views\":%u,\"pairs\":%u,\"inliers\":%u,"
-        "\"breaker_s\":%.2f,\"trips\":%u,\"last_trip\":\"%s\",\"held_s\":%.2f,\"place_camera\":%u,\"place_"
-        "object\":%u,"
-        "\"place_neighbour\":%u,\"place_unchanged\":%u,\"rejected\":%llu,\"reject_why\":\"%s\",\"noplan_"
-        "why\":\"%s\","
-        "\"end_ahead\":%llu,\"reproject\":%d,\"reprojected\":%llu",
-        g_frame_generator != nullptr, g_frame_generator && g_gl.rth_on && fg_breaker_open(&b, now),
-        g_fg_settings.forced, n(r.generated), n(r.real), n(r.flips), n(r.dups), n(r.flushed),
-        n(r.not_planned), r.last_n, r.slots, double(g_fg_settings.refresh_hz), fg_cost_average() * 1e3,
-        g_frame_cost_averages.cpu_s * 1e3, g_frame_cost_averages.gpu_s * 1e3, r.fit.prims, r.fit.views,
-        r.fit.view[0].pairs, r.fit.view[0].inliers, std::max(b.hold_until - now, 0.0), b.trips,
-        said(b.reason), std::max(held, 0.0), r.fit.placed_camera, r.fit.placed_object, r.fit.placed_neighbour,
-        r.fit.unchanged, n(r.rejected), said(r.reject), said(r.no_plan), n(r.ended_ahead),
-        g_fg_settings.reproject, n(r.reprojected));
+
+    JsonText json(text, size);
+    const auto count = [&](const char* name, u64 value) {
+        json.format("%s\"%s\":%llu", json.length() ? "," : "", name, static_cast<unsigned long long>(value));
+    };
+    const auto number = [&](const char* name, double value, int decimals) {
+        json.format(",\"%s\":%.*f", name, decimals, value);
+    };
+    const auto say = [&](const char* name, const char* reason) {
+        json.format(",\"%s\":\"%s\"", name, reason ? reason : "");
+    };
+    count("enabled", g_frame_generator != nullptr);
+    count("active", g_frame_generator && g_gl.rth_on && fg_breaker_open(&breaker, now));
+    count("forced", g_fg_settings.forced);
+    count("generated", r.generated);
+    count("real", r.real);
+    count("flips", r.flips);
+    count("dups", r.dups);
+    count("flushed", r.flushed);
+    count("not_planned", r.not_planned);
+    count("last_n", u64(r.last_n));
+    count("slots", u64(r.slots));
+    count("flip_vblanks", u64(pacing.flip_vblanks));
+    number("refresh_hz", g_fg_settings.refresh_hz, 1);
+    number("real_ms", r.real_s * 1e3, 3);
+    number("gen_ms", pacing.cost.avg * 1e3, 3);
+    number("swap_ms", pacing.swap_s * 1e3, 3);
+    count("prims", r.fit.prims);
+    count("views", r.fit.views);
+    count("pairs", view.pairs);
+    count("inliers", view.inliers);
+    number("breaker_s", std::max(breaker.hold_until - now, 0.0), 2);
+    count("trips", breaker.trips);
+    say("last_trip", breaker.reason);
+    number("held_s", std::max(held, 0.0), 2);
+    say("last_hold", g_fg_settings.hold_reason);
+    count("swaps", g_host_ledger.swaps);
+    count("gen_samples", pacing.cost.samples);
+    count("gen_cold", pacing.cost.skipped);
+    count("gen_probes", pacing.cost.probes);
+    number("real_cpu_ms", g_frame_cost_averages.cpu_s * 1e3, 3);
+    number("real_gpu_ms", g_frame_cost_averages.gpu_s * 1e3, 3);
+    count("ceiling", u64(pacing.ceiling.cur));
+    count("place_camera", r.fit.placed_camera);
+    count("place_object", r.fit.placed_object);
+    count("place_neighbour", r.fit.placed_neighbour);
+    count("place_unchanged", r.fit.unchanged);
+    number("cam_angle_deg", 2 * std::acos(std::min(std::fabs(view.q[0]), 1.0)) * 57.29578, 3);
+    number("cam_shift", std::hypot(view.t[0], view.t[1], view.t[2]), 1);
+    count("clamped", r.fit.clamped);
+    count("guessed", r.fit.guessed);
+    count("rejected", r.rejected);
+    say("reject_why", r.reject);
+    say("noplan_why", r.no_plan);
+    count("reprojected", r.reprojected);
+    count("reproject_fallback", r.not_reprojected);
+    count("reproject", g_fg_settings.reproject);
+    json.format(",\"np\":[%u,%u,%u,%u]", r.no_room.breaker, r.no_room.stale, r.no_room.held, r.no_room.room);
+    count("end_ahead", r.ended_ahead);
+    count("end_bp", r.ended_backpressure);
+    count("end_phase", r.ended_phase);
+    return int(json.length());
 }

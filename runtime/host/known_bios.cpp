@@ -15,7 +15,7 @@ enum { COUNT = sizeof IMAGES / sizeof *IMAGES };
 void register_known_bios_images() {
     static PsxBiosBackend s_backends[COUNT];
     for (int i = 0; i < COUNT; i++) {
-        s_backends[i] = {&IMAGES[i], OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0};
+        s_backends[i] = {&IMAGES[i], OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0, nullptr};
         psx_bios_register(&s_backends[i]);
     }
 }

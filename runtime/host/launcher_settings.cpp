@@ -1,6 +1,7 @@
 #include "runtime/host/launcher_settings.h"
 
 #include "launcher/text.h"
+#include "runtime/frame/cadence.h"
 #include "runtime/input/ini_lines.h"
 #include "runtime/menu/hotkeys.h"
 
@@ -12,7 +13,6 @@ using PSXTovelV4::UserSettings;
 namespace {
 
 constexpr int STICK_RANGE = 32767, SPEED_UNITS = 10;
-enum { VSYNC_CODE_ADAPTIVE = -1, VSYNC_CODE_OFF, VSYNC_CODE_ON, VSYNC_CODE_VARIABLE };
 
 template <typename T, typename U> void choose(bool& has, T& setting, const U& value) {
     has = true;
@@ -40,14 +40,16 @@ int usable_code(const Shortcut& shortcut, int code) {
 
 // --- Waiting for the display ---
 
-int vsync_mode(int code) {
-    return code == VSYNC_CODE_OFF ? VSYNC_OFF : code == VSYNC_CODE_ADAPTIVE ? VSYNC_ADAPTIVE : VSYNC_ON;
+int vsync_mode(int setting) {
+    return setting == VSYNC_OFF ? LAUNCHER_VSYNC_OFF
+           : setting == VSYNC_ADAPTIVE ? LAUNCHER_VSYNC_ADAPTIVE
+                                       : LAUNCHER_VSYNC_ON;
 }
 
-int vsync_code(int mode, int before) {
-    if (mode == VSYNC_OFF) return VSYNC_CODE_OFF;
-    if (mode == VSYNC_ADAPTIVE) return VSYNC_CODE_ADAPTIVE;
-    return before == VSYNC_CODE_VARIABLE ? before : int(VSYNC_CODE_ON);
+int vsync_setting(int mode, int before) {
+    if (mode == LAUNCHER_VSYNC_OFF) return VSYNC_OFF;
+    if (mode == LAUNCHER_VSYNC_ADAPTIVE) return VSYNC_ADAPTIVE;
+    return before == VSYNC_VARIABLE_REFRESH ? before : int(VSYNC_ON);
 }
 
 // --- Devices ---
@@ -139,7 +141,7 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
     choose(s.has_window_width, s.window_width, edited.window_width);
     choose(s.has_fullscreen, s.fullscreen, edited.fullscreen);
     choose(s.has_renderer, s.renderer, edited.renderer_id);
-    choose(s.has_vsync, s.vsync, vsync_code(edited.vsync, s.vsync));
+    choose(s.has_vsync, s.vsync, vsync_setting(edited.vsync, s.vsync));
     choose(s.has_render_thread, s.render_thread, edited.render_thread);
     choose(s.has_present_thread, s.present_thread, edited.present_thread);
     choose(s.has_frame_generation, s.frame_generation, edited.smooth_motion);

@@ -31,6 +31,8 @@ typedef struct PsxBiosKernelBody {
     u32 body_hi;
 } PsxBiosKernelBody;
 
+struct PsxBiosTables;
+
 typedef struct PsxBiosBackend {
     const PsxBiosImage* image;
     void (*dispatch)(CPUState* ctx, u32 pc);
@@ -39,6 +41,7 @@ typedef struct PsxBiosBackend {
     u32 kernel_body_count;
     const u32 (*kernel_patch_ranges)[2]; /* {lo, hi}: RAM that the kernel itself rewrites; sorted */
     u32 kernel_patch_range_count;
+    const struct PsxBiosTables* tables; /* its translated code; null: it runs interpreted */
 } PsxBiosBackend;
 
 /* Runs the guest from pc until it leaves with no next address. */

@@ -31,9 +31,9 @@ extern "C" {
 #endif
 
 typedef struct PsxBiosTables {
-    const PsxBiosBackend* backend;
     const PsxDispatchEntry* rows;
     u32 row_count;
+    u32 shell_size, shell_rom_off; /* the image keeps its shell there, and copies it to RAM */
 } PsxBiosTables;
 
 /* --- A program ------------------------------------------------------------------------------------------- */
@@ -78,7 +78,7 @@ typedef struct PsxOverlayTables {
 } PsxOverlayTables;
 
 typedef struct PsxCodeTables {
-    const PsxBiosTables* bios;               /* null without one */
+    const PsxBiosBackend* bios;              /* null without one */
     const PsxProgramTables* const* programs; /* both end with a null */
     const PsxOverlayTables* const* overlays;
 } PsxCodeTables;

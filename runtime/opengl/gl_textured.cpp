@@ -1,5 +1,6 @@
 // Textured primitives. Where texels come from, how they blend and what filters them rides in the vertices, so that much
 // can share a batch.
+#include <algorithm>
 #include <cmath>
 
 #include "runtime/opengl/gl_backend.h"
@@ -70,8 +71,34 @@ static int filter_of(const Texturing& t, bool given_limits) {
     return mode | (precise && g_draw.tex_lod && !t.rectangle ? 16 : 0);
 }
 
+// Whether one of `a`'s sides has all of `b` beyond it.
+static bool side_parts(const TexturedVertex a[3], const TexturedVertex b[3]) {
+    for (int i = 0; i < 3; i++) {
+        const TexturedVertex &from = a[i], &to = a[(i + 1) % 3];
+        const auto side = [&](const TexturedVertex& p) { // doubles: exactly 0 for corners that both have
+            return (double(to.x) - from.x) * (double(p.y) - from.y) -
+                   (double(to.y) - from.y) * (double(p.x) - from.x);
+        };
+        const double inside = side(a[(i + 2) % 3]);
+        if (std::all_of(b, b + 3, [&](const TexturedVertex& p) { return side(p) * inside <= 0; }))
+            return true;
+    }
+    return false;
+}
+
+// Batches that are drawn in two passes, by the texels' mask bits, would mix up the order of triangles that overlap.
+static bool order_matters(const BatchKey& key, const TexturedVertex triangle[3]) {
+    if (key.semi != 2 && !g_draw.mask_check) return false;
+    if (g_textured.count >= 3 * 64) return true; // looking through more costs more than it saves
+    for (int i = 0; i < g_textured.count; i += 3) {
+        const TexturedVertex* other = g_textured.vertices + i;
+        if (!side_parts(other, triangle) && !side_parts(triangle, other)) return true;
+    }
+    return false;
+}
+
 // What has to end the pending batch before this triangle; -1: nothing.
-static int reason_to_end(const BatchKey& key) {
+static int reason_to_end(const BatchKey& key, const TexturedVertex triangle[3]) {
     const BatchKey& old = g_textured.key;
     if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement)
         return 0;
@@ -81,6 +108,7 @@ static int reason_to_end(const BatchKey& key) {
     if (key.gate != old.gate) return 4;
     if ((g_draw.mask_check || !g_draw.window_batching) && key.window != old.window) return 5;
     if (key.depth != old.depth || key.solid != old.solid) return 7;
+    if (order_matters(key, triangle)) return 1;
     return -1;
 }
 
@@ -164,7 +192,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
     key.filter = filter;
     key.window = g_draw.window;
 
-    const int reason = g_textured.count ? reason_to_end(key) : -1;
+    const int reason = g_textured.count ? reason_to_end(key, out) : -1;
     if (reason >= 0) {
         g_batch_counts.ended[reason]++;
         flush_textured(SITE_TEXTURED_KEY);

@@ -196,7 +196,7 @@ static VkPresentModeKHR choose_mode() {
     return std::find(modes, modes + count, wanted) != modes + count ? wanted : VK_PRESENT_MODE_FIFO_KHR;
 }
 
-bool create_swapchain() {
+static bool make_swapchain() {
     VkSurfaceCapabilitiesKHR can;
     p_vkGetPhysicalDeviceSurfaceCapabilitiesKHR(g_vk.physical, g_vk.surface, &can);
     const VkSurfaceFormatKHR format = choose_format();
@@ -244,6 +244,12 @@ bool create_swapchain() {
     return true;
 }
 
+bool create_swapchain() {
+    if (make_swapchain()) return true;
+    release_swapchain(); // half of one can't be drawn to
+    return false;
+}
+
 void release_swapchain() {
     for (u32 i = 0; i < SWAPCHAIN_IMAGES_MAX; i++) {
         if (g_vk.framebuffers[i]) p_vkDestroyFramebuffer(g_vk.device, g_vk.framebuffers[i], nullptr);
@@ -284,6 +290,7 @@ void vk_submit_and_wait() {
         p_vkQueueWaitIdle(g_vk.queue);
         return;
     }
+    flush_batches(); // the next commands begin with empty vertex buffers
     FrameSlot& frame = vk_frame();
     p_vkEndCommandBuffer(frame.commands);
     auto info = vk_info<VkSubmitInfo>(VK_STRUCTURE_TYPE_SUBMIT_INFO);

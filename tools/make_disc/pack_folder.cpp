@@ -89,14 +89,23 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
     return pictures;
 }
 
+// The kernel reads as far as it understands: a wrong digit would leave the console without threads.
+std::string hexadecimal(LayoutLine& line, const std::string& name, const std::string& otherwise) {
+    const std::string value = line.text(name, otherwise);
+    if (value.empty() || value.size() > 8 || value.find_first_not_of("0123456789ABCDEFabcdef") != std::string::npos)
+        line.fail(name + "=" + value + " makes no sense");
+    return value;
+}
+
 void add_boot(Plan& plan, LayoutLine& line) {
     line.expect_words(1, 2);
     std::string path = plan.program = disc_path(line.words[0]);
     std::replace(path.begin(), path.end(), '/', '\\');
     const std::string argument = line.words.size() > 1 ? " " + line.words[1] : "";
     const std::string text =
-        "BOOT = cdrom:\\" + path + ";1" + argument + "\r\nTCB = " + line.text("tcb", "4") +
-        "\r\nEVENT = " + line.text("event", "10") + "\r\nSTACK = " + line.text("stack", "801FFF00") + "\r\n";
+        "BOOT = cdrom:\\" + path + ";1" + argument + "\r\nTCB = " + hexadecimal(line, "tcb", "4") +
+        "\r\nEVENT = " + hexadecimal(line, "event", "10") +
+        "\r\nSTACK = " + hexadecimal(line, "stack", "801FFF00") + "\r\n";
     DiscFile file;
     file.path = "SYSTEM.CNF";
     file.bytes.assign(text.begin(), text.end());

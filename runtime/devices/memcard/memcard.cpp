@@ -38,6 +38,13 @@ static void forget_extension(Card& card) {
     card.extension_unreadable = card.extension_refused = false;
 }
 
+// Other programs put a header of their own before the card. Taken for a card it would look unformatted, and the game
+// would offer to format it.
+static bool begins_with_a_header(const std::vector<u8>& file) {
+    const u8* card = file.data() + file.size() - CARD_BYTES;
+    return card != file.data() && !memcmp(card, "MC", 2) && memcmp(file.data(), "MC", 2) != 0;
+}
+
 static FileRead load(int slot) {
     Card& card = s_cards[slot];
     forget_extension(card);
@@ -48,6 +55,11 @@ static FileRead load(int slot) {
     if (result == FileRead::failed || file.size() < CARD_BYTES) {
         log_warn("memory card %d stays out: %s", slot + 1,
                  error.empty() ? (s_paths[slot] + " is too short for a card").c_str() : error.c_str());
+        return FileRead::failed;
+    }
+    if (begins_with_a_header(file)) {
+        log_warn("memory card %d stays out: %s has another program's header before the card", slot + 1,
+                 s_paths[slot].c_str());
         return FileRead::failed;
     }
     memcpy(card.image, file.data(), CARD_BYTES);

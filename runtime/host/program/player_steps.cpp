@@ -131,8 +131,11 @@ static void apply_files(const UserSettings& s, Start& start) {
         start.args.bios = beside_program(s.bios_path).string();
         start.args.bios_chosen = true;
     }
-    if (s.has_disc_path)
-        choices.disc = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
+    if (s.has_disc_path) {
+        const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
+        std::error_code ignored; // it may be gone by now; then the title's own will do
+        if (choices.disc.empty() || fs::exists(chosen, ignored)) choices.disc = chosen;
+    }
     const std::vector<fs::path>& roster = start.title.discs;
     if (s.has_disc_selected && roster.size() > 1)
         choices.disc = normalize_disc_path_for_launch(

@@ -30,6 +30,7 @@
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/menu.h"
+#include "runtime/openxr/ready_file.h"
 #include "runtime/render/backend.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
@@ -278,8 +279,13 @@ int prepare_savestates(Start& start) {
     if (!slot || !*slot) return GO_ON;
     char* end;
     const long number = strtol(slot, &end, 10);
-    if (*end || number < 0 || !savestate_request_load(int(std::min<long>(number, STATE_SLOTS))))
-        log_error("PSX_LOAD_SLOT=%s names no slot that could be loaded", slot);
+    const char* error = nullptr;
+    if (*end || number < 0 || number >= STATE_SLOTS)
+        error = "state_load_request_invalid";
+    else if (!savestate_request_load(int(number)))
+        error = "state_load_refused";
+    openxr_ready_record_load_request(int(number), error);
+    if (error) log_error("PSX_LOAD_SLOT=%s names no slot that could be loaded", slot);
     return GO_ON;
 }
 

@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "launcher/launcher.h"
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/cycle_scale.h"
@@ -163,6 +164,7 @@ int read_title(Start& start) {
     apply_to_host(start.title, start.choices);
     log_info("loaded game config %s (%s, %s)", start.title.config_path.c_str(), start.title.name.c_str(),
              start.title.id.c_str());
+    launcher_boot_timing_mark("host:game_config_done");
     return GO_ON;
 }
 

@@ -1,0 +1,91 @@
+#include "translator/workshop.h"
+
+#include "common/crc32.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "translator/library.h"
+#include "translator/text.h"
+
+#include <cstring>
+#include <filesystem>
+#include <mutex>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+Workshop::Workshop(const std::string& folder) : folder_(folder), work_(folder + format("/work.%d", getpid())) {
+    clean_up_after_others();
+    for (const LibraryHeader* header = LIBRARY_HEADERS; header->path; header++) {
+        const std::string path = work_ + "/" + header->path;
+        std::error_code error;
+        fs::create_directories(fs::path(path).parent_path(), error);
+        write_file_fast(path, header->text, strlen(header->text));
+    }
+}
+
+Workshop::~Workshop() {
+    std::error_code error;
+    fs::remove_all(work_, error);
+}
+
+bool Workshop::make(const std::string& name, const std::vector<SourceFile>& sources, const std::string& manifest, u32 jobs,
+                    std::string& error) {
+    return compile(name, sources, jobs, error) && publish(name, manifest, error);
+}
+
+// A tool that was killed leaves its folder behind.
+void Workshop::clean_up_after_others() {
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder_, error)) {
+        const std::string name = entry.path().filename().string();
+        if (name.rfind("work.", 0) == 0 && !fs::exists("/proc/" + name.substr(5))) fs::remove_all(entry.path(), error);
+    }
+}
+
+static bool run_compiler(const std::vector<std::string>& arguments, std::string& error) {
+    enum { TIMEOUT_MS = 600000 };
+    for (const char* compiler : {"gcc", "cc", "clang"}) {
+        ProcessStart start;
+        start.arguments = {compiler};
+        start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());
+        start.stays_with_us = true;
+        const ProcessResult result = process_run(start, TIMEOUT_MS, 4096);
+        error = result.started ? result.output : result.error;
+        if (result.started) return result.exit_code == 0;
+    }
+    return false;
+}
+
+bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& sources, u32 jobs, std::string& error) {
+    std::mutex lock;
+    std::vector<std::string> link = {"-shared", "-s", "-o", work_ + "/" + name + ".so"};
+    bool went_well = true;
+    for_all(sources.size(), jobs, [&](size_t i) {
+        const std::string source = work_ + "/" + sources[i].name, object = source + ".o";
+        std::string fault;
+        // Common: each source of a library names what it gets from the runtime.
+        const bool is_made = write_file_fast(source, sources[i].text.data(), sources[i].text.size(), &fault) &&
+                             run_compiler({"-c", "-O2", "-w", "-fPIC", "-fvisibility=hidden", "-fcommon", "-I", work_, source,
+                                           "-o", object},
+                                          fault);
+        std::lock_guard guard(lock);
+        link.push_back(object);
+        if (!is_made) error = fault;
+        went_well &= is_made;
+    });
+    return went_well && run_compiler(link, error);
+}
+
+// The manifest first: whoever finds the library finds it complete.
+bool Workshop::publish(const std::string& name, std::string manifest, std::string& error) {
+    enum : u32 { LARGEST = 256 << 20 };
+    const std::string made = work_ + "/" + name + ".so";
+    std::vector<u8> library;
+    if (read_file(made, library, LARGEST, &error) != FileRead::ok) return false;
+    manifest += format("# psxtovel overlay library %zX %08X\n", library.size(), crc32_compute(library.data(), library.size()));
+    if (!write_file_fast(folder_ + "/" + name + ".ranges", manifest.data(), manifest.size(), &error)) return false;
+    std::error_code failed;
+    fs::rename(made, folder_ + "/" + name + ".so", failed);
+    error = failed.message();
+    return !failed;
+}
