@@ -162,11 +162,29 @@ class DebugServer(unittest.TestCase):
             render_pass_stats stereo_stats frame_trace frame_wall_ring host_launch_timings bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
             snapshot_status freeze_check disp_ring sp_ring dispatch_stats kernel_bless segment_misses
             unknown_dispatch_log fn_stats dirty_ram_stats dirty_ram_unsupported overlay_loader_status
+            overlay_candidates overlay_static_entries overlay_native_ring overlay_shadow_dump overlay_shadow_detail
             ws_nw ws_backdrop_margin ws_backdrop_stretch ws_dome_probe ws_far_threshold ws_tag_stats ws_backdrop_ring
             ws_ui_groups qorv_freshfix autocompile_status latency host_span_ring frame_wall_ring capture_mark cd_overwrite disc_tray_log"""
         for command in commands.split():
             with self.subTest(command):
                 self.assertIs(self.guest.ask(command)["ok"], True)
+
+    def test_native_code_is_steered(self):
+        ask = self.guest.ask
+        self.assertEqual(ask("overlay_irq_ratelimit", n=0)["ratelimit"], 1)
+        self.assertEqual(ask("overlay_irq_suppress_off")["irq_suppress"], 0)
+        for mode, chosen in ("conservative", "conservative"), ("Conservative", "normal"):
+            self.assertEqual(ask("overlay_native_event_granularity", mode=mode)["event_granularity"], chosen)
+            self.guest.step()
+        ask("overlay_diff_on")
+        self.guest.step(3)
+        ask("overlay_diff_off")
+        shadow = ask("overlay_shadow_dump")["shadow"]
+        self.assertGreater(shadow["skipped_device"], 0)  # this guest does little but poll
+        self.assertEqual(shadow["records"], [])
+        entries = ask("overlay_static_entries", limit=-5)
+        self.assertGreater(entries["entries"], 0)
+        self.assertEqual(entries["top"], [])
 
     def test_recorders_tell_what_the_guest_does(self):
         guest = self.guest
@@ -319,6 +337,7 @@ class DebugServer(unittest.TestCase):
             ("wtrace_arm", {"lo": "0x1F800000", "hi": "0x1F800004"}, "main RAM"),
             ("wtrace_disarm", {}, "invalid slot"),
             ("cyc_watch", {}, "requires pc"),
+            ("overlay_native_event_granularity", {}, "missing mode"),
             ("pc_probe_arm", {"pcs": "nonsense"}, "no addresses"),
             ("capture_mark", {"op": "freeze"}, "op must be"),
             ("screenshot", {"path": "/nowhere/at.png"}, "display disabled|cannot open file"),

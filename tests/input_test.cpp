@@ -297,6 +297,18 @@ TEST_F(Input, SuppressedKeysCountAgainOnceReleased) {
     EXPECT_EQ(psx_keybinds_pad_word(held.down, 3), pressed(PAD_CROSS));
 }
 
+TEST_F(Input, ASessionHasKeysOfItsOwn) {
+    i32 controls[KEYBIND_ROWS] = {};
+    controls[psx_keybinds_row("circle")] = SDL_GetScancodeFromName("X");
+    EXPECT_FALSE(psx_keybinds_set_session_player(6, controls));
+    ASSERT_TRUE(psx_keybinds_set_session_player(4, controls));
+    EXPECT_EQ(psx_keybinds_pad_word(Keys({"X", "Up"}).down, 4), pressed(PAD_CIRCLE));
+    psx_keybinds_clear_session_players();
+    EXPECT_EQ(psx_keybinds_pad_word(Keys({"X", "Up"}).down, 4), pressed(PAD_CROSS | PAD_UP));
+    controls[0] = 1000;
+    EXPECT_FALSE(psx_keybinds_set_session_player(4, controls));
+}
+
 TEST_F(Input, FilesThatCannotBeReadStay) {
     for (const char* name : {"input.ini", "keybinds.ini"})
         std::filesystem::create_directory(folder + "/" + name);

@@ -5,6 +5,7 @@
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
+#include "runtime/include/dispatch_tables.h"
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>
@@ -160,9 +161,11 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
 TEST_F(Adapter, TellsWhichBiosWillDo) {
     static PsxBiosImage s_image = {};
     static PsxBiosBackend s_backend = {};
+    static const PsxBiosTables s_tables = {};
     s_image.size = 524288;
     s_image.image_id = "ZEROS";
     s_backend.image = &s_image;
+    s_backend.tables = &s_tables;
     const auto verify = [&](const char* name) {
         TovelLauncherCBiosVerify bios;
         EXPECT_EQ(ae_bios_verify(name ? path(name).c_str() : "", &bios), 1);

@@ -6,6 +6,7 @@
 #include "runtime/mods/guest_services.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/options.h"
 #include "runtime/mods/services.h"
 #include "runtime/mods/texture_banks.h"
@@ -77,6 +78,33 @@ TEST_F(ModPluginsTest, SeeFunctionsAndMayLeaveThemOut) {
     EXPECT_EQ(s_log, (std::vector<std::string>{"a is on with 4", "a sees it", "b does it"}));
     cpu->gpr[A0] = 6;
     EXPECT_EQ(run(), 99u);
+}
+
+// In a session, with a plan that the other players don't have.
+TEST_F(ModPluginsTest, OnlyLookWhereOthersWouldNotice) {
+    mod_register_function_entry_plugin("a", FUNCTION, [](CPUState* ctx, u32) {
+        log("a sees " + std::to_string(psx_mod_read_word(DATA)) + " and " + std::to_string(ctx->read_half(DATA)));
+        ctx->gpr[A0] = 50;
+        ctx->write_word(DATA, 1);
+        psx_mod_write_word(DATA, 1);
+        EXPECT_FALSE(psx_mod_finish_function(ctx));
+        EXPECT_EQ(psx_mod_alloc_guest_memory(16, 4), 0u);
+    });
+    mod_register_function_entry_plugin("b", FUNCTION, [](CPUState*, u32) { log("b"); });
+    const auto plugin = [](const char* id) { return "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n"; };
+    add("looks", manifest_head("looks") + feature("f", true) + plugin("a") + "netplay = \"host_output\"\n");
+    add("changes", manifest_head("changes") + feature("f", true) + plugin("b"));
+    ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+    ASSERT_TRUE(mod_runtime_commit_netplay_view("", &error)) << error;
+    mod_runtime_activate_plugins();
+    psx_write_word(DATA, 7);
+    cpu->gpr[A0] = 5;
+    EXPECT_EQ(run(), 6u);
+    EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
+    EXPECT_EQ(psx_read_word(DATA), 7u);
+
+    mod_runtime_end_netplay();
+    EXPECT_TRUE(mod_runtime_catalog().feature_enabled("changes", "f"));
 }
 
 TEST_F(ModPluginsTest, MeetInstructionsOnlyWhereTheyExpectThem) {

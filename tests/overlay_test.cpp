@@ -3,12 +3,17 @@
 
 #include "common/crc32.h"
 #include "platform/process.h"
-#include "runtime/overlay/manifest.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/overlay/compiler.h"
+#include "runtime/overlay/overlay_local.h"
+#include "runtime/overlay/shadow.h"
 #include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
 
 #include <cstddef>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -21,12 +26,13 @@ struct Played {
 };
 
 // The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
-Played play(std::vector<std::string> options) {
+Played play(std::vector<std::string> options, std::vector<std::string> environment = {}) {
     enum { RUN_TIMEOUT_MS = 900000 };
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "12", "--report", "--pad",
                        "180: start; 186:; 300: start; 306:; 330: cross; 336:"};
     start.arguments.insert(start.arguments.end(), options.begin(), options.end());
+    start.environment = std::move(environment);
     Played played = {process_run(start, RUN_TIMEOUT_MS).output, ""};
     std::string& shown = played.shown;
     const size_t line = shown.find("overlays: "), end = shown.find('\n', line);
@@ -63,6 +69,31 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     // The next one finds them damaged, and goes without.
     for (const fs::path& library : files_below(cache.path, ".so")) fs::resize_file(library, 5000);
     EXPECT_EQ(play({"--overlays", cache.path}).shown, expected);
+}
+
+TEST(Overlays, AreTheSameFromTheQuickCompiler) {
+    TempFolder cache;
+    const Played played = play({"--overlays", cache.path}, {"PSX_OVERLAY_BACKEND=tcc"});
+    EXPECT_EQ(played.shown, play({"--interpret"}).shown) << played.overlays;
+    const std::vector<fs::path> libraries = files_below(cache.path, ".so");
+    ASSERT_FALSE(libraries.empty()) << played.overlays;
+    EXPECT_NE(libraries[0].string().find("/tcc/"), std::string::npos) << libraries[0];
+}
+
+TEST(Overlays, AreMadeByTheCompilerThatWasAskedFor) {
+    const struct {
+        const char *requested, *override;
+        bool has_gcc;
+        OverlayBackend expected;
+    } cases[] = {{"", "", true, BACKEND_GCC},          {"auto", "", false, BACKEND_TCC},
+                 {"gcc", "", false, BACKEND_GCC},      {"auto-no-gcc", "", true, BACKEND_TCC},
+                 {"gcc", "tcc", true, BACKEND_TCC},    {"tcc", "foo", true, BACKEND_TCC},
+                 {"whatever", "", true, BACKEND_GCC}};
+    for (const auto& c : cases) {
+        setenv("PSX_OVERLAY_BACKEND", c.override, 1);
+        EXPECT_EQ(overlay_backend_resolve(c.requested, c.has_gcc), c.expected) << c.requested << ", " << c.override;
+    }
+    unsetenv("PSX_OVERLAY_BACKEND");
 }
 
 // --- Manifests ---
@@ -213,6 +244,72 @@ TEST(Library, RunsWhileMemoryHoldsItsCode) {
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
     overlay_loader_native_block_clear();
     EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
+
+    // It does something else than the guest's code, so that the checker finds it out, and it never runs again.
+    overlay_loader_set_diff_mode(1);
+    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    overlay_loader_set_diff_mode(0);
+    EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
+    const ShadowReport& report = overlay_loader_shadow_report();
+    ASSERT_EQ(report.records.size(), 1u);
+    const Divergence& found = report.records[0];
+    EXPECT_EQ(found.address, (u32)CODE);
+    EXPECT_EQ(found.kind, DIFFERENT_REGISTER);
+    EXPECT_EQ(found.index, (u32)mips::V0);
+    EXPECT_EQ(report.native.gpr[mips::V0], (u32)BY_LIBRARY);
+    EXPECT_EQ(report.interpreted.gpr[mips::V0], (u32)BY_GUEST);
+}
+
+TEST(Library, ChecksForInterruptsAsOftenAsItIsTold) {
+    CPUState* cpu = power_on();
+    const auto block_end =
+        (void (*)(CPUState*, u32))overlay_loader_callbacks()->slots[SLOT_overlay_ci_at_wrapper];
+    const auto count_checks = [&] {
+        const u64 before = psx_interrupt_stats().checks;
+        for (int i = 0; i < 6; i++) {
+            psx_devices_changed(); // every block end has something to do
+            block_end(cpu, CODE);
+        }
+        return psx_interrupt_stats().checks - before;
+    };
+    EXPECT_EQ(count_checks(), 6u);
+    overlay_loader_set_irq_suppress(1, 3);
+    EXPECT_EQ(count_checks(), 2u);
+    EXPECT_EQ(overlay_loader_irq_checks_left_out(), 4u);
+    overlay_loader_set_irq_suppress(1, 0);
+    EXPECT_EQ(count_checks(), 0u);
+    overlay_loader_set_irq_suppress(0, 0);
+    EXPECT_EQ(count_checks(), 6u);
+}
+
+TEST(Library, IsSteeredByTheEnvironment) {
+    TempFolder cache;
+    const struct {
+        const char *name, *value, *message;
+    } cases[] = {
+        {"PSX_NATIVE_BLOCK", "0x80040000, 0x80050000\t0", "seeded 2 native-block entries"},
+        {"PSX_OVERLAY_IRQ_RATELIMIT", "0", "every 1 call(s)"},
+        {"PSX_OVERLAY_DIFF_ADDR", "0x80040000", "restricted to 0x80040000"},
+    };
+    for (const auto& c : cases) {
+        setenv(c.name, c.value, 1);
+        overlay_loader_init(cache.path.c_str(), "TEST", 0);
+        unsetenv(c.name);
+        EXPECT_NE(strstr(overlay_loader_last_msg(), c.message), nullptr) << overlay_loader_last_msg();
+    }
+    EXPECT_EQ(overlay_loader_native_blocked(), (std::vector<u32>{0x40000, 0x50000}));
+    overlay_loader_native_block_clear();
+    overlay_loader_set_irq_suppress(0, 0);
+    overlay_loader_set_diff_address(0);
+}
+
+TEST(Library, IsReadInAdvance) {
+    TempFolder folder;
+    image_warm_start({folder.write("a.so", "x"), (folder.path / "none.so").string()}, 0);
+    while (overlay_images_pending()) std::this_thread::yield();
+    EXPECT_EQ(overlay_images_warm(), 1u);
+    image_warm_end();
 }
 
 } // namespace

@@ -38,6 +38,14 @@ TEST(Translated, EveryGuestProgramRunsAsInterpreted) {
     }
 }
 
+TEST(Translated, AnybodysProgramRunsAsInterpreted) {
+    setenv("BUILD", ".", 1);
+    const ProcessResult translated = run({TRANSLATE_AND_RUN, "guest/test_jumps.exe", "--report"});
+    std::filesystem::remove_all("translated"); // it keeps a program for each build
+    EXPECT_EQ(translated.exit_code, 0) << translated.error;
+    EXPECT_EQ(translated.output, run({"bin/run_exe", "guest/test_jumps.exe", "--report", "--interpret"}).output);
+}
+
 TEST(Translated, TheTitleRunsAsInterpreted) {
     const std::vector<std::string> command = {"bin/run_exe", "--disc",           "title/title.cue",
                                               "--pad",       "900: start; 905:", "--seconds",
@@ -114,7 +122,8 @@ TEST(Translate, RefusesWhatItCannotRead) {
                                               {"guest/test_hello.exe", "--at", "zebra"},
                                               {"guest/test_hello.txt", "--at", "1F801000"},
                                               {"guest/test_hello.exe", "--seeds", "guest/test_hello.txt"},
-                                              {"guest/test_hello.exe", "--files", "0"}};
+                                              {"guest/test_hello.exe", "--files", "0"},
+                                              {"guest/openbios.bin", "--kernel", "12345"}};
     for (std::vector<std::string> arguments : wrong) {
         arguments.insert(arguments.begin(), "bin/translate");
         arguments.insert(arguments.end(), {"--out", OUT});

@@ -1,5 +1,6 @@
 // Runs one PS-X EXE on the runtime: its console output is ours, and so is its exit code.
 #include "common/bytes.h"
+#include "common/crc32.h"
 #include "common/png.h"
 #include "common/sha256.h"
 #include "openbios_symbols.h"
@@ -32,6 +33,7 @@
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/overlay/bios_module.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"
@@ -60,7 +62,7 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --load FILE       start from such a state. A PROGRAM only tells then which translated code belongs to it
   --interpret       run no translated code, but for that of --overlays
   --overlays FOLDER translate what the program loads while it runs, and keep it there as libraries. The guest waits
-                    meanwhile, so that it finds them at the same time in each run
+                    meanwhile, so that it finds them at the same time in each run. The same with the image of --bios
   --mods FOLDER     with the mods that are chosen there (mods/mod_packages.h)
   --window          show and play it, at the console's speed
   --opengl SCALE    draw with the OpenGL renderer at that scale; needs a display
@@ -297,9 +299,10 @@ void open_window(const char* program) {
 
 // `boots`: the kernel is to start its program.
 void insert_disc(const char* path, bool boots) {
-    const std::filesystem::path image = PSXTovelV4::resolve_disc_path(path).mount_path;
+    const PSXTovelV4::DiscPathResolution found = PSXTovelV4::resolve_disc_path(path);
+    const std::filesystem::path& image = found.mount_path;
     cdrom_init(image.c_str());
-    if (!cdrom_has_disc()) refuse("cannot use disc image", path);
+    if (!cdrom_has_disc()) refuse("cannot use disc image", found.note.empty() ? path : found.note.c_str());
     const BootProgram program = find_boot_program(image);
     s_entry_pc = program.entry;
     if (boots) expect_boot_program(program);
@@ -360,12 +363,24 @@ void start_overlays(const Options& options) {
     native_overlays_start(overlays);
 }
 
+// Our own is part of the program; others that are built like it can be translated now.
+void translate_bios(const Options& options) {
+    PsxBiosImage image = *psx_bios_active->image;
+    image.crc32 = crc32_compute(memory_get_bios_ptr(), BIOS_ROM_BYTES);
+    std::string error;
+    const PsxBiosBackend* backend = psx_bios_module_acquire({options.bios, &image, options.overlays}, error);
+    if (!backend) refuse("cannot translate the BIOS", error.c_str());
+    psx_bios_activate(backend);
+}
+
 void end_overlays() {
     native_overlays_end();
     const OverlayCounters functions = overlay_loader_get_counters();
     fprintf(stderr, "overlays: %u of %u libraries loaded, %llu of %llu functions; %s\n", overlay_loader_library_count(true),
             overlay_loader_library_count(false), (unsigned long long)functions.loaded, (unsigned long long)functions.functions,
             overlay_loader_last_msg());
+    if (!psx_bios_active->image->bundled)
+        fprintf(stderr, "bios: %llu functions found\n", (unsigned long long)g_dispatch_static_hits);
 }
 
 // --- Sound ---------------------------------------------------------------------------------------------------
@@ -464,6 +479,7 @@ int main(int argc, char** argv) {
     gr_set_scale(options.scale);
     CPUState* cpu = machine_init(options.bios, options.interpret ? nullptr : &tables);
     if (options.overlays) start_overlays(options);
+    if (options.overlays && strcmp(options.bios, OWN_BIOS)) translate_bios(options);
     plug_in(options);
     if (options.disc) insert_disc(options.disc, !options.program);
     if (options.mods) start_mods(options);

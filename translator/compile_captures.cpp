@@ -152,7 +152,7 @@ std::vector<fs::path> find_captures(const std::string& captures, const std::stri
 
 } // namespace
 
-int compile_captures(const std::string& captures, const std::string& folder, u32 threads) {
+int compile_captures(const std::string& captures, const std::string& folder, const std::string& compiler, u32 threads) {
     std::error_code failed;
     fs::create_directories(folder, failed);
     std::string done, error;
@@ -160,7 +160,7 @@ int compile_captures(const std::string& captures, const std::string& folder, u32
     setvbuf(stdout, nullptr, _IOLBF, 0);
     Tally tally;
     KnownFunctions known(folder);
-    Workshop workshop(folder);
+    Workshop workshop(folder, compiler);
     for (const fs::path& file : find_captures(captures, done)) {
         std::vector<Image> images;
         std::vector<Job> jobs;

@@ -18,9 +18,19 @@ std::string function(u32 address) { return format("code_%08X", address); }
 // Some begin with an instruction that only the interpreter runs.
 bool can_be_entered(const Block& block) { return block.is_entry && block.count; }
 
+// tcc lacks these two, and finds out only when they are called.
+constexpr char SMALL_COMPILERS[] = R"(#ifdef __TINYC__
+#define __builtin_add_overflow(a, b, result) psx_does_not_fit((i64)(a) + (b), result)
+#define __builtin_sub_overflow(a, b, result) psx_does_not_fit((i64)(a) - (b), result)
+static inline int psx_does_not_fit(i64 exact, i32* result) { return (*result = (i32)exact) != exact; }
+#endif
+
+)";
+
 // The names of the runtime stand for pointers that overlay_init fills in. Their headers, which come behind, declare them.
 std::string import_names() {
     std::string text = "#include \"runtime/include/overlay_library.h\"\n\n";
+    text += SMALL_COMPILERS;
     for (const char* name : IMPORTS) text += format("#define %s (*import_%s)\n", name, name);
     return text;
 }

@@ -26,4 +26,4 @@ int compile_bios(const Image& image, const std::string& library, u32 jobs);
 //     PSX_SHARD_PUBLISHED path
 //     PSX_SHARD_RESULT ok=3 failed=0 skipped=41
 // Returns the exit code.
-int compile_captures(const std::string& captures, const std::string& folder, u32 jobs);
+int compile_captures(const std::string& captures, const std::string& folder, const std::string& compiler, u32 jobs);

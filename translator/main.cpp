@@ -20,13 +20,13 @@ const char HELP[] = R"(translate IMAGE --out FOLDER [options]
 translate IMAGE --library FILE.so [--kernel OFFSET] [--jobs N]
   Makes a library of a BIOS image, for the runtime to load.
 
-translate --captures FILE --libraries FOLDER [--jobs N]
+translate --captures FILE --libraries FOLDER [--compiler NAME] [--jobs N]
   Makes libraries of the code that the runtime captured while it had to interpret it, with the machine's C compiler.
 )";
 
 struct Options {
     std::string image, out, seeds;
-    std::string captures, libraries, library;
+    std::string captures, libraries, library, compiler;
     u32 jobs = 1, kernel = OWN_KERNEL;
     u32 load_address = 0; // of an overlay
     Naming naming;
@@ -71,6 +71,8 @@ Options read_options(int argc, char** argv) {
             options.captures = value();
         } else if (arg == "--libraries") {
             options.libraries = value();
+        } else if (arg == "--compiler") {
+            options.compiler = value();
         } else if (arg == "--jobs") {
             options.jobs = (u32)atoi(value().c_str());
             if (options.jobs < 1 || options.jobs > 100) refuse("--jobs takes 1 to 100");
@@ -112,7 +114,7 @@ void write_source(const std::string& path, const std::string& text) {
 
 int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
-    if (!options.captures.empty()) return compile_captures(options.captures, options.libraries, options.jobs);
+    if (!options.captures.empty()) return compile_captures(options.captures, options.libraries, options.compiler, options.jobs);
     Image image = read_image(options);
     if (!options.library.empty()) return compile_bios(image, options.library, options.jobs);
     std::vector<Routine> routines = discover(image);

@@ -13,7 +13,9 @@
 
 namespace fs = std::filesystem;
 
-Workshop::Workshop(const std::string& folder) : folder_(folder), work_(folder + format("/work.%d", getpid())) {
+Workshop::Workshop(const std::string& folder, const std::string& compiler)
+    : folder_(folder), work_(folder + format("/work.%d", getpid())), compilers_{"gcc", "cc", "clang"} {
+    if (!compiler.empty()) compilers_ = {compiler};
     clean_up_after_others();
     for (const LibraryHeader* header = LIBRARY_HEADERS; header->path; header++) {
         const std::string path = work_ + "/" + header->path;
@@ -42,9 +44,9 @@ void Workshop::clean_up_after_others() {
     }
 }
 
-static bool run_compiler(const std::vector<std::string>& arguments, std::string& error) {
+bool Workshop::run_compiler(const std::vector<std::string>& arguments, std::string& error) const {
     enum { TIMEOUT_MS = 600000 };
-    for (const char* compiler : {"gcc", "cc", "clang"}) {
+    for (const std::string& compiler : compilers_) {
         ProcessStart start;
         start.arguments = {compiler};
         start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());

@@ -19,7 +19,8 @@ template <typename F> void for_all(size_t count, u32 jobs, F work) {
 
 class Workshop {
 public:
-    explicit Workshop(const std::string& folder); // that the libraries go to
+    // The folder that the libraries go to, and the compiler; empty: whichever the machine has.
+    explicit Workshop(const std::string& folder, const std::string& compiler = "");
     ~Workshop();
     // Leaves NAME.so there, and NAME.ranges: the manifest, with a line about the library's file. From any thread.
     bool make(const std::string& name, const std::vector<SourceFile>& sources, const std::string& manifest, u32 jobs,
@@ -28,6 +29,8 @@ public:
 private:
     void clean_up_after_others();
     bool compile(const std::string& name, const std::vector<SourceFile>& sources, u32 jobs, std::string& error);
+    bool run_compiler(const std::vector<std::string>& arguments, std::string& error) const;
     bool publish(const std::string& name, std::string manifest, std::string& error);
     std::string folder_, work_;
+    std::vector<std::string> compilers_;
 };

@@ -99,6 +99,10 @@ void psx_update_next_service() {
 }
 
 void psx_devices_changed() { g_psx_next_device_event = psx_next_service_cycle = 0; }
+void psx_set_single_steps(bool on) {
+    s_single_steps = on;
+    psx_devices_changed();
+}
 u32 psx_devices_lag() {
     return g_psx_guest_time_frozen ? 0 : (u32)(psx_cycle_count - g_psx_devices_synced_cycle);
 }

@@ -32,6 +32,8 @@ inline void psx_devices_take_events() {
 }
 // A device may have something to do sooner than anyone expected.
 void psx_devices_changed();
+// Devices advance cycle by cycle instead of from event to event: what changes then was foretold wrongly.
+void psx_set_single_steps(bool on);
 // How far the devices' time is behind the processor's.
 u32 psx_devices_lag();
 

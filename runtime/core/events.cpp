@@ -71,6 +71,8 @@ void interrupts_advance_cycles(u32 cycles) {
     }
 }
 
+int sio_hold_present_for_card() { return cycles_held_back() != 0; }
+
 u32 interrupts_cycles_to_event() {
     u32 cycles = interrupts_cycles_to_vblank();
     return cycles ? cycles : (u32)std::min<u64>(cycles_held_back(), NEVER);

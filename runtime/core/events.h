@@ -13,6 +13,8 @@ void interrupts_set_vblank_count(u64 count);
 void interrupts_events_init();
 // Takes the serial port as it stands for the start of its exchange. After a savestate was loaded.
 void interrupts_events_resync();
+// 1 while a card exchange goes on that holds the vertical blank back; a session's frame waits for it, too.
+int sio_hold_present_for_card();
 // Called at each vertical blank, after the host's frame: moves sound to the host.
 void psx_set_midframe_audio_pump(void (*pump)());
 

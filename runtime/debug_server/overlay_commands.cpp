@@ -1,6 +1,7 @@
 // Native code for what the game loads: which there is, whether it runs, and the compiler that makes more of it.
 #include "common/crc32.h"
 #include "platform/files.h"
+#include "runtime/core/cycles.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/code_tracking.h"
@@ -8,7 +9,10 @@
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
 #include "runtime/overlay/overlay.h"
+#include "runtime/overlay/shadow.h"
 
+#include <algorithm>
+#include <cstring>
 #include <filesystem>
 
 static void tell_loader(const DebugRequest&, DebugReply& reply) {
@@ -22,17 +26,74 @@ static void tell_loader(const DebugRequest&, DebugReply& reply) {
         .number("compared", i64(c.compared))
         .number("invalidations", i64(c.replaced));
     reply.number("candidate_overflow", i64(c.left_out));
+    reply.number("image_warm_loaded", overlay_images_warm()).number("image_warm_pending", overlay_images_pending());
 }
 
 // Why a function runs natively, or doesn't.
 static void list_candidates(const DebugRequest& request, DebugReply& reply) {
     u32 address;
-    if (!request.word("pc", &address)) return reply.fail("missing pc");
-    reply.hex("pc", address).array("candidates");
-    for (const OverlayFunction& f : overlay_loader_functions_at(address)) {
-        reply.object().text("library", f.library.c_str()).hex("crc32", f.crc).flag("in_memory", f.in_memory);
-        reply.flag("may_run", f.may_run).close();
+    const bool has_address = request.word("pc", &address);
+    if (has_address) reply.hex("pc", address);
+    reply.array("candidates");
+    for (const OverlayFunction& f : has_address ? overlay_loader_functions_at(address) : overlay_loader_functions()) {
+        if (reply.is_full()) break;
+        reply.object().hex("addr", f.address).text("library", f.library.c_str()).hex("crc32", f.crc);
+        reply.flag("in_memory", f.in_memory).flag("may_run", f.may_run).close();
     }
+}
+
+// Functions compiled into the program; each place may have some for different code.
+static void list_built_in(const DebugRequest& request, DebugReply& reply) {
+    struct Place {
+        u32 address, variants, hits;
+    };
+    std::vector<Place> places;
+    for (const OverlayFunction& f : overlay_loader_functions()) {
+        if (!f.library.empty()) continue;
+        if (places.empty() || places.back().address != f.address) places.push_back({f.address, 0, 0});
+        places.back().variants++;
+        places.back().hits += f.found;
+    }
+    const size_t count = places.size();
+    i64 total = 0, variants = 0, hits = 0;
+    for (const Place& place : places) total += place.hits;
+
+    u32 low = 0, high = 0x20000000;
+    request.word("addr_lo", &low);
+    request.word("addr_hi", &high);
+    std::erase_if(places, [&](const Place& p) { return (p.address & 0x1FFFFFFF) < low || (p.address & 0x1FFFFFFF) >= high; });
+    for (const Place& place : places) {
+        variants += place.variants;
+        hits += place.hits;
+    }
+    reply.number("entries", i64(count)).number("total_hits", total).hex("range_lo", low).hex("range_hi", high);
+    reply.number("range_entries", i64(places.size())).number("range_variants", variants).number("range_hits", hits);
+
+    std::erase_if(places, [](const Place& place) { return !place.hits; });
+    std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.hits > b.hits; });
+    reply.number("range_hit_entries", i64(places.size())).array("top");
+    places.resize(std::min(places.size(), size_t(request.number("limit", 64, 0, 1024))));
+    for (const Place& place : places)
+        reply.object().hex("addr", place.address).number("variants", place.variants).number("hits", place.hits).close();
+}
+
+static void list_entries_to_native(const DebugRequest&, DebugReply& reply) {
+    Ring<OverlayEntry>& ring = overlay_loader_trace();
+    if (!ring.armed()) ring.arm(OVERLAY_ENTRIES);
+    reply.object("ring").number("native_exec", overlay_loader_get_native_exec()).number("calls_total", i64(ring.total()));
+    reply.array("recent");
+    for (u64 n = ring.total(); n-- > ring.oldest();) {
+        const OverlayEntry& entry = *ring.get(n);
+        reply.object().hex("addr", entry.address).hex("crc", entry.crc).number("frame", entry.frame).number("seq", i64(n)).close();
+    }
+}
+
+static void choose_event_steps(const DebugRequest& request, DebugReply& reply) {
+    char mode[16];
+    if (!request.text("mode", mode, sizeof mode)) return reply.fail("missing mode (conservative|normal)");
+    const bool is_conservative = !strcmp(mode, "conservative");
+    psx_set_single_steps(is_conservative);
+    reply.text("event_granularity", is_conservative ? "conservative" : "normal");
 }
 
 static void rescan(const DebugRequest&, DebugReply&) { overlay_loader_rescan(); }
@@ -42,8 +103,56 @@ template <int ON> static void run_natively(const DebugRequest&, DebugReply& repl
     reply.number("native_exec", ON);
 }
 template <int ON> static void compare_engines(const DebugRequest&, DebugReply& reply) {
-    ls_set_window(0, ON ? ~0u : 0);
+    overlay_loader_set_diff_mode(ON);
     reply.number("diff_mode", ON);
+}
+
+static void list_divergences(const DebugRequest&, DebugReply& reply) {
+    const ShadowReport& report = overlay_loader_shadow_report();
+    const LockstepCounters counters = lockstep_counters();
+    reply.object("shadow").number("diff_mode", overlay_loader_get_diff_mode()).number("shadow_calls", i64(counters.checked));
+    reply.number("divergences", i64(report.divergences)).number("skipped_device", i64(counters.skipped));
+    reply.number("native_exec", overlay_loader_get_native_exec()).array("records");
+    for (const Divergence& d : report.records) {
+        const bool is_register = d.kind == DIFFERENT_REGISTER, is_store = d.kind == DIFFERENT_STORE;
+        reply.object().number("seq", i64(d.sequence)).hex("addr", d.address).number("kind", d.kind).number("index", d.index);
+        reply.number("reg", is_register ? int(d.index) : -1).hex("reg_native", u32(d.native));
+        reply.hex("reg_interp", u32(d.interpreted)).flag("hi", d.kind == DIFFERENT_HI).flag("lo", d.kind == DIFFERENT_LO);
+        reply.number("cycle_native", i64(d.native_cycles)).number("cycle_interp", i64(d.interpreter_cycles));
+        reply.number("trace_ops", d.interpreter_stores).number("replay_ops", d.native_stores).hex("trace_pc", d.pc);
+        reply.hex("trace_addr", d.store_address).hex("trace_expected", is_store ? u32(d.interpreted) : 0);
+        reply.hex("trace_actual", is_store ? u32(d.native) : 0).close();
+    }
+}
+
+static void compare_registers(const DebugRequest&, DebugReply& reply) {
+    const ShadowReport& report = overlay_loader_shadow_report();
+    const ShadowRegisters &native = report.native, &interpreted = report.interpreted;
+    reply.object("detail").flag("captured", report.divergences != 0);
+    reply.hex("addr", report.records.empty() ? 0 : report.records[0].address).array("regs");
+    for (int r = 0; r < 32; r++)
+        if (native.gpr[r] != interpreted.gpr[r]) {
+            reply.object().number("r", r).text("name", REGISTER_NAMES[r]);
+            reply.hex("native", native.gpr[r]).hex("interp", interpreted.gpr[r]).close();
+        }
+    reply.close().object("hi").hex("native", native.hi).hex("interp", interpreted.hi).close();
+    reply.object("lo").hex("native", native.lo).hex("interp", interpreted.lo);
+}
+
+// --- Interrupt checks in native code -----------------------------------------------------------------------------------
+
+static void leave_out_checks(const DebugRequest&, DebugReply& reply) {
+    overlay_loader_set_irq_suppress(1, 0);
+    reply.number("irq_suppress", 1);
+}
+static void leave_out_most_checks(const DebugRequest& request, DebugReply& reply) {
+    const int rate = std::max(1, request.number("n", 1));
+    overlay_loader_set_irq_suppress(1, u32(rate));
+    reply.number("irq_suppress", 1).number("ratelimit", rate);
+}
+static void make_all_checks(const DebugRequest&, DebugReply& reply) {
+    reply.number("irq_suppress", 0).number("was_suppressed", i64(overlay_loader_irq_checks_left_out()));
+    overlay_loader_set_irq_suppress(0, 0);
 }
 
 static void block(const DebugRequest& request, DebugReply& reply) {
@@ -62,12 +171,19 @@ static void capture(const DebugRequest&, DebugReply& reply) {
     reply.flag("written", overlay_capture_write_json()).number("capture_entries", overlay_capture_count());
 }
 
-static void compile(const DebugRequest&, DebugReply& reply) { reply.flag("started", autocompile_request()); }
+static void compile(const DebugRequest&, DebugReply& reply) {
+    reply.flag("started", autocompile_request()).text("backend", overlay_backend_name(overlay_backend_active()));
+}
 
 static void tell_compiler(const DebugRequest&, DebugReply& reply) {
     char text[4096];
     autocompile_status_json(text, sizeof text);
-    reply.number("captures", overlay_capture_count()).flag("capture_active", overlay_capture_is_writing());
+    enum : u64 { LONGEST_PAUSE_MS = 30000 };
+    const u64 pause = overlay_autocapture_ms_since_sample();
+    const bool is_enabled = overlay_capture_is_enabled();
+    reply.flag("autocapture_enabled", is_enabled).number("triggers", overlay_capture_count()).object("autocapture");
+    reply.flag("wedged", is_enabled && pause > LONGEST_PAUSE_MS).number("ms_since_sample", i64(pause));
+    reply.flag("capture_active", overlay_capture_is_writing()).close();
     reply.members((std::string("\"compile\":") + text).c_str());
 }
 
@@ -103,6 +219,14 @@ static const DebugCommand s_commands[] = {{"overlay_loader_status", tell_loader}
                                           {"overlay_native_off", run_natively<0>},
                                           {"overlay_diff_on", compare_engines<1>},
                                           {"overlay_diff_off", compare_engines<0>},
+                                          {"overlay_static_entries", list_built_in},
+                                          {"overlay_native_ring", list_entries_to_native},
+                                          {"overlay_native_event_granularity", choose_event_steps},
+                                          {"overlay_shadow_dump", list_divergences},
+                                          {"overlay_shadow_detail", compare_registers},
+                                          {"overlay_irq_suppress_on", leave_out_checks},
+                                          {"overlay_irq_suppress_off", make_all_checks},
+                                          {"overlay_irq_ratelimit", leave_out_most_checks},
                                           {"overlay_native_block", block},
                                           {"overlay_capture_dump", capture},
                                           {"overlay_dump", save_code},

@@ -23,6 +23,10 @@
 #include "runtime/menu/menu.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/disc_content.h"
+#include "runtime/netplay/admission.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/netplay/rollback.h"
+#include "runtime/netplay/session.h"
 #include "runtime/openxr/ready_file.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/present/frame_pacer.h"
@@ -89,6 +93,17 @@ static bool wait_for_frame_time(bool hurried, bool skips_movie) {
     return shown;
 }
 
+static void take_input() {
+    if (psx_netplay_active()) {
+        psx_netplay_finish_frame(); // it has the input since the last wait
+        if (!psx_netplay_is_resimulating()) update_controller_rumble();
+        return;
+    }
+    input_frame();
+    update_controller_rumble();
+    psx_selfcheck_finish_frame();
+}
+
 // The order is part of how the console feels. Returns whether a picture was shown.
 static bool host_frame(bool& hurried) {
     g_frame_count++;
@@ -96,35 +111,44 @@ static bool host_frame(bool& hurried) {
     openxr_ready_report_tick(g_frame_count);
     fps_telemetry_tick();
     const u64 capture_start = monotonic_ns();
-    native_overlays_frame();
+    if (!psx_netplay_is_resimulating()) native_overlays_frame();
     note_work(WORK_CAPTURE, monotonic_ns() - capture_start);
     if (!g_headless) serve_disc_requests();
     if (!g_headless && !drain_host_events()) return false;
-    psx_rewind_note_frame();
+    if (!psx_netplay_active()) psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;
     if (!g_headless) recover_disconnected_controllers();
     latency_ring_frame_begin();
-    input_frame();
-    update_controller_rumble();
-    psx_selfcheck_finish_frame();
+    take_input();
     if (psx_selfcheck_resim_active()) return false; // it was seen and heard the first time
-    if (!psx_selfcheck_enabled()) cdrom_savestate_boost_vblank();
+    if (!psx_selfcheck_enabled() && !psx_netplay_active()) cdrom_savestate_boost_vblank();
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
-    audio_frame(i32(g_frame_count), skips_movie, hurried);
+    if (!psx_netplay_is_resimulating()) audio_frame(i32(g_frame_count), skips_movie, hurried);
     for (void (*hook)() : s_mod_hooks) hook();
     if (!g_headless) adapt_display_aspect();
     refresh_widescreen_projection();
     if (g_headless) return false;
     refresh_host_display_cadence(false);
-    if (!wait_for_frame_time(hurried, skips_movie)) return false;
+    if (!(psx_netplay_active() ? netplay_shows_frame() : wait_for_frame_time(hurried, skips_movie))) return false;
     latency_ring_mark(LATENCY_PACED);
     input_sample_again();
     if (gpu_depth24_present_hold_tick()) return false;
     const u64 start = host_span_begin();
     present_frame();
     host_span_end(SPAN_FRAME_PRESENT, start, 0);
+    netplay_note_present();
     return true;
+}
+
+// In a session the frame ends when the next one may begin everywhere.
+static void wait_for_session() {
+    if (session_quit_requested()) return;
+    netplay_barrier_admit();
+    psx_netplay_rb_flush_resume();
+    if (g_headless || session_quit_requested() || psx_netplay_is_resimulating() || psx_netplay_rb_tip_holding()) return;
+    if (psx_netplay_catchup_budget() > 0) return psx_netplay_catchup_consume_frame();
+    if (g_frame_period_ms > 0 && !gl_renderer_interpolation_owns_cadence()) wait_for(g_frame_period_ms);
 }
 
 void sdl_vblank_present() {
@@ -135,6 +159,7 @@ void sdl_vblank_present() {
     post_load_probe_on_vblank(hurried, reached);
     dynres_tick();
     work_reports_frame_ends();
+    if (psx_netplay_active()) wait_for_session();
     if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back
 }
 

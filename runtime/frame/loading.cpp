@@ -8,6 +8,7 @@
 #include "runtime/frame/host_time.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/state/self_check.h"
 
 #include <algorithm>
@@ -97,7 +98,7 @@ static void end_movie() {
 }
 
 bool movie_is_skipped() {
-    if (!g_auto_skip_fmv || psx_selfcheck_enabled() || !movie_plays()) return false;
+    if (!g_auto_skip_fmv || psx_selfcheck_enabled() || psx_netplay_active() || !movie_plays()) return false;
     end_movie();
     return true;
 }

@@ -5,6 +5,7 @@
 #include "runtime/frame/present_local.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
+#include "runtime/netplay/admission.h"
 #include "runtime/present/video_telemetry.h"
 
 #include <SDL3/SDL.h>
@@ -50,8 +51,11 @@ void fps_telemetry_tick() {
     const double fps = double(g_frame_count - s_start_frame) / seconds;
     const double speed = fps / (psx_video_timing_is_pal() ? 50 : 59.94);
     if (g_sdl_window) show_in_window(fps, speed);
-    fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu\n", fps, speed,
-            (unsigned long long)g_frame_count);
+    fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu", fps, speed, (unsigned long long)g_frame_count);
+    if (NetplayTiming t; netplay_take_timing(&t))
+        fprintf(stderr, " | guest=%.2f ms/f admit=%.2f ms/f replay=%.0f%% present_gap_p95=%u ms max=%u ms (n=%u)",
+                t.guest_ms, t.admit_ms, t.repeated, t.gap_p95, t.gap_most, t.frames);
+    fputc('\n', stderr);
     fflush(stderr);
     s_start_ns = now;
     s_start_frame = g_frame_count;

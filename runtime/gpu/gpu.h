@@ -31,6 +31,12 @@ int gpu_gp0_command_word_count(u8 opcode);
 // --- vertical blank ---
 void gpu_set_vblank_callback(void (*callback)()); // the host's frame; null until start-up sets it
 void gpu_vblank_tick();                           // once per guest vertical blank
+// While playing over the net, the host's frame is only owed then, never more than one. It runs at the first block end
+// at which a state could be saved, and no card is being read or written.
+int gpu_vblank_arm_deferred_present();  // how many were owed before
+int gpu_vblank_flush_present();         // 0: nothing is owed any more
+bool gpu_vblank_present_pending();
+void gpu_vblank_clear_deferred_present(); // another state was loaded
 
 // --- what is displayed ---
 struct GpuDisplayInfo {

@@ -5,6 +5,10 @@
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/mods/mod_runtime.h"
+#include "runtime/netplay/netplay.h"
+
+#include <algorithm>
+#include <utility>
 
 static void (*s_vblank_callback)();
 
@@ -26,5 +30,34 @@ void gpu_vblank_tick() {
 
     psx_irq_raise(IRQ_VBLANK, 0);
     PSXTovelV4::mod_runtime_on_vblank();
-    if (s_vblank_callback) s_vblank_callback();
+    if (!s_vblank_callback) return;
+    if (!psx_netplay_active()) return s_vblank_callback();
+    gpu_vblank_arm_deferred_present();
+    psx_poll_soon();
+}
+
+// --- Owed frames ---
+// A session may save or replace the machine in its frame. The blank comes in the middle of a block; that can't.
+
+static int s_present_pending;
+static bool s_flushing_present;
+
+int gpu_vblank_arm_deferred_present() { return std::exchange(s_present_pending, std::max(s_present_pending, 1)); }
+bool gpu_vblank_present_pending() { return s_present_pending > 0; }
+
+void gpu_vblank_clear_deferred_present() {
+    s_present_pending = 0;
+    s_flushing_present = false;
+}
+
+int gpu_vblank_flush_present() {
+    if (s_flushing_present || s_present_pending <= 0) return 0;
+    if (psx_get_in_exception() || sio_hold_present_for_card()) return s_present_pending;
+    s_flushing_present = true;
+    while (s_vblank_callback && s_present_pending > 0) {
+        s_present_pending--;
+        s_vblank_callback();
+    }
+    gpu_vblank_clear_deferred_present();
+    return 0;
 }

@@ -54,7 +54,6 @@ bool validate_bios_for_launch(const fs::path& p) {
     u64 size = 0;
     if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size))
         return psx_bios_activate(backend);
-    // A backend could be made from the player's image here.
     char text[512];
     snprintf(text, sizeof text,
              "That BIOS (%llu bytes, CRC32 %08X) is not an image this build was compiled from.\n\n"
@@ -63,6 +62,10 @@ bool validate_bios_for_launch(const fs::path& p) {
              (unsigned long long)size, crc, bios_accepted_images().c_str());
     launcher_warning("BIOS Mismatch", text);
     return false;
+}
+
+BiosModuleSource bios_module_source(const fs::path& p, const PsxBiosBackend* backend, const char* argv0) {
+    return {p, backend->image, anchor_on_exe_dir(argv0, "cache")};
 }
 
 // --- Files ---

@@ -2,7 +2,7 @@
 // size and CRC, and one that no registered backend belongs to is refused.
 #pragma once
 
-#include "runtime/include/bios_backend.h"
+#include "runtime/overlay/bios_module.h"
 
 #include <filesystem>
 #include <string>
@@ -26,6 +26,9 @@ const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& p, u32*
                                             u64* size = nullptr);
 bool validate_bios_for_launch(const std::filesystem::path& p); // and activates it; tells the player why not
 std::string bios_accepted_images();                            // for messages
+
+// The library of translated code that belongs to a player's image.
+BiosModuleSource bios_module_source(const std::filesystem::path& p, const PsxBiosBackend* backend, const char* argv0);
 
 // --- Files ---
 // What names the console's model in a file name: "1001" in scph-1001.bin.

@@ -1,14 +1,14 @@
-// The BIOS images of retail consoles that the program takes from the player. Nobody translated them: they run interpreted,
-// with the same results, and the game's own code is translated all the same.
+// The BIOS images of retail consoles that the program takes from the player. They run interpreted until a library of
+// translated code was made of them (runtime/overlay/bios_module.h).
 #include "runtime/host/bios_choice.h"
 
-static constexpr u32 SHELL = 0x30000, SIZE = 0x80000;
+static constexpr u32 KERNEL = 0x500, KERNEL_END = 0x8500, KERNEL_ROM = 0x10000, SHELL = 0x30000, SIZE = 0x80000;
 
 static constexpr PsxBiosImage IMAGES[] = {
-    {0, 0, 0, SHELL, 0, SIZE, 0x37157331, 0, "", "SCPH-1001", 0},
-    {0, 0, 0, SHELL, 0, SIZE, 0xFF3EEB8C, 0, "", "SCPH-5500", 0},
-    {0, 0, 0, SHELL, 0, SIZE, 0x8D8CB7E4, 0, "", "SCPH-5501", 0},
-    {0, 0, 0, SHELL, 0, SIZE, 0xD786F0B9, 0, "", "SCPH-5552", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0x37157331, 0, "", "SCPH-1001", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0xFF3EEB8C, 0, "", "SCPH-5500", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0x8D8CB7E4, 0, "", "SCPH-5501", 0},
+    {KERNEL, KERNEL_END, KERNEL_ROM, SHELL, 0, SIZE, 0xD786F0B9, 0, "", "SCPH-5552", 0},
 };
 enum { COUNT = sizeof IMAGES / sizeof *IMAGES };
 

@@ -73,6 +73,11 @@ static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answ
     u64 read = 0;
     const PsxBiosBackend* backend = bios_backend_for_file(file, &crc, &read);
     if (read != u64(BIOS_BYTES)) return "Failed to read BIOS file.";
+    answer.needs_build = backend && !backend->tables && psx_bios_module_supported() &&
+                         !psx_bios_module_is_cached(bios_module_source(file, backend, g_launcher_adapter.argv0.c_str()));
+    if (answer.needs_build)
+        return fmt::format("{} (CRC OK). Prepare it once for this build (about a minute); then it is ready every launch.",
+                           backend->image->image_id);
     answer.accepted = backend != nullptr;
     if (backend) return fmt::format("{} (CRC OK, ready).", backend->image->image_id);
     answer.crc_mismatch = 1;
@@ -95,6 +100,18 @@ int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out) {
                                 ? "Using bundled OpenBIOS."
                                 : fmt::format("PlayStation BIOS required ({}).", BIOS_LABEL).c_str());
     return 1;
+}
+
+int ae_bios_prepare(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* user) {
+    const char* argv0 = g_launcher_adapter.argv0.c_str();
+    const fs::path file = resolve_bios_path(has_text(path) ? path : "", argv0);
+    const PsxBiosBackend* backend = bios_backend_for_file(file);
+    std::string error = file.empty() ? "No BIOS selected." : "no shipped profile matches this image (size/CRC)";
+    if (backend && progress) progress(user, 0.3f, "Compiling the BIOS backend (this is the long step)…");
+    const bool is_made = backend && psx_bios_module_make(bios_module_source(file, backend, argv0), error);
+    if (is_made && progress) progress(user, 1, "BIOS ready.");
+    if (message && message_size) copy_text(message, message_size, is_made ? "" : error.c_str());
+    return is_made;
 }
 
 // --- Memory cards ---

@@ -11,6 +11,7 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
@@ -68,6 +69,7 @@ static bool wants_to_look() {
 }
 
 void shutdown_runtime() {
+    psx_netplay_shutdown();
     psx_rewind_shutdown();
     savestate_finish();
     memcard_flush_all();

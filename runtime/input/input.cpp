@@ -150,7 +150,7 @@ void input_frame() {
 }
 
 void input_sample_again() {
-    if (!g_low_latency_input || psx_selfcheck_input_locked()) return;
+    if (!g_low_latency_input || psx_selfcheck_input_locked() || psx_netplay_active()) return;
     SDL_UpdateGamepads();
     SDL_PumpEvents();
     sample();

@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <cstring>
 
-enum { PLAYERS = 5, ROWS = 24, PAD_BUTTON_ROWS = 16 };
+enum { PLAYERS = 5, ROWS = KEYBIND_ROWS, PAD_BUTTON_ROWS = 16 };
 enum { SCANCODES = 512, MOUSE_1 = 513, MOUSE_5 = 517, CONTROLS = 518 };
 
 struct Row {
@@ -49,9 +49,12 @@ struct Binding {
 };
 struct PlayerKeys {
     Binding rows[ROWS];
+    Binding session_rows[ROWS];
+    bool in_session;
     bool suppressed[CONTROLS];
 
-    PlayerKeys() : suppressed() {
+    const Binding* rows_now() const { return in_session ? session_rows : rows; }
+    PlayerKeys() : session_rows(), in_session(), suppressed() {
         for (int row = 0; row < ROWS; row++) rows[row] = {s_buttons[row].default_key, 0};
     }
 };
@@ -77,8 +80,8 @@ static bool counts(PlayerKeys& player, const bool* keys, i32 control) {
 }
 
 static bool row_is_held(PlayerKeys& player, const bool* keys, int row) {
-    const bool primary = counts(player, keys, player.rows[row].primary);
-    const bool alternate = counts(player, keys, player.rows[row].alternate);
+    const bool primary = counts(player, keys, player.rows_now()[row].primary);
+    const bool alternate = counts(player, keys, player.rows_now()[row].alternate);
     return primary || alternate;
 }
 
@@ -104,7 +107,7 @@ static bool is_control(int player, int control) {
 }
 bool psx_keybinds_uses_control(int player, int control) {
     const auto uses = [&](const Binding& row) { return row.primary == control || row.alternate == control; };
-    const Binding* rows = is_control(player, control) ? s_players[player - 1].rows : nullptr;
+    const Binding* rows = is_control(player, control) ? s_players[player - 1].rows_now() : nullptr;
     return rows && std::any_of(rows, rows + ROWS, uses);
 }
 void psx_keybinds_suppress_control(int player, int control) {
@@ -176,6 +179,17 @@ void psx_keybinds_bind(int player, int row, bool alternate, int control) {
 
 void psx_keybinds_reset_player(int player) {
     if (is_player(player)) s_players[player - 1] = PlayerKeys();
+}
+
+bool psx_keybinds_set_session_player(int player, const i32* controls) {
+    const auto is_known = [](i32 control) { return control >= 0 && control < CONTROLS; };
+    if (!is_player(player) || !controls || !std::all_of(controls, controls + ROWS, is_known)) return false;
+    PlayerKeys& keys = s_players[player - 1];
+    for (int row = 0; row < ROWS; row++) keys.session_rows[row] = {controls[row], 0};
+    return keys.in_session = true;
+}
+void psx_keybinds_clear_session_players() {
+    for (PlayerKeys& player : s_players) player.in_session = false;
 }
 
 // --- The file ---------------------------------------------------------------------------------------------------------

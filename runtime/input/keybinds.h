@@ -23,6 +23,11 @@ void psx_keybinds_reset_player(int player);
 std::string psx_keybinds_control_name(int control); // "None" for 0
 int psx_keybinds_control_named(const std::string& name); // also "lshift", "RMB"; 0: there is none
 
+// --- For the length of a session: keys by the rows' order, in place of a player's own, with no alternates ---
+enum { KEYBIND_ROWS = 24 };
+bool psx_keybinds_set_session_player(int player, const i32* controls); // false: no such player, or control
+void psx_keybinds_clear_session_players();
+
 // --- Keys that mean something else for a while -------------------------------------------------------------------------
 // A control that is held when it is suppressed counts again only after it was let go.
 void psx_keybinds_suppress_control(int player, int control);

@@ -5,6 +5,7 @@
 #include "runtime/input/local_mouse.h"
 #include "runtime/input/players.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/netplay/netplay.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -28,7 +29,7 @@ static PsxNetPad let_go(int port) {
 // Buttons pressed on either count; the sticks are the mod's.
 static PsxNetPad add_source(int port, const PSXModControllerState& state, u16 held, bool blank) {
     const bool connected = mod_controller_source_connected(u32(port));
-    if (sio_get_pad_connected(port) != connected) sio_set_pad_connected(port, connected);
+    if (sio_get_pad_connected(port) != connected && !psx_netplay_active()) sio_set_pad_connected(port, connected);
     PsxNetPad pad = pad_at_rest(port);
     pad.valid = connected;
     if (!state.analog) pad.type = PAD_DIGITAL;

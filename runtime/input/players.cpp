@@ -5,6 +5,7 @@
 #include "runtime/input/ini_lines.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/netplay/netplay.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -121,7 +122,7 @@ int controller_initial_mode(int port) {
 
 // Only when something changed: it would undo what the game has set the pad to since.
 static void plug_into_port(PlayerInput& player) {
-    if (player.plugged_in) return;
+    if (player.plugged_in || psx_netplay_active()) return; // a session has both ports
     player.plugged_in = true;
     const int port = port_of(player);
     const ModControllerPolicy& policy = mod_controller_policy(u32(port));

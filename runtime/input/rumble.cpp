@@ -6,6 +6,7 @@
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/mods/controllers.h"
+#include "runtime/netplay/session.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -47,7 +48,9 @@ static void update_player(PlayerInput& player, int port) {
 void update_controller_rumble() {
     if (g_headless && !is_traced()) return;
     for (int port = 0; port < 2; port++) {
-        wheel_force_frame(port, g_players[port].gamepad, is_traced());
-        update_player(g_players[port], port);
+        if (psx_netplay_active() && port != psx_netplay_local_port()) continue; // that player sits elsewhere
+        PlayerInput& player = g_players[psx_netplay_active() ? psx_netplay_input_player() == 1 : port];
+        wheel_force_frame(port, player.gamepad, is_traced());
+        update_player(player, port);
     }
 }

@@ -43,7 +43,8 @@ struct End {
 JumpPoint s_back;
 End s_end;
 u32 s_first, s_last;
-u64 s_checked;
+LockstepCounters s_counters;
+LockstepListener s_listener;
 u32 s_random = 1;
 constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0};
 LockstepDifference s_difference = NONE; // what is reported
@@ -61,6 +62,8 @@ void restore(CPUState* ctx, const State& state) {
     memcpy(g_psx_scratchpad, state.scratchpad, sizeof state.scratchpad);
     psx_cycle_count = state.cycle;
 }
+
+State s_translated_end, s_interpreted_end; // what was compared last
 
 // --- Running a stretch ------------------------------------------------------------------------------------------
 
@@ -161,7 +164,9 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
         land_load_delay(ctx);
         save(ctx, interpreted);
         if (!states_differ(translated, interpreted, pc)) break;
-        if (!first.kind) first = s_latest;
+        if (first.kind) continue;
+        first = s_latest;
+        s_interpreted_end = interpreted;
     }
     land_load_delay(ctx);
     ctx->pc = pc;
@@ -170,22 +175,23 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
         s_latest = first;
     } else {
         differ("pc", pc, end);
+        save(ctx, s_interpreted_end);
     }
     return true;
 }
 
 // Runs the stretch both ways and leaves the interpreter's result.
 bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end) {
-    static State start, translated;
+    static State start;
     save(ctx, start);
     end = run_translated_stretch(ctx, code, next, cycles);
-    save(ctx, translated);
+    save(ctx, s_translated_end);
     undo(s_translated);
     if (!end.has_moved) return false;
     restore(ctx, start);
     translated_code_put_shadow(ctx, (u32)(next >> 32));
     g_ls_mode = INTERPRETED;
-    bool differs = interpreter_differs(ctx, (u32)next, end.pc, translated);
+    bool differs = interpreter_differs(ctx, (u32)next, end.pc, s_translated_end);
     g_ls_mode = READY;
     return differs;
 }
@@ -250,13 +256,18 @@ bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
     End end;
     bool differs = stretch_differs(ctx, code, next, cycles, end);
     if (!end.has_moved) {
+        s_counters.skipped++;
         restore(ctx, start);
         translated_code_put_shadow(ctx, (u32)(next >> 32));
         return false;
     }
-    s_checked++;
-    if (differs) {
-        narrow_down(ctx, start, code, next, cycles);
+    s_counters.checked++;
+    if (!differs) return true;
+    narrow_down(ctx, start, code, next, cycles);
+    if (s_listener) {
+        s_listener(s_difference, {&s_interpreted_end.cpu, s_interpreted_end.cycle - start.cycle, s_interpreted.count},
+                   {&s_translated_end.cpu, s_translated_end.cycle - start.cycle, s_translated.count});
+    } else {
         ls_set_window(0, 0);
     }
     return true;
@@ -272,6 +283,8 @@ void ls_set_window(u32 first, u32 last) {
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
 const LockstepDifference& ls_difference() { return s_difference; }
+void lockstep_set_listener(LockstepListener listener) { s_listener = listener; }
+LockstepCounters lockstep_counters() { return s_counters; }
 
 int ls_get_diverge_json(char* buffer, int size) {
     const LockstepDifference& d = s_difference;
@@ -281,5 +294,5 @@ int ls_get_diverge_json(char* buffer, int size) {
                     "\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\",\"reg\":%u,"
                     "\"blocks_checked\":%llu,\"window\":[%u,%u]}",
                     d.found(), d.kind, d.frame, d.block, d.pc, d.address, (unsigned long long)d.expected,
-                    (unsigned long long)d.actual, d.reg, (unsigned long long)s_checked, s_first, s_last);
+                    (unsigned long long)d.actual, d.reg, (unsigned long long)s_counters.checked, s_first, s_last);
 }

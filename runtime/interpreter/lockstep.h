@@ -23,6 +23,23 @@ const LockstepDifference& ls_difference();
 // "window"}
 int ls_get_diverge_json(char* buffer, int size);
 
+// How a stretch ended, run by either engine.
+struct LockstepEnd {
+    const CPUState* cpu;
+    u64 cycles; // that it took
+    u32 stores;
+};
+// Hears of each difference. The checker goes on then, where it would stop at the first one otherwise.
+using LockstepListener = void (*)(const LockstepDifference& difference, const LockstepEnd& interpreted,
+                                  const LockstepEnd& translated);
+void lockstep_set_listener(LockstepListener listener);
+
+struct LockstepCounters {
+    u64 checked;
+    u64 skipped; // stretches that began with something only the interpreter runs
+};
+LockstepCounters lockstep_counters();
+
 // --- For those who run translated code ------------------------------------------------------------------------
 extern int g_ls_mode;
 bool lockstep_wants_to_check();

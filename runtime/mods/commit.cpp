@@ -25,7 +25,7 @@ static bool is_for_certain_discs(const ModPackage& package) {
 }
 
 // Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
-static bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
+bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     std::string digest;
     const bool asked = compared || std::ranges::any_of(state.catalog.packages, [](const auto& versions) {
@@ -85,7 +85,7 @@ static bool save_selection(std::string* error) {
 }
 
 // Everything that may fail.
-static bool check_plan(const ModResolution& plan, bool local, fs::path& disc, std::string* error) {
+static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, std::string* error) {
     for (const ModResolution::ImplicitFeature& feature : plan.implicit_features)
         log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(),
                  feature.feature.c_str(), feature.required_by_package.c_str(),
@@ -96,27 +96,27 @@ static bool check_plan(const ModResolution& plan, bool local, fs::path& disc, st
         if (plugin.id == "psx.hd-textures" && owner && !texture_install_check(*owner, plugin.feature, error)) return false;
     }
     for (const ModResolution::Resource& resource : plan.resources)
-        if (!local && (!resource.data || resource.data->empty() || resource.sha256.size() != 64))
+        if (use == PLAN_SHARED && (!resource.data || resource.data->empty() || resource.sha256.size() != 64))
             return set_error(error, resource.package + "/" + resource.feature +
                                         ": netplay requires a verified size and SHA-256 for resource " +
                                         resource.id);
-    if (!local && !mod_runtime_verify_session_plan_fp(error)) return false;
+    if (use == PLAN_SHARED && !mod_runtime_verify_session_plan_fp(error)) return false;
     if (!stock_ranges_match(plan, error)) return false;
     {
         HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::derived_disc);
         if (!(timing.ok = materialize_derived_disc(plan, disc, error))) return false;
     }
-    return preparation_continues(1, "Content ready", error) && (!local || save_selection(error));
+    return preparation_continues(1, "Content ready", error) && (use != PLAN_OWN_RUN || save_selection(error));
 }
 
-static bool install_plan(ModResolution plan, bool local, std::string* error) {
+static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
     RuntimeMods& state = mods();
     const bool isolated = std::ranges::any_of(
         plan.packages, [](const ModPackage* package) { return package->save_compatibility == "isolated"; });
     plan.packages.clear(); // they would be gone with the catalog's next scan
     state.last_plan = plan;
     fs::path disc;
-    if (!check_plan(plan, local, disc, &state.last_error)) return set_error(error, state.last_error);
+    if (!check_plan(plan, use, disc, &state.last_error)) return set_error(error, state.last_error);
 
     psx_mod_set_disc_request_provider(nullptr);
     forget_program();
@@ -124,6 +124,8 @@ static bool install_plan(ModResolution plan, bool local, std::string* error) {
     state.disc = {};
     state.plan = std::move(plan);
     state.committed = true;
+    state.own_view = use == PLAN_OWN_VIEW;
+    state.from_profile = false;
     reset_live_option_overrides();
     {
         HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::build_disc_index);
@@ -139,12 +141,13 @@ static bool install_plan(ModResolution plan, bool local, std::string* error) {
 
 // --- Committing ---
 
-bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {
+bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::commit);
     RuntimeMods& state = mods();
     if (!state.initialised) return timing.ok = true;
     if (!preparation_continues(-1, "Checking selected content", error)) return false;
-    if (!local || disc != state.measured_disc) measure_disc(disc, !local, nullptr);
+    const bool shared = use == PLAN_SHARED;
+    if (shared || disc != state.measured_disc) measure_disc(disc, shared, nullptr);
     if (!mod_runtime_prepare_resources(disc, error)) return false;
     ModResolution plan;
     {
@@ -152,7 +155,11 @@ bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {
         plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
         resolving.ok = plan.ok;
     }
-    return timing.ok = install_plan(std::move(plan), local, error);
+    return timing.ok = install_plan(std::move(plan), use, error);
+}
+
+bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {
+    return commit_selection(disc, local ? PLAN_OWN_RUN : PLAN_SHARED, error);
 }
 
 bool mod_runtime_prepare_for_launcher(const fs::path& disc, std::string* error, const ModProgress& progress) {

@@ -25,6 +25,12 @@ static std::string text_of(const u8 (&digest)[32]) {
     return text;
 }
 
+std::string digest_of_text(const std::string& text) {
+    u8 digest[32];
+    psx_sha256_compute(text.data(), text.size(), digest);
+    return text_of(digest);
+}
+
 // --- Images ---
 
 // A disc is the same whether it lies in one file, in one for each track, or in a compressed one: all its sectors count.

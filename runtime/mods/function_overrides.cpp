@@ -42,7 +42,7 @@ bool arm_function_overrides(std::string& error) {
     for (const auto& one : registered()) {
         const auto owner = std::ranges::find(plugins, one->plugin, &ModResolution::Plugin::id);
         if (owner == plugins.end()) continue;
-        const int result = func_override_add_package_scoped(
+        const int result = mods().own_view ? OVERRIDE_BAD_ARGUMENT : func_override_add_package_scoped(
             one->name.c_str(), one->address, one->function, one->expected_count ? one->expected : nullptr,
             one->expected_count, one->credit, invoke_package_override, one.get());
         if (result != OVERRIDE_ADDED) {

@@ -8,6 +8,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/memory.h"
+#include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/services.h"
 
 #include <algorithm>
@@ -40,14 +41,14 @@ static u32 call(CPUState* cpu, u32 function, u32 return_address, const u32 (&arg
 }
 
 u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3) {
-    return cpu ? call(cpu, function, return_address, {a0, a1, a2, a3}) : 0;
+    return cpu && !PSXTovelV4::plugin_only_looks() ? call(cpu, function, return_address, {a0, a1, a2, a3}) : 0;
 }
 
 u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1,
                                          u32 a2, u32 a3, u64 budget, int* aborted, u64* counted) {
     if (aborted) *aborted = 0;
     if (counted) *counted = 0;
-    if (!cpu) return 0;
+    if (!cpu || PSXTovelV4::plugin_only_looks()) return 0;
     const CPUState before = *cpu; // for what is ready when
     PsxCycleWindowSave window;
     const bool opened = psx_cycle_uncharged_begin(&window, budget);

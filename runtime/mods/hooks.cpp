@@ -12,13 +12,17 @@
 #include "runtime/mods/controllers.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/netplay_profile.h"
 #include "runtime/mods/services.h"
 #include "runtime/mods/texture_banks.h"
+#include "runtime/netplay/netplay.h"
 #include "textures/textures.h"
 #include "runtime/present/projection_history.h"
 #include "runtime/render_pass/render_pass.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 
 namespace PSXTovelV4 {
 
@@ -44,6 +48,7 @@ std::vector<EntryHook> s_entries;
 std::vector<GuestFunction> s_functions;
 std::vector<InstructionHook> s_instructions;
 std::vector<PcmHook> s_pcm;
+std::vector<ModFunctionEntryHook> s_netplay_hooks; // of the title, for as long as the program runs
 
 constexpr u32 RA = 31;
 constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
@@ -80,8 +85,43 @@ static bool run_guest_function(CPUState* cpu, u32 address) {
     return false;
 }
 
+// Plugins that the others don't have see the guest as it is, and a copy of the processor; the guest notices nothing.
+static void run_looking_hooks(const CPUState* cpu, u32 address) {
+    for (size_t i = 0; i < s_entries.size(); i++) {
+        const EntryHook& hook = s_entries[i];
+        if (hook.address != address || !hook.entry || !hook.plugin->host_output) continue;
+        CPUState copy = *cpu;
+        copy.read_word = psx_mod_read_word;
+        copy.read_half = [](u32 at) { return u32(psx_mod_read_half(at)); };
+        copy.read_byte = [](u32 at) { return u32(psx_mod_read_byte(at)); };
+        copy.write_word = copy.write_half = copy.write_byte = [](u32, u32) {};
+        const PluginScope outer = enter_plugin(*hook.plugin, &copy);
+        hook.entry(&copy, address | 0x80000000);
+        mods().scope = outer;
+    }
+}
+
+// The title's own, which need no package. Without a session they only run to be tried out.
+static bool run_netplay_hooks(CPUState* cpu, u32 address) {
+    static const bool tried_out = [] {
+        const char* text = getenv("PSX_GAME_FILTER_OFFLINE_PROBE");
+        return text && strcmp(text, "1") == 0;
+    }();
+    if (!psx_netplay_active() && !tried_out) return false;
+    for (const ModFunctionEntryHook& hook : s_netplay_hooks) {
+        if (hook.address != address) continue;
+        if (hook.entry) hook.entry(cpu, address | 0x80000000);
+        if (hook.filter && hook.filter(cpu, address | 0x80000000)) return true;
+    }
+    return false;
+}
+
 static int run_function_hooks(CPUState* cpu, u32 address) {
-    return run_guest_function(cpu, address) || run_entry_hooks(cpu, address);
+    if (mods().own_view)
+        run_looking_hooks(cpu, address);
+    else if (run_guest_function(cpu, address) || run_entry_hooks(cpu, address))
+        return 1;
+    return run_netplay_hooks(cpu, address);
 }
 
 // --- Instructions ---
@@ -92,7 +132,7 @@ static u32 access_address(const CPUState* cpu, const SiteStep& step) {
 
 static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
-    if (step.instruction != hook.expected) return; // other code lies here now
+    if (step.instruction != hook.expected || mods().own_view) return; // other code lies here now
     const PluginScope outer = enter_plugin(*hook.plugin);
     if (hook.instruction) {
         const u32 pc = cpu->pc;
@@ -122,7 +162,7 @@ static void mix_plugin_pcm(i16* samples, int frames) {
 
 void mod_runtime_on_vblank() {
     g_mod_vblanks++;
-    if (!has_plan()) return;
+    if (!has_plan() || mods().own_view) return;
     for (const Plugin& plugin : mods().plan.plugins) {
         const PluginScope outer = enter_plugin(plugin);
         mod_invoke_vblank_plugin(plugin.id);
@@ -135,7 +175,7 @@ void mod_runtime_on_vblank() {
 void clear_hook_tables() {
     if (!s_pcm.empty()) spu_set_pcm_overlay(nullptr);
     s_pcm.clear();
-    g_psx_mod_hook = nullptr;
+    g_psx_mod_hook = s_netplay_hooks.empty() ? nullptr : run_function_hooks;
     for (const EntryHook& hook : s_entries) dispatch_unwatch_address(hook.address);
     for (const GuestFunction& function : s_functions) dispatch_unwatch_address(function.physical);
     for (InstructionHook& hook : s_instructions) site_remove(hook.physical, run_instruction_hook, &hook);
@@ -226,9 +266,28 @@ void mod_runtime_activate_plugins() {
 
 // --- For plugins ---
 
+static int add_netplay_hook(const PSXTovelV4::ModFunctionEntryHook& hook) {
+    using namespace PSXTovelV4;
+    if (!hook.address || (!hook.entry && !hook.filter)) return 0;
+    const auto is_same = [&](const ModFunctionEntryHook& other) {
+        return other.address == hook.address && other.entry == hook.entry && other.filter == hook.filter;
+    };
+    if (std::ranges::any_of(s_netplay_hooks, is_same)) return 1;
+    s_netplay_hooks.push_back(hook);
+    dispatch_watch_address(hook.address);
+    g_psx_mod_hook = run_function_hooks;
+    return 1;
+}
+int psx_game_register_netplay_function_entry(u32 address, PSXTovelV4::ModFunctionEntryFn callback) {
+    return add_netplay_hook({address & 0x1FFFFFFF, callback, nullptr});
+}
+int psx_game_register_netplay_function_filter(u32 address, PSXTovelV4::ModFunctionFilterFn callback) {
+    return add_netplay_hook({address & 0x1FFFFFFF, nullptr, callback});
+}
+
 int psx_mod_finish_function(CPUState* cpu) {
     PSXTovelV4::PluginScope& scope = PSXTovelV4::mods().scope;
-    if (!cpu || !scope.plugin || cpu != scope.cpu) return 0;
+    if (!cpu || !scope.plugin || cpu != scope.cpu || PSXTovelV4::plugin_only_looks()) return 0;
     scope.finish_requested = true;
     return 1;
 }

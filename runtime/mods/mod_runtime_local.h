@@ -45,6 +45,8 @@ struct RuntimeMods {
     std::filesystem::path measured_disc; // that disc_sha256 belongs to
     std::filesystem::path effective_disc;
 
+    bool from_profile = false; // the title's, for sessions (netplay_profile.h)
+    bool own_view = false;     // a session's plan that the others don't have: it may not change the game
     bool isolated_saves = false; // the plan's states are of no use without it
 
     u32 apply_address = 0;
@@ -72,12 +74,21 @@ inline bool set_error(std::string* error, const std::string& text) {
 }
 
 // --- Digests (digests.cpp) ---
+std::string digest_of_text(const std::string& text);
 bool sha256_file(const std::filesystem::path& path, std::string& digest, std::string* error);
 bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest, std::string* error);
 bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length,
                        std::string& digest, std::string* error);
 
+// The plugin that runs may look at the guest, and no more.
+inline bool plugin_only_looks() {
+    return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output;
+}
+
 // --- Installing a plan ---
+enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW }; // the last two: in a session
+bool commit_selection(const std::filesystem::path& disc, PlanUse use, std::string* error); // commit.cpp
+bool measure_disc(const std::filesystem::path& disc, bool compared, std::string* error);   // as above
 bool preparation_continues(float progress, const char* message, std::string* error); // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
 void index_disc_content(); // disc_patches.cpp
@@ -89,6 +100,10 @@ void reset_live_option_overrides(); // options.cpp
 bool mod_feature_forced_vsync_off(const std::string& package, const std::string& feature); // as above
 void build_hook_tables();           // hooks.cpp
 void clear_hook_tables();           // as above
+
+// Sets the options that a session's plan has for a feature (netplay_plan.cpp).
+bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
+                            const std::string& features, std::string* error);
 
 // --- Texture packs (texture_packs.cpp) ---
 struct TexturePackStatus {

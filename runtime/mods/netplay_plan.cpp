@@ -2,9 +2,11 @@
 
 #include "common/log.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/mods/netplay_profile.h"
 #include "runtime/netplay/lobby.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <sstream>
 
@@ -62,8 +64,8 @@ static bool feat_csv_wants(const std::string& features, const std::string& id) {
     return std::ranges::any_of(tokens, [&](const std::string& token) { return name_of(token) == id; });
 }
 
-static bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
-                                   const std::string& features, std::string* error) {
+bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
+                            const std::string& features, std::string* error) {
     for (const std::string& token : split(features, ',')) {
         const size_t equals = token.find('=');
         if (name_of(token) != feature || equals == std::string::npos) continue;
@@ -137,11 +139,11 @@ static bool commit_own_plan(const fs::path& disc, std::string* error) {
 }
 
 bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
+    if (psx_mod_netplay_profile()) return mod_runtime_commit_netplay(disc, error);
     const PsxLobbyMatchCaps& host = *psx_lobby_match_caps();
     if (!mods().initialised || (host.valid && host.package_count <= 0)) {
         s_session_plan_fp.clear();
-        mod_runtime_clear_for_netplay();
-        return true;
+        return mod_runtime_commit_netplay_view(disc, error);
     }
     ModPackageManager before = mods().catalog;
     const std::string fingerprint = s_session_plan_fp;
@@ -154,6 +156,72 @@ bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
     return false;
 }
 
+// --- This player's own view ---
+
+using FeatureKey = std::pair<std::string, std::string>; // package and feature
+
+static bool has_role(const ModResolution::Plugin& plugin) {
+    return plugin.local_view || plugin.input || plugin.host_output || plugin.host_only;
+}
+
+// Everything that they do is done by plugins that say so.
+static std::vector<FeatureKey> view_features(const ModResolution& plan) {
+    std::map<FeatureKey, bool> harmless;
+    const auto note = [&](const auto& item, bool good) {
+        bool& all_good = harmless.try_emplace({item.package, item.feature}, true).first->second;
+        all_good = all_good && good;
+    };
+    for (const auto& plugin : plan.plugins)
+        note(plugin, has_role(plugin));
+    for (const auto& write : plan.writes) note(write, false);
+    for (const auto& overlay : plan.overlays) note(overlay, false);
+    std::vector<FeatureKey> found;
+    for (const auto& [feature, good] : harmless) {
+        const auto changes_disc = [&](const auto& disc) { return disc.package == feature.first; };
+        if (good && std::ranges::none_of(plan.derived_discs, changes_disc)) found.push_back(feature);
+    }
+    return found;
+}
+
+static bool commit_view_features(const fs::path& disc, std::string* error) {
+    RuntimeMods& state = mods();
+    if (disc != state.measured_disc) measure_disc(disc, false, nullptr);
+    const ModResolution own = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    if (!own.ok) return set_error(error, own.errors.empty() ? "" : own.errors.front());
+    const std::vector<FeatureKey> kept = view_features(own);
+    if (kept.empty()) return true;
+    switch_all_off(state.catalog);
+    std::string names;
+    for (const auto& [package, feature] : kept) {
+        if (!state.catalog.set_feature_enabled(package, feature, true, error)) return false;
+        names += (names.empty() ? "" : ", ") + package + "/" + feature;
+    }
+    if (!commit_selection(disc, PLAN_OWN_VIEW, error)) return false;
+    // They may need others, which come with them.
+    const ModResolution& plan = state.plan;
+    const bool changes_bytes = !plan.writes.empty() || !plan.overlays.empty() || !plan.derived_discs.empty();
+    if (changes_bytes || !std::ranges::all_of(plan.plugins, has_role))
+        return set_error(error, "they need mods that change the game");
+    log_error("netplay keeps %s for this player's own view only", names.c_str());
+    return true;
+}
+
+bool mod_runtime_commit_netplay_view(const fs::path& disc, std::string* error) {
+    if (psx_mod_netplay_profile()) return mod_runtime_commit_netplay(disc, error);
+    mod_runtime_clear_for_netplay();
+    if (!mods().initialised) return true;
+    ModPackageManager before = mods().catalog;
+    std::string why;
+    if (!commit_view_features(disc, &why)) {
+        log_error("netplay own-view mods unavailable (%s)", why.c_str());
+        mod_runtime_clear_for_netplay();
+    }
+    if (!s_own_selection) s_own_selection = std::move(before);
+    return true;
+}
+
+// --- Ending ---
+
 void mod_runtime_clear_for_netplay() {
     RuntimeMods& state = mods();
     mod_reset_plugin_sessions();
@@ -165,6 +233,7 @@ void mod_runtime_clear_for_netplay() {
     reset_live_option_overrides();
     state.plan = state.last_plan = {};
     state.committed = true;
+    state.own_view = state.from_profile = false;
     state.disc = {};
     state.effective_disc.clear();
     state.last_error.clear();
@@ -172,6 +241,7 @@ void mod_runtime_clear_for_netplay() {
 }
 
 void mod_runtime_end_netplay() {
+    if (psx_mod_netplay_is_active()) mod_runtime_clear_for_netplay();
     if (!s_own_selection) return;
     RuntimeMods& state = mods();
     mod_runtime_clear_for_netplay();

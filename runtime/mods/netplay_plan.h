@@ -15,6 +15,8 @@ bool mod_runtime_netplay_content_negotiation();
 // The host's plan as the lobby tells it, or with no lobby the player's own, whose fingerprint the others must have too.
 // False: `error` says why, and everything is as it was.
 bool mod_runtime_commit_for_netplay(const std::filesystem::path& disc, std::string* error);
+// What changes only this player's picture, sound or pad; the others needn't have it. Without any there are no mods.
+bool mod_runtime_commit_netplay_view(const std::filesystem::path& disc, std::string* error);
 void mod_runtime_clear_for_netplay(); // no mods at all
 void mod_runtime_end_netplay();       // the player's own selection again
 

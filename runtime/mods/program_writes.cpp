@@ -1,7 +1,6 @@
 // The plan's changes to the game's program. They wait until it lies in memory, and are made only if every byte that
 // they count on is there.
 #include "common/log.h"
-#include "common/sha256.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/memory/memory.h"
@@ -131,9 +130,7 @@ bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {
     if (!state.plan.ok) return set_error(detail, "Isolated save states require a verified content plan");
     std::string text = "psxtovel savestate content\n" + state.plan.fingerprint + "\n";
     for (u32 group = 0; group < IMMEDIATE_GROUPS; group++) text += char('a' + psx_mod_immediate_select(group));
-    u8 digest[32];
-    psx_sha256_compute(text.data(), text.size(), digest);
-    for (const u8 byte : digest) (scope += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];
+    scope = digest_of_text(text);
     return true;
 }
 

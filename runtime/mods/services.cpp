@@ -12,19 +12,38 @@
 
 // --- Guest memory ---
 
-u32 psx_mod_read_word(u32 address) { return psx_read_word(address); }
-u16 psx_mod_read_half(u32 address) { return u16(psx_read_half(address)); }
-u8 psx_mod_read_byte(u32 address) { return u8(psx_read_byte(address)); }
-void psx_mod_write_word(u32 address, u32 value) { psx_host_write_word(address, value); }
-void psx_mod_write_half(u32 address, u16 value) { psx_host_write_half(address, value); }
-void psx_mod_write_byte(u32 address, u8 value) { psx_host_write_byte(address, value); }
+using PSXTovelV4::plugin_only_looks;
+
+static u32 look_at(u32 address) {
+    u32 word = 0;
+    psx_peek_word(address & ~3u, &word);
+    return word >> 8 * (address & 3);
+}
+
+u32 psx_mod_read_word(u32 address) { return plugin_only_looks() ? look_at(address & ~3u) : psx_read_word(address); }
+u16 psx_mod_read_half(u32 address) {
+    return u16(plugin_only_looks() ? look_at(address & ~1u) : psx_read_half(address));
+}
+u8 psx_mod_read_byte(u32 address) { return u8(plugin_only_looks() ? look_at(address) : psx_read_byte(address)); }
+void psx_mod_write_word(u32 address, u32 value) {
+    if (!plugin_only_looks()) psx_host_write_word(address, value);
+}
+void psx_mod_write_half(u32 address, u16 value) {
+    if (!plugin_only_looks()) psx_host_write_half(address, value);
+}
+void psx_mod_write_byte(u32 address, u8 value) {
+    if (!plugin_only_looks()) psx_host_write_byte(address, value);
+}
 void psx_mod_write_code_word(u32 address, u32 word) {
+    if (plugin_only_looks()) return;
     psx_host_write_word(address, word);
     dirty_ram_mark_executable_range(address & 0x1FFFFFFF, 4);
 }
-u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment) { return psx_mod_memory_alloc(size, alignment); }
+u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment) {
+    return plugin_only_looks() ? 0 : psx_mod_memory_alloc(size, alignment);
+}
 u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment) {
-    return psx_mod_gpu_dma_memory_alloc(size, alignment);
+    return plugin_only_looks() ? 0 : psx_mod_gpu_dma_memory_alloc(size, alignment);
 }
 
 // --- Commands ---

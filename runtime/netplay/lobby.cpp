@@ -9,7 +9,7 @@ const char* psx_lobby_default_url() {
 
 const PsxLobbyMatchCaps* psx_lobby_match_caps() {
     static const PsxLobbyMatchCaps s_none = {};
-    return &s_none;
+    return g_netplay_layer.match_caps ? g_netplay_layer.match_caps : &s_none;
 }
 
 const PsxLobbyJoinInfo* psx_lobby_join_info() {

@@ -1,7 +1,7 @@
 // Where players meet before a session. Without a lobby client nobody is there, and whatever is asked for fails.
 #pragma once
 
-#include "runtime/netplay/inert.h"
+#include "runtime/netplay/layer.h"
 
 struct PsxLobbyJoinInfo {
     u32 valid;

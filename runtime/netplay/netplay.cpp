@@ -1,6 +1,7 @@
 #include "runtime/netplay/netplay.h"
 
 #include "common/log.h"
+#include "runtime/mods/netplay_profile.h"
 
 #include <cstddef>
 #include <cstdio>
@@ -66,6 +67,7 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
                  {"rb", NETPLAY_ROLLBACK},
                  {"delay", NETPLAY_DELAY},
                  {"delay-sync", NETPLAY_DELAY}});
+    if (!psx_mod_netplay_rollback_supported()) config->mode = NETPLAY_DELAY;
     config->guest_memcard = flag_of("PSX_NET_GUEST_MEMCARD", config->guest_memcard);
     config->host_spectates = flag_of("PSX_NET_HOST_SPECTATES", config->host_spectates);
 }
@@ -73,10 +75,10 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
 // --- Starting ---------------------------------------------------------------------------------------------------------
 
 const char* netplay_start_failure(int code, const PsxNetplayConfig& config) {
-    static constexpr char REASON[] = "this build can't play over the net";
-    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", code, REASON, config.slot,
+    const char* reason = code < 0 ? "this build can't play over the net" : "the session couldn't be started";
+    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", code, reason, config.slot,
               config.bind, config.peer);
-    return REASON;
+    return reason;
 }
 
 // --- Pads -------------------------------------------------------------------------------------------------------------

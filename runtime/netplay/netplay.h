@@ -1,11 +1,13 @@
 // Playing over the net, as far as it goes without a session layer: what a session is asked for, and the two questions
-// by which everything else adapts to one. No session ever starts yet.
+// by which everything else adapts to one. None starts until a layer is attached (layer.h).
 //
-// Beside this: session.h, rollback.h, scheduler.h and lobby.h, the calls that such a layer answers;
-// start_trace.h, which follows the Start button.
+// Beside this: session.h, rollback.h, scheduler.h and lobby.h, the calls that such a layer answers; admission.h, the
+// host's frame in a session; digest.h, by which machines compare their states; start_trace.h, which follows the Start
+// button.
 #pragma once
 
 #include "runtime/devices/sio/pads.h"
+#include "runtime/netplay/layer.h"
 
 enum : i32 { NETPLAY_DELAY, NETPLAY_ROLLBACK };
 enum : i32 { NETPLAY_ANY_TRANSPORT, NETPLAY_ICE, NETPLAY_LAN };
@@ -39,14 +41,18 @@ struct PsxNetplayConfig {
     char peer[64] = "";
 };
 
+inline int g_netplay_active;
+
 extern "C" {
-inline int psx_netplay_active() { return 0; }
-inline int psx_netplay_is_resimulating() { return 0; } // the guest runs frames again that were shown before
+inline int psx_netplay_active() { return g_netplay_active; }
+// The guest runs frames again that were shown before.
+inline int psx_netplay_is_resimulating() { return g_netplay_active && g_netplay_layer.is_resimulating(); }
 
 void psx_netplay_config_defaults(PsxNetplayConfig* config);
 void psx_netplay_apply_env(PsxNetplayConfig* config); // PSX_NETPLAY, PSX_NET_SLOT and the like
 
-inline int psx_netplay_start(const PsxNetplayConfig*) { return -1; } // 0, or a failure
+int psx_netplay_start(const PsxNetplayConfig* config); // 0, or a failure
+void psx_netplay_shutdown();                           // without a session it does nothing
 
 // Makes pads alike on every machine: one that is at rest has the same bytes everywhere.
 void psx_netplay_normalize_pad(PsxNetPad* pad);
@@ -55,3 +61,6 @@ void psx_netplay_release_pads(); // the same for both pads in the serial port
 
 // Logs why, and gives the reason for the player to see.
 const char* netplay_start_failure(int code, const PsxNetplayConfig& config);
+// Ends the session, and with it the run: back to the launcher if it came from there. `reason` is one of the words that
+// session.cpp explains.
+void netplay_soft_exit(const char* reason);

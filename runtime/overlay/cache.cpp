@@ -3,11 +3,9 @@
 
 #include "overlay_codegen_hash.h"
 #include "runtime/diagnostics/host_spans.h"
-#include "runtime/interpreter/lockstep.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -22,11 +20,6 @@ std::string s_root, s_game_id;
 u32 s_config_hash;
 bool s_active;
 std::vector<std::unique_ptr<Library>> s_libraries;
-
-bool env_is_on(const char* name) {
-    const char* value = getenv(name);
-    return value && *value && *value != '0';
-}
 
 std::string tag_of_this_build() {
     char tag[64];
@@ -127,18 +120,6 @@ void print_inventory() {
     fflush(stderr);
 }
 
-void read_blocked_addresses() {
-    const char* text = getenv("PSX_NATIVE_BLOCK");
-    int count = 0;
-    for (const char* at = text ? text : ""; *at;) {
-        char* end;
-        const u32 address = (u32)strtoul(at, &end, 0);
-        if (address) count = std::max(count, overlay_loader_native_block_add(address));
-        at = end + (end == at || *end);
-    }
-    if (count) loader_log("PSX_NATIVE_BLOCK seeded %d native-block entr%s from '%s'", count, count == 1 ? "y" : "ies", text);
-}
-
 } // namespace
 
 const char* overlay_loader_arch_abi() {
@@ -157,15 +138,7 @@ void overlay_loader_init(const char* cache_root, const char* game_id, u32 config
     s_config_hash = config_hash;
     s_active = true;
     overlay_loader_rescan();
-    read_blocked_addresses();
-    if (env_is_on("PSX_OVERLAY_NATIVE_OFF")) {
-        overlay_loader_set_native_exec(0);
-        loader_log("PSX_OVERLAY_NATIVE_OFF set: native overlay exec OFF from boot");
-    }
-    if (env_is_on("PSX_OVERLAY_DIFF")) {
-        ls_set_window(0, ~0u);
-        loader_log("PSX_OVERLAY_DIFF set: native/interp shadow diff ON from boot");
-    }
+    read_overlay_switches();
 }
 
 void overlay_loader_rescan() {
@@ -180,6 +153,12 @@ u32 overlay_loader_library_count(bool loaded_only) {
     return (u32)std::count_if(s_libraries.begin(), s_libraries.end(), [&](auto& library) {
         return !loaded_only || library->state == Library::LOADED;
     });
+}
+
+std::vector<std::string> overlay_library_paths() {
+    std::vector<std::string> paths;
+    for (const auto& library : s_libraries) paths.push_back(library->path);
+    return paths;
 }
 
 // --- Libraries that were just written --------------------------------------------------------------------------

@@ -15,8 +15,8 @@ extern "C" {
 static void overlay_dispatch_call_probed(CPUState* ctx, u32 target, u32 return_address) {
     psx_dispatch_call(ctx, target, return_address);
 }
-static void overlay_ci_at_wrapper(CPUState* ctx, u32 next) { psx_block_end(ctx, next); }
-static void overlay_ci_wrapper(CPUState* ctx) { psx_block_end(ctx, ctx->pc); }
+static void overlay_ci_at_wrapper(CPUState* ctx, u32 next) { overlay_block_end(ctx, next); }
+static void overlay_ci_wrapper(CPUState* ctx) { overlay_block_end(ctx, ctx->pc); }
 static void overlay_cpu_charge(u32 cycles) { psx_cyc_charge(cycles); }
 static void psx_icache_fetch_fn(CPUState* ctx, u32 pc) { psx_icache_fetch(ctx, pc); }
 // It leaves with ctx->pc at an address that it has no code for, and the interpreter goes on there.

@@ -153,3 +153,7 @@ void overlay_capture_wait_pending() {
 }
 
 u32 overlay_capture_count() { return s_count; }
+bool overlay_capture_is_enabled() { return s_enabled; }
+u64 overlay_autocapture_ms_since_sample() {
+    return s_between_looks.since_ms ? monotonic_ns() / 1'000'000 - s_between_looks.since_ms : 0;
+}

@@ -26,3 +26,5 @@ bool overlay_capture_is_writing();
 void overlay_capture_wait_pending(); // until everything is written
 
 u32 overlay_capture_count(); // captures taken in this run
+bool overlay_capture_is_enabled();
+u64 overlay_autocapture_ms_since_sample(); // since it looked for news; 0 before the first time

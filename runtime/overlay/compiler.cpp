@@ -29,6 +29,7 @@ enum : size_t { LONGEST_COMMAND = 8191, TAIL = 8192, LONGEST_LINE = 1023 };
 std::vector<std::string> s_command;
 std::string s_folder, s_cache_root, s_captures;
 std::string s_degraded; // the first reason stays
+OverlayBackend s_backend = BACKEND_GCC;
 
 __attribute__((format(printf, 1, 2))) void degrade(const char* format, ...) {
     char reason[600];
@@ -73,11 +74,16 @@ void check_paths(const std::vector<std::string>& command) {
         }
 }
 
-std::vector<std::string> own_tool() {
-    const std::string tool = program_folder() + "/translate";
-    if (!file_exists(tool)) return {};
+std::string library_folder() { return overlay_tier_folder(overlay_backend_name(s_backend)); }
+
+std::vector<std::string> own_command() {
+    const std::string tool = autocompile_own_tool();
+    if (tool.empty()) return {};
     const u32 jobs = std::max(1u, std::thread::hardware_concurrency() / 2);
-    return {tool, "--captures", s_captures, "--libraries", overlay_tier_folder("gcc"), "--jobs", std::to_string(jobs)};
+    std::vector<std::string> command = {tool,     "--captures",          s_captures, "--libraries", library_folder(),
+                                        "--jobs", std::to_string(jobs)};
+    if (s_backend == BACKEND_TCC) command.insert(command.end(), {"--compiler", "tcc"});
+    return command;
 }
 
 // --- One run, on a thread of its own --------------------------------------------------------------------------------
@@ -215,6 +221,29 @@ void finish_run() {
 
 } // namespace
 
+OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gcc) {
+    static constexpr struct {
+        const char* name;
+        OverlayBackend with_gcc, without;
+    } CHOICES[] = {{"auto", BACKEND_GCC, BACKEND_TCC},
+                   {"gcc", BACKEND_GCC, BACKEND_GCC},
+                   {"tcc", BACKEND_TCC, BACKEND_TCC},
+                   {"auto-no-gcc", BACKEND_TCC, BACKEND_TCC}};
+    const char* override = getenv("PSX_OVERLAY_BACKEND");
+    const auto* choice = CHOICES;
+    for (const std::string& wish : {requested, std::string(override ? override : "")})
+        for (const auto& known : CHOICES)
+            if (wish == known.name) choice = &known;
+    s_backend = has_gcc ? choice->with_gcc : choice->without;
+    loader_log("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name, overlay_backend_name(s_backend), has_gcc);
+    return s_backend;
+}
+OverlayBackend overlay_backend_active() { return s_backend; }
+const char* overlay_backend_name(OverlayBackend backend) { return backend == BACKEND_TCC ? "tcc" : "gcc"; }
+bool overlay_backend_is_there() {
+    return s_backend == BACKEND_TCC ? !find_program("tcc").empty() : autocompile_toolchain_available();
+}
+
 void autocompile_set_cache_paths(const std::string& cache_root, const std::string& captures) {
     s_cache_root = cache_root;
     s_captures = captures;
@@ -227,13 +256,18 @@ void autocompile_configure(const std::string& command, const std::string& folder
         return log_error("overlay autocompile command is %zu chars, over the %zu-char limit; autocompile DISABLED. Shorten the "
                          "command (an @file for long --force-interior lists) instead of relying on truncation.",
                          command.size(), (size_t)LONGEST_COMMAND);
-    s_command = command.empty() ? own_tool() : split(command);
+    s_command = command.empty() ? own_command() : split(command);
     if (s_command.empty()) return;
     if (find_program(s_command[0]).empty())
         degrade("overlay autocompile interpreter \"%s\" does not resolve on PATH; every compile run will fail and overlay execution "
                 "will stay in the interpreter.",
                 s_command[0].c_str());
     check_paths(s_command);
+}
+
+std::string autocompile_own_tool() {
+    const std::string tool = program_folder() + "/translate";
+    return file_exists(tool) ? tool : "";
 }
 
 bool autocompile_configured() { return !s_command.empty(); }
@@ -254,7 +288,7 @@ bool autocompile_request() {
     start.folder = s_folder;
     start.environment = {"PSX_OVERLAY_CACHE_DIR=" + s_cache_root,
                          "PSX_OVERLAY_CAPTURES=" + s_captures,
-                         "PSX_OVERLAY_LIBRARY_DIR=" + overlay_tier_folder("gcc"),
+                         "PSX_OVERLAY_LIBRARY_DIR=" + library_folder(),
                          std::string("PSX_OVERLAY_ARCH_ABI=") + overlay_loader_arch_abi(),
                          "PSX_OVERLAY_FLAVOR=0",
                          "PSX_OVERLAY_LIVE_AUTOCOMPILE=1"};

@@ -15,10 +15,19 @@
 
 #include <string>
 
+// Which compiler makes the libraries. gcc's are faster, tcc's are there sooner; "auto" takes gcc if the machine has it.
+// PSX_OVERLAY_BACKEND overrides a title's wish.
+enum OverlayBackend { BACKEND_GCC = 1, BACKEND_TCC = 3 };
+OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gcc);
+OverlayBackend overlay_backend_active();
+const char* overlay_backend_name(OverlayBackend backend); // "gcc", "tcc"
+bool overlay_backend_is_there();
+
 // An empty command is our own tool. Blanks separate its arguments; quotation marks keep them together. No shell sees it.
 void autocompile_configure(const std::string& command, const std::string& folder);
 void autocompile_set_cache_paths(const std::string& cache_root, const std::string& captures);
 
+std::string autocompile_own_tool(); // our translator; empty when it isn't beside the program
 bool autocompile_configured();
 bool autocompile_toolchain_available(); // the machine has a C compiler
 bool autocompile_busy();

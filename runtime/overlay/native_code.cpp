@@ -2,6 +2,7 @@
 
 #include "common/crc32.h"
 #include "runtime/core/code_tables.h"
+#include "runtime/core/events.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/diagnostics/host_spans.h"
 #include "runtime/include/guest_instruction.h"
@@ -21,6 +22,7 @@ struct NativeFunction {
     enum { UNKNOWN, LOADED, OTHER } in_memory;
     u32 generation; // of that memory, when it was compared
     bool blocked;
+    u32 found;
 
     Tier tier() const { return library ? library->tier : TIER_BUILT_IN; }
 };
@@ -30,6 +32,7 @@ std::vector<NativeFunction> s_functions;
 bool s_runs = true;
 std::vector<u32> s_blocked_addresses;
 OverlayCounters s_counters;
+Ring<OverlayEntry> s_trace;
 
 struct ByAddress {
     bool operator()(const NativeFunction& f, u32 address) const { return f.address < address; }
@@ -163,7 +166,7 @@ bool native_code_add(Library* library) {
     std::vector<NativeFunction> more;
     for (const ManifestFunction& f : functions)
         if (man_structurally_valid(f))
-            more.push_back({f.entry, f.crc, f.range_count, f.ranges, nullptr, library, NativeFunction::UNKNOWN, 0, false});
+            more.push_back({f.entry, f.crc, f.range_count, f.ranges, nullptr, library, NativeFunction::UNKNOWN, 0, false, 0});
     take_in(more);
     return true;
 }
@@ -175,7 +178,7 @@ void overlay_code_use_built_in(const PsxOverlayTables* const* overlays) {
         const PsxOverlayTables& overlay = **overlays;
         for (const PsxOverlayEntry* row = overlay.rows; row < overlay.rows + overlay.row_count; row++)
             more.push_back({row->address, row->code_hash, row->range_count, overlay.ranges + row->first_range, row->function,
-                            nullptr, NativeFunction::UNKNOWN, 0, false});
+                            nullptr, NativeFunction::UNKNOWN, 0, false, 0});
     }
     take_in(more);
 }
@@ -185,6 +188,8 @@ PsxCode overlay_code_find(u32 address, PsxCode misfit) {
     for (auto f = first; f != last; ++f)
         if (may_run(*f) && is_in_memory(*f) && (f->code || (f->library && load(f->library) && f->code))) {
             s_counters.found++;
+            f->found++;
+            s_trace.push({f->address, f->crc, (u32)interrupts_vblank_count()});
             return f->code;
         }
     return first == last ? nullptr : misfit;
@@ -198,6 +203,25 @@ bool overlay_code_covers(u32 address) {
 
 void overlay_code_for_each_address(void (*visit)(u32 address)) {
     for (const NativeFunction& f : s_functions) visit(f.address);
+}
+
+// --- Functions that went wrong ---
+
+static bool runs_at(const NativeFunction& f, u32 address) {
+    return f.in_memory == NativeFunction::LOADED && is_in_ranges(f, physical(address));
+}
+
+bool native_code_distrust(u32 address) {
+    bool found = false;
+    for (NativeFunction& f : s_functions)
+        if (runs_at(f, address)) f.blocked = found = true;
+    if (found) translated_code_forbid_all();
+    return found;
+}
+
+bool native_code_is_one_function(u32 a, u32 b) {
+    return std::any_of(s_functions.begin(), s_functions.end(),
+                       [&](const NativeFunction& f) { return runs_at(f, a) && runs_at(f, b); });
 }
 
 // --- Switches and figures --------------------------------------------------------------------------------------
@@ -223,13 +247,19 @@ void overlay_loader_native_block_clear() {
     translated_code_forbid_all();
 }
 
-std::vector<OverlayFunction> overlay_loader_functions_at(u32 address) {
+template <typename F> static std::vector<OverlayFunction> describe(F first, F last) {
     std::vector<OverlayFunction> functions;
-    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), address, ByAddress());
     for (auto f = first; f != last; ++f)
-        functions.push_back({f->library ? f->library->path : "", f->crc, f->in_memory == NativeFunction::LOADED, may_run(*f)});
+        functions.push_back({f->library ? f->library->path : "", f->address, f->crc, f->found,
+                             f->in_memory == NativeFunction::LOADED, may_run(*f)});
     return functions;
 }
+std::vector<OverlayFunction> overlay_loader_functions_at(u32 address) {
+    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), address, ByAddress());
+    return describe(first, last);
+}
+std::vector<OverlayFunction> overlay_loader_functions() { return describe(s_functions.begin(), s_functions.end()); }
+Ring<OverlayEntry>& overlay_loader_trace() { return s_trace; }
 
 OverlayCounters overlay_loader_get_counters() {
     OverlayCounters counters = s_counters;

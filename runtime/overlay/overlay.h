@@ -6,7 +6,7 @@
 // refused, and its code stays interpreted. The guest can't tell: it does the same in the same time.
 #pragma once
 
-#include "common/types.h"
+#include "common/ring.h"
 
 #include <string>
 #include <vector>
@@ -16,7 +16,9 @@ struct OverlayOptions {
     std::string game_id;               // of the disc
     u32 config_hash = 0;               // of all settings that change what is translated
     std::string captures;              // the file that captures are written to; beside the cache when empty
+    std::string backend;               // the compiler: "gcc", "tcc", "auto-no-gcc" or, when empty, "auto"
     std::string compile_command;       // instead of our own translator; see compiler.h
+    std::string compile_command_tcc;   // the same when the compiler is tcc
     std::string compile_folder;        // to run it in
     bool compiles = true;              // false: only what the cache has
     bool keeps_history = false;        // a log of captures beside them
@@ -32,9 +34,15 @@ void native_overlays_end();
 bool native_overlays_are_busy();
 
 // --- The cache ---
-// Reads which libraries there are. Environment: PSX_OVERLAY_CACHE_INVENTORY=1 lists them, PSX_NATIVE_BLOCK=ADDRESS,...
-// names functions that stay interpreted, PSX_OVERLAY_NATIVE_OFF=1 leaves them all interpreted, PSX_OVERLAY_DIFF=1 checks all
-// translated code against the interpreter (runtime/interpreter/lockstep.h) and stops using a function that goes wrong.
+// Reads which libraries there are. Environment:
+//     PSX_OVERLAY_CACHE_INVENTORY=1  lists them
+//     PSX_NATIVE_BLOCK=ADDRESS,...   functions that stay interpreted
+//     PSX_OVERLAY_NATIVE_OFF=1       all of them do
+//     PSX_OVERLAY_DIFF=1             checks translated code against the interpreter (shadow.h), or with
+//     PSX_OVERLAY_DIFF_ADDR=ADDRESS  one function's alone
+//     PSX_OVERLAY_IRQ_SUPPRESS=1, _RATELIMIT=CALLS, _BUDGET=CYCLES, _NO_CDROM=1
+//                                    fewer interrupt checks in functions in the common form (overlay_library.h)
+// And for a run: PSX_OVERLAY_BACKEND=gcc|tcc|auto|auto-no-gcc, PSX_OVERLAY_IMAGE_WARM=0 reads no library in advance.
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash);
 void overlay_loader_rescan();
 
@@ -53,14 +61,29 @@ int overlay_loader_native_block_add(u32 address); // how many there are now; -1 
 void overlay_loader_native_block_clear();
 const std::vector<u32>& overlay_loader_native_blocked();
 
-// The functions that were made for a guest address, in the order in which they are tried.
+// Functions in the common form check for interrupts at no block end, or at each `rate`th. Never what a player wants.
+void overlay_loader_set_irq_suppress(int on, u32 rate);
+u64 overlay_loader_irq_checks_left_out(); // since that was set
+void overlay_loader_set_irq_budget(u32 cycles); // 0: at all block ends; else with so much time in between
+void overlay_loader_ignore_cdrom_irq(bool on);  // no check for the CD-ROM's interrupt alone
+
+// The functions that were made for a guest address, in the order in which they are tried; or all of them, by address.
 struct OverlayFunction {
     std::string library; // its file; empty: compiled into the program
-    u32 crc;
+    u32 address, crc;
+    u32 found; // times that the dispatcher asked and got it
     bool in_memory; // the guest's code was this one when it was compared last
     bool may_run;
 };
 std::vector<OverlayFunction> overlay_loader_functions_at(u32 address);
+std::vector<OverlayFunction> overlay_loader_functions();
+
+// What the dispatcher got, recorded while armed. It asks again only when code has changed.
+struct OverlayEntry {
+    u32 address, crc, frame;
+};
+enum : u32 { OVERLAY_ENTRIES = 16384 };
+Ring<OverlayEntry>& overlay_loader_trace();
 
 struct OverlayCounters {
     u64 functions = 0; // that libraries have
@@ -72,5 +95,7 @@ struct OverlayCounters {
 };
 OverlayCounters overlay_loader_get_counters();
 u32 overlay_loader_library_count(bool loaded_only);
+u32 overlay_images_warm(); // libraries read in advance
+u32 overlay_images_pending();
 const char* overlay_loader_arch_abi();
 u32 overlay_loader_codegen_hash();

@@ -28,6 +28,9 @@ struct Library {
     ~Library(); // never one whose functions may be running
 };
 
+// Whether the file is the one that its manifest tells of. The system's loader trusts what it maps: half a file would end the
+// program.
+bool library_is_whole(const std::string& path, std::string& error);
 // Opens the library's file and makes sure that it is what its manifest says. False with a message in loader_log.
 bool library_open_checked(Library& library);
 // Hands it the runtime's entry points. On the emulation thread.
@@ -37,11 +40,31 @@ void (*library_function(const Library& library, u32 address))(CPUState*);
 
 // The folder that this program's own tool writes to, and that it reads.
 std::string overlay_tier_folder(const char* tier);
+std::vector<std::string> overlay_library_paths();
 
 // --- Their functions (native_code.cpp) ---
 
 // Takes a library in; false when there is no room for all of its functions.
 bool native_code_add(Library* library);
+// Never again runs the functions that have code for this place, as it is in memory now. False when there are none.
+bool native_code_distrust(u32 address);
+// Whether one of them has code for both places.
+bool native_code_is_one_function(u32 a, u32 b);
+
+// --- Switches (switches.cpp) ---
+
+bool env_is_on(const char* name); // neither unset, empty nor 0
+void read_overlay_switches();
+
+// --- Block ends (interrupt_checks.cpp) ---
+
+void overlay_block_end(CPUState* ctx, u32 next);
+
+// --- Images (image_warm.cpp) ---
+
+// Reads libraries into the system's file cache, a while after start-up: loading one then doesn't keep the guest waiting.
+void image_warm_start(std::vector<std::string> paths, u32 delay_ms);
+void image_warm_end();
 
 // --- Messages ---
 

@@ -1,11 +1,13 @@
 // One run with overlay libraries: what start-up, each frame and the end have to do.
+#include "common/log.h"
 #include "runtime/diagnostics/host_spans.h"
 #include "runtime/hooks/data_shards.h"
-#include "runtime/interpreter/lockstep.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
-#include "runtime/overlay/overlay.h"
+#include "runtime/overlay/overlay_local.h"
 
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 
 static bool s_compiles, s_has_request;
@@ -16,17 +18,27 @@ static bool has_captures(const std::string& captures) {
     return std::filesystem::exists(captures + ".d", error);
 }
 
+static void warm_images() {
+    enum : u32 { DELAY_MS = 5000 }; // the start has enough to read
+    const char* value = getenv("PSX_OVERLAY_IMAGE_WARM");
+    if (!value || !*value || !strchr("0Nn", *value)) image_warm_start(overlay_library_paths(), DELAY_MS);
+}
+
 void native_overlays_start(const OverlayOptions& options) {
     const std::string captures =
         options.captures.empty() ? options.cache_root + "/" + options.game_id + "/overlay_captures.json" : options.captures;
     for (const u32 address : options.interpreted) overlay_loader_native_block_add(address);
     overlay_loader_init(options.cache_root.c_str(), options.game_id.c_str(), options.config_hash);
     ds_init(options.cache_root.c_str(), options.game_id.c_str());
+    warm_images();
     s_compiles = false;
     if (!options.compiles) return;
     autocompile_set_cache_paths(options.cache_root, captures);
-    autocompile_configure(options.compile_command, options.compile_folder);
-    s_compiles = autocompile_configured() && autocompile_toolchain_available() && overlay_capture_set_path(captures);
+    const bool is_tcc = overlay_backend_resolve(options.backend, autocompile_toolchain_available()) == BACKEND_TCC;
+    autocompile_configure(is_tcc ? options.compile_command_tcc : options.compile_command, options.compile_folder);
+    if (!overlay_backend_is_there())
+        log_info("no %s on this machine: what the game loads runs interpreted", overlay_backend_name(overlay_backend_active()));
+    s_compiles = autocompile_configured() && overlay_backend_is_there() && overlay_capture_set_path(captures);
     if (!s_compiles) return;
     std::error_code error;
     std::filesystem::create_directories(std::filesystem::path(captures).parent_path(), error);
@@ -35,15 +47,7 @@ void native_overlays_start(const OverlayOptions& options) {
     s_has_request = has_captures(captures);
 }
 
-static void block_wrong_function() {
-    static bool s_is_blocked;
-    if (s_is_blocked || !ls_difference().found()) return;
-    s_is_blocked = true;
-    overlay_loader_native_block_add(ls_difference().block);
-}
-
 void native_overlays_frame() {
-    block_wrong_function();
     if (!s_compiles) return;
     const u64 start = host_span_begin();
     if (overlay_autocapture_tick()) s_has_request = true;
@@ -55,6 +59,7 @@ void native_overlays_frame() {
 bool native_overlays_are_busy() { return s_compiles && (overlay_capture_is_writing() || autocompile_busy() || s_has_request); }
 
 void native_overlays_end() {
+    image_warm_end();
     if (!s_compiles) return;
     autocompile_shutdown();
     overlay_capture_write_json();

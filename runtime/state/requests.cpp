@@ -8,6 +8,9 @@
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/state_hooks.h"
+#include "runtime/mods/netplay_profile.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/netplay/session.h"
 #include "runtime/state/savestate_local.h"
 #include "runtime/state/state_file.h"
 #include "runtime/state/state_polls.h"
@@ -225,9 +228,16 @@ bool refuse(bool is_load, int slot, const char* message) {
 }
 
 bool is_allowed(bool is_load, int slot) {
+    if (psx_netplay_active()) {
+        log_plain_error(psx_netplay_is_host() ? "savestate: during netplay use host Shift+F / F (synced path)"
+                                              : "savestate: netplay guest cannot save/load (host-only)");
+        return false;
+    }
     if (!state_slots_open()) return refuse(is_load, slot, "Save states require a verified content plan");
     if (s_requests.title_blocked)
         return refuse(is_load, slot, "Save states are unavailable in this game mode");
+    if (!psx_mod_netplay_savestates_supported())
+        return refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (!state_slots_configured()) return refuse(is_load, slot, "Save states are not available yet");
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())

@@ -6,6 +6,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/state_hooks.h"
 #include "runtime/gpu/display.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/state/history.h"
 #include "runtime/state/overlay_picture.h"
 #include "runtime/state/state_file.h"
@@ -169,7 +170,7 @@ bool psx_rewind_is_open() { return s_browser.open; }
 
 void psx_rewind_toggle() {
     if (s_browser.open) return close_browser();
-    if (!g_rewind_enabled || s_recorder.blocked) return;
+    if (!g_rewind_enabled || s_recorder.blocked || psx_netplay_active()) return;
     s_browser.open = s_browser.changed = true;
     s_browser.steps = 0;
     s_browser.held_direction = 0;

@@ -9,6 +9,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
@@ -305,6 +306,7 @@ void CheckedState::apply(CPUState* cpu) const {
     interrupts_set_vblank_count(psx_cycle_count / g_psx_vblank_cycles);
     psx_cycles_resync_after_restore(cpu, timing_restored);
     interrupts_resync_after_restore();
+    gpu_vblank_clear_deferred_present();
     overlay_watch_invalidate_after_ram_restore();
 }
 

@@ -88,6 +88,7 @@ void write_command(u8 command) {
     g_cd.parameters.count = 0;
     cd_trace('Q', command, 0);
     cd_trace_command('Q', command, g_cd.queued.parameters);
+    cd_log_command("QUEUE", command, g_cd.queued.parameters);
 }
 
 void write_request(u8 value) {

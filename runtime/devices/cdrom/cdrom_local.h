@@ -216,6 +216,7 @@ void cd_trace(char kind, u32 value, u32 detail);
 void cd_trace_command(char kind, u8 command, const CdBytes& parameters);
 void cd_trace_sector(bool delivered, bool for_speakers, const u8* data);
 void cd_trace_dma_word(u32 word);
+void cd_log_command(const char* step, u8 command, const CdBytes& parameters); // while a session asks for it
 void cd_log_read_start();
 // The way of a sector from the disc to the guest's interrupt.
 void cd_timing_expect(u64 due);

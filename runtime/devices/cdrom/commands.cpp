@@ -313,9 +313,11 @@ void cd_execute(u8 code) {
     else
         fail();
     cd_trace_command('C', code, parameters);
+    cd_log_command("ISSUE", code, parameters);
 }
 
 void cd_finish_command() {
     g_cd.second.active = false;
     if (const Command command = find_command(g_cd.second.command); command.finish) command.finish();
+    cd_log_command("DONE", g_cd.second.command, {});
 }

@@ -6,9 +6,12 @@
 #include "runtime/core/events.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/session.h"
 
 #include <cstdlib>
 #include <cstring>
+#include <fmt/format.h>
+#include <string>
 
 CdStats g_cd_stats;
 
@@ -187,6 +190,29 @@ static bool s_trace_dma_words, s_log_read_starts;
 
 void cd_trace_dma_word(u32 word) {
     if (s_trace_dma_words) cd_trace('D', word, u32(g_cd.fifo.position));
+}
+
+static std::string hex_of(const u8* bytes, u32 count) {
+    std::string text;
+    for (u32 i = 0; i < count; i++) text += fmt::format("{:02x}", bytes[i]);
+    return text.empty() ? "-" : text;
+}
+
+void cd_log_command(const char* step, u8 command, const CdBytes& parameters) {
+    if (!psx_netplay_cd_bisect_active()) return;
+    const CdState& cd = g_cd;
+    u8 target[3], at[3];
+    split(cd.target, target);
+    split(cd.read.lba, at);
+    log_info("rb cd-cmd %s sim=%u cyc=%llu csv=%u cmd=%02x n=%d params=%s stat=%02x rn=%d resp=%s irq_f=%02x "
+             "mode=%02x reading=%d pend=%d/%d pend_cmd=%02x seek=%02d:%02d:%02d lba=%d rMSF=%02d:%02d:%02d "
+             "tracks=%d td_lba=%d resim=%d",
+             step, psx_netplay_sim_tick(), (unsigned long long)psx_cycle_count, interrupts_get_cycles_since_vblank(),
+             command, int(parameters.count), hex_of(parameters.bytes, parameters.count).c_str(), cd.status,
+             int(cd.answer.count), hex_of(cd.answer.bytes, cd.answer.count).c_str(), cd.irq_flag, cd.mode,
+             cd.read.active, cd.second.active, cd.queued.valid, cd.second.command, target[0], target[1], target[2],
+             cdrom_get_setloc_lba(), at[0], at[1], at[2], cd_track_count(), cd_track_count() ? cd_track_start(1) : 0,
+             psx_netplay_is_resimulating());
 }
 
 void cd_log_read_start() {

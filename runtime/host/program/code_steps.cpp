@@ -1,8 +1,11 @@
 // Where native code comes from that wasn't built in: libraries for what the title loads, and the code generator.
 #include "runtime/host/program/start_steps.h"
 
+#include "common/log.h"
 #include "runtime/codegen_host/codegen_host.h"
+#include "runtime/host/bios_choice.h"
 #include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
 #include "runtime/overlay/overlay.h"
 
 #include <cstdlib>
@@ -17,6 +20,21 @@ static std::string from_environment(const char* name, const std::string& otherwi
     return value && *value ? value : otherwise;
 }
 
+int translate_bios(Start& start) {
+    const PsxBiosImage* image = psx_bios_active->image;
+    if (psx_bios_active->tables) return GO_ON;
+    const BiosModuleSource source = bios_module_source(start.bios, psx_bios_active, start.argv[0]);
+    if (psx_bios_module_supported() && !psx_bios_module_is_cached(source))
+        launcher_information("Preparing your BIOS",
+                             std::string(image->image_id) +
+                                 " is not part of this build, so it will be compiled from your own image now. This happens "
+                                 "once and can take a minute; the game starts when it finishes.");
+    std::string error;
+    if (const PsxBiosBackend* backend = psx_bios_module_acquire(source, error)) psx_bios_activate(backend);
+    else log_warn("%s runs interpreted: %s", image->image_id, error.c_str());
+    return GO_ON;
+}
+
 int start_overlays(Start& start) {
     const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
     if (!title.overlay_cache) return GO_ON;
@@ -26,6 +44,8 @@ int start_overlays(Start& start) {
     options.config_hash = overlay_codegen_config_hash(start.title);
     options.captures = from_environment("PSX_OVERLAY_CAPTURES", "");
     options.compile_command = from_environment("PSX_OVERLAY_AUTOCOMPILE_CMD", title.overlay_autocompile_cmd);
+    options.compile_command_tcc = from_environment("PSX_OVERLAY_AUTOCOMPILE_CMD", title.overlay_autocompile_cmd_tcc);
+    options.backend = title.overlay_backend;
     options.compile_folder = from_environment("PSX_OVERLAY_AUTOCOMPILE_CWD", "");
     options.compiles = from_environment("PSX_OVERLAY_AUTOCOMPILE_OFF", "0")[0] == '0';
     options.keeps_history = title.overlay_capture_history;

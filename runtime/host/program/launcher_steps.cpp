@@ -129,7 +129,17 @@ static void describe_picture(const PSXTovelV4::RuntimeConfig& title, TovelLaunch
     info.render_pipeline_offered = title.offer_render_pipeline;
 }
 
+static void take_match(const TovelLauncherCNetplayLaunch& match, PsxNetplayConfig& net) {
+    if (!match.session) return;
+    net.enabled = net.via_lobby = 1;
+    net.session_id = match.session;
+    net.slot = match.slot;
+    g_netplay_layer.take_match(&match, &net);
+}
+
 static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGameInfo& info) {
+    info.netplay = g_netplay_layer.pages;
+    info.netplay_offered = info.netplay != nullptr;
     const GameConfig& title = start.title;
     const fs::path folder = exe_dir_from_argv(start.argv[0]);
     texts.region = title.region.empty() ? PSXTovelV4::region_from_serial(title.id) : title.region;
@@ -154,6 +164,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.languages = {texts.languages.data(), nullptr, i32(texts.languages.size())};
     info.disc_verify = ae_disc_verify;
     info.bios_verify = ae_bios_verify;
+    if (psx_bios_module_supported()) info.bios_prepare = ae_bios_prepare;
     info.memcard_inspect = ae_memcard_inspect;
     if (start.has_mods) info.mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
     info.window_icon_path = psx_window_icon_path();
@@ -279,6 +290,7 @@ static int run_launcher(Start& start) {
     if (result == LAUNCHER_PLAY) {
         use_bios(edited.bios_path, start);
         use_disc(chosen, start, settings);
+        take_match(edited.netplay_launch, start.args.netplay);
     }
     if (settings.syntax_error || !save_user_settings(settings_file(start), settings))
         log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());

@@ -22,6 +22,7 @@ static constexpr StartStep STEPS[] = {
     translate_texts,
     choose_disc,
     choose_bios,
+    translate_bios,
     activate_mods,
     power_on,
     start_overlays,

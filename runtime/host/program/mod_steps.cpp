@@ -15,6 +15,7 @@
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/mods/netplay_plan.h"
+#include "runtime/mods/netplay_profile.h"
 #include "runtime/mods/speed.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
@@ -106,10 +107,23 @@ static void grant_controllers(InputOptions& input) {
             input.players[port].mode = g_mod_controller_mode_override[port];
 }
 
+// Over the net everyone has the same mods, or each those that only he notices.
+static bool commit_mods(Start& start, std::string* error) {
+    using namespace PSXTovelV4;
+    PsxNetplayConfig& net = start.args.netplay;
+    if (!net.enabled) return mod_runtime_commit(start.disc, error, true);
+    const bool agreed = net.via_lobby && mod_runtime_netplay_content_negotiation();
+    const auto commit = agreed ? mod_runtime_commit_for_netplay : mod_runtime_commit_netplay_view;
+    if (!commit(start.disc, error)) return false;
+    const std::string shared = psx_mod_netplay_is_active() ? mod_runtime_fingerprint() : mod_runtime_session_plan_fp();
+    snprintf(net.plan_fingerprint, sizeof net.plan_fingerprint, "%s", shared.c_str());
+    return true;
+}
+
 int activate_mods(Start& start) {
     if (!start.has_mods) return GO_ON;
     std::string error;
-    if (!PSXTovelV4::mod_runtime_commit(start.disc, &error, true)) {
+    if (!commit_mods(start, &error)) {
         log_error("cannot launch with selected mods: %s", error.c_str());
         launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" + error);
         return EXIT_FAILURE;

@@ -30,12 +30,15 @@
 #include "runtime/host/session.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/menu.h"
+#include "runtime/netplay/session.h"
 #include "runtime/openxr/ready_file.h"
 #include "runtime/render/backend.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
+#include "runtime/widescreen/widescreen.h"
 
+#include <SDL3/SDL.h>
 #include <algorithm>
 #include <cctype>
 #include <cstdio>
@@ -166,6 +169,9 @@ static void choose_renderer(const Start& start) {
     if (args.headless) {
         where = args.headless_opengl ? " (hidden context)" : wanted != GR_SOFTWARE ? " (headless)" : "";
         wanted = args.headless_opengl ? GR_OPENGL : GR_SOFTWARE;
+    } else if (args.netplay.enabled) {
+        where = " (netplay: CPU-authoritative VRAM)";
+        wanted = GR_SOFTWARE; // the only one that leaves the same VRAM on every machine
     } else if (g_mods_want_opengl) {
         wanted = GR_OPENGL;
     }
@@ -235,11 +241,26 @@ int attach_menu(Start& start) {
     return GO_ON;
 }
 
+// Of two players side by side each sees his half alone, as wide as the whole picture.
+static void show_own_half(const PSXTovelV4::GameConfig& title) {
+    const std::string& aspect = title.local_viewport_aspect;
+    if (title.local_viewport != "vertical_split" || aspect.empty()) return;
+    gpu_ws_set_netplay_local_viewport(1, psx_netplay_local_port());
+    int width = 0, height = 0;
+    if (g_sdl_window) SDL_GetWindowSize(g_sdl_window, &width, &height);
+    const bool window_is_wider = aspect == "fixed" && height && width * 9 >= height * 21;
+    psx_mod_set_fixed_display_aspect(aspect == "21:9" || window_is_wider ? 21 : 16, 9);
+    if (aspect == "adaptive") psx_mod_set_adaptive_display_aspect(21, 9);
+}
+
 int start_netplay(Start& start) {
     const PsxNetplayConfig& net = start.args.netplay;
     if (!net.enabled) return GO_ON;
     const int failure = psx_netplay_start(&net);
-    if (failure == 0) return GO_ON;
+    if (failure == 0) {
+        show_own_half(start.title);
+        return GO_ON;
+    }
     netplay_start_failure(failure, net);
     shutdown_runtime();
     return EXIT_FAILURE;

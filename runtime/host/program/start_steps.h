@@ -62,6 +62,7 @@ int look_for_game_mode(Start& start);
 int show_launcher(Start& start);
 int choose_disc(Start& start);
 int choose_bios(Start& start);
+int translate_bios(Start& start);
 int activate_mods(Start& start);
 int power_on(Start& start);
 int start_overlays(Start& start);

@@ -1,0 +1,84 @@
+// What a session layer gives the program: its side of each frame, and answers to whoever asks. It fills in what it has and
+// attaches before start-up reaches psx_netplay_start; the rest is answered as without a session.
+//
+// A frame of a session goes like this. The guest's vertical blank only notes that a frame is owed. At the next block end
+// outside any handler the host's frame runs: finish_frame ends the tick, the local pad is staged, and the host waits
+// until poll_admit admits the next one, having put everyone's pads into the console's ports (psx_pad_apply_to_sio).
+// Then comes poll_snap, at the same place: there the layer may save the machine, or load an older state, put the pads of
+// that tick into the ports and continue it (psx_scheduler_resume_at).
+#pragma once
+
+#include "runtime/include/cpu_state.h"
+#include "runtime/netplay/inert.h"
+
+struct PsxLobbyMatchCaps;
+struct PsxNetPad;
+struct PsxNetplayConfig;
+struct TovelLauncherCNetplayCallbacks;
+struct TovelLauncherCNetplayLaunch;
+
+struct NetplayLayer {
+    // --- The launcher's online pages (launcher/netplay_layer.h); null: it has none ---
+    const TovelLauncherCNetplayCallbacks* pages = nullptr;
+    const PsxLobbyMatchCaps* match_caps = nullptr; // of the lobby's host; null: there is no lobby
+    // What was agreed on there, beyond session number and slot.
+    void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
+
+    // --- Its life ---
+    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) {
+        return -1;
+    }; // 0, or a failure above it
+    void (*shutdown)() = [] {};
+    int (*is_running)() = [] { return 0; }; // connected, beyond being started
+
+    // --- A frame ---
+    void (*finish_frame)() = [] {};
+    void (*pump)() = [] {};
+    int (*needs_local_sample)() = [] { return 0; };
+    void (*stage_local)(const PsxNetPad*) = [](const PsxNetPad*) {};
+    int (*poll_admit)() = [] { return 1; };
+    void (*wait_recv)(int ms) = [](int) {};
+    void (*poll_snap)(CPUState*, u32 pc) = [](CPUState*, u32) {};
+    u32 (*sim_tick)() = [] { return 0u; };
+    int (*catchup_budget)() = [] { return 0; }; // frames that needn't wait for their time
+    void (*catchup_consume_frame)() = [] {};
+
+    // --- Running frames again ---
+    int (*is_resimulating)() = [] { return 0; };
+    int (*confirmed_remaining)() = [] { return 0; }; // frames until it is where it was
+    int (*tip_holding)() = [] { return 0; };
+    int (*fmv_media_active)() = [] { return 0; };
+
+    // --- Who plays where ---
+    int (*is_host)() = [] { return 0; };
+    int (*is_spectator)() = [] { return 0; };
+    int (*local_port)() = [] { return -1; };
+    int (*input_player)() = [] { return 0; }; // whose devices are sent
+
+    // --- What goes wrong ---
+    int (*peer_disconnected)() = [] { return 0; };
+    void (*touch_peer_liveness)() = [] {};
+    int (*in_load_barrier)() = [] { return 0; }; // everyone loads a state
+    int (*consume_load_apply_failed)() = [] { return 0; };
+    int (*boot_mismatch_ms)() = [] { return 0; }; // since it is known that another machine was started
+    int (*input_desync)(u32* tick, u32* local, u32* remote) = [](u32*, u32*, u32*) { return 0; };
+
+    // --- Diagnostics ---
+    int (*rollback_mode)() = [] { return 0; };
+    int (*resolved_through)() = [] { return 0; };
+    int (*cd_bisect_active)() = [] { return 0; }; // the drive's commands are logged
+    void (*link_diag)(char*, size_t) = [](char* text, size_t size) { netplay_answer(text, size, "off"); };
+    void (*admit_wait_info)(char*, size_t, u32*, i32*) = [](char* stall, size_t size, u32* sim, i32* lead) {
+        netplay_answer(stall, size, "off");
+        if (sim) *sim = 0;
+        if (lead) *lead = 0;
+    };
+    int (*diag_snapshot)(char*, size_t, i32*, i32*) = [](char* kind, size_t size, i32* most_players,
+                                                         i32* players) {
+        netplay_answer(kind, size, "off");
+        if (most_players) *most_players = 0;
+        if (players) *players = 0;
+        return 0;
+    };
+};
+inline NetplayLayer g_netplay_layer;

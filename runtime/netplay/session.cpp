@@ -1,0 +1,68 @@
+// A session's beginning and end, and its place in the guest's time.
+#include "runtime/host/session.h"
+#include "common/log.h"
+#include "runtime/core/interrupts.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/input/keybinds.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/netplay/session.h"
+
+#include <cstring>
+
+static bool s_from_lobby;
+
+// Whatever else looks at the machine in between must not change when the host's frame runs: it is due at the first
+// block end that allows it, on every machine.
+static void poll(CPUState* cpu, u32 pc) {
+    if (!g_netplay_active) return;
+    if (gpu_vblank_flush_present()) psx_poll_soon();
+    if (g_netplay_active) psx_netplay_poll_snap(cpu, pc);
+}
+
+int psx_netplay_start(const PsxNetplayConfig* config) {
+    static bool s_polls;
+    const int failure = config ? g_netplay_layer.start(config) : -1;
+    if (failure) return failure;
+    if (!s_polls) psx_poll_add(poll);
+    s_polls = true;
+    s_from_lobby = config->via_lobby;
+    g_netplay_active = 1;
+    psx_netplay_release_pads();
+    return 0;
+}
+
+void psx_netplay_shutdown() {
+    if (!g_netplay_active) return;
+    g_netplay_active = 0;
+    g_netplay_layer.shutdown();
+    gpu_vblank_clear_deferred_present();
+    psx_keybinds_clear_session_players();
+}
+
+static const char* explain(const char* reason) {
+    static constexpr struct {
+        const char *reason, *text;
+    } REASONS[] = {
+        {"netplay_peer_disconnect", "the other player has left"},
+        {"netplay_boot_mismatch", "the other machine was started differently"},
+        {"netplay_load_failed", "the saved game couldn't be loaded everywhere"},
+        {"netplay_load_stall", "the others didn't load the saved game"},
+        {"netplay_admit_stall", "the others' input stopped coming"},
+        {"netplay_link_stall", "no connection came about"},
+        {"netplay_barrier_escape", "you left while waiting for the others"},
+    };
+    for (const auto& known : REASONS)
+        if (!strcmp(known.reason, reason)) return known.text;
+    return reason;
+}
+
+void netplay_soft_exit(const char* reason) {
+    if (!strcmp(reason, "netplay_peer_disconnect") && g_netplay_layer.boot_mismatch_ms())
+        reason = "netplay_boot_mismatch";
+    if (s_from_lobby)
+        log_error("netplay ended (%s) — returning to lobby", explain(reason));
+    else
+        log_error("%s", explain(reason));
+    psx_netplay_shutdown();
+    session_quit(reason, s_from_lobby ? AFTER_SESSION_LAUNCHER : AFTER_SESSION_EXIT);
+}

@@ -1,0 +1,45 @@
+// Checks translated code against the interpreter while the guest runs. What the guest gets is the interpreter's, and an
+// overlay's function that goes wrong never runs again.
+#pragma once
+
+#include "common/types.h"
+
+#include <vector>
+
+void overlay_loader_set_diff_mode(int on);
+int overlay_loader_get_diff_mode();
+// Only differences in functions with code for this place count; 0 for all.
+void overlay_loader_set_diff_address(u32 address);
+
+enum DivergenceKind : u32 {
+    DIFFERENT_PC = 1,
+    DIFFERENT_REGISTER = 2,
+    DIFFERENT_HI = 3,
+    DIFFERENT_LO = 4,
+    DIFFERENT_GTE_DATA = 6,
+    DIFFERENT_GTE_CONTROL = 7,
+    DIFFERENT_CYCLES = 15,
+    DIFFERENT_STORE = 16
+};
+
+struct Divergence {
+    u64 sequence; // of the check
+    u32 address;  // where translated code was entered
+    DivergenceKind kind;
+    u32 index;                           // of the register
+    u64 native, interpreted;             // what differs
+    u64 native_cycles, interpreter_cycles;
+    u32 native_stores, interpreter_stores;
+    u32 pc, store_address;
+};
+
+// Registers at the first difference.
+struct ShadowRegisters {
+    u32 gpr[32], hi, lo;
+};
+struct ShadowReport {
+    u64 divergences = 0;             // all of them
+    std::vector<Divergence> records; // at most 16 for one place
+    ShadowRegisters native = {}, interpreted = {};
+};
+const ShadowReport& overlay_loader_shadow_report();

@@ -1,0 +1,72 @@
+// Another BIOS image than the program's own: translated into a library by the launcher, and used by later runs.
+#include "common/crc32.h"
+#include "platform/process.h"
+#include "runtime/host/launcher_adapter.h"
+#include "runtime/include/bios_backend.h"
+#include "tests/disc_rig.h"
+
+#include <gtest/gtest.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What the guest shows, with the cycle count and a digest of the machine; and what was said about translated code.
+struct Played {
+    std::string shown, about_bios;
+};
+
+Played play(const fs::path& bios, const std::vector<std::string>& options, const std::vector<std::string>& environment = {}) {
+    enum { RUN_TIMEOUT_MS = 900000 };
+    ProcessStart start;
+    start.arguments = {"bin/run_exe", "guest/test_events.exe", "--bios", bios, "--report"};
+    start.arguments.insert(start.arguments.end(), options.begin(), options.end());
+    start.environment = environment;
+    Played played;
+    std::istringstream lines(process_run(start, RUN_TIMEOUT_MS).output);
+    for (std::string line; std::getline(lines, line);)
+        if (line.rfind("bios: ", 0) == 0) played.about_bios = line;
+        else if (line.rfind("overlays: ", 0) != 0) played.shown += line + "\n";
+    return played;
+}
+
+// Our own kernel, changed, becomes an image that the program knows.
+void make_known(const fs::path& file) {
+    static PsxBiosImage s_image = *psx_bios_bundled()->image;
+    static PsxBiosBackend s_backend = {};
+    const std::string rom = read_all(file);
+    s_image.crc32 = crc32_compute(rom.data(), rom.size());
+    s_backend.image = &s_image;
+    ASSERT_TRUE(psx_bios_register(&s_backend));
+}
+
+TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
+    const TempFolder folder;
+    const fs::path bios = folder.path / "other.bin", cache = "bin/cache"; // beside the program
+    fs::remove_all(cache);
+    fs::copy_file("guest/openbios.bin", bios);
+    std::fstream(bios, std::ios::in | std::ios::out | std::ios::binary).seekp(0x7FFF0).write("changed", 7);
+    make_known(bios);
+
+    TovelLauncherCBiosVerify answer;
+    ASSERT_TRUE(ae_bios_verify(bios.c_str(), &answer));
+    EXPECT_TRUE(answer.needs_build && !answer.accepted) << answer.message;
+    char message[200];
+    ASSERT_TRUE(ae_bios_prepare(bios.c_str(), message, sizeof message, nullptr, nullptr)) << message;
+    ASSERT_TRUE(ae_bios_verify(bios.c_str(), &answer));
+    EXPECT_TRUE(answer.accepted && !answer.needs_build) << answer.message;
+
+    const std::string expected = play(bios, {"--interpret"}).shown;
+    ASSERT_NE(expected.find("cycles="), std::string::npos) << expected;
+    const std::vector<std::string> without_compiler = {"PATH=/nowhere"};
+    const Played played = play(bios, {"--overlays", cache}, without_compiler);
+    EXPECT_EQ(played.shown, expected);
+    EXPECT_GE(played.about_bios, "bios: 1");
+
+    for (auto& file : fs::recursive_directory_iterator(cache))
+        if (file.path().extension() == ".so") fs::resize_file(file.path(), 5000);
+    EXPECT_NE(play(bios, {"--overlays", cache}, without_compiler).shown.find("the file is damaged"), std::string::npos);
+    fs::remove_all(cache);
+}
+
+} // namespace

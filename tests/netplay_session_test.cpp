@@ -1,0 +1,175 @@
+// A session without a net. Two machines take turns in this process, and each gets the other's input late: it goes on with
+// what it guesses, and runs frames again when the guess was wrong.
+#include "tests/state_rig.h"
+
+#include "runtime/frame/frame.h"
+#include "runtime/host/session.h"
+#include "runtime/mods/controllers.h"
+#include "runtime/netplay/digest.h"
+#include "runtime/netplay/netplay.h"
+#include "runtime/netplay/session.h"
+
+#include <SDL3/SDL.h>
+#include <gtest/gtest.h>
+#include <map>
+
+namespace {
+
+constexpr u32 LAST_TICK = 40, TURN = 5, DELAY = 2;
+
+struct Machine {
+    int slot = 0;
+    StateBytes state; // while the other has its turn
+    u32 tick = 0, newest = 0, turn_ends = 0;
+    std::map<u32, PsxNetPad> own,
+        others;                      // by the tick in which they count; `others` as far as they have come
+    std::map<u32, PsxNetPad> used;   // for the other player
+    std::map<u32, StateBytes> saved; // at the beginning of each tick
+    int went_back = 0;
+    bool admitted = false;
+
+    PsxNetPad others_pad(u32 at) const {
+        const auto after = others.upper_bound(at);
+        return after == others.begin() ? PsxNetPad() : std::prev(after)->second; // he holds what he held
+    }
+    void put_pads() {
+        const PsxNetPad mine = own.contains(tick) ? own[tick] : PsxNetPad(),
+                        his = used[tick] = others_pad(tick);
+        psx_pad_apply_to_sio(slot, &mine);
+        psx_pad_apply_to_sio(!slot, &his);
+    }
+};
+Machine s_machines[2];
+Machine* s_now;
+
+// The busy guest doesn't read pads. This does it in its place, and lets it hear them.
+void read_pads() {
+    constexpr u32 SEEN = 0x80000200;
+    for (int port = 0; port < 2; port++) {
+        const u32 buttons = u32(sio_get_pad_buttons_slot(port));
+        psx_write_word(SEEN, psx_read_word(SEEN) * 31 + buttons);
+        psx_write_half(0x1F801C04 + 16 * u32(port), u16(buttons >> 3)); // a voice's pitch
+    }
+}
+
+int push_buttons(PSXModControllerState* state) {
+    const u32 held = s_now->slot ? s_now->tick / 3 : s_now->tick / 7;
+    state->buttons = 0xFFFF & ~(held * (s_now->slot ? 0x1021 : 0x4205));
+    state->analog = 0;
+    return 1;
+}
+
+void poll_snap(CPUState* cpu, u32 pc) {
+    Machine& m = *s_now;
+    if (!std::exchange(m.admitted, false)) return;
+    cpu->pc = pc;
+    m.saved[m.tick] = busy::save(cpu);
+    if (m.saved.size() > 3 * TURN) m.saved.erase(m.saved.begin());
+    for (u32 tick = m.saved.begin()->first; tick <= m.tick; tick++) {
+        if (m.used[tick].buttons == m.others_pad(tick).buttons) continue;
+        m.went_back++;
+        ASSERT_TRUE(busy::load(cpu, m.saved[tick]));
+        m.tick = tick;
+        m.put_pads();
+        read_pads();
+        psx_scheduler_resume_at(cpu->pc);
+    }
+    if (m.tick >= m.turn_ends) psx_stop_guest();
+    read_pads();
+}
+
+void attach_layer() {
+    g_netplay_layer = {};
+    g_netplay_layer.start = [](const PsxNetplayConfig*) { return 0; };
+    g_netplay_layer.is_running = [] { return 1; };
+    g_netplay_layer.is_resimulating = [] { return int(s_now->tick < s_now->newest); };
+    g_netplay_layer.needs_local_sample = [] { return int(s_now->tick + 1 > s_now->newest); };
+    g_netplay_layer.stage_local = [](const PsxNetPad* pad) { s_now->own[s_now->tick + 1 + DELAY] = *pad; };
+    g_netplay_layer.poll_admit = [] {
+        s_now->newest = std::max(s_now->newest, ++s_now->tick);
+        s_now->put_pads();
+        return int(s_now->admitted = true);
+    };
+    g_netplay_layer.poll_snap = poll_snap;
+}
+
+class Session : public testing::Test {
+protected:
+    CPUState* cpu = busy::power_on();
+    Session() {
+        g_headless = true;
+        attach_layer();
+        psx_mod_set_controller_source(0, push_buttons);
+        gpu_set_vblank_callback(sdl_vblank_present);
+        const PsxNetplayConfig config;
+        EXPECT_EQ(psx_netplay_start(&config), 0);
+    }
+    ~Session() override {
+        psx_netplay_shutdown();
+        gpu_set_vblank_callback(nullptr);
+        psx_mod_set_controller_source(0, nullptr);
+        g_netplay_layer = {};
+    }
+
+    u32 digest_of(const Machine& m) {
+        EXPECT_TRUE(busy::load(cpu, m.saved.at(LAST_TICK)));
+        return netplay_digest(cpu);
+    }
+    void take_turn(Machine& m) {
+        s_now = &m;
+        ASSERT_TRUE(busy::load(cpu, m.state));
+        m.others = s_machines[!m.slot].own; // what he has sent until now
+        m.turn_ends = std::min(m.tick + TURN, LAST_TICK);
+        if (m.tick) {
+            m.put_pads();
+            read_pads();
+        }
+        psx_scheduler_resume_at(cpu->pc);
+        psx_scheduler_run(cpu);
+        m.state = busy::save(cpu);
+    }
+};
+
+TEST_F(Session, BothMachinesEndAlike) {
+    s_machines[1].slot = 1;
+    for (Machine& m : s_machines) m.state = busy::first_state();
+    while (s_machines[1].tick < LAST_TICK)
+        for (Machine& m : s_machines) take_turn(m);
+    const u32 guessed = digest_of(s_machines[0]);
+    take_turn(s_machines[0]); // with what the other sent last
+    EXPECT_GT(s_machines[0].went_back, 1);
+    EXPECT_NE(digest_of(s_machines[0]), guessed);
+    EXPECT_EQ(digest_of(s_machines[0]), digest_of(s_machines[1]));
+}
+
+// The others' input doesn't come. Meanwhile the window shows the last picture and takes the player's keys.
+TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
+    setenv("SDL_VIDEODRIVER", "dummy", 1);
+    setenv("SDL_AUDIODRIVER", "dummy", 1);
+    CPUState* cpu = busy::power_on();
+    ASSERT_TRUE(busy::load(cpu, busy::first_state()));
+    ASSERT_TRUE(session_start(SessionOptions()));
+    static int s_rounds, s_ended;
+    g_netplay_layer.start = [](const PsxNetplayConfig*) { return 0; };
+    g_netplay_layer.shutdown = [] { s_ended++; };
+    g_netplay_layer.poll_admit = [] {
+        SDL_Event escape = {};
+        escape.type = SDL_EVENT_KEY_DOWN;
+        escape.key.key = SDLK_ESCAPE;
+        if (++s_rounds == 5) SDL_PushEvent(&escape);
+        return 0;
+    };
+    PsxNetplayConfig config;
+    config.via_lobby = 1;
+    ASSERT_EQ(psx_netplay_start(&config), 0);
+    psx_scheduler_resume_at(cpu->pc);
+    psx_scheduler_run(cpu);
+    EXPECT_GE(s_rounds, 5);
+    EXPECT_EQ(s_ended, 1);
+    EXPECT_FALSE(psx_netplay_active());
+    EXPECT_EQ(session_next(), AFTER_SESSION_LAUNCHER);
+    session_end();
+    g_netplay_layer = {};
+}
+
+} // namespace
