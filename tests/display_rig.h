@@ -10,6 +10,7 @@
 inline void need_display(int argc, char** argv) {
     setenv("SDL_AUDIODRIVER", "dummy", 0);
     if (getenv("DISPLAY") || getenv("WAYLAND_DISPLAY")) return;
+    setenv("ASAN_OPTIONS", "detect_leaks=0", 0); // graphics drivers and the desktop's libraries keep memory for good
     static char program[] = "xvfb-run", number[] = "-a", options[] = "-s", screen[] = "-screen 0 1280x960x24 -noreset";
     std::vector<char*> command = {program, number, options, screen};
     command.insert(command.end(), argv, argv + argc + 1);

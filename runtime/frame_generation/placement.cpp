@@ -3,6 +3,7 @@
 #include "runtime/frame_generation/rigid_motion.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unordered_map>
 
 // --- The camera ---
@@ -192,7 +193,7 @@ static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& place
 
 void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t,
                   float* x, float* y, float (*gaps)[4]) {
-    if (gaps) std::fill(gaps[0], gaps[0] + FG_VIEWS * 4, 0.0f);
+    if (gaps) memset(gaps, 0, FG_VIEWS * sizeof *gaps);
     for (size_t i = 0; i < list.size() * 3; i++) x[i] = list[i / 3].x[i % 3], y[i] = list[i / 3].y[i % 3];
     fit->clamped = fit->guessed = 0;
     if (!fit->ok || t >= 1 || places.size() != list.size() * 3) return;

@@ -171,14 +171,13 @@ static std::vector<FeatureKey> view_features(const ModResolution& plan) {
         bool& all_good = harmless.try_emplace({item.package, item.feature}, true).first->second;
         all_good = all_good && good;
     };
-    for (const auto& plugin : plan.plugins)
-        note(plugin, has_role(plugin));
+    for (const auto& plugin : plan.plugins) note(plugin, has_role(plugin));
     for (const auto& write : plan.writes) note(write, false);
     for (const auto& overlay : plan.overlays) note(overlay, false);
     std::vector<FeatureKey> found;
-    for (const auto& [feature, good] : harmless) {
-        const auto changes_disc = [&](const auto& disc) { return disc.package == feature.first; };
-        if (good && std::ranges::none_of(plan.derived_discs, changes_disc)) found.push_back(feature);
+    for (const auto& feature : harmless) {
+        const auto changes_disc = [&](const auto& disc) { return disc.package == feature.first.first; };
+        if (feature.second && std::ranges::none_of(plan.derived_discs, changes_disc)) found.push_back(feature.first);
     }
     return found;
 }
