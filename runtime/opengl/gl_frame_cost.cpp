@@ -77,7 +77,7 @@ static void end_part() {
 void frame_cost_begin() {
     if (s_frame.open) return;
     s_frame = {true, false, can_time() && s_closed - s_collected < FRAMES, false, {}, 0};
-    s_timed[s_closed % FRAMES].parts = 0;
+    if (s_frame.timed) s_timed[s_closed % FRAMES].parts = 0;
     begin_part();
 }
 

@@ -37,8 +37,7 @@ struct Peek {
     u16* out;
 };
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out) {
-    const bool inside = x >= 0 && y >= 0 && w > 0 && h > 0 && w <= VRAM_W - x && h <= VRAM_H - y;
-    if (!inside || !g_gl.raster_ok) return 0;
+    if (!inside_vram(x, y, w, h) || !g_gl.raster_ok) return 0;
     return record(RTH_PEEK, Peek{x, y, w, h, out}) || gl_renderer_fbo_peek(x, y, w, h, out);
 }
 

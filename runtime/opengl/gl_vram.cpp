@@ -194,7 +194,7 @@ static bool read_card(const VramRect& r, u16* out, GlCoherence kind) {
 
 int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out) {
     gl_enter("fbo_peek");
-    if (w <= 0 || h <= 0 || w > VRAM_W || h > VRAM_H || x < 0 || y < 0) return 0;
+    if (!inside_vram(x, y, w, h)) return 0;
     return read_card(vram_rect(x, y, w, h), out, COH_PEEK);
 }
 
