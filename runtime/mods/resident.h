@@ -45,7 +45,7 @@ struct PSXResidentPack {
         u8 sha256[32];
     };
     std::vector<u8> payload;
-    std::vector<File> files; // in the order of the spec
+    std::vector<File> files; // as they were listed
     std::vector<Derived> derived;
     std::vector<Blob> blobs;
     std::vector<u32> by_sector; // files
