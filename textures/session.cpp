@@ -207,7 +207,7 @@ static void remember_for_restage(const VramArea& area) {
 
 void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
     if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > int(TEXTURE_VRAM_W) || h > int(TEXTURE_VRAM_H)) return;
-    if (w == int(TEXTURE_VRAM_W) && h == int(TEXTURE_VRAM_H)) return reset_tracking();
+    if (w == int(TEXTURE_VRAM_W) && h == int(TEXTURE_VRAM_H)) return gpu_hd_textures_restage(); // a loaded state
     const VramArea area = {u32(x) % TEXTURE_VRAM_W, u32(y) % TEXTURE_VRAM_H, u32(w), u32(h)};
     if (HdTexturePack* pack = g_textures->hash_pack.get()) {
         const u32 hash = pack->track_upload(area.x, area.y, area.w, area.h, words_in(area).data());

@@ -12,7 +12,6 @@
 
 static struct { std::string config = "config.ini", keybinds = "keybinds.ini"; } s_paths;
 
-const std::string& keybinds_path() { return s_paths.keybinds; }
 
 // Rows as the launcher shows them, which is not the order in keybinds.ini.
 static constexpr const char* PSX_ROWS[LAUNCHER_PAD_ROWS] = {

@@ -8,7 +8,6 @@
 inline bool is_playstation(const LauncherModel* model) { return !strcmp(model->profile->id, "psx"); }
 inline bool is_player_number(int player) { return player >= 1 && player <= LAUNCHER_PLAYERS; }
 
-const std::string& keybinds_path();
 TuiPadBindsStore& psx_pad_binds(); // input.ini beside keybinds.ini
 
 void reload_player_display(LauncherModel* model, int player); // the labels of one player

@@ -81,11 +81,6 @@ int launcher_model_internal_resolution_index(const LauncherModel* model) {
     return -1;
 }
 
-std::string launcher_model_internal_resolution_label(const LauncherModel* model) {
-    return launcher_model_internal_resolution_label_at(model,
-                                                       launcher_model_internal_resolution_index(model));
-}
-
 const char* launcher_model_internal_resolution_note(const LauncherModel* model) {
     return text_or(model->info.internal_resolution_note, "");
 }

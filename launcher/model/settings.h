@@ -98,7 +98,6 @@ bool launcher_model_internal_resolution_offered(const LauncherModel* model);
 int launcher_model_internal_resolution_count(const LauncherModel* model);
 std::string launcher_model_internal_resolution_label_at(const LauncherModel* model, int index);
 int launcher_model_internal_resolution_index(const LauncherModel* model); // -1: the value isn't offered
-std::string launcher_model_internal_resolution_label(const LauncherModel* model);
 const char* launcher_model_internal_resolution_note(const LauncherModel* model);
 void launcher_model_set_internal_resolution(LauncherModel* model, int index);
 

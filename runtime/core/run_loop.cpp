@@ -16,7 +16,7 @@
 
 namespace {
 
-enum Escape : u32 { RESUME_THREAD, RESUME_AT, END, RETURN_TO_LOBBY };
+enum Escape : u32 { RESUME_THREAD, RESUME_AT, END };
 
 CPUState* s_ctx;
 bool s_running;
@@ -28,7 +28,6 @@ u32 s_resume_pc;
 bool s_escape_waits; // for the run loop's stack
 
 u32 s_caller_tcb; // continues when the current thread's dispatch ends
-int s_lobby_requested;
 
 [[noreturn]] void leave() {
     render_pass_before_escape();
@@ -61,7 +60,7 @@ u32 address_to_resume(CPUState* ctx) {
 bool turn(CPUState* ctx) {
     Escape why = s_escape;
     s_escape = RESUME_THREAD;
-    if (why == END || why == RETURN_TO_LOBBY) return false;
+    if (why == END) return false;
     u32 pc = s_resume_pc;
     if (why == RESUME_AT) {
         ctx->pc = pc;
@@ -117,15 +116,6 @@ void psx_stop_guest() {
     s_escape = END;
     leave();
 }
-
-void psx_request_return_to_lobby() {
-    s_lobby_requested = 1;
-    if (!s_running) return;
-    s_escape = RETURN_TO_LOBBY;
-    leave();
-}
-int psx_return_to_lobby_requested() { return s_lobby_requested; }
-void psx_clear_return_to_lobby() { s_lobby_requested = 0; }
 
 static int s_scheduler_default = 1;
 void psx_hle_scheduler_set_default(int on) { s_scheduler_default = on != 0; }

@@ -4,8 +4,7 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Runs the guest from ctx->pc. Returns when it has no next address, after psx_stop_guest, and on a return to the
-// lobby. May be called again.
+// Runs the guest from ctx->pc. Returns when it has no next address, and after psx_stop_guest. May be called again.
 void psx_scheduler_run(CPUState* ctx);
 int psx_scheduler_is_running();
 
@@ -17,13 +16,9 @@ void psx_scheduler_resume_at(u32 pc);
 [[noreturn]] void psx_scheduler_resume_thread(u32 caller);
 // Makes psx_scheduler_run return.
 void psx_stop_guest();
-void psx_request_return_to_lobby();
 
 // An escape from a guest thread's own host stack first switches to the run loop's; whoever wakes up there calls this.
 void psx_scheduler_take_escape();
-
-int psx_return_to_lobby_requested();
-void psx_clear_return_to_lobby();
 
 // --- How BIOS threads are switched ---
 // 1: by leaving to the run loop; 0: each guest thread on a host stack of its own. PSX_HLE_SCHEDULER wins over the

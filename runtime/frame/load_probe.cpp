@@ -13,6 +13,7 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory.h"
+#include "runtime/present/gl_present.h"
 #include "runtime/present/video_telemetry.h"
 
 #include <algorithm>
@@ -86,6 +87,7 @@ void print_line(bool turbo, bool reached, const Counters& now) {
     const Counters& last = s_probe.last;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
+    const PresentCounts shown = gl_renderer_present_probe_take();
     const CdromDebugState cd = cdrom_debug_snapshot();
     const CPUState* cpu = debug_cpu_ptr;
     const u32 gp = cpu->gpr[28], sr = cpu->cop0[COP0_SR];
@@ -96,10 +98,11 @@ void print_line(bool turbo, bool reached, const Counters& now) {
     fprintf(
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X func=0x%08X store=0x%08X idle=0x%08X disp=%d turbo=%d "
-        "reached=%d swap=%llu fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
+        "reached=%d swap=%llu skip=%llu force=%d rect_dirty=%d fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
         s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_debug_current_func_addr, g_debug_last_store_pc,
         psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, turbo, reached, since(&Counters::presents),
-        d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
+        (unsigned long long)shown.skipped, shown.forced,
+        gl_renderer_present_rect_dirty(d.x, d.y, d.width, d.height), d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
     fprintf(stderr, "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) ", cd.pending,
             cd.pending_command, cd.pending_delay, cd.reading, cd.read_delay, cdrom_xa_stream_active(),
             cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining());

@@ -4,6 +4,7 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/translated_code.h"
+#include "runtime/gte/enhancements.h"
 #include "runtime/include/load_shadow.h"
 #include "runtime/interpreter/interpreter_local.h"
 #include "runtime/memory/memory.h"
@@ -184,7 +185,9 @@ bool interpreter_differs(CPUState* ctx, u32 pc, u32 end, const State& translated
 bool stretch_differs(CPUState* ctx, PsxCode code, u64 next, u32 cycles, End& end) {
     static State start;
     save(ctx, start);
+    const int quiet = gte_replay_side_effects_begin(); // the interpreter's run is the one that counts
     end = run_translated_stretch(ctx, code, next, cycles);
+    if (quiet) gte_replay_side_effects_end();
     save(ctx, s_translated_end);
     undo(s_translated);
     if (!end.has_moved) return false;
