@@ -84,6 +84,23 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
     EXPECT_NE(json.find("\"rect\":[0,0,12,4],\"src\":[4,4]"), std::string::npos) << json;
 }
 
+// A loaded state brings all of VRAM at once; the game won't upload again what it believes is there.
+TEST_F(Packs, HashNamedPicturesOutliveALoadedState) {
+    const std::vector<u16> pixels = words(UPLOAD);
+    write_picture(folder / fmt::format("{:08X}-index.png", hd_texture_crc32_words_le(pixels.data(), pixels.size())), 128, 64);
+    ASSERT_TRUE(gpu_hd_textures_configure(folder, true, false, &error)) << error;
+    gpu_hd_textures_set_vram(vram.data());
+    gpu_hd_textures_track_upload(640, 0, 16, 32);
+    std::string known;
+    for (const int there : {1, 0}) {
+        gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+        EXPECT_EQ(gpu_hd_textures_debug_uploads_at(640, 0, &known), there);
+        vram[640]++; // the next state has another texture there
+    }
+    gpu_hd_textures_set_vram(nullptr);
+    gpu_hd_textures_shutdown();
+}
+
 TEST_F(Packs, NamesSayWhatIsReplaced) {
     const char* const good[] = {"texupload-P4-0123456789ABCDEF-FEDCBA9876543210-16x64-0-0-64x64-P0-15",
                                 "texpage-STC16-0123456789ABCDEF-256x256-0-0-32x32"};
