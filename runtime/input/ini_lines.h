@@ -1,19 +1,9 @@
 // Lines of an INI text, for files that players edit: whatever makes no sense is passed over.
 #pragma once
 
+#include "common/text.h"
 #include <algorithm>
-#include <cctype>
 #include <string>
-
-inline std::string trimmed(const std::string& text) {
-    static const char* const blanks = " \t\r\n\v\f";
-    const size_t first = text.find_first_not_of(blanks);
-    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(blanks) - first + 1);
-}
-inline std::string lowered(std::string text) {
-    for (char& c : text) c = char(std::tolower((unsigned char)c));
-    return text;
-}
 
 // Calls `take` with each piece between separators, trimmed.
 template <typename Take> void for_each_piece(const std::string& text, char separator, Take take) {

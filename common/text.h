@@ -1,0 +1,46 @@
+// Texts as files, names and digests need them. Letters are ASCII's: everything else passes through unchanged, whatever the
+// player's language, so UTF-8 stays whole.
+#pragma once
+
+#include "common/sha256.h"
+#include "common/types.h"
+#include <algorithm>
+#include <span>
+#include <string>
+#include <string_view>
+
+inline char lowered(char c) { return c >= 'A' && c <= 'Z' ? char(c + ('a' - 'A')) : c; }
+inline char uppered(char c) { return c >= 'a' && c <= 'z' ? char(c - ('a' - 'A')) : c; }
+
+inline std::string lowered(std::string text) {
+    for (char& c : text) c = lowered(c);
+    return text;
+}
+inline std::string uppered(std::string text) {
+    for (char& c : text) c = uppered(c);
+    return text;
+}
+inline bool same_in_any_case(std::string_view a, std::string_view b) {
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) { return lowered(x) == lowered(y); });
+}
+
+// Without the white space around it.
+inline std::string trimmed(std::string_view text) {
+    constexpr std::string_view BLANKS = " \t\r\n\v\f";
+    const size_t first = text.find_first_not_of(BLANKS);
+    return std::string(first == text.npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1));
+}
+
+// Two small hexadecimal digits a byte.
+inline std::string hex_text(std::span<const u8> bytes) {
+    constexpr char DIGITS[] = "0123456789abcdef";
+    std::string text;
+    text.reserve(2 * bytes.size());
+    for (const u8 byte : bytes) text += {DIGITS[byte >> 4], DIGITS[byte & 15]};
+    return text;
+}
+inline std::string sha256_text(std::span<const u8> bytes) {
+    u8 digest[32];
+    psx_sha256_compute(bytes.data(), bytes.size(), digest);
+    return hex_text(digest);
+}
