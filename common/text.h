@@ -44,3 +44,6 @@ inline std::string sha256_text(std::span<const u8> bytes) {
     psx_sha256_compute(bytes.data(), bytes.size(), digest);
     return hex_text(digest);
 }
+inline std::string sha256_text(std::string_view text) {
+    return sha256_text(std::span(reinterpret_cast<const u8*>(text.data()), text.size()));
+}

@@ -1,4 +1,5 @@
 // Changes one line of game.toml. All others stay as their author wrote them, so this works on the text.
+#include "common/text.h"
 #include "config/config_local.h"
 #include "config/game_config.h"
 #include "platform/files.h"
@@ -7,13 +8,6 @@
 
 namespace PSXTovelV4 {
 namespace {
-
-constexpr char BLANKS[] = " \t";
-
-std::string trimmed(const std::string& text) {
-    const size_t start = text.find_first_not_of(BLANKS);
-    return start == std::string::npos ? "" : text.substr(start, text.find_last_not_of(BLANKS) - start + 1);
-}
 
 // A key or a table's name, with or without quotes.
 std::string bare(const std::string& text) {

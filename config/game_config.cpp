@@ -1,5 +1,6 @@
 #include "config/game_config.h"
 
+#include "common/text.h"
 #include "config/game_config_local.h"
 #include "config/values.h"
 #include "platform/files.h"
@@ -65,7 +66,7 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     game.read("disc_serials", config.disc_serials);
     config.has_disc_crc = game.read_hex("disc_crc", config.disc_crc);
     game.read("disc_sha1", config.disc_sha1);
-    config.disc_sha1 = lower_case(config.disc_sha1);
+    config.disc_sha1 = lowered(config.disc_sha1);
     return fs::path(program).filename().string();
 }
 
@@ -76,7 +77,7 @@ static std::string read_any_case(const Table& table, const char* key,
                                  std::initializer_list<const char*> words, const char* must_be) {
     std::string text;
     table.read(key, text);
-    text = lower_case(text);
+    text = lowered(text);
     for (const char* word : words)
         if (text == word) return text;
     fail("[{}] {} must be {}, got '{}'", table.name(), key, must_be, text);
@@ -104,9 +105,9 @@ static void read_netplay(const Table& netplay, GameConfig& config) {
     netplay.read("required_tracks", config.required_tracks);
     config.has_required_leadout_lba = netplay.read("required_leadout_lba", config.required_leadout_lba);
     netplay.read("required_disc_fp", config.required_disc_fp);
-    config.required_disc_fp = lower_case(config.required_disc_fp);
+    config.required_disc_fp = lowered(config.required_disc_fp);
     netplay.read("required_disc_fps", config.required_disc_fps);
-    for (std::string& fingerprint : config.required_disc_fps) fingerprint = lower_case(fingerprint);
+    for (std::string& fingerprint : config.required_disc_fps) fingerprint = lowered(fingerprint);
 
     // A split screen, of which everyone sees his half.
     const auto require_viewport = [&](const char* key) {

@@ -1,4 +1,5 @@
 // [localization], [runtime], [kadenzo_timing] and [timing]. What players see and hear: video_config.cpp.
+#include "common/text.h"
 #include "config/game_config_local.h"
 #include "config/values.h"
 #include "runtime/host/host_paths.h"
@@ -100,7 +101,7 @@ static void read_runtime(const Table& table, const std::filesystem::path& projec
     out.has_debug_port = table.read_range("debug_port", out.debug_port, 0, 65535);
     out.has_window_title = table.read("window_title", out.window_title);
     out.has_controller = table.read("controller", out.controller);
-    out.controller = lower_case(out.controller);
+    out.controller = lowered(out.controller);
     if (out.has_controller && out.controller != "digital" && out.controller != "dualshock")
         fail("[runtime] controller must be 'digital' or 'dualshock', got '{}'", out.controller);
     std::string folder;
@@ -140,7 +141,7 @@ static void read_runtime(const Table& table, const std::filesystem::path& projec
 static void read_kadenzo_timing(const Table& table, RuntimeConfig& out) {
     out.kadenzo_timing = true;
     table.read("mode", out.kadenzo_mode);
-    out.kadenzo_mode = lower_case(out.kadenzo_mode);
+    out.kadenzo_mode = lowered(out.kadenzo_mode);
     table.read_range("extra_early", out.kadenzo_extra_early, 0, 60);
     table.read_range("extra_late", out.kadenzo_extra_late, 0, 60);
 }

@@ -1,5 +1,6 @@
 #include "config/user_settings.h"
 
+#include "common/text.h"
 #include "common/toml_text.h"
 #include "config/runtime_config.h"
 #include "config/values.h"
@@ -110,7 +111,7 @@ constexpr Form<std::string> TIMING_MODE = {
     [](const toml::value& in, std::string& out) {
         std::string text;
         if (!read_text(in, text)) return false;
-        text = lower_case(text);
+        text = lowered(text);
         for (const char* word : {"stock", "off", "medium", "permissive", "easy", "custom"})
             if (text == word) return out = text, true;
         return false;

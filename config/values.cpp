@@ -1,5 +1,6 @@
 #include "config/values.h"
 
+#include "common/text.h"
 #include "config/config_local.h"
 #include "runtime/host/host_paths.h"
 
@@ -10,12 +11,6 @@
 namespace fs = std::filesystem;
 
 namespace PSXTovelV4 {
-
-std::string lower_case(std::string text) {
-    for (char& c : text)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
-    return text;
-}
 
 u32 parse_hex(const std::string& text, const std::string& label) {
     const char* start = text.c_str();
@@ -54,12 +49,12 @@ bool parse_aspect_ratio(const std::string& text, int* width, int* height) {
 enum { ANALOG = 1, DIGITAL = 2 };
 
 int pad_mode_from_settings_string(const std::string& text, int fallback) {
-    const std::string word = lower_case(text);
+    const std::string word = lowered(text);
     return word == "digital" ? DIGITAL : word == "analog" || word == "hybrid" ? ANALOG : fallback;
 }
 
 int pad_mode_from_string(const std::string& text, int fallback) {
-    if (lower_case(text) == "hybrid")
+    if (lowered(text) == "hybrid")
         fail("[controller] pad mode \"hybrid\" is not selectable. Hybrid is a game-owned mod policy, not a "
              "game.toml value. Use \"analog\" or \"digital\" here.");
     return pad_mode_from_settings_string(text, fallback);
@@ -87,7 +82,7 @@ fs::path find_project_root(const fs::path& config_path) {
 
 std::string derive_out_stem(const std::string& name) {
     if (name.size() < 4) return name;
-    const std::string stem = name.substr(0, name.size() - 4), suffix = lower_case(name.substr(stem.size()));
+    const std::string stem = name.substr(0, name.size() - 4), suffix = lowered(name.substr(stem.size()));
     return suffix == ".bin" || suffix == ".exe" ? stem : name;
 }
 

@@ -26,6 +26,4 @@ std::filesystem::path find_project_root(const std::filesystem::path& config_path
 // A program's file name without .bin or .exe.
 std::string derive_out_stem(const std::string& name);
 
-std::string lower_case(std::string text); // ASCII letters
-
 } // namespace PSXTovelV4

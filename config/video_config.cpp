@@ -1,4 +1,5 @@
 // [video] and [controller] of game.toml.
+#include "common/text.h"
 #include "config/game_config_local.h"
 #include "config/values.h"
 #include "runtime/host/host_paths.h"
@@ -9,7 +10,7 @@
 static constexpr i64 FEWEST_LINES = 2, MOST_LINES = 8640; // that can be asked for
 
 int psx_ir_parse(const char* text, int* lines) {
-    const std::string word = PSXTovelV4::lower_case(text);
+    const std::string word = lowered(text);
     for (const PsxIrPreset& preset : k_psx_ir_presets)
         if (word == preset.token) return *lines = preset.lines, 1;
     i64 number = 0;

@@ -5,6 +5,7 @@
 #include "launcher/mod_provider.h"
 #include "launcher/netplay_layer.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 
 #include <cstdlib>
@@ -39,7 +40,7 @@ static std::string settle(const std::string& file, const TovelLauncherCGameInfo*
 
 int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
                     const char* rom_path, char* out_path, size_t out_size) {
-    const std::string file = text_or(getenv("TOVEL_NETPLAY_LAUNCH"), "");
+    const std::string file = env_text("TOVEL_NETPLAY_LAUNCH");
     setenv("TOVEL_NETPLAY_LAUNCH", "", 1); // a game that starts anew doesn't see it again
     TovelLauncherCNetplayLaunch launch = {};
     const std::string refusal = settle(file, info, rom_path, launch);

@@ -6,6 +6,7 @@
 #include "launcher/pages/pages.h"
 #include "launcher/text.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 
 #include <cstdio>
@@ -84,7 +85,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
                               char* out_path, size_t out_size) {
     s_relaunch_path.clear();
     if (launcher_file_picker_selftest()) return LAUNCHER_CANNOT_START;
-    if (has_text(getenv("TOVEL_NETPLAY_LAUNCH")))
+    if (*env_text("TOVEL_NETPLAY_LAUNCH"))
         return netplay_handoff(settings, info, rom_path, out_path, out_size);
     launcher_boot_timing_mark("tui:run_window:enter");
 
@@ -118,10 +119,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
 // --- How long starting takes ------------------------------------------------------------------------------------------
 
 void launcher_boot_timing_mark(const char* label) {
-    static const bool s_wanted = [] {
-        const char* flag = text_or(getenv("PSX_LAUNCHER_BOOT_TIMING"), getenv("RAZ_BOOT_TIMING"));
-        return has_text(flag) && *flag != '0';
-    }();
+    static const bool s_wanted = env_on("PSX_LAUNCHER_BOOT_TIMING", env_on("RAZ_BOOT_TIMING"));
     if (!s_wanted) return;
     static const u64 s_start = monotonic_ns();
     static u64 s_last = s_start;

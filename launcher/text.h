@@ -1,8 +1,9 @@
 // Texts of the launcher's C records: fixed fields that always end, and pointers that may be null.
 #pragma once
 
+#include "common/text.h"
+
 #include <cstring>
-#include <strings.h>
 
 inline bool has_text(const char* text) { return text && *text; }
 inline const char* text_or(const char* text, const char* otherwise) {
@@ -10,7 +11,7 @@ inline const char* text_or(const char* text, const char* otherwise) {
 }
 
 inline bool same_text_any_case(const char* a, const char* b) {
-    return strcasecmp(text_or(a, ""), text_or(b, "")) == 0;
+    return same_in_any_case(text_or(a, ""), text_or(b, ""));
 }
 
 // As much as fits, and no part of a letter.

@@ -1,6 +1,6 @@
 #include "launcher/theme.h"
+#include "common/text.h"
 
-#include <cctype>
 #include <cstring>
 
 namespace {
@@ -45,7 +45,7 @@ const Profile& profile_for(const char* name) {
     for (const Profile& profile : PROFILES) {
         const char* letter = profile.letters;
         const char* given = name ? name : "";
-        while (*letter && toupper((unsigned char)*given) == *letter) letter++, given++;
+        while (*letter && uppered(*given) == *letter) letter++, given++;
         if (!*letter) return profile;
     }
     return PROFILES[0]; // not reached: the last one fits all

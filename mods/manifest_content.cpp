@@ -1,4 +1,5 @@
 // manifest.toml: disc overlays, plugins and derived discs. Payloads are read once to check them.
+#include "common/text.h"
 #include "mods/manifest_local.h"
 #include "platform/files.h"
 
@@ -31,7 +32,7 @@ static void check_payload(ModOverlay& overlay, u64 room) {
     std::string problem;
     require(read_file(overlay.file, bytes, &problem), problem);
     require(!bytes.empty(), "overlay payload is empty");
-    require(fingerprint_bytes(bytes) == overlay.sha256, "overlay payload checksum failed");
+    require(sha256_text(bytes) == overlay.sha256, "overlay payload checksum failed");
     overlay.size = bytes.size();
 }
 

@@ -1,5 +1,6 @@
 // Media that players supply: another game's disc, a cartridge dump, any file with a known digest.
 #include "common/bytes.h"
+#include "common/text.h"
 #include "mods/mods_local.h"
 #include "platform/files.h"
 #include "runtime/disc/iso_reader.h"
@@ -81,7 +82,7 @@ bool load_mod_media(const std::filesystem::path& path, const std::string& format
         need(format == "file" || format == "n64-rom", "unsupported donor media format");
         load_file(path, format, size, *bytes);
     }
-    need(fingerprint_bytes(*bytes) == sha256, "donor SHA-256 does not match");
+    need(sha256_text(*bytes) == sha256, "donor SHA-256 does not match");
     out = bytes;
     return true;
 } catch (const std::exception& problem) {

@@ -31,9 +31,6 @@ bool version_satisfies(const std::string& version, const std::string& constraint
 // --- Texts and bytes (texts.cpp) ---
 bool parse_canonical_int64(const std::string& text, i64& out);
 bool parse_hex_bytes(const std::string& text, std::vector<u8>& out);
-std::string hex_bytes(const std::vector<u8>& bytes);
-std::string fingerprint_text(const std::string& text);
-std::string fingerprint_bytes(const std::vector<u8>& bytes);
 bool is_digest(const std::string& text);
 
 // --- Files (texts.cpp) ---

@@ -1,5 +1,6 @@
 // What a package adds to the plan: guarded writes, overlays, plugins and resources.
 #include "common/bytes.h"
+#include "common/text.h"
 #include "mods/mods_local.h"
 #include "mods/plugins.h"
 
@@ -208,7 +209,7 @@ static void add_overlays(PackageContent& content) {
         std::string problem;
         if (!load_payload(content, *overlay, bytes, problem))
             content.complain(overlay->feature, problem);
-        else if (bytes.size() != overlay->size || fingerprint_bytes(bytes) != overlay->sha256)
+        else if (bytes.size() != overlay->size || sha256_text(bytes) != overlay->sha256)
             content.complain(overlay->feature, "overlay payload changed after installation");
         else
             content.plan.overlays.push_back({overlay->target, overlay->offset, std::move(bytes),

@@ -1,4 +1,5 @@
 // The plan as text. Players who want to play together compare its digest, so every byte of it matters.
+#include "common/text.h"
 #include "mods/mods_local.h"
 
 #include <sstream>
@@ -30,11 +31,11 @@ static void write_write(std::ostream& text, const ModResolution::Write& write) {
     text << (sparse ? "sparse_" : "") << target_name(write.target) << "@" << std::hex << write.address
          << std::dec;
     if (sparse) {
-        text << ":guard=" << hex_bytes(write.expected) << ":owned=";
+        text << ":guard=" << hex_text(write.expected) << ":owned=";
         for (const auto& field : write.fields)
-            text << std::hex << field.offset << std::dec << "=" << hex_bytes(field.bytes) << ",";
+            text << std::hex << field.offset << std::dec << "=" << hex_text(field.bytes) << ",";
     } else {
-        text << ":" << hex_bytes(write.expected) << ">" << hex_bytes(write.replace);
+        text << ":" << hex_text(write.expected) << ">" << hex_text(write.replace);
     }
     text << ":" << write.package << ":" << write.feature << "\n";
 }

@@ -1,4 +1,5 @@
 // From the selection to the plan: which packages take part, and in which order.
+#include "common/text.h"
 #include "mods/mods_local.h"
 
 namespace PSXTovelV4 {
@@ -134,8 +135,8 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         return plan;
     }
     plan.fingerprint =
-        fingerprint_text(canonical_resolution(plan.packages, effective, plan.writes, plan.overlays,
-                                              plan.derived_discs, plan.plugins, plan.resources, disc_sha256));
+        sha256_text(canonical_resolution(plan.packages, effective, plan.writes, plan.overlays,
+                                         plan.derived_discs, plan.plugins, plan.resources, disc_sha256));
     plan.selections = effective;
     plan.ok = true;
     return plan;

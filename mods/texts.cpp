@@ -1,5 +1,4 @@
 // Versions, ids, numbers, bytes and names as texts.
-#include "common/sha256.h"
 #include "mods/mods_local.h"
 #include "platform/files.h"
 
@@ -121,26 +120,6 @@ bool parse_hex_bytes(const std::string& text, std::vector<u8>& out) {
     }
     return true;
 }
-
-static std::string hex(const u8* bytes, size_t size) {
-    std::string text;
-    text.reserve(size * 2);
-    for (size_t i = 0; i < size; i++) {
-        text += "0123456789abcdef"[bytes[i] >> 4];
-        text += "0123456789abcdef"[bytes[i] & 15];
-    }
-    return text;
-}
-
-static std::string digest(const void* data, size_t size) {
-    u8 sha256[32];
-    psx_sha256_compute(data, size, sha256);
-    return hex(sha256, sizeof sha256);
-}
-
-std::string hex_bytes(const std::vector<u8>& bytes) { return hex(bytes.data(), bytes.size()); }
-std::string fingerprint_text(const std::string& text) { return digest(text.data(), text.size()); }
-std::string fingerprint_bytes(const std::vector<u8>& bytes) { return digest(bytes.data(), bytes.size()); }
 
 bool is_digest(const std::string& text) {
     return text.size() == 64 && text.find_first_not_of("0123456789abcdef") == std::string::npos;

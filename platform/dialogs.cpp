@@ -1,11 +1,10 @@
 #include "platform/dialogs.h"
+#include "common/text.h"
+#include "platform/environment.h"
 #include "platform/process.h"
-#include <algorithm>
 #include <cstdio>
-#include <cstdlib>
-#include <unistd.h>
 
-static bool desktop_is_there() { return getenv("DISPLAY") || getenv("WAYLAND_DISPLAY"); }
+static bool desktop_is_there() { return *env_text("DISPLAY") || *env_text("WAYLAND_DISPLAY"); }
 
 static ProcessResult ask(std::vector<std::string> arguments) {
     arguments.insert(arguments.begin(), "zenity");
@@ -15,30 +14,19 @@ static ProcessResult ask(std::vector<std::string> arguments) {
     return process_run(start, -1);
 }
 
-static bool find_program() {
-    const std::string path = getenv("PATH") ? getenv("PATH") : "";
-    for (size_t start = 0, end; start <= path.size(); start = end + 1) {
-        end = std::min(path.find(':', start), path.size());
-        if (access((path.substr(start, end - start) + "/zenity").c_str(), X_OK) == 0) return true;
-    }
-    return false;
-}
-
 bool dialogs_available() {
-    static const bool s_has_program = find_program();
+    static const bool s_has_program = !find_program("zenity").empty();
     return desktop_is_there() && s_has_program;
 }
 
 // The desktop tells "*.cue" from GAME.CUE; people don't.
 static std::string in_any_case(const std::string& pattern) {
     std::string any;
-    for (const char c : pattern) {
-        const u8 letter = u8(c);
-        if (isalpha(letter))
-            any += {'[', char(tolower(letter)), char(toupper(letter)), ']'};
+    for (const char c : pattern)
+        if (lowered(c) != uppered(c))
+            any += {'[', lowered(c), uppered(c), ']'};
         else
             any += c;
-    }
     return any;
 }
 

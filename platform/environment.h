@@ -1,7 +1,9 @@
-// Variables of the environment; docs/environment.md lists all that the program reads. An empty one counts as not set.
+// Variables of the environment; docs/environment.md lists all that the program reads. An empty one counts as not set,
+// except for the few readers that ask env_is_there.
 #pragma once
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 
 // The variable's text: never null, and "" when it isn't set.
@@ -17,8 +19,15 @@ inline bool env_on(const char* name, bool usual = false) {
 }
 inline bool env_is_1(const char* name) { return *env_text(name) == '1'; }
 
-// A decimal number, brought into its limits.
-inline int env_number(const char* name, int usual, int low, int high) {
+// A decimal number, brought into its limits; what isn't one counts as 0.
+inline int env_number(const char* name, int usual, int low = INT_MIN, int high = INT_MAX) {
     const char* text = env_text(name);
-    return *text ? std::clamp(std::atoi(text), low, high) : usual;
+    return *text ? int(std::clamp<long>(std::strtol(text, nullptr, 10), low, high)) : usual;
 }
+inline double env_real(const char* name, double usual) {
+    const char* text = env_text(name);
+    return *text ? std::atof(text) : usual;
+}
+
+// Also when it is empty.
+inline bool env_is_there(const char* name) { return std::getenv(name) != nullptr; }

@@ -1,4 +1,5 @@
 #include "platform/files.h"
+#include "platform/environment.h"
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -162,11 +163,9 @@ std::string program_path() {
     const std::string program = length > 0 ? std::string(text, length) : std::string();
 
     // An image hands these to everything it starts. Only if we lie inside its mount is it ours.
-    const char* image = getenv("APPIMAGE");
-    const char* mount = getenv("APPDIR");
-    if (!image || !*image) return program;
-    if (mount && *mount && program.rfind(std::string(mount) + "/", 0) != 0) return program;
-    return image;
+    const std::string image = env_text("APPIMAGE"), mount = env_text("APPDIR");
+    const bool is_ours = !image.empty() && (mount.empty() || program.starts_with(mount + "/"));
+    return is_ours ? image : program;
 }
 
 std::string program_folder() { return folder_of(program_path()); }

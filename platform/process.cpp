@@ -1,5 +1,6 @@
 #include "platform/process.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include <algorithm>
 #include <cerrno>
@@ -62,8 +63,7 @@ static void reset_signals(const sigset_t& mask) {
 
 std::string find_program(const std::string& name) {
     if (name.find('/') != name.npos) return file_exists(name) ? name : "";
-    const char* path = getenv("PATH");
-    const std::string folders = path ? path : "";
+    const std::string folders = env_text("PATH");
     for (size_t at = 0, end; at <= folders.size(); at = end + 1) {
         end = std::min(folders.find(':', at), folders.size());
         const std::string file = folders.substr(at, end - at) + "/" + name;

@@ -1,5 +1,5 @@
 #include "common/crc32.h"
-#include "common/sha256.h"
+#include "common/text.h"
 
 #include <gtest/gtest.h>
 #include <string>
@@ -13,12 +13,7 @@ static std::string sha256(const std::string& text, size_t piece) {
         psx_sha256_update(&ctx, text.data() + at, std::min(piece, text.size() - at));
     u8 digest[32];
     psx_sha256_final(&ctx, digest);
-    std::string hex;
-    for (const u8 byte : digest) {
-        hex += "0123456789abcdef"[byte >> 4];
-        hex += "0123456789abcdef"[byte & 15];
-    }
-    return hex;
+    return hex_text(digest);
 }
 
 TEST(Checksum, CrcIsZlibsHoweverTheDataIsCut) {

@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "common/png.h"
 #include "common/ring.h"
+#include "common/text.h"
 #include "common/toml_text.h"
 #include <gtest/gtest.h>
 #include <string>
@@ -269,6 +270,16 @@ TEST(Log, OneLineWithItsPrefixInOrder) {
     const std::string line = testing::internal::GetCapturedStderr();
     EXPECT_GT(line.size(), 8000u);
     EXPECT_EQ(line.back(), '\n') << "a line that is too long is cut, but stays a line";
+}
+
+TEST(Text, ChangesAsciiLettersOnly) {
+    EXPECT_EQ(lowered("\u00c9T\u00c9 @[Z"), "\u00c9t\u00c9 @[z");
+    EXPECT_EQ(uppered("\u00e9t\u00e9 `{z"), "\u00e9T\u00e9 `{Z");
+    EXPECT_TRUE(same_in_any_case("Game.CUE", "gAME.cue"));
+    EXPECT_FALSE(same_in_any_case("game", "game.cue"));
+    EXPECT_FALSE(same_in_any_case("[", "{"));
+    EXPECT_EQ(trimmed(" \t\u00a0a b\r\n"), "\u00a0a b");
+    EXPECT_EQ(trimmed(" \t"), "");
 }
 
 TEST(Toml, RefusesWhatItsReaderWouldBreakOver) {

@@ -1,6 +1,7 @@
 // For tests that need a window on a display: without one they get themselves a virtual one.
 #pragma once
 
+#include "platform/environment.h"
 #include <cstdio>
 #include <cstdlib>
 #include <unistd.h>
@@ -9,7 +10,7 @@
 // First thing in main; the program starts anew where there was no display.
 inline void need_display(int argc, char** argv) {
     setenv("SDL_AUDIODRIVER", "dummy", 0);
-    if (getenv("DISPLAY") || getenv("WAYLAND_DISPLAY")) return;
+    if (*env_text("DISPLAY") || *env_text("WAYLAND_DISPLAY")) return;
     setenv("ASAN_OPTIONS", "detect_leaks=0", 0); // graphics drivers and the desktop's libraries keep memory for good
     static char program[] = "xvfb-run", number[] = "-a", options[] = "-s", screen[] = "-screen 0 1280x960x24 -noreset";
     std::vector<char*> command = {program, number, options, screen};

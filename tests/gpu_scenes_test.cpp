@@ -1,10 +1,10 @@
 // Pictures that somebody has looked at once, kept as the CRC of the whole video memory. With GPU_SCENES=FOLDER each
 // scene is written there: its top left quarter as a PNG, and its port words for gp0_player.
-#include <cstdlib>
 #include <functional>
 
 #include <gtest/gtest.h>
 
+#include "platform/environment.h"
 #include "tests/gpu_scenes.h"
 
 using namespace gpu_scenes;
@@ -29,12 +29,11 @@ static const Scene SCENES[] = {
 class GpuScenes : public testing::TestWithParam<Scene> {};
 
 TEST_P(GpuScenes, LooksAsItDid) {
-    const char* folder = std::getenv("GPU_SCENES");
-    const std::string path = std::string(folder ? folder : "") + "/" + GetParam().name;
-    if (folder) recording = std::fopen((path + ".gp0").c_str(), "w");
+    const std::string folder = env_text("GPU_SCENES"), path = folder + "/" + GetParam().name;
+    if (!folder.empty()) recording = std::fopen((path + ".gp0").c_str(), "w");
     start();
     GetParam().draw();
-    if (folder) {
+    if (!folder.empty()) {
         ASSERT_TRUE(recording);
         std::fclose(recording);
         recording = nullptr;

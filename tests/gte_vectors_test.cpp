@@ -1,10 +1,10 @@
 // Geometry commands against a real console: registers written, one command, all 64 registers read back.
+#include "platform/environment.h"
 #include "runtime/gte/gte.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -49,7 +49,7 @@ Registers run(u32 command, const Registers& before) {
 TEST(GteVectors, EveryRegisterAgreesWithTheConsole) {
     std::filesystem::path path =
         std::filesystem::path(__FILE__).parent_path() / "../../shared/hardware/gte-vectors.txt";
-    if (const char* named = std::getenv("GTE_VECTORS"))
+    if (const char* named = env_text("GTE_VECTORS"); *named)
         path = named;
     else if (!std::filesystem::exists(path))
         GTEST_SKIP() << "no captured commands at " << path << "; GTE_VECTORS can name the file";

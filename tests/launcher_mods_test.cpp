@@ -2,6 +2,7 @@
 // file dialog chooses.
 #include "launcher/launcher.h"
 #include "launcher/mods/mods_local.h"
+#include "platform/environment.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
 #include "tests/display_rig.h"
@@ -48,7 +49,7 @@ struct ModPages : testing::Test, ModsFolder {
             "zenity", "#!/bin/sh\ncase \"$*\" in\n*\"Install Mod Package\"*) echo '" + archive.string() +
                           "';;\n*Song*) echo '" + song.string() + "';;\nesac\n");
         fs::permissions(dialog, fs::perms::owner_all);
-        setenv("PATH", (folder.path.string() + ":" + getenv("PATH")).c_str(), 1);
+        setenv("PATH", (folder.path.string() + ":" + env_text("PATH")).c_str(), 1);
         ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
         folder.write("game.cue", "x");
         info.title = "Our Game";

@@ -1,5 +1,5 @@
 // The program with its launcher, as a player meets them, and packages with a program for each region.
-#include "common/sha256.h"
+#include "common/text.h"
 #include "platform/process.h"
 #include "tests/disc_rig.h"
 #include "tests/display_rig.h"
@@ -127,9 +127,7 @@ struct Package : testing::Test {
         disc.tracks.resize(1);
         write_iso(disc, game.folder.path / "other.iso");
         const std::string data = read_all(game.folder.path / "other.iso");
-        u8 bytes[32];
-        psx_sha256_compute(data.data(), data.size(), bytes);
-        for (const u8 byte : bytes) digest += fmt::format("{:02x}", byte);
+        digest = sha256_text(data);
         size = data.size();
         game.folder.write("other", "#!/bin/sh\necho \"other edition:\" \"$@\"\n");
         fs::permissions(game.folder.path / "other", fs::perms::owner_all);

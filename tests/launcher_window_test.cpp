@@ -2,6 +2,7 @@
 #include "launcher/launcher.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "tests/display_rig.h"
 
@@ -91,7 +92,7 @@ TEST(LauncherWindow, RefusesAMatchThatItDoesNotKnow) {
     setenv("TOVEL_NETPLAY_LAUNCH", record.c_str(), 1);
     Window window;
     EXPECT_EQ(window.play(""), LAUNCHER_CLOSED);
-    EXPECT_STREQ(getenv("TOVEL_NETPLAY_LAUNCH"), "");
+    EXPECT_STREQ(env_text("TOVEL_NETPLAY_LAUNCH"), "");
     std::string status;
     ASSERT_EQ(read_text_file(record + ".status", status, 1000), FileRead::ok);
     EXPECT_TRUE(status.starts_with("{\"ok\":false,\"why\":\"this build of the game cannot start a match"))

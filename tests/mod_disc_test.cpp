@@ -32,12 +32,6 @@ struct ModDiscTest : testing::Test, ModsFolder {
         measured_disc_digest(image, text, nullptr);
         return text;
     }
-    static std::string hex(const u8* bytes, size_t count) { return hex_text({bytes, bytes + count}); }
-    static std::string hex_text(const std::vector<u8>& bytes) {
-        std::string text;
-        for (const u8 byte : bytes) (text += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];
-        return text;
-    }
     std::string patch(const char* target, u64 offset, const std::string& expected, const std::string& replace) const {
         return "[[patch]]\nfeature = \"f\"\ntarget = \"" + std::string(target) + "\"\noffset = " + std::to_string(offset) +
                "\nexpected = \"" + expected + "\"\nreplace = \"" + replace + "\"\n";
@@ -60,9 +54,11 @@ struct ModDiscTest : testing::Test, ModsFolder {
 
 TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     folder.write("mods/installed/p/1.0.0/over", "0123456789");
-    start(patch("disc_user", u64(sector) * 2048 + 10, hex(&stock[10], 2), "aabb") + // below: across a sector's end
-          "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " + std::to_string(u64(sector) * 2048 + 2044) +
-          "\nfile = \"over\"\nsha256 = \"" + sha256_text("0123456789") + "\"\n");
+    start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 2}),
+                "aabb") + // below: across a sector's end
+          "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " +
+          std::to_string(u64(sector) * 2048 + 2044) + "\nfile = \"over\"\nsha256 = \"" +
+          sha256_text("0123456789") + "\"\n");
     std::vector<u8> expected = stock;
     expected[10] = 0xAA, expected[11] = 0xBB;
     std::copy_n("0123456789", 10, &expected[2044]);
@@ -85,7 +81,7 @@ TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
 
 TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
     static int s_in_drive;
-    start(patch("disc_user", u64(sector) * 2048, hex(&stock[0], 1), "11"));
+    start(patch("disc_user", u64(sector) * 2048, hex_text({&stock[0], 1}), "11"));
     s_in_drive = 1;
     mod_runtime_set_mounted_disc_resolver(nullptr, [] { return s_in_drive; });
     mod_runtime_enable_disc_patches();
@@ -101,7 +97,7 @@ TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
 }
 
 TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
-    start(patch("disc_user", u64(sector) * 2048, hex(&stock[0], 1), "11") +
+    start(patch("disc_user", u64(sector) * 2048, hex_text({&stock[0], 1}), "11") +
           patch("disc_user", u64(sector) * 2048 + 5, u8(stock[5]) == 0 ? "01" : "00", "22"));
     EXPECT_EQ(read_changed(), std::vector<u8>());
     const IsoHandle disc = iso_open(image.c_str());
@@ -166,7 +162,7 @@ int derive(PSXResidentSink* sink, void*) {
 
 TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
     setenv("PSX_RESIDENT_CACHE", (folder.path / "packs").c_str(), 1);
-    start(patch("disc_user", u64(sector) * 2048 + 10, hex(&stock[10], 1), "aa"));
+    start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 1}), "aa"));
     const PSXResidentFile files[] = {{FILE_NAME, 0}, {"SYSTEM.CNF", 1}};
     PSXResidentSpec spec;
     spec.title = "test", spec.format = "1";

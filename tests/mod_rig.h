@@ -3,20 +3,13 @@
 
 #include "common/bytes.h"
 #include "common/crc32.h"
+#include "common/text.h"
 #include "mods/mod_packages.h"
 #include "tests/disc_rig.h"
 
 #include <zlib.h>
 
 using namespace PSXTovelV4;
-
-inline std::string sha256_text(const std::string& data) {
-    u8 digest[32];
-    psx_sha256_compute(data.data(), data.size(), digest);
-    std::string text;
-    for (const u8 byte : digest) (text += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];
-    return text;
-}
 
 // The head of a manifest of the newest format; tables follow.
 inline std::string manifest_head(const std::string& id, const std::string& version = "1.0.0",

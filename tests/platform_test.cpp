@@ -1,5 +1,6 @@
 #include "platform/clock.h"
 #include "platform/dialogs.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/libraries.h"
 #include "platform/native_stack.h"
@@ -256,10 +257,38 @@ TEST(Libraries, GiveTheirSymbols) {
     EXPECT_NE(error.find("missing.so"), std::string::npos);
 }
 
+TEST(Environment, AnEmptyVariableCountsAsNotSet) {
+    const char* const name = "PSX_TEST_VARIABLE";
+    const struct {
+        const char* text; // null: not set
+        bool is_on, is_on_usually, is_1;
+        int number;  // usually 7, from 2 to 9
+        double real; // usually 0.5
+    } cases[] = {{nullptr, false, true, false, 7, 0.5},
+                 {"", false, true, false, 7, 0.5},
+                 {"0", false, false, false, 2, 0},
+                 {"1", true, true, true, 2, 1},
+                 {"yes", true, true, false, 2, 0},
+                 {"8.5", true, true, false, 8, 8.5},
+                 {"99999999999999999999", true, true, false, 9, 1e20}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text ? c.text : "not set");
+        c.text ? setenv(name, c.text, 1) : unsetenv(name);
+        EXPECT_STREQ(env_text(name), c.text ? c.text : "");
+        EXPECT_EQ(env_on(name), c.is_on);
+        EXPECT_EQ(env_on(name, true), c.is_on_usually);
+        EXPECT_EQ(env_is_1(name), c.is_1);
+        EXPECT_EQ(env_number(name, 7, 2, 9), c.number);
+        EXPECT_EQ(env_real(name, 0.5), c.real);
+        EXPECT_EQ(env_is_there(name), c.text != nullptr);
+    }
+    unsetenv(name);
+}
+
 TEST_F(Dialogs, AskTheDesktopsProgram) {
     const std::string program = "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\n"
                                 "case \"$*\" in *Cancel*) exit 1;; esac\necho '/discs/a b.cue'\n";
-    const std::string zenity = path / "zenity", old_path = getenv("PATH");
+    const std::string zenity = path / "zenity", old_path = env_text("PATH");
     ASSERT_TRUE(write_file_atomic(zenity, program.data(), program.size()));
     chmod(zenity.c_str(), 0755);
     setenv("PATH", (path.string() + ":" + old_path).c_str(), 1);

@@ -1,5 +1,5 @@
 // Host code at single guest instructions.
-#include "common/sha256.h"
+#include "common/text.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/hooks/sites.h"
@@ -166,10 +166,7 @@ PsxFlow translated(CPUState* ctx, i32 left, u64 next) {
 
 TEST_F(Sites, TranslatedFunctionsAreInterpretedMeanwhile) {
     const u32 code[] = {addiu(V0, ZERO, 5), jr(RA), NOP};
-    u8 digest[32];
-    std::string hash;
-    psx_sha256_compute((const u8*)code, sizeof code, digest);
-    for (u8 byte : digest) hash += "0123456789abcdef"[byte >> 4], hash += "0123456789abcdef"[byte & 15];
+    const std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
     const PsxGameDispatchEntry rows[] = {{CODE, 0, 0, 1, translated}};
     const PsxCodeRange ranges[] = {{CODE, sizeof code}};
     const u16 index[] = {1, 0, 0};

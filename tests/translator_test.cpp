@@ -1,12 +1,11 @@
 // Translated code does what the interpreter does, to the cycle; and the tool that writes it.
+#include "common/text.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/include/dispatch_tables.h"
 #include "runtime/interpreter/lockstep.h"
 #include "tests/guest_rig.h"
-
-#include "common/sha256.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -84,10 +83,7 @@ PsxFlow wrong_function(CPUState* ctx, i32 left, u64 next) {
 TEST(Lockstep, NamesTheWrongInstruction) {
     using namespace mips;
     const u32 code[] = {addiu(V0, ZERO, 5), addiu(V1, V0, 2), jr(RA), NOP};
-    u8 digest[32];
-    std::string hash;
-    psx_sha256_compute((const u8*)code, sizeof code, digest);
-    for (u8 byte : digest) hash += "0123456789abcdef"[byte >> 4], hash += "0123456789abcdef"[byte & 15];
+    const std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
     const PsxGameDispatchEntry rows[] = {{CODE, 0, 0, 1, wrong_function}};
     const PsxCodeRange ranges[] = {{CODE, sizeof code}};
     const u16 index[] = {1, 0, 0, 0};

@@ -1,6 +1,7 @@
 // Packs named by what they replace: finding the pictures, and reading config.yaml. A bad file or line is noted and left out.
 #include "textures/duck_pack.h"
 
+#include "common/text.h"
 #include "platform/files.h"
 
 #include <charconv>
@@ -13,22 +14,11 @@ namespace {
 
 constexpr size_t ENTRIES_MAX = 262144, VISITS_MAX = 1 << 20;
 
-std::string lower(std::string text) {
-    for (char& c : text) c = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
-    return text;
-}
-
-std::string trim(const std::string& text) {
-    const char* const BLANKS = " \t\r\n";
-    const size_t first = text.find_first_not_of(BLANKS);
-    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
-
 std::string unquote(const std::string& text) {
-    const std::string value = trim(text);
+    const std::string value = trimmed(text);
     if (value.size() >= 2 && value.front() == value.back() && (value.front() == '\'' || value.front() == '"'))
         return value.substr(1, value.size() - 2);
-    return trim(value.substr(0, value.find(" #")));
+    return trimmed(value.substr(0, value.find(" #")));
 }
 
 bool has_prefix(const std::string& name) {
@@ -113,7 +103,7 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
         return fail("texture pack root is not a directory");
     if (!root.has_filename()) root = root.parent_path(); // it ended in a separator
     auto pack = std::make_unique<DuckTexturePack>();
-    const bool is_inside = lower(root.filename().string()) == "replacements";
+    const bool is_inside = lowered(root.filename().string()) == "replacements";
     pack->replacements_dir_ = (is_inside ? root : root / "replacements").string();
     if (is_inside) root = root.parent_path();
     pack->root_ = root.string();
@@ -163,7 +153,7 @@ template <typename T> bool read_number(const std::string& text, T& out) {
 }
 
 bool read_flag(const std::string& text, bool& out) {
-    const std::string word = lower(text);
+    const std::string word = lowered(text);
     const bool yes = word == "true" || word == "1" || word == "yes" || word == "on";
     const bool no = word == "false" || word == "0" || word == "no" || word == "off";
     if (yes || no) out = yes;
@@ -193,7 +183,7 @@ void DuckTexturePack::read_config() {
     bool in_aliases = false;
     while (std::getline(lines, line)) {
         constexpr size_t LONGEST = 4096;
-        const std::string content = trim(line);
+        const std::string content = trimmed(line);
         if (content.empty() || content[0] == '#') continue;
         const size_t colon = content.find(':');
         if (line.size() > LONGEST || colon == std::string::npos) {
@@ -214,7 +204,7 @@ void DuckTexturePack::read_config() {
                     note("unsupported alias block");
                     continue;
                 }
-                value = trim(line);
+                value = trimmed(line);
             }
             read_alias(key, value);
             continue;

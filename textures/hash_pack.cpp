@@ -3,6 +3,8 @@
 
 #include "common/bytes.h"
 #include "common/crc32.h"
+#include "common/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 
 #include <cstdlib>
@@ -16,24 +18,14 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string lower(std::string text) {
-    for (char& c : text) c = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
-    return text;
-}
-
-std::string trim(const std::string& text) {
-    const char* const BLANKS = " \t\n\v\f\r";
-    const size_t first = text.find_first_not_of(BLANKS);
-    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
-
 std::optional<u32> hex32(const std::string& text) {
     if (text.empty() || text.size() > 8 || text.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos) return {};
     return u32(std::strtoul(text.c_str(), nullptr, 16));
 }
 
 std::optional<u64> key_of_file(const fs::path& path) {
-    return lower(path.extension().string()) == ".png" ? hd_texture_parse_key(path.stem().string()) : std::nullopt;
+    return lowered(path.extension().string()) == ".png" ? hd_texture_parse_key(path.stem().string())
+                                                        : std::nullopt;
 }
 
 } // namespace
@@ -43,7 +35,7 @@ std::optional<u64> hd_texture_parse_key(const std::string& text) {
     if (dash == std::string::npos) return {};
     const std::string palette = text.substr(dash + 1);
     const std::optional<u32> hash = hex32(text.substr(0, dash));
-    const std::optional<u32> second = lower(palette) == "index" ? ANY_PALETTE : hex32(palette);
+    const std::optional<u32> second = lowered(palette) == "index" ? ANY_PALETTE : hex32(palette);
     if (!hash || !second) return {};
     return u64(*hash) << 32 | *second;
 }
@@ -73,11 +65,11 @@ std::map<u64, std::string> read_aliases(const fs::path& file) {
     if (read_text_file(file.string(), text, 64 << 20) != FileRead::ok) return aliases;
     std::istringstream lines(text);
     while (std::getline(lines, line)) {
-        line = trim(line);
+        line = trimmed(line);
         const size_t equals = line.find('=');
         if (line.empty() || line[0] == '#' || line[0] == '[' || equals == std::string::npos) continue;
-        const std::optional<u64> key = hd_texture_parse_key(trim(line.substr(0, equals)));
-        const std::string value = trim(line.substr(equals + 1));
+        const std::optional<u64> key = hd_texture_parse_key(trimmed(line.substr(0, equals)));
+        const std::string value = trimmed(line.substr(equals + 1));
         if (key && !value.empty()) aliases[*key] = value;
     }
     return aliases;
@@ -96,7 +88,7 @@ Layout find_layout(const fs::path& root) {
             const bool here = fs::is_regular_file(root / HASHES, error);
             return {root, (here ? root : root.parent_path()) / HASHES};
         }
-        if (entry.is_directory(error) && lower(entry.path().filename().string()).ends_with(FOLDER_SUFFIX))
+        if (entry.is_directory(error) && lowered(entry.path().filename().string()).ends_with(FOLDER_SUFFIX))
             folders.push_back(entry.path());
     }
     if (!fs::is_regular_file(root / HASHES, error))
@@ -112,8 +104,7 @@ std::unique_ptr<HdTexturePack> HdTexturePack::open(const std::string& given, std
         if (error) *error = why;
         return nullptr;
     };
-    const char* usual = std::getenv("PSXTOVEL_HD_TEXTURE_ROOT");
-    const std::string folder = given.empty() && usual ? usual : given;
+    const std::string folder = given.empty() ? env_text("PSXTOVEL_HD_TEXTURE_ROOT") : given;
     if (folder.empty()) return fail("HD asset root is unset (PSXTOVEL_HD_TEXTURE_ROOT)");
     std::error_code problem;
     const fs::path root = fs::absolute(folder, problem).lexically_normal();

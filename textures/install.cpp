@@ -1,4 +1,5 @@
 // Looks a folder over before its pack is switched on: is there one for this game, and is every picture in order?
+#include "common/text.h"
 #include "textures/duck_pack.h"
 #include "textures/textures.h"
 
@@ -20,7 +21,7 @@ constexpr int DEEPEST = 4;
 std::string normalized(const std::string& text) {
     std::string out;
     for (char c : text)
-        if (isalnum(static_cast<unsigned char>(c))) out += char(toupper(c));
+        if (isalnum(static_cast<unsigned char>(c))) out += uppered(c);
     return out;
 }
 

@@ -1,4 +1,5 @@
 #include "textures/texture_images.h"
+#include "common/text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -95,7 +96,6 @@ bool texture_image_decode(const u8* data, size_t size, u64 budget, TextureImage*
 }
 
 bool texture_image_extension(const std::string& path) {
-    std::string extension = std::filesystem::path(path).extension().string();
-    for (char& c : extension) c = char(c >= 'A' && c <= 'Z' ? c + 32 : c);
+    const std::string extension = lowered(std::filesystem::path(path).extension().string());
     return extension == ".png" || extension == ".jpg" || extension == ".jpeg" || extension == ".webp";
 }

@@ -1,5 +1,6 @@
 #include "tools/pad_script.h"
 
+#include "common/text.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 
@@ -10,13 +11,6 @@
 static const char* const BUTTONS[16] = {"select",   "l3",     "r3",    "start", "up", "right",
                                         "down",     "left",   "l2",    "r2",    "l1", "r1",
                                         "triangle", "circle", "cross", "square"};
-
-static const char* const BLANKS = " \t\r";
-
-static std::string trimmed(const std::string& text) {
-    const size_t first = text.find_first_not_of(BLANKS);
-    return first == std::string::npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1);
-}
 
 // Calls `take` with each trimmed piece until it returns false.
 template <typename Take> static bool split(const std::string& text, const char* separators, Take take) {

@@ -3,6 +3,7 @@
 #include "common/crc32.h"
 #include "common/png.h"
 #include "common/sha256.h"
+#include "common/text.h"
 #include "openbios_symbols.h"
 #include "platform/clock.h"
 #include "platform/files.h"
@@ -459,9 +460,7 @@ void print_report(const CPUState* cpu) {
     add(spu_get_ram_ptr(), spu_get_ram_bytes());
     u8 hash[32];
     psx_sha256_final(&digest, hash);
-    printf("cycles=%llu digest=", (unsigned long long)psx_get_cycle_count());
-    for (u8 byte : hash) printf("%02x", byte);
-    printf("\n");
+    printf("cycles=%llu digest=%s\n", (unsigned long long)psx_get_cycle_count(), hex_text(hash).c_str());
 }
 
 } // namespace

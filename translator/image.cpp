@@ -1,6 +1,7 @@
 #include "translator/image.h"
 
 #include "common/bytes.h"
+#include "common/text.h"
 #include "platform/files.h"
 #include "runtime/disc/exe_file.h"
 
@@ -88,8 +89,7 @@ bool read_seeds(const std::string& path, Image& image, std::string& error) {
         size_t end = std::min(text.find('\n', at), text.size());
         std::string line = text.substr(at, end - at);
         at = end + 1;
-        line.resize(std::min(line.find('#'), line.size()));
-        while (!line.empty() && isspace((u8)line.back())) line.pop_back();
+        line = trimmed(line.substr(0, line.find('#')));
         if (line.empty()) continue;
         char* rest;
         u32 address = (u32)strtoul(line.c_str(), &rest, 16);

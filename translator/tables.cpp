@@ -2,7 +2,7 @@
 
 #include "common/bytes.h"
 #include "common/crc32.h"
-#include "common/sha256.h"
+#include "common/text.h"
 #include "translator/emit.h"
 #include "translator/text.h"
 
@@ -43,14 +43,6 @@ u32 hash_of(const Image& image, const PsxCodeRange* ranges, u32 count) {
 }
 
 namespace {
-
-std::string sha256_of(const u8* bytes, size_t size) {
-    u8 digest[32];
-    psx_sha256_compute(bytes, size, digest);
-    std::string hex;
-    for (u8 byte : digest) hex += format("%02x", byte);
-    return hex;
-}
 
 // Letters and digits of a name, for C.
 std::string identifier(const std::string& name) {
@@ -156,7 +148,7 @@ private:
         for (size_t i = 0; i < index.size(); i++) text += format("%s%u,", i % 32 ? "" : "\n    ", index[i]);
         u32 lo = region.start & 0x1FFFFFFF;
         text += "};\n\nconst PsxProgramTables " + name_ + "_tables = {\n    \"" + naming_.name + "\",\n";
-        text += "    \"" + sha256_of(&image_.bytes[region.offset], region.size) + "\",\n";
+        text += "    \"" + sha256_text(std::span(&image_.bytes[region.offset], region.size)) + "\",\n";
         return text + format("    0x%08Xu, 0x%08Xu, rows, %zu, ranges, %zu, row_of_word};\n", lo,
                              lo + region.size, all.size(), ranges_.size());
     }
@@ -200,7 +192,7 @@ private:
         text += "\nstatic const PsxBiosImage image = {\n";
         text += format("    0x%X, 0x%X, 0x%X, 0x%X, 0, 0x%zX, ", kernel.start, kernel.start + kernel.size, kernel.offset,
                        shell.start & 0x1FFFFFFF, rom.size());
-        text += format("0x%08Xu, 0x%08Xu,\n    \"", crc, sum) + sha256_of(rom.data(), rom.size()) + "\", \"OPENBIOS\", 1};\n";
+        text += format("0x%08Xu, 0x%08Xu,\n    \"", crc, sum) + sha256_text(rom) + "\", \"OPENBIOS\", 1};\n";
         text += format("static const PsxBiosTables tables = {rows, %zu, 0x%X, 0x%X};\n", all.size(), shell.size, shell.offset);
         text += "\nconst PsxBiosBackend " + name_ + "_psx_bios_backend = {\n    &image, ";
         text += naming_.in_library ? "0, 0" : "OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call";

@@ -62,19 +62,12 @@ void launcher_model_clear_tpak(LauncherModel* model, int port) {
 
 // --- Sensors, guns, pens ----------------------------------------------------------------------------------------------
 
-static std::string without_blanks_around(const char* text) {
-    std::string trimmed = text_or(text, "");
-    trimmed.erase(0, trimmed.find_first_not_of(" \t"));
-    trimmed.resize(trimmed.find_last_not_of(" \t") + 1);
-    return trimmed;
-}
-
 void launcher_model_set_solar_zip(LauncherModel* model, const char* text) {
-    if (model->info.solar_offered) copy_text(model->settings.solar_zip, without_blanks_around(text).c_str());
+    if (model->info.solar_offered) copy_text(model->settings.solar_zip, trimmed(text_or(text, "")).c_str());
 }
 void launcher_model_set_solar_country(LauncherModel* model, const char* text) {
     if (model->info.solar_offered)
-        copy_text(model->settings.solar_country, without_blanks_around(text).c_str());
+        copy_text(model->settings.solar_country, trimmed(text_or(text, "")).c_str());
 }
 void launcher_model_set_solar_source(LauncherModel* model, int source) {
     if (model->info.solar_offered) model->settings.solar_source = source != 0;

@@ -16,9 +16,7 @@ constexpr u64 LARGEST_FILE = 1 << 30;
 static std::string sha1_of(Bytes data) {
     Sha1 sha1;
     sha1.update(data.data(), data.size());
-    std::string digits;
-    for (const u8 byte : sha1.finish()) digits += fmt::format("{:02x}", byte);
-    return digits;
+    return hex_text(sha1.finish());
 }
 
 static void forget_patched(LauncherModel* model) {

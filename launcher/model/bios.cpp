@@ -67,7 +67,7 @@ static std::string full_path(const char* path) {
 // Some file systems know one file by several spellings.
 static bool is_same_file(const std::string& a, const std::string& b) {
     std::error_code error;
-    if (strcasecmp(a.c_str(), b.c_str())) return false;
+    if (!same_in_any_case(a, b)) return false;
     return a == b || !fs::exists(a, error) || !fs::exists(b, error) || fs::equivalent(a, b, error);
 }
 

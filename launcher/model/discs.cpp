@@ -71,8 +71,7 @@ static std::string path_stem(const std::string& path) {
     std::string stem = file_name_part(path);
     const size_t dot = stem.rfind('.');
     if (dot != std::string::npos && dot > 0) stem.resize(dot);
-    for (char& c : stem) c = char(tolower((unsigned char)c));
-    return stem;
+    return lowered(stem);
 }
 
 static bool names_same_disc(const std::string& a, const std::string& b) {
@@ -105,7 +104,7 @@ static std::string renumbered(const std::string& path, const std::string& word, 
     bool found = false;
     for (size_t at = 0; at < path.size();) {
         const size_t after = at + word.size() + number.size();
-        const bool matches = after <= path.size() && !strncasecmp(&path[at], word.data(), word.size()) &&
+        const bool matches = after <= path.size() && same_in_any_case(path.substr(at, word.size()), word) &&
                              !path.compare(at + word.size(), number.size(), number) &&
                              !isdigit((unsigned char)path[after]);
         if (!matches) {

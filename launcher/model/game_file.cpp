@@ -3,7 +3,6 @@
 
 #include "common/crc32.h"
 #include "common/sha1.h"
-#include "common/sha256.h"
 #include "platform/files.h"
 
 #include <fmt/core.h>
@@ -22,12 +21,6 @@ bool disc_is_accepted(const LauncherModel* model) {
 }
 
 // --- Cartridges: what they are held against ---------------------------------------------------------------------------
-
-static std::string hex(std::span<const u8> bytes) {
-    std::string digits;
-    for (const u8 byte : bytes) digits += fmt::format("{:02x}", byte);
-    return digits;
-}
 
 static bool same_digits(const char* known, const std::string& found) {
     return has_text(known) && same_text_any_case(known, found.c_str());
@@ -56,7 +49,7 @@ static std::string requirement(const TovelLauncherCGameInfo& info) {
     }
     if (!text.empty()) return text;
     const std::string built_from = "the ROM it was built from (";
-    if (info.known_sha256_count) return built_from + "SHA-256 " + hex(info.known_sha256[0]) + ")";
+    if (info.known_sha256_count) return built_from + "SHA-256 " + hex_text(info.known_sha256[0]) + ")";
     if (info.known_sha1_count) return built_from + "SHA-1 " + text_or(info.known_sha1[0], "") + ")";
     return info.expected_crc32_set ? built_from + fmt::format("CRC32 {:08X})", info.expected_crc32) : "";
 }
@@ -98,7 +91,7 @@ static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& in
 static void hold_against_known(const TovelLauncherCGameInfo& info, LauncherGameFile& game) {
     game.crc32_matches = info.expected_crc32_set && game.crc32 == fmt::format("{:08X}", info.expected_crc32);
     for (u64 i = 0; i < info.known_sha256_count; i++)
-        game.sha256_matches |= hex(info.known_sha256[i]) == game.sha256;
+        game.sha256_matches |= hex_text(info.known_sha256[i]) == game.sha256;
     for (u64 i = 0; i < info.known_sha1_count; i++)
         game.sha1_matches |= same_digits(info.known_sha1[i], game.sha1);
 }
@@ -152,12 +145,10 @@ static void read_cartridge(LauncherModel* model, i64 size) {
         game.message = "This file could not be read.";
     } else {
         const std::span<const u8> data = without_header(file);
-        u8 digest[32];
-        psx_sha256_compute(data.data(), data.size(), digest);
         Sha1 sha1;
         sha1.update(data.data(), data.size());
-        game.sha256 = hex(digest);
-        game.sha1 = hex(sha1.finish());
+        game.sha256 = sha256_text(data);
+        game.sha1 = hex_text(sha1.finish());
         game.crc32 = fmt::format("{:08X}", crc32_compute(data.data(), data.size()));
         hold_against_known(model->info, game);
         judge(model, file);

@@ -23,7 +23,7 @@ void mod_changed(LauncherModel* model, bool ok) {
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     const bool failed = !model->error.empty();
     std::string text = failed ? model->error : model->status;
-    if (!text.empty()) text[0] = char(toupper((unsigned char)text[0])); // the runtime's own don't begin sentences
+    if (!text.empty()) text[0] = uppered(text[0]); // the runtime's own don't begin sentences
     if (!text.empty()) wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
 }
 
@@ -75,9 +75,7 @@ void mod_heading(const char* text, const LauncherTheme& theme) {
 }
 
 bool contains_any_case(std::string_view text, std::string_view part) {
-    const auto same = [](unsigned char a, unsigned char b) { return tolower(a) == tolower(b); };
-    return std::search(text.begin(), text.end(), part.begin(), part.end(), same) != text.end() ||
-           part.empty();
+    return lowered(std::string(text)).find(lowered(std::string(part))) != std::string::npos;
 }
 
 // --- Links: their addresses come from whoever made the package --------------------------------------------------------

@@ -8,10 +8,10 @@
 
 void np_draw_country_flag(const LauncherTheme& theme, const char* code) {
     constexpr u32 REGIONAL_A = 0x1F1E6;
-    const int a = toupper((unsigned char)code[0]), b = a ? toupper((unsigned char)code[1]) : 0;
+    const char a = uppered(code[0]), b = a ? uppered(code[1]) : 0;
     if (a < 'A' || a > 'Z' || b < 'A' || b > 'Z') return;
-    const std::string letters = {char(a), char(b)};
-    if (tovel_emoji_flags_has(char(a), char(b))) {
+    const std::string letters = {a, b};
+    if (tovel_emoji_flags_has(a, b)) {
         const std::string flag = utf8_text(REGIONAL_A + u32(a - 'A')) + utf8_text(REGIONAL_A + u32(b - 'A'));
         ImGui::TextUnformatted(emoji_display(flag).c_str());
         tooltip(letters.c_str());
@@ -256,9 +256,7 @@ static void draw_chat_line(LauncherModel* model, const TovelLauncherCNetplayChat
 }
 
 static void send_line(LauncherModel* model, const ChatPanelIo& io, LauncherNetplayPages::Chat& chat) {
-    std::string text = emoji_restore(chat.input);
-    text.erase(0, text.find_first_not_of(" \t"));
-    text.erase(text.find_last_not_of(" \t") + 1);
+    const std::string text = trimmed(emoji_restore(chat.input));
     if (text.empty()) return;
     if (Net(model).succeeds(io.send, text.c_str()))
         chat.input[0] = 0;

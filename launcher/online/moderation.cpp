@@ -1,6 +1,7 @@
 #include "launcher/online/moderation.h"
 
 #include "common/log.h"
+#include "common/text.h"
 #include "platform/files.h"
 
 #include <algorithm>
@@ -15,11 +16,6 @@ static struct {
 } s_list;
 
 // --- Reading ----------------------------------------------------------------------------------------------------------
-
-static std::string trimmed(const std::string& text) {
-    const size_t from = text.find_first_not_of(" \t"), to = text.find_last_not_of(" \t\r\n");
-    return from == std::string::npos || to == std::string::npos ? "" : text.substr(from, to + 1 - from);
-}
 
 // What the lobby server calls an account, as long as the file can hold it.
 static bool is_account_id(const std::string& id) {

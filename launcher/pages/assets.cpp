@@ -19,13 +19,8 @@ std::string asset(const char* name) {
 
 // --- Covers -----------------------------------------------------------------------------------------------------------
 
-static std::string lower(std::string text) {
-    for (char& c : text) c = char(tolower((unsigned char)c));
-    return text;
-}
-
 int launcher_artwork::rank(const std::string& path) {
-    const std::string name = lower(fs::path(path).filename().string());
+    const std::string name = lowered(fs::path(path).filename().string());
     int rank = 0;
     for (const char* word : {"front", "back", "disc"}) {
         if (name.find(word) != std::string::npos) return rank;
@@ -45,7 +40,7 @@ std::vector<std::string> launcher_artwork::scan(const std::string& root, const s
     std::error_code error;
     if (!is_folder_name(id)) return paths;
     for (const fs::directory_entry& entry : fs::directory_iterator(fs::path(root) / id, error)) {
-        const std::string extension = lower(entry.path().extension().string());
+        const std::string extension = lowered(entry.path().extension().string());
         const bool is_picture =
             extension == ".png" || extension == ".jpg" || extension == ".jpeg" || extension == ".tga";
         if (is_picture && !entry.is_symlink(error) && entry.is_regular_file(error) &&
@@ -53,7 +48,7 @@ std::vector<std::string> launcher_artwork::scan(const std::string& root, const s
             paths.push_back(entry.path().string());
     }
     const auto order = [](const std::string& path) {
-        return std::pair(rank(path), lower(fs::path(path).filename().string()));
+        return std::pair(rank(path), lowered(fs::path(path).filename().string()));
     };
     std::sort(paths.begin(), paths.end(), [&](const auto& a, const auto& b) { return order(a) < order(b); });
     return paths;

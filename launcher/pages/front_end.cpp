@@ -11,12 +11,12 @@
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/opengl/gl_functions.h"
 
 #include <SDL3/SDL.h>
 #include <backends/imgui_impl_opengl3.h>
-#include <cstdlib>
 
 const LauncherTheme* g_th;
 LauncherGamepadInfo g_pads[LAUNCHER_PLAYERS];
@@ -192,7 +192,7 @@ void set_up(FrontEnd& f, const LauncherTheme* theme) {
     log_plain_error("[tui] color emoji backend: %s; flags: %s", tovel_emoji_backend_name(),
                     has_flags ? "bundled sheet" : "provider");
     launcher_debug_init();
-    f.frames_left = atoi(text_or(getenv("RAZ_SMOKE_FRAMES"), "0"));
+    f.frames_left = env_number("RAZ_SMOKE_FRAMES", 0);
 }
 
 void clean_up(FrontEnd& f) {

@@ -2,9 +2,9 @@
 
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <filesystem>
 #include <fmt/core.h>
 
@@ -73,7 +73,7 @@ PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLaunc
     request.title = text_or(title, "Select game file");
     request.in_wizard = in_wizard;
     set_patterns(request, patterns);
-    for (const std::string& start : {model->game.path, std::string(text_or(getenv("TOVEL_DISC_HINT"), ""))})
+    for (const std::string& start : {model->game.path, std::string(env_text("TOVEL_DISC_HINT"))})
         if (request.start.empty() && is_file(start)) request.start = start;
     return request;
 }
@@ -137,9 +137,9 @@ static void show_folder(const fs::path& folder) {
 
 void open_builtin_picker(LauncherModel* model, PickRequest&& request) {
     std::error_code error;
-    const std::string image = text_or(getenv("TOVEL_APPIMAGE_PATH"), "");
+    const std::string image = env_text("TOVEL_APPIMAGE_PATH");
     const std::string candidates[] = {request.start, is_file(model->game.path) ? model->game.path : "",
-                                      fs::path(image).parent_path().string(), text_or(getenv("HOME"), "")};
+                                      fs::path(image).parent_path().string(), env_text("HOME")};
     std::string start = fs::current_path(error).string();
     for (const std::string& candidate : candidates)
         if (is_file(candidate) || is_folder(candidate)) {
@@ -162,15 +162,10 @@ static void builtin_picker_finish(const char* path) {
     chosen(path ? kept.c_str() : nullptr);
 }
 
-static std::string lower(std::string text) {
-    for (char& c : text) c = char(tolower((unsigned char)c));
-    return text;
-}
-
 bool builtin_picker_matches(const std::string& file, const std::vector<std::string>& patterns) {
-    const std::string name = lower(fs::path(file).filename().string());
+    const std::string name = lowered(fs::path(file).filename().string());
     return patterns.empty() || std::any_of(patterns.begin(), patterns.end(), [&](const std::string& given) {
-               const std::string pattern = lower(given);
+               const std::string pattern = lowered(given);
                if (pattern == "*" || pattern == "*.*") return true;
                return pattern.starts_with('*') ? name.ends_with(pattern.substr(1))
                                                : !pattern.empty() && name == pattern;
@@ -198,7 +193,7 @@ static std::vector<PickerEntry> list_folder() {
             entries.push_back({name, is_folder});
     }
     std::sort(entries.begin(), entries.end(), [](const PickerEntry& a, const PickerEntry& b) {
-        return std::pair(!a.is_folder, lower(a.name)) < std::pair(!b.is_folder, lower(b.name));
+        return std::pair(!a.is_folder, lowered(a.name)) < std::pair(!b.is_folder, lowered(b.name));
     });
     return entries;
 }
@@ -233,8 +228,8 @@ static void draw_folder_row() {
     const fs::path above = fs::path(g_picker.folder).parent_path();
     if (ImGui::Button(tr("Up"), {82, 30}) && !above.empty()) show_folder(above);
     ImGui::SameLine();
-    const char* home = getenv("HOME");
-    if (ImGui::Button(tr("Home"), {82, 30}) && has_text(home)) show_folder(home);
+    const char* home = env_text("HOME");
+    if (ImGui::Button(tr("Home"), {82, 30}) && *home) show_folder(home);
 }
 
 // --- Its answer ---

@@ -9,12 +9,6 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-static std::string lower(const std::string& text) {
-    std::string lowered = text;
-    for (char& c : lowered) c = char(tolower((unsigned char)c));
-    return lowered;
-}
-
 static void heading(const LauncherTheme& theme, const std::string& title, const std::string& body) {
     ImGui::TextColored(color(theme.accent), "%s", title.c_str());
     wrapped_text(body, theme.text);
@@ -118,7 +112,7 @@ static void draw_media_heading(const LauncherModel* model, const LauncherTheme& 
                                         : "Confirm a playable disc image",
                                    title));
     heading(theme, "Setup required",
-            fmt::format("{} needs a {} to launch. You must legally own the dumps.", title, lower(noun)));
+            fmt::format("{} needs a {} to launch. You must legally own the dumps.", title, lowered(noun)));
 }
 
 static void draw_bios_section(LauncherModel* model, const LauncherTheme& theme) {
@@ -197,7 +191,7 @@ static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
         request_rom_picker(model, fmt::format("Select {} (.cue/.bin/.car/.chd)", noun).c_str(),
                            model->profile->rom_patterns, true);
     if (model->profile->disc_media) draw_verdict_block(model, theme, ImGui::GetContentRegionAvail().x);
-    const std::string name = lower(path);
+    const std::string name = lowered(path);
     if (name.ends_with(".bin") || name.ends_with(".img"))
         wrapped_text(fmt::format("You picked a track image ({}). Prefer the matching .cue in the same folder "
                                  "so multitrack discs are "

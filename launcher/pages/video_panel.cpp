@@ -20,8 +20,7 @@ struct ShaderPresetEntry {
 static std::vector<ShaderPresetEntry> g_shader_presets;
 
 static bool is_shader(const fs::path& path) {
-    std::string extension = path.extension().string();
-    for (char& c : extension) c = char(tolower((unsigned char)c));
+    const std::string extension = lowered(path.extension().string());
     return extension == ".glsl" || extension == ".glslp";
 }
 
@@ -33,7 +32,7 @@ static std::string preset_label(const fs::path& relative) {
     bool begins = true;
     for (char& c : label) {
         if (strchr("-/_", c)) c = ' ';
-        if (begins) c = char(toupper((unsigned char)c));
+        if (begins) c = uppered(c);
         begins = c == ' ';
     }
     return label;

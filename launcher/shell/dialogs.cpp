@@ -1,9 +1,10 @@
 #include "platform/dialogs.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 
 #include <cstdio>
-#include <cstdlib>
+#include <string_view>
 
 int launcher_native_file_picker_available() { return dialogs_available(); }
 
@@ -86,8 +87,8 @@ bool launcher_pick_folder(const char* title, char* out, size_t size) {
 }
 
 bool launcher_file_picker_selftest() {
-    const char* wanted = getenv("TOVEL_UI_PICKER_SELFTEST");
-    if (!has_text(wanted) || !strcmp(wanted, "0") || !strcmp(wanted, "false")) return false;
+    const std::string_view wanted = env_text("TOVEL_UI_PICKER_SELFTEST");
+    if (wanted.empty() || wanted == "0" || wanted == "false") return false;
     char path[4096] = "";
     const int available = launcher_native_file_picker_available();
     printf("[picker-selftest] native_available=%d\n", available);

@@ -4,6 +4,7 @@
 #include "launcher/model/input.h"
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_functions.h"
 
 #include <SDL3/SDL.h>
@@ -198,7 +199,7 @@ bool run_step(LauncherPlatform* shell, LauncherModel* model) {
 void launcher_debug_init() {
     constexpr size_t MOST = 64;
     s_script = {};
-    std::string rest = text_or(getenv("RAZ_SCRIPT"), "");
+    std::string rest = env_text("RAZ_SCRIPT");
     while (!rest.empty() && s_script.commands.size() < MOST) {
         const size_t end = std::min(rest.find(';'), rest.size());
         const size_t start = std::min(rest.find_first_not_of(" \t"), end);

@@ -2,6 +2,7 @@
 #include "launcher/launcher.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_functions.h"
 
 #include <SDL3/SDL.h>
@@ -32,9 +33,9 @@ WindowSize fit_launcher_window(WindowSize wished, WindowSize area) {
 
 // For tests of other displays.
 static bool forced_area(WindowSize& area) {
-    const char* text = getenv("RAZ_FORCE_USABLE_BOUNDS");
     WindowSize forced;
-    if (!text || sscanf(text, "%dx%d", &forced.width, &forced.height) != 2) return false;
+    if (sscanf(env_text("RAZ_FORCE_USABLE_BOUNDS"), "%dx%d", &forced.width, &forced.height) != 2)
+        return false;
     if (forced.width <= 0 || forced.height <= 0) return false;
     area = forced;
     return true;
@@ -50,8 +51,7 @@ static bool usable_area(SDL_DisplayID display, SDL_Rect& area) {
 }
 
 static float content_scale(SDL_Window* window) {
-    const char* text = getenv("RAZ_FORCE_SCALE");
-    const float forced = text ? strtof(text, nullptr) : 0;
+    const float forced = strtof(env_text("RAZ_FORCE_SCALE"), nullptr);
     if (forced > 1 && forced <= 4) return forced;
     const float scale = SDL_GetWindowDisplayScale(window);
     return scale > 0 ? scale : 1;
@@ -136,7 +136,7 @@ bool launcher_platform_open(LauncherPlatform* shell, const char* title, int widt
     SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
 
     Uint64 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_HIGH_PIXEL_DENSITY;
-    if (has_text(getenv("RAZ_SCRIPT")) && has_text(getenv("RAZ_TEST_HIDDEN"))) flags |= SDL_WINDOW_HIDDEN;
+    if (*env_text("RAZ_SCRIPT") && *env_text("RAZ_TEST_HIDDEN")) flags |= SDL_WINDOW_HIDDEN;
     const bool has_wish = width > 0 && height > 0;
     WindowSize size = {width, height};
     SDL_Rect area;

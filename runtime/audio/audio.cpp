@@ -1,6 +1,7 @@
 #include "runtime/audio/audio.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/audio/audio_trace.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
@@ -9,7 +10,6 @@
 
 #include <SDL3/SDL.h>
 #include <algorithm>
-#include <cstdlib>
 
 static constexpr int RATE = 44100;
 static constexpr int PUMP_FRAMES = 2048;       // more than this at once would only be heard late
@@ -219,10 +219,7 @@ void audio_frame(i32 frame, bool mute, bool hurry) {
 
 // --- start and stop
 
-static bool wants_queue() {
-    const char* legacy = getenv("PSXTOVEL_AUDIO_LEGACY");
-    return legacy && *legacy && *legacy != '0';
-}
+static bool wants_queue() { return env_on("PSXTOVEL_AUDIO_LEGACY"); }
 
 static bool start_ring(int buffer_ms) {
     RabConfig config;

@@ -3,6 +3,7 @@
 #include "common/log.h"
 #include "common/toml_text.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
 
@@ -101,7 +102,7 @@ static void offer_generate(TovelLauncherCGameInfo& info) {
 void psxtovel_codegen_host_apply(TovelLauncherCGameInfo* info, const CodegenHostConfig* config) {
     static std::string s_note; // the launcher keeps pointing to it
     if (!config || !config->cmake_target || !config->exe_basename) return;
-    const bool is_forced = codegen_env_is_on(config->force_setup_env);
+    const bool is_forced = env_on(config->force_setup_env);
     info->codegen_present = 1;
     if (is_forced) info->setup_required = 1;
     if (!begin(config)) return;

@@ -37,8 +37,6 @@ struct CodegenProgress {
 constexpr float SAME_FRACTION = -1;
 
 // Whether the variable is set and doesn't begin with 0.
-bool codegen_env_is_on(const char* name);
-std::string codegen_env(const char* name);
 
 // --- The project (project.cpp) ---
 bool discover_project_root();

@@ -1,23 +1,13 @@
 // Where the project lies that this program was built from.
 #include "common/toml_text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
 #include "runtime/host/host_paths.h"
 
-#include <cstdlib>
-
 namespace fs = std::filesystem;
 
 CodegenHost g_codegen;
-
-std::string codegen_env(const char* name) {
-    const char* value = name ? getenv(name) : nullptr;
-    return value ? value : "";
-}
-bool codegen_env_is_on(const char* name) {
-    const std::string value = codegen_env(name);
-    return !value.empty() && value[0] != '0';
-}
 
 static bool is_folder(const fs::path& path) {
     std::error_code error;
@@ -49,7 +39,7 @@ static bool find_root_from(const fs::path& start) {
 }
 
 bool discover_project_root() {
-    g_codegen.root = codegen_env(g_codegen.config->project_root_env);
+    g_codegen.root = env_text(g_codegen.config->project_root_env);
     if (!g_codegen.root.empty() && looks_like_project_root(g_codegen.root)) return true;
     g_codegen.root.clear();
     std::error_code error;
@@ -74,7 +64,7 @@ std::string host_preflight_project_root() {
 
 bool resolve_build_paths() {
     CodegenHost& host = g_codegen;
-    host.build = codegen_env(host.config->build_dir_env);
+    host.build = env_text(host.config->build_dir_env);
     if (host.build.empty()) {
         host.build = host.root / host.config->build_dir_name;
         for (const char* name : {"build-release", "build", "build-ci"})

@@ -1,5 +1,7 @@
 // Build tools: a folder with cmake and a compiler that the player chose, one that was installed for all games, or what the
 // system has.
+#include "common/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
 
@@ -65,7 +67,7 @@ std::vector<fs::path> collect_toolchain_cache_bases() {
                   {"HOME", ".local/share/psxtovel/toolchains/cmake-clang-v1"}};
     std::vector<fs::path> bases;
     for (const auto& place : places) {
-        const fs::path start = codegen_env(place.variable), base = *place.below ? start / place.below : start;
+        const fs::path start = env_text(place.variable), base = *place.below ? start / place.below : start;
         if (!start.empty() && std::find(bases.begin(), bases.end(), base) == bases.end()) bases.push_back(base);
     }
     return bases;
@@ -89,7 +91,7 @@ void write_project_toolchain_stamp(const fs::path& bin) {
 
 static fs::path resolve_toolchain_bin() {
     for (const char* variable : {"VANTORR_TOOLCHAIN_DIR", "PSXTOVEL_TOOLCHAIN_DIR", "TOOLCHAIN_DIR"})
-        if (const fs::path pack = find_toolchain_pack(codegen_env(variable)); !pack.empty()) return pack / "bin";
+        if (const fs::path pack = find_toolchain_pack(env_text(variable)); !pack.empty()) return pack / "bin";
     if (const fs::path pack = stamped_pack(); !pack.empty()) return pack / "bin";
     if (const fs::path pack = find_toolchain_pack(g_codegen.root / "toolchain"); !pack.empty()) return pack / "bin";
     for (const fs::path& base : collect_toolchain_cache_bases())
@@ -101,7 +103,7 @@ static fs::path resolve_toolchain_bin() {
 bool activate_toolchain() {
     g_codegen.toolchain = resolve_toolchain_bin();
     if (g_codegen.toolchain.empty()) return false;
-    const std::string bin = g_codegen.toolchain, path = codegen_env("PATH");
+    const std::string bin = g_codegen.toolchain, path = env_text("PATH");
     if ((":" + path + ":").find(":" + bin + ":") == path.npos) setenv("PATH", (bin + ":" + path).c_str(), 1);
     return true;
 }
@@ -145,8 +147,7 @@ std::string read_pack_version(const fs::path& pack) {
 
 // Only packs have a version; what the system has is kept up to date by the system.
 static bool meets_minimum(const fs::path& bin) {
-    std::string minimum = codegen_env("VANTORR_TOOLCHAIN_MIN_VERSION");
-    std::transform(minimum.begin(), minimum.end(), minimum.begin(), [](u8 c) { return (char)tolower(c); });
+    const std::string minimum = lowered(env_text("VANTORR_TOOLCHAIN_MIN_VERSION"));
     if (minimum == "0" || minimum == "off" || minimum == "none") return true;
     if (!file_exists(bin.parent_path() / "vantorr-toolchain.json")) return true;
     return version_cmp(read_pack_version(bin.parent_path()).c_str(), minimum.empty() ? "1.0.14" : minimum.c_str()) >= 0;
@@ -186,8 +187,9 @@ const char* host_toolchain_repair_note() {
 
 bool find_python() {
     const fs::path pack = g_codegen.toolchain.parent_path();
-    for (const std::string& python : {codegen_env("VANTORR_PYTHON"), codegen_env("PYTHON"),
-                                      (pack / "python/bin/python3").string(), find_program("python3")})
+    for (const std::string& python :
+         {std::string(env_text("VANTORR_PYTHON")), std::string(env_text("PYTHON")),
+          (pack / "python/bin/python3").string(), find_program("python3")})
         if (!python.empty() && file_exists(python)) {
             g_codegen.python = python;
             return true;

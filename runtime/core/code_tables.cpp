@@ -1,7 +1,7 @@
 // The translated code that belongs to a guest address, if the guest's memory still holds what it was made from.
 #include "runtime/core/code_tables.h"
 
-#include "common/sha256.h"
+#include "common/text.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/misses.h"
@@ -135,11 +135,7 @@ PsxCode find_game(u32 pc) {
 bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes, u32 size) {
     u32 lo = load_address & 0x1FFFFFFF, text_lo = program->text_lo, text_hi = program->text_hi;
     if (text_lo < lo || text_lo >= text_hi || text_hi - lo > size) return false;
-    u8 digest[32];
-    char hex[65];
-    psx_sha256_compute(bytes + (text_lo - lo), text_hi - text_lo, digest);
-    for (u32 i = 0; i < 32; i++) snprintf(hex + 2 * i, 3, "%02x", digest[i]);
-    return strcmp(hex, program->text_sha256) == 0;
+    return sha256_text(std::span(bytes + (text_lo - lo), text_hi - text_lo)) == program->text_sha256;
 }
 
 // A BIOS that runs interpreted from whatever image is loaded.

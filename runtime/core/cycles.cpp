@@ -1,5 +1,6 @@
 #include "runtime/core/cycles.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/events.h"
 #include "runtime/core/idle_skip.h"
@@ -14,7 +15,6 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 u64 psx_cycle_count;
 u64 psx_next_service_cycle;
@@ -142,8 +142,7 @@ void psx_block_end_slow(CPUState* ctx, u32 next) {
 void psx_cycles_reset_for_boot() {
     psx_cycle_count = g_psx_devices_synced_cycle = 0;
     psx_in_device_service = 0;
-    const char* single_steps = getenv("PSX_EVENT_STEP_CONSERVATIVE");
-    s_single_steps = single_steps && single_steps[0] == '1';
+    s_single_steps = env_is_1("PSX_EVENT_STEP_CONSERVATIVE");
     psx_latency_init();
     psx_precise_slice_init_from_env();
     psx_idle_skip_init();

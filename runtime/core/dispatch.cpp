@@ -1,5 +1,6 @@
 #include "runtime/core/dispatch.h"
 
+#include "platform/environment.h"
 #include "runtime/core/code_tables.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/translated_code.h"
@@ -128,11 +129,7 @@ void run_address(CPUState* ctx, u32 pc, u32 return_pc) {
 }
 
 int recursion_limit() {
-    static const int limit = [] {
-        const char* text = getenv("PSX_RECURSION_LIMIT");
-        long value = text && *text ? strtol(text, nullptr, 10) : 256;
-        return (int)(value < 32 ? 32 : value > 1 << 20 ? 1 << 20 : value);
-    }();
+    static const int limit = env_number("PSX_RECURSION_LIMIT", 256, 32, 1 << 20);
     return limit;
 }
 

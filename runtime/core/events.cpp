@@ -1,5 +1,6 @@
 #include "runtime/core/events.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
@@ -11,7 +12,6 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 enum : u32 { NEVER = ~0u };
@@ -87,10 +87,7 @@ u32 interrupts_cycles_to_vblank_irq(u32 mask) {
 // come is an event.
 
 static bool waits_for_spu() {
-    static const bool enabled = [] {
-        const char* value = getenv("PSX_SPU_SAMPLE_EVENTS");
-        return !value || strcmp(value, "0") != 0;
-    }();
+    static const bool enabled = strcmp(env_text("PSX_SPU_SAMPLE_EVENTS"), "0") != 0;
     return enabled && (spu_ctrl_read() & 0x40);
 }
 

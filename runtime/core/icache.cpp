@@ -1,7 +1,8 @@
 #include "runtime/core/icache.h"
 
+#include "platform/environment.h"
+
 #include <algorithm>
-#include <cstdlib>
 
 u32 g_psx_icache_tv[1024];
 static bool s_enabled;
@@ -14,8 +15,7 @@ enum : u32 {
 };
 
 void psx_icache_reset() {
-    const char* value = getenv("PSX_ICACHE");
-    s_enabled = !value || value[0] != '0';
+    s_enabled = env_on("PSX_ICACHE", true);
     std::fill_n(g_psx_icache_tv, 1024, INVALID);
 }
 

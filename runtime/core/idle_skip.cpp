@@ -1,10 +1,10 @@
 #include "runtime/core/idle_skip.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 enum : u32 {
@@ -53,9 +53,8 @@ void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count) {
 static bool is_site(u32 pc) { return std::find(s_sites, s_sites + s_site_count, pc) != s_sites + s_site_count; }
 
 void psx_idle_skip_init() {
-    const char* value = getenv("PSX_IDLE_SKIP");
-    s_enabled = !value || value[0] != '0';
-    s_skips_countdowns = value && value[0] == '1';
+    s_enabled = env_on("PSX_IDLE_SKIP", true);
+    s_skips_countdowns = env_is_1("PSX_IDLE_SKIP");
     s_stats = {};
     s_place = s_patience = s_wait = 0;
     psx_idle_forget();

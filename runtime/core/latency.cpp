@@ -1,10 +1,10 @@
 #include "runtime/core/latency.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycle_scale.h"
 
 #include <algorithm>
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 
 // --- Loads ---
@@ -74,14 +74,9 @@ u32 psx_cyc_lwc2_read(CPUState* ctx, u32 address) {
     return ctx->read_word(address);
 }
 
-static bool is_on(const char* name) {
-    const char* value = getenv(name);
-    return !value || value[0] != '0';
-}
-
 static void set_register_latencies() {
     memset(g_psx_register_latency, 2, sizeof g_psx_register_latency);
-    if (!is_on("PSX_MMIO_WAIT")) return;
+    if (!env_on("PSX_MMIO_WAIT", true)) return;
     for (const auto& device : s_devices)
         for (u32 word = device.first / 4; word <= device.last / 4; word++)
             memcpy(g_psx_register_latency[word], device.latency, 3);
@@ -89,9 +84,8 @@ static void set_register_latencies() {
 
 void psx_latency_init() {
     set_register_latencies();
-    s_charge_loads = is_on("PSX_LOAD_DELAY");
-    const char* extra = getenv("PSX_POLL_PROOF");
-    s_extra_ram_cycles = extra ? (u32)std::clamp(atoi(extra), 0, 1 << 20) : 0;
+    s_charge_loads = env_on("PSX_LOAD_DELAY", true);
+    s_extra_ram_cycles = (u32)env_number("PSX_POLL_PROOF", 0, 0, 1 << 20);
     // loads from RAM then cost something else than the inline path charges
     if (!s_charge_loads || s_extra_ram_cycles) {
         g_psx_slow_access |= SLOW_LOAD_TIMING;

@@ -1,5 +1,6 @@
 #include "runtime/core/run_loop.h"
 
+#include "platform/environment.h"
 #include "platform/fibres.h"
 #include "platform/jump.h"
 #include "runtime/core/cycles.h"
@@ -120,9 +121,6 @@ void psx_stop_guest() {
 static int s_scheduler_default = 1;
 void psx_hle_scheduler_set_default(int on) { s_scheduler_default = on != 0; }
 int psx_hle_scheduler_enabled() {
-    static const int decided = [] {
-        const char* text = getenv("PSX_HLE_SCHEDULER");
-        return text && *text ? !(text[0] == '0' && !text[1]) : s_scheduler_default;
-    }();
+    static const int decided = env_on("PSX_HLE_SCHEDULER", s_scheduler_default != 0);
     return decided;
 }

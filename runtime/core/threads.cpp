@@ -1,5 +1,6 @@
 #include "runtime/core/threads.h"
 
+#include "platform/environment.h"
 #include "platform/fibres.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
@@ -7,8 +8,6 @@
 #include "runtime/core/traps.h"
 #include "runtime/diagnostics/thread_trace.h"
 #include "runtime/render_pass/render_pass.h"
-
-#include <cstdlib>
 
 namespace {
 
@@ -91,11 +90,7 @@ HostThread s_threads[32];
 PsxFiber* s_main_fibre;
 
 size_t fibre_stack_bytes() {
-    static const size_t bytes = [] {
-        const char* text = getenv("PSX_FIBER_STACK_KB");
-        unsigned long kb = text && *text ? strtoul(text, nullptr, 10) : 1024;
-        return (size_t)(kb < 256 ? 256 : kb > 1 << 20 ? 1 << 20 : kb) * 1024;
-    }();
+    static const size_t bytes = (size_t)env_number("PSX_FIBER_STACK_KB", 1024, 256, 1 << 20) * 1024;
     return bytes;
 }
 

@@ -7,12 +7,12 @@
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
 
+#include "platform/environment.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 enum : u32 { SR_MODE_STACK = 0x3F, SR_INTERRUPTS_ON = 1, SR_IM2 = 0x400, SR_ROM_VECTORS = 1 << 22 };
@@ -217,10 +217,7 @@ void add_places_in_ram(u32 value) {
 }
 
 bool unknown_addresses_are_fatal() {
-    static const bool fatal = [] {
-        const char* text = getenv("PSX_FAIL_FAST_UNKNOWN_DISPATCH");
-        return !text || text[0] != '0';
-    }();
+    static const bool fatal = env_on("PSX_FAIL_FAST_UNKNOWN_DISPATCH", true);
     return fatal;
 }
 

@@ -1,5 +1,6 @@
 // Every access of the processor to memory during one chosen frame. Only that frame runs slower.
 
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
@@ -95,7 +96,7 @@ static bool want_frame(i64 frame) {
 }
 
 void read_recorded_frame() {
-    if (const char* frame = getenv("PSX_RECORD_FRAME")) want_frame(strtoll(frame, nullptr, 0));
+    if (const char* frame = env_text("PSX_RECORD_FRAME"); *frame) want_frame(strtoll(frame, nullptr, 0));
 }
 
 static void record_frame_accesses(const DebugRequest& request, DebugReply& reply) {

@@ -1,5 +1,6 @@
 // Pads in place of the player's: held until further notice, for some frames, or by a list of steps.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
@@ -77,8 +78,8 @@ void override_pads() {
 }
 
 void read_initial_pad() {
-    const char* text = getenv("PSX_DEBUG_INITIAL_PAD_TYPE");
-    if (!text || !*text) return;
+    const char* text = env_text("PSX_DEBUG_INITIAL_PAD_TYPE");
+    if (!*text) return;
     char* end;
     const long type = strtol(text, &end, 0);
     if (*end || type < PAD_DIGITAL || type > PAD_JOGCON)

@@ -1,6 +1,7 @@
 // When the guest comes to chosen places in its code, and with which registers. Other places run as fast as before.
 #include "common/log.h"
 #include "common/ring.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -182,14 +183,13 @@ static void forget_probes(const DebugRequest&, DebugReply&) { forget_places(); }
 
 void read_initial_probes() {
     constexpr u32 SAMPLES_FROM_START = 48;
-    if (const char* places = getenv("PSX_PC_PROBE")) probe_places(places, SAMPLES_FROM_START);
+    if (const char* places = env_text("PSX_PC_PROBE"); *places) probe_places(places, SAMPLES_FROM_START);
     if (s_place_count) log_warn("pc_probe armed (%u pcs)", s_place_count);
-    const char* text = getenv("PSX_CYC_WATCH");
-    if (!text) return;
+    const char* text = env_text("PSX_CYC_WATCH");
+    if (!*text) return;
     char* after;
     const u32 anchor = u32(strtoul(text, &after, 0)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
-    const char* visits = getenv("PSX_CYC_WATCH_N");
-    if (anchor && watch_places(anchor, end, visits ? atoi(visits) : USUAL_VISITS))
+    if (anchor && watch_places(anchor, end, env_number("PSX_CYC_WATCH_N", USUAL_VISITS)))
         log_warn("cyc_watch armed from boot pc=0x%08X end=0x%08X n=%d", anchor, end, s_watch.most);
 }
 

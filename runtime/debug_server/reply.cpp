@@ -64,12 +64,6 @@ DebugReply& DebugReply::text(const char* key, const char* value) {
     return *this;
 }
 
-void DebugReply::append_byte(u8 byte) {
-    static const char digits[] = "0123456789abcdef";
-    text_ += digits[byte >> 4];
-    text_ += digits[byte & 15];
-}
-
 DebugReply& DebugReply::members(const char* text) {
     begin_member(nullptr);
     text_ += text;

@@ -1,6 +1,7 @@
 // The answer to one request: a JSON object that grows member by member. Inside an array the members have no key: null.
 #pragma once
 
+#include "common/text.h"
 #include "common/types.h"
 #include <string>
 
@@ -45,7 +46,6 @@ private:
     DebugReply& open(const char* key, char bracket);
     void begin_member(const char* key);
     void append(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    void append_byte(u8 byte);
 
     int id_ = 0;
     std::string text_;
@@ -55,7 +55,10 @@ private:
 template <typename ByteAt> DebugReply& DebugReply::bytes(const char* key, size_t count, ByteAt byte_at) {
     begin_member(key);
     text_ += '"';
-    for (size_t i = 0; i < count; i++) append_byte(byte_at(i));
+    for (size_t i = 0; i < count; i++) {
+        const u8 byte = byte_at(i);
+        text_ += hex_text({&byte, 1});
+    }
     text_ += '"';
     return *this;
 }

@@ -1,10 +1,9 @@
 // Whether the guest runs, for how long, and to which end.
+#include "platform/environment.h"
 #include "runtime/core/events.h"
 #include "runtime/core/misses.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
-
-#include <cstdlib>
 
 enum { MOST_PAUSES = 8 };
 
@@ -15,10 +14,7 @@ static bool s_quit;
 bool is_paused() { return s_pauses > 0; }
 bool wants_quit() { return s_quit; }
 
-void read_initial_pause() {
-    const char* paused = getenv("PSX_DEBUG_PAUSED");
-    s_pauses = paused && *paused == '1';
-}
+void read_initial_pause() { s_pauses = env_is_1("PSX_DEBUG_PAUSED"); }
 
 void pause_after_steps() {
     if (s_frames_to_go && --s_frames_to_go == 0) s_pauses++;

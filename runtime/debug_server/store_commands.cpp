@@ -1,5 +1,6 @@
 // Who changed the guest's memory, and what it said to its devices. Nothing is recorded before someone asks for it.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
@@ -7,7 +8,6 @@
 #include "runtime/diagnostics/access_trace.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <map>
 
 // --- Lists ------------------------------------------------------------------------------------------------------------
@@ -220,8 +220,8 @@ static void list_masks(const DebugRequest& request, DebugReply& reply) {
 }
 
 void read_watched_stores() {
-    const char* text = getenv("PSX_WTRACE_BOOT_RANGES");
-    if (text && !store_trace_add_list(text))
+    const char* text = env_text("PSX_WTRACE_BOOT_RANGES");
+    if (*text && !store_trace_add_list(text))
         log_warn("PSX_WTRACE_BOOT_RANGES refused: expected LOW-HIGH,... in hexadecimal, in main RAM");
 }
 

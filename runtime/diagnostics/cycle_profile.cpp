@@ -1,5 +1,6 @@
 #include "runtime/diagnostics/cycle_profile.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -23,8 +24,7 @@ static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
 
 u32 guest_cycle_profile_install() {
     if (s_samples.armed()) return s_period;
-    const char* text = getenv("PSX_GCP_PERIOD");
-    u32 period = text ? (u32)strtoul(text, nullptr, 0) : 0;
+    const u32 period = (u32)strtoul(env_text("PSX_GCP_PERIOD"), nullptr, 0);
     if (!s_samples.arm(CYCLE_SAMPLES)) return 0;
     s_period = period ? period : 4096;
     psx_sample_guest(s_period, take_sample);

@@ -1,5 +1,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 
+#include "common/text.h"
+#include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/diagnostics/thread_trace.h"
@@ -7,7 +9,6 @@
 #include "runtime/include/guest_runtime.h"
 #include "runtime/memory/memory.h"
 
-#include <cctype>
 #include <cstdlib>
 #include <cstring>
 
@@ -139,8 +140,7 @@ void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
 Ring<FunctionTraceRecord>& fntrace_ring() { return s_ring; }
 
 void fntrace_init() {
-    const char* all = getenv("PSX_FNTRACE_ALL");
-    if (all && *all && *all != '0') fntrace_arm(RECORD_ALL);
+    if (env_on("PSX_FNTRACE_ALL")) fntrace_arm(RECORD_ALL);
 }
 
 void fntrace_arm(u32 address) {
@@ -176,12 +176,12 @@ void fntrace_watch_dispatches(bool on) { set_wanted(WANTED_PARITY, on); }
 
 void fntrace_arm_from_env(const char* name) {
     static const char separators[] = "\t\n\r ,;";
-    const char* at = getenv(name);
-    while (at && *(at += strspn(at, separators))) {
+    const char* at = env_text(name);
+    while (*(at += strspn(at, separators))) {
         size_t length = strcspn(at, separators);
         char* end;
         u32 value = (u32)strtoul(at, &end, 0);
-        if (length == 3 && strncasecmp(at, "ALL", 3) == 0) {
+        if (same_in_any_case({at, length}, "ALL")) {
             fntrace_arm(RECORD_ALL);
         } else if (end != at) {
             fntrace_arm(value);

@@ -1,6 +1,7 @@
 #include "runtime/diagnostics/thread_trace.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -109,23 +110,18 @@ void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
     if (s_frozen) update_wanted();
 }
 
-static bool is_on(const char* name) {
-    const char* text = getenv(name);
-    return text && *text && *text != '0';
-}
-
 static u32 address_from(const char* name, u32 fallback) {
-    const char* text = getenv(name);
-    return text ? u32(strtoul(text, nullptr, 0)) : fallback;
+    const char* text = env_text(name);
+    return *text ? u32(strtoul(text, nullptr, 0)) : fallback;
 }
 
 void parity_trace_init() {
-    const bool parity = is_on("PSX_PARITY_TRACE");
+    const bool parity = env_on("PSX_PARITY_TRACE");
     if (parity) {
         ParityChoice choice = {address_from("PSX_PARITY_TCB", 0xA000E35C),
                                address_from("PSX_PARITY_TRIGGER", 0x800CD3F8),
                                {0x801FEB78, 0x8006D9AC, 0x800CD3F8, 0x800CD3FC, 0x800CD404, 0x800200F4}};
-        if (const char* at = getenv("PSX_PARITY_WATCH")) {
+        if (const char* at = env_text("PSX_PARITY_WATCH"); *at) {
             char* end;
             for (u32& word : choice.words) {
                 word = u32(strtoul(at, &end, 0));
@@ -137,7 +133,7 @@ void parity_trace_init() {
         log_warn("parity trace ARMED tcb=0x%08X trigger=0x%08X (%d watch)", choice.thread, choice.trigger,
                  int(std::count_if(choice.words, choice.words + PARITY_WORDS, [](u32 word) { return word != 0; })));
     }
-    if (!parity && !is_on("PSX_DEVTRACE")) return;
+    if (!parity && !env_on("PSX_DEVTRACE")) return;
     event_ring_arm();
     log_warn("device-event trace ARMED");
 }

@@ -1,4 +1,5 @@
 #include "runtime/disc/cue_sheet.h"
+#include "common/text.h"
 
 #include <algorithm>
 #include <charconv>
@@ -12,15 +13,6 @@ namespace {
 
 constexpr size_t MAX_SHEET_BYTES = 1 << 20; // a disc has at most 99 tracks; a sheet takes a few KB
 constexpr const char* BLANKS = " \t\v\f\r";
-
-char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
-
-std::string upper(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](char c) { return upper(c); });
-    return text;
-}
-
-bool equal_ci(const std::string& a, const std::string& b) { return upper(a) == upper(b); }
 
 // Takes the first word off the text.
 std::string next_word(std::string& text) {
@@ -79,14 +71,14 @@ struct Parser {
 
     void line(const std::string& text) {
         std::string rest = text;
-        std::string keyword = upper(next_word(rest));
+        std::string keyword = uppered(next_word(rest));
         // A name's quote may follow its keyword without a blank.
         if (keyword.starts_with("FILE\"")) {
             rest = text.substr(text.find('"'));
             keyword = "FILE";
         }
         if (keyword == "FILE") return file(rest);
-        rest = upper(rest);
+        rest = uppered(rest);
         if (keyword == "TRACK") return begin_track(rest);
         if (keyword == "INDEX") return index(rest);
         if (keyword != "PREGAP" && keyword != "POSTGAP") return;
@@ -113,7 +105,7 @@ struct Parser {
         }
         if (name.empty()) return;
         const fs::path path = resolve_cue_relative_file(folder, name);
-        const bool binary = equal_ci(next_word(rest), "BINARY");
+        const bool binary = same_in_any_case(next_word(rest), "BINARY");
         sheet.files.push_back({std::move(name), path, binary, is_file(path)});
     }
 
@@ -193,13 +185,13 @@ fs::path resolve_cue_relative_file(const fs::path& folder, const std::string& na
     const std::string wanted = candidate.filename().string();
     const fs::path parent = candidate.has_parent_path() ? candidate.parent_path() : fs::path(".");
     for (fs::directory_iterator entry(parent, error), end; !error && entry != end; entry.increment(error))
-        if (equal_ci(entry->path().filename().string(), wanted)) return entry->path();
+        if (same_in_any_case(entry->path().filename().string(), wanted)) return entry->path();
     return candidate;
 }
 
 bool path_has_extension_ci(const fs::path& path, const char* extension) {
     const std::string own = path.extension().string();
-    return !own.empty() && equal_ci(own, extension);
+    return !own.empty() && same_in_any_case(own, extension);
 }
 
 } // namespace PSXTovelV4

@@ -1,7 +1,7 @@
 #include "runtime/disc/disc_identity.h"
 
 #include "common/crc32.h"
-#include "common/sha256.h"
+#include "common/text.h"
 #include "runtime/disc/chd.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
@@ -27,12 +27,6 @@ constexpr u64 READ_SIZE = 1 << 20;
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
-char upper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
-
-std::string upper(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](char c) { return upper(c); });
-    return text;
-}
 
 std::string_view as_text(std::span<const u8> bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -42,7 +36,7 @@ std::string_view as_text(std::span<const u8> bytes) {
 std::string serial_from_name(std::string_view name) {
     std::string kept;
     for (const char c : name)
-        if (is_letter(upper(c)) || is_digit(c)) kept += upper(c);
+        if (is_letter(uppered(c)) || is_digit(c)) kept += uppered(c);
     if (kept.size() < 9 || !std::all_of(kept.begin(), kept.begin() + 4, is_letter) ||
         !std::all_of(kept.begin() + 4, kept.begin() + 9, is_digit))
         return {};
@@ -63,14 +57,7 @@ std::string toc_fingerprint(const PS1::ISOReader& disc, i32 track_count) {
         text += "t=" + std::to_string(i) + ",a=" + (disc.TrackIsAudio(i) ? '1' : '0') +
                 ",start=" + std::to_string(disc.TrackStartLBA(i)) +
                 ",pregap=" + std::to_string(disc.TrackPregapLBA(i)) + "\n";
-    u8 digest[32];
-    psx_sha256_compute(text.data(), text.size(), digest);
-    std::string digits;
-    for (const u8 byte : digest) {
-        digits += "0123456789abcdef"[byte >> 4];
-        digits += "0123456789abcdef"[byte & 15];
-    }
-    return digits;
+    return sha256_text(text);
 }
 
 void fill_toc_from_mount(DiscIdentity& identity, const DiscPathResolution& resolution) {
@@ -96,7 +83,7 @@ void fill_toc_from_mount(DiscIdentity& identity, const DiscPathResolution& resol
 }
 
 bool contains_serial(std::span<const u8> scanned, const DiscIdentity& identity, const std::string& expected) {
-    const std::string serial = upper(expected);
+    const std::string serial = uppered(expected);
     const std::string_view text = as_text(scanned);
     if (text.find(serial) != text.npos) return true;
     if (serial.size() == 10 && serial[4] == '-') {
@@ -114,7 +101,7 @@ void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& 
 
 // Whether SYSTEM.CNF has told everything that a scan is for.
 bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
-    const bool match = identity.serial == upper(expected_serial);
+    const bool match = identity.serial == uppered(expected_serial);
     if (identity.serial.empty() || (identity.has_expected_serial && !match)) return false;
     identity.serial_match = match;
     return true;
@@ -242,7 +229,7 @@ std::string scan_boot_serial(std::span<const u8> bytes) {
     const std::string_view text = as_text(bytes);
     for (size_t colon = text.find(':'); colon != text.npos; colon = text.find(':', colon + 1)) {
         const size_t begin = colon + 1 - std::min(colon + 1, prefix.size());
-        if (upper(std::string(text.substr(begin, colon + 1 - begin))) != prefix) continue;
+        if (uppered(std::string(text.substr(begin, colon + 1 - begin))) != prefix) continue;
         const size_t name_begin = text.find_first_not_of(slashes, colon + 1);
         if (name_begin == text.npos) continue;
         std::string_view name = text.substr(name_begin, longest_name);
@@ -262,7 +249,7 @@ std::string region_from_serial(const std::string& serial) {
         {"SLES", "PAL"},    {"SCED", "PAL"},    {"SLED", "PAL"},    {"SCPS", "NTSC-J"},
         {"SLPS", "NTSC-J"}, {"SLPM", "NTSC-J"}, {"SCPM", "NTSC-J"}, {"ESPM", "NTSC-J"},
     };
-    const std::string prefix = upper(serial.substr(0, 4));
+    const std::string prefix = uppered(serial.substr(0, 4));
     for (const auto& row : rows)
         if (prefix == row.prefix) return row.region;
     return {};

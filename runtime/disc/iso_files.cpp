@@ -2,6 +2,7 @@
 #include "runtime/disc/iso_reader.h"
 
 #include "common/bytes.h"
+#include "common/text.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,12 +16,6 @@ constexpr u32 MAX_DIRECTORY_SIZE = 16 << 20; // the console itself stops at one 
 
 // Fields that stand little-endian, then big-endian. Both halves agree, so the first one will do.
 u32 Read733(const u8* field) { return load_le32(field); }
-
-bool equal_ci(const std::string& a, const std::string& b) {
-    const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; };
-    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                      [&](char x, char y) { return upper(x) == upper(y); });
-}
 
 // `record` has the length that its first byte says.
 bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
@@ -76,7 +71,7 @@ std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& directory) {
     const std::vector<ISOFileEntry> root = ListFilesByLBA(root_.lba, root_.size);
     if (directory.empty()) return root;
     for (const ISOFileEntry& entry : root)
-        if (entry.directory && equal_ci(entry.name, directory))
+        if (entry.directory && same_in_any_case(entry.name, directory))
             return ListFilesByLBA(entry.lba, entry.size ? entry.size : USER_DATA_SIZE);
     return {};
 }
@@ -87,7 +82,7 @@ bool ISOReader::FindFile(const std::string& path, ISOFileEntry& entry) {
     const bool in_root = separator == std::string::npos;
     const std::string name = in_root ? path : path.substr(separator + 1);
     for (ISOFileEntry& file : ListFiles(in_root ? std::string() : path.substr(0, separator))) {
-        if (!equal_ci(file.name, name)) continue;
+        if (!same_in_any_case(file.name, name)) continue;
         entry = std::move(file);
         return true;
     }

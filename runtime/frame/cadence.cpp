@@ -1,6 +1,7 @@
 #include "runtime/frame/cadence.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/timers.h"
 #include "runtime/frame/host_time.h"
 #include "runtime/frame/present_local.h"
@@ -63,8 +64,7 @@ struct Panel {
 };
 
 static void replace_from_environment(const char* name, double& hz) {
-    const char* text = getenv(name);
-    const double value = text ? atof(text) : 0;
+    const double value = env_real(name, 0);
     if (value > 0 && std::isfinite(value)) hz = value;
 }
 

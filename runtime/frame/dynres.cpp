@@ -1,6 +1,7 @@
 // Measures how busy each frame was and hands that to the controller that suits the way of drawing.
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
@@ -18,7 +19,6 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 namespace {
 
@@ -56,8 +56,8 @@ int live_scale() {
 // --- The trace --------------------------------------------------------------------------------------------------------
 
 void open_trace() {
-    const char* path = getenv("PSX_DYNRES_TRACE");
-    if (!path || !*path) return;
+    const char* path = env_text("PSX_DYNRES_TRACE");
+    if (!*path) return;
     g_dynres.trace = fopen(path, "wb");
     g_dynres.trace_start = monotonic_ns();
     if (g_dynres.trace) fputs("t_s,level,load,late,vblank_hz,decision\n", g_dynres.trace);
@@ -220,8 +220,7 @@ void dynres_setup(int min_lines, int reference_lines) {
     dynrt_init(g_dynres.cost, {}, floor, ceiling, ceiling);
     g_dynres.on = ceiling > floor;
     g_dynres.reference_lines = reference_lines;
-    const char* forced = getenv("PSX_DYNRES_FORCE");
-    if (const int level = forced ? atoi(forced) : 0; level > 0) {
+    if (const int level = env_number("PSX_DYNRES_FORCE", 0); level > 0) {
         g_dynres.on = true;
         dynrt_force(g_dynres.cost, level);
         dynres_apply_level(dynres_force(g_dynres.load, level));

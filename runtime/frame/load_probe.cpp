@@ -2,6 +2,7 @@
 
 #include "common/types.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -18,7 +19,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 namespace {
 
@@ -141,10 +141,7 @@ void end_probe() {
 } // namespace
 
 void post_load_probe_arm() {
-    static const bool enabled = [] {
-        const char* value = getenv("PSX_POST_LOAD_PROBE");
-        return value && value[0] == '1';
-    }();
+    static const bool enabled = env_is_1("PSX_POST_LOAD_PROBE");
     if (!enabled || !debug_cpu_ptr) return;
     s_probe = {};
     s_probe.left = FRAMES;

@@ -1,4 +1,5 @@
 // Shows the OpenGL renderer's pictures. Only movies are finished here first.
+#include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/present_local.h"
@@ -8,7 +9,6 @@
 #include "runtime/present/gl_present.h"
 
 #include <SDL3/SDL.h>
-#include <cstdlib>
 
 bool g_frame_interpolation;
 int g_frame_interpolation_fps, g_frame_interpolation_blend;
@@ -27,8 +27,8 @@ static bool start() {
 
 // PSX_GL_FORCE_CPU_PRESENT=1: what is shown goes through memory, to tell faults of drawing from those of showing.
 static bool goes_through_memory() {
-    static const char* const s_text = getenv("PSX_GL_FORCE_CPU_PRESENT");
-    return s_text && *s_text && *s_text != '0';
+    static const bool s_wanted = env_on("PSX_GL_FORCE_CPU_PRESENT");
+    return s_wanted;
 }
 
 static bool show_vram(const GpuDisplayInfo& d, bool is_43) {

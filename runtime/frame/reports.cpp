@@ -1,5 +1,6 @@
 // The frames-per-second readout: window title, screen and console, once a second.
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/core/timers.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
@@ -10,13 +11,9 @@
 
 #include <SDL3/SDL.h>
 #include <cstdio>
-#include <cstdlib>
 
 static bool& wanted() {
-    static bool s_wanted = [] {
-        const char* text = getenv("PSX_FPS_TELEMETRY");
-        return text && *text && *text != '0';
-    }();
+    static bool s_wanted = env_on("PSX_FPS_TELEMETRY");
     return s_wanted;
 }
 

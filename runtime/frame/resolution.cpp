@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "config/runtime_config.h"
+#include "platform/environment.h"
 #include "runtime/frame/resolution_local.h"
 #include "runtime/host/window.h"
 #include "runtime/opengl/gl_renderer.h"
@@ -9,7 +10,6 @@
 #include "runtime/render/backend.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 static ResolutionRules s_rules;
 
@@ -19,10 +19,7 @@ int resolution_reference_lines() { return s_rules.reference_lines; }
 
 // --- Dynamic or not ---
 
-static bool wants_dynamic() {
-    const char* text = getenv("PSX_DYNRES");
-    return text ? *text && *text != '0' : s_rules.dynamic || s_rules.wanted == IR_AUTO;
-}
+static bool wants_dynamic() { return env_on("PSX_DYNRES", s_rules.dynamic || s_rules.wanted == IR_AUTO); }
 
 static int display_lines() {
     const int lines = psx_sdl_display_pixel_height(g_sdl_window);
@@ -31,8 +28,8 @@ static int display_lines() {
 
 static int lowest_lines() {
     int lines = s_rules.dynamic_min;
-    const char* text = getenv("PSX_DYNRES_MIN");
-    if (text && !psx_ir_parse(text, &lines))
+    const char* text = env_text("PSX_DYNRES_MIN");
+    if (*text && !psx_ir_parse(text, &lines))
         log_info(
             "PSX_DYNRES_MIN=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)",
             text);

@@ -1,5 +1,6 @@
 // Blending frames, for games that draw a new one only every second time.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/frame/present_local.h"
 
 #include <cstdlib>
@@ -82,10 +83,7 @@ void smooth_60_present(u32* pixels, u32 width, u32 height, bool eligible) {
 }
 
 void blend_with_previous(u32* pixels, u32 count) {
-    static const bool s_wanted = [] {
-        const char* text = getenv("PSX_FRAME_BLEND");
-        return text && text[0] == '1';
-    }();
+    static const bool s_wanted = env_is_1("PSX_FRAME_BLEND");
     if (!s_wanted) return;
     static std::vector<u32> s_last;
     if (s_last.size() == count)

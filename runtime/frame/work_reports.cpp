@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/audio/audio_trace.h"
 #include "runtime/frame/frame.h"
@@ -45,8 +46,7 @@ Load read_load() {
 } // namespace
 
 static int load_interval_ms() {
-    const char* text = getenv("PSX_FRAME_REPORT_MS");
-    const int interval = text ? std::max(atoi(text), 0) : 0;
+    const int interval = env_number("PSX_FRAME_REPORT_MS", 0, 0);
     if (interval) log_info("frame report every %d ms", interval);
     return interval;
 }
@@ -110,8 +110,8 @@ struct Diagnostics {
 
 static u64 diagnostics_interval_ms() {
     constexpr long USUAL = 5000, SHORTEST = 250, LONGEST = 600000;
-    const char* text = getenv("PSX_RUNTIME_PERF_DIAG_MS");
-    if (!text) return USUAL;
+    const char* text = env_text("PSX_RUNTIME_PERF_DIAG_MS");
+    if (!*text) return USUAL;
     char* end;
     const long value = strtol(text, &end, 10);
     if (end != text && !*end) return u64(std::clamp(value, SHORTEST, LONGEST));
@@ -120,8 +120,8 @@ static u64 diagnostics_interval_ms() {
 }
 
 static void read_bench_window(Diagnostics& d) {
-    const char* text = getenv("PSX_BENCH_WINDOW");
-    if (!text) return;
+    const char* text = env_text("PSX_BENCH_WINDOW");
+    if (!*text) return;
     char* end;
     const u64 first = strtoull(text, &end, 10), last = *end == ':' ? strtoull(end + 1, &end, 10) : 0;
     if (first >= 1 && last > first && !*end)
@@ -133,8 +133,7 @@ static void read_bench_window(Diagnostics& d) {
 static const Diagnostics& diagnostics() {
     static const Diagnostics s_diagnostics = [] {
         Diagnostics d = {};
-        const char* text = getenv("PSX_RUNTIME_PERF_DIAG");
-        d.on = text && *text && *text != '0';
+        d.on = env_on("PSX_RUNTIME_PERF_DIAG");
         if (!d.on) return d;
         const u64 interval = diagnostics_interval_ms();
         d.interval_ns = interval * 1000000;

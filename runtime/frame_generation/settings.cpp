@@ -1,6 +1,7 @@
 #include "runtime/frame_generation/frame_generation.h"
 
 #include "common/json.h"
+#include "platform/environment.h"
 #include "runtime/frame_generation/frame_list.h"
 #include "runtime/frame_generation/generator.h"
 #include "runtime/gpu/precise.h"
@@ -9,13 +10,11 @@
 #include "runtime/present/render_thread.h"
 
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 
 void gl_renderer_set_frame_generation(int on) {
     gl_enter("frame_generation");
-    const char* forced = std::getenv("PSX_FRAME_GEN_FORCE");
-    g_fg_settings.forced = forced && *forced == '1';
+    g_fg_settings.forced = env_is_1("PSX_FRAME_GEN_FORCE");
     g_frame_generator = on ? &FRAME_GENERATOR : nullptr;
     if (!on) fg_end();
     fg_start();

@@ -1,9 +1,9 @@
 #include "runtime/gpu/dirty_rows.h"
 
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 
+#include "platform/environment.h"
 #include "runtime/gpu/gpu.h"
 
 bool g_psx_vram_dirty_tracking;
@@ -53,10 +53,6 @@ int gpu_vram_dirty_any() { return gpu_vram_dirty_row_count() != 0; }
 const u64* gpu_vram_dirty_mask() { return s_rows; }
 
 int gpu_vram_dirty_verify_enabled() {
-    static int s_verify = -1;
-    if (s_verify < 0) {
-        const char* value = std::getenv("PSX_NET_VRAM_DIRTY_VERIFY");
-        s_verify = value && *value && *value != '0';
-    }
+    static const int s_verify = env_on("PSX_NET_VRAM_DIRTY_VERIFY");
     return s_verify;
 }

@@ -2,9 +2,9 @@
 #include "runtime/gpu/display.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <span>
 
+#include "platform/environment.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/screen_colors.h"
 
@@ -92,7 +92,7 @@ static const ColorLut* screen_lut() {
     color_lut_destroy(s_screen_lut);
     s_screen_lut = nullptr;
     int kind = s_screen_kind;
-    screen_kind_from_name(std::getenv("PSX_SCREEN"), &kind);
+    screen_kind_from_name(env_text("PSX_SCREEN"), &kind);
     if (kind == GPU_SCREEN_RAW) return nullptr;
     const ColorLutParams params = {kind, -1.0, 0};
     s_screen_lut = color_lut_create(&params);

@@ -1,8 +1,8 @@
 // Status, control port and reset.
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
+#include "platform/environment.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
 #include "runtime/diagnostics/crash_report.h"
@@ -66,13 +66,9 @@ void gpu_reset_state(int clear_vram) {
 
 // Guests that wait for a vertical blank by reading the status alone can be given one early.
 static void note_poll() {
-    static int s_raise_vblank = -1;
     if (++g_gpu.gpustat_poll_count < 1000) return;
     g_gpu.gpustat_poll_count = 0;
-    if (s_raise_vblank < 0) {
-        const char* value = std::getenv("PSX_POLLHACK_VBLANK");
-        s_raise_vblank = value && *value == '1';
-    }
+    static const bool s_raise_vblank = env_is_1("PSX_POLLHACK_VBLANK");
     if (!s_raise_vblank) return;
     g_pollhack_vblank_count++;
     g_gpu.lcf ^= 1;

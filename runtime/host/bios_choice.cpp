@@ -2,11 +2,10 @@
 
 #include "common/crc32.h"
 #include "common/log.h"
+#include "common/text.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 
-#include <algorithm>
-#include <cctype>
 #include <cstdio>
 #include <fstream>
 
@@ -70,11 +69,6 @@ BiosModuleSource bios_module_source(const fs::path& p, const PsxBiosBackend* bac
 
 // --- Files ---
 
-static std::string with_case(std::string text, int (*change)(int)) {
-    for (char& c : text) c = char(change((unsigned char)c));
-    return text;
-}
-
 static bool is_there(const fs::path& p) {
     std::error_code error;
     return fs::exists(p, error);
@@ -88,13 +82,13 @@ static fs::path absolute_or_self(const fs::path& p) {
 
 std::string bios_model_token(const fs::path& p) {
     const std::string stem = p.stem().string();
-    return with_case(stem.substr(stem.rfind('-') + 1), toupper);
+    return uppered(stem.substr(stem.rfind('-') + 1));
 }
 
 static fs::path find_model(const fs::path& folder, const std::string& model) {
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-        const std::string extension = with_case(entry->path().extension().string(), tolower);
+        const std::string extension = lowered(entry->path().extension().string());
         std::error_code unreadable;
         if ((extension == ".bin" || extension == ".rom") && bios_model_token(entry->path()) == model &&
             entry->is_regular_file(unreadable))

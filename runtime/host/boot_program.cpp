@@ -1,5 +1,6 @@
 #include "runtime/host/boot_program.h"
 
+#include "common/text.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -9,7 +10,6 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cctype>
 
 // --- On the disc ---
 
@@ -17,10 +17,7 @@
 static std::string read_boot_name(PS1::ISOReader& disc) {
     char text[2048] = {};
     disc.ReadFile("SYSTEM.CNF", text, sizeof text - 1);
-    std::string lower = text;
-    std::transform(lower.begin(), lower.end(), lower.begin(),
-                   [](unsigned char c) { return char(tolower(c)); });
-    const size_t device = lower.find("cdrom:");
+    const size_t device = lowered(std::string(text)).find("cdrom:");
     if (device == std::string::npos) return {};
     const char* name = text + device + 6;
     name += strspn(name, "\\/");

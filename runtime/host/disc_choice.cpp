@@ -1,5 +1,6 @@
 #include "runtime/host/disc_choice.h"
 
+#include "common/text.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -7,7 +8,6 @@
 #include "runtime/host/messages.h"
 
 #include <algorithm>
-#include <cctype>
 #include <map>
 
 namespace fs = std::filesystem;
@@ -22,11 +22,7 @@ fs::path resolve_persisted_disc_path(const fs::path& p, const fs::path& base) {
 
 // --- Titles with several discs ---
 
-static std::string upper_case(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return char(toupper(c)); });
-    return text;
-}
-static std::string disc_name(const fs::path& disc) { return upper_case(disc.stem().string()); }
+static std::string disc_name(const fs::path& disc) { return uppered(disc.stem().string()); }
 
 static std::map<std::string, std::string> s_disc_serials;
 
@@ -63,7 +59,7 @@ DiscImageCheck validate_disc_image(const fs::path& p, const std::string& usual_i
                             disc.message};
     if (check.found && check.header_readable && !check.id_matches && check.message.empty()) {
         check.message = "The disc header is readable, but it does not contain the expected game ID " +
-                        upper_case(expected_id) + " in the early disc metadata.";
+                        uppered(expected_id) + " in the early disc metadata.";
     }
     return check;
 }

@@ -1,3 +1,4 @@
+#include "platform/environment.h"
 #include "runtime/host/window.h"
 
 #include <SDL3/SDL.h>
@@ -51,8 +52,7 @@ static bool cover_desktop(SDL_Window* window, SDL_DisplayID display) {
 // --- Exclusive fullscreen ---
 
 static double wanted_refresh_hz() {
-    const char* text = getenv("PSX_EXCLUSIVE_REFRESH_HZ");
-    const double hz = text ? atof(text) : 0;
+    const double hz = env_real("PSX_EXCLUSIVE_REFRESH_HZ", 0);
     return hz >= 30 && hz <= 1000 ? hz : 0;
 }
 

@@ -1,11 +1,12 @@
 #include "runtime/host/game_mode.h"
 
-#include <cstdlib>
+#include "platform/environment.h"
+
 #include <cstring>
 
 GameModeInputs game_mode_inputs(int override) {
-    return {getenv("PSX_GAME_MODE"), getenv("XDG_CURRENT_DESKTOP"), getenv("GAMESCOPE_WAYLAND_DISPLAY"),
-            getenv("SteamGamepadUI"), override};
+    return {env_text("PSX_GAME_MODE"), env_text("XDG_CURRENT_DESKTOP"), env_text("GAMESCOPE_WAYLAND_DISPLAY"),
+            env_text("SteamGamepadUI"), override};
 }
 
 int psx_game_mode_detect(const GameModeInputs* inputs, const char** reason) {

@@ -1,6 +1,7 @@
 #include "runtime/host/regional.h"
 
 #include "common/log.h"
+#include "common/text.h"
 #include "common/toml_text.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -119,10 +120,7 @@ std::string remembered_disc() {
 
 std::string data_digest(const fs::path& file) {
     u8 digest[32];
-    std::string digits;
-    if (psx_sha256_file(file, digest) != FILE_HASH_OK) return digits;
-    for (const u8 byte : digest) digits += fmt::format("{:02x}", byte);
-    return digits;
+    return psx_sha256_file(file, digest) == FILE_HASH_OK ? hex_text(digest) : "";
 }
 
 const Profile* identify(const fs::path& disc) {

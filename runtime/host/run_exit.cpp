@@ -1,6 +1,7 @@
 #include "runtime/host/run_exit.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "platform/process.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/run_loop.h"
@@ -63,11 +64,6 @@ static void write_exit_trace(CPUState* cpu) {
 
 // --- The end ---
 
-static bool wants_to_look() {
-    const char* text = getenv("PSX_EXIT_HALT");
-    return text && *text && *text != '0';
-}
-
 void shutdown_runtime() {
     psx_netplay_shutdown();
     psx_rewind_shutdown();
@@ -81,7 +77,7 @@ int run_and_exit(CPUState* cpu) {
     psx_scheduler_run(cpu);
     if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
     write_exit_trace(cpu);
-    if (wants_to_look())
+    if (env_on("PSX_EXIT_HALT"))
         psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     log_plain_info("psxtovel runtime: execution completed, PC=0x%08X", cpu->pc);
     log_plain_info("psxtovel runtime: [slice diag] slice_fired=%llu slice_irq_taken=%llu dirty_insns=%llu "

@@ -1,6 +1,7 @@
 #include "runtime/host/start_args.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -15,6 +16,7 @@ const char START_HELP[] = R"(psxtovel [options]: plays the game that comes with 
   --game-mode         fills the screen; --no-game-mode never does
   --window-title TEXT
   --headless          shows and plays nothing, and doesn't wait; --hidden-window only hides the window
+Variables of the environment change more: docs/environment.md
 )";
 
 namespace {
@@ -105,11 +107,6 @@ void take_positional(StartArgs& args, const char* text) {
         choose_bios(args, text);
 }
 
-bool env_is_on(const char* name) {
-    const char* text = getenv(name);
-    return text && *text && *text != '0';
-}
-
 } // namespace
 
 StartArgs read_start_args(int argc, const char* const* argv) {
@@ -128,7 +125,7 @@ StartArgs read_start_args(int argc, const char* const* argv) {
         // Whoever describes a session wants one.
         if (strncmp(option->name, "--net-", 6) == 0) args.netplay.enabled = true;
     }
-    if (env_is_on("PSX_HEADLESS")) args.headless = args.no_launcher = true;
-    if (env_is_on("PSX_HIDDEN_WINDOW")) args.hidden_window = true; // the launcher shows all the same
+    if (env_on("PSX_HEADLESS")) args.headless = args.no_launcher = true;
+    if (env_on("PSX_HIDDEN_WINDOW")) args.hidden_window = true; // the launcher shows all the same
     return args;
 }

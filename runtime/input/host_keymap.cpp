@@ -1,6 +1,7 @@
 #include "runtime/input/host_keymap.h"
 
 #include "common/log.h"
+#include "common/text.h"
 #include "platform/files.h"
 #include "runtime/input/ini_lines.h"
 
@@ -112,7 +113,7 @@ std::string label_of_key(u32 keycode) {
     if (name.empty()) return "?";
     std::string label = name.size() == 1 ? word_for(name[0]) : name;
     for (char& letter : label) {
-        letter = char(std::toupper((unsigned char)letter));
+        letter = uppered(letter);
         if (letter < ' ' || letter > 'Z') letter = '?';
     }
     return label;

@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/latency_ring.h"
@@ -23,7 +24,6 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 int g_low_latency_input = 1;
 
@@ -126,8 +126,7 @@ void sample_pad_into_sio() {
 void env_pad_hold_apply() {
     static unsigned held[2] = {PAD_NO_BUTTONS, PAD_NO_BUTTONS};
     static const int ports = [] {
-        const char* text = getenv("PSX_HOLD_PADS");
-        const int found = text ? std::max(sscanf(text, "%x,%x", &held[0], &held[1]), 0) : 0;
+        const int found = std::max(sscanf(env_text("PSX_HOLD_PADS"), "%x,%x", &held[0], &held[1]), 0);
         if (found) log_info("PSX_HOLD_PADS %d port(s)", found);
         return found;
     }();

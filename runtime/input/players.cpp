@@ -1,6 +1,7 @@
 #include "runtime/input/players.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/ini_lines.h"
 #include "runtime/input/wheel_force.h"
@@ -8,7 +9,6 @@
 #include "runtime/netplay/netplay.h"
 
 #include <SDL3/SDL.h>
-#include <cstdlib>
 
 PlayerInput g_players[2];
 
@@ -17,8 +17,7 @@ static PlayerInput& other_player(const PlayerInput& player) { return g_players[1
 
 bool dev_any_input_enabled() {
     static const bool enabled = [] {
-        const char* value = getenv("PSX_DEV_INPUT");
-        const std::string text = lowered(trimmed(value ? value : ""));
+        const std::string text = lowered(trimmed(env_text("PSX_DEV_INPUT")));
         return text == "1" || text == "true" || text == "yes" || text == "on";
     }();
     return enabled;

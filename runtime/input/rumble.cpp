@@ -1,5 +1,6 @@
 // The game's motors on the player's gamepads.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/frame.h"
 #include "runtime/input/input.h"
@@ -9,14 +10,9 @@
 #include "runtime/netplay/session.h"
 
 #include <SDL3/SDL.h>
-#include <cstdlib>
-#include <cstring>
 
 static bool is_traced() {
-    static const bool traced = [] {
-        const char* value = getenv("PSX_RUMBLE_TRACE");
-        return value && *value && strcmp(value, "0") != 0;
-    }();
+    static const bool traced = env_on("PSX_RUMBLE_TRACE");
     return traced;
 }
 

@@ -1,5 +1,6 @@
 #include "runtime/interpreter/precise_slice.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -9,7 +10,6 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 int g_psx_precise_slice;
 u64 g_slice_fired, g_slice_irq_taken;
@@ -27,14 +27,9 @@ static u32 s_margin;
 static u32 s_latest_pc;
 
 int psx_precise_slice_init_from_env() {
-    auto is_on = [](const char* name) {
-        const char* value = getenv(name);
-        return value && value[0] == '1';
-    };
-    const char* margin = getenv("PSX_PRECISE_MARGIN");
-    s_always = is_on("PSX_PRECISE_ALWAYS");
-    s_margin = margin ? (u32)std::max(atoi(margin), 0) : 0;
-    return g_psx_precise_slice = is_on("PSX_PRECISE_SLICE");
+    s_always = env_is_1("PSX_PRECISE_ALWAYS");
+    s_margin = (u32)env_number("PSX_PRECISE_MARGIN", 0, 0);
+    return g_psx_precise_slice = env_is_1("PSX_PRECISE_SLICE");
 }
 
 u64 psx_slice_begins(u64 cycle) {

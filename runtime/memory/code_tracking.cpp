@@ -1,5 +1,6 @@
 #include "runtime/memory/code_tracking.h"
 
+#include "platform/environment.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/diagnostics/access_trace.h"
 #include "runtime/include/bios_backend.h"
@@ -39,11 +40,6 @@ u32 s_text_lo, s_text_hi;
 u64 s_native_blocked, s_diverged_blocks, s_mismatches;
 TextMismatch s_last_mismatch;
 
-bool env_is_on(const char* name) {
-    const char* value = getenv(name);
-    return value && value[0] && !(value[0] == '0' && !value[1]);
-}
-
 u32 fold(u32 address) {
     u32 p = physical(address);
     return (address & NOT_MAIN_RAM) ? p : p & g_psx_ram_mask;
@@ -75,7 +71,7 @@ void dirty_ram_reset_for_boot() {
 
 bool code_must_be_interpreted(u32 address) {
     enum : u32 { SHELL = 0x30000, SHELL_END = 0x5B000 };
-    static const bool all = env_is_on("PSX_FORCE_INTERP"), shell = env_is_on("PSX_SHELLWIN_INTERP");
+    static const bool all = env_on("PSX_FORCE_INTERP"), shell = env_on("PSX_SHELLWIN_INTERP");
     u32 p = fold(address);
     if (p >= g_psx_ram_size) return false;
     return (all && p >= KERNEL_END) || (shell && p >= SHELL && p < SHELL_END);
@@ -178,16 +174,14 @@ struct {
 } s_kernel;
 
 void decide_kernel_window() {
-    const char* bless = getenv("PSX_KERNEL_BLESS");
-    const char* patches = getenv("PSX_KERNEL_PATCH_RANGES");
     const PsxBiosImage& image = psx_bios_image;
     s_kernel.lo = image.kbless_ram_lo;
     s_kernel.span = image.kbless_ram_hi - image.kbless_ram_lo;
     s_kernel.rom_offset = image.kbless_rom_off;
     s_kernel.patches = psx_bios_kernel_patch_ranges;
-    s_kernel.patch_count = patches && patches[0] == '0' ? 0 : psx_bios_kernel_patch_range_count;
+    s_kernel.patch_count = env_on("PSX_KERNEL_PATCH_RANGES", true) ? psx_bios_kernel_patch_range_count : 0;
     s_kernel.enabled =
-        !(bless && bless[0] == '0') && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
+        env_on("PSX_KERNEL_BLESS", true) && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
     if (s_kernel.enabled && (u64)s_kernel.rom_offset + s_kernel.span > BIOS_ROM_BYTES) {
         fprintf(stderr, "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n",
                 s_kernel.rom_offset, s_kernel.span, BIOS_ROM_BYTES);

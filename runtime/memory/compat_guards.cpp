@@ -1,11 +1,10 @@
 #include "runtime/memory/compat_guards.h"
 
 #include "common/bytes.h"
+#include "platform/environment.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/memory_local.h"
-
-#include <cstdlib>
 
 namespace {
 
@@ -41,10 +40,7 @@ bool null_store(u32 pc) {
 
 // A card event that was already delivered must not fall back to "waiting" while software still looks for it.
 bool resets_delivered_card_event(u32 index, u32 value) {
-    static const bool enabled = [] {
-        const char* setting = getenv("PSX_ORLEN_CARD_EVCB_PROTECT");
-        return setting && setting[0] == '1' && !setting[1];
-    }();
+    static const bool enabled = env_is_1("PSX_ORLEN_CARD_EVCB_PROTECT");
     if (!enabled || value != 0x2000 || index < 4) return false;
     if (g_debug_last_store_pc != SCPH1001_CARD_EVENT_STORE) return false;
     if (!same_word_in_rom(SCPH1001_CARD_EVENT_STORE, SCPH1001_CARD_EVENT_STORE + KERNEL_TO_ROM)) return false;

@@ -1,5 +1,6 @@
 #include "runtime/menu/hotkeys.h"
 
+#include "platform/environment.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/host/window.h"
@@ -40,12 +41,11 @@ static double s_speed; // of this frame
 // 0: not said, or nonsense.
 static double speed_from_environment() {
     constexpr double SLOWEST = 1, FASTEST = 16;
-    const char* text = getenv("PSX_FAST_FORWARD_SPEED");
-    if (!text || !*text) return 0;
-    const std::string word = text;
+    const std::string word = env_text("PSX_FAST_FORWARD_SPEED");
+    if (word.empty()) return 0;
     if (word == "max" || word == "MAX" || word == "0") return -1;
     char* end;
-    const double speed = strtod(text, &end);
+    const double speed = strtod(word.c_str(), &end);
     return !*end && speed >= SLOWEST && speed <= FASTEST ? speed : 0;
 }
 

@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "launcher/launcher.h"
+#include "platform/environment.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
@@ -224,8 +225,7 @@ void tovel_overlay_setup(const MenuOptions& options) {
     psx_host_pause_set_refuse_probe(refuses_pause);
     psx_disc_tray_set_host_hook(disc_was_changed, nullptr);
     psx_runtime_menu_init();
-    const char* wanted = getenv("PSX_OVERLAY");
-    if (s_attached || !g_sdl_window || (wanted && *wanted == '0')) return;
+    if (s_attached || !g_sdl_window || !env_on("PSX_OVERLAY", true)) return;
 
     const PsxMenuProvider* provider =
         psx_menu_provider() ? psx_menu_provider() : tovel_ui_psx_menu_provider();

@@ -1,11 +1,11 @@
 // From the selection to the committed plan. Until the last step the plan from before stays in force.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/diagnostics/launch_timing.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 namespace PSXTovelV4 {
 
@@ -38,9 +38,9 @@ bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
 }
 
 static fs::path imports_folder() {
-    const char* local = getenv("LOCALAPPDATA");
+    const char* local = env_text("LOCALAPPDATA");
     std::error_code ignored;
-    return (local && *local ? fs::path(local) : fs::temp_directory_path(ignored)) / "psxtovel/imports";
+    return (*local ? fs::path(local) : fs::temp_directory_path(ignored)) / "psxtovel/imports";
 }
 
 bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {

@@ -1,5 +1,6 @@
 // A disc made from the player's own by a delta file. A program outside decodes it; the result is kept.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/disc/disc_path.h"
@@ -14,8 +15,8 @@ namespace fs = std::filesystem;
 
 // The one that the player names, the one beside the mods folder, or the system's.
 static fs::path find_decoder() {
-    const char* named = getenv("PSXTOVEL_XDELTA3");
-    if (named && *named) return named;
+    const char* named = env_text("PSXTOVEL_XDELTA3");
+    if (*named) return named;
     const fs::path own = mods().catalog.root.parent_path() / "xdelta3";
     const fs::path systems = "/usr/bin/xdelta3";
     return file_exists(own) || !file_exists(systems) ? own : systems;

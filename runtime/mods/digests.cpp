@@ -1,6 +1,7 @@
 // What the game's media are, by SHA-256.
-#include "common/sha256.h"
+#include "common/text.h"
 #include "runtime/diagnostics/launch_timing.h"
+#include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/host/file_hash.h"
@@ -12,24 +13,6 @@
 namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;
-
-static std::string extension(const fs::path& path) {
-    std::string text = path.extension().string();
-    std::ranges::transform(text, text.begin(), [](char c) { return char(tolower(u8(c))); });
-    return text;
-}
-
-static std::string text_of(const u8 (&digest)[32]) {
-    std::string text;
-    for (const u8 byte : digest) (text += "0123456789abcdef"[byte >> 4]) += "0123456789abcdef"[byte & 15];
-    return text;
-}
-
-std::string digest_of_text(const std::string& text) {
-    u8 digest[32];
-    psx_sha256_compute(text.data(), text.size(), digest);
-    return text_of(digest);
-}
 
 // --- Images ---
 
@@ -60,17 +43,18 @@ bool sha256_file(const fs::path& path, std::string& digest, std::string* error) 
         return set_error(error, (result == FILE_HASH_NOT_OPENED ? "cannot fingerprint image: "
                                                                 : "cannot finish fingerprinting image: ") +
                                     path.string());
-    digest = text_of(bytes);
+    digest = hex_text(bytes);
     return true;
 }
 
 static bool sha256_image(const fs::path& path, std::string& digest, std::string* error) {
     const fs::path image = path.empty() ? path : resolve_disc_path(path).mount_path;
-    if (extension(image) != ".chd" && extension(image) != ".cue") return sha256_file(image, digest, error);
+    if (!path_has_extension_ci(image, ".chd") && !path_has_extension_ci(image, ".cue"))
+        return sha256_file(image, digest, error);
     u8 bytes[32];
     digest.clear();
     if (!hash_sectors(image, bytes, error)) return false;
-    digest = text_of(bytes);
+    digest = hex_text(bytes);
     return true;
 }
 
@@ -85,7 +69,7 @@ bool measured_disc_digest(const fs::path& disc, std::string& digest, std::string
 
 bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length,
                        std::string& digest, std::string* error) {
-    const bool is_chd = extension(image) == ".chd", is_user = target == ModPatchTarget::disc_user;
+    const bool is_chd = path_has_extension_ci(image, ".chd"), is_user = target == ModPatchTarget::disc_user;
     PS1::ISOReader disc;
     if (!disc.Open(image.string()))
         return set_error(error,
@@ -108,7 +92,7 @@ bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset,
     }
     u8 bytes[32];
     psx_sha256_final(&sha, bytes);
-    digest = text_of(bytes);
+    digest = hex_text(bytes);
     return true;
 }
 

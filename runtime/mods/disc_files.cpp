@@ -1,5 +1,6 @@
 // Files of the mounted disc with the plan's changes in them, and which disc that is.
 #include "common/bytes.h"
+#include "common/text.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -63,11 +64,6 @@ struct Entry {
 
 } // namespace
 
-static std::string upper(std::string text) {
-    std::ranges::transform(text, text.begin(), [](char c) { return char(toupper(u8(c))); });
-    return text;
-}
-
 static std::optional<Entry> find_in(PS1::ISOReader& disc, const Entry& folder, const std::string& name) {
     for (u32 i = 0; i < folder.size / USER + (folder.size % USER != 0); i++) {
         u8 data[USER];
@@ -77,7 +73,7 @@ static std::optional<Entry> find_in(PS1::ISOReader& disc, const Entry& folder, c
             if (length < 34 || at + length > USER || 33 + record[32] > length) return {};
             const std::string found(reinterpret_cast<const char*>(record) + 33, record[32]);
             if (found.size() > 1 || u8(found[0]) > 1) // not the folder itself, nor the one above
-                if (upper(found.substr(0, found.find(';'))) == name)
+                if (same_in_any_case(found.substr(0, found.find(';')), name))
                     return Entry{load_le32(record + 2), load_le32(record + 10), (record[25] & 2) != 0};
             at += length;
         }
@@ -92,7 +88,7 @@ static std::optional<Entry> find_entry(PS1::ISOReader& disc, const std::string& 
     for (size_t at = 0; at < path.size() && entry;) {
         const size_t end = std::min(path.find_first_of("/\\", at), path.size());
         if (end > at)
-            entry = entry->is_folder ? find_in(disc, *entry, upper(path.substr(at, end - at))) : std::nullopt;
+            entry = entry->is_folder ? find_in(disc, *entry, path.substr(at, end - at)) : std::nullopt;
         at = end + 1;
     }
     return entry;

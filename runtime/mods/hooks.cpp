@@ -1,5 +1,6 @@
 // Where the guest meets plugins: functions it enters, functions that only exist here, single instructions, sound and
 // the vertical blank. Nothing is hooked for plugins that the plan doesn't name.
+#include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
@@ -21,7 +22,6 @@
 #include "runtime/render_pass/render_pass.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 
 namespace PSXTovelV4 {
@@ -103,10 +103,7 @@ static void run_looking_hooks(const CPUState* cpu, u32 address) {
 
 // The title's own, which need no package. Without a session they only run to be tried out.
 static bool run_netplay_hooks(CPUState* cpu, u32 address) {
-    static const bool tried_out = [] {
-        const char* text = getenv("PSX_GAME_FILTER_OFFLINE_PROBE");
-        return text && strcmp(text, "1") == 0;
-    }();
+    static const bool tried_out = strcmp(env_text("PSX_GAME_FILTER_OFFLINE_PROBE"), "1") == 0;
     if (!psx_netplay_active() && !tried_out) return false;
     for (const ModFunctionEntryHook& hook : s_netplay_hooks) {
         if (hook.address != address) continue;

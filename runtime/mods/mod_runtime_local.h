@@ -74,7 +74,6 @@ inline bool set_error(std::string* error, const std::string& text) {
 }
 
 // --- Digests (digests.cpp) ---
-std::string digest_of_text(const std::string& text);
 bool sha256_file(const std::filesystem::path& path, std::string& digest, std::string* error);
 bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest, std::string* error);
 bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length,

@@ -1,6 +1,7 @@
 #include "runtime/mods/netplay_profile.h"
 
 #include "common/log.h"
+#include "common/text.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/netplay/lobby.h"
@@ -77,7 +78,7 @@ static bool prepare_profile_settings(ModResolution& plan, std::string& fingerpri
     std::string text =
         "title-netplay-settings-1\n" + package->id + "\n" + package->version + "\n" + feature + "\n";
     for (const auto& [option, value] : chosen.values) text += option + "=" + value + "\n";
-    fingerprint = digest_of_text(text);
+    fingerprint = sha256_text(text);
     return true;
 }
 
@@ -126,8 +127,8 @@ static bool make_profile_plan(ModResolution& plan, std::string* error) {
             return set_error(error, "Title netplay renderer plugin is not registered");
         add_plugin(s_profile.renderer_plugin, false);
     }
-    plan.fingerprint = digest_of_text(std::string(s_profile.id) + "\n" + s_profile.simulation_plugin + "\n" +
-                                      settings + "\n");
+    plan.fingerprint =
+        sha256_text(std::string(s_profile.id) + "\n" + s_profile.simulation_plugin + "\n" + settings + "\n");
     return plan.ok = true;
 }
 

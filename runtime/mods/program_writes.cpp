@@ -1,6 +1,7 @@
 // The plan's changes to the game's program. They wait until it lies in memory, and are made only if every byte that
 // they count on is there.
 #include "common/log.h"
+#include "common/text.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/memory/memory.h"
@@ -130,7 +131,7 @@ bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {
     if (!state.plan.ok) return set_error(detail, "Isolated save states require a verified content plan");
     std::string text = "psxtovel savestate content\n" + state.plan.fingerprint + "\n";
     for (u32 group = 0; group < IMMEDIATE_GROUPS; group++) text += char('a' + psx_mod_immediate_select(group));
-    scope = digest_of_text(text);
+    scope = sha256_text(text);
     return true;
 }
 

@@ -1,11 +1,12 @@
 // PSXRES01, all little-endian: a header of 64 bytes, the records, the digest of both, and the payload.
 #include "common/bytes.h"
 #include "common/sha256.h"
+#include "common/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/mods/resident_local.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 namespace fs = std::filesystem;
 
@@ -118,12 +119,10 @@ bool save_resident_pack(const fs::path& path, const u8 key[32], const PSXResiden
 // --- The player's folder ---
 
 fs::path resident_cache_file(const u8 key[32]) {
-    const char *chosen = getenv("PSX_RESIDENT_CACHE"), *local = getenv("LOCALAPPDATA");
-    const fs::path folder = chosen && *chosen ? fs::path(chosen) : local && *local ? fs::path(local) / "seamless" : "";
+    const char *chosen = env_text("PSX_RESIDENT_CACHE"), *local = env_text("LOCALAPPDATA");
+    const fs::path folder = *chosen ? fs::path(chosen) : *local ? fs::path(local) / "seamless" : "";
     if (folder.empty()) return {};
-    std::string name;
-    for (u32 i = 0; i < DIGEST; i++) (name += "0123456789abcdef"[key[i] >> 4]) += "0123456789abcdef"[key[i] & 15];
-    return folder / (name + ".pack");
+    return folder / (hex_text({key, DIGEST}) + ".pack");
 }
 
 void prune_resident_packs(const fs::path& current, u32 keep) {

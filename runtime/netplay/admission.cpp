@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/cadence.h"
@@ -22,12 +23,9 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
-#include <cstring>
 
 static int number_within(const char* name, int lowest, int highest, int otherwise) {
-    const char* text = getenv(name);
-    const int value = text ? atoi(text) : 0;
+    const int value = env_number(name, otherwise);
     return value >= lowest && value <= highest ? value : otherwise;
 }
 
@@ -40,10 +38,7 @@ static struct {
 } s_timing;
 
 static bool times() {
-    static const bool wanted = [] {
-        const char* text = getenv("PSX_NETPLAY_TIMING");
-        return text && *text && strcmp(text, "0") != 0;
-    }();
+    static const bool wanted = env_on("PSX_NETPLAY_TIMING");
     return wanted;
 }
 

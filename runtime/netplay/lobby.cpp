@@ -1,10 +1,10 @@
 #include "runtime/netplay/lobby.h"
 
-#include <cstdlib>
+#include "platform/environment.h"
 
 const char* psx_lobby_default_url() {
-    const char* url = getenv("PSX_NET_LOBBY_URL");
-    return url && *url ? url : "ws://localhost:8765";
+    const char* url = env_text("PSX_NET_LOBBY_URL");
+    return *url ? url : "ws://localhost:8765";
 }
 
 const PsxLobbyMatchCaps* psx_lobby_match_caps() {

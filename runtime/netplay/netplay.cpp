@@ -1,6 +1,7 @@
 #include "runtime/netplay/netplay.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/mods/netplay_profile.h"
 
 #include <cstddef>
@@ -18,23 +19,10 @@ void psx_netplay_config_defaults(PsxNetplayConfig* config) {
 
 // --- The environment --------------------------------------------------------------------------------------------------
 
-// The variable's text; null when it is empty, too.
-static const char* text_of(const char* name) {
-    const char* text = getenv(name);
-    return text && *text ? text : nullptr;
-}
-
-static void read_number(const char* name, i32& value) {
-    if (const char* text = text_of(name)) value = i32(strtol(text, nullptr, 10));
-}
-
-static i32 flag_of(const char* name, i32 otherwise) {
-    const char* text = text_of(name);
-    return text ? *text != '0' : otherwise;
-}
+static void read_number(const char* name, i32& value) { value = env_number(name, value); }
 
 static void read_address(const char* name, char (&value)[64]) {
-    if (const char* text = text_of(name)) snprintf(value, sizeof value, "%s", text);
+    if (const char* text = env_text(name); *text) snprintf(value, sizeof value, "%s", text);
 }
 
 struct Choice {
@@ -42,34 +30,34 @@ struct Choice {
     i32 value;
 };
 template <size_t N> static void read_choice(const char* name, i32& value, const Choice (&choices)[N]) {
-    const char* text = text_of(name);
+    const char* text = env_text(name);
     for (const Choice& choice : choices)
-        if (text && strcmp(text, choice.text) == 0) value = choice.value;
+        if (strcmp(text, choice.text) == 0) value = choice.value;
 }
 
 void psx_netplay_apply_env(PsxNetplayConfig* config) {
     if (!config) return;
-    config->enabled |= flag_of("PSX_NETPLAY", 0);
+    config->enabled |= env_on("PSX_NETPLAY");
     read_number("PSX_NET_SLOT", config->slot);
     read_number("PSX_NET_SLOTS", config->slots);
     read_number("PSX_NET_INPUT_PLAYER", config->input_player);
     read_number("PSX_NET_DELAY", config->delay);
     read_number("PSX_NET_PREDICTION", config->prediction);
-    if (const char* text = text_of("PSX_NET_SESSION_ID"))
+    if (const char* text = env_text("PSX_NET_SESSION_ID"); *text)
         config->session_id = u32(strtoul(text, nullptr, 10));
     read_address("PSX_NET_BIND", config->bind);
     read_address("PSX_NET_PEER", config->peer);
     read_choice("PSX_NET_TRANSPORT", config->transport,
                 {{"ice", NETPLAY_ICE}, {"ICE", NETPLAY_ICE}, {"lan", NETPLAY_LAN}, {"LAN", NETPLAY_LAN}});
-    config->force_turn |= flag_of("PSX_NET_FORCE_TURN", 0);
+    config->force_turn |= env_on("PSX_NET_FORCE_TURN");
     read_choice("PSX_NET_MODE", config->mode,
                 {{"rollback", NETPLAY_ROLLBACK},
                  {"rb", NETPLAY_ROLLBACK},
                  {"delay", NETPLAY_DELAY},
                  {"delay-sync", NETPLAY_DELAY}});
     if (!psx_mod_netplay_rollback_supported()) config->mode = NETPLAY_DELAY;
-    config->guest_memcard = flag_of("PSX_NET_GUEST_MEMCARD", config->guest_memcard);
-    config->host_spectates = flag_of("PSX_NET_HOST_SPECTATES", config->host_spectates);
+    config->guest_memcard = env_on("PSX_NET_GUEST_MEMCARD", config->guest_memcard);
+    config->host_spectates = env_on("PSX_NET_HOST_SPECTATES", config->host_spectates);
 }
 
 // --- Starting ---------------------------------------------------------------------------------------------------------

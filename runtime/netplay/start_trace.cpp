@@ -2,9 +2,9 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
 
-#include <cstdlib>
 #include <cstring>
 
 // --- Switches ---------------------------------------------------------------------------------------------------------
@@ -19,8 +19,7 @@ struct Switch {
 
 static int is_on(Switch& s) {
     if (s.on < 0) {
-        const char* text = getenv(s.variable);
-        s.on = text && strcmp(text, "1") == 0;
+        s.on = strcmp(env_text(s.variable), "1") == 0;
         if (s.on && s.announcement) log_error("%s", s.announcement);
     }
     return s.on;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_hd.h"
@@ -60,11 +61,11 @@ static void read_limits() {
         if (most > 0 && (!g_gl.max_dim || most < g_gl.max_dim)) g_gl.max_dim = most;
     };
     for (const GLint most : side) limit(most);
-    if (const char* text = std::getenv("PSX_GL_MAX_DIM")) limit(std::atoi(text));
+    limit(env_number("PSX_GL_MAX_DIM", 0));
 
     u64 mib = 2048;
-    const char* text = std::getenv("PSX_GL_VRAM_BUDGET_MB");
-    if (text && *text && std::strspn(text, "0123456789") == std::strlen(text))
+    const char* text = env_text("PSX_GL_VRAM_BUDGET_MB");
+    if (*text && std::strspn(text, "0123456789") == std::strlen(text))
         mib = std::min(std::strtoull(text, nullptr, 10), 1ull << 24);
     g_gl.vram_budget = mib << 20;
 }
@@ -93,8 +94,8 @@ static void choose_scale() {
 
     // Where all of VRAM has no room, its displayed part may.
     constexpr int TYPICAL_COLUMNS = 320;
-    const char* wish = std::getenv("PSX_GL_HIRES_WINDOW");
-    const bool forced = wish && !std::strcmp(wish, "1"), forbidden = wish && !std::strcmp(wish, "0");
+    const char* wish = env_text("PSX_GL_HIRES_WINDOW");
+    const bool forced = !std::strcmp(wish, "1"), forbidden = !std::strcmp(wish, "0");
     int window = g.req_scale;
     while (window > 1 && refuses(TYPICAL_COLUMNS, window)) window--;
     if (!forbidden && window > 1 && (forced || window > scale)) {

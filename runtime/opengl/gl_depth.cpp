@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 
 bool g_depth_used;
@@ -27,17 +28,13 @@ static DepthSettings s_set;
 static DepthCounts s_counts;
 DepthProgress g_depth = {true, 0, 0};
 
-static float tuned(const char* name, float standard) {
-    const char* text = std::getenv(name);
-    return text && *text ? float(std::atof(text)) : standard;
-}
 // How much nearer a triangle counts when it is compared; triangles that touch would flicker otherwise.
 static float tolerance() {
-    static const float s_value = std::clamp(tuned("PSX_PGXP_DEPTH_TOL", 0.02f), 0.0f, 0.5f);
+    static const float s_value = float(std::clamp(env_real("PSX_PGXP_DEPTH_TOL", 0.02), 0.0, 0.5));
     return s_value;
 }
 static float nearest() { // what is closer than this isn't compared
-    static const float s_value = tuned("PSX_PGXP_DEPTH_NEAR", 1024);
+    static const float s_value = float(env_real("PSX_PGXP_DEPTH_NEAR", 1024));
     return s_value;
 }
 
@@ -120,7 +117,7 @@ struct Vector {
 } // namespace
 
 static float seam_width() {
-    static const float s_fine = std::max(tuned("PSX_PGXP_SEAM_PX", 1), 0.0f);
+    static const float s_fine = float(std::max(env_real("PSX_PGXP_SEAM_PX", 1), 0.0));
     if (g_gl.out_scale <= 1 || s_set.seam == 0) return 0;
     return s_set.seam == 1 ? s_fine / float(g_gl.out_scale) : 0.5f;
 }

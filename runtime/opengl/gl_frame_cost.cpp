@@ -1,8 +1,8 @@
 // What a frame costs the render thread: its own time, without waiting and buffer swaps, and the card's.
 #include <atomic>
-#include <cstdlib>
 
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/render_thread.h"
@@ -48,9 +48,8 @@ int gl_renderer_render_thread_measure(int on) { return s_wanted.exchange(on != 0
 
 static bool can_time() {
     static const bool s_can = [] {
-        const char* text = std::getenv("PSX_DYNRES_GPU_TIMER");
         if (!p_glGenQueries || !p_glBeginQuery || !p_glEndQuery || !p_glGetQueryObjectui64v ||
-            (text && *text == '0'))
+            !env_on("PSX_DYNRES_GPU_TIMER", true))
             return false;
         for (TimedFrame& frame : s_timed) p_glGenQueries(PARTS, frame.queries);
         return true;

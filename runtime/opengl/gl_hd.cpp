@@ -1,7 +1,8 @@
 // Replaced textures on the card, kept while there is room, and texture banks.
 #include "runtime/opengl/gl_hd.h"
 
-#include <cstdlib>
+#include "platform/environment.h"
+
 #include <unordered_map>
 
 SelectedBank g_bank;
@@ -36,10 +37,7 @@ static std::unordered_map<Key, CachedTexture, KeyHash> s_cache;
 static u64 s_cache_bytes, s_uses;
 
 static u64 budget() {
-    static const u64 s_budget = [] {
-        const char* text = std::getenv("PSX_HD_GL_CACHE_MIB");
-        return u64(text ? std::clamp(std::atoi(text), 64, 16384) : 2048) << 20;
-    }();
+    static const u64 s_budget = u64(env_number("PSX_HD_GL_CACHE_MIB", 2048, 64, 16384)) << 20;
     return s_budget;
 }
 

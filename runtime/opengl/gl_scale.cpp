@@ -1,9 +1,9 @@
 // Another internal scale while the game runs: new surfaces, with the old ones' pixels.
 #include <atomic>
-#include <cstdlib>
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/present/render_thread.h"
@@ -102,8 +102,8 @@ int dyn_apply(int level) {
         st.last_prep_ms = ms(start, drained), st.last_vram_ms = ms(drained, copied),
         st.last_wide_ms = ms(copied, end);
     });
-    static const char* s_timing = std::getenv("PSX_DYNRES_TIMING");
-    if (s_timing && *s_timing && *s_timing != '0')
+    static const bool s_timing = env_on("PSX_DYNRES_TIMING");
+    if (s_timing)
         log_info("dynamic resolution %dx -> %dx in %.2f ms (drain %.2f, VRAM %.2f, wide %.2f)", old, scale,
                  ms(start, end), ms(start, drained), ms(drained, copied), ms(copied, end));
     return 1;

@@ -3,10 +3,10 @@
 //
 // And the queue of batches for everything beside VRAM's surface. Going back and forth between surfaces is slow; so they
 // wait here until someone looks.
-#include <cstdlib>
 #include <vector>
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 
 GlTiles g_tiles;
@@ -32,8 +32,8 @@ static struct {
 static std::vector<u8> s_vertices[2]; // untextured, textured
 
 static bool queue_wanted() {
-    static const char* s_text = std::getenv("PSX_GL_WIDE_QUEUE");
-    return !s_text || *s_text != '0';
+    static const bool s_wanted = env_on("PSX_GL_WIDE_QUEUE", true);
+    return s_wanted;
 }
 
 static bool in_some_tile(const VramRect& clip) {

@@ -1,12 +1,12 @@
 #include "runtime/openxr/ready_file.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/frame/host_time.h"
 #include "runtime/openxr/openxr.h"
 #include "runtime/state/savestate.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <fmt/format.h>
 
@@ -21,8 +21,8 @@ void openxr_ready_record_load_request(int slot, const char* error) {
 }
 
 static std::string wanted_path() {
-    const char* path = getenv("PSX_OPENXR_READY_FILE");
-    if (!path || !*path) return "";
+    const char* path = env_text("PSX_OPENXR_READY_FILE");
+    if (!*path) return "";
     std::error_code error;
     const bool exists = std::filesystem::exists(path, error);
     if (!exists && !error) return path;

@@ -1,7 +1,9 @@
 // The libraries in the cache folder, and those that join them while the game runs.
 #include "runtime/overlay/overlay_local.h"
 
+#include "common/text.h"
 #include "overlay_codegen_hash.h"
+#include "platform/environment.h"
 #include "runtime/diagnostics/host_spans.h"
 
 #include <algorithm>
@@ -31,8 +33,7 @@ std::string tier_root(const char* tier) { return s_root + "/" + s_game_id + "/" 
 
 // Libraries for code that runs in another segment than KSEG0 have folders of their own.
 u32 cache_seg_from_path(const fs::path& library) {
-    std::string folder = library.parent_path().filename().string();
-    std::transform(folder.begin(), folder.end(), folder.begin(), [](u8 c) { return (char)tolower(c); });
+    const std::string folder = lowered(library.parent_path().filename().string());
     return folder == "seg-kuseg" ? 0 : folder == "seg-kseg1" ? 0xA0000000 : (u32)KSEG0;
 }
 
@@ -146,7 +147,7 @@ void overlay_loader_rescan() {
     const u64 start = host_span_begin();
     scan_cache_dir();
     host_span_end(SPAN_LOADER_RESCAN, start, (u32)s_libraries.size());
-    if (env_is_on("PSX_OVERLAY_CACHE_INVENTORY")) print_inventory();
+    if (env_on("PSX_OVERLAY_CACHE_INVENTORY")) print_inventory();
 }
 
 u32 overlay_loader_library_count(bool loaded_only) {

@@ -3,6 +3,7 @@
 #include "common/json.h"
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/diagnostics/host_spans.h"
@@ -229,9 +230,8 @@ OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gc
                    {"gcc", BACKEND_GCC, BACKEND_GCC},
                    {"tcc", BACKEND_TCC, BACKEND_TCC},
                    {"auto-no-gcc", BACKEND_TCC, BACKEND_TCC}};
-    const char* override = getenv("PSX_OVERLAY_BACKEND");
     const auto* choice = CHOICES;
-    for (const std::string& wish : {requested, std::string(override ? override : "")})
+    for (const std::string& wish : {requested, std::string(env_text("PSX_OVERLAY_BACKEND"))})
         for (const auto& known : CHOICES)
             if (wish == known.name) choice = &known;
     s_backend = has_gcc ? choice->with_gcc : choice->without;

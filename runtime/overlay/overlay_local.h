@@ -53,7 +53,6 @@ bool native_code_is_one_function(u32 a, u32 b);
 
 // --- Switches (switches.cpp) ---
 
-bool env_is_on(const char* name); // neither unset, empty nor 0
 void read_overlay_switches();
 
 // --- Block ends (interrupt_checks.cpp) ---

@@ -1,12 +1,12 @@
 // One run with overlay libraries: what start-up, each frame and the end have to do.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/diagnostics/host_spans.h"
 #include "runtime/hooks/data_shards.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"
 #include "runtime/overlay/overlay_local.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 
@@ -20,8 +20,8 @@ static bool has_captures(const std::string& captures) {
 
 static void warm_images() {
     enum : u32 { DELAY_MS = 5000 }; // the start has enough to read
-    const char* value = getenv("PSX_OVERLAY_IMAGE_WARM");
-    if (!value || !*value || !strchr("0Nn", *value)) image_warm_start(overlay_library_paths(), DELAY_MS);
+    const char value = *env_text("PSX_OVERLAY_IMAGE_WARM");
+    if (!value || !strchr("0Nn", value)) image_warm_start(overlay_library_paths(), DELAY_MS);
 }
 
 void native_overlays_start(const OverlayOptions& options) {

@@ -1,22 +1,13 @@
 // What the environment says about native code.
+#include "platform/environment.h"
 #include "runtime/overlay/overlay_local.h"
 #include "runtime/overlay/shadow.h"
 
 #include <algorithm>
 #include <cstdlib>
 
-static const char* text_of(const char* name) {
-    const char* value = getenv(name);
-    return value ? value : "";
-}
-
-bool env_is_on(const char* name) {
-    const char first = *text_of(name);
-    return first && first != '0';
-}
-
 static void read_blocked_addresses() {
-    const char* text = text_of("PSX_NATIVE_BLOCK");
+    const char* text = env_text("PSX_NATIVE_BLOCK");
     int count = 0;
     for (const char* at = text; *at;) {
         char* end;
@@ -28,8 +19,8 @@ static void read_blocked_addresses() {
 }
 
 static void read_interrupt_switches() {
-    const char *rate = text_of("PSX_OVERLAY_IRQ_RATELIMIT"), *budget = text_of("PSX_OVERLAY_IRQ_BUDGET");
-    if (env_is_on("PSX_OVERLAY_IRQ_SUPPRESS")) {
+    const char *rate = env_text("PSX_OVERLAY_IRQ_RATELIMIT"), *budget = env_text("PSX_OVERLAY_IRQ_BUDGET");
+    if (env_on("PSX_OVERLAY_IRQ_SUPPRESS")) {
         overlay_loader_set_irq_suppress(1, 0);
         loader_log("PSX_OVERLAY_IRQ_SUPPRESS set: native overlay IRQ checks suppressed from boot");
     } else if (*rate) {
@@ -42,15 +33,15 @@ static void read_interrupt_switches() {
         overlay_loader_set_irq_budget(cycles);
         loader_log("PSX_OVERLAY_IRQ_BUDGET set: native overlay IRQ checks every %u guest cycle(s)", cycles);
     }
-    if (env_is_on("PSX_OVERLAY_IRQ_NO_CDROM")) {
+    if (env_on("PSX_OVERLAY_IRQ_NO_CDROM")) {
         overlay_loader_ignore_cdrom_irq(true);
         loader_log("PSX_OVERLAY_IRQ_NO_CDROM set: native overlay CDROM-only IRQ checks suppressed");
     }
 }
 
 static void read_diff_switches() {
-    const char* address = text_of("PSX_OVERLAY_DIFF_ADDR");
-    if (env_is_on("PSX_OVERLAY_DIFF")) {
+    const char* address = env_text("PSX_OVERLAY_DIFF_ADDR");
+    if (env_on("PSX_OVERLAY_DIFF")) {
         overlay_loader_set_diff_mode(1);
         loader_log("PSX_OVERLAY_DIFF set: native/interp shadow diff ON from boot");
     }
@@ -62,7 +53,7 @@ static void read_diff_switches() {
 
 void read_overlay_switches() {
     read_blocked_addresses();
-    if (env_is_on("PSX_OVERLAY_NATIVE_OFF")) {
+    if (env_on("PSX_OVERLAY_NATIVE_OFF")) {
         overlay_loader_set_native_exec(0);
         loader_log("PSX_OVERLAY_NATIVE_OFF set: native overlay exec OFF from boot");
     }

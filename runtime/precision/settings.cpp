@@ -1,6 +1,7 @@
 // Switches of precise geometry, who decides them at start-up, and what it tells about itself.
 #include "runtime/precision/precision_local.h"
 
+#include "platform/environment.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 
@@ -42,10 +43,7 @@ int pgxp_mod_request_take(int* cpu, int* cull) {
 void psx_pgxp_session_reset() { s_mod_request = {}; }
 
 // -1: the player didn't say.
-static int from_environment(const char* name) {
-    const char* text = getenv(name);
-    return text ? *text && *text != '0' : -1;
-}
+static int from_environment(const char* name) { return env_is_there(name) ? env_on(name) : -1; }
 
 void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* config, PGXPSessionReport* report) {
     enum { GEOMETRY, PERSPECTIVE, CPU_MODE, CULLING };

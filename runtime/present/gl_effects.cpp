@@ -4,9 +4,9 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <mutex>
@@ -139,8 +139,7 @@ static void update_needs() {
 
 void gl_renderer_set_bloom(float strength) {
     gl_enter("set_bloom");
-    const char* fixed = getenv("PSX_BLOOM");
-    if (fixed && *fixed) strength = float(atof(fixed));
+    strength = float(env_real("PSX_BLOOM", strength));
     s_wanted.bloom = strength > 0 ? std::min(strength, 2.0f) : 0;
     update_needs();
 }
@@ -159,13 +158,13 @@ void gl_renderer_set_post_aa(int mode) {
 
 void gl_renderer_set_post_shader(const char* path) {
     gl_enter("post_shader");
-    const char* fixed = getenv("PSX_POST_SHADER");
+    const bool is_fixed = env_is_there("PSX_POST_SHADER");
     Slot& slot = s_slots[SLOT_USER];
     if (!s_wanted.user_path_is_fixed) {
         free_objects(slot);
         slot = {};
-        s_wanted.user_path = fixed ? fixed : path ? path : "";
-        s_wanted.user_path_is_fixed = fixed != nullptr;
+        s_wanted.user_path = is_fixed ? env_text("PSX_POST_SHADER") : path ? path : "";
+        s_wanted.user_path_is_fixed = is_fixed;
     }
     update_needs();
 }

@@ -4,6 +4,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/present/interpolation.h"
 
 #include <atomic>
@@ -230,10 +231,7 @@ static void wait_until(u64 moment) {
 }
 
 static void report_cadence() {
-    static const bool s_wanted = [] {
-        const char* text = getenv("PSX_GL_INTERP_DIAG");
-        return text && *text && *text != '0';
-    }();
+    static const bool s_wanted = env_on("PSX_GL_INTERP_DIAG");
     if (!s_wanted) return;
     static u64 s_since = monotonic_ns();
     static InterpolationCounts s_before = s_counts;

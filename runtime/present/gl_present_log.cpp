@@ -3,11 +3,10 @@
 
 #include "common/ring.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/frame/frame.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
-
-#include <cstdlib>
 
 static Ring<GlPresentRecord> s_pres_ring;
 
@@ -51,10 +50,7 @@ void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit
     psx_video_telemetry_compose(VIDEO_OPENGL, g_gl.out_scale, source.width(), source.height(), window.w,
                                 window.h, fit.w, fit.h);
     if (!s_pres_ring.armed()) return;
-    static const bool s_probes = [] {
-        const char* text = getenv("PSX_GL_PRESENT_PROBE");
-        return text && *text == '1';
-    }();
+    static const bool s_probes = env_is_1("PSX_GL_PRESENT_PROBE");
     GlPresentRecord r = {};
     r.frame = u32(g_frame_count);
     r.ms = u32(monotonic_ns() / 1000000);

@@ -4,9 +4,9 @@
 #include "runtime/present/gl_present_local.h"
 
 #include "common/png.h"
+#include "platform/environment.h"
 #include "runtime/frame/screenshot.h"
 
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -47,15 +47,9 @@ static bool write_burst(const std::string& path, const std::vector<Shot>& shots)
 }
 
 void take_screenshot() {
-    static const size_t s_burst_length = [] {
-        constexpr int LONGEST = 240;
-        const char* text = getenv("PSX_PRESENT_SHOT_BURST");
-        return size_t(std::clamp(text ? atoi(text) : 0, 0, LONGEST));
-    }();
-    static const bool s_only_generated = [] {
-        const char* text = getenv("PSX_PRESENT_SHOT_GENERATED");
-        return text && *text && *text != '0';
-    }();
+    constexpr int LONGEST = 240;
+    static const size_t s_burst_length = size_t(env_number("PSX_PRESENT_SHOT_BURST", 0, 0, LONGEST));
+    static const bool s_only_generated = env_on("PSX_PRESENT_SHOT_GENERATED");
     static std::vector<Shot> s_burst;
     static char s_path[512];
 

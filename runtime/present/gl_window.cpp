@@ -5,12 +5,12 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/present/present_thread.h"
 #include "runtime/present/video_telemetry.h"
 
 #include <SDL3/SDL.h>
 #include <atomic>
-#include <cstdlib>
 
 struct Slot {
     GlTarget picture;
@@ -64,10 +64,7 @@ void clear_window() {
 static std::atomic<u64> s_gaps[SWAP_GAPS];
 
 static bool counts_gaps() {
-    static const bool s_wanted = [] {
-        const char* text = getenv("PSX_PRESENT_TIMING");
-        return text && *text == '1';
-    }();
+    static const bool s_wanted = env_is_1("PSX_PRESENT_TIMING");
     return s_wanted;
 }
 

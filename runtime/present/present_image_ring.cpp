@@ -1,5 +1,7 @@
 #include "runtime/present/present_image_ring.h"
 
+#include "platform/environment.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
@@ -30,10 +32,7 @@ void present_image_ring_set_frozen(bool on) { s_frozen = on; }
 bool present_image_ring_frozen() { return s_frozen; }
 
 bool present_image_ring_accepting() {
-    static const bool s_wanted = [] {
-        const char* text = getenv("PSX_PRESENT_IMAGE_RING");
-        return text && *text && *text != '0' && present_image_ring_arm();
-    }();
+    static const bool s_wanted = env_on("PSX_PRESENT_IMAGE_RING") && present_image_ring_arm();
     return (s_armed || s_wanted) && !s_frozen;
 }
 

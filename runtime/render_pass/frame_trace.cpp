@@ -1,6 +1,7 @@
 #include "runtime/render_pass/frame_trace.h"
 
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/frame/host_time.h"
@@ -66,8 +67,7 @@ std::string psx_frame_trace_flag_names(u32 flags) {
 
 static u32 wanted_capacity() {
     constexpr unsigned long LEAST = 64, MOST = 4096, USUAL = 2048;
-    const char* text = getenv("PSX_FRAME_TRACE_CAP");
-    const unsigned long wanted = text ? strtoul(text, nullptr, 0) : 0;
+    const unsigned long wanted = strtoul(env_text("PSX_FRAME_TRACE_CAP"), nullptr, 0);
     return u32(std::bit_ceil(wanted < LEAST ? USUAL : std::min(wanted, MOST)));
 }
 
@@ -75,8 +75,7 @@ void psx_frame_trace_reset() {
     s_now.is_open = false;
     s_last_picture_ms = 0;
     g_frame_trace.disarm();
-    const char* text = getenv("PSX_FRAME_TRACE");
-    if (text && *text && *text != '0') g_frame_trace.arm(wanted_capacity());
+    if (env_on("PSX_FRAME_TRACE")) g_frame_trace.arm(wanted_capacity());
 }
 
 // --- An attempt ---

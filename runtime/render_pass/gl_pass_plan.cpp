@@ -1,11 +1,11 @@
 // How many pictures there is time for between two of the guest's frames, by what the last ones took.
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/render_pass/gl_passes_local.h"
 #include "runtime/render_pass/phases.h"
 #include "runtime/render_pass/render_pass.h"
 
 #include <cmath>
-#include <cstdlib>
 #include <utility>
 
 static RenderPassCost s_cost; // of a pass, for pictures of this size:
@@ -18,8 +18,7 @@ static RenderPassPlanDiag s_diag;
 static double budget_share() {
     static const double s_share = [] {
         constexpr int USUAL = 80;
-        const char* text = getenv("PSX_RENDER_PASS_BUDGET");
-        const int percent = text ? atoi(text) : USUAL;
+        const int percent = env_number("PSX_RENDER_PASS_BUDGET", USUAL);
         return (percent >= 5 && percent <= 100 ? percent : USUAL) / 100.0;
     }();
     return s_share;

@@ -1,6 +1,7 @@
 // Keeps VRAM in all its copies, and puts it back: the surface at the internal scale, the console's words on the card
 // and in memory, and wide pictures.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/render_pass/gl_passes_local.h"
 #include "runtime/render_pass/render_pass.h"
@@ -162,8 +163,7 @@ void pass_vram_end() {
 
 bool pass_is_refused() {
     if (s_refuses < 0) {
-        const char* text = getenv("PSX_RENDER_PASS_REFUSE");
-        s_refuses = text && *text && *text != '0';
+        s_refuses = env_on("PSX_RENDER_PASS_REFUSE");
         if (s_refuses) log_info("render passes refused by the backend (PSX_RENDER_PASS_REFUSE, debug)");
     }
     return s_refuses != 0;

@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"
 #include "runtime/frame/host_time.h"
@@ -12,7 +13,6 @@
 #include "runtime/render_pass/stereo_shed_policy.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 constexpr int VRAM_W = 1024, VRAM_H = 512;
 
@@ -36,8 +36,7 @@ int render_stereo_status() { return s_pair_busy ? int(PASS_BUSY) : transaction_s
 static double environment_budget() {
     constexpr double LONGEST_MS = 1000;
     static const double s_ms = [] {
-        const char* text = getenv("PSX_STEREO_SHED_BUDGET_MS");
-        const double ms = text ? atof(text) : 0;
+        const double ms = env_real("PSX_STEREO_SHED_BUDGET_MS", 0);
         return ms > 0 && ms < LONGEST_MS ? ms : 0;
     }();
     return s_ms;

@@ -1,5 +1,7 @@
 #include "runtime/render_pass/stereo_shed_policy.h"
 
+#include "platform/environment.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -10,12 +12,11 @@ static double bounded(double number, double lowest, double highest) {
 }
 
 void stereo_shed_policy_configure_from_env(StereoShedPolicy* p) {
-    if (const char* text = getenv("PSX_STEREO_SHED")) p->enabled = *text && *text != '0';
-    if (const char* text = getenv("PSX_STEREO_SHED_PROBE_MS"))
-        p->probe_interval = bounded(atof(text), 10, 5000);
-    if (const char* text = getenv("PSX_STEREO_SHED_MAX_STREAK"))
+    p->enabled = env_on("PSX_STEREO_SHED", p->enabled);
+    p->probe_interval = bounded(env_real("PSX_STEREO_SHED_PROBE_MS", p->probe_interval), 10, 5000);
+    if (const char* text = env_text("PSX_STEREO_SHED_MAX_STREAK"); *text)
         p->max_streak = u32(std::clamp(strtol(text, nullptr, 0), 1L, 240L));
-    if (const char* text = getenv("PSX_STEREO_SHED_HYSTERESIS")) p->hysteresis = bounded(atof(text), 0.5, 1);
+    p->hysteresis = bounded(env_real("PSX_STEREO_SHED_HYSTERESIS", p->hysteresis), 0.5, 1);
 }
 
 void stereo_shed_policy_set_budget(StereoShedPolicy* p, double ms) { p->budget = ms > 0 ? ms : 0; }

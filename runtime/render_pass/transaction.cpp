@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "platform/jump.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
@@ -24,7 +25,6 @@
 #include "runtime/state/self_check.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 using ull = unsigned long long;
 
@@ -82,9 +82,8 @@ void render_pass_before_escape() { leave("the guest left the pass"); }
 
 static u64 watchdog_budget() {
     static const u64 s_budget = [] {
-        constexpr long long USUAL = 8000000, LEAST = 1000;
-        const char* text = getenv("PSX_RENDER_PASS_WATCHDOG");
-        const long long cycles = text ? atoll(text) : USUAL;
+        constexpr int USUAL = 8000000, LEAST = 1000;
+        const int cycles = env_number("PSX_RENDER_PASS_WATCHDOG", USUAL);
         if (cycles < LEAST || cycles >= USUAL) return u64(USUAL);
         log_info("render pass watchdog lowered to %llu guest cycles (PSX_RENDER_PASS_WATCHDOG)", ull(cycles));
         return u64(cycles);
@@ -322,10 +321,7 @@ void render_pass_get_stats(RenderPassStats* out) {
 void render_pass_count_span(bool good) { ++(good ? s_stats.spans_run : s_stats.spans_failed); }
 
 int render_pass_verification_enabled() {
-    static const int s_enabled = [] {
-        const char* text = getenv("PSX_RENDER_PASS_VERIFY");
-        return text && *text && *text != '0';
-    }();
+    static const int s_enabled = env_on("PSX_RENDER_PASS_VERIFY");
     return s_enabled;
 }
 
@@ -334,8 +330,7 @@ void render_pass_reset_session() {
     s_stats.last_abort = "";
     s_attempt = {};
     s_plan.opens = s_is_restored = s_eye_kept = false;
-    const char* reuse = getenv("PSX_STEREO_BASELINE");
-    s_may_reuse_eye = !reuse || *reuse != '0';
+    s_may_reuse_eye = env_on("PSX_STEREO_BASELINE", true);
     psx_mod_set_render_projective(0);
     render_stereo_reset_session();
     std::fill_n(g_render_pass_dropped_writes, int(DROP_CLASSES), 0);

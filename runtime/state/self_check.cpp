@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
@@ -14,7 +15,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdlib>
 #include <cstring>
 
 namespace {
@@ -206,9 +206,8 @@ bool end_frame(CPUState& cpu, u32 pc) {
 // --- For the host ------------------------------------------------------------------------------------------
 
 void psx_selfcheck_init() {
-    const char *frames = getenv("PSX_SELFCHECK"), *mash = getenv("PSX_SELFCHECK_MASH");
-    s_check.mash = mash && mash[0] == '1';
-    if (frames && atoi(frames) > 0) psx_selfcheck_start(atoi(frames));
+    s_check.mash = env_is_1("PSX_SELFCHECK_MASH");
+    if (const int frames = env_number("PSX_SELFCHECK", 0); frames > 0) psx_selfcheck_start(frames);
 }
 
 void psx_selfcheck_start(int frames) {

@@ -1,12 +1,13 @@
 #include "runtime/translation/text_xlate_local.h"
 
 #include "common/json.h"
+#include "common/text.h"
+#include "platform/environment.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <cstring>
 #include <fmt/ranges.h>
 
@@ -34,11 +35,6 @@ u32 s_next_copy;
 
 } // namespace
 
-static bool environment_says_yes(const char* name) {
-    const char* value = getenv(name);
-    return value && *value == '1';
-}
-
 // --- A text in a register ---
 
 static void capture(u64 hash, const TextRecord& record, u32 address, u32 pc, u32 ra) {
@@ -61,7 +57,7 @@ static void capture(u64 hash, const TextRecord& record, u32 address, u32 pc, u32
 
 // Other data may look like a text; then it mostly has control characters.
 static bool is_plain(const TextRecord& record) {
-    static const bool all_are = environment_says_yes("PSX_XLATE_ALLOW_NUL");
+    static const bool all_are = env_is_1("PSX_XLATE_ALLOW_NUL");
     if (all_are || record.term == Term::ffff) return true;
     for (u32 i = 0; i < record.length; i++) {
         const u8 c = record.bytes[i];
@@ -74,7 +70,7 @@ static bool is_plain(const TextRecord& record) {
 }
 
 static u32 translated(const XlateEntry& entry, Term term, u8 (&out)[LONGEST + 2]) {
-    static const bool low_first = environment_says_yes("PSX_XLATE_LE");
+    static const bool low_first = env_is_1("PSX_XLATE_LE");
     u32 length = 0;
     for (const u16 code : sj_encode(entry.text)) {
         if (code == CODE_LINE && term != Term::ffff) continue;
@@ -136,16 +132,16 @@ static void load() {
 }
 
 static std::string wanted_language(const std::string& language) {
-    const char* forced = getenv("PSX_LANG");
-    return forced && *forced ? forced : language;
+    const char* forced = env_text("PSX_LANG");
+    return *forced ? forced : language;
 }
 
 void text_xlate_init(const std::string& project_folder, const std::string& default_language) {
     const std::string language = wanted_language(default_language);
     if (!language.empty()) s_language = language;
     if (!project_folder.empty()) s_folder = project_folder + "/translations";
-    const char* captures = getenv("PSX_XLATE_CAPTURE");
-    if (captures && (*captures == '0' || *captures == '1')) s_captures = *captures == '1';
+    const char captures = *env_text("PSX_XLATE_CAPTURE");
+    if (captures == '0' || captures == '1') s_captures = captures == '1';
     load();
 }
 
@@ -190,10 +186,11 @@ static std::string captured_json(bool untranslated_only) {
         const bool translated = s_tables.entries.contains(hash);
         if (translated && untranslated_only) return "";
         const std::span<const u8> bytes(text.bytes, std::min<size_t>(text.length, sizeof text.bytes));
-        return fmt::format(R"({{"hash":"{:016x}","addr":"{:08x}","pc":"{:08x}","ra":"{:08x}","len":{},"count":{},)"
-                           R"("term":"{}","xl":{},"hex":"{:02x}"}})",
-                           hash, text.address, text.pc, text.ra, text.length, text.count,
-                           text.term == Term::ffff ? "ffff" : "nul", translated, fmt::join(bytes, ""));
+        return fmt::format(
+            R"({{"hash":"{:016x}","addr":"{:08x}","pc":"{:08x}","ra":"{:08x}","len":{},"count":{},)"
+            R"("term":"{}","xl":{},"hex":"{}"}})",
+            hash, text.address, text.pc, text.ra, text.length, text.count,
+            text.term == Term::ffff ? "ffff" : "nul", translated, hex_text(bytes));
     });
 }
 

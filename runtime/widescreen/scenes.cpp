@@ -1,11 +1,11 @@
 // The widescreen engine: tells the 3D game from menus, movies and title screens, which stay as the console shows them.
 #include "runtime/widescreen/widescreen_local.h"
 
+#include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/gpu/state.h"
 #include "runtime/widescreen/diagnostics_local.h"
 
-#include <cstdlib>
 #include <initializer_list>
 
 namespace {
@@ -31,8 +31,8 @@ struct {
 
 // PSX_WS_FORCE_2D=1: flat scenes are wide, too.
 bool is_forced() {
-    static const char* const s_text = getenv("PSX_WS_FORCE_2D");
-    return s_text && *s_text == '1';
+    static const bool s_forced = env_is_1("PSX_WS_FORCE_2D");
+    return s_forced;
 }
 
 bool split_is_shown_whole() {

@@ -1,3 +1,4 @@
+#include "platform/environment.h"
 #include "tests/fuzz/fuzz.h"
 
 #include <cstdio>
@@ -24,9 +25,8 @@ static void write_seeds(const std::filesystem::path& folder) {
 }
 
 static FuzzTarget chosen_target() {
-    const char* name = getenv("FUZZ");
     for (const FuzzTarget& target : all_targets())
-        if (name && !strcmp(name, target.name)) return target;
+        if (!strcmp(env_text("FUZZ"), target.name)) return target;
     fprintf(stderr, "fuzz: FUZZ has to name a target:");
     for (const FuzzTarget& target : all_targets()) fprintf(stderr, " %s", target.name);
     fprintf(stderr, "\n");

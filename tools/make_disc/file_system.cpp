@@ -1,6 +1,7 @@
 #include "tools/make_disc/file_system.h"
 
 #include "common/bytes.h"
+#include "common/text.h"
 #include "runtime/disc/cd_sector.h"
 #include "tools/make_disc/disc.h"
 
@@ -90,7 +91,7 @@ bool is_short_name(const std::string& name) {
 std::string disc_name(const std::string& host_name) {
     std::string name;
     for (const char c : host_name) {
-        const char upper = c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+        const char upper = uppered(c);
         const bool allowed = (upper >= 'A' && upper <= 'Z') || (upper >= '0' && upper <= '9') || upper == '.';
         name += allowed ? upper : '_';
     }

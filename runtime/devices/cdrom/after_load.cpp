@@ -1,10 +1,8 @@
 // CD-ROM drive: short delays after a savestate was loaded, which may have been taken in the middle of a long seek.
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
-
-#include <cstdlib>
-#include <cstring>
 
 enum : i32 { LONGEST_DELAY = 4096, BOOST_VBLANKS = 180 };
 static int s_boost_vblanks;
@@ -30,8 +28,7 @@ static void shorten_delays(bool log) {
 }
 
 void cdrom_accelerate_after_savestate() {
-    const char* probe = getenv("PSX_POST_LOAD_PROBE");
-    const bool log = probe && !strcmp(probe, "1");
+    const bool log = env_is_1("PSX_POST_LOAD_PROBE");
     s_boost_vblanks = BOOST_VBLANKS;
     shorten_delays(log);
     if (log)

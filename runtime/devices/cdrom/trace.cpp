@@ -1,6 +1,8 @@
 // CD-ROM drive: records for reports and debuggers.
 #include "common/log.h"
+#include "common/text.h"
 #include "platform/clock.h"
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -10,7 +12,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <fmt/format.h>
 #include <string>
 
 CdStats g_cd_stats;
@@ -31,11 +32,6 @@ bool cdrom_debug_arm(bool on) {
 }
 
 u32 cd_frame() { return u32(interrupts_vblank_count()); }
-
-static bool is_set(const char* name) {
-    const char* value = getenv(name);
-    return value && *value && strcmp(value, "0") != 0;
-}
 
 // --- Bursts ---------------------------------------------------------------------------------------------------
 
@@ -192,10 +188,8 @@ void cd_trace_dma_word(u32 word) {
     if (s_trace_dma_words) cd_trace('D', word, u32(g_cd.fifo.position));
 }
 
-static std::string hex_of(const u8* bytes, u32 count) {
-    std::string text;
-    for (u32 i = 0; i < count; i++) text += fmt::format("{:02x}", bytes[i]);
-    return text.empty() ? "-" : text;
+static std::string hex_of(const CdBytes& bytes) {
+    return bytes.count ? hex_text({bytes.bytes, size_t(bytes.count)}) : "-";
 }
 
 void cd_log_command(const char* step, u8 command, const CdBytes& parameters) {
@@ -207,12 +201,12 @@ void cd_log_command(const char* step, u8 command, const CdBytes& parameters) {
     log_info("rb cd-cmd %s sim=%u cyc=%llu csv=%u cmd=%02x n=%d params=%s stat=%02x rn=%d resp=%s irq_f=%02x "
              "mode=%02x reading=%d pend=%d/%d pend_cmd=%02x seek=%02d:%02d:%02d lba=%d rMSF=%02d:%02d:%02d "
              "tracks=%d td_lba=%d resim=%d",
-             step, psx_netplay_sim_tick(), (unsigned long long)psx_cycle_count, interrupts_get_cycles_since_vblank(),
-             command, int(parameters.count), hex_of(parameters.bytes, parameters.count).c_str(), cd.status,
-             int(cd.answer.count), hex_of(cd.answer.bytes, cd.answer.count).c_str(), cd.irq_flag, cd.mode,
-             cd.read.active, cd.second.active, cd.queued.valid, cd.second.command, target[0], target[1], target[2],
-             cdrom_get_setloc_lba(), at[0], at[1], at[2], cd_track_count(), cd_track_count() ? cd_track_start(1) : 0,
-             psx_netplay_is_resimulating());
+             step, psx_netplay_sim_tick(), (unsigned long long)psx_cycle_count,
+             interrupts_get_cycles_since_vblank(), command, int(parameters.count), hex_of(parameters).c_str(),
+             cd.status, int(cd.answer.count), hex_of(cd.answer).c_str(), cd.irq_flag, cd.mode, cd.read.active,
+             cd.second.active, cd.queued.valid, cd.second.command, target[0], target[1], target[2],
+             cdrom_get_setloc_lba(), at[0], at[1], at[2], cd_track_count(),
+             cd_track_count() ? cd_track_start(1) : 0, psx_netplay_is_resimulating());
 }
 
 void cd_log_read_start() {
@@ -230,8 +224,8 @@ void cd_log_read_start() {
 void cd_debug_init() {
     g_cd_stats = {};
     s_burst_count = 0;
-    s_trace_dma_words = is_set("PSX_CD_DMA_TRACE");
-    s_log_read_starts = is_set("PSX_RB_CD_BISECT");
+    s_trace_dma_words = env_on("PSX_CD_DMA_TRACE");
+    s_log_read_starts = env_on("PSX_RB_CD_BISECT");
     if (s_rings.trace.armed()) cdrom_debug_arm(true);
     cdrom_timing_reset();
 }

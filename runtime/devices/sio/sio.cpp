@@ -1,4 +1,5 @@
 // The port itself: registers, the timing of a byte, and which device gets it.
+#include "platform/environment.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/sio/sio_local.h"
 #include "runtime/diagnostics/card_diagnostics.h"
@@ -7,7 +8,6 @@
 
 #include <algorithm>
 #include <climits>
-#include <cstdlib>
 
 SioState g_sio;
 
@@ -182,10 +182,7 @@ u32 sio_read(u32 address) {
 
 // For pads and nothing else: the answer is there at once, only its interrupt takes its time.
 static bool answers_at_once(u8 byte) {
-    static const bool enabled = [] {
-        const char* value = getenv("PSX_SIO_PAD_SYNC_RX");
-        return value && value[0] == '1';
-    }();
+    static const bool enabled = env_is_1("PSX_SIO_PAD_SYNC_RX");
     return enabled && g_sio.device != DEVICE_CARD &&
            (g_sio.device == DEVICE_PAD || byte == 0x01 || g_sio.bus_owner == OWNER_PAD);
 }

@@ -1,11 +1,11 @@
 #include "runtime/devices/spu/spu_shadow.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/devices/spu/shadow_verifier.h"
 #include "runtime/devices/spu/spu_local.h"
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
 
 static bool s_requested;
 static int s_enabled = -1; // -1: to be decided at the next question
@@ -21,8 +21,8 @@ void spu_shadow_set_enabled(bool on) {
 
 bool spu_shadow_enabled() {
     if (s_enabled < 0) {
-        const char* wish = getenv("PSX_AUDIO_SHADOW");
-        s_enabled = wish ? *wish && strchr("1oOtTyY", *wish) : s_requested;
+        const char wish = *env_text("PSX_AUDIO_SHADOW");
+        s_enabled = env_is_there("PSX_AUDIO_SHADOW") ? wish && strchr("1oOtTyY", wish) : s_requested;
     }
     return s_enabled > 0;
 }

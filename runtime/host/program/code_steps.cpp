@@ -2,22 +2,21 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/overlay/overlay.h"
 
-#include <cstdlib>
-
 int check_code_generator(Start& start) {
     psx_game_codegen_forward_if_built(start.argc, start.argv);
     return GO_ON;
 }
 
-static std::string from_environment(const char* name, const std::string& otherwise) {
-    const char* value = getenv(name);
-    return value && *value ? value : otherwise;
+static std::string compile_command(const std::string& usual) {
+    const char* command = env_text("PSX_OVERLAY_AUTOCOMPILE_CMD");
+    return *command ? command : usual;
 }
 
 int translate_bios(Start& start) {
@@ -42,12 +41,12 @@ int start_overlays(Start& start) {
     options.cache_root = anchor_on_exe_dir(start.argv[0], "overlay_cache");
     options.game_id = start.title.id;
     options.config_hash = overlay_codegen_config_hash(start.title);
-    options.captures = from_environment("PSX_OVERLAY_CAPTURES", "");
-    options.compile_command = from_environment("PSX_OVERLAY_AUTOCOMPILE_CMD", title.overlay_autocompile_cmd);
-    options.compile_command_tcc = from_environment("PSX_OVERLAY_AUTOCOMPILE_CMD", title.overlay_autocompile_cmd_tcc);
+    options.captures = env_text("PSX_OVERLAY_CAPTURES");
+    options.compile_command = compile_command(title.overlay_autocompile_cmd);
+    options.compile_command_tcc = compile_command(title.overlay_autocompile_cmd_tcc);
     options.backend = title.overlay_backend;
-    options.compile_folder = from_environment("PSX_OVERLAY_AUTOCOMPILE_CWD", "");
-    options.compiles = from_environment("PSX_OVERLAY_AUTOCOMPILE_OFF", "0")[0] == '0';
+    options.compile_folder = env_text("PSX_OVERLAY_AUTOCOMPILE_CWD");
+    options.compiles = !env_on("PSX_OVERLAY_AUTOCOMPILE_OFF");
     options.keeps_history = title.overlay_capture_history;
     if (!title.overlay_capture_persist_dir.empty())
         options.history_folder = PSXTovelV4::host_resolve(start.title.config_path.parent_path(),

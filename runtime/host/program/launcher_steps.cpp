@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "config/game_config.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/devices/sio/pads.h"
@@ -43,7 +44,7 @@ static fs::path disc_so_far(const Start& start) {
 
 static bool wants_launcher(const Start& start) {
     if (start.args.force_launcher) return true;
-    return !getenv("PSX_NO_LAUNCHER") && !start.args.no_launcher && !start.choices.skip_launcher;
+    return !env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher && !start.choices.skip_launcher;
 }
 
 // In front of a television there is a pad and no mouse.

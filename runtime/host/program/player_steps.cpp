@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "config/user_settings.h"
+#include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/cadence.h"
@@ -53,8 +54,8 @@ static void apply_fov_scale(const UserSettings& s, Choices& choices) {
         choices.fov_scale = s.fov_scale;
     else if (s.has_fov_scale)
         log_error("settings.toml [video] fov_scale %g ignored (must be > 0 and <= 8)", s.fov_scale);
-    const char* text = getenv("PSX_GTE_FOV_SCALE");
-    if (!text) return;
+    const char* text = env_text("PSX_GTE_FOV_SCALE");
+    if (!*text) return;
     char* end;
     errno = 0;
     const double scale = strtod(text, &end);
@@ -170,13 +171,13 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
 // --- The environment has the last word ---
 
 static void apply_environment() {
-    if (const char* text = getenv("PSX_LOW_LATENCY_INPUT")) g_low_latency_input = atoi(text) != 0;
-    if (const char* text = getenv("PSX_VSYNC")) g_video_vsync = atoi(text);
-    if (const char* text = getenv("PSX_SMOOTH_60FPS")) g_smooth_60fps = atoi(text) != 0;
-    if (const char* text = getenv("PSX_FRAME_INTERPOLATION")) g_frame_interpolation = atoi(text) != 0;
+    g_low_latency_input = env_number("PSX_LOW_LATENCY_INPUT", g_low_latency_input) != 0;
+    g_video_vsync = env_number("PSX_VSYNC", g_video_vsync);
+    g_smooth_60fps = env_number("PSX_SMOOTH_60FPS", g_smooth_60fps) != 0;
+    g_frame_interpolation = env_number("PSX_FRAME_INTERPOLATION", g_frame_interpolation) != 0;
     constexpr int SLOWEST = 90;
-    const char* text = getenv("PSX_FRAME_INTERPOLATION_FPS");
-    if (const int fps = text ? atoi(text) : -1; fps == 0 || fps >= SLOWEST) g_frame_interpolation_fps = fps;
+    if (const int fps = env_number("PSX_FRAME_INTERPOLATION_FPS", -1); fps == 0 || fps >= SLOWEST)
+        g_frame_interpolation_fps = fps;
 }
 
 void take_player_settings(const UserSettings& settings, Start& start) {

@@ -1,8 +1,10 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "common/text.h"
 #include "launcher/launcher.h"
 #include "openbios_symbols.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
@@ -39,8 +41,6 @@
 #include "runtime/widescreen/widescreen.h"
 
 #include <SDL3/SDL.h>
-#include <algorithm>
-#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 
@@ -53,13 +53,13 @@ extern "C" const PsxCodeTables g_translated_code;
 
 // Tells builds of the program apart, in reports and between players.
 static void log_identity() {
-    static char s_identity[65], s_build[64];
+    static char s_build[64];
     u8 digest[32] = {};
     psx_sha256_file(program_path(), digest);
-    for (int i = 0; i < 32; i++) snprintf(s_identity + 2 * i, 3, "%02x", digest[i]);
-    snprintf(s_build, sizeof s_build, "%.12s (" __DATE__ " " __TIME__ ")", s_identity);
+    const std::string identity = hex_text(digest);
+    snprintf(s_build, sizeof s_build, "%.12s (" __DATE__ " " __TIME__ ")", identity.c_str());
     g_psx_build = s_build;
-    log_error("execution=%s identity=%s", "ENHANCED", s_identity);
+    log_error("execution=%s identity=%s", "ENHANCED", identity.c_str());
 }
 
 int begin_log(Start&) {
@@ -267,14 +267,12 @@ int start_netplay(Start& start) {
 }
 
 int plan_bios_calls(Start& start) {
-    const char* wish = getenv("PSX_BIOS_HLE");
-    const char* intro = getenv("PSX_BIOS_HLE_KEEP_INTRO");
-    const bool decided = wish && *wish;
+    const bool decided = *env_text("PSX_BIOS_HLE");
     BiosHleRequest request = {};
     request.calls_wanted = decided || start.choices.bios_calls;
-    request.calls_forbidden = decided && *wish == '0';
+    request.calls_forbidden = !env_on("PSX_BIOS_HLE", true);
     request.fast_boot_wanted = start.choices.fast_boot;
-    request.fast_boot_forbidden = start.choices.keep_intro || (intro && *intro && *intro != '0');
+    request.fast_boot_forbidden = start.choices.keep_intro || env_on("PSX_BIOS_HLE_KEEP_INTRO");
     const BiosHlePlan plan = psx_bios_hle_plan(request);
     if (plan.boot_skip && !psx_bios_image.shell_entry_phys)
         log_info("BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro",
@@ -289,15 +287,14 @@ int plan_bios_calls(Start& start) {
 // PSX_LOAD_SLOT=N continues from a slot.
 int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
-    std::string name = psx_bios_image.image_id;
-    std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return char(tolower(c)); });
+    const std::string name = lowered(std::string(psx_bios_image.image_id));
     savestate_set_disc_scope(cdrom_disc_selected());
     savestate_configure(start.state_folder / "savestates", bios, start.game_entry, name,
                         psx_bios_bundled()->image->image_wordsum);
     psx_rewind_configure(bios, start.game_entry);
     psx_selfcheck_init();
-    const char* slot = getenv("PSX_LOAD_SLOT");
-    if (!slot || !*slot) return GO_ON;
+    const char* slot = env_text("PSX_LOAD_SLOT");
+    if (!*slot) return GO_ON;
     char* end;
     const long number = strtol(slot, &end, 10);
     const char* error = nullptr;

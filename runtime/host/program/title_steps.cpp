@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "launcher/launcher.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/core/cycle_scale.h"
@@ -199,23 +200,23 @@ static void apply_disc_speed(const RuntimeConfig& r) {
 }
 
 static void apply_time(const RuntimeConfig& r) {
-    const char* scale = getenv("PSX_GUEST_CYCLE_SCALE");
-    psx_guest_cycle_scale_set(scale && *scale ? u32(strtoul(scale, nullptr, 10)) : r.guest_cycle_scale);
+    const char* scale = env_text("PSX_GUEST_CYCLE_SCALE");
+    psx_guest_cycle_scale_set(*scale ? u32(strtoul(scale, nullptr, 10)) : r.guest_cycle_scale);
     psx_guest_cycle_scale_set_gated(r.guest_cycle_scale_gated);
     psx_guest_cycle_scale_ram_gate_clear();
     for (const PSXTovelV4::GuestCycleScaleGate& gate : r.guest_cycle_scale_gate)
         psx_guest_cycle_scale_ram_gate_add(gate.addr, gate.size, gate.mask, gate.value);
-    if (r.idle_skip && !getenv("PSX_IDLE_SKIP")) psx_idle_skip_enable(1);
-    const char* words = getenv("PSX_IDLE_SKIP_EXT");
-    if (words && *words ? *words == '1' : r.idle_skip_store_counters)
+    if (r.idle_skip && !*env_text("PSX_IDLE_SKIP")) psx_idle_skip_enable(1);
+    const char* words = env_text("PSX_IDLE_SKIP_EXT");
+    if (*words ? *words == '1' : r.idle_skip_store_counters)
         psx_idle_skip_set_store_counter_sites(r.idle_skip_store_counter_sites.data(),
                                               u32(r.idle_skip_store_counter_sites.size()));
 }
 
 static void apply_code_sites(const GameConfig& title) {
-    const char* floor = getenv("PSX_OVERLAY_REGION_FLOOR");
-    psx_set_overlay_region_floor(floor && *floor ? u32(strtoul(floor, nullptr, 16))
-                                                 : title.runtime.overlay_region_floor);
+    const char* floor = env_text("PSX_OVERLAY_REGION_FLOOR");
+    psx_set_overlay_region_floor(*floor ? u32(strtoul(floor, nullptr, 16))
+                                        : title.runtime.overlay_region_floor);
     psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr,
                                    title.vsync_query_gpustat_ptr_addr, title.vsync_query_timer1_ptr_addr,
                                    title.vsync_query_timer1_cache_addr});

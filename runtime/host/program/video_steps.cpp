@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/resolution.h"
@@ -16,30 +17,21 @@
 
 #include <SDL3/SDL.h>
 #include <cctype>
-#include <cstdlib>
 #include <cstring>
 
 using PSXTovelV4::RuntimeConfig;
 
 // --- Variables ---
 
-static bool switched(const char* variable, bool usual) {
-    const char* text = getenv(variable);
-    return text ? *text && *text != '0' : usual;
-}
-static int number(const char* variable, int usual) {
-    const char* text = getenv(variable);
-    return text ? atoi(text) : usual;
-}
 static int positive(const char* variable, int usual) {
-    const int value = number(variable, usual);
+    const int value = env_number(variable, usual);
     return value > 0 ? value : usual;
 }
 
 static int lines_from(const char* variable, int usual) {
-    const char* text = getenv(variable);
+    const char* text = env_text(variable);
     int lines = usual;
-    if (text && !psx_ir_parse(text, &lines))
+    if (*text && !psx_ir_parse(text, &lines))
         log_info("%s=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)", variable,
                  text);
     return lines;
@@ -47,8 +39,8 @@ static int lines_from(const char* variable, int usual) {
 
 // "2", "1.5" or "1.5x", in thousandths.
 static int supersample_from_environment(int usual) {
-    const char* const text = getenv("PSX_SUPERSAMPLE");
-    if (!text) return usual;
+    const char* const text = env_text("PSX_SUPERSAMPLE");
+    if (!*text) return usual;
     const char* at = text;
     int milli = 0;
     while (isdigit(u8(*at)) && milli <= 100) milli = milli * 10 + (*at++ - '0');
@@ -63,8 +55,8 @@ static int supersample_from_environment(int usual) {
 }
 
 static int post_aa_from_environment(int usual) {
-    const char* const text = getenv("PSX_AA_MODE");
-    if (!text) return usual;
+    const char* const text = env_text("PSX_AA_MODE");
+    if (!*text) return usual;
     constexpr const char* NAMES[] = {"off", "fxaa", "fxaa_hq"};
     for (int mode = POST_AA_OFF; mode <= POST_AA_FXAA_HQ; mode++)
         if (strcmp(text, NAMES[mode]) == 0) return mode;
@@ -73,8 +65,8 @@ static int post_aa_from_environment(int usual) {
 }
 
 static int generation_method_from_environment(int usual) {
-    const char* const text = getenv("PSX_FRAME_GEN_METHOD");
-    if (!text) return usual;
+    const char* const text = env_text("PSX_FRAME_GEN_METHOD");
+    if (!*text) return usual;
     for (const auto& [name, method] : {std::pair{"redraw", 0}, std::pair{"reprojection", 1}})
         if (strcmp(text, name) == 0) return method;
     log_info("PSX_FRAME_GEN_METHOD=%s ignored (redraw|reprojection)", text);
@@ -170,20 +162,19 @@ int choose_resolution(Start& start) {
 // --- With it ---
 
 static void apply_gl_drawing(const RuntimeConfig& r) {
-    gl_renderer_set_accurate_blending(switched("PSX_ACCURATE_BLENDING", r.accurate_blending));
-    gl_renderer_set_dithering(number("PSX_DITHERING", int(r.dithering)));
-    gl_renderer_set_texture_lod(number("PSX_TEXTURE_LOD", int(r.texture_lod)),
-                                number("PSX_ANISO", r.anisotropic_filtering));
-    gl_renderer_set_texture_window_batching(switched("PSX_GL_TEXWIN_BATCH", r.texture_window_batching));
-    gl_renderer_set_pgxp_depth(switched("PSX_PGXP_DEPTH", r.pgxp_depth_buffer));
-    gl_renderer_set_pgxp_color_perspective(switched("PSX_PGXP_COLOR", r.pgxp_color_correction));
-    gl_renderer_set_pgxp_seam(number("PSX_PGXP_SEAM", int(r.pgxp_seam)));
-    const char* threshold = getenv("PSX_PGXP_DEPTH_THRESHOLD");
-    gl_renderer_set_pgxp_depth_threshold(float(threshold ? atof(threshold) : r.pgxp_depth_threshold));
+    gl_renderer_set_accurate_blending(env_on("PSX_ACCURATE_BLENDING", r.accurate_blending));
+    gl_renderer_set_dithering(env_number("PSX_DITHERING", int(r.dithering)));
+    gl_renderer_set_texture_lod(env_number("PSX_TEXTURE_LOD", int(r.texture_lod)),
+                                env_number("PSX_ANISO", r.anisotropic_filtering));
+    gl_renderer_set_texture_window_batching(env_on("PSX_GL_TEXWIN_BATCH", r.texture_window_batching));
+    gl_renderer_set_pgxp_depth(env_on("PSX_PGXP_DEPTH", r.pgxp_depth_buffer));
+    gl_renderer_set_pgxp_color_perspective(env_on("PSX_PGXP_COLOR", r.pgxp_color_correction));
+    gl_renderer_set_pgxp_seam(env_number("PSX_PGXP_SEAM", int(r.pgxp_seam)));
+    gl_renderer_set_pgxp_depth_threshold(float(env_real("PSX_PGXP_DEPTH_THRESHOLD", r.pgxp_depth_threshold)));
 }
 
 static void apply_gl_effects(const RuntimeConfig& r) {
-    gl_renderer_set_fmv_chroma_smoothing(switched("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
+    gl_renderer_set_fmv_chroma_smoothing(env_on("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
     gl_renderer_set_bloom(r.bloom);
     gl_renderer_set_post_aa(post_aa_from_environment(int(r.antialiasing_mode)));
     gl_renderer_set_post_shader(r.post_shader.c_str());
@@ -198,17 +189,16 @@ static void apply_host_look() {
     const auto wanted = [](bool is_asked, i32 value, auto usual) {
         return is_asked && value != -1 ? decltype(usual)(value) : usual;
     };
-    const char* given = getenv("PSX_SCANLINE_STRENGTH");
-    float usual = given ? float(atof(given)) : -1;
+    float usual = float(env_real("PSX_SCANLINE_STRENGTH", -1));
     if (!(usual >= 0 && usual <= 1)) usual = float(s_title->scanline_strength);
     const float strength = asked.crt && asked.scanlines == 1 ? float(asked.scanline_strength) / 100 : usual;
-    psx_video_set_scanlines(wanted(asked.crt, asked.scanlines, switched("PSX_SCANLINES", s_title->scanlines)),
+    psx_video_set_scanlines(wanted(asked.crt, asked.scanlines, env_on("PSX_SCANLINES", s_title->scanlines)),
                             strength);
     s_screen_kind = wanted(asked.crt, asked.screen_kind, int(s_title->crt_filter));
     gpu_set_screen_kind(s_screen_kind);
     g_video_aa = wanted(asked.image, asked.smoothing, s_title->antialiasing);
-    const int filter =
-        wanted(asked.image, asked.texture_filter, number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
+    const int filter = wanted(asked.image, asked.texture_filter,
+                              env_number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
     gr_set_texture_filter(g_mod_texfilter >= 0 ? g_mod_texfilter : filter);
     gl_renderer_set_fmv_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
@@ -220,11 +210,11 @@ static int apply_resolution(int wanted) {
 }
 
 static void start_gl_threads(PsxHostVideoSettings& video) {
-    video.render_thread = switched("PSX_RENDER_THREAD", video.render_thread);
-    video.present_thread = switched("PSX_PRESENT_THREAD", video.present_thread);
+    video.render_thread = env_on("PSX_RENDER_THREAD", video.render_thread);
+    video.present_thread = env_on("PSX_PRESENT_THREAD", video.present_thread);
     gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) gl_renderer_render_thread_start(positive("PSX_RENDER_THREAD_FRAMES", 2));
-    video.frame_generation = switched("PSX_FRAME_GEN", video.frame_generation);
+    video.frame_generation = env_on("PSX_FRAME_GEN", video.frame_generation);
     gl_renderer_set_frame_generation_method(
         generation_method_from_environment(int(s_title->frame_generation_method)));
     if (video.frame_generation) gl_renderer_set_frame_generation(1);
