@@ -2,9 +2,11 @@
 
 #include "common/types.h"
 
+#include <algorithm>
 #include <bit>
 #include <sstream>
 #include <stdexcept>
+#include <vector>
 
 bool is_utf8(const std::string& text) {
     static const u32 lowest[] = {0, 0, 0x80, 0x800, 0x10000}; // by the length of the sequence
@@ -23,22 +25,120 @@ bool is_utf8(const std::string& text) {
     return true;
 }
 
-// Brackets within brackets, and names with dots: toml11 calls itself for each.
-static bool is_deep(const std::string& text) {
-    enum { MOST_BRACKETS = 100, MOST_DOTS = 1000 };
-    int brackets = 0, dots = 0; // open ones; in this line
-    for (const char c : text) {
-        if (c == '[' || c == '{') brackets++;
-        if ((c == ']' || c == '}') && brackets) brackets--;
-        dots = c == '\n' ? 0 : dots + (c == '.');
-        if (brackets > MOST_BRACKETS || dots > MOST_DOTS) return true;
+namespace {
+
+// toml11 calls itself for each level, needs a kilobyte for each dot of a key, and copies the whole line again and again when
+// that holds a list. So texts are looked through first: what nobody writes is refused, and long lists get line breaks.
+class Preparation {
+public:
+    Preparation(const std::string& text, const std::string& name) : m_text(text), m_name(name) {}
+
+    std::string prepared() {
+        if (!is_utf8(m_text)) refuse("not UTF-8 text");
+        for (; m_at < m_text.size(); m_at++) take(m_text[m_at]);
+        return m_broken + m_text.substr(m_taken);
     }
-    return false;
-}
+    bool added_breaks() const { return m_taken != 0; }
+
+private:
+    enum { MOST_LEVELS = 64, MOST_DOTS = 100000, LONG_LINE = 200, MOST_IN_LINE = 1000 };
+    struct Bracket {
+        char kind;
+        int levels; // around it
+    };
+
+    const std::string &m_text, &m_name;
+    std::string m_broken;        // the text so far, with its line breaks
+    size_t m_taken = 0;          // how much of the text that is
+    size_t m_at = 0, m_line = 0; // here, and where its line begins
+    int m_commas = 0;            // in that line, between keys
+    std::vector<Bracket> m_open;
+    bool m_in_key = true; // or in the name of a table
+    int m_levels = 0, m_dots = 0;
+
+    [[noreturn]] void refuse(const std::string& why) const {
+        throw std::runtime_error(why + "\n --> " + m_name);
+    }
+
+    void go_deeper() {
+        if (++m_levels > MOST_LEVELS) refuse("too many levels");
+    }
+    void begin_line() {
+        m_line = m_at + 1;
+        m_commas = 0;
+    }
+    void begin_key() {
+        m_in_key = true;
+        m_levels = m_open.empty() ? 0 : m_open.back().levels + 1;
+    }
+
+    void take(char c) {
+        switch (c) {
+        case '"':
+        case '\'': skip_string(c); break;
+        case '#': m_at = std::min(m_text.find('\n', m_at), m_text.size()) - 1; break;
+        case '\n':
+            begin_line();
+            if (m_open.empty()) begin_key();
+            break;
+        case '=': m_in_key = false; break;
+        case '.':
+            if (!m_in_key) break;
+            go_deeper();
+            if (++m_dots > MOST_DOTS) refuse("too many dots in keys");
+            break;
+        case '[':
+        case '{':
+            m_open.push_back({c, m_levels});
+            go_deeper();
+            m_in_key |= c == '{';
+            break;
+        case ']':
+        case '}':
+            if (m_open.empty()) break;
+            m_levels = m_open.back().levels;
+            m_open.pop_back();
+            m_in_key = false;
+            break;
+        case ',':
+            if (m_open.empty()) break;
+            if (m_open.back().kind == '[') {
+                if (m_at - m_line > LONG_LINE) break_line();
+                break;
+            }
+            begin_key();
+            if (++m_commas > MOST_IN_LINE) refuse("too many keys in one line");
+            break;
+        }
+    }
+
+    void break_line() {
+        m_broken.append(m_text, m_taken, m_at + 1 - m_taken) += '\n';
+        m_taken = m_at + 1;
+        begin_line();
+    }
+
+    // To its last quote. Of long strings, up to two quotes before the closing ones belong to the text.
+    void skip_string(char quote) {
+        const std::string three(3, quote);
+        const bool is_long = !m_text.compare(m_at, 3, three);
+        for (m_at += is_long ? 3 : 1; m_at < m_text.size(); m_at++) {
+            const bool is_escaped = m_text[m_at] == '\\' && quote == '"';
+            const char c = m_text[m_at += is_escaped]; // 0 behind the last
+            if (c == '\n') begin_line();
+            if (!is_escaped && (is_long ? !m_text.compare(m_at, 3, three) : c == quote || c == '\n')) break;
+        }
+        if (!is_long) return;
+        m_at += 2;
+        for (int more = 0; more < 2 && m_at + 1 < m_text.size() && m_text[m_at + 1] == quote; more++) m_at++;
+    }
+};
+
+} // namespace
 
 toml::value parse_toml(const std::string& text, const std::string& name) {
-    if (!is_utf8(text)) throw std::runtime_error(name + " isn't UTF-8 text");
-    if (is_deep(text)) throw std::runtime_error(name + " has too many levels");
-    std::istringstream stream(text);
-    return toml::parse(stream, name);
+    Preparation preparation(text, name);
+    std::istringstream stream(preparation.prepared());
+    return toml::parse(stream,
+                       preparation.added_breaks() ? name + ", with long lists on several lines" : name);
 }

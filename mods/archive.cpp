@@ -14,10 +14,6 @@ constexpr u32 END_SIGNATURE = 0x06054B50, ENTRY_SIGNATURE = 0x02014B50, LOCAL_SI
 constexpr u64 END_SIZE = 22, ENTRY_SIZE = 46, LOCAL_SIZE = 30, LONGEST_COMMENT = 65535;
 constexpr u32 MOST_ENTRIES = 4096;
 
-static void need(bool holds, const std::string& message) {
-    if (!holds) throw std::runtime_error(message);
-}
-
 // --- Reading archives ---
 
 namespace {
@@ -32,7 +28,7 @@ struct ZipEntry {
 } // namespace
 
 static const u8* find_end_record(const std::vector<u8>& archive) {
-    need(archive.size() >= END_SIZE, "not a ZIP archive");
+    require(archive.size() >= END_SIZE, "not a ZIP archive");
     const u64 last = archive.size() - END_SIZE, first = last > LONGEST_COMMENT ? last - LONGEST_COMMENT : 0;
     for (u64 at = last + 1; at-- > first;)
         if (load_le32(&archive[at]) == END_SIGNATURE) return &archive[at];
@@ -43,26 +39,26 @@ static std::vector<ZipEntry> read_directory(const std::vector<u8>& archive) {
     const u8* end = find_end_record(archive);
     const u32 count = load_le16(end + 10);
     u64 at = load_le32(end + 16), total = 0;
-    need(count <= MOST_ENTRIES && at + load_le32(end + 12) <= archive.size(),
-         "ZIP central directory is invalid");
+    require(count <= MOST_ENTRIES && at + load_le32(end + 12) <= archive.size(),
+            "ZIP central directory is invalid");
     std::vector<ZipEntry> entries;
     for (u32 i = 0; i < count; i++) {
-        need(at + ENTRY_SIZE <= archive.size() && load_le32(&archive[at]) == ENTRY_SIGNATURE,
-             "ZIP entry record is invalid");
+        require(at + ENTRY_SIZE <= archive.size() && load_le32(&archive[at]) == ENTRY_SIGNATURE,
+                "ZIP entry record is invalid");
         const u8* header = &archive[at];
-        need(!(load_le16(header + 8) & 1), "encrypted ZIP entries are not supported");
+        require(!(load_le16(header + 8) & 1), "encrypted ZIP entries are not supported");
         const u16 method = load_le16(header + 10);
-        need(method == 0 || method == 8, "ZIP compression method is not supported");
+        require(method == 0 || method == 8, "ZIP compression method is not supported");
         const u64 name_size = load_le16(header + 28);
         at += ENTRY_SIZE + name_size + load_le16(header + 30) + load_le16(header + 32);
-        need(at <= archive.size(), "ZIP entry name is truncated");
+        require(at <= archive.size(), "ZIP entry name is truncated");
 
         std::string name(reinterpret_cast<const char*>(header) + ENTRY_SIZE, name_size);
         std::ranges::replace(name, '\\', '/');
         const bool is_directory = name.ends_with('/');
-        need(safe_archive_name(name.substr(0, name.size() - is_directory)), "unsafe ZIP path: " + name);
+        require(safe_archive_name(name.substr(0, name.size() - is_directory)), "unsafe ZIP path: " + name);
         total += load_le32(header + 24);
-        need(total <= LARGEST_FILE, "expanded archive exceeds the size limit");
+        require(total <= LARGEST_FILE, "expanded archive exceeds the size limit");
         entries.push_back({name, method, load_le32(header + 16), load_le32(header + 20),
                            load_le32(header + 24), load_le32(header + 42), is_directory});
     }
@@ -89,29 +85,29 @@ bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8
 
 static void extract_file(const std::vector<u8>& archive, const ZipEntry& entry, const fs::path& to) {
     const u64 local = entry.local_header_offset;
-    need(local + LOCAL_SIZE <= archive.size() && load_le32(&archive[local]) == LOCAL_SIGNATURE,
-         "ZIP local entry is invalid");
+    require(local + LOCAL_SIZE <= archive.size() && load_le32(&archive[local]) == LOCAL_SIGNATURE,
+            "ZIP local entry is invalid");
     const u64 begin = local + LOCAL_SIZE + load_le16(&archive[local + 26]) + load_le16(&archive[local + 28]);
-    need(begin + entry.compressed_size <= archive.size(), "ZIP entry payload is invalid");
+    require(begin + entry.compressed_size <= archive.size(), "ZIP entry payload is invalid");
     const u8* data = archive.data() + begin;
     std::vector<u8> inflated;
     if (entry.method == 8) {
-        need(inflate_deflate(data, entry.compressed_size, entry.uncompressed_size, inflated),
-             "cannot inflate ZIP entry: " + entry.name);
+        require(inflate_deflate(data, entry.compressed_size, entry.uncompressed_size, inflated),
+                "cannot inflate ZIP entry: " + entry.name);
         data = inflated.data();
     } else {
-        need(entry.compressed_size == entry.uncompressed_size, "stored ZIP entry has inconsistent size");
+        require(entry.compressed_size == entry.uncompressed_size, "stored ZIP entry has inconsistent size");
     }
-    need(crc32_compute(data, entry.uncompressed_size) == entry.crc32,
-         "ZIP entry checksum failed: " + entry.name);
+    require(crc32_compute(data, entry.uncompressed_size) == entry.crc32,
+            "ZIP entry checksum failed: " + entry.name);
 
     std::error_code problem;
     fs::create_directories(to.parent_path(), problem);
-    need(!problem, "cannot create archive parent directory: " + problem.message());
+    require(!problem, "cannot create archive parent directory: " + problem.message());
     std::ofstream file(to, std::ios::binary | std::ios::trunc);
     file.write(reinterpret_cast<const char*>(data), entry.uncompressed_size);
     file.close();
-    need(bool(file), "cannot extract archive entry: " + entry.name);
+    require(bool(file), "cannot extract archive entry: " + entry.name);
 }
 
 static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>& entries,
@@ -124,7 +120,7 @@ static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>&
         }
         std::error_code problem;
         fs::create_directories(path, problem);
-        need(!problem, "cannot create archive directory: " + problem.message());
+        require(!problem, "cannot create archive directory: " + problem.message());
     }
 }
 
@@ -139,13 +135,13 @@ struct StagingFolder {
     StagingFolder(const fs::path& root, const std::vector<u8>& archive) {
         std::error_code problem;
         fs::create_directories(root, problem);
-        need(!problem, "cannot create install staging root: " + problem.message());
+        require(!problem, "cannot create install staging root: " + problem.message());
         const fs::path wanted =
             root / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
-        need(!fs::exists(fs::symlink_status(wanted, problem)),
-             "install staging path already exists; remove " + wanted.string());
+        require(!fs::exists(fs::symlink_status(wanted, problem)),
+                "install staging path already exists; remove " + wanted.string());
         fs::create_directory(wanted, problem);
-        need(!problem, "cannot create staging directory: " + problem.message());
+        require(!problem, "cannot create staging directory: " + problem.message());
         path = wanted;
     }
     ~StagingFolder() {
@@ -169,25 +165,25 @@ bool ModPackageManager::install_archive(const fs::path& archive_path, std::strin
                                         std::string* installed_version, std::string* error) try {
     std::vector<u8> archive;
     std::string why;
-    need(read_file(archive_path, archive, &why), why);
+    require(read_file(archive_path, archive, &why), why);
     const std::vector<ZipEntry> entries = read_directory(archive);
-    need(std::ranges::count(entries, "manifest.toml", &ZipEntry::name),
-         "archive root does not contain manifest.toml");
+    require(std::ranges::count(entries, "manifest.toml", &ZipEntry::name),
+            "archive root does not contain manifest.toml");
 
     const StagingFolder staging(root / ".staging", archive);
     extract(archive, entries, staging.path);
     ModPackage package;
-    need(read_manifest(staging.path / "manifest.toml", package, &why), why);
-    need(developer_channel_available || strip_developer_features(package),
-         "this package contains only developer-channel features, which are not available in this build");
+    require(read_manifest(staging.path / "manifest.toml", package, &why), why);
+    require(developer_channel_available || strip_developer_features(package),
+            "this package contains only developer-channel features, which are not available in this build");
 
     const fs::path target = installed_root() / package.id / package.version;
     std::error_code problem;
-    need(!fs::exists(fs::symlink_status(target, problem)), "package version is already installed");
+    require(!fs::exists(fs::symlink_status(target, problem)), "package version is already installed");
     fs::create_directories(target.parent_path(), problem);
-    need(!problem, "cannot create package directory: " + problem.message());
+    require(!problem, "cannot create package directory: " + problem.message());
     fs::rename(staging.path, target, problem);
-    need(!problem, "cannot publish installed package: " + problem.message());
+    require(!problem, "cannot publish installed package: " + problem.message());
 
     move_record(package, target);
     package.origin = ModPackageOrigin::installed;

@@ -13,7 +13,6 @@ void ModPackageManager::set_root(fs::path new_root) {
     selections.clear();
     sources.clear();
     generated_defaults.clear();
-    state_unreadable = false;
 }
 
 fs::path ModPackageManager::installed_root() const { return root / "installed"; }
@@ -35,19 +34,19 @@ bool ModPackageManager::scan(std::string* error) {
     packages.clear();
     warnings.clear();
     migrate_legacy_root();
-    return scan_root(root / "bundled", ModPackageOrigin::bundled, error) &&
-           scan_root(installed_root(), ModPackageOrigin::installed, error);
+    const bool found_ours = scan_root(root / "bundled", ModPackageOrigin::bundled, error);
+    return scan_root(installed_root(), ModPackageOrigin::installed, error) && found_ours;
 }
 
 bool ModPackageManager::scan_root(const fs::path& packages_root, ModPackageOrigin origin,
                                   std::string* error) {
-    std::error_code problem;
+    std::error_code problem, closed;
     if (!fs::exists(packages_root, problem)) return true;
     for (const fs::path& id_folder : subfolders(packages_root, problem)) {
-        for (const fs::path& folder : subfolders(id_folder, problem)) add_version(folder, origin);
-        if (problem) break;
+        for (const fs::path& folder : subfolders(id_folder, closed)) add_version(folder, origin);
+        if (closed) warnings.push_back(id_folder.string() + ": cannot scan packages: " + closed.message());
     }
-    return !problem || fail(error, "cannot scan packages: " + problem.message());
+    return !problem || fail(error, packages_root.string() + ": cannot scan packages: " + problem.message());
 }
 
 void ModPackageManager::add_version(const fs::path& folder, ModPackageOrigin origin) {
@@ -67,13 +66,7 @@ void ModPackageManager::add_version(const fs::path& folder, ModPackageOrigin ori
     if (std::ranges::count(excluded_packages, package.id)) return;
     if (!developer_channel_available && !strip_developer_features(package)) return;
     package.origin = origin;
-    auto& versions = packages[package.id];
-    package.overrides_bundled =
-        origin == ModPackageOrigin::installed && std::ranges::any_of(versions, [](const auto& version) {
-            return version.second.origin == ModPackageOrigin::bundled;
-        });
-    const std::string version = package.version;
-    versions[version] = std::move(package);
+    packages[package.id][package.version] = std::move(package);
 }
 
 // Takes out what is only for developers, with everything that belongs to it.
@@ -162,6 +155,16 @@ const ModPackage* ModPackageManager::selected_package(const std::string& id) con
     return find_selected(packages, id, selection_of(selections, id));
 }
 
+std::vector<std::string> ModPackageManager::clear_lost_pins() {
+    std::vector<std::string> cleared;
+    for (auto& [id, selection] : selections) {
+        if (selection.version.empty() || selected_package(id) || !packages.contains(id)) continue;
+        selection.version.clear();
+        cleared.push_back(id);
+    }
+    return cleared;
+}
+
 std::vector<std::string> ModPackageManager::dormant_selections() const {
     std::vector<std::string> dormant;
     for (const auto& [id, selection] : selections) {
@@ -204,6 +207,7 @@ bool ModPackageManager::remove_version(const std::string& id, const std::string&
     if (problem) return fail(error, "cannot remove package version: " + problem.message());
     package->second.erase(version);
     if (package->second.empty()) packages.erase(package);
+    add_version(root / "bundled" / id / version, ModPackageOrigin::bundled); // it was hidden by the other
     return true;
 }
 

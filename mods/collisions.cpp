@@ -16,6 +16,31 @@ static std::string overlap_resource(ModPatchTarget target, u64 a, u64 b) {
     return text;
 }
 
+// --- Where bytes lie: the guest's memory answers at several addresses, and user data lies inside raw sectors ---
+
+constexpr u64 RAW = 2352, USER = 2048, HEADER = 24; // of a sector, as the console's discs have them
+
+static u64 place_of(ModPatchTarget target, u64 address) {
+    if (target == ModPatchTarget::main_exe) return address & 0x1FFFFFFF;
+    return target == ModPatchTarget::disc_raw ? address : address / USER * RAW + HEADER + address % USER;
+}
+static u64 first_place(const Overlay& overlay) { return place_of(overlay.target, overlay.offset); }
+static u64 end_place(const Overlay& overlay) {
+    return place_of(overlay.target, overlay.offset + overlay.bytes->size() - 1) + 1;
+}
+
+// Null: the overlay leaves that place alone.
+static const u8* byte_at(const Overlay& overlay, u64 place) {
+    u64 at = place;
+    if (overlay.target == ModPatchTarget::disc_user) {
+        const u64 in_sector = place % RAW - HEADER;
+        if (in_sector >= USER) return nullptr;
+        at = place / RAW * USER + in_sector;
+    }
+    at -= overlay.offset;
+    return at < overlay.bytes->size() ? &(*overlay.bytes)[at] : nullptr;
+}
+
 template <typename Item, typename Other>
 static void report(ModResolution& plan, const Item& item, const char* what, const std::string& where,
                    const Other& other) {
@@ -67,27 +92,28 @@ static std::vector<i16> owned_bytes(const Write& write) {
 
 namespace {
 
-// The writes accepted so far for one target, found by the addresses that they guard.
+// The writes accepted so far, in memory or on the disc, found by the places that they guard.
 struct AcceptedWrites {
     struct Entry {
         const Write* write;
+        u64 place;
         std::vector<i16> owned;
     };
     std::vector<Entry> entries;
-    std::multimap<u64, size_t> by_address;
+    std::multimap<u64, size_t> by_place;
     u64 longest = 0;
 
     void add(const Write& write, std::vector<i16> owned) {
-        by_address.emplace(write.address, entries.size());
+        const u64 place = place_of(write.target, write.address);
+        by_place.emplace(place, entries.size());
         longest = std::max(longest, u64(write.expected.size()));
-        entries.push_back({&write, std::move(owned)});
+        entries.push_back({&write, place, std::move(owned)});
     }
     // In the order in which they came.
     std::vector<size_t> touching(u64 begin, u64 size) const {
         std::vector<size_t> found;
         const u64 first = begin < longest ? 0 : begin - longest + 1;
-        for (auto at = by_address.lower_bound(first); at != by_address.end() && at->first < begin + size;
-             ++at)
+        for (auto at = by_place.lower_bound(first); at != by_place.end() && at->first < begin + size; ++at)
             if (at->first + entries[at->second].write->expected.size() > begin) found.push_back(at->second);
         std::ranges::sort(found);
         return found;
@@ -97,36 +123,37 @@ struct AcceptedWrites {
 } // namespace
 
 static bool is_same(const Write& a, const Write& b) {
-    return a.address == b.address && a.expected == b.expected && a.replace == b.replace &&
-           a.fields == b.fields;
+    return a.target == b.target && a.address == b.address && a.expected == b.expected &&
+           a.replace == b.replace && a.fields == b.fields;
 }
 
 // Whether the write can stay beside the accepted ones. One that repeats another goes silently.
 static bool check_write(ModResolution& plan, const Write& write, const std::vector<i16>& owned,
                         const AcceptedWrites& accepted) {
-    for (const size_t index : accepted.touching(write.address, write.expected.size())) {
-        const auto& [other, other_owned] = accepted.entries[index];
+    const u64 place = place_of(write.target, write.address);
+    for (const size_t index : accepted.touching(place, write.expected.size())) {
+        const auto& [other, other_place, other_owned] = accepted.entries[index];
         if (is_same(write, *other)) return false;
-        const u64 begin = std::max(write.address, other->address);
-        const u64 end =
-            std::min(write.address + write.expected.size(), other->address + other->expected.size());
-        for (u64 at = begin; at < end; at++)
-            if (write.expected[at - write.address] != other->expected[at - other->address]) {
-                report(plan, write, " has an incompatible guard at ", overlap_resource(write.target, at, at),
-                       *other);
-                return false;
-            }
-        for (u64 at = begin; at < end; at++) {
-            const i16 mine = owned[at - write.address], theirs = other_owned[at - other->address];
-            if (mine == NOT_OWNED || theirs == NOT_OWNED || mine == theirs) continue;
-            report(plan, write, " collides at ", overlap_resource(write.target, at, at), *other);
+        const u64 begin = std::max(place, other_place);
+        const u64 end = std::min(place + write.expected.size(), other_place + other->expected.size());
+        const auto refuse = [&](const char* what, u64 at) {
+            const u64 address = write.address + (at - place);
+            report(plan, write, what, overlap_resource(write.target, address, address), *other);
             return false;
+        };
+        for (u64 at = begin; at < end; at++)
+            if (write.expected[at - place] != other->expected[at - other_place])
+                return refuse(" has an incompatible guard at ", at);
+        for (u64 at = begin; at < end; at++) {
+            const i16 mine = owned[at - place], theirs = other_owned[at - other_place];
+            if (mine != NOT_OWNED && theirs != NOT_OWNED && mine != theirs)
+                return refuse(" collides at ", at);
         }
     }
     return true;
 }
 
-static void check_writes(ModResolution& plan, AcceptedWrites (&accepted)[3]) {
+static void check_writes(ModResolution& plan, AcceptedWrites& memory, AcceptedWrites& disc) {
     std::vector<Write> kept;
     kept.reserve(plan.writes.size()); // `accepted` points into it
     for (Write& write : plan.writes) {
@@ -134,7 +161,7 @@ static void check_writes(ModResolution& plan, AcceptedWrites (&accepted)[3]) {
             plan.errors.push_back(write.package + "/" + write.feature + ": resolver emitted invalid write");
             continue;
         }
-        AcceptedWrites& others = accepted[u32(write.target)];
+        AcceptedWrites& others = write.target == ModPatchTarget::main_exe ? memory : disc;
         std::vector<i16> owned = owned_bytes(write);
         if (!check_write(plan, write, owned, others)) continue;
         kept.push_back(std::move(write));
@@ -145,35 +172,47 @@ static void check_writes(ModResolution& plan, AcceptedWrites (&accepted)[3]) {
 
 // --- Overlays ---
 
+static bool refuse(ModResolution& plan, const Overlay& overlay, const u8* byte, const auto& other) {
+    const u64 at = overlay.offset + u64(byte - overlay.bytes->data());
+    report(plan, overlay, " collides at ", overlap_resource(overlay.target, at, at), other);
+    return false;
+}
+
 static bool fits_writes(ModResolution& plan, const Overlay& overlay, const AcceptedWrites& accepted) {
-    for (const size_t index : accepted.touching(overlay.offset, overlay.bytes.size())) {
-        const auto& [write, owned] = accepted.entries[index];
-        const u64 begin = std::max(overlay.offset, write->address);
-        const u64 end = std::min(overlay.offset + overlay.bytes.size(), write->address + owned.size());
-        for (u64 at = begin; at < end; at++) {
-            const i16 wanted = owned[at - write->address];
-            if (wanted == NOT_OWNED || wanted == overlay.bytes[at - overlay.offset]) continue;
-            report(plan, overlay, " collides at ", overlap_resource(overlay.target, at, at), *write);
-            return false;
+    const u64 begin = first_place(overlay);
+    for (const size_t index : accepted.touching(begin, end_place(overlay) - begin)) {
+        const auto& [write, place, owned] = accepted.entries[index];
+        for (u64 i = 0; i < owned.size(); i++) {
+            const u8* byte = owned[i] == NOT_OWNED ? nullptr : byte_at(overlay, place + i);
+            if (byte && *byte != owned[i]) return refuse(plan, overlay, byte, *write);
         }
     }
     return true;
 }
 
+// In the bytes of the first; null: where both have something, it is the same.
+static const u8* first_difference(const Overlay& mine, const Overlay& theirs, u64 begin, u64 end) {
+    if (mine.target == theirs.target) {
+        const u8 *first = byte_at(mine, begin), *last = byte_at(mine, end - 1) + 1;
+        const u8* found = std::mismatch(first, last, byte_at(theirs, begin)).first;
+        return found == last ? nullptr : found;
+    }
+    for (u64 place = begin; place < end; place++) {
+        const u8 *a = byte_at(mine, place), *b = byte_at(theirs, place);
+        if (a && b && *a != *b) return a;
+    }
+    return nullptr;
+}
+
 static bool fits_overlays(ModResolution& plan, const Overlay& overlay, const std::vector<Overlay>& accepted) {
     for (const Overlay& other : accepted) {
-        const u64 begin = std::max(overlay.offset, other.offset);
-        const u64 end = std::min(overlay.offset + overlay.bytes.size(), other.offset + other.bytes.size());
-        if (overlay.target != other.target || begin >= end) continue;
-        const u8 *mine = &overlay.bytes[begin - overlay.offset], *theirs = &other.bytes[begin - other.offset];
-        const u64 same = u64(std::mismatch(mine, mine + (end - begin), theirs).first - mine);
-        if (same < end - begin) {
-            const u64 at = begin + same;
-            report(plan, overlay, " collides at ", overlap_resource(overlay.target, at, at), other);
-            return false;
-        }
-        if (overlay.offset == other.offset && overlay.bytes.size() == other.bytes.size() &&
-            overlay.expected_sha256 == other.expected_sha256)
+        const u64 begin = std::max(first_place(overlay), first_place(other));
+        const u64 end = std::min(end_place(overlay), end_place(other));
+        if (begin >= end) continue;
+        if (const u8* byte = first_difference(overlay, other, begin, end))
+            return refuse(plan, overlay, byte, other);
+        if (overlay.target == other.target && overlay.offset == other.offset &&
+            overlay.bytes->size() == other.bytes->size() && overlay.expected_sha256 == other.expected_sha256)
             return false; // the same once more
     }
     return true;
@@ -186,12 +225,11 @@ void check_collisions(ModResolution& plan) {
         plan.errors.push_back("more than one derived-disc provider is active: " + owners);
     }
     check_plugins(plan);
-    AcceptedWrites accepted[3];
-    check_writes(plan, accepted);
+    AcceptedWrites memory, disc;
+    check_writes(plan, memory, disc);
     std::vector<Overlay> overlays;
     for (Overlay& overlay : plan.overlays)
-        if (fits_writes(plan, overlay, accepted[u32(overlay.target)]) &&
-            fits_overlays(plan, overlay, overlays))
+        if (fits_writes(plan, overlay, disc) && fits_overlays(plan, overlay, overlays))
             overlays.push_back(std::move(overlay));
     plan.overlays = std::move(overlays);
 }

@@ -289,7 +289,7 @@ bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPack
     try {
         std::string text, problem;
         require(read_text_file(path, text, LARGEST_MANIFEST, &problem) == FileRead::ok, problem);
-        const toml::value root = parse_toml(text, path.string());
+        const toml::value root = parse_toml(text, path.filename());
         package.directory = path.parent_path();
         ManifestReader manifest{root, package, root.contains("feature")};
         read_header(manifest);

@@ -166,7 +166,6 @@ void read_derived_discs(ManifestReader& manifest) {
         require(output_size >= 1, "derived_disc output_size must be positive");
         disc.output_size = u64(output_size);
         read_conditions(entry, package.options, "legacy", disc.when, "derived_disc");
-        if (!disc.when.empty()) std::tie(disc.when_option, disc.when_value) = *disc.when.begin();
         disc.patch = inside_folder(package.directory, patch);
         require(::file_exists(disc.patch), "derived_disc patch asset is missing: " + patch);
         package.derived_discs.push_back(std::move(disc));

@@ -30,9 +30,6 @@ void read_conditions(const toml::value& entry, const std::vector<ModOption>& opt
                      const std::string& feature, ModConditions& when, const char* name);
 
 // --- Rules ---
-inline void require(bool holds, const std::string& message) {
-    if (!holds) throw std::runtime_error(message);
-}
 // Every key of the table is in the list.
 void require_known_keys(const toml::value& table, std::initializer_list<const char*> known,
                         const char* message);

@@ -321,7 +321,6 @@ void read_patches(ManifestReader& manifest) {
         check_range(patch);
         patch.order = fallback(entry, "order", i64(package.patches.size()));
         read_conditions(entry, package.options, patch.feature, patch.when, "patch");
-        if (!patch.when.empty()) std::tie(patch.when_option, patch.when_value) = *patch.when.begin();
         read_when_integer(manifest, entry, patch);
         package.patches.push_back(std::move(patch));
     }

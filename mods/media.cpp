@@ -9,10 +9,6 @@
 
 namespace PSXTovelV4 {
 
-static void need(bool holds, const char* message) {
-    if (!holds) throw std::runtime_error(message);
-}
-
 // --- Discs: the user data of the first track ---
 
 constexpr u32 USER_BYTES = 2048;
@@ -20,28 +16,28 @@ constexpr u32 USER_BYTES = 2048;
 static void read_disc_sector(PS1::ISOReader& reader, u32 lba, u8* buffer) {
     u8 raw[PS1::RAW_SECTOR_SIZE] = {};
     if (!reader.ReadRawSector(lba, raw)) {
-        need(reader.ReadSector(lba, buffer), "cannot read donor volume sector");
+        require(reader.ReadSector(lba, buffer), "cannot read donor volume sector");
         return;
     }
     const u8 mode = raw[15];
-    need(mode == 1 || mode == 2, "donor volume contains a non-data sector");
+    require(mode == 1 || mode == 2, "donor volume contains a non-data sector");
     memcpy(buffer, raw + (mode == 1 ? 16 : 24), USER_BYTES); // mode 2 has a subheader of 8 bytes
 }
 
 static void load_disc(const std::filesystem::path& path, u64 size, std::vector<u8>& bytes) {
     PS1::ISOReader reader;
-    need(reader.Open(path.string()), "cannot open donor disc");
+    require(reader.Open(path.string()), "cannot open donor disc");
     u8 volume[USER_BYTES];
     read_disc_sector(reader, 16, volume);
-    need(!memcmp(volume, "\1CD001\1", 7) && !memcmp(volume + 128, "\0\x08\x08\0", 4),
-         "donor disc is not a 2048-byte ISO9660 volume");
+    require(!memcmp(volume, "\1CD001\1", 7) && !memcmp(volume + 128, "\0\x08\x08\0", 4),
+            "donor disc is not a 2048-byte ISO9660 volume");
 
     const u32 sectors = reader.TrackCount() <= 1 ? reader.GetSectorCount() : u32(reader.TrackPregapLBA(2));
     const u32 volume_sectors = load_le32(volume + 80);
-    need(!reader.TrackIsAudio(1) && reader.TrackStartLBA(1) == 0 &&
-             load_be32(volume + 84) == volume_sectors && volume_sectors >= sectors && sectors >= 17 &&
-             size == u64(sectors) * USER_BYTES,
-         "donor data-track size does not match");
+    require(!reader.TrackIsAudio(1) && reader.TrackStartLBA(1) == 0 &&
+                load_be32(volume + 84) == volume_sectors && volume_sectors >= sectors && sectors >= 17 &&
+                size == u64(sectors) * USER_BYTES,
+            "donor data-track size does not match");
     bytes.resize(size);
     for (u32 lba = 0; lba < sectors; lba++) read_disc_sector(reader, lba, &bytes[u64(lba) * USER_BYTES]);
 }
@@ -50,8 +46,8 @@ static void load_disc(const std::filesystem::path& path, u64 size, std::vector<u
 
 static void put_big_endian(std::vector<u8>& rom) {
     const u32 first = load_be32(rom.data());
-    need(first == 0x80371240 || first == 0x37804012 || first == 0x40123780,
-         "unrecognized N64 ROM byte order");
+    require(first == 0x80371240 || first == 0x37804012 || first == 0x40123780,
+            "unrecognized N64 ROM byte order");
     if (first == 0x37804012)
         for (size_t i = 0; i < rom.size(); i += 2) std::swap(rom[i], rom[i + 1]);
     if (first == 0x40123780)
@@ -61,11 +57,11 @@ static void put_big_endian(std::vector<u8>& rom) {
 static void load_file(const std::filesystem::path& path, const std::string& format, u64 size,
                       std::vector<u8>& bytes) {
     const i64 on_disk = ::file_size(path);
-    need(on_disk < 0 || u64(on_disk) == size, "donor file size does not match");
+    require(on_disk < 0 || u64(on_disk) == size, "donor file size does not match");
     const bool is_rom = format == "n64-rom";
-    if (is_rom) need(size >= 64 && size <= 64 << 20 && size % 4 == 0, "invalid N64 ROM size");
-    need(::read_file(path, bytes, size) == FileRead::ok && bytes.size() == size,
-         "cannot read complete donor file");
+    if (is_rom) require(size >= 64 && size <= 64 << 20 && size % 4 == 0, "invalid N64 ROM size");
+    require(::read_file(path, bytes, size) == FileRead::ok && bytes.size() == size,
+            "cannot read complete donor file");
     if (is_rom) put_big_endian(bytes);
 }
 
@@ -74,15 +70,15 @@ bool load_mod_media(const std::filesystem::path& path, const std::string& format
                     std::string* error) try {
     out.reset();
     if (error) error->clear();
-    need(size >= 1 && size <= LARGEST_MEDIUM && is_digest(sha256), "invalid donor size or SHA-256");
+    require(size >= 1 && size <= LARGEST_MEDIUM && is_digest(sha256), "invalid donor size or SHA-256");
     const auto bytes = std::make_shared<std::vector<u8>>();
     if (format == "psx-disc") {
         load_disc(path, size, *bytes);
     } else {
-        need(format == "file" || format == "n64-rom", "unsupported donor media format");
+        require(format == "file" || format == "n64-rom", "unsupported donor media format");
         load_file(path, format, size, *bytes);
     }
-    need(sha256_text(*bytes) == sha256, "donor SHA-256 does not match");
+    require(sha256_text(*bytes) == sha256, "donor SHA-256 does not match");
     out = bytes;
     return true;
 } catch (const std::exception& problem) {

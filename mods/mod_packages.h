@@ -9,6 +9,7 @@
 // nothing has changed then.
 #pragma once
 
+#include "mods/payloads.h"
 #include "mods/plan.h"
 
 #include <functional>
@@ -26,7 +27,8 @@ public:
     std::filesystem::path installed_root() const;
 
     // --- The catalog ---
-    // Finds every package. Those left out for a reason are named in `warnings`.
+    // Finds every package. Those left out for a reason are named in `warnings`. False: one of the two folders couldn't be
+    // opened; what the other holds is there all the same.
     bool scan(std::string* error);
     // Reads and checks one manifest; `package` counts only when this is true.
     static bool read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error);
@@ -35,8 +37,12 @@ public:
     bool remove_version(const std::string& id, const std::string& version, std::string* error);
 
     // --- The selection ---
-    bool load_state(std::string* error);
+    bool load_state(std::string* error); // false: nothing is chosen
+    // Writes only what the file doesn't say already. A file that can't be read is set aside first.
     bool save_state(std::string* error) const;
+    std::filesystem::path set_state_aside() const; // gives its new place; empty: it couldn't be moved
+    // Chosen versions that are gone, where others are there: the newest is chosen then. Gives the packages' ids.
+    std::vector<std::string> clear_lost_pins();
     const ModPackage* selected_package(const std::string& id) const; // the chosen version, else the newest
     const ModFeature* selected_feature(const std::string& id, const std::string& feature) const;
     bool feature_enabled(const std::string& id, const std::string& feature) const;
@@ -95,8 +101,7 @@ public:
     std::map<std::string, ModSelection> selections;                    // may name packages that aren't there
     std::map<std::string, bool> quick_mods;                            // "ID/FEATURE" -> shown
     std::map<std::string, std::filesystem::path> sources;              // shared sources
-
-    bool state_unreadable = false; // state.toml is there but couldn't be read: it isn't written over
+    std::shared_ptr<ModPayloads> payloads = std::make_shared<ModPayloads>(); // copies share it
 
 private:
     void add_version(const std::filesystem::path& folder, ModPackageOrigin origin);

@@ -13,6 +13,10 @@
 
 namespace PSXTovelV4 {
 
+// Readers throw the first rule that doesn't hold; whoever began turns that into an answer.
+inline void require(bool holds, const std::string& message) {
+    if (!holds) throw std::runtime_error(message);
+}
 inline bool fail(std::string* error, const std::string& message) {
     if (error) *error = message;
     return false;
@@ -43,8 +47,8 @@ std::filesystem::path inside_folder(const std::filesystem::path& folder, const s
 // --- Package records (catalog.cpp) ---
 bool strip_developer_features(ModPackage& package);
 
-// --- A package under a selection (selection.cpp, constraints.cpp) ---
-bool is_feature_enabled(const ModPackage& package, const ModSelection& selection, const ModFeature& feature);
+// --- A package under a selection (selection.cpp, requirements.cpp) ---
+bool is_feature_enabled(const ModSelection& selection, const ModFeature& feature);
 bool has_enabled_feature(const ModPackage& package, const ModSelection& selection);
 std::string effective_option_value(const ModPackage& package, const ModSelection& selection,
                                    const std::string& feature, const std::string& option);
@@ -67,9 +71,6 @@ const ModPackage* find_selected(const ModCatalog& packages, const std::string& i
 // The selection of a package; the untouched one when the map has none.
 const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections,
                                  const std::string& id);
-
-// Whether state.toml could hold it (state_file.cpp).
-bool storable_text(const std::string& text);
 
 // --- Resources (resources.cpp, media.cpp) ---
 inline bool is_folder_format(const std::string& format) {

@@ -111,7 +111,6 @@ struct ModPatch {
     i64 replace_from_offset = 0;
     i64 replace_from_addend = 0;
     bool omit_when_default = false;
-    std::string when_option, when_value; // the first of `when`
     ModConditions when;
     bool has_when_integer = false;
     std::string when_integer_option;
@@ -153,7 +152,6 @@ struct ModDerivedDisc {
     std::string patch_sha256;
     u64 output_size = 0;
     std::string output_sha256;
-    std::string when_option, when_value; // the first of `when`
     ModConditions when;
 };
 
@@ -167,7 +165,6 @@ struct ModPackage {
     std::string save_compatibility = "shared";
     ModChannel channel = ModChannel::stable;
     ModPackageOrigin origin = ModPackageOrigin::installed;
-    bool overrides_bundled = false;
     std::filesystem::path directory;
     std::vector<ModTarget> targets;
     std::vector<ModRequirement> dependencies;

@@ -26,7 +26,7 @@ struct ModResolution {
     struct Overlay {
         ModPatchTarget target = ModPatchTarget::disc_raw;
         u64 offset = 0;
-        std::vector<u8> bytes;
+        std::shared_ptr<const std::vector<u8>> bytes;
         std::string sha256, expected_sha256; // the latter, if given, of what the disc holds there
         std::string package, feature;
     };

@@ -8,17 +8,19 @@ namespace PSXTovelV4 {
 
 namespace {
 
-// One package at work. Media of the player's are large, so each is loaded once.
+using Bytes = ModPayloads::Bytes;
+
+// One package at work.
 struct PackageContent {
     const ModPackage& package;
     const PlanContext& context;
     ModResolution& plan;
     const ModSelection& selection = selection_of(context.selections, package.id);
-    std::map<std::pair<std::string, std::string>, std::shared_ptr<const std::vector<u8>>> media = {};
+    ModPayloads& payloads = *context.manager.payloads;
 
     bool feature_on(const std::string& id) const {
         const ModFeature* feature = find_feature(package, id);
-        return feature && is_feature_enabled(package, selection, *feature);
+        return feature && is_feature_enabled(selection, *feature);
     }
     template <typename Item> bool applies(const Item& item) const {
         return feature_on(item.feature) && conditions_match(package, selection, item.feature, item.when);
@@ -26,15 +28,16 @@ struct PackageContent {
     void complain(const std::string& feature, const std::string& message) const {
         plan.errors.push_back(package.id + "/" + feature + ": " + message);
     }
-    bool load(const ModResource& resource, std::shared_ptr<const std::vector<u8>>& out, std::string& error) {
-        auto& cached = media[{resource.feature, resource.id}];
-        if (!cached) {
-            const auto path = effective_resource_path(package, selection, resource.feature, resource.id, {});
-            if (!load_mod_media(path, resource.format, u64(resource.size), resource.sha256, cached, &error))
-                return false;
-        }
-        out = cached;
-        return true;
+    std::filesystem::path path_of(const ModResource& resource) const {
+        return effective_resource_path(package, selection, resource.feature, resource.id, {});
+    }
+    Bytes load(const ModResource& resource, std::string& problem) const {
+        const std::filesystem::path path = path_of(resource);
+        return payloads.get(path, 0, resource.sha256, [&] {
+            Bytes bytes;
+            load_mod_media(path, resource.format, u64(resource.size), resource.sha256, bytes, &problem);
+            return bytes;
+        });
     }
 };
 
@@ -179,23 +182,41 @@ static bool feature_condition_holds(const PlanContext& context, const ModOverlay
     const auto other = context.active.find(overlay.when_feature_package);
     const ModFeature* feature =
         other == context.active.end() ? nullptr : find_feature(*other->second, overlay.when_feature_feature);
-    const bool on = feature && is_feature_enabled(*other->second,
-                                                  selection_of(context.selections, other->first), *feature);
+    const bool on = feature && is_feature_enabled(selection_of(context.selections, other->first), *feature);
     return on == overlay.when_feature_enabled;
 }
 
-static bool load_payload(PackageContent& content, const ModOverlay& overlay, std::vector<u8>& bytes,
-                         std::string& problem) {
-    if (overlay.resource.empty()) return read_file(overlay.file, bytes, &problem);
+static Bytes unless_changed(std::vector<u8> bytes, const ModOverlay& overlay, std::string& problem) {
+    if (bytes.size() == overlay.size && sha256_text(bytes) == overlay.sha256)
+        return std::make_shared<const std::vector<u8>>(std::move(bytes));
+    problem = "overlay payload changed after installation";
+    return nullptr;
+}
+
+static Bytes load_slice(const PackageContent& content, const ModOverlay& overlay, std::string& problem) {
+    const auto unavailable = [&] {
+        problem = "overlay resource is unavailable or out of bounds";
+        return nullptr;
+    };
     const ModResource* resource = find_resource(content.package, overlay.feature, overlay.resource);
-    std::shared_ptr<const std::vector<u8>> data;
-    if (resource && !content.load(*resource, data, problem) && !problem.empty()) return false;
-    if (!data || overlay.resource_offset > data->size() ||
-        overlay.size > data->size() - overlay.resource_offset)
-        return fail(&problem, "overlay resource is unavailable or out of bounds");
-    const auto begin = data->begin() + i64(overlay.resource_offset);
-    bytes.assign(begin, begin + i64(overlay.size));
-    return true;
+    if (!resource) return unavailable();
+    const Bytes data = content.load(*resource, problem);
+    if (!data) return nullptr;
+    if (overlay.resource_offset > data->size() || overlay.size > data->size() - overlay.resource_offset)
+        return unavailable();
+    return content.payloads.get(content.path_of(*resource), overlay.resource_offset, overlay.sha256, [&] {
+        const auto begin = data->begin() + i64(overlay.resource_offset);
+        return unless_changed({begin, begin + i64(overlay.size)}, overlay, problem);
+    });
+}
+
+static Bytes load_payload(const PackageContent& content, const ModOverlay& overlay, std::string& problem) {
+    if (!overlay.resource.empty()) return load_slice(content, overlay, problem);
+    return content.payloads.get(overlay.file, 0, overlay.sha256, [&] {
+        std::vector<u8> bytes;
+        return read_file(overlay.file, bytes, &problem) ? unless_changed(std::move(bytes), overlay, problem)
+                                                        : nullptr;
+    });
 }
 
 static void add_overlays(PackageContent& content) {
@@ -205,16 +226,12 @@ static void add_overlays(PackageContent& content) {
                feature_condition_holds(content.context, overlay);
     };
     for (const ModOverlay* overlay : in_order(content.package.overlays, applies)) {
-        std::vector<u8> bytes;
         std::string problem;
-        if (!load_payload(content, *overlay, bytes, problem))
-            content.complain(overlay->feature, problem);
-        else if (bytes.size() != overlay->size || sha256_text(bytes) != overlay->sha256)
-            content.complain(overlay->feature, "overlay payload changed after installation");
+        if (const Bytes bytes = load_payload(content, *overlay, problem))
+            content.plan.overlays.push_back({overlay->target, overlay->offset, bytes, overlay->sha256,
+                                             overlay->expected_sha256, content.package.id, overlay->feature});
         else
-            content.plan.overlays.push_back({overlay->target, overlay->offset, std::move(bytes),
-                                             overlay->sha256, overlay->expected_sha256, content.package.id,
-                                             overlay->feature});
+            content.complain(overlay->feature, problem);
     }
 }
 
@@ -245,9 +262,9 @@ static void add_resources(PackageContent& content) {
                 content.complain(resource.feature, "required resource not selected: " + resource.id);
             continue;
         }
-        std::shared_ptr<const std::vector<u8>> data;
+        Bytes data;
         std::string problem;
-        if (!resource.sha256.empty() && !content.load(resource, data, problem))
+        if (!resource.sha256.empty() && !(data = content.load(resource, problem)))
             content.complain(resource.feature, resource.id + ": " + problem);
         else
             content.plan.resources.push_back(

@@ -17,7 +17,7 @@ static void write_package(std::ostream& text, const ModPackage& package, const M
     text << package.id << "@" << package.version << "\n";
     for (const ModFeature& feature : package.features) {
         if (feature.host_only) continue;
-        const bool enabled = is_feature_enabled(package, selection, feature);
+        const bool enabled = is_feature_enabled(selection, feature);
         text << "feature:" << feature.id << "=" << (enabled ? "enabled" : "disabled") << "\n";
         for (const ModOption& option : package.options)
             if (option.feature == feature.id)

@@ -34,7 +34,7 @@ static bool needed_feature_ready(const ModPackage& package, const ModSelection& 
     const std::string& id = constraint.requires_feature;
     const ModFeature* feature = find_feature(package, id);
     const std::string label = feature && !feature->name.empty() ? feature->name : id;
-    if (!feature || !is_feature_enabled(package, selection, *feature))
+    if (!feature || !is_feature_enabled(selection, *feature))
         return fail(error, "requires " + label + " to be enabled");
     const std::string& option = constraint.requires_option;
     if (option.empty() || effective_option_value(package, selection, id, option) == constraint.requires_value)
@@ -47,7 +47,7 @@ static bool needed_feature_ready(const ModPackage& package, const ModSelection& 
 bool runtime_constraint_satisfied(const ModPackage& package, const ModSelection& selection,
                                   const ModConstraint& constraint, std::string* error) {
     const ModFeature* owner = find_feature(package, constraint.feature);
-    if (!owner || !is_feature_enabled(package, selection, *owner)) return true;
+    if (!owner || !is_feature_enabled(selection, *owner)) return true;
     switch (constraint.kind) {
     case ModConstraintKind::ordered_integer:
         return constraint_satisfied(
@@ -150,7 +150,7 @@ static bool satisfy(const ModCatalog& packages, const ModFeatureRequirement& req
     const ModFeature* feature = find_feature(*package, feature_id);
     if (!feature || feature->legacy)
         return fail(&reason, id + " " + package->version + " has no feature " + feature_id);
-    if (is_feature_enabled(*package, before, *feature)) return false;
+    if (is_feature_enabled(before, *feature)) return false;
     ModSelection after = before;
     after.features[feature_id].enabled = after.features[feature_id].enabled_set = true;
     std::set<std::string> applied;
@@ -165,7 +165,7 @@ ModPackageManager::effective_selections(std::vector<ModResolution::ImplicitFeatu
                                         std::vector<std::string>* errors) const {
     const Outputs to{implicit_features, diagnostics, errors};
     std::map<std::string, ModSelection> effective = selections;
-    std::set<std::tuple<std::string, std::string, std::string, std::string>> processed;
+    std::set<const ModFeatureRequirement*> processed;
     for (bool changed = true; changed;) {
         changed = false;
         for (const auto& [id, versions] : packages) {
@@ -174,11 +174,9 @@ ModPackageManager::effective_selections(std::vector<ModResolution::ImplicitFeatu
             for (const ModFeatureRequirement& requirement : package->requirements) {
                 const ModSelection& selection = selection_of(effective, id);
                 const ModFeature* owner = find_feature(*package, requirement.feature);
-                if (!owner || !is_feature_enabled(*package, selection, *owner) ||
+                if (!owner || !is_feature_enabled(selection, *owner) ||
                     !conditions_match(*package, selection, requirement.feature, requirement.when) ||
-                    !processed
-                         .insert({id, requirement.feature, requirement.package, requirement.requires_feature})
-                         .second)
+                    !processed.insert(&requirement).second)
                     continue;
                 std::string reason;
                 if (satisfy(packages, requirement, effective, reason)) {

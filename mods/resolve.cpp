@@ -27,7 +27,7 @@ static void check_stored_values(const ModPackage& package, const ModSelection& s
                                 std::vector<std::string>& errors) {
     for (const ModOption& option : package.options) {
         const ModFeature* feature = find_feature(package, option.feature);
-        if (!feature || !is_feature_enabled(package, selection, *feature)) continue;
+        if (!feature || !is_feature_enabled(selection, *feature)) continue;
         const auto choice = selection.features.find(feature->id);
         if (!feature->legacy && choice == selection.features.end()) continue;
         const auto& values = feature->legacy ? selection.values : choice->second.values;

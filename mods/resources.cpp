@@ -93,10 +93,6 @@ bool ModPackageManager::set_generated_feature_resource_default(const std::string
 
 // --- Preparation ---
 
-static void need(bool holds, const std::string& message) {
-    if (!holds) throw std::runtime_error(message);
-}
-
 static ModPrepareContext prepare_context(const ModPackageManager& manager, const ModPackage& package,
                                          const ModFeature& feature, const fs::path& disc_path,
                                          const fs::path& imports_dir,
@@ -106,7 +102,7 @@ static ModPrepareContext prepare_context(const ModPackageManager& manager, const
     for (const ModResource& resource : package.resources) {
         if (resource.feature != feature.id || !resource.input_only) continue;
         const fs::path path = manager.feature_resource_path(package.id, feature.id, resource.id);
-        need(!path.empty() || !resource.required, package.name + ": select " + resource.label);
+        require(!path.empty() || !resource.required, package.name + ": select " + resource.label);
         context.inputs[resource.id] = path;
     }
     return context;
@@ -121,7 +117,7 @@ static void run_preparer(const ModPrepareContext& context, bool alternate,
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::media_provider,
                                  package.id.c_str(), context.feature.c_str());
     timing.ok = prepare && prepare(context, outputs, problem);
-    need(timing.ok, package.name + ": " + problem);
+    require(timing.ok, package.name + ": " + problem);
 }
 
 static void keep_outputs(const ModPackage& package, const std::string& feature,
@@ -129,21 +125,21 @@ static void keep_outputs(const ModPackage& package, const std::string& feature,
                          std::map<std::string, ModSelection>& selections) {
     for (const auto& [id, path] : outputs) {
         const ModResource* resource = find_resource(package, feature, id);
-        need(resource && !resource->input_only && !resource->sha256.empty() && storable_text(path.string()),
-             "preparer returned an undeclared or unverified output");
+        require(resource && !resource->input_only && !resource->sha256.empty() && is_utf8(path.string()),
+                "preparer returned an undeclared or unverified output");
         selections[package.id].features[feature].resources[id] = path.string();
     }
     for (const ModResource& resource : package.resources)
-        need(resource.feature != feature || resource.input_only || !resource.required ||
-                 outputs.contains(resource.id),
-             package.name + ": preparer omitted " + resource.label);
+        require(resource.feature != feature || resource.input_only || !resource.required ||
+                    outputs.contains(resource.id),
+                package.name + ": preparer omitted " + resource.label);
 }
 
 bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::path& disc_path,
                                           const fs::path& imports_dir, std::string* error, bool alternate,
                                           const Progress& progress) try {
     const auto go_on = [&](const std::string& message) {
-        need(!progress || progress(-1.0f, message), "Preparation canceled.");
+        require(!progress || progress(-1.0f, message), "Preparation canceled.");
     };
     const auto effective = effective_selections(nullptr, nullptr, nullptr);
     std::map<std::string, ModSelection> prepared = selections;
@@ -155,9 +151,9 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
             }))
             continue;
         for (const ModFeature& feature : package->features) {
-            if (!is_feature_enabled(*package, selection_of(effective, id), feature)) continue;
-            need(media_preparers().contains(package->prepare),
-                 package->name + ": media preparer is not installed");
+            if (!is_feature_enabled(selection_of(effective, id), feature)) continue;
+            require(media_preparers().contains(package->prepare),
+                    package->name + ": media preparer is not installed");
             go_on("Preparing " + feature.name);
             std::map<std::string, fs::path> outputs;
             run_preparer(prepare_context(*this, *package, feature, disc_path, imports_dir, progress),

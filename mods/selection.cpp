@@ -5,7 +5,7 @@ namespace PSXTovelV4 {
 
 // --- Rules for one package ---
 
-bool is_feature_enabled(const ModPackage&, const ModSelection& selection, const ModFeature& feature) {
+bool is_feature_enabled(const ModSelection& selection, const ModFeature& feature) {
     if (feature.legacy) return selection.enabled;
     const auto chosen = selection.features.find(feature.id);
     const bool is_set = chosen != selection.features.end() && chosen->second.enabled_set;
@@ -13,9 +13,8 @@ bool is_feature_enabled(const ModPackage&, const ModSelection& selection, const 
 }
 
 bool has_enabled_feature(const ModPackage& package, const ModSelection& selection) {
-    return std::ranges::any_of(package.features, [&](const ModFeature& feature) {
-        return is_feature_enabled(package, selection, feature);
-    });
+    return std::ranges::any_of(
+        package.features, [&](const ModFeature& feature) { return is_feature_enabled(selection, feature); });
 }
 
 static const std::string* stored_value(const ModSelection& selection, const ModFeature& feature,
@@ -60,7 +59,7 @@ const ModFeature* ModPackageManager::selected_feature(const std::string& id,
 bool ModPackageManager::feature_enabled(const std::string& id, const std::string& feature_id) const {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
-    return feature && is_feature_enabled(*package, selection_of(selections, id), *feature);
+    return feature && is_feature_enabled(selection_of(selections, id), *feature);
 }
 
 bool ModPackageManager::quick_visible(const std::string& id, const std::string& feature_id) const {
@@ -175,7 +174,7 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     } else if (!std::filesystem::is_regular_file(path, ignored)) {
         return fail(error, "selected resource path is not a file");
     }
-    if (!storable_text(path.string())) return fail(error, "selected resource path is not UTF-8 text");
+    if (!is_utf8(path.string())) return fail(error, "selected resource path is not UTF-8 text");
     if (!resource->shared_source.empty())
         sources[resource->shared_source] = path;
     else

@@ -25,15 +25,6 @@ static std::string quote_toml(const std::string& text) {
     return quoted + '"';
 }
 
-bool storable_text(const std::string& text) {
-    try {
-        parse_toml("text = " + quote_toml(text), "text");
-        return true;
-    } catch (const std::exception&) {
-        return false;
-    }
-}
-
 static const char* as_text(bool value) { return value ? "true" : "false"; }
 
 static std::string value_lines(const char* header, const std::map<std::string, std::string>& values) {
@@ -52,7 +43,8 @@ static std::string feature_lines(const std::string& package_id, const ModPackage
            value_lines("[feature.resources]\n", selection.resources);
 }
 
-static std::string state_text(const ModPackageManager& manager) {
+// Packages without features are written more fully, so the catalog matters.
+static std::string state_text(const ModPackageManager& manager, const ModPackageManager& catalog) {
     std::string text = "format_version = 2\n";
     if (!manager.quick_mods.empty()) text += "\n[quick_mods]\n";
     for (const auto& [key, shown] : manager.quick_mods)
@@ -63,35 +55,33 @@ static std::string state_text(const ModPackageManager& manager) {
     for (const auto& [id, selection] : manager.selections) {
         text += "\n[[package]]\nid = " + quote_toml(id) + "\n";
         if (!selection.version.empty()) text += "version = " + quote_toml(selection.version) + "\n";
-        const ModPackage* package = manager.selected_package(id);
+        const ModPackage* package = find_selected(catalog.packages, id, selection);
         if (!package || package->features.size() != 1 || !package->features[0].legacy) continue;
         text += std::string("enabled = ") + as_text(selection.enabled) + "\n" +
                 value_lines("[package.values]\n", selection.values);
     }
     for (const auto& [id, selection] : manager.selections)
         for (const auto& [feature, choice] : selection.features)
-            text += feature_lines(id, manager.selected_package(id), feature, choice);
+            text += feature_lines(id, find_selected(catalog.packages, id, selection), feature, choice);
     return text;
 }
 
 bool ModPackageManager::save_state(std::string* error) const {
-    const std::string path = root / "state.toml";
-    if (state_unreadable)
-        return fail(error, "cannot write " + path + ": it holds a selection that could not be read");
+    const std::string path = root / "state.toml", text = state_text(*this, *this);
+    ModPackageManager stored(root);
+    if (!stored.load_state(nullptr))
+        set_state_aside();
+    else if (state_text(stored, *this) == text)
+        return true;
     std::error_code problem;
     std::filesystem::create_directories(root, problem);
     if (problem) return fail(error, "cannot create mods directory: " + problem.message());
-    const std::string text = state_text(*this);
     std::string why;
     return write_file_atomic(path, text.data(), text.size(), &why) ||
            fail(error, "cannot publish state: " + why);
 }
 
 // --- Reading ---
-
-static void need(bool holds, const char* message) {
-    if (!holds) throw std::runtime_error(message);
-}
 
 static std::string text_of(const toml::value& table, const char* key) {
     return table.contains(key) && table.at(key).is_string() ? table.at(key).as_string().str : "";
@@ -110,7 +100,7 @@ static const toml::table& table_of(const toml::value& root, const char* key) {
 static std::map<std::string, std::string> read_values(const toml::value& entry, const char* message) {
     std::map<std::string, std::string> values;
     for (const auto& [key, value] : table_of(entry, "values")) {
-        need(value.is_string() || value.is_boolean() || value.is_integer(), message);
+        require(value.is_string() || value.is_boolean() || value.is_integer(), message);
         if (value.is_string())
             values[key] = value.as_string().str;
         else
@@ -122,7 +112,7 @@ static std::map<std::string, std::string> read_values(const toml::value& entry, 
 
 static void read_package_state(const toml::value& entry, std::map<std::string, ModSelection>& selections) {
     const std::string id = toml::find<std::string>(entry, "id");
-    need(valid_id(id), "invalid state package id");
+    require(valid_id(id), "invalid state package id");
     ModSelection selection;
     selection.enabled =
         entry.contains("enabled") && entry.at("enabled").is_boolean() && entry.at("enabled").as_boolean();
@@ -134,14 +124,14 @@ static void read_package_state(const toml::value& entry, std::map<std::string, M
 static void read_feature_state(const toml::value& entry, std::map<std::string, ModSelection>& selections) {
     const std::string package = toml::find<std::string>(entry, "package_id");
     const std::string id = toml::find<std::string>(entry, "id");
-    need(valid_id(package) && valid_id(id), "invalid state feature identity");
+    require(valid_id(package) && valid_id(id), "invalid state feature identity");
     ModFeatureSelection selection;
     selection.enabled = toml::find<bool>(entry, "enabled");
     selection.enabled_set = true;
     selection.values = read_values(entry, "state feature option values must be scalar");
     for (const auto& [key, value] : table_of(entry, "resources")) {
-        need(valid_id(key), "invalid state feature resource id");
-        need(value.is_string(), "state feature resource paths must be strings");
+        require(valid_id(key), "invalid state feature resource id");
+        require(value.is_string(), "state feature resource paths must be strings");
         selection.resources[key] = value.as_string().str;
     }
     selections[package].features[id] = std::move(selection);
@@ -151,20 +141,19 @@ bool ModPackageManager::load_state(std::string* error) {
     selections.clear();
     quick_mods.clear();
     sources.clear();
-    state_unreadable = false;
     const std::string path = root / "state.toml";
     try {
         std::string text, problem;
         const FileRead read = read_text_file(path, text, LARGEST_STATE, &problem);
         if (read == FileRead::missing) return true;
-        need(read == FileRead::ok, problem.c_str());
-        const toml::value state = parse_toml(text, path);
+        require(read == FileRead::ok, problem);
+        const toml::value state = parse_toml(text, "state.toml");
         const i64 format_version = toml::find<i64>(state, "format_version");
-        need(format_version == 1 || format_version == 2, "unsupported state format_version");
+        require(format_version == 1 || format_version == 2, "unsupported state format_version");
         for (const auto& [key, value] : table_of(state, "quick_mods"))
             if (value.is_boolean()) quick_mods[key] = value.as_boolean();
         for (const auto& [key, value] : table_of(state, "sources")) {
-            need(valid_id(key) && value.is_string(), "invalid shared source binding");
+            require(valid_id(key) && value.is_string(), "invalid shared source binding");
             sources[key] = value.as_string().str;
         }
         for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, selections);
@@ -173,9 +162,22 @@ bool ModPackageManager::load_state(std::string* error) {
                 read_feature_state(entry, selections);
         return true;
     } catch (const std::exception& problem) {
-        state_unreadable = true;
+        selections.clear();
+        quick_mods.clear();
+        sources.clear();
         return fail(error, path + ": " + problem.what());
     }
+}
+
+// Beside the new one, where those who know what it should say can mend it. Older ones stay: they may hold more.
+std::filesystem::path ModPackageManager::set_state_aside() const {
+    const std::filesystem::path path = root / "state.toml";
+    std::filesystem::path aside;
+    std::error_code problem;
+    for (int number = 1; aside.empty() || std::filesystem::exists(aside, problem); number++)
+        aside = path.string() + ".bad" + (number > 1 ? std::to_string(number) : "");
+    std::filesystem::rename(path, aside, problem);
+    return problem ? std::filesystem::path() : aside;
 }
 
 } // namespace PSXTovelV4

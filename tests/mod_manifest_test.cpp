@@ -37,12 +37,19 @@ TEST_F(ManifestTest, EverythingIsRead) {
     EXPECT_EQ(package.requirements[0].version, "*");
     const ModPatch& patch = package.patches[0];
     EXPECT_EQ(patch.expected, (std::vector<u8>{0xDE, 0xAD, 0xBE, 0xEF}));
-    EXPECT_EQ(patch.when_option + patch.when_value, "swtrue");
+    EXPECT_EQ(patch.when, (ModConditions{{"sw", "true"}}));
     EXPECT_EQ(patch.when_integer_value, 3);
     EXPECT_EQ(package.patches[2].target, ModPatchTarget::disc_raw);
     EXPECT_EQ(package.patches[2].order, 2);
     EXPECT_EQ(package.overlays[0].file, folder.path / "data/over.bin");
     EXPECT_EQ(package.overlays[0].size, OVERLAY_BYTES.size());
+}
+
+TEST_F(ManifestTest, TheManualsExampleIsOne) {
+    const std::string manual = read_all(std::filesystem::path(__FILE__).parent_path() / "../docs/mods.md");
+    const size_t begin = manual.find("```toml\n") + 8;
+    ASSERT_TRUE(read(manual.substr(begin, manual.find("```", begin) - begin))) << error;
+    EXPECT_EQ(package.features.size(), 2u);
 }
 
 // Each row changes the manifest above in one place.
@@ -150,6 +157,39 @@ TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
         EXPECT_FALSE(read(text)) << row.from << " -> " << row.to;
         EXPECT_EQ(error, row.message) << row.from << " -> " << row.to;
     }
+}
+
+TEST_F(ManifestTest, TextsAreLookedThroughBeforeTheyAreParsed) {
+    const auto repeated = [](const std::string& text, int times) {
+        std::string all;
+        while (times--) all += text;
+        return all;
+    };
+    std::string table = "x = {";
+    for (int i = 0; i < 2000; i++) table += "k" + std::to_string(i) + " = 1, ";
+    const struct {
+        std::string text, message;
+    } rows[] = {
+        {"x = " + repeated("[\"]\",", 10000), "too many levels"},
+        {"x = " + repeated("['''\n]''''',", 10000), "too many levels"},
+        {"x = " + repeated("[\"\\\"]\",", 10000), "too many levels"},
+        {"x = " + repeated("[ #]\n", 10000), "too many levels"},
+        {repeated("x = {y = ", 10000), "too many levels"},
+        {"x" + repeated(".x", 10000) + " = 1", "too many levels"},
+        {repeated("x" + repeated(".x", 60) + " = 1\n", 2000), "too many dots in keys"},
+        {table, "too many keys in one line"},
+        {"x = \"\xFF\"", "not UTF-8 text"},
+    };
+    for (const auto& row : rows) {
+        EXPECT_FALSE(read(row.text));
+        EXPECT_EQ(error, row.message + "\n --> manifest.toml");
+    }
+    const std::string dots = "Contents " + repeated("[.", 2000); // in texts they mean nothing
+    ASSERT_TRUE(read("author = '" + dots + "'\ndescription = \"\"\"\n" + dots + "\"\"\"\"\n#" + dots +
+                     "\nconflicts = [" + repeated("\"other\", ", 2000) + "\"last\"]\n" + manifest_head("a")))
+        << error;
+    EXPECT_EQ(package.description, dots + "\"");
+    EXPECT_EQ(package.conflicts.size(), 2001u);
 }
 
 TEST_F(ManifestTest, OlderFormatsLackWhatCameLater) {

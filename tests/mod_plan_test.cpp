@@ -145,6 +145,8 @@ TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
         {patch("f", "0x0FF", "000000", "fields = [{replace = \"01\"}]"), ""},
         {patch("f", "0x0FF", "000001", "fields = [{replace = \"01\"}]"),
          "b/f has an incompatible guard at main_exe:0x101-0x102 with a/f"},
+        {patch("f", "0x80000102", "0000", "replace = \"0305\""), // the same memory
+         "b/f collides at main_exe:0x80000103-0x80000104 with a/f"},
     };
     add("a", manifest_head("a") + mine);
     for (const auto& row : rows) {
@@ -157,29 +159,37 @@ TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
 
 TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
     const std::string on = feature("f", true);
-    const std::string write =
-        "[[patch]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = 1\nexpected = \"00\"\n"
-        "replace = \"62\"\n"; // "b"
+    const auto write = [](const std::string& target, int offset, const std::string& text) {
+        return "[[patch]]\nfeature = \"f\"\ntarget = \"" + target + "\"\noffset = " + std::to_string(offset) +
+               "\nexpected = \"00\"\nreplace = \"" + text + "\"\n";
+    };
+    const auto raw = [](std::string overlay) { return overlay.replace(overlay.find("user"), 4, "raw"); };
     const struct {
         std::string theirs, message;
         size_t overlays;
     } rows[] = {
-        {overlay("f", 0, "abc"), "", 1}, // the same once more
-        {overlay("f", 2, "cd"), "", 2},
-        {overlay("f", 2, "xd"), "b/f collides at disc_user:0x2-0x3 with a/f", 0},
-        {write, "", 1},
+        {overlay("f", 2048, "abc"), "", 1}, // the same once more
+        {overlay("f", 2050, "cd"), "", 2},
+        {overlay("f", 2050, "xd"), "b/f collides at disc_user:0x802-0x803 with a/f", 0},
+        {write("disc_user", 2049, "62"), "", 1},     // "b"
+        {write("disc_raw", 2352 + 25, "62"), "", 1}, // the same byte
+        {write("disc_raw", 2352 + 25, "63"), "a/f collides at disc_user:0x801-0x802 with b/f", 0},
+        {raw(overlay("f", 2352 + 26, "cd")), "", 2},
+        {raw(overlay("f", 2352 + 26, "xd")), "b/f collides at disc_raw:0x94a-0x94b with a/f", 0},
         {overlay("f", 9, "z", "when_feature = {package = \"a\", feature = \"f\", enabled = false}\n"), "", 1},
     };
     for (const char* file : {"a/1.0.0/abc", "b/1.0.0/abc", "b/1.0.0/cd", "b/1.0.0/xd", "b/1.0.0/z"})
         folder.write(std::string("mods/installed/") + file, std::filesystem::path(file).filename());
-    add("a", disc_head("a") + on + overlay("f", 0, "abc"));
+    add("a", disc_head("a") + on + overlay("f", 2048, "abc"));
     for (const auto& row : rows) {
         add("b", disc_head("b") + on + row.theirs);
         const ModResolution found = plan();
         EXPECT_EQ(found.errors, row.message.empty() ? Errors() : Errors{row.message});
         EXPECT_EQ(found.overlays.size(), row.overlays);
     }
-    folder.write("mods/installed/a/1.0.0/abc", "abd"); // since the scan
+    const auto changed = folder.write("mods/installed/a/1.0.0/abc", "abd"); // since the scan
+    std::filesystem::last_write_time(changed,
+                                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_EQ(manager.resolve("GAME", "", std::string(64, 'd'), false).errors,
               (Errors{"a/f: overlay payload changed after installation"}));
 }

@@ -6,7 +6,9 @@
 #include "runtime/mods/netplay_plan.h"
 #include "tests/mod_rig.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 struct ModProviderTest : testing::Test, ModsFolder {
     const TovelLauncherCModProvider& table = *mod_runtime_launcher_provider();
@@ -113,6 +115,89 @@ TEST_F(ModProviderTest, ShowsWhatDoesNotGoTogether) {
     EXPECT_FALSE(mod_runtime_commit(folder.path / "disc.iso", &error, true));
 }
 
+// --- Nothing locks a player out ---
+
+TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {
+    add("a", manifest_head("a") + feature("f"), "1.0.0", "bundled");
+    start();
+    const auto disc = folder.write("disc.iso", "disc");
+    for (const char* version : {"1.0.0", "2.0.0"}) { // the first hides ours
+        const auto archive =
+            folder.write("a.psxmod", zip({{"manifest.toml", manifest_head("a", version) + feature("f")}}));
+        ASSERT_TRUE(table.install(nullptr, archive.c_str())) << last_error();
+    }
+    ASSERT_TRUE(mod_runtime_commit(disc, &error, true)) << error;
+    EXPECT_STREQ(feature_at(0).package_version, "2.0.0");
+
+    ASSERT_TRUE(table.remove(nullptr, "a", "2.0.0")) << last_error();
+    EXPECT_STREQ(feature_at(0).package_version, "1.0.0");
+    ASSERT_TRUE(table.remove(nullptr, "a", "1.0.0")) << last_error();
+    EXPECT_STREQ(feature_at(0).package_version, "1.0.0") << "the one that came with the program";
+    EXPECT_TRUE(mod_runtime_commit(disc, &error, true)) << error;
+
+    folder.write("mods/state.toml", "format_version = 2\n[[package]]\nid = \"a\"\nversion = \"0.9.0\"\n");
+    start();
+    EXPECT_TRUE(mod_runtime_commit(disc, &error, true)) << error;
+    EXPECT_EQ(read_all(folder.path / "mods/state.toml").find("0.9.0"), std::string::npos);
+}
+
+TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
+    add("a", manifest_head("a") + feature("f"));
+    for (const std::string text : {"enabled=1", "format_version = 3"}) {
+        folder.write("mods/state.toml", text);
+        EXPECT_FALSE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error));
+        EXPECT_NE(error.find("The file was kept as:\n" + (folder.path / "mods/state.toml.bad").string()),
+                  std::string::npos)
+            << error;
+        EXPECT_EQ(table.feature_count(nullptr), 1);
+        EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();
+        EXPECT_TRUE(mod_runtime_commit(folder.write("disc.iso", "disc"), &error, true)) << error;
+        start();
+        EXPECT_TRUE(feature_at(0).enabled);
+    }
+    EXPECT_EQ(read_all(folder.path / "mods/state.toml.bad"), "enabled=1");
+    EXPECT_EQ(read_all(folder.path / "mods/state.toml.bad2"), "format_version = 3")
+        << "the first may be the better one";
+}
+
+// As on a full disk.
+TEST_F(ModProviderTest, GamesStartWhereNothingCanBeWritten) {
+    add("a", manifest_head("a") + feature("f"));
+    start();
+    const auto disc = folder.write("disc.iso", "disc");
+    EXPECT_TRUE(mod_runtime_commit(disc, &error, true)) << error;
+    EXPECT_FALSE(std::filesystem::exists(folder.path / "mods/state.toml")) << "nothing was chosen";
+
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit none = {0, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    const bool committed = mod_runtime_commit(disc, &error, true);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_TRUE(committed) << error;
+    EXPECT_TRUE(mods().plan.selections["a"].features["f"].enabled);
+}
+
+TEST_F(ModProviderTest, LongNamesCanBeChangedToo) {
+    const std::string id(96, 'i'), version = "1.0.0-nightly.20261231.0123456789abcdef";
+    add(id, manifest_head(id) + feature(id) + integer_option(id, id, 0, 9, 4));
+    add(id, manifest_head(id, version) + feature(id), version);
+    start();
+    TovelLauncherCModVersion shown;
+    ASSERT_TRUE(table.version_get(nullptr, feature_at(0).package_id, 1, &shown));
+    EXPECT_TRUE(table.select(nullptr, feature_at(0).package_id, shown.version)) << last_error();
+    EXPECT_TRUE(table.remove(nullptr, feature_at(0).package_id, shown.version)) << last_error();
+    const TovelLauncherCModFeature feature = feature_at(0);
+    EXPECT_TRUE(table.feature_enable(nullptr, feature.package_id, feature.id, 1)) << last_error();
+    TovelLauncherCModOption option;
+    ASSERT_TRUE(table.feature_option_get(nullptr, feature.package_id, feature.id, 0, &option));
+    EXPECT_TRUE(table.feature_set_option(nullptr, feature.package_id, feature.id, option.id, "5"))
+        << last_error();
+    EXPECT_TRUE(feature_at(0).enabled);
+}
+
 // --- The program's own ---
 
 TEST(BundledMods, NameThePluginsThatThereAre) {
@@ -120,7 +205,7 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
     const std::filesystem::path bundled = std::filesystem::path(__FILE__).parent_path() / "../mods/bundled";
     const ModPluginAudit audit = mod_audit_registered_plugins({bundled});
     EXPECT_EQ(audit.errors, std::vector<std::string>());
-    EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen", "psx.widescreen"}))
+    EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"}))
         << "only a title's own package can offer these";
     for (const std::string& id : audit.declared) EXPECT_TRUE(mod_plugin_registered(id)) << id;
 }

@@ -36,7 +36,6 @@ TEST_F(ModSelectionTest, ScanFindsWhatIsSoundAndNamesTheRest) {
     EXPECT_TRUE(manager.warnings[1].ends_with(": package path does not match manifest id/version"));
     EXPECT_EQ(manager.packages.size(), 2u);
     EXPECT_EQ(manager.selected_package("a")->version, "1.10.0");
-    EXPECT_TRUE(manager.packages["a"]["1.10.0"].overrides_bundled);
     EXPECT_EQ(manager.packages["mixed"]["1.0.0"].features.size(), 1u);
     EXPECT_EQ(manager.packages["mixed"]["1.0.0"].options.size(), 1u);
 
@@ -155,6 +154,17 @@ TEST_F(ModSelectionTest, PackagesSwitchOnWhatTheyNeed) {
     EXPECT_EQ(errors, (Errors{"b/g requires c/i, but package c is not in this build's mod catalog"}));
 }
 
+// The only way to ask for a range.
+TEST_F(ModSelectionTest, EachRowOfRequirementsCounts) {
+    add("a", manifest_head("a") + feature("f", true) + requirement("f", "b", "g", "version = \">=1.0.0\"\n") +
+                 requirement("f", "b", "g", "version = \"<2.0.0\"\n"));
+    add("b", manifest_head("b", "2.5.0") + feature("g"), "2.5.0");
+    scan();
+    Errors errors;
+    manager.effective_selections(nullptr, nullptr, &errors);
+    EXPECT_EQ(errors, (Errors{"a/f requires b/g, but b 2.5.0 does not satisfy <2.0.0"}));
+}
+
 TEST_F(ModSelectionTest, WhatOthersUseOrTheGameBringsStays) {
     add("base", manifest_head("base"));
     add("user", manifest_head("user", "1.0.0") + "[[dependency]]\nid = \"base\"\n" + feature("f", true));
@@ -170,9 +180,9 @@ TEST_F(ModSelectionTest, WhatOthersUseOrTheGameBringsStays) {
 
 // --- The state file ---
 
-TEST_F(ModSelectionTest, StateIsWrittenAsSpecifiedAndReadBack) {
+TEST_F(ModSelectionTest, StateIsWrittenAndReadBack) {
     EXPECT_TRUE(manager.save_state(&error));
-    EXPECT_EQ(state(), "format_version = 2\n");
+    EXPECT_EQ(state(), "") << "nothing to keep";
 
     add("a",
         manifest_head("a") + feature("f") + feature("g", true) + integer_option("g", "dotted.id", 0, 9, 0));
@@ -239,6 +249,17 @@ enabled = false
     EXPECT_EQ(again.dormant_selections(), (Errors{"gone"}));
 }
 
+TEST_F(ModSelectionTest, StateIsWrittenOnlyWhenItSaysSomethingElse) {
+    const std::string by_hand = "format_version = 2 # mine\n[[package]]\nid = 'a'\nversion = '1.0.0'\n";
+    folder.write("mods/state.toml", by_hand);
+    ASSERT_TRUE(manager.load_state(&error)) << error;
+    EXPECT_TRUE(manager.save_state(&error)) << error;
+    EXPECT_EQ(state(), by_hand);
+    manager.selections["a"].version = "2.0.0";
+    EXPECT_TRUE(manager.save_state(&error)) << error;
+    EXPECT_NE(state(), by_hand);
+}
+
 TEST_F(ModSelectionTest, UnreadableStateIsNeverWrittenOver) {
     const struct {
         const char *text, *message; // null: it can be read
@@ -259,8 +280,10 @@ TEST_F(ModSelectionTest, UnreadableStateIsNeverWrittenOver) {
         EXPECT_EQ(manager.load_state(&error), !row.message) << row.text;
         if (row.message) {
             EXPECT_TRUE(error.starts_with(path.string() + ": " + row.message)) << error;
-            EXPECT_FALSE(manager.save_state(&error));
-            EXPECT_EQ(state(), row.text);
+            EXPECT_TRUE(manager.selections.empty());
+            EXPECT_TRUE(manager.save_state(&error)) << error;
+            EXPECT_EQ(read_all(path.string() + ".bad"), row.text);
+            std::filesystem::remove(path.string() + ".bad");
         }
     }
 }

@@ -3,13 +3,14 @@
 
 #include <algorithm>
 #include <fmt/core.h>
+#include <memory>
 #include <tuple>
 
 namespace {
 
 struct ModFeatureListItem {
-    int index; // the provider's
-    TovelLauncherCModFeature feature;
+    int index;                                               // the provider's
+    std::shared_ptr<const TovelLauncherCModFeature> feature; // large, and there may be thousands to sort
 };
 
 bool mod_feature_less(const ModFeatureListItem& a, const ModFeatureListItem& b) {
@@ -17,23 +18,24 @@ bool mod_feature_less(const ModFeatureListItem& a, const ModFeatureListItem& b) 
         return std::tuple<std::string_view, std::string_view, std::string_view, std::string_view>(
             f.group, f.name, f.package_id, f.id);
     };
-    return key(a.feature) < key(b.feature);
+    return key(*a.feature) < key(*b.feature);
 }
 
 std::vector<ModFeatureListItem> listed_features(const TovelLauncherCModProvider& mods) {
     std::vector<ModFeatureListItem> listed;
     const int count = mods.feature_count(mods.user_data);
     for (int i = 0; i < count; i++) {
-        ModFeatureListItem item = {i, {}};
-        if (mods.feature_get(mods.user_data, i, &item.feature) &&
-            launcher_mod_feature_listed(&mods, &item.feature))
-            listed.push_back(item);
+        const auto feature = std::make_shared<TovelLauncherCModFeature>();
+        if (mods.feature_get(mods.user_data, i, feature.get()) &&
+            launcher_mod_feature_listed(&mods, feature.get()))
+            listed.push_back({i, feature});
     }
     std::stable_sort(listed.begin(), listed.end(), mod_feature_less);
     return listed;
 }
 
 bool matches(const TovelLauncherCModFeature& f, const char* search) {
+    if (!*search) return true;
     const char* channel = f.channel == MOD_CHANNEL_EXPERIMENTAL ? "EXPERIMENTAL"
                           : f.channel == MOD_CHANNEL_DEVELOPER  ? "DEVELOPER"
                                                                 : "";
@@ -101,7 +103,7 @@ void draw_marks(const TovelLauncherCModFeature& feature, const LauncherTheme& th
 
 void draw_row(LauncherModel* model, const ModFeatureListItem& item, const LauncherTheme& theme) {
     constexpr float HEIGHT = 44;
-    const TovelLauncherCModFeature& feature = item.feature;
+    const TovelLauncherCModFeature& feature = *item.feature;
     ImGui::PushID(feature.package_id);
     ImGui::PushID(feature.id);
     const float top = ImGui::GetCursorPosY();
@@ -128,11 +130,11 @@ void draw_list(LauncherModel* model, const std::vector<ModFeatureListItem>& rows
                const LauncherTheme& theme) {
     if (rows.empty()) muted_text(any_listed ? "No matching features." : "No mod features installed.");
     for (size_t i = 0; i < rows.size();) {
-        const std::string group = rows[i].feature.group;
+        const std::string group = rows[i].feature->group;
         if (model->mods.search[0]) ImGui::SetNextItemOpen(true);
         const std::string title = group.empty() ? fmt::format("{}##general", tr("General")) : group;
         const bool open = ImGui::CollapsingHeader(title.c_str(), ImGuiTreeNodeFlags_DefaultOpen);
-        for (; i < rows.size() && group == rows[i].feature.group; i++)
+        for (; i < rows.size() && group == rows[i].feature->group; i++)
             if (open) draw_row(model, rows[i], theme);
     }
 }
@@ -259,7 +261,7 @@ void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
     const std::vector<ModFeatureListItem> listed = listed_features(mods);
     std::vector<ModFeatureListItem> rows;
     for (const ModFeatureListItem& item : listed)
-        if (matches(item.feature, model->mods.search)) rows.push_back(item);
+        if (matches(*item.feature, model->mods.search)) rows.push_back(item);
     int& selected = model->mods.feature;
     if (!listed.empty() && std::ranges::find(listed, selected, &ModFeatureListItem::index) == listed.end())
         selected = (rows.empty() ? listed : rows)[0].index;
@@ -280,7 +282,7 @@ static std::vector<ModFeatureListItem> quick_features(const LauncherModel* model
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!mods || !mods->feature_count || !mods->feature_get || !mods->feature_enable) return {};
     std::vector<ModFeatureListItem> rows = listed_features(*mods);
-    std::erase_if(rows, [](const ModFeatureListItem& item) { return !item.feature.quick; });
+    std::erase_if(rows, [](const ModFeatureListItem& item) { return !item.feature->quick; });
     return rows;
 }
 
@@ -290,7 +292,7 @@ void draw_quick_mods(LauncherModel* model) {
     eyebrow_tracked("Quick Mods");
     ImGui::BeginDisabled(!launcher_model_can_open_mods(model));
     for (const ModFeatureListItem& item : quick_features(model)) {
-        const TovelLauncherCModFeature& feature = item.feature;
+        const TovelLauncherCModFeature& feature = *item.feature;
         ImGui::PushID(feature.package_id);
         ImGui::PushID(feature.id);
         bool enabled = feature.enabled;

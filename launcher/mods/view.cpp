@@ -157,8 +157,7 @@ static void draw_load_errors(const TovelLauncherCModProvider& mods) {
     const std::string title =
         fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
     if (!ImGui::CollapsingHeader(title.c_str())) return;
-    wrapped_text("These are not installed. Fix the manifest and restart, or run: psxmod validate <path>",
-                 g_th->faint);
+    wrapped_text("These are not installed. Fix the manifest and restart.", g_th->faint);
     for (int i = 0; i < count; i++) {
         TovelLauncherCModDiagnostic problem = {};
         if (!mods.load_error_get(mods.user_data, i, &problem)) continue;

@@ -28,7 +28,7 @@ static bool is_for_certain_discs(const ModPackage& package) {
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     std::string digest;
-    const bool asked = compared || std::ranges::any_of(state.catalog.packages, [](const auto& versions) {
+    const bool asked = compared || std::ranges::any_of(state.catalog().packages, [](const auto& versions) {
         return std::ranges::any_of(versions.second, [](const auto& entry) { return is_for_certain_discs(entry.second); });
     });
     const bool known = !asked || measured_disc_digest(disc, digest, error);
@@ -50,8 +50,9 @@ bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
     const bool measured = disc == state.measured_disc && !state.disc_sha256.empty();
     if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error))
         return set_error(error, state.last_error);
-    timing.ok = state.catalog.prepare_resources(state.game_id, disc, imports_folder(), &state.last_error,
-                                                false, s_progress ? *s_progress : ModProgress());
+    timing.ok =
+        state.change_catalog().prepare_resources(state.game_id, disc, imports_folder(), &state.last_error,
+                                                 false, s_progress ? *s_progress : ModProgress());
     return timing.ok || set_error(error, state.last_error);
 }
 
@@ -69,7 +70,7 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     for (const ModResolution::Overlay& overlay : plan.overlays) {
         if (overlay.expected_sha256.empty()) continue;
         std::string digest;
-        if (!sha256_disc_range(mods().measured_disc, overlay.target, overlay.offset, overlay.bytes.size(),
+        if (!sha256_disc_range(mods().measured_disc, overlay.target, overlay.offset, overlay.bytes->size(),
                                digest, error))
             return false;
         if (digest != overlay.expected_sha256)
@@ -79,9 +80,13 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     return timing.ok = true;
 }
 
-static bool save_selection(std::string* error) {
+// The plan doesn't need the file, so games start without one too: from a read-only folder, or with a full disk.
+static void save_selection() {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
-    return timing.ok = mods().catalog.save_state(error);
+    std::string& why = mods().unsaved;
+    why.clear();
+    timing.ok = mods().catalog().save_state(&why);
+    if (!timing.ok) log_warn("the selection of mods is for this run only: %s", why.c_str());
 }
 
 // Everything that may fail.
@@ -92,8 +97,8 @@ static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, s
                  feature.required_by_feature.c_str());
     if (!plan.ok) return set_error(error, joined(plan.errors));
     for (const ModResolution::Plugin& plugin : plan.plugins) {
-        const ModPackage* owner = mods().catalog.selected_package(plugin.package);
-        if (plugin.id == "psx.hd-textures" && owner && !texture_install_check(*owner, plugin.feature, error)) return false;
+        if (plugin.id == "psx.hd-textures" && !texture_packs_fit(plugin.package, plugin.feature, {}, error))
+            return false;
     }
     for (const ModResolution::Resource& resource : plan.resources)
         if (use == PLAN_SHARED && (!resource.data || resource.data->empty() || resource.sha256.size() != 64))
@@ -106,7 +111,7 @@ static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, s
         HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::derived_disc);
         if (!(timing.ok = materialize_derived_disc(plan, disc, error))) return false;
     }
-    return preparation_continues(1, "Content ready", error) && (use != PLAN_OWN_RUN || save_selection(error));
+    return preparation_continues(1, "Content ready", error);
 }
 
 static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
@@ -114,15 +119,17 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
     const bool isolated = std::ranges::any_of(
         plan.packages, [](const ModPackage* package) { return package->save_compatibility == "isolated"; });
     plan.packages.clear(); // they would be gone with the catalog's next scan
-    state.last_plan = plan;
+    state.diagnostics = plan.diagnostics;
     fs::path disc;
     if (!check_plan(plan, use, disc, &state.last_error)) return set_error(error, state.last_error);
+    if (use == PLAN_OWN_RUN) save_selection();
 
     psx_mod_set_disc_request_provider(nullptr);
     forget_program();
     clear_hook_tables(); // they point into the old plan
     state.disc = {};
     state.plan = std::move(plan);
+    state.catalog().payloads->drop_unused();
     state.committed = true;
     state.own_view = use == PLAN_OWN_VIEW;
     state.from_profile = false;
@@ -152,7 +159,7 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
     ModResolution plan;
     {
         HostLaunchTimingScope resolving(host_launch_timing_ring(), HostLaunchStage::resolve);
-        plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+        plan = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
         resolving.ok = plan.ok;
     }
     return timing.ok = install_plan(std::move(plan), use, error);

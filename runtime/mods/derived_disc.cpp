@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 static fs::path find_decoder() {
     const char* named = env_text("PSXTOVEL_XDELTA3");
     if (*named) return named;
-    const fs::path own = mods().catalog.root.parent_path() / "xdelta3";
+    const fs::path own = mods().catalog().root.parent_path() / "xdelta3";
     const fs::path systems = "/usr/bin/xdelta3";
     return file_exists(own) || !file_exists(systems) ? own : systems;
 }
@@ -61,7 +61,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     if (digest != disc.patch_sha256)
         return set_error(error, disc.package + ": derived-disc patch checksum failed");
 
-    const fs::path cache = mods().catalog.root / "cache", image = cache / (plan.fingerprint + ".bin");
+    const fs::path cache = mods().catalog().root / "cache", image = cache / (plan.fingerprint + ".bin");
     if (file_size(image.string()) != i64(disc.output_size)) {
         std::error_code problem, ignored;
         fs::create_directories(cache, problem);

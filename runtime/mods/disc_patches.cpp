@@ -29,7 +29,7 @@ void index_disc_content() {
         const bool is_raw = overlay.target == ModPatchTarget::disc_raw;
         const u32 size = is_raw ? RAW : USER;
         auto& index = is_raw ? disc.raw_overlays : disc.user_overlays;
-        const u64 end = overlay.offset + overlay.bytes.size();
+        const u64 end = overlay.offset + overlay.bytes->size();
         for (u64 sector = overlay.offset / size; sector * size < end; sector++)
             index[u32(sector)].push_back(i);
     }
@@ -83,8 +83,9 @@ static void apply_overlays(const std::vector<size_t>& overlays, u8* data, u64 be
     for (const size_t i : overlays) {
         const Overlay& overlay = mods().plan.overlays[i];
         const u64 from = std::max(begin, overlay.offset);
-        const u64 to = std::min(begin + size, overlay.offset + overlay.bytes.size());
-        if (from < to) memcpy(data + (from - begin), &overlay.bytes[from - overlay.offset], to - from);
+        const u64 to = std::min(begin + size, overlay.offset + overlay.bytes->size());
+        if (from < to)
+            memcpy(data + (from - begin), overlay.bytes->data() + (from - overlay.offset), to - from);
     }
 }
 

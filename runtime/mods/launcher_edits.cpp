@@ -28,11 +28,13 @@ template <typename Work> static int attempt(const Work& work) {
 template <typename Edit> static int edit(const Edit& change) {
     return attempt([&](std::string& error) {
         RuntimeMods& state = mods();
-        if (!change(state.catalog, error)) return false;
-        state.last_plan = {};
+        const bool changed = change(state.change_catalog(), error);
+        state.change_catalog(); // names were looked up in the old one
+        if (!changed) return false;
+        state.diagnostics.clear();
         if (!state.measured_disc.empty())
-            state.last_plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
-        state.last_plan.packages.clear(); // they would be gone with the catalog's next scan
+            state.diagnostics =
+                state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
         return true;
     });
 }
@@ -42,86 +44,86 @@ template <typename Edit> static int edit(const Edit& change) {
 int provider_install(void*, const char* archive) {
     return archive && edit([&](ModPackageManager& catalog, std::string& error) {
                std::string id, version;
-               return catalog.install_archive(archive, &id, &version, &error) && catalog.scan(&error) &&
+               return catalog.install_archive(archive, &id, &version, &error) &&
                       catalog.select_version(id, version, &error);
            });
 }
 
 int provider_remove(void*, const char* package, const char* version) {
     return package && version && edit([&](ModPackageManager& catalog, std::string& error) {
-               return catalog.remove_version(package, version, &error);
+               const std::string id = whole_names(package).package;
+               if (!catalog.remove_version(id, whole_version(id, version), &error)) return false;
+               forget_lost_versions(catalog);
+               return true;
            });
 }
 
 int provider_enable(void*, const char* package, int on) {
     return package && edit([&](ModPackageManager& catalog, std::string& error) {
-               return catalog.set_enabled(package, on != 0, &error);
+               return catalog.set_enabled(whole_names(package).package, on != 0, &error);
            });
 }
 
 int provider_select(void*, const char* package, const char* version) {
     return package && version && edit([&](ModPackageManager& catalog, std::string& error) {
-               return catalog.select_version(package, version, &error);
+               const std::string id = whole_names(package).package;
+               return catalog.select_version(id, whole_version(id, version), &error);
            });
 }
 
 int provider_set_option(void*, const char* package, const char* option, const char* value) {
     return package && option && value && edit([&](ModPackageManager& catalog, std::string& error) {
-               return catalog.set_option(package, option, value, &error);
+               const WholeNames names = whole_names(package, "", option);
+               return catalog.set_option(names.package, names.item, value, &error);
            });
 }
 
 // --- Features ---
 
 // It stands for its whole package.
-static bool is_package(const ModPackageManager& catalog, const char* package, const char* feature) {
-    const ModFeature* found = catalog.selected_feature(package, feature);
+static bool is_package(const ModPackageManager& catalog, const WholeNames& names) {
+    const ModFeature* found = catalog.selected_feature(names.package, names.feature);
     return found && found->legacy;
-}
-
-// Before anything shows a texture pack.
-static bool packs_fit(const ModPackageManager& catalog, const char* package, const char* feature, std::string& error) {
-    const ModPackage* selected = catalog.selected_package(package);
-    return !selected || texture_install_check(*selected, feature, &error);
 }
 
 int provider_feature_enable(void*, const char* package, const char* feature, int on) {
     return package && feature && edit([&](ModPackageManager& catalog, std::string& error) {
-               if (on && !packs_fit(catalog, package, feature, error)) return false;
-               return is_package(catalog, package, feature)
-                          ? catalog.set_enabled(package, on != 0, &error)
-                          : catalog.set_feature_enabled(package, feature, on != 0, &error);
+               const WholeNames names = whole_names(package, feature);
+               if (is_package(catalog, names)) return catalog.set_enabled(names.package, on != 0, &error);
+               return (!on || texture_packs_fit(names.package, names.feature, {}, &error)) &&
+                      catalog.set_feature_enabled(names.package, names.feature, on != 0, &error);
            });
 }
 
 int provider_feature_set_option(void*, const char* package, const char* feature, const char* option,
                                 const char* value) {
     return package && feature && option && value && edit([&](ModPackageManager& catalog, std::string& error) {
-               if (is_package(catalog, package, feature)) return catalog.set_option(package, option, value, &error);
-               const ModPackageManager before = catalog;
-               if (catalog.set_feature_option(package, feature, option, value, &error) &&
-                   (!catalog.feature_enabled(package, feature) || packs_fit(catalog, package, feature, error)))
-                   return true;
-               catalog = before;
-               return false;
+               const WholeNames names = whole_names(package, feature, option);
+               if (is_package(catalog, names))
+                   return catalog.set_option(names.package, names.item, value, &error);
+               const bool shows_pack = names.item == "replacements" && std::string_view(value) == "true" &&
+                                       catalog.feature_enabled(names.package, names.feature);
+               return (!shows_pack ||
+                       texture_packs_fit(names.package, names.feature, {.shown = true}, &error)) &&
+                      catalog.set_feature_option(names.package, names.feature, names.item, value, &error);
            });
 }
 
 int provider_feature_resource_set_path(void*, const char* package, const char* feature, const char* resource,
                                        const char* path) {
-    return package && feature && resource && path && edit([&](ModPackageManager& catalog, std::string& error) {
-               const ModPackageManager before = catalog;
-               if (catalog.set_feature_resource_path(package, feature, resource, path, &error) &&
-                   packs_fit(catalog, package, feature, error))
-                   return true;
-               catalog = before;
-               return false;
+    return package && feature && resource && path &&
+           edit([&](ModPackageManager& catalog, std::string& error) {
+               const WholeNames names = whole_names(package, feature, resource);
+               return texture_packs_fit(names.package, names.feature, {names.item, path}, &error) &&
+                      catalog.set_feature_resource_path(names.package, names.feature, names.item, path,
+                                                        &error);
            });
 }
 
 int provider_feature_set_quick(void*, const char* package, const char* feature, int on) {
     return package && feature && edit([&](ModPackageManager& catalog, std::string& error) {
-               return catalog.set_quick_visible(package, feature, on != 0, &error);
+               const WholeNames names = whole_names(package, feature);
+               return catalog.set_quick_visible(names.package, names.feature, on != 0, &error);
            });
 }
 

@@ -4,6 +4,7 @@
 #include "runtime/mods/launcher_provider_local.h"
 
 #include <algorithm>
+#include <set>
 
 namespace PSXTovelV4 {
 
@@ -19,16 +20,72 @@ template <typename Rows> static auto row_at(const Rows& rows, int index) -> decl
     return index >= 0 && size_t(index) < rows.size() ? &rows[size_t(index)] : nullptr;
 }
 
+// --- The mods as the pages list them: drawn anew in each frame, but they change only with the catalog ---
+
+namespace {
+
+struct Listing {
+    u64 edition = 0;                                   // of the catalog that it was made from
+    std::map<std::string, const ModPackage*> packages; // the chosen versions, by the id that is shown
+    std::vector<std::pair<const ModPackage*, const ModFeature*>> features; // theirs
+    std::set<std::string> needed; // packages of which another one has switched something on
+};
+
+} // namespace
+
+static const Listing& listing() {
+    static Listing s_listing;
+    if (s_listing.edition == mods().edition()) return s_listing;
+    const ModPackageManager& catalog = mods().catalog();
+    s_listing = {};
+    s_listing.edition = mods().edition();
+    for (const auto& [id, versions] : catalog.packages) {
+        const ModPackage* package = catalog.selected_package(id);
+        if (!package) continue;
+        s_listing.packages.emplace(id.substr(0, SHOWN_ID), package);
+        for (const ModFeature& feature : package->features)
+            s_listing.features.emplace_back(package, &feature);
+    }
+    std::vector<ModResolution::ImplicitFeature> implicit;
+    catalog.effective_selections(&implicit, nullptr, nullptr);
+    for (const auto& feature : implicit) s_listing.needed.insert(feature.package);
+    return s_listing;
+}
+
 static const ModPackage* selected(const char* package) {
-    return package ? mods().catalog.selected_package(package) : nullptr;
+    const auto found = listing().packages.find(package ? std::string(package).substr(0, SHOWN_ID) : "");
+    return found == listing().packages.end() ? nullptr : found->second;
+}
+
+template <typename Items> static std::string whole_id(const Items& items, const std::string& shown) {
+    const auto found =
+        std::ranges::find_if(items, [&](const auto& item) { return is_shown_as(item.id, shown); });
+    return found == items.end() ? shown : found->id;
+}
+
+WholeNames whole_names(const char* id, const char* feature, const char* item) {
+    const ModPackage* package = selected(id);
+    if (!package) return {id, feature, item};
+    const std::string name = whole_id(package->options, item);
+    return {package->id, whole_id(package->features, feature),
+            name == item ? whole_id(package->resources, item) : name};
+}
+
+std::string whole_version(const std::string& package, const char* shown) {
+    const auto& packages = mods().catalog().packages;
+    const auto found = packages.find(package);
+    std::vector<std::string> fitting;
+    if (found != packages.end())
+        for (const auto& [version, record] : found->second)
+            if (is_shown_as(version, shown, SHOWN_VERSION)) fitting.push_back(version);
+    return fitting.size() == 1 ? fitting[0] : shown;
 }
 
 static bool is_in_use(const ModPackage& package) {
-    const ModPackageManager& catalog = mods().catalog;
-    return std::ranges::any_of(package.features, [&](const ModFeature& feature) {
-        return catalog.feature_enabled(package.id, feature.id) ||
-               catalog.feature_implicitly_enabled(package.id, feature.id);
-    });
+    return listing().needed.contains(package.id) ||
+           std::ranges::any_of(package.features, [&](const ModFeature& feature) {
+               return mods().catalog().feature_enabled(package.id, feature.id);
+           });
 }
 
 static bool is_removable(const ModPackage& package) {
@@ -46,10 +103,10 @@ template <typename Record> static void put_author_links(const ModPackage& packag
 
 // --- Packages and their versions ---
 
-static int package_count(void*) { return int(mods().catalog.packages.size()); }
+static int package_count(void*) { return int(mods().catalog().packages.size()); }
 
 static int package_get(void*, int index, TovelLauncherCModPackage* out) {
-    const auto& packages = mods().catalog.packages;
+    const auto& packages = mods().catalog().packages;
     if (!out || index < 0 || size_t(index) >= packages.size()) return 0;
     const ModPackage* package = selected(std::next(packages.begin(), index)->first.c_str());
     if (!package) return 0;
@@ -64,7 +121,7 @@ static int package_get(void*, int index, TovelLauncherCModPackage* out) {
     put(out->source_name, package->source_name);
     put(out->source_url, package->source_url);
     out->any_enabled = std::ranges::any_of(package->features, [&](const ModFeature& feature) {
-        return mods().catalog.feature_enabled(package->id, feature.id);
+        return mods().catalog().feature_enabled(package->id, feature.id);
     });
     out->option_count = i32(package->options.size());
     out->removable = is_removable(*package);
@@ -72,46 +129,43 @@ static int package_get(void*, int index, TovelLauncherCModPackage* out) {
 }
 
 static int version_count(void*, const char* id) {
-    const auto found = mods().catalog.packages.find(id ? id : "");
-    return found == mods().catalog.packages.end() ? 0 : int(found->second.size());
+    const ModPackage* package = selected(id);
+    return package ? int(mods().catalog().packages.at(package->id).size()) : 0;
 }
 
 static int version_get(void* user, const char* id, int index, TovelLauncherCModVersion* out) {
     if (!out || index < 0 || index >= version_count(user, id)) return 0;
-    const ModPackage& package = std::next(mods().catalog.packages[id].begin(), index)->second;
+    const ModPackage* chosen = selected(id);
+    const ModPackage& package = std::next(mods().catalog().packages.at(chosen->id).begin(), index)->second;
     *out = {};
     put(out->version, package.version);
-    out->active = selected(id) == &package;
+    out->active = chosen == &package;
     out->removable = is_removable(package);
     return 1;
 }
 
 // --- Features ---
 
-template <typename Visit> static void for_each_feature(const Visit& visit) {
-    for (const auto& [id, versions] : mods().catalog.packages)
-        if (const ModPackage* package = selected(id.c_str()))
-            for (const ModFeature& feature : package->features) visit(*package, feature);
-}
-
-static int feature_count(void*) {
-    int count = 0;
-    for_each_feature([&](const ModPackage&, const ModFeature&) { count++; });
-    return count;
-}
+static int feature_count(void*) { return int(listing().features.size()); }
 
 using Diagnostic = ModResolution::Diagnostic;
 
-static std::vector<const Diagnostic*> diagnostics_of(const std::string& package, const std::string& feature) {
+static bool concerns(const std::string& package, const std::string& feature, const char* shown_package,
+                     const char* shown_feature) {
+    return is_shown_as(package, shown_package) && is_shown_as(feature, shown_feature);
+}
+
+static std::vector<const Diagnostic*> diagnostics_of(const char* package, const char* feature) {
     std::vector<const Diagnostic*> found;
-    for (const Diagnostic& d : mods().last_plan.diagnostics)
-        if ((d.package == package && d.feature == feature) || (d.other_package == package && d.other_feature == feature))
+    for (const Diagnostic& d : mods().diagnostics)
+        if (concerns(d.package, d.feature, package, feature) ||
+            concerns(d.other_package, d.other_feature, package, feature))
             found.push_back(&d);
     return found;
 }
 
 static void put_feature(const ModPackage& package, const ModFeature& feature, TovelLauncherCModFeature& out) {
-    const ModPackageManager& catalog = mods().catalog;
+    const ModPackageManager& catalog = mods().catalog();
     out = {};
     put(out.id, feature.id);
     put(out.package_id, package.id);
@@ -124,7 +178,7 @@ static void put_feature(const ModPackage& package, const ModFeature& feature, To
     put(out.source_name, package.source_name);
     put(out.source_url, package.source_url);
     put(out.group, feature.group);
-    if (const auto diagnostics = diagnostics_of(package.id, feature.id); !diagnostics.empty()) {
+    if (const auto diagnostics = diagnostics_of(out.package_id, out.id); !diagnostics.empty()) {
         put(out.diagnostic, diagnostics[0]->message);
         out.has_diagnostic = 1;
     }
@@ -137,14 +191,10 @@ static void put_feature(const ModPackage& package, const ModFeature& feature, To
 }
 
 static int feature_get(void*, int index, TovelLauncherCModFeature* out) {
-    int at = 0, found = 0;
-    if (!out) return 0;
-    for_each_feature([&](const ModPackage& package, const ModFeature& feature) {
-        if (at++ != index) return;
-        put_feature(package, feature, *out);
-        found = 1;
-    });
-    return found;
+    const auto* row = row_at(listing().features, index);
+    if (!row || !out) return 0;
+    put_feature(*row->first, *row->second, *out);
+    return 1;
 }
 
 static int diagnostic_count(void*, const char* package, const char* feature) {
@@ -159,7 +209,7 @@ static int diagnostic_get(void*, const char* package, const char* feature, int i
     const auto* row = row_at(diagnostics, index);
     if (!row) return 0;
     const Diagnostic& diagnostic = **row;
-    const bool is_first = diagnostic.package == package && diagnostic.feature == feature;
+    const bool is_first = concerns(diagnostic.package, diagnostic.feature, package, feature);
     *out = {};
     out->severity = ERROR;
     put(out->code, diagnostic.key);
@@ -172,8 +222,8 @@ static int diagnostic_get(void*, const char* package, const char* feature, int i
 // --- Options ---
 
 static std::string package_option_value(const ModPackage& package, const ModOption& option) {
-    const auto selection = mods().catalog.selections.find(package.id);
-    if (selection == mods().catalog.selections.end()) return option.default_value;
+    const auto selection = mods().catalog().selections.find(package.id);
+    if (selection == mods().catalog().selections.end()) return option.default_value;
     const auto value = selection->second.values.find(option.id);
     return value == selection->second.values.end() ? option.default_value : value->second;
 }
@@ -181,7 +231,7 @@ static std::string package_option_value(const ModPackage& package, const ModOpti
 static std::string option_value(const ModPackage& package, const ModOption& option) {
     const ModFeature* feature = find_feature(package, option.feature);
     return feature && !feature->legacy
-               ? mods().catalog.feature_option_value(package.id, option.feature, option.id)
+               ? mods().catalog().feature_option_value(package.id, option.feature, option.id)
                : package_option_value(package, option);
 }
 
@@ -222,7 +272,7 @@ static int option_get(void*, const char* id, int index, TovelLauncherCModOption*
 static int choice_get(void*, const char* id, const char* option, int index, TovelLauncherCModChoice* out) {
     const ModPackage* package = selected(id);
     if (!package || !option) return 0;
-    const auto found = std::ranges::find(package->options, option, &ModOption::id);
+    const auto found = std::ranges::find(package->options, whole_names(id, "", option).item, &ModOption::id);
     return put_choice(found == package->options.end() ? nullptr : &*found, index, out);
 }
 
@@ -230,14 +280,16 @@ static int feature_option_get(void*, const char* id, const char* feature, int in
     const ModPackage* package = selected(id);
     if (!package || !feature || !out) return 0;
     for (const ModOption& option : package->options)
-        if (option.feature == feature && index-- == 0) return put_option(*package, option, *out);
+        if (is_shown_as(option.feature, feature) && index-- == 0) return put_option(*package, option, *out);
     return 0;
 }
 
 static int feature_choice_get(void*, const char* id, const char* feature, const char* option, int index,
                               TovelLauncherCModChoice* out) {
     const ModPackage* package = selected(id);
-    return package && feature && option ? put_choice(find_option(*package, feature, option), index, out) : 0;
+    if (!package || !feature || !option) return 0;
+    const WholeNames names = whole_names(id, feature, option);
+    return put_choice(find_option(*package, names.feature, names.item), index, out);
 }
 
 // --- Resources ---
@@ -247,7 +299,7 @@ static std::vector<const ModResource*> resources_of(const char* id, const char* 
     const ModPackage* package = selected(id);
     if (package && feature)
         for (const ModResource& resource : package->resources)
-            if (resource.feature == feature && !resource.hidden) found.push_back(&resource);
+            if (is_shown_as(resource.feature, feature) && !resource.hidden) found.push_back(&resource);
     return found;
 }
 
@@ -261,7 +313,8 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     const auto* row = row_at(resources, index);
     if (!row || !out) return 0;
     const ModResource& resource = **row;
-    const fs::path path = mods().catalog.feature_resource_path(id, feature, resource.id);
+    const fs::path path =
+        mods().catalog().feature_resource_path(selected(id)->id, resource.feature, resource.id);
     const bool is_folder = resource.format == "directory" || resource.format == "folder";
     std::error_code problem;
     *out = {};
@@ -280,6 +333,23 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     const TexturePackStatus pack = texture_pack_status(path.string(), resource.texture_game_id, false);
     out->verified = pack.fits;
     put(out->status, pack.message);
+    return 1;
+}
+
+// --- Packages that can't be used ---
+
+static int load_error_count(void*) { return int(mods().catalog().warnings.size()); }
+
+static int load_error_get(void*, int index, TovelLauncherCModDiagnostic* out) {
+    constexpr i32 ERROR = 2;
+    const std::string* warning = row_at(mods().catalog().warnings, index);
+    if (!warning || !out) return 0;
+    const std::string root = mods().catalog().root.string() + "/";
+    const size_t begin = warning->starts_with(root) ? root.size() : 0, colon = warning->find(": ", begin);
+    *out = {};
+    out->severity = ERROR;
+    put(out->code, warning->substr(begin, colon - begin)); // the file, in the folder of mods
+    if (colon != std::string::npos) put(out->message, warning->substr(colon + 2));
     return 1;
 }
 
@@ -314,8 +384,8 @@ static TovelLauncherCModProvider s_provider = {
     .feature_resource_count = feature_resource_count,
     .feature_resource_get = feature_resource_get,
     .feature_resource_set_path = provider_feature_resource_set_path,
-    .load_error_count = nullptr,
-    .load_error_get = nullptr,
+    .load_error_count = load_error_count,
+    .load_error_get = load_error_get,
     .hide_hidden_features = 0,
     .prepare_supported = 0,
     .prepare = nullptr,

@@ -56,19 +56,35 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     reset_live_option_overrides();
     RuntimeMods& state = mods();
     state = RuntimeMods();
-    state.catalog.set_root(mods_root);
+    ModPackageManager& catalog = state.change_catalog();
+    catalog.set_root(mods_root);
     state.game_id = game_id;
     state.apply_address = apply_address & 0x1FFFFFFF;
-    if (!state.catalog.scan(&state.last_error) || !state.catalog.load_state(&state.last_error))
-        return set_error(error, state.last_error);
-    for (const std::string& warning : state.catalog.warnings)
+    std::string scan_fault, selection_fault;
+    catalog.scan(&scan_fault);
+    if (!catalog.load_state(&selection_fault)) {
+        const fs::path aside = catalog.set_state_aside();
+        selection_fault = "The mods that were chosen can't be read, so the usual ones are on.\n\n" +
+                          selection_fault +
+                          (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside.string());
+    }
+    for (const std::string& warning : catalog.warnings)
         log_error("mod manifest ignored: %s", warning.c_str());
-    for (const std::string& id : state.catalog.dormant_selections())
+    forget_lost_versions(catalog);
+    for (const std::string& id : catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
-    for (const auto& [id, versions] : state.catalog.packages) make_texture_folder(state.catalog, id);
+    for (const auto& [id, versions] : catalog.packages) make_texture_folder(catalog, id);
     if (!sha256_file(executable, state.exe_sha256, nullptr)) state.exe_sha256.clear();
     state.initialised = true;
-    return true;
+    const bool both = !scan_fault.empty() && !selection_fault.empty();
+    const std::string faults = scan_fault + (both ? "\n\n" : "") + selection_fault;
+    return faults.empty() || set_error(error, faults);
+}
+
+void forget_lost_versions(ModPackageManager& catalog) {
+    for (const std::string& id : catalog.clear_lost_pins())
+        log_info("mod %s: the chosen version isn't there any more; %s takes its place", id.c_str(),
+                 catalog.selected_package(id)->version.c_str());
 }
 
 void mod_runtime_set_apply_address(u32 address) {
@@ -77,14 +93,15 @@ void mod_runtime_set_apply_address(u32 address) {
 
 // --- Asking ---
 
-ModPackageManager& mod_runtime_catalog() { return mods().catalog; }
+ModPackageManager& mod_runtime_catalog() { return mods().change_catalog(); }
+const std::string& mod_runtime_unsaved() { return mods().unsaved; }
 std::string mod_runtime_fingerprint() { return mods().plan.fingerprint; }
-fs::path mod_runtime_root() { return mods().catalog.root; }
+fs::path mod_runtime_root() { return mods().catalog().root; }
 fs::path mod_runtime_effective_disc_path() { return mods().effective_disc; }
 
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
     const ModFeature* found =
-        mods().initialised ? mods().catalog.selected_feature(package, feature) : nullptr;
+        mods().initialised ? mods().catalog().selected_feature(package, feature) : nullptr;
     return found && found->host_only;
 }
 

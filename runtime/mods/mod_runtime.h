@@ -21,7 +21,7 @@ class ModPackageManager;
 
 // --- Start-up ---
 // `apply_address`: where the guest is when its program lies whole in memory; writes into it are made then. `executable`
-// may be empty. False: `error` says why, and the run goes on without mods.
+// may be empty. False: `error` says what couldn't be read; the run goes on with the rest.
 bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id,
                             u32 apply_address, const std::filesystem::path& executable, std::string* error);
 // The game's entry, when only its disc tells.
@@ -29,6 +29,7 @@ void mod_runtime_set_apply_address(u32 address);
 
 // False: `error` says why, and the plan from before stays. `local`: this machine's own run, whose selection is saved.
 bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool local);
+const std::string& mod_runtime_unsaved(); // why it couldn't be saved; empty: it is
 // The same for the launcher; a false answer of `progress` (fraction, or below 0, and a text) cancels.
 using ModProgress = std::function<bool(float, const std::string&)>;
 bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error,

@@ -35,10 +35,18 @@ struct DiscContent {
     bool rejected = false; // a guard didn't hold: the disc stays as it is
 };
 
-struct RuntimeMods {
-    ModPackageManager catalog;
-    ModResolution plan;      // committed
-    ModResolution last_plan; // resolved last, good or not
+class RuntimeMods {
+public:
+    const ModPackageManager& catalog() const { return m_catalog; }
+    ModPackageManager& change_catalog() { // for one change: ask again for the next
+        m_edition = next_edition();
+        return m_catalog;
+    }
+    u64 edition() const { return m_edition; } // another one after each change of the catalog
+
+    ModResolution plan;                                 // committed
+    std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
+    std::string unsaved; // why the selection of the last commit is for this run only; empty: it is kept
     bool initialised = false, committed = false;
     std::string game_id, last_error;
     std::string exe_sha256, disc_sha256; // may be empty
@@ -56,6 +64,14 @@ struct RuntimeMods {
     bool activating = false;
     PluginScope scope = {};
     DiscContent disc;
+
+private:
+    static u64 next_edition() {
+        static u64 s_last;
+        return ++s_last;
+    }
+    ModPackageManager m_catalog;
+    u64 m_edition = next_edition();
 };
 RuntimeMods& mods();
 
@@ -84,6 +100,9 @@ inline bool plugin_only_looks() {
     return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output;
 }
 
+// Where the chosen version of a package is gone, the newest takes its place (mod_runtime.cpp).
+void forget_lost_versions(ModPackageManager& catalog);
+
 // --- Installing a plan ---
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW }; // the last two: in a session
 bool commit_selection(const std::filesystem::path& disc, PlanUse use, std::string* error); // commit.cpp
@@ -110,8 +129,13 @@ struct TexturePackStatus {
     std::string message;
 };
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again);
-// Whether a feature's packs are fit to be shown, if it shows any.
-bool texture_install_check(const ModPackage& package, const std::string& feature, std::string* error);
+// Whether a feature's packs are fit to be shown, if it shows any; asked also before the player's edit is made.
+struct TexturePackChange {
+    std::string resource = {}, folder = {}; // only this one, and where it will lie
+    bool shown = false;                     // they will be
+};
+bool texture_packs_fit(const std::string& package, const std::string& feature,
+                       const TexturePackChange& change, std::string* error);
 
 // --- Function overrides (function_overrides.cpp) ---
 bool arm_function_overrides(std::string& error); // all that the plan's plugins have, or none

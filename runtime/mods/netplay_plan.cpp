@@ -29,7 +29,8 @@ std::string mod_runtime_session_plan_fp() { return s_session_plan_fp; }
 std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialised) return "";
-    const ModResolution plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    const ModResolution plan =
+        state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
     // Files of the player's own that nothing vouches for.
     const bool is_portable =
         std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
@@ -124,7 +125,7 @@ static bool select_host_plan(ModPackageManager& catalog, const PsxLobbyMatchCaps
 // --- Commits ---
 
 static bool commit_host_plan(const fs::path& disc, const PsxLobbyMatchCaps& host, std::string* error) {
-    if (!select_host_plan(mods().catalog, host, error)) return false;
+    if (!select_host_plan(mods().change_catalog(), host, error)) return false;
     s_session_plan_fp = host.plan_fingerprint;
     return mod_runtime_commit(disc, error, false); // compares
 }
@@ -145,13 +146,13 @@ bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
         s_session_plan_fp.clear();
         return mod_runtime_commit_netplay_view(disc, error);
     }
-    ModPackageManager before = mods().catalog;
+    ModPackageManager before = mods().catalog();
     const std::string fingerprint = s_session_plan_fp;
     if (host.valid ? commit_host_plan(disc, host, error) : commit_own_plan(disc, error)) {
         if (!s_own_selection) s_own_selection = std::move(before);
         return true;
     }
-    mods().catalog = std::move(before);
+    mods().change_catalog() = std::move(before);
     s_session_plan_fp = fingerprint;
     return false;
 }
@@ -185,14 +186,15 @@ static std::vector<FeatureKey> view_features(const ModResolution& plan) {
 static bool commit_view_features(const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     if (disc != state.measured_disc) measure_disc(disc, false, nullptr);
-    const ModResolution own = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    const ModResolution own =
+        state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
     if (!own.ok) return set_error(error, own.errors.empty() ? "" : own.errors.front());
     const std::vector<FeatureKey> kept = view_features(own);
     if (kept.empty()) return true;
-    switch_all_off(state.catalog);
+    switch_all_off(state.change_catalog());
     std::string names;
     for (const auto& [package, feature] : kept) {
-        if (!state.catalog.set_feature_enabled(package, feature, true, error)) return false;
+        if (!state.change_catalog().set_feature_enabled(package, feature, true, error)) return false;
         names += (names.empty() ? "" : ", ") + package + "/" + feature;
     }
     if (!commit_selection(disc, PLAN_OWN_VIEW, error)) return false;
@@ -209,7 +211,7 @@ bool mod_runtime_commit_netplay_view(const fs::path& disc, std::string* error) {
     if (psx_mod_netplay_profile()) return mod_runtime_commit_netplay(disc, error);
     mod_runtime_clear_for_netplay();
     if (!mods().initialised) return true;
-    ModPackageManager before = mods().catalog;
+    ModPackageManager before = mods().catalog();
     std::string why;
     if (!commit_view_features(disc, &why)) {
         log_error("netplay own-view mods unavailable (%s)", why.c_str());
@@ -230,7 +232,8 @@ void mod_runtime_clear_for_netplay() {
     clear_hook_tables(); // they point into the plan
     disarm_function_overrides();
     reset_live_option_overrides();
-    state.plan = state.last_plan = {};
+    state.plan = {};
+    state.diagnostics.clear();
     state.committed = true;
     state.own_view = state.from_profile = false;
     state.disc = {};
@@ -244,11 +247,11 @@ void mod_runtime_end_netplay() {
     if (!s_own_selection) return;
     RuntimeMods& state = mods();
     mod_runtime_clear_for_netplay();
-    state.catalog = std::move(*s_own_selection);
+    state.change_catalog() = std::move(*s_own_selection);
     s_own_selection.reset();
     s_session_plan_fp.clear();
-    state.last_plan = state.catalog.resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
-    state.last_plan.packages.clear();
+    state.diagnostics =
+        state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
 }
 
 } // namespace PSXTovelV4

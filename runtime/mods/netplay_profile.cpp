@@ -59,7 +59,7 @@ static bool prepare_profile_settings(ModResolution& plan, std::string& fingerpri
     if (!state.initialised) return set_error(error, "Title netplay settings catalog is not initialized");
     if (!s_profile.settings_package) return true;
     const std::string feature = s_profile.settings_feature;
-    ModPackageManager catalog = state.catalog;
+    ModPackageManager catalog = state.catalog();
     const ModPackage* package = catalog.selected_package(s_profile.settings_package);
     if (!package || !find_feature(*package, feature))
         return set_error(error, "Title netplay settings feature is not installed");

@@ -30,7 +30,7 @@ int psx_mod_option_value(const char* package, const char* feature, const char* o
     const std::string value =
         live != s_live_values.end()
             ? live->second
-            : mods().catalog.feature_option_value(mods().plan, package, feature, option);
+            : mods().catalog().feature_option_value(mods().plan, package, feature, option);
     if (value.empty() || value.size() >= size) return 0;
     memcpy(out, value.c_str(), value.size() + 1);
     return 1;
@@ -97,7 +97,7 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
 int psx_mod_save_selection() {
     if (!mods().initialised) return 0;
     std::string error;
-    if (mods().catalog.save_state(&error)) return 1;
+    if (mods().catalog().save_state(&error)) return 1;
     log_error("mods: could not save state.toml: %s", error.c_str());
     return 0;
 }
@@ -113,7 +113,7 @@ void PSXTovelV4::mod_runtime_note_vsync_forced_off() {
     if (!plugin || plugin->package.empty() || plugin->feature.empty()) return;
     const std::string name = plugin->package + "/" + plugin->feature;
     if (!s_vsync_forced_features.insert(name).second) return;
-    const ModFeature* feature = mods().catalog.selected_feature(plugin->package, plugin->feature);
+    const ModFeature* feature = mods().catalog().selected_feature(plugin->package, plugin->feature);
     if (feature && feature->vsync_off) return;
     log_info("mod %s forces vsync off but its manifest does not declare [[feature]] vsync = \"off\"; the "
              "launcher can "

@@ -15,12 +15,18 @@ TexturePackStatus texture_pack_status(const std::string& folder, const std::stri
     return status;
 }
 
-bool texture_install_check(const ModPackage& package, const std::string& feature, std::string* error) {
-    const ModPackageManager& catalog = mods().catalog;
-    if (catalog.feature_option_value(package.id, feature, "replacements") == "false") return true;
-    for (const ModResource& resource : package.resources) {
+bool texture_packs_fit(const std::string& id, const std::string& feature, const TexturePackChange& change,
+                       std::string* error) {
+    const ModPackageManager& catalog = mods().catalog();
+    const ModPackage* package = catalog.selected_package(id);
+    if (!package || (!change.shown && catalog.feature_option_value(id, feature, "replacements") == "false"))
+        return true;
+    for (const ModResource& resource : package->resources) {
         if (resource.feature != feature || resource.texture_game_id.empty()) continue;
-        const std::string folder = catalog.feature_resource_path(package.id, feature, resource.id).string();
+        if (!change.resource.empty() && change.resource != resource.id) continue;
+        const std::string folder = change.resource.empty()
+                                       ? catalog.feature_resource_path(id, feature, resource.id).string()
+                                       : change.folder;
         const TexturePackStatus status = texture_pack_status(folder, resource.texture_game_id, true);
         if (!status.fits) return set_error(error, status.message);
     }

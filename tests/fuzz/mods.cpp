@@ -5,7 +5,9 @@
 // --- Manifests ---
 
 static std::vector<std::string> manifest_seeds() {
-    return {full_manifest(),
+    std::string deep[2] = {"x = ", "x = "}; // closing brackets that close nothing
+    for (int i = 0; i < 1000; i++) deep[0] += "[\"]\",", deep[1] += "[ #]\n";
+    return {full_manifest(), deep[0], deep[1],
             manifest_head("old") + "[[option]]\nid = \"o\"\nlabel = \"O\"\ntype = \"boolean\"\n"};
 }
 

@@ -19,6 +19,7 @@
 #include "runtime/host/regional.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/launcher_provider.h"
+#include "runtime/mods/mod_runtime.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -42,9 +43,12 @@ static fs::path disc_so_far(const Start& start) {
     return known_disc(start.choices.disc, start.args.disc, start.argv[0]);
 }
 
+static bool may_show_launcher(const Start& start) {
+    return start.args.force_launcher || (!env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher);
+}
+
 static bool wants_launcher(const Start& start) {
-    if (start.args.force_launcher) return true;
-    return !env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher && !start.choices.skip_launcher;
+    return may_show_launcher(start) && (start.args.force_launcher || !start.choices.skip_launcher);
 }
 
 // In front of a television there is a pad and no mouse.
@@ -53,7 +57,7 @@ int look_for_game_mode(Start& start) {
     const char* reason;
     if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window)
         return GO_ON;
-    start.args.no_launcher |= !disc_so_far(start).empty();
+    start.choices.skip_launcher |= !disc_so_far(start).empty();
     start.fullscreen = !wants_launcher(start);
     log_info("game mode (%s): fullscreen, %s", reason,
              start.fullscreen ? "no launcher" : "launcher first (no disc set up yet)");
@@ -291,6 +295,10 @@ static int run_launcher(Start& start) {
     if (result == LAUNCHER_PLAY) {
         use_bios(edited.bios_path, start);
         use_disc(chosen, start, settings);
+        if (start.has_mods && !PSXTovelV4::mod_runtime_unsaved().empty())
+            launcher_warning("Mods",
+                             "The choice of mods is for this run only, because it can't be saved:\n\n" +
+                                 PSXTovelV4::mod_runtime_unsaved());
         take_match(edited.netplay_launch, start.args.netplay);
     }
     if (settings.syntax_error || !save_user_settings(settings_file(start), settings))
@@ -306,6 +314,10 @@ static int run_launcher(Start& start) {
 static bool has_screen() {
     const char* driver = SDL_GetCurrentVideoDriver();
     return driver && strcmp(driver, "offscreen") && strcmp(driver, "dummy");
+}
+
+bool has_skipped_launcher(const Start& start) {
+    return may_show_launcher(start) && !wants_launcher(start) && session_start_sdl() && has_screen();
 }
 
 int show_launcher(Start& start) {

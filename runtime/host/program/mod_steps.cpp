@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "mods/plugins.h"
+#include "platform/process.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/hooks/overrides.h"
@@ -78,9 +79,10 @@ int read_mods(Start& start) {
     PSXTovelV4::mod_runtime_set_netplay_content_negotiation(start.title.content_negotiation);
     PSXTovelV4::mod_runtime_set_hide_hidden_features(start.title.runtime.hide_hidden_mod_features);
     std::string error;
-    start.has_mods = PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc,
-                                                        start.title.exe_path, &error);
-    if (!start.has_mods) log_error("mods unavailable: %s", error.c_str());
+    if (!PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc,
+                                            start.title.exe_path, &error))
+        launcher_warning("Mods", error);
+    start.has_mods = true;
     return GO_ON;
 }
 
@@ -120,20 +122,31 @@ static bool commit_mods(Start& start, std::string* error) {
     return true;
 }
 
+// Whoever always skips the launcher couldn't switch off what keeps the game from starting.
+static int offer_launcher(const Start& start, const std::string& error) {
+    const bool opens = has_skipped_launcher(start);
+    launcher_warning(
+        "Mods",
+        "The game can't start with the mods that are switched on:\n\n" + error +
+            (opens ? "\n\nThe launcher opens now. Its page \"Mods\" is where they are changed." : ""));
+    if (opens)
+        log_error("no launcher: %s", process_restart({"--launcher", "--no-launcher"}, "--launcher").c_str());
+    return EXIT_FAILURE;
+}
+
 int activate_mods(Start& start) {
     if (!start.has_mods) return GO_ON;
     std::string error;
     if (!commit_mods(start, &error)) {
         log_error("cannot launch with selected mods: %s", error.c_str());
-        launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" + error);
-        return EXIT_FAILURE;
+        return offer_launcher(start, error);
     }
     psx_host_enh_reset();
     psx_mod_internal_resolution_reset();
     PSXTovelV4::mod_runtime_activate_plugins();
     if (const char* fault = PSXTovelV4::mod_runtime_activation_error()) {
         log_error("%s", fault);
-        return EXIT_FAILURE;
+        return offer_launcher(start, fault);
     }
     func_override_install();
     grant_requests();

@@ -81,6 +81,7 @@ int prepare_savestates(Start& start);
 int announce_run(Start& start);
 
 // --- Between the steps ---
+bool has_skipped_launcher(const Start& start); // it could have opened, but the player always skips it
 namespace PSXTovelV4 { struct UserSettings; }
 void take_player_settings(const PSXTovelV4::UserSettings& settings, Start& start);
 // The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.

@@ -1,0 +1,34 @@
+// Contents of files that plans hold: read and checked once, and again only when the file has changed.
+#pragma once
+
+#include "common/types.h"
+
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <tuple>
+#include <vector>
+
+namespace PSXTovelV4 {
+
+class ModPayloads {
+public:
+    using Bytes = std::shared_ptr<const std::vector<u8>>;
+
+    // The part of the file from `offset` on that has this digest. `load` reads and checks it; null: it can't.
+    Bytes get(const std::filesystem::path& file, u64 offset, const std::string& sha256,
+              const std::function<Bytes()>& load);
+    void drop_unused(); // what nobody else holds
+
+private:
+    struct Entry {
+        u64 file_size = 0;
+        std::filesystem::file_time_type changed = {};
+        Bytes bytes = nullptr;
+    };
+    std::map<std::tuple<std::filesystem::path, u64, std::string>, Entry> m_entries;
+};
+
+} // namespace PSXTovelV4
