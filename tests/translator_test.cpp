@@ -130,6 +130,53 @@ TEST(Translate, RefusesWhatItCannotRead) {
     }
 }
 
+// A program in two functions: main at its beginning, and what it calls.
+void write_program(const std::string& path, const std::vector<u32>& main, const std::vector<u32>& called) {
+    enum : u32 { HEADER = 0x800 / 4, SIZE = 0x800 / 4, CALLED = SIZE / 2 };
+    std::vector<u32> words(HEADER + SIZE);
+    const u32 header[] = {0x582D5350, 0x45584520, 0, 0, CODE, 0, CODE, 4 * SIZE};
+    std::copy(std::begin(header), std::end(header), words.begin());
+    std::copy(main.begin(), main.end(), words.begin() + HEADER);
+    std::copy(called.begin(), called.end(), words.begin() + HEADER + CALLED);
+    write_file_fast(path, words.data(), words.size() * sizeof(u32));
+}
+
+TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
+    using namespace mips;
+    const u32 call = 3u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF),
+              a0_plus_a1 = A0 << 21 | A1 << 16 | A0 << 11 | 33;
+    const std::vector<u32> reads_argument = {lw(V0, 8, A0), NOP, jr(RA), NOP},
+                           reads_stack = {
+                               addiu(SP, SP, -32), lw(A0, 32 + 16, SP), NOP, lw(V0, 8, A0), NOP, jr(RA),
+                               addiu(SP, SP, 32)};
+    const struct {
+        const char* what;
+        std::vector<u32> main, called;
+        bool is_to_scratchpad;
+    } cases[] = {
+        {"an argument", {lui(A0, 0x1F80), call, addiu(A0, A0, 64), jr(RA), NOP}, reads_argument, true},
+        {"on the stack", {lui(A0, 0x1F80), call, sw(A0, 16, SP), jr(RA), NOP}, reads_stack, true},
+        {"from one of two calls",
+         {lui(A0, 0x1F80), call, NOP, lui(A0, 0x8010), call, NOP, jr(RA), NOP},
+         reads_argument,
+         false},
+        {"less another one",
+         {lui(A0, 0x1F80), lui(A1, 0xE080), call, a0_plus_a1, jr(RA), NOP},
+         reads_argument,
+         false},
+    };
+    std::filesystem::create_directories(OUT);
+    const std::string program = std::string(OUT) + "/calls.exe";
+    for (const auto& c : cases) {
+        write_program(program, c.main, c.called);
+        ASSERT_EQ(run({"bin/translate", program, "--out", OUT, "--name", "calls"}).exit_code, 0);
+        std::string code;
+        read_text_file(std::string(OUT) + "/calls_full_00.c", code, 1 << 20);
+        EXPECT_EQ(code.find("= SCRATCHPAD_WORD(a)") != code.npos, c.is_to_scratchpad) << c.what;
+    }
+    std::filesystem::remove_all(OUT);
+}
+
 TEST(Translate, LeavesUnchangedFilesAlone) {
     std::filesystem::remove_all(OUT);
     const std::vector<std::string> command = {"bin/translate", "guest/test_hello.exe", "--out", OUT, "--name",

@@ -1,5 +1,8 @@
 #include "translator/discover.h"
 
+#include "runtime/include/load_shadow.h"
+#include "translator/scratchpad.h"
+
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -396,7 +399,7 @@ bool is_odd_alone(Instruction i) {
     switch (i.opcode()) {
     case OP_SPECIAL:
         return i.function() == FN_SYSCALL || i.function() == FN_BREAK || !is_known_function(i.function());
-    case OP_COP0: return true;
+    case OP_COP0: return !instruction_is_supported(i) || !is_move_from_coprocessor(i);
     }
     return !instruction_is_supported(i);
 }
@@ -416,4 +419,8 @@ bool is_odd(const Image& image, u32 address) {
     return links_its_source || links_on_condition || is_control_transfer(slot) || is_odd_alone(slot);
 }
 
-std::vector<Routine> discover(const Image& image) { return Discovery(image).run(); }
+std::vector<Routine> discover(const Image& image) {
+    std::vector<Routine> routines = Discovery(image).run();
+    find_scratchpad_accesses(image, routines);
+    return routines;
+}

@@ -6,6 +6,8 @@
 
 #include "runtime/include/guest_instruction.h"
 
+#include <set>
+
 // How a block leaves. All but FALLS and ODD have a delay slot, which belongs to the block.
 enum class End {
     FALLS,    // into the next block
@@ -45,7 +47,8 @@ struct Block {
 
 struct Routine {
     u32 entry;
-    std::vector<Block> blocks; // in order of address
+    std::vector<Block> blocks;              // in order of address
+    std::set<u32> scratchpad_accesses = {}; // loads and stores that most likely go there
 };
 
 // In order of address. No instruction belongs to two functions.

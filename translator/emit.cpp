@@ -90,6 +90,8 @@ private:
         return all;
     }
 
+    bool is_slot(u32 n) const { return part_->has_slot() && n + 1 == part_->count; }
+
     // --- The instruction cache ---
 
     bool is_fetched_for_certain(Version version, u32 address) const {
@@ -111,15 +113,13 @@ private:
     void fetch_line(Text& c, const InstructionWriter& instructions, const Moment& now) {
         u32 address = part_->start + 4 * now.n;
         if (is_fetched_for_certain(version_, address)) return;
-        bool is_shadowed = now.shadow.slots && !now.shadow.pending,
-             in_slot = part_->has_slot() && now.n + 1 == part_->count;
+        bool is_shadowed = now.shadow.slots && !now.shadow.pending;
+        if (is_shadowed && is_slot(now.n)) return; // fetch_slot has seen to it
         if (!is_shadowed && !instructions.is_early(now)) return fetch(c, address, now.shadow.free);
         c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", address));
         if (!is_shadowed) {
             c.line("arrival = psx_fetch_early(left, shadow, 0x%08Xu, %u);", address, now.n);
             take_arrival(c);
-        } else if (in_slot) {
-            c.line(instructions.stop(now.n));
         } else {
             c.line("u32 fill = psx_fetch_line(0x%08Xu);", address);
             c.open("fill");
@@ -127,6 +127,17 @@ private:
             jump_clean(c, *all_.find(address), true);
             c.close();
         }
+        c.close();
+    }
+
+    // In front of a branch whose slot begins a line. Where fetching that ends a shadow, the two go on as a part of their own.
+    void fetch_slot(Text& c, const Moment& now) {
+        u32 slot = part_->start + 4 * (now.n + 1);
+        const LoadShadow& shadow = part_->moments[now.n + 1].shadow;
+        if (!shadow.slots || shadow.pending || is_fetched_for_certain(version_, slot)) return;
+        c.open(format("RARELY(!psx_is_fetched(0x%08Xu))", slot));
+        c.line("left -= %u;", now.cycles);
+        arrive_in(c, *all_.find(slot - 4), now.shadow, true);
         c.close();
     }
 
@@ -289,9 +300,19 @@ private:
         return {false, {}};
     }
 
+    // Behind an instruction that may have waited for the geometry engine.
+    void go_on_in_shadow_of_wait(Text& c, Leaving leaving) {
+        c.open("wait");
+        if (leaving.is_known) c.line("shadow = 0x%Xu;", pack(leaving.shadow));
+        c.line("shadow |= wait < %u ? wait : %u;", RAM_LATENCY, RAM_LATENCY); // longer ones save no more
+        jump_in_shadow(c, *all_.find(part_->behind()), ARRIVE);
+        c.close();
+    }
+
     void end_part(Text& c, const InstructionWriter& instructions, const std::string& condition) {
         if (part_->end == End::ODD) return c.line(instructions.stop(part_->count));
         Leaving leaving = settle(c);
+        if (part_->ends_reading_engine) go_on_in_shadow_of_wait(c, leaving);
         switch (part_->end) {
         case End::BRANCH:
             c.open(condition);
@@ -321,7 +342,8 @@ private:
         for (u32 n = 0; n < part.count; n++) {
             u32 address = part.start + 4 * n;
             if (n && is_cached(address) && address % 16 == 0) fetch_line(c, instructions, part.moments[n]);
-            if (part.has_slot() && n + 2 == part.count) {
+            if (is_slot(n + 1)) {
+                if (is_cached(address) && (address + 4) % 16 == 0) fetch_slot(c, part.moments[n]);
                 condition = instructions.decide(c, n);
             } else {
                 instructions.write(c, n);

@@ -185,9 +185,14 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         if (!is_control) return set_engine(c, i.rd(), read(i.rt()));
         c.line("gte_write_ctrl(ctx, %u, %s);", i.rd(), read(i.rt()).c_str());
     } else {
-        // Waiting for a result casts a long shadow, which is the interpreter's.
+        // Waiting for a result casts a long shadow, which is the interpreter's where the next part doesn't absorb it.
         look_for_engine(c, n);
-        if (!is_engine_done_) c.line("if (psx_gte_busy(ctx, " + time_behind(n) + ")) " + stop(n));
+        if (part_.ends_reading_engine && n + 1 == part_.count) {
+            c.line("wait = psx_gte_busy(ctx, " + time_behind(n) + ");");
+            c.line("left -= wait;");
+        } else if (!is_engine_done_) {
+            c.line("if (psx_gte_busy(ctx, " + time_behind(n) + ")) " + stop(n));
+        }
         is_engine_done_ = true;
         locals_.write(c, i.rt(), format("ctx->gte_%s[%u]", is_control ? "ctrl" : "data", i.rd()));
     }
@@ -265,6 +270,7 @@ void InstructionWriter::write(Text& c, u32 n) {
     if (is_load(i) || i.opcode() == OP_LWC2) return load(c, n, i);
     if (is_store(i)) return store(c, n, i);
     if (i.opcode() == OP_COP2) return coprocessor2(c, n, i);
+    if (i.opcode() == OP_COP0) return locals_.write(c, i.rt(), format("ctx->cop0[%u]", i.rd()));
     if (i.opcode() == OP_SPECIAL) return special(c, n, i);
     immediate(c, n, i);
 }

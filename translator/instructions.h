@@ -8,7 +8,8 @@ class InstructionWriter {
 public:
     // `in_shadow`: the part was entered in that of an earlier load.
     InstructionWriter(const Parts& all, const Part& part, bool in_shadow, Locals& locals)
-        : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals) {}
+        : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals),
+          has_engine_(part.is_engine_done), is_engine_done_(part.is_engine_done) {}
 
     void write(Text& c, u32 n);
     // What the branch or jump at n decides before its delay slot runs. Returns the condition.
@@ -48,6 +49,6 @@ private:
     Locals& locals_;
     // What is known by now.
     bool is_result_there_ = false; // the multiplier's or divider's
-    bool has_engine_ = false;      // the geometry engine is switched on
-    bool is_engine_done_ = false;  // with its last command
+    bool has_engine_;              // the geometry engine is switched on
+    bool is_engine_done_;          // with its last command
 };

@@ -1,7 +1,5 @@
 #include "translator/parts.h"
 
-#include "translator/scratchpad.h"
-
 #include <algorithm>
 #include <deque>
 
@@ -29,7 +27,7 @@ Registers registers_written(Instruction i) {
 }
 
 Parts::Parts(const Image& from, const Routine& routine)
-    : image(from), scratchpad_accesses_(find_scratchpad_accesses(from, routine)) {
+    : image(from), scratchpad_accesses_(routine.scratchpad_accesses) {
     for (const Block& block : routine.blocks) add(block);
     follow_registers(routine.entry);
     find_looks_at_time(routine.entry);
@@ -57,8 +55,16 @@ u32 Parts::touched_in(const Part& part) const {
     return touched;
 }
 
+// Waiting for the geometry engine casts a shadow as long as the wait. Whether it ends in the part, and never saves more
+// than that of a load from RAM.
+bool Parts::absorbs_wait(const Part& part, u32 reg) const {
+    enum : u8 { LONGER_THAN_ANY = 64 };
+    Arrival longest = arrival(part, {(u8)reg, LONGER_THAN_ANY, true});
+    return longest.left.is_none() && longest.saved == arrival(part, {(u8)reg, RAM_LATENCY, true}).saved;
+}
+
 // Adds a block, cut where its time can't be worked out in one go.
-void Parts::add(Block block) {
+void Parts::add(Block block, bool is_engine_done) {
     auto known = parts.find(block.start);
     if (known != parts.end()) {
         known->second.is_entry |= block.is_entry;
@@ -66,16 +72,17 @@ void Parts::add(Block block) {
     }
     Part part = {};
     static_cast<Block&>(part) = block;
+    part.is_engine_done = is_engine_done;
     bool cached = is_cached(block.start);
-    auto rest_from = [&](u32 n) {
+    auto add_rest = [&](u32 n) {
         Block rest = block;
         rest.start += 4 * n;
         rest.count -= n;
         rest.is_entry = false;
-        return rest;
+        add(rest, is_engine_done);
     };
     auto cut_behind = [&](u32 n) {
-        add(rest_from(n));
+        add_rest(n);
         part.count = n;
         part.end = End::FALLS;
         part.table.clear();
@@ -88,9 +95,10 @@ void Parts::add(Block block) {
         Instruction i = at(address);
         bool is_new_line = cached && now.n && address % LINE == 0;
         bool in_slot = block.has_slot() && now.n + 1 == part.count;
-        if (is_new_line && now.shadow.slots && !now.shadow.pending && !in_slot) {
-            part.refetches.push_back(now.n);
-            add(rest_from(now.n));
+        if (is_new_line && now.shadow.slots && !now.shadow.pending) {
+            u32 from = now.n - in_slot; // a slot takes its branch with it
+            part.refetches.push_back(from);
+            add_rest(from);
         }
         bool from_scratchpad = is_to_scratchpad(address);
         if (ends_shadows(i) && !now.has_loaded && from_scratchpad) part.key = SCRATCHPAD_FIRST;
@@ -99,6 +107,8 @@ void Parts::add(Block block) {
         now.n++;
         now.is_out_of_reach = now.has_loaded || now.n >= (cached ? SHADOW_REACHES : SHADOW_REACHES_UNCACHED);
         part.moments.push_back(now);
+        bool may_wait_for_engine = is_move_from_coprocessor(i) && i.opcode() == OP_COP2 && !is_engine_done;
+        if (uses_geometry_engine(i)) is_engine_done = !is_gte_command(i);
         used |= registers_read(i) | registers_written(i);
 
         bool waits_in_shadow =
@@ -107,6 +117,14 @@ void Parts::add(Block block) {
             part.ends_waiting = true;
             if (now.n < part.count || block.end == End::ODD) cut_behind(now.n);
             break;
+        }
+        if (may_wait_for_engine && !in_slot && now.n < part.count) {
+            add_rest(now.n);
+            part.ends_reading_engine = absorbs_wait(parts.at(address + 4), i.rt());
+            if (part.ends_reading_engine) {
+                cut_behind(now.n);
+                break;
+            }
         }
         if (now.n >= LONGEST_PART && now.n + 2 < part.count) {
             cut_behind(now.n);
@@ -151,7 +169,7 @@ void Parts::follow_registers(u32 entry) {
 // A part's own time at most: with every line to be fetched and every result to be waited for.
 static u32 longest_time(const Parts& all, const Part& part) {
     enum : u32 { FILL = 7, LONGEST_MULTIPLICATION = 14, LONGEST_COMMAND = 43 };
-    bool uses_engine = false;
+    bool uses_engine = part.is_engine_done;
     u32 time = part.end_moment().cycles + FILL, latency = DIVIDE_LATENCY;
     for (u32 n = 0; n < part.count; n++) {
         Instruction i = all.at(part.start + 4 * n);

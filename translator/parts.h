@@ -38,6 +38,8 @@ struct Part : Block {
     u32 key;                     // its count, as the runtime wants it (SCRATCHPAD_FIRST)
     bool is_thin;                // a shadow from before may outlive it
     bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
+    bool is_engine_done;         // the geometry engine with its last command, on every way here
+    bool ends_reading_engine;    // MFC2 or CFC2 came last: if it waited, that casts a shadow
     std::vector<u32> refetches; // instructions that go on in a part of their own when they have to be fetched
 
     // Nothing may be due before the part is left, nor in the parts behind it up to the next ones that look again.
@@ -69,8 +71,9 @@ struct Parts {
     u32 touched_in(const Part& part) const;
 
 private:
-    void add(Block block);
-    std::set<u32> scratchpad_accesses_;
+    void add(Block block, bool is_engine_done = false);
+    bool absorbs_wait(const Part& part, u32 reg) const;
     void follow_registers(u32 entry);
     void find_looks_at_time(u32 entry);
+    const std::set<u32>& scratchpad_accesses_;
 };

@@ -1,10 +1,11 @@
 #include "translator/scratchpad.h"
 
+#include <cstdlib>
 #include <map>
 
 namespace {
 
-enum : u32 { SCRATCHPAD = 0x1F800000, SIZE = 0x400, RESULTS = 0xC };
+enum : u32 { SCRATCHPAD = 0x1F800000, SIZE = 0x400, RESULTS = 0xC, ARGUMENTS = 0xF0 };
 
 bool is_near(u32 offset) { return offset + SIZE < 2 * SIZE; }
 
@@ -12,59 +13,83 @@ bool is_near(u32 offset) { return offset + SIZE < 2 * SIZE; }
 struct Pointers {
     u32 registers = 0;
     u64 frame = 0;
-    Pointers operator&(Pointers other) const { return {registers & other.registers, frame & other.frame}; }
+    // Registers that hold such a pointer's negative: compilers add that to another pointer, for the offset between them.
+    u32 negated = 0;
+
+    // How often the scratchpad's address is part of the register's value.
+    i32 times(u32 reg) const { return (i32)(registers >> reg & 1) - (i32)(negated >> reg & 1); }
+    void set_times(u32 reg, i32 times) {
+        const u32 bit = 1u << reg & ~1u;
+        registers = times == 1 ? registers | bit : registers & ~bit;
+        negated = times == -1 ? negated | bit : negated & ~bit;
+    }
+    void keep(u32 kept) { registers &= kept, negated &= kept; }
+    Pointers operator&(Pointers other) const {
+        return {registers & other.registers, frame & other.frame, negated & other.negated};
+    }
     friend bool operator==(Pointers, Pointers) = default;
 };
 
 void pass(Pointers& pointers, Instruction i) {
-    enum : u32 { SP = 29, FRAME = 64 * 4 };
-    const bool a = pointers.registers >> i.rs() & 1, b = pointers.registers >> i.rt() & 1;
-    const bool is_in_frame = i.rs() == SP && i.signed_immediate() < FRAME;
-    const u64 word = 1ull << (i.immediate() / 4 & 63);
-    bool points = false;
+    enum : u32 { SP = 29, FRAME = 64 };
+    const i32 a = pointers.times(i.rs()), b = pointers.times(i.rt()), offset = (i32)i.signed_immediate();
+    const bool is_in_frame = i.rs() == SP && (u32)offset < 4 * FRAME;
+    const u64 word = 1ull << ((u32)offset / 4 % FRAME);
+    const u32 upper = i.immediate() << 16;
+    i32 times = 0;
     switch (i.opcode()) {
-    case OP_LW: points = is_in_frame && (pointers.frame & word); break;
+    case OP_LW: times = is_in_frame && (pointers.frame & word); break;
     case OP_SW:
-        if (is_in_frame) pointers.frame = b ? pointers.frame | word : pointers.frame & ~word;
+        if (is_in_frame) pointers.frame = b == 1 ? pointers.frame | word : pointers.frame & ~word;
         return;
-    case OP_LUI: points = i.immediate() << 16 == SCRATCHPAD; break;
+    case OP_LUI: times = upper == SCRATCHPAD ? 1 : 0 - upper - SCRATCHPAD <= 0x10000 ? -1 : 0; break;
     case OP_ADDI:
-    case OP_ADDIU: points = a && is_near(i.signed_immediate()); break;
-    case OP_ORI: points = a && i.immediate() < SIZE; break;
+    case OP_ADDIU:
+        if (i.rs() == SP && i.rt() == SP) { // a new frame: what the caller left lies further up
+            const u32 words = (u32)std::abs(offset) / 4;
+            pointers.frame = words >= FRAME ? 0
+                             : offset < 0   ? pointers.frame << words
+                                            : pointers.frame >> words;
+            return;
+        }
+        times = a < 0 || is_near((u32)offset) ? a : 0;
+        break;
+    case OP_ORI: times = a < 0 || i.immediate() < SIZE ? a : 0; break;
     case OP_SPECIAL:
-        if (i.function() == FN_ADD || i.function() == FN_ADDU || i.function() == FN_OR) points = a != b;
-        if (i.function() == FN_SUB || i.function() == FN_SUBU) points = a && !b;
+        if (i.function() == FN_ADD || i.function() == FN_ADDU || i.function() == FN_OR) times = a + b;
+        if (i.function() == FN_SUB || i.function() == FN_SUBU) times = a - b;
         break;
     }
-    const u32 written = 1u << written_register(i);
-    pointers.registers = (points ? pointers.registers | written : pointers.registers & ~written) & ~1u;
-    if (written == 1u << SP) pointers.frame = 0;
+    const u32 written = written_register(i);
+    pointers.set_times(written, times);
+    if (written == SP) pointers.frame = 0;
 }
 
-} // namespace
+// What functions are entered with, on every way that was seen: calls, and jumps from one into another.
+using Handed = std::map<u32, Pointers>;
 
-std::set<u32> find_scratchpad_accesses(const Image& image, const Routine& routine) {
+void hand_over(Handed& handed, u32 function, Pointers pointers) {
+    auto [known, is_new] = handed.insert({function, pointers});
+    if (!is_new) known->second = known->second & pointers;
+}
+
+std::set<u32> follow_pointers(const Image& image, const Routine& routine, const Handed& arguments,
+                              Handed& handed) {
     std::map<u32, const Block*> blocks;
     std::map<u32, Pointers> pointers; // on every way into a block
     for (const Block& block : routine.blocks) blocks[block.start] = &block;
     std::vector<u32> open = {routine.entry};
-    pointers[routine.entry] = {};
-    std::set<u32> accesses;
+    auto argument = arguments.find(routine.entry);
+    pointers[routine.entry] = argument == arguments.end() ? Pointers{} : argument->second;
     while (!open.empty()) {
         const Block& block = *blocks[open.back()];
         open.pop_back();
         Pointers now = pointers[block.start];
-        for (u32 pc = block.start; pc < block.behind(); pc += 4) {
-            Instruction i = {image.word(pc)};
-            bool is_access = is_load(i) || is_store(i) || i.opcode() == OP_LWC2;
-            accesses.erase(pc);
-            if (is_access && (now.registers >> i.rs() & 1) && is_near(i.signed_immediate())) accesses.insert(pc);
-            pass(now, i);
-        }
+        for (u32 pc = block.start; pc < block.behind(); pc += 4) pass(now, {image.word(pc)});
         block.for_each_successor([&](u32 next, bool called) {
             // Code that goes on using a register knows that the call leaves it alone.
             Pointers then = now;
-            if (called) then.registers &= ~(u32)RESULTS;
+            if (called) then.keep(~(u32)RESULTS);
             auto known = pointers.find(next);
             if (known != pointers.end()) then = then & known->second;
             if (!blocks.count(next) || (known != pointers.end() && then == known->second)) return;
@@ -72,5 +97,34 @@ std::set<u32> find_scratchpad_accesses(const Image& image, const Routine& routin
             open.push_back(next);
         });
     }
+    std::set<u32> accesses;
+    for (auto [start, now] : pointers) {
+        const Block& block = *blocks[start];
+        for (u32 pc = start; pc < block.behind(); pc += 4) {
+            const Instruction i = {image.word(pc)};
+            const bool is_access = is_load(i) || is_store(i) || i.opcode() == OP_LWC2;
+            if (is_access && now.times(i.rs()) == 1 && is_near(i.signed_immediate())) accesses.insert(pc);
+            pass(now, i);
+        }
+        block.for_each_successor([&](u32 next, bool called) {
+            if (!called && !blocks.count(next)) hand_over(handed, next, now);
+        });
+        now.keep(ARGUMENTS);
+        if (block.end == End::CALL) hand_over(handed, block.target, now);
+    }
     return accesses;
+}
+
+} // namespace
+
+void find_scratchpad_accesses(const Image& image, std::vector<Routine>& routines) {
+    enum : u32 { DEPTH = 6 }; // so many functions hand on a pointer
+    Handed arguments;
+    for (u32 n = 0; n <= DEPTH; n++) {
+        Handed handed;
+        for (Routine& routine : routines)
+            routine.scratchpad_accesses = follow_pointers(image, routine, arguments, handed);
+        if (handed == arguments) return;
+        arguments = std::move(handed);
+    }
 }

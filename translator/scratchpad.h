@@ -4,7 +4,5 @@
 
 #include "translator/discover.h"
 
-#include <set>
-
-// The addresses of the loads and stores.
-std::set<u32> find_scratchpad_accesses(const Image& image, const Routine& routine);
+// Fills in each routine's `scratchpad_accesses`. Pointers are followed from function to function as well.
+void find_scratchpad_accesses(const Image& image, std::vector<Routine>& routines);

@@ -128,8 +128,7 @@ static u8* counted_word() {
 // Whether the pass since then changed nothing but a countdown.
 static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
     countdown = {0, counted_word()};
-    const bool has_stored = g_guest_store_count != s_loop.stores && !countdown.word;
-    if (has_stored || g_mmio_access_count != s_loop.accesses) return false;
+    if (g_guest_store_count != s_loop.stores && !countdown.word) return false;
     CPUState& before = s_loop.cpu;
     for (u32 r = 1; r < 32 && (s_skips_countdowns || countdown.word) && !countdown.reg; r++)
         if (ctx->gpr[r] == before.gpr[r] - 1) countdown.reg = r;
@@ -158,6 +157,8 @@ static void skip(CPUState* ctx, u32 period) {
 
 // The first pass fills the instruction cache; the second takes as long as all others will.
 static void end_pass(CPUState* ctx, u32 pc) {
+    // It asks a device whose answer may be another each time: no pass could be left out.
+    if (g_mmio_access_count != s_loop.accesses) return give_up();
     u64 period = psx_cycle_count - s_loop.cycle;
     Countdown countdown;
     bool is_waiting = is_as_before(ctx, countdown) && period && period <= LONGEST_PERIOD;

@@ -34,15 +34,15 @@ public:
 
 private:
     struct Slot {
-        std::atomic<bool> busy;
-        u64 holds; // a sequence number + 1
-        T value;
+        std::atomic<bool> busy = false;
+        u64 holds = 0; // a sequence number + 1
+        T value = {};
     };
-    Slot slots_[SIZE];
-    std::atomic<u64> total_;
+    Slot slots_[SIZE] = {};
+    std::atomic<u64> total_ = 0;
 };
-SharedRing<HostSpan, HOST_SPANS> s_spans;
-SharedRing<HostFrameStamp, FRAME_STAMPS> s_stamps;
+constinit SharedRing<HostSpan, HOST_SPANS> s_spans;
+constinit SharedRing<HostFrameStamp, FRAME_STAMPS> s_stamps;
 
 std::atomic<u32> s_frame;
 std::atomic<std::thread::id> s_main_thread;
