@@ -1,6 +1,7 @@
 // Precise positions from the geometry engine to the picture chip, and how they lose their worth.
 #include "runtime/precision/precision.h"
 
+#include "runtime/frame/frame.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"
@@ -22,7 +23,7 @@ struct Precision : testing::Test {
     void SetUp() override {
         pgxp_set_enabled(1);
         pgxp_invalidate_all();
-        pgxp_set_tolerance(0.9f);
+        pgxp_set_tolerance(0.5f);
         pgxp_set_position_fallback(0);
     }
     void TearDown() override {
@@ -30,10 +31,10 @@ struct Precision : testing::Test {
         pgxp_set_preserve_projection(0);
         pgxp_set_enabled(0);
     }
-    // A vertex at 100.5, 50.25 in T0.
+    // A vertex at 100.75, 50.25 in T0.
     u32 vertex_in_register() {
         const u32 word = 50u << 16 | 100;
-        pgxp_gte_push_sxy(100 * 65536 + 0x8000, 50 * 65536 + 0x4000, 300, word);
+        pgxp_gte_push_sxy(100 * 65536 + 0xC000, 50 * 65536 + 0x4000, 300, word);
         psx_pgxp_cop2(&cpu, MFC2_T0_SXY2, word, 0);
         return word;
     }
@@ -50,17 +51,56 @@ struct Precision : testing::Test {
 TEST_F(Precision, FollowsAVertexIntoADrawingList) {
     const u32 word = vertex_in_register();
     psx_pgxp_store(&cpu, SW_T0, AT, word);
-    EXPECT_EQ(vertex(AT, word), "2 100.5 50.25 300");
-    EXPECT_EQ(vertex(0xA0210000, word), "2 100.5 50.25 300") << "the same word in RAM's mirror";
+    EXPECT_EQ(vertex(AT, word), "2 100.75 50.25 300");
+    EXPECT_EQ(vertex(0xA0210000, word), "2 100.75 50.25 300") << "the same word in RAM's mirror";
     EXPECT_EQ(vertex(AT, word + 1, 101), "0 101 50 0") << "another word lies there now";
     EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
-    pgxp_set_tolerance(0.3f);
-    EXPECT_EQ(vertex(AT, word), "0 100 50 300") << "too far, but the depth is good";
     pgxp_invalidate_word(AT);
     EXPECT_EQ(vertex(AT, word), "0 100 50 0");
     psx_pgxp_cop2(&cpu, SWC2_SXY2, word, AT + 8);
     pgxp_invalidate_all();
     EXPECT_EQ(vertex(AT + 8, word), "0 100 50 0");
+}
+
+// The engine rounds down: wherever it lies in its pixel, a position is right. Corrected ones may lie outside.
+TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
+    pgxp_set_preserve_projection(1);
+    const struct {
+        double x;
+        const char* answer;
+    } cases[] = {{100, "2 100 50 300"}, {100.9375, "2 100.938 50 300"}, {101.5, "2 101.5 50 300"},
+                 {99.5, "2 99.5 50 300"}, {101.75, "0 100 50 300"}, {99.25, "0 100 50 300"}};
+    for (const auto& c : cases) {
+        const u32 word = 50u << 16 | 100;
+        pgxp_gte_push_sxy(i32(c.x * 65536), 50 * 65536, 300, word);
+        psx_pgxp_cop2(&cpu, SWC2_SXY2, word, AT);
+        EXPECT_EQ(vertex(AT, word), c.answer);
+    }
+}
+
+// Another thing may stand there in the next frame. A list is drawn some frames after it was made.
+TEST_F(Precision, PlacesOnTheScreenAnswerForAFewFrames) {
+    gte_geometry_correction_set(1);
+    pgxp_set_position_fallback(1);
+    const auto project = [&](u32 x) {
+        for (u32 reg : {0u, 2u, 4u}) gte_write_ctrl(&cpu, reg, 4096);
+        gte_write_ctrl(&cpu, 7, 1000);
+        gte_write_ctrl(&cpu, 26, 500);
+        gte_write_data(&cpu, 0, x);
+        gte_execute(&cpu, 0x0180001);
+    };
+    constexpr u32 NOWHERE = 0xFFFFFFFF;
+    project(201);
+    EXPECT_EQ(vertex(NOWHERE, 100, 100, 0), "1 100.5 0 0");
+    project(200);
+    EXPECT_EQ(vertex(NOWHERE, 100, 100, 0), "0 100 0 0") << "two in one frame";
+    g_frame_count++;
+    project(201);
+    g_frame_count += 4;
+    EXPECT_EQ(vertex(NOWHERE, 100, 100, 0), "1 100.5 0 0");
+    g_frame_count++;
+    EXPECT_EQ(vertex(NOWHERE, 100, 100, 0), "0 100 0 0");
+    gte_geometry_correction_set(0);
 }
 
 TEST_F(Precision, SurvivesWhatProgramsDoToVertices) {
@@ -73,11 +113,11 @@ TEST_F(Precision, SurvivesWhatProgramsDoToVertices) {
     };
     const u32 t1 = 9, t0 = 8;
     const Case cases[] = {
-        {"move", false, registers(FN_ADDU, t1, t0, 0), word, 0, "2 100.5 50.25 300"},
-        {"a flag beside x", false, immediate(OP_ORI, t1, t0, 0x800), word | 0x800, 0, "2 100.5 50.25 300"},
-        {"added, unseen", false, immediate(OP_ADDIU, t1, t0, 0), word, 0, "2 100.5 50.25 300"},
+        {"move", false, registers(FN_ADDU, t1, t0, 0), word, 0, "2 100.75 50.25 300"},
+        {"a flag beside x", false, immediate(OP_ORI, t1, t0, 0x800), word | 0x800, 0, "2 100.75 50.25 300"},
+        {"added, unseen", false, immediate(OP_ADDIU, t1, t0, 0), word, 0, "2 100.75 50.25 300"},
         {"compared", false, registers(FN_SLT, t1, t0, 0), word, 0, "0 100 50 0"},
-        {"both halves moved", true, registers(FN_ADDU, t1, t0, 10), word, 0, "2 100.5 50.25 300"},
+        {"both halves moved", true, registers(FN_ADDU, t1, t0, 10), word, 0, "2 100.75 50.25 300"},
     };
     for (const Case& c : cases) {
         pgxp_set_cpu_mode(c.cpu_mode);
@@ -93,12 +133,12 @@ TEST_F(Precision, FollowsSumsInCpuMode) {
     const u32 word = vertex_in_register(), moved = word + 7;
     psx_pgxp_alu(&cpu, immediate(OP_ADDIU, 8, 8, 7), moved, word, 0);
     psx_pgxp_store(&cpu, SW_T0, AT, moved);
-    EXPECT_EQ(vertex(AT, moved, 107), "2 107.5 50.25 300");
+    EXPECT_EQ(vertex(AT, moved, 107), "2 107.75 50.25 300");
     // Halves apart: x alone, divided by two, stored as a half.
     psx_pgxp_load(&cpu, OP_LH << 26 | 8 << 16, AT, 107);
     psx_pgxp_alu(&cpu, registers(FN_SRA, 9, 0, 8) | 1 << 6, 53, 107, 1);
     psx_pgxp_store(&cpu, OP_SH << 26 | 9 << 16, AT, 53);
-    EXPECT_EQ(vertex(AT, 50u << 16 | 53, 53), "2 53.75 50.25 0");
+    EXPECT_EQ(vertex(AT, 50u << 16 | 53, 53), "2 53.875 50.25 0");
 }
 
 TEST_F(Precision, ComesBackAfterACheckpoint) {
@@ -109,7 +149,7 @@ TEST_F(Precision, ComesBackAfterACheckpoint) {
     psx_pgxp_store(&cpu, SW_T0, AT + 4, word);
     pgxp_invalidate_all();
     pgxp_checkpoint_rollback();
-    EXPECT_EQ(vertex(AT, word), "2 100.5 50.25 300");
+    EXPECT_EQ(vertex(AT, word), "2 100.75 50.25 300");
     EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
 }
 

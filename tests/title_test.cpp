@@ -11,10 +11,11 @@ namespace {
 // Skips the film, opens the menu, sets sail.
 const char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
-std::string play(const std::string& image, const char* pad, const char* seconds) {
+std::string play(const std::string& image, const char* pad, const char* seconds, std::vector<std::string> more = {}) {
     enum { RUN_TIMEOUT_MS = 600000 };
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--disc", image, "--pad", pad, "--seconds", seconds, "--report"};
+    start.arguments.insert(start.arguments.end(), more.begin(), more.end());
     start.errors = ProcessOutput::inherited;
     return process_run(start, RUN_TIMEOUT_MS).output;
 }
@@ -38,6 +39,24 @@ TEST(Title, PlaysByItselfWithoutALatePicture) {
     const std::string shown = play("title/title.cue", "0:", "40");
     EXPECT_NE(shown.find("film\nfilm: 196 pictures\ntitle\n0 late pictures\ndemo\n"), std::string::npos)
         << shown;
+}
+
+// Vertices come to the picture chip by way of translated code, which carries them through scratchpad and drawing lists.
+TEST(Title, RiverIsDrawnPrecisely) {
+    const std::string shown = play("title/title.cue", SAIL, "20", {"--precise"});
+    double precise = 0, in_part = 0, in_perspective = 0;
+    const size_t report = shown.find("precise: ");
+    ASSERT_NE(report, std::string::npos) << shown;
+    sscanf(shown.c_str() + report, "precise: %lf%% of %*u triangles, %lf%% in part; %lf%%", &precise, &in_part, &in_perspective);
+    EXPECT_GT(precise, 95);
+    EXPECT_GT(in_perspective, 90);
+}
+
+TEST(Title, RunsTheSameAgainInAWidePicture) {
+    for (const char* mode : {"ratio", "native"}) {
+        const std::string shown = play("title/title.cue", SAIL, "9", {"--wide", mode, "--self-check"});
+        EXPECT_NE(shown.find(", 0 different"), std::string::npos) << mode << '\n' << shown;
+    }
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 // The widescreen engine: how much wider, what the guest's comparisons answer then, and where the display goes.
 #include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/state.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
@@ -121,6 +122,17 @@ TEST_F(Widescreen, SitesAreOneWhateverTheirSegment) {
     gpu_ws_set_cull_keep_sites(nullptr, nullptr, nullptr, 0);
 }
 
+TEST_F(Widescreen, ModsListsThatCanNotBeRightChangeNothing) {
+    const u32 site = 0x80012340, unaligned = site + 2, blez_a0 = 0x18800004, addu = 0x00851021;
+    EXPECT_TRUE(psx_mod_set_native_wide_nclip_sites(&site, &blez_a0, 1));
+    EXPECT_FALSE(psx_mod_set_native_wide_nclip_sites(&site, &addu, 1));
+    EXPECT_FALSE(psx_mod_set_native_wide_nclip_sites(&site, &blez_a0, 257));
+    EXPECT_TRUE(psx_mod_set_native_wide_nclip_previous_site(site, blez_a0)) << "it is still there";
+    EXPECT_FALSE(psx_mod_set_native_wide_nclip_previous_site(site + 4, blez_a0));
+    EXPECT_FALSE(psx_mod_set_native_wide_nclip_zero_sites(&unaligned, &blez_a0, 1));
+    EXPECT_TRUE(psx_mod_set_native_wide_nclip_sites(nullptr, nullptr, 0));
+}
+
 TEST_F(Widescreen, ConeIsWidenedToTheSidesOnly) {
     const auto contains = [](i32 x, i32 y, i32 margin) {
         return psx_ws_aspect_cone_contains(x, 100, y, 0, 4096, 0, 512, margin) != 0;
@@ -197,6 +209,43 @@ TEST_F(Widescreen, ListIsSearchedForTheDisplayBeforeItIsSent) {
     EXPECT_FALSE(ws_auto_ui_item());
 }
 
+// The world stays where it is, whatever third of the screen it is in.
+TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
+    gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
+    gpu_ws_set_nw_hud_corners(1);
+    enum : u32 { LAYER = 0x20000, WORLD = 0x20010, FRONT_LAYER = 0x20040, DISPLAY = 0x20050 };
+    const auto put = [](u32 address, std::initializer_list<u32> words) {
+        for (u32 word : words) psx_host_write_word(address, word), address += 4;
+    };
+    const struct {
+        u32 x, y, width;
+        i32 shift;
+    } pieces[] = {{8, 10, 16, -53}, {26, 10, 16, -53}, {296, 10, 16, 53},
+                  {90, 200, 16, 0}, {110, 200, 100, 0}, {214, 200, 16, 0}}; // a line of text in the middle
+    put(LAYER, {WORLD});
+    put(WORLD, {3 << 24 | FRONT_LAYER, 0x60FFFFFF, 100 << 16 | 8, 16 << 16 | 16});
+    put(FRONT_LAYER, {DISPLAY});
+    u32 node = DISPLAY;
+    for (const auto& p : pieces) {
+        const u32 next = &p == std::end(pieces) - 1 ? 0xFFFFFF : node + 16;
+        put(node, {3 << 24 | next, 0x60FFFFFF, p.y << 16 | p.x, 8 << 16 | p.width});
+        node += 16;
+    }
+    gpu_ws_prepass_linked_list(LAYER);
+    const auto shift_of = [&](u32 at) {
+        put_packet({psx_guest_read_word(at + 4), psx_guest_read_word(at + 8), psx_guest_read_word(at + 12)});
+        g_gpu.gp0_cmd_source_addr = at + 4;
+        return ws_nw_hud_shift(i16(psx_guest_read_word(at + 8)), i32(psx_guest_read_word(at + 12) & 0xFFFF));
+    };
+    EXPECT_EQ(shift_of(WORLD), 0);
+    node = DISPLAY;
+    for (const auto& p : pieces) {
+        EXPECT_EQ(shift_of(node), p.shift) << p.x;
+        node += 16;
+    }
+    gpu_ws_set_nw_hud_corners(0);
+}
+
 TEST_F(Widescreen, ViewLeansWhereTheCameraCanNotGo) {
     gpu_ws_configure(16, 9, 0, 0, WS_NATIVE_WIDE);
     enum : u32 { CAMERA = 0x80030000, MIN = CAMERA + 2, MAX = CAMERA + 4, ACTIVE = CAMERA + 6 };
@@ -264,6 +313,9 @@ TEST_F(Widescreen, ColumnsAreFilledFromTheGamesMap) {
     psx_host_write_half(RING + (17 * 64 + 20) * 2, 0);
     gpu_ws_qorv_validate(&wrong);
     EXPECT_EQ(wrong, 1);
+    g_frame_count++;
+    psx_ws_qorv_bg_cols(1'000'000);
+    EXPECT_EQ(gpu_ws_qorv_refill_cols(), 64 + 8) << "no more than the ring has";
     gpu_ws_configure(4, 3, 0, 0, WS_OFF);
     EXPECT_EQ(psx_ws_qorv_bg_cols(21), 21u);
 }
@@ -274,11 +326,32 @@ TEST_F(Widescreen, BackdropIsWhatComesBeforeTheFirstShadedPolygon) {
     put_packet({0x64808080, 0, 0, 1 << 16 | 1});
     ws_command_begins();
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 1);
+    gpu_pass_checkpoint_save();
     put_packet({0x30808080, 0, 0, 0, 0, 0});
     ws_command_begins();
     put_packet({0x64808080, 0, 0, 1 << 16 | 1});
     EXPECT_EQ(psx_ws_prim_in_backdrop(), 0);
+    gpu_pass_checkpoint_restore();
+    EXPECT_EQ(psx_ws_prim_in_backdrop(), 1) << "that was another view of the same frame";
     gpu_ws_set_nw_phase_backdrop(0);
+}
+
+TEST_F(Widescreen, JudgesAsBeforeWhenTheGameGoesBack) {
+    gpu_ws_configure(16, 9, 0, 0, WS_RATIO);
+    gpu_ws_set_full_2d(0);
+    gpu_ws_set_gte_game_mode(1);
+    psx_ws_note_gte_project(3);
+    g_frame_count += 40;
+    WidescreenMoment moment;
+    ws_note_moment(moment);
+    std::string seen[2];
+    for (std::string& run : seen) {
+        for (int frame = 0; frame < 10; frame++, g_frame_count++) run += gpu_ws_present_native_43() ? '4' : 'w';
+        ws_return_to(moment);
+    }
+    EXPECT_EQ(seen[0], "wwwwww4444");
+    EXPECT_EQ(seen[1], seen[0]);
+    gpu_ws_set_gte_game_mode(0);
 }
 
 // What is drawn beside the console's picture is there, and VRAM is as it would be without.

@@ -25,6 +25,8 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/guest_tty.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/gpu/precise.h"
+#include "runtime/gte/enhancements.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
@@ -36,8 +38,12 @@
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/bios_module.h"
 #include "runtime/overlay/overlay.h"
+#include "runtime/precision/precision.h"
 #include "runtime/state/self_check.h"
 #include "runtime/state/state_file.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/widescreen.h"
 #include "tools/pad_script.h"
 
 #include <SDL3/SDL.h>
@@ -68,6 +74,8 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --window          show and play it, at the console's speed
   --opengl SCALE    draw with the OpenGL renderer at that scale; needs a display
   --vulkan SCALE    the same with Vulkan, in a window
+  --precise         vertices where the program's sums put them, and textures in perspective. --report says how often
+  --wide MODE       as a picture of 16:9, whose 3D is squeezed for it ("ratio") or has more columns ("native")
   --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370
   --vram FILE.png   write the whole video memory at the end, as large as it is drawn
   --wav FILE.wav    record the sound
@@ -92,6 +100,8 @@ struct Options {
     int debug_port = -1;
     int renderer = GR_SOFTWARE;
     int scale = 0;
+    int wide = WS_OFF;
+    bool precise = false;
     bool interpret = false;
     bool window = false;
     bool self_check = false;
@@ -153,6 +163,12 @@ Options read_options(int argc, char** argv) {
             options.pad = value();
         } else if (!strcmp(arg, "--card1") || !strcmp(arg, "--card2")) {
             options.cards[arg[6] - '1'] = {value(), true};
+        } else if (!strcmp(arg, "--precise")) {
+            options.precise = true;
+        } else if (!strcmp(arg, "--wide")) {
+            const char* mode = value();
+            options.wide = !strcmp(mode, "ratio") ? WS_RATIO : !strcmp(mode, "native") ? WS_NATIVE_WIDE : WS_OFF;
+            if (options.wide == WS_OFF) refuse("not a way to be wide", mode);
         } else if (!strcmp(arg, "--interpret")) {
             options.interpret = true;
         } else if (!strcmp(arg, "--window")) {
@@ -384,6 +400,35 @@ void end_overlays() {
         fprintf(stderr, "bios: %llu functions found\n", (unsigned long long)g_dispatch_static_hits);
 }
 
+// --- More than the console shows ---
+
+// With all rules that find out by themselves what is what.
+void widen_picture(int mode) {
+    gpu_ws_set_gte_game_mode(1);
+    gpu_ws_set_auto_ui_squash(1);
+    gpu_ws_set_nw_hud_corners(1);
+    gpu_ws_set_nw_phase_backdrop(1);
+    gpu_ws_configure(16, 9, 0, 0, mode);
+    if (mode == WS_RATIO) gte_set_display_aspect(16, 9);
+}
+
+void arm_precise_geometry() {
+    gte_geometry_correction_set(1);
+    gpu_texture_correction_set(1);
+}
+
+void report_precision() {
+    PGXPStats stats;
+    pgxp_get_stats(&stats);
+    u64 textured, in_perspective;
+    gpu_texture_correction_stats(&textured, &in_perspective, nullptr, nullptr, nullptr);
+    const auto percent = [](u64 part, u64 all) { return all ? 100.0 * double(part) / double(all) : 0; };
+    const u64 triangles = stats.tri_precise + stats.tri_mixed + stats.tri_native;
+    printf("precise: %.1f%% of %llu triangles, %.1f%% in part; %.1f%% of %llu textured ones in perspective\n",
+           percent(stats.tri_precise, triangles), (unsigned long long)triangles, percent(stats.tri_mixed, triangles),
+           percent(in_perspective, textured), (unsigned long long)textured);
+}
+
 // --- Sound ---------------------------------------------------------------------------------------------------
 
 FILE* s_wav;
@@ -481,6 +526,8 @@ int main(int argc, char** argv) {
     if (options.overlays && strcmp(options.bios, OWN_BIOS)) translate_bios(options);
     plug_in(options);
     if (options.disc) insert_disc(options.disc, !options.program);
+    if (options.wide != WS_OFF) widen_picture(options.wide);
+    if (options.precise) arm_precise_geometry();
     if (options.mods) start_mods(options);
     if (options.wav) start_recording(options.wav);
     s_vram = options.vram;
@@ -513,6 +560,7 @@ int main(int argc, char** argv) {
     fflush(stdout);
     if (options.vram && !write_vram(options.vram)) refuse("cannot write", options.vram);
     if (options.wav && !end_recording()) refuse("cannot write", options.wav);
+    if (options.report && options.precise) report_precision();
     if (options.report) print_report(cpu);
     if (options.self_check) return report_self_check();
     if (options.lockstep && report_lockstep()) return 1;

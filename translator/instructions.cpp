@@ -70,6 +70,10 @@ void InstructionWriter::load(Text& c, u32 n, Instruction i) {
     case OP_LWL: value = format("psx_lwl(%s, %s, a)", read(i.rt()).c_str(), value.c_str()); break;
     case OP_LWR: value = format("psx_lwr(%s, %s, a)", read(i.rt()).c_str(), value.c_str()); break;
     case OP_LWC2: wait_for_engine(c, n); return set_engine(c, i.rt(), value);
+    case OP_LW: {
+        std::string from = reach ? read(i.rs()) + format(" + 0x%Xu", i.signed_immediate()) : "a";
+        tell(c, n, "load", from + ", " + value);
+    }
     }
     locals_.write(c, i.rt(), value);
 }
@@ -110,6 +114,14 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     // A position on the screen: precise geometry remembers where it goes.
     if (i.opcode() == OP_SWC2 && i.rt() >= 12 && i.rt() <= 15)
         c.line("if (RARELY(g_pgxp_active)) gte_precision_store_word(%s, %u);", to.c_str(), i.rt());
+    if (i.opcode() == OP_SW) tell(c, n, "store", to + ", " + value);
+}
+
+// Precise geometry follows words that are carried around.
+void InstructionWriter::tell(Text& c, u32 n, const char* hook, const std::string& values) {
+    if (!all_.carries_word(address(n))) return;
+    c.line(format("if (RARELY(g_pgxp_active)) pgxp_hooks_table.%s(ctx, 0x%08Xu, ", hook, all_.at(address(n)).word) +
+           values + ");");
 }
 
 // --- Multiplier and divider ------------------------------------------------------------------------------------
@@ -195,6 +207,7 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         }
         is_engine_done_ = true;
         locals_.write(c, i.rt(), format("ctx->gte_%s[%u]", is_control ? "ctrl" : "data", i.rd()));
+        tell(c, n, "cop2", read(i.rt()) + ", 0");
     }
 }
 
@@ -216,6 +229,10 @@ std::string InstructionWriter::operand(Instruction i, u32 reg) {
 void InstructionWriter::special(Text& c, u32 n, Instruction i) {
     std::string a = operand(i, i.rs()), b = operand(i, i.rt()), shift = std::to_string(i.shift());
     auto set = [&](const std::string& value) { locals_.write(c, i.rd(), value); };
+    auto move = [&](const std::string& value) {
+        set(value);
+        tell(c, n, "alu", read(i.rd()) + ", 0, 0");
+    };
     switch (i.function()) {
     case FN_SLL: return set(i.shift() ? b + " << " + shift : b);
     case FN_SRL: return set(b + " >> " + shift);
@@ -237,10 +254,13 @@ void InstructionWriter::special(Text& c, u32 n, Instruction i) {
         return start_calculation(c, n, "DIVIDE_LATENCY");
     case FN_ADD: return add(c, n, "add", i.rd(), a, b);
     case FN_SUB: return add(c, n, "sub", i.rd(), a, b);
-    case FN_ADDU: return set(i.rt() == 0 ? a : i.rs() == 0 ? b : a + " + " + b);
+    case FN_ADDU:
+        if (i.rt() == 0) return move(a);
+        if (i.rs() == 0) return move(b);
+        return set(a + " + " + b);
     case FN_SUBU: return set(a + " - " + b);
     case FN_AND: return set(a + " & " + b);
-    case FN_OR: return set(i.rt() == 0 ? a : a + " | " + b);
+    case FN_OR: return i.rt() == 0 ? move(a) : set(a + " | " + b);
     case FN_XOR: return set(a + " ^ " + b);
     case FN_NOR: return set("~(" + a + " | " + b + ")");
     case FN_SLT: return set("(i32)" + a + " < (i32)" + b);

@@ -1,5 +1,7 @@
 #include "translator/parts.h"
 
+#include "translator/carried.h"
+
 #include <algorithm>
 #include <deque>
 
@@ -27,7 +29,8 @@ Registers registers_written(Instruction i) {
 }
 
 Parts::Parts(const Image& from, const Routine& routine)
-    : image(from), scratchpad_accesses_(routine.scratchpad_accesses) {
+    : image(from), scratchpad_accesses_(routine.scratchpad_accesses),
+      carried_words_(find_carried_words(from, routine)) {
     for (const Block& block : routine.blocks) add(block);
     follow_registers(routine.entry);
     find_looks_at_time(routine.entry);

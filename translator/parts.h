@@ -64,6 +64,7 @@ struct Parts {
     const Part* find(u32 address) const;
     // Whether a load or store most likely goes to the scratchpad.
     bool is_to_scratchpad(u32 address) const { return scratchpad_accesses_.count(address); }
+    bool carries_word(u32 address) const { return carried_words_.count(address); }
     // What an earlier shadow saves in the part.
     Arrival arrival(const Part& part, LoadShadow shadow) const;
     // The same for psx_arrive_quickly, and what psx_outlive_quickly wants to know.
@@ -76,4 +77,5 @@ private:
     void follow_registers(u32 entry);
     void find_looks_at_time(u32 entry);
     const std::set<u32>& scratchpad_accesses_;
+    std::set<u32> carried_words_;
 };

@@ -13,6 +13,7 @@ void adapt_display_aspect();                                         // once per
 void refresh_widescreen_projection(); // once per frame
 void psx_ws_set_native_wide(int on);
 u32 psx_ws_get_native_wide();
+void projection_set_fov_scale(double scale);           // above 1 the player sees more of the game's world
 void projection_start(u32 anchor_addr, bool hud_sprt); // what the title says of its HUD: see runtime/widescreen
 
 // Automatic placing of flat pictures (runtime/widescreen/primitives.h): 1 scales them both ways beyond 16:9.

@@ -175,11 +175,12 @@ void gpu_vram_snapshot_read(const u8* pixels) {
 // --- Drawing a frame twice ---------------------------------------------------------------------------------
 
 static GpuState s_checkpoint;
+static WidescreenMoment s_checkpoint_wide;
 static bool s_has_checkpoint;
 
 void gpu_pass_checkpoint_save() {
     s_checkpoint = g_gpu;
-    ws_pass_checkpoint_save();
+    ws_note_moment(s_checkpoint_wide);
     s_has_checkpoint = true;
 }
 
@@ -188,8 +189,7 @@ void gpu_pass_checkpoint_restore() {
     s_has_checkpoint = false;
     g_gpu = s_checkpoint;
     tell_renderer();
-    ws_pass_checkpoint_restore();
-    if (g_ws_on) ws_nw_sync_target();
+    ws_return_to(s_checkpoint_wide);
 }
 
 u64 gpu_pass_state_hash() {

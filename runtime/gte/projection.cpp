@@ -34,33 +34,21 @@ u32 gte_divide(GteOp& op, u32 plane, u32 depth) {
 namespace {
 
 struct Projected {
-    i32 mac[3], ir[3];
-    u32 depth, xy;
-    u32 quotient; // plane / depth
+    GteSeen seen;
+    u32 xy;
 };
 
 inline Projected project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
     const GteSums sums =
         gte_transform(op, gte_halves(op.ctrl + ROTATION), v[0], v[1], v[2], op.ctrl + TRANSLATION);
-    Projected p;
-    for (int i = 0; i < 3; i++) p.mac[i] = i32(sums.row[i] >> op.shift);
-    p.ir[0] = gte_clamp(op, p.mac[0], op.ir_floor, 0x7FFF, FLAG_IR1);
-    p.ir[1] = gte_clamp(op, p.mac[1], op.ir_floor, 0x7FFF, FLAG_IR1 >> 1);
-    p.ir[2] = std::clamp(p.mac[2], op.ir_floor, 0x7FFF);
-    const i32 z = i32(sums.row[2] >> 12);
-    gte_clamp(op, z, -0x8000, 0x7FFF,
-              FLAG_IR1 >> 2); // IR3's own check looks at the depth, whatever the shift
-
-    p.depth = u32(gte_clamp(op, z, 0, 0xFFFF, FLAG_DEPTH));
-    p.quotient = gte_divide(op, plane, p.depth);
-    const i64 x = i64(p.quotient) * p.ir[0] + i32(op.ctrl[OFX]);
-    const i64 y = i64(p.quotient) * p.ir[1] + i32(op.ctrl[OFY]);
+    const GteSeen seen = gte_see(op, sums, plane);
+    const i64 x = i64(seen.quotient) * seen.ir[0] + i32(op.ctrl[OFX]);
+    const i64 y = i64(seen.quotient) * seen.ir[1] + i32(op.ctrl[OFY]);
     gte_check_mac0(op, x);
     gte_check_mac0(op, y);
     const i32 sx = gte_clamp(op, i32(x >> 16), -0x400, 0x3FF, FLAG_SX);
     const i32 sy = gte_clamp(op, i32(y >> 16), -0x400, 0x3FF, FLAG_SY);
-    p.xy = u32(sy) << 16 | (u32(sx) & 0xFFFF);
-    return p;
+    return {seen, u32(sy) << 16 | (u32(sx) & 0xFFFF)};
 }
 
 } // namespace
@@ -75,13 +63,13 @@ void gte_project(GteOp& op, int vertices) {
         data[SZ0] = data[SZ1];
         data[SZ1] = data[SZ2];
         data[SZ2] = data[SZ3];
-        data[SZ3] = p.depth;
+        data[SZ3] = p.seen.depth;
     }
     for (int i = 0; i < 3; i++) {
-        data[MAC1 + i] = u32(p.mac[i]);
-        data[IR1 + i] = u32(p.ir[i]);
+        data[MAC1 + i] = u32(p.seen.mac[i]);
+        data[IR1 + i] = u32(p.seen.ir[i]);
     }
-    const i64 cue = i64(i32(op.ctrl[DQA])) * p.quotient + i32(op.ctrl[DQB]);
+    const i64 cue = i64(i32(op.ctrl[DQA])) * p.seen.quotient + i32(op.ctrl[DQB]);
     gte_check_mac0(op, cue);
     data[MAC0] = u32(cue);
     data[IR0] = u32(gte_clamp(op, i32(cue >> 12), 0, 0x1000, FLAG_IR0));

@@ -126,7 +126,7 @@ u32 gte_seen_plane(u32 plane) {
     if (v.plane_num == v.plane_den || plane == 0) return plane;
     if (psx_netplay_active()) { // players of one session must see the same world
         static bool s_told;
-        if (!s_told) log_warn("psxtovel: fov_scale ignored while netplay is active");
+        if (!s_told) log_warn("fov_scale ignored while netplay is active");
         s_told = true;
         return plane;
     }
@@ -180,21 +180,17 @@ void probe_caller(u32 depth, u32 caller) {
     }
 }
 
-struct Sums {
-    i64 row[3];
-};
-
-Sums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_matrix) {
+GteSums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_matrix) {
     const GteHalf* m = gte_halves(op.ctrl + ROTATION);
     const GteRenderPose& pose = v.pose;
-    Sums s;
+    GteSums s;
     for (int r = 0; r < 3; r++) {
         i64 t = i32(op.ctrl[TRANSLATION + r]);
         if (!by_matrix && !v.rotates) t += pose.view.view_offset[r];
         const i64 sum = gte_wrap44(op, gte_wrap44(op, t * 4096 + m[3 * r] * vertex[0], r) + m[3 * r + 1] * vertex[1], r);
         s.row[r] = sum + m[3 * r + 2] * vertex[2];
     }
-    const Sums before = s;
+    const GteSums before = s;
     for (int r = 0; r < 3; r++) {
         if (by_matrix) {
             const double* row = pose.matrix + 3 * r;
@@ -210,98 +206,120 @@ Sums transform(GteOp& op, const GteHalf* vertex, const GteView& v, bool by_matri
     return s;
 }
 
+// What holds for all vertices of a command.
+struct Command {
+    const GteRenderPose& pose;
+    bool projective; // drawn for a mod in its own projection
+    bool whole;      // IR hold what MAC hold
+    u32 plane;
+    i32 ofx, ofy;
+    double scale; // of the pose's focal lengths
+};
+
+// 16.16 pixels.
+struct ScreenPlace {
+    i64 x, y;
+    Ratio ratio;
+    bool posed;
+};
+
+ScreenPlace place(const Command& c, const GteSums& s, const GteSeen& seen, Ratio ratio) {
+    const GteRenderPose& pose = c.pose;
+    const bool posed = pose.projective && seen.depth;
+    if (c.projective && c.whole && s.row[2] > 4095) {
+        const double inverse = c.scale / double(s.row[2]);
+        return {llround(pose.focal_x * double(s.row[0]) * inverse) + c.ofx + pose.center_x,
+                llround(pose.focal_y * double(s.row[1]) * inverse) + c.ofy + pose.center_y, ratio, posed};
+    }
+    if (posed) {
+        const auto offset = [&](i32 focal, i32 at) {
+            const i64 whole = i64(focal) * at / i32(seen.depth);
+            return pose.h_reference ? whole * c.plane / pose.h_reference : whole;
+        };
+        return {offset(pose.focal_x, seen.ir[0]) + c.ofx + pose.center_x,
+                offset(pose.focal_y, seen.ir[1]) + c.ofy + pose.center_y, ratio, posed};
+    }
+    return {i64(seen.quotient) * seen.ir[0] * ratio.num / ratio.den + c.ofx, i64(seen.quotient) * seen.ir[1] + c.ofy, ratio,
+            posed};
+}
+
 float as_float(double value) { return float(value); }
+
+// Positions before the division.
+void tell_projection(const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at) {
+    const GteRenderPose& pose = c.pose;
+    if (!at.posed) {
+        const double f = double(at.ratio.num) / double(at.ratio.den), d = seen.z;
+        const float record[4] = {as_float(c.ofx / 65536.0 * d + seen.mac[0] * double(c.plane) * f),
+                                 as_float(c.ofy / 65536.0 * d + seen.mac[1] * double(c.plane)), as_float(d),
+                                 as_float(c.plane / 2.0)};
+        pgxp_gte_set_projection(record);
+    }
+    if (c.projective) {
+        const double d = double(s.row[2]) / 4096;
+        const auto term = [&](i32 center, i32 offset, i32 focal, i64 across) {
+            return as_float((i64(center) + offset) / 65536.0 * d + c.scale * focal / 65536.0 * double(across) / 4096);
+        };
+        const float record[4] = {term(pose.center_x, c.ofx, pose.focal_x, s.row[0]),
+                                 term(pose.center_y, c.ofy, pose.focal_y, s.row[1]), as_float(d), 1};
+        pgxp_gte_set_projection(record);
+    }
+}
+
+// Precise geometry wants to know where the vertex really is that ends up at the screen position `xy`.
+void tell_precision(const GteOp& op, const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at, u32 xy) {
+    const i32 exact_x = i32(std::clamp<i64>(at.x, -0x10000000, 0x0FFFFFFF));
+    const i32 exact_y = i32(std::clamp<i64>(at.y, -0x10000000, 0x0FFFFFFF));
+    i32 x = exact_x, y = exact_y, kind = 0;
+    if (!at.posed && pgxp_preserve_projection())
+        kind = pgxp_project_precise(s.row[0], s.row[1], s.row[2], op.shift, seen.ir[0], seen.ir[1], i32(seen.depth), c.plane,
+                                    c.ofx, c.ofy, at.ratio.num, at.ratio.den, &x, &y);
+    if (kind == 0 || (kind == 1 && !pgxp_ppp_accept(x, y, xy))) x = exact_x, y = exact_y;
+    pgxp_gte_push_sxy(x, y, u16(seen.depth), xy);
+    if (kind == 2) pgxp_gte_mark_unclamped(u32(seen.z));
+    if (pgxp_projection_tracking() && c.whole) tell_projection(c, s, seen, at);
+}
 
 } // namespace
 
 void gte_project_changed(CPUState* cpu, GteOp& op, int vertices) {
     const GteView& v = g_gte_view;
-    const GteRenderPose& pose = v.pose;
-    const bool projective = pose.projective && gpu_render_projective_enabled();
     const u32 plane = gte_seen_plane(u16(op.ctrl[PLANE])), caller = cpu->gpr[31];
-    const i32 ofx = i32(op.ctrl[OFX]), ofy = i32(op.ctrl[OFY]);
-    const double scale = pose.h_reference ? double(plane) / pose.h_reference : 1;
+    const Command c = {v.pose,
+                       v.pose.projective && gpu_render_projective_enabled(),
+                       op.shift == 12 && op.ir_floor < 0,
+                       plane,
+                       i32(op.ctrl[OFX]),
+                       i32(op.ctrl[OFY]),
+                       v.pose.h_reference ? double(plane) / v.pose.h_reference : 1};
     if (v.is_watched && !g_gte_replay) psx_ws_note_gte_project(vertices);
     u32* data = op.data;
     u32 quotient = 0;
     for (int i = 0; i < vertices; i++) {
-        const Sums s = transform(op, gte_halves(data + VXY0 + 2 * i), v, projective && pose.use_matrix);
-        i32 mac[3], ir[3];
-        for (int r = 0; r < 3; r++) mac[r] = i32(s.row[r] >> op.shift);
-        ir[0] = gte_clamp(op, mac[0], op.ir_floor, 0x7FFF, FLAG_IR1);
-        ir[1] = gte_clamp(op, mac[1], op.ir_floor, 0x7FFF, FLAG_IR1 >> 1);
-        ir[2] = std::clamp(mac[2], op.ir_floor, 0x7FFF);
-        const i32 z = i32(s.row[2] >> 12);
-        gte_clamp(op, z, -0x8000, 0x7FFF, FLAG_IR1 >> 2);
-        const u32 depth = u32(gte_clamp(op, z, 0, 0xFFFF, FLAG_DEPTH));
-        quotient = gte_divide(op, plane, depth);
-
-        const Ratio ratio = horizontal_ratio(depth, caller);
-        if (s_probe.on && !g_gte_replay && i32(depth) >= s_probe.threshold) probe_caller(depth, caller);
-        i64 x = i64(quotient) * ir[0] * ratio.num / ratio.den + ofx, y = i64(quotient) * ir[1] + ofy;
-        const bool posed = pose.projective && depth;
-        if (posed) {
-            const auto place = [&](i32 focal, i32 at) {
-                const i64 offset = i64(focal) * at / i32(depth);
-                return pose.h_reference ? offset * plane / pose.h_reference : offset;
-            };
-            x = place(pose.focal_x, ir[0]) + ofx + pose.center_x;
-            y = place(pose.focal_y, ir[1]) + ofy + pose.center_y;
-        }
-        const bool whole = op.shift == 12 && op.ir_floor < 0; // IR hold what MAC hold
-        if (s.row[2] > 4095 && projective && whole) {
-            const double inverse = scale / double(s.row[2]);
-            x = llround(pose.focal_x * double(s.row[0]) * inverse) + ofx + pose.center_x;
-            y = llround(pose.focal_y * double(s.row[1]) * inverse) + ofy + pose.center_y;
-        }
-        gte_check_mac0(op, x);
-        gte_check_mac0(op, y);
-        const i32 sx = i32(gte_clamp(op, i32(std::clamp<i64>(x >> 16, INT32_MIN, INT32_MAX)), -0x400, 0x3FF, FLAG_SX));
-        const i32 sy = i32(gte_clamp(op, i32(std::clamp<i64>(y >> 16, INT32_MIN, INT32_MAX)), -0x400, 0x3FF, FLAG_SY));
+        const GteSums sums = transform(op, gte_halves(data + VXY0 + 2 * i), v, c.projective && v.pose.use_matrix);
+        const GteSeen seen = gte_see(op, sums, plane);
+        quotient = seen.quotient;
+        if (s_probe.on && !g_gte_replay && i32(seen.depth) >= s_probe.threshold) probe_caller(seen.depth, caller);
+        const ScreenPlace at = place(c, sums, seen, horizontal_ratio(seen.depth, caller));
+        gte_check_mac0(op, at.x);
+        gte_check_mac0(op, at.y);
+        const i32 sx = gte_clamp(op, i32(std::clamp<i64>(at.x >> 16, INT32_MIN, INT32_MAX)), -0x400, 0x3FF, FLAG_SX);
+        const i32 sy = gte_clamp(op, i32(std::clamp<i64>(at.y >> 16, INT32_MIN, INT32_MAX)), -0x400, 0x3FF, FLAG_SY);
         const u32 xy = u32(sy) << 16 | (u32(sx) & 0xFFFF);
         gte_push_screen(data, xy);
         data[SZ0] = data[SZ1];
         data[SZ1] = data[SZ2];
         data[SZ2] = data[SZ3];
-        data[SZ3] = depth;
+        data[SZ3] = seen.depth;
         for (int r = 0; r < 3; r++) {
-            data[MAC1 + r] = u32(mac[r]);
-            data[IR1 + r] = u32(ir[r]);
+            data[MAC1 + r] = u32(seen.mac[r]);
+            data[IR1 + r] = u32(seen.ir[r]);
         }
         if (g_gte_replay) continue;
-
-        // What others want to know of it.
-        const i32 exact_x = i32(std::clamp<i64>(x, -0x10000000, 0x0FFFFFFF));
-        const i32 exact_y = i32(std::clamp<i64>(y, -0x10000000, 0x0FFFFFFF));
-        if (g_pgxp_active) {
-            i32 px = exact_x, py = exact_y, kind = 0;
-            if (!posed && pgxp_preserve_projection())
-                kind = pgxp_project_precise(s.row[0], s.row[1], s.row[2], op.shift, ir[0], ir[1], i32(depth), plane, ofx, ofy,
-                                            ratio.num, ratio.den, &px, &py);
-            if (kind == 0 || (kind == 1 && !pgxp_ppp_accept(px, py, xy))) px = exact_x, py = exact_y;
-            pgxp_gte_push_sxy(px, py, u16(depth), xy);
-            if (kind == 2) pgxp_gte_mark_unclamped(u32(z));
-            if (pgxp_projection_tracking() && whole) {
-                if (!posed) {
-                    const double f = double(ratio.num) / double(ratio.den), d = z;
-                    const float record[4] = {as_float(ofx / 65536.0 * d + mac[0] * double(plane) * f),
-                                             as_float(ofy / 65536.0 * d + mac[1] * double(plane)), as_float(d),
-                                             as_float(plane / 2.0)};
-                    pgxp_gte_set_projection(record);
-                }
-                if (projective) {
-                    const double d = double(s.row[2]) / 4096;
-                    const auto place = [&](i32 center, i32 offset, i32 focal, i64 at) {
-                        return as_float((i64(center) + offset) / 65536.0 * d + scale * focal / 65536.0 * double(at) / 4096);
-                    };
-                    const float record[4] = {place(pose.center_x, ofx, pose.focal_x, s.row[0]),
-                                             place(pose.center_y, ofy, pose.focal_y, s.row[1]), as_float(d), 1};
-                    pgxp_gte_set_projection(record);
-                }
-            }
-        }
+        if (g_pgxp_active) tell_precision(op, c, sums, seen, at, xy);
         const bool inside = sx >= -1023 && sx <= 1022 && sy >= -1023 && sy <= 1022;
-        if (g_gte_correction && !g_gte_speculative && inside && pgxp_position_fallback()) gte_note_position(xy, i32(x), i32(y));
+        if (g_gte_correction && !g_gte_speculative && inside && pgxp_position_fallback())
+            gte_note_position(xy, i32(at.x), i32(at.y));
     }
     const i64 cue = i64(i32(op.ctrl[DQA])) * quotient + i32(op.ctrl[DQB]);
     gte_check_mac0(op, cue);

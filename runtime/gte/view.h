@@ -24,15 +24,38 @@ void gte_view_update();         // call after changing it
 extern bool g_gte_replay;     // guest code runs again: no notes, no counts
 extern u32 g_gte_speculative; // how many brackets are open
 
-u32 gte_seen_plane(u32 plane); // the projection distance that counts
+u32 gte_seen_plane(u32 plane);                   // the projection distance that counts
 u32 gte_divide(GteOp& op, u32 plane, u32 depth); // as 1.16, like the chip
+
+// A vertex in front of the camera, as the registers show it.
+struct GteSeen {
+    i32 mac[3], ir[3];
+    i32 z;        // the whole depth
+    u32 depth;    // what of it fits
+    u32 quotient; // plane / depth
+};
+inline GteSeen gte_see(GteOp& op, const GteSums& sums, u32 plane) {
+    GteSeen v;
+    for (int i = 0; i < 3; i++) v.mac[i] = i32(sums.row[i] >> op.shift);
+    v.ir[0] = gte_clamp(op, v.mac[0], op.ir_floor, 0x7FFF, FLAG_IR1);
+    v.ir[1] = gte_clamp(op, v.mac[1], op.ir_floor, 0x7FFF, FLAG_IR1 >> 1);
+    v.ir[2] = std::clamp(v.mac[2], op.ir_floor, 0x7FFF);
+    v.z = i32(sums.row[2] >> 12);
+    gte_clamp(op, v.z, -0x8000, 0x7FFF, FLAG_IR1 >> 2); // IR3's own check looks at the depth, whatever the shift
+    v.depth = u32(gte_clamp(op, v.z, 0, 0xFFFF, FLAG_DEPTH));
+    v.quotient = gte_divide(op, plane, v.depth);
+    return v;
+}
 
 // Perspective transformation with all changes and notes; `caller`: where the guest function that asked returns to.
 void gte_project_changed(CPUState* cpu, GteOp& op, int vertices);
 
-// --- Notes for others ---
+// --- Notes for others, by place on the screen ---
 extern bool g_gte_correction;
 void gte_note_position(u32 sxy, i32 x, i32 y);
+void gte_forget_positions();
+void gte_positions_checkpoint();
+bool gte_positions_rollback(); // false: some are lost
 extern bool g_gte_sources;
 void gte_note_source(CPUState* cpu, u32 sxy, u32 vector); // of input vector 0..2
 
@@ -41,3 +64,4 @@ i32 gte_facing(const CPUState* cpu, i32 area); // what the guest is to see
 void gte_forget_zero_area();                   // any other command or register write
 void gte_forget_facing();                      // the past changed
 extern u32 g_gte_generation;                   // of positions on the screen
+void gte_next_generation();                    // none of them counts any more

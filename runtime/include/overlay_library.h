@@ -64,7 +64,7 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     SLOT(psx_ws_aspect_cone_result)                                                                          \
     SLOT(psx_ws_angle_widen)                                                                                 \
     SLOT(psx_game_text_native_ok)                                                                            \
-    SLOT(pgxp_hooks_table)                                                                                   \
+    CODE(pgxp_hooks_table)                                                                                   \
     SLOT(psx_ws_screen_x_bound)                                                                              \
     NONE(psx_mod_function_entry)                                                                             \
     SLOT(g_debug_last_store_pc)                                                                              \

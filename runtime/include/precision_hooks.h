@@ -1,5 +1,6 @@
 /* Precise geometry as guest code meets it: after such an instruction, these calls carry noted positions along. Translated
- * code makes only the first one; what runs in the interpreter makes all. Valid C. */
+ * code makes the first one, and the others where it only carries words around; what runs in the interpreter makes all.
+ * Valid C. */
 #ifndef RUNTIME_PRECISION_HOOKS_H
 #define RUNTIME_PRECISION_HOOKS_H
 

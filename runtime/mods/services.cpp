@@ -6,6 +6,10 @@
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/views.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <cstring>
 #include <mutex>
@@ -178,3 +182,17 @@ static GpuDisplayInfo display() {
 u32 psx_mod_display_width() { return u32(display().width); }
 u32 psx_mod_display_height() { return u32(display().height); }
 int psx_mod_game_started() { return fntrace_is_game_started(); }
+
+// --- In a wider picture ---
+
+int psx_mod_widescreen_x_margin() { return psx_ws_x_margin(); }
+int psx_mod_widescreen_view_x_margin() { return ws_nw_configured_offset(); }
+void psx_mod_set_widescreen_view_anchor(int on, int anchor) { gpu_ws_set_manual_view_anchor(on, anchor); }
+void psx_mod_tag_hud_primitive(u32 node, int anchor) { gpu_ws_tag_hud_primitive(node, anchor); }
+void psx_mod_anchor_hud_primitive(u32 node, int anchor) { gpu_ws_tag_hud_prim(node, anchor); }
+void psx_mod_tag_world_primitive(u32 node, int world) { gpu_ws_tag_world_primitive(node, world); }
+void psx_mod_tag_screen_mask_quad(u32 node) { gpu_ws_tag_screen_mask_quad(node); }
+void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale) { gpu_ws_tag_radial_screen_mask_quad(node, scale); }
+void psx_mod_tag_feedback_rect(u32 node) { gpu_ws_tag_feedback_rect(node); }
+int psx_mod_set_adaptive_backdrop_preload(int on) { return gpu_ws_set_adaptive_backdrop_preload(on); }
+void psx_mod_set_native_wide_near_clip() {}

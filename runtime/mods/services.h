@@ -49,3 +49,17 @@ int psx_mod_reload_hd_texture_pack();
 u32 psx_mod_display_width();
 u32 psx_mod_display_height();
 int psx_mod_game_started();
+
+// --- In a wider picture (runtime/widescreen) ---
+int psx_mod_widescreen_x_margin();      // columns beyond each side of the console's picture that the game is to count as seen
+int psx_mod_widescreen_view_x_margin(); // those that are shown
+void psx_mod_set_widescreen_view_anchor(int on, int anchor); // where the extra columns go, for this frame and the next
+// What a drawing command is: by its node in the list, for this frame and the next two. Anchors: -1 left, 0 middle, 1 right.
+void psx_mod_tag_hud_primitive(u32 node, int anchor);
+void psx_mod_anchor_hud_primitive(u32 node, int anchor); // the same, as long as its words don't change
+void psx_mod_tag_world_primitive(u32 node, int world);
+void psx_mod_tag_screen_mask_quad(u32 node);
+void psx_mod_tag_radial_screen_mask_quad(u32 node, float scale);
+void psx_mod_tag_feedback_rect(u32 node);
+int psx_mod_set_adaptive_backdrop_preload(int on);
+void psx_mod_set_native_wide_near_clip(); // has no effect

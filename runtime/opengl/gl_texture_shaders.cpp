@@ -29,7 +29,9 @@ void main() {
     bool deep_color = (a_draw.z & 4u) != 0u && a_sz > 0.5;
     gl_Position = placed(a_pos, depth_of(a_sz), a_q > 0.0 ? 1.0 / a_q : deep_color ? a_sz / 1024.0 : 1.0);
     v_uv = v_deep_uv = a_uv;
-    v_color = v_deep_color = a_color;
+    v_color = a_color;
+    // Drivers may lose what isn't in perspective where a triangle in perspective is clipped: vertex_color() has it from this.
+    v_deep_color = deep_color ? a_color : a_color * gl_Position.w;
     v_native = a_pos;
     v_page = a_page;
     v_limits = a_limits;
@@ -276,6 +278,11 @@ out vec4 blend_factor; // alpha: how much of what lies beneath stays
 )";
 
 static constexpr char FRAGMENT_MAIN[] = R"(
+vec3 vertex_color() {
+    if (v_deep == 0) return v_color;
+    return (v_deep & 2) != 0 ? v_deep_color : v_deep_color * gl_FragCoord.w;
+}
+
 uniform int u_semipass; // 1 only texels that are never see-through, 2 only the others
 uniform int u_semimode; // 4: each vertex brings its own blending
 uniform int u_maskset;
@@ -296,7 +303,7 @@ void main() {
     if (u_semipass == (texel.masked ? 1 : 2)) discard;
 
     vec3 color = texel.color;
-    if ((v_draw.z & 1u) == 0u) color = clamp(color * ((v_deep & 2) != 0 ? v_deep_color : v_color) * 2.0, 0.0, 1.0);
+    if ((v_draw.z & 1u) == 0u) color = clamp(color * vertex_color() * 2.0, 0.0, 1.0);
     color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native) : cut_off(color);
 
     float beneath = 0.0;

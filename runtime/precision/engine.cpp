@@ -174,7 +174,7 @@ int pgxp_gte_nclip_precise(const u32 sxy[3], i64* area) {
             const i32 precise = precise_half(v, side), pixel = half_of(sxy[i], side);
             const bool loose = v.flags & HALF_LOOSE[side];
             if (!beyond && !is_plausible(precise, pixel, loose, in_wide_window(pixel))) return 0;
-            if (g_notes.tolerance >= 0 && distance(precise, pixel, loose) > g_notes.tolerance) return 0;
+            if (g_notes.tolerance >= 0 && distance(precise, pixel) > g_notes.tolerance) return 0;
             at[i][side] = precise;
         }
     }

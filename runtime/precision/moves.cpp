@@ -137,6 +137,15 @@ std::optional<double> shifted(u32 reg, u32 live, u32 by, bool left, bool arithme
     return std::ldexp(p.value, left ? int(by) : -int(by));
 }
 
+// Moves, masks and constants; the rest only matters in CPU mode.
+bool keeps_halves(Instruction i) {
+    const u32 op = i.opcode(), f = i.function();
+    if (op == OP_ADDI || op == OP_ADDIU) return i.immediate() == 0;
+    if (op != OP_SPECIAL) return op >= OP_ANDI && op <= OP_LUI;
+    if (f >= FN_ADD && f <= FN_SUBU) return !i.rt() || !i.rs();
+    return f >= FN_AND && f <= FN_NOR;
+}
+
 struct Outcome {
     PGXPValue note;
     std::optional<double> exact;
@@ -330,6 +339,10 @@ void psx_pgxp_alu(CPUState*, u32 word, u32 result, u32 a, u32 b) {
     }
     const u32 to = is_special ? i.rd() : i.rt();
     if (!to) return;
+    if (!g_notes.cpu_mode && !keeps_halves(i)) {
+        r.gpr[to].generation = r.gpr_s[to].generation = 0;
+        return;
+    }
     const Outcome outcome = is_special ? special(i, result, a, b) : with_immediate(i, result, a);
     r.gpr[to] = outcome.note;
     r.gpr_s[to] = outcome.exact ? PGXPScalar{*outcome.exact, result, g_notes.now} : PGXPScalar{};

@@ -130,11 +130,11 @@ void pgxp_checkpoint_rollback() {
     }
     c.log.clear();
     n.reg = c.reg;
-    n.now = c.now;
+    const bool incomplete = c.lossy || n.ram != c.ram;
+    n.now = incomplete ? std::max(n.now, c.now) : c.now; // notes that stayed mustn't count again
     n.suppress = c.suppress;
     n.deferred_invalidate = c.deferred_invalidate;
     update_activity();
-    const bool incomplete = c.lossy || n.ram != c.ram;
     c.lossy = false;
     if (incomplete) step_generation();
 }

@@ -3,6 +3,7 @@
 
 #include "runtime/precision/precision.h"
 
+#include <algorithm>
 #include <cmath>
 #include <initializer_list>
 
@@ -69,11 +70,10 @@ inline bool is_plausible(i64 precise, i32 pixel, bool loose, bool wide) {
     if (wide) return off > -4 * PIXEL && off < 5 * PIXEL;
     return precise >> 16 == pixel;
 }
-// How far it lies from the pixel, in pixels; a loose one from the pixel and its neighbour.
-inline double distance(i64 precise, i32 pixel, bool loose) {
+// How far it lies outside the pixel, in pixels: the engine rounds down, so that a right position may be anywhere inside.
+inline double distance(i64 precise, i32 pixel) {
     const double off = double(precise) / PIXEL - pixel;
-    if (loose && off > 0) return off > 1 ? off - 1 : 0;
-    return off < 0 ? -off : off;
+    return std::max({-off, off - 1, 0.0});
 }
 
 void note_store(u8 kind, u32 reg, const PGXPValue* before, u32 address, u32 value, const PGXPValue& now);

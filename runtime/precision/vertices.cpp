@@ -48,7 +48,7 @@ Outcome find(u32 address, u32 word, const i32 pixel[2], bool probe, Candidate& c
         if (!c.beyond && !is_plausible(c.at[side], pixel[side], c.loose[side], wide)) return Outcome::IMPLAUSIBLE;
     }
     for (int side : {0, 1})
-        if (g_notes.tolerance >= 0 && distance(c.at[side], pixel[side], c.loose[side]) > g_notes.tolerance)
+        if (g_notes.tolerance >= 0 && distance(c.at[side], pixel[side]) > g_notes.tolerance)
             return Outcome::TOO_FAR;
     return Outcome::FOUND;
 }

@@ -131,6 +131,13 @@ struct Spans {
 };
 extern Spans g_spans;
 
+// The same for a texture in perspective, beside each span: its coordinates times the weight, and the weight.
+struct DeepWalk {
+    Pair uv, uv_step;
+    double weight, weight_step;
+};
+extern DeepWalk g_deep_walks[Spans::MOST];
+
 // Pixel arithmetic takes up to 16 pixels at a time, from whole blocks of a canvas row. So the buffers are read and
 // written somewhat beyond both ends of a span.
 constexpr u32 BLOCK = 16;
@@ -172,8 +179,10 @@ struct Side {
     double row;                              // that row, counted from the edge's top
     Pair top[ATTRIBUTES], slope[ATTRIBUTES]; // a row has top + slope * row
 
-    int column() const { return int(x >> 32); }
-    Pair at(int which) const { return top[which] + slope[which] * row; }
+    int column_below(int rows) const { return int((x + step * rows) >> 32); }
+    Pair below(int rows, int which) const { return top[which] + slope[which] * (row + rows); }
+    int column() const { return column_below(0); }
+    Pair at(int which) const { return below(0, which); }
     void advance(int rows) {
         x += step * rows;
         row += rows;
@@ -197,6 +206,7 @@ Painter painter_for_color(u16 color);
 Painter painter_for_colors();
 Painter painter_for_texels(const Texture& texture, bool raw); // in the current modulation
 Painter painter_for_shaded_texels(const Texture& texture);    // modulated by the row's colours
+void soft_sample_deep(const Painter& painter);                // by g_deep_walks
 void soft_paint_spans(const Painter& painter);                // and forget them
 
 // --- arithmetic on colours ---

@@ -120,6 +120,32 @@ static void locate(const Texture& t, const Span* first, const Span* last, u8 win
     std::fill_n(out, BLOCK, 0); // fetching goes on to the end of a block
 }
 
+// In perspective the coordinates have to be divided at every pixel.
+template <int COLORS> static void locate_deep(const Texture& t) {
+    typedef double Reals __attribute__((vector_size(VECTOR)));
+    typedef i32 Whole __attribute__((vector_size(VECTOR / 2)));
+    constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0;
+    constexpr double HAIR = 1e-9; // quotients that should be whole may lie below
+    const Whole u_mask = Whole{} + t.window_and_x, v_mask = Whole{} + t.window_and_y;
+    Reals lane{};
+    for (u32 i = 0; i < LANES; i++) lane[i] = i;
+    u32* out = nullptr;
+    for (u32 n = 0; n < g_spans.count; n++) {
+        const Span& span = g_spans.list[n];
+        const DeepWalk& walk = g_deep_walks[n];
+        out = g_buffers.positions + span.start;
+        Reals at = lane;
+        for (int left = span.x1 - span.x0; left > 0; left -= int(LANES), out += LANES, at += double(LANES)) {
+            const Reals weight = walk.weight + walk.weight_step * at;
+            const Reals u = (walk.uv[0] + walk.uv_step[0] * at) / weight + HAIR;
+            const Reals v = (walk.uv[1] + walk.uv_step[1] * at) / weight + HAIR;
+            store(out, (__builtin_convertvector(u, Whole) & u_mask) << TEXEL_BITS |
+                           (__builtin_convertvector(v, Whole) & v_mask) << ROW_BITS<COLORS>);
+        }
+    }
+    std::fill_n(out, BLOCK, 0);
+}
+
 // The texels at the first positions.
 template <int COLORS> static void fetch(const u16* page, const u16* clut, u16* out, u32 count) {
     const u32* at = g_buffers.positions;
@@ -136,10 +162,12 @@ template <int COLORS> static void fetch(const u16* page, const u16* clut, u16* o
     }
 }
 
-template <int COLORS> static void sample(const Painter& painter) {
+template <int COLORS, bool DEEP> static void sample(const Painter& painter) {
     const Texture& t = painter.texture;
     const Span *first = g_spans.begin(), *last = g_spans.end() - 1;
-    if (painter.upright)
+    if (DEEP)
+        locate_deep<COLORS>(t);
+    else if (painter.upright)
         locate<COLORS>(t, first, first, 0); // serves all spans; their rows are added below
     else
         locate<COLORS>(t, first, last, t.window_and_y);
@@ -260,7 +288,8 @@ static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE,
 static constexpr Stages STAGES = {
     .add_rows = {add_rows<UV, UV>, add_rows<RED_GREEN, WALKS>, add_rows<UV, RED_GREEN>,
                  add_rows<UV, RED_GREEN>, add_rows<UV, WALKS>},
-    .sample = {sample<0>, sample<1>, sample<2>},
+    .sample = {sample<0, false>, sample<1, false>, sample<2, false>},
+    .sample_deep = {sample<0, true>, sample<1, true>, sample<2, true>},
     .shade = shade,
     .paint = {{BY_BLEND<ONE_COLOR, false>, BY_BLEND<ONE_COLOR, true>},
               {BY_BLEND<COLORS, false>, BY_BLEND<COLORS, true>},

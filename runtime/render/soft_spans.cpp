@@ -18,7 +18,7 @@ constexpr int OPAQUE = 4; // beside the four blending modes
 using Paint = decltype(Painter::paint);
 struct Stages {
     decltype(Painter::add_rows) add_rows[SOURCES];
-    decltype(Painter::sample) sample[3]; // by the texture's colours
+    decltype(Painter::sample) sample[3], sample_deep[3]; // by the texture's colours
     decltype(Painter::shade) shade;
     const Paint* paint[SOURCES][2]; // without and with mask test; then by blending
 };
@@ -126,6 +126,9 @@ static void run_stages_for_each_pixel(const Painter& painter) {
             run_stages(painter);
         }
 }
+
+DeepWalk g_deep_walks[Spans::MOST];
+void soft_sample_deep(const Painter& painter) { s_stages->sample_deep[painter.texture.colors](painter); }
 
 void soft_paint_spans(const Painter& painter) {
     if (painter.one_by_one)

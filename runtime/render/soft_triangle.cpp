@@ -21,8 +21,24 @@ struct Half {
 } // namespace
 static Half s_half;
 
-// The sampling stage for filtering and perspective.
-static void sample_enhanced(const Painter& painter) {
+// Sampling stages that need more than the spans' own walks.
+
+static void sample_in_perspective(const Painter& painter) {
+    for (u32 i = 0; i < g_spans.count; i++) {
+        const Span& span = g_spans.list[i];
+        const Side &left = s_half.sides[0], &right = s_half.sides[1];
+        const int rows = g_spans.canvas->y_of(span.row) - s_half.y;
+        const int from = left.column_below(rows);
+        const double per_pixel = 1.0 / double(right.column_below(rows) - from), start = span.x0 - from;
+        const Pair uv = left.below(rows, WEIGHTED_UV), weight = left.below(rows, WEIGHT);
+        const Pair uv_step = (right.below(rows, WEIGHTED_UV) - uv) * per_pixel;
+        const Pair weight_step = (right.below(rows, WEIGHT) - weight) * per_pixel;
+        g_deep_walks[i] = {uv + uv_step * start, uv_step, weight[0] + weight_step[0] * start, weight_step[0]};
+    }
+    soft_sample_deep(painter);
+}
+
+static void sample_filtered(const Painter& painter) {
     const Texture& texture = painter.texture;
     const float bias = filter_bias(g_spans.canvas->scale);
     for (const Span& span : g_spans) {
@@ -37,11 +53,9 @@ static void sample_enhanced(const Painter& painter) {
                 const Pair from = left.at(which), to = right.at(which);
                 return from + (to - from) * (double(x - left.column()) * per_pixel);
             };
-            Pair uv = at(UV);
             const Pair weight = at(WEIGHT);
-            if (g_soft.perspective && weight[0] > 1e-12) uv = at(WEIGHTED_UV) / weight;
-            *out++ = g_soft.filter ? soft_texel_filtered(texture, float(uv[0]) + bias, float(uv[1]) + bias)
-                                   : soft_texel(texture, int(uv[0] + 1e-9), int(uv[1] + 1e-9));
+            const Pair uv = g_soft.perspective && weight[0] > 1e-12 ? at(WEIGHTED_UV) / weight : at(UV);
+            *out++ = soft_texel_filtered(texture, float(uv[0]) + bias, float(uv[1]) + bias);
         }
     }
 }
@@ -103,7 +117,7 @@ static int round_precise(i32 position, int scale) {
 template <int FIRST, int END> static void draw(const Corner corners[3], Painter painter) {
     constexpr bool TEXTURED = FIRST == UV && END > UV;
     const bool enhanced = TEXTURED && (g_soft.filter || g_soft.perspective);
-    if (enhanced) painter.sample = sample_enhanced;
+    if (enhanced) painter.sample = g_soft.filter ? sample_filtered : sample_in_perspective;
     for (const Canvas& canvas : soft_canvases()) {
         Corner mapped[3];
         for (int i = 0; i < 3; i++) {

@@ -12,6 +12,7 @@
 #include "runtime/state/sections.h"
 #include "runtime/state/state_file.h"
 #include "runtime/state/state_polls.h"
+#include "runtime/widescreen/widescreen.h"
 
 #include <algorithm>
 #include <array>
@@ -78,6 +79,7 @@ struct {
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
+    WidescreenMoment wide; // no part of a state either, but with a squeezed picture the geometry engine follows it
     StateHistory first_run;      // the machine after each frame
     std::vector<PadInput> input; // of both ports, at the start and after each frame
     bool mash;
@@ -149,6 +151,7 @@ void check_frame(const CPUState& cpu) {
 void begin_stretch(const CPUState& cpu) {
     boot_state_save_raw(&cpu, 0, 0, s_check.start);
     s_check.cards = read_cards();
+    ws_note_moment(s_check.wide);
     s_check.first_vblank = interrupts_vblank_count();
     s_check.first_run.clear();
     s_check.first_run.set_limit(s_check.length);
@@ -177,6 +180,7 @@ bool go_back(CPUState& cpu) {
         return false;
     }
     put_cards_back(s_check.cards);
+    ws_return_to(s_check.wide);
     repeat_input(0);
     interrupts_set_vblank_count(s_check.first_vblank);
     return true;

@@ -118,10 +118,6 @@ int gpu_ws_background_stretch_active() {
 
 namespace {
 
-struct {
-    u32 frame = ~0u;
-    bool is_over = false; // a shaded polygon was drawn
-} s_phase;
 u32 s_source_frame = ~0u;
 u32 s_match_n, s_match_tagged; // in the frame that is being drawn
 
@@ -180,10 +176,11 @@ int ask_gate() {
 } // namespace
 
 void ws_note_phase() {
-    if (s_phase.frame != ws_frame()) s_phase = {ws_frame(), false};
+    auto& phase = g_ws_seen.phase;
+    if (phase.frame != ws_frame()) phase = {ws_frame(), false};
     if (opcode() >> 4 != 3) return;
-    s_phase.is_over = true;
-    g_ws.last_3d_stamp = i32(ws_frame());
+    phase.is_over = true;
+    g_ws_seen.last_3d_stamp = i32(ws_frame());
 }
 
 int psx_ws_prim_in_backdrop() {
@@ -194,8 +191,9 @@ int psx_ws_prim_in_backdrop() {
     if (g_ws_gate.mode) return ask_gate();
     if (const WidescreenPrimRole* role = ws_role(); role && role->world) return 0;
     if (s_textured_edges && is_textured_polygon()) return 2;
-    if (s_phase.frame != ws_frame()) s_phase = {ws_frame(), false};
-    if (s_phase.is_over) return 0;
+    auto& phase = g_ws_seen.phase;
+    if (phase.frame != ws_frame()) phase = {ws_frame(), false};
+    if (phase.is_over) return 0;
     return s_by_phase || (ws_has_source() && psx_ws_prim_is_tagged());
 }
 
@@ -208,44 +206,35 @@ int psx_ws_dbg_gate_frame_snapshot() {
 
 // --- Flat pictures: sprites that cover the console's screen and end there. Such a scene isn't to be widened ---
 
-namespace {
-
-// For each row of 8 lines, columns of 8 pixels: the margins, and the screen between them.
-constexpr int CELL = 8, MARGIN = 8, MOST_COLUMNS = 2 * MARGIN + 640 / CELL;
-struct BackdropColumns {
-    u32 frame = ~0u;
-    u64 rows[MOST_COLUMNS] = {}; // a bit for each row
-};
-BackdropColumns s_columns;
-
-} // namespace
-WidescreenBackdropDebug g_ws_bdx;
+constexpr int CELL = BackdropColumns::CELL, MARGIN = BackdropColumns::MARGIN;
 
 // A sprite of this frame. Only whole cells count.
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h) {
-    if (s_columns.frame != ws_frame()) {
+    BackdropColumns& c = g_ws_seen.columns;
+    if (c.frame != ws_frame()) {
         ws_bdx_evaluate();
-        s_columns = {ws_frame(), {}};
+        c = {ws_frame(), {}};
     }
     const i32 left = x - ws_disp_x() + MARGIN * CELL;
-    const i32 first = std::max((left + CELL - 1) / CELL, 0), end = std::min((left + w) / CELL, MOST_COLUMNS);
+    const i32 first = std::max((left + CELL - 1) / CELL, 0), end = std::min((left + w) / CELL, BackdropColumns::COUNT);
     const i32 top = std::max((y + CELL - 1) / CELL, 0), bottom = std::min((y + h) / CELL, 64);
     if (top >= bottom) return;
     const u64 rows = (bottom - top == 64 ? ~0ull : (1ull << (bottom - top)) - 1) << top;
-    for (i32 i = first; i < end; i++) s_columns.rows[i] |= rows;
+    for (i32 i = first; i < end; i++) c.rows[i] |= rows;
 }
 
 void ws_bdx_evaluate() {
     constexpr int ENOUGH = 90; // percent
-    WidescreenBackdropDebug& b = g_ws_bdx;
+    WidescreenBackdropDebug& b = g_ws_seen.backdrop;
+    const BackdropColumns& c = g_ws_seen.columns;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
     const int columns = std::min(ws_disp_w(), 640) / CELL, rows = std::min(d.height, 512) / CELL;
-    if (s_columns.frame == ~0u || columns <= 0 || rows <= 0) return;
+    if (c.frame == ~0u || columns <= 0 || rows <= 0) return;
     const u64 all = rows == 64 ? ~0ull : (1ull << rows) - 1;
     const auto covered = [&](int first, int count) {
         int set = 0;
-        for (int i = first; i < first + count; i++) set += std::popcount(s_columns.rows[i] & all);
+        for (int i = first; i < first + count; i++) set += std::popcount(c.rows[i] & all);
         return set * 100 / (count * rows);
     };
     b.evaluations++;
@@ -254,15 +243,14 @@ void ws_bdx_evaluate() {
     if (b.coverage < ENOUGH) b.coverage = 0;
     if (!b.coverage || b.margin_coverage >= ENOUGH) return;
     // One such frame may be a flash or a curtain.
-    const bool again = b.matches && s_columns.frame - b.match_frame < 7;
+    const bool again = b.matches && c.frame - b.match_frame < 7;
     b.matches++;
-    b.match_frame = s_columns.frame;
-    if (again) b.phase_frame = s_columns.frame;
+    b.match_frame = c.frame;
+    if (again) b.phase_frame = c.frame;
     b.is_phase = again;
 }
 
-bool ws_backdrop_ends_at_edges() { return g_ws_bdx.is_phase && ws_frame() - g_ws_bdx.phase_frame <= 6; }
-void ws_forget_backdrop_columns() {
-    s_columns = {};
-    g_ws_bdx = {};
+bool ws_backdrop_ends_at_edges() {
+    const WidescreenBackdropDebug& b = g_ws_seen.backdrop;
+    return b.is_phase && ws_frame() - b.phase_frame <= 6;
 }

@@ -12,7 +12,6 @@
 namespace {
 
 bool s_freshfix = true, s_clears_reveal;
-u32 s_refill_frame = ~0u, s_stage_frame = ~0u;
 i32 s_refill_cols;
 
 // --- How many columns more ---
@@ -24,7 +23,7 @@ struct More {
 };
 More more_columns() {
     if (!streams()) return {};
-    const WidescreenView view = ws_bg2d_layer_view(u32(g_bg2d.layer));
+    const WidescreenView view = ws_bg2d_layer_view(u32(g_ws_seen.layer));
     return {view.left > 0 ? (view.left + 15) / 16 : 0, (view.right + 15) / 16};
 }
 
@@ -105,7 +104,7 @@ void refill() {
     for (u32 i = 0; i < g_bg2d.layout.layer_count; i++) {
         const Layer l = read_layer(i);
         const WidescreenView view = ws_bg2d_layer_view(i);
-        const i32 end = g_bg2d.native_cols + (view.right + 15) / 16;
+        const i32 end = g_ws_seen.native_cols + (view.right + 15) / 16;
         for (i32 number = -((view.left + 15) / 16); number < end; number++) {
             const Column c = find_column(l, number);
             if (c.kind == Column::LEFT_OF_ALL || c.kind == Column::IS_THERE) fill_column(l, c);
@@ -116,8 +115,8 @@ void refill() {
 
 // Before the game asks for its first column of a frame.
 void refill_once() {
-    if (s_refill_frame == ws_frame()) return;
-    s_refill_frame = ws_frame();
+    if (g_ws_seen.refill_frame == ws_frame()) return;
+    g_ws_seen.refill_frame = ws_frame();
     ws_view_refresh();
     psx_ws_qorv_bg_refill_all();
 }
@@ -134,7 +133,7 @@ u32 psx_ws_bg2d_startcol(u32 column, u32 mask) {
     return (column - u32(more_columns().left)) & mask;
 }
 u32 psx_ws_bg2d_cols(i32 count) {
-    g_bg2d.native_cols = count;
+    g_ws_seen.native_cols = std::clamp(count, 0, i32(g_bg2d.layout.ring_cols)); // the guest may say anything
     refill_once();
     const More more = more_columns();
     return u32(count + more.left + more.right);
@@ -159,11 +158,11 @@ void psx_ws_qorv_bg_refill_all() {
 // A new stage begins: the margins still show the old one.
 void gpu_ws_set_clear_reveal(int on) { s_clears_reveal = on != 0; }
 static void clear_margins() {
-    for (int i = 0; i < g_ws.fb_count; i++) gr_wide_clear_margins(g_ws.fb_base[i], 0, 512, 0, 3);
+    for (int i = 0; i < g_ws_seen.fb_count; i++) gr_wide_clear_margins(g_ws_seen.fb_base[i], 0, 512, 0, 3);
 }
 void psx_ws_qorv_bg_stage_init() {
-    if (!s_clears_reveal || g_ws.mode != WS_NATIVE_WIDE || s_stage_frame == ws_frame()) return;
-    s_stage_frame = ws_frame();
+    if (!s_clears_reveal || g_ws.mode != WS_NATIVE_WIDE || g_ws_seen.stage_frame == ws_frame()) return;
+    g_ws_seen.stage_frame = ws_frame();
     if (!g_bg2d.host_size) clear_margins();
 }
 void ws_display_goes_off() {
@@ -180,7 +179,7 @@ int gpu_ws_qorv_validate(i32* wrong) {
     i32 total = 0, differ = 0;
     for (u32 i = 0; i < g_bg2d.layout.layer_count; i++) {
         const Layer l = read_layer(i);
-        for (i32 number = 0; number < g_bg2d.native_cols; number++) {
+        for (i32 number = 0; number < g_ws_seen.native_cols; number++) {
             const Column c = find_column(l, number);
             if (c.kind != Column::IS_THERE) continue;
             for (i32 row = l.first_row; row < l.first_row + l.rows; row++)

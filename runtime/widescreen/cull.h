@@ -38,17 +38,17 @@ int psx_ws_is_cull_clip_edge_x_load_site(u32 pc);
 u32 psx_ws_clip_edge_width();
 
 // --- Sites with the instruction that must stand there: parallel arrays ---
-void gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count);
+int gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count); // 0: refused
 void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count);
 void gpu_ws_set_cull_keep_sites(const u32* sites, const u32* words, const u32* results, int count);
 void gpu_ws_set_cull_scale_sites(const u32* sites, const u32* words, const u32* operands, const u32* half_extents, int count);
 void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count);
 void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count); // 64 at most
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word);
-// For mods; what can't be right ends the program.
-void psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count);
-void psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count);
-void psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word);
+// For mods. What can't be right is refused as a whole: 0, and the sites stay as they were.
+int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count);
+int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count);
+int psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word);
 u64 gpu_ws_native_wide_nclip_rescues();
 // The positions of a face's corners are ANDed together; four places an entry in the first three arrays.
 void gpu_ws_set_sxy_cull_sites(const u32* kinds, const u32* folds, const u32* fold_words, const u32* registers,

@@ -2,6 +2,7 @@
 // with the screen's width and with its height. Memory is searched in parts, one a frame, so that overlays are found soon, too.
 #include "runtime/widescreen/cull_local.h"
 
+#include "common/log.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
@@ -135,6 +136,7 @@ void judge(u32 address, u32 word) {
 void gpu_ws_set_auto_hooks(int cull, int backdrop) {
     s_finds_culls = cull != 0;
     s_finds_backdrops = backdrop != 0;
+    if (backdrop) log_info("[widescreen] auto_backdrop: only the places in [widescreen.backdrop] x_sites are changed");
 }
 
 void ws_find_culls() {

@@ -70,6 +70,7 @@ void ws_each_cull_site(void (*tell)(u32 address));
 void ws_each_cone_site(void (*tell)(u32 address));
 void ws_each_backdrop_site(void (*tell)(u32 address));
 void ws_each_width_site(void (*tell)(u32 address));
+bool ws_auto_backdrop_on();
 
 struct AspectConeTotals {
     AspectConeCounts counts;

@@ -2,7 +2,6 @@
 #include "runtime/widescreen/cull_local.h"
 
 #include "common/log.h"
-#include "runtime/diagnostics/crash_report.h"
 #include "runtime/include/guest_instruction.h"
 
 CullRows g_ws_culls;
@@ -101,14 +100,15 @@ static void store_rows(Rows& table, const u32* sites, const u32* words, int coun
 }
 static WordSite nothing_more(int) { return {}; }
 
-[[noreturn]] static void refuse(const char* what, int count) {
-    log_error("invalid %s site count %d", what, count);
-    psx_fatal_halt("widescreen sites are invalid");
+static int refuse(const char* what, int count) {
+    log_error("[widescreen] %s: a list of %d sites is refused", what, count);
+    return 0;
 }
 
-void gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count) {
-    if (count > MOST_SITES) refuse("masked reject", count);
+int gpu_ws_set_masked_reject_sites(const u32* sites, const u32* words, const u32* masks, int count) {
+    if (count > MOST_SITES) return refuse("masked reject", count);
     store_rows(g_ws_culls.masked_rejects, sites, words, count, [&](int i) { return MaskedSite{0, 0, masks[i]}; });
+    return 1;
 }
 void gpu_ws_set_packed_x_sites(const u32* sites, const u32* words, int count) {
     store_rows(g_ws_culls.packed_x, sites, words, count, nothing_more);
@@ -129,32 +129,35 @@ void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int cou
 }
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word) { return g_ws_culls.signed_x_bounds.find(pc, word) != nullptr; }
 
-void psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count) {
+int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count) {
     bool is_sound = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
     for (int i = 0; is_sound && i < count; i++) {
         const Instruction in = {words[i]};
         is_sound = sites[i] % 4 == 0 && in.opcode() == OP_BLEZ && !in.rt() && in.rs();
     }
-    if (!is_sound) refuse("native-wide NCLIP zero", count);
+    if (!is_sound) return refuse("native-wide NCLIP zero", count);
     store_rows(g_ws_culls.nclip_zeros, sites, words, count, nothing_more);
+    return 1;
 }
 
-void psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count) {
+int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count) {
     bool is_sound = count >= 0 && count <= MOST_SITES && (!count || (sites && words));
     for (int i = 0; is_sound && i < count; i++) {
         const Instruction in = {words[i]};
         const bool compares = in.opcode() == OP_BLEZ || in.opcode() == OP_BGTZ;
         is_sound = (in.opcode() == OP_REGIMM && in.rt() <= RT_BGEZ) || (compares && !in.rt());
     }
-    if (!is_sound) refuse("native-wide NCLIP", count);
+    if (!is_sound) return refuse("native-wide NCLIP", count);
     g_ws_nclip_rescues = 0;
     store_rows(g_ws_culls.nclips, sites, words, count, [](int) { return NclipSite{}; });
+    return 1;
 }
 
-void psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word) {
+int psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word) {
     NclipSite* row = g_ws_culls.nclips.find(site, word);
-    if (!row) refuse("native-wide NCLIP previous", 1);
+    if (!row) return refuse("native-wide NCLIP previous", 1);
     row->previous = true;
+    return 1;
 }
 u64 gpu_ws_native_wide_nclip_rescues() { return g_ws_nclip_rescues; }
 

@@ -3,7 +3,6 @@
 #include "common/ring.h"
 #include "runtime/memory/memory.h"
 #include "runtime/widescreen/cull_local.h"
-#include "runtime/widescreen/diagnostics_local.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/ui_groups.h"
@@ -14,8 +13,9 @@
 void gpu_ws_get_debug(WidescreenDebug* out) {
     if (!out) return;
     const WidescreenModel& w = g_ws;
+    const WidescreenSeen& seen = g_ws_seen;
     const AspectConeTotals& cones = g_ws_cones;
-    const WidescreenBackdropDebug& b = g_ws_bdx;
+    const WidescreenBackdropDebug& b = g_ws_seen.backdrop;
     *out = {
         .ratio_active = w.is_squeezed(),
         .active = ws_ratio_active(),
@@ -29,14 +29,14 @@ void gpu_ws_get_debug(WidescreenDebug* out) {
         .nw_extra = ws_nw_extra(),
         .view_enabled = ws_view_enabled(),
         .view = ws_view_current(),
-        .cur_frame = g_frame_count,
-        .host_generation = g_bg2d.host_generation,
-        .last_tag_frame = w.last_tag_stamp,
-        .last_3d_frame = w.last_3d_stamp,
-        .gte_verts = w.gte_prev_verts,
-        .sust_world3d_frame = w.sust_world3d_stamp,
-        .ovh_prims = w.prev_ovh_count,
-        .sust_ovh_frame = w.sust_ovh_stamp,
+        .cur_frame = ws_frame(),
+        .host_generation = g_ws_seen.host_generation,
+        .last_tag_frame = seen.last_tag_stamp,
+        .last_3d_frame = seen.last_3d_stamp,
+        .gte_verts = seen.gte_prev_verts,
+        .sust_world3d_frame = seen.sust_world3d_stamp,
+        .ovh_prims = seen.prev_ovh_count,
+        .sust_ovh_frame = seen.sust_ovh_stamp,
         .auto_ui_squash = g_ws_ui.squash,
         .auto_ui_in_place = g_ws_ui.in_place,
         .auto_ui_dense = g_ws_ui.is_dense,

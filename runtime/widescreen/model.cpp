@@ -12,6 +12,7 @@
 #include <numeric>
 
 WidescreenModel g_ws;
+WidescreenSeen g_ws_seen;
 bool g_ws_on;
 
 void gpu_ws_configure(int num, int den, u32 anchor_addr, int hud_sprt, int mode) {
@@ -44,7 +45,7 @@ bool StateGate::matches() const {
     return is_set() && std::find(values, values + count, psx_guest_read_word(address)) != values + count;
 }
 
-bool WidescreenModel::is_display_base(int x) const {
+bool WidescreenSeen::is_display_base(int x) const {
     return std::find(fb_base, fb_base + fb_count, x) != fb_base + fb_count;
 }
 
@@ -53,13 +54,6 @@ int ws_squeeze(int x, int anchor) { return anchor + int(ws_divide(i64(x - anchor
 // --- Margins ---
 
 int ws_nw_configured_offset() {
-    const WidescreenModel& w = g_ws;
-    if (!w.is_native_wide()) return 0;
-    if (LocalViewport half; ws_local_viewport_layout(&half)) return half.extra;
-    return gpu_ws_configured_x_reveal();
-}
-
-int gpu_ws_configured_x_reveal() {
     const WidescreenModel& w = g_ws;
     if (!w.is_native_wide()) return 0;
     if (LocalViewport half; ws_local_viewport_layout(&half)) return half.extra;

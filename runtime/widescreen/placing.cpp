@@ -3,7 +3,6 @@
 #include "runtime/render/wide_rules.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/cull.h"
-#include "runtime/widescreen/diagnostics_local.h"
 #include "runtime/widescreen/surface.h"
 #include "runtime/widescreen/tags.h"
 #include "runtime/widescreen/ui_groups.h"
@@ -32,17 +31,16 @@ void note_overhang() {
         right = std::max(right, x);
     }
     if (left >= -SLACK && right <= ws_disp_w() + SLACK) return;
-    WidescreenModel& w = g_ws;
-    static u32 s_frame = ~0u;
+    WidescreenSeen& seen = g_ws_seen;
     const u32 now = ws_frame();
-    if (s_frame != now) {
-        w.prev_ovh_count = s_frame + 1 == now ? w.ovh_count : 0;
-        w.ovh_count = 0;
-        s_frame = now;
+    if (seen.ovh_frame != now) {
+        seen.prev_ovh_count = seen.ovh_frame + 1 == now ? seen.ovh_count : 0;
+        seen.ovh_count = 0;
+        seen.ovh_frame = now;
     }
-    if (++w.ovh_count <= ENOUGH || w.last_ovh_stamp == i32(now)) return;
-    if (w.last_ovh_stamp + 1 == i32(now)) w.sust_ovh_stamp = i32(now);
-    w.last_ovh_stamp = i32(now);
+    if (++seen.ovh_count <= ENOUGH || seen.last_ovh_stamp == i32(now)) return;
+    if (seen.last_ovh_stamp + 1 == i32(now)) seen.sust_ovh_stamp = i32(now);
+    seen.last_ovh_stamp = i32(now);
 }
 
 void note_columns() {
@@ -59,19 +57,18 @@ void note_columns() {
 
 // The margins still show the last picture where nothing is drawn into them.
 void clear_margins_once() {
-    static u32 s_cleared[VRAM_HEIGHT];
     const GpuState& g = g_gpu;
-    if (g.draw_area_top >= VRAM_HEIGHT || !g_ws.is_display_base(i32(g.draw_area_left))) return;
-    const u32 stamp = g_bg2d.host_size ? g_bg2d.host_generation + 1 : ws_frame() + 1;
-    if (s_cleared[g.draw_area_top] == stamp) return;
-    s_cleared[g.draw_area_top] = stamp;
+    if (g.draw_area_top >= VRAM_HEIGHT || !g_ws_seen.is_display_base(i32(g.draw_area_left))) return;
+    const u32 stamp = g_bg2d.host_size ? g_ws_seen.host_generation + 1 : ws_frame() + 1;
+    if (g_ws_seen.cleared[g.draw_area_top] == stamp) return;
+    g_ws_seen.cleared[g.draw_area_top] = stamp;
     gr_wide_clear_margins(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_bottom - g.draw_area_top + 1), 0, 3);
 }
 
 bool is_display() {
     i32 anchor;
     const WidescreenPrimRole* role = ws_role();
-    return (role && role->hud) || ws_explicit_hud_anchor(&anchor);
+    return (role && role->hud) || ws_explicit_hud_anchor(&anchor) || ws_is_left_hud();
 }
 
 void choose_view() {
@@ -162,39 +159,4 @@ WideRect ws_place_rect(WideRect r, bool textured, bool fixed_size) {
     }
     r.x += ws_nw_hud_shift(r.x, r.w);
     return r;
-}
-
-// --- Time, and other states ---
-
-void ws_vblank() {
-    ws_split_vblank();
-    psx_ws_dbg_gate_frame_snapshot();
-    ws_find_culls();
-}
-
-void ws_reset() {
-    ws_forget_split();
-    ws_forget_tags();
-    ws_forget_scenes();
-    ws_forget_ui_groups();
-    ws_forget_backdrop_columns();
-    g_ws.fb_count = 0;
-    ws_display_starts_at(i32(g_gpu.display_area_x));
-    ws_nw_sync_target();
-}
-
-static u32 s_loaded_frame = ~0u - 1000;
-
-// What kind of scene it is stays true until there are signs of another, or the picture would jump with every step back in time.
-void ws_state_was_loaded() {
-    ws_forget_tags();
-    ws_forget_ui_groups();
-    ws_display_starts_at(i32(g_gpu.display_area_x));
-    if (g_ws_on) ws_nw_sync_target();
-    s_loaded_frame = ws_frame();
-}
-
-bool ws_surface_is_stale() {
-    constexpr u32 REDRAWN = 4; // frames until all buffers are, at half the rate
-    return ws_frame() - s_loaded_frame < REDRAWN;
 }

@@ -72,7 +72,3 @@ void ws_display_goes_off();
 void ws_vblank();
 void ws_reset();                    // with the chip
 void ws_state_was_loaded();
-
-// A frame may be drawn twice; what was said of its packets holds both times.
-void ws_pass_checkpoint_save();
-void ws_pass_checkpoint_restore();

@@ -4,23 +4,20 @@
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/tags.h"
+#include "runtime/widescreen/ui_groups.h"
 #include "runtime/widescreen/views_local.h"
 
 #include <algorithm>
 #include <cmath>
 #include <iterator>
+#include <span>
 
 namespace {
 
-bool s_hud_corners, s_hud_tag_rects, s_backdrop;
+bool s_hud_tag_rects, s_backdrop;
 struct {
     u32 lo, hi; // physical
 } s_left_hud;
-
-bool is_left_hud() {
-    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
-    return ws_has_source() && source >= s_left_hud.lo && source < s_left_hud.hi;
-}
 
 i32 screen_height() {
     GpuDisplayInfo d;
@@ -34,15 +31,20 @@ bool draw_target(int* x, bool for_sync) {
     if (for_sync && g_ws.local_viewport_cfg) return false;
     if (ws_display_viewport_draw_target(x)) return true;
     *x = left;
-    return g_ws.is_display_base(left);
+    return g_ws_seen.is_display_base(left);
 }
 
 } // namespace
 
-void gpu_ws_set_nw_hud_corners(int on) { s_hud_corners = on != 0; }
+void gpu_ws_set_nw_hud_corners(int on) { g_ws_ui.corners = on != 0; }
 int gpu_ws_set_nw_hud_tag_rects(int on) { return s_hud_tag_rects = on != 0; }
 void gpu_ws_set_nw_left_hud_packet_range(u32 lo, u32 hi) { s_left_hud = {lo & 0x1FFFFFFF, hi & 0x1FFFFFFF}; }
 void gpu_ws_set_nw_backdrop(int on) { s_backdrop = on != 0; }
+
+bool ws_is_left_hud() {
+    const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
+    return ws_has_source() && source >= s_left_hud.lo && source < s_left_hud.hi;
+}
 
 // --- What the renderer knows ---
 
@@ -63,12 +65,12 @@ void ws_nw_sync_target() {
 }
 
 void ws_display_starts_at(i32 x) {
-    WidescreenModel& w = g_ws;
-    constexpr int MOST = std::size(WidescreenModel().fb_base);
-    if (w.is_display_base(x)) return;
-    if (w.fb_count == MOST) std::move(w.fb_base + 1, w.fb_base + MOST, w.fb_base);
-    w.fb_count = std::min(w.fb_count + 1, MOST);
-    w.fb_base[w.fb_count - 1] = x;
+    WidescreenSeen& seen = g_ws_seen;
+    constexpr int MOST = std::size(WidescreenSeen().fb_base);
+    if (seen.is_display_base(x)) return;
+    if (seen.fb_count == MOST) std::move(seen.fb_base + 1, seen.fb_base + MOST, seen.fb_base);
+    seen.fb_count = std::min(seen.fb_count + 1, MOST);
+    seen.fb_base[seen.fb_count - 1] = x;
 }
 
 void draw_area_host_x_bounds(i32* left, i32* right) {
@@ -93,10 +95,10 @@ int ws_nw_hud_shift(i32 x, i32 width) {
     if (role && role->hud) return offset * role->hud - (ws_view_enabled() ? ws_view_current().shift : 0);
     i32 anchor;
     if (ws_explicit_hud_anchor(&anchor)) return offset * anchor;
-    if (!s_hud_corners && !is_left_hud()) return 0;
     if (g_ws.anchor_addr && !s_hud_tag_rects && psx_ws_prim_is_tagged()) return 0;
-    const i32 middle = 6 * (x - ws_disp_x()) + 3 * width, across = ws_disp_w();
-    return middle < 2 * across ? -offset : middle > 4 * across ? offset : 0;
+    if (ws_is_left_hud()) return offset * ws_ui_side(x - ws_disp_x(), width, ws_disp_w());
+    const WidescreenUiItem* item = ws_auto_ui_item();
+    return item ? offset * item->side : 0;
 }
 
 void ws_nw_hud_shift_vertices(i32 x[], int count) {
@@ -187,8 +189,8 @@ static void show_other_buffer(const WideRect& r) {
     const int page_x = int(g.texpage_x * 64), sx = page_x + int(texels & 0xFF);
     const int sy = int(g.texpage_y * 256 + (texels >> 8 & 0xFF));
     int key = page_x;
-    for (int i = 0; i < g_ws.fb_count; i++)
-        if (sx >= g_ws.fb_base[i] && sx < g_ws.fb_base[i] + ws_disp_w()) key = g_ws.fb_base[i];
+    for (const int base : std::span(g_ws_seen.fb_base, size_t(g_ws_seen.fb_count)))
+        if (sx >= base && sx < base + ws_disp_w()) key = base;
     gr_wide_feedback_rect(key, sx, sy, r.x, r.y, r.w, r.h, u8(color), u8(color >> 8), u8(color >> 16),
                           int(color >> 24 & 1), color >> 25 & 1 ? int(g.semi_transparency) : -1);
 }
@@ -235,5 +237,5 @@ bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom) {
 void ws_fill(i32 x, i32 y, i32 h, u16 color) {
     int target;
     if (!ws_native_wide_active()) return;
-    if (g_ws.is_display_base(x) || (ws_local_viewport_draw_target(&target) && target == x)) gr_wide_clear(x, y, h, color);
+    if (g_ws_seen.is_display_base(x) || (ws_local_viewport_draw_target(&target) && target == x)) gr_wide_clear(x, y, h, color);
 }

@@ -4,6 +4,7 @@
 #include "runtime/widescreen/widescreen_local.h"
 
 // --- surface.cpp ---
+bool ws_is_left_hud(); // from the title's range of packets
 int ws_nw_hud_shift(i32 x, i32 width);
 void ws_nw_hud_shift_vertices(i32 x[], int count);
 void ws_nw_backdrop_stretch_quad(i32 x[4], const i32 y[4]);
@@ -23,13 +24,5 @@ extern int g_ws_ui_copy; // which player's; -1: there is one for all
 
 // --- backdrops.cpp ---
 void ws_note_phase();
-bool ws_auto_backdrop_on(); // cull_finder.cpp
 void ws_note_backdrop_columns(i32 x, i32 y, i32 w, i32 h);
 void ws_bdx_evaluate();
-struct WidescreenBackdropDebug {
-    bool is_phase = false; // a flat scene
-    u32 phase_frame = 0, match_frame = 0;
-    u32 evaluations = 0, matches = 0;
-    i32 coverage = 0, margin_coverage = 0; // percent
-};
-extern WidescreenBackdropDebug g_ws_bdx;

@@ -159,7 +159,7 @@ void psx_ws_sprite_tag(CPUState* cpu) {
     const u32 key = g_ws_on && g_ws.anchor_addr ? psx_gpu_packet_key(cpu->gpr[4]) : 0;
     if (!key) return;
     note(g_ws_tags.prims, {key, ws_frame(), 0, 0}).anchor = i16(psx_guest_read_word(g_ws.anchor_addr));
-    g_ws.last_tag_stamp = i32(ws_frame());
+    g_ws_seen.last_tag_stamp = i32(ws_frame());
 }
 
 // A primitive may have both roles in one frame.
@@ -232,19 +232,6 @@ void gpu_ws_get_role_stats(WidescreenTagStats* hud, WidescreenTagStats* world) {
     if (world) *world = {};
 }
 
-// --- Another state; a frame that is drawn twice ---
-
 void ws_forget_tags() {
     if (g_ws_tags.used) memset(&g_ws_tags, 0, sizeof g_ws_tags); // too large for the stack
-}
-
-static TagTables s_checkpoint;
-static bool s_has_checkpoint;
-void ws_pass_checkpoint_save() {
-    s_has_checkpoint = g_ws_on && g_ws_tags.used;
-    if (s_has_checkpoint) s_checkpoint = g_ws_tags;
-}
-void ws_pass_checkpoint_restore() {
-    if (s_has_checkpoint) g_ws_tags = s_checkpoint;
-    s_has_checkpoint = false;
 }

@@ -7,10 +7,11 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <iterator>
 #include <tuple>
 
-WidescreenUiGroups g_ws_ui = {false, false, false, 0xFFFF, 0};
+WidescreenUiGroups g_ws_ui = {false, false, false, false, 0xFFFF, 0};
 
 namespace {
 
@@ -21,11 +22,14 @@ struct Node {
     u32 key, header, words;
     u64 fingerprint;
 };
-Node s_nodes[MOST_NODES];
-u16 s_order[MOST_NODES]; // nodes by their keys, while s_is_sorted
-WidescreenUiItem s_items[MOST_ITEMS];
-u32 s_node_count, s_item_count;
-bool s_is_sorted;
+// The list that is being drawn. Without items nobody asks for its nodes.
+struct {
+    u32 node_count, item_count;
+    bool is_sorted;
+    u16 order[MOST_NODES]; // nodes by their keys, while is_sorted
+    Node nodes[MOST_NODES];
+    WidescreenUiItem items[MOST_ITEMS];
+} s_list;
 
 enum StaleWhy { ITEM_CHANGED, NODE_UNKNOWN, HEADER_CHANGED, COUNT_CHANGED, NODE_CHANGED, STALE_WHYS };
 struct {
@@ -42,8 +46,8 @@ Dropped s_dropped[8];
 u32 s_dropped_count;
 
 void forget() {
-    s_node_count = s_item_count = 0;
-    s_is_sorted = false;
+    s_list.node_count = s_list.item_count = 0;
+    s_list.is_sorted = false;
     g_ws_ui.hud_rank = NO_RANK;
     g_ws_ui.is_dense = false;
 }
@@ -112,7 +116,7 @@ u32 group_key(const u32* words, const WidescreenUiItem& item) {
 
 void consider(const u32* words, u32 count, u32 address, const Walk& walk) {
     const u32 opcode = words[0] >> 24;
-    if (s_item_count == MOST_ITEMS) {
+    if (s_list.item_count == MOST_ITEMS) {
         s_reject.cap++;
         return;
     }
@@ -138,7 +142,7 @@ void consider(const u32* words, u32 count, u32 address, const Walk& walk) {
     item.rank = u16(walk.rank);
     item.opcode = u8(opcode);
     item.full_draw_area = walk.area_right - walk.area_left + 1 >= width;
-    s_items[s_item_count++] = item;
+    s_list.items[s_list.item_count++] = item;
 }
 
 // --- The whole list ---
@@ -162,14 +166,14 @@ void read_commands(const u32* words, u32 count, u32 address, Walk& walk) {
 bool walk_list(u32 address, Walk& walk) {
     u32 words[256];
     for (u32 visits = 0; address != END; visits++) {
-        if (s_node_count == MOST_NODES || visits == MOST_VISITS) {
-            s_reject.cap += s_node_count == MOST_NODES;
+        if (s_list.node_count == MOST_NODES || visits == MOST_VISITS) {
+            s_reject.cap += s_list.node_count == MOST_NODES;
             return false;
         }
         const u32 node = psx_mod_gpu_dma_resolve_address(address), header = psx_guest_read_word(node);
         const u32 count = header >> 24;
         for (u32 i = 0; i < count; i++) words[i] = psx_guest_read_word(node + 4 + i * 4);
-        s_nodes[s_node_count++] = {psx_gpu_packet_key(node), header, count, ws_fingerprint(words, count)};
+        s_list.nodes[s_list.node_count++] = {psx_gpu_packet_key(node), header, count, ws_fingerprint(words, count)};
         if (count)
             read_commands(words, count, node + 4, walk);
         else
@@ -210,25 +214,25 @@ bool is_panel_of(const WidescreenUiItem& panel, const WidescreenUiItem& kept) {
 
 void mark(u8 keep[MOST_ITEMS], i32 hud_rank) {
     i32 previous = -1;
-    for (u32 i = 0; i < s_item_count; i++) {
-        keep[i] = s_items[i].rank == hud_rank && !s_items[i].is_slanted;
-        if (s_items[i].rank < hud_rank && !s_items[i].is_slanted) previous = std::max(previous, i32(s_items[i].rank));
+    for (u32 i = 0; i < s_list.item_count; i++) {
+        keep[i] = s_list.items[i].rank == hud_rank && !s_list.items[i].is_slanted;
+        if (s_list.items[i].rank < hud_rank && !s_list.items[i].is_slanted) previous = std::max(previous, i32(s_list.items[i].rank));
     }
     for (bool changed = true; changed;) {
         changed = false;
-        for (u32 i = 0; i < s_item_count; i++) {
-            if (keep[i] || s_items[i].is_slanted || s_items[i].rank != previous) continue;
-            for (u32 k = 0; k < s_item_count && !keep[i]; k++) keep[i] = keep[k] && is_panel_of(s_items[i], s_items[k]);
+        for (u32 i = 0; i < s_list.item_count; i++) {
+            if (keep[i] || s_list.items[i].is_slanted || s_list.items[i].rank != previous) continue;
+            for (u32 k = 0; k < s_list.item_count && !keep[i]; k++) keep[i] = keep[k] && is_panel_of(s_list.items[i], s_list.items[k]);
             s_reject.backing_panels += keep[i];
             changed |= keep[i] != 0;
         }
     }
-    for (u32 i = 0; i < s_item_count; i++) {
-        if (!s_items[i].is_slanted || s_items[i].rank != hud_rank) continue;
+    for (u32 i = 0; i < s_list.item_count; i++) {
+        if (!s_list.items[i].is_slanted || s_list.items[i].rank != hud_rank) continue;
         Bounds around;
-        for (u32 k = 0; k < s_item_count; k++)
-            if (keep[k] && !s_items[k].is_slanted && overlap(s_items[i], s_items[k])) around.add(s_items[k]);
-        keep[i] = around.holds(s_items[i]);
+        for (u32 k = 0; k < s_list.item_count; k++)
+            if (keep[k] && !s_list.items[k].is_slanted && overlap(s_list.items[i], s_list.items[k])) around.add(s_list.items[k]);
+        keep[i] = around.holds(s_list.items[i]);
         s_reject.enclosed_parts += keep[i];
     }
 }
@@ -237,17 +241,17 @@ void keep_display(i32 hud_rank) {
     static u8 s_keep[MOST_ITEMS];
     mark(s_keep, hud_rank);
     u32 kept = 0;
-    for (u32 i = 0; i < s_item_count; i++) {
-        const WidescreenUiItem& item = s_items[i];
+    for (u32 i = 0; i < s_list.item_count; i++) {
+        const WidescreenUiItem& item = s_list.items[i];
         if (s_keep[i]) {
-            s_items[kept++] = item;
+            s_list.items[kept++] = item;
             continue;
         }
         s_reject.rank++;
         if (s_dropped_count < std::size(s_dropped))
             s_dropped[s_dropped_count++] = {item.x, item.width, item.y, item.height, item.rank, item.opcode};
     }
-    s_item_count = kept;
+    s_list.item_count = kept;
 }
 
 // --- Where they are attached ---
@@ -255,7 +259,7 @@ void keep_display(i32 hud_rank) {
 // So many pieces are a menu, which stays as it is.
 bool looks_dense() {
     const WidescreenModel& w = g_ws;
-    if (s_item_count < 32 || w.gte_game_mode_cfg) return false;
+    if (s_list.item_count < 32 || w.gte_game_mode_cfg) return false;
     return !(w.local_viewport_cfg && w.local_viewport_native && ws_split_is_live());
 }
 
@@ -264,16 +268,17 @@ void place_groups() {
     const bool shared = g_ws.local_viewport_cfg && g_ws.mode != WS_NATIVE_WIDE && ws_split_is_live();
     static Bounds s_bounds[MOST_ITEMS];
     static bool s_full[MOST_ITEMS];
-    std::fill_n(s_bounds, s_item_count, Bounds());
-    std::fill_n(s_full, s_item_count, true);
-    for (u32 i = 0; i < s_item_count; i++) {
-        s_bounds[s_items[i].group].add(s_items[i]);
-        s_full[s_items[i].group] &= s_items[i].full_draw_area;
+    std::fill_n(s_bounds, s_list.item_count, Bounds());
+    std::fill_n(s_full, s_list.item_count, true);
+    for (u32 i = 0; i < s_list.item_count; i++) {
+        s_bounds[s_list.items[i].group].add(s_list.items[i]);
+        s_full[s_list.items[i].group] &= s_list.items[i].full_draw_area;
     }
-    for (u32 i = 0; i < s_item_count; i++) {
-        WidescreenUiItem& item = s_items[i];
+    for (u32 i = 0; i < s_list.item_count; i++) {
+        WidescreenUiItem& item = s_list.items[i];
         const Bounds& b = s_bounds[item.group];
         item.anchor_x += left;
+        item.side = g_ws_ui.is_dense ? 0 : ws_ui_side(b.x0, b.x1 - b.x0, width);
         item.anchor_y = b.y0 + b.y1 > height ? b.y0 : b.y1;
         item.is_centered = shared && s_full[item.group] && b.x0 < width / 2 && b.x1 > width / 2 &&
                            b.x1 - b.x0 <= width / 2 && b.y1 - b.y0 <= height / 4;
@@ -283,9 +288,12 @@ void place_groups() {
 
 } // namespace
 
-i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
+i32 ws_ui_side(i32 x, i32 width, i32 display_width) {
     const i32 middle = 6 * x + 3 * width;
-    return middle < 2 * display_width ? 0 : middle > 4 * display_width ? display_width : display_width / 2;
+    return middle < 2 * display_width ? -1 : middle > 4 * display_width ? 1 : 0;
+}
+i32 ws_ui_anchor_for_bounds(i32 x, i32 width, i32 display_width) {
+    return (ws_ui_side(x, width, display_width) + 1) * display_width / 2;
 }
 
 // Neighbours in the list belong together more easily than others.
@@ -328,35 +336,39 @@ void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, b
 
 // --- The list, as the DMA controller tells of it ---
 
+static bool is_wanted() {
+    return (g_ws_ui.squash && ws_ratio_active()) || (g_ws_ui.corners && ws_native_wide_active());
+}
+
 void gpu_ws_prepass_linked_list(u32 address) {
     forget();
     auto& r = s_reject;
     r.opcode = r.slanted = r.degenerate = r.too_big = r.cap = r.rank = r.backing_panels = r.enclosed_parts = 0;
     s_dropped_count = 0;
-    if (!g_ws_ui.squash || !ws_ratio_active()) return;
+    if (!is_wanted()) return;
     Walk walk = {.area_left = i32(g_gpu.draw_area_left), .area_right = i32(g_gpu.draw_area_right)};
     if (!walk_list(address, walk)) return forget();
-    if (!s_item_count) return;
+    if (!s_list.item_count) return;
     g_ws_ui.hud_rank = u16(walk.highest);
     keep_display(walk.highest);
     g_ws_ui.is_dense = looks_dense();
-    ws_ui_group_assign(s_items, s_item_count, ws_disp_w(), g_ws_ui.is_dense, g_ws_ui.in_place);
+    ws_ui_group_assign(s_list.items, s_list.item_count, ws_disp_w(), g_ws_ui.is_dense, g_ws_ui.in_place);
     place_groups();
 }
 
 static const Node* ws_ui_prepass_find_node(u32 key) {
-    if (!s_is_sorted) {
-        for (u32 i = 0; i < s_node_count; i++) s_order[i] = u16(i);
-        std::stable_sort(s_order, s_order + s_node_count, [](u16 a, u16 b) { return s_nodes[a].key < s_nodes[b].key; });
-        s_is_sorted = true;
+    if (!s_list.is_sorted) {
+        for (u32 i = 0; i < s_list.node_count; i++) s_list.order[i] = u16(i);
+        std::stable_sort(s_list.order, s_list.order + s_list.node_count, [](u16 a, u16 b) { return s_list.nodes[a].key < s_list.nodes[b].key; });
+        s_list.is_sorted = true;
     }
-    const u16* end = s_order + s_node_count;
-    const u16* found = std::lower_bound(s_order, const_cast<u16*>(end), key, [](u16 n, u32 k) { return s_nodes[n].key < k; });
-    return found != end && s_nodes[*found].key == key ? &s_nodes[*found] : nullptr;
+    const u16* end = s_list.order + s_list.node_count;
+    const u16* found = std::lower_bound(s_list.order, const_cast<u16*>(end), key, [](u16 n, u32 k) { return s_list.nodes[n].key < k; });
+    return found != end && s_list.nodes[*found].key == key ? &s_list.nodes[*found] : nullptr;
 }
 
 void gpu_ws_validate_linked_list_header(u32 address, u32 header) {
-    if (!s_item_count) return;
+    if (!s_list.item_count) return;
     const u32 key = psx_gpu_packet_key(psx_mod_gpu_dma_resolve_address(address));
     const Node* node = ws_ui_prepass_find_node(key);
     if (!node) return distrust(NODE_UNKNOWN, key);
@@ -364,7 +376,7 @@ void gpu_ws_validate_linked_list_header(u32 address, u32 header) {
 }
 
 void gpu_ws_validate_linked_list_node(u32 address, u32 words) {
-    if (!s_item_count) return;
+    if (!s_list.item_count) return;
     const u32 at = psx_mod_gpu_dma_resolve_address(address), key = psx_gpu_packet_key(at);
     const Node* node = ws_ui_prepass_find_node(key);
     if (!node) return distrust(NODE_UNKNOWN, key);
@@ -375,10 +387,10 @@ void gpu_ws_validate_linked_list_node(u32 address, u32 words) {
 }
 
 const WidescreenUiItem* ws_auto_ui_item() {
-    if (!s_item_count || !g_ws_ui.squash || !ws_ratio_active()) return nullptr;
+    if (!s_list.item_count || !is_wanted()) return nullptr;
     const u32 key = ws_packet_key();
-    const auto* item = std::find_if(s_items, s_items + s_item_count, [&](const auto& i) { return i.packet.key == key; });
-    if (!key || item == s_items + s_item_count) return nullptr;
+    const auto* item = std::find_if(s_list.items, s_list.items + s_list.item_count, [&](const auto& i) { return i.packet.key == key; });
+    if (!key || item == s_list.items + s_list.item_count) return nullptr;
     if (!item->packet.fits_packet()) {
         distrust(ITEM_CHANGED, key);
         return nullptr;
@@ -390,6 +402,19 @@ const WidescreenUiItem* ws_auto_ui_item() {
 void ws_forget_ui_groups() {
     forget();
     g_ws_ui.hits = 0;
+}
+
+void ws_note_ui_groups(std::vector<u8>& moment) {
+    moment.resize(s_list.item_count ? sizeof s_list + sizeof g_ws_ui : 0);
+    if (moment.empty()) return;
+    memcpy(moment.data(), &s_list, sizeof s_list);
+    memcpy(moment.data() + sizeof s_list, &g_ws_ui, sizeof g_ws_ui);
+}
+
+void ws_return_to_ui_groups(const std::vector<u8>& moment) {
+    if (moment.empty()) return forget();
+    memcpy(&s_list, moment.data(), sizeof s_list);
+    memcpy(&g_ws_ui, moment.data() + sizeof s_list, sizeof g_ws_ui);
 }
 
 // --- For those who look at it ---
@@ -406,15 +431,15 @@ size_t psx_ws_ui_groups_json(char* text, size_t size) {
         "\"rank_dropped\":[",
         ws_ratio_active(), g_ws_ui.squash, g_ws_ui.is_dense, g_ws_ui.hud_rank == NO_RANK ? -1 : g_ws_ui.hud_rank,
         ws_disp_x(), ws_disp_w(), r.opcode, r.slanted, r.degenerate, r.too_big, r.cap, r.rank, r.stale, why[0], why[1],
-        why[2], why[3], why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_item_count));
+        why[2], why[3], why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_list.item_count));
     for (u32 i = 0; i < s_dropped_count && at + LONGEST < size; i++) {
         const Dropped& d = s_dropped[i];
         at += size_t(snprintf(text + at, size - at, "%s{\"op\":\"%02x\",\"rank\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d}",
                               i ? "," : "", d.opcode, d.rank, d.x, d.width, d.y, d.height));
     }
     at += size_t(snprintf(text + at, size - at, "],\"items\":["));
-    for (u32 i = 0; i < s_item_count && at + LONGEST < size; i++) {
-        const WidescreenUiItem& item = s_items[i];
+    for (u32 i = 0; i < s_list.item_count && at + LONGEST < size; i++) {
+        const WidescreenUiItem& item = s_list.items[i];
         const i32 middle = item.y + item.height / 2;
         at += size_t(snprintf(text + at, size - at,
                               "%s{\"i\":%u,\"op\":\"%02x\",\"key\":\"%08x\",\"root\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d,"

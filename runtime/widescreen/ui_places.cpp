@@ -70,11 +70,11 @@ Place place_of(const Box* box) {
     if (is_anchored && ws_ratio_active()) return {Place::TO_ANCHOR, anchor_point(anchor)};
     if ((is_anchored && g_ws.mode == WS_NATIVE_WIDE) || psx_ws_prim_is_tagged()) return {};
     if (box && is_too_large(*box)) return {};
-    const WidescreenUiItem* item = ws_auto_ui_item();
+    const WidescreenUiItem* item = ws_ratio_active() ? ws_auto_ui_item() : nullptr;
     if (!item) return {};
     Place place = {Place::TO_ITEM, item->anchor_x, item->anchor_y};
     const double s = g_ws.xnum * 4. / 3 / g_ws.xden;
-    if (s_proportional && g_ws.mode != WS_NATIVE_WIDE && s < 1 - 1e-9) place.shrink = sqrt(s);
+    if (s_proportional && s < 1 - 1e-9) place.shrink = sqrt(s);
     const i32 width = ws_disp_w();
     if (g_ws_ui_copy >= 0) place.aside = (g_ws_ui_copy ? 3 * width / 4 : width / 4) - width / 2;
     g_ws_ui_transforms++;

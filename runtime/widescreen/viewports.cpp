@@ -10,15 +10,7 @@
 
 namespace {
 
-// Whether the game drew into the left and the right half, each by itself.
-struct SplitTrace {
-    bool left, right;
-    i32 width, height;
-};
-SplitTrace s_this_frame;
-enum : u8 { RECENT = 8, NEVER = 255 };
-u8 s_left_age = NEVER, s_right_age = NEVER; // frames
-i32 s_width, s_height;                      // of the picture that they belong to
+constexpr u8 RECENT = 8; // frames
 
 u32 s_width_sites[16];
 int s_width_site_count;
@@ -37,7 +29,7 @@ void split_trace_note_draw_area() {
     if (!is_usable(d) || d.width < 256 || height < 128 || d.x + d.width > i32(VRAM_WIDTH)) return;
     if (d.y + height > i32(VRAM_HEIGHT) || left >= right || g.draw_area_top >= g.draw_area_bottom) return;
     const i32 slack = d.width >= 288 ? d.width / 32 : 8, middle = d.x + d.width / 2;
-    SplitTrace& t = s_this_frame;
+    SplitTrace& t = g_ws_seen.split;
     if (t.width && (t.width != d.width || t.height != height)) t.left = t.right = false;
     t.width = d.width;
     t.height = height;
@@ -46,34 +38,29 @@ void split_trace_note_draw_area() {
 }
 
 void ws_split_vblank() {
-    const SplitTrace& t = s_this_frame;
-    if (t.width && (t.width != s_width || t.height != s_height)) {
-        s_left_age = s_right_age = NEVER;
-        s_width = t.width;
-        s_height = t.height;
+    WidescreenSeen& seen = g_ws_seen;
+    const SplitTrace& t = seen.split;
+    if (t.width && (t.width != seen.split_width || t.height != seen.split_height)) {
+        seen.left_age = seen.right_age = seen.NEVER;
+        seen.split_width = t.width;
+        seen.split_height = t.height;
     }
-    const auto grow = [](u8& age, bool seen) { age = seen ? 0 : u8(std::min(age + 1, int(NEVER))); };
-    grow(s_left_age, t.left);
-    grow(s_right_age, t.right);
-    s_this_frame = {};
-}
-
-void ws_forget_split() {
-    s_this_frame = {};
-    s_left_age = s_right_age = NEVER;
-    s_width = s_height = 0;
+    const auto grow = [](u8& age, bool drawn) { age = drawn ? 0 : u8(std::min(age + 1, int(WidescreenSeen::NEVER))); };
+    grow(seen.left_age, t.left);
+    grow(seen.right_age, t.right);
+    seen.split = {};
 }
 
 bool ws_split_is_live() {
     const StateGate& gate = g_ws.split_gate;
-    return s_left_age <= RECENT && s_right_age <= RECENT && (!gate.is_set() || gate.matches());
+    return g_ws_seen.left_age <= RECENT && g_ws_seen.right_age <= RECENT && (!gate.is_set() || gate.matches());
 }
 int gpu_last_frame_vertical_split_screen() { return ws_split_is_live(); }
 
 void gpu_vertical_split_debug(int* active, int* left_age, int* right_age) {
     if (active) *active = ws_split_is_live();
-    if (left_age) *left_age = s_left_age;
-    if (right_age) *right_age = s_right_age;
+    if (left_age) *left_age = g_ws_seen.left_age;
+    if (right_age) *right_age = g_ws_seen.right_age;
 }
 
 // --- One player's half ---
@@ -115,6 +102,10 @@ void gpu_ws_set_netplay_local_viewport(int enabled, int port) {
     ws_nw_sync_target();
 }
 void gpu_ws_set_local_viewport_native_wide(int on) { g_ws.local_viewport_native = on != 0; }
+int gpu_ws_local_viewport_mode() {
+    if (!g_ws.local_viewport_cfg) return WS_OFF;
+    return g_ws.local_viewport_native ? WS_NATIVE_WIDE : WS_RATIO;
+}
 void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int count) {
     g_ws.split_gate.set(address, values, count);
 }

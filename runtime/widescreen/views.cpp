@@ -19,16 +19,7 @@ struct {
     bool has_bounds = false;
     i32 bounds_min = 0, bounds_max = 0;
     bool is_manual = false;
-    WidescreenView view;
-    u32 frame = ~0u; // in which it was computed
 } s_view;
-
-struct WidescreenViewLayer {
-    u32 begin, end, stamp;
-    WidescreenView view;
-};
-WidescreenViewLayer s_layers[8];
-u32 s_independent_mask;
 
 i32 signed_half(u32 address) { return i16(psx_guest_read_half(address)); }
 bool is_recent(u32 stamp) { return ws_frame() - stamp <= 1; }
@@ -49,7 +40,8 @@ static bool layout_fits() { return ws_native_wide_active() && ws_disp_w() <= WID
 int ws_view_enabled() { return has_view() && layout_fits(); }
 
 void gpu_ws_set_view_anchor(u32 camera, u32 min, u32 max, u32 active) {
-    s_view = {.camera = camera, .min = min, .max = max, .active = active, .view = {}};
+    s_view = {.camera = camera, .min = min, .max = max, .active = active};
+    g_ws_seen.view_frame = NO_FRAME;
     gr_wide_set_view(0, 0, 0, 0);
 }
 
@@ -64,11 +56,11 @@ void gpu_ws_set_manual_view_anchor(int on, int anchor) {
     s_view.is_manual = on != 0;
     if (on) {
         const i32 offset = ws_nw_configured_offset(), shift = std::min(std::max(anchor, -offset), offset);
-        s_view.view = {offset + shift, offset - shift, shift, 0, 0};
-        s_view.frame = ws_frame();
+        g_ws_seen.view = {offset + shift, offset - shift, shift, 0, 0};
+        g_ws_seen.view_frame = ws_frame();
         gr_wide_set_view(layout_fits(), shift, 0, 0);
     } else if (was_manual && !s_view.camera) {
-        s_view.frame = ~0u;
+        g_ws_seen.view_frame = NO_FRAME;
         gr_wide_set_view(0, 0, 0, 0);
     }
 }
@@ -89,10 +81,10 @@ static WidescreenView view_between(i32 camera, i32 min, i32 max) {
 void ws_view_sample() {
     const i32 max = s_view.has_bounds ? s_view.bounds_max : signed_half(s_view.max);
     const i32 min = s_view.has_bounds ? s_view.bounds_min : signed_half(s_view.min);
-    s_view.view = {};
+    g_ws_seen.view = {};
     if (ws_native_wide_active())
-        s_view.view = psx_guest_read_byte(s_view.active) ? view_between(signed_half(s_view.camera), min, max) : default_view();
-    s_view.frame = ws_frame();
+        g_ws_seen.view = psx_guest_read_byte(s_view.active) ? view_between(signed_half(s_view.camera), min, max) : default_view();
+    g_ws_seen.view_frame = ws_frame();
 }
 
 void ws_view_refresh() {
@@ -100,7 +92,7 @@ void ws_view_refresh() {
 }
 
 WidescreenView ws_view_current() {
-    return ws_view_enabled() && is_recent(s_view.frame) ? s_view.view : default_view();
+    return ws_view_enabled() && is_recent(g_ws_seen.view_frame) ? g_ws_seen.view : default_view();
 }
 
 // --- Packets that bring their own ---
@@ -144,34 +136,37 @@ WidescreenView ws_view_packet() {
     if (const u32 node = ws_bg2d_host_packet()) return view_of_host_packet(node);
     if (!ws_view_enabled()) return ws_view_current();
     const u32 source = g_gpu.gp0_cmd_source_addr & 0x1FFFFFFF;
-    for (const WidescreenViewLayer& layer : s_layers)
+    for (const WidescreenViewLayer& layer : g_ws_seen.layers)
         if (is_recent(layer.stamp) && layer.begin <= source && source < layer.end) return layer.view;
     return ws_view_current();
 }
 
 // --- Layers ---
 
-void gpu_ws_bg2d_configure(const Bg2dLayout& layout) { g_bg2d.layout = layout; }
+void gpu_ws_bg2d_configure(const Bg2dLayout& layout) {
+    g_bg2d.layout = layout;
+    g_bg2d.layout.layer_count = std::min(layout.layer_count, u32(std::size(g_ws_seen.layers)));
+}
 int gpu_ws_bg2d_set_parent_links(int on) { return g_bg2d.parent_links = on != 0; }
 
 void gpu_ws_bg2d_begin_view_layer(u32 layer, u32 address, u32 independent_mask) {
     if (g_bg2d.host_size) {
         ws_view_refresh();
-        g_bg2d.host_generation += layer == 0;
+        g_ws_seen.host_generation += layer == 0;
     }
     if (!ws_view_enabled() || layer > 7) return;
-    g_bg2d.layer = i32(layer);
-    s_independent_mask = independent_mask;
-    WidescreenViewLayer& l = s_layers[layer];
+    g_ws_seen.layer = i32(layer);
+    g_ws_seen.independent_layers = independent_mask;
+    WidescreenViewLayer& l = g_ws_seen.layers[layer];
     l.begin = l.end = address & 0x1FFFFFFF;
     l.stamp = ws_frame();
 }
 
 void gpu_ws_bg2d_end_view_layer(u32 layer, u32 address) {
     if (!ws_view_enabled() || layer > 7) return;
-    s_layers[layer].end = address & 0x1FFFFFFF;
-    s_layers[layer].view = ws_bg2d_layer_view(layer);
-    g_bg2d.layer = -1;
+    g_ws_seen.layers[layer].end = address & 0x1FFFFFFF;
+    g_ws_seen.layers[layer].view = ws_bg2d_layer_view(layer);
+    g_ws_seen.layer = -1;
 }
 
 Bg2dLayer ws_bg2d_read_layer(u32 layer) {
@@ -183,7 +178,7 @@ Bg2dLayer ws_bg2d_read_layer(u32 layer) {
 WidescreenView ws_bg2d_layer_view(u32 layer) {
     enum : u32 { HAS_OWN_CAMERA = 0x80, PAGE = 256 };
     WidescreenView view = ws_view_current();
-    if (!ws_view_enabled() || layer > 7 || !(s_independent_mask >> layer & 1)) return view;
+    if (!ws_view_enabled() || layer > 7 || !(g_ws_seen.independent_layers >> layer & 1)) return view;
     const Bg2dLayer l = ws_bg2d_read_layer(layer);
     if (!(l.parent & HAS_OWN_CAMERA)) return view;
     const i32 lo = i32(l.first * PAGE), hi = i32((l.last + 1) * PAGE), width = ws_disp_w();

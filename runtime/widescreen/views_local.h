@@ -17,10 +17,7 @@ u32 ws_bg2d_host_packet(); // address of its node; 0: the packet that is drawn i
 struct Bg2dState {
     Bg2dLayout layout;
     bool parent_links = true;
-    i32 native_cols = 21;         // that the game itself wants
     u32 host_base = 0, host_size = 0; // size 0: there is no such memory
-    u32 host_generation = 0;      // rises when the first layer begins
-    i32 layer = -1;               // that is being drawn
 };
 extern Bg2dState g_bg2d;
 

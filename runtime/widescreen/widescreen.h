@@ -7,6 +7,8 @@
 
 #include "common/types.h"
 
+#include <vector>
+
 enum WidescreenMode {
     WS_OFF,
     WS_RATIO,      // the guest's positions are squeezed towards the middle, the picture is stretched back
@@ -23,7 +25,6 @@ int ws_nw_offset();             // the same in this frame: 0 when it is shown as
 int ws_nw_extra();              // both sides together
 int ws_native_wide_active();    // this frame has them
 bool ws_surface_is_stale();     // another state was loaded: they show what was there before
-int gpu_ws_configured_x_reveal();
 int gpu_ws_display_width(); // of the console's picture
 int ws_nw_present_width();  // of the whole one
 void gpu_ws_set_margin_override(int pixels); // negative: automatic
@@ -43,6 +44,14 @@ void psx_mod_set_world_scene_predicate(int (*predicate)());
 void psx_mod_set_retained_scene_predicate(int (*predicate)());
 void psx_ws_note_gte_project(int vertices);
 
+// --- The game goes back to an earlier moment, or draws a frame twice: what is known of its pictures goes back as well ---
+struct WidescreenMoment {
+    u32 frame = 0;
+    std::vector<u8> seen, tags, ui_groups;
+};
+void ws_note_moment(WidescreenMoment& moment);
+void ws_return_to(const WidescreenMoment& moment);
+
 // --- Precise positions ---
 void gpu_ws_set_precise_nclip(int on);
 int gpu_ws_precise_nclip_wanted();
@@ -54,6 +63,7 @@ void gpu_ws_note_projection_corrected();
 // --- Two players side by side: with netplay each sees only his half, as wide as the whole picture ---
 void gpu_ws_set_netplay_local_viewport(int enabled, int port);
 void gpu_ws_set_local_viewport_native_wide(int on);
+int gpu_ws_local_viewport_mode(); // how that half is widened; WS_OFF: everyone sees the whole picture
 void gpu_ws_set_local_viewport_state_gate(u32 address, const u32* values, int count); // what says that they play
 void gpu_ws_set_local_viewport_width_sites(const u32* sites, int count);
 int psx_ws_is_local_viewport_width_site(u32 pc);

@@ -2,6 +2,8 @@
 #pragma once
 
 #include "runtime/frame/frame.h"
+#include "runtime/gpu/state.h"
+#include "runtime/widescreen/views.h"
 #include "runtime/widescreen/widescreen.h"
 
 // A word of the guest and the values that mean something; without an address it says nothing.
@@ -36,25 +38,96 @@ struct WidescreenModel {
     int local_viewport_slot = 0;
     StateGate split_gate;
 
+    bool is_wide() const { return cfg_num * 3 > cfg_den * 4; }
+    bool is_native_wide() const { return mode == WS_NATIVE_WIDE && is_wide(); }
+    bool is_squeezed() const { return xnum != xden; }
+};
+extern WidescreenModel g_ws;
+
+// --- What was seen of the game's pictures. The next ones are judged by it: when the game goes back in time, so does this ---
+
+constexpr u32 NO_FRAME = ~0u;
+
+// Whether the game drew into the left and the right half, each by itself.
+struct SplitTrace {
+    bool left = false, right = false;
+    i32 width = 0, height = 0;
+};
+// Sprites of one frame: the cells of 8 x 8 pixels that they cover. For each column a bit for each row.
+struct BackdropColumns {
+    static constexpr int CELL = 8, MARGIN = 8, COUNT = 2 * MARGIN + 640 / CELL; // the margins, and the screen between them
+    u32 frame = NO_FRAME;
+    u64 rows[COUNT] = {};
+};
+// Flat pictures that end at the edges of the console's screen.
+struct WidescreenBackdropDebug {
+    bool is_phase = false; // a flat scene
+    u32 phase_frame = 0, match_frame = 0;
+    u32 evaluations = 0, matches = 0;
+    i32 coverage = 0, margin_coverage = 0; // percent
+};
+struct WidescreenViewLayer {
+    u32 begin, end, stamp;
+    WidescreenView view;
+};
+
+struct WidescreenSeen {
+    u32 behind = 0; // the program's clock minus the engine's, in frames
+
+    // Where displayed pictures begin in VRAM, the latest ones
+    int fb_base[4] = {}, fb_count = 0;
+    bool is_display_base(int x) const;
+
     // Frames in which something was seen
     i32 gte_frame = -1, gte_count = 0, gte_prev_verts = 0;
     i32 last_gte_stamp = -1000, last_world3d_stamp = -1000, sust_world3d_stamp = -1000;
     i32 last_tag_stamp = -1000; // a sprite of the display was tagged
     i32 last_3d_stamp = -1000;  // a shaded polygon was drawn
     i32 last_ovh_stamp = -1000, sust_ovh_stamp = -1000; // polygons reached beyond the console's picture
+    u32 ovh_frame = NO_FRAME;
     int ovh_count = 0, prev_ovh_count = 0;
 
-    // Where displayed pictures begin in VRAM, the latest ones
-    int fb_base[4] = {}, fb_count = 0;
+    // 3D that was sure once is believed for a moment without new signs.
+    struct {
+        u32 asked = 0, sure = 0; // frames
+        bool is_3d = false;
+    } latch;
+    // What a scene that is to be retained looked like before.
+    struct {
+        bool is_valid = false, is_43 = true, is_retained = false;
+        u32 display = 0;
+    } hold;
+    struct {
+        u32 frame = NO_FRAME;
+        bool plays = false;
+    } movie;
+    struct {
+        u32 frame = NO_FRAME;
+        bool is_over = false; // a shaded polygon was drawn
+    } phase;
+    BackdropColumns columns;
+    WidescreenBackdropDebug backdrop;
 
-    bool is_wide() const { return cfg_num * 3 > cfg_den * 4; }
-    bool is_native_wide() const { return mode == WS_NATIVE_WIDE && is_wide(); }
-    bool is_squeezed() const { return xnum != xden; }
-    bool is_display_base(int x) const;
+    // The screen's halves: frames since each was drawn by itself, and the picture that they belong to
+    static constexpr u8 NEVER = 255;
+    SplitTrace split;
+    u8 left_age = NEVER, right_age = NEVER;
+    i32 split_width = 0, split_height = 0;
+
+    // Where scrolling backgrounds stand
+    WidescreenView view;
+    u32 view_frame = NO_FRAME; // in which that was computed
+    WidescreenViewLayer layers[8] = {};
+    u32 independent_layers = 0;    // a bit for each that has a camera of its own
+    i32 layer = -1;                // that is being drawn
+    i32 native_cols = 21;          // that the game itself wants
+    u32 host_generation = 0;       // rises when the first layer begins
+    u32 refill_frame = NO_FRAME, stage_frame = NO_FRAME;
+    u32 cleared[VRAM_HEIGHT] = {}; // for drawing areas by their first line: when their margins were cleared
 };
-extern WidescreenModel g_ws;
+extern WidescreenSeen g_ws_seen;
 
-inline u32 ws_frame() { return u32(g_frame_count); }
+inline u32 ws_frame() { return u32(g_frame_count) - g_ws_seen.behind; }
 // What is said of a primitive holds for the frame in which it was said and the next two.
 inline bool ws_is_alive(u32 stamp) { return ws_frame() - stamp <= 2; }
 // Quotients are rounded to the nearest number, halves away from zero.
@@ -73,13 +146,12 @@ bool ws_local_viewport_layout(LocalViewport* out);
 bool ws_local_viewport_draw_target(int* x);
 bool ws_display_viewport_draw_target(int* x);
 
-bool ws_movie_plays();             // scenes.cpp
-bool ws_backdrop_ends_at_edges();  // backdrops.cpp: lately, pictures that are made for the console's screen alone
-void ws_split_vblank();            // viewports.cpp
-void ws_sites_changed();           // site_hooks.cpp: tables, or whether they are needed
+bool ws_movie_plays(); // scenes.cpp
+bool ws_shows_signs_of_3d();
+bool ws_backdrop_ends_at_edges(); // backdrops.cpp: lately, pictures that are made for the console's screen alone
+void ws_split_vblank();           // viewports.cpp
+void ws_sites_changed();          // site_hooks.cpp: tables, or whether they are needed
+void ws_census_note();            // diagnostics.cpp: the primitive that is about to be drawn
 
 // --- Another console, or another state ---
-void ws_forget_scenes();
-void ws_forget_split();
 void ws_forget_tags();
-void ws_forget_backdrop_columns();

@@ -233,13 +233,8 @@ static void apply_code_sites(const GameConfig& title) {
     if (!fits) log_error("game.toml names more places in the code than there is room for; some are left out");
 }
 
-static void apply_fov_scale(double scale) {
-    constexpr int UNIT = 1000;
-    gte_set_fov_scale(UNIT, std::max(1, int(scale * UNIT + 0.5)));
-}
-
 int apply_title(Start& start) {
-    apply_fov_scale(start.choices.fov_scale);
+    projection_set_fov_scale(start.choices.fov_scale);
     if (start.title.config_path.empty()) return GO_ON;
     apply_roster(start.title.discs, start.disc);
     apply_disc_speed(start.title.runtime);

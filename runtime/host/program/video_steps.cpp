@@ -102,7 +102,8 @@ static int resolution_of_mods(int usual) {
 }
 
 // Vertices where the game's sums put them, not on whole pixels.
-static void arm_precise_geometry(const RuntimeConfig& r, int scale) {
+static void arm_precise_geometry(const Start& start, int scale) {
+    const RuntimeConfig& r = start.title.runtime;
     PGXPSessionConfig config = {};
     config.geometry_correction = r.geometry_correction;
     config.perspective_texturing = r.perspective_texturing;
@@ -113,7 +114,7 @@ static void arm_precise_geometry(const RuntimeConfig& r, int scale) {
     config.position_fallback_set = r.has_pgxp_position_fallback;
     config.preserve_projection = r.pgxp_preserve_projection;
     config.mod_only = r.pgxp_mod_only;
-    config.netplay_enabled = psx_netplay_active();
+    config.netplay_enabled = start.args.netplay.enabled;
     PGXPSessionResult now;
     PGXPSessionReport why;
     psx_pgxp_session_arm(&now, &config, &why);
@@ -151,7 +152,7 @@ int choose_resolution(Start& start) {
     video.resolution = wanted;
     video.renderer = gr_backend();
     video.scale = gr_scale();
-    arm_precise_geometry(r, scale);
+    arm_precise_geometry(start, scale);
     log_resolution(wanted, int(r.resolution_reference_lines), scale);
     if (scale > 1)
         log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale,

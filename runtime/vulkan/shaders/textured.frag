@@ -8,6 +8,7 @@ layout(location = 2) noperspective in vec4 color;
 layout(location = 3) flat in ivec4 source;
 layout(location = 4) flat in ivec3 kind; // colours (0: 16, 1: 256, else all), raw, perspective
 layout(location = 5) flat in ivec4 limits;
+layout(location = 6) in vec4 deep_color; // times w
 layout(location = 0) out vec4 result;
 
 uint word_at(int x, int y) { return texelFetch(vram, ivec2(x & 1023, y & 511), 0).r; }
@@ -57,6 +58,7 @@ void main() {
         masked = bit / sum >= 0.5;
     }
     if ((push.pass == 1 && masked) || (push.pass == 2 && !masked)) discard;
-    if (kind.y == 0) rgb = clamp(rgb * color.rgb * 2.0, 0.0, 1.0);
+    vec3 shade = kind.z != 0 ? deep_color.rgb * gl_FragCoord.w : color.rgb;
+    if (kind.y == 0) rgb = clamp(rgb * shade * 2.0, 0.0, 1.0);
     result = vec4(rgb, masked || push.set_mask != 0 ? 1 : 0);
 }

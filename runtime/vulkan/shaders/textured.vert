@@ -14,11 +14,13 @@ layout(location = 2) noperspective out vec4 out_color;
 layout(location = 3) flat out ivec4 out_source;
 layout(location = 4) flat out ivec3 out_kind;
 layout(location = 5) flat out ivec4 out_limits;
+layout(location = 6) out vec4 deep_color; // the same colour; drivers may lose the other where a triangle in perspective is clipped
 void main() {
     float w = weight > 0 ? 1 / weight : 1;
     gl_Position = vec4(place(at) * w, 0, w);
     flat_texel = deep_texel = texel;
     out_color = color;
+    deep_color = color * w;
     out_source = source;
     out_kind = ivec3(kind, weight > 0);
     out_limits = limits;

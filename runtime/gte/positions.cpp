@@ -1,0 +1,108 @@
+// Geometry engine: precise positions by their place on the screen, for vertices that lost their own on the way to the picture
+// chip.
+#include "runtime/gte/view.h"
+
+#include "runtime/frame/frame.h"
+#include "runtime/gpu/precise.h"
+
+#include <memory>
+#include <new>
+
+bool g_gte_correction;
+
+namespace {
+
+// One cell for each place of a picture of 512 x 256, which all others share by turns.
+struct Position {
+    u16 x, y;                         // fractions of a pixel
+    u32 frame : 23, is_ambiguous : 1; // two of that frame met here
+    u32 elsewhere : 8;                // which of the places it is
+};
+constexpr u32 ROW = 512, ROWS = 256;
+constexpr u32 FRESH_FRAMES = 4; // a drawing list may be older than what the guest works on
+struct Positions {
+    Position cells[ROW * ROWS] = {};
+    // Frames that the clock was put forward, so that nothing from before counts.
+    u32 skipped = FRESH_FRAMES + 1;
+};
+std::unique_ptr<Positions> s_positions, s_checkpoint;
+bool s_is_checkpoint_whole;
+struct {
+    u32 lookups, hits, stale, ambiguous;
+} s_counts;
+
+constexpr u32 FRAMES = (1 << 23) - 1;
+u32 frame_now() { return (u32(g_frame_count) + s_positions->skipped) & FRAMES; }
+
+struct Place {
+    i32 x, y;
+    explicit Place(u32 sxy) : x(i16(sxy)), y(i16(sxy >> 16)) {}
+    bool is_inside() const { return x >= -1024 && x < 1024 && y >= -1024 && y < 1024; }
+    Position& cell() const { return s_positions->cells[u32(y) % ROWS * ROW + u32(x) % ROW]; }
+    u32 elsewhere() const { return (u32(x) / ROW % 4) << 3 | (u32(y) / ROWS % 8); }
+};
+
+int look_up(u32 sxy, i32* x, i32* y, bool counts) {
+    const Place place(sxy);
+    if (g_gte_speculative || !g_gte_correction || !place.is_inside()) return 0;
+    const Position& p = place.cell();
+    s_counts.lookups += counts;
+    const bool stale = p.elsewhere != place.elsewhere() || ((frame_now() - p.frame) & FRAMES) > FRESH_FRAMES;
+    if (stale || p.is_ambiguous) {
+        (stale ? s_counts.stale : s_counts.ambiguous) += counts;
+        return 0;
+    }
+    s_counts.hits += counts;
+    *x = place.x * 65536 + p.x;
+    *y = place.y * 65536 + p.y;
+    return 1;
+}
+
+} // namespace
+
+void gte_geometry_correction_set(int on) {
+    if (on && !s_positions) s_positions.reset(new (std::nothrow) Positions());
+    g_gte_correction = on && s_positions;
+    s_counts = {};
+    gte_next_generation();
+    gte_view_update();
+    gpu_pgxp_rederive_enable();
+}
+int gte_geometry_correction_enabled() { return g_gte_correction; }
+u32 gte_geometry_correction_hits() { return s_counts.hits; }
+
+void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_misses, u32* ambiguous_misses) {
+    if (lookups) *lookups = s_counts.lookups;
+    if (hits) *hits = s_counts.hits;
+    if (generation_misses) *generation_misses = s_counts.stale;
+    if (ambiguous_misses) *ambiguous_misses = s_counts.ambiguous;
+}
+
+int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, true); }
+int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, false); }
+
+// The places' whole pixels are those of the positions.
+void gte_note_position(u32 sxy, i32 x, i32 y) {
+    const Place place(sxy);
+    Position& p = place.cell();
+    const u32 frame = frame_now(), elsewhere = place.elsewhere();
+    if (p.frame != frame || p.elsewhere != elsewhere)
+        p = {u16(x), u16(y), frame, false, elsewhere};
+    else if (p.x != u16(x) || p.y != u16(y))
+        p.is_ambiguous = true;
+}
+
+void gte_forget_positions() {
+    if (s_positions) s_positions->skipped += FRESH_FRAMES + 1;
+}
+
+void gte_positions_checkpoint() {
+    if (s_positions && !s_checkpoint) s_checkpoint.reset(new (std::nothrow) Positions());
+    s_is_checkpoint_whole = s_positions && s_checkpoint;
+    if (s_is_checkpoint_whole) *s_checkpoint = *s_positions;
+}
+
+bool gte_positions_rollback() {
+    if (s_is_checkpoint_whole) *s_positions = *s_checkpoint;
+    return s_is_checkpoint_whole || !s_positions;
+}

@@ -1,0 +1,66 @@
+// The widescreen engine and time: frames end, another state is loaded, the game goes back to an earlier moment.
+#include "runtime/widescreen/backdrops.h"
+#include "runtime/widescreen/cull.h"
+#include "runtime/widescreen/primitives.h"
+#include "runtime/widescreen/tags.h"
+#include "runtime/widescreen/ui_groups.h"
+
+#include <cstring>
+
+void ws_vblank() {
+    ws_split_vblank();
+    psx_ws_dbg_gate_frame_snapshot();
+    ws_find_culls();
+}
+
+void ws_reset() {
+    g_ws_seen = {};
+    ws_forget_tags();
+    ws_forget_ui_groups();
+    ws_display_starts_at(i32(g_gpu.display_area_x));
+    ws_nw_sync_target();
+}
+
+// --- Another state ---
+
+static u64 s_loaded_frame = ~0ull - 1000;
+
+// What kind of scene it is stays true until there are signs of another, or the picture would jump with every step back in time.
+void ws_state_was_loaded() {
+    ws_forget_tags();
+    ws_forget_ui_groups();
+    ws_display_starts_at(i32(g_gpu.display_area_x));
+    if (g_ws_on) ws_nw_sync_target();
+    s_loaded_frame = g_frame_count;
+}
+
+bool ws_surface_is_stale() {
+    constexpr u32 REDRAWN = 4; // frames until all buffers are, at half the rate
+    return g_frame_count - s_loaded_frame < REDRAWN;
+}
+
+// --- An earlier moment ---
+
+void ws_note_moment(WidescreenMoment& moment) {
+    if (!g_ws_on) return void(moment = {});
+    moment.frame = ws_frame();
+    const auto copy = [](std::vector<u8>& to, const void* from, size_t size) {
+        to.resize(size);
+        if (size) memcpy(to.data(), from, size);
+    };
+    copy(moment.seen, &g_ws_seen, sizeof g_ws_seen);
+    copy(moment.tags, &g_ws_tags, g_ws_tags.used ? sizeof g_ws_tags : 0);
+    ws_note_ui_groups(moment.ui_groups);
+}
+
+void ws_return_to(const WidescreenMoment& moment) {
+    if (moment.seen.empty()) return;
+    memcpy(&g_ws_seen, moment.seen.data(), sizeof g_ws_seen);
+    g_ws_seen.behind = u32(g_frame_count) - moment.frame;
+    if (moment.tags.empty())
+        ws_forget_tags();
+    else
+        memcpy(&g_ws_tags, moment.tags.data(), sizeof g_ws_tags);
+    ws_return_to_ui_groups(moment.ui_groups);
+    if (g_ws_on) ws_nw_sync_target();
+}
