@@ -25,11 +25,12 @@ inline bool same_in_any_case(std::string_view a, std::string_view b) {
 }
 
 // Without the white space around it.
-inline std::string trimmed(std::string_view text) {
+inline std::string_view trimmed_view(std::string_view text) {
     constexpr std::string_view BLANKS = " \t\r\n\v\f";
-    const size_t first = text.find_first_not_of(BLANKS);
-    return std::string(first == text.npos ? "" : text.substr(first, text.find_last_not_of(BLANKS) - first + 1));
+    const size_t first = std::min(text.find_first_not_of(BLANKS), text.size());
+    return text.substr(first, text.find_last_not_of(BLANKS) + 1 - first);
 }
+inline std::string trimmed(std::string_view text) { return std::string(trimmed_view(text)); }
 
 // Two small hexadecimal digits a byte.
 inline std::string hex_text(std::span<const u8> bytes) {

@@ -139,6 +139,23 @@ TEST(Chd, TrackTables) {
         // Track 2 begins at frame 8. A pregap that isn't stored takes no frames.
         EXPECT_EQ(sector[0], c.count == 9 ? 9 + c.start - c.pregap : 9) << c.second;
     }
+
+    // Addresses begin behind the first track's pregap.
+    for (const bool is_stored : {false, true}) {
+        const std::string pregap =
+            " PREGAP:3 PGTYPE:" + std::string(is_stored ? "V" : "") + "MODE2_RAW PGSUB:RW POSTGAP:0";
+        ISOReader disc;
+        ASSERT_TRUE(
+            disc.Open(folder.write("a.chd", plain_image({data + pregap, cases[0].second}, 12)).string()));
+        EXPECT_EQ(disc.GetSectorCount(), is_stored ? 6u : 9u);
+        EXPECT_EQ(disc.TrackStartLBA(1), 0u);
+        EXPECT_EQ(disc.TrackPregapLBA(2), is_stored ? 2u : 5u);
+        u8 sector[2352];
+        EXPECT_TRUE(disc.ReadRawSector(0, sector));
+        EXPECT_EQ(sector[0], is_stored ? 4 : 1);
+        EXPECT_TRUE(disc.ReadRawSector(disc.TrackStartLBA(2), sector));
+        EXPECT_EQ(sector[0], 9);
+    }
     ISOReader old_table;
     ASSERT_TRUE(old_table.Open(folder.write("a.chd", plain_image({data}, 8, "CHTR")).string()));
     EXPECT_EQ(old_table.GetSectorCount(), 5u);

@@ -53,6 +53,37 @@ TEST(DiscReader, OneDiscIsTheSameInEveryKindOfImage) {
     }
 }
 
+TEST(DiscReader, AddressesBeginBehindTheFirstPregap) {
+    const TempFolder folder;
+    const Disc disc = small_disc();
+    write_cue(disc, folder.path / "a.cue", true);
+    ISOReader plain;
+    ASSERT_TRUE(plain.Open((folder.path / "a.cue").string()));
+    const PSXTovelV4::DiscIdentity known = PSXTovelV4::identify_disc(folder.path / "a.cue");
+
+    const std::string sheet = read_all(folder.path / "a.cue"), first_index = "INDEX 01 00:00:00";
+    const size_t at = sheet.find(first_index);
+    ASSERT_NE(at, sheet.npos) << sheet;
+    const std::string file = std::filesystem::path(plain.GetBinPath()).filename().string();
+    folder.write("stored.bin", sectors(150, 2352) + read_all(plain.GetBinPath()));
+    std::string in_no_file = sheet, in_the_file = sheet;
+    in_no_file.insert(at, "PREGAP 00:02:00\n");
+    in_the_file.replace(at, first_index.size(), "INDEX 00 00:00:00\nINDEX 01 00:02:00");
+    in_the_file.replace(in_the_file.find(file), file.size(), "stored.bin");
+    for (const std::string& text : {in_no_file, in_the_file}) {
+        const std::filesystem::path cue = folder.write("b.cue", text);
+        ISOReader other;
+        ASSERT_TRUE(other.Open(cue.string())) << text;
+        for (int track = 1; track <= 3; track++)
+            EXPECT_EQ(track_digest(other, track), track_digest(plain, track)) << text << track;
+        const PSXTovelV4::DiscIdentity identity = PSXTovelV4::identify_disc(cue);
+        EXPECT_EQ(identity.toc_fingerprint, known.toc_fingerprint) << text;
+        EXPECT_EQ(identity.volume_id, known.volume_id) << text;
+        EXPECT_EQ(identity.serial, "SLUS-12345") << text;
+        EXPECT_EQ(identity.message, "") << text;
+    }
+}
+
 TEST(DiscReader, SingleFilesAreRawOrCooked) {
     const TempFolder folder;
     const struct {
@@ -124,7 +155,7 @@ TEST(DiscReader, CueSheetsThatCantBeMounted) {
         track + "INDEX 01 00:00:00\nTRACK 02 MODE1/2048\nINDEX 01 00:00:02\n",
         track + "INDEX 01 -1:00:00\n",
         track + "PREGAP 70000:00:00\nINDEX 01 00:00:00\n",
-        track + "PREGAP 90:00:00\nINDEX 01 00:00:00\nPOSTGAP 90:00:00\n",
+        track + "INDEX 01 00:00:00\nPOSTGAP 90:00:00\nTRACK 02 AUDIO\nPREGAP 90:00:00\nINDEX 01 00:00:02\n",
         many,
     };
     for (const std::string& text : cases) {
@@ -155,7 +186,9 @@ TEST(DiscReader, FilesByName) {
     EXPECT_TRUE(disc.FindFile("system.cnf", entry));
     EXPECT_EQ(entry.name, "SYSTEM.CNF");
     EXPECT_TRUE(disc.FindFile("data\\movie.str", entry));
-    for (const char* name : {"SYSTEM.CNF;1", "DATA/SUB/X.BIN", "NOTHING", ""})
+    EXPECT_TRUE(disc.FindFile("/DATA/SUB/X.BIN", entry));
+    EXPECT_EQ(entry.size, 1u);
+    for (const char* name : {"SYSTEM.CNF;1", "DATA/MOVIE.STR/X.BIN", "DATA/X.BIN", "NOTHING", ""})
         EXPECT_FALSE(disc.FindFile(name, entry)) << name;
     EXPECT_EQ(disc.ListFiles().size(), 3u);
     EXPECT_EQ(disc.ListFiles("many").size(), 60u);

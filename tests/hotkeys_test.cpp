@@ -79,6 +79,23 @@ TEST_F(HostKeys, AreWhatTheFileSays) {
     EXPECT_TRUE((Key{"F7", 0}.matches(HOST_SAVE_STATE_MENU))) << "not mentioned";
 }
 
+TEST_F(HostKeys, MayBeTheSignsOfTheFileItself) {
+    load("[KeyMap]\nTurbo = ,\nRewind = Ctrl+,, F5\nSaveStateMenu = #\nScanlines = F2 # as ever\n"
+         "TurboToggle = Ctrl+#\nDisplayPerf = F3, , F4\nCaptureMark = ;\n");
+    const struct {
+        int action;
+        Key key;
+    } cases[] = {
+        {HOST_TURBO, {",", 0}},         {HOST_REWIND, {",", SDL_KMOD_CTRL}},
+        {HOST_REWIND, {"F5", 0}},       {HOST_SAVE_STATE_MENU, {"#", 0}},
+        {HOST_SCANLINES, {"F2", 0}},    {HOST_TURBO_TOGGLE, {"#", SDL_KMOD_CTRL}},
+        {HOST_DISPLAY_PERF, {"F3", 0}}, {HOST_DISPLAY_PERF, {"F4", 0}},
+        {HOST_CAPTURE_MARK, {";", 0}},
+    };
+    for (const auto& c : cases) EXPECT_TRUE(c.key.matches(c.action)) << c.key.name << " for " << c.action;
+    EXPECT_FALSE((Key{",", 0}.matches(HOST_DISPLAY_PERF))) << "nothing stands between these";
+}
+
 // --- Slots ------------------------------------------------------------------------------------------------------------
 
 struct Slots : testing::Test {

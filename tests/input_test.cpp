@@ -149,10 +149,12 @@ TEST_F(Input, EachGamepadKeepsItsPort) {
     EXPECT_EQ(buttons_after_sampling(1), pressed(PAD_START));
     EXPECT_EQ(buttons_after_sampling(0), pressed(0));
 
+    sio_set_pad_analog(1, false, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
     first.reset();
     input_gamepad_removed(of_first);
     EXPECT_EQ(g_players[0].instance, 0u) << "the other one isn't taken away from its player";
     EXPECT_EQ(g_players[1].instance, of_second);
+    EXPECT_EQ(sio_get_pad_analog(1), u32(PAD_DIGITAL)) << "nor reset";
     VirtualGamepad third("Three");
     input_gamepad_added();
     EXPECT_EQ(g_players[0].instance, third.id);
@@ -279,12 +281,15 @@ TEST_F(Input, KeyBindingsComeFromTheFile) {
     psx_keybinds_sticks(Keys({"J", "Down"}).down, 1, sticks);
     EXPECT_EQ(std::vector<u8>(sticks, sticks + 4), (std::vector<u8>{128, 255, 0, 128}));
 
+    const std::string by_hand = read("keybinds.ini");
     psx_keybinds_save();
-    const std::string saved = read("keybinds.ini");
-    psx_keybinds_init(folder);
+    EXPECT_EQ(read("keybinds.ini"), by_hand) << "nothing was changed";
+    psx_keybinds_bind(1, psx_keybinds_row("triangle"), false, SDL_GetScancodeFromName("F"));
+    psx_keybinds_bind(2, psx_keybinds_row("l1"), true, SDL_GetScancodeFromName(","));
     psx_keybinds_save();
-    EXPECT_EQ(read("keybinds.ini"), saved) << "it reads what it writes";
-    EXPECT_NE(saved.find("\ntriangle  = ,, Escape\n"), std::string::npos) << saved;
+    std::string changed = by_hand;
+    changed.replace(changed.find(",, Esc"), 6, "F, Escape");
+    EXPECT_EQ(read("keybinds.ini"), changed + "l1        = Q, ,\n");
 }
 
 TEST_F(Input, SuppressedKeysCountAgainOnceReleased) {
@@ -313,6 +318,7 @@ TEST_F(Input, FilesThatCannotBeReadStay) {
     for (const char* name : {"input.ini", "keybinds.ini"})
         std::filesystem::create_directory(folder + "/" + name);
     load_input_config(folder);
+    psx_keybinds_save();
     for (const char* name : {"input.ini", "keybinds.ini"})
         EXPECT_TRUE(std::filesystem::is_directory(folder + "/" + name));
 }

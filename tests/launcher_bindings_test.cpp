@@ -6,6 +6,7 @@
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
 #include "platform/files.h"
+#include "runtime/input/host_keymap.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -77,6 +78,17 @@ TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
     EXPECT_EQ(read("config.ini"),
               "[Other]\nturbo = 1\n\n[keymap]\n; mine\nTurbo = Ctrl+Shift+F\nRewind=F5 # back\n"
               "TurboToggle = F9\nFullscreen = None\n\n[Last]\n");
+
+    for (const char key : {',', '#'}) { // signs that the file uses itself
+        launcher_binds_set_hotkey(&model, 4, u32(key), 0x40);
+        launcher_binds_set_hotkey(&model, 14, u32(key), 0);
+        launcher_binds_load(&model, config.c_str(), path("keybinds.ini").c_str());
+        EXPECT_EQ(model.hotkey_labels[4], std::string("Ctrl+") + key);
+        EXPECT_EQ(model.hotkey_labels[14], std::string(1, key));
+        host_keymap_load(config);
+        EXPECT_TRUE(host_keymap_match_event(HOST_TURBO, u32(key), 0, 0x40));
+        EXPECT_TRUE(host_keymap_match_event(HOST_REWIND, u32(key), 0, 0));
+    }
 }
 
 TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
@@ -93,7 +105,7 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
 
     launcher_binds_set_pad_button(&model, 1, CROSS, PAD_BINDING_AXIS, 5, 1);
     EXPECT_EQ(model.pad_labels[0][CROSS], "righttrigger+");
-    EXPECT_EQ(model.pad_labels[1][CROSS], "b");
+    EXPECT_EQ(model.pad_labels[1][CROSS], "b, a");
     launcher_binds_rename_psx_gamepad(&model, 1, "Mine");
     launcher_binds_sync_psx_pad_sources(&model, pads, 2);
     EXPECT_STREQ(model.settings.pad_name[0], "Mine");
@@ -102,15 +114,80 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     EXPECT_STREQ(model.settings.guid[0], "cd34");
 
     const std::string file = read("input.ini");
-    EXPECT_TRUE(file.starts_with(
-        "; mine\n[controller]\ndeadzone = 99\n[gamepads]\nab12 = Old Pad\ncd34 = Mine\n\n[mapping]\n"))
+    EXPECT_TRUE(
+        file.starts_with("; mine\n[controller]\ndeadzone = 99\n\n[gamepads]\nAB12 = Old Pad\ncd34 = Mine\n\n"
+                         "[mapping]\nleft = dpleft\nright = dpright\ncross = b, a\nls_up = NONE\n\n"
+                         "[mapping.cd34]\ndeadzone  = 10\nname_custom = 1\nup        = dpup\n"))
         << file;
-    EXPECT_TRUE(holds("input.ini", "left      = dpleft\nright     = dpright\n")) << file;
-    EXPECT_TRUE(holds("input.ini", "[mapping.cd34]\ndeadzone  = 10\nname_custom = 1\n")) << file;
 
     launcher_binds_delete_psx_gamepad(&model, 1);
     EXPECT_EQ(model.settings.source[0], SOURCE_KEYBOARD);
     EXPECT_FALSE(holds("input.ini", "cd34"));
+}
+
+// Short, with lists, comments and an order of its own.
+constexpr char BY_HAND[] =
+    "; by hand\r\n\r\n[mapping.AB12]\r\n; jump with both\r\ncross = a, rightshoulder ; yes\r\n"
+    "square=x;duck\r\ncircle = none # off\r\nDEADZONE = 20\r\n\r\n[gamepads]\r\nAB12 = Pad #1\r\n"
+    "; general\r\n[mapping]\r\nl2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end";
+
+TEST_F(Bindings, AFileWrittenByHandStaysAsItIs) {
+    write("input.ini", BY_HAND);
+    start("PLAYSTATION");
+    const LauncherGamepadInfo pads[] = {{7, "Pad #1", "ab12", 0, 0}};
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 7, "Pad #1", "ab12");
+    launcher_binds_apply_psx_pad_profile(&model, 0);
+    launcher_binds_sync_psx_pad_sources(&model, pads, 1);
+    launcher_binds_prepare_psx_launch(&model, pads, 1);
+    EXPECT_EQ(read("input.ini"), BY_HAND);
+    constexpr u32 SQUARE = 7, CIRCLE = 5, L2 = 9;
+    EXPECT_EQ(model.pad_labels[0][CROSS], "a, rightshoulder");
+    EXPECT_EQ(model.pad_labels[0][SQUARE], "x");
+    EXPECT_EQ(model.pad_labels[0][CIRCLE], "(unbound)");
+    EXPECT_EQ(model.pad_labels[1][L2], "lefttrigger, leftshoulder");
+
+    launcher_binds_set_pad_button(&model, 1, CROSS, PAD_BINDING_NONE, 0, 0);
+    EXPECT_EQ(model.pad_labels[0][CROSS], "(unbound)") << "as the game has it";
+    launcher_binds_set_pad_button(&model, 1, L2, PAD_BINDING_BUTTON, 0, 0);
+    std::string changed = BY_HAND;
+    changed.replace(changed.find("a, rightshoulder"), strlen("a, rightshoulder"), "none");
+    changed.insert(changed.find("\r\n[gamepads]"), "l2        = a\r\n");
+    EXPECT_EQ(read("input.ini"), changed);
+
+    launcher_binds_delete_psx_gamepad(&model, 1);
+    EXPECT_EQ(read("input.ini"), "; by hand\r\n\r\n[gamepads]\r\n; general\r\n[mapping]\r\n"
+                                 "l2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end");
+}
+
+TEST_F(Bindings, ANewGamepadBeginsWithTheGeneralLayout) {
+    write("input.ini", "[mapping]\ncross = a, rightshoulder\n");
+    start("PLAYSTATION");
+    const LauncherGamepadInfo pads[] = {{7, "Pad", "ab12", 0, 0}};
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 0, nullptr, nullptr);
+    launcher_binds_prepare_psx_launch(&model, pads, 1);
+    EXPECT_TRUE(read("input.ini").starts_with("[mapping]\ncross = a, rightshoulder\n\n[mapping.ab12]\n"));
+    EXPECT_TRUE(holds("input.ini", "circle    = b\ncross     = a, rightshoulder\n")) << read("input.ini");
+    EXPECT_TRUE(holds("input.ini", "\n\n[gamepads]\nab12 = Pad\n")) << read("input.ini");
+}
+
+TEST_F(Bindings, GamepadsOfOneModelStayApart) {
+    start("PLAYSTATION");
+    const LauncherGamepadInfo pads[] = {{7, "Pad", "ab12", 0, 0}, {8, "Pad", "ab12", 0, 0}};
+    const auto sync = [&](int first, int count) {
+        launcher_binds_sync_psx_pad_sources(&model, pads + first, count);
+        return std::pair(model.settings.pad_id[0], model.settings.pad_id[1]);
+    };
+    for (const int player : {0, 1})
+        launcher_model_set_source(&model, player, SOURCE_GAMEPAD, 0, nullptr, nullptr);
+    EXPECT_EQ(sync(0, 2), std::pair(7, 8));
+    EXPECT_EQ(sync(0, 2), std::pair(7, 8));
+    EXPECT_EQ(sync(1, 1), std::pair(8, 8)) << "the first one was pulled out";
+    EXPECT_EQ(sync(0, 2), std::pair(7, 8)) << "and came back";
+    launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 8, "Pad", "ab12");
+    launcher_model_set_source(&model, 1, SOURCE_GAMEPAD, 7, "Pad", "ab12");
+    EXPECT_EQ(sync(0, 2), std::pair(8, 7)) << "as they were chosen";
+    launcher_binds_prepare_psx_launch(&model, pads, 2);
+    EXPECT_EQ(sync(0, 2), std::pair(8, 7));
 }
 
 TEST_F(Bindings, OtherConsolesHaveFilesOfTheirOwn) {

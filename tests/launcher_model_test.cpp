@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -308,6 +309,25 @@ TEST_F(Launcher, KeepsACardWhenANewOneCannotBeWritten) {
     EXPECT_EQ(file_size(folder / "new.mcd"), 131072);
     launcher_model_new_memcard(&model, 0, (folder / "nowhere/new.mcd").c_str());
     EXPECT_EQ(model.settings.memcard_path[0], (folder / "new.mcd").string());
+}
+
+TEST_F(Launcher, PutsNoCardIntoBothSlots) {
+    start();
+    const std::string card = folder / "a.mcd", link = folder / "link.mcd";
+    launcher_model_new_memcard(&model, 0, card.c_str());
+    std::ofstream(card, std::ios::in | std::ios::out) << "saves";
+    std::filesystem::create_symlink(card, link);
+    launcher_model_set_memcard_path(&model, 1, link.c_str());
+    EXPECT_EQ(model.error, "That memory card is in slot 1 already.");
+    launcher_model_new_memcard(&model, 1, card.c_str());
+    EXPECT_EQ(model.error, "That memory card is in slot 1 already.");
+    EXPECT_NE(model.settings.memcard_path[1], link);
+    EXPECT_NE(model.settings.memcard_path[1], card);
+    char start[6] = "";
+    std::ifstream(card).read(start, 5);
+    EXPECT_STREQ(start, "saves") << "nor is it made empty";
+    launcher_model_set_memcard_path(&model, 1, (folder / "b.mcd").c_str());
+    EXPECT_EQ(model.error, "");
 }
 
 } // namespace

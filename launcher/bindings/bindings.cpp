@@ -1,10 +1,10 @@
 #include "launcher/bindings/bindings.h"
 
+#include "common/ini_lines.h"
 #include "launcher/bindings/bindings_local.h"
 #include "launcher/consoles/binding_store.h"
 #include "launcher/consoles/other_bindings.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 #include "runtime/input/keybinds.h"
 
 #include <SDL3/SDL.h>
@@ -22,37 +22,10 @@ static constexpr const char* PSX_ROWS[LAUNCHER_PAD_ROWS] = {
 static int key_row(u32 row) { return row < LAUNCHER_PAD_ROWS ? psx_keybinds_row(PSX_ROWS[row]) : -1; }
 
 TuiPadBindsStore& psx_pad_binds() {
-    static const char seed[] = "; PSXTovel input mapping. PSX buttons are active when any listed\n"
-                               "; source is pressed. Per-device overrides live in [mapping.<guid>].\n"
-                               "; [gamepads] lists previously used pads (guid = display name).\n\n"
-                               "[controller]\nenabled = true\ndevice = 0\ndeadzone = 3277\n\n";
-    static constexpr const char* sources[LAUNCHER_PAD_ROWS] = {"dpup",
-                                                               "dpdown",
-                                                               "dpleft",
-                                                               "dpright",
-                                                               "y",
-                                                               "b",
-                                                               "a",
-                                                               "x",
-                                                               "leftshoulder",
-                                                               "lefttrigger",
-                                                               "rightshoulder",
-                                                               "righttrigger",
-                                                               "leftstick",
-                                                               "rightstick",
-                                                               "start",
-                                                               "back",
-                                                               "lefty-",
-                                                               "lefty+",
-                                                               "leftx-",
-                                                               "leftx+",
-                                                               "righty-",
-                                                               "righty+",
-                                                               "rightx-",
-                                                               "rightx+"};
     static const TuiPadBindsSpec s_spec = [] {
-        TuiPadBindsSpec spec = {{}, 0, 10, 9, seed, {"ls_", "rs_"}};
-        for (u32 row = 0; row < LAUNCHER_PAD_ROWS; row++) spec.rows.push_back({PSX_ROWS[row], sources[row]});
+        TuiPadBindsSpec spec = {{}, 0, 10, first_input_ini()};
+        for (const std::string_view name : PSX_ROWS)
+            spec.rows.push_back(*std::ranges::find(pad_rows(), name, &PadRow::name));
         return spec;
     }();
     return tui_pad_binds(s_spec, sibling_path(s_paths.keybinds, "input.ini"));
@@ -106,12 +79,11 @@ static void load_hotkey_labels(LauncherModel* model) {
     bool in_keymap = false;
     const auto enter_section = [&](const std::string& name) { in_keymap = name == "keymap"; };
     const auto set_value = [&](const std::string& key, const std::string& value) {
-        const std::string label = trimmed(value.substr(0, value.find('#')));
-        const bool unbound = label.empty() || lowered(label) == "none" || label == "(unbound)";
+        const bool unbound = value.empty() || lowered(value) == "none" || value == "(unbound)";
         for (u32 i = 0; in_keymap && i < LAUNCHER_HOTKEYS; i++)
-            if (key == lowered(HOTKEYS[i].key)) model->hotkey_labels[i] = unbound ? "(unbound)" : label;
+            if (key == lowered(HOTKEYS[i].key)) model->hotkey_labels[i] = unbound ? "(unbound)" : value;
     };
-    read_ini(text, IniComments::whole_lines, enter_section, set_value);
+    read_ini(text, IniComments::behind_blanks, enter_section, set_value);
 }
 
 void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u32 modifiers) {

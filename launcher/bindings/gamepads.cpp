@@ -15,18 +15,45 @@ static bool plays_with_gamepad(const LauncherModel* model, int index) {
     return model->settings.source[index] == SOURCE_GAMEPAD;
 }
 
-static bool is_taken(const LauncherModel* model, const std::string& guid, int by_other_than) {
-    for (int i = 0; i < LAUNCHER_PLAYERS; i++)
+// Whether another of the first players has a gamepad with this GUID, or this very one.
+static bool is_taken(const LauncherModel* model, const std::string& guid, int by_other_than, int players) {
+    for (int i = 0; i < players; i++)
         if (i != by_other_than && plays_with_gamepad(model, i) && !guid.empty() &&
             guid == model->settings.guid[i])
             return true;
     return false;
 }
 
-static const LauncherGamepadInfo* find_pad(Pads pads, const char* guid) {
+static bool is_held(const LauncherModel* model, const LauncherGamepadInfo& pad, int by_other_than,
+                    int players) {
+    for (int i = 0; i < players; i++)
+        if (i != by_other_than && plays_with_gamepad(model, i) && int(pad.id) == model->settings.pad_id[i])
+            return true;
+    return false;
+}
+
+// Several may be of the player's model, and then have the same GUID: one that nobody else holds, if there is one, and best
+// the one that he had.
+static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index, Pads pads) {
+    const LauncherGamepadInfo* found = nullptr;
+    int best = -1;
+    for (const LauncherGamepadInfo& pad : pads) {
+        const int fits = 2 * !is_held(model, pad, index, LAUNCHER_PLAYERS) +
+                         (int(pad.id) == model->settings.pad_id[index]);
+        if (strcmp(pad.guid, model->settings.guid[index]) || fits <= best) continue;
+        found = &pad;
+        best = fits;
+    }
+    return found;
+}
+
+// For a player without one: of a model that nobody has, else one that nobody holds, else the first.
+static const LauncherGamepadInfo* choose_pad(const LauncherModel* model, int index, Pads pads, int players) {
     for (const LauncherGamepadInfo& pad : pads)
-        if (!strcmp(pad.guid, guid)) return &pad;
-    return nullptr;
+        if (has_text(pad.guid) && !is_taken(model, pad.guid, index, players)) return &pad;
+    for (const LauncherGamepadInfo& pad : pads)
+        if (!is_held(model, pad, index, players)) return &pad;
+    return pads.empty() ? nullptr : &pads[0];
 }
 
 static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo& pad) {
@@ -36,11 +63,10 @@ static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo&
 // --- Every frame ------------------------------------------------------------------------------------------------------
 
 static void find_a_pad(LauncherModel* model, int index, Pads pads) {
-    for (const LauncherGamepadInfo& pad : pads)
-        if (has_text(pad.guid) && !is_taken(model, pad.guid, index)) return give_pad(model, index, pad);
-    if (!pads.empty()) return give_pad(model, index, pads[0]);
-    for (const TuiPadProfile& known : psx_pad_binds().profiles) {
-        if (is_taken(model, known.guid, index)) continue;
+    if (const LauncherGamepadInfo* pad = choose_pad(model, index, pads, LAUNCHER_PLAYERS))
+        return give_pad(model, index, *pad);
+    for (const PadProfile& known : psx_pad_binds().file.profiles) {
+        if (is_taken(model, known.guid, index, LAUNCHER_PLAYERS)) continue;
         const std::string name = tui_pad_binds_name(psx_pad_binds(), known.guid);
         return launcher_model_set_source(model, index, SOURCE_GAMEPAD, 0, name.c_str(), known.guid.c_str());
     }
@@ -49,8 +75,8 @@ static void find_a_pad(LauncherModel* model, int index, Pads pads) {
 static void follow_pad(LauncherModel* model, int index, Pads pads) {
     TovelLauncherCSettings& s = model->settings;
     TuiPadBindsStore& store = psx_pad_binds();
-    const TuiPadProfile* profile = tui_pad_binds_find(store, s.guid[index]);
-    const LauncherGamepadInfo* pad = find_pad(pads, s.guid[index]);
+    const PadProfile* profile = store.file.find(s.guid[index]);
+    const LauncherGamepadInfo* pad = find_pad(model, index, pads);
     s.pad_id[index] = pad ? int(pad->id) : 0;
     if (!pad) {
         const bool has_own = profile && is_usable_pad_name(profile->name);
@@ -79,11 +105,11 @@ void launcher_binds_sync_psx_pad_sources(LauncherModel* model, const LauncherGam
 
 // --- Saved layouts ----------------------------------------------------------------------------------------------------
 
-int launcher_binds_psx_known_count() { return int(psx_pad_binds().profiles.size()); }
+int launcher_binds_psx_known_count() { return int(psx_pad_binds().file.profiles.size()); }
 
 bool launcher_binds_psx_known_at(int index, char* guid, int guid_size, char* name, int name_size) {
     if (index < 0 || index >= launcher_binds_psx_known_count()) return false;
-    const std::string& found = psx_pad_binds().profiles[size_t(index)].guid;
+    const std::string& found = psx_pad_binds().file.profiles[size_t(index)].guid;
     if (guid && guid_size > 0) copy_text(guid, size_t(guid_size), found.c_str());
     if (name && name_size > 0)
         copy_text(name, size_t(name_size), tui_pad_binds_name(psx_pad_binds(), found).c_str());
@@ -91,7 +117,7 @@ bool launcher_binds_psx_known_at(int index, char* guid, int guid_size, char* nam
 }
 
 bool launcher_binds_psx_name_is_custom(const char* guid) {
-    const TuiPadProfile* profile = tui_pad_binds_find(psx_pad_binds(), text_or(guid, ""));
+    const PadProfile* profile = psx_pad_binds().file.find(text_or(guid, ""));
     return profile && profile->name_is_custom;
 }
 
@@ -108,7 +134,7 @@ void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
     TovelLauncherCSettings& s = model->settings;
     index = std::clamp(index, 0, LAUNCHER_PLAYERS - 1);
     if (!is_playstation(model) || !plays_with_gamepad(model, index) || !has_text(s.guid[index])) return;
-    const TuiPadProfile* profile = tui_pad_binds_find(psx_pad_binds(), s.guid[index]);
+    const PadProfile* profile = psx_pad_binds().file.find(s.guid[index]);
     if (profile && is_usable_pad_name(profile->name)) copy_text(s.pad_name[index], profile->name.c_str());
     s.deadzone[index] = tui_pad_binds_deadzone(psx_pad_binds(), s.guid[index]);
     reload_player_display(model, index + 1);
@@ -149,26 +175,16 @@ void launcher_binds_delete_psx_gamepad(LauncherModel* model, int player) {
 
 // --- The game starts: it finds each player's layout by the GUID -------------------------------------------------------
 
-static const LauncherGamepadInfo& pad_for_launch(const LauncherModel* model, int index, Pads pads) {
-    for (const LauncherGamepadInfo& pad : pads) {
-        bool taken = false;
-        for (int lower = 0; lower < index; lower++)
-            taken |= plays_with_gamepad(model, lower) && !strcmp(pad.guid, model->settings.guid[lower]);
-        if (!taken) return pad;
-    }
-    return pads[0];
-}
-
 void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamepadInfo* pads, int count) {
     if (!is_playstation(model)) return;
     const Pads connected = {pads, size_t(count)};
     TovelLauncherCSettings& s = model->settings;
     for (int i = 0; i < LAUNCHER_PLAYERS; i++) {
         if (!plays_with_gamepad(model, i)) continue;
-        if (!has_text(s.guid[i]) && count > 0) give_pad(model, i, pad_for_launch(model, i, connected));
+        if (!has_text(s.guid[i]) && count > 0) give_pad(model, i, *choose_pad(model, i, connected, i));
         if (!has_text(s.guid[i])) continue;
         const bool is_custom = launcher_binds_psx_name_is_custom(s.guid[i]);
-        const LauncherGamepadInfo* pad = find_pad(connected, s.guid[i]);
+        const LauncherGamepadInfo* pad = find_pad(model, i, connected);
         if (pad) s.pad_id[i] = int(pad->id);
         if (is_custom)
             copy_text(s.pad_name[i], tui_pad_binds_name(psx_pad_binds(), s.guid[i]).c_str());

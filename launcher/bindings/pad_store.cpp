@@ -3,13 +3,10 @@
 #include "common/log.h"
 #include "launcher/bindings/bindings.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 #include <SDL3/SDL.h>
-#include <fmt/core.h>
+#include <algorithm>
 #include <list>
-
-constexpr size_t MOST_PROFILES = 16;
 
 // --- Names ------------------------------------------------------------------------------------------------------------
 
@@ -24,176 +21,50 @@ std::string sibling_path(const std::string& path, const char* name) {
     return path.substr(0, path.find_last_of("/\\") + 1) + name;
 }
 
-// --- Profiles ---------------------------------------------------------------------------------------------------------
+// --- The file ---------------------------------------------------------------------------------------------------------
 
-static std::vector<std::string> usual_sources(const TuiPadBindsSpec& spec) {
-    std::vector<std::string> sources;
-    for (const auto& row : spec.rows) sources.push_back(row.source);
-    return sources;
-}
-
-const TuiPadProfile* tui_pad_binds_find(const TuiPadBindsStore& store, const std::string& guid) {
-    for (const TuiPadProfile& profile : store.profiles)
-        if (profile.guid == guid) return &profile;
-    return nullptr;
-}
-
-static TuiPadProfile& add_profile(TuiPadBindsStore& store, const std::string& guid) {
-    TuiPadProfile profile;
-    profile.guid = guid;
-    profile.deadzone = store.spec->deadzone;
-    profile.sources = usual_sources(*store.spec);
-    for (size_t row = 0; row < profile.sources.size(); row++)
-        if (!store.sources[row].empty()) profile.sources[row] = store.sources[row];
-    return store.profiles.emplace_back(std::move(profile));
-}
-
-// A file may hold more profiles than are made here: none of them is lost.
-static TuiPadProfile* find_or_add(TuiPadBindsStore& store, const std::string& guid,
-                                  size_t most = MOST_PROFILES) {
-    if (guid.empty()) return nullptr;
-    if (const TuiPadProfile* known = tui_pad_binds_find(store, guid))
-        return const_cast<TuiPadProfile*>(known);
-    return store.profiles.size() < most ? &add_profile(store, guid) : nullptr;
-}
-
-// --- Reading ----------------------------------------------------------------------------------------------------------
-
-static int read_percent(const std::string& text) { return std::clamp(atoi(text.c_str()), 0, 100); }
-
-static void read_source(const TuiPadBindsSpec& spec, std::vector<std::string>& sources,
-                        const std::string& key, const std::string& value) {
-    const std::string source = lowered(trimmed(value.substr(0, value.find(','))));
-    for (size_t row = 0; row < spec.rows.size(); row++)
-        if (key == spec.rows[row].key) sources[row] = source == "none" || source == "disabled" ? "" : source;
-}
-
-static void read_profile_line(const TuiPadBindsSpec& spec, TuiPadProfile& profile, const std::string& key,
-                              const std::string& value) {
-    if (key == "deadzone")
-        profile.deadzone = read_percent(value);
-    else if (key == "name_custom")
-        profile.name_is_custom = atoi(value.c_str()) != 0;
-    else if (key == "name" && profile.name.empty())
-        profile.name = value;
-    else
-        read_source(spec, profile.sources, key, value);
-}
-
-static constexpr char MAPPING[] = "mapping", GAMEPADS[] = "gamepads", OWN_MAPPING[] = "mapping.";
-
-static void read_store(TuiPadBindsStore& store, const std::string& text) {
-    constexpr size_t ALL = SIZE_MAX;
-    std::string section, guid;                              // the profile may move while others are added
-    std::vector<std::pair<std::string, std::string>> names; // wait until the general layout is known
-    const auto enter_section = [&](const std::string& name) {
-        section = name;
-        guid = name.starts_with(OWN_MAPPING) ? name.substr(strlen(OWN_MAPPING)) : "";
-        find_or_add(store, guid, ALL);
-    };
-    const auto set_value = [&](const std::string& key, const std::string& value) {
-        if (section == MAPPING) return read_source(*store.spec, store.sources, key, value);
-        if (section == GAMEPADS) {
-            names.emplace_back(key, value);
-        } else if (TuiPadProfile* profile = find_or_add(store, guid, ALL)) {
-            read_profile_line(*store.spec, *profile, key, value);
-        }
-    };
-    read_ini(text, IniComments::whole_lines, enter_section, set_value);
-    for (const auto& [owner, name] : names)
-        if (TuiPadProfile* profile = find_or_add(store, owner, ALL)) profile->name = name;
+// Also takes over what its player has written into it meanwhile.
+template <typename Edit> static void change(TuiPadBindsStore& store, const Edit& edit) {
+    constexpr u64 LARGEST_FILE = 1 << 20;
+    const TuiPadBindsSpec& spec = *store.spec;
+    std::string text, error;
+    const FileRead found = read_text_file(store.path, text, LARGEST_FILE, &error);
+    if (found != FileRead::failed && !store.is_unwritten)
+        store.file = read_pad_file(spec.rows, text.empty() ? spec.first_text : text, spec.deadzone);
+    edit(store.file);
+    if (found == FileRead::ok && store.file.text == text) return;
+    if (found != FileRead::failed) {
+        const std::string& changed = store.file.text;
+        store.is_unwritten = !write_file_atomic(store.path, changed.data(), changed.size(), &error);
+        if (!store.is_unwritten) return;
+    }
+    log_warn("gamepads' layouts aren't kept: %s", error.c_str());
 }
 
 // Up bound to what is still down's: left over from files that had these crossed.
-static bool heal_cardinals(const TuiPadBindsSpec& spec, std::vector<std::string>& sources) {
+static void heal_cardinals(const TuiPadBindsSpec& spec, PadFile& file, const std::string& guid) {
+    const auto is_pressed_by = [&](u32 row, u32 owner) {
+        const PadSources& sources = guid.empty() ? file.sources : file.find(guid)->sources;
+        return pad_source_names(sources[row]) == std::vector<std::string>{spec.rows[owner].source};
+    };
     const u32 first = spec.first_cardinal, end = first + 4;
-    bool healed = false;
-    for (u32 row = first; row < end; row++) {
-        const std::string own = spec.rows[row].source;
-        for (u32 other = first; other < end && !sources[row].empty() && sources[row] != own; other++) {
-            if (other == row || sources[row] != spec.rows[other].source ||
-                sources[other] != spec.rows[other].source)
-                continue;
-            sources[row] = own;
-            healed = true;
-        }
-    }
-    return healed;
+    for (u32 row = first; row < end; row++)
+        for (u32 other = first; other < end; other++)
+            if (other != row && is_pressed_by(row, other) && is_pressed_by(other, other))
+                set_pad_sources(file, guid, row, spec.rows[row].source);
 }
 
-static bool is_old_file(const TuiPadBindsSpec& spec, const std::string& text) {
-    bool found = spec.legacy_probes.empty();
-    for_each_piece(text, '\n', [&](const std::string& line) {
-        for (const char* probe : spec.legacy_probes) found |= line.starts_with(probe);
+static void load(TuiPadBindsStore& store) {
+    store.file = read_pad_file(store.spec->rows, "", store.spec->deadzone);
+    store.is_unwritten = false;
+    change(store, [&](PadFile& file) {
+        heal_cardinals(*store.spec, file, "");
+        for (size_t i = 0; i < file.profiles.size(); i++)
+            heal_cardinals(*store.spec, file, std::string(file.profiles[i].guid));
     });
-    return !found;
-}
-
-// --- Writing ----------------------------------------------------------------------------------------------------------
-
-constexpr u64 LARGEST_FILE = 1 << 20;
-
-static bool is_ours(const std::string& section) {
-    return section == GAMEPADS || section == MAPPING || section.starts_with(OWN_MAPPING);
-}
-
-static std::string foreign_lines(const std::string& text) {
-    std::string kept;
-    bool ours = false;
-    for_each_piece(text, '\n', [&](const std::string& line) {
-        if (line.starts_with('[')) ours = is_ours(lowered(trimmed(line.substr(1, line.find(']') - 1))));
-        if (!ours && !line.empty()) kept += line + "\n";
-    });
-    return kept;
-}
-
-static std::string mapping_lines(const TuiPadBindsSpec& spec, const std::vector<std::string>& sources) {
-    std::string text;
-    for (size_t row = 0; row < spec.rows.size(); row++)
-        text += fmt::format("{:<{}} = {}\n", spec.rows[row].key, spec.key_width,
-                            sources[row].empty() ? "none" : sources[row]);
-    return text + "\n";
-}
-
-// Gamepads name themselves.
-static std::string on_one_line(std::string name) {
-    for (char& c : name)
-        if ((unsigned char)c < ' ') c = ' ';
-    return name;
-}
-
-static void write_store(const TuiPadBindsStore& store) {
-    const TuiPadBindsSpec& spec = *store.spec;
-    std::string before, error;
-    if (read_text_file(store.path, before, LARGEST_FILE, &error) == FileRead::failed)
-        return log_warn("gamepads' layouts aren't kept: %s", error.c_str());
-    std::string text = foreign_lines(before);
-    if (text.empty()) text = spec.seed;
-    std::string names;
-    for (const TuiPadProfile& profile : store.profiles)
-        if (!profile.name.empty()) names += fmt::format("{} = {}\n", profile.guid, on_one_line(profile.name));
-    if (!names.empty()) text += "[gamepads]\n" + names + "\n";
-    text += "[mapping]\n" + mapping_lines(spec, store.sources);
-    for (const TuiPadProfile& profile : store.profiles)
-        text += fmt::format("[mapping.{0}]\n{1:<{4}} = {2}\n{5:<{4}} = {3}\n", profile.guid, "deadzone",
-                            profile.deadzone, int(profile.name_is_custom), spec.key_width, "name_custom") +
-                mapping_lines(spec, profile.sources);
-    if (!write_file_atomic(store.path, text.data(), text.size(), &error))
-        log_warn("gamepads' layouts aren't kept: %s", error.c_str());
 }
 
 // --- One store for each console ---------------------------------------------------------------------------------------
-
-static void load(TuiPadBindsStore& store) {
-    store.sources = usual_sources(*store.spec);
-    store.profiles.clear();
-    std::string text;
-    const FileRead found = read_text_file(store.path, text, LARGEST_FILE);
-    read_store(store, text);
-    bool changed = heal_cardinals(*store.spec, store.sources);
-    for (TuiPadProfile& profile : store.profiles) changed |= heal_cardinals(*store.spec, profile.sources);
-    if (found != FileRead::failed && (changed || is_old_file(*store.spec, text))) write_store(store);
-}
 
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path) {
     static std::list<TuiPadBindsStore> s_stores; // references to them stay valid
@@ -215,18 +86,20 @@ void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path) {
 
 std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid, u32 row) {
     if (row >= store.spec->rows.size()) return "(unbound)";
-    const TuiPadProfile* profile = tui_pad_binds_find(store, guid);
-    if (profile && !profile->sources[row].empty()) return profile->sources[row];
-    return store.sources[row].empty() ? store.spec->rows[row].source : store.sources[row];
+    const PadProfile* profile = store.file.find(guid);
+    std::string label;
+    for (const std::string& name : pad_source_names((profile ? profile->sources : store.file.sources)[row]))
+        label += (label.empty() ? "" : ", ") + name;
+    return label.empty() ? "(unbound)" : label;
 }
 
 std::string tui_pad_binds_name(const TuiPadBindsStore& store, const std::string& guid) {
-    const TuiPadProfile* profile = tui_pad_binds_find(store, guid);
+    const PadProfile* profile = store.file.find(guid);
     return profile && is_usable_pad_name(profile->name) ? profile->name : pad_fallback_name(guid);
 }
 
 int tui_pad_binds_deadzone(const TuiPadBindsStore& store, const std::string& guid) {
-    const TuiPadProfile* profile = tui_pad_binds_find(store, guid);
+    const PadProfile* profile = store.file.find(guid);
     return profile ? profile->deadzone : store.spec->deadzone;
 }
 
@@ -242,50 +115,62 @@ static std::string source_name(int kind, int index, int sign) {
     return name ? std::string(name) + (sign < 0 ? '-' : '+') : "";
 }
 
+// `edit` finds the gamepad among the known ones.
+template <typename Edit>
+static void change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
+    constexpr size_t MOST_PROFILES = 16; // a file that holds more keeps them
+    if (guid.empty()) return;
+    change(store, [&](PadFile& file) {
+        const bool is_known = file.find(guid);
+        if (!is_known && file.profiles.size() >= MOST_PROFILES) return;
+        if (!is_known) set_pad_deadzone(file, guid, store.spec->deadzone);
+        edit(file, PadProfile(*file.find(guid))); // each change makes the profiles anew
+    });
+}
+
 void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index,
                        int sign) {
     if (row >= store.spec->rows.size()) return;
-    TuiPadProfile* profile = find_or_add(store, guid);
-    if (!profile) return;
-    profile->sources[row] = source_name(kind, index, sign);
-    write_store(store);
+    change_profile(store, guid, [&](PadFile& file, const PadProfile&) {
+        set_pad_sources(file, guid, row, source_name(kind, index, sign));
+    });
 }
 
 void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid) {
-    TuiPadProfile* profile = find_or_add(store, guid);
-    if (!profile) return;
-    profile->sources = usual_sources(*store.spec);
-    write_store(store);
+    change_profile(store, guid, [&](PadFile& file, const PadProfile&) {
+        for (u32 row = 0; row < file.rows.size(); row++) {
+            const char* usual = file.rows[row].source;
+            if (pad_source_names(file.find(guid)->sources[row]) != std::vector<std::string>{usual})
+                set_pad_sources(file, guid, row, usual);
+        }
+    });
 }
 
 void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name,
                             int deadzone) {
-    TuiPadProfile* profile = find_or_add(store, guid);
-    if (!profile) return;
-    if (is_usable_pad_name(name) && (!profile->name_is_custom || profile->name.empty())) profile->name = name;
-    if (deadzone >= 0) profile->deadzone = std::min(deadzone, 100);
-    write_store(store);
+    change_profile(store, guid, [&](PadFile& file, const PadProfile& profile) {
+        const bool is_custom = profile.name_is_custom;
+        const bool is_better = is_usable_pad_name(name) && (!is_custom || profile.name.empty());
+        if (deadzone >= 0 && deadzone != profile.deadzone) set_pad_deadzone(file, guid, deadzone);
+        if (is_better) set_pad_name(file, guid, name, is_custom);
+    });
 }
 
 void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name,
                                 bool name_is_custom, int deadzone) {
-    TuiPadProfile* profile = find_or_add(store, guid);
-    if (!profile) return;
-    if (!name.empty()) profile->name = name;
-    profile->name_is_custom = name_is_custom;
-    profile->deadzone = std::clamp(deadzone < 0 ? store.spec->deadzone : deadzone, 0, 100);
-    write_store(store);
+    const int wanted = std::clamp(deadzone < 0 ? store.spec->deadzone : deadzone, 0, 100);
+    change_profile(store, guid, [&](PadFile& file, const PadProfile& profile) {
+        if (wanted != profile.deadzone) set_pad_deadzone(file, guid, wanted);
+        set_pad_name(file, guid, name, name_is_custom);
+    });
 }
 
 void tui_pad_binds_rename(TuiPadBindsStore& store, const std::string& guid, const std::string& name) {
-    TuiPadProfile* profile = name.empty() ? nullptr : find_or_add(store, guid);
-    if (!profile) return;
-    profile->name = name;
-    profile->name_is_custom = true;
-    write_store(store);
+    if (name.empty()) return;
+    change_profile(store, guid,
+                   [&](PadFile& file, const PadProfile&) { set_pad_name(file, guid, name, true); });
 }
 
 void tui_pad_binds_delete(TuiPadBindsStore& store, const std::string& guid) {
-    if (std::erase_if(store.profiles, [&](const TuiPadProfile& profile) { return profile.guid == guid; }))
-        write_store(store);
+    if (store.file.find(guid)) change(store, [&](PadFile& file) { forget_pad(file, guid); });
 }

@@ -1,46 +1,30 @@
-// Gamepads' layouts for one kind of console pad, kept in a file like input.ini: a general one, and one for each gamepad
-// that was seen, with its name and its sticks' dead zone. Every change is written at once; what the file holds beside this
-// stays as it was.
+// Gamepads' layouts for one kind of console pad, kept in a file like input.ini. Every change is written at once, and
+// nothing is written when there is none.
 #pragma once
 
 #include "common/types.h"
-
-#include <string>
-#include <vector>
+#include "config/pad_file.h"
 
 struct TuiPadBindsSpec { // of one console
-    struct Row {
-        const char *key, *source; // in the file; as usual
-    };
-    std::vector<Row> rows;
-    u32 first_cardinal; // four rows for up, down, left and right, which are mended when they are crossed
-    int deadzone;       // percent
-    int key_width;      // of the keys' column
-    const char* seed;   // the first lines of a new file
-    std::vector<const char*>
-        legacy_probes; // a file without a line that begins so is an old one, and written anew
-};
-
-struct TuiPadProfile {
-    std::string guid, name;
-    bool name_is_custom = false; // the player chose it
-    int deadzone = 0;
-    std::vector<std::string> sources; // SDL's names, "dpup" or "lefty-"; "" for none
+    std::vector<PadRow> rows;
+    u32 first_cardinal;     // four rows for up, down, left and right, which are mended when they are crossed
+    int deadzone;           // percent
+    std::string first_text; // of a new file
 };
 
 struct TuiPadBindsStore {
     const TuiPadBindsSpec* spec;
     std::string path;
-    std::vector<std::string> sources; // the general layout
-    std::vector<TuiPadProfile> profiles;
+    PadFile file;
+    bool is_unwritten = false; // the last change couldn't be kept; it goes along with the next one
 };
 
 // Reads the file, or writes it when it is missing. Once it is read, this costs nothing. One thread.
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path);
 void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path); // reads it again
 
-const TuiPadProfile* tui_pad_binds_find(const TuiPadBindsStore& store, const std::string& guid); // null: none
-std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid, u32 row);
+std::string tui_pad_binds_label(const TuiPadBindsStore& store, const std::string& guid,
+                                u32 row); // "a, rightshoulder"
 std::string tui_pad_binds_name(const TuiPadBindsStore& store,
                                const std::string& guid); // for the player, never ""
 int tui_pad_binds_deadzone(const TuiPadBindsStore& store, const std::string& guid);

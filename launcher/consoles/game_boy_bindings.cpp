@@ -1,9 +1,9 @@
 // Game Boy: two keys for each of eight buttons, as lines "keyboard.up.0=key:82" among others in runtime_prefs.ini. A key
 // means one thing only.
+#include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 #include <fmt/core.h>
 #include <vector>

@@ -1,8 +1,8 @@
 // Genesis: keys and gamepad buttons of four players, in sections [input.p1] of settings.ini.
+#include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 #include <SDL3/SDL.h>
 #include <fmt/core.h>

@@ -1,5 +1,6 @@
 // N64: keys, and what all gamepads have in common, as lines "kb.A.0=key:27" in input.cfg; each gamepad's own layout in
 // input.ini beside it.
+#include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/bindings/pad_store.h"
 #include "launcher/consoles/binding_store.h"
@@ -7,7 +8,6 @@
 #include "launcher/model/input.h"
 #include "launcher/text.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 #include <fmt/core.h>
 
@@ -128,14 +128,17 @@ static void reset_keys(int player) {
 // --- Gamepads with a layout of their own ------------------------------------------------------------------------------
 
 static TuiPadBindsStore& pads() {
-    static const char seed[] = "; N64 input mapping. An N64 button is active when any listed\n"
+    static const char head[] = "; N64 input mapping. An N64 button is active when any listed\n"
                                "; source is pressed. Per-device overrides live in [mapping.<guid>],\n"
                                "; keyed by SDL joystick GUID so each controller keeps its own layout.\n"
                                "; [gamepads] lists previously used pads (guid = display name).\n"
                                "; Keyboard binds are NOT here — they stay in the runners' own input.cfg.\n\n";
     static const TuiPadBindsSpec s_spec = [] {
-        TuiPadBindsSpec spec = {{}, 4, 15, 11, seed, {}};
-        for (const auto& row : s_rows) spec.rows.push_back({row.pad_key, row.pad_source});
+        TuiPadBindsSpec spec = {{}, 4, 15, std::string(head) + "[mapping]\n"};
+        for (const auto& row : s_rows) {
+            spec.rows.push_back({row.pad_key, row.pad_source});
+            spec.first_text += fmt::format("{:<11} = {}\n", row.pad_key, row.pad_source);
+        }
         return spec;
     }();
     return tui_pad_binds(s_spec, sibling_path(s_path, "input.ini"));
@@ -184,7 +187,7 @@ void launcher_binds_save_n64_gamepad(LauncherModel* model, int player) {
     const char* guid = guid_of(model, player - 1);
     if (!has_text(guid)) return;
     const char* name = model->settings.pad_name[player - 1];
-    const TuiPadProfile* profile = tui_pad_binds_find(pads(), guid);
+    const PadProfile* profile = pads().file.find(guid);
     tui_pad_binds_save_profile(pads(), guid, is_usable_pad_name(name) ? name : pad_fallback_name(guid),
                                profile && profile->name_is_custom,
                                std::clamp(model->settings.deadzone[player - 1], 0, 100));

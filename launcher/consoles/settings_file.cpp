@@ -1,9 +1,9 @@
 #include "launcher/consoles/settings_file.h"
 
+#include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/text.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 namespace {
 

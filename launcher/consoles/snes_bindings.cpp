@@ -1,5 +1,6 @@
 // SNES: gamepads' buttons lie in config.ini as a list, one for each of two players, and one for each gamepad that was saved.
 // Keys are the generic ones.
+#include "common/ini_lines.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "launcher/consoles/other_bindings.h"
@@ -7,7 +8,6 @@
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 #include <SDL3/SDL.h>
 #include <array>

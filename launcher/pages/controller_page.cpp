@@ -98,7 +98,10 @@ static void draw_pad_binding(LauncherModel* model, u32 row) {
     const std::string& label = model->pad_labels[model->config_player][row];
     const bool listening = captures(model, true) && model->capture.target == row;
     const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
-    if (!capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0})) return;
+    const bool pressed =
+        capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
+    if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) tooltip(label.c_str()); // a list that has no room
+    if (!pressed) return;
     launcher_model_cancel_capture(model);
     launcher_model_begin_pad_capture(model, row);
     wait_for_release(model);

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <fmt/core.h>
+#include <span>
 
 // --- Sources ----------------------------------------------------------------------------------------------------------
 
@@ -15,40 +16,42 @@ namespace {
 
 struct KnownPad {
     std::string guid, name;
-    int id; // 0: it isn't connected
+    int id;     // 0: it isn't connected
+    int number; // among connected ones of its model, from 1
 };
 
-const LauncherGamepadInfo* connected_pad(const std::string& guid) {
-    for (int i = 0; i < g_pad_count; i++)
-        if (guid == g_pads[i].guid) return &g_pads[i];
-    return nullptr;
-}
-
-void add_pad(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name) {
+// All that are connected with this GUID, or the one that was.
+void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::string& name) {
     constexpr size_t MOST = 32;
     const auto is_same = [&](const KnownPad& pad) { return pad.guid == guid; };
-    if (guid.empty() || pads.size() >= MOST || std::any_of(pads.begin(), pads.end(), is_same)) return;
-    const LauncherGamepadInfo* pad = connected_pad(guid);
+    if (guid.empty() || std::any_of(pads.begin(), pads.end(), is_same)) return;
     const bool own_name = launcher_binds_psx_name_is_custom(guid.c_str());
-    const std::string shown = pad && !own_name && strcmp(pad->name, "Gamepad") ? pad->name : name;
-    pads.push_back(
-        {guid, shown.empty() || shown == "Gamepad" ? "Controller" : shown, pad ? int(pad->id) : 0});
+    const auto add = [&](const std::string& shown, int id, int number) {
+        if (pads.size() >= MOST) return;
+        pads.push_back({guid, shown.empty() || shown == "Gamepad" ? "Controller" : shown, id, number});
+    };
+    int count = 0;
+    for (const LauncherGamepadInfo& pad : std::span(g_pads, size_t(g_pad_count)))
+        if (guid == pad.guid)
+            add(own_name || !strcmp(pad.name, "Gamepad") ? name : pad.name, int(pad.id), ++count);
+    if (!count) add(name, 0, 1);
 }
 
 std::vector<KnownPad> known_pads(const LauncherModel* model, int player) {
     std::vector<KnownPad> pads;
     char guid[40], name[64];
     for (int i = 0; launcher_binds_psx_known_at(i, guid, sizeof guid, name, sizeof name); i++)
-        add_pad(pads, guid, name);
+        add_pads(pads, guid, name);
     if (model->settings.source[player] == SOURCE_GAMEPAD)
-        add_pad(pads, model->settings.guid[player], model->settings.pad_name[player]);
-    for (int i = 0; i < g_pad_count; i++) add_pad(pads, g_pads[i].guid, g_pads[i].name);
+        add_pads(pads, model->settings.guid[player], model->settings.pad_name[player]);
+    for (int i = 0; i < g_pad_count; i++) add_pads(pads, g_pads[i].guid, g_pads[i].name);
     return pads;
 }
 
-bool is_used_by_other(const LauncherModel* model, const std::string& guid, int player) {
+bool is_used_by_other(const LauncherModel* model, const KnownPad& pad, int player) {
+    const TovelLauncherCSettings& s = model->settings;
     for (int i = 0; i < launcher_model_visible_player_count(model); i++)
-        if (i != player && model->settings.source[i] == SOURCE_GAMEPAD && guid == model->settings.guid[i])
+        if (i != player && s.source[i] == SOURCE_GAMEPAD && pad.guid == s.guid[i] && pad.id == s.pad_id[i])
             return true;
     return false;
 }
@@ -75,10 +78,12 @@ void draw_source_selectables(LauncherModel* model, int player) {
     const std::vector<KnownPad> pads = known_pads(model, player);
     if (pads.empty()) ImGui::TextDisabled("%s", tr("(no gamepad connected)"));
     for (const KnownPad& pad : pads) {
-        const std::string label =
-            pad.name + (pad.id ? "" : std::string(" ") + tr("(disconnected)")) + "##" + pad.guid;
-        const bool selected = s.source[player] == SOURCE_GAMEPAD && pad.guid == s.guid[player];
-        const auto flags = is_used_by_other(model, pad.guid, player) ? ImGuiSelectableFlags_Disabled : 0;
+        const std::string number = pad.number > 1 ? fmt::format(" ({})", pad.number) : "";
+        const std::string state = pad.id ? "" : std::string(" ") + tr("(disconnected)");
+        const std::string label = fmt::format("{}{}{}##{}{}", pad.name, number, state, pad.guid, pad.number);
+        const bool selected =
+            s.source[player] == SOURCE_GAMEPAD && pad.guid == s.guid[player] && pad.id == s.pad_id[player];
+        const auto flags = is_used_by_other(model, pad, player) ? ImGuiSelectableFlags_Disabled : 0;
         if (!ImGui::Selectable(label.c_str(), selected, flags)) continue;
         launcher_model_set_source(model, player, SOURCE_GAMEPAD, pad.id, pad.name.c_str(), pad.guid.c_str());
         launcher_binds_apply_psx_pad_profile(model, player);

@@ -150,14 +150,19 @@ std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>
         if (found == Found::END) break;
         if (found == Found::DAMAGE || frame + track.frames > stored_frames) return nullptr;
 
-        const u32 pregap_lba = lba;
-        if (!track.pregap_stored) add(track.pregap, track.mode, false);
-        const u32 stored_pregap = track.pregap_stored ? std::min(track.pregap, track.frames) : 0;
+        // Addresses begin behind the first track's pregap.
+        const bool is_first = tracks.empty();
+        const u32 pregap_lba = lba,
+                  stored_pregap = track.pregap_stored ? std::min(track.pregap, track.frames) : 0;
+        const u32 skipped = is_first ? stored_pregap : 0;
+        if (!track.pregap_stored && !is_first) add(track.pregap, track.mode, false);
         tracks.push_back({static_cast<i32>(track.number), track.mode == CHDTrackMode::AUDIO,
-                          lba + stored_pregap, pregap_lba});
-        add(track.frames, track.mode, true);
+                          lba + stored_pregap - skipped, pregap_lba});
+        const u64 next = frame + (track.frames + TRACK_ALIGNMENT - 1) / TRACK_ALIGNMENT * TRACK_ALIGNMENT;
+        frame += skipped;
+        add(track.frames - skipped, track.mode, true);
         add(track.postgap, track.mode, false);
-        frame += (track.frames + TRACK_ALIGNMENT - 1) / TRACK_ALIGNMENT * TRACK_ALIGNMENT;
+        frame = next;
         if (lba > MAX_DISC_SECTORS) return nullptr;
     }
     if (tracks.empty()) return nullptr;

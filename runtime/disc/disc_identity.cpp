@@ -11,6 +11,7 @@
 #include <array>
 #include <cstring>
 #include <fstream>
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -23,7 +24,7 @@ using Sector = std::array<u8, PS1::USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
 constexpr u64 SCAN_SIZE = 16 << 20; // the boot file's name stands near the disc's beginning
-constexpr u64 READ_SIZE = 1 << 20;
+constexpr u64 READ_SIZE = 400 * PS1::RAW_SECTOR_SIZE; // whole sectors, for images that are read by them
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
@@ -43,11 +44,11 @@ std::string serial_from_name(std::string_view name) {
     return kept.substr(0, 4) + '-' + kept.substr(4, 5);
 }
 
-bool is_volume_descriptor(const Sector& sector) { return std::memcmp(sector.data(), "\1CD001\1", 7) == 0; }
-
-std::string volume_id(const Sector& descriptor) {
-    const std::string_view field = as_text(descriptor).substr(40, 32);
-    return std::string(field.substr(0, field.find_last_not_of(" \t") + 1));
+bool take_descriptor(DiscIdentity& identity, const Sector& sector) {
+    if (std::memcmp(sector.data(), "\1CD001\1", 7) != 0) return false;
+    const std::string_view name = as_text(sector).substr(40, 32);
+    identity.volume_id = name.substr(0, name.find_last_not_of(" \t") + 1);
+    return identity.iso_found = true;
 }
 
 std::string toc_fingerprint(const PS1::ISOReader& disc, i32 track_count) {
@@ -60,19 +61,16 @@ std::string toc_fingerprint(const PS1::ISOReader& disc, i32 track_count) {
     return sha256_text(text);
 }
 
-void fill_toc_from_mount(DiscIdentity& identity, const DiscPathResolution& resolution) {
-    identity.mounted_via_cue = resolution.mounted_via_cue;
-    identity.cue_fallback = resolution.cue_fallback;
-    identity.cue_auto_selected = resolution.cue_auto_selected;
-    PS1::ISOReader disc;
-    if (!disc.Open(resolution.mount_path.string())) {
+// What the mounted disc tells.
+void fill_toc_from_mount(DiscIdentity& identity, PS1::ISOReader& disc) {
+    if (!disc.IsOpen()) {
         identity.message =
             "Could not mount the disc image for TOC inspection (missing track FILE or unreadable cue).";
         return;
     }
     identity.toc_available = true;
     Sector descriptor;
-    if (disc.ReadSector(DESCRIPTOR_LBA, descriptor.data()) && is_volume_descriptor(descriptor)) {
+    if (disc.ReadSector(DESCRIPTOR_LBA, descriptor.data()) && take_descriptor(identity, descriptor)) {
         u8 settings[4096];
         identity.serial =
             scan_boot_serial({settings, disc.ReadFile("SYSTEM.CNF", settings, sizeof settings)});
@@ -112,10 +110,45 @@ struct Crc {
     bool compute;
 };
 
-void finish_crc(DiscIdentity& identity, u32 running, u32 expected) {
+// What an image gives to look at, and what to say where it doesn't.
+struct ImageBytes {
+    using Read = std::function<bool(u64 at, std::span<u8> out)>;
+    u64 scan_size, size; // of the data that may name the serial, and of all that the checksum covers
+    Read scan, read;
+    const char *no_header, *no_scan, *no_checksum;
+};
+
+void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::string& expected_serial,
+                    Crc crc) {
+    identity.opened = true;
+    if (!identity.iso_found) {
+        identity.message = image.no_header;
+        identity.region = region_from_serial(expected_serial);
+        return;
+    }
+    std::vector<u8> buffer;
+    if (!is_settled(identity, expected_serial)) {
+        buffer.resize(std::min(image.scan_size, SCAN_SIZE));
+        if (image.scan(0, buffer))
+            scan(buffer, identity, expected_serial);
+        else
+            identity.message = image.no_scan;
+    }
+    identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
+
+    if (!crc.compute) return;
+    u32 running = 0xFFFFFFFF;
+    for (u64 at = 0; at < image.size; at += buffer.size()) {
+        buffer.resize(std::min(image.size - at, READ_SIZE));
+        if (!image.read(at, buffer)) {
+            identity.message = image.no_checksum;
+            return;
+        }
+        running = crc32_update(running, buffer.data(), buffer.size());
+    }
     identity.crc32 = ~running;
     identity.crc_computed = true;
-    identity.crc_match = identity.crc_check_requested && identity.crc32 == expected;
+    identity.crc_match = identity.crc_check_requested && identity.crc32 == crc.expected;
 }
 
 bool is_old_chd(const fs::path& path) {
@@ -125,53 +158,29 @@ bool is_old_chd(const fs::path& path) {
     return error == CHDERR_UNSUPPORTED_VERSION;
 }
 
-void identify_chd(DiscIdentity& identity, const fs::path& path, const std::string& expected_serial, Crc crc) {
-    PS1::ISOReader disc;
-    if (!disc.Open(path.string())) {
+void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& path,
+                  const std::string& expected_serial, Crc crc) {
+    if (!disc.IsOpen()) {
         identity.message = "Could not open or decode the CHD disc image.";
         if (is_old_chd(path)) identity.message += " It has an old format: convert it to CHD version 5.";
         return;
     }
-    identity.opened = true;
-    Sector descriptor;
-    if (!disc.ReadSector(DESCRIPTOR_LBA, descriptor.data()) || !is_volume_descriptor(descriptor)) {
-        identity.message = "No ISO9660 CD001 header was found in the CHD data track.";
-        identity.region = region_from_serial(expected_serial);
-        return;
-    }
-    identity.iso_found = true;
-    identity.volume_id = volume_id(descriptor);
-
-    if (!is_settled(identity, expected_serial)) { // unpacking so much takes a second
-        std::vector<u8> start(std::min<u64>(disc.GetSectorCount() * u64(PS1::USER_DATA_SIZE), SCAN_SIZE));
-        bool complete = true;
-        for (u64 at = 0; complete && at < start.size(); at += PS1::USER_DATA_SIZE)
-            complete = disc.ReadSector(static_cast<u32>(at / PS1::USER_DATA_SIZE), &start[at]);
-        if (complete)
-            scan(start, identity, expected_serial);
-        else
-            identity.message = "The CHD header is present, but its data track could not be scanned.";
-    }
-    identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
-
-    if (!crc.compute) return;
-    u32 running = 0xFFFFFFFF;
-    for (u32 lba = 0; lba < disc.GetSectorCount(); lba++) {
-        u8 sector[PS1::RAW_SECTOR_SIZE];
-        if (!disc.ReadRawSector(lba, sector)) {
-            identity.message = "The CHD opened, but a raw sector could not be decoded.";
-            return;
-        }
-        running = crc32_update(running, sector, sizeof sector);
-    }
-    finish_crc(identity, running, crc.expected);
-}
-
-bool read_at(std::ifstream& file, u64 offset, std::span<u8> out) {
-    file.clear();
-    file.seekg(static_cast<std::streamoff>(offset));
-    file.read(reinterpret_cast<char*>(out.data()), static_cast<std::streamsize>(out.size()));
-    return static_cast<u64>(file.gcount()) == out.size();
+    const auto by_sectors = [&](u32 size, bool (PS1::ISOReader::*read)(u32, u8*)) {
+        return [=, &disc](u64 at, std::span<u8> out) {
+            for (u64 done = 0; done < out.size(); done += size)
+                if (!(disc.*read)(u32((at + done) / size), &out[done])) return false;
+            return true;
+        };
+    };
+    const u64 count = disc.GetSectorCount();
+    identify_image(identity,
+                   {count * PS1::USER_DATA_SIZE, count * PS1::RAW_SECTOR_SIZE,
+                    by_sectors(PS1::USER_DATA_SIZE, &PS1::ISOReader::ReadSector),
+                    by_sectors(PS1::RAW_SECTOR_SIZE, &PS1::ISOReader::ReadRawSector),
+                    "No ISO9660 CD001 header was found in the CHD data track.",
+                    "The CHD header is present, but its data track could not be scanned.",
+                    "The CHD opened, but a raw sector could not be decoded."},
+                   expected_serial, crc);
 }
 
 // Looks at the file itself, so that a disc is recognised even when its cue sheet is unusable.
@@ -187,38 +196,22 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
                                : "Could not open the disc image or its CUE-referenced BIN file.";
         return;
     }
-    identity.opened = true;
-
+    const auto read = [&](u64 at, std::span<u8> out) {
+        file.clear();
+        file.seekg(static_cast<std::streamoff>(at));
+        file.read(reinterpret_cast<char*>(out.data()), static_cast<std::streamsize>(out.size()));
+        return static_cast<u64>(file.gcount()) == out.size();
+    };
     Sector descriptor;
-    for (const u64 offset :
+    for (const u64 at :
          {DESCRIPTOR_LBA * u64(PS1::RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
-        if (!identity.iso_found && size >= offset + descriptor.size())
-            identity.iso_found = read_at(file, offset, descriptor) && is_volume_descriptor(descriptor);
-    if (!identity.iso_found) {
-        identity.message = "No ISO9660 CD001 header was found at the standard PS1 disc locations.";
-        identity.region = region_from_serial(expected_serial);
-        return;
-    }
-    identity.volume_id = volume_id(descriptor);
-
-    std::vector<u8> buffer(std::min(size, SCAN_SIZE));
-    if (read_at(file, 0, buffer))
-        scan(buffer, identity, expected_serial);
-    else
-        identity.message = "The ISO header is present, but the image could not be scanned.";
-    identity.region = region_from_serial(identity.serial.empty() ? expected_serial : identity.serial);
-
-    if (!crc.compute) return;
-    u32 running = 0xFFFFFFFF;
-    for (u64 at = 0; at < size; at += buffer.size()) {
-        buffer.resize(std::min(size - at, READ_SIZE));
-        if (!read_at(file, at, buffer)) {
-            identity.message = "The ISO header is present, but the image could not be scanned.";
-            return;
-        }
-        running = crc32_update(running, buffer.data(), buffer.size());
-    }
-    finish_crc(identity, running, crc.expected);
+        if (!identity.iso_found && read(at, descriptor)) take_descriptor(identity, descriptor);
+    constexpr char NO_SCAN[] = "The ISO header is present, but the image could not be scanned.";
+    identify_image(identity,
+                   {size, size, read, read,
+                    "No ISO9660 CD001 header was found at the standard PS1 disc locations.", NO_SCAN,
+                    NO_SCAN},
+                   expected_serial, crc);
 }
 
 } // namespace
@@ -280,11 +273,16 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
     identity.has_expected_serial = !expected_serial.empty();
     identity.crc_check_requested = compare_crc;
     const DiscPathResolution resolution = resolve_disc_path(chosen);
-    fill_toc_from_mount(identity, resolution);
+    identity.mounted_via_cue = resolution.mounted_via_cue;
+    identity.cue_fallback = resolution.cue_fallback;
+    identity.cue_auto_selected = resolution.cue_auto_selected;
+    PS1::ISOReader disc;
+    disc.Open(resolution.mount_path.string());
+    fill_toc_from_mount(identity, disc);
 
     const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
     if (chd)
-        identify_chd(identity, resolution.mount_path, expected_serial, {expected_crc, compute_crc});
+        identify_chd(identity, disc, resolution.mount_path, expected_serial, {expected_crc, compute_crc});
     else
         identify_file(identity, resolution, expected_serial, {expected_crc, compute_crc});
     if (netplay) {

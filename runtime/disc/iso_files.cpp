@@ -31,24 +31,14 @@ bool ParseDirectoryRecord(const u8* record, ISOFileEntry& entry) {
     return true;
 }
 
-} // namespace
-
-bool ISOReader::ParseVolumeDescriptor() {
-    u8 sector[USER_DATA_SIZE];
-    if (!ReadSector(DESCRIPTOR_LBA, sector) || std::memcmp(sector, "\1CD001", 6) != 0) return false;
-    for (u32 i = 40; i < 72; i++)
-        if (sector[i] != 0 && sector[i] != ' ') volume_id_ += static_cast<char>(sector[i]);
-    root_ = {Read733(sector + 158), Read733(sector + 166)};
-    return true;
-}
-
-std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) {
-    const u64 sectors = (u64(size) + USER_DATA_SIZE - 1) / USER_DATA_SIZE;
-    if (!open_ || lba == 0 || size == 0 || size > MAX_DIRECTORY_SIZE || lba + sectors > GetSectorCount())
-        return {};
-    std::vector<u8> directory(sectors * USER_DATA_SIZE);
-    for (u32 i = 0; i < sectors; i++)
-        if (!ReadSector(lba + i, &directory[size_t(i) * USER_DATA_SIZE])) return {};
+// Nothing when a sector of it can't be read.
+std::vector<ISOFileEntry> list_folder(const DiscSectorReader& read, u32 lba, u32 size) {
+    if (lba == 0 || size > MAX_DIRECTORY_SIZE) return {};
+    std::vector<u8> directory;
+    for (u32 at = 0; at < size; at += USER_DATA_SIZE) {
+        directory.resize(at + USER_DATA_SIZE);
+        if (!read(lba + at / USER_DATA_SIZE, &directory[at])) return {};
+    }
 
     std::vector<ISOFileEntry> files;
     for (size_t at = 0; at < size;) {
@@ -67,26 +57,62 @@ std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) {
     return files;
 }
 
+bool read_descriptor(const DiscSectorReader& read, u8 sector[USER_DATA_SIZE]) {
+    return read(DESCRIPTOR_LBA, sector) && std::memcmp(sector, "\1CD001", 6) == 0;
+}
+
+ISOExtent root_of(const u8* descriptor) { return {Read733(descriptor + 158), Read733(descriptor + 166)}; }
+
+} // namespace
+
+std::optional<ISOFileEntry> find_disc_file(const DiscSectorReader& read, const std::string& path) {
+    u8 descriptor[USER_DATA_SIZE];
+    if (!read_descriptor(read, descriptor)) return std::nullopt;
+    std::optional<ISOFileEntry> found;
+    ISOExtent folder = root_of(descriptor);
+    for (size_t at = 0, end; at < path.size(); at = end + 1) {
+        end = std::min(path.find_first_of("/\\", at), path.size());
+        if (end == at) continue;
+        if (found && !found->directory) return std::nullopt;
+        const std::string name = path.substr(at, end - at);
+        std::vector<ISOFileEntry> files = list_folder(read, folder.lba, folder.size);
+        const auto entry = std::ranges::find_if(
+            files, [&](const ISOFileEntry& file) { return same_in_any_case(file.name, name); });
+        if (entry == files.end()) return std::nullopt;
+        found = std::move(*entry);
+        if (found->directory && found->size == 0) found->size = USER_DATA_SIZE;
+        folder = {found->lba, found->size};
+    }
+    return found;
+}
+
+DiscSectorReader ISOReader::SectorReader() {
+    return [this](u32 lba, u8* user_data) { return ReadSector(lba, user_data); };
+}
+
+bool ISOReader::ParseVolumeDescriptor() {
+    u8 sector[USER_DATA_SIZE];
+    if (!read_descriptor(SectorReader(), sector)) return false;
+    for (u32 i = 40; i < 72; i++)
+        if (sector[i] != 0 && sector[i] != ' ') volume_id_ += static_cast<char>(sector[i]);
+    root_ = root_of(sector);
+    return true;
+}
+
+std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) {
+    return list_folder(SectorReader(), lba, size);
+}
+
 std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& directory) {
-    const std::vector<ISOFileEntry> root = ListFilesByLBA(root_.lba, root_.size);
-    if (directory.empty()) return root;
-    for (const ISOFileEntry& entry : root)
-        if (entry.directory && same_in_any_case(entry.name, directory))
-            return ListFilesByLBA(entry.lba, entry.size ? entry.size : USER_DATA_SIZE);
-    return {};
+    ISOFileEntry entry = {{}, root_.lba, root_.size, true};
+    if (!directory.empty() && !FindFile(directory, entry)) return {};
+    return entry.directory ? ListFilesByLBA(entry.lba, entry.size) : std::vector<ISOFileEntry>();
 }
 
 bool ISOReader::FindFile(const std::string& path, ISOFileEntry& entry) {
-    size_t separator = path.find('/');
-    if (separator == std::string::npos) separator = path.find('\\');
-    const bool in_root = separator == std::string::npos;
-    const std::string name = in_root ? path : path.substr(separator + 1);
-    for (ISOFileEntry& file : ListFiles(in_root ? std::string() : path.substr(0, separator))) {
-        if (!same_in_any_case(file.name, name)) continue;
-        entry = std::move(file);
-        return true;
-    }
-    return false;
+    std::optional<ISOFileEntry> found = find_disc_file(SectorReader(), path);
+    if (found) entry = std::move(*found);
+    return found.has_value();
 }
 
 u64 ISOReader::ReadFile(const std::string& path, void* buffer, u64 maximum) {

@@ -125,7 +125,8 @@ bool ISOReader::OpenFiles(const CueSheet& cue) {
 }
 
 // Lays the files out one behind the other. Where the sheet asks for silence that no file holds, a gap comes
-// between; so a track's place on the disc and in its file drift apart.
+// between; so a track's place on the disc and in its file drift apart. Addresses begin at the first track's index 1: its
+// pregap lies before them, whether a file holds it or not.
 bool ISOReader::BuildMap(const CueSheet& cue) {
     u32 lba = 0;
     const auto add = [&](u32 count, i32 segment, u32 file_sector) {
@@ -140,12 +141,14 @@ bool ISOReader::BuildMap(const CueSheet& cue) {
         for (size_t t = 0; t < cue.tracks.size(); t++) {
             const CueTrack& track = cue.tracks[t];
             if (track.file_index != s) continue;
+            const bool is_first = lba == 0 && tracks_.empty();
+            if (is_first) position = std::min(u32(track.index1), segment.sector_count);
             const u32 begin = std::clamp(track_begin(track), position, segment.sector_count);
             add(begin - position, id, position); // the rest of the track before
             position = begin;
 
             const u32 pregap_lba = lba;
-            add(static_cast<u32>(track.pregap), -1, 0);
+            if (!is_first) add(static_cast<u32>(track.pregap), -1, 0);
             const u32 index1 = static_cast<u32>(track.index1);
             tracks_.push_back(
                 {track.number, track.audio, lba + (index1 > begin ? index1 - begin : 0), pregap_lba});

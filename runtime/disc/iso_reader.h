@@ -5,7 +5,9 @@
 #include "common/types.h"
 
 #include <fstream>
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -39,6 +41,11 @@ struct ISOExtent {
     u32 size;
 };
 
+// Looks a file up in the file system of whatever `read` gives 2048 bytes at a time. Either slash separates; letters match
+// without regard to case, names are without their version: "DATA/MOVIE.STR".
+using DiscSectorReader = std::function<bool(u32 lba, u8* user_data)>;
+std::optional<ISOFileEntry> find_disc_file(const DiscSectorReader& read, const std::string& path);
+
 struct CHDState;
 
 class ISOReader {
@@ -66,8 +73,7 @@ public:
     u32 TrackPregapLBA(int track) const;
     bool TrackIsAudio(int track) const;
 
-    // The file system. Paths name a file in the root directory, or in a directory directly below it
-    // ("DATA/MOVIE.STR", with either slash); letters match without regard to case.
+    // The file system, with paths as find_disc_file takes them.
     std::string GetVolumeID() const { return volume_id_; }
     ISOExtent GetRootDirectory() const { return root_; }
     bool FindFile(const std::string& path, ISOFileEntry& entry);
@@ -103,6 +109,7 @@ private:
     const CDTrack* FindTrack(int number) const;
     bool ReadFromFile(const BinSpan& span, u32 lba, u32 offset, u32 length, u8* buffer);
     bool ParseVolumeDescriptor();
+    DiscSectorReader SectorReader();
 
     bool open_ = false;
     std::string volume_id_;

@@ -1,8 +1,8 @@
 #include "runtime/host/launcher_settings.h"
 
+#include "common/ini_lines.h"
 #include "launcher/text.h"
 #include "runtime/frame/cadence.h"
-#include "runtime/input/ini_lines.h"
 #include "runtime/menu/hotkeys.h"
 
 #include <algorithm>

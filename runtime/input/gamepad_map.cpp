@@ -1,10 +1,11 @@
 #include "runtime/input/gamepad_map.h"
 
+#include "config/pad_file.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/ini_lines.h"
 #include "runtime/input/players.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <unordered_map>
@@ -12,25 +13,15 @@
 enum { AXIS_LEFT_X, AXIS_LEFT_Y, AXIS_RIGHT_X, AXIS_RIGHT_Y, AXIS_LEFT_TRIGGER, AXIS_RIGHT_TRIGGER };
 enum { ROW_LEFT_STICK = 16, ROW_RIGHT_STICK = 20 }; // up, down, left, right
 
-struct Row {
-    const char* name;
-    u16 button;    // of the console's pad
+// What each of pad_rows() is on the console's pad.
+static constexpr struct {
+    u16 button;
     u16 direction; // pressed too while the pad has no sticks
-    const char* source;
-};
-static const Row ROWS[PAD_ROWS] = {
-    {"up", PAD_UP, 0, "dpup"},          {"down", PAD_DOWN, 0, "dpdown"},
-    {"left", PAD_LEFT, 0, "dpleft"},    {"right", PAD_RIGHT, 0, "dpright"},
-    {"cross", PAD_CROSS, 0, "a"},       {"circle", PAD_CIRCLE, 0, "b"},
-    {"square", PAD_SQUARE, 0, "x"},     {"triangle", PAD_TRIANGLE, 0, "y"},
-    {"l1", PAD_L1, 0, "leftshoulder"},  {"r1", PAD_R1, 0, "rightshoulder"},
-    {"l2", PAD_L2, 0, "lefttrigger"},   {"r2", PAD_R2, 0, "righttrigger"},
-    {"l3", PAD_L3, 0, "leftstick"},     {"r3", PAD_R3, 0, "rightstick"},
-    {"start", PAD_START, 0, "start"},   {"select", PAD_SELECT, 0, "back"},
-    {"ls_up", 0, PAD_UP, "lefty-"},     {"ls_down", 0, PAD_DOWN, "lefty+"},
-    {"ls_left", 0, PAD_LEFT, "leftx-"}, {"ls_right", 0, PAD_RIGHT, "leftx+"},
-    {"rs_up", 0, 0, "righty-"},         {"rs_down", 0, 0, "righty+"},
-    {"rs_left", 0, 0, "rightx-"},       {"rs_right", 0, 0, "rightx+"},
+} ROWS[PAD_ROWS] = {
+    {PAD_UP, 0},     {PAD_DOWN, 0},   {PAD_LEFT, 0},     {PAD_RIGHT, 0}, {PAD_CROSS, 0},
+    {PAD_CIRCLE, 0}, {PAD_SQUARE, 0}, {PAD_TRIANGLE, 0}, {PAD_L1, 0},    {PAD_R1, 0},
+    {PAD_L2, 0},     {PAD_R2, 0},     {PAD_L3, 0},       {PAD_R3, 0},    {PAD_START, 0},
+    {PAD_SELECT, 0}, {0, PAD_UP},     {0, PAD_DOWN},     {0, PAD_LEFT},  {0, PAD_RIGHT},
 };
 
 struct StoredMap {
@@ -116,7 +107,7 @@ static bool find_source(const std::string& name, char sign, GamepadSource& out) 
 
 std::vector<GamepadSource> parse_source_list(const std::string& text) {
     std::vector<GamepadSource> sources;
-    for_each_piece(lowered(text), ',', [&](std::string name) {
+    for (std::string& name : pad_source_names(text)) {
         char sign = 0;
         if (name.size() > 1 && (name.back() == '+' || name.back() == '-') &&
             (std::isalnum((unsigned char)name[name.size() - 2]) || name[name.size() - 2] == '_')) {
@@ -124,70 +115,27 @@ std::vector<GamepadSource> parse_source_list(const std::string& text) {
             name.pop_back();
         }
         GamepadSource source;
-        if (!name.empty() && name != "none" && name != "disabled" && find_source(name, sign, source))
-            sources.push_back(source);
-    });
+        if (find_source(name, sign, source)) sources.push_back(source);
+    }
     return sources;
 }
 
 // --- input.ini ------------------------------------------------------------------------------------------------------
 
-static void set_row(StoredMap& map, const std::string& name, const std::string& sources) {
-    for (u32 row = 0; row < PAD_ROWS; row++)
-        if (name == ROWS[row].name) map.rows[row] = parse_source_list(sources);
-}
-
-static bool read_switch(const std::string& text, bool old) {
-    for (const char* on : {"1", "true", "yes", "on"})
-        if (text == on) return true;
-    for (const char* off : {"0", "false", "no", "off"})
-        if (text == off) return false;
-    return old;
+static void read_rows(const PadSources& sources, StoredMap& map) {
+    for (u32 row = 0; row < PAD_ROWS; row++) map.rows[row] = parse_source_list(sources[row]);
 }
 
 void read_gamepad_maps(const std::string& text) {
-    static const std::string one_gamepad = "mapping.";
-    s_maps_by_guid.clear();
-    for (u32 row = 0; row < PAD_ROWS; row++) s_map.rows[row] = parse_source_list(ROWS[row].source);
-
-    bool enabled = true;
-    std::string section;
-    StoredMap* map = nullptr;
-    const auto enter_section = [&](const std::string& name) {
-        section = name;
-        map = name == "mapping" ? &s_map : nullptr;
-        if (name.size() > one_gamepad.size() && name.starts_with(one_gamepad))
-            map = &s_maps_by_guid.try_emplace(name.substr(one_gamepad.size()), s_map).first->second;
-    };
-    const auto set_value = [&](const std::string& key, const std::string& value) {
-        if (map) return set_row(*map, key, value);
-        if (section != "controller") return;
-        if (key == "enabled") enabled = read_switch(lowered(value), enabled);
-        if (key == "deadzone") controller_deadzone = std::clamp(atoi(value.c_str()), 0, 32767);
-    };
-    read_ini(text, IniComments::anywhere, enter_section, set_value);
-    if (enabled) return;
+    const PadFile file = read_pad_file(pad_rows(), text);
     s_map = StoredMap();
-    for (auto& [guid, own] : s_maps_by_guid) own = StoredMap();
-}
-
-std::string default_gamepad_maps() {
-    std::string text = R"(; PSXTovel input mapping. PSX buttons are active when any listed source is pressed.
-; Sources use SDL/Xbox names: a,b,x,y,back,start,leftshoulder,rightshoulder,
-; lefttrigger[/+],righttrigger[/+],leftstick,rightstick (stick clicks -> L3/R3),
-; dpup,dpdown,dpleft,dpright,leftx-/leftx+/lefty-/lefty+.
-; Axis capture may append +/−; both forms are accepted. PSX slots are digital.
-; Optional per-device overrides: [mapping.<sdl-guid>].
-
-[controller]
-enabled = true
-device = 0
-deadzone = 3277
-
-[mapping]
-)";
-    for (const Row& row : ROWS) text += std::string(row.name) + " = " + row.source + "\n";
-    return text;
+    s_maps_by_guid.clear();
+    if (file.enabled) read_rows(file.sources, s_map);
+    for (const PadProfile& profile : file.profiles) {
+        StoredMap& map = s_maps_by_guid[profile.guid];
+        if (file.enabled) read_rows(profile.sources, map);
+    }
+    if (file.deadzone >= 0) controller_deadzone = file.deadzone;
 }
 
 const GamepadMap& controller_map_for(const PlayerInput& player) {

@@ -22,7 +22,6 @@ extern i32 controller_deadzone, controller_anti_deadzone; // of 32767
 
 // input.ini as text, over the defaults. Whatever can't be understood in it changes nothing.
 void read_gamepad_maps(const std::string& text);
-std::string default_gamepad_maps(); // a file's first content
 std::vector<GamepadSource> parse_source_list(const std::string& text);
 
 const GamepadMap& controller_map_for(const PlayerInput& player);

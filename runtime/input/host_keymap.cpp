@@ -1,9 +1,9 @@
 #include "runtime/input/host_keymap.h"
 
+#include "common/ini_lines.h"
 #include "common/log.h"
 #include "common/text.h"
 #include "platform/files.h"
-#include "runtime/input/ini_lines.h"
 
 #include <SDL3/SDL.h>
 #include <vector>
@@ -52,10 +52,20 @@ u32 kinds_of(u32 modifiers) {
 
 // --- Reading ----------------------------------------------------------------------------------------------------------
 
-bool take_prefix(std::string& text, const std::string& prefix) {
-    if (lowered(text.substr(0, prefix.size())) != lowered(prefix)) return false;
-    text = trimmed(text.substr(prefix.size()));
-    return true;
+// Cuts "Ctrl+" and the like off the text.
+u32 take_modifiers(std::string& text) {
+    u32 modifiers = 0;
+    for (bool taken = true; taken;) {
+        taken = false;
+        for (const auto& m : MODIFIERS) {
+            const std::string prefix = m.prefix;
+            if (!same_in_any_case(text.substr(0, prefix.size()), prefix)) continue;
+            text = trimmed(text.substr(prefix.size()));
+            modifiers |= m.modifiers;
+            taken = true;
+        }
+    }
+    return modifiers;
 }
 
 void bind(Action& action, std::string text) {
@@ -63,11 +73,7 @@ void bind(Action& action, std::string text) {
     const std::string lower = lowered(text);
     if (text.empty() || lower == "none" || lower == "(unbound)") return;
     Binding binding = {};
-    for (bool taken = true; taken;) {
-        taken = false;
-        for (const auto& m : MODIFIERS)
-            if (take_prefix(text, m.prefix)) binding.modifiers |= m.modifiers, taken = true;
-    }
+    binding.modifiers = take_modifiers(text);
     binding.keycode = SDL_GetKeyFromName(text.c_str());
     binding.scancode = SDL_GetScancodeFromName(text.c_str());
     if (!binding.keycode)
@@ -76,9 +82,23 @@ void bind(Action& action, std::string text) {
         action.bindings.push_back(binding);
 }
 
+// The comma is a key too, where nothing but modifiers stands before it and nothing behind.
+bool is_comma_key(const std::string& value, size_t start, size_t comma) {
+    std::string before = trimmed(value.substr(start, comma - start));
+    take_modifiers(before);
+    const std::string behind = trimmed(value.substr(comma + 1));
+    return before.empty() && (behind.empty() || behind[0] == ',');
+}
+
 void bind_all(Action& action, const std::string& value) {
     action.bindings.clear();
-    for_each_piece(value, ',', [&](const std::string& text) { bind(action, text); });
+    for (size_t start = 0; start < value.size();) {
+        size_t end = value.find(',', start);
+        if (end != value.npos && is_comma_key(value, start, end)) end = value.find(',', end + 1);
+        end = std::min(end, value.size());
+        bind(action, trimmed(value.substr(start, end - start)));
+        start = end + 1;
+    }
 }
 
 void read_bindings(const std::string& text) {
@@ -91,7 +111,7 @@ void read_bindings(const std::string& text) {
             action.chosen = true;
         }
     };
-    read_ini(text, IniComments::whole_lines, enter_section, set_value);
+    read_ini(text, IniComments::behind_blanks, enter_section, set_value);
 }
 
 // --- Labels -----------------------------------------------------------------------------------------------------------

@@ -1,6 +1,7 @@
 #include "runtime/input/input.h"
 
 #include "common/log.h"
+#include "config/pad_rows.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -36,7 +37,7 @@ void load_input_config(const std::string& folder) {
     if (result == FileRead::failed) log_warn("gamepads keep their usual buttons: %s", error.c_str());
     read_gamepad_maps(text);
     if (result == FileRead::missing) {
-        const std::string defaults = default_gamepad_maps();
+        const std::string defaults = first_input_ini();
         write_file_atomic(path, defaults.data(), defaults.size()); // if it can't be written, there is none
     }
     psx_keybinds_init(folder);
@@ -65,8 +66,8 @@ void input_end() {
 void input_gamepad_added() { refresh_player_devices(); }
 
 void input_gamepad_removed(u32 instance) {
-    if (instance != g_players[0].instance && instance != g_players[1].instance) return;
-    for (PlayerInput& player : g_players) close_player(player);
+    for (PlayerInput& player : g_players)
+        if (player.instance == instance) close_player(player);
     refresh_player_devices();
 }
 

@@ -1,9 +1,9 @@
 #include "runtime/input/keybinds.h"
 
+#include "common/ini_lines.h"
 #include "common/log.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/ini_lines.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -46,6 +46,7 @@ static const Row s_buttons[ROWS] = {
 
 struct Binding {
     i32 primary, alternate; // controls; 0 for none
+    bool operator==(const Binding&) const = default;
 };
 struct PlayerKeys {
     Binding rows[ROWS];
@@ -194,6 +195,8 @@ void psx_keybinds_clear_session_players() {
 
 // --- The file ---------------------------------------------------------------------------------------------------------
 
+constexpr u64 LARGEST_FILE = 1 << 20;
+
 static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualShock).
 # Edit values and restart, or rebind live in the launcher's Controls page.
 # Use SDL key names. Common: A B C ... Z, 0-9, F1-F12, Up Down Left Right,
@@ -213,24 +216,6 @@ static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualSh
 
 )";
 
-void psx_keybinds_save() {
-    std::string text = HEADER;
-    for (int player = 0; player < PLAYERS; player++) {
-        text += "[player" + std::to_string(player + 1) + "]\n";
-        for (int row = 0; row < ROWS; row++) {
-            const Binding& binding = s_players[player].rows[row];
-            std::string name = s_buttons[row].name;
-            name.resize(9, ' ');
-            text += name + " = " + psx_keybinds_control_name(binding.primary);
-            if (binding.alternate) text += ", " + psx_keybinds_control_name(binding.alternate);
-            text += '\n';
-        }
-        text += '\n';
-    }
-    if (write_file_atomic(s_ini_path, text.data(), text.size()))
-        log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
-}
-
 static Binding read_binding(const std::string& value) {
     // The comma is a key too.
     const bool begins_with_comma_key =
@@ -241,17 +226,50 @@ static Binding read_binding(const std::string& value) {
             psx_keybinds_control_named(trimmed(value.substr(comma + 1)))};
 }
 
-static void read_bindings(const std::string& text) {
+static void read_bindings(const std::string& text, PlayerKeys (&players)[PLAYERS]) {
     PlayerKeys* player = nullptr;
     const auto enter_section = [&](const std::string& name) {
         const int number = name.starts_with("player") ? atoi(name.c_str() + strlen("player")) : 0;
-        player = is_player(number) ? &s_players[number - 1] : nullptr;
+        player = is_player(number) ? &players[number - 1] : nullptr;
     };
     const auto set_value = [&](const std::string& key, const std::string& value) {
         for (int row = 0; player && row < ROWS; row++)
             if (key == s_buttons[row].name) player->rows[row] = read_binding(value);
     };
     read_ini(text, IniComments::whole_lines, enter_section, set_value);
+}
+
+static std::string text_of(const Binding& binding) {
+    const std::string primary = psx_keybinds_control_name(binding.primary);
+    return binding.alternate ? primary + ", " + psx_keybinds_control_name(binding.alternate) : primary;
+}
+
+// In the player's own file only what has changed.
+static void write_bindings(std::string& text) {
+    const bool is_new = text.empty();
+    if (is_new) text = HEADER;
+    PlayerKeys before[PLAYERS];
+    read_bindings(text, before);
+    for (int player = 0; player < PLAYERS; player++) {
+        const std::string section = "player" + std::to_string(player + 1);
+        for (int row = 0; row < ROWS; row++) {
+            const Binding& binding = s_players[player].rows[row];
+            if (is_new || binding != before[player].rows[row])
+                set_ini_value(text, IniComments::whole_lines, section, s_buttons[row].name, text_of(binding),
+                              9);
+        }
+    }
+    if (is_new) text += '\n';
+}
+
+void psx_keybinds_save() {
+    std::string text, error;
+    if (read_text_file(s_ini_path, text, LARGEST_FILE, &error) == FileRead::failed)
+        return log_warn("keys aren't kept: %s", error.c_str());
+    const std::string before = text;
+    write_bindings(text);
+    if (text != before && write_file_atomic(s_ini_path, text.data(), text.size()))
+        log_plain_info("[Keybinds] Wrote %s", s_ini_path.c_str());
 }
 
 // A player who could press nothing gets the usual keys back.
@@ -266,12 +284,12 @@ static void mend_empty_players() {
 void psx_keybinds_init(const std::string& folder) {
     s_ini_path = folder + "/keybinds.ini";
     std::string text, error;
-    switch (read_text_file(s_ini_path, text, 1 << 20, &error)) {
+    switch (read_text_file(s_ini_path, text, LARGEST_FILE, &error)) {
     case FileRead::missing: return psx_keybinds_save();
     case FileRead::failed: return log_warn("keys stay as they are: %s", error.c_str());
     case FileRead::ok: break;
     }
-    read_bindings(text);
+    read_bindings(text, s_players);
     mend_empty_players();
     log_plain_info("[Keybinds] Loaded %s", s_ini_path.c_str());
 }

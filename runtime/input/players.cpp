@@ -1,9 +1,9 @@
 #include "runtime/input/players.h"
 
+#include "common/ini_lines.h"
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/ini_lines.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/netplay.h"

@@ -1,6 +1,4 @@
 // Files of the mounted disc with the plan's changes in them, and which disc that is.
-#include "common/bytes.h"
-#include "common/text.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
@@ -55,65 +53,27 @@ static bool read_sector(PS1::ISOReader& disc, u32 sector, u8* data) {
     return !mods().disc.rejected;
 }
 
-namespace {
-
-struct Entry {
-    u32 sector, size;
-    bool is_folder;
-};
-
-} // namespace
-
-static std::optional<Entry> find_in(PS1::ISOReader& disc, const Entry& folder, const std::string& name) {
-    for (u32 i = 0; i < folder.size / USER + (folder.size % USER != 0); i++) {
-        u8 data[USER];
-        if (!read_sector(disc, folder.sector + i, data)) return {};
-        for (u32 at = 0; at < USER && data[at];) {
-            const u8 *record = data + at, length = *record;
-            if (length < 34 || at + length > USER || 33 + record[32] > length) return {};
-            const std::string found(reinterpret_cast<const char*>(record) + 33, record[32]);
-            if (found.size() > 1 || u8(found[0]) > 1) // not the folder itself, nor the one above
-                if (same_in_any_case(found.substr(0, found.find(';')), name))
-                    return Entry{load_le32(record + 2), load_le32(record + 10), (record[25] & 2) != 0};
-            at += length;
-        }
-    }
-    return {};
-}
-
-static std::optional<Entry> find_entry(PS1::ISOReader& disc, const std::string& path) {
-    u8 volume[USER];
-    if (!read_sector(disc, 16, volume) || memcmp(volume, "\1CD001", 6)) return {};
-    std::optional<Entry> entry = Entry{load_le32(volume + 158), load_le32(volume + 166), true};
-    for (size_t at = 0; at < path.size() && entry;) {
-        const size_t end = std::min(path.find_first_of("/\\", at), path.size());
-        if (end > at)
-            entry = entry->is_folder ? find_in(disc, *entry, path.substr(at, end - at)) : std::nullopt;
-        at = end + 1;
-    }
-    return entry;
-}
-
 // Null, or why not.
-static const char* open_file(const std::string& path, PS1::ISOReader& disc, Entry& entry) {
+static const char* open_file(const std::string& path, PS1::ISOReader& disc, PS1::ISOFileEntry& entry) {
     const fs::path image = mods().initialised ? mounted_disc() : fs::path();
     if (image.empty()) return "no disc mounted";
     if (!disc.Open(image.string())) return "cannot open disc";
-    const std::optional<Entry> found = find_entry(disc, path);
-    if (!found || found->is_folder) return "not found on the disc";
+    const auto read = [&](u32 sector, u8* data) { return read_sector(disc, sector, data); };
+    const std::optional<PS1::ISOFileEntry> found = PS1::find_disc_file(read, path);
+    if (!found || found->directory) return "not found on the disc";
     entry = *found;
     return nullptr;
 }
 
-static bool is_fit(const Entry& entry) { return entry.size && entry.size <= LARGEST_FILE; }
+static bool is_fit(const PS1::ISOFileEntry& entry) { return entry.size && entry.size <= LARGEST_FILE; }
 
 // Gives each sector's data to `take`; the number of the sector that couldn't be read, or nothing.
 template <typename Take>
-static std::optional<u32> read_file(PS1::ISOReader& disc, const Entry& entry, const Take& take) {
+static std::optional<u32> read_file(PS1::ISOReader& disc, const PS1::ISOFileEntry& entry, const Take& take) {
     for (u32 at = 0; at < entry.size; at += USER) {
         if (s_progress_hook && at % PROGRESS_STEP == 0) s_progress_hook();
         u8 data[USER];
-        if (!read_sector(disc, entry.sector + at / USER, data)) return entry.sector + at / USER;
+        if (!read_sector(disc, entry.lba + at / USER, data)) return entry.lba + at / USER;
         take(at, data);
     }
     if (s_progress_hook) s_progress_hook();
@@ -122,16 +82,16 @@ static std::optional<u32> read_file(PS1::ISOReader& disc, const Entry& entry, co
 
 int psx_mod_disc_file_extent(const char* path, u32* sector, u32* size) {
     PS1::ISOReader disc;
-    Entry entry;
+    PS1::ISOFileEntry entry;
     if (!path || open_file(path, disc, entry) || !is_fit(entry)) return 0;
-    *sector = entry.sector;
+    *sector = entry.lba;
     *size = entry.size;
     return 1;
 }
 
 int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size) {
     PS1::ISOReader disc;
-    Entry entry;
+    PS1::ISOFileEntry entry;
     if (!path || open_file(path, disc, entry) || !is_fit(entry)) return 0;
     if (out || capacity) {
         if (!out || capacity < entry.size) return 0;
@@ -149,7 +109,7 @@ bool PSXTovelV4::mod_runtime_read_disc_file_sectors(const std::string& path, u32
                                                     std::string* error) {
     out.clear();
     PS1::ISOReader disc;
-    Entry entry;
+    PS1::ISOFileEntry entry;
     if (const char* problem = open_file(path, disc, entry)) return set_error(error, path + ": " + problem);
     if (!is_fit(entry) || (maximum && entry.size > maximum))
         return set_error(error, path + ": unsupported size " + std::to_string(entry.size));
@@ -158,7 +118,7 @@ bool PSXTovelV4::mod_runtime_read_disc_file_sectors(const std::string& path, u32
         out.clear();
         return set_error(error, path + ": unreadable sector " + std::to_string(*bad));
     }
-    sector = entry.sector;
+    sector = entry.lba;
     size = entry.size;
     return true;
 }

@@ -1,5 +1,7 @@
 #include "runtime/state/overlay_picture.h"
 
+#include "common/text.h"
+#include "runtime/input/host_keymap.h"
 #include "runtime/menu/osd_font.h"
 
 #include <algorithm>
@@ -30,6 +32,12 @@ void draw::text(OverlayPicture& picture, int x, int y, int scale, u32 color, con
 
 void draw::text_centered(OverlayPicture& picture, int y, int scale, u32 color, const char* text) {
     draw::text(picture, (picture.width - int(strlen(text)) * 8 * scale) / 2, y, scale, color, text);
+}
+
+void draw::key_hints(OverlayPicture& picture, int y, u32 color, const std::string& hints, int opened_by) {
+    const std::string key = uppered(host_keymap_label(opened_by));
+    text_centered(picture, y, 1, color,
+                  (hints + "    ESC" + (key.empty() ? "" : " / " + key) + ": BACK").c_str());
 }
 
 void draw::image(OverlayPicture& picture, int x, int y, const u32* pixels, int width, int height) {

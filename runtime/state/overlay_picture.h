@@ -3,6 +3,7 @@
 
 #include "common/types.h"
 
+#include <string>
 #include <vector>
 
 struct OverlayPicture {
@@ -16,5 +17,7 @@ void box(OverlayPicture& picture, int x, int y, int width, int height, u32 color
 // Letters are 8 pixels wide, times `scale`.
 void text(OverlayPicture& picture, int x, int y, int scale, u32 color, const char* text);
 void text_centered(OverlayPicture& picture, int y, int scale, u32 color, const char* text);
+// What keys do, and which lead back: Escape, and the host's key that opened the picture, if there is one.
+void key_hints(OverlayPicture& picture, int y, u32 color, const std::string& hints, int opened_by);
 void image(OverlayPicture& picture, int x, int y, const u32* pixels, int width, int height);
 } // namespace draw

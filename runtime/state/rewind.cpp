@@ -6,6 +6,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/state_hooks.h"
 #include "runtime/gpu/display.h"
+#include "runtime/input/host_keymap.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/history.h"
 #include "runtime/state/overlay_picture.h"
@@ -105,8 +106,8 @@ void draw_browser(OverlayPicture& picture) {
     constexpr u32 BACKGROUND = 0xE0181818, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
-    draw::text_centered(picture, HEIGHT - 14, 1, GRAY,
-                        "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE    ESC: BACK");
+    draw::key_hints(picture, HEIGHT - 14, GRAY, "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE",
+                    HOST_REWIND);
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 

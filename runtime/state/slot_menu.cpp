@@ -1,5 +1,6 @@
 #include "runtime/state/slot_menu.h"
 
+#include "runtime/input/host_keymap.h"
 #include "runtime/state/overlay_picture.h"
 #include "runtime/state/savestate.h"
 
@@ -43,7 +44,7 @@ static void draw_menu(OverlayPicture& picture) {
     draw::text_centered(picture, 20, 2, WHITE, "SAVE STATES");
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
-    draw::text_centered(picture, HEIGHT - 24, 1, GRAY, "ENTER: LOAD    SHIFT + ENTER: SAVE    ESC: BACK");
+    draw::key_hints(picture, HEIGHT - 24, GRAY, "ENTER: LOAD    SHIFT + ENTER: SAVE", HOST_SAVE_STATE_MENU);
 }
 
 void psx_savestate_menu_set_state(bool open, int slot) {

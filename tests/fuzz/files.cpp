@@ -2,6 +2,7 @@
 #include "config/bios_profile.h"
 #include "config/game_config.h"
 #include "config/game_options.h"
+#include "config/pad_file.h"
 #include "config/user_settings.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/gte/gte.h"
@@ -45,13 +46,19 @@ static void take_card(std::span<const u8> input) {
 
 static std::vector<std::string> settings_seeds() {
     psx_keybinds_init(folder().path.string());
-    return {default_gamepad_maps() + "[mapping.0300ab]\ncross = b, leftx+, dpad_up\n",
+    return {first_input_ini() + "[mapping.0300ab]\ncross = b, leftx+, dpad_up\n",
             read_all(folder().path / "keybinds.ini"), "[video]\nfov_scale = 1.5\n"};
 }
 
 static void take_settings(std::span<const u8> input) {
     const std::string text = as_string(input);
     read_gamepad_maps(text);
+    const std::string guid = "0300ab";
+    PadFile pads = read_pad_file(pad_rows(), text);
+    set_pad_sources(pads, guid, 4, "b, x");
+    if (pads.find(guid)->sources[4] != "b, x") abort();
+    forget_pad(pads, guid);
+    if (pads.find(guid)) abort();
     folder().write("keybinds.ini", text);
     psx_keybinds_init(folder().path.string());
     psx_projection_scale_load_config(folder().write("game.toml", text));

@@ -159,6 +159,7 @@ void cdrom_init(const char* disc_path) {
     spu_cd_audio_reset();
     cd_warm_init();
     cd_disc_init(disc_path);
+    cd_bursts_init();
     cd_debug_init();
     g_cd.status = cdrom_has_disc() ? STATUS_MOTOR : STATUS_LID_OPEN;
     cd_trace('N', 0, 0);

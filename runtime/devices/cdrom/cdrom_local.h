@@ -166,6 +166,10 @@ bool cd_fifo_ready(); // the guest wants data and there is some
 void cd_present_sector(u8 status, i32 slot);
 i32 cd_at_speed(i32 cycles); // how long a delay takes at the chosen speed
 
+// --- Loading (bursts.cpp) ---
+void cd_bursts_init();
+void cd_note_burst(); // a sector was read for the guest
+
 // --- Sound (xa.cpp, cdda.cpp) ---
 bool cd_xa_take(const u8* sector); // whole sector; false when it isn't for the speakers
 void cd_xa_reset();
@@ -209,8 +213,7 @@ struct CdStats {
     CdDelayStats starts, seeks, pauses, motor_starts, stops;
 };
 extern CdStats g_cd_stats;
-u32 cd_frame();       // guest frames so far
-void cd_note_burst(); // a sector was read for the guest
+u32 cd_frame(); // guest frames so far
 void cd_debug_init();
 void cd_trace(char kind, u32 value, u32 detail);
 void cd_trace_command(char kind, u8 command, const CdBytes& parameters);

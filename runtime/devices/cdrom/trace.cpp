@@ -1,7 +1,6 @@
 // CD-ROM drive: records for reports and debuggers.
 #include "common/log.h"
 #include "common/text.h"
-#include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
@@ -33,36 +32,6 @@ bool cdrom_debug_arm(bool on) {
 
 u32 cd_frame() { return u32(interrupts_vblank_count()); }
 
-// --- Bursts ---------------------------------------------------------------------------------------------------
-
-enum : u32 { BURSTS = 128, BURST_PAUSE = 30 };
-static CdReadBurst s_bursts[BURSTS];
-static u32 s_burst_count;
-
-static bool burst_goes_on() {
-    return s_burst_count && s_bursts[(s_burst_count - 1) % BURSTS].last_frame + BURST_PAUSE >= cd_frame();
-}
-
-void cd_note_burst() {
-    const u64 now = monotonic_ns() / 1000000;
-    if (!burst_goes_on()) s_bursts[s_burst_count++ % BURSTS] = {cd_frame(), 0, now, 0, 0, 0, 0};
-    CdReadBurst& burst = s_bursts[(s_burst_count - 1) % BURSTS];
-    burst.last_frame = cd_frame();
-    burst.last_ms = now;
-    burst.sectors++;
-    const i32 warm = cd_warm_rate();
-    burst.rate = u32(warm ? warm : g_cd.instant_rate);
-    burst.divisor = u32(warm ? 0 : g_cd.divisor);
-}
-
-bool cdrom_load_in_progress() { return !g_cd.xa.active && (g_cd.read.active || burst_goes_on()); }
-
-u32 cdrom_get_burst_total() { return s_burst_count; }
-int cdrom_get_bursts(CdReadBurst* out, int count) {
-    count = std::clamp(count, 0, int(std::min<u32>(s_burst_count, BURSTS)));
-    for (int i = 0; i < count; i++) out[i] = s_bursts[(s_burst_count - 1 - u32(i)) % BURSTS];
-    return count;
-}
 u64 cdrom_get_dataready_fires() { return g_cd_stats.presented; }
 
 // --- State ----------------------------------------------------------------------------------------------------
@@ -223,7 +192,6 @@ void cd_log_read_start() {
 
 void cd_debug_init() {
     g_cd_stats = {};
-    s_burst_count = 0;
     s_trace_dma_words = env_on("PSX_CD_DMA_TRACE");
     s_log_read_starts = env_on("PSX_RB_CD_BISECT");
     if (s_rings.trace.armed()) cdrom_debug_arm(true);
