@@ -237,7 +237,8 @@ typedef struct TovelLauncherCGameInfo {
     i32 shaders_offered, skip_fmv_offered;
     /* Names a cartridge that matches nothing above, "This is a prototype." 0: it can't. */
     int (*describe_dump)(const char* path, char* out, size_t size);
-    void* unused[4];
+    int (*has_to_close)(void); /* asked all along: 1 closes the window as its own button does */
+    void* unused[3];
 } TovelLauncherCGameInfo;
 
 /* --- The player's settings ---------------------------------------------------------------------------------------- */

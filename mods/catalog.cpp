@@ -105,6 +105,27 @@ static bool move_folder(const fs::path& from, const fs::path& to, const fs::path
     return !problem;
 }
 
+static bool is_same_file(const fs::path& a, const fs::path& b) {
+    using Bytes = std::istreambuf_iterator<char>;
+    std::error_code problem;
+    if (!fs::is_regular_file(b, problem) || fs::file_size(a, problem) != fs::file_size(b, problem) || problem)
+        return false;
+    std::ifstream in_a(a, std::ios::binary), in_b(b, std::ios::binary);
+    return in_a && in_b && std::equal(Bytes(in_a), Bytes(), Bytes(in_b), Bytes());
+}
+
+// Whether nothing would be lost with the folder.
+static bool is_contained(const fs::path& folder, const fs::path& other) {
+    std::error_code problem;
+    for (fs::recursive_directory_iterator at(folder, problem), end; !problem && at != end;
+         at.increment(problem))
+        if (!at->is_directory(problem) &&
+            !is_same_file(at->path(), other / at->path().lexically_relative(folder)))
+            return false;
+    return !problem;
+}
+
+// Packages move; whatever else somebody put there stays.
 void ModPackageManager::migrate_legacy_root() {
     const fs::path legacy = root / "packages";
     std::error_code problem, ignored;
@@ -112,20 +133,23 @@ void ModPackageManager::migrate_legacy_root() {
     int failures = 0;
     for (const fs::path& id_folder : subfolders(legacy, problem)) {
         for (const fs::path& folder : subfolders(id_folder, problem)) {
-            const fs::path name = id_folder.filename() / folder.filename();
-            if (fs::exists(root / "bundled" / name, ignored) || fs::exists(installed_root() / name, ignored))
+            if (!fs::exists(folder / "manifest.toml", ignored)) continue;
+            const fs::path name = id_folder.filename() / folder.filename(), bundled = root / "bundled" / name;
+            const fs::path present = fs::exists(bundled, ignored) ? bundled : installed_root() / name;
+            if (!fs::exists(present, ignored))
+                failures += !move_folder(folder, present, root / ".staging");
+            else if (is_contained(folder, present))
                 fs::remove_all(folder, ignored);
-            else if (!move_folder(folder, installed_root() / name, root / ".staging"))
+            else
                 failures++;
         }
+        fs::remove(id_folder, ignored); // if it is empty
         if (problem) break;
     }
-    if (failures || problem)
+    if (!fs::remove(legacy, ignored))
         warnings.push_back(legacy.string() + ": could not migrate " + std::to_string(failures) +
                            " package version(s) to " + installed_root().string() +
                            "; the old catalog was left in place");
-    else
-        fs::remove_all(legacy, ignored);
 }
 
 // --- Choosing ---

@@ -3,9 +3,14 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <filesystem>
+#include <mutex>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -95,6 +100,24 @@ static int create_temporary(const std::string& folder, mode_t mode, std::string&
     return file;
 }
 
+// What a program that was killed left behind. Once for each folder.
+static void clean_up_after_others(const std::string& folder) {
+    static std::mutex s_lock;
+    static std::set<std::string>& s_clean = *new std::set<std::string>; // threads write until the very end
+    {
+        std::lock_guard guard(s_lock);
+        if (!s_clean.insert(folder).second) return;
+    }
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
+         at.increment(error)) {
+        int process = 0, length = 0;
+        const std::string name = at->path().filename();
+        sscanf(name.c_str(), ".psxtovel-%d-%*u.tmp%n", &process, &length);
+        if (length == int(name.size()) && kill(process, 0) != 0 && errno == ESRCH) unlink(at->path().c_str());
+    }
+}
+
 static void flush_folder(const std::string& folder) {
     const int file = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (file < 0) return;
@@ -121,6 +144,7 @@ static bool replace_file(const std::string& path, const void* data, size_t size,
     if (exists && access(target.c_str(), W_OK) != 0) return fail(error, "can't write", path, strerror(errno));
 
     const std::string folder = folder_of(target);
+    clean_up_after_others(folder);
     std::string temporary;
     const int file = create_temporary(folder, 0666, temporary);
     if (file < 0) return fail(error, "can't write", path, strerror(errno));

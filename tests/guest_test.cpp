@@ -2,6 +2,7 @@
 #include "platform/files.h"
 #include "platform/process.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <random>
@@ -110,6 +111,47 @@ TEST(Save, LeavesAWholeCardWhenTheProgramIsKilled) {
         game.kill();
         game.wait();
         expect_whole_card(kill);
+    }
+}
+
+// --- Two games on one card ----------------------------------------------------------------------------------------
+
+const char AAA[] = "bu00:AAA: 1\n", BBB[] = "bu00:BBB: 1\n";
+const std::vector<std::string> AS_BBB = {"--pad", "0: start", "--card1", FRESH_CARD};
+
+void expect_both_saves(const char* when) {
+    enum { BLOCK = 0x2000 };
+    std::vector<u8> card;
+    std::string error, found;
+    ASSERT_EQ(read_file(FRESH_CARD, card, 1 << 20, &error), FileRead::ok) << error;
+    for (size_t at = BLOCK; at < 3 * BLOCK; at += BLOCK)
+        if (std::count(&card[at], &card[at] + BLOCK, card[at]) == BLOCK) found += char(card[at]);
+    std::ranges::sort(found);
+    EXPECT_EQ(found, "AB") << when;
+}
+
+// The game of the state knows a card without the other's save.
+TEST(TwoGames, KeepTheirSavesWhenAStateIsLoaded) {
+    const std::string state = "guest/cards/state.pst";
+    take_fresh_card();
+    run({"bin/run_exe", "guest/test_late_save.exe", CARD[0], CARD[1], "--seconds", "3", "--save", state});
+    EXPECT_EQ(run_guest("late_save", AS_BBB).output, BBB);
+    EXPECT_EQ(run({"bin/run_exe", "--load", state, CARD[0], CARD[1], "--seconds", "60"}).output, AAA);
+    expect_both_saves("after the state");
+}
+
+TEST(TwoGames, SaveAtTheSameTime) {
+    for (int round = 0; round < 3; round++) {
+        take_fresh_card();
+        ProcessStart start;
+        start.arguments = {"bin/run_exe", "guest/test_late_save.exe", "--seconds", "60"};
+        start.arguments.insert(start.arguments.end(), AS_BBB.begin(), AS_BBB.end());
+        start.output = ProcessOutput::discarded;
+        Process other;
+        ASSERT_TRUE(other.start(start));
+        EXPECT_EQ(run_guest("late_save", CARD).output, AAA);
+        other.wait();
+        expect_both_saves("at the same time");
     }
 }
 

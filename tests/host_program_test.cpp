@@ -18,16 +18,7 @@ using Code = std::vector<u32>;
 constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 constexpr u32 jalr(u32 rs) { return rs << 21 | RA << 11 | 9; }
 
-// A disc that boots a few instructions.
-void write_disc(const fs::path& image, const Code& code) {
-    constexpr u32 HEADER = 0x800, BODY = 0x800;
-    std::vector<u8> exe(HEADER + BODY);
-    memcpy(exe.data(), "PS-X EXE", 8);
-    const u32 fields[][2] = {{0x10, PROGRAM}, {0x18, PROGRAM}, {0x1C, BODY}, {0x30, STACK}};
-    for (const auto& [offset, value] : fields) store_le32(&exe[offset], value);
-    u8* to = &exe[HEADER];
-    for (u32 word : code) store_le32(to, word), to += 4;
-
+void write_program_disc(const fs::path& image, std::vector<u8> exe) {
     const std::string settings = "BOOT = cdrom:\\TEST.EXE;1\r\n";
     std::vector<DiscFile> files;
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
@@ -38,6 +29,18 @@ void write_disc(const fs::path& image, const Code& code) {
     disc.tracks = {{false, 0, data->sector_count()}};
     disc.read = [data](u32 lba, u8* sector) { data->read(lba, sector); };
     write_iso(disc, image);
+}
+
+// A disc that boots a few instructions.
+void write_disc(const fs::path& image, const Code& code) {
+    constexpr u32 HEADER = 0x800, BODY = 0x800;
+    std::vector<u8> exe(HEADER + BODY);
+    memcpy(exe.data(), "PS-X EXE", 8);
+    const u32 fields[][2] = {{0x10, PROGRAM}, {0x18, PROGRAM}, {0x1C, BODY}, {0x30, STACK}};
+    for (const auto& [offset, value] : fields) store_le32(&exe[offset], value);
+    u8* to = &exe[HEADER];
+    for (u32 word : code) store_le32(to, word), to += 4;
+    write_program_disc(image, std::move(exe));
 }
 
 // The program in a folder of its own, started without anything to look at.
@@ -137,6 +140,27 @@ const Loop LOOPS[] = {
     {"WaitsWithoutInterrupts", {mtc0(ZERO, SR), beq(ZERO, ZERO, -1), NOP}, SIGTERM, "signal_sigterm"}};
 INSTANTIATE_TEST_SUITE_P(Host, EndlessGuest, testing::ValuesIn(LOOPS),
                          [](const auto& info) { return std::string(info.param.name); });
+
+TEST(SavingGuest, EndsBetweenTwoSaves) {
+    const std::string game = read_all("guest/test_endless_save.exe");
+    Player player;
+    write_program_disc(player.folder.path / "test.iso", std::vector<u8>(game.begin(), game.end()));
+    for (int run = 0; run < 4; run++) {
+        Process process;
+        ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
+        std::string output;
+        char piece[1000];
+        while (output.find("tty: wrote save ") == std::string::npos) {
+            const int count = process.read(piece, sizeof piece, 60000);
+            ASSERT_GT(count, 0) << output;
+            output.append(piece, size_t(count));
+        }
+        EXPECT_EQ(output.find("found save -1"), std::string::npos) << output;
+        kill(process.id(), SIGTERM);
+        ASSERT_TRUE(process.wait(60000));
+        EXPECT_EQ(process.exit_code(), 0);
+    }
+}
 
 // --- What lies beside the program ---
 

@@ -1,5 +1,6 @@
 // Memory cards and their files.
 #include "platform/files.h"
+#include "platform/shared_files.h"
 #include "runtime/devices/memcard/memcard.h"
 
 #include <cstring>
@@ -146,6 +147,77 @@ TEST_F(CardFiles, MoveOnlyWhereNothingIs) {
     EXPECT_EQ(save(100, 2), CARD_FLUSH_OK);
     EXPECT_EQ(memcard_rebind_dir(folder.c_str()), -1);
     EXPECT_EQ(content()[100 * 128], 1);
+}
+
+// --- Cards that others write too ---
+
+// Somebody changes one frame of the file, in place or by putting a new file there.
+void change(const std::string& file, u32 frame, bool in_place) {
+    std::vector<u8> bytes;
+    ASSERT_EQ(read_file(file, bytes, 1 << 20), FileRead::ok);
+    std::fill_n(bytes.begin() + frame * CARD_FRAME_BYTES, CARD_FRAME_BYTES, 0x77);
+    FileStamp now = file_stamp(file);
+    if (in_place)
+        ASSERT_TRUE(patch_file(file, 0, bytes.data(), bytes.size(), now));
+    else
+        ASSERT_TRUE(write_file_fast(file, bytes.data(), bytes.size()));
+}
+
+TEST_F(CardFiles, AreNeverWrittenOver) {
+    enum { KNOWN = 1, UNKNOWN = 900, OWN = 100 };
+    for (const bool in_place : {true, false}) {
+        fs::remove(file);
+        insert();
+        u8 frame[CARD_FRAME_BYTES];
+        memcard_read_sector(0, KNOWN, frame);
+        EXPECT_EQ(save(OWN, 1), CARD_FLUSH_OK);
+        EXPECT_FALSE(memcard_take_exchanged(0));
+
+        change(file, UNKNOWN, in_place); // which doesn't matter to a guest that never saw that frame
+        EXPECT_EQ(save(OWN, 2), CARD_FLUSH_OK);
+        EXPECT_FALSE(memcard_take_exchanged(0));
+        EXPECT_EQ(content()[UNKNOWN * 128], 0x77);
+        EXPECT_EQ(content()[OWN * 128], 2);
+
+        change(file, KNOWN, in_place);
+        EXPECT_EQ(save(OWN, 3), CARD_FLUSH_EXCHANGED);
+        EXPECT_EQ(content()[OWN * 128], 2);
+        EXPECT_TRUE(memcard_take_exchanged(0));
+        memcard_read_sector(0, KNOWN, frame);
+        EXPECT_EQ(frame[0], 0x77);
+        EXPECT_EQ(save(OWN, 3), CARD_FLUSH_OK);
+        EXPECT_EQ(content()[KNOWN * 128], 0x77);
+    }
+}
+
+TEST_F(CardFiles, MayBeInBothSlots) {
+    const MemcardChoice twice[] = {{file.c_str(), true}, {file.c_str(), true}};
+    memcard_init_slots(folder.c_str(), twice);
+    u8 frame[CARD_FRAME_BYTES];
+    memcard_read_sector(1, 100, frame);
+    EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
+    EXPECT_TRUE(memcard_take_exchanged(1));
+    memcard_read_sector(1, 100, frame);
+    EXPECT_EQ(frame[0], 1);
+}
+
+TEST_F(CardFiles, AreTheOnesThatAStateKnows) {
+    insert();
+    save(100, 1);
+    std::vector<u8> state(memcard_snapshot_bytes());
+    memcard_snapshot_write(state.data());
+    const auto is_exchanged = [&] {
+        memcard_snapshot_read(state.data(), u32(state.size()));
+        return memcard_take_exchanged(0);
+    };
+    EXPECT_FALSE(is_exchanged());
+    save(100, 2);
+    EXPECT_TRUE(is_exchanged());
+    save(100, 1);
+    EXPECT_FALSE(is_exchanged());
+    memcard_snapshot_missing();
+    memcard_snapshot_write(state.data()); // the guest hasn't heard of it yet
+    EXPECT_TRUE(is_exchanged());
 }
 
 } // namespace

@@ -47,16 +47,31 @@ TEST_F(ModSelectionTest, ScanFindsWhatIsSoundAndNamesTheRest) {
 }
 
 TEST_F(ModSelectionTest, OldCatalogMovesToItsNewPlace) {
+    const std::filesystem::path old = folder.path / "mods/packages";
     add("a", manifest_head("a"), "1.0.0", "packages");
-    add("b", manifest_head("b") + "# old", "1.0.0", "packages");
-    add("b", manifest_head("b") + "# new", "1.0.0", "bundled");
-    folder.write("mods/packages/loose", "");
+    add("b", manifest_head("b"), "1.0.0", "packages");
+    add("b", manifest_head("b"), "1.0.0", "bundled");
     scan();
     EXPECT_EQ(error, "");
     EXPECT_TRUE(manager.packages.contains("a"));
-    EXPECT_FALSE(std::filesystem::exists(folder.path / "mods/packages"));
-    EXPECT_TRUE(read_all(folder.path / "mods/bundled/b/1.0.0/manifest.toml").ends_with("# new"));
+    EXPECT_FALSE(std::filesystem::exists(old));
     EXPECT_FALSE(std::filesystem::exists(folder.path / "mods/installed/b"));
+}
+
+TEST_F(ModSelectionTest, WhatElseLiesInTheOldCatalogStays) {
+    const std::filesystem::path old = folder.path / "mods/packages";
+    add("a", manifest_head("a"), "1.0.0", "packages");
+    add("b", manifest_head("b") + "# mine", "1.0.0", "packages");
+    add("b", manifest_head("b"), "1.0.0", "bundled");
+    folder.write("mods/packages/mymod.psxmod", "x");
+    folder.write("mods/packages/notes/2024/thesis.txt", "x");
+    scan();
+    EXPECT_TRUE(manager.packages.contains("a"));
+    EXPECT_FALSE(std::filesystem::exists(old / "a"));
+    EXPECT_TRUE(read_all(old / "b/1.0.0/manifest.toml").ends_with("# mine"));
+    EXPECT_TRUE(std::filesystem::exists(old / "mymod.psxmod"));
+    EXPECT_TRUE(std::filesystem::exists(old / "notes/2024/thesis.txt"));
+    EXPECT_EQ(manager.warnings.size(), 1u);
 }
 
 // --- Edits ---

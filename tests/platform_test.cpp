@@ -77,6 +77,18 @@ TEST_F(Files, AFullDiskLeavesTheOldContent) {
     EXPECT_EQ(entries(), 1u);
 }
 
+TEST_F(Files, LeftByKilledProgramsAreRemoved) {
+    const pid_t child = fork();
+    if (!child) _exit(0);
+    const std::string gone = path / (".psxtovel-" + std::to_string(child) + "-3.tmp"),
+                      busy = path / (".psxtovel-" + std::to_string(getppid()) + "-3.tmp");
+    for (const std::string& file : {gone, busy}) fclose(fopen(file.c_str(), "w"));
+    waitpid(child, nullptr, 0);
+    ASSERT_TRUE(write_file_fast(path / "new", "x", 1));
+    EXPECT_FALSE(file_exists(gone));
+    EXPECT_TRUE(file_exists(busy));
+}
+
 TEST_F(Files, OnlyRegularFilesAreWritten) {
     for (const char* target : {"/dev/null", "/nowhere/at/all", "/tmp", ""}) {
         std::string error;

@@ -30,7 +30,7 @@ void listen(i16* frames, int count) { s_sound.insert(s_sound.end(), frames, fram
 
 // --- In one process, at any time within a frame ------------------------------------------------------------
 
-std::vector<StateBytes> s_states;
+std::vector<StateBytes> s_states, s_cards;
 std::vector<size_t> s_sound_before;
 int s_polls;
 void take_states(CPUState* cpu, u32 pc) {
@@ -41,6 +41,7 @@ void take_states(CPUState* cpu, u32 pc) {
     CPUState now = *cpu;
     now.pc = pc;
     s_states.push_back(busy::save(&now));
+    memcard_export_raw(0, s_cards.emplace_back(CARD_BYTES).data());
     s_sound_before.push_back(s_sound.size());
 }
 
@@ -60,6 +61,7 @@ TEST(State, ContinuesFromWhereverItWasTaken) {
     int in_card_exchange = 0;
     for (size_t i = 0; i < s_states.size(); i++) {
         cpu = busy::power_on();
+        memcard_import_raw(0, s_cards[i].data()); // another card would be news to the guest
         s_sound.clear();
         ASSERT_TRUE(busy::load(cpu, s_states[i]));
         in_card_exchange += sio_card_protocol_active();

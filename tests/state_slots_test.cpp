@@ -27,9 +27,9 @@ protected:
         savestate_set_content_scope("");
         savestate_set_title_blocked(false);
     }
-    void configure() {
+    void configure(const std::string& game = "") {
         savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios",
-                            memory_get_bios_checksum());
+                            memory_get_bios_checksum(), game);
     }
     std::string name_of(int slot) { return fs::path(savestate_slot_path(slot)).filename(); }
     // Until everything asked for is done.
@@ -41,6 +41,10 @@ protected:
 
 TEST_F(StateSlots, AreNamedAfterWhatTheyBelongTo) {
     const std::string mods(64, 'a');
+    configure("ABCD-12345");
+    EXPECT_EQ(savestate_slot_path(3),
+              (folder.path / "openbios/ABCD-12345/state_80010000_slot03.pst").string());
+    configure();
     EXPECT_EQ(savestate_slot_path(3), (folder.path / "openbios/state_80010000_slot03.pst").string());
     savestate_set_disc_scope(2);
     EXPECT_EQ(name_of(11), "state_80010000_disc2_slot11.pst");

@@ -5,6 +5,7 @@
 #include "common/log.h"
 #include "runtime/mods/texture_banks.h"
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <fmt/format.h>
@@ -147,15 +148,23 @@ static void reset_tracking() {
     s.duck_pack->reset_tracking();
 }
 
+static std::atomic<bool> s_tells_dump_failure; // to the player
+
+static void fail_dumps() {
+    g_textures->dump_failed = true;
+    s_tells_dump_failure = true;
+    log_error("HD textures: dumping ends: %s", g_textures->last_error.c_str());
+}
+bool gpu_hd_textures_take_dump_failure() {
+    return s_tells_dump_failure && s_tells_dump_failure.exchange(false);
+}
+
 void gpu_hd_textures_set_dump_enabled(bool on) {
     if (!g_textures || g_textures->dump == on) return;
     GpuHdTextureSession& s = *g_textures;
     gl_renderer_render_thread_sync("hd_set_dump");
     if (on && !s.replacements) reset_tracking(); // nobody told it of VRAM
-    if (!on && !s.duck_pack->flush_dumps(&s.last_error)) {
-        s.dump_failed = true;
-        return;
-    }
+    if (!on && !s.duck_pack->flush_dumps(&s.last_error)) return fail_dumps();
     gl_renderer_set_hd_texture_mode(on || s.replacements);
     s.dump = on;
     s.dump_failed = false;
@@ -272,8 +281,8 @@ static void dump_query(const HdTextureDrawQuery& q, bool semi) {
     if (!s.dump || s.dump_failed || s_dumps_suppressed) return;
     std::string error;
     if (s.duck_pack->dump_draw(q, semi, &error) >= 0) return;
-    s.dump_failed = true;
     s.last_error = error;
+    fail_dumps();
 }
 
 void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4], u32 window, bool semi) {

@@ -76,7 +76,8 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --vulkan SCALE    the same with Vulkan, in a window
   --precise         vertices where the program's sums put them, and textures in perspective. --report says how often
   --wide MODE       as a picture of 16:9, whose 3D is squeezed for it ("ratio") or has more columns ("native")
-  --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370
+  --debug-port N    let tools/debug_client.py look into the guest and steer it; 0 is port 4370. Every user of this machine
+                    may connect, and write files with your rights
   --vram FILE.png   write the whole video memory at the end, as large as it is drawn
   --wav FILE.wav    record the sound
   --self-check      run every frame twice, and end with exit code 1 if any came out different
@@ -514,7 +515,6 @@ int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
     Program program = {};
     if (options.program) program = read_program(options.program);
-    setvbuf(stdout, nullptr, _IOLBF, 0); // others may follow it
     setvbuf(stdout, nullptr, _IOLBF, 0); // who reads it through a pipe wants to see each line as it comes
     psx_guest_tty_redirect(stdout);
     PsxCodeTables tables = g_translated_code;

@@ -136,16 +136,16 @@ void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& 
 
 // --- Capture files ---
 
-// The newest first: the game is just running that code.
+// The newest first: the game is just running that code, and may remove old captures meanwhile.
 std::vector<fs::path> find_captures(const std::string& captures, const std::string& done) {
+    std::vector<std::pair<fs::file_time_type, fs::path>> found;
     std::vector<fs::path> files;
     std::error_code error;
     for (const fs::directory_entry& file : fs::directory_iterator(captures + ".d", error))
         if (file.path().extension() == ".json" && done.find(file.path().filename().string() + "\n") == done.npos)
-            files.push_back(file.path());
-    std::sort(files.begin(), files.end(), [&](const fs::path& a, const fs::path& b) {
-        return fs::last_write_time(a, error) > fs::last_write_time(b, error);
-    });
+            found.emplace_back(fs::last_write_time(file.path(), error), file.path());
+    std::sort(found.rbegin(), found.rend());
+    for (const auto& [time, path] : found) files.push_back(path);
     if (files.empty() && !fs::exists(captures + ".d", error) && file_exists(captures)) files.push_back(captures);
     return files;
 }

@@ -2,7 +2,10 @@
  *
  * A card has 16 blocks of 64 sectors. Block 0 holds the directory, one sector for each of the 15 others; a file is a
  * chain of blocks. Everything longer than a sector is a job that goes on from sector to sector in the card interrupt;
- * calls that wait do so for the end of their job. */
+ * calls that wait do so for the end of their job.
+ *
+ * The directory is kept in memory. A card that was put in since says so at every access until something is written to it:
+ * then its own directory is read, and the call starts anew. */
 #include "guest/kernel/cards.h"
 
 enum { BLOCKS = 15, BLOCK_BYTES = 0x2000, BLOCK_SECTORS = 64, NAME_SIZE = 21, NO_BLOCK = -1 };
@@ -13,6 +16,7 @@ enum {
     LAST = 0x53,
     DELETED = 0x50 /* taken off a used block's state */
 };
+enum { FORGET_NEW = BLOCKS + 1 }; /* a step before the directory is read */
 enum { BROKEN_LIST = 16, BROKEN_LIST_END = 36, SPARE = 63 };
 enum { MODE_CREATE = 1 << 9, MODE_BACKGROUND = 1 << 15 };
 
@@ -23,7 +27,7 @@ typedef struct Block {
     char name[NAME_SIZE];
 } Block;
 
-typedef enum JobKind { IDLE, LOAD_DIRECTORY, FORMAT, WRITE_ENTRY, READ_FILE, WRITE_FILE } JobKind;
+typedef enum JobKind { IDLE, LOOK, LOAD_DIRECTORY, FORMAT, WRITE_ENTRY, READ_FILE, WRITE_FILE } JobKind;
 
 typedef struct Job {
     volatile JobKind kind;
@@ -32,11 +36,15 @@ typedef struct Job {
     File* file;
     u8* buffer; /* of the caller */
     int background;
+    int accepts_new; /* card; else it ends the job */
     volatile u32 result;
 } Job;
 
 typedef struct Card {
-    int known; /* the directory below is the card's */
+    int known;              /* the directory below is the card's */
+    int usable;             /* it could be read */
+    int directories;        /* read so far, to tell whether an open file was found in this one */
+    volatile int exchanged; /* which ended the last job */
     Block blocks[BLOCKS];
     Job job;
     u8 sector[CARD_SECTOR_BYTES];
@@ -48,6 +56,11 @@ static int s_finds_deleted;
 
 static Card* card_of(u32 port) { return &s_cards[port >> 4 & 1]; }
 void card_directory_forget(u32 port) { card_of(port)->known = 0; }
+
+static struct {
+    int directory;
+    char name[NAME_SIZE];
+} s_opened[FILE_COUNT];
 
 /* ---- Sectors of the directory ---- */
 
@@ -118,10 +131,17 @@ static int job_go_on(Card* card) {
                            .port = job->port,
                            .sector = job->step,
                            .buffer = card->sector,
-                           .accept_new = 1,
+                           .accept_new = job->accepts_new,
                            .done = job_step_done};
     switch (job->kind) {
-    case LOAD_DIRECTORY: request.command = 'R'; break;
+    case LOOK: request.command = 'S'; break;
+    case LOAD_DIRECTORY:
+        request.command = 'R';
+        if (job->step != FORGET_NEW) break;
+        request.command = 'W'; /* what belongs there: any write will do */
+        request.sector = SPARE;
+        format_sector(SPARE, card->sector);
+        break;
     case FORMAT: format_sector(job->step, card->sector); break;
     case WRITE_ENTRY:
         entry_to_sector(&card->blocks[job->step], card->sector);
@@ -141,21 +161,30 @@ static void job_advance(Card* card) {
     Job* job = &card->job;
     switch (job->kind) {
     case LOAD_DIRECTORY:
+        if (job->step == FORGET_NEW) { /* whatever is new from here on is another card */
+            job->accepts_new = job->step = 0;
+            return;
+        }
         if (job->step)
             sector_to_entry(card->sector, &card->blocks[job->step - 1]);
         else if (card->sector[0] != 'M' || card->sector[1] != 'C') {
             if (!s_formats_by_itself) return job_end(job, SPEC_NEW);
             job->kind = FORMAT;
             return;
+        } else if (job->accepts_new) {
+            job->step = FORGET_NEW;
+            return;
         }
         if (job->step++ < BLOCKS) return;
         card->known = 1;
+        card->directories++;
         break;
     case FORMAT:
         job->step = job->step == BROKEN_LIST_END - 1 ? SPARE : job->step + 1;
         if (job->step <= SPARE) return;
         for (int i = 0; i < BLOCKS; i++) card->blocks[i] = (Block){.state = FREE, .next = NO_BLOCK};
         card->known = 1;
+        card->directories++;
         break;
     case READ_FILE:
     case WRITE_FILE:
@@ -170,11 +199,18 @@ static void job_advance(Card* card) {
 
 static void job_step_done(u32 spec, u32 port) {
     Card* card = card_of(port);
-    if (spec != SPEC_DONE) {
+    Job* job = &card->job;
+    int loads = job->kind == LOAD_DIRECTORY;
+    if (loads && spec == SPEC_NEW) {
+        job->accepts_new = 1;
+        job->step = 0;
+    } else if (spec == SPEC_DONE || (loads && job->step == FORGET_NEW)) { /* a card that can't be written can be read */
+        job_advance(card);
+    } else {
         card->known = 0;
-        return job_end(&card->job, spec);
+        card->exchanged = spec == SPEC_NEW;
+        return job_end(job, spec);
     }
-    job_advance(card);
     if (!job_go_on(card)) job_end(&card->job, SPEC_ERROR);
 }
 
@@ -214,19 +250,48 @@ int card_files_start(void) {
 }
 
 int card_format(File* file) {
-    return job_run(card_of(file->port), (Job){.kind = FORMAT, .port = file->port})
+    return job_run(card_of(file->port), (Job){.kind = FORMAT, .port = file->port, .accepts_new = 1})
                ? 1
                : (file_fail(file, ERROR_IO), 0);
 }
 
+/* In the midst of a sector another card shows as an error at first. */
+static int look_again(Card* card, u32 port) {
+    if (card->job.result == SPEC_ERROR) job_run(card, (Job){.kind = LOOK, .port = port});
+    return card->exchanged;
+}
+
 /* The card's directory, read if need be; 0 if there is none. */
-static Card* open_card(File* file) {
+static Card* known_card(File* file) {
     Card* card = card_of(file->port);
     if ((file->port & ~0x13u) != 0) return file_fail(file, ERROR_PORT), (Card*)0;
     while (card->job.kind != IDLE) {
     }
-    if (card->known || job_run(card, (Job){.kind = LOAD_DIRECTORY, .port = file->port})) return card;
-    return file_fail(file, ERROR_IO), (Card*)0;
+    int tries = 4; /* while somebody puts in one after the other */
+    do {
+        card->exchanged = 0;
+        card->usable = card->known || job_run(card, (Job){.kind = LOAD_DIRECTORY, .port = file->port});
+    } while (!card->usable && --tries && look_again(card, file->port));
+    card->exchanged = 0;
+    return card->usable ? card : (file_fail(file, ERROR_IO), (Card*)0);
+}
+
+/* The same for calls on names, which would do without the card: it is asked whether it still is the one. */
+static Card* open_card(File* file) {
+    int directories = card_of(file->port)->directories;
+    Card* card = known_card(file);
+    if (!card || card->directories != directories) return card;
+    job_run(card, (Job){.kind = LOOK, .port = file->port});
+    return known_card(file);
+}
+
+/* Whether a call failed because the card is another one now. */
+static int starts_anew(File* file) {
+    Card* card = card_of(file->port);
+    if (!card->usable || file->error != ERROR_IO || !look_again(card, file->port)) return 0;
+    card->exchanged = 0;
+    file->error = 0;
+    return 1;
 }
 
 /* First block of the file that fits, from a block on. */
@@ -265,7 +330,7 @@ static int create_file(Card* card, File* file, const char* name, int count) {
     return chain[0];
 }
 
-int card_file_open(File* file, const char* name, u32 mode) {
+static int open_file(File* file, const char* name, u32 mode) {
     Card* card = open_card(file);
     if (!card) return -1;
     int block = find_file(card, name, 0, FIRST);
@@ -277,12 +342,33 @@ int card_file_open(File* file, const char* name, u32 mode) {
     if (block == NO_BLOCK) return file_fail(file, ERROR_NOT_FOUND);
     file->sector = block;
     file->size = card->blocks[block].size;
+    s_opened[file->index].directory = card->directories;
+    copy_bytes(s_opened[file->index].name, card->blocks[block].name, NAME_SIZE);
     return 0;
 }
 
-static int transfer(File* file, void* buffer, int length, JobKind kind) {
-    Card* card = open_card(file);
+int card_file_open(File* file, const char* name, u32 mode) {
+    int result;
+    do result = open_file(file, name, mode);
+    while (result != 0 && starts_anew(file));
+    return result;
+}
+
+/* On a card that was put in since, an open file lies elsewhere, if it is there at all. */
+static int find_again(Card* card, File* file) {
+    if (s_opened[file->index].directory == card->directories) return 1;
+    int block = find_file(card, s_opened[file->index].name, 0, FIRST);
+    if (block == NO_BLOCK) return 0;
+    s_opened[file->index].directory = card->directories;
+    file->sector = block;
+    file->size = card->blocks[block].size;
+    return 1;
+}
+
+static int transfer_once(File* file, void* buffer, int length, JobKind kind) {
+    Card* card = known_card(file);
     if (!card) return -1;
+    if (!find_again(card, file)) return file_fail(file, ERROR_NOT_FOUND);
     if (length <= 0 || length % CARD_SECTOR_BYTES || file->position % CARD_SECTOR_BYTES)
         return file_fail(file, ERROR_ARGUMENT);
     if (file->position >= file->size || (u32)length > file->size - file->position)
@@ -296,6 +382,13 @@ static int transfer(File* file, void* buffer, int length, JobKind kind) {
     return job_run(card, job) ? length : file_fail(file, ERROR_IO);
 }
 
+static int transfer(File* file, void* buffer, int length, JobKind kind) {
+    u32 start = file->position;
+    int result;
+    while ((result = transfer_once(file, buffer, length, kind)) < 0 && starts_anew(file)) file->position = start;
+    return result;
+}
+
 int card_file_read(File* file, void* to, int length) { return transfer(file, to, length, READ_FILE); }
 int card_file_write(File* file, const void* from, int length) {
     return transfer(file, (void*)from, length, WRITE_FILE);
@@ -307,7 +400,7 @@ int card_file_close(File* file) { return (void)file, 0; }
 static char s_pattern[NAME_SIZE];
 
 DirectoryEntry* card_file_next(File* file, DirectoryEntry* entry) {
-    Card* card = open_card(file);
+    Card* card = known_card(file);
     if (!card) return 0;
     int found = find_file(card, s_pattern, file->position, s_finds_deleted ? FIRST + DELETED : FIRST);
     if (found == NO_BLOCK) return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
@@ -323,11 +416,12 @@ DirectoryEntry* card_file_next(File* file, DirectoryEntry* entry) {
 DirectoryEntry* card_file_first(File* file, const char* pattern, DirectoryEntry* entry) {
     text_copy_within(s_pattern, *pattern ? pattern : "*", NAME_SIZE - 1);
     file->position = 0;
+    if (!open_card(file)) return 0;
     return card_file_next(file, entry);
 }
 
 /* Erasing and undeleting change the state of every block in the chain. */
-static int change_state(File* file, const char* name, u8 from, int change) {
+static int change_state_once(File* file, const char* name, u8 from, int change) {
     Card* card = open_card(file);
     if (!card) return 0;
     int block = find_file(card, name, 0, from);
@@ -345,13 +439,19 @@ static int change_state(File* file, const char* name, u8 from, int change) {
     return 1;
 }
 
+static int change_state(File* file, const char* name, u8 from, int change) {
+    int changed;
+    do changed = change_state_once(file, name, from, change);
+    while (!changed && starts_anew(file));
+    return changed;
+}
+
 int card_file_erase(File* file, const char* name) { return change_state(file, name, FIRST, DELETED); }
 int card_file_undelete(File* file, const char* name) {
     return change_state(file, name, FIRST + DELETED, -DELETED);
 }
 
-int card_file_rename(File* file, const char* name, File* renamed, const char* new_name) {
-    (void)renamed;
+static int rename_once(File* file, const char* name, const char* new_name) {
     Card* card = open_card(file);
     if (!card) return 0;
     int block = find_file(card, name, 0, FIRST);
@@ -360,6 +460,14 @@ int card_file_rename(File* file, const char* name, File* renamed, const char* ne
     fill_bytes(card->blocks[block].name, 0, NAME_SIZE);
     text_copy_within(card->blocks[block].name, new_name, NAME_SIZE - 1);
     return write_entry(card, file->port, block) ? 1 : (file_fail(file, ERROR_IO), 0);
+}
+
+int card_file_rename(File* file, const char* name, File* renamed, const char* new_name) {
+    (void)renamed;
+    int done;
+    do done = rename_once(file, name, new_name);
+    while (!done && starts_anew(file));
+    return done;
 }
 
 void card_error_clear(File* file) { file->error = 0; }

@@ -2,6 +2,10 @@
  * Every byte of a save is its number. */
 #include "guest/lib/kernel.h"
 
+#ifndef ENDLESS
+#define ENDLESS 0
+#endif
+
 enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08 };
 static const char* const s_name = "bu00:SAVE";
 static u8 s_save[SIZE];
@@ -34,6 +38,6 @@ int main(void) {
     printf("found save %d\n", number);
     if (number < 0) number = s_save[0] - 1; /* what was cut short is written again */
     do printf("wrote save %d: %d\n", number + 1, save(number + 1));
-    while (number++, !(s_pads[0][2] & START));
+    while (number++, ENDLESS || !(s_pads[0][2] & START));
     return 0;
 }

@@ -62,6 +62,7 @@ void take_event(FrontEnd& f, SDL_Event event) {
 
 void take_events(FrontEnd& f) {
     constexpr int FRAME_MS = 16;
+    if (f.model->info.has_to_close && f.model->info.has_to_close()) request_close(f);
     SDL_Event event;
     if (!SDL_WaitEventTimeout(&event, FRAME_MS)) return;
     do take_event(f, event);

@@ -4,6 +4,7 @@
 #include "runtime/audio/audio.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/devices/memcard/memcard.h"
 #include "runtime/diagnostics/host_spans.h"
 #include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/cadence.h"
@@ -33,6 +34,7 @@
 #include "runtime/present/gl_present.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/self_check.h"
+#include "textures/textures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -63,6 +65,12 @@ static void serve_disc_requests() {
     const int disc = PSXTovelV4::mod_runtime_disc_request(&flags);
     if (psx_disc_tray_auto_poll(disc, flags != 0) > DISC_TRAY_OK)
         host_osd_push("Disc unavailable. Open game menu to choose another.", SHOWN_MS);
+}
+
+static void tell_of_texture_dumps() {
+    constexpr int SHOWN_MS = 5000;
+    if (gpu_hd_textures_take_dump_failure())
+        host_osd_push("Texture dumping ended: a file can't be written.", SHOWN_MS);
 }
 
 // False: the player wants the run to end.
@@ -114,6 +122,7 @@ static bool host_frame(bool& hurried) {
     if (!psx_netplay_is_resimulating()) native_overlays_frame();
     note_work(WORK_CAPTURE, monotonic_ns() - capture_start);
     if (!g_headless) serve_disc_requests();
+    tell_of_texture_dumps();
     if (!g_headless && !drain_host_events()) return false;
     if (!psx_netplay_active()) psx_rewind_note_frame();
     if (!g_headless && !serve_menus()) return false;
@@ -151,6 +160,25 @@ static void wait_for_session() {
     if (g_frame_period_ms > 0 && !gl_renderer_interpolation_owns_cadence()) wait_for(g_frame_period_ms);
 }
 
+// A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for
+// the end, unseen and as fast as it can, until its cards have been at rest for a while. One that never stops saving ends
+// between two saves.
+static bool guest_may_end() {
+    constexpr u64 AT_REST = 20, PATIENCE = 250, LONGEST = 500; // frames
+    static u32 s_writes;
+    static u64 s_last_write, s_last_wanted;
+    if (const u32 writes = memcard_frames_written(); writes != s_writes) {
+        s_writes = writes;
+        s_last_write = g_frame_count;
+    }
+    if (!session_quit_requested()) {
+        s_last_wanted = g_frame_count;
+        return false;
+    }
+    const u64 waited = g_frame_count - s_last_wanted, quiet = g_frame_count - s_last_write;
+    return !s_writes || quiet >= (waited < PATIENCE ? AT_REST : 1) || waited >= LONGEST;
+}
+
 void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
     bool hurried = false;
@@ -160,7 +188,7 @@ void sdl_vblank_present() {
     dynres_tick();
     work_reports_frame_ends();
     if (psx_netplay_active()) wait_for_session();
-    if (session_quit_requested()) psx_stop_guest(); // and so doesn't come back
+    if (guest_may_end()) psx_stop_guest(); // and so doesn't come back
 }
 
 void present_session_reset() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <unistd.h>
 
 enum : u32 { RING_BYTES = 65536, LINE_MAX_CHARS = 256 };
 static unsigned char s_guest_tty_ring[RING_BYTES];
@@ -10,6 +11,7 @@ static u64 s_guest_tty_total;
 static char s_guest_tty_line[LINE_MAX_CHARS + 1];
 static u32 s_guest_tty_line_len;
 static FILE* s_redirect;
+static bool s_shows_all = true; // of what is redirected
 
 static void log_line() {
     s_guest_tty_line[s_guest_tty_line_len] = 0;
@@ -17,15 +19,23 @@ static void log_line() {
     s_guest_tty_line_len = 0;
 }
 
+// A terminal obeys control characters, and a guest isn't to steer the player's. Behind 0xC2 some more are, in UTF-8.
+static char shown(unsigned char ch, unsigned char before) {
+    const bool controls = ch < 0x20 || ch == 0x7F || (before == 0xC2 && ch >= 0x80 && ch < 0xA0);
+    return controls && ch != '\n' && ch != '\t' ? '?' : (char)ch;
+}
+
 void psx_guest_tty_putchar(unsigned ch) {
+    const unsigned char before = s_guest_tty_ring[(s_guest_tty_total + RING_BYTES - 1) % RING_BYTES];
     s_guest_tty_ring[s_guest_tty_total++ % RING_BYTES] = (unsigned char)ch;
     if (s_redirect) {
-        putc((int)(ch & 0xFF), s_redirect);
+        if (s_shows_all || ch != '\r')
+            putc(s_shows_all ? (int)(ch & 0xFF) : shown((unsigned char)ch, before), s_redirect);
         return;
     }
     if (ch == '\n') return log_line();
     if (s_guest_tty_line_len == LINE_MAX_CHARS) log_line();
-    if (ch != '\r') s_guest_tty_line[s_guest_tty_line_len++] = (char)ch;
+    if (ch != '\r') s_guest_tty_line[s_guest_tty_line_len++] = shown((unsigned char)ch, before);
 }
 
 u64 psx_guest_tty_snapshot(unsigned char* buf, u64 size, u64* total) {
@@ -41,4 +51,7 @@ void psx_guest_tty_reset() {
     s_guest_tty_line_len = 0;
 }
 
-void psx_guest_tty_redirect(FILE* to) { s_redirect = to; }
+void psx_guest_tty_redirect(FILE* to) {
+    s_redirect = to;
+    s_shows_all = !to || !isatty(fileno(to));
+}

@@ -43,8 +43,7 @@ BootProgram find_boot_program(const std::filesystem::path& path) {
 static BootProgram s_program;
 static bool s_known; // its text, to the runtime
 
-// The game that this runtime was made for counts on zeros where the kernel leaves its vectors' copy.
-static bool is_supported_title() { return s_program.file == "SLZZ_090.17"; }
+bool boot_program_is_own_title() { return s_program.file == "SLZZ_090.17"; }
 
 static void game_has_started(CPUState*) {
     s_known = true;
@@ -52,18 +51,32 @@ static void game_has_started(CPUState*) {
     psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at,
                        std::min(s_program.size, g_psx_ram_size - at));
     dirty_ram_clear_image_baseline();
-    if (is_supported_title()) memory_clear_low_boot_scratch();
+    if (boot_program_is_own_title())
+        memory_clear_low_boot_scratch(); // it counts on zeros where the kernel leaves its vectors' copy
     cdrom_notify_game_started();
 }
 
-// What the state holds has changed since the program was loaded: its text comes from the disc.
-void boot_program_was_restored() {
-    if (s_known || s_program.file.empty() || !fntrace_is_game_started()) return;
+// Empty when it can't be read.
+static std::vector<u8> read_program() {
+    if (s_program.file.empty()) return {};
     std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(s_program.size, RAM_BYTES_MAX));
     PS1::ISOReader disc;
     if (!disc.Open(s_program.disc.string()) ||
         disc.ReadFile(s_program.file, file.data(), file.size()) != file.size())
-        return;
+        return {};
+    return file;
+}
+
+std::string boot_program_fingerprint() {
+    const std::vector<u8> file = read_program();
+    return file.empty() ? "" : sha256_text(file).substr(0, 16);
+}
+
+// What the state holds has changed since the program was loaded: its text comes from the disc.
+void boot_program_was_restored() {
+    if (s_known || !fntrace_is_game_started()) return;
+    const std::vector<u8> file = read_program();
+    if (file.empty()) return;
     psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES,
                        u32(file.size()) - EXE_HEADER_BYTES);
     overlay_watch_invalidate_after_ram_restore();

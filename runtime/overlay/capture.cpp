@@ -7,6 +7,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/overlay/capture_file.h"
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -20,41 +21,52 @@ namespace {
 struct Capture {
     std::vector<CapturedWindow> windows;
     const char* reason;
+
+    size_t bytes() const {
+        size_t sum = 0;
+        for (const CapturedWindow& w : windows)
+            sum += w.bytes.size() + 4 * (w.executed.size() + w.entries.size());
+        return sum;
+    }
 };
 
-enum { ATTEMPTS = 5, LONGEST_PATH = 767 };
+enum : size_t { LONGEST_PATH = 767, MOST_WAITING = 4, MOST_WAITING_BYTES = 64 << 20 };
 
 std::string s_path = "overlay_captures.json";
 CaptureHistory s_history; // the writer's, once it runs
 std::thread s_writer;
 std::mutex s_lock;
 std::condition_variable s_changed;
-std::deque<Capture> s_queue; // the first one is being written
-bool s_stops;
+std::deque<Capture> s_waiting;
+bool s_writes, s_stops;
+std::atomic<bool> s_failed;
 u32 s_written, s_reported; // captures
-
-bool write(const Capture& capture) {
-    for (int attempt = 1; attempt <= ATTEMPTS; attempt++) {
-        if (capture_file_write(s_path, capture.windows, capture.reason, s_history)) return true;
-        sleep_ns((u64)attempt * 100'000'000);
-    }
-    log_error("ERROR: outgoing overlay snapshot could not be retained after shutdown retries");
-    return false;
-}
 
 void write_all() {
     std::unique_lock lock(s_lock);
     while (true) {
-        s_changed.wait(lock, [] { return s_stops || !s_queue.empty(); });
-        if (s_queue.empty()) return;
-        const Capture& capture = s_queue.front(); // others only append
+        s_changed.wait(lock, [] { return s_stops || !s_waiting.empty(); });
+        if (s_waiting.empty()) return;
+        const Capture capture = std::move(s_waiting.front());
+        s_waiting.pop_front();
+        s_writes = true;
         lock.unlock();
-        const bool is_written = write(capture);
+        const bool is_written = capture_file_write(s_path, capture.windows, capture.reason, s_history);
         lock.lock();
+        s_writes = false;
         s_written += is_written;
-        s_queue.pop_front();
-        s_changed.notify_all();
+        if (is_written) continue;
+        s_failed = true; // and has said why; the next try would fare no better
+        s_waiting.clear();
     }
+}
+
+// A game that changes its code all the time would have more to write than any disk can take. What is left out stays news.
+bool has_room() {
+    std::lock_guard lock(s_lock);
+    size_t bytes = 0;
+    for (const Capture& capture : s_waiting) bytes += capture.bytes();
+    return !s_failed && s_waiting.size() < MOST_WAITING && bytes < MOST_WAITING_BYTES;
 }
 
 // --- Taking -------------------------------------------------------------------------------------------------------
@@ -82,7 +94,7 @@ bool take(const char* reason) {
     s_count++;
     std::lock_guard lock(s_lock);
     if (!s_writer.joinable()) s_writer = std::thread(write_all);
-    s_queue.push_back(std::move(capture));
+    s_waiting.push_back(std::move(capture));
     s_changed.notify_all();
     return true;
 }
@@ -114,6 +126,7 @@ void overlay_capture_configure_history(bool enabled, const std::string& folder, 
 
 void overlay_capture_set_enabled(bool on) {
     s_enabled = on;
+    if (on) s_failed = false;
     if (!on) code_evidence_stop();
 }
 
@@ -123,28 +136,33 @@ bool overlay_autocapture_tick() {
     if (!g_code_evidence && fntrace_is_game_started()) code_evidence_start();
     if (s_between_looks.is_over()) {
         s_between_looks.begin();
-        if (code_evidence_news() && s_between_captures.is_over() && !cdrom_load_in_progress()) {
+        if (code_evidence_news() && s_between_captures.is_over() && !cdrom_load_in_progress() && has_room()) {
             s_between_captures.begin();
             take("autocap");
         }
     }
-    std::lock_guard lock(s_lock);
-    const bool has_news = s_written != s_reported;
+    std::unique_lock lock(s_lock);
+    const bool has_news = s_written != s_reported, has_failed = s_failed;
     s_reported = s_written;
+    lock.unlock();
+    if (has_failed) overlay_capture_set_enabled(false);
     return has_news;
 }
 
-void overlay_capture_preserve() { take("preserve-outgoing"); }
-bool overlay_capture_write_json() { return take("shutdown-or-manual"); }
+void overlay_capture_preserve() {
+    if (has_room()) take("preserve-outgoing");
+}
+bool overlay_capture_write_json() { return !s_failed && take("shutdown-or-manual"); }
 
 bool overlay_capture_is_writing() {
     std::lock_guard lock(s_lock);
-    return !s_queue.empty();
+    return s_writes || !s_waiting.empty();
 }
 
 void overlay_capture_wait_pending() {
     {
         std::lock_guard lock(s_lock);
+        while (s_waiting.size() > 1) s_waiting.pop_front(); // nobody wants to wait for all
         s_stops = true;
         s_changed.notify_all();
     }

@@ -1,8 +1,8 @@
 // Writes down the guest code that ran interpreted, so that the translator can make libraries of it: every few seconds while
 // something new runs, before other code takes its place, and at the end of a run.
 //
-// The last capture is a JSON file; all of them are kept, once each, in the folder of the same name with ".d" behind it. The
-// writing happens on a thread of its own.
+// The last capture is a JSON file; the newest ones are kept, once each, in the folder of the same name with ".d" behind it. The
+// writing happens on a thread of its own, and captures end when the disk refuses one.
 #pragma once
 
 #include "common/types.h"
@@ -23,7 +23,7 @@ void overlay_capture_preserve();
 bool overlay_capture_write_json();
 
 bool overlay_capture_is_writing();
-void overlay_capture_wait_pending(); // until everything is written
+void overlay_capture_wait_pending(); // until the last one is written. Others that still wait are dropped
 
 u32 overlay_capture_count(); // captures taken in this run
 bool overlay_capture_is_enabled();

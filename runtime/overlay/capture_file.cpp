@@ -4,9 +4,11 @@
 #include "common/log.h"
 #include "platform/files.h"
 
+#include <algorithm>
 #include <cstdarg>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
@@ -77,6 +79,23 @@ std::string history_name(const std::string& folder, const std::string& content, 
         if (found == FileRead::missing) is_there = false;
         if (found != FileRead::ok || other == content) return name;
         name = text("%s/%016llX-%u.json", folder.c_str(), (unsigned long long)signature, n);
+    }
+}
+
+// Keeps the newest files.
+void prune_history(const std::string& folder) {
+    constexpr size_t MOST_FILES = 32;
+    constexpr uintmax_t MOST_BYTES = 100 << 20;
+    std::error_code error;
+    std::vector<std::pair<fs::file_time_type, fs::path>> files;
+    for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error))
+        if (at->path().extension() == ".json") files.emplace_back(at->last_write_time(error), at->path());
+    std::ranges::sort(files, std::greater());
+    uintmax_t bytes = 0;
+    for (size_t i = 0; i < files.size(); i++) {
+        const uintmax_t size = fs::file_size(files[i].second, error);
+        bytes += error ? 0 : size;
+        if (i >= MOST_FILES || (i && bytes > MOST_BYTES)) fs::remove(files[i].second, error);
     }
 }
 
@@ -151,6 +170,8 @@ bool capture_file_write(const std::string& path, const std::vector<CapturedWindo
         log_error("ERROR: additive capture history write failed: %s", name.c_str());
         return false;
     }
+    if (is_there) fs::last_write_time(name, fs::file_time_type::clock::now(), failed);
+    prune_history(folder);
     if (!write_file_atomic(path, content.data(), content.size())) {
         log_error("ERROR: latest capture write failed: %s", path.c_str());
         return false;

@@ -10,6 +10,7 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma.h"
 #include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -18,6 +19,7 @@
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
+#include "runtime/netplay/netplay.h"
 
 #include <algorithm>
 #include <cstring>
@@ -206,6 +208,16 @@ void read_control(CPUState&, const u8* data, u32 size) {
     control_fields(in, g_memory_control);
 }
 
+// --- Memory cards ------------------------------------------------------------------------------------------
+
+// A session over the net goes back a few frames and plays them again, with all that they write to the cards.
+void read_known_cards(CPUState&, const u8* data, u32 size) {
+    if (!psx_netplay_active()) memcard_snapshot_read(data, size);
+}
+void forget_known_cards() {
+    if (!psx_netplay_active()) memcard_snapshot_missing();
+}
+
 // --- Rows of sections that need less than the full set -----------------------------------------------------
 
 template <u32 SIZE> u32 always() { return SIZE; }
@@ -277,6 +289,11 @@ const StateSection SECTIONS[] = {
                                                                                                      "DMA"),
     device_section<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(
         13, "serial port"),
+    optional(core_section(
+                 SECTION_KNOWN_CARDS, "known memory cards", memcard_snapshot_bytes,
+                 [](const CPUState&, u8* out) { memcard_snapshot_write(out); }, memcard_snapshot_validate,
+                 read_known_cards),
+             forget_known_cards),
     device_section<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
         15, "movie decoder", MOVIE_BYTES),
     optional(core_section(16, "instruction cache", always<4 * ICACHE_WORDS>, write_icache,

@@ -24,5 +24,5 @@ struct StateSection {
 };
 std::span<const StateSection> state_sections();
 
-enum : u32 { SECTION_CPU = 1, SECTION_CPU_TIMING = 20 };
+enum : u32 { SECTION_CPU = 1, SECTION_CPU_TIMING = 20, SECTION_KNOWN_CARDS = 23 };
 u32 state_pc(const u8* cpu_section);

@@ -174,12 +174,12 @@ bool go_back(CPUState& cpu) {
     s_check.frame = 0;
     s_check.differs = false;
     s_check.phase = SECOND_RUN;
+    put_cards_back(s_check.cards);
     if (!boot_state_load_buffer(s_check.start.data(), s_check.start.size(), 0, 0, &cpu)) {
         log_error("selfcheck: the machine's own state can't be loaded");
         s_check.phase = OFF;
         return false;
     }
-    put_cards_back(s_check.cards);
     ws_return_to(s_check.wide);
     repeat_input(0);
     interrupts_set_vblank_count(s_check.first_vblank);

@@ -35,7 +35,7 @@ std::string file_of(int slot, const char* extension) {
 // --- Where -------------------------------------------------------------------------------------------------
 
 void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc,
-                         const std::string& bios_token, u32 openbios_wordsum) {
+                         const std::string& bios_token, u32 openbios_wordsum, const std::string& game) {
     state_polls_start();
     s_slots.configured = true;
     s_slots.identity = {bios_checksum, entry_pc};
@@ -46,6 +46,7 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
         move_old_states(s_slots.folder, openbios_wordsum);
         s_slots.folder += "/" + bios_token;
     }
+    if (!game.empty()) s_slots.folder += "/" + game;
     std::error_code error;
     std::filesystem::create_directories(s_slots.folder, error);
     if (error)

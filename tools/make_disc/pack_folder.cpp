@@ -51,6 +51,8 @@ struct Plan {
 
     fs::path source(const std::string& name) {
         const fs::path path = (folder / name).lexically_normal();
+        if (fs::exists(path) && !fs::is_regular_file(path) && !fs::is_directory(path)) // it may have no end
+            throw std::runtime_error(path.string() + " is no regular file");
         sources.insert(path.has_filename() ? path : path.parent_path());
         return path;
     }

@@ -1,12 +1,13 @@
-// Memory cards as files: two slots, each a card's whole content in memory, written back whole. A file that is there but
-// can't be read leaves its slot empty and stays as it is.
+// Memory cards as files: two slots, each a card's whole content in memory, and written to the file frame by frame. A file that
+// is there but can't be read leaves its slot empty and stays as it is. One that others write too is never written over: what
+// they left there is then the card.
 #pragma once
 
 #include "common/types.h"
 
 enum : u32 { CARD_SLOTS = 2, CARD_FRAMES = 1024, CARD_FRAME_BYTES = 128, CARD_BYTES = 131072 };
 enum : u32 { CARD_FILE_BYTES_MOST = 64 << 20 }; // larger files are no cards
-enum : i32 { CARD_FLUSH_OK = 0, CARD_FLUSH_FAILED = -1, CARD_FLUSH_REFUSED = -2 };
+enum : i32 { CARD_FLUSH_OK = 0, CARD_FLUSH_FAILED = -1, CARD_FLUSH_REFUSED = -2, CARD_FLUSH_EXCHANGED = -3 };
 
 // --- Start-up and end -------------------------------------------------------------------------------------------
 struct MemcardChoice {
@@ -21,8 +22,22 @@ void memcard_flush_all();
 bool memcard_is_present(int slot);
 int memcard_read_sector(int slot, u32 frame, u8 out[CARD_FRAME_BYTES]);
 int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]); // in memory only
-void memcard_flush(int slot); // to the file, if anything changed
+// To the file, if anything changed. It doesn't wait for the disk; memcard_flush_all does.
+void memcard_flush(int slot);
 i32 memcard_last_flush_result(int slot);
+u32 memcard_frames_written(); // so far, by the guest
+
+// --- Exchanged cards --------------------------------------------------------------------------------------------------
+// Software remembers what lies on a card and writes by that. So it has to hear when the card in the slot is no longer the one
+// that it knows: another file was bound, somebody else wrote the file (a second program, or the other slot), or a savestate
+// brought back a guest from before the card's latest saves.
+bool memcard_take_exchanged(int slot); // since the last question. Looks at the file as well
+// A savestate's section: which cards its guest knows.
+u32 memcard_snapshot_bytes();
+void memcard_snapshot_write(u8* out);
+bool memcard_snapshot_validate(const u8* data, u32 size);
+void memcard_snapshot_read(const u8* data, u32 size);
+void memcard_snapshot_missing(); // none that is in now
 
 // --- Other cards in the slots -------------------------------------------------------------------------------------
 int memcard_rebind_dir(const char* folder); // moves the cards there; -1 when one of the files exists already

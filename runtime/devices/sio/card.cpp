@@ -26,6 +26,13 @@ SioAnswer card_start(int slot) {
     return mc_process_byte(0x81);
 }
 
+// The guest hears of another card by the flag. What it does in the same exchange was decided before.
+static bool was_exchanged(SioCardExchange& card) {
+    if (!memcard_take_exchanged(card.slot)) return false;
+    g_sio.card_flags[card.slot] = card.flag = CARD_IS_NEW;
+    return card.exchanged = true;
+}
+
 // --- Frames ---------------------------------------------------------------------------------------------------
 
 static u8 frame_checksum(const SioCardExchange& card) {
@@ -40,9 +47,9 @@ static void read_frame(SioCardExchange& card) {
     card.checksum = frame_checksum(card);
 }
 
-static u8 write_frame(const SioCardExchange& card, u8 checksum) {
+static u8 write_frame(SioCardExchange& card, u8 checksum) {
     if (card.sector() >= CARD_FRAMES) return END_NO_FRAME;
-    if (checksum != frame_checksum(card)) return END_BAD;
+    if (checksum != frame_checksum(card) || was_exchanged(card) || card.exchanged) return END_BAD;
     if (memcard_write_sector(card.slot, card.sector(), card.data) != 0) return END_BAD;
     memcard_flush(card.slot);
     return memcard_last_flush_result(card.slot) == 0 ? END_GOOD : END_BAD;
@@ -60,8 +67,9 @@ static SioAnswer end(u8 answer) {
     return {answer, false};
 }
 
-static SioAnswer probe(const SioCardExchange& card) {
+static SioAnswer probe(SioCardExchange& card) {
     g_sio_stats.card_probes++;
+    was_exchanged(card);
     if (!memcard_is_present(card.slot)) return end(0xFF);
     g_sio_stats.card_answers++;
     return go_on(0xFF);
@@ -87,10 +95,11 @@ static SioAnswer give_data(SioCardExchange& card) {
     return card.data_index < i32(CARD_FRAME_BYTES) ? SioAnswer{byte, true} : go_on(byte);
 }
 
-static SioAnswer end_read(const SioCardExchange& card) {
+static SioAnswer end_read(SioCardExchange& card) {
     g_sio_stats.card_reads_done++;
     card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum,
                              u8(card.data_index), card.data);
+    if (was_exchanged(card)) return end(END_BAD);
     const bool was_read = card.sector() < CARD_FRAMES && memcard_is_present(card.slot);
     return end(was_read ? END_GOOD : END_NO_FRAME);
 }
@@ -123,7 +132,7 @@ SioAnswer mc_process_byte(u8 byte) {
     case CARD_WRITE_CHECKSUM: card.checksum = write_frame(card, byte); return go_on(0);
     case CARD_WRITE_MARK1: return go_on(MARK_5C);
     case CARD_WRITE_MARK2: return go_on(MARK_5D);
-    case CARD_WRITE_END: card.flag = 0; return end(card.checksum);
+    case CARD_WRITE_END: card.flag = card.exchanged ? u8(CARD_IS_NEW) : 0; return end(card.checksum);
 
     case CARD_INFO1: return go_on(0x04);
     case CARD_INFO2: return go_on(0x00);

@@ -8,6 +8,7 @@
 #include "runtime/audio/audio.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
@@ -171,6 +172,7 @@ static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGa
     info.bios_verify = ae_bios_verify;
     if (psx_bios_module_supported()) info.bios_prepare = ae_bios_prepare;
     info.memcard_inspect = ae_memcard_inspect;
+    info.has_to_close = [] { return int(psx_exit_requested()); };
     if (start.has_mods) info.mod_provider = PSXTovelV4::mod_runtime_launcher_provider();
     info.window_icon_path = psx_window_icon_path();
     info.disc_selection_locked = PSXTovelV4::regional::disc_selection_is_locked();

@@ -41,6 +41,7 @@
 #include "runtime/widescreen/widescreen.h"
 
 #include <SDL3/SDL.h>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 
@@ -63,6 +64,7 @@ static void log_identity() {
 }
 
 int begin_log(Start&) {
+    signal(SIGPIPE, SIG_IGN); // a log that nobody reads any more ends no game
     constexpr size_t LINE = 512;
     setvbuf(stdout, nullptr, _IOLBF, LINE);
     setvbuf(stderr, nullptr, _IOLBF, LINE);
@@ -137,9 +139,10 @@ int choose_bios(Start& start) {
 
 // --- The machine ---
 
-static bool is_pal_disc(const fs::path& path) {
-    if (path.empty()) return false;
-    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path);
+static bool is_pal_disc(Start& start) {
+    if (start.disc.empty()) return false;
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
+    start.disc_serial = disc.serial;
     if (!disc.region.empty())
         log_info("disc region %s (serial %s)", disc.region.c_str(), disc.serial.c_str());
     return disc.region == "PAL";
@@ -182,7 +185,7 @@ static void choose_renderer(const Start& start) {
 int power_on(Start& start) {
     log_plain_info("psxtovel runtime: loading BIOS from %s", start.bios.c_str());
     choose_renderer(start);
-    gpu_set_power_on_video_mode(is_pal_disc(start.disc));
+    gpu_set_power_on_video_mode(is_pal_disc(start));
     start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
     if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
     return GO_ON;
@@ -284,13 +287,26 @@ int plan_bios_calls(Start& start) {
     return GO_ON;
 }
 
+// What other discs than the described title's are called among savestates; "" for that one.
+static std::string name_for_states(const Start& start) {
+    if (start.disc.empty() || boot_program_is_own_title()) return "";
+    const std::string expected = expected_serial_for_disc(start.disc, start.title.id);
+    const bool takes_any =
+        !start.title.config_path.empty() && start.title.id.empty() && start.title.disc_serials.empty();
+    if (expected.empty() ? takes_any : same_in_any_case(start.disc_serial, expected)) return "";
+    if (!start.disc_serial.empty()) return start.disc_serial;
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc, expected); // looks closer
+    const std::string program = boot_program_fingerprint();
+    return disc.serial_match ? "" : program.empty() ? disc.toc_fingerprint.substr(0, 16) : program;
+}
+
 // PSX_LOAD_SLOT=N continues from a slot.
 int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
     const std::string name = lowered(std::string(psx_bios_image.image_id));
     savestate_set_disc_scope(cdrom_disc_selected());
     savestate_configure(start.state_folder / "savestates", bios, start.game_entry, name,
-                        psx_bios_bundled()->image->image_wordsum);
+                        psx_bios_bundled()->image->image_wordsum, name_for_states(start));
     psx_rewind_configure(bios, start.game_entry);
     psx_selfcheck_init();
     const char* slot = env_text("PSX_LOAD_SLOT");

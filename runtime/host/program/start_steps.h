@@ -33,6 +33,7 @@ struct Start {
     bool has_mods = false;
     std::filesystem::path state_folder; // memory cards and whatever else is kept
     std::filesystem::path disc;         // empty: none
+    std::string disc_serial;            // "" when it has none
     u32 game_entry = 0;                 // of the program on it
     std::filesystem::path bios;
     bool fullscreen = false;

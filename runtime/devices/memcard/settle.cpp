@@ -1,0 +1,69 @@
+#include "common/log.h"
+#include "platform/files.h"
+#include "platform/shared_files.h"
+#include "runtime/devices/memcard/memcard_local.h"
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <set>
+#include <thread>
+#include <utility>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+constexpr auto QUIET = std::chrono::milliseconds(500);
+
+class Settler {
+public:
+    ~Settler() { finish(); }
+
+    void add(const std::string& path) {
+        std::lock_guard guard(lock_);
+        written_.insert(path);
+        due_ = Clock::now() + QUIET;
+        if (!thread_.joinable()) thread_ = std::thread([this] { run(); });
+        changed_.notify_all();
+    }
+
+    void finish() {
+        {
+            std::lock_guard guard(lock_);
+            ends_ = true;
+            changed_.notify_all();
+        }
+        if (thread_.joinable()) thread_.join();
+        ends_ = false;
+    }
+
+private:
+    void run() {
+        std::unique_lock lock(lock_);
+        while (true) {
+            changed_.wait(lock, [this] { return ends_ || !written_.empty(); });
+            if (written_.empty()) return;
+            while (!ends_ && Clock::now() < due_) changed_.wait_until(lock, due_);
+            const std::set<std::string> paths = std::exchange(written_, {});
+            lock.unlock();
+            for (const std::string& path : paths) {
+                std::string error;
+                if (!flush_file(path, &error) && file_exists(path))
+                    log_warn("a memory card may be lost with the power: %s", error.c_str());
+            }
+            lock.lock();
+        }
+    }
+
+    std::thread thread_;
+    std::mutex lock_;
+    std::condition_variable changed_;
+    std::set<std::string> written_;
+    Clock::time_point due_;
+    bool ends_ = false;
+} s_settler;
+
+} // namespace
+
+void card_settle_soon(const std::string& path) { s_settler.add(path); }
+void card_settle_now() { s_settler.finish(); }
