@@ -4,6 +4,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include "runtime/render/soft_thread.h"
 #include "tests/gpu_rig.h"
 
 using namespace gpu_rig;
@@ -11,12 +12,18 @@ using namespace gpu_rig;
 constexpr int WIDTH = 256, HEIGHT = 240;
 constexpr u32 ORANGE = 0x4080C0;
 
+// On this thread, whose time is measured.
+static void start_alone() {
+    start();
+    soft_thread_stop();
+}
+
 static void report_pixels(benchmark::State& state, double pixels) {
     state.counters["pixels/s"] = benchmark::Counter(pixels, benchmark::Counter::kIsIterationInvariantRate);
 }
 
 static void plain_write(benchmark::State& state) {
-    start();
+    start_alone();
     u16 color = 0;
     for (auto _ : state) {
         for (int y = 0; y < HEIGHT; y++) std::fill_n(gpu_get_vram() + y * VRAM_WIDTH, WIDTH, color);
@@ -38,7 +45,7 @@ static void fill_textures() {
 
 // Two triangles that fill the same area as plain_write.
 static void triangles(benchmark::State& state, u32 kind, int colors, bool check_mask) {
-    start();
+    start_alone();
     fill_textures();
     mask_bits(false, check_mask);
     const u32 texpage = page(640, 0, colors, 1), palette = clut(640, 480);
@@ -72,7 +79,7 @@ BENCHMARK_CAPTURE(triangles, textured_shaded_blended, TEXTURED | SHADED | SEMI, 
 
 // An upright picture with as many texels as pixels, or with larger ones.
 static void sprite(benchmark::State& state, u32 kind, int colors, int magnified) {
-    start();
+    start_alone();
     fill_textures();
     const u32 texpage = page(640, 0, colors, 1), palette = clut(640, 480);
     const int u = (WIDTH - 1) / magnified, v = HEIGHT / magnified;
@@ -88,7 +95,7 @@ BENCHMARK_CAPTURE(sprite, blended_magnified, SEMI, 1, 3);
 
 // A frame of 320 x 240 as a busy game draws it: 2,500 textured triangles over the whole screen, three layers deep.
 static void busy_frame(benchmark::State& state, u32 kind) {
-    start();
+    start_alone();
     fill_textures();
     draw_area(0, 0, 319, 239);
     std::mt19937 random(2);
@@ -121,7 +128,7 @@ BENCHMARK_CAPTURE(busy_frame, textured, TEXTURED)->Unit(benchmark::kMillisecond)
 BENCHMARK_CAPTURE(busy_frame, textured_shaded, TEXTURED | SHADED)->Unit(benchmark::kMillisecond);
 
 static void upload_picture(benchmark::State& state) {
-    start();
+    start_alone();
     const std::vector<u16> pixels(320 * 240, 0x1234);
     for (auto _ : state) upload(0, 0, 320, 240, pixels);
     report_pixels(state, 320 * 240);

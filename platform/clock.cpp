@@ -22,6 +22,13 @@ void sleep_until_ns(u64 monotonic_moment) {
 
 void sleep_ns(u64 duration) { sleep_until_ns(monotonic_ns() + duration); }
 
+void wait_until_ns(u64 monotonic_moment) {
+    constexpr u64 too_short_to_sleep = 300000, wakes_late = 200000;
+    if (monotonic_ns() + too_short_to_sleep < monotonic_moment) sleep_until_ns(monotonic_moment - wakes_late);
+    while (monotonic_ns() < monotonic_moment) {
+    }
+}
+
 i64 wall_clock_seconds() {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);

@@ -6,6 +6,7 @@
 u64 monotonic_ns(); // since some fixed moment; never jumps
 void sleep_until_ns(u64 monotonic_moment);
 void sleep_ns(u64 duration);
+void wait_until_ns(u64 monotonic_moment); // to the microsecond: sleeps end late, so the last stretch is spun
 
 i64 wall_clock_seconds(); // since 1970, UTC
 

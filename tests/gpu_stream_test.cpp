@@ -5,6 +5,7 @@
 
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/state.h"
+#include "runtime/render/soft_thread.h"
 #include "tests/gpu_rig.h"
 
 using namespace gpu_rig;
@@ -56,9 +57,28 @@ struct Noise {
     }
 };
 
-class GpuStream : public testing::TestWithParam<int> {};
+TEST(GpuStream, LeavesTheSamePictureWithAndWithoutTheThread) {
+    u32 pictures[2];
+    for (int direct = 0; direct < 2; direct++) {
+        start();
+        if (direct) soft_thread_stop();
+        Noise noise;
+        for (int i = 0; i < WORDS / 4; i++) {
+            const u32 word = noise.word();
+            if (!refused(word)) gpu_write_gp0(word);
+            if (i % 64 == 0) gpu_write_gp1(0x01000000);
+            if (i % 8192) continue; // whoever looks has to wait: the thread is to get some way behind
+            gpu_write_gp1(noise.control());
+            noise.look();
+        }
+        pictures[direct] = picture_crc();
+    }
+    EXPECT_EQ(pictures[0], pictures[1]);
+}
 
-TEST_P(GpuStream, SurvivesNoise) {
+class GpuStreamAtScale : public testing::TestWithParam<int> {};
+
+TEST_P(GpuStreamAtScale, SurvivesNoise) {
     start();
     gr_set_scale(GetParam());
     if (GetParam() > 1) {
@@ -83,6 +103,6 @@ TEST_P(GpuStream, SurvivesNoise) {
 }
 
 // Scale 2 also draws into the larger shadow and a wide surface.
-INSTANTIATE_TEST_SUITE_P(Scales, GpuStream, testing::Values(1, 2));
+INSTANTIATE_TEST_SUITE_P(Scales, GpuStreamAtScale, testing::Values(1, 2));
 
 } // namespace

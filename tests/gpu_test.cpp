@@ -72,6 +72,7 @@ TEST_F(Gpu, AnswersQueries) {
 }
 
 TEST_F(Gpu, RefusesWhatIsNoCommand) {
+    testing::FLAGS_gtest_death_test_style = "threadsafe";
     EXPECT_EXIT(gpu_write_gp0(0xF0000001), testing::ExitedWithCode(1),
                 "GPU GP0 unknown command 0xF0 \\(word 0xF0000001\\)");
     EXPECT_EXIT(gpu_write_gp0(0x1F000000), testing::ExitedWithCode(1), "GPU GP0 unimplemented command 0x1F");
@@ -134,6 +135,28 @@ TEST_F(Gpu, AnAbortedUploadKeepsWhatArrived) {
     EXPECT_EQ(lines[2 * 8 + 4], 0xFF000000);
     gp0({0x02FFFFFF, xy(16, 0), xy(16, 16)}); // the port takes commands again
     EXPECT_EQ(pixel(16, 0), 0x7FFF);
+}
+
+TEST_F(Gpu, AnUploadGoesOnWhereAStateWasSaved) {
+    upload(1022, 0, 4, 2, {0x8001, 2, 3, 0x8004, 5, 6, 7, 8});
+    mask_bits(false, true);
+    gp0({0xA0000000, xy(1022, 0), xy(4, 2), 0x00120011, 0x00140013, 0x00160015});
+    std::vector<u8> chip(gpu_snapshot_bytes());
+    gpu_snapshot_write(chip.data());
+    const u16* vram = gpu_get_vram();
+    const std::vector<u16> saved(vram, vram + VRAM_PIXELS);
+    EXPECT_EQ(saved[1023], 0x12);
+    EXPECT_EQ(saved[VRAM_WIDTH + 1023], 0x16);
+    EXPECT_EQ(saved[VRAM_WIDTH], 7); // hasn't arrived yet
+
+    gpu_reset_state(1);
+    ASSERT_TRUE(gpu_snapshot_read(chip.data(), u32(chip.size())));
+    gpu_vram_snapshot_read(reinterpret_cast<const u8*>(saved.data()));
+    gpu_use_renderer(GR_SOFTWARE);
+    gp0({0x00180017});
+    const u16 rows[2][4] = {{0x8001, 0x12, 0x13, 0x8004}, {0x15, 0x16, 0x17, 0x18}};
+    for (int y = 0; y < 2; y++)
+        for (int x = 0; x < 4; x++) EXPECT_EQ(pixel((1022 + x) % 1024, y), rows[y][x]) << x << "," << y;
 }
 
 // --- drawing ---
@@ -437,6 +460,31 @@ TEST(GpuList, TakesACycleForEachWord) {
     list.skip = true;
     EXPECT_EQ(list.run(1), 7u); // unread words take their time too
     EXPECT_TRUE(list.words.empty());
+}
+
+TEST(GpuList, WordsTakenTogetherTakeTheSameTime) {
+    List list({0x05000020, 1, 2, 3, 4, 5, 0, 0, 0x0300003C, 6, 7, 8, 0, 0, 0, 0x02FFFFFF, 9, 10}),
+        together = list;
+    DmaGpuLlOps ops = List::OPS;
+    ops.on_words = [](void* ctx, u32 addr, u32 count) {
+        List& l = *static_cast<List*>(ctx);
+        if (addr == 0x28) return 0; // word 7 goes alone
+        l.words.insert(l.words.end(), &l.memory[addr / 4], &l.memory[addr / 4] + count);
+        return 1;
+    };
+    for (u32 step = 1; step <= 14; step++) {
+        for (List* l : {&list, &together}) {
+            l->words.clear();
+            dma_gpu_ll_start(&l->walk, 0, 100);
+        }
+        while (list.walk.active) {
+            dma_gpu_ll_advance(&list.walk, step, &List::OPS, &list);
+            dma_gpu_ll_advance(&together.walk, step, &ops, &together);
+            EXPECT_EQ(together.words, list.words) << step;
+            EXPECT_EQ(together.walk.words, list.walk.words) << step;
+            EXPECT_EQ(together.walk.active, list.walk.active) << step;
+        }
+    }
 }
 
 TEST(GpuList, ACircleEndsAtTheCap) {

@@ -253,6 +253,18 @@ TEST(Clock, StampsDates) {
     }
 }
 
+TEST(Clock, WaitsToTheMomentMostlyAsleep) {
+    constexpr u64 WAIT = 5000000;
+    const clock_t worked = clock();
+    for (int i = 0; i < 10; i++) {
+        const u64 moment = monotonic_ns() + WAIT;
+        wait_until_ns(moment);
+        EXPECT_GE(monotonic_ns(), moment);
+    }
+    EXPECT_LT(u64(clock() - worked) * 1000, 10 * WAIT / 2); // clock() counts microseconds
+    wait_until_ns(0);
+}
+
 TEST(Libraries, GiveTheirSymbols) {
     static LoadedModule modules[200];
     const int count = loaded_modules(modules, 200);

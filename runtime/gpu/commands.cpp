@@ -9,8 +9,8 @@
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/translation/text_xlate.h"
 
-// An upload's rectangle, row by row. While pixels arrive it holds what VRAM had there, if the mask test needs it;
-// at the end it is handed to the renderer.
+// An upload's rectangle, row by row: pixels gather here and are handed to the renderer at the end. Where none has arrived
+// yet, it holds what VRAM has there, if the mask test needs it.
 static u16 s_upload_pixels[VRAM_PIXELS];
 
 // --- how long commands are ---
@@ -74,23 +74,32 @@ void gp0_start_upload() {
 }
 
 void gp0_resume_upload() {
-    const bool open = g_gpu.gp0_state == GP0_UPLOAD;
+    const GpuState& g = g_gpu;
+    const bool open = g.gp0_state == GP0_UPLOAD;
     gr_vram_upload_set_open(open);
-    if (open) fetch_masked_pixels();
+    if (open)
+        gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
 }
 
-// Hands w pixels of some of the rectangle's rows to the renderer, which may keep a VRAM of its own.
+void gp0_add_upload(u16* vram) {
+    const GpuState& g = g_gpu;
+    for (u32 row = 0; row <= g.vram_write_row && row < g.vram_write_h; row++) {
+        const u32 count = row < g.vram_write_row ? g.vram_write_w : g.vram_write_col;
+        const u32 before_edge = std::min(count, VRAM_WIDTH - g.vram_write_x);
+        const u16* from = s_upload_pixels + row * g.vram_write_w;
+        u16* to = vram + (g.vram_write_y + row) % VRAM_HEIGHT * VRAM_WIDTH;
+        std::copy_n(from, before_edge, to + g.vram_write_x);
+        std::copy_n(from + before_edge, count - before_edge, to);
+    }
+}
+
+// Hands w pixels of some of the rectangle's rows to the renderer.
 static void hand_over(u32 first_row, u32 rows, u32 w) {
     const GpuState& g = g_gpu;
     if (!rows || !w) return;
-    const u32 before_edge = std::min(w, VRAM_WIDTH - g.vram_write_x);
-    for (u32 i = 0; i < rows; i++) {
-        const u16* row = g_vram + (g.vram_write_y + first_row + i) % VRAM_HEIGHT * VRAM_WIDTH;
-        u16* out = s_upload_pixels + i * w;
-        std::copy_n(row + g.vram_write_x, before_edge, out);
-        std::copy_n(row, w - before_edge, out + before_edge);
-    }
-    gr_vram_transfer_in(g.vram_write_x, int(g.vram_write_y + first_row), int(w), int(rows), s_upload_pixels);
+    if (gr_backend() != GR_SOFTWARE) gp0_add_upload(g_vram); // movies are shown from there
+    gr_vram_transfer_in(g.vram_write_x, int(g.vram_write_y + first_row), int(w), int(rows),
+                        s_upload_pixels + first_row * g.vram_write_w);
 }
 
 static void finish_upload() {
@@ -106,15 +115,15 @@ static void finish_upload() {
         text_xlate_vram_upload(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
 }
 
+static u16* next_upload_pixel() {
+    return s_upload_pixels + g_gpu.vram_write_row * g_gpu.vram_write_w + g_gpu.vram_write_col;
+}
+
 static void upload_pixel(u16 pixel) {
     GpuState& g = g_gpu;
-    const u32 y = (g.vram_write_y + g.vram_write_row) % VRAM_HEIGHT,
-              x = (g.vram_write_x + g.vram_write_col) % VRAM_WIDTH;
-    if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_row_impl(y);
-    const bool keep =
-        g.check_mask_bit && s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col] >> 15;
-    g_vram[y * VRAM_WIDTH + x] = keep ? s_upload_pixels[g.vram_write_row * g.vram_write_w + g.vram_write_col]
-                                      : pixel | (g.set_mask_bit ? 0x8000 : 0);
+    if (g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_row_impl(g.vram_write_y + g.vram_write_row);
+    u16* at = next_upload_pixel();
+    if (!g.check_mask_bit || !(*at >> 15)) *at = pixel | (g.set_mask_bit ? 0x8000 : 0);
     if (++g.vram_write_col < g.vram_write_w) return;
     g.vram_write_col = 0;
     if (++g.vram_write_row >= g.vram_write_h) finish_upload();
@@ -124,13 +133,10 @@ static void upload_word(u32 word) {
     GpuState& g = g_gpu;
     gpu_note_transfer_word(g_gpu_upload_record, word);
     g.vram_write_remaining--;
-    const u32 x = g.vram_write_x + g.vram_write_col;
-    if (!g.check_mask_bit && !g_psx_vram_dirty_tracking && g.vram_write_col + 2 < g.vram_write_w &&
-        x + 1 < VRAM_WIDTH) {
+    if (!g.check_mask_bit && !g_psx_vram_dirty_tracking && g.vram_write_col + 2 < g.vram_write_w) {
         // Both pixels in the middle of a row: nearly every word.
         if (g.set_mask_bit) word |= 0x80008000;
-        std::memcpy(&g_vram[(g.vram_write_y + g.vram_write_row) % VRAM_HEIGHT * VRAM_WIDTH + x], &word,
-                    sizeof word);
+        std::memcpy(next_upload_pixel(), &word, sizeof word);
         g.vram_write_col += 2;
         return;
     }
@@ -256,5 +262,36 @@ void gpu_write_gp0(u32 word) {
     case GP0_UPLOAD: return upload_word(word);
     case GP0_FLAT_POLYLINE: return flat_polyline_word(word);
     case GP0_SHADED_POLYLINE: return shaded_polyline_word(word);
+    }
+}
+
+// As many words as make a command, if all of it has arrived; else 0.
+static u32 whole_command(const u8* words, u32 source, u32 count) {
+    GpuState& g = g_gpu;
+    const int needed = WORD_COUNTS[words[3]]; // the opcode is a word's highest byte
+    if (g.gp0_state != GP0_COMMAND || needed < 1 || u32(needed) > count) return 0;
+    std::memcpy(g.gp0_cmd_buf, words, 4 * u32(needed));
+    g.gp0_cmd_source_addr = source;
+    g.gp0_next_source_addr = source + 4 * u32(needed - 1);
+    g.gp0_words_collected = g.gp0_words_needed = needed;
+    return u32(needed);
+}
+
+void gpu_write_gp0_words(const u8* words, u32 source, u32 count) {
+    while (count) {
+        u32 taken = whole_command(words, source, count);
+        if (taken) {
+            g_gpu_counts.words += taken;
+            gp0_execute_command();
+        } else {
+            u32 word;
+            std::memcpy(&word, words, sizeof word);
+            gpu_set_gp0_source(source);
+            gpu_write_gp0(word);
+            taken = 1;
+        }
+        words += 4 * taken;
+        source += 4 * taken;
+        count -= taken;
     }
 }

@@ -5,6 +5,7 @@
 
 #include "platform/environment.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/render/backend.h"
 
 bool g_psx_vram_dirty_tracking;
 
@@ -17,6 +18,7 @@ static void set_all(bool dirty) {
 }
 
 void gpu_vram_dirty_set_tracking(int on) {
+    gr_finish();
     g_psx_vram_dirty_tracking = on != 0;
     set_all(g_psx_vram_dirty_tracking);
 }

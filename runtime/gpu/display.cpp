@@ -136,7 +136,10 @@ static u32 display_pixel(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y)
     return argb((p & 31u) << 3, (p >> 5 & 31u) << 3, (p >> 10 & 31u) << 3);
 }
 
-u32 gpu_display_pixel_argb(const GpuDisplayInfo* d, u32 x, u32 y) { return display_pixel(g_vram, d, x, y); }
+u32 gpu_display_pixel_argb(const GpuDisplayInfo* d, u32 x, u32 y) {
+    gr_finish();
+    return display_pixel(g_vram, d, x, y);
+}
 
 void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g,
                               u8* b) {
@@ -147,6 +150,7 @@ void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32
 }
 
 void gpu_display_pixel_rgb(const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b) {
+    gr_finish();
     gpu_display_pixel_rgb_in(g_vram, d, x, y, r, g, b);
 }
 
@@ -171,6 +175,7 @@ void gpu_color_scanout(u32* pixels, size_t count) {
 // --- 24-bit pictures ---
 
 void gpu_depth24_present_row(const GpuDisplayInfo* d, u32 row, u32* dst, u32 width) {
+    gr_finish();
     for (u32 x = 0; x < width; x++) dst[x] = pixel24(g_vram, d, x, row);
 }
 

@@ -1,5 +1,7 @@
 #include "runtime/gpu/dma_list.h"
 
+#include <algorithm>
+
 enum Phase : u8 { INACTIVE, HEADER, PACKET, PAYLOAD };
 constexpr u32 LIST_END = 0xFFFFFF, BEYOND_RAM = 0x800000;
 
@@ -77,27 +79,39 @@ static void begin_packet(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* c
     walk->wait = 1;
 }
 
-static void read_payload_word(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
-    const u32 addr = mapped(ops, ctx, walk->node_addr + 4 + 4 * walk->word_index);
-    if (walk->emit) {
-        const u32 word = ops->read_word(ctx, addr);
-        if (ops->on_word) ops->on_word(ctx, addr, word);
-        if (walk->phase != PAYLOAD) return;
-    }
-    walk->word_index++;
-    walk->words++;
-    walk->wait = 1;
-    if (walk->word_index >= walk->node_words) next_node(walk, ops, ctx);
+static void hand_on_word(const DmaGpuLlOps* ops, void* ctx, u32 unmapped) {
+    const u32 addr = mapped(ops, ctx, unmapped), word = ops->read_word(ctx, addr);
+    if (ops->on_word) ops->on_word(ctx, addr, word);
 }
 
-static void step(DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
+// The first word's cycle is paid. Returns those that further ones took.
+static u32 read_payload(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
+    const u32 addr = walk->node_addr + 4 + 4 * walk->word_index;
+    u32 further = std::min(cycles, walk->node_words - walk->word_index - 1);
+    if (walk->emit) {
+        if (!ops->on_words || !ops->on_words(ctx, addr, 1 + further)) {
+            further = 0;
+            hand_on_word(ops, ctx, addr);
+        }
+        if (walk->phase != PAYLOAD) return further;
+    }
+    walk->word_index += 1 + further;
+    walk->words += 1 + further;
+    walk->wait = 1;
+    if (walk->word_index >= walk->node_words) next_node(walk, ops, ctx);
+    return further;
+}
+
+// With the cycles that are left. Returns those it took beyond the one that was waited for.
+static u32 step(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
     walk->wait = 0;
     switch (walk->phase) {
-    case HEADER: return read_header(walk, ops, ctx);
-    case PACKET: return begin_packet(walk, ops, ctx);
-    case PAYLOAD: return read_payload_word(walk, ops, ctx);
-    default: return end_walk(walk, ops, ctx, 1);
+    case HEADER: read_header(walk, ops, ctx); break;
+    case PACKET: begin_packet(walk, ops, ctx); break;
+    case PAYLOAD: return read_payload(walk, cycles, ops, ctx);
+    default: end_walk(walk, ops, ctx, 1);
     }
+    return 0;
 }
 
 void dma_gpu_ll_advance(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* ops, void* ctx) {
@@ -108,6 +122,6 @@ void dma_gpu_ll_advance(DmaGpuLinkedList* walk, u32 cycles, const DmaGpuLlOps* o
             return;
         }
         cycles -= walk->wait;
-        step(walk, ops, ctx);
+        cycles -= step(walk, cycles, ops, ctx);
     }
 }

@@ -1,5 +1,5 @@
 // Walks the linked list of drawing packets that the guest hands to DMA channel 2, in step with guest time:
-// one cycle for each header, one for each payload word. The walker knows nothing of its caller but six
+// one cycle for each header, one for each payload word. The walker knows nothing of its caller but its
 // callbacks.
 #pragma once
 
@@ -23,7 +23,8 @@ struct DmaGpuLinkedList {
     i32 empty_nodes;
 };
 
-// Only read_word is required. begin_packet answers whether the node's payload is wanted.
+// Only read_word is required. begin_packet answers whether the node's payload is wanted. on_words gets payload as far as
+// there is time for it, by its address before mapping; where it answers 0, the next word goes through the others.
 struct DmaGpuLlOps {
     u32 (*map_addr)(void* ctx, u32 addr);
     u32 (*read_word)(void* ctx, u32 addr);
@@ -31,6 +32,7 @@ struct DmaGpuLlOps {
     int (*begin_packet)(void* ctx, u32 addr, u32 word_count);
     void (*on_word)(void* ctx, u32 addr, u32 word);
     void (*on_done)(void* ctx, int failed);
+    int (*on_words)(void* ctx, u32 addr, u32 count) = nullptr;
 };
 
 // node_cap ends lists that are linked to themselves.

@@ -19,6 +19,7 @@ void gpu_use_renderer(int code); // GR_... (runtime/render/backend.h), at any ti
 
 // --- ports ---
 void gpu_write_gp0(u32 word);
+void gpu_write_gp0_words(const u8* words, u32 source, u32 count); // from guest memory at `source`
 void gpu_write_gp1(u32 word);
 u32 gpu_read_gpustat();
 u32 gpu_status(); // the same for the host: the guest hasn't asked

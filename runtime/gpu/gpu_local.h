@@ -35,6 +35,7 @@ void gp0_abort(); // drops a half-received command; what an upload brought so fa
 void gp0_start_upload();
 void gp0_start_download();
 void gp0_resume_upload(); // after another state was loaded
+void gp0_add_upload(u16* vram); // what the open one has brought so far
 
 // --- execute.cpp, polygons.cpp ---
 void gp0_execute_command();

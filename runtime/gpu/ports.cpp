@@ -43,6 +43,7 @@ void gpu_init() {
 
 void gpu_reset_state(int clear_vram) {
     if (clear_vram) {
+        gr_finish();
         std::memset(g_vram, 0, sizeof g_vram);
         gpu_vram_dirty_mark_all();
     }

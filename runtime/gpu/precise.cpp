@@ -39,7 +39,10 @@ void gpu_texture_correction_set(int on) {
     gpu_pgxp_rederive_enable();
 }
 int gpu_texture_correction_enabled() { return s_texture_correction_enabled; }
-u32 gpu_texture_correction_hits() { return u32(sw_perspective_triangle_count()); }
+u32 gpu_texture_correction_hits() {
+    gr_finish();
+    return u32(sw_perspective_triangle_count());
+}
 
 void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_source, u64* no_depth) {
     if (seen) *seen = s_texcorr.seen;

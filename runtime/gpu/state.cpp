@@ -134,26 +134,16 @@ bool gpu_snapshot_read(const u8* data, u32 size) {
 
 // --- VRAM --------------------------------------------------------------------------------------------------
 
-// An upload's pixels are handed to the renderer when it is over; until then they stand here alone.
-static void add_open_upload(u16* vram) {
-    const GpuState& g = g_gpu;
-    if (g.gp0_state != GP0_UPLOAD) return;
-    for (u32 row = 0; row <= g.vram_write_row; row++) {
-        const u32 y = (g.vram_write_y + row) % VRAM_HEIGHT * VRAM_WIDTH;
-        const u32 received = row < g.vram_write_row ? g.vram_write_w : g.vram_write_col;
-        for (u32 col = 0; col < received; col++) {
-            const u32 at = y + (g.vram_write_x + col) % VRAM_WIDTH;
-            vram[at] = g_vram[at];
-        }
-    }
-}
-
 u16* gpu_get_vram() {
-    if (gr_backend() == GR_SOFTWARE) return g_vram;
-    static u16 s_fetched[VRAM_PIXELS];
-    gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, s_fetched);
-    add_open_upload(s_fetched);
-    return s_fetched;
+    gr_finish();
+    u16* vram = g_vram;
+    if (gr_backend() != GR_SOFTWARE) {
+        static u16 s_fetched[VRAM_PIXELS];
+        vram = s_fetched;
+        gr_vram_transfer_out(0, 0, VRAM_WIDTH, VRAM_HEIGHT, vram);
+    }
+    if (g_gpu.gp0_state == GP0_UPLOAD) gp0_add_upload(vram);
+    return vram;
 }
 
 const u8* gpu_vram_snapshot() { return reinterpret_cast<const u8*>(gpu_get_vram()); }
@@ -167,6 +157,7 @@ void gpu_use_renderer(int code) {
 }
 
 void gpu_vram_snapshot_read(const u8* pixels) {
+    gr_finish();
     memmove(g_vram, pixels, sizeof g_vram);
     gr_vram_transfer_in(0, 0, VRAM_WIDTH, VRAM_HEIGHT, g_vram); // the software renderer copies it onto itself
     gp0_resume_upload();

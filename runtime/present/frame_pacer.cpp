@@ -31,6 +31,6 @@ u64 frame_pacer_wait(u64* deadline, double period_ms) {
         psx_host_sleep_ms(ms);
         now = monotonic_ns();
     }
-    while (now < due) now = monotonic_ns();
-    return now - start;
+    wait_until_ns(due);
+    return monotonic_ns() - start;
 }

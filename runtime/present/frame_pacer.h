@@ -14,6 +14,6 @@ struct PacerStep {
 };
 PacerStep frame_pacer_step(u64 deadline, u64 now, u64 period);
 
-// Whole milliseconds that may be slept; the rest is too short for the system's timer. All arguments in ticks of one
-// clock, `frequency` of them a second.
+// Whole milliseconds that may be slept; one is left to a timer that rings late. All arguments in ticks of one clock,
+// `frequency` of them a second.
 u32 frame_pacing_sleep_ms(u64 now, u64 deadline, u64 frequency, u64 period);

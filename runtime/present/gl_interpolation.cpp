@@ -222,11 +222,8 @@ InterpolationNow interpolation_now() {
 // --- While the guest's frame lasts ---
 
 static void wait_until(u64 moment) {
-    constexpr u64 TOO_SHORT_TO_SLEEP = 300000, WAKES_LATE = 200000;
     const u64 start = monotonic_ns();
-    if (moment > start + TOO_SHORT_TO_SLEEP) sleep_until_ns(moment - WAKES_LATE);
-    while (monotonic_ns() < moment) {
-    }
+    wait_until_ns(moment);
     g_host_ledger.wait_ns += monotonic_ns() - start;
 }
 

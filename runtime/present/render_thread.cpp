@@ -13,7 +13,10 @@
 #include <thread>
 
 // One ring of bytes. Positions only grow; the producer alone moves `written`, the render thread alone `executed`. Each
-// sleeps only after it has raised its flag and looked again, so neither misses the other's news.
+// sleeps only after it has said so and looked again, so neither misses the other's news.
+//
+// A position that both threads touch costs as much as a small record. So records are announced in batches, by moving
+// `written`, and the producer remembers how far it saw the other come.
 
 constexpr u32 HEADER = sizeof(RtRecordHeader);
 static_assert(HEADER == 16);
@@ -33,16 +36,20 @@ struct RenderRing {
     RtConfig config;
     u8* bytes;
     std::thread thread;
-    std::atomic<u64> written, executed;
-    std::atomic<u64> frames_produced, frames_consumed;
+    alignas(64) std::atomic<u64> written;
+    alignas(64) std::atomic<u64> executed;
+    alignas(64) std::atomic<u64> frames_produced, frames_consumed;
     std::atomic<bool> running;
 
     std::mutex lock;
     std::condition_variable for_render, for_emulation;
-    std::atomic<bool> render_sleeps, emulation_waits;
+    std::atomic<bool> render_sleeps;
+    std::atomic<u64> emulation_wakes; // as soon as that much is executed
     bool park_wanted, parked, quit; // under the lock
 
     // The emulation thread's own
+    u64 end; // of the last record
+    u64 seen_executed;
     u64 open_at;
     u32 open_size; // 0: no record is being filled
     u32 sequence;
@@ -66,38 +73,52 @@ bool rt_held() { return ring() && ring()->held; }
 
 // --- Each wakes the other ---
 
-static void wake_render() {
+static void announce() {
     RenderRing& r = *ring();
     r.unannounced_records = r.unannounced_bytes = 0;
+    r.written = r.end;
+    const u64 in_use = r.end - r.executed;
+    if (in_use > r.high_water) r.high_water.value = in_use;
     if (!r.render_sleeps) return;
     std::lock_guard guard(r.lock);
     r.for_render.notify_all();
 }
 
+constexpr u64 NEVER = ~u64{0}, WITH_EACH_RECORD = 0;
 static void wake_emulation() {
     RenderRing& r = *ring();
-    if (!r.emulation_waits) return;
+    if (r.executed < r.emulation_wakes) return;
     std::lock_guard guard(r.lock);
+    if (r.emulation_wakes != WITH_EACH_RECORD) r.emulation_wakes = NEVER; // once is enough
     r.for_emulation.notify_all();
 }
 
 // Returns the nanoseconds it took.
-template <typename Condition> static u64 wait_for_render(Condition condition) {
+template <typename Condition> static u64 wait_for_render(Condition condition, u64 wakes = WITH_EACH_RECORD) {
     RenderRing& r = *ring();
     const u64 start = rt_now_ns();
-    wake_render();
+    announce();
     std::unique_lock guard(r.lock);
-    r.emulation_waits = true;
+    r.emulation_wakes = wakes;
     r.for_emulation.wait(guard, condition);
-    r.emulation_waits = false;
+    r.emulation_wakes = NEVER;
     return rt_now_ns() - start;
+}
+static u64 wait_until_executed(u64 position) {
+    return wait_for_render([=] { return ring()->executed >= position; }, position);
 }
 
 // --- Writing ---
 
-static bool has_room_until(u64 end) { return end - ring()->executed <= ring()->config.ring_size; }
+static bool has_room_until(u64 end) {
+    RenderRing& r = *ring();
+    if (end - r.seen_executed <= r.config.ring_size) return true;
+    r.seen_executed = r.executed;
+    return end - r.seen_executed <= r.config.ring_size;
+}
+// Until half the ring is free, so that it isn't full again at once.
 static u64 wait_for_room(u64 end) {
-    return wait_for_render([=] { return has_room_until(end); });
+    return wait_until_executed(std::min(ring()->end, end - ring()->config.ring_size / 2));
 }
 
 static RtRecordHeader* record_at(u64 position) {
@@ -113,7 +134,7 @@ void* rt_cmd_begin(int type, int flags, u32 payload) {
         return nullptr;
     }
     // A record is never split: what is left of the ring is skipped when it doesn't fit.
-    const u64 start = r.written, left = ring - (start & (ring - 1)), skipped = left < size ? left : 0;
+    const u64 start = r.end, left = ring - (start & (ring - 1)), skipped = left < size ? left : 0;
     const u64 end = start + skipped + size;
     if (!has_room_until(end)) {
         r.ring_full_waits.add(1);
@@ -132,16 +153,13 @@ void rt_cmd_commit() {
     RenderRing& r = *ring();
     const u32 size = r.open_size;
     r.open_size = 0;
-    r.written = r.open_at + size;
+    r.end = r.open_at + size;
     r.records.add(1);
     r.record_bytes.add(size);
-    const u64 in_use = r.written - r.executed;
-    if (in_use > r.high_water) r.high_water.value = in_use;
 
-    // Waking a thread costs more than most records.
     constexpr u32 WORTH_RECORDS = 256, WORTH_BYTES = 128 << 10;
     r.unannounced_bytes += size;
-    if (++r.unannounced_records >= WORTH_RECORDS || r.unannounced_bytes >= WORTH_BYTES) wake_render();
+    if (++r.unannounced_records >= WORTH_RECORDS || r.unannounced_bytes >= WORTH_BYTES) announce();
 }
 
 void rt_frame_end() {
@@ -152,12 +170,12 @@ void rt_frame_end() {
         r.frames_consumed++;
         return;
     }
-    const u64 start = r.written;
+    const u64 start = r.end;
     if (!has_room_until(start + HEADER)) wait_for_room(start + HEADER);
     *record_at(start) = {HEADER, 0, FRAME_MARKER, 0, r.sequence++};
     r.frames_produced++;
-    r.written = start + HEADER;
-    wake_render();
+    r.end = start + HEADER;
+    announce();
 
     const auto near_enough = [&r] {
         return i64(r.frames_produced - r.frames_consumed) <= r.config.max_frames_ahead;
@@ -175,8 +193,9 @@ i64 rt_frames_ahead() {
 void rt_drain() {
     if (!rt_running() || ring()->held) return;
     RenderRing& r = *ring();
-    const u64 target = r.written;
-    if (r.executed != target) wait_for_render([&r, target] { return r.executed == target; });
+    if (r.seen_executed == r.end) return;
+    if (r.executed != r.end) wait_until_executed(r.end);
+    r.seen_executed = r.end;
 }
 
 // --- The render thread ---
@@ -218,7 +237,7 @@ static void execute_some(RenderRing& r) {
 
 // Something new usually comes sooner than a sleeping thread wakes.
 static bool spin(const RenderRing& r) {
-    for (int i = 0; i < 4096 && is_empty(r); i++) __builtin_ia32_pause();
+    for (int i = 0; i < r.config.looks && is_empty(r); i++) __builtin_ia32_pause();
     return !is_empty(r);
 }
 
@@ -292,6 +311,7 @@ bool rt_start(const RtConfig& config) {
     r.config = config;
     r.config.max_frames_ahead = std::max(config.max_frames_ahead, 1);
     r.bytes = bytes;
+    r.emulation_wakes = NEVER;
     s_ring = &r;
     config.bind(config.context, false);
     r.running = true;

@@ -1,5 +1,5 @@
-// A thread that owns the graphics context and carries out what the emulation thread writes down for it. What the records
-// mean is the renderer's business.
+// A thread that carries out what the emulation thread writes down for it, and owns the graphics context if the renderer has
+// one. What the records mean is the renderer's business.
 //
 // Everything but what is marked is called on the emulation thread.
 #pragma once
@@ -24,6 +24,7 @@ struct RtConfig {
     u64 (*tick)(
         void* context,
         u64 now_ns); // timed work on the render thread; answers when it is due again, or 0. May be null
+    int looks = 4096; // for news, before the thread sleeps
 };
 bool rt_start(const RtConfig& config); // the caller has the graphics context and loses it
 void rt_stop(); // after everything written was carried out; the caller has the context again

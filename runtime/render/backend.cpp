@@ -2,6 +2,7 @@
 #include "runtime/render/backend.h"
 
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/render/soft_thread.h"
 #include "runtime/render/texture_notes.h"
 #include "runtime/vulkan/vk_renderer.h"
 
@@ -20,7 +21,7 @@ static const struct {
 } RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get}, {GR_VULKAN, "vulkan", vk_backend_get}};
 
 void gr_set_backend(int code) {
-    s_table = &SW_BACKEND;
+    soft_thread_stop(); // renderers with a thread start their own
     s_code = GR_SOFTWARE;
     for (const auto& renderer : RENDERERS) {
         if (renderer.code != code) continue;
@@ -33,6 +34,7 @@ void gr_set_backend(int code) {
                         renderer.name);
         }
     }
+    if (s_code == GR_SOFTWARE) s_table = soft_thread_start();
 }
 
 void gr_refresh_backend() {
@@ -41,6 +43,7 @@ void gr_refresh_backend() {
 }
 
 int gr_backend() { return s_code; }
+void gr_finish() { soft_thread_finish(); }
 
 void gr_init(u16* vram) {
     gpu_hd_textures_set_vram(vram);
@@ -162,6 +165,7 @@ void gr_vram_upload_set_open(int open) {
 }
 
 void note_vram(TextureNote note, int x, int y, int w, int h, int sx, int sy) {
+    gr_finish();
     const auto tell = s_table->hd_texture_note ? s_table->hd_texture_note : texture_note_arrived;
     tell(note, x, y, w, h, sx, sy);
 }

@@ -73,6 +73,7 @@ void gr_set_backend(int code); // what isn't available falls back to software
 int gr_backend();              // what was really selected
 void gr_refresh_backend();     // the selected renderer has another table now
 void gr_init(u16* vram);
+void gr_finish(); // before looking at that VRAM, or changing it, without the functions below
 
 // --- settings ---
 void gr_set_scale(int scale);

@@ -59,6 +59,13 @@ const DmaGpuLlOps OPS = {
             else
                 finish();
         },
+    .on_words =
+        [](void*, u32 address, u32 count) {
+            const u32 end = address + 4 * count;
+            if (end < address || end > g_psx_ram_mask + 1) return 0; // the host's memory, or RAM's edge
+            gpu_write_gp0_words(g_psx_ram + address, address, count);
+            return 1;
+        },
 };
 
 void walk(u32 cycles) {

@@ -24,8 +24,10 @@ static bool parse(const u8* data, u32 size, DmaState& dma) {
     dma = {};
     fields(in, dma);
     const DmaGpuLinkedList& list = dma.list;
-    const bool list_is_sound = list.active < 2 && list.phase < 4 && list.word_index <= list.node_words &&
-                               list.node_words < 256 && list.wait < 2 && list.node_cap <= DMA_MOST_NODES;
+    const bool in_packet = list.phase >= 2;
+    const bool list_is_sound = list.active < 2 && list.phase < 4 &&
+                               list.word_index + in_packet <= list.node_words && list.node_words < 256 &&
+                               list.wait < 2 && list.node_cap <= DMA_MOST_NODES;
     return in.finished() && list_is_sound;
 }
 

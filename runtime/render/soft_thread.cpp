@@ -1,0 +1,138 @@
+// What only changes pixels or settings is written down and carried out on the render thread, in order; whoever wants an
+// answer waits until all of it is done.
+#include "runtime/render/soft_thread.h"
+
+#include "runtime/gpu/dirty_rows.h"
+#include "runtime/present/render_thread.h"
+#include "runtime/render/software.h"
+#include "textures/textures.h"
+
+#include <cstring>
+#include <new>
+#include <thread>
+#include <tuple>
+
+static bool s_runs;
+
+// Dirty rows and texture packs go by what is drawn already, and the rules for wide surfaces change without a call.
+static bool records() {
+    return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width();
+}
+
+using CarryOut = void (*)(const void* payload); // each payload begins with its own
+
+template <auto OPERATION> struct Answered;
+template <typename Answer, typename... Args, Answer (*OPERATION)(Args...)> struct Answered<OPERATION> {
+    static Answer call(Args... args) {
+        soft_thread_finish();
+        return OPERATION(args...);
+    }
+};
+
+template <auto OPERATION> struct Recorded;
+template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATION> {
+    struct Payload {
+        CarryOut carry_out;
+        std::tuple<Args...> arguments;
+    };
+    static void call(Args... args) {
+        void* room = records() ? rt_cmd_begin(1, 0, sizeof(Payload)) : nullptr;
+        if (!room) return Answered<OPERATION>::call(args...);
+        new (room) Payload{carry_out, {args...}};
+        rt_cmd_commit();
+    }
+    static void carry_out(const void* payload) {
+        std::apply(OPERATION, static_cast<const Payload*>(payload)->arguments);
+    }
+};
+
+struct Transfer { // followed by its pixels
+    CarryOut carry_out;
+    int x, y, w, h;
+};
+static void carry_out_transfer(const void* payload) {
+    const auto* t = static_cast<const Transfer*>(payload);
+    sw_vram_transfer_in(t->x, t->y, t->w, t->h, reinterpret_cast<const u16*>(t + 1));
+}
+static void record_transfer(int x, int y, int w, int h, const u16* src) {
+    if (!src || w <= 0 || h <= 0) return;
+    const size_t bytes = size_t(w) * size_t(h) * sizeof(u16);
+    void* room = records() ? rt_cmd_begin(1, 0, u32(sizeof(Transfer) + bytes)) : nullptr;
+    if (!room) return Answered<sw_vram_transfer_in>::call(x, y, w, h, src);
+    new (room) Transfer{carry_out_transfer, x, y, w, h};
+    std::memcpy(static_cast<u8*>(room) + sizeof(Transfer), src, bytes);
+    rt_cmd_commit();
+}
+
+template <auto OPERATION> static constexpr auto LATER = Recorded<OPERATION>::call;
+template <auto OPERATION> static constexpr auto NOW = Answered<OPERATION>::call;
+
+static constexpr GpuBackend TABLE = {
+    .name = "software",
+    .init = NOW<sw_renderer_init>,
+    .set_scale = NOW<sw_renderer_set_scale>,
+    .scale = sw_renderer_scale,
+    .set_texture_filter = NOW<sw_set_texture_filter>,
+    .texture_filter = sw_texture_filter,
+    .set_semi_transparency = LATER<sw_set_semi_transparency>,
+    .set_mask_bits = LATER<sw_set_mask_bits>,
+    .set_texture_window = LATER<sw_set_texture_window>,
+    .set_color_modulation = LATER<sw_set_color_modulation>,
+    .set_precise_triangle = LATER<sw_set_precise_triangle>,
+    .set_perspective_triangle = LATER<sw_set_perspective_triangle>,
+    .set_dither = nullptr,
+    .fill_rect = LATER<sw_fill_rect>,
+    .copy_rect = LATER<sw_copy_rect>,
+    .draw_flat_triangle = LATER<sw_draw_flat_triangle>,
+    .draw_gouraud_triangle = LATER<sw_draw_gouraud_triangle>,
+    .draw_textured_triangle = LATER<sw_draw_textured_triangle>,
+    .draw_shaded_textured_triangle = LATER<sw_draw_shaded_textured_triangle>,
+    .draw_flat_rect = LATER<sw_draw_flat_rect>,
+    .draw_textured_rect = LATER<sw_draw_textured_rect>,
+    .draw_textured_rect_scaled = LATER<sw_draw_textured_rect_scaled>,
+    .draw_line = LATER<sw_draw_line>,
+    .draw_shaded_line = LATER<sw_draw_shaded_line>,
+    .render_display = NOW<sw_render_display>,
+    .render_display_hires = NOW<sw_render_display_hires>,
+    .vram_write = LATER<sw_vram_write>,
+    .vram_read = NOW<sw_vram_read>,
+    .vram_transfer_in = record_transfer,
+    .vram_transfer_out = NOW<sw_vram_transfer_out>,
+    .set_draw_area = LATER<sw_set_draw_area>,
+    .get_draw_area = NOW<sw_get_draw_area>,
+    .set_draw_offset = LATER<sw_set_draw_offset>,
+    .wide_configure = NOW<sw_wide_configure>,
+    .wide_set_view = NOW<sw_wide_set_view>,
+    .wide_set_target = NOW<sw_wide_set_target>,
+    .wide_disable_target = NOW<sw_wide_disable_target>,
+    .wide_clear = NOW<sw_wide_clear>,
+    .wide_clear_margins = NOW<sw_wide_clear_margins>,
+    .render_wide_display = NOW<sw_render_wide_display>,
+    .wide_dump_full = NOW<sw_wide_dump_full>,
+    .set_depth_triangle = nullptr,
+    .hd_texture_note = nullptr,
+    .vram_upload_open = nullptr,
+    .wide_feedback_rect = NOW<sw_wide_feedback_rect>,
+};
+
+const GpuBackend* soft_thread_start() {
+    constexpr u64 RING_BYTES = 1 << 20;
+    constexpr int FRAMES_AHEAD = 1; // counts for nothing: frames' ends aren't written down
+    constexpr int LOOKS = 50;       // the guest often draws nothing for long
+    const auto execute = [](void*, const RtRecordHeader*, const void* payload) {
+        (*static_cast<const CarryOut*>(payload))(payload);
+    };
+    const auto bind = [](void*, bool) {}; // there is no graphics context
+    if (!s_runs && std::thread::hardware_concurrency() > 1)
+        s_runs = rt_start({RING_BYTES, FRAMES_AHEAD, execute, bind, nullptr, nullptr, LOOKS});
+    return s_runs ? &TABLE : &SW_BACKEND;
+}
+
+void soft_thread_stop() {
+    if (s_runs) rt_stop();
+    s_runs = false;
+}
+
+void soft_thread_finish() {
+    if (s_runs && !rt_on_render_thread()) rt_drain();
+}
