@@ -181,6 +181,10 @@ bool write_file_fast(const std::string& path, const void* data, size_t size, std
     return replace_file(path, data, size, false, error);
 }
 
+bool create_file_fast(const std::string& path, const void* data, size_t size, std::string* error) {
+    return replace_file(path, data, size, false, error, rename_to_new);
+}
+
 std::string program_path() {
     char text[PATH_MAX];
     const ssize_t length = readlink("/proc/self/exe", text, sizeof text);

@@ -28,6 +28,9 @@ bool create_file_atomic(const std::string& path, const void* data, size_t size, 
 // files that are rewritten many times a minute.
 bool write_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
 
+// create_file_atomic in the same way, for files that can be made again.
+bool create_file_fast(const std::string& path, const void* data, size_t size, std::string* error = nullptr);
+
 // The running program's file, and the folder that holds it. Packed as an AppImage, it is the image's file and
 // folder: what lies beside it is the player's.
 std::string program_path();

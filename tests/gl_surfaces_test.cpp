@@ -207,7 +207,7 @@ u32 g_replacement[4 * 4];
 int g_cached, g_evicted;
 
 bool replace(const u16*, u16, u16, u16, const u8*, u32, bool, GpuHdTextureImage* out) {
-    *out = {reinterpret_cast<const u8*>(g_replacement), 4, 4, 1, 2, 0, 0, 64, 64, 2, nullptr};
+    *out = {reinterpret_cast<const u8*>(g_replacement), 4, 4, 1, 2, 0, 0, 64, 64, HD_TEXTURE_OPAQUE, nullptr};
     return true;
 }
 const u16* bank(u32 number, int* w, int* h) {

@@ -49,6 +49,8 @@ TEST_F(Files, AreReplacedWhole) {
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0640));
     ASSERT_TRUE(write_file_atomic(file, nullptr, 0));
     EXPECT_EQ(file_size(file), 0);
+    EXPECT_FALSE(create_file_fast(file, "new", 3)) << "it is there";
+    EXPECT_EQ(file_size(file), 0);
 
     fs::create_symlink("settings.toml", path / "link");
     ASSERT_TRUE(write_file_atomic(path / "link", "third", 5));

@@ -2,8 +2,7 @@
 #include "textures/textures.h"
 
 #include "common/png.h"
-#include "textures/duck_pack.h"
-#include "textures/hash_pack.h"
+#include "textures/session.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -85,18 +84,75 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
 }
 
 // A loaded state brings all of VRAM at once; the game won't upload again what it believes is there.
-TEST_F(Packs, HashNamedPicturesOutliveALoadedState) {
+TEST_F(Packs, PicturesOutliveALoadedState) {
     const std::vector<u16> pixels = words(UPLOAD);
-    write_picture(folder / fmt::format("{:08X}-index.png", hd_texture_crc32_words_le(pixels.data(), pixels.size())), 128, 64);
-    ASSERT_TRUE(gpu_hd_textures_configure(folder, true, false, &error)) << error;
+    DuckTextureKey key = {
+        .source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
+    key.source_hash = duck_texture_hash_words_le(pixels.data(), pixels.size());
+    key.palette_hash = duck_texture_hash_words_le(&vram[480 * TEXTURE_VRAM_W], 16);
+    write_picture(folder / "keyed/replacements" / (duck_texture_stem(key) + ".png"), 128, 64);
+    write_picture(folder / fmt::format("hashed/{:08X}-index.png",
+                                       hd_texture_crc32_words_le(pixels.data(), pixels.size())),
+                  128, 64);
+    // The draw as the renderer asks for it. What isn't known at once may be so later, or be decoded later.
+    const auto is_shown = [](bool in_time) {
+        const u8 texels[4] = {0, 0, 63, 31};
+        GpuHdTextureImage image;
+        for (int i = 0; i < (in_time ? 3000 : 1); i++) {
+            if (TEXTURES_FOR_OPENGL.acquire(nullptr, 10, 0, 480, texels, 0, false, &image))
+                return TEXTURES_FOR_OPENGL.release(&image, true), true;
+            if (in_time) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    };
+    for (const char* kind : {"keyed", "hashed"}) {
+        ASSERT_TRUE(gpu_hd_textures_configure((folder / kind).string(), true, false, &error)) << error;
+        gpu_hd_textures_set_vram(vram.data());
+        EXPECT_FALSE(is_shown(false)) << kind;
+        gpu_hd_textures_track_upload(640, 0, 16, 32);
+        EXPECT_TRUE(is_shown(true)) << kind;
+        gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+        EXPECT_TRUE(is_shown(false)) << kind;
+        vram[640]++; // the next state has another texture there
+        gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+        EXPECT_FALSE(is_shown(false)) << kind;
+        vram[640]--;
+        gpu_hd_textures_shutdown();
+    }
+
+    // In a fresh program nobody knows the place.
+    ASSERT_TRUE(gpu_hd_textures_configure((folder / "keyed").string(), true, false, &error)) << error;
+    gpu_hd_textures_set_vram(vram.data());
+    gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
+    EXPECT_TRUE(is_shown(true));
+    gpu_hd_textures_set_vram(nullptr);
+    gpu_hd_textures_shutdown();
+}
+
+// Whatever kept dumps from being written, they go on once it is out of the way.
+TEST_F(Packs, DumpsRecoverFromAFailure) {
+    ASSERT_TRUE(gpu_hd_textures_configure(folder.string(), false, true, &error)) << error;
     gpu_hd_textures_set_vram(vram.data());
     gpu_hd_textures_track_upload(640, 0, 16, 32);
-    std::string known;
-    for (const int there : {1, 0}) {
-        gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
-        EXPECT_EQ(gpu_hd_textures_debug_uploads_at(640, 0, &known), there);
-        vram[640]++; // the next state has another texture there
-    }
+    const auto dump = [] {
+        const int texels[4] = {0, 0, 63, 31};
+        gpu_hd_textures_observe_draw(10, 0, 480, texels, 0, false);
+        gpu_hd_textures_set_dump_enabled(false); // writes what is waiting
+    };
+    GpuHdTextureDiag diag;
+    fs::remove(folder / "dumps");
+    std::ofstream(folder / "dumps") << "in the way of the folder";
+    dump();
+    gpu_hd_textures_get_diag(&diag);
+    EXPECT_EQ(diag.diagnostic.find("cannot create texture dump directory"), 0u) << diag.diagnostic;
+    fs::remove(folder / "dumps");
+    EXPECT_TRUE(gpu_hd_textures_reload(&error)) << error;
+    gpu_hd_textures_set_dump_enabled(true);
+    gpu_hd_textures_track_upload(640, 0, 16, 32);
+    dump();
+    gpu_hd_textures_get_diag(&diag);
+    EXPECT_EQ(diag.diagnostic, "");
+    EXPECT_FALSE(fs::is_empty(folder / "dumps"));
     gpu_hd_textures_set_vram(nullptr);
     gpu_hd_textures_shutdown();
 }
@@ -122,11 +178,14 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
     {
         const auto pack = DuckTexturePack::open(folder.string(), &error);
         ASSERT_TRUE(pack) << error;
-        EXPECT_EQ(pack->diagnostic(), "invalid config.yaml boolean: ReducePaletteRange; unsupported config.yaml option: NoSuchOption");
+        EXPECT_EQ(
+            pack->notes(),
+            "invalid config.yaml boolean: ReducePaletteRange; unsupported config.yaml option: NoSuchOption");
         ASSERT_TRUE(pack->track_upload(640, 0, 16, 32, vram.data()));
-        EXPECT_EQ(pack->dump_draw(draw(), false, &error), 1) << error;
-        EXPECT_EQ(pack->dump_draw(draw(), false, &error), 0);
-        EXPECT_TRUE(pack->flush_dumps(&error)) << error;
+        EXPECT_TRUE(pack->dump_draw(draw(), false));
+        EXPECT_FALSE(pack->dump_draw(draw(), false));
+        pack->flush_dumps();
+        EXPECT_EQ(pack->take_dump_error(), "");
     }
     std::vector<fs::path> dumps;
     for (const auto& entry : fs::directory_iterator(folder / "dumps")) dumps.push_back(entry.path());
@@ -157,6 +216,37 @@ TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
     EXPECT_EQ(root, folder.string());
     std::ofstream(folder / "replacements" / "texpage-C16-0123456789ABCDEF-256x256-0-0-32x32.png") << "no picture";
     EXPECT_FALSE(gpu_hd_textures_validate_install(folder.string(), "SLZZ-090.17", &root, &message));
+    EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
+}
+
+// Nobody waits for thousands of pictures to be decoded; what is wrong with them is told once it is known.
+TEST_F(Packs, LargePacksAreLookedAtInTheBackground) {
+    const fs::path root = folder / "SLZZ-09017", replacements = root / "replacements";
+    constexpr u32 SIDE = 1536;
+    std::vector<u8> noise(SIDE * SIDE * 4);
+    u32 seed = 1;
+    for (u8& byte : noise) byte = u8((seed = seed * 1664525 + 1013904223) >> 24);
+    const fs::path large = replacements / "texpage-C16-0123456789ABCDEF-256x256-0-0-256x256.png";
+    fs::create_directories(replacements);
+    ASSERT_TRUE(png_write(large.c_str(), SIDE, SIDE, 4, noise.data()));
+    std::string found, message;
+    const auto fits = [&] {
+        return gpu_hd_textures_validate_install(folder.string(), "SLZZ-09017", &found, &message);
+    };
+    const auto wait = [] {
+        for (int i = 0; i < 6000 && gpu_hd_textures_is_validating(); i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    };
+    EXPECT_TRUE(fits()) << message;
+    EXPECT_EQ(found, root.string());
+    EXPECT_EQ(message.find("Installed - 1 images, still being checked"), 0u) << message;
+    wait();
+    EXPECT_TRUE(fits());
+    EXPECT_EQ(message.find("Installed - 1 validated images"), 0u) << message;
+    fs::resize_file(large, fs::file_size(large) - 100000); // the rest of a download is missing
+    EXPECT_TRUE(fits()) << message;
+    wait();
+    EXPECT_FALSE(fits());
     EXPECT_EQ(message.find("Not installed - Invalid image"), 0u) << message;
 }
 

@@ -57,12 +57,36 @@ void make_room(u64 bytes) {
     }
 }
 
-Color game_color(const HdTextureDrawQuery& q, const Palette& palette, u32 u, u32 v) {
-    const u32 word = q.vram[(q.page_y + v) * TEXTURE_VRAM_W + q.page_x + u / q.texels_per_word()];
-    const u32 color = q.mode == 0 ? palette.words[word >> (u & 3) * 4 & 15] : q.mode == 1 ? palette.words[word >> (u & 1) * 8 & 255] : word;
-    const auto widen = [&](int shift) { return u8(((color >> shift & 31) * 255 + 15) / 31); };
-    if (!color) return {};
-    return {widen(0), widen(5), widen(10), u8(color & 0x8000 ? 128 : 255)};
+u32 rgba_of(u32 color) { // as bytes in memory; nothing there for 0
+    const auto widen = [&](int shift) { return ((color >> shift & 31) * 255 + 15) / 31; };
+    return color ? widen(0) | widen(5) << 8 | widen(10) << 16 | (color & 0x8000 ? 128u : 255u) << 24 : 0;
+}
+
+// The game's own texture, enlarged. Rows that show the same texels are copies.
+void draw_game_texture(const HdTextureDrawQuery& q, const Palette& palette, u32* out, u32 w, u32 h) {
+    const u32 per_word = q.texels_per_word(), tw = q.u_max - q.u_min + 1u, th = q.v_max - q.v_min + 1u;
+    u32 colors[256];
+    for (u32 i = 0; i < palette.count; i++) colors[i] = rgba_of(palette.words[i]);
+    std::vector<u32> texels(tw);
+    std::vector<u16> columns(w);
+    for (u32 x = 0; x < w; x++) columns[x] = u16((2 * x + 1) * tw / (2 * w));
+    u32 shown = th; // none yet
+    for (u32 y = 0; y < h; y++, out += w) {
+        const u32 v = (2 * y + 1) * th / (2 * h);
+        if (v == shown) {
+            memcpy(out, out - w, w * sizeof *out);
+            continue;
+        }
+        shown = v;
+        const u16* row = q.vram + (q.page_y + q.v_min + v) * TEXTURE_VRAM_W + q.page_x;
+        for (u32 i = 0; i < tw; i++) {
+            const u32 u = q.u_min + i, word = row[u / per_word];
+            texels[i] = q.mode == 0   ? colors[word >> (u & 3) * 4 & 15]
+                        : q.mode == 1 ? colors[word >> (u & 1) * 8 & 255]
+                                      : rgba_of(word);
+        }
+        for (u32 x = 0; x < w; x++) out[x] = texels[columns[x]];
+    }
 }
 
 // What a picture's alpha means for the console: nothing there, lets through, or covers.
@@ -72,27 +96,65 @@ u8 alpha_class(Color c, bool semi) {
     return c.a < 243 ? 128 : c.r | c.g | c.b ? 255 : 0;
 }
 
-Color sample(const TextureImage& image, double x, double y, bool semi, bool linear) {
-    const auto at = [&](double px, double py) {
-        const u32 cx = u32(std::clamp<double>(px, 0, image.width - 1)), cy = u32(std::clamp<double>(py, 0, image.height - 1));
-        const u8* p = &image.pixels[(size_t(cy) * image.width + cx) * 4];
-        return Color{p[0], p[1], p[2], p[3]};
+// Where the pixels of one side of the result lie in a part's picture.
+struct Side {
+    struct Place {
+        u32 nearest, before, after; // the latter two for filtering,
+        double share;               // and how much the second of them counts
     };
-    Color nearest = at(std::floor(x), std::floor(y));
-    const u8 alpha = alpha_class(nearest, semi);
-    if (!alpha) return {};
-    nearest.a = alpha;
-    if (!linear) return nearest;
-    const double left = std::floor(x - 0.5), top = std::floor(y - 0.5), fx = x - 0.5 - left, fy = y - 0.5 - top;
+    u32 begin = 0; // the first pixel that the part supplies
+    std::vector<Place> places;
+
+    Side(i32 first_texel, u32 texels, u32 pixels, i32 clip, u32 clip_length, i32 origin, u32 length,
+         u32 picture) {
+        const auto inside = [&](double at) { return u32(std::clamp<double>(at, 0, picture - 1)); };
+        begin = u32(std::clamp<double>(std::floor(double(clip - first_texel) * pixels / texels), 0, pixels));
+        for (u32 i = begin; i < pixels; i++) {
+            const double texel = first_texel + (i + 0.5) * texels / pixels;
+            if (texel >= clip + i32(clip_length)) break;
+            if (texel < clip) {
+                begin = i + 1;
+                continue;
+            }
+            const double at = (texel - origin) * picture / length, before = std::floor(at - 0.5);
+            places.push_back({inside(std::floor(at)), inside(before), inside(before + 1), at - 0.5 - before});
+        }
+    }
+};
+
+Color filtered(const Color* upper, const Color* lower, const Side::Place& x, double y_share, bool semi,
+               Color nearest) {
+    const Color around[] = {upper[x.before], upper[x.after], lower[x.before], lower[x.after]};
     double r = 0, g = 0, b = 0, sum = 0;
     for (int i = 0; i < 4; i++) {
-        const Color c = at(left + (i & 1), top + (i >> 1));
-        const double weight = (i & 1 ? fx : 1 - fx) * (i >> 1 ? fy : 1 - fy);
-        if (alpha_class(c, semi) != alpha) continue;
-        r += c.r * weight, g += c.g * weight, b += c.b * weight, sum += weight;
+        const double weight = (i & 1 ? x.share : 1 - x.share) * (i >> 1 ? y_share : 1 - y_share);
+        if (alpha_class(around[i], semi) != nearest.a) continue;
+        r += around[i].r * weight, g += around[i].g * weight, b += around[i].b * weight, sum += weight;
     }
     if (sum <= 0) return nearest;
-    return {u8(r / sum + 0.5), u8(g / sum + 0.5), u8(b / sum + 0.5), alpha};
+    return {u8(r / sum + 0.5), u8(g / sum + 0.5), u8(b / sum + 0.5), nearest.a};
+}
+
+void draw_part(const DuckTexturePack::Part& p, const TextureImage& image, const HdTextureDrawQuery& q,
+               bool linear, Color* out, u32 w, u32 h) {
+    const Side columns(q.u_min, q.u_max - q.u_min + 1u, w, p.clip_x, p.clip_w, p.x, p.w, image.width);
+    const Side rows(q.v_min, q.v_max - q.v_min + 1u, h, p.clip_y, p.clip_h, p.y, p.h, image.height);
+    const bool semi = p.from->key.semi_transparent;
+    const auto row_of = [&](u32 y) {
+        return reinterpret_cast<const Color*>(image.pixels.data()) + size_t(y) * image.width;
+    };
+    out += size_t(rows.begin) * w + columns.begin;
+    for (const Side::Place& y : rows.places) {
+        const Color *row = row_of(y.nearest), *upper = row_of(y.before), *lower = row_of(y.after);
+        for (size_t i = 0; i < columns.places.size(); i++) {
+            const Side::Place& x = columns.places[i];
+            Color color = row[x.nearest];
+            color.a = alpha_class(color, semi);
+            if (!color.a) color = {};
+            out[i] = color.a && linear ? filtered(upper, lower, x, y.share, semi, color) : color;
+        }
+        out += w;
+    }
 }
 
 } // namespace
@@ -128,29 +190,12 @@ SharedComposition compose_texture(const HdTextureDrawQuery& q, const std::vector
     static u64 s_serial;
     auto c = std::make_shared<Composition>();
     *c = {std::move(key), ready, ++s_serial | u64(1) << 63, ++g_textures->clock, {w, h, std::vector<u8>(size_t(w) * h * 4)}};
-    const auto put = [&](u32 x, u32 y, Color color) { memcpy(&c->image.pixels[(size_t(y) * w + x) * 4], &color, 4); };
-    for (u32 y = 0; y < h; y++)
-        for (u32 x = 0; x < w; x++)
-            put(x, y, game_color(q, palette, q.u_min + (2 * x + 1) * tw / (2 * w), q.v_min + (2 * y + 1) * th / (2 * h)));
-
+    draw_game_texture(q, palette, reinterpret_cast<u32*>(c->image.pixels.data()), w, h);
     const bool linear = pack.options().ReplacementScaleLinearFilter;
-    for (size_t i = 0; i < parts.size(); i++) {
-        if (!images[i]) continue;
-        const DuckTexturePack::Part& p = parts[i];
-        const auto edge = [](double texels, u32 pixels, u32 of, bool end) {
-            const double at = texels * pixels / of;
-            return u32(std::clamp<double>(end ? std::ceil(at) : std::floor(at), 0, pixels));
-        };
-        const u32 x0 = edge(p.clip_x - q.u_min, w, tw, false), x1 = edge(p.clip_x + i32(p.clip_w) - q.u_min, w, tw, true);
-        const u32 y0 = edge(p.clip_y - q.v_min, h, th, false), y1 = edge(p.clip_y + i32(p.clip_h) - q.v_min, h, th, true);
-        for (u32 y = y0; y < y1; y++)
-            for (u32 x = x0; x < x1; x++) {
-                const double tx = q.u_min + (x + 0.5) * tw / w, ty = q.v_min + (y + 0.5) * th / h;
-                if (tx < p.clip_x || ty < p.clip_y || tx >= p.clip_x + i32(p.clip_w) || ty >= p.clip_y + i32(p.clip_h)) continue;
-                put(x, y, sample(*images[i], (tx - p.x) * images[i]->width / p.w, (ty - p.y) * images[i]->height / p.h,
-                                 p.from->key.semi_transparent, linear));
-            }
-    }
+    for (size_t i = 0; i < parts.size(); i++)
+        if (images[i])
+            draw_part(parts[i], *images[i], q, linear, reinterpret_cast<Color*>(c->image.pixels.data()), w,
+                      h);
     g_textures->diag.composition_builds++;
     g_textures->diag.composition_pixels += u64(w) * h;
     g_textures->composition_bytes += c->image.pixels.size();

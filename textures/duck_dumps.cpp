@@ -3,18 +3,7 @@
 
 #include <filesystem>
 
-DuckTexturePack::~DuckTexturePack() { flush_dumps(nullptr); }
-
-std::string DuckTexturePack::diagnostic() const {
-    std::string text = notes_;
-    for (const std::string& error : {error_, const_cast<DumpWriter&>(writer_).error()})
-        if (!error.empty()) text += (text.empty() ? "" : "; ") + error;
-    return text;
-}
-
-u64 DuckTexturePack::pending_sources() const {
-    return u64(std::count_if(sources_.begin(), sources_.end(), [](const SharedSource& s) { return s->dirty && !s->records.empty(); }));
-}
+DuckTexturePack::~DuckTexturePack() { flush_dumps(); }
 
 // --- Pictures ---
 
@@ -28,13 +17,13 @@ u8 widen(u32 five_bits) { return u8((five_bits * 255 + 15) / 31); }
 
 } // namespace
 
-// False: it couldn't be handed over. What isn't worth a file counts as done.
-bool DuckTexturePack::dump_record(const Source& source, const PaletteRecord& r) {
+void DuckTexturePack::dump_record(const UploadTracker::Source& source,
+                                  const UploadTracker::PaletteRecord& r) {
     constexpr size_t NAMES_KEPT = 8192;
     const VramArea region = source.is_page && options_.DumpFullTexturePages ? VramArea{0, 0, source.area.w, source.area.h} : r.region;
     const u32 per_word = 4u >> r.mode, width = region.w * per_word;
-    if (r.mode == 2 && !options_.DumpC16Textures) return true;
-    if (width < options_.DumpTextureWidthThreshold || region.h < options_.DumpTextureHeightThreshold) return true;
+    if (r.mode == 2 && !options_.DumpC16Textures) return;
+    if (width < options_.DumpTextureWidthThreshold || region.h < options_.DumpTextureHeightThreshold) return;
 
     const auto row = [&](u32 y) { return source.pixels.data() + size_t(region.y + y) * source.area.w + region.x; };
     DuckTextureKey key = {source.hash, r.palette_hash, u16(source.area.w), u16(source.area.h), u16(region.x * per_word),
@@ -58,7 +47,7 @@ bool DuckTexturePack::dump_record(const Source& source, const PaletteRecord& r) 
         if (!whole) key.palette_hash = duck_texture_hash_words_le(r.palette.data(), key.palette_max - key.palette_min + 1u);
     }
     const std::string stem = duck_texture_stem(key);
-    if (stem.empty() || history_->names.count(stem)) return true;
+    if (stem.empty() || history_.names.count(stem)) return;
 
     TextureImage image = {width, region.h, {}};
     image.pixels.reserve(size_t(width) * region.h * 4);
@@ -70,71 +59,50 @@ bool DuckTexturePack::dump_record(const Source& source, const PaletteRecord& r) 
                 image.pixels.push_back(channel);
         }
     const std::string path = (std::filesystem::path(dumps_dir_) / (stem + ".png")).string();
-    if (!writer_.write(path, std::move(image), &error_)) return false;
-    if (history_->order.size() == NAMES_KEPT) {
-        history_->names.erase(history_->order.front());
-        history_->order.pop_front();
+    writer_.write(path, std::move(image));
+    if (history_.order.size() == NAMES_KEPT) {
+        history_.names.erase(history_.order.front());
+        history_.order.pop_front();
     }
-    history_->names.insert(stem);
-    history_->order.push_back(stem);
+    history_.names.insert(stem);
+    history_.order.push_back(stem);
     dumps_queued_++;
-    return true;
 }
 
-bool DuckTexturePack::finalize_source(Source& source, bool keep) {
-    bool good = true;
-    for (const PaletteRecord& record : source.records) good &= dump_record(source, record);
-    if (!good) return false;
-    source.dirty = false;
-    if (keep) return true;
-    usage_records_ -= source.records.size();
-    source.records.clear();
-    return true;
+void DuckTexturePack::dump_source(const UploadTracker::Source& source) {
+    for (const UploadTracker::PaletteRecord& record : source.records) dump_record(source, record);
 }
 
-bool DuckTexturePack::checkpoint() {
-    bool good = true;
-    for (const SharedSource& source : sources_)
-        if (source->dirty) good &= finalize_source(*source, true);
-    return good;
+void DuckTexturePack::flush_dumps() {
+    uploads_.write_all();
+    writer_.finish();
 }
 
-bool DuckTexturePack::flush_dumps(std::string* error) {
-    bool good = true;
-    for (const SharedSource& source : sources_) good &= finalize_source(*source, false);
-    if (!writer_.finish(error)) return false;
-    if (!good && error) *error = error_;
-    return good;
+std::string DuckTexturePack::take_dump_error() {
+    const std::string error = writer_.take_error();
+    if (error.empty()) return "";
+    uploads_.forget_records(); // it would go the same way
+    history_ = {};
+    return error;
 }
 
-int DuckTexturePack::dump_draw(const HdTextureDrawQuery& q, bool semi, std::string* error) {
+bool DuckTexturePack::dump_draw(const HdTextureDrawQuery& q, bool semi) {
     const std::optional<VramArea> area = duck_texture_query_area(q);
-    if (!area) return 0;
-    if (*error = writer_.error(); !error->empty()) return -1;
-    for (const Upload& u : uploads_) u.source->used |= u.area.meets(*area);
-    if (q.mode == 2 && !options_.DumpC16Textures) return 0;
+    if (!area) return false;
+    const bool wanted = q.mode != 2 || options_.DumpC16Textures;
     bool is_new = false;
-    if (options_.DumpTexturePages) {
-        const VramArea page = {q.page_x, q.page_y, 256 / q.texels_per_word(), 256};
-        const auto same = [&](const PageSource& p) {
-            return p.mode == q.mode && p.source->area == page && (q.mode == 2 || (p.clut_x == q.clut_x && p.clut_y == q.clut_y));
-        };
-        auto known = std::find_if(page_sources_.begin(), page_sources_.end(), same);
-        SharedSource source = known != page_sources_.end() ? known->source : capture_source(page, q.vram, true);
-        if (source && known == page_sources_.end()) page_sources_.push_back({source, q.mode, q.clut_x, q.clut_y});
-        is_new = source && record_usage(*source, *area, q, semi);
-    } else {
-        for (size_t i = 0; i < uploads_.size(); i++) { // recording may write others out, and never drops uploads
-            const Upload& u = uploads_[i];
-            if (u.area.meets(*area)) is_new |= record_usage(*u.source, area->cut_to(u.area), q, semi);
-        }
-    }
+    uploads_.each_upload(*area, [&](UploadTracker::Source& source, const UploadTracker::Piece& piece) {
+        source.used = true;
+        if (wanted && !options_.DumpTexturePages)
+            is_new |= uploads_.record(source, area->cut_to(piece.area), q, semi);
+    });
+    if (UploadTracker::Source* page = wanted && options_.DumpTexturePages ? uploads_.page_of(q) : nullptr)
+        is_new = uploads_.record(*page, *area, q, semi);
     constexpr u32 DRAWS_BETWEEN_LOOKS = 256;
+    if (++draws_ % DRAWS_BETWEEN_LOOKS) return is_new;
     const auto now = std::chrono::steady_clock::now();
-    if (error_.empty() && ++draws_ % DRAWS_BETWEEN_LOOKS == 0 && now >= next_checkpoint_) {
-        next_checkpoint_ = now + std::chrono::seconds(1);
-        checkpoint();
-    }
-    *error = error_;
-    return error_.empty() ? is_new : -1;
+    if (now < next_checkpoint_) return is_new;
+    next_checkpoint_ = now + std::chrono::seconds(1);
+    uploads_.write_due();
+    return is_new;
 }

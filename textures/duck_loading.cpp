@@ -45,12 +45,16 @@ void DuckTexturePack::add_entry(const DuckTextureKey& key, const std::string& pa
     }
     const u32 position = u32(entries_.size());
     if (key.kind == 0) {
-        upload_index_[key.texture_mode].emplace(key.source_hash, position);
+        upload_entries_[key.texture_mode][key.source_hash].push_back(position);
+        search_.add(key.source_width, key.source_height, key.source_hash);
     } else {
         const u64 place = u64(key.offset_x) << 48 | u64(key.offset_y) << 32 | u64(key.width) << 16 | key.height;
-        PageRegion& region = page_index_[key.texture_mode][place];
-        region.texels = {key.offset_x, key.offset_y, key.width, key.height};
-        region.entries.emplace(key.source_hash, position);
+        std::vector<PageRegion>& regions = page_regions_[key.texture_mode];
+        const auto [region, is_new] =
+            region_numbers_[key.texture_mode].try_emplace(place, u32(regions.size()));
+        if (is_new) regions.push_back({{key.offset_x, key.offset_y, key.width, key.height}, {}});
+        regions[region->second].entries[key.source_hash].push_back(position);
+        page_palettes_[key.texture_mode][{key.palette_min, key.palette_max}].insert(key.palette_hash);
     }
     entries_.push_back({key, path});
 }
@@ -112,6 +116,7 @@ std::unique_ptr<DuckTexturePack> DuckTexturePack::open(const std::string& given,
     if (!wrong.empty()) return fail(wrong);
     pack->read_config();
     if (pack->entries_.size() > ENTRIES_MAX) return fail("texture replacement entry limit (262144) exceeded");
+    pack->hashes_.set_kept(std::min(pack->options_.MaxHashCacheEntries, 4096u));
     pack->images.set_budget(u64(std::min(pack->options_.MaxReplacementCacheVRAMUsage, 64u)) << 20);
     return pack;
 }

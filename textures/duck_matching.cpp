@@ -2,19 +2,38 @@
 #include "textures/duck_pack.h"
 
 #include <tuple>
+#include <utility>
 
 namespace {
 constexpr u32 EXAMINATIONS_MAX = 4096;
 constexpr u64 HASHED_BYTES_MAX = 4 << 20;
-constexpr size_t FOUND_MAX = 256, MATCHES_KEPT = 256;
+constexpr size_t FOUND_MAX = 256;
 } // namespace
 
 // One search. Whatever costs too much ends it.
 struct DuckTexturePack::Matching {
     const HdTextureDrawQuery& query;
     bool semi;
-    std::vector<Part> parts;
+    VramArea sampled;
+    VramArea palette; // empty: there is none
+    u64 palette_hash;
+    VramArea looked_at = sampled; // around all words that the result depends on, but the palette
+    std::vector<Part> parts = {};
+    u64 hashed_bytes = 0;
     bool over_budget = false;
+
+    // The palette's hash, as names have it when only these of its colours count.
+    std::optional<u64> hash_of_colors(u8 first, u8 last) const {
+        if (query.mode == 2) return 0;
+        if (palette.empty()) return {};
+        if (first == 0 && last == (query.mode ? 255 : 15)) return palette_hash;
+        if (last >= palette.w) return {}; // VRAM ends before
+        const u16* words = query.vram + palette.y * TEXTURE_VRAM_W + palette.x;
+        return duck_texture_hash_words_le(words, last - first + 1u);
+    }
+    bool palette_fits(const DuckTextureKey& k) const {
+        return hash_of_colors(k.palette_min, k.palette_max) == k.palette_hash;
+    }
 
     void add(u64 number, const Entry& entry, i32 x, i32 y, const VramArea* upload_texels) {
         const DuckTextureKey& k = entry.key;
@@ -44,80 +63,101 @@ struct DuckTexturePack::Matching {
     }
 };
 
-bool DuckTexturePack::palette_fits(const DuckTextureKey& k, const HdTextureDrawQuery& q) const {
-    if (k.texture_mode == 2) return k.palette_hash == 0;
-    if (q.clut_x % 16 || q.clut_x >= TEXTURE_VRAM_W || q.clut_y >= TEXTURE_VRAM_H) return false;
-    const u32 last = k.texture_mode ? 255 : 15;
-    const bool whole = k.palette_min == 0 && k.palette_max == last;
-    if (!whole && q.clut_x + u32(k.palette_max) >= TEXTURE_VRAM_W) return false;
-    const u32 count = whole ? std::min(last + 1, TEXTURE_VRAM_W - q.clut_x) : u32(k.palette_max) - k.palette_min + 1;
-    return duck_texture_hash_words_le(q.vram + q.clut_y * TEXTURE_VRAM_W + q.clut_x, count) == k.palette_hash;
-}
-
 u64 DuckTexturePack::hash_of(const VramArea& area, const u16* vram, u64* hashed_bytes) {
-    for (const RectHash& known : hash_cache_)
-        if (known.area == area) return known.hash;
+    const VramResults<u64>::Key key = {u64(area.x) << 32 | area.y, u64(area.w) << 32 | area.h};
+    if (const u64* known = hashes_.find(key)) return *known;
     *hashed_bytes += u64(area.w) * area.h * 2;
     const u64 hash = duck_texture_hash_rect(vram, area);
-    const size_t most = std::min(options_.MaxHashCacheEntries, 4096u);
-    if (!most) return hash;
-    while (hash_cache_.size() >= most) hash_cache_.pop_front();
-    hash_cache_.push_back({area, hash});
+    hashes_.add(key, area, hash);
     return hash;
 }
 
-DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQuery& q, bool semi, std::vector<Part>* out) {
+void DuckTexturePack::match_uploads(Matching& m) {
+    const HdTextureDrawQuery& q = m.query;
+    const i32 per_word = i32(q.texels_per_word());
+    u32 examined = 0;
+    uploads_.each_upload(m.sampled, [&](UploadTracker::Source& source, const UploadTracker::Piece& piece) {
+        source.used = true;
+        const auto known = upload_entries_[q.mode].find(source.hash);
+        if (known == upload_entries_[q.mode].end()) return;
+        const VramArea texels = {u32((i32(piece.area.x) - q.page_x) * per_word),
+                                 u32(i32(piece.area.y) - q.page_y), piece.area.w * u32(per_word),
+                                 piece.area.h};
+        for (u32 position : known->second) {
+            const Entry& entry = entries_[position];
+            const DuckTextureKey& k = entry.key;
+            m.over_budget |= ++examined > EXAMINATIONS_MAX;
+            if (m.over_budget) return;
+            if (k.source_width != source.area.w || k.source_height != source.area.h || !m.palette_fits(k))
+                continue;
+            m.add(position + 1, entry, k.offset_x + (i32(source.area.x) - q.page_x) * per_word,
+                  k.offset_y + i32(source.area.y) - q.page_y, &texels);
+        }
+    });
+}
+
+void DuckTexturePack::match_pages(Matching& m) {
+    const HdTextureDrawQuery& q = m.query;
+    // While colours fade, each frame brings palettes that the pack has nothing for.
+    const auto& palettes = page_palettes_[q.mode];
+    const bool quickly_known = palettes.size() < page_regions_[q.mode].size();
+    if (quickly_known && std::ranges::none_of(palettes, [&](const auto& entry) {
+            const std::optional<u64> hash = m.hash_of_colors(entry.first.first, entry.first.second);
+            return hash && entry.second.count(*hash);
+        }))
+        return;
+    const u32 per_word = q.texels_per_word();
+    const VramArea texels = {q.u_min, q.v_min, q.u_max - q.u_min + 1u, q.v_max - q.v_min + 1u};
+    u32 examined = 0;
+    for (const PageRegion& region : page_regions_[q.mode]) {
+        if (m.over_budget) return;
+        m.over_budget |= ++examined > EXAMINATIONS_MAX;
+        const VramArea& t = region.texels;
+        if (!t.meets(texels)) continue;
+        const VramArea words = {q.page_x + t.x / per_word, q.page_y + t.y, t.w / per_word, t.h};
+        m.looked_at = m.looked_at.with(words);
+        const auto known = region.entries.find(hash_of(words, q.vram, &m.hashed_bytes));
+        m.over_budget |= m.hashed_bytes > HASHED_BYTES_MAX;
+        if (known == region.entries.end()) continue;
+        for (u32 position : known->second)
+            if (m.palette_fits(entries_[position].key))
+                m.add(position + 1, entries_[position], i32(t.x), i32(t.y), nullptr);
+    }
+}
+
+DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQuery& q, bool semi,
+                                                          std::vector<Part>* out) {
     out->clear();
     const std::optional<VramArea> sampled = duck_texture_query_area(q);
     if (!sampled) return NO_MATCH;
-    for (const CachedMatch& known : match_cache_) {
-        if (known.semi != semi || !(known.query == q)) continue;
-        *out = known.parts;
-        return known.result;
+    if (search_.has_found()) track_found(q.vram);
+    const VramArea palette = duck_texture_palette_area(q);
+    const u64 palette_hash =
+        palette.empty()
+            ? 0
+            : duck_texture_hash_words_le(q.vram + palette.y * TEXTURE_VRAM_W + palette.x, palette.w);
+    // A palette counts by its colours: it comes and goes far more often than the texture.
+    const u64 place =
+        u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.w) << 23;
+    const VramResults<Answer>::Key key = {
+        place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max, palette_hash};
+    if (const Answer* known = answers_.find(key)) {
+        *out = known->parts;
+        return known->result;
     }
 
-    Matching m = {q, semi, {}};
-    const i32 per_word = i32(q.texels_per_word());
-    u32 examined = 0;
-    for (const Upload& u : uploads_) {
-        if (!u.area.meets(*sampled)) continue;
-        u.source->used = true;
-        const VramArea& source = u.source->area;
-        const auto [first, last] = upload_index_[q.mode].equal_range(u.source->hash);
-        for (auto at = first; at != last && !m.over_budget; ++at) {
-            const Entry& entry = entries_[at->second];
-            const DuckTextureKey& k = entry.key;
-            m.over_budget |= ++examined > EXAMINATIONS_MAX;
-            if (k.source_width != source.w || k.source_height != source.h || !palette_fits(k, q)) continue;
-            const VramArea texels = {u32((i32(u.area.x) - q.page_x) * per_word), u32(i32(u.area.y) - q.page_y),
-                                     u.area.w * u32(per_word), u.area.h};
-            m.add(at->second + 1, entry, k.offset_x + (i32(source.x) - q.page_x) * per_word, k.offset_y + i32(source.y) - q.page_y,
-                  &texels);
-        }
-    }
-    u64 hashed = 0;
-    examined = 0;
-    for (const auto& [place, region] : page_index_[q.mode]) {
-        if (m.over_budget) break;
-        m.over_budget |= ++examined > EXAMINATIONS_MAX;
-        const VramArea& t = region.texels;
-        const VramArea words = {q.page_x + t.x / u32(per_word), q.page_y + t.y, t.w / u32(per_word), t.h};
-        if (!words.meets(*sampled)) continue;
-        const auto [first, last] = region.entries.equal_range(hash_of(words, q.vram, &hashed));
-        m.over_budget |= hashed > HASHED_BYTES_MAX;
-        for (auto at = first; at != last; ++at) {
-            const Entry& entry = entries_[at->second];
-            if (palette_fits(entry.key, q)) m.add(at->second + 1, entry, i32(t.x), i32(t.y), nullptr);
-        }
-    }
-
+    Matching m = {q, semi, *sampled, palette, palette_hash};
+    match_uploads(m);
+    match_pages(m);
     MatchResult result = m.parts.empty() ? NO_MATCH : MATCHED;
+    if (search_due_ && result == NO_MATCH && !uploads_.has_upload(*sampled)) {
+        search_due_ = false;
+        search_.start(q.vram);
+    }
     for (const Part& part : m.parts)
         if (part.from->duplicate) result = AMBIGUOUS;
-    if (m.over_budget) {
-        if (!budget_noted_) note("page candidate geometry/hash budget exceeded");
-        budget_noted_ = true;
-    }
+    if (m.over_budget && !std::exchange(budget_noted_, true))
+        note("page candidate geometry/hash budget exceeded");
     if (m.over_budget || (result == MATCHED && m.parts.size() > PARTS_MAX)) result = FAILED;
     if (result != MATCHED) m.parts.clear();
     // Pages lie below uploads, and large pictures below small ones.
@@ -127,8 +167,50 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
         };
         return rank(a) < rank(b);
     });
-    while (match_cache_.size() >= MATCHES_KEPT) match_cache_.pop_front();
-    match_cache_.push_back({q, semi, result, m.parts});
-    *out = std::move(m.parts);
+    *out = m.parts;
+    if (m.hashed_bytes <= HASHED_BYTES_MAX) // the next try has those hashes already
+        answers_.add(key, m.looked_at, {result, std::move(m.parts)});
     return result;
+}
+
+// --- What lies in VRAM ---
+
+bool DuckTexturePack::has_upload(u64 source_hash) const {
+    return std::ranges::any_of(upload_entries_,
+                               [&](const auto& entries) { return entries.count(source_hash) != 0; });
+}
+
+bool DuckTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram) {
+    const UploadTracker::Source* source = uploads_.add_upload(x, y, w, h, vram);
+    if (source && has_upload(source->hash)) places_.remember(source->area);
+    if (!options_.MaxHashCacheVRAMUsageMB && !std::exchange(snapshots_noted_, true))
+        note("upload snapshot exceeds bounded authoring budget");
+    return source != nullptr;
+}
+
+void DuckTexturePack::reset_tracking() {
+    uploads_.reset();
+    search_.stop();
+    search_due_ = false;
+}
+
+void DuckTexturePack::restage(const u16* vram) {
+    reset_tracking();
+    const std::deque<VramArea> places = places_.all();
+    for (const VramArea& area : places)
+        if (has_upload(duck_texture_hash_rect(vram, area)))
+            track_upload(area.x, area.y, area.w, area.h, vram);
+    search_due_ = true;
+}
+
+void DuckTexturePack::track_found(const u16* vram) {
+    for (const VramArea& area : search_.take_found()) // the game has gone on meanwhile
+        if (!uploads_.has_upload(area) && has_upload(duck_texture_hash_rect(vram, area)))
+            track_upload(area.x, area.y, area.w, area.h, vram);
+}
+
+void DuckTexturePack::take_tracking(DuckTexturePack& old) {
+    uploads_.take(old.uploads_);
+    places_ = old.places_;
+    std::swap(history_, old.history_);
 }

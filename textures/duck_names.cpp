@@ -1,5 +1,6 @@
 // Names that say what a picture replaces, and the hashes in them.
-#include "textures/duck_pack.h"
+#include "textures/duck_format.h"
+#include "textures/texture_images.h"
 
 #include <charconv>
 #include <fmt/format.h>
@@ -14,12 +15,7 @@ u64 duck_texture_hash_words_le(const u16* words, size_t count) {
 
 u64 duck_texture_hash_rect(const u16* vram, const VramArea& area) {
     if (!vram || area.empty() || area.right() > TEXTURE_VRAM_W || area.bottom() > TEXTURE_VRAM_H) return 0;
-    std::vector<u16> words;
-    words.reserve(size_t(area.w) * area.h);
-    for (u32 y = area.y; y < area.bottom(); y++) {
-        const u16* row = vram + y * TEXTURE_VRAM_W + area.x;
-        words.insert(words.end(), row, row + area.w);
-    }
+    const std::vector<u16> words = vram_words(vram, area);
     return duck_texture_hash_words_le(words.data(), words.size());
 }
 
@@ -31,6 +27,11 @@ std::optional<VramArea> duck_texture_query_area(const HdTextureDrawQuery& q) {
                            q.v_max - q.v_min + 1u};
     if (area.right() > TEXTURE_VRAM_W || area.bottom() > TEXTURE_VRAM_H) return {};
     return area;
+}
+
+VramArea duck_texture_palette_area(const HdTextureDrawQuery& q) {
+    if (q.mode > 1 || q.clut_x % 16 || q.clut_x >= TEXTURE_VRAM_W || q.clut_y >= TEXTURE_VRAM_H) return {};
+    return {q.clut_x, q.clut_y, std::min(q.mode ? 256u : 16u, TEXTURE_VRAM_W - q.clut_x), 1};
 }
 
 // --- Names ---

@@ -4,6 +4,7 @@
 #include "platform/files.h"
 
 #include <filesystem>
+#include <utility>
 
 // What went wrong; empty: nothing.
 static std::string write_dump(const std::string& path, const TextureImage& image) {
@@ -14,7 +15,7 @@ static std::string write_dump(const std::string& path, const TextureImage& image
     if (file_exists(path)) return "";
     const std::vector<u8> png = png_encode(image.width, image.height, 4, image.pixels.data());
     if (png.empty()) return "texture dump allocation failed";
-    if (create_file_atomic(path, png.data(), png.size()) || file_exists(path)) return "";
+    if (create_file_fast(path, png.data(), png.size()) || file_exists(path)) return "";
     return "cannot write texture dump PNG";
 }
 
@@ -27,35 +28,26 @@ DumpWriter::~DumpWriter() {
     if (worker_.joinable()) worker_.join();
 }
 
-bool DumpWriter::write(const std::string& path, TextureImage image, std::string* error) {
-    constexpr size_t JOBS_MAX = 8;
+void DumpWriter::write(const std::string& path, TextureImage image) {
     constexpr u64 BYTES_MAX = 32 << 20;
     const u64 bytes = image.pixels.size();
     std::unique_lock lock(mutex_);
     if (!worker_.joinable()) worker_ = std::thread([this] { run(); });
-    changed_.wait(lock, [&] {
-        return !error_.empty() || jobs_.empty() || (jobs_.size() < JOBS_MAX && waiting_bytes_ + bytes <= BYTES_MAX);
-    });
-    if (!error_.empty()) {
-        *error = error_;
-        return false;
-    }
+    changed_.wait(lock, [&] { return jobs_.empty() || waiting_bytes_ + bytes <= BYTES_MAX; });
+    if (!error_.empty()) return;
     waiting_bytes_ += bytes;
     jobs_.push_back({path, std::move(image)});
     changed_.notify_all();
-    return true;
 }
 
-bool DumpWriter::finish(std::string* error) {
+void DumpWriter::finish() {
     std::unique_lock lock(mutex_);
     changed_.wait(lock, [&] { return jobs_.empty() && !busy_; });
-    if (!error_.empty() && error) *error = error_;
-    return error_.empty();
 }
 
-std::string DumpWriter::error() {
+std::string DumpWriter::take_error() {
     std::lock_guard lock(mutex_);
-    return error_;
+    return std::exchange(error_, "");
 }
 
 void DumpWriter::run() {
@@ -63,14 +55,18 @@ void DumpWriter::run() {
     for (;;) {
         changed_.wait(lock, [&] { return stop_ || !jobs_.empty(); });
         if (jobs_.empty()) return;
-        Job job = std::move(jobs_.front());
+        const Job job = std::move(jobs_.front());
         jobs_.pop_front();
         busy_ = true;
         lock.unlock();
-        const std::string error = write_dump(job.path, job.image);
+        std::string error = write_dump(job.path, job.image);
         lock.lock();
-        if (error_.empty()) error_ = error;
         waiting_bytes_ -= job.image.pixels.size();
+        if (!error.empty()) {
+            error_ = std::move(error);
+            jobs_.clear();
+            waiting_bytes_ = 0;
+        }
         busy_ = false;
         changed_.notify_all();
     }

@@ -1,4 +1,5 @@
-// Writes pictures as PNG files on a thread of its own. What is there already stays as it is.
+// Writes pictures as PNG files on a thread of its own. What is there already stays as it is. When one can't be written, it and all
+// that follow are dropped, until someone has asked for the error.
 #pragma once
 
 #include "textures/texture_images.h"
@@ -12,10 +13,9 @@ class DumpWriter {
 public:
     ~DumpWriter(); // writes what is waiting first
 
-    // Waits while too much is waiting. False: an earlier one failed, and `error` says how.
-    bool write(const std::string& path, TextureImage image, std::string* error);
-    bool finish(std::string* error); // waits for all
-    std::string error();
+    void write(const std::string& path, TextureImage image); // waits while too much is waiting
+    void finish();                                           // waits for all
+    std::string take_error(); // what went wrong since the last call; empty: nothing
 
 private:
     struct Job {
@@ -30,5 +30,5 @@ private:
     std::thread worker_;
     u64 waiting_bytes_ = 0;
     bool busy_ = false, stop_ = false;
-    std::string error_; // the first
+    std::string error_;
 };

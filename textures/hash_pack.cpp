@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fmt/format.h>
+#include <ranges>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -152,11 +153,6 @@ std::vector<ImageCache::Picture> HdTexturePack::pictures() const {
 
 namespace {
 
-template <typename Visit> void each_cell(const VramArea& area, Visit visit) {
-    for (u32 row = area.y / 32; row <= (area.bottom() - 1) / 32; row++)
-        for (u32 column = area.x / 32; column <= (area.right() - 1) / 32; column++) visit(column + row * 32);
-}
-
 std::vector<HdTexturePack::Fragment> remains_of(const HdTexturePack::Fragment& f, const VramArea& cover) {
     std::vector<HdTexturePack::Fragment> remains;
     if (!f.at.meets(cover)) return {f};
@@ -180,72 +176,74 @@ VramArea bounds_of(const std::vector<HdTexturePack::Fragment>& fragments) {
 
 } // namespace
 
-void HdTexturePack::file_upload(u32 number) {
-    const VramArea& bounds = tracking_.uploads[number].bounds;
-    each_cell(bounds, [&](u32 cell) { cells_[cell].push_back(number); });
-    tracked_ = tracked_.with(bounds);
-}
-
 void HdTexturePack::rebuild_index() {
-    for (std::vector<u32>& cell : cells_) cell.clear();
-    tracked_ = {};
-    for (u32 i = 0; i < tracking_.uploads.size(); i++) file_upload(i);
-}
-
-std::vector<u32> HdTexturePack::uploads_under(const std::vector<VramArea>& areas) const {
-    std::vector<u32> numbers;
-    for (const VramArea& area : areas)
-        each_cell(area, [&](u32 cell) { numbers.insert(numbers.end(), cells_[cell].begin(), cells_[cell].end()); });
-    std::sort(numbers.begin(), numbers.end());
-    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
-    return numbers;
+    index_.clear();
+    for (const auto& [serial, upload] : tracking_.uploads) index_.add(upload.bounds, serial);
 }
 
 u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
-    Upload upload = {tracking_.next_serial++, hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
+    const u64 serial = tracking_.next_serial++;
+    Upload& upload =
+        tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
     x %= TEXTURE_VRAM_W, y %= TEXTURE_VRAM_H;
     for (const VramArea& piece : vram_pieces(x, y, w, h)) // what went around the edge begins behind the rest
         upload.fragments.push_back({piece, piece.x == x ? 0 : TEXTURE_VRAM_W - x, piece.y == y ? 0 : TEXTURE_VRAM_H - y});
     upload.bounds = bounds_of(upload.fragments);
-    tracking_.uploads.push_back(std::move(upload));
-    file_upload(u32(tracking_.uploads.size()) - 1);
-    return tracking_.uploads.back().hash;
+    index_.add(upload.bounds, serial);
+    if (has_texture(upload.hash)) places_.remember({x, y, w, h});
+    return upload.hash;
 }
 
 void HdTexturePack::invalidate(u32 x, u32 y, u32 w, u32 h) {
-    if (tracked_.empty() || !w || !h || w > TEXTURE_VRAM_W || h > TEXTURE_VRAM_H) return;
-    const std::vector<VramArea> pieces = vram_pieces(x, y, w, h);
-    if (std::none_of(pieces.begin(), pieces.end(), [&](const VramArea& piece) { return piece.meets(tracked_); })) return;
-    bool gone = false;
-    for (u32 number : uploads_under(pieces)) {
-        Upload& upload = tracking_.uploads[number];
-        for (const VramArea& piece : pieces)
-            if (piece.meets(upload.bounds)) cut(upload.fragments, piece);
-        upload.bounds = bounds_of(upload.fragments);
-        gone |= upload.fragments.empty();
+    if (!w || !h || w > TEXTURE_VRAM_W || h > TEXTURE_VRAM_H) return;
+    for (const VramArea& piece : vram_pieces(x, y, w, h)) {
+        if (!index_.any(piece)) continue;
+        for (u64 serial : index_.under(std::array{piece})) {
+            const auto at = tracking_.uploads.find(serial);
+            if (!piece.meets(at->second.bounds)) continue;
+            cut(at->second.fragments, piece);
+            if (!at->second.fragments.empty()) continue;
+            index_.remove(at->second.bounds, serial);
+            tracking_.uploads.erase(at);
+        }
     }
-    if (!gone) return; // too many cells name an upload that shrank; they only cost a look
-    std::erase_if(tracking_.uploads, [](const Upload& upload) { return upload.fragments.empty(); });
-    rebuild_index();
 }
 
 void HdTexturePack::reset_tracking() {
     tracking_.uploads.clear();
+    index_.clear();
+}
+
+void HdTexturePack::restage(const u16* vram) {
+    reset_tracking();
+    const std::deque<VramArea> places = places_.all();
+    for (const VramArea& area : places) {
+        const std::vector<u16> words = vram_words(vram, area);
+        if (has_texture(hd_texture_crc32_words_le(words.data(), words.size())))
+            track_upload(area.x, area.y, area.w, area.h, words.data());
+    }
+}
+
+void HdTexturePack::take_tracking(HdTexturePack& old) {
+    tracking_ = std::move(old.tracking_);
+    places_ = old.places_;
     rebuild_index();
 }
 
 int HdTexturePack::debug_uploads_at(u32 x, u32 y, std::string* json) const {
     int count = 0;
     const VramArea point = {x, y, 1, 1};
-    for (auto upload = tracking_.uploads.rbegin(); upload != tracking_.uploads.rend(); ++upload)
-        for (const Fragment& f : upload->fragments) {
+    for (const auto& [serial, upload] : std::views::reverse(tracking_.uploads)) {
+        for (const Fragment& f : upload.fragments) {
             if (!f.at.contains(point)) continue;
-            *json += fmt::format(R"({}{{"serial":{},"hash":"{:08x}","w":{},"h":{},"rect":[{},{},{},{}],"src":[{},{}],"in_pack":{}}})",
-                                 count++ ? "," : "", upload->serial, upload->hash, upload->width, upload->height, f.at.x, f.at.y,
-                                 f.at.w, f.at.h, f.src_x, f.src_y, int(has_texture(upload->hash)));
+            *json += fmt::format(
+                R"({}{{"serial":{},"hash":"{:08x}","w":{},"h":{},"rect":[{},{},{},{}],"src":[{},{}],"in_pack":{}}})",
+                count++ ? "," : "", serial, upload.hash, upload.width, upload.height, f.at.x, f.at.y, f.at.w,
+                f.at.h, f.src_x, f.src_y, int(has_texture(upload.hash)));
             break;
         }
+    }
     return count;
 }
 
@@ -271,8 +269,8 @@ HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Mat
 
     const u32 palette = hd_texture_hash_clut(q.vram, q.clut_x, q.clut_y, q.mode);
     const Upload* found = nullptr;
-    for (u32 number : uploads_under(sampled)) {
-        const Upload& upload = tracking_.uploads[number];
+    for (u64 serial : index_.under(sampled)) {
+        const Upload& upload = tracking_.uploads.at(serial);
         auto entry = entries_.find(u64(upload.hash) << 32 | palette);
         if (entry == entries_.end() && q.mode != 2) entry = entries_.find(u64(upload.hash) << 32 | ANY_PALETTE);
         if (entry == entries_.end()) continue;
@@ -312,7 +310,7 @@ bool overlap(std::vector<HdTexturePack::Fragment> fragments) {
 }
 
 bool is_sound(const HdTexturePack::Upload& u) {
-    if (!u.serial || u.width - 1 >= TEXTURE_VRAM_W || u.height - 1 >= TEXTURE_VRAM_H || u.fragments.empty()) return false;
+    if (u.width - 1 >= TEXTURE_VRAM_W || u.height - 1 >= TEXTURE_VRAM_H || u.fragments.empty()) return false;
     for (const HdTexturePack::Fragment& f : u.fragments) {
         if (f.at.empty() || f.at.right() > TEXTURE_VRAM_W || f.at.bottom() > TEXTURE_VRAM_H) return false;
         if (f.src_x + f.at.w > u.width || f.src_y + f.at.h > u.height) return false;
@@ -321,14 +319,14 @@ bool is_sound(const HdTexturePack::Upload& u) {
 }
 } // namespace
 
-static void write_tracking(ByteWriter& out, u64 next_serial, const std::vector<HdTexturePack::Upload>& uploads) {
+static void write_tracking(ByteWriter& out, u64 next_serial, const HdTexturePack::Uploads& uploads) {
     out.put_u32(TRACKING_MAGIC);
     out.put_u32(TRACKING_VERSION);
     out.put_u64(next_serial);
     out.put_u32(u32(uploads.size()));
     out.put_u32(0);
-    for (const HdTexturePack::Upload& u : uploads) {
-        out.put_u64(u.serial);
+    for (const auto& [serial, u] : uploads) {
+        out.put_u64(serial);
         out.put_u32(u.hash);
         out.put_u16(u16(u.width));
         out.put_u16(u16(u.height));
@@ -340,7 +338,7 @@ static void write_tracking(ByteWriter& out, u64 next_serial, const std::vector<H
 
 std::vector<u8> HdTexturePack::save_tracking() const {
     size_t fragments = 0;
-    for (const Upload& u : tracking_.uploads) fragments += u.fragments.size();
+    for (const auto& [serial, upload] : tracking_.uploads) fragments += upload.fragments.size();
     ByteWriter size;
     write_tracking(size, tracking_.next_serial, tracking_.uploads);
     if (tracking_.uploads.size() > UPLOADS_MAX || fragments > FRAGMENTS_MAX || size.size() > TRACKING_BYTES_MAX) return {};
@@ -360,10 +358,9 @@ std::optional<HdTexturePack::Tracking> HdTexturePack::parse_tracking(const u8* d
     if (in.failed() || magic != TRACKING_MAGIC || version != TRACKING_VERSION || !tracking.next_serial || reserved ||
         count > UPLOADS_MAX)
         return {};
-    std::unordered_set<u64> serials;
     for (u32 i = 0; i < count; i++) {
         Upload u = {};
-        u.serial = in.get_u64();
+        const u64 serial = in.get_u64();
         u.hash = in.get_u32();
         u.width = in.get_u16();
         u.height = in.get_u16();
@@ -374,9 +371,9 @@ std::optional<HdTexturePack::Tracking> HdTexturePack::parse_tracking(const u8* d
             f.src_x = in.get_u16(), f.src_y = in.get_u16();
             u.fragments.push_back(f);
         }
-        if (in.failed() || !is_sound(u) || u.serial >= tracking.next_serial || !serials.insert(u.serial).second) return {};
+        if (in.failed() || !is_sound(u) || !serial || serial >= tracking.next_serial) return {};
         u.bounds = bounds_of(u.fragments);
-        tracking.uploads.push_back(std::move(u));
+        if (!tracking.uploads.emplace(serial, std::move(u)).second) return {};
     }
     if (in.remaining()) return {};
     return tracking;

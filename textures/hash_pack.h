@@ -3,7 +3,8 @@
 #pragma once
 
 #include "textures/image_cache.h"
-#include "textures/vram_rect.h"
+#include "textures/upload_places.h"
+#include "textures/vram_cells.h"
 
 #include <map>
 #include <optional>
@@ -23,12 +24,12 @@ public:
         u32 src_x, src_y; // inside the upload
     };
     struct Upload {
-        u64 serial;
         u32 hash;
         u32 width, height;
         std::vector<Fragment> fragments;
-        VramArea bounds;
+        VramArea bounds; // around all of them, as it began
     };
+    using Uploads = std::map<u64, Upload>; // by serial: oldest first
     struct Entry {
         std::string path, alias;
         bool ambiguous = false; // another file has the same name
@@ -53,30 +54,30 @@ public:
     u32 track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels); // the upload's hash
     void invalidate(u32 x, u32 y, u32 w, u32 h);
     void reset_tracking();
+    void restage(const u16* vram); // all of it came from elsewhere
     int debug_uploads_at(u32 x, u32 y, std::string* json) const;
     MatchResult match(const HdTextureDrawQuery& query, Match* out) const;
 
     std::vector<u8> save_tracking() const; // empty: too much to keep
     static bool check_tracking(const u8* data, size_t size) { return parse_tracking(data, size).has_value(); }
     bool load_tracking(const u8* data, size_t size);
+    void take_tracking(HdTexturePack& old); // the same folder, opened before
 
     ImageCache images;
 
 private:
     struct Tracking {
         u64 next_serial = 1;
-        std::vector<Upload> uploads; // oldest first
+        Uploads uploads;
     };
     static std::optional<Tracking> parse_tracking(const u8* data, size_t size);
     void rebuild_index();
-    void file_upload(u32 number);
-    std::vector<u32> uploads_under(const std::vector<VramArea>& areas) const;
 
     std::map<u64, Entry> entries_;
     std::unordered_set<u32> textures_;
     size_t ambiguous_ = 0;
     u32 identity_ = 0;
     Tracking tracking_;
-    std::vector<u32> cells_[32 * 16]; // numbers of uploads that reach into each 32 x 32 words
-    VramArea tracked_;                // around all of them
+    VramIndex index_; // of the uploads
+    UploadPlaces places_{256, TEXTURE_VRAM_WORDS};
 };

@@ -3,7 +3,7 @@
 #include "platform/files.h"
 
 #include <algorithm>
-#include <atomic>
+#include <fstream>
 #include <system_error>
 
 static SharedImage load(const std::string& path, u64 budget) {
@@ -11,6 +11,17 @@ static SharedImage load(const std::string& path, u64 budget) {
     auto image = std::make_shared<TextureImage>();
     if (read_file(path, file, TEXTURE_BYTES_MAX) != FileRead::ok) return nullptr;
     return texture_image_decode(file.data(), file.size(), budget, image.get(), nullptr) ? image : nullptr;
+}
+
+// A picture's size stands near its beginning: what has no room needn't be read as a whole.
+static bool read_size(const std::string& path, TextureImage* size) {
+    constexpr size_t BEGINNING = 64 << 10;
+    std::vector<u8> file(BEGINNING);
+    std::ifstream in(path, std::ios::binary);
+    in.read(reinterpret_cast<char*>(file.data()), BEGINNING);
+    if (texture_image_probe(file.data(), size_t(in.gcount()), TEXTURE_BYTES_MAX, size, nullptr)) return true;
+    return read_file(path, file, TEXTURE_BYTES_MAX) == FileRead::ok &&
+           texture_image_probe(file.data(), file.size(), TEXTURE_BYTES_MAX, size, nullptr);
 }
 
 u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work) {
@@ -105,6 +116,7 @@ ImageCache::Info ImageCache::info() {
 }
 
 void ImageCache::run() {
+    thread_to_background();
     std::unique_lock lock(mutex_);
     for (;;) {
         wake_.wait(lock, [&] { return stop_ || !queue_.empty(); });
@@ -131,64 +143,37 @@ void ImageCache::run() {
     }
 }
 
-bool ImageCache::preload(const std::vector<Picture>& pictures, u64 cap, u32 threads, TexturePreloadStats* stats) {
-    enum Outcome : u8 { LOST, LOADED, OVER_CAP };
-    struct Work {
-        const Picture* picture;
-        SharedImage image;
-        Outcome outcome = LOST;
-    };
-    std::vector<Work> work;
-    TexturePreloadStats s;
-    s.candidates = int(pictures.size());
-    {
-        std::lock_guard lock(mutex_);
-        for (const auto& [key, item] : items_)
-            if (item.pinned) s.bytes += item.bytes();
-        for (const Picture& picture : pictures) {
-            const auto known = items_.find(picture.key);
-            if (known != items_.end() && known->second.pinned)
-                s.resident++;
-            else
-                work.push_back({&picture, nullptr});
-        }
-    }
-    const u64 room = cap > s.bytes ? cap - s.bytes : 0;
-    std::atomic<u64> reserved = 0;
-    s.worker_errors = int(texture_preload_run(work.size(), threads, [&](size_t i) {
-        std::vector<u8> file;
-        TextureImage size;
-        if (read_file(work[i].picture->path, file, TEXTURE_BYTES_MAX) != FileRead::ok) return;
-        if (!texture_image_probe(file.data(), file.size(), TEXTURE_BYTES_MAX, &size, nullptr)) return;
-        const u64 bytes = u64(size.width) * size.height * 4;
-        if (reserved.fetch_add(bytes) + bytes > room) {
-            reserved -= bytes;
-            work[i].outcome = OVER_CAP;
-            return;
-        }
-        auto image = std::make_shared<TextureImage>();
-        if (!texture_image_decode(file.data(), file.size(), bytes, image.get(), nullptr)) {
-            reserved -= bytes;
-            return;
-        }
-        work[i].image = image;
-        work[i].outcome = LOADED;
-    }));
+void ImageCache::keep(const Picture& picture, const SharedImage& image) {
     std::lock_guard lock(mutex_);
-    for (Work& w : work) {
-        s.over_cap += w.outcome == OVER_CAP;
-        if (w.outcome != LOADED) continue;
-        Item& item = items_[w.picture->key];
-        if (item.state == DECODING) continue; // the worker was faster
-        if (item.state == READY) used_ -= item.bytes();
-        s.bytes += w.image->pixels.size();
-        pinned_bytes_ += w.image->pixels.size();
-        item = {READY, w.picture->path, w.image, ++clock_, true};
-        pinned_++;
-        images_++;
-        s.resident++;
-    }
-    s.failed = s.candidates - s.resident - s.over_cap;
-    if (stats) *stats = s;
-    return s.resident == s.candidates;
+    Item& item = items_[picture.key];
+    if (item.state == READY) used_ -= item.bytes(); // somebody asked for it meanwhile
+    if (item.state == DECODING) return;
+    pinned_bytes_ += image->pixels.size();
+    item = {READY, picture.path, image, ++clock_, true};
+    pinned_++;
+    images_++;
+}
+
+void ImageCache::preload(std::vector<Picture> pictures, u64 cap, u32 threads,
+                         std::function<void(const TexturePreloadStats&)> done) {
+    preload_.start([this, pictures = std::move(pictures), cap, threads,
+                    done = std::move(done)](const BackgroundJob::GoesOn& goes_on) {
+        std::atomic<u64> reserved = 0;
+        std::atomic<int> resident = 0, over_cap = 0;
+        const u32 errors = texture_preload_run(pictures.size(), threads, [&](size_t i) {
+            TextureImage size;
+            if (!goes_on() || !read_size(pictures[i].path, &size)) return;
+            const u64 bytes = u64(size.width) * size.height * 4;
+            const bool fits = reserved.fetch_add(bytes) + bytes <= cap;
+            const SharedImage image = fits ? load(pictures[i].path, bytes) : nullptr;
+            over_cap += !fits;
+            resident += image != nullptr;
+            if (image)
+                keep(pictures[i], image);
+            else
+                reserved -= bytes;
+        });
+        const int count = int(pictures.size());
+        if (goes_on()) done({count, resident, over_cap, count - resident - over_cap, int(errors), reserved});
+    });
 }

@@ -2,19 +2,16 @@
 // memory runs out. Pictures that are shown stay alive although the cache has dropped them.
 #pragma once
 
+#include "platform/background.h"
 #include "textures/texture_images.h"
 
-#include <condition_variable>
 #include <deque>
-#include <functional>
 #include <memory>
-#include <mutex>
-#include <thread>
 #include <unordered_map>
 
 using SharedImage = std::shared_ptr<const TextureImage>;
 
-// Decodes ahead of time, on several threads at once: calls work(0) to work(count - 1). Returns how many calls threw.
+// Calls work(0) to work(count - 1), on several threads at once. Returns how many calls threw.
 u32 texture_preload_run(size_t count, u32 threads, const std::function<void(size_t)>& work);
 
 struct TexturePreloadStats {
@@ -40,8 +37,9 @@ public:
     void set_budget(u64 bytes);
     Info info();
 
-    // Decodes what fits under the cap, to stay. True: that was all of them.
-    bool preload(const std::vector<Picture>& pictures, u64 cap, u32 threads, TexturePreloadStats* stats);
+    // Decodes what fits under the cap, to stay, while the caller goes on. `done` hears of the end, on another thread.
+    void preload(std::vector<Picture> pictures, u64 cap, u32 threads,
+                 std::function<void(const TexturePreloadStats&)> done);
 
 private:
     enum State { QUEUED, DECODING, READY, FAILED };
@@ -55,6 +53,7 @@ private:
     };
 
     void run();
+    void keep(const Picture& picture, const SharedImage& image);
     bool make_room(u64 incoming);
     bool evict_one(bool also_failed);
 
@@ -67,4 +66,5 @@ private:
     u64 pinned_bytes_ = 0; // beside the budget
     size_t pinned_ = 0;
     bool stop_ = false;
+    BackgroundJob preload_; // the last member: it ends before the others go
 };

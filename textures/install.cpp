@@ -53,34 +53,104 @@ std::vector<fs::path> find_packs(const fs::path& folder, const std::string& game
     return packs;
 }
 
-void check_image(const fs::path& path, u64* all_bytes) {
-    const std::string name = path.filename().string();
-    const std::optional<DuckTextureKey> key = duck_texture_parse_name(name);
-    if (!key) throw std::runtime_error("Invalid replacement filename: " + name);
-    const u64 size = fs::file_size(path);
-    *all_bytes += size;
-    if (!size || size > TEXTURE_BYTES_MAX || *all_bytes > ALL_BYTES_MAX)
-        throw std::runtime_error("Replacement image exceeds installer limits.");
+// --- Pictures ---
+
+struct Picture {
+    fs::path path;
+    DuckTextureKey key;
+    u64 size;
+    fs::file_time_type time;
+};
+
+// What is wrong with it; empty: nothing.
+std::string fault_of(const Picture& picture) {
+    const std::string name = picture.path.filename().string();
     std::vector<u8> file;
     std::string error;
     TextureImage image;
-    if (read_file(path.string(), file, TEXTURE_BYTES_MAX, &error) != FileRead::ok ||
+    if (read_file(picture.path.string(), file, TEXTURE_BYTES_MAX, &error) != FileRead::ok ||
         !texture_image_decode(file.data(), file.size(), TEXTURE_BYTES_MAX, &image, &error))
-        throw std::runtime_error("Invalid image " + name + ": " + error);
-    if (image.width % key->width || image.height % key->height || image.width / key->width != image.height / key->height)
-        throw std::runtime_error("Replacement image has an incompatible scale: " + name);
+        return "Invalid image " + name + ": " + error;
+    const DuckTextureKey& key = picture.key;
+    if (image.width % key.width || image.height % key.height ||
+        image.width / key.width != image.height / key.height)
+        return "Replacement image has an incompatible scale: " + name;
+    return "";
 }
 
-size_t check_images(const fs::path& replacements) {
-    size_t count = 0;
+// Verdicts hold while a file keeps its size and time. Decoding thousands of pictures takes long, so that happens while the player
+// goes on.
+class PictureCheck {
+public:
+    // Throws what is wrong with the first that isn't in order. False: not all are known yet.
+    bool run(const std::vector<Picture>& pictures) {
+        constexpr u64 AT_ONCE_MAX = 8 << 20; // bytes of files
+        std::vector<Picture> open;
+        u64 open_bytes = 0;
+        for (const Picture& picture : pictures) {
+            if (is_known(picture)) continue;
+            open.push_back(picture);
+            open_bytes += picture.size;
+        }
+        if (open_bytes > AT_ONCE_MAX) {
+            job_.start([this, open](const BackgroundJob::GoesOn& goes_on) { check(open, goes_on); });
+            return false;
+        }
+        check(open, [] { return true; });
+        for (const Picture& picture : open) is_known(picture);
+        return true;
+    }
+    void stop() { job_.stop(); }
+    bool is_busy() const { return job_.is_busy(); }
+
+private:
+    struct Verdict {
+        u64 size;
+        fs::file_time_type time;
+        std::string fault;
+    };
+
+    bool is_known(const Picture& picture) {
+        std::lock_guard lock(mutex_);
+        const auto known = verdicts_.find(picture.path);
+        if (known == verdicts_.end() || known->second.size != picture.size ||
+            known->second.time != picture.time)
+            return false;
+        if (!known->second.fault.empty()) throw std::runtime_error(known->second.fault);
+        return true;
+    }
+    void check(const std::vector<Picture>& pictures, const BackgroundJob::GoesOn& goes_on) {
+        constexpr u32 THREADS = 8;
+        texture_preload_run(pictures.size(), THREADS, [&](size_t i) {
+            if (!goes_on()) return;
+            std::string fault = fault_of(pictures[i]);
+            std::lock_guard lock(mutex_);
+            verdicts_[pictures[i].path] = {pictures[i].size, pictures[i].time, std::move(fault)};
+        });
+    }
+
+    std::mutex mutex_;
+    std::map<fs::path, Verdict> verdicts_;
+    BackgroundJob job_;
+};
+static PictureCheck s_check;
+
+std::vector<Picture> list_pictures(const fs::path& replacements) {
+    std::vector<Picture> pictures;
     u64 all_bytes = 0;
     for (const fs::directory_entry& entry : fs::recursive_directory_iterator(replacements)) {
         if (entry.is_symlink()) throw std::runtime_error("Linked replacement files are not supported.");
         if (!entry.is_regular_file() || !texture_image_extension(entry.path().string())) continue;
-        if (++count > IMAGES_MAX) throw std::runtime_error("Replacement image exceeds installer limits.");
-        check_image(entry.path(), &all_bytes);
+        const std::string name = entry.path().filename().string();
+        const std::optional<DuckTextureKey> key = duck_texture_parse_name(name);
+        if (!key) throw std::runtime_error("Invalid replacement filename: " + name);
+        const u64 size = entry.file_size();
+        all_bytes += size;
+        if (!size || size > TEXTURE_BYTES_MAX || all_bytes > ALL_BYTES_MAX || pictures.size() == IMAGES_MAX)
+            throw std::runtime_error("Replacement image exceeds installer limits.");
+        pictures.push_back({entry.path(), *key, size, entry.last_write_time()});
     }
-    return count;
+    return pictures;
 }
 
 constexpr char NOTHING[] = "No texture pack installed";
@@ -99,17 +169,23 @@ std::string examine(const std::string& given, const std::string& game_id, std::s
     std::string error;
     const std::unique_ptr<DuckTexturePack> pack = DuckTexturePack::open(packs[0].string(), &error);
     if (!pack) throw std::runtime_error(error);
-    const std::string diagnostic = pack->diagnostic();
-    if (pack->duplicates() || !diagnostic.empty())
-        throw std::runtime_error(diagnostic.empty() ? "Ambiguous replacement names." : diagnostic);
-    const size_t count = check_images(packs[0] / "replacements");
-    if (!count) return NOTHING;
-    if (count != pack->entries().size()) throw std::runtime_error("Incomplete or aliased pack: replacement/image counts differ.");
+    if (pack->duplicates() || !pack->notes().empty())
+        throw std::runtime_error(pack->notes().empty() ? "Ambiguous replacement names." : pack->notes());
+    const std::vector<Picture> pictures = list_pictures(packs[0] / "replacements");
+    if (pictures.empty()) return NOTHING;
+    const bool all_known = s_check.run(pictures);
+    if (pictures.size() != pack->entries().size())
+        throw std::runtime_error("Incomplete or aliased pack: replacement/image counts differ.");
     *root = fs::absolute(packs[0]).lexically_normal().string();
-    return "Installed - " + std::to_string(count) + " validated images; target " + game_id + ". Asset coverage depends on the pack.";
+    return "Installed - " + std::to_string(pictures.size()) +
+           (all_known ? " validated images" : " images, still being checked") + "; target " + game_id +
+           ". Asset coverage depends on the pack.";
 }
 
 } // namespace
+
+bool gpu_hd_textures_is_validating() { return s_check.is_busy(); }
+void gpu_hd_textures_stop_validating() { s_check.stop(); }
 
 bool gpu_hd_textures_validate_install(const std::string& folder, const std::string& game_id, std::string* out_root,
                                       std::string* message) {

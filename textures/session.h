@@ -19,15 +19,20 @@ struct GpuHdTextureSession {
     std::string root;
     std::unique_ptr<HdTexturePack> hash_pack;
     std::unique_ptr<DuckTexturePack> duck_pack; // always there: it writes the dumps
-    bool replacements = false, dump = false, dump_failed = false, copy_pending = false;
+    bool replacements = false, dump = false;
+    std::string dump_error; // of the last failure; there are no dumps until someone switches them on again
     std::vector<std::shared_ptr<Composition>> compositions;
     u64 composition_bytes = 0, clock = 0;
-    std::string last_error;
-    std::deque<VramArea> restage; // uploads to look for again when all of VRAM was replaced
     GpuHdTextureDiag diag = {};
 };
 extern std::unique_ptr<GpuHdTextureSession> g_textures;
 extern const u16* g_textures_vram;
+extern u64 g_textures_generation; // pictures of an earlier session never match the card's
+
+void textures_check_dumps(GpuHdTextureSession& s); // stops them when one couldn't be written, and says why
+
+// What the renderer asks (draws.cpp).
+extern const GlTextureSource TEXTURES_FOR_OPENGL;
 
 // What all parts of a draw's match make together; null: nothing is ready, or it would be too large.
 SharedComposition compose_texture(const HdTextureDrawQuery& query, const std::vector<DuckTexturePack::Part>& parts);

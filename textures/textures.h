@@ -14,24 +14,24 @@ bool gpu_hd_textures_reload(std::string* message);
 void gpu_hd_textures_shutdown();
 void gpu_hd_textures_set_dump_enabled(bool on);
 void gpu_hd_textures_suppress_dumps(bool on); // for frames that never were
-bool gpu_hd_textures_replacements_enabled();
 bool gpu_hd_textures_dump_enabled();
 bool gpu_hd_textures_take_dump_failure(); // whether dumping ended since the last question, because a file couldn't be written
 extern bool g_gpu_hd_textures_on; // either of the two
 inline bool gpu_hd_textures_active() { return g_gpu_hd_textures_on; }
 
-// Whether a folder holds a pack for the game, with every picture in order. `out_root` is then what to configure.
+// Whether a folder holds a pack for the game, with every picture in order. `out_root` is then what to configure. The pictures of
+// large packs are looked at in the background, until a session begins; whoever asks again afterwards gets the final answer.
 bool gpu_hd_textures_validate_install(const std::string& folder, const std::string& game_id, std::string* out_root,
                                       std::string* message);
+bool gpu_hd_textures_is_validating();
+void gpu_hd_textures_stop_validating();
 
 // --- What happens to VRAM: the renderer table tells. Coordinates may reach around VRAM's edges. ---
 void gpu_hd_textures_set_vram(const u16* vram);
-void gpu_hd_textures_begin_upload(int x, int y, int w, int h);
-void gpu_hd_textures_track_upload(int x, int y, int w, int h); // it is there now
+void gpu_hd_textures_track_upload(int x, int y, int w, int h); // it is there now; all of VRAM: a loaded state
 void gpu_hd_textures_invalidate(int x, int y, int w, int h);
 void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h);
 void gpu_hd_textures_end_copy();
-void gpu_hd_textures_restage(); // all of VRAM came from elsewhere
 
 // What a textured primitive shows, for dumps with renderers that replace nothing. `texels`: lowest u and v, highest u and v.
 void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4], u32 window, bool semi);

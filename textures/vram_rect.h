@@ -4,6 +4,7 @@
 #include "common/types.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
 constexpr u32 TEXTURE_VRAM_W = 1024, TEXTURE_VRAM_H = 512, TEXTURE_VRAM_WORDS = TEXTURE_VRAM_W * TEXTURE_VRAM_H;
@@ -31,24 +32,48 @@ struct VramArea {
     }
 };
 
-// The unbroken pieces of a rectangle that may reach around the edges; empty ones are left out.
-inline std::vector<VramArea> vram_pieces(u32 x, u32 y, u32 w, u32 h) {
+// What a rectangle falls into; empty pieces are left out.
+class VramPieces {
+public:
+    explicit VramPieces(const std::array<VramArea, 4>& pieces) {
+        for (const VramArea& piece : pieces)
+            if (!piece.empty()) pieces_[count_++] = piece;
+    }
+    const VramArea* begin() const { return pieces_.data(); }
+    const VramArea* end() const { return pieces_.data() + count_; }
+
+private:
+    std::array<VramArea, 4> pieces_;
+    size_t count_ = 0;
+};
+
+// The unbroken pieces of a rectangle that may reach around the edges.
+inline VramPieces vram_pieces(u32 x, u32 y, u32 w, u32 h) {
     x %= TEXTURE_VRAM_W, y %= TEXTURE_VRAM_H;
     const u32 w0 = std::min(w, TEXTURE_VRAM_W - x), h0 = std::min(h, TEXTURE_VRAM_H - y);
-    std::vector<VramArea> pieces;
-    for (const VramArea& piece : {VramArea{x, y, w0, h0}, {0, y, w - w0, h0}, {x, 0, w0, h - h0}, {0, 0, w - w0, h - h0}})
-        if (!piece.empty()) pieces.push_back(piece);
-    return pieces;
+    return VramPieces({{{x, y, w0, h0}, {0, y, w - w0, h0}, {x, 0, w0, h - h0}, {0, 0, w - w0, h - h0}}});
 }
 
 // What `cover` leaves of an area that it meets: above, below, left and right of it.
-inline std::vector<VramArea> vram_remains(const VramArea& a, const VramArea& cover) {
+inline VramPieces vram_remains(const VramArea& a, const VramArea& cover) {
     const VramArea i = a.cut_to(cover);
-    std::vector<VramArea> remains;
-    for (const VramArea& piece : {VramArea{a.x, a.y, a.w, i.y - a.y}, {a.x, i.bottom(), a.w, a.bottom() - i.bottom()},
-                                  {a.x, i.y, i.x - a.x, i.h}, {i.right(), i.y, a.right() - i.right(), i.h}})
-        if (!piece.empty()) remains.push_back(piece);
-    return remains;
+    return VramPieces({{{a.x, a.y, a.w, i.y - a.y},
+                        {a.x, i.bottom(), a.w, a.bottom() - i.bottom()},
+                        {a.x, i.y, i.x - a.x, i.h},
+                        {i.right(), i.y, a.right() - i.right(), i.h}}});
+}
+
+// An area's words, one row after the other. It may reach around the edges.
+inline std::vector<u16> vram_words(const u16* vram, const VramArea& a) {
+    std::vector<u16> words;
+    words.reserve(size_t(a.w) * a.h);
+    for (u32 y = a.y; y < a.bottom(); y++) {
+        const u16* row = vram + y % TEXTURE_VRAM_H * TEXTURE_VRAM_W;
+        const u32 first = std::min(a.w, TEXTURE_VRAM_W - a.x);
+        words.insert(words.end(), row + a.x, row + a.x + first);
+        words.insert(words.end(), row, row + a.w - first);
+    }
+    return words;
 }
 
 // What a textured draw samples of a texture page, as both kinds of packs are asked.

@@ -10,6 +10,7 @@
 #include "runtime/present/gl_present_local.h"
 #include "runtime/present/render_thread.h"
 #include "runtime/render/software.h"
+#include "textures/textures.h"
 
 #include <cmath>
 #include <utility>
@@ -206,8 +207,10 @@ static bool draw_picture_at(float phase) {
     const bool bent = g_fg_settings.reproject && s_fit.ok && !newer.wide &&
                       fg_reproject({older, newer, s_fit, s_places}, phase, s_surface.fbo, &again);
     (bent ? g_fg_report.reprojected : g_fg_report.not_reprojected) += g_fg_settings.reproject;
+    gpu_hd_textures_suppress_dumps(true); // VRAM has gone on since the frame
     fg_replay(source, other, s_fit, s_places, s_pending.moves_older ? 1 - phase : phase, gaps,
               bent ? &again : nullptr);
+    gpu_hd_textures_suppress_dumps(false);
     fill_gaps(gaps, w, h, real, drawn);
     if (source.display.y0 != newer.display.y0 || source.display.x0 != newer.display.x0) {
         copy_area(drawn, {s_surface.fbo, newer.display.x0, newer.display.y0}, w, h);

@@ -16,6 +16,7 @@
 #include "runtime/overlay/overlay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
+#include "textures/textures.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -70,6 +71,7 @@ void shutdown_runtime() {
     savestate_finish();
     memcard_flush_all();
     native_overlays_end();
+    gpu_hd_textures_shutdown(); // writes what waits
     session_end();
 }
 

@@ -126,7 +126,9 @@ bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& packa
 // --- Texture packs (texture_packs.cpp) ---
 struct TexturePackStatus {
     bool fits = false;
+    bool unfinished = false; // as far as one can tell yet
     std::string message;
+    std::string root; // the pack's own folder, at or below the one that was chosen
 };
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again);
 // Whether a feature's packs are fit to be shown, if it shows any; asked also before the player's edit is made.

@@ -6,12 +6,16 @@
 
 namespace PSXTovelV4 {
 
-// Looking through a pack takes a while, so the pages of the launcher get what was found last.
+// Looking through a pack takes a while, so the pages of the launcher get what was found last. A large one's pictures are looked at
+// while the player goes on, and then there is more to tell.
 TexturePackStatus texture_pack_status(const std::string& folder, const std::string& game_id, bool again) {
     static std::map<std::pair<std::string, std::string>, TexturePackStatus> s_found;
     const auto [place, is_new] = s_found.try_emplace({folder, game_id});
     TexturePackStatus& status = place->second;
-    if (is_new || again) status.fits = gpu_hd_textures_validate_install(folder, game_id, nullptr, &status.message);
+    if (is_new || again || (status.unfinished && !gpu_hd_textures_is_validating())) {
+        status.fits = gpu_hd_textures_validate_install(folder, game_id, &status.root, &status.message);
+        status.unfinished = gpu_hd_textures_is_validating();
+    }
     return status;
 }
 
@@ -37,18 +41,31 @@ bool texture_packs_fit(const std::string& id, const std::string& feature, const 
 
 // --- For plugins ---
 
+// The player may have chosen a folder that the pack lies in; the check has found it there.
+static std::string pack_in(const std::string& chosen, const char* resource) {
+    using namespace PSXTovelV4;
+    const ModResolution::Plugin* plugin = mods().scope.plugin;
+    const ModPackage* package = plugin ? mods().catalog().selected_package(plugin->package) : nullptr;
+    const ModResource* found = package ? find_resource(*package, plugin->feature, resource) : nullptr;
+    if (!found || found->texture_game_id.empty()) return chosen;
+    const std::string root = texture_pack_status(chosen, found->texture_game_id, false).root;
+    return root.empty() ? chosen : root;
+}
+
 int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump) {
-    char folder[4096];
-    if (!psx_mod_current_resource_path(resource, folder, sizeof folder)) {
+    char chosen[4096];
+    if (!psx_mod_current_resource_path(resource, chosen, sizeof chosen)) {
         log_error("HD textures require a selected pack folder");
         return 0;
     }
+    const std::string folder = pack_in(chosen, resource);
     std::string message;
     if (!gpu_hd_textures_configure(folder, replacements != 0, dump != 0, &message)) {
         log_error("HD textures: %s", message.c_str());
         return 0;
     }
-    log_info("HD textures: %s (replacements %s, dumping %s)", folder, replacements ? "on" : "off", dump ? "on" : "off");
+    log_info("HD textures: %s (replacements %s, dumping %s)", folder.c_str(), replacements ? "on" : "off",
+             dump ? "on" : "off");
     return 1;
 }
 

@@ -107,7 +107,7 @@ GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], b
         std::copy(source, source + 4, v[i].hd_source);
         v[i].filter = u8((v[i].filter & 31) | (image.mode & 7) << 5);
     }
-    if (s_source->release) s_source->release(&image);
+    if (s_source->release) s_source->release(&image, texture != 0);
     return texture;
 }
 

@@ -116,20 +116,28 @@ void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 
                                          u16 clut_y, int raw, int semi, int perspective);
 
 // --- Replaced textures and texture banks ---
+// Where a picture lets through. The shader knows them by number.
+enum GpuHdTextureMode : i32 {
+    HD_TEXTURE_AS_PAGE = 1, // as the game's texture does
+    HD_TEXTURE_OPAQUE,      // nowhere
+    HD_TEXTURE_BY_ALPHA,
+    HD_TEXTURE_COMPOSED, // where it isn't opaque
+    HD_TEXTURE_INDEXED,  // its red channel holds numbers of the palette's colours
+};
 // A picture in place of what a primitive shows of its texture page.
 struct GpuHdTextureImage {
     const u8* pixels; // RGBA, rows without gaps; may be null when the renderer has the key already
     u32 width, height;
     u64 key_a, key_b;               // of the pixels
     i32 src_x, src_y, src_w, src_h; // what it stands for, in texels of the page
-    i32 mode; // where it lets through: 1 as the page does, 2 nowhere, 3 by alpha, 4 where not opaque; 5 palette indices
+    GpuHdTextureMode mode;
     void* owner;
 };
 // Whoever replaces textures, or brings banks, registers here. Null functions: it doesn't.
 struct GlTextureSource {
     bool (*acquire)(const u16* vram, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window,
                     bool see_through, GpuHdTextureImage* out);
-    void (*release)(GpuHdTextureImage* image);
+    void (*release)(GpuHdTextureImage* image, bool shown);
     void (*note_cache)(bool evicted);                      // a picture came to the card, or left it
     const u16* (*bank)(u32 bank, int* width, int* height); // VRAM's words; null: there is no such bank
 };

@@ -9,9 +9,9 @@ TextureNotes g_texture_notes;
 
 void texture_note_arrived(int op, int x, int y, int w, int h, int sx, int sy) {
     switch (op) {
-    case TEXTURES_CHANGED: return gpu_hd_textures_invalidate(x, y, w, h);
+    case TEXTURES_CHANGED:
+    case TEXTURES_UPLOAD_BEGINS: return gpu_hd_textures_invalidate(x, y, w, h);
     case TEXTURES_UPLOADED: return gpu_hd_textures_track_upload(x, y, w, h);
-    case TEXTURES_UPLOAD_BEGINS: return gpu_hd_textures_begin_upload(x, y, w, h);
     case TEXTURES_COPY_BEGINS: return gpu_hd_textures_begin_copy(sx, sy, x, y, w, h);
     case TEXTURES_COPY_ENDED: return gpu_hd_textures_end_copy();
     }

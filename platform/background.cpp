@@ -1,0 +1,54 @@
+#include "platform/background.h"
+
+#include <utility>
+#ifdef __linux__
+#include <sys/resource.h>
+#endif
+
+void thread_to_background() {
+#ifdef __linux__
+    constexpr int POLITE = 10;
+    setpriority(PRIO_PROCESS, 0, POLITE); // of this thread alone
+#endif
+}
+
+BackgroundJob::~BackgroundJob() {
+    stop();
+    {
+        std::lock_guard lock(mutex_);
+        quit_ = true;
+    }
+    wake_.notify_all();
+    if (thread_.joinable()) thread_.join();
+}
+
+void BackgroundJob::start(std::function<void(const GoesOn&)> work) {
+    std::lock_guard lock(mutex_);
+    latest_++;
+    busy_ = true;
+    next_ = std::move(work);
+    if (!thread_.joinable()) thread_ = std::thread([this] { run(); });
+    wake_.notify_all();
+}
+
+void BackgroundJob::stop() {
+    std::lock_guard lock(mutex_);
+    latest_++;
+    busy_ = false;
+    next_ = nullptr;
+}
+
+void BackgroundJob::run() {
+    thread_to_background();
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        wake_.wait(lock, [&] { return quit_ || next_; });
+        if (quit_) return;
+        const auto work = std::exchange(next_, nullptr);
+        const u64 job = latest_;
+        lock.unlock();
+        work([this, job] { return latest_ == job; });
+        lock.lock();
+        if (latest_ == job) busy_ = false;
+    }
+}

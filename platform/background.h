@@ -1,0 +1,35 @@
+// Work that can wait.
+#pragma once
+
+#include "common/types.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+// This thread, and those it starts, only get the processor time that others leave.
+void thread_to_background();
+
+// One job at a time, on such a thread. A new one takes the place of the last.
+class BackgroundJob {
+public:
+    using GoesOn = std::function<bool()>; // false: the job is no longer wanted, and should end soon
+
+    ~BackgroundJob();
+    void start(std::function<void(const GoesOn&)> work);
+    void stop(); // without waiting for its end
+    bool is_busy() const { return busy_; }
+
+private:
+    void run();
+
+    std::mutex mutex_;
+    std::condition_variable wake_;
+    std::function<void(const GoesOn&)> next_;
+    std::thread thread_;
+    std::atomic<u64> latest_ = 0;
+    std::atomic<bool> busy_ = false;
+    bool quit_ = false;
+};

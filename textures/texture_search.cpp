@@ -1,0 +1,52 @@
+#include "textures/texture_search.h"
+
+#include "textures/duck_format.h"
+
+#include <chrono>
+#include <utility>
+
+void TextureSearch::start(const u16* vram) {
+    if (wanted_.empty()) return;
+    job_.start([this, words = std::vector<u16>(vram, vram + TEXTURE_VRAM_WORDS)](
+                   const BackgroundJob::GoesOn& goes_on) { search(words, goes_on); });
+}
+
+void TextureSearch::stop() {
+    job_.stop();
+    take_found();
+}
+
+std::vector<VramArea> TextureSearch::take_found() {
+    std::lock_guard lock(mutex_);
+    has_found_ = false;
+    return std::exchange(found_, {});
+}
+
+void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::GoesOn& goes_on) {
+    // Who rewinds loads many states a second, and plays on from the last.
+    for (int i = 0; i < 20 && goes_on(); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    // Games like to begin textures at round places, so those come first.
+    constexpr u32 STEPS[] = {64, 16, 4, 1};
+    for (u32 step : STEPS)
+        for (const auto& [w, hashes] : wanted_)
+            for (u32 x = 0; x + w <= TEXTURE_VRAM_W; x += step) {
+                if (step != STEPS[0] && x % (step * 4) == 0) continue; // it was looked at
+                if (!goes_on()) return;
+                search_column(vram, x, w, hashes);
+            }
+}
+
+void TextureSearch::search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes) {
+    const std::vector<u16> column =
+        vram_words(vram.data(), {x, 0, w, TEXTURE_VRAM_H}); // each place's words lie in one piece
+    for (const auto& [h, wanted] : hashes)
+        for (u32 y = 0; y + h <= TEXTURE_VRAM_H; y++) {
+            const u16 *first = &column[y * w], *last = first + w * h;
+            if (!wanted.count(duck_texture_hash_words_le(first, w * h))) continue;
+            if (std::all_of(first, last, [&](u16 word) { return word == *first; }))
+                continue; // one colour lies everywhere
+            std::lock_guard lock(mutex_);
+            found_.push_back({x, y, w, h});
+            has_found_ = true;
+        }
+}

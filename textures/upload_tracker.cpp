@@ -1,0 +1,222 @@
+#include "textures/upload_tracker.h"
+
+namespace {
+constexpr size_t SOURCES_MAX = 8192, PIECES_MAX = 8192, RECORDS_MAX = 8192;
+constexpr VramArea ALL = {0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H};
+} // namespace
+
+// --- Sources ---
+
+void UploadTracker::finish_records(Source& source) {
+    if (source.records.empty()) return;
+    write_(source);
+    held_.records -= source.records.size();
+    source.records.clear();
+    source.dirty = false;
+}
+
+void UploadTracker::remove(Sources::iterator at) {
+    Source& source = at->second;
+    finish_records(source);
+    for (const Piece& piece : source.pieces) clock_.written(piece.area); // draws there have lost their upload
+    held_.pieces -= source.pieces.size();
+    held_.snapshot_bytes -= source.pixels.size() * 2;
+    held_.index.remove(source.area, at->first);
+    if (!source.palette.empty()) held_.index.remove(source.palette, at->first);
+    held_.sources.erase(at);
+}
+
+UploadTracker::Source* UploadTracker::capture(const VramArea& area, const u16* vram) {
+    const u64 bytes = u64(area.w) * area.h * 2;
+    if (bytes > budget()) return nullptr;
+    while (held_.snapshot_bytes + bytes > budget() || held_.pieces >= PIECES_MAX ||
+           held_.sources.size() >= SOURCES_MAX)
+        remove(held_.sources.begin());
+    const u64 number = held_.next_number++;
+    Source& source = held_.sources[number];
+    source.area = area;
+    source.pixels = vram_words(vram, area);
+    source.hash = duck_texture_hash_words_le(source.pixels.data(), source.pixels.size());
+    held_.snapshot_bytes += bytes;
+    held_.index.add(area, number);
+    return &source;
+}
+
+// --- Uploads ---
+
+const UploadTracker::Source* UploadTracker::add_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram) {
+    written(x, y, w, h);
+    VramArea area = {x, y, w, h};
+    if (!vram || area.empty() || !ALL.contains(area)) return nullptr;
+    // Pictures that come in strips count as one, until someone draws from them.
+    auto last = held_.sources.end();
+    while (last != held_.sources.begin())
+        if (!(--last)->second.is_page) break;
+    if (last != held_.sources.end() && !last->second.is_page && !last->second.used &&
+        !last->second.pieces[0].splits) {
+        const VramArea before = last->second.area;
+        const bool beside =
+            w <= options_.MaxVRAMWriteCoalesceWidth && y == before.y && h == before.h && x == before.right();
+        const bool below = h <= options_.MaxVRAMWriteCoalesceHeight && x == before.x && w == before.w &&
+                           y == before.bottom();
+        if (beside || below) {
+            remove(last);
+            area = area.with(before);
+        }
+    }
+    Source* source = capture(area, vram);
+    if (!source) return nullptr;
+    source->pieces = {{area, 0}};
+    held_.pieces++;
+    return source;
+}
+
+// --- Writes ---
+
+void UploadTracker::cut(const VramArea& area) {
+    for (u64 number : held_.index.under(std::array{area})) {
+        const auto at = held_.sources.find(number);
+        Source& source = at->second;
+        if (source.is_page) {
+            if (source.area.meets(area) || (!source.palette.empty() && source.palette.meets(area)))
+                remove(at);
+            continue;
+        }
+        std::vector<Piece> kept;
+        for (const Piece& piece : source.pieces) {
+            if (!piece.area.meets(area))
+                kept.push_back(piece);
+            else if (piece.splits < options_.MaxVRAMWriteSplits && held_.pieces + 4 <= PIECES_MAX)
+                for (const VramArea& remains : vram_remains(piece.area, area))
+                    kept.push_back({remains, piece.splits + 1});
+        }
+        held_.pieces += kept.size() - source.pieces.size();
+        source.pieces = std::move(kept);
+        if (source.pieces.empty()) remove(at);
+    }
+}
+
+void UploadTracker::written(u32 x, u32 y, u32 w, u32 h) {
+    if (!w || !h) return;
+    if (w > TEXTURE_VRAM_W || h > TEXTURE_VRAM_H) return reset();
+    for (const VramArea& piece : vram_pieces(x, y, w, h)) {
+        clock_.written(piece);
+        if (held_.index.any(piece)) cut(piece);
+    }
+}
+
+void UploadTracker::reset() {
+    write_all();
+    held_.sources.clear();
+    held_.index.clear();
+    held_.snapshot_bytes = held_.pieces = 0;
+    carry_.reset();
+    clock_.written(ALL);
+}
+
+void UploadTracker::take(UploadTracker& other) {
+    reset();
+    std::swap(held_, other.held_);
+    while (held_.snapshot_bytes > budget()) remove(held_.sources.begin());
+}
+
+// --- Copies inside VRAM ---
+
+void UploadTracker::begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) {
+    carry_.reset();
+    const VramArea from = {sx, sy, w, h}, to = {dx, dy, w, h};
+    if (options_.ConvertCopiesToWrites && !to.empty() && ALL.contains(from) && ALL.contains(to))
+        each_upload(to, [&](Source& source, const Piece& piece) {
+            finish_records(source);
+            if (piece.area.contains(to)) carry_ = CopyCarry{source.area, piece};
+        });
+    const VramArea gone = carry_ ? carry_->piece.area : to;
+    written(gone.x, gone.y, gone.w, gone.h);
+}
+
+void UploadTracker::end_copy(const u16* vram) {
+    Source* source = vram && carry_ ? capture(carry_->source, vram) : nullptr;
+    if (source) {
+        source->pieces = {carry_->piece};
+        held_.pieces++;
+    }
+    carry_.reset();
+}
+
+// --- Draws ---
+
+UploadTracker::Source* UploadTracker::page_of(const HdTextureDrawQuery& q) {
+    const VramArea page = {q.page_x, q.page_y, 256 / q.texels_per_word(), 256},
+                   palette = duck_texture_palette_area(q);
+    if (q.mode < 2 && palette.empty()) return nullptr;
+    for (u64 number : held_.index.under(std::array{VramArea{page.x, page.y, 1, 1}})) {
+        Source& known = held_.sources.at(number);
+        if (known.is_page && known.mode == q.mode && known.area == page && known.palette == palette)
+            return &known;
+    }
+    Source* source = capture(page, q.vram);
+    if (!source) return nullptr;
+    source->is_page = true;
+    source->mode = q.mode;
+    source->palette = palette;
+    if (!palette.empty()) held_.index.add(palette, held_.sources.rbegin()->first);
+    return source;
+}
+
+bool UploadTracker::record(Source& source, const VramArea& area, const HdTextureDrawQuery& q, bool semi) {
+    source.used = true;
+    const VramArea palette = duck_texture_palette_area(q);
+    if (q.mode < 2 && palette.empty()) return false;
+    PaletteRecord record = {};
+    record.region = {area.x - source.area.x, area.y - source.area.y, area.w, area.h};
+    record.mode = q.mode;
+    record.clut_x = q.clut_x;
+    record.clut_y = q.clut_y;
+    record.semi = semi;
+    if (q.mode < 2) {
+        record.palette_count = u16(palette.w);
+        std::copy_n(q.vram + palette.y * TEXTURE_VRAM_W + palette.x, palette.w, record.palette.begin());
+        record.palette_hash = duck_texture_hash_words_le(record.palette.data(), palette.w);
+    }
+    for (PaletteRecord& known : source.records) {
+        if (known.mode != record.mode || known.palette_hash != record.palette_hash ||
+            known.palette != record.palette)
+            continue;
+        if (q.mode < 2 && (known.clut_x != q.clut_x || known.clut_y != q.clut_y)) continue;
+        const VramArea grown = known.region.with(record.region);
+        const bool changed = !(grown == known.region) || (semi && !known.semi);
+        known.region = grown;
+        known.semi |= semi;
+        source.dirty |= changed;
+        return changed;
+    }
+    for (auto oldest = held_.sources.begin(); held_.records >= RECORDS_MAX; ++oldest)
+        finish_records(oldest->second);
+    source.records.push_back(record);
+    source.dirty = true;
+    held_.records++;
+    return true;
+}
+
+void UploadTracker::write_due() {
+    for (auto& [number, source] : held_.sources) {
+        if (source.dirty) write_(source);
+        source.dirty = false;
+    }
+}
+
+void UploadTracker::write_all() {
+    for (auto& [number, source] : held_.sources) finish_records(source);
+}
+
+void UploadTracker::forget_records() {
+    for (auto& [number, source] : held_.sources) {
+        source.records.clear();
+        source.dirty = false;
+    }
+    held_.records = 0;
+}
+
+u64 UploadTracker::due() const {
+    return u64(std::ranges::count_if(held_.sources, [](const auto& entry) { return entry.second.dirty; }));
+}

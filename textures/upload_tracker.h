@@ -1,0 +1,98 @@
+// What a game put where in VRAM, how much of it is still there, and how draws used it.
+#pragma once
+
+#include "textures/duck_format.h"
+#include "textures/vram_cells.h"
+
+#include <functional>
+#include <map>
+
+class UploadTracker {
+public:
+    // How draws sampled a source.
+    struct PaletteRecord {
+        VramArea region; // inside the source
+        std::array<u16, 256> palette;
+        u64 palette_hash;
+        u16 palette_count, clut_x, clut_y;
+        u8 mode;
+        bool semi;
+    };
+    struct Piece {
+        VramArea area;
+        u32 splits;
+    };
+    // VRAM's words as they once were: an upload, or a texture page as one palette shows it.
+    struct Source {
+        VramArea area;
+        u64 hash;
+        std::vector<u16> pixels;
+        std::vector<Piece> pieces; // where an upload's words still are
+        std::vector<PaletteRecord> records;
+        bool is_page, used, dirty;
+        u8 mode; // a page's, as its palette
+        VramArea palette;
+    };
+
+    // `write` gets sources whose records are about to be forgotten, or come due.
+    UploadTracker(const DuckTextureOptions& options, std::function<void(const Source&)> write)
+        : options_(options), write_(std::move(write)) {}
+
+    const VramClock& clock() const { return clock_; }
+
+    // --- What happens to VRAM ---
+    void written(u32 x, u32 y, u32 w, u32 h); // may reach around the edges
+    const Source* add_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram);
+    void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h);
+    void end_copy(const u16* vram);
+    void reset();
+    void take(UploadTracker& other); // all that it knows
+
+    // --- What draws sample ---
+    // Calls visit(source, piece) for each upload's piece that meets the area.
+    template <typename Visit> void each_upload(const VramArea& area, Visit visit) {
+        for (u64 number : held_.index.under(std::array{area})) {
+            Source& source = held_.sources.at(number);
+            for (size_t i = 0; !source.is_page && i < source.pieces.size(); i++)
+                if (source.pieces[i].area.meets(area)) visit(source, source.pieces[i]);
+        }
+    }
+    bool has_upload(const VramArea& area) { // some of it
+        bool found = false;
+        each_upload(area, [&](const Source&, const Piece&) { found = true; });
+        return found;
+    }
+    Source* page_of(const HdTextureDrawQuery& query); // captured when it is new; null: it can't be
+    bool record(Source& source, const VramArea& area, const HdTextureDrawQuery& query,
+                bool semi); // something new was seen
+
+    void write_due(); // and keep the records, which may still grow
+    void write_all();
+    void forget_records();
+    u64 due() const; // sources
+
+private:
+    using Sources = std::map<u64, Source>; // oldest first
+    struct Held {
+        Sources sources;
+        VramIndex index;
+        u64 next_number = 1, snapshot_bytes = 0;
+        size_t pieces = 0, records = 0;
+    };
+    struct CopyCarry { // an upload that a copy changes in part
+        VramArea source;
+        Piece piece;
+    };
+
+    u64 budget() const { return u64(std::min(options_.MaxHashCacheVRAMUsageMB, 64u)) << 20; }
+    Source* capture(const VramArea& area, const u16* vram);
+    void remove(Sources::iterator at);
+    void finish_records(Source& source);
+    void cut(const VramArea& area);
+
+    const DuckTextureOptions& options_;
+    std::function<void(const Source&)> write_;
+    VramClock clock_;
+    Held held_;
+    std::optional<CopyCarry> carry_;
+};

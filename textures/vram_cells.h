@@ -1,0 +1,117 @@
+// VRAM in cells of 16 x 16 words. They say what lies where, and when it was last written, so that neither a draw nor a write has
+// to look at everything that is known.
+#pragma once
+
+#include "textures/vram_rect.h"
+
+#include <unordered_map>
+
+constexpr u32 VRAM_CELL = 16, VRAM_CELL_COLUMNS = TEXTURE_VRAM_W / VRAM_CELL,
+              VRAM_CELLS = VRAM_CELL_COLUMNS * (TEXTURE_VRAM_H / VRAM_CELL);
+
+// Calls visit(cell) until it returns false, and says whether it never did.
+template <typename Visit> bool each_vram_cell(const VramArea& area, Visit visit) {
+    const u32 left = area.x / VRAM_CELL, right = (area.right() - 1) / VRAM_CELL;
+    for (u32 row = area.y / VRAM_CELL; row <= (area.bottom() - 1) / VRAM_CELL; row++)
+        for (u32 column = left; column <= right; column++)
+            if (!visit(row * VRAM_CELL_COLUMNS + column)) return false;
+    return true;
+}
+
+// Numbered areas, found by place.
+class VramIndex {
+public:
+    void add(const VramArea& area, u64 number) {
+        each_vram_cell(area, [&](u32 cell) { return cells_[cell].push_back(number), true; });
+    }
+    void remove(const VramArea& area, u64 number) {
+        each_vram_cell(area, [&](u32 cell) { return std::erase(cells_[cell], number), true; });
+    }
+    void clear() {
+        for (std::vector<u64>& cell : cells_) cell.clear();
+    }
+    bool any(const VramArea& area) const {
+        return !each_vram_cell(area, [&](u32 cell) { return cells_[cell].empty(); });
+    }
+    // Those that share a cell with one of the areas, in ascending order.
+    template <typename Areas> std::vector<u64> under(const Areas& areas) const {
+        std::vector<u64> numbers;
+        for (const VramArea& area : areas)
+            each_vram_cell(area, [&](u32 cell) {
+                numbers.insert(numbers.end(), cells_[cell].begin(), cells_[cell].end());
+                return true;
+            });
+        std::sort(numbers.begin(), numbers.end());
+        numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+        return numbers;
+    }
+
+private:
+    std::array<std::vector<u64>, VRAM_CELLS> cells_;
+};
+
+// When each cell was last written. Time goes on with each write.
+class VramClock {
+public:
+    u64 now() const { return now_; }
+    void written(const VramArea& area) {
+        now_++;
+        each_vram_cell(area, [&](u32 cell) { return last_[cell] = now_, true; });
+    }
+    bool unchanged(const VramArea& area, u64 since) const {
+        return each_vram_cell(area, [&](u32 cell) { return last_[cell] <= since; });
+    }
+
+private:
+    u64 now_ = 0;
+    std::array<u64, VRAM_CELLS> last_ = {};
+};
+
+// Results that hold until the words they came from are written. It keeps as many as asked for, the latest, and at most twice that.
+template <typename Value> class VramResults {
+public:
+    struct Key {
+        u64 a, b;
+        bool operator==(const Key&) const = default;
+    };
+
+    VramResults(const VramClock& clock, size_t kept) : clock_(clock), kept_(kept) {}
+    void set_kept(size_t kept) { kept_ = kept; }
+
+    const Value* find(const Key& key) { // stays until the next call
+        if (const auto known = recent_.find(key); known != recent_.end()) return fresh(known->second);
+        const auto known = older_.find(key);
+        return known != older_.end() && fresh(known->second) ? &keep(key, std::move(known->second)) : nullptr;
+    }
+    void add(const Key& key, const VramArea& source, Value value) {
+        keep(key, {source, clock_.now(), std::move(value)});
+    }
+
+private:
+    struct Result {
+        VramArea source;
+        u64 time;
+        Value value;
+    };
+    struct Hash {
+        size_t operator()(const Key& key) const {
+            return size_t((key.a ^ key.b >> 29) * 0x9E3779B97F4A7C15u ^ key.b);
+        }
+    };
+    using Table = std::unordered_map<Key, Result, Hash>;
+
+    const Value* fresh(const Result& r) const {
+        return clock_.unchanged(r.source, r.time) ? &r.value : nullptr;
+    }
+    const Value& keep(const Key& key, Result result) {
+        if (recent_.size() >= kept_) {
+            older_ = std::move(recent_);
+            recent_.clear();
+        }
+        return recent_.insert_or_assign(key, std::move(result)).first->second.value;
+    }
+
+    const VramClock& clock_;
+    size_t kept_;
+    Table recent_, older_;
+};
