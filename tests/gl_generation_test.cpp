@@ -30,7 +30,23 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
     gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color);
 }
 
-void frame(i32 camera, int top) {
+// A letter that lets through, over the square's way: its blue is added to what lies under it.
+constexpr int LETTER_X = 150, LETTER_Y = 75, LETTER = 20;
+void letter(int top) {
+    const int x = LETTER_X, y = top + LETTER_Y, right = x + LETTER, bottom = y + LETTER;
+    constexpr u16 BLUE = 10 << 10;
+    gr_set_semi_transparency(1, 1);
+    gr_draw_flat_triangle(x, y, right, y, x, bottom, BLUE);
+    gr_draw_flat_triangle(right, y, x, bottom, right, bottom, BLUE);
+}
+
+constexpr int WIDE = 400, MARGIN = 40;
+
+void frame(i32 camera, int top, bool wide) {
+    if (wide) {
+        gr_wide_set_target(0);
+        gr_wide_clear(0, top, 240, 0);
+    }
     gr_set_semi_transparency(0, 0);
     gr_set_draw_area(0, top, 319, top + 239);
     gr_fill_rect(0, top, 320, 240, 0);
@@ -43,20 +59,33 @@ void frame(i32 camera, int top) {
     }
     const i32 square[2][3][2] = {{{-64, -200}, {64, -200}, {-64, 0}}, {{64, -200}, {-64, 0}, {64, 0}}};
     for (int half = 0; half < 2; half++) triangle(1000 + u32(half) * 4, square[half], camera, top, 31);
+    letter(top);
 }
 
-// Where the square begins in a picture of the window; -1: there is none.
-int left_edge(const std::string& path) {
-    int w = 0, h = 0, edge = -1;
-    if (stbi_uc* pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3)) {
-        for (int x = w - 1; x >= 0; x--)
-            if (pixels[(200 * w + x) * 3] > 200) edge = x;
-        stbi_image_free(pixels);
-    }
-    return edge;
+struct Shot {
+    int square;      // where it begins; -1: there is none
+    int letter_blue; // in its middle
+    int ground, sky; // green at the window's left edge, below and above
+};
+Shot look_at(const std::string& path) {
+    Shot shot = {-1, 0, 0, 0};
+    int w = 0, h = 0;
+    stbi_uc* pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3);
+    if (!pixels) return shot;
+    const auto at = [&](int x, int y) { return pixels + (y * w + x) * 3; };
+    for (int x = w - 1; x >= 0; x--)
+        if (at(x, 220)[0] > 200) shot.square = x;
+    shot.letter_blue = at(2 * LETTER_X + LETTER, 2 * LETTER_Y + LETTER)[2];
+    shot.ground = at(2, 400)[1], shot.sky = at(2, 40)[1];
+    stbi_image_free(pixels);
+    return shot;
 }
 
-class Generation : public testing::TestWithParam<FgMethod> {};
+struct Scene {
+    FgMethod method;
+    bool wide;
+};
+class Generation : public testing::TestWithParam<Scene> {};
 
 TEST_P(Generation, MovesTheWorldWithTheCamera) {
     setenv("PSX_FRAME_GEN_FORCE", "1", 1);
@@ -64,13 +93,15 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
     const Renderer renderer(2);
     g_sdl_window = g_window; // for screenshots
     ASSERT_TRUE(gl_renderer_render_thread_start(2));
-    gl_renderer_set_frame_generation_method(GetParam());
+    gl_renderer_set_frame_generation_method(GetParam().method);
     gl_renderer_set_frame_generation(1);
     gl_renderer_frame_gen_configure(60, 60);
     gl_renderer_render_thread_frame_boundary();
 
     const std::string path = testing::TempDir() + "gl_generation_test.png";
     std::filesystem::remove(path);
+    const bool wide = GetParam().wide;
+    if (wide) gr_wide_configure(WIDE, MARGIN);
     constexpr i32 STEP = 64; // 16 of the console's pixels, 32 of the window's
     u64 generated = 0;
     i32 camera = -320;
@@ -79,10 +110,13 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
         camera += STEP;
         if (camera > 320) camera = -320;
         const int top = i % 2 * 240;
-        frame(camera, top);
+        frame(camera, top, wide);
         if (i == 6) present_shot_request(path.c_str());
-        for (int vblank = 0; vblank < 4; vblank++) {
-            gl_renderer_present_vram(0, top, 320, 240, false, false);
+        for (int vblank = 0; vblank < 2; vblank++) {
+            if (wide)
+                gl_renderer_present_wide_fbo(0, top, 320, 240, false);
+            else
+                gl_renderer_present_vram(0, top, 320, 240, false, false);
             gl_renderer_render_thread_frame_boundary();
         }
         gl_renderer_frame_gen_counts(&generated, nullptr);
@@ -91,15 +125,25 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
     gl_renderer_frame_gen_json(report, sizeof report);
     EXPECT_GT(generated, 0u) << report;
     ASSERT_TRUE(std::filesystem::exists(path)) << report;
-    // The guest's own pictures have the square's edge at 32 pixels from one to the next.
-    const int edge = left_edge(path), beside = edge % 32;
-    EXPECT_TRUE(edge >= 0 && beside > 2 && beside < 30) << edge << " " << report;
+    EXPECT_NE(std::string(report).find("\"reproject_fallback\":0,"), std::string::npos) << report;
+    const Shot shot = look_at(path);
+    EXPECT_GE(shot.square, 0) << report;
+    EXPECT_GT(shot.ground, 200);
+    EXPECT_EQ(shot.sky, 0);
+    if (!wide) {
+        // The guest's own pictures have the square's edge at 32 pixels from one to the next.
+        const int beside = shot.square % 32;
+        EXPECT_TRUE(beside > 2 && beside < 30) << shot.square << " " << report;
+        EXPECT_NEAR(shot.letter_blue, 82, 8) << "added once";
+    }
     gl_renderer_set_frame_generation(0);
     gl_renderer_render_thread_stop();
     g_sdl_window = nullptr;
 }
 
-INSTANTIATE_TEST_SUITE_P(Method, Generation, testing::Values(FG_REDRAW, FG_REPROJECTION));
+INSTANTIATE_TEST_SUITE_P(Scenes, Generation,
+                         testing::Values(Scene{FG_REDRAW, false}, Scene{FG_REPROJECTION, false},
+                                         Scene{FG_REDRAW, true}, Scene{FG_REPROJECTION, true}));
 
 } // namespace
 

@@ -151,8 +151,12 @@ TEST(GlWide, ShowsWhatReachesBeyondTheConsolesPicture) {
 
 // --- A thread of its own ---
 
-TEST(GlThread, DrawsTheSame) {
+// Without and with a texture pack, for which memory keeps VRAM exact.
+class GlThread : public testing::TestWithParam<int> {};
+
+TEST_P(GlThread, DrawsTheSameAndGoesOnAfterReads) {
     const Renderer renderer(2);
+    gl_renderer_set_hd_texture_mode(GetParam());
     std::vector<Vram> expected;
     for (const auto scene : SCENES) expected.push_back(drawn_by(GR_OPENGL, scene));
     ASSERT_TRUE(gl_renderer_render_thread_start(3));
@@ -169,10 +173,13 @@ TEST(GlThread, DrawsTheSame) {
     }
     char report[4096];
     EXPECT_GT(gl_renderer_render_thread_json(report, sizeof report), 0);
-    EXPECT_EQ(std::string(report).find("\"active\":1,\"held\":1,\"max_frames\":3"), 0u) << report;
+    EXPECT_EQ(std::string(report).find("\"active\":1,\"held\":0,\"max_frames\":3"), 0u) << report;
     gl_renderer_render_thread_stop();
     EXPECT_EQ(vram(), expected.back());
+    gl_renderer_set_hd_texture_mode(0);
 }
+
+INSTANTIATE_TEST_SUITE_P(TexturePack, GlThread, testing::Values(0, 1));
 
 // --- Depth ---
 

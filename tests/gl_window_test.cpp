@@ -1,5 +1,7 @@
 // The window looks the same whichever renderer shows it, and the player's effects do what they say. Needs a display:
 // without one it gets itself a virtual one.
+#include "platform/clock.h"
+#include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
@@ -41,13 +43,13 @@ int count_differences(const Shot& a, const Shot& b, int tolerance) {
     return count;
 }
 
-Shot shoot() {
+template <typename Present> Shot shoot(Present present) {
     const std::string path = testing::TempDir() + "gl_window_" + std::to_string(getpid()) + ".png";
     EXPECT_TRUE(present_shot_request(path.c_str()));
     const u32 sequence = present_shot_seq();
     for (int frame = 0; frame < 4 && present_shot_seq() == sequence; frame++) {
         if (gr_backend() == GR_OPENGL) gl_renderer_invalidate_present(); // draw though nothing has changed
-        sdl_vblank_present();
+        present();
         if (gl_renderer_render_thread_active()) gl_renderer_render_thread_sync("test");
     }
     EXPECT_TRUE(present_shot_ok());
@@ -59,6 +61,8 @@ Shot shoot() {
     std::filesystem::remove(path);
     return shot;
 }
+
+Shot shoot() { return shoot(sdl_vblank_present); }
 
 // The display takes a while to give a window another size, and then some pictures to show it.
 void resize_window(int w, int h) {
@@ -73,7 +77,6 @@ void resize_window(int w, int h) {
 
 struct Look {
     int window_w = 640, window_h = 480;
-    int lines = 240;
     bool smooth = false, movie = false, text = false;
     int screen = GPU_SCREEN_RAW;
 };
@@ -104,7 +107,7 @@ Shot show(int backend, const Look& look) {
     open_window(backend);
     gpu_write_gp1(0x05000000 | 64 | 17 << 10);
     gpu_write_gp1(0x06000000 | 608 | 3168 << 12);
-    gpu_write_gp1(0x07000000 | 16 | (16 + u32(look.lines)) << 10);
+    gpu_write_gp1(0x07000000 | 16 | 256 << 10);
     gpu_write_gp1(look.movie ? 0x08000011 : 0x08000001);
     gpu_write_gp1(0x03000000);
     if (look.text) host_osd_set_status("Both say the same");
@@ -123,7 +126,6 @@ const Look LOOKS[] = {
     {.screen = GPU_SCREEN_TRINITRON},
     {.window_w = 1100, .window_h = 500, .text = true},
     {.window_w = 500, .window_h = 700, .smooth = true, .text = true},
-    {.window_w = 960, .window_h = 720, .lines = 200},
 };
 
 TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
@@ -132,11 +134,11 @@ TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
         EXPECT_EQ(opengl.w, look.window_w);
         EXPECT_EQ(opengl.h, look.window_h);
         // Squares of other than whole sizes may end a pixel earlier.
-        const bool whole = look.window_w % 320 == 0 && look.lines == 240;
+        const bool whole = look.window_w % 320 == 0;
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
         EXPECT_LE(count_differences(software, opengl, look.smooth ? 6 : 1), allowed)
-            << look.window_w << "x" << look.window_h << " lines " << look.lines << " smooth " << look.smooth
-            << " movie " << look.movie << " text " << look.text << " screen " << look.screen;
+            << look.window_w << "x" << look.window_h << " smooth " << look.smooth << " movie " << look.movie
+            << " text " << look.text << " screen " << look.screen;
     }
 }
 
@@ -223,6 +225,30 @@ TEST_F(Effects, ABezelFillsTheBars) {
     EXPECT_EQ(shot.at(790, 240)[2], 255);
     EXPECT_EQ(shot.at(10, 240)[1], 0);
     EXPECT_LT(shot.at(700, 10)[0], 200); // the picture
+}
+
+TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
+    resize_window(800, 450);
+    gl_renderer_set_display_aspect(16, 9);
+    const Shot shot =
+        shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, false); }); // there is no wide surface
+    gl_renderer_set_display_aspect(4, 3);
+    EXPECT_EQ(shot.at(90, 300)[0], 0);
+    EXPECT_EQ(shot.at(110, 300)[0], 255);
+}
+
+// Blended pictures wait for the guest's next frame themselves, but an empty screen is shown only once.
+TEST_F(Effects, AnEmptyScreenDoesntLetTheGameRaceWithBlendedPictures) {
+    constexpr int FRAMES = 30;
+    g_frame_interpolation = true;
+    apply_present_cadence();
+    gl_renderer_set_interpolation_suspended(false);
+    gpu_write_gp1(0x03000001);
+    sdl_vblank_present();
+    const u64 start = monotonic_ns();
+    for (int i = 0; i < FRAMES; i++) sdl_vblank_present();
+    EXPECT_GT(double(monotonic_ns() - start) / 1e6, FRAMES / 2 * g_frame_period_ms);
+    g_frame_interpolation = false;
 }
 
 } // namespace

@@ -162,6 +162,13 @@ TEST(ResolutionControl, TakesBackWhatDidNotHelp) {
     EXPECT_EQ(host.c.levels.downs, downs); // and it isn't tried again at once
 }
 
+TEST(ResolutionControl, HelpsWhereEveryFrameIsFarTooSlow) {
+    Host<DynresController> host;
+    dynres_init(host.c, {}, 1, 4, 4);
+    host.run(20, 0.2, 0.3); // a single frame of five periods would be a gap
+    EXPECT_EQ(host.c.levels.level, 1);
+}
+
 TEST(RenderCostControl, LeavesAGuestAloneThatIsSlowItself) {
     DynrtController c;
     dynrt_init(c, {}, 1, 4, 4);

@@ -138,7 +138,7 @@ static void tell_frame_generation(const DebugRequest&, DebugReply& reply) {
 
 static void tell_interpolation(const DebugRequest&, DebugReply& reply) {
     const InterpolationCounts counts = gl_renderer_interpolation_counts();
-    reply.number("enabled", gl_renderer_interpolation_owns_cadence()).number("swaps", i64(counts.shown));
+    reply.number("enabled", interpolation_runs()).number("swaps", i64(counts.shown));
     reply.number("flip_period", counts.cadence).number("captures", i64(counts.captures));
     reply.number("duplicates", i64(counts.repeats));
 }

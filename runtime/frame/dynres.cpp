@@ -19,11 +19,17 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 namespace {
 
-struct Totals { // nanoseconds, ever rising
-    u64 at, beside, render, backpressure, frames;
+struct Totals { // ever rising; times in nanoseconds
+    u64 at;
+    u64 beside; // waiting, and what isn't the game's
+    HostLedger ledger;
+    GlFrameCosts costs; // of the render thread
+    u64 backpressure;
+    u64 generated, measured, generated_ns; // pictures between the guest's
 };
 
 struct {
@@ -35,6 +41,11 @@ struct {
     Totals last;           // of the last frame; at 0: none yet
     u64 waited_ns;         // by the frame loop, since it began
     u64 steps_ns;          // what changing the level took, the same
+    struct {
+        int from, to; // to 0: none since the last frame
+        double ms;
+    } step;
+    Totals traced;         // at the last decision
     double pause_s;        // asked for from outside
     bool game_started;
     int window_w, window_h;
@@ -65,13 +76,35 @@ void open_trace() {
 
 double trace_time() { return seconds(monotonic_ns() - g_dynres.trace_start); }
 
-void trace_decision(u64 windows_before) {
-    const ResolutionLevels& l = levels();
-    if (!g_dynres.trace || l.windows == windows_before) return;
-    const double load = g_dynres.by_cost ? g_dynres.cost.load : g_dynres.load.load;
-    const double hz = g_dynres.by_cost ? g_dynres.cost.guest_hz : g_dynres.load.vblank_hz;
-    fprintf(g_dynres.trace, "%.3f,%d,%.3f,%d,%.2f,%s\n", trace_time(), l.level, load,
-            g_dynres.by_cost ? int(g_dynres.cost.over) : g_dynres.load.late, hz, l.last_reason);
+void trace_step(double interval_s) {
+    const auto step = std::exchange(g_dynres.step, {});
+    if (g_dynres.trace && step.to)
+        fprintf(g_dynres.trace, "%.3f,%d,,,,step %d->%d %.2f ms interval %.2f ms\n", trace_time(), step.to,
+                step.from, step.to, step.ms, interval_s * 1e3);
+}
+
+void trace_decision(const Totals& now, const char* reason) {
+    if (!g_dynres.trace) return;
+    const int level = levels().level;
+    if (!g_dynres.by_cost) {
+        const DynresController& c = g_dynres.load;
+        fprintf(g_dynres.trace, "%.3f,%d,%.3f,%d,%.2f,%s\n", trace_time(), level, c.load, c.late, c.vblank_hz,
+                reason);
+    } else {
+        const DynrtController& c = g_dynres.cost;
+        const GlFrameCosts &costs = now.costs, &before = g_dynres.traced.costs;
+        const auto mean_ms = [](u64 ns, u64 frames) {
+            return frames ? double(ns) / 1e6 / double(frames) : 0;
+        };
+        if (!g_dynres.traced.at)
+            fputs("# render thread: t_s,level,load,bp_share,guest_hz,cpu_ms,gpu_ms,guest_bound,decision\n",
+                  g_dynres.trace);
+        fprintf(g_dynres.trace, "%.3f,%d,%.3f,%.3f,%.2f,%.2f,%.2f,%d,%s\n", trace_time(), level, c.load,
+                c.bp_share, c.guest_hz, mean_ms(costs.cpu_ns - before.cpu_ns, costs.frames - before.frames),
+                mean_ms(costs.gpu_ns - before.gpu_ns, costs.gpu_frames - before.gpu_frames), c.guest_bound,
+                reason);
+        g_dynres.traced = now;
+    }
     fflush(g_dynres.trace);
 }
 
@@ -86,28 +119,43 @@ void dynres_apply_level(int level) {
     if (level < before) gl_renderer_frame_gen_hold(FG_HOLD_SCALE_STEP, 0.25); // the game itself has too little time
     dynres_note_step_cost(g_dynres.load, seconds(took));
     g_dynres.steps_ns += took;
-    if (g_dynres.trace)
-        fprintf(g_dynres.trace, "%.3f,%d,,,,step %d->%d %.2f ms\n", trace_time(), level, before, level,
-                double(took) / 1e6);
+    g_dynres.step = {before, level, double(took) / 1e6};
 }
 
 // --- Measuring --------------------------------------------------------------------------------------------------------
 
-// Presentation may be shown several times a guest frame; only the first counts as work for the game.
 Totals measure() {
-    HostLedger ledger;
-    gl_renderer_host_ledger(&ledger);
-    Totals now = {monotonic_ns(), 0, 0, 0, 0};
-    now.beside = g_dynres.waited_ns + g_dynres.steps_ns + ledger.wait_ns + ledger.swap_ns + ledger.pass_ns;
+    Totals now = {};
+    now.at = monotonic_ns();
+    gl_renderer_host_ledger(&now.ledger);
+    now.beside = g_dynres.waited_ns + g_dynres.steps_ns + now.ledger.wait_ns + now.ledger.pass_ns;
     if (!g_dynres.by_cost) return now;
-    GlFrameCosts costs;
     RtStats thread;
-    gl_renderer_render_thread_costs(&costs);
     rt_get_stats(&thread);
-    now.render = costs.cost_ns;
-    now.frames = costs.frames;
+    gl_renderer_render_thread_costs(&now.costs);
+    gl_renderer_frame_gen_costs(&now.generated, &now.measured, &now.generated_ns);
     now.backpressure = thread.backpressure_ns + thread.ring_full_ns;
     return now;
+}
+
+// What drawing on this thread took of a frame. In a late one a swap that waits means a card that can't keep up, not one
+// that has time.
+double busy_seconds(const Totals& now, const Totals& last, double interval, double period) {
+    const HostLedger &a = last.ledger, &b = now.ledger;
+    double beside = seconds(now.beside - last.beside);
+    if (interval <= g_dynres.load.params.late_factor * period || b.pass_ns > a.pass_ns)
+        beside += seconds(b.swap_ns - a.swap_ns);
+    // Of blended pictures only one is the game's.
+    const double pictures = double(b.interp_presents - a.interp_presents);
+    if (pictures > 1) beside += seconds(b.interp_ns - a.interp_ns) * (pictures - 1) / pictures;
+    return std::max(interval - beside, 0.0);
+}
+
+// Costs become known some pictures later.
+double generating_seconds(const Totals& now, const Totals& last) {
+    return now.measured
+               ? seconds(now.generated_ns) / double(now.measured) * double(now.generated - last.generated)
+               : 0;
 }
 
 struct Pause {
@@ -168,14 +216,15 @@ int decide(const Totals& now, const Pause& pause) {
     if (g_dynres.by_cost) {
         if (pause.seconds > 0) dynrt_hold(g_dynres.cost, clock, pause.seconds);
         if (pause.seconds > 0 && !pause.unstable) dynrt_arm_descent(g_dynres.cost);
+        const double generating = generating_seconds(now, last);
         return dynrt_sample(g_dynres.cost, clock,
-                            {period, interval, int(now.frames - last.frames),
-                             seconds(now.render - last.render), seconds(now.backpressure - last.backpressure),
-                             pause.unstable, 0});
+                            {period, interval, int(now.costs.frames - last.costs.frames),
+                             seconds(now.costs.cost_ns - last.costs.cost_ns) + generating,
+                             seconds(now.backpressure - last.backpressure), pause.unstable, generating});
     }
     if (pause.seconds > 0) dynres_hold(g_dynres.load, clock, pause.seconds);
-    const double busy = std::max(interval - seconds(now.beside - last.beside), 0.0);
-    return dynres_sample(g_dynres.load, clock, {period, interval, busy, pause.unstable});
+    return dynres_sample(g_dynres.load, clock,
+                         {period, interval, busy_seconds(now, last, interval, period), pause.unstable});
 }
 
 } // namespace
@@ -191,13 +240,17 @@ void dynres_tick() {
     const Totals now = measure();
     const Pause pause = look_for_pause();
     if (g_dynres.last.at && !changed) {
+        trace_step(seconds(now.at - g_dynres.last.at));
         const u64 windows = levels().windows;
+        const char* before = std::exchange(levels().last_reason, nullptr);
         const int level = decide(now, pause);
+        const char* reason = levels().last_reason;
+        if (!reason) levels().last_reason = before;
         if (pause.reason)
             g_dynres.reason = pause.reason;
         else if (now_s() >= levels().held_until)
             g_dynres.reason = "";
-        trace_decision(windows);
+        if (levels().windows != windows) trace_decision(now, reason ? reason : "");
         if (g_dynres.by_cost && g_dynres.cost.over) gl_renderer_frame_gen_hold(FG_HOLD_OVER_BUDGET, 0.1);
         dynres_apply_level(level);
     }

@@ -52,6 +52,7 @@ void mod_register_frame_hook(void (*hook)()) {
 
 static void wait_for(double period_ms) {
     const u64 start = monotonic_ns();
+    if (gl_renderer_interpolation_owns_cadence()) s_frame_pacer = 0; // the last picture lasted until now
     frame_pacer_wait(&s_frame_pacer, period_ms);
     const u64 waited = monotonic_ns() - start;
     dynres_note_wait(waited);
@@ -96,8 +97,7 @@ static bool wait_for_frame_time(bool hurried, bool skips_movie) {
     if (const double speed = fast_forward_speed()) return fast_forward(speed);
     const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
     const bool shown = !(hurried || skips_movie) || ++s_hurried_frames % SHOWN_ONE_IN == 0;
-    if (g_frame_period_ms > 0 && (shown || speed > 1) && !gl_renderer_interpolation_owns_cadence())
-        wait_for(g_frame_period_ms / speed);
+    if (g_frame_period_ms > 0 && (shown || speed > 1)) wait_for(g_frame_period_ms / speed);
     return shown;
 }
 
@@ -157,7 +157,7 @@ static void wait_for_session() {
     psx_netplay_rb_flush_resume();
     if (g_headless || session_quit_requested() || psx_netplay_is_resimulating() || psx_netplay_rb_tip_holding()) return;
     if (psx_netplay_catchup_budget() > 0) return psx_netplay_catchup_consume_frame();
-    if (g_frame_period_ms > 0 && !gl_renderer_interpolation_owns_cadence()) wait_for(g_frame_period_ms);
+    if (g_frame_period_ms > 0) wait_for(g_frame_period_ms);
 }
 
 // A console has no close button, and its games say not to switch off while they save. So the guest goes on after the wish for

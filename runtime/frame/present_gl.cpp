@@ -5,6 +5,7 @@
 #include "runtime/frame/present_local.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/window.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/present/gl_present.h"
 
@@ -31,9 +32,14 @@ static bool goes_through_memory() {
     return s_wanted;
 }
 
+// A picture that lasts as long as the guest's frame would slow down whoever is in a hurry.
+static void let_interpolate(bool wanted) {
+    gl_renderer_set_interpolation_suspended(!wanted || fast_forward_speed() != 0);
+}
+
 static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
     if (goes_through_memory()) return false;
-    gl_renderer_set_interpolation_suspended(is_43);
+    let_interpolate(!is_43);
     gl_renderer_present_vram(d.x, d.y, d.width, d.height, g_video_aa, is_43);
     gl_renderer_render_thread_frame_boundary();
     return true;
@@ -41,14 +47,14 @@ static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
 
 static bool show_wide(const GpuDisplayInfo& d) {
     if (goes_through_memory()) return false;
-    gl_renderer_set_interpolation_suspended(mdec_recently_active(2));
+    let_interpolate(!mdec_recently_active(2));
     gl_renderer_present_wide_fbo(wide_key(d), d.y, d.width, d.height, g_video_aa);
     gl_renderer_render_thread_frame_boundary();
     return true;
 }
 
 static void show(const Picture& picture) {
-    gl_renderer_set_interpolation_suspended(true);
+    let_interpolate(false);
     gl_renderer_note_present_depth24(picture.movie);
     gl_renderer_present(picture.pixels, picture.width, picture.height, picture.lines, g_video_aa,
                         picture.is_43);
@@ -61,7 +67,7 @@ static void show_blank() {
 }
 
 static bool show_again() {
-    gl_renderer_set_interpolation_suspended(true);
+    let_interpolate(false);
     const bool shown = gl_renderer_present_hold_last();
     if (shown) gl_renderer_render_thread_frame_boundary();
     return shown;
@@ -69,11 +75,15 @@ static bool show_again() {
 
 // Blended pictures come more often than the guest's frames, and keep their own time.
 static void set_swap_interval(int interval) {
-    gl_renderer_frame_gen_configure(g_host_refresh_hz, 1000 / g_frame_period_ms);
+    // A display that follows the game can show more than it happens to at the moment.
+    const double most_hz =
+        g_video_vsync == VSYNC_VARIABLE_REFRESH ? g_host_refresh_max_hz : g_host_refresh_hz;
+    const double guest_hz = g_frame_period_ms > 0 ? 1000 / g_frame_period_ms : 0;
+    gl_renderer_frame_gen_configure(most_hz, guest_hz);
     gl_renderer_set_swap_interval(g_frame_interpolation ? 0 : interval);
     if (g_frame_interpolation)
-        gl_renderer_set_interpolation(true, g_host_refresh_hz, g_frame_interpolation_fps,
-                                      1000 / g_frame_period_ms, g_frame_interpolation_blend);
+        gl_renderer_set_interpolation(true, g_host_refresh_hz, g_frame_interpolation_fps, guest_hz,
+                                      g_frame_interpolation_blend);
 }
 
 const Presenter OPENGL_PRESENTER = {window_flags, start,      gl_renderer_shutdown, show_vram,         show_wide,

@@ -99,7 +99,7 @@ static void strongest_direction(double a[4][4], double out[4]) {
 }
 
 // The rotation and translation with the least error, in closed form.
-template <typename Wanted> static Motion fit_motion(const std::vector<Pair>& pairs, Wanted wanted) {
+template <typename Pairs, typename Wanted> static Motion fit_motion(const Pairs& pairs, Wanted wanted) {
     FgVec from = {}, to = {};
     double count = 0;
     for (const Pair& pair : pairs)
@@ -156,7 +156,7 @@ static bool find_motion(std::vector<Pair>& pairs, const FgCamParams& params, Mot
             pair = &pairs[(seed >> 8) % count];
         }
         if (picked[0] == picked[1] || picked[0] == picked[2] || picked[1] == picked[2]) continue;
-        const std::vector<Pair> three = {*picked[0], *picked[1], *picked[2]};
+        const Pair three[] = {*picked[0], *picked[1], *picked[2]};
         const Motion motion = fit_motion(three, [](const Pair&) { return true; });
         const u32 inliers = mark_inliers(pairs, motion, params.inlier_tol);
         if (inliers > most) most = inliers, *out = motion;

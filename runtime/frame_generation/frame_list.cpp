@@ -183,67 +183,96 @@ void fg_capture(int op, const void* payload, u32 size) {
     const size_t at = (list.bytes.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     list.bytes.resize(at + size);
     std::memcpy(list.bytes.data() + at, payload, size);
-    list.commands.push_back({op, at, -1});
+    list.commands.push_back({op, at, -1, g_draw.blend != 0});
     RecordedTriangle triangle;
     if (gl_recorded_triangle(op, payload, &triangle)) capture_triangle(triangle);
 }
 
 // --- Drawing again ---
 
-void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
-               const std::vector<FgVertexPlace>& places, float t, float (*gaps)[4],
-               const std::vector<bool>* only) {
-    constexpr float SAME_THING = 24; // pixels that a text or a needle moves
-    std::vector<float> x(list.prims.size() * 3), y(list.prims.size() * 3);
-    fg_cam_place(list.prims, &fit, places, t, x.data(), y.data(), gaps);
-    fg_hud_lerp(list.prims, other.prims, 1 - t, x.data(), y.data(), SAME_THING);
+namespace {
 
-    static_cast<GlGuestState&>(g_draw) = list.state;
-    g_recorded_rules = list.rules;
-    g_precise = {};
+// The placed frame's commands, its triangles where they are at a moment.
+class Replay {
+public:
+    Replay(const FgPair& frames, float t, float (*gaps)[4])
+        : m_list(frames.placed), m_x(m_list.prims.size() * 3), m_y(m_list.prims.size() * 3) {
+        constexpr float SAME_THING = 24; // pixels that a text or a needle moves
+        fg_cam_place(m_list.prims, &frames.fit, frames.places, t, m_x.data(), m_y.data(), gaps);
+        fg_hud_lerp(m_list.prims, frames.reference.prims, 1 - t, m_x.data(), m_y.data(), SAME_THING);
+        static_cast<GlGuestState&>(g_draw) = m_list.state;
+        g_recorded_rules = m_list.rules;
+        g_precise = {};
+    }
+
+    const void* payload(const FgList::Command& command) const { return m_list.bytes.data() + command.at; }
+
+    void draw_triangle(const FgList::Command& command) const {
+        const size_t corner = size_t(command.prim) * 3;
+        const FgPrim& prim = m_list.prims[size_t(command.prim)];
+        if (std::equal(prim.x, prim.x + 3, &m_x[corner]) && std::equal(prim.y, prim.y + 3, &m_y[corner]))
+            return gl_replay(command.op, payload(command));
+        float x[3], y[3];
+        for (size_t i = 0; i < 3; i++) {
+            x[i] = m_x[corner + i] + float(m_list.display.x0);
+            y[i] = m_y[corner + i] + float(m_list.display.y0);
+        }
+        gl_replay_moved(command.op, payload(command), x, y);
+    }
+
+    // What isn't a shape or a fill: settings, and what concerns other wide pictures than the shown one.
+    void set(const FgList::Command& command, bool clears) const {
+        const bool clear = command.op == RTH_WIDE_CLEAR || command.op == RTH_WIDE_CLEAR_MARGINS;
+        if (command.op != RTH_WIDE_TARGET && !clear) return gl_replay(command.op, payload(command));
+        const bool own = m_list.wide && gl_recorded_base(command.op, payload(command)) == m_list.display.x0;
+        if (own && (clears || !clear))
+            gl_replay(command.op, payload(command));
+        else if (!clear)
+            gl_replay(RTH_WIDE_NO_TARGET, payload(command));
+    }
+
+private:
+    const FgList& m_list;
+    std::vector<float> m_x, m_y;
+};
+
+} // namespace
+
+void fg_replay(const FgPair& frames, float t, float (*gaps)[4]) {
+    const FgList& list = frames.placed;
+    const Replay replay(frames, t, gaps);
     bool drawn = false;
     for (const FgList::Command& command : list.commands) {
-        const void* payload = list.bytes.data() + command.at;
-        const bool inside = g_draw.area.overlaps(list.display);
-        const bool covers = drawn && !g_draw.blend; // what lay over a thing that is drawn again has to follow
+        const void* payload = replay.payload(command);
         if (command.op == RTH_FILL) {
             // Pictures in the background would go with it.
-            if (!only && (drawn || !list.painted) &&
-                gl_recorded_write(command.op, payload).overlaps(list.display))
+            if ((drawn || !list.painted) && gl_recorded_write(command.op, payload).overlaps(list.display))
                 gl_replay(command.op, payload);
         } else if (command.prim >= 0) {
-            const size_t corner = size_t(command.prim) * 3;
-            const FgPrim& prim = list.prims[size_t(command.prim)];
-            if (only && !(*only)[size_t(command.prim)] && !(covers && prim.is_flat())) {
-                g_precise = {}; // was for this one
-                continue;
-            }
             drawn = true;
-            if (std::equal(prim.x, prim.x + 3, &x[corner]) && std::equal(prim.y, prim.y + 3, &y[corner])) {
-                gl_replay(command.op, payload);
-                continue;
-            }
-            float px[3], py[3];
-            for (size_t i = 0; i < 3; i++) {
-                px[i] = x[corner + i] + float(list.display.x0);
-                py[i] = y[corner + i] + float(list.display.y0);
-            }
-            gl_replay_moved(command.op, payload, px, py);
+            replay.draw_triangle(command);
         } else if (SHAPES & bit(command.op)) {
             RecordedTriangle triangle;
-            if ((only && !covers) || !inside || gl_recorded_triangle(command.op, payload, &triangle))
+            if (!g_draw.area.overlaps(list.display) || gl_recorded_triangle(command.op, payload, &triangle))
                 continue;
             drawn = true;
             gl_replay(command.op, payload);
-        } else if (command.op >= RTH_WIDE_TARGET && command.op <= RTH_WIDE_CLEAR_MARGINS &&
-                   command.op != RTH_WIDE_NO_TARGET) {
-            if (list.wide && gl_recorded_base(command.op, payload) == list.display.x0)
-                gl_replay(command.op, payload);
-            else if (command.op == RTH_WIDE_TARGET)
-                gl_replay(RTH_WIDE_NO_TARGET, payload);
         } else {
-            gl_replay(command.op, payload);
+            replay.set(command, true);
         }
+    }
+    flush_drawing(SITE_GENERATED);
+}
+
+void fg_replay_some(const FgPair& frames, float t, const std::vector<bool>& which) {
+    const Replay replay(frames, t, nullptr);
+    for (const FgList::Command& command : frames.placed.commands) {
+        if (command.prim >= 0 && which[size_t(command.prim)])
+            replay.draw_triangle(command);
+        else if (SHAPES & bit(command.op))
+            g_precise = {}; // was for this one
+        else if (command.op != RTH_FILL)
+            replay.set(command, false);
     }
     flush_drawing(SITE_GENERATED);
 }

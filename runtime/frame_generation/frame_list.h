@@ -17,6 +17,7 @@ struct FgList {
         int op;
         size_t at; // of its payload in `bytes`
         int prim;  // -1: no triangle that is displayed
+        bool blended;
     };
     std::vector<u8> bytes;
     std::vector<Command> commands;
@@ -32,6 +33,10 @@ struct FgList {
     VramRect display;
     bool wide; // shown from a wide picture
     int wide_width, wide_margin;
+
+    // What is shown, in columns from the display's left edge
+    int left() const { return wide ? -wide_margin : 0; }
+    int width() const { return wide ? wide_width : display.width(); }
 };
 
 struct FgHistory {
@@ -47,8 +52,14 @@ void fg_rotate();                                     // the frame is complete
 void fg_history_break(bool in_middle);                // frames don't follow each other any longer
 void fg_keep_lists(const FgList* a, const FgList* b); // not to be written over; null: free
 
-// Draws a list again at moment t, towards the other one. Surfaces and state are the caller's business. `only`: nothing but
-// these triangles; null: all.
-void fg_replay(const FgList& list, const FgList& other, FgCamFit& fit,
-               const std::vector<FgVertexPlace>& places, float t, float (*gaps)[4],
-               const std::vector<bool>* only);
+// --- Drawing a list again. Surfaces and the renderer's state are the caller's business ---
+
+struct FgPair { // as the camera's fit has them: the placed frame's triangles are drawn
+    const FgList &placed, &reference;
+    FgCamFit& fit;
+    const std::vector<FgVertexPlace>& places;
+};
+// Everything, at moment t: 0 the reference's, 1 the placed frame's own. `gaps` as fg_cam_place has them.
+void fg_replay(const FgPair& frames, float t, float (*gaps)[4]);
+void fg_replay_some(const FgPair& frames, float t,
+                    const std::vector<bool>& which); // only these, over a picture

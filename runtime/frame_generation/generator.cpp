@@ -5,6 +5,7 @@
 #include "runtime/frame_generation/generator.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/frame_generation/frame_list.h"
+#include "runtime/frame_generation/picture_timer.h"
 #include "runtime/frame_generation/reprojection.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present_local.h"
@@ -57,6 +58,7 @@ static FgCeiling s_ceiling;
 static u64 s_last_shown;
 static double s_swap_s;
 static HostLedger s_ledger_before;
+static PictureCost s_last_cost;
 
 // --- The guest's own picture ---
 
@@ -99,32 +101,20 @@ static bool fit_surfaces(const FgList& list) {
     return fit(s_surface, VRAM_W) && (!list.wide || fit(s_wide_surface, g_gl.wide.width));
 }
 
-struct Spot {
-    GLuint fbo;
-    int x, y; // in native pixels
-    Spot at(int dx, int dy) const { return {fbo, x + dx, y + dy}; }
-};
-static void copy_area(const Spot& from, const Spot& to, int w, int h) {
-    const int s = g_gl.hr_scale;
-    p_glDisable(GL_SCISSOR_TEST);
-    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
-    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
-    p_glBlitFramebuffer(from.x * s, from.y * s, (from.x + w) * s, (from.y + h) * s, to.x * s, to.y * s,
-                        (to.x + w) * s, (to.y + h) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
-}
-
-// Where the camera's motion has opened a strip at a view's edge, the guest's picture shows through.
-static void fill_gaps(const float gaps[FG_VIEWS][4], int width, int height, const Spot& from,
-                      const Spot& to) {
+// Where the camera's motion has opened a strip at a view's edge, the guest's picture shows through. `area`: of the display,
+// and what lies beside it in a wide picture.
+static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const FgSpot& from,
+                      const FgSpot& to) {
     for (u32 i = 0; i < s_fit.views; i++) {
         const float* r = s_fit.view[i].rect;
-        const VramRect v =
-            VramRect{int(r[0]), int(r[1]), int(r[2]), int(r[3])}.clipped({0, 0, width - 1, height - 1});
+        const VramRect v = {int(r[0]), int(r[1]), int(r[2]), int(r[3])};
         const auto strip = [&](int side, int most) {
             return gaps[i][side] > 0 ? std::min(int(std::ceil(gaps[i][side])) + 1, most) : 0;
         };
         const auto fill = [&](int x, int y, int w, int h) {
-            if (w > 0 && h > 0) copy_area(from.at(x, y), to.at(x, y), w, h);
+            const VramRect part = vram_rect(x, y, w, h).clipped(area);
+            if (part.valid())
+                fg_copy_area(from.at(part.x0, part.y0), to.at(part.x0, part.y0), part.width(), part.height());
         };
         const int right = strip(2, v.width()), bottom = strip(3, v.height());
         fill(v.x0, v.y0, strip(0, v.width()), v.height());
@@ -173,6 +163,82 @@ static int wide_slot_of(const FgList& list) {
     return -1;
 }
 
+namespace {
+
+// Where a picture is drawn: the console's, and with its margins the wide one.
+struct Spots {
+    FgSpot middle, whole;
+};
+
+} // namespace
+
+// The guest's picture is there already. From now on the renderer draws on our surfaces.
+static Spots begin_on_own_surfaces(const FgList& source, const FgList& newer, int slot) {
+    const int w = newer.display.width(), h = newer.display.height();
+    const Spots spots = {{s_surface.fbo, source.display.x0, source.display.y0},
+                         {s_wide_surface.fbo, 0, source.display.y0}};
+    fg_copy_area({g_gl.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle, w, h);
+    g_gl.hr_tex = s_surface.tex, g_gl.hr_fbo = s_surface.fbo, g_gl.hr_rb = s_surface.rb;
+    g_gl.wide.current = -1;
+    if (slot >= 0) {
+        GlWideSlot& wide = g_gl.wide.slots[slot];
+        fg_copy_area({wide.fbo, 0, newer.display.y0}, spots.whole, g_gl.wide.width, h);
+        wide.tex = s_wide_surface.tex, wide.fbo = s_wide_surface.fbo, wide.rb = s_wide_surface.rb;
+        const GlWide& then = source.wide_state; // as the frame's first triangle found it
+        if (then.current >= 0 && then.current_base == source.display.x0) g_gl.wide.current = slot;
+        g_gl.wide.current_base = then.current_base;
+        g_gl.wide.view_enabled = then.view_enabled, g_gl.wide.view_shift = then.view_shift;
+        g_gl.wide.view_pad_left = then.view_pad_left, g_gl.wide.view_pad_right = then.view_pad_right;
+    }
+    g_gl.stencil_stale.add(source.display);
+    g_gl.fg_drawing = true;
+    g_gl.dyn_pending = 0;
+    g_depth.clear_wanted = true;
+    return spots;
+}
+
+// `was`: the renderer with the guest's surfaces.
+static void redraw(const FgPair& frames, float t, const FgList& newer, int slot, const GlRenderer& was,
+                   const Spots& spots) {
+    const int h = newer.display.height(), left = newer.left();
+    float gaps[FG_VIEWS][4];
+    fg_replay(frames, t, gaps);
+    fill_gaps(gaps, vram_rect(0, 0, newer.display.width(), h),
+              {was.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle);
+    if (slot < 0) return;
+    const FgSpot guests = {was.wide.slots[slot].fbo, 0, newer.display.y0};
+    fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.at(-left, 0), spots.whole.at(-left, 0));
+}
+
+// False: too much of it would be wrong.
+static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot,
+                       const GlRenderer& was, const Spots& spots) {
+    if (g_fg_settings.reproject) {
+        const RpResult result = !s_fit.ok   ? RP_CANT
+                                : slot >= 0 ? fg_reproject(frames, phase, spots.whole, &spots.middle)
+                                            : fg_reproject(frames, phase, spots.middle, nullptr);
+        g_fg_report.skipped_unplaced += result == RP_UNPLACED;
+        g_fg_report.reprojected += result == RP_DRAWN;
+        g_fg_report.not_reprojected += result == RP_CANT;
+        if (result != RP_CANT) return result == RP_DRAWN;
+    }
+    redraw(frames, s_pending.moves_older ? 1 - phase : phase, newer, slot, was, spots);
+    return true;
+}
+
+// As the guest's own picture will be.
+static void show_generated() {
+    g_present_kind = {true, g_fg_report.flips};
+    std::fill(std::begin(g_gl.present_dirty), std::end(g_gl.present_dirty), ~u64(0));
+    g_instead_of_swap = [] {
+        picture_timer_card_done();
+        return false;
+    };
+    gl_present_replay(s_pending.present.data());
+    g_instead_of_swap = nullptr;
+    g_present_kind = {false, g_fg_report.flips};
+}
+
 // The newer frame's picture with everything in it moved. The triangles may be the older frame's: then it is drawn in that
 // one's place, where the guest may already be busy with its next frame, but not on this surface.
 static bool draw_picture_at(float phase) {
@@ -180,82 +246,74 @@ static bool draw_picture_at(float phase) {
     const FgList &source = s_pending.moves_older ? older : newer,
                  &other = s_pending.moves_older ? newer : older;
     const int slot = wide_slot_of(newer), w = newer.display.width(), h = newer.display.height();
-    const bool wide_fits = !newer.wide || (slot >= 0 && older.display.x0 == newer.display.x0);
+    const bool wide_fits = !newer.wide || (slot >= 0 && newer.wide_width == g_gl.wide.width);
     if (!source.valid || !other.valid || g_gl.hiw || !wide_fits || !fit_surfaces(newer)) return false;
 
     flush_drawing(SITE_GENERATED);
     flush_cpu_upload();
     pack_flush();
     const KeepRenderer keep;
-    const Spot real = {g_gl.hr_fbo, newer.display.x0, newer.display.y0};
-    const Spot drawn = {s_surface.fbo, source.display.x0, source.display.y0};
-    copy_area(real, drawn, w, h);
-    g_gl.hr_tex = s_surface.tex, g_gl.hr_fbo = s_surface.fbo, g_gl.hr_rb = s_surface.rb;
-    g_gl.wide.current = -1;
-    const Spot wide_drawn = {s_wide_surface.fbo, 0, source.display.y0};
-    if (slot >= 0) {
-        GlWideSlot& wide = g_gl.wide.slots[slot];
-        copy_area({wide.fbo, 0, newer.display.y0}, wide_drawn, g_gl.wide.width, h);
-        wide.tex = s_wide_surface.tex, wide.fbo = s_wide_surface.fbo, wide.rb = s_wide_surface.rb;
-    }
-    g_gl.stencil_stale.add(source.display);
-    g_gl.fg_drawing = true;
-    g_gl.dyn_pending = 0;
-    g_depth.clear_wanted = true;
-    float gaps[FG_VIEWS][4];
-    std::vector<bool> again;
-    const bool bent = g_fg_settings.reproject && s_fit.ok && !newer.wide &&
-                      fg_reproject({older, newer, s_fit, s_places}, phase, s_surface.fbo, &again);
-    (bent ? g_fg_report.reprojected : g_fg_report.not_reprojected) += g_fg_settings.reproject;
+    const Spots spots = begin_on_own_surfaces(source, newer, slot);
     gpu_hd_textures_suppress_dumps(true); // VRAM has gone on since the frame
-    fg_replay(source, other, s_fit, s_places, s_pending.moves_older ? 1 - phase : phase, gaps,
-              bent ? &again : nullptr);
+    const bool drawn = draw_moved({source, other, s_fit, s_places}, phase, newer, slot, keep.gl(), spots);
     gpu_hd_textures_suppress_dumps(false);
-    fill_gaps(gaps, w, h, real, drawn);
+    if (!drawn) return false;
     if (source.display.y0 != newer.display.y0 || source.display.x0 != newer.display.x0) {
-        copy_area(drawn, {s_surface.fbo, newer.display.x0, newer.display.y0}, w, h);
-        if (slot >= 0) copy_area(wide_drawn, {s_wide_surface.fbo, 0, newer.display.y0}, g_gl.wide.width, h);
+        fg_copy_area(spots.middle, {s_surface.fbo, newer.display.x0, newer.display.y0}, w, h);
+        if (slot >= 0)
+            fg_copy_area(spots.whole, {s_wide_surface.fbo, 0, newer.display.y0}, g_gl.wide.width, h);
     }
-
-    // Shown as the guest's own picture will be.
-    g_present_kind = {true, g_fg_report.flips};
-    std::fill(std::begin(g_gl.present_dirty), std::end(g_gl.present_dirty), ~u64(0));
-    gl_present_replay(s_pending.present.data());
-    g_present_kind = {false, g_fg_report.flips};
+    show_generated();
     return true;
 }
 
 // --- Time passes ---
 
+static bool has_shown_recently(u64 now) { return now - s_last_shown < nanoseconds(RECENTLY); }
+
+// The guest is waiting for this thread: fewer pictures from now on.
+static void fall_behind(u64 now) {
+    if (!has_shown_recently(now)) return;
+    g_fg_report.trips_behind++;
+    fg_ceiling_trip(&s_ceiling, s_pending.n ? s_pending.n : g_fg_report.last_n, seconds(now));
+}
+
 static u64 tick(u64 now) {
     Pending& p = s_pending;
     if (!p.n) return 0;
-    const bool ahead = rt_frames_ahead() >= 1, crowded = ahead || rt_backpressure_events() != p.backpressure;
-    if (crowded && !g_fg_settings.forced && p.k <= p.n) {
-        (ahead ? g_fg_report.ended_ahead : g_fg_report.ended_backpressure)++;
+    const i64 ahead = rt_frames_ahead();
+    const bool backed_up = rt_backpressure_events() != p.backpressure;
+    if ((ahead >= 1 || backed_up) && !g_fg_settings.forced && p.k <= p.n) {
+        if (ahead >= 2 && !backed_up) fall_behind(now);
+        (backed_up ? g_fg_report.ended_backpressure : g_fg_report.ended_ahead)++;
         end_pending();
         return 0;
     }
     if (now < p.due) return p.due;
-    const double phase = p.k > p.n ? 0 : fg_clock_phase(now - p.t0, p.step, p.period);
+    const u64 elapsed = g_fg_settings.forced ? u64(p.k - 1) * p.step : now - p.t0;
+    const double phase = p.k > p.n ? 0 : fg_clock_phase(elapsed, p.step, p.period);
     if (phase <= 0) {
         g_fg_report.ended_phase += p.k <= p.n;
         end_pending();
         return 0;
     }
     frame_cost_pause();
-    const u64 start = rt_now_ns(), swaps = g_host_ledger.swap_ns;
-    if (draw_picture_at(float(phase))) {
-        g_fg_report.generated++;
-        s_last_shown = now;
-        const u64 cost = rt_now_ns() - start - (g_host_ledger.swap_ns - swaps);
-        fg_cost_add(&s_cost, seconds(cost), SHARE * seconds(p.period));
-        g_fg_report.measured++;
-        g_fg_report.cost_ns += cost;
-    }
+    picture_timer_begin();
+    const bool drawn = draw_picture_at(float(phase));
+    picture_timer_end(drawn);
+    g_fg_report.generated += drawn;
+    if (drawn) s_last_shown = now;
     frame_cost_resume();
     p.k++;
     return p.due = fg_next_due(p.due, now, p.step);
+}
+
+// However late it is.
+static void finish_forced() {
+    while (g_fg_settings.forced && s_pending.n) {
+        s_pending.due = 0;
+        tick(rt_now_ns());
+    }
 }
 
 // --- The guest shows a frame ---
@@ -263,6 +321,36 @@ static u64 tick(u64 now) {
 static void trip(const char* reason, double now) {
     fg_breaker_trip(&s_breaker, now, reason);
     fg_ceiling_trip(&s_ceiling, g_fg_report.last_n, now);
+}
+
+// What has gone wrong since the last frame, as far as generated pictures can be the reason.
+static void look_for_trouble(u64 now, bool stale) {
+    constexpr double MOST_WAITING = 0.25; // of the frame's time
+    constexpr u64 CHEAP_NS = 3000000;
+    static u64 s_waited_before;
+    const bool recently = has_shown_recently(now),
+               cheap = g_fg_settings.reproject && s_last_cost.cpu_ns < CHEAP_NS;
+    if (g_fg_settings.late.exchange(false)) {
+        const bool counts = recently && !cheap;
+        (counts ? g_fg_report.trips_late : g_fg_report.ignored_late)++;
+        if (counts) trip("guest late", seconds(now));
+    }
+    const u64 waited = rt_backpressure_ns();
+    const double waiting = seconds(waited - std::exchange(s_waited_before, waited));
+    if (waiting > 0) {
+        const bool counts = recently && waiting > MOST_WAITING * s_flips.length / g_fg_settings.guest_hz;
+        (counts ? g_fg_report.trips_backed_up : g_fg_report.ignored_backpressure)++;
+        if (counts) trip("queue backed up", seconds(now));
+    }
+    if (stale) fall_behind(now);
+}
+
+static void collect_costs(double budget) {
+    while (picture_timer_take(&s_last_cost)) {
+        fg_cost_add(&s_cost, seconds(s_last_cost.ns()), budget);
+        g_fg_report.measured++;
+        g_fg_report.cost_ns += s_last_cost.ns();
+    }
 }
 
 // What it means that there can't be pictures between these two; null: there can.
@@ -280,6 +368,8 @@ static int plan(double now, double period, bool stale) {
     const double refresh = g_fg_settings.refresh_hz;
     g_fg_report.slots = fg_slots(period, refresh);
     const double real = g_fg_report.real_s = s_flips.length * g_frame_cost_averages.cpu_s + s_swap_s;
+    const double budget = SHARE * period - real - s_swap_s;
+    collect_costs(budget);
     if (g_fg_settings.forced) return std::max(g_fg_report.slots, 2) - 1;
     auto& none = g_fg_report.no_room;
     const bool held = now < seconds(g_fg_settings.hold_until), open = fg_breaker_open(&s_breaker, now);
@@ -287,11 +377,21 @@ static int plan(double now, double period, bool stale) {
         (!open ? none.breaker : stale ? none.stale : none.held)++;
         return 0;
     }
-    const double cost = fg_cost_estimate(&s_cost, now, SHARE * period - real - s_swap_s);
+    const double cost = fg_cost_estimate(&s_cost, now, budget);
     const int n = fg_plan(period, fg_plan_hz(period, refresh), real, cost > 0 ? s_swap_s + cost : 0, SHARE,
                           fg_ceiling_get(&s_ceiling, now));
     none.room += n == 0;
     return n;
+}
+
+// A view as broad as the display goes on in a wide picture's margins.
+static void widen_views(const FgList& list) {
+    for (u32 i = 0; list.wide && i < s_fit.views; i++) {
+        float* rect = s_fit.view[i].rect;
+        if (rect[0] > 0 || rect[2] < float(list.display.width() - 1)) continue;
+        rect[0] -= float(list.wide_margin);
+        rect[2] += float(list.wide_margin);
+    }
 }
 
 // How the camera moved between the frames; forwards, it is the older frame that shows more of what comes into view.
@@ -301,14 +401,19 @@ static bool fit_frames(const FgList& older, const FgList& newer, int n) {
         params.allow_partial = params.freeze_small_views = true;
         params.min_inlier_share = 0.3f;
         s_pending.moves_older = false;
-        return fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
+        const bool ok = fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
+        widen_views(newer);
+        return ok;
     }
     fg_cam_fit(newer.prims, older.prims, params, &s_fit, &s_places);
     const FgViewFit* main = &s_fit.view[0];
     for (const FgViewFit& view : s_fit.view)
         if (view.gathered > main->gathered) main = &view;
-    s_pending.moves_older = s_fit.ok && main->t[2] > 0;
+    const bool in_place =
+        !newer.wide || older.display.x0 == newer.display.x0; // there is one wide picture for each buffer
+    s_pending.moves_older = s_fit.ok && main->t[2] > 0 && in_place;
     if (!s_pending.moves_older) fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
+    widen_views(newer);
     if (!s_fit.ok) return false;
     const FgPrimList& prims = s_pending.moves_older ? older.prims : newer.prims;
     std::vector<float> x(prims.size() * 3), y(prims.size() * 3);
@@ -322,6 +427,14 @@ static void measure_swaps() {
     const u64 swaps = now.swaps - s_ledger_before.swaps;
     if (swaps) s_swap_s += 0.1 * (seconds(now.swap_ns - s_ledger_before.swap_ns) / double(swaps) - s_swap_s);
     s_ledger_before = now;
+}
+
+static void keep_for_bending(const FgList& list) {
+    const int slot = wide_slot_of(list);
+    if (slot >= 0)
+        rp_keep_picture(list, {g_gl.wide.slots[slot].fbo, 0, list.display.y0});
+    else
+        rp_keep_picture(list, {g_gl.hr_fbo, list.display.x0, list.display.y0});
 }
 
 static bool present(const void* payload, u32 bytes, bool stale) {
@@ -339,6 +452,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
         g_fg_report.dups++;
         return s_pending.n > 0; // it is on its way
     }
+    finish_forced();
     end_pending();
     g_fg_report.flips++;
     s_flips = {true, request.x, request.y, 0, s_flips.any ? std::min(s_flips.vblanks, 4) : 1, false};
@@ -351,8 +465,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     const bool shown = h.newer && h.newer->display.x0 == request.x && h.newer->display.y0 == request.y;
     if (shown) h.newer->wide = request.wide && wide_slot_for(request.x) >= 0;
 
-    const bool recently = start - s_last_shown < nanoseconds(RECENTLY);
-    if (g_fg_settings.late.exchange(false) && recently) trip("guest late", now);
+    look_for_trouble(start, stale);
 
     const double period = s_flips.length / g_fg_settings.guest_hz;
     const char* reason = shown ? unfit(h.older, h.newer) : "newer list is another buffer";
@@ -373,7 +486,7 @@ static bool present(const void* payload, u32 bytes, bool stale) {
     g_instead_of_swap = hold_instead;
     gl_present_replay(payload);
     g_instead_of_swap = nullptr;
-    if (g_fg_settings.reproject) rp_keep_picture(*h.newer, g_gl.hr_fbo);
+    if (g_fg_settings.reproject) keep_for_bending(*h.newer);
     if (!s_is_held) return true; // it looked like the one before, and nothing was drawn
     const u64 step = nanoseconds(fg_step_s(period, g_fg_settings.refresh_hz, n));
     Pending& p = s_pending;
@@ -426,7 +539,8 @@ void fg_end() {
         *surface = {};
     }
     free_target(s_held);
+    picture_timer_free();
     rp_free();
 }
 
-FgPacing fg_pacing() { return {s_breaker, s_cost, s_ceiling, s_swap_s, s_flips.length}; }
+FgPacing fg_pacing() { return {s_breaker, s_cost, s_ceiling, s_last_cost, s_swap_s, s_flips.length}; }

@@ -3,6 +3,7 @@
 
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/pacing.h"
+#include "runtime/frame_generation/picture_timer.h"
 
 #include <atomic>
 
@@ -18,9 +19,11 @@ extern FgSettings g_fg_settings;
 
 struct FgReport {
     std::atomic<u64> generated, real, measured, cost_ns;
-    u64 reprojected, not_reprojected;
+    u64 reprojected, not_reprojected, skipped_unplaced;
     u64 flips, dups, flushed, not_planned, rejected;
     u64 ended_ahead, ended_backpressure, ended_phase; // early, and why
+    u64 trips_late, trips_backed_up, trips_behind;
+    u64 ignored_late, ignored_backpressure; // while nothing was generated
     struct {
         u32 breaker, stale, held, room;
     } no_room; // frames without any, and why
@@ -40,6 +43,7 @@ struct FgPacing {
     const FgBreaker& breaker;
     const FgCost& cost;
     const FgCeiling& ceiling;
+    const PictureCost& last_cost;
     double swap_s;
     int flip_vblanks;
 };

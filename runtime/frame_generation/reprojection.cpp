@@ -1,21 +1,24 @@
 #include "runtime/frame_generation/reprojection.h"
 
+#include "platform/environment.h"
 #include "runtime/frame_generation/reprojection_shaders.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present_local.h"
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <unordered_map>
 
 namespace {
 
-enum Kind {
-    STILL,  // texts, displays, insets
+enum Kind { // the shaders know the numbers
+    STILL,  // texts, displays, insets, and what moves with the camera
     BENDS,  // the world
-    OBJECT, // moves by itself: drawn again
+    OBJECT, // small, and nobody knows where it was
     NEEDLE, // a small part of a display that moved: drawn again
-    FAR     // large, and so far away that nobody knows how far
+    FAR,    // large, and so far away that nobody knows how far
+    MOVES,  // small, and moves by itself: drawn again
 };
 
 constexpr float UNKNOWN_DEPTH = 1e-6f; // inverse: as good as endless
@@ -26,13 +29,11 @@ struct MapVertex {
 
 struct Lens {
     float x, y, h;
-    bool known;
 };
 
 struct Picture { // of a frame, with what it shows
     GlTarget colors, map;
     u64 frame;
-    bool mapped;
 };
 
 struct Classified {
@@ -41,20 +42,46 @@ struct Classified {
     float inverse_depth[3];
 };
 
+// How a corner went from one frame to the other.
+struct Corner {
+    FgVertexState state;
+    float moved; // pixels on the screen, for FG_OBJECT
+};
+
 } // namespace
 
 static struct {
     GLuint map, warp, still, vao, vbo, stencil;
     int stencil_w, stencil_h;
+    GLint map_area;
+    struct {
+        GLint cells, scale, view, motion;
+    } warp_at;
+    struct {
+        GLint origin, scale, has_other;
+    } still_at;
 } s_gl;
 static Picture s_pictures[2];
 static int s_newest;
 static std::vector<MapVertex> s_vertices;
 
+// What is the same for all pictures between two frames.
+static struct {
+    u64 placed, reference;
+    Lens lenses[FG_VIEWS];
+    std::vector<bool> movers, needles;
+    bool any_mover, any_needle;
+    float unplaced;
+} s_pair;
+
 // --- What the pictures show ---
 
 static float extent(const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); }
-static bool is_large(const FgPrim& prim) { return extent(prim.x) > 96 || extent(prim.y) > 64; }
+static bool is_within(const FgPrim& prim, float w, float h) {
+    return extent(prim.x) <= w && extent(prim.y) <= h;
+}
+static bool is_large(const FgPrim& prim) { return !is_within(prim, 96, 64); }
+constexpr int ELEMENT_W = 160, ELEMENT_H = 120; // the largest parts of a display
 
 static int view_of(const FgCamFit& fit, const FgPrim& prim) {
     for (u32 i = 0; i < fit.views; i++)
@@ -63,6 +90,10 @@ static int view_of(const FgCamFit& fit, const FgPrim& prim) {
 }
 static bool bends(const FgCamFit& fit, int view) {
     return view >= 0 && fit.view[view].ok && !fit.is_small(view);
+}
+static bool is_inset(const FgCamFit& fit, const FgPrim& prim) {
+    const int view = view_of(fit, prim);
+    return view >= 0 && fit.is_small(view);
 }
 
 // Precise depths are the geometry engine's; the world has another unit.
@@ -81,79 +112,152 @@ static float depth_unit(const FgPrimList& prims) {
 static Classified flat(const FgCamFit& fit, const FgPrim& prim, float unit, bool moved) {
     Classified c = {moved ? NEEDLE : STILL, 0, {}};
     const int view = view_of(fit, prim);
-    if (!bends(fit, view) || std::min({prim.depth[0], prim.depth[1], prim.depth[2]}) < 1) return c;
+    if (moved || !bends(fit, view) || std::min({prim.depth[0], prim.depth[1], prim.depth[2]}) < 1) return c;
     for (int i = 0; i < 3; i++) c.inverse_depth[i] = 1 / (prim.depth[i] * unit);
     c.kind = BENDS, c.view = view;
     return c;
 }
 
-static Classified solid(const FgCamFit& fit, const FgPrim& prim, const FgVertexState states[3]) {
+static Classified solid(const FgCamFit& fit, const FgPrim& prim, const Corner corners[3]) {
+    constexpr float HARDLY = 2; // pixels from frame to frame
     const int view = view_of(fit, prim);
     if (view >= 0 && fit.is_small(view)) return {STILL, 0, {}};
+    int standing = 0, own = 0;
+    float moved = 0;
     Classified c = {BENDS, view, {}};
     for (int i = 0; i < 3; i++) {
-        if (states[i] != FG_CAMERA || prim.seen[i][2] < 1) c.kind = OBJECT;
+        standing += corners[i].state == FG_CAMERA && prim.seen[i][2] >= 1;
+        own += corners[i].state == FG_OBJECT;
+        moved = std::max(moved, corners[i].moved);
         c.inverse_depth[i] = 1 / std::max(prim.seen[i][2], 1.0f);
     }
-    if (c.kind == BENDS && bends(fit, view)) return c;
+    if (standing == 3 && bends(fit, view)) return c;
+    if (own == 3) return {moved <= HARDLY || is_large(prim) ? STILL : MOVES, 0, {}};
     if (!is_large(prim) || !bends(fit, view)) return {OBJECT, 0, {}};
     return {FAR, view, {UNKNOWN_DEPTH, UNKNOWN_DEPTH, UNKNOWN_DEPTH}};
 }
 
-static std::vector<Classified> classify_placed(const FgPair& frames) {
+static Corner corner_of(const FgPair& frames, size_t i) {
+    const FgVertexPlace& place = frames.places[i];
+    const FgPrim& prim = frames.placed.prims[i / 3];
+    const float *now = prim.seen[i % 3], *before = place.seen, h = prim.h[i % 3];
+    if (place.state != FG_OBJECT || now[2] < 1 || before[2] < 1) return {place.state, 0};
+    return {place.state,
+            h * std::hypot(now[0] / now[2] - before[0] / before[2], now[1] / now[2] - before[1] / before[2])};
+}
+
+static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles) {
     const FgPrimList& prims = frames.placed.prims;
-    const std::vector<bool> moved = fg_hud_match(prims, frames.reference.prims, 24);
     const float unit = depth_unit(prims);
     std::vector<Classified> all;
+    all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++) {
-        const FgVertexPlace* p = &frames.places[3 * i];
-        const FgVertexState states[] = {p[0].state, p[1].state, p[2].state};
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, moved[i])
-                                         : solid(frames.fit, prims[i], states));
+        const Corner corners[] = {corner_of(frames, 3 * i), corner_of(frames, 3 * i + 1),
+                                  corner_of(frames, 3 * i + 2)};
+        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
+                                         : solid(frames.fit, prims[i], corners));
     }
     return all;
 }
 
 // The other frame's corners are what the placed frame's corners of the same name are.
-static std::vector<Classified> classify_reference(const FgPair& frames) {
-    std::unordered_map<u32, FgVertexState> states;
+static std::vector<Classified> classify_reference(const FgPair& frames, const std::vector<bool>& needles) {
+    std::unordered_map<u32, Corner> corners;
     for (size_t i = 0; i < frames.places.size(); i++)
-        if (const u32 id = frames.placed.prims[i / 3].id[i % 3]) states[id] = frames.places[i].state;
+        if (const u32 id = frames.placed.prims[i / 3].id[i % 3]) corners[id] = corner_of(frames, i);
     const FgPrimList& prims = frames.reference.prims;
     const float unit = depth_unit(prims);
     std::vector<Classified> all;
-    for (const FgPrim& prim : prims) {
-        FgVertexState own[3];
+    all.reserve(prims.size());
+    for (size_t i = 0; i < prims.size(); i++) {
+        Corner own[3];
         for (int c = 0; c < 3; c++) {
-            const auto known = states.find(prim.id[c]);
-            own[c] = known == states.end() ? FG_CAMERA : known->second;
+            const auto known = corners.find(prims[i].id[c]);
+            own[c] = known == corners.end() ? Corner{FG_CAMERA, 0} : known->second;
         }
-        all.push_back(prim.is_flat() ? flat(frames.fit, prim, unit, false) : solid(frames.fit, prim, own));
+        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
+                                         : solid(frames.fit, prims[i], own));
     }
     return all;
 }
 
 // --- The map of it ---
 
-static void add(float x, float y, float inverse_depth, Kind kind, int view) {
-    s_vertices.push_back({x, y, inverse_depth, float(kind), float(view)});
+static void add(float x, float y, const Classified& c, int corner) {
+    s_vertices.push_back({x, y, c.inverse_depth[corner], float(c.kind), float(c.view)});
+}
+static void add_triangle(const FgPrim& prim, const Classified& c) {
+    for (int i = 0; i < 3; i++) add(prim.x[i], prim.y[i], c, i);
+}
+static void add_rect(const FgList& list, const VramRect& r) {
+    const float x0 = float(r.x0 - list.display.x0), x1 = x0 + float(r.width());
+    const float y0 = float(r.y0 - list.display.y0), y1 = y0 + float(r.height());
+    for (const auto& at : {std::pair{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, y1}})
+        add(at.first, at.second, {STILL, 0, {}}, 0);
 }
 
+static bool is_element(float w, float h) { return w <= ELEMENT_W && h <= ELEMENT_H; }
+
+// A glow or a shade bends with what it lies on. A letter may let through as well, but it is smaller.
+static bool is_light(const FgList::Command& command, float w, float h) {
+    constexpr float SMALLEST = 96;
+    return command.blended && std::max(w, h) > SMALLEST;
+}
+
+// What lies over the world belongs to displays, and begins behind its last triangle.
+static size_t first_element(const FgList& list, const FgCamFit& fit) {
+    size_t i = list.prims.size();
+    while (i > 0 && (list.prims[i - 1].is_flat() || is_inset(fit, list.prims[i - 1]))) i--;
+    return i;
+}
+
+// All shapes in the guest's order.
 static void add_shapes(const FgList& list, const std::vector<Classified>& classified) {
-    s_vertices.clear();
     for (const FgList::Command& command : list.commands) {
         VramRect r;
         if (command.prim >= 0) {
             const FgPrim& prim = list.prims[size_t(command.prim)];
-            const Classified& c = classified[size_t(command.prim)];
-            for (int i = 0; i < 3; i++) add(prim.x[i], prim.y[i], c.inverse_depth[i], c.kind, c.view);
+            if (!prim.is_flat() || !is_light(command, extent(prim.x), extent(prim.y)))
+                add_triangle(prim, classified[size_t(command.prim)]);
         } else if (gl_recorded_rect(command.op, list.bytes.data() + command.at, &r)) {
-            const float x0 = float(r.x0 - list.display.x0), x1 = x0 + float(r.width());
-            const float y0 = float(r.y0 - list.display.y0), y1 = y0 + float(r.height());
-            for (const auto& at : {std::pair{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x1, y1}, {x0, y1}})
-                add(at.first, at.second, 0, STILL, 0);
+            if (!is_light(command, float(r.width()), float(r.height()))) add_rect(list, r);
         }
     }
+}
+
+// Displays of the other frame, which may have been elsewhere.
+static void add_elements(const FgList& list, const FgCamFit& fit, const std::vector<bool>& needles) {
+    for (size_t i = first_element(list, fit); i < list.prims.size(); i++) {
+        const FgPrim& prim = list.prims[i];
+        const float w = extent(prim.x), h = extent(prim.y);
+        if (!needles[i] && is_element(w, h) && !is_light(list.commands[prim.command], w, h))
+            add_triangle(prim, {STILL, 0, {}});
+    }
+}
+
+// How much of the largest view is world that nobody knows the depth of: large flat triangles in the middle of it.
+static float unplaced_share(const FgList& list, const FgCamFit& fit) {
+    const size_t end = first_element(list, fit);
+    float area = 0;
+    bool in_world = false;
+    for (size_t i = 0; i < end; i++) {
+        const FgPrim& p = list.prims[i];
+        in_world |= !p.is_flat();
+        const float w = extent(p.x), h = extent(p.y);
+        if (!in_world || !p.is_flat() || !is_large(p) || is_light(list.commands[p.command], w, h)) continue;
+        if (std::min({p.depth[0], p.depth[1], p.depth[2]}) < 1)
+            area +=
+                std::abs((p.x[1] - p.x[0]) * (p.y[2] - p.y[0]) - (p.x[2] - p.x[0]) * (p.y[1] - p.y[0])) / 2;
+    }
+    return area / std::max(fit.largest_view(), 1.0f);
+}
+
+// Small parts of displays that moved.
+static std::vector<bool> find_needles(const FgList& list, const FgList& other, const FgCamFit& fit) {
+    constexpr float SAME_THING = 24; // pixels
+    std::vector<bool> needles = fg_hud_match(list.prims, other.prims, SAME_THING);
+    std::fill_n(needles.begin(), first_element(list, fit), false);
+    return needles;
 }
 
 static GLuint depth_stencil(int w, int h) {
@@ -178,11 +282,11 @@ static void clear_map(const FgList& list, const FgCamFit& fit) {
     p_glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT);
 }
 
-static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit,
-                     const std::vector<Classified>& classified) {
-    const int w = list.display.width(), h = list.display.height();
+// From s_vertices.
+static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit) {
+    const int w = list.width(), h = list.display.height();
     fit_target(picture.map, 2 * w, 2 * h, GL_RGBA32F);
-    add_shapes(list, classified);
+    if (!picture.map.fbo) return;
     gl_rest();
     p_glBindFramebuffer(GL_FRAMEBUFFER, picture.map.fbo);
     p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
@@ -190,7 +294,7 @@ static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit,
     p_glViewport(0, 0, 2 * w, 2 * h);
     clear_map(list, fit);
     p_glUseProgram(s_gl.map);
-    p_glUniform2f(p_glGetUniformLocation(s_gl.map, "u_size"), float(w), float(h));
+    p_glUniform4f(s_gl.map_area, float(list.left()), 0, float(w), float(h));
     p_glBindVertexArray(s_gl.vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_gl.vbo);
     p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(s_vertices.size() * sizeof(MapVertex)), s_vertices.data(),
@@ -207,12 +311,9 @@ static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit,
     p_glBindFramebuffer(GL_FRAMEBUFFER, picture.map.fbo);
     p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, 0);
     gl_rest();
-    picture.mapped = true;
 }
 
-// --- Bending ---
-
-static void find_lenses(const FgPair& frames, Lens lenses[FG_VIEWS]) {
+static void find_lenses(const FgPair& frames) {
     double sums[FG_VIEWS][4] = {};
     for (size_t i = 0; i < frames.places.size(); i++) {
         const FgVertexPlace& place = frames.places[i];
@@ -225,19 +326,57 @@ static void find_lenses(const FgPair& frames, Lens lenses[FG_VIEWS]) {
     }
     for (int v = 0; v < FG_VIEWS; v++) {
         const double n = sums[v][3];
-        lenses[v] = n > 0 ? Lens{float(sums[v][0] / n), float(sums[v][1] / n), float(sums[v][2] / n), true}
-                          : Lens{0, 0, 1, false};
+        s_pair.lenses[v] =
+            n > 0 ? Lens{float(sums[v][0] / n), float(sums[v][1] / n), float(sums[v][2] / n)} : Lens{0, 0, 1};
     }
 }
 
+// Once for each pair of frames. The camera is found anew for each, so a picture's map holds for one pair only.
+static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
+    if (s_pair.placed == frames.placed.frame && s_pair.reference == frames.reference.frame) return;
+    s_pair.placed = frames.placed.frame, s_pair.reference = frames.reference.frame;
+    const std::vector<bool> needles = find_needles(frames.placed, frames.reference, frames.fit),
+                            other_needles = find_needles(frames.reference, frames.placed, frames.fit);
+    find_lenses(frames);
+    s_pair.unplaced = unplaced_share(frames.placed, frames.fit);
+    const auto map = [&](Picture& picture, const FgList& list, const std::vector<Classified>& classified) {
+        const bool is_placed = &list == &frames.placed;
+        s_vertices.clear();
+        add_shapes(list, classified);
+        add_elements(is_placed ? frames.reference : frames.placed, frames.fit,
+                     is_placed ? other_needles : needles);
+        draw_map(picture, list, frames.fit);
+    };
+    const std::vector<Classified> classified = classify_placed(frames, needles);
+    map(placed, frames.placed, classified);
+    if (reference) map(*reference, frames.reference, classify_reference(frames, other_needles));
+
+    const auto all_of = [&](Kind kind, std::vector<bool>& which) {
+        which.clear();
+        for (const Classified& c : classified) which.push_back(c.kind == kind);
+        return std::find(which.begin(), which.end(), true) != which.end();
+    };
+    s_pair.any_mover = all_of(MOVES, s_pair.movers);
+    s_pair.any_needle = all_of(NEEDLE, s_pair.needles);
+}
+
+// --- Bending ---
+
+static void bind_picture(const Picture& picture) {
+    p_glActiveTexture(GL_TEXTURE1);
+    p_glBindTexture(GL_TEXTURE_2D, picture.map.tex);
+    p_glActiveTexture(GL_TEXTURE0);
+    p_glBindTexture(GL_TEXTURE_2D, picture.colors.tex);
+    p_glBindVertexArray(g_gl.empty_vao);
+}
+
 using Affine = bool (*)(const FgCamFit*, int, float, float[9], float[3]);
-static void draw_bent(const Picture& picture, const FgPair& frames, const Lens lenses[FG_VIEWS],
-                      Affine affine, float t) {
-    const int w = frames.placed.display.width(), h = frames.placed.display.height();
+static void draw_bent(const Picture& picture, const FgPair& frames, Affine affine, float t) {
+    const int w = frames.placed.width(), h = frames.placed.display.height();
     float views[FG_VIEWS][4] = {}, motion[FG_VIEWS * 3][4] = {};
     for (int v = 0; v < FG_VIEWS; v++) {
-        const Lens& lens = lenses[v];
-        const float values[] = {lens.x, lens.y, lens.h, 1};
+        const Lens& lens = s_pair.lenses[v];
+        const float values[] = {lens.x - float(frames.placed.left()), lens.y, lens.h, 1};
         std::copy(values, values + 4, views[v]);
         float m[9], move[3];
         if (!affine(&frames.fit, v, t, m, move)) continue;
@@ -246,120 +385,137 @@ static void draw_bent(const Picture& picture, const FgPair& frames, const Lens l
             motion[3 * v + r][3] = move[r];
         }
     }
-    const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_gl.warp, name); };
     p_glUseProgram(s_gl.warp);
-    p_glUniform1i(uniform("u_src"), 0);
-    p_glUniform1i(uniform("u_map"), 1);
-    p_glUniform2i(uniform("u_cells"), w, h);
-    p_glUniform1f(uniform("u_scale"), float(g_gl.hr_scale));
-    p_glUniform4fv(uniform("u_view"), FG_VIEWS, views[0]);
-    p_glUniform4fv(uniform("u_motion"), FG_VIEWS * 3, motion[0]);
-    p_glActiveTexture(GL_TEXTURE1);
-    p_glBindTexture(GL_TEXTURE_2D, picture.map.tex);
-    p_glActiveTexture(GL_TEXTURE0);
-    p_glBindTexture(GL_TEXTURE_2D, picture.colors.tex);
-    p_glBindVertexArray(g_gl.empty_vao);
+    p_glUniform2i(s_gl.warp_at.cells, w, h);
+    p_glUniform1f(s_gl.warp_at.scale, float(g_gl.hr_scale));
+    p_glUniform4fv(s_gl.warp_at.view, FG_VIEWS, views[0]);
+    p_glUniform4fv(s_gl.warp_at.motion, FG_VIEWS * 3, motion[0]);
+    bind_picture(picture);
     p_glClear(GL_DEPTH_BUFFER_BIT);
     p_glDrawArrays(GL_TRIANGLES, 0, 6 * w * h);
 }
 
-static void draw_still(const Picture& picture, const VramRect& display) {
-    const auto uniform = [](const char* name) { return p_glGetUniformLocation(s_gl.still, name); };
+void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h) {
     const int s = g_gl.hr_scale;
-    p_glUseProgram(s_gl.still);
-    p_glUniform1i(uniform("u_src"), 0);
-    p_glUniform1i(uniform("u_map"), 1);
-    p_glUniform2i(uniform("u_origin"), display.x0 * s, display.y0 * s);
-    p_glUniform1f(uniform("u_scale"), float(s));
-    p_glActiveTexture(GL_TEXTURE1);
-    p_glBindTexture(GL_TEXTURE_2D, picture.map.tex);
-    p_glActiveTexture(GL_TEXTURE0);
-    p_glBindTexture(GL_TEXTURE_2D, picture.colors.tex);
-    p_glDrawArrays(GL_TRIANGLES, 0, 3);
-}
-
-static void copy_into(const Picture& picture, GLuint fbo, const VramRect& display) {
-    const int s = g_gl.hr_scale, x = display.x0 * s, y = display.y0 * s, w = picture.colors.w,
-              h = picture.colors.h;
     p_glDisable(GL_SCISSOR_TEST);
-    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, picture.colors.fbo);
-    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, fbo);
-    p_glBlitFramebuffer(0, 0, w, h, x, y, x + w, y + h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
+    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
+    p_glBlitFramebuffer(from.x * s, from.y * s, (from.x + w) * s, (from.y + h) * s, to.x * s, to.y * s,
+                        (to.x + w) * s, (to.y + h) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
-bool fg_reproject(const FgPair& frames, float t, GLuint fbo, std::vector<bool>* again) {
-    Picture *placed = nullptr, *reference = nullptr;
-    const VramRect& display = frames.placed.display;
-    const int s = g_gl.hr_scale, w = display.width() * s, h = display.height() * s;
-    for (Picture& picture : s_pictures) {
-        if (picture.colors.w != w || picture.colors.h != h) continue;
-        if (picture.frame == frames.placed.frame) placed = &picture;
-        if (picture.frame == frames.reference.frame) reference = &picture;
-    }
-    if (!placed || !rp_start()) return false;
-    const std::vector<Classified> classified = classify_placed(frames);
-    again->clear();
-    for (const Classified& c : classified) again->push_back(c.kind == OBJECT || c.kind == NEEDLE);
-    if (!placed->mapped) draw_map(*placed, frames.placed, frames.fit, classified);
-    // Its map was made for the frames before; the camera has been found anew since.
-    if (reference) draw_map(*reference, frames.reference, frames.fit, classify_reference(frames));
-
-    Lens lenses[FG_VIEWS];
-    find_lenses(frames, lenses);
-    const bool older_first = reference && t < 0.5f;
-    const Picture& near = older_first ? *reference : *placed;
-    copy_into(near, fbo, display);
+static void draw_into(const FgSpot& to, int w, int h) {
+    const int s = g_gl.hr_scale;
     gl_rest();
-    p_glBindFramebuffer(GL_FRAMEBUFFER, fbo);
-    p_glViewport(display.x0 * s, display.y0 * s, w, h);
+    p_glBindFramebuffer(GL_FRAMEBUFFER, to.fbo);
+    p_glViewport(to.x * s, to.y * s, w * s, h * s);
     p_glEnable(GL_SCISSOR_TEST);
-    p_glScissor(display.x0 * s, display.y0 * s, w, h);
+    p_glScissor(to.x * s, to.y * s, w * s, h * s);
+}
+
+// Both frames' worlds. The nearer one first; where it has holes, the other one shows what was behind.
+static void bend(const FgPair& frames, float t, const Picture& near, const Picture* other, bool older_first) {
+    constexpr GLuint COVERED = 0x80; // mask bits and what glows have others
     p_glEnable(GL_DEPTH_TEST);
     p_glDepthFunc(GL_LESS);
     p_glClearDepth(1);
-    constexpr GLuint COVERED = 0x80; // mask bits and what glows have others
     p_glStencilMask(COVERED);
     p_glClearStencil(0);
     p_glClear(GL_STENCIL_BUFFER_BIT);
-    // The nearer frame first; where it has holes, the other one shows what was behind.
     p_glEnable(GL_STENCIL_TEST);
     p_glStencilOp(GL_KEEP, GL_KEEP, GL_REPLACE);
     p_glStencilFunc(GL_ALWAYS, COVERED, COVERED);
-    draw_bent(near, frames, lenses, older_first ? fg_view_affine_older : fg_view_affine, t);
-    if (reference) {
+    draw_bent(near, frames, older_first ? fg_view_affine_older : fg_view_affine, t);
+    if (other) {
         p_glStencilFunc(GL_EQUAL, 0, COVERED);
         p_glStencilOp(GL_KEEP, GL_KEEP, GL_KEEP);
-        draw_bent(older_first ? *placed : *reference, frames, lenses,
-                  older_first ? fg_view_affine : fg_view_affine_older, t);
+        draw_bent(*other, frames, older_first ? fg_view_affine : fg_view_affine_older, t);
     }
     p_glDisable(GL_STENCIL_TEST);
     p_glDisable(GL_DEPTH_TEST);
-    draw_still(near, display);
+}
+
+// Texts and displays over it. A needle's old place shows what the other frame has there. `left`: of the picture's columns,
+// the surface's first one.
+static void draw_still(const Picture& near, const Picture* other, const FgSpot& to, int left, int w, int h) {
+    static const bool s_no_other = env_on("PSX_RP_NOPREV");
+    const int s = g_gl.hr_scale;
+    draw_into(to, w, h);
+    p_glUseProgram(s_gl.still);
+    p_glUniform2i(s_gl.still_at.origin, (to.x - left) * s, to.y * s);
+    p_glUniform1f(s_gl.still_at.scale, float(s));
+    p_glUniform1i(s_gl.still_at.has_other, other && !s_no_other);
+    p_glActiveTexture(GL_TEXTURE2);
+    p_glBindTexture(GL_TEXTURE_2D, (other ? *other : near).colors.tex);
+    bind_picture(near);
+    p_glDrawArrays(GL_TRIANGLES, 0, 3);
     gl_rest();
-    return true;
+}
+
+static Picture* picture_of(const FgList& list, int w, int h) {
+    for (Picture& picture : s_pictures)
+        if (picture.frame == list.frame && picture.colors.fbo && picture.colors.w == w &&
+            picture.colors.h == h)
+            return &picture;
+    return nullptr;
+}
+
+RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgSpot* vram) {
+    static const double s_most_unplaced = env_real("PSX_FG_MAX_UNPLACED", 0.02);
+    const FgList& list = frames.placed;
+    const int s = g_gl.hr_scale, w = list.width(), h = list.display.height(), middle = list.display.width();
+    Picture *placed = picture_of(list, w * s, h * s), *reference = picture_of(frames.reference, w * s, h * s);
+    if (!placed || !rp_start()) return RP_CANT;
+    prepare(frames, *placed, reference);
+    if (!placed->map.fbo || (reference && !reference->map.fbo)) return RP_CANT;
+    if (s_pair.unplaced > s_most_unplaced) return RP_UNPLACED;
+
+    const bool older_first = reference && t < 0.5f;
+    const Picture &near = older_first ? *reference : *placed, *other = older_first ? placed : reference;
+    fg_copy_area({near.colors.fbo, 0, 0}, to, w, h);
+    draw_into(to, w, h);
+    bend(frames, t, near, other, older_first);
+    gl_rest();
+    if (vram) fg_copy_area(to.at(-list.left(), 0), *vram, middle, h);
+    if (s_pair.any_mover) fg_replay_some(frames, t, s_pair.movers);
+    draw_still(near, other, to, 0, w, h);
+    if (vram) draw_still(near, other, *vram, -list.left(), middle, h);
+    if (s_pair.any_needle) fg_replay_some(frames, t, s_pair.needles);
+    return RP_DRAWN;
 }
 
 // --- Keeping pictures ---
 
-void rp_keep_picture(const FgList& list, GLuint fbo) {
+void rp_keep_picture(const FgList& list, const FgSpot& from) {
     s_newest = 1 - s_newest;
     Picture& picture = s_pictures[s_newest];
-    const int s = g_gl.hr_scale, x = list.display.x0 * s, y = list.display.y0 * s;
-    const int w = list.display.width() * s, h = list.display.height() * s;
-    fit_target(picture.colors, w, h);
-    p_glDisable(GL_SCISSOR_TEST);
-    p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
-    p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, picture.colors.fbo);
-    p_glBlitFramebuffer(x, y, x + w, y + h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    const int w = list.width(), h = list.display.height();
+    fit_target(picture.colors, w * g_gl.hr_scale, h * g_gl.hr_scale);
+    fg_copy_area(from, {picture.colors.fbo, 0, 0}, w, h);
     picture.frame = list.frame;
-    picture.mapped = false;
+}
+
+static GLuint build(const char* vertex, const char* fragment) {
+    const GLuint program = build_program(vertex, fragment);
+    if (!program) return 0;
+    static constexpr const char* SAMPLERS[] = {"u_src", "u_map", "u_other"};
+    p_glUseProgram(program);
+    for (int i = 0; i < int(std::size(SAMPLERS)); i++)
+        p_glUniform1i(p_glGetUniformLocation(program, SAMPLERS[i]), i);
+    p_glUniform1i(p_glGetUniformLocation(program, "u_debug"), env_number("PSX_RP_DEBUG", 0));
+    return program;
 }
 
 bool rp_start() {
     if (s_gl.map) return true;
-    s_gl.map = build_program(MAP_VERTEX, MAP_FRAGMENT);
-    s_gl.warp = build_program(WARP_VERTEX, WARP_FRAGMENT);
-    s_gl.still = build_program(GLSL_WHOLE_VIEWPORT, STILL_FRAGMENT);
+    s_gl.map = build(MAP_VERTEX, MAP_FRAGMENT);
+    s_gl.warp = build(WARP_VERTEX, WARP_FRAGMENT);
+    s_gl.still = build(GLSL_WHOLE_VIEWPORT, STILL_FRAGMENT);
+    s_gl.map_area = p_glGetUniformLocation(s_gl.map, "u_area");
+    const auto warp = [](const char* name) { return p_glGetUniformLocation(s_gl.warp, name); };
+    const auto still = [](const char* name) { return p_glGetUniformLocation(s_gl.still, name); };
+    s_gl.warp_at = {warp("u_cells"), warp("u_scale"), warp("u_view"), warp("u_motion")};
+    s_gl.still_at = {still("u_origin"), still("u_scale"), still("u_has_other")};
     p_glGenVertexArrays(1, &s_gl.vao);
     p_glGenBuffers(1, &s_gl.vbo);
     p_glBindVertexArray(s_gl.vao);
@@ -386,4 +542,5 @@ void rp_free() {
         picture = {};
     }
     s_gl = {};
+    s_pair = {};
 }

@@ -1,17 +1,23 @@
 // The other way to a picture between two frames: the guest's pictures themselves are bent to where the camera was, by the
-// depth of what they show. Only what moves by itself is drawn again.
+// depth of what they show. Small things that move by themselves are drawn again; texts and displays stay as they are.
 #pragma once
 
 #include "runtime/frame_generation/frame_list.h"
 
-struct FgPair {
-    const FgList &reference, &placed; // as the camera's fit has them
-    const FgCamFit& fit;
-    const std::vector<FgVertexPlace>& places;
+struct FgSpot { // on a surface of the renderer, in native pixels
+    GLuint fbo;
+    int x, y;
+    FgSpot at(int dx, int dy) const { return {fbo, x + dx, y + dy}; }
 };
+void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h);
 
-bool rp_start();                                      // makes its programs; false: it can't be done here
-void rp_keep_picture(const FgList& list, GLuint fbo); // the frame as the guest has drawn it
-// Into `fbo` where the placed frame is displayed. `again` says which of its triangles are to be drawn over it. False: no.
-bool fg_reproject(const FgPair& frames, float t, GLuint fbo, std::vector<bool>* again);
+bool rp_start(); // makes its programs; false: it can't be done here
+void rp_keep_picture(const FgList& list, const FgSpot& from); // the frame as the guest has drawn it
+enum RpResult {
+    RP_DRAWN,
+    RP_CANT,    // the guest's pictures are missing
+    RP_UNPLACED // too much of the world would stay behind
+};
+// Draws the picture of moment t, from there on. With a wide picture, `vram` is where its middle belongs as well.
+RpResult fg_reproject(const FgPair& frames, float t, const FgSpot& to, const FgSpot* vram);
 void rp_free();

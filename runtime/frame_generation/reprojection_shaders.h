@@ -7,12 +7,12 @@
 inline constexpr char MAP_VERTEX[] = R"(#version 330
 layout(location = 0) in vec4 a_place; // x, y in pixels, inverse depth, kind
 layout(location = 1) in float a_view;
-uniform vec2 u_size;
+uniform vec4 u_area; // the picture's left, top, width and height
 out float v_inverse;
 flat out vec2 v_kind;
 void main() {
     float depth = a_place.z > 0.0 ? clamp(1.0 / a_place.z / 262144.0, 0.0, 0.99999) : 0.0;
-    gl_Position = vec4(a_place.xy / u_size * 2.0 - 1.0, depth * 2.0 - 1.0, 1.0);
+    gl_Position = vec4((a_place.xy - u_area.xy) / u_area.zw * 2.0 - 1.0, depth * 2.0 - 1.0, 1.0);
     v_inverse = a_place.z;
     v_kind = vec2(a_place.w, a_view);
 }
@@ -72,23 +72,35 @@ noperspective in vec2 v_from;
 flat in int v_bad;
 uniform sampler2D u_src;
 uniform float u_scale;
+uniform int u_debug; // 1: where it comes from
 out vec4 frag;
 void main() {
     if (v_bad != 0) discard;
+    if (u_debug == 1) {
+        frag = vec4(fract(v_from / 32.0), 0.5, 1.0);
+        return;
+    }
     frag = texelFetch(u_src, clamp(ivec2(v_from * u_scale), ivec2(0), textureSize(u_src, 0) - 1), 0);
 }
 )";
 
-// Texts and displays stay where they are.
+// Texts and displays stay where they are. Where a part of them moved, the other frame has what is behind it.
 inline constexpr char STILL_FRAGMENT[] = R"(#version 330
-uniform sampler2D u_src, u_map;
+uniform sampler2D u_src, u_map, u_other;
 uniform ivec2 u_origin;
 uniform float u_scale;
+uniform int u_has_other;
+uniform int u_debug; // 2: the kinds in colours
 out vec4 frag;
 void main() {
     ivec2 p = ivec2(gl_FragCoord.xy) - u_origin;
     vec4 m = texelFetch(u_map, clamp(ivec2(vec2(p) / u_scale * 2.0), ivec2(0), textureSize(u_map, 0) - 1), 0);
-    if (m.y > 0.5) discard;
-    frag = texelFetch(u_src, p, 0);
+    int kind = int(m.y + 0.5);
+    if (u_debug == 2) {
+        frag = vec4(ivec3(kind + 1) >> ivec3(0, 1, 2) & 1, 1.0);
+        return;
+    }
+    if (kind != 0 && kind != 3) discard;
+    frag = kind == 3 && u_has_other != 0 ? texelFetch(u_other, p, 0) : texelFetch(u_src, p, 0);
 }
 )";

@@ -1,6 +1,7 @@
 #include "runtime/frame_generation/frame_generation.h"
 
 #include "common/json.h"
+#include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/frame_generation/frame_list.h"
 #include "runtime/frame_generation/generator.h"
@@ -14,6 +15,11 @@
 
 void gl_renderer_set_frame_generation(int on) {
     gl_enter("frame_generation");
+    if (on && !g_gl.rth_on) {
+        log_info("Smooth motion (frame generation) needs the render thread; off");
+        on = 0;
+    }
+    if (on) log_info("Smooth motion (frame generation) on (render thread, from surplus only)");
     g_fg_settings.forced = env_is_1("PSX_FRAME_GEN_FORCE");
     g_frame_generator = on ? &FRAME_GENERATOR : nullptr;
     if (!on) fg_end();
@@ -108,6 +114,8 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     number("refresh_hz", g_fg_settings.refresh_hz, 1);
     number("real_ms", r.real_s * 1e3, 3);
     number("gen_ms", pacing.cost.avg * 1e3, 3);
+    number("gen_cpu_ms", double(pacing.last_cost.cpu_ns) / 1e6, 3);
+    number("gen_gpu_ms", double(pacing.last_cost.gpu_ns) / 1e6, 3);
     number("swap_ms", pacing.swap_s * 1e3, 3);
     count("prims", r.fit.prims);
     count("views", r.fit.views);
@@ -122,6 +130,11 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     count("gen_samples", pacing.cost.samples);
     count("gen_cold", pacing.cost.skipped);
     count("gen_probes", pacing.cost.probes);
+    count("ignored_late", r.ignored_late);
+    count("ignored_bp", r.ignored_backpressure);
+    count("trips_late", r.trips_late);
+    count("trips_backed_up", r.trips_backed_up);
+    count("trips_behind", r.trips_behind);
     number("real_cpu_ms", g_frame_cost_averages.cpu_s * 1e3, 3);
     number("real_gpu_ms", g_frame_cost_averages.gpu_s * 1e3, 3);
     count("ceiling", u64(pacing.ceiling.cur));
@@ -136,6 +149,7 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     count("rejected", r.rejected);
     say("reject_why", r.reject);
     say("noplan_why", r.no_plan);
+    count("skip_unplaced", r.skipped_unplaced);
     count("reprojected", r.reprojected);
     count("reproject_fallback", r.not_reprojected);
     count("reproject", g_fg_settings.reproject);

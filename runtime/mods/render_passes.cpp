@@ -47,6 +47,16 @@ int psx_mod_render_pass_status() { return transaction_status(PASS_PICTURE); }
 int psx_mod_render_local_view_status() { return transaction_status(PASS_LOCAL_VIEW); }
 int psx_mod_render_stereo_status() { return render_stereo_status(); }
 
+i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
+                              void* user) {
+    return render_local_view(cpu, request, draw, user);
+}
+int psx_mod_local_view_scope() { return 0; }
+int psx_mod_set_render_pass_netplay(i32 on) {
+    render_pass_allow_netplay(on != 0);
+    return 1;
+}
+
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) {
     constexpr u32 MOST_FRAMES = 8;
     u32 candidates = 0, count = 0;

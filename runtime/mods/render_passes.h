@@ -34,6 +34,13 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
+// One player's own view of a game that is shared over the net. No session layer brings such views yet: refused.
+i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
+                              void* user);
+int psx_mod_local_view_scope(); // 1 while `draw` of such a view runs
+// Passes run while a game is played over the net, too.
+int psx_mod_set_render_pass_netplay(i32 on);
+
 // --- The picture for two eyes, side by side: `draw` runs for each. It moves the camera by half their distance ---
 i32 psx_mod_render_stereo(CPUState* cpu, const RenderStereoRequest* request, RenderEyeCallback draw, void* user);
 int psx_mod_set_stereo_presentation(u32 on); // until then pairs are drawn, but not shown

@@ -2,6 +2,7 @@
 
 #include "runtime/memory/arenas.h"
 #include "runtime/mods/services.h"
+#include "runtime/opengl/gl_renderer.h"
 
 #include <bit>
 #include <cmath>
@@ -24,6 +25,10 @@ void (*s_resolver)(u32 bank);
 bool s_resolving, s_batching;
 
 } // namespace
+
+bool psx_mod_texture_banks_supported() {
+    return gr_backend() == GR_OPENGL && gl_renderer_texture_banks_supported();
+}
 
 int psx_mod_define_texture_bank(u32 id, u32 width, u32 height, const u16* pixels) {
     Bank& bank = s_banks[id % BANKS];

@@ -6,6 +6,7 @@
 #include "common/types.h"
 
 // --- For plugins; 0: refused ---
+bool psx_mod_texture_banks_supported(); // by the renderer, as it is set now
 // Banks 1 to 65535, up to 1024 by 512 pixels as VRAM has them. A bank never changes; the same again is fine.
 int psx_mod_define_texture_bank(u32 bank, u32 width, u32 height, const u16* pixels);
 void psx_mod_set_texture_bank_resolver(void (*resolver)(u32 bank)); // defines what is missing; null removes

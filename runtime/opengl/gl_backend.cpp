@@ -114,6 +114,10 @@ struct Held<REASON, OPERATION> {
         gl_enter(REASON);
         return OPERATION(args...);
     }
+    static Answer read(Args... args) {
+        const ContextToRead context(REASON);
+        return OPERATION(args...);
+    }
 };
 
 // clang-format off
@@ -179,11 +183,11 @@ static constexpr GpuBackend recording_table() {
     t.scale = glb_scale;
     t.set_texture_filter = Held<FILTER, glb_set_texture_filter>::call;
     t.texture_filter = glb_texture_filter;
-    t.render_display = Held<DISPLAY, glb_render_display>::call;
-    t.render_display_hires = Held<DISPLAY, glb_render_display_hires>::call;
-    t.vram_read = Held<READ, glb_vram_read>::call;
+    t.render_display = Held<DISPLAY, glb_render_display>::read;
+    t.render_display_hires = Held<DISPLAY, glb_render_display_hires>::read;
+    t.vram_read = Held<READ, glb_vram_read>::read;
     t.vram_transfer_in = record_transfer;
-    t.vram_transfer_out = Held<READ, glb_vram_transfer_out>::call;
+    t.vram_transfer_out = Held<READ, glb_vram_transfer_out>::read;
     t.set_draw_area = record_draw_area;
     t.get_draw_area = recorded_draw_area;
     t.wide_set_target = record_wide_target;

@@ -11,6 +11,7 @@
 #include "runtime/opengl/gl_hd.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
+#include "textures/textures.h"
 
 GlRenderer g_gl;
 
@@ -26,6 +27,7 @@ void glb_init(u16*) {
     flush_batches(SITE_DRAW_AREA);
     g_gl.vram = s_vram;
     sw_renderer_init(s_vram);
+    gpu_hd_textures_set_vram(s_vram);
     g_draw.reset_guest();
     g_precise = {};
 }

@@ -154,7 +154,6 @@ enum FlushSite : int {
     SITE_BEFORE_FLAT = 4637,
     SITE_FLAT_KEY = 4804,
     SITE_FLAT_FULL = 4806,
-    SITE_LINES = 4856,
     SITE_BEFORE_TEXTURED = 4938,
     SITE_TEXTURED_KEY = 4971,
     SITE_TEXTURED_FULL = 4973,
@@ -196,17 +195,17 @@ void mark_gpu_written(const VramRect& rect);
 
 int wide_slot_for(int base); // made if need be; -1: none to be had
 void wide_blit_center(int slot);
+bool wide_copies_center(); // it isn't drawn there
 
 struct GlTiles {
     GlSurface tiles[4];
     int count;
-    int last_x0, last_x1; // columns last presented
+    int last_x0, last_x1; // columns last asked for
     u64 grows;
 };
 extern GlTiles g_tiles;
 const GlSurface*
 hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
-void hiw_capture_size(int w, int h, int aspect_num, int aspect_den, int* out_w, int* out_h);
 
 // --- The scale (gl_scale.cpp) ---
 

@@ -69,7 +69,6 @@ int gl_renderer_render_thread_json(char* out, size_t size); // members of an obj
 int gl_renderer_set_dynamic_resolution(int on); // answers the highest scale, 0 when there can be no other
 int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
-int gl_renderer_request_internal_scale(int level);  // after the next presented frame
 int gl_renderer_step_internal_scale_now(int level); // 1 when it is so
 u32 gl_renderer_set_internal_scale_live(
     int scale); // and the ceiling with it; answers what it became, 0: nothing

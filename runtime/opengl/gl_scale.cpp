@@ -143,14 +143,6 @@ int gl_renderer_step_internal_scale_now(int level) {
     return dyn_apply(level) && g_gl.hr_scale == level;
 }
 
-int gl_renderer_request_internal_scale(int level) {
-    if (!g_gl.alloc_scale || !g_gl.raster_ok) return 0;
-    if (g_gl.rth_on && !rt_held()) return gl_renderer_step_internal_scale_now(level);
-    level = std::clamp(level, 1, g_gl.alloc_scale);
-    g_gl.dyn_pending = level == g_gl.hr_scale ? 0 : level;
-    return 1;
-}
-
 u32 gl_renderer_set_internal_scale_live(int scale) {
     gl_enter("set_internal_scale_live");
     if (!possible() || g_gl.pass_active) return 0;

@@ -2,6 +2,7 @@
 #include "runtime/opengl/gl_thread.h"
 
 #include <SDL3/SDL.h>
+#include <atomic>
 #include <cstdio>
 #include <cstring>
 
@@ -21,6 +22,30 @@ void gl_enter(const char* reason) {
 
 void gl_renderer_render_thread_sync(const char* name) { gl_enter(name); }
 int gl_renderer_render_thread_active() { return g_gl.rth_on; }
+
+// --- Reading for a moment ---
+
+static int s_reads; // in this frame
+static std::atomic<bool> s_only_reading;
+static bool eligible();
+
+ContextToRead::ContextToRead(const char* reason) {
+    constexpr int SHORT_READS = 4;
+    m_returns = g_gl.rth_on && !rt_on_render_thread() && !rt_held() && s_reads++ < SHORT_READS;
+    if (m_returns) s_only_reading = true;
+    gl_enter(reason);
+}
+
+ContextToRead::~ContextToRead() {
+    if (!m_returns) return;
+    s_only_reading = false;
+    if (eligible()) {
+        rt_release();
+    } else { // it stays here after all
+        if (g_frame_generator) g_frame_generator->release();
+        frame_cost_spoil();
+    }
+}
 
 // --- Requests beside the chip's drawing ---
 
@@ -126,9 +151,12 @@ static u64 tick(void*, u64 now_ns) { return g_frame_generator ? g_frame_generato
 static void bind(void*, bool on) {
     if (on) {
         SDL_GL_MakeCurrent(g_gl.win, static_cast<SDL_GLContext>(g_gl.ctx));
+        if (rt_on_render_thread()) frame_cost_resume();
         return;
     }
-    if (rt_on_render_thread()) {
+    if (rt_on_render_thread() && s_only_reading) {
+        frame_cost_pause();
+    } else if (rt_on_render_thread()) {
         if (g_frame_generator) g_frame_generator->release();
         frame_cost_spoil();
     }
@@ -138,10 +166,9 @@ static void bind(void*, bool on) {
 
 // --- Start, stop, frames ---
 
-// Where memory is in charge of VRAM, both threads would want it.
 static bool eligible() {
-    return g_gl.raster_ok && !g_gl.cpu_authority() && !gpu_display_is_depth24() && !g_gl.pass_active &&
-           !psx_netplay_active() && !gl_renderer_interpolation_owns_cadence() && gr_backend() == GR_OPENGL;
+    return g_gl.raster_ok && !g_gl.cpu_auth_dual && !g_gl.depth24_skip_up && !gpu_display_is_depth24() &&
+           !g_gl.pass_active && !psx_netplay_active() && !interpolation_runs() && gr_backend() == GR_OPENGL;
 }
 
 int gl_renderer_render_thread_start(int max_frames) {
@@ -171,6 +198,7 @@ void gl_renderer_render_thread_stop() {
 
 void gl_renderer_render_thread_frame_boundary() {
     if (!g_gl.rth_on) return;
+    s_reads = 0;
     if (g_frame_generator) g_frame_generator->boundary();
     const bool may_run = eligible();
     if (rt_held() && may_run) rt_release();

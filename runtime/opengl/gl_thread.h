@@ -47,6 +47,18 @@ enum RthOp { // types of records. Presenting has one of its own, RTH_PRESENT = 3
 
 // Whether operations are to be written down now; else this thread has the context.
 bool gl_records();
+
+// The context, for as long as something is read with it. The render thread then goes on as if nothing had been. But who
+// reads often keeps it until the frame ends: each time both threads wait for each other.
+class ContextToRead {
+public:
+    explicit ContextToRead(const char* reason);
+    ~ContextToRead();
+
+private:
+    bool m_returns;
+};
+
 void gl_replay(int op, const void* payload);
 void gl_replay_request(int op, const void* payload); // of those that aren't the chip's
 
@@ -91,7 +103,7 @@ struct FrameGenerator {                                          // on the rende
     void (*capture)(int op, const void* payload, u32 bytes);     // before it is carried out
     bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows it itself, now or later
     u64 (*tick)(u64 now_ns);                                     // answers when it is due again, or 0
-    void (*release)();                                           // the context goes to the other thread
+    void (*release)();                                           // the other thread draws from now on
     void (*boundary)();                                          // on the emulation thread, with each frame
     void (*end)();                                               // there too, before the renderer ends
 };

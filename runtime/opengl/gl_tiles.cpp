@@ -56,7 +56,8 @@ void share_batch(const Batch& batch, const void* vertices, const VramRect& box) 
     queued.batch.first = int(store.size() / size);
     store.insert(store.end(), bytes, bytes + size * size_t(batch.count));
     s_queue.push_back(queued);
-    if (!queue_wanted()) drain_queue();
+    constexpr size_t LONGEST = 16 << 20; // bytes
+    if (!queue_wanted() || store.size() > LONGEST) drain_queue();
 }
 
 static void draw_queue_into_tile(const Place& tile) {
@@ -151,6 +152,7 @@ template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces
 const GlSurface* hiw_ensure(int x0, int x1) {
     x0 = std::max(x0, 0), x1 = std::min(x1, VRAM_W);
     if (!g_gl.hiw || x0 >= x1) return nullptr;
+    g_tiles.last_x0 = x0, g_tiles.last_x1 = x1;
     drain_queue();
     for (int i = 0; i < g_tiles.count; i++) {
         const GlSurface& t = g_tiles.tiles[i];

@@ -19,7 +19,7 @@ static int center_width() { return g_gl.wide.width - 2 * g_gl.wide.margin; }
 int wide_xoff() { return g_gl.wide.view_shift + g_gl.wide.margin - g_gl.wide.current_base; }
 
 // The middle is copied and needs no drawing.
-static bool copies_center() { return s_fast && !g_gl.wide.view_enabled && !wide_rules().draws_center; }
+bool wide_copies_center() { return s_fast && !g_gl.wide.view_enabled && !wide_rules().draws_center; }
 
 // --- Surfaces ---
 
@@ -155,7 +155,7 @@ bool wide_place_for(const Batch& batch, const VramRect& box, Place* out) {
     const GlWide& w = g_gl.wide;
     if (w.current < 0 || w.reach == GlWide::NOT_HERE || s_ablate == 1) return false;
     const bool inside = box.x0 >= w.current_base && box.x1 < w.current_base + center_width();
-    if (copies_center() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
+    if (wide_copies_center() && inside && !batch.key.gate && w.reach == GlWide::EVERYWHERE) return false;
     *out = draw_place(batch.key.gate);
     // The stencil doesn't know all mask bits of textures; what is drawn with the check on must.
     if (!batch.mask_check) {
@@ -214,7 +214,7 @@ void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
 
 void wide_blit_center(int index) {
     GlWide& w = g_gl.wide;
-    if (index < 0 || !copies_center() || center_width() <= 0) return;
+    if (index < 0 || !wide_copies_center() || center_width() <= 0) return;
     GlWideSlot& slot = w.slots[index];
     const VramRect middle = vram_rect(w.margin, 0, center_width(), VRAM_H);
     slot.stencil_stale.add(middle);

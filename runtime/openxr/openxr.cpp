@@ -99,3 +99,10 @@ int psx_mod_openxr_surface(const OpenXrSurface* surface) {
 int psx_mod_openxr_input(OpenXrInput* out) { return !g_psx_render_pass_active && psx_openxr_input(out); }
 int psx_mod_openxr_hands(OpenXrHands* out) { return psx_openxr_hands(out); }
 u64 psx_mod_openxr_recenter() { return psx_openxr_recenter(); }
+
+// There is no frame without a session.
+int psx_mod_openxr_begin(u32, u32) { return 0; }
+int psx_mod_openxr_view(u32, GteRenderPose*) { return 0; }
+int psx_mod_openxr_quad(float, float, float) { return 0; }
+int psx_mod_openxr_end(int) { return 0; }
+int psx_mod_openxr_native_surface(float, float, float) { return 0; }

@@ -69,3 +69,10 @@ int psx_mod_openxr_surface(const OpenXrSurface* surface);
 int psx_mod_openxr_input(OpenXrInput* out);
 int psx_mod_openxr_hands(OpenXrHands* out);
 u64 psx_mod_openxr_recenter();
+// The latest pair of eye pictures as the headset's next frame: begin, ask where each eye is, end. Or the game's usual picture
+// on a wall before the player.
+int psx_mod_openxr_begin(u32 width, u32 height);
+int psx_mod_openxr_view(u32 eye, GteRenderPose* pose);
+int psx_mod_openxr_quad(float distance, float width, float height);
+int psx_mod_openxr_end(int submit);
+int psx_mod_openxr_native_surface(float units, float width, float distance);

@@ -6,7 +6,7 @@ struct WindowRect { // from the window's lower left
 };
 WindowRect display_fit(int window_w, int window_h, int aspect_num, int aspect_den);
 
-// A picture of few lines is shown as low as it would be on a screen of 240.
+// A picture of less than 192 lines is shown as low as it would be on a screen of 240. Others fill it.
 WindowRect display_fit_lines(WindowRect fit, int lines);
 
 inline bool leaves_bars(const WindowRect& r, int window_w, int window_h) {

@@ -291,10 +291,14 @@ bool pfx_builtin_only(const std::string& argument, const std::string&, std::stri
     return text != nullptr;
 }
 
+static bool is_absolute(const std::string& path) {
+    return path[0] == '/' || path[0] == '\\' || (path.size() > 1 && path[1] == ':');
+}
+
 bool pfx_file_loader(const std::string& argument, const std::string& folder, std::string& shader,
                      std::string& error) {
     if (is_builtin(argument)) return pfx_builtin_only(argument, folder, shader, error);
-    const bool beside = argument[0] != '/' && !folder.empty();
+    const bool beside = !is_absolute(argument) && !folder.empty();
     return read_source(beside ? folder + "/" + argument : argument, shader, error);
 }
 

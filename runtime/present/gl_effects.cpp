@@ -200,12 +200,11 @@ static bool build(PassObjects& p, const PfxPass& pass) {
     return true;
 }
 
-static void say_compile_failed(int index, const PfxPass& pass) {
+static void say_failed(int index, const PfxPass& pass, const char* why) {
     Slot& slot = s_slots[index];
     slot.failed = true;
-    log_info("post effect '%s' pass '%s' did not compile; effect off", slot.chain.name.c_str(),
-             pass.name.c_str());
-    if (index == SLOT_USER) s_wanted.user_status = "pass '" + pass.name + "' did not compile";
+    log_info("post effect '%s' pass '%s' %s; effect off", slot.chain.name.c_str(), pass.name.c_str(), why);
+    if (index == SLOT_USER) s_wanted.user_status = "pass '" + pass.name + "' " + why;
 }
 
 // --- Running ---
@@ -246,14 +245,20 @@ static void clear_target(const GlTarget& t) {
     p_glClear(GL_COLOR_BUFFER_BIT);
 }
 
-static void prepare_textures(const Run& run, PassObjects& p, const PfxPass& pass, int w, int h) {
+// False: the card has none so large.
+static bool prepare_textures(const Run& run, PassObjects& p, const PfxPass& pass, int w, int h) {
     const GLenum format = pass.is_float ? GL_RGBA16F : GL_RGBA8,
                  filter = pass.nearest ? GL_NEAREST : GL_LINEAR;
-    if (&pass != &run.slot.chain.passes.back()) fit_target(p.result, w, h, format, filter);
-    if (pass.reads(PfxInput::HISTORY) && fit_target(p.history, w, h, format, filter)) clear_target(p.history);
-    if (!pass.reads(PfxInput::PICTURE_DOWN)) return;
-    fit_target(p.picture_down, w, h, GL_RGBA8, GL_LINEAR);
+    const auto fit = [&](GlTarget& target, GLenum as, GLenum how) {
+        if (fit_target(target, w, h, as, how) && target.fbo) clear_target(target);
+        return target.fbo != 0;
+    };
+    if (&pass != &run.slot.chain.passes.back() && !fit(p.result, format, filter)) return false;
+    if (pass.reads(PfxInput::HISTORY) && !fit(p.history, format, filter)) return false;
+    if (!pass.reads(PfxInput::PICTURE_DOWN)) return true;
+    if (!fit(p.picture_down, GL_RGBA8, GL_LINEAR)) return false;
     copy_window(run.where, p.picture_down);
+    return true;
 }
 
 static void keep_history(const Run& run, PassObjects& p, bool is_last) {
@@ -277,15 +282,15 @@ static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pa
     for (size_t i = 0; i < pass.uniforms.size(); i++) set_uniform(p.uniforms[i], pass.uniforms[i]);
 }
 
-static void run_pass(Run& run, PassObjects& p, const PfxPass& pass) {
+static bool run_pass(Run& run, PassObjects& p, const PfxPass& pass) {
     const bool is_last = &pass == &run.slot.chain.passes.back();
     const int w = std::max(1, int(float(run.where.w) * pass.scale)),
               h = std::max(1, int(float(run.where.h) * pass.scale));
     if (!run.real && !pass.reruns && p.result.w == w && p.result.h == h) {
         s_counts.reused++;
-        return;
+        return true;
     }
-    prepare_textures(run, p, pass, w, h);
+    if (!prepare_textures(run, p, pass, w, h)) return false;
     GLuint textures[4];
     for (size_t i = 0; i < pass.inputs.size(); i++)
         textures[i] = input_texture(run, p, pass.inputs[i].source);
@@ -311,6 +316,7 @@ static void run_pass(Run& run, PassObjects& p, const PfxPass& pass) {
     draw_whole_viewport();
     p_glDisable(GL_BLEND);
     if (run.real && pass.reads(PfxInput::HISTORY)) keep_history(run, p, is_last);
+    return true;
 }
 
 static void run_chain(int index, bool real, const WindowRect& where) {
@@ -320,8 +326,9 @@ static void run_chain(int index, bool real, const WindowRect& where) {
     Run run = {slot, where, real, float(double(monotonic_ns() - slot.start) / 1e9), 0};
     for (size_t i = 0; i < slot.passes.size(); i++) {
         const PfxPass& pass = slot.chain.passes[i];
-        if (!slot.passes[i].program && !build(slot.passes[i], pass)) return say_compile_failed(index, pass);
-        run_pass(run, slot.passes[i], pass);
+        if (!slot.passes[i].program && !build(slot.passes[i], pass))
+            return say_failed(index, pass, "did not compile");
+        if (!run_pass(run, slot.passes[i], pass)) return say_failed(index, pass, "needs too large a picture");
     }
     if (index == SLOT_BLOOM) s_counts.bloom++;
     if (index >= SLOT_FXAA) s_counts.aa++;

@@ -11,10 +11,12 @@
 #include <cmath>
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 constexpr u64 NS_A_SECOND = 1000000000;
 
 static std::atomic<bool> s_on, s_suspended;
+static bool s_waited; // the last picture stood there until the guest's next frame was due
 static struct {
     double source_hz, target_hz;
     int kind;
@@ -41,7 +43,7 @@ void interpolation_reset() {
     s_blending = {};
     if (g_between_pictures) g_between_pictures->reset();
 }
-int gl_renderer_interpolation_owns_cadence() { return g_gl.ctx && interpolation_runs(); }
+int gl_renderer_interpolation_owns_cadence() { return std::exchange(s_waited, false); }
 
 // --- Settings ---
 
@@ -70,8 +72,9 @@ void gl_renderer_set_interpolation_blend(int kind) {
 
 void gl_renderer_set_interpolation_suspended(bool on) {
     if (s_suspended == on) return;
-    gl_enter("set_interpolation_suspended");
+    if (s_on) gl_enter("set_interpolation_suspended");
     s_suspended = on;
+    if (!s_on) return;
     interpolation_reset();
 }
 
@@ -94,7 +97,7 @@ InterpolationCounts gl_renderer_interpolation_counts() {
 static WindowSize size_to_keep(const CapturedFrame& f) {
     const WindowSize full = {f.w * g_gl.out_scale, f.h * g_gl.out_scale};
     if (!g_gl.hiw) return full;
-    const WindowRect fit = fit_window_picture(f.is_43, f.h); // surfaces may be far larger than the window
+    const WindowRect fit = fit_window_picture(f.is_43); // surfaces may be far larger than the window
     return i64{fit.w} * fit.h < i64{full.w} * full.h ? WindowSize{fit.w, fit.h} : full;
 }
 
@@ -169,9 +172,9 @@ static void bind_frame(int unit, const GlTarget& frame, bool linear) {
 
 void interpolation_show(const GlTarget& before, const GlTarget& now, double part) {
     if (!build_blend_program()) return;
-    const u64 start = monotonic_ns();
+    const u64 start = monotonic_ns(), swaps = g_host_ledger.swap_ns;
     const CapturedFrame& f = s_blending.last;
-    const WindowRect fit = fit_window_picture(f.is_43, f.h);
+    const WindowRect fit = fit_window_picture(f.is_43);
     begin_picture(fit);
     bind_window();
     p_glViewport(fit.x, fit.y, fit.w, fit.h);
@@ -189,7 +192,7 @@ void interpolation_show(const GlTarget& before, const GlTarget& now, double part
     finish_picture(PATH_BLEND, vram_rect(0, 0, now.w, now.h), fit);
     s_counts.shown++;
     g_host_ledger.interp_presents++;
-    g_host_ledger.interp_ns += monotonic_ns() - start;
+    g_host_ledger.interp_ns += monotonic_ns() - start - (g_host_ledger.swap_ns - swaps);
 }
 
 static void show_blend(double part) {
@@ -263,6 +266,7 @@ void interpolation_present(const CapturedFrame& frame) {
         show_blend(s_config.kind == BLEND_HOLD ? 1 : part);
     }
     wait_until(frame_interpolation_schedule_end(schedule));
+    s_waited = true;
     report_cadence();
 }
 
@@ -270,6 +274,7 @@ void interpolation_end() {
     for (GlTarget& frame : s_frames) free_target(frame);
     if (s_blend.program) p_glDeleteProgram(s_blend.program);
     s_blend = {};
+    s_on = s_suspended = s_waited = false;
     interpolation_reset();
     if (g_between_pictures) g_between_pictures->end();
 }

@@ -6,12 +6,17 @@
 #include "runtime/menu/osd.h"
 #include "runtime/state/rewind.h"
 
+#include <SDL3/SDL.h>
 #include <cmath>
 
 static OverlayImages s_images;
 
+WindowSize window_size() { return s_images.window; }
+
 OverlayImages collect_overlays() {
     OverlayImages o = {};
+    SDL_GetWindowSizeInPixels(g_gl.win, &o.window.w, &o.window.h);
+    o.window = {std::max(o.window.w, 1), std::max(o.window.h, 1)};
     psx_rewind_overlay_image(&o.rewind.pixels, &o.rewind.w, &o.rewind.h);
     psx_host_menu_overlay_image(&o.menu.pixels, &o.menu.w, &o.menu.h);
     o.slide = psx_rewind_slide();

@@ -296,7 +296,10 @@ bool fit_target(GlTarget& t, int w, int h, GLenum format, GLenum filter) {
     set_filter(filter == GL_LINEAR);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
     p_glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-    make_fbo(&t.fbo, t.tex, 0);
+    if (!make_fbo(&t.fbo, t.tex, 0)) {
+        p_glDeleteFramebuffers(1, &t.fbo);
+        t.fbo = 0;
+    }
     return true;
 }
 

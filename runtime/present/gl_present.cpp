@@ -131,9 +131,9 @@ bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
 
 // --- From an empty window to a shown picture ---
 
-WindowRect fit_window_picture(bool is_43, int lines) {
+WindowRect fit_window_picture(bool is_43) {
     const WindowSize size = window_size();
-    return is_43 ? display_fit_lines(display_fit(size.w, size.h, 4, 3), lines)
+    return is_43 ? display_fit(size.w, size.h, 4, 3)
                  : display_fit(size.w, size.h, s_present.aspect_num, s_present.aspect_den);
 }
 
@@ -230,18 +230,18 @@ static ShownSurface wide_surface(int index, int y, int h) {
 
 static void show_surface(const ShownSurface& surface, const PresentRequest& r, PresentPath path,
                          const VramRect& rect, bool dirty) {
-    const bool is_43 = r.is_43 && path == PATH_VRAM;
+    const bool is_43 = path == PATH_VRAM && (r.is_43 || r.wide); // without its margins a wide picture is 4:3
     const int w = rect.width();
     if (interpolation_runs())
         return interpolation_present(
             {surface.fbo, surface.x, r.y, w, r.h, r.smooth, is_43, path, rect, dirty});
-    const WindowRect fit = fit_window_picture(is_43, r.h);
+    const WindowRect fit = fit_window_picture(is_43);
     begin_picture(fit);
     draw_picture(
         {surface.tex, surface.extent_w, surface.extent_h, surface.x, r.y, w, r.h, surface.scale, true}, fit,
         {.linear = r.smooth});
     postfx_note_source(surface, r.y, w, r.h);
-    if (path == PATH_WIDE && gl_renderer_get_wide_fast() && !g_gl.hiw) {
+    if (path == PATH_WIDE && wide_copies_center() && !g_gl.hiw) {
         const int margin = g_gl.wide.margin, middle = w - 2 * margin;
         postfx_note_center(vram_surface(r.x, middle), r.y, middle, r.h, w, margin);
     }

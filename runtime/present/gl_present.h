@@ -70,7 +70,8 @@ void gl_renderer_set_interpolation_blend(int kind);
 void gl_renderer_set_interpolation_suspended(bool on); // while the guest stands still or shows a movie
 void gl_renderer_set_interpolation_source(
     int source);                              // 1: only new pictures count as frames, 0: every vertical blank
-int gl_renderer_interpolation_owns_cadence(); // it waits for the guest's next frame itself
+int gl_renderer_interpolation_owns_cadence(); // the last picture waited for the guest's next frame. Says so once
+bool interpolation_runs();                    // on, and not suspended
 struct
     InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
     u64 captures, repeats, shown;

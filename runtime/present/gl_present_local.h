@@ -12,7 +12,7 @@
 struct WindowSize {
     int w, h;
 };
-WindowSize window_size(); // in pixels, at least 1
+WindowSize window_size(); // in pixels, as the emulation thread saw it when it asked for the current picture
 inline WindowRect whole(const WindowSize& s) { return {0, 0, s.w, s.h}; }
 // What is drawn to become the window's picture. While another thread shows pictures that isn't the window itself.
 void bind_window(GLenum target = GL_FRAMEBUFFER);
@@ -66,7 +66,7 @@ void follow_screen_colors();      // on the emulation thread
 
 // A texture to draw into.
 struct GlTarget {
-    GLuint tex, fbo;
+    GLuint tex, fbo; // fbo 0: there can be none of this size
     int w, h;
 };
 // True when it was made anew: there is nothing in it.
@@ -91,7 +91,7 @@ struct PresentKindNow { // whoever makes pictures between the guest's says so he
 };
 extern PresentKindNow g_present_kind;
 
-WindowRect fit_window_picture(bool is_43, int lines);
+WindowRect fit_window_picture(bool is_43);
 void begin_picture(const WindowRect& fit); // black bars, and the bezel over them
 // Once it is drawn: effects, record, texts and swap.
 void finish_picture(PresentPath path, const VramRect& source, const WindowRect& fit);
@@ -104,6 +104,7 @@ void movie_picture_end();
 
 // What only the emulation thread may ask for. The pictures are 0xAARRGGBB; null: none.
 struct OverlayImages {
+    WindowSize window;
     struct Image {
         const u32* pixels;
         int w, h;
@@ -148,7 +149,6 @@ struct CapturedFrame {
     VramRect shown; // of VRAM
     bool dirty;
 };
-bool interpolation_runs();
 void interpolation_present(const CapturedFrame& frame); // for as long as the guest's frame lasts
 struct InterpolationNow {
     bool follows_frames; // runs, and only new pictures count as frames

@@ -45,5 +45,5 @@ void gl_present_replay(const void* payload) {
     if (o.menu.pixels) o.menu.pixels = pixels + rewind;
     use_overlays(o);
     present_now(command.request);
-    use_overlays({}); // the pixels go with the record
+    use_overlays({o.window, {}, {}, 0, false}); // the pixels go with the record
 }

@@ -32,22 +32,21 @@ static struct {
     int applied_interval;
 } s_thread;
 
-WindowSize window_size() {
-    WindowSize s = {};
-    SDL_GetWindowSizeInPixels(g_gl.win, &s.w, &s.h);
-    return {std::max(s.w, 1), std::max(s.h, 1)};
-}
-
-static void fit_slot(Slot& slot) {
+// The slot to draw into; null: there is no present thread, or no more.
+static Slot* current_slot() {
+    if (!s_thread.runs) return nullptr;
+    Slot& slot = s_thread.slots[pt_current()];
     const WindowSize size = window_size();
     if (fit_target(slot.picture, size.w, size.h)) slot.generation++;
+    if (slot.picture.fbo) return &slot;
+    log_error("present thread: no picture of %dx%d; swaps stay on the render thread", size.w, size.h);
+    gl_present_thread_stop();
+    return nullptr;
 }
 
 void bind_window(GLenum target) {
-    if (!s_thread.runs) return p_glBindFramebuffer(target, 0);
-    Slot& slot = s_thread.slots[pt_current()];
-    fit_slot(slot);
-    p_glBindFramebuffer(target, slot.picture.fbo);
+    const Slot* slot = current_slot();
+    p_glBindFramebuffer(target, slot ? slot->picture.fbo : 0);
 }
 
 void clear_window() {
@@ -155,11 +154,9 @@ static u64 show_slot(void*, int index, u64 fence) {
     p_glDeleteSync(drawn);
     const Slot& slot = s_thread.slots[index];
     fit_view(s_thread.views[index], slot);
-    const WindowSize size = window_size();
-    const int w = slot.picture.w, h = slot.picture.h;
-    const bool fits = size.w == w && size.h == h;
+    const int w = slot.picture.w, h = slot.picture.h; // the window's, when it was drawn
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
-    p_glBlitFramebuffer(0, 0, w, h, 0, 0, size.w, size.h, GL_COLOR_BUFFER_BIT, fits ? GL_NEAREST : GL_LINEAR);
+    p_glBlitFramebuffer(0, 0, w, h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     const GLsync shown = p_glFenceSync(GL_SYNC_GPU_COMMANDS_COMPLETE, 0);
     swap_now();
     return u64(reinterpret_cast<uintptr_t>(shown));

@@ -177,13 +177,15 @@ int dynrt_sample(DynrtController& c, double now, const DynrtSample& s) {
     const DynrtParams& p = c.params;
     ResolutionLevels& l = c.levels;
     if (l.forced || s.period_s <= 0) return l.level;
+    const double backpressure = std::max(s.backpressure_s, 0.0);
+    const bool is_gap = levels_is_gap(l, now, (s.interval_s - backpressure) / s.period_s);
     if (s.unstable || now < l.held_until) {
         if (s.unstable || c.window.samples) discard(c);
         return l.level;
     }
-    const double backpressure = std::max(s.backpressure_s, 0.0);
-    if (s.interval_s - backpressure > p.levels.gap_factor * s.period_s) {
+    if (is_gap) {
         dynrt_hold(c, now, p.levels.gap_hold_s);
+        l.gap_held_until = l.held_until;
         l.last_reason = "gap";
         return l.level;
     }

@@ -404,6 +404,7 @@ void rt_get_stats(RtStats* stats) {
 
 u64 rt_render_idle_ns() { return ring() ? u64{ring()->idle_ns} : 0; }
 u64 rt_backpressure_events() { return ring() ? ring()->backpressure_waits + ring()->ring_full_waits : 0; }
+u64 rt_backpressure_ns() { return ring() ? ring()->backpressure_ns + ring()->ring_full_ns : 0; }
 
 int rt_acquire_events(RtAcquireEvent* out, int max) {
     if (!ring()) return 0;

@@ -62,6 +62,7 @@ struct RtStats {
 void rt_get_stats(RtStats* stats);
 u64 rt_render_idle_ns();
 u64 rt_backpressure_events();
+u64 rt_backpressure_ns(); // that emulation waited for this thread
 
 struct RtAcquireEvent {
     u64 frame, wait_ns;

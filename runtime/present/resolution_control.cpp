@@ -120,12 +120,14 @@ int dynres_sample(DynresController& c, double now, const DynresSample& s) {
     const DynresParams& p = c.params;
     ResolutionLevels& l = c.levels;
     if (l.forced || s.period_s <= 0) return l.level;
+    const bool is_gap = levels_is_gap(l, now, s.interval_s / s.period_s);
     if (s.unstable || now < l.held_until) {
         if (s.unstable || c.window.samples) discard(c);
         return l.level;
     }
-    if (s.interval_s > p.levels.gap_factor * s.period_s) {
+    if (is_gap) {
         dynres_hold(c, now, p.levels.gap_hold_s);
+        l.gap_held_until = l.held_until;
         l.last_reason = "gap";
         return l.level;
     }

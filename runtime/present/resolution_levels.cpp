@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 static double squared(int level) { return double(level) * level; }
 
@@ -33,6 +34,14 @@ double levels_predict(const ResolutionLevels& l, double cost, int from, int to) 
 
 double levels_up_blocked_s(const ResolutionLevels& l, int level, double now) {
     return level < 0 || level > HIGHEST_LEVEL ? 0 : std::max(0.0, l.up_blocked_until[level] - now);
+}
+
+bool levels_is_gap(ResolutionLevels& l, double now, double periods) {
+    const double before = std::exchange(l.frame_periods, periods), longest = l.params.gap_factor;
+    if (periods <= longest) return false;
+    if (before <= longest / 2) return true;
+    if (l.held_until == l.gap_held_until) l.held_until = std::min(l.held_until, now);
+    return false;
 }
 
 // --- Steps ---

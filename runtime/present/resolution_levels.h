@@ -19,7 +19,7 @@ struct LevelParams {              // times in seconds
     double unbound_reset_s = 300;
     double scaled_share = 0.6; // of a frame's cost that grows with its pixels, at first
     double share_rate = 0.3;   // how fast that is learned
-    double gap_factor = 4;     // frame periods: a longer pause means nothing
+    double gap_factor = 4;     // frame periods: a single longer frame means nothing
     double gap_hold_s = 1;
 };
 
@@ -41,6 +41,8 @@ struct ResolutionLevels {
     double down_blocked_until, unbound_block, unbound_at;
     double last_step, last_down;
     double held_until;
+    double frame_periods;  // of the last frame
+    double gap_held_until; // because of a gap
     double up_credit; // seconds during which the next level would have fitted
     LevelProbe probe;
     u64 downs, ups, undos, relapses, windows, held_windows;
@@ -51,6 +53,10 @@ void levels_init(ResolutionLevels& l, const LevelParams& params, int floor, int 
 int levels_force(ResolutionLevels& l, int level); // 0: releases
 double levels_predict(const ResolutionLevels& l, double cost, int from, int to);
 double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
+
+// Whether a frame of so many periods is a gap: far longer than the one before. Slow ones in a row are load, and end the hold
+// that the first of them began.
+bool levels_is_gap(ResolutionLevels& l, double now, double periods);
 
 // --- Steps ---
 void levels_step_up(ResolutionLevels& l, double now, double load);

@@ -93,9 +93,13 @@ static u64 watchdog_budget() {
 
 // --- Whether one may run ---
 
+static bool s_netplay_allowed;
+void render_pass_allow_netplay(bool on) { s_netplay_allowed = on; }
+
 int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
-    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active()) return PASS_OTHER_TIME;
+    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed)
+        return PASS_OTHER_TIME;
     if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open())
         return PASS_OTHER_TIME;
     if (fast_forward_speed() != 0) return PASS_HURRY;
@@ -238,12 +242,12 @@ static const char* keep_machine(CPUState* ctx, EyePass* eye, bool kept, u64 hash
 }
 
 static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user,
-                   EyePass* eye) {
+                   EyePass* eye, RenderPassKind kind) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
     s_fault = nullptr;
-    const bool sound = is_sound(ctx, request, callback, !eye);
+    const bool sound = is_sound(ctx, request, callback, kind == PASS_PICTURE);
     if (sound) s_attempt.request = *request;
-    const int status = transaction_status(eye ? PASS_EYE : PASS_PICTURE);
+    const int status = transaction_status(kind);
     if (!sound) return fail(s_stats.bad_arguments, "arguments", status);
     if (status != PASS_READY) return fail(s_stats.refused, "status", status);
 
@@ -294,18 +298,27 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     return good;
 }
 
-i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                       void* user) {
+static i32 traced_attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                          void* user, RenderPassKind kind) {
     psx_frame_trace_open(++s_stats.attempts);
-    const i32 good = attempt(ctx, request, callback, user, nullptr);
+    const i32 good = attempt(ctx, request, callback, user, nullptr, kind);
     psx_frame_trace_commit(good, s_attempt.reason ? s_attempt.reason : s_fault);
     return good;
+}
+
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                       void* user) {
+    return traced_attempt(ctx, request, callback, user, PASS_PICTURE);
+}
+i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
+                      void* user) {
+    return traced_attempt(ctx, request, callback, user, PASS_LOCAL_VIEW);
 }
 
 i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user, EyePass* eye) {
     s_stats.attempts++;
     eye->failure = nullptr;
-    const i32 good = attempt(ctx, request, draw, user, eye);
+    const i32 good = attempt(ctx, request, draw, user, eye, PASS_EYE);
     if (!good && !eye->failure) eye->failure = s_fault ? "eye_abort" : "eye_refused_or_discarded";
     return good;
 }
@@ -326,6 +339,7 @@ int render_pass_verification_enabled() {
 }
 
 void render_pass_reset_session() {
+    s_netplay_allowed = false;
     s_stats = {};
     s_stats.last_abort = "";
     s_attempt = {};

@@ -210,12 +210,21 @@ static int apply_resolution(int wanted) {
     return video_resolution_apply_live(wanted ? wanted : s_usual_resolution, 0);
 }
 
-static void start_gl_threads(PsxHostVideoSettings& video) {
+static void start_render_thread() {
+    const int frames = std::clamp(positive("PSX_RENDER_THREAD_FRAMES", 2), 1, 8);
+    if (gr_backend() != GR_OPENGL || !gl_renderer_render_thread_start(frames))
+        return log_info(
+            "render thread requested but not started (needs the OpenGL backend without netplay, frame "
+            "interpolation or a 24-bit display)");
+    log_info("render thread on (OpenGL, %d frame(s) in flight)", frames);
+}
+
+static void start_threads(PsxHostVideoSettings& video) {
     video.render_thread = env_on("PSX_RENDER_THREAD", video.render_thread);
     video.present_thread = env_on("PSX_PRESENT_THREAD", video.present_thread);
-    gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
-    if (video.render_thread) gl_renderer_render_thread_start(positive("PSX_RENDER_THREAD_FRAMES", 2));
     video.frame_generation = env_on("PSX_FRAME_GEN", video.frame_generation);
+    gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
+    if (video.render_thread) start_render_thread();
     gl_renderer_set_frame_generation_method(
         generation_method_from_environment(int(s_title->frame_generation_method)));
     if (video.frame_generation) gl_renderer_set_frame_generation(1);
@@ -233,9 +242,10 @@ int apply_look(Start& start) {
     psx_host_enh_set_live_applier(apply_host_look);
     psx_host_enh_set_resolution_applier(apply_resolution);
     mod_video_start();
-    if (gr_backend() != GR_OPENGL) return GO_ON;
-    apply_gl_drawing(*s_title);
-    apply_gl_effects(*s_title);
-    start_gl_threads(start.choices.video);
+    if (gr_backend() == GR_OPENGL) {
+        apply_gl_drawing(*s_title);
+        apply_gl_effects(*s_title);
+    }
+    start_threads(start.choices.video);
     return GO_ON;
 }
