@@ -15,6 +15,7 @@
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <stb/stb_image.h>
+#include <unistd.h>
 
 using namespace gpu_scenes;
 
@@ -46,7 +47,7 @@ Shot shoot(int backend, int scale, void (*draw)(), bool movie = false) {
     gpu_write_gp1(0x03000000);
     host_osd_set_status("Both say the same");
 
-    const std::string path = testing::TempDir() + "vulkan_window_test.png";
+    const std::string path = testing::TempDir() + "vulkan_window_" + std::to_string(getpid()) + ".png";
     Shot shot;
     sdl_vblank_present();
     EXPECT_TRUE(present_shot_request(path.c_str()));
