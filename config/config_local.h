@@ -10,6 +10,7 @@
 #include <set>
 #include <stdexcept>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace PSXTovelV4 {
@@ -108,6 +109,7 @@ template <typename T> T Table::convert(const toml::value& value, const std::stri
         return value.as_boolean();
     } else if constexpr (std::is_integral_v<T>) {
         if (!value.is_integer()) wrong_type(value, label, "an integer");
+        if (!std::in_range<T>(value.as_integer())) wrong_type(value, label, "one that isn't out of range");
         return T(value.as_integer());
     } else if constexpr (std::is_floating_point_v<T>) {
         if (value.is_integer()) return T(value.as_integer());

@@ -2,6 +2,7 @@
 
 #include "common/text.h"
 #include "common/toml_text.h"
+#include "config/names.h"
 #include "config/runtime_config.h"
 #include "config/values.h"
 #include "platform/files.h"
@@ -80,7 +81,7 @@ struct Word {
     const char* text;
     int number;
 };
-constexpr Word RENDERERS[] = {{"software", 0}, {"opengl", 1}, {"vulkan", 2}};
+constexpr Word RENDERERS[] = {{RENDERER_NAMES[0], 0}, {RENDERER_NAMES[1], 1}, {RENDERER_NAMES[2], 2}};
 constexpr Word VSYNC_MODES[] = {{"on", 1},  {"vsync", 1}, {"immediate", 0},
                                 {"off", 0}, {"vrr", 2},   {"adaptive", -1}};
 constexpr Word FAST_FORWARD_MODES[] = {{"hold", 0}, {"toggle", 1}};
@@ -281,7 +282,7 @@ template <typename File> void controllers(File& file, UserSettings& s) {
         file.row(player + "device = ", s.has_device[i], s.device[i], TEXT);
         bool analog = false, has_analog = false;
         file.old_row(player + "analog", has_analog, analog, SWITCH);
-        if (has_analog) s.has_pad_mode[i] = true, s.pad_mode[i] = analog ? 1 : 2;
+        if (has_analog) s.has_pad_mode[i] = true, s.pad_mode[i] = analog ? PLAYER_ANALOG : PLAYER_DIGITAL;
         file.row(player + "mode   = ", s.has_pad_mode[i], s.pad_mode[i], PAD_MODE);
         file.row(player + "deadzone = ", s.has_deadzone[i], s.deadzone[i], DEADZONE);
     }
@@ -316,12 +317,11 @@ template <typename File> void every_setting(File& file, UserSettings& s) {
 UserSettings load_user_settings(const fs::path& path) {
     constexpr u64 MOST_BYTES = 1 << 20;
     UserSettings settings;
-    std::error_code ignored;
-    if (!fs::exists(path, ignored)) return settings;
-    std::string text, fault;
+    std::string text;
+    const FileRead result = read_text_file(path.string(), text, MOST_BYTES, &settings.unreadable);
+    if (result == FileRead::missing) return {};
+    if (result == FileRead::failed) return settings;
     try {
-        if (read_text_file(path.string(), text, MOST_BYTES, &fault) != FileRead::ok)
-            throw std::runtime_error(fault);
         const toml::value root = parse_toml(text, path.string());
         Reader reader(root);
         every_setting(reader, settings);

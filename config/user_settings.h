@@ -17,7 +17,10 @@ constexpr int SETTINGS_PLAYERS = 5;
 enum HotkeyChord { HOTKEY_CHORD_BASE = 1000, HOTKEY_CHORD_MAX = HOTKEY_CHORD_BASE + 0x1FFFFF };
 
 struct UserSettings {
-    bool syntax_error = false; // the file is there but can't be read as TOML: all else is as if it weren't
+    // The file is there but not as it should be: all else is as if it weren't, and it is never written over.
+    bool syntax_error = false;
+    std::string unreadable; // why it can't even be read
+    bool is_locked() const { return syntax_error || !unreadable.empty(); }
 
     // --- [video] ---
     bool has_renderer = false;
@@ -130,6 +133,8 @@ struct UserSettings {
     int extra_early = 0;
     bool has_extra_late = false;
     int extra_late = 0;
+
+    bool operator==(const UserSettings&) const = default;
 };
 
 // A value that isn't what it should be counts as not there. Never throws.

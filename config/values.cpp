@@ -2,6 +2,7 @@
 
 #include "common/text.h"
 #include "config/config_local.h"
+#include "config/names.h"
 #include "runtime/host/host_paths.h"
 
 #include <cctype>
@@ -46,11 +47,11 @@ bool parse_aspect_ratio(const std::string& text, int* width, int* height) {
     return true;
 }
 
-enum { ANALOG = 1, DIGITAL = 2 };
-
 int pad_mode_from_settings_string(const std::string& text, int fallback) {
     const std::string word = lowered(text);
-    return word == "digital" ? DIGITAL : word == "analog" || word == "hybrid" ? ANALOG : fallback;
+    return word == "digital"                      ? PLAYER_DIGITAL
+           : word == "analog" || word == "hybrid" ? PLAYER_ANALOG
+                                                  : fallback;
 }
 
 int pad_mode_from_string(const std::string& text, int fallback) {
@@ -60,7 +61,7 @@ int pad_mode_from_string(const std::string& text, int fallback) {
     return pad_mode_from_settings_string(text, fallback);
 }
 
-const char* pad_mode_to_string(int mode) { return mode == DIGITAL ? "digital" : "analog"; }
+const char* pad_mode_to_string(int mode) { return mode == PLAYER_DIGITAL ? "digital" : "analog"; }
 
 fs::path find_project_root(const fs::path& config_path) {
     std::error_code ignored;

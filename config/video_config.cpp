@@ -1,6 +1,7 @@
 // [video] and [controller] of game.toml.
 #include "common/text.h"
 #include "config/game_config_local.h"
+#include "config/names.h"
 #include "config/values.h"
 #include "runtime/host/host_paths.h"
 
@@ -86,7 +87,8 @@ static void read_picture(const Table& video, const std::filesystem::path& projec
     video.read_word("fmv_filter", out.fmv_filter,
                     {{"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}},
                     "\"nearest\", \"bilinear\", \"sharp\" or \"bicubic\": {}");
-    video.read_word("renderer", out.renderer, {{"software", 0}, {"opengl", 1}, {"vulkan", 2}},
+    video.read_word("renderer", out.renderer,
+                    {{RENDERER_NAMES[0], 0}, {RENDERER_NAMES[1], 1}, {RENDERER_NAMES[2], 2}},
                     "\"software\", \"opengl\" or \"vulkan\": {}");
     video.read("offer_vulkan", out.offer_vulkan);
 }
@@ -172,8 +174,6 @@ void read_video(const Table& video, const std::filesystem::path& project_root, R
 
 // --- [controller] ---
 
-enum PadMode { ANALOG = 1, DIGITAL = 2 };
-
 // Later keys win: those of one player over those of both, words over switches.
 static void read_pad_modes(const Table& table, RuntimeConfig& out) {
     const auto set = [&](const char* key, i32 mode) {
@@ -182,9 +182,9 @@ static void read_pad_modes(const Table& table, RuntimeConfig& out) {
         if (key[0] != 'p' || key[1] == '2') out.p2_mode = mode;
     };
     for (const char* key : {"default_analog", "p1_analog", "p2_analog"})
-        if (bool analog; table.read(key, analog)) set(key, analog ? ANALOG : DIGITAL);
+        if (bool analog; table.read(key, analog)) set(key, analog ? PLAYER_ANALOG : PLAYER_DIGITAL);
     for (const char* key : {"default_mode", "p1_mode", "p2_mode"})
-        if (std::string text; table.read(key, text)) set(key, pad_mode_from_string(text, ANALOG));
+        if (std::string text; table.read(key, text)) set(key, pad_mode_from_string(text, PLAYER_ANALOG));
 }
 
 static void read_shortcut(const Table& table, RuntimeConfig& out) {

@@ -96,7 +96,7 @@ TEST(CodegenHost, RunsTheGenerator) {
     EXPECT_EQ(project.make(info.prepare_disc_with_progress), project.root / "disc's.iso");
     EXPECT_NE(project.told.find("\nHalf way\n"), std::string::npos) << project.told;
     EXPECT_NE(read_all(project.root / "arguments").find("\n--gen-marker\nGAME_dispatch.c\n"), std::string::npos);
-    EXPECT_EQ(read_all(project.root / "disc.cfg"), (project.root / "disc's.iso").string() + "\n");
+    EXPECT_EQ(read_all(project.root / "disc.cfg"), "disc's.iso\n");
 
     setenv("TEST_ERROR", "this is another game", 1);
     setenv("TEST_EXIT", "3", 1);

@@ -44,6 +44,10 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
         EXPECT_TRUE(settings.syntax_error) << text;
         EXPECT_FALSE(settings.has_renderer);
     }
+    // What can't be read at all may be in order.
+    const UserSettings settings = load_user_settings(folder.path);
+    EXPECT_FALSE(settings.syntax_error);
+    EXPECT_TRUE(settings.is_locked());
 }
 
 struct Line {

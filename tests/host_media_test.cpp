@@ -1,5 +1,6 @@
 // Where the program looks for its BIOS and disc, and what it takes.
 #include "common/crc32.h"
+#include "config/remembered.h"
 #include "platform/files.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
@@ -43,7 +44,7 @@ TEST(HostPaths, AreFoundInAFolderOrAbove) {
 // A cache file beside the executable, as it was before when the test is over.
 struct Cache {
     const char* name;
-    fs::path path = sidecar_cfg_path(nullptr, name);
+    fs::path path = program_folder() / fs::path(name);
     ~Cache() { fs::remove(path); }
 };
 
@@ -57,14 +58,14 @@ TEST(PathCache, KeepsOnePath) {
                  {"\r\nb.cue\n", ""},
                  {"sub/a b .cue\r\r\nother\n", folder / "sub/a b .cue"},
                  {"/discs/ä.cue", "/discs/ä.cue"}};
-    EXPECT_EQ(read_cached_path(nullptr, cache.name), "") << "without a file";
+    EXPECT_EQ(remembered_path(cache.name), "") << "without a file";
     for (const auto& c : cases) {
         std::ofstream(cache.path, std::ios::binary) << c.content;
-        EXPECT_EQ(read_cached_path(nullptr, cache.name), c.path);
-        write_cached_path(nullptr, cache.name, c.path);
-        EXPECT_EQ(read_cached_path(nullptr, cache.name), c.path) << "written and read again";
+        EXPECT_EQ(remembered_path(cache.name), c.path);
+        remember_paths(cache.name, {c.path});
+        EXPECT_EQ(remembered_path(cache.name), c.path) << "written and read again";
     }
-    write_cached_path(nullptr, cache.name, folder / "sub/a.cue");
+    remember_paths(cache.name, {folder / "sub/a.cue"});
     EXPECT_EQ(read_all(cache.path), "sub/a.cue\n") << "both can move together";
 }
 
@@ -156,7 +157,7 @@ TEST(Bios, IsChosen) {
     EXPECT_STREQ(psx_bios_image.image_id, "SCPH-1001");
     EXPECT_EQ(resolve_bios_for_runtime(bad, nullptr, true), "");
     EXPECT_EQ(resolve_bios_for_runtime(good, nullptr, false), "") << "nobody chose it";
-    write_cached_path(nullptr, remembered.name, good);
+    remember_paths(remembered.name, {good});
     EXPECT_EQ(resolve_bios_for_runtime("", nullptr, false), good) << "remembered";
 }
 
@@ -171,7 +172,7 @@ TEST(Disc, IsTheFirstThatCanBeUsed) {
     write_cue(small_disc(), last);
     const fs::path text = folder.write("text.iso", std::string(100000, 'x'));
     const Cache remembered = {"disc.cfg"};
-    write_cached_path(nullptr, remembered.name, last);
+    remember_paths(remembered.name, {last});
     const struct {
         fs::path configured, named, chosen;
     } cases[] = {{own, "", own},

@@ -14,15 +14,32 @@ namespace {
 
 constexpr u32 PROGRAM = 0x80010000, STACK = 0x801FFF00;
 using Code = std::vector<u32>;
+constexpr char TITLE[] =
+    "[game]\nname = 'T'\nexe = 'dump/GAME.EXE'\ndisc = 'test.iso'\nload_address = '0x80010000'\n"
+    "text_size = '0x800'\n[toveliler]\nseeds = 's'\n";
 
 constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 constexpr u32 jalr(u32 rs) { return rs << 21 | RA << 11 | 9; }
 
-void write_program_disc(const fs::path& image, std::vector<u8> exe) {
+std::vector<u8> make_program(const Code& code, const std::string& text = "") {
+    constexpr u32 HEADER = 0x800, BODY = 0x800;
+    std::vector<u8> exe(HEADER + BODY);
+    memcpy(exe.data(), "PS-X EXE", 8);
+    const u32 fields[][2] = {{0x10, PROGRAM}, {0x18, PROGRAM}, {0x1C, BODY}, {0x30, STACK}};
+    for (const auto& [offset, value] : fields) store_le32(&exe[offset], value);
+    u8* to = &exe[HEADER];
+    for (u32 word : code) store_le32(to, word), to += 4;
+    std::copy(text.begin(), text.end(), to);
+    return exe;
+}
+
+// `game` is what the disc's program may load.
+void write_program_disc(const fs::path& image, std::vector<u8> exe, std::vector<u8> game = {}) {
     const std::string settings = "BOOT = cdrom:\\TEST.EXE;1\r\n";
     std::vector<DiscFile> files;
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
     files.push_back(memory_file("TEST.EXE", std::move(exe)));
+    if (!game.empty()) files.push_back(memory_file("GAME.EXE", std::move(game)));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TEST", std::move(files), warnings);
     Disc disc;
@@ -32,16 +49,7 @@ void write_program_disc(const fs::path& image, std::vector<u8> exe) {
 }
 
 // A disc that boots a few instructions.
-void write_disc(const fs::path& image, const Code& code) {
-    constexpr u32 HEADER = 0x800, BODY = 0x800;
-    std::vector<u8> exe(HEADER + BODY);
-    memcpy(exe.data(), "PS-X EXE", 8);
-    const u32 fields[][2] = {{0x10, PROGRAM}, {0x18, PROGRAM}, {0x1C, BODY}, {0x30, STACK}};
-    for (const auto& [offset, value] : fields) store_le32(&exe[offset], value);
-    u8* to = &exe[HEADER];
-    for (u32 word : code) store_le32(to, word), to += 4;
-    write_program_disc(image, std::move(exe));
-}
+void write_disc(const fs::path& image, const Code& code) { write_program_disc(image, make_program(code)); }
 
 // The program in a folder of its own, started without anything to look at.
 struct Player {
@@ -189,6 +197,29 @@ TEST(Program, TakesTheBiosBesideIt) {
     EXPECT_EQ(result.exit_code, 0) << result.output;
 }
 
+// The disc boots a loader, which brings the title's program to the loader's own place.
+TEST(Program, KnowsTheTitlesProgramBehindALoader) {
+    constexpr u32 NAME = PROGRAM + 8 * 4, LOAD_EXEC = 0x51;
+    Player player;
+    const Code loader = {lui(A0, NAME >> 16),
+                         ori(A0, A0, NAME & 0xFFFF),
+                         lui(A1, STACK >> 16),
+                         ori(A1, A1, STACK & 0xFFFF),
+                         addiu(A1 + 1, ZERO, 0),
+                         addiu(T0, ZERO, 0xA0),
+                         jr(T0),
+                         addiu(T1, ZERO, LOAD_EXEC)};
+    write_program_disc(player.folder.path / "test.iso", make_program(loader, "cdrom:\\GAME.EXE;1"),
+                       make_program({jr(RA), addiu(V0, ZERO, 7)}));
+    player.folder.write(".gitignore", "");
+    player.folder.write("game.toml", TITLE);
+    const ProcessResult result = player.run({"--game", "game.toml"});
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_NE(result.output.find("text image guard armed (0x80010000..0x80010800, disc GAME.EXE)"),
+              std::string::npos)
+        << result.output;
+}
+
 TEST(Program, RecordsItsWayWhenAsked) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
@@ -229,6 +260,11 @@ TEST(Program, DoesNotPlayAloneWhenAskedToPlayOverTheNet) {
     EXPECT_EQ(result.exit_code, 1);
     EXPECT_NE(result.output.find("psxtovel: netplay start failed (-1) — "), std::string::npos)
         << result.output;
+    player.folder.write("game.toml", std::string(TITLE) + "[netplay]\nrequired_tracks = 3\n");
+    const ProcessResult other = player.run({"--game", "game.toml", "--disc", "test.iso", "--net-slot", "1"});
+    EXPECT_EQ(other.exit_code, 1);
+    EXPECT_NE(other.output.find("Disc has 1 track(s); netplay requires 3"), std::string::npos)
+        << other.output;
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 #include "common/bytes.h"
 #include "launcher/text.h"
 #include "runtime/devices/memcard/memcard.h"
+#include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
@@ -46,15 +47,9 @@ TEST(LauncherSettings, WhatIsntTouchedStaysAsItWas) {
     EXPECT_EQ(trip.shown.fast_forward_speed, 25);
     EXPECT_STREQ(trip.shown.guid[0], "");
     EXPECT_STREQ(trip.shown.guid[1], "030000005e0400008e02000010010000");
+    const UserSettings before = s;
     trip.take_back();
-    EXPECT_EQ(s.vsync, 2); // the launcher only knows "on"
-    EXPECT_EQ(s.device[0], "auto");
-    EXPECT_EQ(s.device[1], "030000005e0400008e02000010010000");
-    EXPECT_EQ(s.deadzone[0], 5000);
-    EXPECT_EQ(s.fast_forward_speed, 2.5);
-    EXPECT_EQ(s.language, "de");
-    EXPECT_TRUE(s.has_internal_resolution && s.has_language && s.has_vsync && s.has_device[0]);
-    EXPECT_FALSE(s.has_memcard_card1);
+    EXPECT_EQ(s, before) << "nor was anything chosen";
 }
 
 TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
@@ -75,7 +70,8 @@ TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     EXPECT_EQ(s.device[1], "gamepad");
     EXPECT_EQ(s.deadzone[1], 32767);
     EXPECT_EQ(s.vsync, -1);
-    EXPECT_FALSE(s.has_bios_path || s.memcard_enable2);
+    EXPECT_TRUE(s.has_device[0] && s.has_vsync && s.has_memcard_enable2);
+    EXPECT_FALSE(s.has_bios_path || s.memcard_enable2 || s.has_renderer || s.has_volume);
     EXPECT_TRUE(s.has_memcard_card1);
     EXPECT_EQ(s.memcard_card1, "/other.mcd");
 }
@@ -97,6 +93,7 @@ TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
         trip.settings.rewind_pad = code;
         trip.show();
         EXPECT_EQ(trip.shown.shortcut_pads[0], usable) << code;
+        trip.shown.shortcut_pads[0] = -1;
         trip.edited.shortcut_pads[0] = code;
         trip.take_back();
         EXPECT_EQ(trip.settings.rewind_pad, usable) << code;
@@ -202,30 +199,30 @@ TEST_F(Adapter, LooksIntoMemoryCards) {
     EXPECT_EQ(card.used_blocks, 0);
 }
 
-TEST_F(Adapter, ConvertsRawDumpsWithATool) {
-    const std::filesystem::path tools = "bin/tools", made = "bin/disc/prepared";
-    char out[256], message[200];
+TEST_F(Adapter, ConvertsRawDumps) {
+    Disc disc = small_disc();
+    disc.tracks.resize(1);
+    std::string dump;
+    for (u32 lba = 0; lba < disc.sector_count(); lba++) {
+        u8 sector[2448] = {}; // the last 96 bytes are its subchannels
+        disc.read(lba, sector);
+        dump.append(reinterpret_cast<const char*>(sector), sizeof sector);
+    }
+    folder.write("my dump.bin", dump);
+    folder.write("other.bin", dump.substr(1));
+    char out[256], small[8], message[200];
     const auto convert = [&](const char* name) {
         return ae_prepare_disc(path(name).c_str(), out, sizeof out, message, sizeof message);
     };
-    folder.write("my dump.bin", "raw");
-    EXPECT_EQ(convert("my dump.bin"), 0);
-    EXPECT_STREQ(message, "tools/prepare_disc.py not found near the executable.");
-    std::filesystem::create_directory(tools);
-    std::ofstream(tools / "prepare_disc.py")
-        << "import shutil, sys\n"
-           "_, dump, option, folder = sys.argv\n"
-           "if option != '--out-dir' or open(dump).read() != 'raw': sys.exit(5)\n"
-           "shutil.copy(dump, folder + '/disc.bin')\n";
     EXPECT_EQ(convert("my dump.bin"), 1) << message;
-    EXPECT_EQ(read_all(out), "raw");
-    folder.write("other.bin", "?");
+    EXPECT_EQ(PSXTovelV4::identify_disc(out).serial, "SLUS-12345") << out;
+    EXPECT_EQ(ae_prepare_disc(path("my dump.bin").c_str(), small, sizeof small, message, sizeof message), 0)
+        << "cut off, the path would name another file";
     EXPECT_EQ(convert("other.bin"), 0);
-    EXPECT_STREQ(message, "prepare_disc.py failed (exit 5). Check the dump is 2448 bytes/sector.");
+    EXPECT_STREQ(message, "prepare_disc.py failed (exit 1). Check the dump is 2448 bytes/sector.");
     EXPECT_EQ(convert("none"), 0);
     EXPECT_STREQ(message, "Source dump not found.");
-    std::filesystem::remove_all(tools);
-    std::filesystem::remove_all(made);
+    std::filesystem::remove_all("bin/disc/prepared");
 }
 
 } // namespace

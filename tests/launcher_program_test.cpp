@@ -53,7 +53,9 @@ TEST(Launcher, PlaysWithWhatWasSetInIt) {
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_TOLD(result.output, RUNS);
     EXPECT_TOLD(game.settings(), "window_width      = 1920\n");
-    EXPECT_TOLD(game.settings(), "[disc]\npath = \"game.iso\"\n");
+    EXPECT_NOT_TOLD(game.settings(), "[disc]"); // it is the title's own
+    EXPECT_FALSE(fs::exists(game.folder.path / "bios.cfg"))
+        << "that would say that the player wants no other";
 }
 
 TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
@@ -66,15 +68,18 @@ TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
     EXPECT_FALSE(fs::exists(game.folder.path / "disc.cfg"));
 }
 
-TEST(Launcher, KeepsTheSettingsWhenItIsClosed) {
+TEST(Launcher, LeavesTheSettingsAloneWhenNothingIsChanged) {
     const Installed game;
-    game.folder.write("settings.toml", "[video]\nfov_scale = 1.5\n");
-    const ProcessResult result = game.run({}, "wait:5; quit");
+    const std::string settings =
+        "# mine\n[video]\nfov_scale = 1.5\nrenderer = 'vulkan'\n"; // not offered here
+    game.folder.write("settings.toml", settings);
+    setenv("PSX_VSYNC", "0", 1);
+    const ProcessResult result = game.run({"--bios", "bios/openbios.bin"}, "wait:5; quit");
+    unsetenv("PSX_VSYNC");
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_TOLD(result.output, CLOSED);
     EXPECT_NOT_TOLD(result.output, RUNS);
-    EXPECT_TOLD(game.settings(), "[launcher]\nskip_launcher = false\n");
-    EXPECT_TOLD(game.settings(), "fov_scale"); // it doesn't show that one
+    EXPECT_EQ(game.settings(), settings);
 }
 
 TEST(Launcher, DoesNotPlayAnothersDisc) {
@@ -89,6 +94,9 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
     EXPECT_EQ(check.exit_code, 1);
     EXPECT_TOLD(check.output,
                 "launcher-disc-check expected=SLES-00001 serial=SLES-00001 verdict=3 iso=1 handoff=0 ");
+    const ProcessResult missing = game.run({"--launcher-disc-check", "--disc", "gone.iso"});
+    EXPECT_EQ(missing.exit_code, 1);
+    EXPECT_TOLD(missing.output, " iso=0 ");
 }
 
 TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
@@ -152,6 +160,9 @@ TEST_F(Package, StartsTheProgramThatADiscBelongsTo) {
     const ProcessResult result = game.run({"--game", "x", "--headless", "--disc", "other.iso"});
     EXPECT_EQ(result.output, "other edition: --headless --disc " + disc + "\n");
     EXPECT_EQ(game.run({}).output, "other edition: --disc " + disc + "\n"); // it remembers
+    fs::rename(disc, game.folder.path / "my discs.iso");
+    EXPECT_TOLD(game.run({"--disc", "my", "discs.iso"}).output, "/my discs.iso\n"); // nobody quoted it
+    fs::rename(game.folder.path / "my discs.iso", disc);
     const ProcessResult wrong = game.run({"--disc", "game.iso"});
     EXPECT_EQ(wrong.exit_code, 1);
     EXPECT_EQ(wrong.output, "Unsupported European disc or missing backend\n");

@@ -132,5 +132,5 @@ void lm_persist_cart_rom(const LauncherModel* model) {
     if (launcher_model_rom_has_fingerprint(model) && !launcher_model_rom_verified(model)) return;
     std::error_code error;
     const std::string full = std::filesystem::absolute(model->game.path, error).string();
-    if (!error) sidecar_write(text_or(model->info.rom_cache_name, "rom.cfg"), full);
+    if (!error) remember_cartridge(model, full);
 }

@@ -84,7 +84,7 @@ void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
         model->bios.change_pending = false;
         model->bios.previous_path.clear();
         launcher_model_set_bios_path(model, wanted.c_str());
-        lm_persist_setup_sidecars(model);
+        remember_bios(model);
     } else if (!candidate.needs_build) {
         model->bios.message =
             candidate.message.empty() ? "That file is not a usable BIOS." : candidate.message;
@@ -135,7 +135,7 @@ static void build_bios_in(LauncherModel* model) {
         model->setup.media_step = false;
         return;
     }
-    lm_persist_setup_sidecars(model);
+    remember_setup(model);
     if (!model->game.path.empty() && can_prepare_disc(model))
         launcher_model_start_prepare_disc(model, std::string(model->game.path).c_str());
 }

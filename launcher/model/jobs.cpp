@@ -124,7 +124,7 @@ void launcher_model_start_prepare_disc(LauncherModel* model, const char* path) {
         return;
     if (model->game.path != path) {
         launcher_model_set_rom(model, path);
-        lm_persist_setup_sidecars(model);
+        remember_setup(model);
     }
     start(model, PREPARE_DISC, path, {"", text_or(info.prepare_status, "Preparing disc image…")});
 }
@@ -214,7 +214,7 @@ void launcher_model_start_ensure_toolchain(LauncherModel* model) {
 static void finish_wizard(LauncherModel* model) {
     if (launcher_model_can_finish_setup(model)) model->setup.open = false;
     model->setup.media_ready = true;
-    lm_persist_setup_sidecars(model);
+    remember_setup(model);
 }
 
 static void fail(LauncherModel* model, const char* usual_error) {
@@ -222,7 +222,7 @@ static void fail(LauncherModel* model, const char* usual_error) {
     model->error = text_or(s_job.error, usual_error);
     if (s_job.kind == TOOLCHAIN) return;
     launcher_model_refresh_bios_status(model);
-    if (model->setup.open) lm_persist_setup_sidecars(model);
+    if (model->setup.open) remember_setup(model);
 }
 
 static void apply_build(LauncherModel* model, const char* done, const char* restarting) {

@@ -123,12 +123,8 @@ static void set_up_players(LauncherModel* model) {
 static void choose_first_game(LauncherModel* model, const char* rom_path) {
     if (model->info.disc_selection_locked) return launcher_model_set_rom(model, rom_path);
     if (has_text(rom_path) && file_opens(rom_path)) return launcher_model_set_rom(model, rom_path);
-    const char* const caches[] = {text_or(model->info.rom_cache_name, "rom.cfg"), "rom.cfg", "disc.cfg"};
-    for (const char* name : caches) {
-        const std::string path = sidecar_read(name);
-        if (!path.empty()) return launcher_model_set_rom(model, path.c_str());
-    }
-    launcher_model_set_rom(model, nullptr);
+    const std::string last = remembered_game(model);
+    launcher_model_set_rom(model, last.empty() ? nullptr : last.c_str());
 }
 
 static void begin_setup(LauncherModel* model) {

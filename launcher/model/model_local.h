@@ -7,10 +7,11 @@
 bool file_opens(const std::string& path);
 std::string file_name_part(const std::string& path); // after the last / or backslash
 
-// --- One-line files that remember a path: in the working folder and beside the program ---
-std::string sidecar_read(const char* name);                    // "" unless it names a file that opens
-void sidecar_write(const char* name, const std::string& text); // "" removes it
-void lm_persist_setup_sidecars(const LauncherModel* model);
+// --- For the next runs (config/remembered.h) ---
+std::string remembered_game(const LauncherModel* model); // "" unless it opens
+void remember_cartridge(const LauncherModel* model, const std::string& path);
+void remember_bios(const LauncherModel* model);
+void remember_setup(const LauncherModel* model); // the game, its discs and the BIOS
 
 // --- Discs ---
 void match_disc_slot(LauncherModel* model); // the slot that the game's file belongs to

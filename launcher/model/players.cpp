@@ -1,3 +1,4 @@
+#include "config/names.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
 #include "launcher/netplay_layer.h"
@@ -69,8 +70,6 @@ u32 launcher_model_active_button_count(const LauncherModel* model, int player) {
     return std::min(profile.button_count, LAUNCHER_PAD_ROWS);
 }
 
-enum { PAD_ANALOG = 1, PAD_DIGITAL = 2 };
-
 void launcher_model_set_pad_mode(LauncherModel* model, int player, int type) {
     if (player < 0 || player >= CONTROLLER_PORTS || !model->info.pad_modes_offered) return;
     const LauncherProfile& profile = *model->profile;
@@ -79,7 +78,7 @@ void launcher_model_set_pad_mode(LauncherModel* model, int player, int type) {
         if (profile.pad_types[i].type == type) chosen = type;
     if (profile.pad_type_count) return;
     const bool has_sticks = model->settings.source[player] != SOURCE_KEYBOARD;
-    if (has_sticks || type == PAD_DIGITAL) chosen = std::clamp<int>(type, PAD_ANALOG, PAD_DIGITAL);
+    if (has_sticks || type == PLAYER_DIGITAL) chosen = std::clamp<int>(type, PLAYER_ANALOG, PLAYER_DIGITAL);
 }
 
 void launcher_model_set_source(LauncherModel* model, int player, int source, int pad_id, const char* name,
@@ -98,7 +97,7 @@ void launcher_model_cycle_player_src(LauncherModel* model, int player) {
     const int next = (std::clamp<int>(model->settings.source[player], SOURCE_NONE, SOURCE_GAMEPAD) + 1) % 3;
     launcher_model_set_source(model, player, next, 0, nullptr, nullptr);
     if (!model->profile->pad_type_count && next != SOURCE_NONE)
-        model->settings.pad_type[player] = next == SOURCE_KEYBOARD ? PAD_DIGITAL : PAD_ANALOG;
+        model->settings.pad_type[player] = next == SOURCE_KEYBOARD ? PLAYER_DIGITAL : PLAYER_ANALOG;
 }
 
 std::string launcher_model_player_src_label(const LauncherModel* model, int player) {

@@ -24,7 +24,7 @@ bool launcher_model_can_finish_setup(const LauncherModel* model) {
 
 void launcher_model_finish_setup(LauncherModel* model) {
     if (!launcher_model_can_finish_setup(model)) return;
-    lm_persist_setup_sidecars(model);
+    remember_setup(model);
     model->setup.open = false;
     model->status.clear();
     model->error.clear();

@@ -1,6 +1,7 @@
+// What the launcher remembers of the game, its discs and the BIOS, in files beside the program.
+#include "config/remembered.h"
 #include "launcher/model/input.h"
 #include "launcher/model/model_local.h"
-#include "platform/files.h"
 
 #include <filesystem>
 #include <fstream>
@@ -18,67 +19,49 @@ std::string file_name_part(const std::string& path) {
     return slash == std::string::npos ? path : path.substr(slash + 1);
 }
 
-std::string sidecar_read(const char* name) {
-    constexpr u64 LONGEST = 1 << 16;
-    for (const std::string& file :
-         {std::string(name), (fs::path(program_folder()) / file_name_part(name)).string()}) {
-        std::string text;
-        if (read_text_file(file, text, LONGEST) != FileRead::ok) continue;
-        text.resize(std::min(text.find('\n'), text.size()));
-        text.resize(text.find_last_not_of(" \t\r") + 1);
-        if (file_opens(text)) return text;
-    }
+static const char* game_file(const LauncherModel* model) {
+    return text_or(model->info.rom_cache_name, "rom.cfg");
+}
+
+std::string remembered_game(const LauncherModel* model) {
+    for (const char* name : {game_file(model), "rom.cfg", "disc.cfg"})
+        for (const fs::path& folder : setup_folders())
+            if (const std::string path = remembered_path(name, folder); file_opens(path)) return path;
     return "";
 }
 
-static void write_into(const fs::path& folder, const std::string& name, const std::string& text) {
-    const std::string file = (folder / name).string();
-    std::error_code error;
-    if (text.empty())
-        fs::remove(file, error);
-    else
-        write_file_atomic(file, text.data(), text.size());
+static void remember(const fs::path& name, std::vector<fs::path> paths, const LauncherModel* model) {
+    std::erase(paths, fs::path());
+    for (const fs::path& folder : setup_folders(model->relaunch_path)) remember_paths(name, paths, folder);
 }
 
-static std::vector<fs::path> sidecar_folders(const std::string& built_program) {
-    std::error_code error;
-    std::vector<fs::path> folders = {fs::current_path(error)};
-    const auto add = [&](const fs::path& folder) {
-        for (const fs::path& known : folders)
-            if (folder.empty() || fs::equivalent(folder, known, error)) return;
-        folders.push_back(folder);
-    };
-    add(program_folder());
-    add(fs::path(built_program).parent_path());
-    return folders;
+static void remember_bios_file(const LauncherModel* model) {
+    remember("bios.cfg", {launcher_model_bios_applies(model) ? model->settings.bios_path : ""}, model);
 }
 
-void sidecar_write(const char* name, const std::string& text) {
-    for (const fs::path& folder : sidecar_folders(""))
-        write_into(folder, name, text.empty() ? "" : text + "\n");
+void remember_cartridge(const LauncherModel* model, const std::string& path) {
+    remember(game_file(model), {path}, model);
 }
 
-void lm_persist_setup_sidecars(const LauncherModel* model) {
+void remember_bios(const LauncherModel* model) {
+    remember_bios_file(model);
+    if (model->info.persist_setup)
+        model->info.persist_setup(model->info.persist_setup_user, "", model->settings.bios_path);
+}
+
+void remember_setup(const LauncherModel* model) {
     const int discs = launcher_model_disc_count(model);
-    std::vector<const char*> disc_paths;
+    std::vector<const char*> ready;
     for (int i = 0; i < discs; i++)
-        if (launcher_model_disc_ready(model, i)) disc_paths.push_back(launcher_model_disc_path(model, i));
+        if (launcher_model_disc_ready(model, i)) ready.push_back(launcher_model_disc_path(model, i));
+    if (discs < 2) ready = {model->game.path.c_str()};
 
-    const auto line = [](const std::string& path) { return path.empty() ? "" : path + "\n"; };
-    std::string disc_lines;
-    for (const char* path : disc_paths) disc_lines += line(path);
-    if (discs < 2) disc_lines = line(model->game.path);
-    const std::string bios = launcher_model_bios_applies(model) ? line(model->settings.bios_path) : "";
-
-    for (const fs::path& folder : sidecar_folders(model->relaunch_path)) {
-        write_into(folder, file_name_part(text_or(model->info.rom_cache_name, "rom.cfg")),
-                   line(model->game.path));
-        write_into(folder, "disc.cfg", disc_lines);
-        write_into(folder, "bios.cfg", bios);
-    }
+    remember(file_name_part(game_file(model)), {model->game.path}, model);
+    remember("disc.cfg", {ready.begin(), ready.end()}, model);
+    remember_bios_file(model);
     if (model->info.persist_setup)
         model->info.persist_setup(model->info.persist_setup_user, model->game.path.c_str(),
                                   model->settings.bios_path);
     if (discs > 1 && model->info.persist_setup_discs)
-        model->info.persist_setup_discs(disc_paths.data(), int(disc_paths.size()));
+        model->info.persist_setup_discs(ready.data(), int(ready.size()));
 }

@@ -1,5 +1,6 @@
 #include "launcher/pages/controller_panel.h"
 
+#include "config/names.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/pages.h"
@@ -94,10 +95,9 @@ void draw_source_selectables(LauncherModel* model, int player) {
 // --- On the dashboard -------------------------------------------------------------------------------------------------
 
 static const LauncherTexture& pad_picture(const LauncherModel* model, int player) {
-    constexpr int DIGITAL = 2;
     if (!g_pictures.pad_analog.id) return g_pictures.pad;
-    const bool digital =
-        model->settings.source[player] == SOURCE_KEYBOARD || model->settings.pad_type[player] == DIGITAL;
+    const bool digital = model->settings.source[player] == SOURCE_KEYBOARD ||
+                         model->settings.pad_type[player] == PLAYER_DIGITAL;
     return digital ? g_pictures.pad_digital : g_pictures.pad_analog;
 }
 

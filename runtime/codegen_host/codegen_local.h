@@ -48,8 +48,9 @@ void load_game_toml_disc_roster();
 
 // --- Choices that last: disc.cfg and bios.cfg (choices.cpp) ---
 // One line in the project's folder, the working folder and beside the executable; empty removes the file.
-void codegen_write_choice(const char* name, const std::string& text);
-std::string codegen_read_choice(const char* name);
+void codegen_remember(const char* name, const std::vector<std::filesystem::path>& paths);
+void codegen_remember_bios();
+std::string codegen_remembered_bios();
 void host_persist_setup(void*, const char* disc, const char* bios);
 void host_persist_setup_discs(const char* const* discs, int count);
 std::string absolutize_existing_file(const std::string& path); // empty: it isn't there

@@ -78,7 +78,8 @@ std::string generate(const char* disc, CodegenProgress progress) {
     if (!has_text(disc)) return "No disc selected.";
     if (error = host_preflight_project_root(); !error.empty() || !codegen_has_tools(progress, error)) return error;
     progress(0.02f, "Starting psxtovel generate…");
-    const std::string bios = host.chose_bios ? host.bios : absolutize_existing_file(codegen_read_choice("bios.cfg"));
+    const std::string bios =
+        host.chose_bios ? host.bios : absolutize_existing_file(codegen_remembered_bios());
     host_persist_setup(nullptr, disc, bios.c_str());
     log_plain_error("psxtovel-codegen: generate disc=%s bios=%s", disc, bios.empty() ? "(OpenBIOS)" : bios.c_str());
 

@@ -111,8 +111,8 @@ void psxtovel_codegen_host_relaunch_or_exit(const char* disc) {
         log_plain_error("psxtovel-codegen: relaunch requested but no path");
         exit(EXIT_FAILURE);
     }
-    if (has_text(disc)) codegen_write_choice("disc.cfg", disc);
-    if (g_codegen.chose_bios) codegen_write_choice("bios.cfg", g_codegen.bios);
+    if (has_text(disc)) codegen_remember("disc.cfg", {disc});
+    if (g_codegen.chose_bios) codegen_remember_bios();
     log_plain_error("psxtovel-codegen: starting %s", path);
     const std::string error = process_become(command_for(path), g_codegen.root);
     log_plain_error("psxtovel-codegen: it doesn't start: %s", error.c_str());

@@ -1,6 +1,7 @@
 // How finely and how smoothly the game is drawn. Without an argument a command only reports; what is reported is what holds
 // now, not what was asked for.
 #include "common/crc32.h"
+#include "config/names.h"
 #include "config/runtime_config.h"
 #include "platform/clock.h"
 #include "runtime/debug_server/commands.h"
@@ -15,10 +16,7 @@
 
 #include <cstdlib>
 
-const char* renderer_name() {
-    static const char* const NAMES[] = {"software", "opengl", "vulkan"};
-    return NAMES[gr_backend()];
-}
+const char* renderer_name() { return RENDERER_NAMES[gr_backend()]; }
 
 // --- Resolution -------------------------------------------------------------------------------------------------------
 

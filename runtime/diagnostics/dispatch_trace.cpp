@@ -33,6 +33,7 @@ enum : u32 { MAX_ARMED = 32, RECORD_ALL = 0xFFFFFFFF };
 
 u32 s_game_entry_phys;
 int s_game_started;
+bool (*s_is_there)();
 void (*s_on_start)(CPUState* cpu);
 void (*s_on_call)(CPUState* cpu, u32 address);
 u32 s_armed[MAX_ARMED], s_armed_count;
@@ -114,7 +115,10 @@ void fntrace_set_game_range(u32 entry) {
     wait_for_start(s_game_entry_phys);
 }
 
-void fntrace_on_game_start(void (*started)(CPUState* cpu)) { s_on_start = started; }
+void fntrace_on_game_start(bool (*is_there)(), void (*started)(CPUState* cpu)) {
+    s_is_there = is_there;
+    s_on_start = started;
+}
 int fntrace_is_game_started() { return s_game_started; }
 
 void fntrace_restore_game_started(int started) {
@@ -123,7 +127,7 @@ void fntrace_restore_game_started(int started) {
 }
 
 void fntrace_mark_game_started(CPUState* cpu) {
-    if (s_game_started) return;
+    if (s_game_started || (s_is_there && !s_is_there())) return;
     fntrace_restore_game_started(1);
     if (s_on_start) s_on_start(cpu);
 }

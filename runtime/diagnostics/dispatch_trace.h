@@ -31,8 +31,9 @@ void fntrace_watch_calls(void (*called)(CPUState* cpu, u32 address));
 
 // --- When the game starts ---
 void fntrace_set_game_range(u32 entry); // its entry address; 0: not known
-// Called once, right before the game's first instruction: what the host does for the game it knows.
-void fntrace_on_game_start(void (*started)(CPUState* cpu));
+// Called once, right before the game's first instruction: what the host does for the game it knows. `is_there` is asked
+// first: a loader may use the game's addresses before it.
+void fntrace_on_game_start(bool (*is_there)(), void (*started)(CPUState* cpu));
 int fntrace_is_game_started();
 void fntrace_restore_game_started(int started); // for savestates: none of the start's effects
 void fntrace_mark_game_started(CPUState* cpu);

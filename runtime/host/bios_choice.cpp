@@ -3,6 +3,7 @@
 #include "common/crc32.h"
 #include "common/log.h"
 #include "common/text.h"
+#include "config/remembered.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 
@@ -42,8 +43,9 @@ std::string bios_accepted_images() {
     for (int i = 0; const PsxBiosBackend* backend = psx_bios_registered(i); i++) {
         const PsxBiosImage& image = *backend->image;
         if (image.bundled) continue;
+        const bool is_built_later = !backend->tables && psx_bios_module_supported();
         list += (list.empty() ? "" : ", ") + std::string(image.image_id) + " (" +
-                std::to_string(image.size / 1024) + " KB)";
+                std::to_string(image.size / 1024) + (is_built_later ? " KB, built on first use)" : " KB)");
     }
     return list.empty() ? "(this build ships its own BIOS)" : list;
 }
@@ -137,17 +139,21 @@ static fs::path discover_retail_bios_near(const char* argv0) {
 
 // --- The choice ---
 
+// On the command line, or the last time.
+static fs::path chosen_bios(const std::string& cli_bios, const char* argv0, bool cli_given) {
+    const fs::path chosen = cli_given && !cli_bios.empty() ? fs::path(cli_bios) : remembered_path("bios.cfg");
+    return resolve_bios_path(chosen, argv0);
+}
+
 fs::path known_bios(const std::string& cli_bios, const char* argv0, bool cli_given) {
-    const fs::path chosen = cli_given ? fs::path(cli_bios) : read_cached_path(argv0, "bios.cfg");
-    if (!chosen.empty()) {
-        const fs::path found = resolve_bios_path(chosen, argv0);
+    if (const fs::path chosen = chosen_bios(cli_bios, argv0, cli_given); !chosen.empty()) {
         std::error_code error;
-        return is_there(found) ? fs::weakly_canonical(found, error) : fs::path();
+        return is_there(chosen) ? fs::weakly_canonical(chosen, error) : fs::path();
     }
-    if (is_there(sidecar_cfg_path(argv0, "bios.cfg"))) return {};
+    if (is_there(program_folder() / fs::path("bios.cfg"))) return {};
     const fs::path found = discover_retail_bios_near(argv0);
     if (found.empty()) return {};
-    write_cached_path(argv0, "bios.cfg", found);
+    remember_paths("bios.cfg", {found});
     log_error("setup adopted retail BIOS %s", found.c_str());
     return found;
 }
@@ -165,7 +171,7 @@ static fs::path use_own_bios(const char* argv0) {
     return {};
 }
 
-static fs::path pick_bios(const char* argv0) {
+static fs::path pick_bios() {
     const std::string title = g_title_name, accepted = bios_accepted_images();
     const std::string text = title +
                              " requires a PlayStation BIOS.\n\n"
@@ -183,7 +189,7 @@ static fs::path pick_bios(const char* argv0) {
     fs::path picked;
     while (pick_runtime_file(question, filters, picked, "--bios")) {
         if (!validate_bios_for_launch(picked)) continue;
-        write_cached_path(argv0, "bios.cfg", picked);
+        remember_paths("bios.cfg", {picked});
         return picked;
     }
     return {};
@@ -192,12 +198,11 @@ static fs::path pick_bios(const char* argv0) {
 fs::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given) {
     const bool own_allowed = g_own_bios_allowed && psx_bios_bundled();
     if (psx_bios_has_selectable() || !own_allowed) {
-        const fs::path chosen = cli_given && !cli_bios.empty() ? resolve_bios_path(cli_bios, argv0)
-                                                               : read_cached_path(argv0, "bios.cfg");
+        const fs::path chosen = chosen_bios(cli_bios, argv0, cli_given);
         if (is_there(chosen)) {
             if (validate_bios_for_launch(chosen)) return chosen;
             if (!own_allowed) return {};
         }
     }
-    return own_allowed ? use_own_bios(argv0) : pick_bios(argv0);
+    return own_allowed ? use_own_bios(argv0) : pick_bios();
 }

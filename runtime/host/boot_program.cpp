@@ -10,6 +10,10 @@
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
+#include <fstream>
+#include <span>
+
+namespace fs = std::filesystem;
 
 // --- On the disc ---
 
@@ -24,18 +28,54 @@ static std::string read_boot_name(PS1::ISOReader& disc) {
     return std::string(name, strcspn(name, "\t\n\r ;"));
 }
 
-BootProgram find_boot_program(const std::filesystem::path& path) {
-    BootProgram program = {};
+// The program's file from its beginning, as much of it as `bytes` holds. Returns how much that was.
+static u64 read_program(const BootProgram& program, std::span<u8> bytes) {
+    if (program.disc.empty()) {
+        std::ifstream file(program.file, std::ios::binary);
+        return u64(file.read(reinterpret_cast<char*>(bytes.data()), i64(bytes.size())).gcount());
+    }
     PS1::ISOReader disc;
-    if (!disc.Open(path.string())) return program;
-    std::string name = read_boot_name(disc);
-    if (name.empty()) name = "PSX.EXE";
+    return disc.Open(program.disc.string()) ? disc.ReadFile(program.file, bytes.data(), bytes.size()) : 0;
+}
+
+static bool read_header(BootProgram& program) {
     u8 start[EXE_HEADER_BYTES];
     ExeHeader header;
-    const u64 length = disc.ReadFile(name, start, sizeof start);
-    if (!read_exe_header({start, length}, g_psx_ram_size, header))
-        program = {name, header.entry, header.load_address, header.size, path};
-    return program;
+    if (program.file.empty() ||
+        read_exe_header({start, read_program(program, start)}, g_psx_ram_size, header))
+        return false;
+    program.entry = header.entry;
+    program.load_address = header.load_address;
+    program.size = header.size;
+    return true;
+}
+
+// The loader's instructions where the game will begin: until they have gone, the game isn't there.
+static std::vector<u8> read_covered(const BootProgram& loader, u32 entry) {
+    const u32 offset = entry - loader.load_address;
+    if (offset >= loader.size) return {};
+    std::vector<u8> file(EXE_HEADER_BYTES + loader.size);
+    file.resize(read_program(loader, file));
+    return {file.begin() + std::min<i64>(EXE_HEADER_BYTES + offset, i64(file.size())), file.end()};
+}
+
+BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
+    PS1::ISOReader disc;
+    if (!disc.Open(path.string())) return {};
+    const std::string name = read_boot_name(disc);
+    BootProgram booted = {name.empty() ? "PSX.EXE" : name, 0, 0, 0, path, {}};
+    const bool boots = read_header(booted);
+    const std::string wanted = described.filename().string();
+    if (boots && same_in_any_case(booted.file.substr(booted.file.find_last_of("/\\") + 1), wanted))
+        return booted;
+
+    // The disc's own copy comes first: another edition of the game may begin elsewhere.
+    BootProgram loaded = {wanted, 0, 0, 0, path, {}}, local = {described.string(), 0, 0, 0, {}, {}};
+    if (read_header(loaded)) {
+        if (boots) loaded.loader = read_covered(booted, loaded.entry);
+        return loaded;
+    }
+    return read_header(local) ? local : boots ? booted : BootProgram();
 }
 
 // --- In memory ---
@@ -43,7 +83,14 @@ BootProgram find_boot_program(const std::filesystem::path& path) {
 static BootProgram s_program;
 static bool s_known; // its text, to the runtime
 
-bool boot_program_is_own_title() { return s_program.file == "SLZZ_090.17"; }
+bool boot_program_is_own_title() { return fs::path(s_program.file).filename() == "SLZZ_090.17"; }
+
+static bool game_is_there() {
+    const std::vector<u8>& loader = s_program.loader;
+    const u32 at = s_program.entry & g_psx_ram_mask;
+    const size_t size = std::min<size_t>(loader.size(), g_psx_ram_size - at);
+    return !size || memcmp(memory_get_ram_ptr() + at, loader.data(), size);
+}
 
 static void game_has_started(CPUState*) {
     s_known = true;
@@ -57,25 +104,21 @@ static void game_has_started(CPUState*) {
 }
 
 // Empty when it can't be read.
-static std::vector<u8> read_program() {
+static std::vector<u8> read_whole_program() {
     if (s_program.file.empty()) return {};
     std::vector<u8> file(EXE_HEADER_BYTES + std::min<u32>(s_program.size, RAM_BYTES_MAX));
-    PS1::ISOReader disc;
-    if (!disc.Open(s_program.disc.string()) ||
-        disc.ReadFile(s_program.file, file.data(), file.size()) != file.size())
-        return {};
-    return file;
+    return read_program(s_program, file) == file.size() ? file : std::vector<u8>();
 }
 
 std::string boot_program_fingerprint() {
-    const std::vector<u8> file = read_program();
+    const std::vector<u8> file = read_whole_program();
     return file.empty() ? "" : sha256_text(file).substr(0, 16);
 }
 
-// What the state holds has changed since the program was loaded: its text comes from the disc.
+// What the state holds has changed since the program was loaded: its text comes from its file.
 void boot_program_was_restored() {
     if (s_known || !fntrace_is_game_started()) return;
-    const std::vector<u8> file = read_program();
+    const std::vector<u8> file = read_whole_program();
     if (file.empty()) return;
     psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES,
                        u32(file.size()) - EXE_HEADER_BYTES);
@@ -86,6 +129,6 @@ void boot_program_was_restored() {
 void expect_boot_program(const BootProgram& program) {
     s_program = program;
     s_known = false;
-    fntrace_on_game_start(game_has_started);
+    fntrace_on_game_start(game_is_there, game_has_started);
     fntrace_set_game_range(program.entry);
 }

@@ -1,17 +1,20 @@
-// The program that the kernel will start from the disc in the drive, and what the host does when it starts.
+// The game's program on the disc in the drive, and what the host does when it starts.
 #pragma once
 
 #include "common/types.h"
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 struct BootProgram {
     std::string file; // its path on the disc; empty: there is none
     u32 entry, load_address, size;
-    std::filesystem::path disc;
+    std::filesystem::path disc; // empty: `file` lies beside the title's description
+    std::vector<u8> loader;     // what the program that loads it has in its place, from `entry` on
 };
-BootProgram find_boot_program(const std::filesystem::path& disc);
+// `described` is the program that the disc's title is known by, if any. The disc may boot another one that loads it.
+BootProgram find_boot_program(const std::filesystem::path& disc, const std::filesystem::path& described = {});
 
 // Makes the guest's step from the kernel into the game known to the runtime.
 void expect_boot_program(const BootProgram& program);

@@ -1,6 +1,7 @@
 #include "runtime/host/disc_choice.h"
 
 #include "common/text.h"
+#include "config/remembered.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
@@ -77,18 +78,13 @@ bool validate_disc_for_launch(const fs::path& p, const std::string& expected_id)
 
 // --- The choice ---
 
-static bool is_usable(const fs::path& p, const std::string& expected_id) {
-    std::error_code error;
-    return fs::exists(p, error) && validate_disc_for_launch(p, expected_id);
-}
-
 static fs::path find_configured(const fs::path& configured, const char* argv0) {
     if (configured.empty()) return {};
     const fs::path found = resolve_existing_runtime_path(configured.c_str(), argv0);
     return normalize_disc_path_for_launch(found.empty() ? configured : found);
 }
 
-static fs::path pick_disc(const std::string& expected_id, const char* argv0) {
+static fs::path pick_disc(const std::string& expected_id) {
     const std::vector<std::string> images = {"*.cue", "*.bin", "*.img", "*.iso", "*.car", "*.chd"};
     const std::vector<FileFilter> filters = {
         {"PS1 Disc Images (*.cue;*.bin;*.img;*.iso;*.car;*.chd)", images}, {"All Files (*.*)", {"*"}}};
@@ -98,34 +94,35 @@ static fs::path pick_disc(const std::string& expected_id, const char* argv0) {
     while (pick_runtime_file(title, filters, picked, "--disc")) {
         picked = normalize_disc_path_for_launch(picked);
         if (!validate_disc_for_launch(picked, expected_id)) continue;
-        write_cached_path(argv0, "disc.cfg", picked);
+        remember_paths("disc.cfg", {picked});
         return picked;
     }
     return {};
 }
 
+// In the order in which they count. Whoever names one wants that one.
+static std::vector<fs::path> candidates(const fs::path& configured, const std::string& named,
+                                        const char* argv0) {
+    if (!named.empty()) return {normalize_disc_path_for_launch(named)};
+    return {find_configured(configured, argv0),
+            resolve_persisted_disc_path(remembered_path("disc.cfg"), exe_dir_from_argv(argv0))};
+}
+
 fs::path known_disc(const fs::path& configured, const std::string& cli_disc, const char* argv0) {
     std::error_code error;
-    if (fs::exists(cli_disc, error)) return normalize_disc_path_for_launch(cli_disc);
-    const fs::path own = find_configured(configured, argv0);
-    if (fs::exists(own, error)) return own;
-    const fs::path last =
-        resolve_persisted_disc_path(read_cached_path(argv0, "disc.cfg"), exe_dir_from_argv(argv0));
-    return fs::exists(last, error) ? last : fs::path();
+    for (const std::string& named : {cli_disc, std::string()})
+        for (const fs::path& disc : candidates(configured, named, argv0))
+            if (fs::exists(disc, error)) return disc;
+    return {};
 }
 
 fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc,
                                   const std::string& expected_id, const char* argv0) {
-    if (!cli_disc.empty()) {
-        const fs::path named = normalize_disc_path_for_launch(cli_disc);
-        return validate_disc_for_launch(named, expected_id) ? named : fs::path();
-    }
-    const fs::path own = find_configured(configured, argv0);
-    if (is_usable(own, expected_id)) return own;
-    const fs::path last =
-        resolve_persisted_disc_path(read_cached_path(argv0, "disc.cfg"), exe_dir_from_argv(argv0));
-    if (is_usable(last, expected_id)) return last;
-    return pick_disc(expected_id, argv0);
+    std::error_code error;
+    for (const fs::path& disc : candidates(configured, cli_disc, argv0))
+        if ((!cli_disc.empty() || fs::exists(disc, error)) && validate_disc_for_launch(disc, expected_id))
+            return disc;
+    return cli_disc.empty() ? pick_disc(expected_id) : fs::path();
 }
 
 // --- The drive ---

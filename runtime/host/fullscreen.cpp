@@ -94,11 +94,12 @@ int psx_window_fullscreen_set(SDL_Window* window, PsxWindowFullscreen* state, in
     const bool done = mode == FULLSCREEN_OFF       ? go_windowed(window, *state)
                       : mode == FULLSCREEN_DESKTOP ? cover_desktop(window, display)
                                                    : take_display(window, *state, display);
-    if (!done) return -1;
-    state->mode = mode;
-    if (mode == FULLSCREEN_OFF && state->cursor_visible)
+    // A display that refuses may have been left half way.
+    if (!done && (mode == FULLSCREEN_OFF || !go_windowed(window, *state))) return -1;
+    state->mode = done ? mode : int(FULLSCREEN_OFF);
+    if (state->mode == FULLSCREEN_OFF && state->cursor_visible)
         SDL_ShowCursor();
     else
         SDL_HideCursor();
-    return 0;
+    return done ? 0 : -1;
 }

@@ -2,8 +2,6 @@
 
 #include "platform/files.h"
 
-#include <algorithm>
-
 namespace fs = std::filesystem;
 
 namespace PSXTovelV4 {
@@ -79,22 +77,4 @@ fs::path resolve_existing_runtime_path(const char* name, const char* argv0) {
     if (host_path_is_absolute(name)) return is_there(name) ? fs::path(name) : fs::path();
     const fs::path folder = find_upward(exe_dir_from_argv(argv0), name);
     return folder.empty() ? folder : absolute_or_empty(folder / name);
-}
-
-// --- Choices that outlast the run ---
-
-fs::path sidecar_cfg_path(const char* argv0, const char* name) { return exe_dir_from_argv(argv0) / name; }
-
-fs::path read_cached_path(const char* argv0, const char* name) {
-    constexpr u64 LONGEST = 1 << 16;
-    std::string line;
-    if (read_text_file(sidecar_cfg_path(argv0, name), line, LONGEST) != FileRead::ok) return {};
-    line.resize(std::min(line.size(), line.find('\n')));
-    while (!line.empty() && line.back() == '\r') line.pop_back();
-    return anchor_on_exe_dir(argv0, line);
-}
-
-void write_cached_path(const char* argv0, const char* name, const fs::path& p) {
-    const std::string line = relative_to_folder(p, exe_dir_from_argv(argv0)).generic_string() + "\n";
-    write_file_atomic(sidecar_cfg_path(argv0, name), line.data(), line.size());
 }

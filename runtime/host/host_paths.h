@@ -23,8 +23,3 @@ std::filesystem::path anchor_on_exe_dir(const char* argv0,
 // The first folder from `start` upward that has `relative`; empty when none has.
 std::filesystem::path find_upward(std::filesystem::path start, const std::filesystem::path& relative);
 std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0); // empty: not there
-
-// --- Choices that outlast the run: "disc.cfg" and "bios.cfg", one path each ---
-std::filesystem::path sidecar_cfg_path(const char* argv0, const char* name);
-std::filesystem::path read_cached_path(const char* argv0, const char* name); // empty: none
-void write_cached_path(const char* argv0, const char* name, const std::filesystem::path& p);

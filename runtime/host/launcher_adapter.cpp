@@ -129,17 +129,16 @@ int ae_memcard_inspect(const char* path, TovelLauncherCMemcard* out) {
 
 static constexpr char CONVERTER[] = "tools/prepare_disc.py";
 
-static fs::path converter_root() {
-    return find_upward(exe_dir_from_argv(g_launcher_adapter.argv0.c_str()), CONVERTER);
-}
+// Beside the program and nowhere else: what lies in the folders above may be anybody's.
+static fs::path program_dir() { return exe_dir_from_argv(g_launcher_adapter.argv0.c_str()); }
 
-bool disc_converter_is_there() { return !converter_root().empty(); }
+bool disc_converter_is_there() { return file_exists(program_dir() / CONVERTER); }
 
 // Returns what went wrong.
 static std::string convert(const char* source, fs::path& made) {
     if (!file_exists(source)) return "Source dump not found.";
-    const fs::path root = converter_root();
-    if (root.empty()) return "tools/prepare_disc.py not found near the executable.";
+    const fs::path root = program_dir();
+    if (!disc_converter_is_there()) return "tools/prepare_disc.py not found near the executable.";
     const fs::path folder = root / "disc/prepared";
     std::error_code error;
     fs::create_directories(folder, error);
@@ -164,7 +163,11 @@ static std::string convert(const char* source, fs::path& made) {
 int ae_prepare_disc(const char* source, char* out, size_t out_size, char* message, size_t message_size) {
     if (!has_text(source) || !out || !out_size) return 0;
     fs::path made;
-    const std::string problem = convert(source, made);
+    std::string problem = convert(source, made);
+    if (made.native().size() >= out_size) {
+        problem = "The converted disc's path is too long for the launcher: " + made.string();
+        made.clear();
+    }
     copy_text(out, out_size, made.c_str());
     if (message && message_size) copy_text(message, message_size, problem.c_str());
     return problem.empty();

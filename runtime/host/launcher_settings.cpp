@@ -3,6 +3,7 @@
 #include "common/ini_lines.h"
 #include "launcher/text.h"
 #include "runtime/frame/cadence.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/menu/hotkeys.h"
 
 #include <algorithm>
@@ -17,6 +18,22 @@ constexpr int STICK_RANGE = 32767, SPEED_UNITS = 10;
 template <typename T, typename U> void choose(bool& has, T& setting, const U& value) {
     has = true;
     setting = T(value);
+}
+
+// --- What both sides say in the same way: whether the player chose it, the setting, the launcher's record ---
+
+template <typename Visit> void each_plain_setting(Visit visit) {
+    using S = UserSettings;
+    using L = TovelLauncherCSettings;
+    visit(&S::has_window_width, &S::window_width, &L::window_width);
+    visit(&S::has_fullscreen, &S::fullscreen, &L::fullscreen);
+    each_shared_setting([&](const auto& row) { visit(row.has, row.setting, row.launcher); });
+    visit(&S::has_volume, &S::volume, &L::volume);
+    visit(&S::has_skip_launcher, &S::skip_launcher, &L::skip_launcher);
+    visit(&S::has_multitap, &S::multitap, &L::multitap);
+    visit(&S::has_multitap_analog, &S::multitap_analog, &L::multitap_analog);
+    visit(&S::has_fast_forward_mode, &S::fast_forward_mode, &L::fast_forward_mode);
+    visit(&S::has_disc_selected, &S::disc_selected, &L::disc_selected);
 }
 
 // --- Shortcuts on gamepads ---
@@ -46,10 +63,10 @@ int vsync_mode(int setting) {
                                        : LAUNCHER_VSYNC_ON;
 }
 
-int vsync_setting(int mode, int before) {
-    if (mode == LAUNCHER_VSYNC_OFF) return VSYNC_OFF;
-    if (mode == LAUNCHER_VSYNC_ADAPTIVE) return VSYNC_ADAPTIVE;
-    return before == VSYNC_VARIABLE_REFRESH ? before : int(VSYNC_ON);
+int vsync_setting(int mode) {
+    return mode == LAUNCHER_VSYNC_OFF        ? VSYNC_OFF
+           : mode == LAUNCHER_VSYNC_ADAPTIVE ? VSYNC_ADAPTIVE
+                                             : VSYNC_ON;
 }
 
 // --- Devices ---
@@ -69,30 +86,32 @@ void show_player(const UserSettings& s, int player, TovelLauncherCSettings& out)
         copy_text(out.guid[player], device.c_str());
 }
 
-std::string device_text(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player,
-                        const std::string& before) {
-    if (edited.source[player] == SOURCE_NONE) return "none";
-    if (edited.source[player] == shown.source[player] && !strcmp(edited.guid[player], shown.guid[player]))
-        return before;
-    if (edited.source[player] == SOURCE_KEYBOARD) return "keyboard";
-    if (has_text(edited.guid[player])) return edited.guid[player];
-    return "gamepad";
+std::string device_text(int source, const char* guid) {
+    if (source == SOURCE_NONE) return "none";
+    if (source == SOURCE_KEYBOARD) return "keyboard";
+    return has_text(guid) ? guid : "gamepad";
 }
 
 void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player,
                  UserSettings& s) {
-    choose(s.has_device[player], s.device[player], device_text(shown, edited, player, s.device[player]));
-    choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
-    if (edited.deadzone[player] != shown.deadzone[player]) // percents are coarser
-        s.deadzone[player] = std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100;
-    s.has_deadzone[player] = true;
+    if (edited.source[player] != shown.source[player] || strcmp(edited.guid[player], shown.guid[player]))
+        choose(s.has_device[player], s.device[player],
+               device_text(edited.source[player], edited.guid[player]));
+    if (edited.pad_type[player] != shown.pad_type[player])
+        choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
+    if (edited.deadzone[player] != shown.deadzone[player])
+        choose(s.has_deadzone[player], s.deadzone[player],
+               std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100);
 }
 
 // --- Memory cards ---
 
-// A card that stays in its usual place isn't written down, so that it moves with its folder.
-void keep_card(const char* shown, const char* edited, bool& has, std::filesystem::path& card) {
-    if (has_text(edited) && strcmp(shown, edited)) choose(has, card, edited);
+void keep_card(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int slot, bool& has,
+               std::filesystem::path& card, bool& has_enable, bool& enable) {
+    const char* const path = edited.memcard_path[slot];
+    if (has_text(path) && strcmp(shown.memcard_path[slot], path)) choose(has, card, path);
+    if (shown.memcard_enabled[slot] != edited.memcard_enabled[slot])
+        choose(has_enable, enable, edited.memcard_enabled[slot] > 0);
 }
 
 } // namespace
@@ -107,28 +126,17 @@ int PSXTovelV4::launcher_source_from_device(const std::string& device) {
 void launcher_settings_from(const UserSettings& s, const GameLanguages& languages,
                             TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
-    out.window_width = s.window_width;
+    each_plain_setting([&](auto, auto setting, auto field) { out.*field = s.*setting; });
     out.window_scale = std::clamp(s.window_width / ONE_SCALE, 1, LARGEST_SCALE);
-    out.fullscreen = s.fullscreen;
-    out.renderer_id = s.renderer;
     out.vsync = vsync_mode(s.vsync);
-    out.render_thread = s.render_thread;
-    out.present_thread = s.present_thread;
-    out.smooth_motion = s.frame_generation;
     out.enable_audio = 1;
-    out.volume = s.volume;
-    out.skip_launcher = s.skip_launcher;
     for (const int player : {0, 1}) show_player(s, player, out);
-    out.multitap = s.multitap;
-    out.multitap_analog = s.multitap_analog;
     for (const Shortcut& shortcut : SHORTCUT_SETTINGS)
         out.shortcut_pads[shortcut.number] = usable_code(shortcut, s.*shortcut.code);
     out.fast_forward_speed = int(std::lround(s.fast_forward_speed * SPEED_UNITS));
-    out.fast_forward_mode = s.fast_forward_mode;
     for (size_t i = 0; i < languages.size(); i++)
         if (languages[i].code == s.language) out.language = int(i);
     copy_text(out.bios_path, s.bios_path.c_str());
-    out.disc_selected = s.disc_selected;
     copy_text(out.memcard_path[0], s.memcard_card1.c_str());
     copy_text(out.memcard_path[1], s.memcard_card2.c_str());
     out.memcard_enabled[0] = s.memcard_enable1 ? 1 : -1;
@@ -138,32 +146,28 @@ void launcher_settings_from(const UserSettings& s, const GameLanguages& language
 
 void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
                             const GameLanguages& languages, UserSettings& s) {
-    choose(s.has_window_width, s.window_width, edited.window_width);
-    choose(s.has_fullscreen, s.fullscreen, edited.fullscreen);
-    choose(s.has_renderer, s.renderer, edited.renderer_id);
-    choose(s.has_vsync, s.vsync, vsync_setting(edited.vsync, s.vsync));
-    choose(s.has_render_thread, s.render_thread, edited.render_thread);
-    choose(s.has_present_thread, s.present_thread, edited.present_thread);
-    choose(s.has_frame_generation, s.frame_generation, edited.smooth_motion);
-    choose(s.has_volume, s.volume, edited.volume);
-    choose(s.has_skip_launcher, s.skip_launcher, edited.skip_launcher);
+    each_plain_setting([&](auto has, auto setting, auto field) {
+        if (shown.*field != edited.*field) choose(s.*has, s.*setting, edited.*field);
+    });
+    if (shown.vsync != edited.vsync) choose(s.has_vsync, s.vsync, vsync_setting(edited.vsync));
     for (const int player : {0, 1}) keep_player(shown, edited, player, s);
-    choose(s.has_multitap, s.multitap, edited.multitap);
-    choose(s.has_multitap_analog, s.multitap_analog, edited.multitap_analog);
     for (const Shortcut& shortcut : SHORTCUT_SETTINGS)
-        choose(s.*shortcut.has, s.*shortcut.code,
-               usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
-    choose(s.has_fast_forward_speed, s.fast_forward_speed, double(edited.fast_forward_speed) / SPEED_UNITS);
-    choose(s.has_fast_forward_mode, s.fast_forward_mode, edited.fast_forward_mode != 0);
-    if (edited.language >= 0 && size_t(edited.language) < languages.size())
+        if (shown.shortcut_pads[shortcut.number] != edited.shortcut_pads[shortcut.number])
+            choose(s.*shortcut.has, s.*shortcut.code,
+                   usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
+    if (shown.fast_forward_speed != edited.fast_forward_speed)
+        choose(s.has_fast_forward_speed, s.fast_forward_speed,
+               double(edited.fast_forward_speed) / SPEED_UNITS);
+    if (shown.language != edited.language && size_t(edited.language) < languages.size())
         choose(s.has_language, s.language, languages[size_t(edited.language)].code);
-    s.bios_path = edited.bios_path;
-    s.has_bios_path = !s.bios_path.empty();
-    if (shown.disc_selected > 0 && edited.disc_selected > 0)
-        choose(s.has_disc_selected, s.disc_selected, edited.disc_selected);
-    keep_card(shown.memcard_path[0], edited.memcard_path[0], s.has_memcard_card1, s.memcard_card1);
-    keep_card(shown.memcard_path[1], edited.memcard_path[1], s.has_memcard_card2, s.memcard_card2);
-    choose(s.has_memcard_enable1, s.memcard_enable1, edited.memcard_enabled[0] > 0);
-    choose(s.has_memcard_enable2, s.memcard_enable2, edited.memcard_enabled[1] > 0);
-    choose(s.has_player_name, s.player_name, edited.player_name);
+    if (strcmp(shown.bios_path, edited.bios_path)) {
+        s.bios_path = edited.bios_path;
+        s.has_bios_path = !s.bios_path.empty();
+    }
+    keep_card(shown, edited, 0, s.has_memcard_card1, s.memcard_card1, s.has_memcard_enable1,
+              s.memcard_enable1);
+    keep_card(shown, edited, 1, s.has_memcard_card2, s.memcard_card2, s.has_memcard_enable2,
+              s.memcard_enable2);
+    if (strcmp(shown.player_name, edited.player_name))
+        choose(s.has_player_name, s.player_name, edited.player_name);
 }

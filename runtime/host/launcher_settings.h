@@ -10,7 +10,8 @@ using GameLanguages = std::vector<PSXTovelV4::RuntimeConfig::LanguageOption>;
 // `settings` say everything that the launcher shows, whether the player chose it or not.
 void launcher_settings_from(const PSXTovelV4::UserSettings& settings, const GameLanguages& languages,
                             TovelLauncherCSettings& out);
-// `shown` is the record as the launcher got it.
+// Takes over what the player changed; `shown` is the record as the launcher got it. All else stays as it is, also whether
+// it was chosen at all.
 void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited,
                             const GameLanguages& languages, PSXTovelV4::UserSettings& settings);
 

@@ -9,6 +9,7 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/host/file_hash.h"
 #include "runtime/host/host_paths.h"
+#include "runtime/host/start_args.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -32,12 +33,12 @@ struct Profile {
     fs::path backend;
 };
 
-std::vector<Profile> profiles;
-fs::path self, root; // this program; the folder with the catalog
-bool disc_selection_locked;
-std::vector<std::string> launch_flags; // for another region's program
-const Profile* pending;
-fs::path pending_disc;
+std::vector<Profile> s_profiles;
+fs::path s_self, s_root; // this program; the folder with the catalog
+bool s_disc_selection_locked;
+std::vector<std::string> s_launch_flags; // for another region's program
+const Profile* s_pending;
+fs::path s_pending_disc;
 std::string s_selected_disc;
 
 // --- The catalog ---
@@ -50,7 +51,7 @@ bool is_same_file(const fs::path& a, const fs::path& b) {
 fs::path backend_path(const std::string& name) {
     if (name.empty() || fs::path(name).is_absolute())
         throw std::runtime_error("Profile backend must be relative");
-    const fs::path path = fs::weakly_canonical(root / name), inside = path.lexically_relative(root);
+    const fs::path path = fs::weakly_canonical(s_root / name), inside = path.lexically_relative(s_root);
     if (inside.empty() || *inside.begin() == "..")
         throw std::runtime_error("Profile backend escapes package");
     return path;
@@ -61,36 +62,36 @@ void add_profile(const toml::value& row) {
                        toml::find<i64>(row, "size"), backend_path(toml::find<std::string>(row, "backend"))};
     if (profile.id.empty() || profile.sha256.size() != 64 || profile.size <= 0)
         throw std::runtime_error("Invalid regional identity");
-    for (const Profile& other : profiles)
+    for (const Profile& other : s_profiles)
         if (other.id == profile.id || is_same_file(other.backend, profile.backend))
             throw std::runtime_error("Duplicate regional profile");
-    profiles.push_back(std::move(profile));
+    s_profiles.push_back(std::move(profile));
 }
 
 fs::path find_catalog() {
     constexpr int FOLDERS = 4;
-    fs::path folder = self.parent_path();
+    fs::path folder = s_self.parent_path();
     for (int i = 0; i < FOLDERS && !folder.empty(); i++, folder = folder.parent_path())
         if (file_exists(folder / CATALOG)) return folder;
     return {};
 }
 
 void load() {
-    profiles.clear();
-    self = fs::weakly_canonical(program_path());
+    s_profiles.clear();
+    s_self = fs::weakly_canonical(program_path());
     const fs::path folder = find_catalog();
     if (folder.empty()) return;
-    root = fs::weakly_canonical(folder);
+    s_root = fs::weakly_canonical(folder);
     std::string text, error;
-    if (read_text_file(root / CATALOG, text, LONGEST_FILE, &error) != FileRead::ok)
+    if (read_text_file(s_root / CATALOG, text, LONGEST_FILE, &error) != FileRead::ok)
         throw std::runtime_error(error);
     const toml::value catalog = parse_toml(text, CATALOG);
-    disc_selection_locked = catalog.contains("disc_selection_locked") &&
-                            catalog.at("disc_selection_locked").is_boolean() &&
-                            catalog.at("disc_selection_locked").as_boolean();
+    s_disc_selection_locked = catalog.contains("disc_selection_locked") &&
+                              catalog.at("disc_selection_locked").is_boolean() &&
+                              catalog.at("disc_selection_locked").as_boolean();
     for (const toml::value& row : toml::find<toml::array>(catalog, "profile")) add_profile(row);
-    const auto is_self = [](const Profile& profile) { return is_same_file(profile.backend, self); };
-    if (std::none_of(profiles.begin(), profiles.end(), is_self))
+    const auto is_self = [](const Profile& profile) { return is_same_file(profile.backend, s_self); };
+    if (std::none_of(s_profiles.begin(), s_profiles.end(), is_self))
         throw std::runtime_error("Executable not declared in regional catalog");
 }
 
@@ -100,13 +101,13 @@ void remember(const Profile& profile, const fs::path& disc) {
     const auto text = [](const std::string& value) { return toml::format(toml::value(value)); };
     if (!is_utf8(disc)) throw std::runtime_error("Cannot save regional selection");
     const std::string lines = fmt::format("profile = {}\ndisc = {}\n", text(profile.id), text(disc));
-    if (!write_file_atomic(root / SELECTION, lines.data(), lines.size()))
+    if (!write_file_atomic(s_root / SELECTION, lines.data(), lines.size()))
         throw std::runtime_error("Cannot save regional selection");
 }
 
 std::string remembered_disc() {
     std::string text;
-    const FileRead result = read_text_file(root / SELECTION, text, LONGEST_FILE);
+    const FileRead result = read_text_file(s_root / SELECTION, text, LONGEST_FILE);
     if (result == FileRead::missing) return "";
     try {
         if (result == FileRead::ok) return toml::find<std::string>(parse_toml(text, SELECTION), "disc");
@@ -118,16 +119,27 @@ std::string remembered_disc() {
 
 // --- Whose disc is it ---
 
+// The launcher asks again about the disc that the program started with, and reading a whole disc takes a while.
 std::string data_digest(const fs::path& file) {
-    u8 digest[32];
-    return psx_sha256_file(file, digest) == FILE_HASH_OK ? hex_text(digest) : "";
+    static fs::path s_file;
+    static fs::file_time_type s_time;
+    static std::string s_digest;
+    std::error_code error;
+    const fs::file_time_type time = fs::last_write_time(file, error);
+    if (error || file != s_file || time != s_time) {
+        u8 digest[32];
+        s_digest = psx_sha256_file(file, digest) == FILE_HASH_OK ? hex_text(digest) : "";
+        s_file = file;
+        s_time = time;
+    }
+    return s_digest;
 }
 
 const Profile* identify(const fs::path& disc) {
     const DiscIdentity identity = identify_disc(disc);
     if (!identity.opened || identity.serial.empty()) return nullptr;
     const fs::path data = resolve_disc_path(disc).data_path;
-    for (const Profile& profile : profiles)
+    for (const Profile& profile : s_profiles)
         if (profile.id == identity.serial && profile.size == ::file_size(data) &&
             data_digest(data) == profile.sha256 && file_exists(profile.backend))
             return &profile;
@@ -139,7 +151,7 @@ fs::path full_path(const fs::path& disc) { return fs::absolute(disc).lexically_n
 // Takes this program's place, so that whoever waits for it waits for the game.
 int spawn(const Profile& profile, const fs::path& disc) {
     std::vector<std::string> arguments = {profile.backend};
-    arguments.insert(arguments.end(), launch_flags.begin(), launch_flags.end());
+    arguments.insert(arguments.end(), s_launch_flags.begin(), s_launch_flags.end());
     arguments.insert(arguments.end(), {"--disc", disc});
     if (find_program(profile.backend).empty()) return EXIT_FAILURE;
     remember(profile, disc);
@@ -156,25 +168,25 @@ struct Wishes {
 
 Wishes read_wishes(int argc, char** argv) {
     Wishes wishes;
-    launch_flags.clear();
+    s_launch_flags.clear();
     for (int i = 1; i < argc; i++) {
         const std::string argument = argv[i];
         const bool has_next = i + 1 < argc;
         if (argument == "--disc" && has_next) {
-            wishes.disc = argv[++i];
+            wishes.disc = take_path(argc, argv, ++i);
             wishes.disc_given = true;
         } else if (argument == "--game" && has_next) {
-            i++;
+            take_path(argc, argv, ++i);
         } else if (argument == "--regional-probe") {
             wishes.probe = true;
         } else if (argument == "--regional-select-only") {
             wishes.select_only = true;
         } else if (argument == "--regional-ui-route-probe") {
             wishes.route_probe = wishes.exec_probe = true;
-            launch_flags.push_back("--regional-exec-probe");
+            s_launch_flags.push_back("--regional-exec-probe");
         } else {
             wishes.exec_probe |= argument == "--regional-exec-probe";
-            launch_flags.push_back(argument);
+            s_launch_flags.push_back(argument);
         }
     }
     return wishes;
@@ -207,7 +219,7 @@ int decide(const Wishes& wishes) {
     }
     if (wishes.select_only) remember(*profile, disc);
     if (only_asks) return tell(*profile);
-    if (is_same_file(profile->backend, self)) return go_on_here(*profile, disc, wishes.exec_probe);
+    if (is_same_file(profile->backend, s_self)) return go_on_here(*profile, disc, wishes.exec_probe);
     if (wishes.route_probe) return picked(disc) == 1 ? handoff() : EXIT_FAILURE;
     return spawn(*profile, disc);
 }
@@ -217,7 +229,7 @@ int decide(const Wishes& wishes) {
 int startup(int argc, char** argv) {
     try {
         load();
-        return profiles.empty() ? START_HERE : decide(read_wishes(argc, argv));
+        return s_profiles.empty() ? START_HERE : decide(read_wishes(argc, argv));
     } catch (const std::exception& error) {
         log_plain_error("regional launcher: %s", error.what());
         return EXIT_FAILURE;
@@ -227,17 +239,17 @@ int startup(int argc, char** argv) {
 // --- The launcher ---
 
 int picked(const fs::path& disc) {
-    if (profiles.empty()) return 0;
+    if (s_profiles.empty()) return 0;
     try {
         const fs::path path = full_path(disc);
         const Profile* profile = identify(path);
         if (!profile) return 0;
-        if (is_same_file(profile->backend, self)) {
+        if (is_same_file(profile->backend, s_self)) {
             remember(*profile, path);
             return 0;
         }
-        pending = profile;
-        pending_disc = path;
+        s_pending = profile;
+        s_pending_disc = path;
         return 1;
     } catch (const std::exception& error) {
         log_plain_error("regional selection: %s", error.what());
@@ -246,9 +258,9 @@ int picked(const fs::path& disc) {
 }
 
 int handoff() {
-    if (!pending) return EXIT_FAILURE;
+    if (!s_pending) return EXIT_FAILURE;
     try {
-        return spawn(*pending, pending_disc);
+        return spawn(*s_pending, s_pending_disc);
     } catch (const std::exception& error) {
         log_plain_error("regional handoff: %s", error.what());
         return EXIT_FAILURE;
@@ -256,12 +268,12 @@ int handoff() {
 }
 
 const std::string& selected_disc() { return s_selected_disc; }
-bool disc_selection_is_locked() { return disc_selection_locked; }
-fs::path title_file() { return profiles.empty() ? fs::path() : self.parent_path() / "game.toml"; }
+bool disc_selection_is_locked() { return s_disc_selection_locked; }
+fs::path title_file() { return s_profiles.empty() ? fs::path() : s_self.parent_path() / "game.toml"; }
 std::string artwork_folder() {
     std::error_code error;
-    const fs::path folder = root / "artwork";
-    return !profiles.empty() && fs::is_directory(folder, error) ? folder.string() : "";
+    const fs::path folder = s_root / "artwork";
+    return !s_profiles.empty() && fs::is_directory(folder, error) ? folder.string() : "";
 }
 
 } // namespace PSXTovelV4::regional

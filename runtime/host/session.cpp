@@ -1,6 +1,7 @@
 #include "runtime/host/session.h"
 
 #include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/frame/cadence.h"
@@ -11,6 +12,7 @@
 #include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
+#include <cstring>
 
 static bool s_quit;
 static AfterSession s_next;
@@ -29,6 +31,17 @@ bool session_start_sdl() {
     if (SDL_InitSubSystem(SDL_INIT_VIDEO | SDL_INIT_GAMEPAD)) return true;
     log_plain_error("SDL_Init failed: %s", SDL_GetError());
     return false;
+}
+
+bool session_has_screen() {
+    const char* driver = SDL_GetCurrentVideoDriver();
+    return driver && strcmp(driver, "offscreen") && strcmp(driver, "dummy");
+}
+
+// Without a display SDL takes a driver that shows nothing, and the game would be played unseen.
+static bool is_unseen(const SessionOptions& options) {
+    if (options.headless || options.window.hidden || session_has_screen()) return false;
+    return !env_is_there("SDL_VIDEODRIVER") && !env_is_there("SDL_VIDEO_DRIVER");
 }
 
 static bool open_window(const WindowOptions& options) {
@@ -56,6 +69,11 @@ bool session_start(const SessionOptions& options) {
     g_headless = options.headless;
     const bool has_window = !g_headless || options.draws_hidden;
     if (has_window && !session_start_sdl()) return false;
+    if (has_window && is_unseen(options)) {
+        log_plain_error("SDL_Init failed: there is no display to show the game on");
+        SDL_Quit();
+        return false;
+    }
     if (!g_headless) input_start(options.input);
     audio_start(!g_headless, options.audio_buffer_ms);
     if (has_window && !open_screen(options)) {

@@ -1,6 +1,7 @@
 #include "runtime/host/start_args.h"
 
 #include "common/log.h"
+#include "config/names.h"
 #include "platform/environment.h"
 
 #include <cstdio>
@@ -30,9 +31,8 @@ struct Option {
 };
 
 int renderer_code(const char* name, int otherwise) {
-    static const char* const NAMES[] = {"software", "opengl", "vulkan"};
     for (int code = 0; code < 3; code++)
-        if (strcmp(name, NAMES[code]) == 0) return code;
+        if (strcmp(name, RENDERER_NAMES[code]) == 0) return code;
     return otherwise;
 }
 
@@ -83,8 +83,15 @@ bool names_something(const std::string& path) {
     return std::filesystem::exists(path, error) && !error;
 }
 
-// A path with blanks that came without quotes: of the arguments from `at` on, the longest run that names something
-// that exists. `at` moves to its last one.
+void take_positional(StartArgs& args, const char* text) {
+    if (args.bios_chosen)
+        log_error("ignoring unexpected positional argument after BIOS selection: %s", text);
+    else
+        choose_bios(args, text);
+}
+
+} // namespace
+
 std::string take_path(int argc, const char* const* argv, int& at) {
     std::string joined = argv[at], chosen = joined;
     int last = at;
@@ -99,15 +106,6 @@ std::string take_path(int argc, const char* const* argv, int& at) {
     at = last;
     return chosen;
 }
-
-void take_positional(StartArgs& args, const char* text) {
-    if (args.bios_chosen)
-        log_error("ignoring unexpected positional argument after BIOS selection: %s", text);
-    else
-        choose_bios(args, text);
-}
-
-} // namespace
 
 StartArgs read_start_args(int argc, const char* const* argv) {
     StartArgs args;

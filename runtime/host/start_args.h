@@ -11,7 +11,7 @@ struct StartArgs {
     bool bios_chosen = false;
     std::string game; // the title's description, game.toml
     std::string disc;
-    std::string memcard_dir; // for everything that the program writes
+    std::string memcard_dir; // for memory cards, savestates and options kept from games
     std::string window_title;
 
     int renderer = -1;  // as gr_set_backend takes it; -1: not given
@@ -29,5 +29,8 @@ struct StartArgs {
 };
 
 StartArgs read_start_args(int argc, const char* const* argv);
+// A path with blanks that came without quotes: of the arguments from `at` on, the longest run that names something
+// that exists. `at` moves to its last one.
+std::string take_path(int argc, const char* const* argv, int& at);
 
 extern const char START_HELP[]; // what players need of all this

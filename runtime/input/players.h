@@ -2,12 +2,12 @@
 #pragma once
 
 #include "common/types.h"
+#include "config/names.h"
 #include <string>
 
 struct SDL_Gamepad;
 
 enum class PlayerDevice : u32 { none, keyboard, gamepad };
-enum PlayerMode { PLAYER_ANALOG = 1, PLAYER_DIGITAL = 2 };
 
 struct PlayerInput {
     PlayerDevice kind = PlayerDevice::none;

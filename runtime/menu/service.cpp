@@ -2,10 +2,10 @@
 #include "runtime/menu/menu.h"
 
 #include "common/log.h"
-#include "launcher/launcher.h"
 #include "platform/environment.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/session.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
 #include "runtime/input/host_keymap.h"
 #include "runtime/input/input.h"
@@ -141,10 +141,7 @@ static void mh_launcher_settings_get(TovelLauncherCSettings* out) {
     mh_video_get(&video);
     *out = {};
     out->fullscreen = video.fullscreen;
-    out->smooth_motion = video.frame_generation;
-    out->renderer_id = video.renderer;
-    out->render_thread = video.render_thread;
-    out->present_thread = video.present_thread;
+    each_shared_setting([&](const auto& row) { out->*row.launcher = video.*row.menu; });
     for (const int player : {0, 1}) out->source[player] = i32(g_players[player].kind);
     out->enable_audio = out->window_scale = 1;
 }
@@ -154,10 +151,7 @@ static u32 mh_launcher_settings_apply(const TovelLauncherCSettings* in) {
     PsxHostVideoSettings video;
     mh_video_get(&video);
     if (!in->fullscreen || !video.fullscreen) video.fullscreen = in->fullscreen != 0;
-    video.frame_generation = in->smooth_motion != 0;
-    video.render_thread = in->render_thread != 0;
-    video.present_thread = in->present_thread != 0;
-    video.renderer = in->renderer_id;
+    each_shared_setting([&](const auto& row) { video.*row.menu = in->*row.launcher; });
     return mh_video_apply(&video);
 }
 

@@ -1,11 +1,11 @@
 #include "runtime/menu/video_settings.h"
 
 #include "common/log.h"
-#include "config/user_settings.h"
 #include "runtime/audio/audio.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/resolution.h"
 #include "runtime/frame_generation/frame_generation.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/backend.h"
@@ -55,7 +55,7 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 static void keep(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
     if (s_settings_file.empty()) return;
     PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
-    if (settings.syntax_error)
+    if (settings.is_locked())
         return log_warn("%s can't be read, so it isn't changed", s_settings_file.c_str());
     bool changed = false;
     const auto store = [&](i32 old_value, i32 value, bool& has, auto& setting) {
@@ -65,12 +65,10 @@ static void keep(const PsxHostVideoSettings& before, const PsxHostVideoSettings&
         changed = true;
     };
     store(before.fullscreen, now.fullscreen, settings.has_fullscreen, settings.fullscreen);
-    store(before.renderer, now.renderer, settings.has_renderer, settings.renderer);
     store(before.resolution, now.resolution, settings.has_internal_resolution, settings.internal_resolution);
-    store(before.frame_generation, now.frame_generation, settings.has_frame_generation,
-          settings.frame_generation);
-    store(before.render_thread, now.render_thread, settings.has_render_thread, settings.render_thread);
-    store(before.present_thread, now.present_thread, settings.has_present_thread, settings.present_thread);
+    each_shared_setting([&](const auto& row) {
+        store(before.*row.menu, now.*row.menu, settings.*row.has, settings.*row.setting);
+    });
     if (changed && !save_user_settings(s_settings_file, settings))
         log_warn("%s couldn't be written; the change is for now only", s_settings_file.c_str());
 }
@@ -81,7 +79,7 @@ void keep_volume() {
     PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
     settings.has_volume = true;
     settings.volume = s_kept_volume;
-    if (!settings.syntax_error) save_user_settings(s_settings_file, settings);
+    if (!settings.is_locked()) save_user_settings(s_settings_file, settings);
 }
 
 void keep_disc(int disc, const char* path) {
@@ -90,7 +88,7 @@ void keep_disc(int disc, const char* path) {
     settings.has_disc_selected = settings.has_disc_path = true;
     settings.disc_selected = disc;
     settings.disc_path = path;
-    if (!settings.syntax_error) save_user_settings(s_settings_file, settings);
+    if (!settings.is_locked()) save_user_settings(s_settings_file, settings);
 }
 
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {

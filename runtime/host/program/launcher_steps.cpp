@@ -3,11 +3,10 @@
 
 #include "common/log.h"
 #include "config/game_config.h"
+#include "config/remembered.h"
 #include "launcher/text.h"
 #include "platform/environment.h"
-#include "runtime/audio/audio.h"
 #include "runtime/codegen_host/codegen_host.h"
-#include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
@@ -18,6 +17,7 @@
 #include "runtime/host/launcher_settings.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/mod_runtime.h"
@@ -26,8 +26,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-
-extern int g_video_vsync; // cadence.h has it, and names for modes that the launcher uses otherwise
 
 namespace fs = std::filesystem;
 using PSXTovelV4::GameConfig;
@@ -78,7 +76,10 @@ int check_disc_only(Start& start) {
     if (!start.args.launcher_disc_check) return GO_ON;
     tell_adapter(start, false);
     TovelLauncherCDiscVerify disc = {};
-    const bool answered = ae_disc_verify(disc_so_far(start).c_str(), &disc);
+    // Who names a disc asks about that one.
+    const std::string path =
+        start.args.disc.empty() ? disc_so_far(start) : normalize_disc_path_for_launch(start.args.disc);
+    const bool answered = ae_disc_verify(path.c_str(), &disc);
     printf(
         "launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
         start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff,
@@ -112,8 +113,7 @@ static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts
                                TovelLauncherCGameInfo& info) {
     static constexpr const char* LABELS[SHORTCUTS] = {"Rewind", "Save states", "Fast-forward",
                                                       "Fast-forward toggle"};
-    constexpr i32 USUAL[SHORTCUTS] = {1272, 2040, 1528, 0};
-    std::copy_n(USUAL, SHORTCUTS, texts.chords);
+    std::copy_n(Choices().shortcut_pads, SHORTCUTS, texts.chords);
     if (const int shortcut = direct_shortcut_of(title); shortcut >= 0) {
         info.direct_shortcut = shortcut + 1;
         texts.chords[shortcut] = direct_shortcut_chord(title);
@@ -196,38 +196,29 @@ static fs::path settings_file(const Start& start) {
     return exe_dir_from_argv(start.argv[0]) / "settings.toml";
 }
 
-// What the player chose, and what the title or the program takes for the rest.
+// How the game would run now.
 static UserSettings describe_settings(const Start& start) {
     UserSettings s = PSXTovelV4::load_user_settings(settings_file(start));
     const Choices& choices = start.choices;
-    const auto fill = [](bool has, auto& setting, const auto& usual) {
-        if (!has) setting = std::remove_reference_t<decltype(setting)>(usual);
-    };
-    s.renderer = choices.video.renderer;
-    fill(s.has_render_thread, s.render_thread, choices.video.render_thread);
-    fill(s.has_present_thread, s.present_thread, choices.video.present_thread);
-    fill(s.has_frame_generation, s.frame_generation, choices.video.frame_generation);
-    if (choices.session.window.width) fill(s.has_window_width, s.window_width, choices.session.window.width);
-    fill(s.has_fullscreen, s.fullscreen, choices.session.fullscreen);
-    fill(s.has_vsync, s.vsync, g_video_vsync);
-    fill(s.has_volume, s.volume, host_volume_get());
-    fill(s.has_rewind_pad, s.rewind_pad, g_hotkey_pads[SHORTCUT_REWIND]);
-    fill(s.has_save_state_menu_pad, s.save_state_menu_pad, g_hotkey_pads[SHORTCUT_SAVE_STATE_MENU]);
-    fill(s.has_fast_forward_pad, s.fast_forward_pad, g_hotkey_pads[SHORTCUT_FAST_FORWARD]);
-    fill(s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad,
-         g_hotkey_pads[SHORTCUT_FAST_FORWARD_TOGGLE]);
+    each_shared_setting([&](const auto& row) { s.*row.setting = choices.video.*row.menu; });
+    if (choices.session.window.width) s.window_width = choices.session.window.width;
+    s.fullscreen = choices.session.fullscreen;
+    s.vsync = choices.vsync;
+    s.volume = choices.volume;
+    s.rewind_pad = choices.shortcut_pads[SHORTCUT_REWIND];
+    s.save_state_menu_pad = choices.shortcut_pads[SHORTCUT_SAVE_STATE_MENU];
+    s.fast_forward_pad = choices.shortcut_pads[SHORTCUT_FAST_FORWARD];
+    s.fast_forward_toggle_pad = choices.shortcut_pads[SHORTCUT_FAST_FORWARD_TOGGLE];
     for (const int i : {0, 1}) {
         const InputPlayer& player = choices.session.input.players[i];
-        fill(s.has_device[i], s.device[i], player.device);
-        fill(s.has_pad_mode[i], s.pad_mode[i], player.mode);
-        if (player.deadzone >= 0) fill(s.has_deadzone[i], s.deadzone[i], player.deadzone);
+        s.device[i] = player.device;
+        s.pad_mode[i] = player.mode;
+        if (player.deadzone >= 0) s.deadzone[i] = player.deadzone;
     }
-    fill(s.has_multitap_analog, s.multitap_analog, sio_get_multitap_analog());
-    fill(s.has_language, s.language, choices.language);
-    const fs::path folder =
-        choices.cards_folder.empty() ? exe_dir_from_argv(start.argv[0]) : choices.cards_folder;
-    s.memcard_card1 = choices.cards[0].empty() ? folder / "card1.mcd" : choices.cards[0];
-    s.memcard_card2 = choices.cards[1].empty() ? folder / "card2.mcd" : choices.cards[1];
+    s.multitap_analog = choices.multitap_analog;
+    s.language = choices.language;
+    s.memcard_card1 = card_file(start, 0);
+    s.memcard_card2 = card_file(start, 1);
     s.bios_path =
         known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
     const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start));
@@ -242,21 +233,21 @@ static void keep_multitap_in_title(const TovelLauncherCSettings& shown, const To
 }
 
 static void use_bios(const std::string& path, Start& start) {
-    write_cached_path(start.argv[0], "bios.cfg", path);
+    remember_paths("bios.cfg", {path});
     start.args.bios_chosen = !path.empty();
     start.args.bios = path.empty() ? "bios/openbios.bin" : path;
 }
 
-// The player has seen it, and may have chosen another than the command line's. Only a title's own discs are remembered:
+// The player has seen it, and may have chosen another than the command line's. Only a title's discs are remembered:
 // others would stand in its way the next time.
-static void use_disc(const fs::path& path, Start& start, UserSettings& settings) {
+static void use_disc(const fs::path& path, const fs::path& shown, Start& start, UserSettings& settings) {
     if (path.empty()) return;
     const fs::path disc = normalize_disc_path_for_launch(path);
     start.args.disc = disc;
-    if (start.title.config_path.empty()) return;
+    if (start.title.config_path.empty() || disc == shown) return;
     settings.disc_path = disc;
     settings.has_disc_path = true;
-    write_cached_path(start.argv[0], "disc.cfg", disc);
+    remember_paths("disc.cfg", {disc});
 }
 
 // --- The window ---
@@ -275,9 +266,8 @@ static int run_launcher(Start& start) {
     tell_adapter(start, info.codegen_ready);
 
     const auto& languages = start.title.runtime.languages;
-    UserSettings settings = describe_settings(start);
     TovelLauncherCSettings shown = {};
-    launcher_settings_from(settings, languages, shown);
+    launcher_settings_from(describe_settings(start), languages, shown);
     if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad())
         shown.source[0] = SOURCE_KEYBOARD; // any gamepad, and the keyboard until there is one
     TovelLauncherCSettings edited = shown;
@@ -292,34 +282,31 @@ static int run_launcher(Start& start) {
     launcher_boot_timing_mark("host:after_run_window");
     if (result == LAUNCHER_CANNOT_START || result == LAUNCHER_REGIONAL_HANDOFF) return result;
 
-    launcher_settings_into(shown, edited, languages, settings);
+    const UserSettings before = PSXTovelV4::load_user_settings(settings_file(start));
+    UserSettings kept = before, changes; // for the next runs, and for this one
+    launcher_settings_into(shown, edited, languages, kept);
+    launcher_settings_into(shown, edited, languages, changes);
     keep_multitap_in_title(shown, edited, start.title.config_path);
+    if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
     if (result == LAUNCHER_PLAY) {
-        use_bios(edited.bios_path, start);
-        use_disc(chosen, start, settings);
+        use_disc(chosen, disc, start, kept);
         if (start.has_mods && !PSXTovelV4::mod_runtime_unsaved().empty())
             launcher_warning("Mods",
                              "The choice of mods is for this run only, because it can't be saved:\n\n" +
                                  PSXTovelV4::mod_runtime_unsaved());
         take_match(edited.netplay_launch, start.args.netplay);
     }
-    if (settings.syntax_error || !save_user_settings(settings_file(start), settings))
+    if (kept != before && (kept.is_locked() || !save_user_settings(settings_file(start), kept)))
         log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());
-    take_player_settings(settings, start);
+    take_player_settings(changes, start);
     for (const int i : {0, 1})
         if (edited.source[i] == SOURCE_GAMEPAD)
             start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
     return result;
 }
 
-// SDL also draws where there is no screen, and a launcher there would wait for ever.
-static bool has_screen() {
-    const char* driver = SDL_GetCurrentVideoDriver();
-    return driver && strcmp(driver, "offscreen") && strcmp(driver, "dummy");
-}
-
 bool has_skipped_launcher(const Start& start) {
-    return may_show_launcher(start) && !wants_launcher(start) && session_start_sdl() && has_screen();
+    return may_show_launcher(start) && !wants_launcher(start) && session_start_sdl() && session_has_screen();
 }
 
 int show_launcher(Start& start) {
@@ -327,7 +314,7 @@ int show_launcher(Start& start) {
     launcher_boot_timing_mark("host:before_sdl_init");
     if (!session_start_sdl()) return GO_ON;
     launcher_boot_timing_mark("host:after_sdl_init");
-    if (!has_screen() && !start.args.force_launcher) return GO_ON;
+    if (!session_has_screen() && !start.args.force_launcher) return GO_ON;
     tovel_launcher_set_preserve_sdl(1);
     switch (run_launcher(start)) {
     case LAUNCHER_CLOSED:

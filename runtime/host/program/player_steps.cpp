@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/names.h"
 #include "config/user_settings.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
@@ -11,6 +12,7 @@
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/render/backend.h"
@@ -49,78 +51,53 @@ template <typename T, typename U> static void take(bool has, const T& value, U& 
 
 static bool is_fov_scale(double scale) { return std::isfinite(scale) && scale > 0 && scale <= 8; }
 
-static void apply_fov_scale(const UserSettings& s, Choices& choices) {
-    if (s.has_fov_scale && is_fov_scale(s.fov_scale))
-        choices.fov_scale = s.fov_scale;
-    else if (s.has_fov_scale)
-        log_error("settings.toml [video] fov_scale %g ignored (must be > 0 and <= 8)", s.fov_scale);
-    const char* text = env_text("PSX_GTE_FOV_SCALE");
-    if (!*text) return;
-    char* end;
-    errno = 0;
-    const double scale = strtod(text, &end);
-    const bool is_number = end != text && errno != ERANGE;
-    while (isspace(u8(*end))) end++;
-    if (is_number && !*end && is_fov_scale(scale))
-        choices.fov_scale = scale;
-    else
-        log_error("PSX_GTE_FOV_SCALE=\"%s\" ignored (must be a number > 0 and <= 8)", text);
-}
-
 static void apply_picture(const UserSettings& s, bool vulkan_offered, Choices& choices) {
-    take(s.has_renderer, s.renderer, choices.video.renderer);
+    each_shared_setting([&](const auto& row) { take(s.*row.has, s.*row.setting, choices.video.*row.menu); });
     if (s.has_renderer && s.renderer == GR_VULKAN && !vulkan_offered) {
         choices.video.renderer = GR_OPENGL;
         log_info("settings requested Vulkan, but this game does not offer Vulkan in the launcher; using "
                  "OpenGL.");
     }
-    take(s.has_render_thread, s.render_thread, choices.video.render_thread);
-    take(s.has_present_thread, s.present_thread, choices.video.present_thread);
-    take(s.has_frame_generation, s.frame_generation, choices.video.frame_generation);
     take(s.has_internal_resolution, s.internal_resolution, choices.video.resolution);
     take(s.has_window_width, s.window_width, choices.session.window.width);
     take(s.has_fullscreen, s.fullscreen, choices.session.fullscreen);
-    take(s.has_vsync, s.vsync, g_video_vsync);
-    take(s.has_aspect_ratio, s.aspect_w, g_video_aspect_num);
-    take(s.has_aspect_ratio, s.aspect_h, g_video_aspect_den);
-    apply_fov_scale(s, choices);
+    take(s.has_vsync, s.vsync, choices.vsync);
+    if (s.has_fov_scale && is_fov_scale(s.fov_scale))
+        choices.fov_scale = s.fov_scale;
+    else if (s.has_fov_scale)
+        log_error("settings.toml [video] fov_scale %g ignored (must be > 0 and <= 8)", s.fov_scale);
 }
 
 // --- Controllers ---
 
-static void apply_chord(bool has, int code, int& hotkey, int usual) {
-    if (has) hotkey = usable_hotkey_code(code, usual);
+static void apply_shortcuts(const UserSettings& s, Choices& choices) {
+    const Choices usual;
+    const auto chord = [&](bool has, int code, HotkeyShortcut shortcut) {
+        if (has) choices.shortcut_pads[shortcut] = usable_hotkey_code(code, usual.shortcut_pads[shortcut]);
+    };
+    chord(s.has_rewind_pad, s.rewind_pad, SHORTCUT_REWIND);
+    chord(s.has_save_state_menu_pad, s.save_state_menu_pad, SHORTCUT_SAVE_STATE_MENU);
+    chord(s.has_fast_forward_pad, s.fast_forward_pad, SHORTCUT_FAST_FORWARD);
+    chord(s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad, SHORTCUT_FAST_FORWARD_TOGGLE);
+    take(s.has_fast_forward_speed, s.fast_forward_speed, choices.fast_forward_speed);
+    take(s.has_fast_forward_mode, s.fast_forward_mode, choices.fast_forward_toggles);
 }
 
-static void apply_hotkeys(const UserSettings& s) {
-    const UserSettings usual;
-    int* const pads = g_hotkey_pads;
-    apply_chord(s.has_rewind_pad, s.rewind_pad, pads[SHORTCUT_REWIND], usual.rewind_pad);
-    apply_chord(s.has_save_state_menu_pad, s.save_state_menu_pad, pads[SHORTCUT_SAVE_STATE_MENU],
-                usual.save_state_menu_pad);
-    apply_chord(s.has_fast_forward_pad, s.fast_forward_pad, pads[SHORTCUT_FAST_FORWARD],
-                usual.fast_forward_pad);
-    apply_chord(s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad, pads[SHORTCUT_FAST_FORWARD_TOGGLE],
-                usual.fast_forward_toggle_pad);
-    take(s.has_fast_forward_speed, s.fast_forward_speed, g_fast_forward_preference);
-    take(s.has_fast_forward_mode, s.fast_forward_mode, g_fast_forward_toggle_mode);
-}
-
-static void apply_pads(const UserSettings& s, const PSXTovelV4::GameConfig& config, InputOptions& input) {
+static void apply_pads(const UserSettings& s, const PSXTovelV4::GameConfig& config, Choices& choices) {
     const PSXTovelV4::RuntimeConfig& title = config.runtime;
+    InputOptions& input = choices.session.input;
     for (int i = 0; i < 2; i++) {
         take(s.has_device[i], s.device[i], input.players[i].device);
         take(s.has_pad_mode[i], s.pad_mode[i], input.players[i].mode);
         take(s.has_deadzone[i], s.deadzone[i], input.players[i].deadzone);
     }
-    take(s.has_low_latency_input, s.low_latency_input, g_low_latency_input);
-    if (s.has_multitap_analog) sio_set_multitap_analog(s.multitap_analog);
-    if (s.has_jogcon_force_feedback) psx_jogcon_ffb_set_player_enabled(s.jogcon_force_feedback);
+    take(s.has_low_latency_input, s.low_latency_input, choices.low_latency_input);
+    take(s.has_multitap_analog, s.multitap_analog, choices.multitap_analog);
+    take(s.has_jogcon_force_feedback, s.jogcon_force_feedback, choices.wheel_force);
     if (!config.config_path.empty() && config.players < 2) input.players[1].device.clear();
-    constexpr int DIGITAL = 2;
-    if (!title.lock_mode || title.p1_mode != DIGITAL || title.p2_mode != DIGITAL) return;
-    input.players[0].mode = input.players[1].mode = DIGITAL; // the title knows no other pads
-    sio_set_multitap_analog(false);
+    if (!title.lock_mode || title.p1_mode != PLAYER_DIGITAL || title.p2_mode != PLAYER_DIGITAL) return;
+    input.players[0].mode = input.players[1].mode = PLAYER_DIGITAL; // the title knows no other pads
+    choices.multitap_analog = false;
 }
 
 // --- Discs, cards and the BIOS ---
@@ -134,8 +111,9 @@ static void apply_files(const UserSettings& s, Start& start) {
     }
     if (s.has_disc_path) {
         const fs::path chosen = resolve_persisted_disc_path(s.disc_path, exe_dir_from_argv(start.argv[0]));
-        std::error_code ignored; // it may be gone by now; then the title's own will do
-        if (choices.disc.empty() || fs::exists(chosen, ignored)) choices.disc = chosen;
+        // It may be gone by now, or another title's; then this title's own will do.
+        const DiscImageCheck check = validate_disc_image(chosen, start.title.id);
+        if (choices.disc.empty() || (check.found && check.id_matches)) choices.disc = chosen;
     }
     const std::vector<fs::path>& roster = start.title.discs;
     if (s.has_disc_selected && roster.size() > 1)
@@ -161,44 +139,70 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
     const int fps = s.has_frame_interpolation_fps ? s.frame_interpolation_fps : title.frame_interpolation_fps;
     if (interpolates || fps)
         log_info("Frame interpolation is mod-owned for this title; ignoring the legacy Settings value");
-    if (g_video_aspect_num * 3 == g_video_aspect_den * 4) return;
-    log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", g_video_aspect_num,
-             g_video_aspect_den);
-    g_video_aspect_num = 4;
-    g_video_aspect_den = 3;
-}
-
-// --- The environment has the last word ---
-
-static void apply_environment() {
-    g_low_latency_input = env_number("PSX_LOW_LATENCY_INPUT", g_low_latency_input) != 0;
-    g_video_vsync = env_number("PSX_VSYNC", g_video_vsync);
-    g_smooth_60fps = env_number("PSX_SMOOTH_60FPS", g_smooth_60fps) != 0;
-    g_frame_interpolation = env_number("PSX_FRAME_INTERPOLATION", g_frame_interpolation) != 0;
-    constexpr int SLOWEST = 90;
-    if (const int fps = env_number("PSX_FRAME_INTERPOLATION_FPS", -1); fps == 0 || fps >= SLOWEST)
-        g_frame_interpolation_fps = fps;
+    const int width = s.has_aspect_ratio ? s.aspect_w : title.aspect_ratio_w;
+    const int height = s.has_aspect_ratio ? s.aspect_h : title.aspect_ratio_h;
+    if (width * 3 != height * 4)
+        log_info("widescreen is mod-owned on PSX; clamping display aspect %d:%d -> 4:3", width, height);
 }
 
 void take_player_settings(const UserSettings& settings, Start& start) {
-    const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
-    apply_picture(settings, title.offer_vulkan, start.choices);
-    apply_hotkeys(settings);
-    apply_pads(settings, start.title, start.choices.session.input);
+    apply_picture(settings, start.title.runtime.offer_vulkan, start.choices);
+    apply_shortcuts(settings, start.choices);
+    apply_pads(settings, start.title, start.choices);
     apply_files(settings, start);
-    if (settings.has_volume) host_volume_set(settings.volume);
+    take(settings.has_volume, settings.volume, start.choices.volume);
     take(settings.has_skip_launcher, settings.skip_launcher, start.choices.skip_launcher);
     take(settings.has_language, settings.language, start.choices.language);
     take(settings.has_fast_boot, settings.fast_boot, start.choices.fast_boot);
     take(settings.has_bios_hle, settings.bios_hle, start.choices.bios_calls);
-    leave_to_mods(settings, title);
-    apply_environment();
 }
 
 int read_player_settings(Start& start) {
     const fs::path file = exe_dir_from_argv(start.argv[0]) / "settings.toml";
     const UserSettings settings = PSXTovelV4::load_user_settings(file);
     if (settings.syntax_error) set_broken_file_aside(file);
+    if (!settings.unreadable.empty())
+        launcher_warning(
+            "Settings file ignored",
+            "settings.toml can't be read, so the settings in it don't count for this run, and none are "
+            "saved:\n\n" +
+                settings.unreadable);
     take_player_settings(settings, start);
+    leave_to_mods(settings, start.title.runtime);
+    return GO_ON;
+}
+
+// --- Once the launcher has closed ---
+
+static double fov_scale_from_environment(double usual) {
+    const char* text = env_text("PSX_GTE_FOV_SCALE");
+    if (!*text) return usual;
+    char* end;
+    errno = 0;
+    const double scale = strtod(text, &end);
+    const bool is_number = end != text && errno != ERANGE;
+    while (isspace(u8(*end))) end++;
+    if (is_number && !*end && is_fov_scale(scale)) return scale;
+    log_error("PSX_GTE_FOV_SCALE=\"%s\" ignored (must be a number > 0 and <= 8)", text);
+    return usual;
+}
+
+// The choices reach those whom they concern; the environment has the last word.
+int apply_choices(Start& start) {
+    Choices& choices = start.choices;
+    choices.fov_scale = fov_scale_from_environment(choices.fov_scale);
+    g_video_vsync = env_number("PSX_VSYNC", choices.vsync);
+    g_low_latency_input = env_number("PSX_LOW_LATENCY_INPUT", choices.low_latency_input) != 0;
+    g_smooth_60fps = env_number("PSX_SMOOTH_60FPS", g_smooth_60fps) != 0;
+    g_frame_interpolation = env_number("PSX_FRAME_INTERPOLATION", g_frame_interpolation) != 0;
+    constexpr int SLOWEST = 90;
+    if (const int fps = env_number("PSX_FRAME_INTERPOLATION_FPS", -1); fps == 0 || fps >= SLOWEST)
+        g_frame_interpolation_fps = fps;
+    std::copy_n(choices.shortcut_pads, SHORTCUTS, g_hotkey_pads);
+    g_fast_forward_preference = choices.fast_forward_speed;
+    g_fast_forward_toggle_mode = choices.fast_forward_toggles;
+    host_volume_set(choices.volume);
+    sio_set_multitap_analog(choices.multitap_analog);
+    if (choices.wheel_force) psx_jogcon_ffb_set_player_enabled(*choices.wheel_force);
     return GO_ON;
 }

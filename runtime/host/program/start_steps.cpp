@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "common/text.h"
+#include "config/names.h"
 #include "launcher/launcher.h"
 #include "openbios_symbols.h"
 #include "platform/environment.h"
@@ -11,8 +12,6 @@
 #include "runtime/core/traps.h"
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/devices/memcard/memcard.h"
-#include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/disc/disc_identity.h"
@@ -97,47 +96,13 @@ int read_arguments(Start& start) {
     return GO_ON;
 }
 
-int choose_state_folder(Start& start) {
-    start.state_folder = start.choices.cards_folder;
-    if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
-    if (start.args.memcard_dir.empty()) return GO_ON;
-    for (fs::path& card : start.choices.cards) card.clear();
-    start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
-    std::error_code error;
-    fs::create_directories(start.state_folder, error);
-    if (error) {
-        log_error("cannot create --memcard-dir %s: %s", start.state_folder.c_str(), error.message().c_str());
-        return EXIT_FAILURE;
-    }
-    log_info("CLI writable-state directory = %s", start.state_folder.c_str());
-    return GO_ON;
-}
-
-// --- Media ---
-
-int choose_disc(Start& start) {
-    const fs::path& wanted = start.choices.disc;
-    if (start.title.config_path.empty() && wanted.empty() && start.args.disc.empty()) return GO_ON;
-    start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title.id, start.argv[0]);
-    if (!start.disc.empty()) return GO_ON;
-    log_error("no disc image selected; exiting.");
-    return EXIT_FAILURE;
-}
+// --- The machine ---
 
 int register_bios_images(Start&) {
     psx_use_code_tables(&g_translated_code); // they bring the BIOS that they belong to
     register_known_bios_images();
     return GO_ON;
 }
-
-int choose_bios(Start& start) {
-    start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
-    if (!start.bios.empty()) return GO_ON;
-    log_error("no BIOS selected; exiting.");
-    return EXIT_FAILURE;
-}
-
-// --- The machine ---
 
 static bool is_pal_disc(Start& start) {
     if (start.disc.empty()) return false;
@@ -165,7 +130,6 @@ static void watch_own_kernel() {
 }
 
 static void choose_renderer(const Start& start) {
-    constexpr const char* NAMES[] = {"software", "opengl", "vulkan"};
     const StartArgs& args = start.args;
     int wanted = args.renderer < 0 ? start.choices.video.renderer : args.renderer;
     const char* where = "";
@@ -175,10 +139,11 @@ static void choose_renderer(const Start& start) {
     } else if (args.netplay.enabled) {
         where = " (netplay: CPU-authoritative VRAM)";
         wanted = GR_SOFTWARE; // the only one that leaves the same VRAM on every machine
-    } else if (g_mods_want_opengl) {
+    } else if (g_mods_want_opengl && args.renderer < 0 && wanted != GR_OPENGL) {
+        where = " (for a mod)";
         wanted = GR_OPENGL;
     }
-    log_info("renderer backend requested: %s%s", NAMES[wanted], where);
+    log_info("renderer backend requested: %s%s", RENDERER_NAMES[wanted], where);
     gr_set_backend(wanted);
 }
 
@@ -188,31 +153,6 @@ int power_on(Start& start) {
     gpu_set_power_on_video_mode(is_pal_disc(start));
     start.cpu = machine_init(start.bios.c_str(), &g_translated_code);
     if (psx_bios_active == psx_bios_bundled()) watch_own_kernel();
-    return GO_ON;
-}
-
-int insert_disc(Start& start) {
-    if (start.disc.empty()) return GO_ON;
-    if (!mount_disc(start.disc)) return EXIT_FAILURE;
-    const BootProgram game = find_boot_program(start.disc);
-    start.game_entry = game.entry;
-    expect_boot_program(game);
-    if (!game.file.empty())
-        log_info("text image guard armed (0x%08X..0x%08X, disc %s)", game.load_address,
-                 game.load_address + game.size, game.file.c_str());
-    else
-        log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
-                 "will be conservative");
-    return GO_ON;
-}
-
-int plug_in_pads_and_cards(Start& start) {
-    sio_set_pad_connected(0, true);
-    const Choices& choices = start.choices;
-    const MemcardChoice cards[CARD_SLOTS] = {{choices.cards[0].c_str(), choices.card_enabled[0]},
-                                             {choices.cards[1].c_str(), choices.card_enabled[1]}};
-    memcard_init_slots(start.state_folder.c_str(), cards);
-    atexit(memcard_flush_all);
     return GO_ON;
 }
 

@@ -2,20 +2,29 @@
 #pragma once
 
 #include "config/game_config.h"
+#include "runtime/frame/cadence.h"
 #include "runtime/host/session.h"
 #include "runtime/host/start_args.h"
 #include "runtime/include/cpu_state.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/render/backend.h"
 
 #include <filesystem>
+#include <optional>
 
 // What is wanted for this run: by the title, and over that by the player. The command line comes last.
 struct Choices {
     SessionOptions session;
     std::string window_title = "Halvering PAL Toveliled";
     PsxHostVideoSettings video = {0, 0, GR_OPENGL, 0, 1, 0, 0, 1000};
+    int vsync = VSYNC_ON;
     double fov_scale = 1;
+    int volume = 100;
+    int shortcut_pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
+    double fast_forward_speed = 4;
+    bool fast_forward_toggles = false, low_latency_input = true, multitap_analog = false;
+    std::optional<bool> wheel_force; // as the title has it
     std::string language; // of the game's texts
     bool bios_calls = false, fast_boot = false, keep_intro = false; // kernel work done by the host
     std::filesystem::path disc;
@@ -61,6 +70,7 @@ int check_disc_only(Start& start);
 int register_bios_images(Start& start);
 int look_for_game_mode(Start& start);
 int show_launcher(Start& start);
+int apply_choices(Start& start);
 int choose_disc(Start& start);
 int choose_bios(Start& start);
 int translate_bios(Start& start);
@@ -82,6 +92,7 @@ int prepare_savestates(Start& start);
 int announce_run(Start& start);
 
 // --- Between the steps ---
+std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
 bool has_skipped_launcher(const Start& start); // it could have opened, but the player always skips it
 namespace PSXTovelV4 { struct UserSettings; }
 void take_player_settings(const PSXTovelV4::UserSettings& settings, Start& start);

@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/names.h"
 #include "launcher/launcher.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -13,7 +14,6 @@
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/spu/spu_shadow.h"
-#include "runtime/frame/cadence.h"
 #include "runtime/frame/loading.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
@@ -25,6 +25,7 @@
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
+#include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/immediates.h"
@@ -53,16 +54,11 @@ static fs::path find_title_file(const Start& start) {
 // --- The host's part ---
 
 static void apply_picture(const RuntimeConfig& r, Choices& choices) {
-    choices.video.renderer = i32(r.renderer);
-    choices.video.render_thread = r.render_thread;
-    choices.video.present_thread = r.present_thread;
-    choices.video.frame_generation = r.frame_generation;
+    each_shared_setting([&](const auto& row) { choices.video.*row.menu = i32(r.*row.title); });
     choices.session.window.width = int(r.window_width);
-    g_video_aspect_num = r.aspect_ratio_w;
-    g_video_aspect_den = r.aspect_ratio_h;
     g_video_aa = r.antialiasing;
     g_video_depth24_trailing_margin = int(r.depth24_trailing_margin);
-    g_video_vsync = r.vsync;
+    choices.vsync = r.vsync;
 }
 
 // How its movies are known, for the mod that skips them.
@@ -75,18 +71,17 @@ static void apply_movies(const RuntimeConfig& r) {
 }
 
 static void apply_pads(const RuntimeConfig& r, Choices& choices) {
-    enum { ANALOG = 1, DIGITAL = 2 };
     InputOptions& input = choices.session.input;
-    const int usual = r.controller == "digital" ? DIGITAL : ANALOG;
+    const int usual = r.controller == "digital" ? PLAYER_DIGITAL : PLAYER_ANALOG;
     input.players[0].mode = r.has_pad_modes ? r.p1_mode : usual;
     input.players[1].mode = r.has_pad_modes ? r.p2_mode : usual;
     if (r.has_p1_device) input.players[0].device = r.p1_device;
     if (r.has_p2_device) input.players[1].device = r.p2_device;
     if (r.has_deadzone) input.players[0].deadzone = input.players[1].deadzone = int(r.deadzone);
     input.anti_deadzone = int(r.anti_deadzone);
-    g_low_latency_input = r.low_latency_input;
+    choices.low_latency_input = r.low_latency_input;
     sio_set_legacy_cfg(r.legacy_pad_config);
-    sio_set_multitap_analog(r.multitap_analog);
+    choices.multitap_analog = r.multitap_analog;
     g_jogcon_ffb = r.experimental_jogcon_force_feedback;
     g_jogcon_ffb_invert = r.experimental_jogcon_force_feedback_invert;
     if (g_jogcon_ffb)
@@ -110,10 +105,10 @@ int direct_shortcut_chord(const RuntimeConfig& r) {
     return button >= 0 && button < BUTTONS ? CHORDS + (1 << button) : 0;
 }
 
-static void apply_shortcut(const RuntimeConfig& r) {
+static void apply_shortcut(const RuntimeConfig& r, Choices& choices) {
     if (r.direct_shortcut.empty()) return;
     if (const int shortcut = direct_shortcut_of(r); shortcut >= 0) {
-        g_hotkey_pads[shortcut] = direct_shortcut_chord(r);
+        choices.shortcut_pads[shortcut] = direct_shortcut_chord(r);
         return;
     }
     log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored",
@@ -127,7 +122,7 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     apply_picture(r, choices);
     apply_movies(r);
     apply_pads(r, choices);
-    apply_shortcut(r);
+    apply_shortcut(r, choices);
     choices.session.audio_buffer_ms = int(r.buffer_ms);
     g_turbo_audio_sink_enabled = r.turbo_audio_sink;
     spu_shadow_set_enabled(r.spu_hq);

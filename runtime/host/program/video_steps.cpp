@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/names.h"
 #include "platform/environment.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
@@ -132,7 +133,8 @@ int choose_resolution(Start& start) {
     const int chosen = video.resolution ? video.resolution : r.internal_resolution;
     s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
     const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
-    const int most = gr_backend() == GR_OPENGL ? 32 : 4;
+    constexpr int MOST_SCALE = 32;
+    const int most = gr_backend() == GR_OPENGL ? MOST_SCALE : 4;
     const int lines = display_lines(wanted, start.args.headless);
     const bool is_fine_enough =
         r.supersample_disable_at_lines && lines >= int(r.supersample_disable_at_lines);
@@ -141,11 +143,11 @@ int choose_resolution(Start& start) {
         log_info("supersample %.3gx on the internal-resolution target", video.supersample / 1000.0);
     int scale = int(r.supersampling);
     if (wanted)
-        scale = psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), lines, most,
-                                                  video.supersample, int(r.match_display_max_lines));
+        scale =
+            psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), lines, MOST_SCALE,
+                                              video.supersample, int(r.match_display_max_lines));
     if (scale > most) {
-        constexpr const char* RENDERERS[] = {"software", "opengl", "vulkan"};
-        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERERS[gr_backend()]);
+        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERER_NAMES[gr_backend()]);
         scale = most;
     }
     gr_set_scale(scale);
@@ -177,7 +179,6 @@ static void apply_gl_drawing(const RuntimeConfig& r) {
 static void apply_gl_effects(const RuntimeConfig& r) {
     gl_renderer_set_fmv_chroma_smoothing(env_on("PSX_FMV_CHROMA", r.fmv_chroma_smoothing));
     gl_renderer_set_bloom(r.bloom);
-    gl_renderer_set_post_aa(post_aa_from_environment(int(r.antialiasing_mode)));
     gl_renderer_set_post_shader(r.post_shader.c_str());
 }
 
@@ -242,9 +243,11 @@ int apply_look(Start& start) {
     psx_host_enh_set_live_applier(apply_host_look);
     psx_host_enh_set_resolution_applier(apply_resolution);
     mod_video_start();
+    const int post_aa = post_aa_from_environment(int(s_title->antialiasing_mode)); // tells of typos in any case
     if (gr_backend() == GR_OPENGL) {
         apply_gl_drawing(*s_title);
         apply_gl_effects(*s_title);
+        gl_renderer_set_post_aa(post_aa);
     }
     start_threads(start.choices.video);
     return GO_ON;

@@ -1,0 +1,109 @@
+// What goes into the console: the BIOS, the disc, pads and memory cards; and the folder where saved games are kept.
+#include "runtime/host/program/start_steps.h"
+
+#include "common/log.h"
+#include "platform/files.h"
+#include "runtime/devices/memcard/memcard.h"
+#include "runtime/devices/sio/pads.h"
+#include "runtime/disc/disc_identity.h"
+#include "runtime/host/bios_choice.h"
+#include "runtime/host/boot_program.h"
+#include "runtime/host/disc_choice.h"
+#include "runtime/host/host_paths.h"
+#include "runtime/host/messages.h"
+#include "runtime/menu/osd.h"
+
+#include <cstdlib>
+
+namespace fs = std::filesystem;
+
+int choose_state_folder(Start& start) {
+    start.state_folder = start.choices.cards_folder;
+    if (start.state_folder.empty()) start.state_folder = exe_dir_from_argv(start.argv[0]);
+    if (start.args.memcard_dir.empty()) return GO_ON;
+    for (fs::path& card : start.choices.cards) card.clear();
+    start.state_folder = anchor_on_exe_dir(start.argv[0], start.args.memcard_dir).lexically_normal();
+    std::error_code error;
+    fs::create_directories(start.state_folder, error);
+    if (error) {
+        log_error("cannot create --memcard-dir %s: %s", start.state_folder.c_str(), error.message().c_str());
+        return EXIT_FAILURE;
+    }
+    log_info("CLI writable-state directory = %s", start.state_folder.c_str());
+    return GO_ON;
+}
+
+// --- Choosing ---
+
+// Over the net everyone's disc must be the same.
+static bool is_fit_for_netplay(const PSXTovelV4::GameConfig& title, const fs::path& disc) {
+    PSXTovelV4::NetplayDiscExpect expect = {title.require_cue, title.required_tracks,
+                                            title.has_required_leadout_lba, title.required_leadout_lba,
+                                            title.required_disc_fp};
+    const size_t number = size_t(roster_index_for_disc(title.discs, disc));
+    if (number < title.required_disc_fps.size()) expect.required_disc_fp = title.required_disc_fps[number];
+    const PSXTovelV4::DiscIdentity identity = PSXTovelV4::identify_disc(disc, {}, 0, false, false, &expect);
+    if (!identity.netplay_ok) launcher_warning("Netplay", identity.netplay_message);
+    return identity.netplay_ok;
+}
+
+int choose_disc(Start& start) {
+    const fs::path& wanted = start.choices.disc;
+    // A console runs without a disc; only a title, or who names a disc, needs it.
+    if (start.title.config_path.empty() && start.args.disc.empty()) {
+        if (!wanted.empty() && validate_disc_for_launch(wanted, "")) start.disc = wanted;
+        return GO_ON;
+    }
+    start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title.id, start.argv[0]);
+    if (!start.disc.empty())
+        return !start.args.netplay.enabled || is_fit_for_netplay(start.title, start.disc) ? int(GO_ON)
+                                                                                          : EXIT_FAILURE;
+    log_error("no disc image selected; exiting.");
+    return EXIT_FAILURE;
+}
+
+int choose_bios(Start& start) {
+    start.bios = resolve_bios_for_runtime(start.args.bios, start.argv[0], start.args.bios_chosen);
+    if (!start.bios.empty()) return GO_ON;
+    log_error("no BIOS selected; exiting.");
+    return EXIT_FAILURE;
+}
+
+// --- Plugging in ---
+
+int insert_disc(Start& start) {
+    if (start.disc.empty()) return GO_ON;
+    if (!mount_disc(start.disc)) return EXIT_FAILURE;
+    // A player may put in another game's disc than the title's.
+    const bool is_titles_own = validate_disc_image(start.disc, start.title.id).id_matches;
+    const BootProgram game = find_boot_program(start.disc, is_titles_own ? start.title.exe_path : "");
+    start.game_entry = game.entry;
+    expect_boot_program(game);
+    if (!game.file.empty())
+        log_info("text image guard armed (0x%08X..0x%08X, %s)", game.load_address,
+                 game.load_address + game.size,
+                 game.disc.empty() ? "local EXE" : ("disc " + game.file).c_str());
+    else
+        log_info(
+            "WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
+            "will be conservative");
+    return GO_ON;
+}
+
+fs::path card_file(const Start& start, int slot) {
+    const fs::path& chosen = start.choices.cards[slot];
+    return chosen.empty() ? start.state_folder / (slot ? "card2.mcd" : "card1.mcd") : chosen;
+}
+
+int plug_in_pads_and_cards(Start& start) {
+    sio_set_pad_connected(0, true);
+    const Choices& choices = start.choices;
+    const fs::path files[CARD_SLOTS] = {card_file(start, 0), card_file(start, 1)};
+    const MemcardChoice cards[CARD_SLOTS] = {{files[0].c_str(), choices.card_enabled[0]},
+                                             {files[1].c_str(), choices.card_enabled[1]}};
+    memcard_init_slots(start.state_folder.c_str(), cards);
+    if (choices.card_enabled[0] && !memcard_is_present(0) && !file_exists(files[0])) // nor can it be made
+        host_osd_push("This folder keeps no saved games:\nstart with --memcard-dir DIR", 10000);
+    atexit(memcard_flush_all);
+    return GO_ON;
+}
