@@ -68,7 +68,7 @@ fs::path find_project_root(const fs::path& config_path) {
     const auto holds = [&](const fs::path& folder, const char* name) {
         return fs::exists(folder / name, ignored);
     };
-    const fs::path own = host_absolute(config_path, ignored).parent_path();
+    const fs::path own = host_absolute(config_path, ignored).lexically_normal().parent_path();
     if (holds(own, "licenses/psxtovel-LICENSE")) return own;
     constexpr int FOLDERS_UP = 8;
     fs::path folder = own;

@@ -64,6 +64,15 @@ def read_config():
         return tomllib.load(file)
 
 
+def seeds():
+    """The translator's option for the title's own list of functions, when there is one."""
+    folder = ARGUMENTS.config.resolve().parent
+    markers = (".gitignore", ".git", "CMakeLists.txt")  # as config/values.cpp finds the project
+    project = next((up for up in [folder, *folder.parents][:8] if any((up / name).exists() for name in markers)), folder)
+    file = project / read_config()["toveliler"]["seeds"]
+    return ["--seeds", file] if file.exists() else []
+
+
 def extract_program(build, disc, folder):
     """The program that the disc boots, if it is the one that this project is about."""
     result = subprocess.run([build / "bin/disc_program", disc, folder], capture_output=True, text=True)
@@ -101,7 +110,7 @@ def generate():
     name = ARGUMENTS.gen_marker.removesuffix("_dispatch.c") if ARGUMENTS.gen_marker else program.name
     translate = build / "bin/translate"
     phase(0.6, "Translating the game…")
-    run(translate, program, "--out", work / "game", "--name", name, "--files", FILES["game"])
+    run(translate, program, "--out", work / "game", "--name", name, "--files", FILES["game"], *seeds())
     phase(0.8, "Translating the BIOS…")
     run(translate, own_bios, "--out", work / "bios", "--name", "OpenBIOS", "--files", FILES["bios"])
     replace_folder(work / "game", root / "generated")

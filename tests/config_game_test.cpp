@@ -67,6 +67,8 @@ TEST(ConfigValues, ProjectRootAndStem) {
     top.write(".git", "");
     top.write("a/b/game.toml", "");
     EXPECT_EQ(find_project_root(top.path / "a/b/game.toml"), top.path);
+    top.write("other/.git", "");
+    EXPECT_EQ(find_project_root(top.path / "other/../a/b/game.toml"), top.path);
     top.write("1/2/3/4/5/6/7/8/game.toml", "");
     EXPECT_EQ(find_project_root(top.path / "1/2/3/4/5/6/7/8/game.toml"), top.path / "1/2/3/4/5/6/7/8");
     top.write("a/b/licenses/psxtovel-LICENSE", "");

@@ -138,7 +138,7 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
         {"game.iso", "SLUS-12345", true, DISC_VERDICT_WARNINGS,
          "This is Our Game, but not the edition that it was made for. It may not work."},
         {"game.iso", "SLES-54321", false, DISC_VERDICT_REJECTED,
-         "This is another game's disc (SLUS-12345). Our Game needs SLES-54321."},
+         "This is another game's disc (SLUS-12345). Our Game needs SLES-54321. To play it, start psxtovel --disc FILE."},
         {"text.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
         {"missing.iso", "SLUS-12345", false, DISC_VERDICT_REJECTED, nullptr},
     };

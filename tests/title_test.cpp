@@ -3,7 +3,9 @@
 #include "platform/process.h"
 #include "tests/disc_rig.h"
 #include "tools/make_disc/pack_folder.h"
+#include "tools/make_disc/wav.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 namespace {
@@ -35,10 +37,23 @@ TEST(Title, SailsTheSameFromEveryKindOfImage) {
     EXPECT_EQ(play(chd, SAIL, "9"), first);
 }
 
-TEST(Title, PlaysByItselfWithoutALatePicture) {
-    const std::string shown = play("title/title.cue", "0:", "40");
+double loudness(const std::vector<i16>& samples, size_t count) {
+    double power = 0;
+    for (size_t i = samples.size() - count; i < samples.size(); i++) power += double(samples[i]) * samples[i];
+    return std::sqrt(power / double(count));
+}
+
+TEST(Title, PlaysByItselfWithoutALatePictureAndWithAllInstruments) {
+    TempFolder out;
+    const std::string wav = out.path / "title.wav";
+    const std::string shown = play("title/title.cue", "0:", "70", {"--wav", wav});
     EXPECT_NE(shown.find("film\nfilm: 196 pictures\ntitle\n0 late pictures\ndemo\n"), std::string::npos)
         << shown;
+    // The demo sings without a fault, so the whole valley plays: some 3900. A few voices alone reach 1900.
+    constexpr size_t TEN_SECONDS = 10 * 44100 * 2;
+    const std::vector<i16> sound = read_wav(wav).samples;
+    ASSERT_GT(sound.size(), TEN_SECONDS);
+    EXPECT_GT(loudness(sound, TEN_SECONDS), 2800);
 }
 
 // Vertices come to the picture chip by way of translated code, which carries them through scratchpad and drawing lists.

@@ -7,6 +7,7 @@
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, BACKGROUND = 1 << 15, ONE_BLOCK = 1 << 16 };
 enum { FRAME = 128, ICONS = 3, LOGBOOK_FRAME = 1 + ICONS, FRAMES };
 enum { DONE = 4, BUSY = 0x100, REMOVED = 0x2000, FAILED = 0x8000, SPECS = 4 };
+enum { NOT_FOUND = 2 };     /* errno() */
 enum { SIGN = 0x59444445 }; /* "EDDY" */
 
 static const char s_name[] = "bu00:BESLZZ-09017EMBER";
@@ -86,13 +87,19 @@ static void fill_file(void) {
 void save_store(void) {
     if (s_state == SAVE_RUNS) return;
     fill_file();
-    s_state = SAVE_NO_CARD;
     close(open(s_name, WRITE | CREATE | ONE_BLOCK)); /* fails when it is there already */
     s_handle = open(s_name, WRITE | BACKGROUND);
-    if (s_handle < 0) return;
+    if (s_handle < 0) {
+        /* A card that can be read but didn't take the file. */
+        s_state = errno() == NOT_FOUND ? SAVE_FULL : SAVE_NO_CARD;
+        return;
+    }
     for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]); /* forget what happened before */
     s_state = SAVE_RUNS;
-    write(s_handle, &s_file, sizeof s_file);
+    if (write(s_handle, &s_file, sizeof s_file) < 0) {
+        s_state = SAVE_FAILED;
+        close(s_handle);
+    }
 }
 
 SaveState save_state(void) {

@@ -11,7 +11,7 @@ typedef struct Logbook {
 } Logbook;
 extern Logbook g_logbook;
 
-typedef enum SaveState { SAVE_NO_CARD, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
+typedef enum SaveState { SAVE_NO_CARD, SAVE_FULL, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
 
 void save_start(void);
 /* Reads the logbook; leaves it as it is when there is none. */

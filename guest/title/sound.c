@@ -48,12 +48,13 @@ enum { VOICES = 24, CHANNEL = 4, BLOCK = 16 };
 
 typedef struct Voice {
     u32 started; /* which note this was */
-    i16 frames;  /* until it is let go; 0: somebody will */
-    u8 held, sound;
+    i16 frames;  /* until it is let go, or ITSELF, or HELD */
+    u8 held;
 } Voice;
 
 static Voice s_voices[VOICES];
 static u32 s_notes;
+static u32 s_settled; /* notes up to this one began before the last frame: their levels can be trusted */
 
 /* ---- The echo ---- */
 
@@ -127,21 +128,23 @@ void sound_start(void) {
     SPU(ECHO_ON + 2) = 0xFF;
     SPU(ECHO_LEFT) = SPU(ECHO_RIGHT) = 0x2800;
     SPU(CONTROL) = UNIT_ON | ECHO_WRITES | DISC_ON;
-    SPU(MAIN_LEFT) = SPU(MAIN_RIGHT) = 0x3600;
+    SPU(MAIN_LEFT) = SPU(MAIN_RIGHT) = 0x3FFF;
 }
 
 void sound_set_disc_volume(int volume) { SPU(DISC_LEFT) = SPU(DISC_RIGHT) = (u16)(volume * 0x100); }
 
 /* ---- Voices ---- */
 
-/* A free one, else the one that was let go first, else the oldest that will be let go some time. */
+/* A silent one, else the one that was let go first, else the oldest that will end some time. */
 static int choose_voice(void) {
     int best = 0;
     u32 best_rank = 0;
     for (int i = 0; i < VOICES; i++) {
         const Voice* voice = &s_voices[i];
         u32 age = s_notes - voice->started;
-        u32 rank = voice->held ? (voice->frames ? age : 0) : age + (VOICE(i, LEVEL) ? 1u << 28 : 1u << 30);
+        int silent = voice->started <= s_settled && !VOICE(i, LEVEL);
+        u32 rank = age + (silent ? 1u << 30 : voice->held ? 0 : 1u << 28);
+        if (voice->held && voice->frames == HELD) rank = 0;
         if (rank >= best_rank) {
             best_rank = rank;
             best = i;
@@ -163,9 +166,10 @@ static u16 speed(const Sound* sound, int pitch) {
 }
 
 void sound_set_volume(int voice, int volume, int pan) {
-    /* Both sides together keep their power as a sound moves. */
-    VOICE(voice, VOLUME_LEFT) = (u16)(volume * cosine(pan * 8) >> 5);
-    VOICE(voice, VOLUME_RIGHT) = (u16)(volume * sine(pan * 8) >> 5);
+    /* Both sides together keep their power as a sound moves. The loudest stays at 11/16 of what a voice can
+     * do, so that all instruments together don't clip. */
+    VOICE(voice, VOLUME_LEFT) = (u16)(volume * 11 * cosine(pan * 8) >> 9);
+    VOICE(voice, VOLUME_RIGHT) = (u16)(volume * 11 * sine(pan * 8) >> 9);
 }
 
 static void key(int offset, int voice) {
@@ -190,7 +194,7 @@ int sound_play(int number, int pitch, int volume, int pan, int frames) {
     const Sound* sound = &s_sounds[number];
     u32 status = interrupts_off();
     int voice = choose_voice();
-    s_voices[voice] = (Voice){++s_notes, (i16)frames, 1, (u8)number};
+    s_voices[voice] = (Voice){++s_notes, (i16)frames, 1};
     sound_set_volume(voice, volume, pan);
     VOICE(voice, PITCH) = speed(sound, pitch);
     VOICE(voice, START) = sound->start;
@@ -213,5 +217,6 @@ void sound_stop_all(void) {
 
 void sound_tick(void) {
     for (int i = 0; i < VOICES; i++)
-        if (s_voices[i].held && s_voices[i].frames && --s_voices[i].frames == 0) sound_stop(i);
+        if (s_voices[i].held && s_voices[i].frames > 0 && --s_voices[i].frames == 0) sound_stop(i);
+    s_settled = s_notes;
 }

@@ -103,6 +103,7 @@ struct LauncherCapture { // of the next key or button
 struct LauncherModPages {
     char search[96] = ""; // of both pages
     int feature = -1, package = -1; // selected, as the provider counts them
+    bool feature_is_new = false;    // its list has to scroll there
     bool shows_packages = false;
 };
 

@@ -122,6 +122,10 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     if (mod_row(feature.name, alone ? feature.package_version : source_of(feature),
                 item.index == model->mods.feature, HEIGHT))
         model->mods.feature = item.index;
+    if (model->mods.feature_is_new && item.index == model->mods.feature) {
+        ImGui::SetScrollHereY();
+        model->mods.feature_is_new = false;
+    }
     ImGui::PopID();
     ImGui::PopID();
 }

@@ -6,6 +6,7 @@
 #include <SDL3/SDL.h>
 #include <algorithm>
 #include <fmt/core.h>
+#include <map>
 
 // --- What became of an action -----------------------------------------------------------------------------------------
 
@@ -33,10 +34,43 @@ const ThemeColor& channel_color(int channel, const LauncherTheme& theme) {
     return channel == MOD_CHANNEL_DEVELOPER ? theme.note : theme.warning;
 }
 
+// Packages, each with the number of its versions.
+static std::map<std::string, int> installed_packages(const TovelLauncherCModProvider& mods) {
+    std::map<std::string, int> packages;
+    TovelLauncherCModPackage package;
+    for (int i = 0; mods.package_get && mods.package_count && i < mods.package_count(mods.user_data); i++)
+        if (mods.package_get(mods.user_data, i, &package))
+            packages[package.id] = mods.version_count ? mods.version_count(mods.user_data, package.id) : 1;
+    return packages;
+}
+
+// Both pages turn to what has just come.
+static void select_new_package(LauncherModel* model, const std::map<std::string, int>& before) {
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    const std::map<std::string, int> now = installed_packages(mods);
+    const auto is_new = [&](const char* id) {
+        const auto old = before.find(id), found = now.find(id);
+        return found != now.end() && (old == before.end() || old->second != found->second);
+    };
+    TovelLauncherCModPackage package;
+    for (int i = 0; mods.package_get && mods.package_count && i < mods.package_count(mods.user_data); i++)
+        if (mods.package_get(mods.user_data, i, &package) && is_new(package.id)) model->mods.package = i;
+    TovelLauncherCModFeature feature;
+    for (int i = 0; mods.feature_get && mods.feature_count && i < mods.feature_count(mods.user_data); i++) {
+        if (!mods.feature_get(mods.user_data, i, &feature) || !is_new(feature.package_id)) continue;
+        if (!launcher_mod_feature_listed(&mods, &feature)) continue;
+        model->mods.feature = i;
+        model->mods.feature_is_new = true;
+        break;
+    }
+}
+
 static void install_package(LauncherModel* model, const char* path) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     if (!path) return;
+    const std::map<std::string, int> before = installed_packages(mods);
     if (!mods.install(mods.user_data, path)) return mod_note_error(model);
+    select_new_package(model, before);
     mod_note_done(model, "Package installed. Changes apply when you press PLAY.");
 }
 

@@ -147,9 +147,12 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
         ImGui::TableSetupColumn("v", ImGuiTableColumnFlags_WidthStretch);
         ImGui::TableSetupColumn("m", ImGuiTableColumnFlags_WidthFixed, 28);
         kv_row("File", elide_left(model->game.name, width - 140), theme);
-        kv_row("Serial", text_or(disc.serial, "—"), theme, checked,
-               has_text(disc.serial) && !(disc.identified && disc.verdict == DISC_VERDICT_REJECTED));
-        kv_row("Region", text_or(disc.region, "—"), theme, checked, has_text(disc.region));
+        // Discs without a serial are no worse where any will do.
+        const bool rejected = disc.verdict == DISC_VERDICT_REJECTED;
+        kv_row("Serial", text_or(disc.serial, "—"), theme, checked && (rejected || has_text(disc.serial)),
+               has_text(disc.serial) && !(disc.identified && rejected));
+        kv_row("Region", text_or(disc.region, "—"), theme, checked && (rejected || has_text(disc.region)),
+               has_text(disc.region));
         kv_row("ISO header",
                !checked          ? "—"
                : disc.identified ? "OK"

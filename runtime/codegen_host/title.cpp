@@ -1,6 +1,8 @@
 // Our title's project.
 #include "runtime/codegen_host/codegen_host.h"
 
+#include <string_view>
+
 const CodegenHostConfig kCodegenConfig = {
     "Ember & Eddy",
     "HLVTOVEL_PROJECT_ROOT",
@@ -16,7 +18,11 @@ const CodegenHostConfig kCodegenConfig = {
     "Uses your disc with the local psxtovel SDK to regenerate generated/, then quits, rebuilds and starts again.",
 };
 
-void psx_game_codegen_setup_apply(TovelLauncherCGameInfo* info) { psxtovel_codegen_host_apply(info, &kCodegenConfig); }
+// The setup would refuse every other game's disc.
+void psx_game_codegen_setup_apply(TovelLauncherCGameInfo* info) {
+    if (std::string_view(info->title) == kCodegenConfig.display_name)
+        psxtovel_codegen_host_apply(info, &kCodegenConfig);
+}
 void psx_game_codegen_relaunch_or_exit(const char* disc) { psxtovel_codegen_host_relaunch_or_exit(disc); }
 void psx_game_codegen_forward_if_built(int argc, char** argv) {
     psxtovel_codegen_host_forward_if_built(&kCodegenConfig, argc, argv);

@@ -32,7 +32,7 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
         return fmt::format("This is {}, but not the edition that it was made for. It may not work.", game);
     if (!disc.opened || !disc.iso_found)
         return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
-    return fmt::format("This is another game's disc{}. {} needs {}.",
+    return fmt::format("This is another game's disc{}. {} needs {}. To play it, start psxtovel --disc FILE.",
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
 }
 

@@ -260,7 +260,7 @@ void interpreter_note_code_write(u32 block) {
 void interpreter_pass_by(u32 pc) {
     if (pc & UNUSUAL_CODE) return;
     Block* block = g_interpreter_ram_blocks[(pc & g_psx_ram_mask) >> WATCH_SHIFT];
-    if (block) block->translated &= ~(1ull << pc / 4 % BLOCK_OPS);
+    if (block && !has_translated_code(pc)) block->translated &= ~(1ull << pc / 4 % BLOCK_OPS);
 }
 
 void interpreter_forget_decoded_code() {

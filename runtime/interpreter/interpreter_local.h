@@ -69,7 +69,8 @@ struct Block {
     u32 touched[BLOCK_OPS + 1]; // registers that the instruction names, one bit each
     u32 words[BLOCK_OPS + 1];   // what the ops were made from
     u64 overwritten;            // words that the program itself wrote since, one bit each
-    u64 translated;             // words where fast.cpp leaves when a jump comes there: translated code can take over
+    u64 translated;             // words where fast.cpp leaves when a jump comes there: translated code can take over,
+                                // or somebody wants to note the place
     bool is_decoded;
 };
 // The valid block around an address of cached code, or null.
@@ -82,7 +83,7 @@ enum : u32 { UNUSUAL_CODE = 0x7F800003 }; // address bits that are clear there
 void interpreter_note_own_write(u32 index);
 // Whether the instruction at pc was only odd because of such a write: it may be fast now.
 bool interpreter_decode_again(u32 pc);
-// fast.cpp needn't leave at pc any more.
+// pc has been noted: fast.cpp leaves there only where translated code can take over.
 void interpreter_pass_by(u32 pc);
 
 // How many instructions run free in the shadow of a load into `reg`, at most `most`, when straight-line execution that

@@ -172,6 +172,11 @@ static void poll_fast_forward() {
     if (g_unlimited_speed) s_speed = -1;
 }
 
+static void toggle_rewind() {
+    if (!g_rewind_enabled) return host_osd_push("Rewind is off: launcher, Mods", 2500);
+    psx_rewind_toggle();
+}
+
 void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
@@ -179,7 +184,7 @@ void hotkeys_poll() {
     if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open())
         slots_open(0, true);
     if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open())
-        psx_rewind_toggle();
+        toggle_rewind();
     poll_fast_forward();
 }
 
@@ -213,7 +218,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key) {
     if (is(HOST_VOLUME_DOWN)) return change_volume(-VOLUME_STEP);
     if (key.repeat) return;
     if (is(HOST_OPEN_MENU) && psx_runtime_menu_open()) return;
-    if (is(HOST_REWIND)) return psx_rewind_toggle();
+    if (is(HOST_REWIND)) return toggle_rewind();
     if (is(HOST_SAVE_STATE_MENU)) return slots_open(key.key, false);
     if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return reinsert_disc();
     if (is(HOST_TURBO_TOGGLE)) return fast_forward_toggle_flip();

@@ -376,6 +376,9 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     g_host = host;
     g_window = window;
     g_extra[2].max = std::max(1, disc_count());
+    if (host->video_get) host->video_get(&g_video);
+    if (g_video.renderer != GR_OPENGL)
+        g_extra[0].help = g_extra[1].help = "Needs the OpenGL renderer (launcher, Settings).";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
     desc.subtitle = g_subtitle;

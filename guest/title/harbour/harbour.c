@@ -138,8 +138,9 @@ static void draw_adrift(int steps) {
 static int s_best;
 
 static void enter_logbook(void) {
-    s_best = g_voyage.score > g_logbook.score;
-    if (s_best) g_logbook.score = g_voyage.score;
+    int better = g_voyage.score > g_logbook.score;
+    s_best = better && (g_voyage.arrived || g_logbook.score); /* a first try that failed is no feat */
+    if (better) g_logbook.score = g_voyage.score;
     if (g_voyage.notes > g_logbook.notes) g_logbook.notes = g_voyage.notes;
     if (g_voyage.lamps > g_logbook.lamps) g_logbook.lamps = g_voyage.lamps;
     if (g_voyage.longest > g_logbook.longest) g_logbook.longest = g_voyage.longest;
@@ -155,10 +156,10 @@ static const char* share(u32 part, u32 whole) {
 }
 
 static void draw_results(i32 age) {
-    static const char* const names[] = {"Notes sung", "Lamps lit", "Longest line", "Score"};
+    static const char* const names[] = {"Notes sung", "Lamps lit", "Notes in a row", "Score"};
     enum { LEFT = 10, WIDTH = 164, MIDDLE = LEFT + WIDTH / 2 };
     int top = 84;
-    draw_box(LAYER_PANEL, LEFT, top, WIDTH, 112, 0x281810, 1);
+    draw_box(LAYER_PANEL, LEFT, top, WIDTH, 144, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     for (int i = 0; i < 4; i++) {
         i32 shown = age - 20 - i * 24;
@@ -173,21 +174,23 @@ static void draw_results(i32 age) {
                         LEFT + WIDTH - 12, y, SMALL, 0xA0E8FF);
     }
     if (age > 130) {
-        SaveState saved = save_state();
-        text_draw_centered(s_best && s_ticks % 40 < 30 ? "Your best voyage!"
-                           : s_best                    ? ""
-                                                       : "Press START",
-                           MIDDLE, top + 82, SMALL, 0x80D0FF);
-        text_draw_centered(saved == SAVE_RUNS   ? "Writing the logbook..."
-                           : saved == SAVE_DONE ? "The logbook is written"
-                                                : "",
-                           MIDDLE, top + 97, SMALL, 0x908890);
+        static const char* const logbook[] = {
+            [SAVE_NO_CARD] = "No memory card: not written", [SAVE_FULL] = "The memory card is full",
+            [SAVE_RUNS] = "Writing the logbook...",         [SAVE_DONE] = "The logbook is written",
+            [SAVE_FAILED] = "Writing the logbook failed",
+        };
+        if (s_best && s_ticks % 40 < 30)
+            text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
+        text_draw_centered(logbook[save_state()], MIDDLE, top + 97, SMALL, 0x908890);
+        text_draw_centered("START (Enter): once more", MIDDLE, top + 112, SMALL, PLAIN);
+        text_draw_centered("SELECT (Right Shift): menu", MIDDLE, top + 127, SMALL, PLAIN);
     }
 }
 
 static Scene harbour(Scene scene) {
     (void)scene;
     int steps = 1, home = g_voyage.arrived, leaving = 0;
+    Scene next = SCENE_TITLE;
     u32 panel = home ? PANEL : 200;
     s_ticks = 0;
     s_tower_x = course_middle(LIGHTHOUSE_Z) + TOWER_ASIDE;
@@ -201,11 +204,14 @@ static Scene harbour(Scene scene) {
     printf(home ? "harbour\n" : "adrift\n");
     enter_logbook();
     curtain_open();
-    int crickets = home ? -1 : sound_play(SOUND_CRICKETS, 0, 30, PAN_RIGHT, 0);
+    int crickets = home ? -1 : sound_play(SOUND_CRICKETS, 0, 30, PAN_RIGHT, HELD);
     while (1) {
         pads_look();
-        if (s_ticks > 60 && g_pad.pressed & (BUTTON_START | BUTTON_CROSS)) {
-            leaving |= s_ticks > panel + 60;
+        if (s_ticks > 60 && g_pad.pressed & (BUTTON_START | BUTTON_CROSS | BUTTON_SELECT)) {
+            if (s_ticks > panel + 60 && !leaving) {
+                leaving = 1;
+                next = g_pad.pressed & BUTTON_SELECT ? SCENE_TITLE : SCENE_RIVER;
+            }
             if (s_ticks < panel) s_ticks = panel;
         }
         if (home)
@@ -219,8 +225,8 @@ static Scene harbour(Scene scene) {
         steps = draw_frame();
         s_ticks += (u32)steps;
         if (home && before < KINDLED && s_ticks >= KINDLED) {
-            sound_play(SOUND_WHOOSH, -5, LOUD, PAN_MIDDLE, 0);
-            sound_play(SOUND_BELL, 69, LOUD, PAN_MIDDLE, 0);
+            sound_play(SOUND_WHOOSH, -5, LOUD, PAN_MIDDLE, ITSELF);
+            sound_play(SOUND_BELL, 69, LOUD, PAN_MIDDLE, ITSELF);
             sparks_throw(30, s_tower_x, s_tower_y, LIGHTHOUSE_Z - 100, 30, 0x60C0FF);
         }
         leaving |= s_ticks > panel + 40 * 60;
@@ -228,7 +234,7 @@ static Scene harbour(Scene scene) {
         if (leaving && curtain_closed()) break;
     }
     if (crickets >= 0) sound_stop(crickets);
-    return SCENE_TITLE;
+    return next;
 }
 
 OVERLAY(harbour);

@@ -9,7 +9,7 @@
 
 enum { ROCK_WIDTH = 225, ROCK_HEIGHT = 170, LOG_HEIGHT = 80 };
 enum { LAMP_REACH = 640, LAMP_AHEAD = 1300, LANTERN_HEIGHT = 370, LAMP_POINTS = 25 };
-enum { SIGHT = 20, ROWS = 600 };
+enum { SIGHT = 20, NOTICE = 10, ROWS = 600 };
 
 enum { FAR_LAMPS = 24, FAR_STEP = 6, LAMP_PAUSE = 16 };
 
@@ -32,8 +32,8 @@ static void light_lamp(const Thing* thing) {
     g_voyage.lamps++;
     g_voyage.score += LAMP_POINTS;
     int pan = thing->x < 0 ? 20 : 108;
-    sound_play(SOUND_WHOOSH, 0, 80, pan, 0);
-    sound_play(SOUND_HARP, 79 + thing->row % 3 * 5, 70, pan, 0);
+    sound_play(SOUND_WHOOSH, 0, 80, pan, ITSELF);
+    sound_play(SOUND_HARP, 79 + thing->row % 3 * 5, 70, pan, ITSELF);
     sparks_throw(10, x, y - LANTERN_HEIGHT, z, 12, 0x50B0FF);
 }
 
@@ -45,8 +45,9 @@ void banks_pass(i32 from, i32 to) {
             if (z <= from || z > to) continue;
             i32 aside = g_sailor.x - thing->x;
             if (aside < 0) aside = -aside;
-            if ((thing->kind == ROCK && aside < ROCK_WIDTH && height < ROCK_HEIGHT) ||
-                (thing->kind == LOG && height < LOG_HEIGHT))
+            int log_hit = thing->kind == LOG && height < LOG_HEIGHT;
+            if (thing->kind == LOG) hints_log_passed(log_hit);
+            if (log_hit || (thing->kind == ROCK && aside < ROCK_WIDTH && height < ROCK_HEIGHT))
                 sailor_knock();
         }
     /* Ember reaches a little ahead, and far when the valley sings along. */
@@ -68,11 +69,11 @@ void banks_pass(i32 from, i32 to) {
 
 void banks_light_up(void) { s_far_lamps = FAR_LAMPS; }
 
-i32 banks_next_log(void) {
+i32 banks_next(ThingKind kind) {
     int first = g_sailor.boat.z / ROW;
-    for (int row = first; row < first + 4; row++)
+    for (int row = first; row < first + NOTICE; row++)
         for (const Thing* thing = course_things(row); thing->row == row; thing++)
-            if (thing->kind == LOG && row * ROW > g_sailor.boat.z) return row * ROW - g_sailor.boat.z;
+            if (thing->kind == kind && row * ROW > g_sailor.boat.z) return row * ROW - g_sailor.boat.z;
     return 1 << 20;
 }
 
@@ -105,7 +106,7 @@ static void draw_fish(u32 ticks) {
     if (age > FLIGHT) return;
     if (age < 2) {
         s_z = g_sailor.boat.z + AHEAD;
-        sound_play(SOUND_PLOP, 4, 40, PAN_MIDDLE - side * 40, 0);
+        sound_play(SOUND_PLOP, 4, 40, PAN_MIDDLE - side * 40, ITSELF);
     }
     i32 way = age * 2 - FLIGHT; /* from -FLIGHT to FLIGHT */
     i32 x = course_middle(s_z) + side * way * 16, level = course_level(s_z);

@@ -8,6 +8,6 @@ Helm helm_by_itself(void) {
     i32 goal = note ? note->x : 0;
     /* The boat glides on for some ten steps after the helm is let go. */
     i32 away = goal - g_sailor.x - g_sailor.vx * 9 / 16;
-    i32 log = banks_next_log();
+    i32 log = banks_next(LOG);
     return (Helm){clamp(away * ONE / FULL_STEER, -ONE, ONE), log < HOP_AHEAD && log > HOP_AHEAD - 64};
 }

@@ -5,7 +5,7 @@
 #include "guest/title/text.h"
 #include "pictures.h"
 
-enum { SAY_TIME = 150, NOTE_TIME = 110, SLIDE = 16 };
+enum { READ_TIME = 150, SLIDE = 16 };
 
 static const char *s_said, *s_noted;
 static int s_say_age, s_note_age;
@@ -36,9 +36,9 @@ static void draw_flames(void) {
 }
 
 /* In from the right, out to the left. */
-static int slide(int age, int time) {
+static int slide(int age) {
     if (age < SLIDE) return (SLIDE - age) * (SLIDE - age);
-    if (age > time - SLIDE) return -(age - time + SLIDE) * (age - time + SLIDE);
+    if (age > READ_TIME - SLIDE) return -(age - READ_TIME + SLIDE) * (age - READ_TIME + SLIDE);
     return 0;
 }
 
@@ -53,13 +53,13 @@ void panel_draw(int steps) {
     }
     draw_flames();
     if (g_voyage.demo)
-        text_draw_centered("Press START to sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
+        text_draw_centered("START (Enter): sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
     if (s_said) {
-        text_draw_centered(s_said, SCREEN_WIDTH / 2 + slide(s_say_age, SAY_TIME), 48, LARGE, 0xE0F0FF);
-        if ((s_say_age += steps) > SAY_TIME) s_said = 0;
+        text_draw_centered(s_said, SCREEN_WIDTH / 2 + slide(s_say_age), 48, LARGE, 0xE0F0FF);
+        if ((s_say_age += steps) > READ_TIME) s_said = 0;
     }
     if (s_noted) {
-        text_draw_centered(s_noted, SCREEN_WIDTH / 2 + slide(s_note_age, NOTE_TIME), 30, SMALL, 0xA0E0FF);
-        if ((s_note_age += steps) > NOTE_TIME) s_noted = 0;
+        text_draw_centered(s_noted, SCREEN_WIDTH / 2 + slide(s_note_age), 30, SMALL, 0xA0E0FF);
+        if ((s_note_age += steps) > READ_TIME) s_noted = 0;
     }
 }

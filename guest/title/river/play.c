@@ -55,9 +55,9 @@ void sailor_knock(void) {
     sailor->twirl = HURT_TIME / 2;
     sailor->joy = 0;
     sailor->flames--;
-    sound_play(SOUND_KNOCK, 0, LOUD, PAN_MIDDLE, 0);
-    sound_play(SOUND_SPLASH, 2, 90, PAN_MIDDLE, 0);
-    sound_play(SOUND_HISS, -3, 60, PAN_MIDDLE, 0);
+    sound_play(SOUND_KNOCK, 0, LOUD, PAN_MIDDLE, ITSELF);
+    sound_play(SOUND_SPLASH, 2, 90, PAN_MIDDLE, ITSELF);
+    sound_play(SOUND_HISS, -3, 60, PAN_MIDDLE, ITSELF);
     sparks_throw(14, sailor->boat.x, sailor->boat.y - 60, sailor->boat.z, 22, 0xC0A080);
     leave_ripple(18);
 }
@@ -67,13 +67,13 @@ void sailor_cheer(void) { g_sailor.joy = 70; }
 void sailor_kindle(void) {
     if (g_sailor.flames >= FLAMES) return;
     g_sailor.flames++;
-    sound_play(SOUND_WHOOSH, 5, 90, PAN_MIDDLE, 0);
+    sound_play(SOUND_WHOOSH, 5, 90, PAN_MIDDLE, ITSELF);
 }
 
 static void land(void) {
     Sailor* sailor = &g_sailor;
     if (sailor->vy > 12) {
-        sound_play(SOUND_SPLASH, 7, 30 + sailor->vy, PAN_MIDDLE, 0);
+        sound_play(SOUND_SPLASH, 7, 30 + sailor->vy, PAN_MIDDLE, ITSELF);
         sparks_throw(8, sailor->boat.x, sailor->boat.y, sailor->boat.z, 16, 0xC0A080);
         leave_ripple(14);
     }
@@ -95,7 +95,7 @@ static void move(Helm helm) {
     if (sailor->afloat && helm.hop) {
         sailor->vy = -HOP;
         sailor->afloat = 0;
-        sound_play(SOUND_PLOP, 0, 90, PAN_MIDDLE, 0);
+        sound_play(SOUND_PLOP, 0, 90, PAN_MIDDLE, ITSELF);
         leave_ripple(10);
     }
     if (sailor->afloat && level - sailor->y > 30) sailor->afloat = 0; /* over the edge of a fall */
@@ -177,6 +177,7 @@ static void begin(int demo) {
     tune_begin();
     banks_begin();
     panel_begin();
+    hints_begin();
     g_sailor.y = course_level(START_Z);
     s_camera_x = course_middle(START_Z);
     s_camera_y = g_sailor.y;
@@ -185,23 +186,15 @@ static void begin(int demo) {
 static void announce(i32 before, i32 now) {
     static const struct {
         u16 row;
-        u8 hint;
         const char* text;
     } signs[] = {
-        {4, 0, "Evening"},
-        {9, 1, "Left and right: steer along the tune"},
-        {17, 1, "Cross: hop"},
-        {NIGHT_START - 10, 0, "Night"},
-        {DAWN_START - 10, 0, "First light"},
-        {DAWN_END + 2, 0, "The sea!"},
+        {4, "Evening"},
+        {NIGHT_START - 10, "Night"},
+        {DAWN_START - 10, "First light"},
+        {DAWN_END + 2, "The sea!"},
     };
-    for (u32 i = 0; i < sizeof signs / sizeof *signs; i++) {
-        if (before / ROW >= signs[i].row || now / ROW < signs[i].row) continue;
-        if (!signs[i].hint)
-            panel_say(signs[i].text);
-        else if (!g_voyage.demo)
-            panel_note(signs[i].text);
-    }
+    for (u32 i = 0; i < sizeof signs / sizeof *signs; i++)
+        if (before / ROW < signs[i].row && now / ROW >= signs[i].row) panel_say(signs[i].text);
 }
 
 /* As many steps as frames have passed; the music says how far the river has carried the boat. */
@@ -215,17 +208,25 @@ static u32 sail(u32 ticks, int steps) {
         banks_pass(START_Z + before, START_Z + g_sailor.way);
         tune_pass();
         announce(before, g_sailor.way);
+        if (!g_voyage.demo) hints_step();
         ticks++;
         if (ticks % RIPPLE_EVERY == 0 && g_sailor.afloat) leave_ripple(6);
     }
     return ticks;
 }
 
+static void draw_pause(void) {
+    text_draw_centered("Paused", SCREEN_WIDTH / 2, 66, LARGE, PLAIN);
+    text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 94, SMALL, PLAIN);
+    text_draw_centered("SELECT (Right Shift): back to the shore", SCREEN_WIDTH / 2, 109, SMALL, PLAIN);
+}
+
 static Scene play(Scene scene) {
     int demo = scene == SCENE_DEMO;
+    Scene next = demo ? SCENE_TITLE : SCENE_HARBOUR;
     i32 speed = g_swift_current && !demo ? SWIFT : GENTLE;
     begin(demo);
-    int water = sound_play(SOUND_RIVER, 0, 26, PAN_MIDDLE, 0);
+    int water = sound_play(SOUND_RIVER, 0, 26, PAN_MIDDLE, HELD);
     music_set_layers(0);
     music_play(SONG_RIVER, speed);
     curtain_open();
@@ -235,15 +236,25 @@ static Scene play(Scene scene) {
     while (!over || !curtain_closed()) {
         pads_look();
         if (g_pad.pressed & BUTTON_START) {
-            over |= demo;
+            if (demo) {
+                next = SCENE_RIVER;
+                over = 1;
+            }
             pause = !pause && !over;
             music_set_speed(pause ? 0 : speed);
         }
-        if (!pause) ticks = sail(ticks, steps);
-        pose(ticks);
+        if (pause && g_pad.pressed & BUTTON_SELECT) {
+            next = SCENE_TITLE;
+            over = 1;
+        }
+        if (!pause) {
+            ticks = sail(ticks, steps);
+            pose(ticks);
+        }
         draw_world(ticks, steps);
         panel_draw(steps);
-        if (pause) text_draw_centered("Paused", SCREEN_WIDTH / 2, 100, LARGE, PLAIN);
+        hints_draw();
+        if (pause) draw_pause();
         if (!over && g_sailor.way >= RIVER_END) g_voyage.arrived = 1;
         over |= g_sailor.flames <= 0 || g_sailor.way >= RIVER_END || (demo && ticks > DEMO_FRAMES);
         if (over) curtain_close();
@@ -251,7 +262,7 @@ static Scene play(Scene scene) {
     }
     sound_stop(water);
     g_voyage.way = g_sailor.way;
-    return demo ? SCENE_TITLE : SCENE_HARBOUR;
+    return next;
 }
 
 OVERLAY(play);

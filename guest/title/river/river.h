@@ -53,8 +53,8 @@ void banks_pass(i32 from, i32 to); /* z */
 void banks_draw(u32 ticks);
 /* The next lamps take fire one after the other. */
 void banks_light_up(void);
-/* How far it is to the next log; far away when there is none. */
-i32 banks_next_log(void);
+/* How far it is to the next log or lamp; far away when none is in sight. */
+i32 banks_next(ThingKind kind);
 
 /* ---- The sailor's fortunes ---- */
 
@@ -63,6 +63,11 @@ void sailor_cheer(void);
 void sailor_kindle(void); /* one flame back */
 
 /* ---- What the player reads ---- */
+
+void hints_begin(void);
+void hints_step(void);
+void hints_log_passed(int hit);
+void hints_draw(void);
 
 void panel_begin(void);
 void panel_say(const char* text);  /* in large letters for a while */

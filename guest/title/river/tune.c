@@ -15,13 +15,15 @@ enum { SIGHT = 24 * ROW, POINTS = 10, SWIFT_POINTS = 15 };
 /* Notes in a row that bring in the other instruments. */
 enum { SECOND_VOICE = 8, EVERYBODY = 20 };
 
-static int s_next;       /* the first note that the boat hasn't passed */
-static int s_chain;      /* sung without a gap */
-static int s_whole_line; /* nothing missed since the line began */
+/* A line still counts as sung with so many notes missed. */
+enum { FORGIVEN = 1 };
+
+static int s_next;   /* the first note that the boat hasn't passed */
+static int s_chain;  /* sung without a gap */
+static int s_missed; /* since the line began */
 
 void tune_begin(void) {
-    s_next = s_chain = 0;
-    s_whole_line = 1;
+    s_next = s_chain = s_missed = 0;
     g_voyage.all_notes = TUNE_NOTES;
 }
 
@@ -49,7 +51,7 @@ static void sing(const TuneNote* note) {
     g_voyage.notes++;
     if (s_chain > g_voyage.longest) g_voyage.longest = (u16)s_chain;
     g_voyage.score += (u32)((g_swift_current ? SWIFT_POINTS : POINTS) * (1 + s_chain / 8));
-    sound_play(SOUND_BELL, note->pitch, 100, PAN_MIDDLE + note->x / 24, 0);
+    sound_play(SOUND_BELL, note->pitch, 100, PAN_MIDDLE + note->x / 24, ITSELF);
     sparks_throw(5, x, y - HANG_HEIGHT, z, 11, note_color(note));
     if (s_chain == SECOND_VOICE || s_chain == EVERYBODY) {
         panel_note(s_chain == SECOND_VOICE ? "The valley hums along" : "Everybody sings!");
@@ -58,14 +60,14 @@ static void sing(const TuneNote* note) {
 }
 
 static void end_line(void) {
-    if (s_whole_line) {
+    if (s_missed <= FORGIVEN) {
         g_voyage.score += 100;
-        panel_note("A whole line!  +100");
+        panel_note(s_missed ? "A fine line!  +100" : "A whole line!  +100");
         sailor_cheer();
         sailor_kindle();
         banks_light_up();
     }
-    s_whole_line = 1;
+    s_missed = 0;
 }
 
 void tune_pass(void) {
@@ -73,10 +75,12 @@ void tune_pass(void) {
         const TuneNote* note = &s_tune[s_next];
         i32 aside = g_sailor.x - note->x;
         i32 height = course_level(g_sailor.boat.z) - g_sailor.y;
-        if (aside > -GRASP && aside < GRASP && height < GRASP_HEIGHT)
+        if (aside > -GRASP && aside < GRASP && height < GRASP_HEIGHT) {
             sing(note);
-        else
-            s_chain = s_whole_line = 0;
+        } else {
+            s_chain = 0;
+            s_missed++;
+        }
         if (note->last) end_line();
         music_set_layers(s_chain >= EVERYBODY ? 2 : s_chain >= SECOND_VOICE ? 1 : 0);
     }

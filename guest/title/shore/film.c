@@ -96,6 +96,7 @@ static void draw_film(u32 light) {
 }
 
 static void draw_caption(u32 frame) {
+    if (frame < 50) text_draw_right("Any button: skip", WIDTH - 10, 7, SMALL, 0x484848);
     static const struct {
         u16 from, to;
         const char* text;
@@ -148,7 +149,7 @@ void film_play(void) {
             silence = frame ? 0 : silence + 1;
             do {
                 pads_look();
-                skipped |= g_pad.pressed & (BUTTON_START | BUTTON_CROSS);
+                skipped |= g_pad.pressed != 0;
                 draw_film(128);
                 draw_caption(number ? number : shown);
                 draw_frame();
@@ -156,7 +157,8 @@ void film_play(void) {
             due = frame_count() + FRAMES_EACH - 1;
         }
         curtain_close();
-        while (!curtain_closed()) {
+        for (int volume = LOUD; !curtain_closed(); volume -= volume / 6) {
+            sound_set_disc_volume(volume);
             draw_film(128);
             draw_frame();
         }

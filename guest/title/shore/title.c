@@ -79,7 +79,7 @@ static const char* const s_choices[CHOICES] = {"Set sail", "Gentle current", "Lo
 static int s_choice, s_menu_open, s_logbook_open;
 
 static void draw_logbook(void) {
-    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Longest line",
+    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Notes in a row",
                                         "Voyages to the sea"};
     const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest,
                           g_logbook.voyages};
@@ -100,7 +100,7 @@ static void draw_menu(void) {
     }
     if (!s_menu_open) {
         if (s_ticks > 130 && s_ticks % 60 < 44)
-            text_draw_centered("Press START", MENU_MIDDLE, 186, SMALL, PLAIN);
+            text_draw_centered("Press START (Enter)", MENU_MIDDLE, 186, SMALL, PLAIN);
         return;
     }
     for (int i = 0; i < CHOICES; i++) {
@@ -122,18 +122,18 @@ static int steer_menu(void) {
     if (!pressed) return 0;
     if (s_logbook_open) {
         s_logbook_open = 0;
-        sound_play(SOUND_PAPER, -2, 70, PAN_MIDDLE, 0);
+        sound_play(SOUND_PAPER, -2, 70, PAN_MIDDLE, ITSELF);
     } else if (!s_menu_open) {
         s_menu_open = 1;
-        sound_play(SOUND_PAPER, 0, 90, PAN_MIDDLE, 0);
+        sound_play(SOUND_PAPER, 0, 90, PAN_MIDDLE, ITSELF);
     } else if (pressed & (BUTTON_UP | BUTTON_DOWN)) {
         s_choice = (s_choice + (pressed & BUTTON_UP ? CHOICES - 1 : 1)) % CHOICES;
-        sound_play(SOUND_HARP, 67 + s_choice * 4, 60, PAN_MIDDLE, 0);
+        sound_play(SOUND_HARP, 67 + s_choice * 4, 60, PAN_MIDDLE, ITSELF);
     } else if (s_choice == CURRENT && pressed & (YES | BUTTON_LEFT | BUTTON_RIGHT)) {
         g_swift_current = !g_swift_current;
-        sound_play(SOUND_SPLASH, g_swift_current ? 9 : 4, 50, PAN_MIDDLE, 0);
+        sound_play(SOUND_SPLASH, g_swift_current ? 9 : 4, 50, PAN_MIDDLE, ITSELF);
     } else if (pressed & YES) {
-        sound_play(SOUND_BELL, 79, 90, PAN_MIDDLE, 0);
+        sound_play(SOUND_BELL, 79, 90, PAN_MIDDLE, ITSELF);
         if (s_choice != LOGBOOK) return 1;
         s_logbook_open = 1;
     }
@@ -158,7 +158,7 @@ Scene title_run(void) {
             next = s_choice == FILM ? SCENE_FILM : SCENE_RIVER;
             leaving = 1;
         }
-        leaving |= g_pad.idle > PATIENCE;
+        leaving |= g_pad.idle > PATIENCE && !s_menu_open;
         if (leaving) curtain_close();
         draw_world(steps);
         draw_logo();

@@ -273,8 +273,7 @@ static int run_launcher(Start& start) {
     TovelLauncherCSettings edited = shown;
     const std::string disc = disc_so_far(start);
     char chosen[1024] = "";
-    const std::string& named = start.args.window_title;
-    texts.window_title = (named.empty() ? start.choices.window_title : named) + " - Launcher";
+    texts.window_title = window_title(start, disc) + " - Launcher";
     launcher_boot_timing_mark("host:setup_checks_done");
     launcher_boot_timing_mark("host:before_run_window");
     const int result = tovel_launcher_run_window(texts.window_title.c_str(), &edited, &info, nullptr,

@@ -158,10 +158,18 @@ int power_on(Start& start) {
 
 // --- The session ---
 
+std::string window_title(const Start& start, const fs::path& disc) {
+    if (!start.args.window_title.empty()) return start.args.window_title;
+    if (!start.choices.window_title.empty()) return start.choices.window_title;
+    if (disc.empty()) return "Halvering PAL Toveliled";
+    const std::string volume = PSXTovelV4::identify_disc(disc).volume_id;
+    return volume.empty() ? disc.stem().string() : volume;
+}
+
 int open_session(Start& start) {
     SessionOptions& options = start.choices.session;
-    const std::string& named = start.args.window_title;
-    options.window.title = named.empty() ? start.choices.window_title.c_str() : named.c_str();
+    start.choices.window_title = window_title(start, start.disc);
+    options.window.title = start.choices.window_title.c_str();
     options.window.hidden = start.args.hidden_window || start.args.headless;
     if (start.fullscreen) options.fullscreen = FULLSCREEN_DESKTOP;
     options.headless = start.args.headless;

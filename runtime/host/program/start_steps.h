@@ -16,7 +16,7 @@
 // What is wanted for this run: by the title, and over that by the player. The command line comes last.
 struct Choices {
     SessionOptions session;
-    std::string window_title = "Halvering PAL Toveliled";
+    std::string window_title; // empty: the disc's
     PsxHostVideoSettings video = {0, 0, GR_OPENGL, 0, 1, 0, 0, 1000};
     int vsync = VSYNC_ON;
     double fov_scale = 1;
@@ -94,6 +94,7 @@ int announce_run(Start& start);
 // --- Between the steps ---
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
 bool has_skipped_launcher(const Start& start); // it could have opened, but the player always skips it
+std::string window_title(const Start& start, const std::filesystem::path& disc);
 namespace PSXTovelV4 { struct UserSettings; }
 void take_player_settings(const PSXTovelV4::UserSettings& settings, Start& start);
 // The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.

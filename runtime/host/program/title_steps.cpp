@@ -118,7 +118,7 @@ static void apply_shortcut(const RuntimeConfig& r, Choices& choices) {
 static void apply_to_host(const GameConfig& title, Choices& choices) {
     const RuntimeConfig& r = title.runtime;
     g_title_name = title.name.c_str();
-    if (r.has_window_title) choices.window_title = r.window_title;
+    choices.window_title = r.has_window_title ? r.window_title : title.name;
     apply_picture(r, choices);
     apply_movies(r);
     apply_pads(r, choices);

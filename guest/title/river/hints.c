@@ -1,0 +1,61 @@
+/* What a sailor is told, when it is needed: one hint at a time. */
+#include "guest/title/draw.h"
+#include "guest/title/overlay.h"
+#include "guest/title/river/river.h"
+#include "guest/title/text.h"
+
+enum { SHOWN_TIME = 200 };                      /* at least, in steps */
+enum { FIRST_ROW = 6, LEARNT = 3 /* notes */ }; /* for steering */
+enum { LOG_NOTICE = 2 * 60 * 32, LAMP_NOTICE = 5 * ROW };
+
+/* The urgent ones first. */
+typedef enum Hint { HOP, FLAME, LAMPS, STEER, HINTS } Hint;
+static const char* const s_texts[HINTS] = {
+    "Cross (X): hop over the log",
+    "A line sung well brings a flame back",
+    "Sail close to a lamp to light it",
+    "Left and right: steer along the tune",
+};
+
+static Hint s_hint; /* HINTS: none */
+static int s_age;
+static u8 s_told[HINTS];
+static int s_log_hit; /* and nothing said about it yet */
+
+void hints_begin(void) {
+    s_hint = HINTS;
+    s_log_hit = 0;
+    for (int i = 0; i < HINTS; i++) s_told[i] = 0;
+}
+
+void hints_log_passed(int hit) {
+    s_told[HOP] = !hit;
+    s_log_hit = hit;
+}
+
+static int is_wanted(Hint hint) {
+    switch (hint) {
+    case HOP: return s_log_hit || (!s_told[HOP] && banks_next(LOG) < LOG_NOTICE);
+    case FLAME: return !s_told[FLAME] && g_sailor.flames < FLAMES;
+    case LAMPS: return !s_told[LAMPS] && g_voyage.notes >= LEARNT && banks_next(LAMP) < LAMP_NOTICE;
+    case STEER: return g_sailor.way >= FIRST_ROW * ROW && g_voyage.notes < LEARNT;
+    default: return 0;
+    }
+}
+
+void hints_step(void) {
+    if (s_hint != HINTS && s_age++ < SHOWN_TIME) return;
+    Hint next = 0;
+    while (next != HINTS && !is_wanted(next)) next++;
+    /* Steering goes on until it is learnt, and not a moment longer. */
+    if (next != STEER || s_hint != STEER) s_age = 0;
+    s_hint = next;
+    if (next == HINTS) return;
+    /* Who has just hit a log is told again before the next one. */
+    s_told[next] = next != HOP || !s_log_hit;
+    if (next == HOP) s_log_hit = 0;
+}
+
+void hints_draw(void) {
+    if (s_hint != HINTS) text_draw_centered(s_texts[s_hint], SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
+}
