@@ -131,6 +131,26 @@ TEST(RateRing, waits_for_its_first_fill_and_fades_at_every_gap) {
     EXPECT_NEAR(ring.pull(1000).back(), 20000, 2);
 }
 
+TEST(RateRing, plays_out_in_a_pause_without_counting_it_as_trouble) {
+    RateRing ring;
+    RabStats before, after;
+    ring.push_tone(9000);
+    ring.pull(2000);
+    rab_get_stats(&ring.state, &before);
+    rab_pause(&ring.state);
+    const std::vector<i16> rest = ring.pull(1000);
+    EXPECT_GT(*std::max_element(rest.begin(), rest.end()), 19000);
+    for (int second = 0; second < 2; second++) ring.pull(44100);
+    rab_get_stats(&ring.state, &after);
+    EXPECT_EQ(after.underruns, 0u);
+    EXPECT_EQ(after.correction, before.correction);
+    rab_refill(&ring.state);
+    ring.push_tone(9000);
+    ring.pull(10000);
+    rab_get_stats(&ring.state, &after);
+    EXPECT_GT(after.underruns, 900u) << "after it, shortages count again";
+}
+
 TEST(RateRing, drops_the_oldest_when_full) {
     RateRing ring;
     std::vector<i16> old(2 * 5000, 0), fresh(2 * 30000, 12345);

@@ -92,7 +92,7 @@ TEST_F(GameMenu, HoldsTheGameWhileItIsOpen) {
 TEST_F(GameMenu, AsksBeforeItQuits) {
     attach(1);
     // System, whose last row is "Quit game".
-    press_all({SDLK_F10, SDLK_DOWN, SDLK_DOWN, SDLK_RETURN, SDLK_UP, SDLK_RETURN});
+    press_all({SDLK_F10, SDLK_DOWN, SDLK_RETURN, SDLK_UP, SDLK_RETURN});
     EXPECT_TRUE(is_open());
     press_all({SDLK_RETURN});
     EXPECT_EQ(wishes(), (Wishes{"hold", "go on", "quit"}));

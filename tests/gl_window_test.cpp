@@ -13,7 +13,7 @@
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
 #include "tests/display_rig.h"
-#include "tests/gpu_rig.h"
+#include "tests/gpu_scenes.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
@@ -110,6 +110,7 @@ Shot show(int backend, const Look& look) {
     gpu_write_gp1(0x07000000 | 16 | 256 << 10);
     gpu_write_gp1(look.movie ? 0x08000011 : 0x08000001);
     gpu_write_gp1(0x03000000);
+    if (look.movie) gpu_scenes::letterboxed_movie();
     if (look.text) host_osd_set_status("Both say the same");
     resize_window(look.window_w, look.window_h);
     const Shot shot = shoot();

@@ -52,6 +52,18 @@ inline void background(int x, int y, int w, int h) {
 
 // --- scenes ---
 
+// A movie's picture in the middle of the screen, from a guest with two buffers: it clears what was shown there, uploads
+// the new lines beside it and copies them.
+inline void letterboxed_movie() {
+    constexpr int COLUMNS = 560, LINES = 120;
+    std::vector<u16> before(COLUMNS * 272, 0x5A5A), lines;
+    for (u32 i = 0; i < COLUMNS * LINES; i++) lines.push_back(u16(i * 40503 >> 4));
+    upload(0, 0, COLUMNS, 272, before);
+    fill(0, 0, COLUMNS, 272, 0);
+    upload(0, 300, COLUMNS, LINES, lines);
+    copy(0, 300, 0, 60, COLUMNS, LINES);
+}
+
 // Fans of additive triangles: a pixel that two of them share would shine, one that none has would be dark.
 inline void fill_rule() {
     draw_mode(page(0, 0, 0, 1));

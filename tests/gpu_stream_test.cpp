@@ -51,7 +51,7 @@ struct Noise {
         ASSERT_LE(info.width, 640);
         ASSERT_LE(info.frame_height, 576);
         if (info.is_24bit)
-            gpu_depth24_stage_scanout(&info, picture.data(), u32(info.width), 8);
+            gpu_depth24_stage_scanout(gpu_get_vram(), &info, picture.data(), u32(info.width), 8);
         else
             gr_render_display(picture.data(), u32(info.width) * 4, info.x, info.y, info.width, info.height);
     }

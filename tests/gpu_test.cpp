@@ -243,29 +243,34 @@ TEST_F(Gpu, DisplayGeometry) {
     }
 }
 
+u32 shown_pixel(const GpuDisplayInfo& info, u32 x, u32 y) {
+    u8 r, g, b;
+    gpu_display_pixel_rgb_in(gpu_get_vram(), &info, x, y, &r, &g, &b);
+    return 0xFF000000 | r << 16 | g << 8 | b;
+}
+
 TEST_F(Gpu, MoviePixelsLieAcrossWords) {
     upload(0, 0, 4, 1, {0x2211, 0x4433, 0x6655, 0x8877});
     GpuDisplayInfo info{};
     info.is_24bit = 1;
     info.width = 640;
     info.height = info.frame_height = 1;
-    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFF112233u);
-    EXPECT_EQ(gpu_display_pixel_argb(&info, 1, 0), 0xFF445566u);
+    EXPECT_EQ(shown_pixel(info, 0, 0), 0xFF112233u);
+    EXPECT_EQ(shown_pixel(info, 1, 0), 0xFF445566u);
 
     // Uploads reach column 640: 426 pixels. The rest of the line is old.
     gpu_write_gp1(0x08000010);
     upload(0, 0, 640, 1, std::vector<u16>(640, 0xFFFF));
-    EXPECT_EQ(gpu_depth24_rgb_limit(0, 640), 426u);
     upload(600, 1, 300, 1, std::vector<u16>(300, 0xFFFF));
     fill(0, 0, 1024, 1, WHITE);
     gpu_depth24_upload_span_reset();
     upload(0, 0, 640, 1, std::vector<u16>(640, 0xFFFF));
     std::vector<u32> line(640);
-    EXPECT_EQ(gpu_depth24_stage_scanout(&info, line.data(), 640, 8), 1u);
+    EXPECT_EQ(gpu_depth24_stage_scanout(gpu_get_vram(), &info, line.data(), 640, 8), 1u);
     EXPECT_EQ(line[425], 0xFFFFFFFFu);
     EXPECT_EQ(line[426], 0xFF000000u);
     info.x = 1023;
-    gpu_depth24_stage_scanout(&info, line.data(), 640, 0);
+    gpu_depth24_stage_scanout(gpu_get_vram(), &info, line.data(), 640, 0);
     EXPECT_EQ(line[0], 0xFF000000u);
 }
 
@@ -300,14 +305,14 @@ TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
     gpu_color_scanout(row, 2);
     EXPECT_EQ(row[0], 0xFFFFFFFFu);
     EXPECT_EQ(row[1], 0xFF840000u);
-    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF8F8F8u);
+    EXPECT_EQ(shown_pixel(info, 0, 0), 0xFFF8F8F8u);
 
     gpu_set_screen_kind(GPU_SCREEN_CRT);
-    EXPECT_EQ(gpu_display_pixel_argb(&info, 2, 0), 0xFF0D0D0Du); // a tube's black
+    EXPECT_EQ(shown_pixel(info, 2, 0), 0xFF0D0D0Du); // a tube's black
     gpu_color_scanout(row, 1);
-    EXPECT_EQ(row[0], gpu_display_pixel_argb(&info, 0, 0));
+    EXPECT_EQ(row[0], shown_pixel(info, 0, 0));
     gpu_set_screen_kind(7);
-    EXPECT_EQ(gpu_display_pixel_argb(&info, 0, 0), 0xFFF8F8F8u);
+    EXPECT_EQ(shown_pixel(info, 0, 0), 0xFFF8F8F8u);
     int kind = 9;
     EXPECT_FALSE(screen_kind_from_name("CRT", &kind));
     EXPECT_EQ(kind, 9);

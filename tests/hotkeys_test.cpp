@@ -1,6 +1,11 @@
 // The host's own keys: which they are, and what the menu of savestates makes of them.
 #include "platform/files.h"
+#include "runtime/audio/audio.h"
+#include "runtime/devices/sio/pads.h"
 #include "runtime/input/host_keymap.h"
+#include "runtime/input/keybinds.h"
+#include "runtime/input/local_mouse.h"
+#include "runtime/menu/hotkeys.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/state/slot_menu.h"
 
@@ -94,6 +99,31 @@ TEST_F(HostKeys, MayBeTheSignsOfTheFileItself) {
     };
     for (const auto& c : cases) EXPECT_TRUE(c.key.matches(c.action)) << c.key.name << " for " << c.action;
     EXPECT_FALSE((Key{",", 0}.matches(HOST_DISPLAY_PERF))) << "nothing stands between these";
+}
+
+TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
+    load("[KeyMap]\nVolumeUp = X\n");
+    const auto press = [](const char* name, u32 modifiers, bool repeat = false) {
+        SDL_Event event = {};
+        event.type = SDL_EVENT_KEY_DOWN;
+        event.key = {
+            SDL_EVENT_KEY_DOWN,    0, 0,    0,     0, SDL_GetScancodeFromName(name), SDL_GetKeyFromName(name),
+            SDL_Keymod(modifiers), 0, true, repeat};
+        if (!psx_local_mouse_event(event)) hotkey_key_down(event.key);
+        bool keys[SDL_SCANCODE_COUNT] = {};
+        keys[event.key.scancode] = true;
+        return psx_keybinds_pad_word(keys, 1);
+    };
+    EXPECT_EQ(press("Return", 0), u16(~PAD_START));
+    EXPECT_EQ(press("Return", LEFT_ALT), PAD_NO_BUTTONS); // fullscreen
+    EXPECT_EQ(press("Return", 0, true), PAD_NO_BUTTONS) << "still held, though Alt isn't";
+    EXPECT_EQ(press("Return", 0), u16(~PAD_START)) << "pressed anew";
+
+    host_volume_set(50);
+    EXPECT_EQ(press("X", 0), PAD_NO_BUTTONS);
+    EXPECT_EQ(press("X", 0, true), PAD_NO_BUTTONS);
+    EXPECT_EQ(host_volume_get(), 60) << "it goes on while the key is held";
+    host_volume_set(100);
 }
 
 // --- Slots ------------------------------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/frame/frame.h"
 #include "runtime/frame/loading.h"
 #include "tests/cdrom_rig.h"
 
@@ -48,6 +49,17 @@ TEST_F(Loading, IsHurriedWhenItTakesLong) {
     EXPECT_EQ(watch("LLLLLL"), "......");
     EXPECT_EQ(g_load_transitions.get(0)->load, true);
     EXPECT_EQ(g_load_transitions.get(0)->turbo, false);
+}
+
+TEST_F(Loading, IsNoTimeToMeasureOrToDrawMore) {
+    g_headless = g_turbo_loads_enabled = true;
+    watch("LLLL");
+    sdl_vblank_present();
+    EXPECT_TRUE(psx_presentation_fast_forward());
+    g_turbo_loads_enabled = false;
+    sdl_vblank_present();
+    EXPECT_FALSE(psx_presentation_fast_forward());
+    g_headless = false;
 }
 
 TEST_F(Loading, EndsMoviesAsTheTitleWants) {

@@ -64,21 +64,21 @@ TEST(OsdVolume, FillsFromTheBottom) {
 
 TEST(Osd, ShowsTheMessageInPlaceOfTheStatus) {
     OsdImage wanted;
-    EXPECT_FALSE(host_osd_image(s_text));
+    EXPECT_FALSE(host_osd_image(s_text, 640));
     host_osd_set_status("Game 60 FPS");
     host_osd_push("", 0);
-    ASSERT_TRUE(host_osd_image(s_text));
+    ASSERT_TRUE(host_osd_image(s_text, 640));
     osd_draw_text("Game 60 FPS", wanted);
     EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
               picture(wanted, 0, 0, wanted.width, wanted.height));
 
     const u32 version = s_text.version;
-    ASSERT_TRUE(host_osd_image(s_text));
+    ASSERT_TRUE(host_osd_image(s_text, 640));
     EXPECT_EQ(s_text.version, version); // nothing new
 
     host_osd_push("State saved", 60000);
     host_osd_set_diagnostics("one", "two");
-    ASSERT_TRUE(host_osd_image(s_text));
+    ASSERT_TRUE(host_osd_image(s_text, 640));
     osd_draw_text("State saved\none\ntwo", wanted);
     EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
               picture(wanted, 0, 0, wanted.width, wanted.height));
@@ -86,10 +86,35 @@ TEST(Osd, ShowsTheMessageInPlaceOfTheStatus) {
     host_osd_set_diagnostics(nullptr, nullptr);
 }
 
+TEST(Osd, BreaksLinesToFitThePicture) {
+    constexpr char LONG[] = "Disc unavailable. Open game menu to choose another.";
+    const struct {
+        int width, height;
+        const char *message, *shown;
+    } cases[] = {
+        {640, 480, LONG, "Disc unavailable. Open game menu to\nchoose another."},
+        {1280, 960, LONG, "Disc unavailable. Open game menu to\nchoose another."},
+        {854, 480, LONG, LONG},
+        {640, 480, "A line of thirty-eight letters, all in", "A line of thirty-eight letters, all in"},
+        {640, 480, "A line of thirty-nine letters, all them", "A line of thirty-nine letters, all\nthem"},
+        {320, 240, "/home/somebody/long.png written", "/home/somebody/long.png\nwritten"},
+    };
+    static OsdImage s_wanted;
+    for (const auto& c : cases) {
+        host_osd_push(c.message, 60000);
+        ASSERT_TRUE(host_osd_image(s_text, host_osd_layout(c.width, c.height).room));
+        osd_draw_text(c.shown, s_wanted);
+        EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
+                  picture(s_wanted, 0, 0, s_wanted.width, s_wanted.height))
+            << c.message;
+    }
+    host_osd_push("-", 1);
+}
+
 TEST(Osd, AsksForOneMoreFrameWhenTheLastThingHasGone) {
     host_osd_set_status("");
     host_osd_set_diagnostics("", "");
-    while (host_osd_image(s_text)) {
+    while (host_osd_image(s_text, 640)) {
     } // the message of a millisecond
     EXPECT_TRUE(host_osd_needs_present());
     host_osd_present_done();

@@ -120,7 +120,8 @@ TEST(VulkanWindow, KeepsWhatIsPendingWhileItsSettingsChange) {
 }
 
 TEST(VulkanWindow, ShowsMovies) {
-    const Shot software = shoot(GR_SOFTWARE, 1, shading, true), vulkan = shoot(GR_VULKAN, 1, shading, true);
+    const Shot software = shoot(GR_SOFTWARE, 1, letterboxed_movie, true),
+               vulkan = shoot(GR_VULKAN, 1, letterboxed_movie, true);
     EXPECT_EQ(software.rgb, vulkan.rgb);
 }
 

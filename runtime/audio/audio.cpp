@@ -98,6 +98,14 @@ static void go_on() {
     psx_sdl_audio_unlock();
 }
 
+void audio_pause() {
+    s_queued_once = false; // an empty queue is no shortage now
+    if (!s_drc_ready) return;
+    psx_sdl_audio_lock();
+    rab_pause(&s_drc);
+    psx_sdl_audio_unlock();
+}
+
 static void resync() {
     s_resync = false;
     spu_output_flush();

@@ -17,6 +17,7 @@ void audio_frame(i32 frame, bool mute, bool hurry);
 // Moves what the chip has mixed to the host, or nowhere.
 void sdl_audio_pump(bool discard);
 
+void audio_pause(); // the guest stands still: what is ready plays out. The next pump after audio_resync ends it
 // After a pause or a load of another state: the next pump throws away what is pending instead of playing it late.
 void audio_resync();
 void audio_cancel_fade_in();

@@ -112,7 +112,10 @@ void rab_push(RabState* state, const i16* samples, int frames) {
     s.stats.pushed += std::max(frames, 0);
 }
 
+void rab_pause(RabState* state) { state->paused = true; }
+
 void rab_refill(RabState* state) {
+    state->paused = false;
     if (rab_fill_ms(state) < state->config.target_ms / 2) state->primed = false;
 }
 
@@ -167,11 +170,11 @@ int rab_pull(RabState* state, i16* out, int frames) {
     const int channels = s.config.channels;
     s.stats.fill_ms = rab_fill_ms(state);
     if (s.stats.fill_ms >= s.config.target_ms) s.primed = true;
-    steer(s, frames);
+    if (!s.paused) steer(s, frames);
     const float fade = static_cast<float>(1 / (s.config.out_rate * FADE_SECONDS));
     for (int i = 0; i < frames; ++i) {
         const bool fed = next_frame(s);
-        s.stats.underruns += s.primed && !fed;
+        s.stats.underruns += s.primed && !fed && !s.paused;
         s.gain = fed ? std::min(1.0f, s.gain + fade) : std::max(0.0f, s.gain - fade);
         for (int c = 0; c < channels; ++c)
             out[i * channels + c] =

@@ -39,6 +39,7 @@ struct RabState {
     double err_filtered, integral, adjust;
     float gain;  // fades in and out
     bool primed; // the fill level has reached its target
+    bool paused; // no input is expected
     float last[2];
     RabStats stats;
 };
@@ -50,6 +51,8 @@ void rab_free(RabState* state);
 void rab_push(RabState* state, const i16* samples, int frames);
 int rab_pull(RabState* state, i16* out, int frames); // always gives all frames, silence if need be
 
+// There will be no input for a while. What is there plays out; that it ends is no shortage, and nothing to steer against.
+void rab_pause(RabState* state);
 // The input goes on after a break. If the ring ran low, there is silence until it is filled as at first: going on at once
 // would mean one short gap after another.
 void rab_refill(RabState* state);

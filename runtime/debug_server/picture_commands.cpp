@@ -4,6 +4,7 @@
 #include "runtime/debug_server/exports.h"
 #include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
+#include "runtime/gpu/timeline.h"
 #include "runtime/menu/osd.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/backend.h"
@@ -105,7 +106,9 @@ static const char* take_wide_surface(const DebugRequest& request, DebugPicture& 
 
 static const char* take_shown_display(const DebugRequest& request, DebugPicture& out) {
     const bool wide = gr_wide_supported() && ws_native_wide_active();
-    return wide && !take_wide_display(request, out) ? nullptr : take_display(request, out);
+    const char* reason = wide && !take_wide_display(request, out) ? nullptr : take_display(request, out);
+    if (!reason) gpu_timeline_note(GPU_TIMELINE_DISP_CAPTURE, 0, i32(out.height << 16 | out.width));
+    return reason;
 }
 
 const char* write_display(const char* path, u32* width, u32* height) {
@@ -120,7 +123,7 @@ const char* write_display(const char* path, u32* width, u32* height) {
 
 static const char* take_host_texts(const DebugRequest&, DebugPicture& out) {
     static OsdImage s_texts;
-    if (!host_osd_image(s_texts)) return "no host OSD text image";
+    if (!host_osd_image(s_texts, 0)) return "no host OSD text image";
     out = picture_of(s_texts.pixels, s_texts.width, s_texts.height);
     return nullptr;
 }

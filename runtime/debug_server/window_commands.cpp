@@ -6,6 +6,7 @@
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/cadence.h"
+#include "runtime/frame/frame.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
@@ -74,7 +75,7 @@ static void tell_display_timing(const DebugRequest&, DebugReply& reply) {
     reply.real("host_hz", g_host_refresh_hz, 3).number("vsync_requested", g_video_vsync);
     reply.number("swap_requested", present_effective_swap_interval());
     reply.number("vsync_owns_clock", psx_present_vsync_owns_cadence());
-    reply.number("fast_forward", fast_forward_speed() != 0);
+    reply.number("fast_forward", psx_presentation_fast_forward());
     SpuShadowInfo sound;
     spu_shadow_get_info(&sound);
     reply.number("spu_hq_enabled", sound.enabled).number("spu_hq_proven", sound.proven);

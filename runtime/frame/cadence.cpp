@@ -21,7 +21,7 @@ double g_frame_period_ms = NTSC_PERIOD_MS;
 double g_host_refresh_hz;
 double g_host_refresh_max_hz;
 static bool s_vsync_disabled;
-static bool g_mod_native_vblank_rate; // the video standard has no say
+static bool s_mod_native_vblank_rate; // the video standard has no say
 
 // --- The rules behind it ---
 
@@ -118,7 +118,7 @@ void refresh_host_display_cadence(bool force) {
 // --- The guest ---
 
 void set_native_vblank_period(double ms) {
-    g_mod_native_vblank_rate = true;
+    s_mod_native_vblank_rate = true;
     g_guest_frame_period_ms = g_frame_period_ms = ms;
 }
 
@@ -126,7 +126,7 @@ void sync_guest_cadence_to_video_standard() {
     static u32 s_generation;
     if (psx_video_timing_generation() == s_generation) return;
     s_generation = psx_video_timing_generation();
-    if (g_mod_native_vblank_rate) return;
+    if (s_mod_native_vblank_rate) return;
     const bool pal = psx_video_timing_is_pal();
     const double period = pal ? PAL_PERIOD_MS : NTSC_PERIOD_MS;
     if (period == g_guest_frame_period_ms) return;

@@ -5,12 +5,14 @@
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
+#include "runtime/frame/frame.h"
 #include "runtime/frame/resolution_local.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/window.h"
-#include "runtime/menu/hotkeys.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/overlay/compiler.h"
 #include "runtime/present/render_cost_control.h"
 #include "runtime/present/render_thread.h"
 #include "runtime/present/resolution_control.h"
@@ -182,11 +184,12 @@ Pause look_for_pause() {
     else if (!g_dynres.game_started)
         pause = {"game entry", 5, false};
     g_dynres.game_started = started;
-    if (fast_forward_speed()) pause = {"fast-forward", 1, true};
+    if (psx_presentation_fast_forward()) pause = {"fast-forward", 1, true};
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     if (display.is_24bit || display.disabled || mdec_recently_active(2))
         pause = {"FMV or no display", 1, true};
+    if (autocompile_busy() && !psx_netplay_is_resimulating()) pause = {"overlay compile", 1, true};
     if (window_has_changed()) pause = {"window resize", 1, pause.unstable};
     if (g_dynres.pause_s > 0)
         pause = {"savestate load", std::max(g_dynres.pause_s, pause.seconds), pause.unstable};

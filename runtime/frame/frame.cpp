@@ -44,7 +44,10 @@ u64 g_frame_count;
 bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
 static int s_hurried_frames;
+static bool s_fast_forward;
 static std::vector<void (*)()> s_mod_hooks;
+
+bool psx_presentation_fast_forward() { return s_fast_forward; }
 
 void mod_register_frame_hook(void (*hook)()) {
     if (hook) s_mod_hooks.push_back(hook);
@@ -82,23 +85,19 @@ static bool serve_menus() {
     return host_pause_loops();
 }
 
-// The player is in a hurry: every frame waits for its share of the time, and one in so many is shown.
-static bool fast_forward(double speed) {
-    constexpr int SHOWN_ONE_IN_AT_MOST = 4;
-    static int s_frames;
-    if (speed > 0 && g_frame_period_ms > 0) wait_for(g_frame_period_ms / speed);
-    const int shown_one_in = speed < 0 ? SHOWN_ONE_IN_AT_MOST : int(std::ceil(speed));
-    return ++s_frames % shown_one_in == 0;
+// Of frames that are hurried through only some are shown.
+static bool frame_is_shown(bool hurried, bool skips_movie) {
+    constexpr int USUALLY = 30, FASTEST = 4;
+    int one_in = hurried || skips_movie ? USUALLY : 1;
+    if (const double speed = fast_forward_speed()) one_in = speed < 0 ? FASTEST : int(std::ceil(speed));
+    return one_in == 1 || ++s_hurried_frames % one_in == 0;
 }
 
-// False: the frame is left out. Of those that are hurried through only some are shown, and only these must wait.
-static bool wait_for_frame_time(bool hurried, bool skips_movie) {
-    constexpr int SHOWN_ONE_IN = 30;
-    if (const double speed = fast_forward_speed()) return fast_forward(speed);
+// How long the frame lasts. 0: what isn't shown needn't wait, unless the player wants a certain speed.
+static double frame_time_ms(bool shown, bool hurried) {
+    if (const double speed = fast_forward_speed()) return speed > 0 ? g_frame_period_ms / speed : 0;
     const int speed = hurried ? std::max(g_turbo_load_wall_multiplier, 1) : 1;
-    const bool shown = !(hurried || skips_movie) || ++s_hurried_frames % SHOWN_ONE_IN == 0;
-    if (g_frame_period_ms > 0 && (shown || speed > 1)) wait_for(g_frame_period_ms / speed);
-    return shown;
+    return shown || speed > 1 ? g_frame_period_ms / speed : 0;
 }
 
 static void take_input() {
@@ -133,13 +132,18 @@ static bool host_frame(bool& hurried) {
     if (!psx_selfcheck_enabled() && !psx_netplay_active()) cdrom_savestate_boost_vblank();
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
+    s_fast_forward = hurried || skips_movie || fast_forward_speed() != 0;
     if (!psx_netplay_is_resimulating()) audio_frame(i32(g_frame_count), skips_movie, hurried);
     for (void (*hook)() : s_mod_hooks) hook();
     if (!g_headless) adapt_display_aspect();
     refresh_widescreen_projection();
     if (g_headless) return false;
     refresh_host_display_cadence(false);
-    if (!(psx_netplay_active() ? netplay_shows_frame() : wait_for_frame_time(hurried, skips_movie))) return false;
+    const bool shown = psx_netplay_active() ? netplay_shows_frame() : frame_is_shown(hurried, skips_movie);
+    // In a session the wait comes at the frame's end.
+    const double time_ms = psx_netplay_active() ? 0 : frame_time_ms(shown, hurried);
+    if (time_ms > 0) wait_for(time_ms);
+    if (!shown) return false;
     latency_ring_mark(LATENCY_PACED);
     input_sample_again();
     if (gpu_depth24_present_hold_tick()) return false;

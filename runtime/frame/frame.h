@@ -9,6 +9,10 @@ void sdl_vblank_present(); // for gpu_set_vblank_callback
 extern u64 g_frame_count; // frames since the program started
 extern bool g_headless;   // no window, no input, no waiting
 
+// The latest frame is hurried through: the player wants that, a load runs, or a movie is skipped. What is measured now says
+// nothing about play, and nobody looks closely.
+bool psx_presentation_fast_forward();
+
 // For mods: called in every frame, before its picture is shown, until the program ends.
 void mod_register_frame_hook(void (*hook)());
 

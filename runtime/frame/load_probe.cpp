@@ -72,7 +72,7 @@ struct Places {
 struct {
     int left, frame;
     Counters last;
-    u64 words_total, presents_total;
+    u64 words_total, presents_total, skipped_total;
     int stalled_frames; // without any drawing command
     Places functions, live;
 } s_probe;
@@ -83,11 +83,10 @@ u32 peek(u32 address) {
     return word;
 }
 
-void print_line(bool turbo, bool reached, const Counters& now) {
+void print_line(bool turbo, bool reached, const Counters& now, const PresentCounts& shown) {
     const Counters& last = s_probe.last;
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
-    const PresentCounts shown = gl_renderer_present_probe_take();
     const CdromDebugState cd = cdrom_debug_snapshot();
     const CPUState* cpu = debug_cpu_ptr;
     const u32 gp = cpu->gpr[28], sr = cpu->cop0[COP0_SR];
@@ -134,8 +133,9 @@ void end_probe() {
         s_probe.functions.print("stall_pcs", "done-still-stalled");
         s_probe.live.print("live_pcs", "done-still-stalled");
     }
-    fprintf(stderr, "post_load_probe DONE: n=%d swap_tot=%llu gp0_tot=%llu\n", s_probe.frame,
-            (unsigned long long)s_probe.presents_total, (unsigned long long)s_probe.words_total);
+    fprintf(stderr, "post_load_probe DONE: n=%d swap_tot=%llu skip_tot=%llu gp0_tot=%llu\n", s_probe.frame,
+            (unsigned long long)s_probe.presents_total, (unsigned long long)s_probe.skipped_total,
+            (unsigned long long)s_probe.words_total);
 }
 
 } // namespace
@@ -159,6 +159,8 @@ void post_load_probe_on_vblank(bool turbo, bool reached) {
     const bool stalled = now.words == s_probe.last.words;
     s_probe.words_total += now.words - s_probe.last.words;
     s_probe.presents_total += now.presents - s_probe.last.presents;
+    const PresentCounts shown = gl_renderer_present_probe_take();
+    s_probe.skipped_total += shown.skipped;
     if (stalled) {
         s_probe.stalled_frames++;
         s_probe.functions.count(g_debug_current_func_addr);
@@ -167,7 +169,7 @@ void post_load_probe_on_vblank(bool turbo, bool reached) {
     if (!stalled && s_probe.stalled_frames)
         end_stall();
     else if (stalled || s_probe.frame <= EVERY_FRAME || s_probe.frame % THEN_EVERY == 0 || !s_probe.left)
-        print_line(turbo, reached, now);
+        print_line(turbo, reached, now, shown);
     s_probe.last = now;
     if (!s_probe.left) end_probe();
 }

@@ -24,8 +24,8 @@ int g_mod_texfilter = -1;
 
 // --- Shape ------------------------------------------------------------------------------------------------------------
 
-static bool g_ws_adaptive_view;
-static u32 g_ws_adaptive_max_num, g_ws_adaptive_max_den;
+static bool s_ws_adaptive_view;
+static u32 s_ws_adaptive_max_num, s_ws_adaptive_max_den;
 
 static bool is_wide_aspect(u32 num, u32 den) {
     constexpr u32 MOST = 99;
@@ -44,7 +44,7 @@ int psx_mod_set_fixed_display_aspect(u32 num, u32 den) {
         log_error("mod rejected invalid display aspect %u:%u", num, den);
         return 0;
     }
-    g_ws_adaptive_view = false;
+    s_ws_adaptive_view = false;
     set_aspect(int(num), int(den));
     log_info("mod selected fixed display aspect %u:%u", num, den);
     return 1;
@@ -56,9 +56,9 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
         log_error("mod rejected invalid adaptive display aspect %u:%u", num, den);
         return 0;
     }
-    g_ws_adaptive_view = true;
-    g_ws_adaptive_max_num = num;
-    g_ws_adaptive_max_den = den;
+    s_ws_adaptive_view = true;
+    s_ws_adaptive_max_num = num;
+    s_ws_adaptive_max_den = den;
     const int now_num = g_video_aspect_num, now_den = g_video_aspect_den;
     if (unlimited)
         log_info("mod selected adaptive display aspect (initial %d:%d, fit to window, no upper aspect limit)",
@@ -71,9 +71,9 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
 
 void adapt_display_aspect() {
     int w = 0, h = 0;
-    if (!g_ws_adaptive_view || !SDL_GetWindowSize(g_sdl_window, &w, &h) || w <= 0 || h <= 0) return;
+    if (!s_ws_adaptive_view || !SDL_GetWindowSize(g_sdl_window, &w, &h) || w <= 0 || h <= 0) return;
     if (h * 4 >= (w - 1) * 3) return set_aspect(4, 3); // a pixel more isn't wider
-    const i64 most_num = g_ws_adaptive_max_num, most_den = g_ws_adaptive_max_den;
+    const i64 most_num = s_ws_adaptive_max_num, most_den = s_ws_adaptive_max_den;
     if (most_num && w * most_den >= h * most_num) return set_aspect(int(most_num), int(most_den));
     const int divisor = std::gcd(w, h);
     int num = w / divisor, den = h / divisor;
@@ -167,19 +167,19 @@ int psx_mod_set_auto_skip_fmv(u32 on) {
 
 // --- Looks ------------------------------------------------------------------------------------------------------------
 
-static bool g_video_scanlines;
-static float g_video_scanline_strength = 0.5f;
+static bool s_video_scanlines;
+static float s_video_scanline_strength = 0.5f;
 
 int psx_video_set_scanlines(int on, float strength) {
-    g_video_scanlines = on != 0;
-    if (strength >= 0 && strength <= 1) g_video_scanline_strength = strength;
-    gl_renderer_set_scanlines(g_video_scanlines, g_video_scanline_strength);
-    return g_video_scanlines;
+    s_video_scanlines = on != 0;
+    if (strength >= 0 && strength <= 1) s_video_scanline_strength = strength;
+    gl_renderer_set_scanlines(s_video_scanlines, s_video_scanline_strength);
+    return s_video_scanlines;
 }
 
 bool psx_video_get_scanlines(float* strength) {
-    if (strength) *strength = g_video_scanline_strength;
-    return g_video_scanlines;
+    if (strength) *strength = s_video_scanline_strength;
+    return s_video_scanlines;
 }
 
 void psx_mod_set_texture_filter(u32 filter) {
@@ -189,14 +189,14 @@ void psx_mod_set_texture_filter(u32 filter) {
     gr_set_texture_filter(int(filter));
 }
 
-static std::string g_bezel_path;
+static std::string s_bezel_path;
 
 int psx_mod_set_bezel_artwork(const char* path) {
     if (!path || !*path) {
         log_error("mod rejected empty bezel artwork path");
         return 0;
     }
-    g_bezel_path = path;
+    s_bezel_path = path;
     g_mods_want_opengl = true;
     log_info("mod selected bezel artwork %s", path);
     return 1;
@@ -205,10 +205,10 @@ int psx_mod_set_bezel_artwork(const char* path) {
 static void load_bezel() {
     constexpr int MOST = 8192, RGBA = 4;
     int w = 0, h = 0;
-    const bool fits = stbi_info(g_bezel_path.c_str(), &w, &h, nullptr) && w <= MOST && h <= MOST;
-    stbi_uc* pixels = fits ? stbi_load(g_bezel_path.c_str(), &w, &h, nullptr, RGBA) : nullptr;
+    const bool fits = stbi_info(s_bezel_path.c_str(), &w, &h, nullptr) && w <= MOST && h <= MOST;
+    stbi_uc* pixels = fits ? stbi_load(s_bezel_path.c_str(), &w, &h, nullptr, RGBA) : nullptr;
     if (!pixels || !gl_renderer_set_bezel(reinterpret_cast<u32*>(pixels), w, h))
-        log_warn("bezel artwork %s can't be used", g_bezel_path.c_str());
+        log_warn("bezel artwork %s can't be used", s_bezel_path.c_str());
     stbi_image_free(pixels);
 }
 
@@ -220,5 +220,5 @@ void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(bl
 // --- Start-up ---------------------------------------------------------------------------------------------------------
 
 void mod_video_start() {
-    if (gr_backend() == GR_OPENGL && !g_bezel_path.empty()) load_bezel();
+    if (gr_backend() == GR_OPENGL && !s_bezel_path.empty()) load_bezel();
 }

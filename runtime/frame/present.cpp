@@ -6,7 +6,6 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/display.h"
-#include "runtime/gpu/timeline.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
@@ -77,7 +76,6 @@ static void note_present(PresentKind kind, int width, int height) {
     const u16 w = u16(width), h = u16(height);
     const int shown = kind == PRESENT_BLANK ? 0 : kind == PRESENT_WIDE ? ws_nw_present_width() : width;
     s_pres_ring.push({u32(g_frame_count), w, h, u16(shown), kind});
-    if (kind != PRESENT_BLANK) gpu_timeline_note(GPU_TIMELINE_PRESENT, 3, height << 16 | width);
 }
 
 // --- Movies ---
@@ -105,7 +103,8 @@ static void watch_for_movie(bool is_24bit) {
 
 static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
     const u32 margin = u32(g_video_depth24_trailing_margin);
-    const bool drawn = gpu_depth24_stage_scanout(&d, picture.pixels, u32(d.width), margin) != 0;
+    const bool drawn =
+        gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
     if (drawn && s_movie.black_frames == 0) return;
     if (drawn) s_movie.black_frames--;
     std::fill_n(picture.pixels, size_t(picture.width) * picture.height, 0xFF000000);

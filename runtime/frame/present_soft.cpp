@@ -5,6 +5,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/frame/screenshot.h"
+#include "runtime/gpu/timeline.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/present_image_ring.h"
@@ -155,6 +156,8 @@ static void show_picture(const Picture& picture) {
         blend_with_previous(picture.pixels, u32(count));
 
     present_image_ring_push_argb(u32(g_frame_count), picture.pixels, picture.width, picture.height);
+    constexpr int SOFTWARE_WINDOW = 3;
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, SOFTWARE_WINDOW, picture.height << 16 | picture.width);
 
     if (!fit_texture(picture.width, picture.height)) return;
     set_smooth(g_video_aa && !picture.movie);

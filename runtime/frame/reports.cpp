@@ -2,14 +2,17 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/core/timers.h"
+#include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
 #include "runtime/netplay/admission.h"
 #include "runtime/present/video_telemetry.h"
+#include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <cstdio>
 
 static bool& wanted() {
@@ -21,15 +24,25 @@ static bool& wanted() {
 static u64 s_start_ns, s_start_frame; // 0: not started
 static char s_base_title[256];
 
+// With blended pictures the display shows more than the game draws. 0: it doesn't.
+static double display_rate() {
+    if (!g_frame_interpolation || gr_backend() != GR_OPENGL) return 0;
+    return g_frame_interpolation_fps >= 1 ? g_frame_interpolation_fps : std::max(g_host_refresh_hz, 0.0);
+}
+
 static void show_in_window(double fps, double speed) {
-    char text[512];
-    snprintf(text, sizeof text, "Game %.0f FPS  %.2fx", fps, speed);
+    char text[512], display[32] = "", display_title[32] = "";
+    if (const double rate = display_rate(); rate > 0) {
+        snprintf(display, sizeof display, " | Display %.0f FPS", rate);
+        snprintf(display_title, sizeof display_title, " | Display %.0f fps", rate);
+    }
+    snprintf(text, sizeof text, "Game %.0f FPS  %.2fx%s", fps, speed, display);
     host_osd_set_status(text);
 
     VideoCadenceStats shown;
     psx_video_telemetry_cadence(1000, 0, &shown);
-    snprintf(text, sizeof text, "%s  [Game %.0f fps %.2fx] [Present %.1f fps, %u hitch, max %u ms]",
-             s_base_title, fps, speed, shown.fps, shown.hitches, shown.max_us / 1000);
+    snprintf(text, sizeof text, "%s  [Game %.0f fps %.2fx%s] [Present %.1f fps, %u hitch, max %u ms]",
+             s_base_title, fps, speed, display_title, shown.fps, shown.hitches, shown.max_us / 1000);
     SDL_SetWindowTitle(g_sdl_window, text);
 }
 

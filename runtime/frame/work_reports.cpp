@@ -9,9 +9,11 @@
 #include "runtime/frame/resolution.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/present/render_thread.h"
+#include "runtime/render/backend.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -81,6 +83,7 @@ struct Work { // what only grows, but for the sound's state at the end
     u64 captures;
     u64 spu_frames, underruns, overflows;
     double audio_fill_ms, audio_correction;
+    GlUploadCosts uploads;
 };
 
 Work read_work() {
@@ -97,6 +100,7 @@ Work read_work() {
     i32 queued, rate;
     psx_audio_out_stats(&now.audio_fill_ms, &target_ms, &now.underruns, &now.overflows, &now.audio_correction, &queued,
                         &rate);
+    if (gr_backend() == GR_OPENGL) gl_renderer_runtime_diag(&now.uploads);
     return now;
 }
 
@@ -163,15 +167,22 @@ static void report_cadence(const Work& from, const Work& to) {
     const double passed = seconds(to.at - from.at);
     const auto each_second = [&](u64 before, u64 now) { return double(now - before) / passed; };
     const auto share = [&](WorkKind kind) { return ms(to.ns[kind] - from.ns[kind]) / passed; };
-    log_info("runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
-             "corr=%+.5f; work guest=%.1f pacer=%.1f autocapture=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
-             "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%llu",
-             each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
-             Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
-             share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE), each_second(from.instructions, to.instructions),
-             each_second(from.blocks, to.blocks), Count(to.native.found - from.native.found),
-             Count(to.native.loaded - from.native.loaded), Count(to.native.compared - from.native.compared),
-             Count(to.captures - from.captures));
+    const auto upload = [&](u64 GlUploadCosts::*count) {
+        return each_second(from.uploads.*count, to.uploads.*count);
+    };
+    log_info(
+        "runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
+        "corr=%+.5f; GL upload=%.1f calls/s %.1f rect/s %.2f Mpix/s, cpu=%.1f tex=%.1f draw=%.1f ms/s; work "
+        "guest=%.1f pacer=%.1f autocapture=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
+        "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%llu",
+        each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
+        Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
+        upload(&GlUploadCosts::flushes), upload(&GlUploadCosts::rects), upload(&GlUploadCosts::pixels) / 1e6,
+        upload(&GlUploadCosts::convert_ns) / 1e6, upload(&GlUploadCosts::upload_ns) / 1e6,
+        upload(&GlUploadCosts::blit_ns) / 1e6, share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE),
+        each_second(from.instructions, to.instructions), each_second(from.blocks, to.blocks),
+        Count(to.native.found - from.native.found), Count(to.native.loaded - from.native.loaded),
+        Count(to.native.compared - from.native.compared), Count(to.captures - from.captures));
 }
 
 static u64 s_frame_end;

@@ -97,7 +97,6 @@ void gp0_add_upload(u16* vram) {
 static void hand_over(u32 first_row, u32 rows, u32 w) {
     const GpuState& g = g_gpu;
     if (!rows || !w) return;
-    if (gr_backend() != GR_SOFTWARE) gp0_add_upload(g_vram); // movies are shown from there
     gr_vram_transfer_in(g.vram_write_x, int(g.vram_write_y + first_row), int(w), int(rows),
                         s_upload_pixels + first_row * g.vram_write_w);
 }

@@ -122,25 +122,3 @@ u32 gpu_get_shaded_quad_capture(const GpuShadedQuad** out) {
     *out = s_quads;
     return s_quad_count;
 }
-
-// --- registers ---
-
-void gpu_get_draw_area(i32 out[6]) {
-    const GpuState& g = g_gpu;
-    const i32 values[] = {i32(g.draw_area_left),   i32(g.draw_area_top), i32(g.draw_area_right),
-                          i32(g.draw_area_bottom), g.draw_offset_x,      g.draw_offset_y};
-    for (int i = 0; i < 6; i++) out[i] = values[i];
-}
-
-void gpu_get_crtc_debug(u32* x1, u32* x2, u32* y1, u32* y2, u32* hres1, u32* hres2) {
-    const GpuState& g = g_gpu;
-    const auto answer = [](u32* out, u32 value) {
-        if (out) *out = value;
-    };
-    answer(x1, g.h_display_x1);
-    answer(x2, g.h_display_x2);
-    answer(y1, g.v_display_y1);
-    answer(y2, g.v_display_y2);
-    answer(hres1, g.hres1);
-    answer(hres2, g.hres2);
-}

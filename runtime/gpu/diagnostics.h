@@ -71,7 +71,3 @@ extern bool g_gpu_shaded_quads_armed;
 void gpu_arm_shaded_quad_capture();
 void gpu_note_shaded_quad(const GpuShadedQuad& quad);
 u32 gpu_get_shaded_quad_capture(const GpuShadedQuad** out); // disarms; up to 32
-
-// --- registers ---
-void gpu_get_draw_area(i32 out[6]); // left, top, right, bottom, offset x, offset y
-void gpu_get_crtc_debug(u32* x1, u32* x2, u32* y1, u32* y2, u32* hres1, u32* hres2); // each may be null

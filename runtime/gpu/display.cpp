@@ -136,22 +136,12 @@ static u32 display_pixel(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y)
     return argb((p & 31u) << 3, (p >> 5 & 31u) << 3, (p >> 10 & 31u) << 3);
 }
 
-u32 gpu_display_pixel_argb(const GpuDisplayInfo* d, u32 x, u32 y) {
-    gr_finish();
-    return display_pixel(g_vram, d, x, y);
-}
-
 void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g,
                               u8* b) {
     const u32 color = display_pixel(vram_copy, d, x, y);
     *r = u8(color >> 16);
     *g = u8(color >> 8);
     *b = u8(color);
-}
-
-void gpu_display_pixel_rgb(const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b) {
-    gr_finish();
-    gpu_display_pixel_rgb_in(g_vram, d, x, y, r, g, b);
 }
 
 void gpu_display_thumbnail(u32* to, u32 width, u32 height) {
@@ -174,11 +164,6 @@ void gpu_color_scanout(u32* pixels, size_t count) {
 
 // --- 24-bit pictures ---
 
-void gpu_depth24_present_row(const GpuDisplayInfo* d, u32 row, u32* dst, u32 width) {
-    gr_finish();
-    for (u32 x = 0; x < width; x++) dst[x] = pixel24(g_vram, d, x, row);
-}
-
 // 24-bit pixels in the uploaded columns right of x.
 static u32 uploaded_pixels(u32 x) {
     x %= VRAM_WIDTH;
@@ -186,12 +171,9 @@ static u32 uploaded_pixels(u32 x) {
     return bytes > 3 ? bytes / 3 : 0;
 }
 
-u32 gpu_depth24_rgb_limit(u32 x, u32 count) {
-    return gpu_display_is_depth24() ? std::min(count, uploaded_pixels(x)) : count;
-}
-
-u32 gpu_depth24_stage_scanout(const GpuDisplayInfo* d, u32* dst, u32 width, u32 trailing_margin) {
-    if (!d || !dst || !width || d->frame_height <= 0) return 0;
+u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst, u32 width,
+                              u32 trailing_margin) {
+    if (!vram || !d || !dst || !width || d->frame_height <= 0) return 0;
     std::fill_n(dst, size_t(width) * u32(d->frame_height), BLACK);
     if (d->content_offset < 0 || d->content_offset >= d->frame_height) return 0;
 
@@ -203,9 +185,10 @@ u32 gpu_depth24_stage_scanout(const GpuDisplayInfo* d, u32* dst, u32 width, u32 
         if (uploaded) visible = std::min(visible, uploaded);
     }
     const i32 lines = std::clamp(d->height, 0, d->frame_height - d->content_offset);
-    for (i32 i = 0; i < lines; i++)
-        gpu_depth24_present_row(d, u32(i + d->pad_top), dst + size_t(width) * u32(d->content_offset + i),
-                                visible);
+    for (i32 i = 0; i < lines; i++) {
+        u32* line = dst + size_t(width) * u32(d->content_offset + i);
+        for (u32 x = 0; x < visible; x++) line[x] = pixel24(vram, d, x, u32(i + d->pad_top));
+    }
     return u32(lines);
 }
 

@@ -5,12 +5,11 @@
 
 #include <cstddef>
 
+// Whoever passes VRAM has it from gpu_get_vram(): only that is the same with every renderer.
+
 // --- single pixels, for captures, thumbnails and digests ---
 // White is 248 here, unless a screen model colours it.
-void gpu_display_pixel_rgb(const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b);
-u32 gpu_display_pixel_argb(const GpuDisplayInfo* d, u32 x, u32 y); // 0xFFRRGGBB
-void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g,
-                              u8* b);
+void gpu_display_pixel_rgb_in(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b);
 // All of it, as small as wanted, from wherever the renderer keeps it; black while the display is off.
 void gpu_display_thumbnail(u32* to, u32 width, u32 height);
 
@@ -25,9 +24,8 @@ const u8* gpu_screen_colors(u32* changes);
 // --- 24-bit pictures: movies ---
 // Fills width x frame_height pixels; returns the picture lines among them. trailing_margin columns at the right are
 // blanked, or more when the guest hasn't uploaded that far yet.
-u32 gpu_depth24_stage_scanout(const GpuDisplayInfo* d, u32* dst, u32 width, u32 trailing_margin);
-void gpu_depth24_present_row(const GpuDisplayInfo* d, u32 row, u32* dst, u32 width);
-u32 gpu_depth24_rgb_limit(u32 x, u32 count); // how many of count pixels from column x were uploaded
+u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst, u32 width,
+                              u32 trailing_margin);
 void gpu_depth24_upload_span_reset();
 int gpu_depth24_present_hold_tick(); // 1: this vertical blank's 24-bit picture is not to be shown
 void gpu_depth24_on_savestate_loaded();

@@ -5,6 +5,7 @@
 #include "runtime/input/local_mouse.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/menu_host.h"
+#include "runtime/menu/slots_input.h"
 
 #include <SDL3/SDL.h>
 
@@ -21,6 +22,7 @@ bool drain_host_events() {
         if (psx_local_mouse_event(event)) continue;
         if (psx_host_input_sink_dispatch(&event)) continue;
         if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
+        if (event.type == SDL_EVENT_KEY_UP) slots_event(event); // of the key that has opened them just now
     }
     return !session_quit_requested();
 }

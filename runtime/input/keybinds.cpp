@@ -114,11 +114,11 @@ bool psx_keybinds_uses_control(int player, int control) {
 void psx_keybinds_suppress_control(int player, int control) {
     if (is_control(player, control)) s_players[player - 1].suppressed[control] = true;
 }
+void psx_keybinds_suppress_for_all(int control) {
+    for (int player = 1; player <= PLAYERS; player++) psx_keybinds_suppress_control(player, control);
+}
 void psx_keybinds_release_control(int player, int control) {
     if (is_control(player, control)) s_players[player - 1].suppressed[control] = false;
-}
-bool psx_keybinds_control_suppressed(int player, int control) {
-    return is_control(player, control) && s_players[player - 1].suppressed[control];
 }
 void psx_keybinds_host_keys(const bool* keys, bool out[SCANCODES]) {
     for (int key = 0; key < SCANCODES; key++) out[key] = keys && keys[key] && !s_players[0].suppressed[key];

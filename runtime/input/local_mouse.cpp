@@ -30,9 +30,10 @@ struct LocalMouse {
     bool suspended; // still captured, but the game can't do with it now
     bool holds;
     bool told_bound, told_failure;
+    int taken; // the control whose press was for us: its repeats and its release are, too
 };
-LocalMouse s_mouse = {{}, false, false, false, nullptr, false, false, false, PAD_NO_BUTTONS, 0, false, false, false,
-                      false, false};
+LocalMouse s_mouse = {{}, false, false, false, nullptr, false, false, false, PAD_NO_BUTTONS,
+                      0,  false, false, false, false,   false, 0};
 
 void tell(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0) {
     const PSXModMouseEvent event = {sizeof event, kind, time, dx, dy};
@@ -123,9 +124,14 @@ int psx_mod_set_local_mouse_capture_across_transitions(u32 on) { return set_flag
 
 // --- Events ---
 
-static bool take_mouse(u64 now) {
-    if (!is_allowed()) return false;
-    psx_keybinds_suppress_control(1, MOUSE_CONTROL + LEFT); // the click isn't the game's
+static void take_press(int control) {
+    s_mouse.taken = control;
+    psx_keybinds_suppress_control(1, control); // it isn't the game's
+}
+
+static void take_mouse(u64 now) {
+    if (!is_allowed()) return;
+    take_press(MOUSE_CONTROL + LEFT);
     s_mouse.captured = SDL_SetWindowRelativeMouseMode(s_mouse.window, true);
     if (s_mouse.captured) {
         tell(MOUSE_TAKEN, now);
@@ -134,25 +140,22 @@ static bool take_mouse(u64 now) {
         s_mouse.told_failure = true;
         tell(MOUSE_RESET);
     }
-    return s_mouse.captured;
 }
 
-static bool control_changed(int control, bool down, u64 now) {
+static void control_changed(int control, bool down, u64 now) {
     const bool usable = look(now);
     if (control == MOUSE_CONTROL + LEFT && down && !s_mouse.captured) return take_mouse(now);
     if (control == ESCAPE && down && s_mouse.captured) {
-        psx_keybinds_suppress_control(1, ESCAPE);
-        give_back();
-        return true;
+        take_press(ESCAPE);
+        return give_back();
     }
-    if (control != hold_control() || hold_is_bound()) return false;
+    if (control != hold_control() || hold_is_bound()) return;
     if (!down) {
         end_hold(now);
     } else if (usable && !s_mouse.holds) {
         s_mouse.holds = true;
         tell(MOUSE_HOLD, now);
     }
-    return false;
 }
 
 static void moved(double dx, double dy, u64 now) {
@@ -175,15 +178,17 @@ bool psx_local_mouse_event(const SDL_Event& event) {
     } else if (event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_KEY_UP) {
         control = int(event.key.scancode);
         down = event.type == SDL_EVENT_KEY_DOWN;
-        if (down && event.key.repeat) return psx_keybinds_control_suppressed(1, control);
+        if (down && event.key.repeat) return control == s_mouse.taken;
     }
     const u64 now = monotonic_ns();
     if (s_mouse.installed && event.type == SDL_EVENT_MOUSE_MOTION && event.motion.which != FINGER)
         moved(event.motion.xrel, event.motion.yrel, now);
     if (!control) return false;
-    const bool taken = (s_mouse.installed && control_changed(control, down, now)) || psx_keybinds_control_suppressed(1, control);
-    if (!down) psx_keybinds_release_control(1, control);
-    return taken;
+    psx_keybinds_release_control(1, control); // let go, now or before this press
+    const bool was_taken = control == s_mouse.taken;
+    if (was_taken) s_mouse.taken = 0;
+    if (s_mouse.installed) control_changed(control, down, now);
+    return down ? control == s_mouse.taken : was_taken;
 }
 
 // --- Once a frame ---

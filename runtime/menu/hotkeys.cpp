@@ -33,7 +33,7 @@ int usable_hotkey_code(int code, int otherwise) {
     return is_usable ? code : otherwise;
 }
 
-static bool g_manual_turbo_latched;
+static bool s_latched;
 static double s_speed; // of this frame
 
 // --- Fast-forward -----------------------------------------------------------------------------------------------------
@@ -72,8 +72,8 @@ static void show_speed(const char* ending) {
 }
 
 void fast_forward_toggle_flip() {
-    g_manual_turbo_latched = !g_manual_turbo_latched;
-    if (g_manual_turbo_latched)
+    s_latched = !s_latched;
+    if (s_latched)
         show_speed(" (locked)");
     else
         host_osd_push("Fast forward: off", 900);
@@ -166,9 +166,9 @@ static void poll_fast_forward() {
     const bool toggled = is_new(hotkey_shortcut_down(SHORTCUT_FAST_FORWARD_TOGGLE), s_toggle_was_down);
     const bool pressed = is_new(held, s_held_was_down);
     if (toggled || (pressed && g_fast_forward_toggle_mode)) fast_forward_toggle_flip();
-    const bool holding = held && !g_fast_forward_toggle_mode && !g_manual_turbo_latched;
+    const bool holding = held && !g_fast_forward_toggle_mode && !s_latched;
     if (is_new(holding, s_was_on)) show_speed("");
-    s_speed = holding || g_manual_turbo_latched ? manual_fast_forward_multiplier() : 0;
+    s_speed = holding || s_latched ? manual_fast_forward_multiplier() : 0;
     if (g_unlimited_speed) s_speed = -1;
 }
 
@@ -207,23 +207,28 @@ static void reinsert_disc() {
     const bool done = psx_disc_tray_cycle(0, DISC_TRAY_HOTKEY) == DISC_TRAY_OK;
     host_osd_push(done ? "CD reinsert" : "Disc changes are unavailable in this game mode.", 1500);
 }
-static void change_volume(int delta) { host_volume_adjust(delta); }
+static void refuse_capture_mark() { host_osd_push("Capture mark needs a debug-tools build", 2000); }
+static void change_volume(int steps) { host_volume_adjust(5 * steps); }
 
 void hotkey_key_down(const SDL_KeyboardEvent& key) {
-    constexpr int VOLUME_STEP = 5;
     const auto is = [&](int action) {
         return host_keymap_match_event(action, key.key, key.scancode, key.mod);
     };
-    if (is(HOST_VOLUME_UP)) return change_volume(VOLUME_STEP);
-    if (is(HOST_VOLUME_DOWN)) return change_volume(-VOLUME_STEP);
+    // A key that did something here isn't also the game's.
+    const auto use = [&](auto act, auto... arguments) {
+        psx_keybinds_suppress_for_all(key.scancode);
+        act(arguments...);
+    };
+    if (is(HOST_VOLUME_UP)) return use(change_volume, 1);
+    if (is(HOST_VOLUME_DOWN)) return use(change_volume, -1);
     if (key.repeat) return;
     if (is(HOST_OPEN_MENU) && psx_runtime_menu_open()) return;
-    if (is(HOST_REWIND)) return toggle_rewind();
-    if (is(HOST_SAVE_STATE_MENU)) return slots_open(key.key, false);
-    if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return reinsert_disc();
-    if (is(HOST_TURBO_TOGGLE)) return fast_forward_toggle_flip();
-    if (is(HOST_CAPTURE_MARK)) return host_osd_push("Capture mark needs a debug-tools build", 2000);
-    if (is(HOST_DISPLAY_PERF)) return switch_readout();
-    if (is(HOST_SCANLINES)) return switch_scanlines();
-    if (is(HOST_FULLSCREEN)) return switch_fullscreen();
+    if (is(HOST_REWIND)) return use(toggle_rewind);
+    if (is(HOST_SAVE_STATE_MENU)) return use(slots_open, key.key, false);
+    if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return use(reinsert_disc);
+    if (is(HOST_TURBO_TOGGLE)) return use(fast_forward_toggle_flip);
+    if (is(HOST_CAPTURE_MARK)) return use(refuse_capture_mark);
+    if (is(HOST_DISPLAY_PERF)) return use(switch_readout);
+    if (is(HOST_SCANLINES)) return use(switch_scanlines);
+    if (is(HOST_FULLSCREEN)) return use(switch_fullscreen);
 }

@@ -7,13 +7,13 @@
 #include <SDL3/SDL.h>
 
 // Milliseconds; 0: no guard.
-static u64 g_savestate_input_guard_min_until, g_savestate_input_guard_max_until;
+static u64 s_at_least_until, s_at_most_until;
 
 void input_guard_open() {
     constexpr u64 AT_LEAST_MS = 90, AT_MOST_MS = 700;
     const u64 now = psx_host_mono_ms();
-    g_savestate_input_guard_min_until = now + AT_LEAST_MS;
-    g_savestate_input_guard_max_until = now + AT_MOST_MS;
+    s_at_least_until = now + AT_LEAST_MS;
+    s_at_most_until = now + AT_MOST_MS;
 }
 
 static bool key_is_held() {
@@ -41,10 +41,10 @@ static bool gamepad_button_is_held() {
 static bool savestate_input_guard_active() { return key_is_held() || gamepad_button_is_held(); }
 
 bool input_guard_is_holding() {
-    if (!g_savestate_input_guard_max_until) return false;
+    if (!s_at_most_until) return false;
     const u64 now = psx_host_mono_ms();
-    if (now < g_savestate_input_guard_min_until) return true;
-    if (now < g_savestate_input_guard_max_until && savestate_input_guard_active()) return true;
-    g_savestate_input_guard_min_until = g_savestate_input_guard_max_until = 0;
+    if (now < s_at_least_until) return true;
+    if (now < s_at_most_until && savestate_input_guard_active()) return true;
+    s_at_least_until = s_at_most_until = 0;
     return false;
 }

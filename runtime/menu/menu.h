@@ -21,6 +21,3 @@ void host_pause_service(); // does what the menu asked for
 bool host_pause_loops();
 
 std::string psx_debug_menu_host_json(); // members of an object, for debuggers
-
-// --- From the menu itself, on any thread ------------------------------------------------------------------------------
-void menu_request_state(bool load, int slot); // once the guest goes on

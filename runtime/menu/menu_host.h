@@ -90,8 +90,8 @@ const char* psx_host_pause_reason(); // the latest; null when nobody does
 void psx_host_pause_set_refuse_probe(bool (*probe)(const char* reason));
 
 // --- Over the picture -------------------------------------------------------------------------------------------------
-// Presenters call these with the window's size in pixels, after the on-screen display and before they show the picture:
-// first the mods' drawing, then the menu's. OpenGL's context is current, and the window its target, unless the window's
+// Presenters call these with the window's size in pixels before they show the picture: first the mods' drawing, then the
+// menu's. Messages come after them. OpenGL's context is current, and the window its target, unless the window's
 // SDL renderer draws: then g_host_overlay_renderer is set, and only the menu is asked.
 using HostDraw = void (*)(int width, int height, void* data);
 void psx_host_hud_draw(int width, int height);

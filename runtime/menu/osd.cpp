@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <utility>
 
 namespace {
 
@@ -22,6 +23,7 @@ struct Osd {
     int volume;
     bool needs_clear; // something has gone, and the last picture still shows it
     OsdImage text, bar;
+    int room = 1032; // for the text
     bool text_changed, bar_changed;
 };
 Osd s_osd;
@@ -54,6 +56,18 @@ void expire() {
 
 bool has_text() { return *s_osd.message || *s_osd.status || *s_osd.diagnostics[0] || *s_osd.diagnostics[1]; }
 
+void break_lines(char* text, int columns) {
+    char *start = text, *space = nullptr;
+    for (char* at = text; *at; at++) {
+        if (*at == ' ') space = at;
+        if (*at == '\n') start = at + 1, space = nullptr;
+        if (at - start < columns || !space) continue;
+        *space = '\n';
+        start = space + 1;
+        space = nullptr;
+    }
+}
+
 // The message hides the status; what there is stands on lines of its own.
 void redraw_text() {
     const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0],
@@ -64,6 +78,7 @@ void redraw_text() {
         if (*text) strcat(text, "\n");
         strcat(text, line);
     }
+    break_lines(text, osd_columns(s_osd.room));
     osd_draw_text(text, s_osd.text);
     s_osd.text.version++;
     s_osd.text_changed = false;
@@ -111,10 +126,17 @@ int host_volume_adjust(int delta) {
     return volume;
 }
 
-bool host_osd_image(OsdImage& text) {
+OsdLayout host_osd_layout(int width, int height) {
+    constexpr int DESIGNED_HEIGHT = 480, MARGIN = 8, LARGEST = 8;
+    const int scale = std::clamp(height / DESIGNED_HEIGHT, 1, LARGEST);
+    return {scale, MARGIN * scale, width / scale - 2 * MARGIN};
+}
+
+bool host_osd_image(OsdImage& text, int room) {
     std::lock_guard lock(s_mutex);
     expire();
     if (!has_text()) return false;
+    if (room && std::exchange(s_osd.room, room) != room) s_osd.text_changed = true;
     if (s_osd.text_changed) redraw_text();
     hand_out(s_osd.text, text);
     return true;

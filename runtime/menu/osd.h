@@ -21,8 +21,15 @@ struct OsdImage {
     int width, height;
     u32 pixels[1032 * 56];
 };
-// Brings the copy up to date. False: there is nothing to show now.
-bool host_osd_image(OsdImage& text);
+// Images are drawn so many times as large as they are, and so far from the edges.
+struct OsdLayout {
+    int scale, margin;
+    int room; // an image may be so wide
+};
+OsdLayout host_osd_layout(int width, int height); // of the window
+// Brings the copy up to date; lines longer than `room` are broken at spaces (0: as for the last picture). False: there is
+// nothing to show now.
+bool host_osd_image(OsdImage& text, int room);
 bool host_osd_volume_image(OsdImage& bar);
 
 // Whether a frame has to be shown although the guest's picture didn't change: something is there, or has just gone.

@@ -23,6 +23,8 @@ static void draw_letter(OsdImage& image, int x, int y, char letter) {
             if (rows[i] >> j & 1) fill(image, x + 2 * j, y + 2 * i, 2, 2, WHITE);
 }
 
+int osd_columns(int width) { return (width - 2 * MARGIN) / CELL; }
+
 void osd_draw_text(const char* text, OsdImage& out) {
     const char* lines[MAX_LINES];
     int lengths[MAX_LINES], count = 0, columns = 0;

@@ -93,11 +93,11 @@ void host_osd_draw_sdl(SDL_Renderer* renderer) {
     int w = 0, h = 0;
     SDL_GetRenderLogicalPresentation(renderer, &w, &h, nullptr);
     if (!w || !h) SDL_GetRenderOutputSize(renderer, &w, &h);
-    const int scale = std::clamp(h / 480, 1, 8), margin = 8 * scale;
-    if (host_osd_image(s_text.image)) draw(renderer, s_text, margin, margin, scale);
+    draw_menus(renderer, w, h);
+    const auto [scale, margin, room] = host_osd_layout(w, h);
+    if (host_osd_image(s_text.image, room)) draw(renderer, s_text, margin, margin, scale);
     if (host_osd_volume_image(s_bar.image)) {
         const int x = w - margin - s_bar.image.width * scale, y = (h - s_bar.image.height * scale) / 2;
         draw(renderer, s_bar, std::max(x, margin), std::max(y, margin), scale);
     }
-    draw_menus(renderer, w, h);
 }

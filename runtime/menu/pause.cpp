@@ -20,6 +20,7 @@
 #include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
+#include <cstdlib>
 #include <iterator>
 
 // --- Menus of the provider, and whoever else holds the guest ----------------------------------------------------------
@@ -105,27 +106,59 @@ static const PauseLoop LOOPS[] = {
     {host_is_paused, offer_to_menu, host_pause_service},
 };
 
-static void round(const PauseLoop& loop) {
+// While a gamepad's button or stick is held, a menu moves on without further events.
+static bool s_pad_is_held;
+
+static void note_held(const SDL_Event& event) {
+    constexpr int AT_REST = 8000;
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) s_pad_is_held = true;
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_UP) s_pad_is_held = false;
+    if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION)
+        s_pad_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
+}
+
+// False: there was none.
+static bool take_events(const PauseLoop& loop) {
+    SDL_Event event;
+    bool any = false;
+    for (; SDL_PollEvent(&event); any = true) {
+        take_device_event(event);
+        note_held(event);
+        loop.take_event(event);
+    }
+    return any;
+}
+
+// Drawing a still picture again and again would cost more than playing. It isn't still for a moment after each event, and
+// while something moves.
+static void show(bool had_event) {
+    constexpr u64 MOMENT_MS = 250, LIVELY_MS = 15, STILL_MS = 250;
+    static u64 s_last_event, s_last_shown;
+    const u64 now = psx_host_mono_ms();
+    if (had_event) s_last_event = now;
+    const bool slides = psx_rewind_needs_present() && psx_rewind_slide() < 1;
+    const bool is_lively = slides || s_pad_is_held || now - s_last_event < MOMENT_MS;
+    if (now - s_last_shown < (is_lively ? LIVELY_MS : STILL_MS)) return;
+    s_last_shown = now;
+    psx_rewind_present_tick(now);
+    present_again();
+}
+
+static void round(const PauseLoop& loop, bool is_first) {
     constexpr u32 ROUND_MS = 8;
-    if (!g_headless) {
-        SDL_Event event;
-        while (SDL_PollEvent(&event)) {
-            take_device_event(event);
-            loop.take_event(event);
-        }
-    }
+    const bool had_event = !g_headless && take_events(loop);
     if (loop.work) loop.work();
-    if (!g_headless) {
-        psx_rewind_present_tick(psx_host_mono_ms());
-        present_again();
-    }
+    if (!g_headless) show(had_event || is_first);
     psx_host_sleep_ms(ROUND_MS);
 }
 
 // What sound is left plays out and dies away; stopping the device would cut it off with a click.
 static void hold(const PauseLoop& loop) {
     psx_local_mouse_reset(); // the menu is what it points at now
-    while (loop.lasts() && !session_quit_requested()) round(loop);
+    s_pad_is_held = false;
+    audio_pause();
+    for (bool is_first = true; loop.lasts() && !session_quit_requested(); is_first = false)
+        round(loop, is_first);
     present_session_reset();
     audio_resync();
     input_guard_open();

@@ -1,15 +1,11 @@
 #include "runtime/menu/provider.h"
 
-#include "config/runtime_config.h"
 #include "launcher/runtime_ui.h"
-#include "runtime/audio/audio.h"
 #include "runtime/frame/host_time.h"
 #include "runtime/input/host_keymap.h"
 #include "runtime/input/keybinds.h"
 #include "runtime/menu/canvas.h"
-#include "runtime/menu/menu.h"
 #include "runtime/render/backend.h"
-#include "runtime/state/savestate.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -25,39 +21,38 @@ static std::mutex& lock() {
     return s_mutex;
 }
 
-static TovelRuntimeUi* g_ui; // null while detached
-static const PsxMenuHost* g_host;
-static PsxHostVideoSettings g_video; // as the menu shows it
-static bool g_pause_in_menu = true;
-static bool g_paused; // we hold the guest
-static u32 g_restart; // what waits for the menu to close
-static i32 g_disc = 1;
-static i32 g_slot = 1;
-static char g_subtitle[96];
-static SDL_Window* g_window;
-static MenuMouse g_mouse = {-1, -1, false, false, 0};
+static TovelRuntimeUi* s_ui; // null while detached
+static const PsxMenuHost* s_host;
+static PsxHostVideoSettings s_video; // as the menu shows it
+static bool s_pause_in_menu = true;
+static bool s_paused; // we hold the guest
+static u32 s_restart; // what waits for the menu to close
+static i32 s_disc = 1;
+static char s_subtitle[96];
+static SDL_Window* s_window;
+static MenuMouse s_mouse = {-1, -1, false, false, 0};
 
-static void tell(const char* text) { tovel_runtime_ui_set_status(g_ui, text); }
+static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
 
 // --- What the rows do -------------------------------------------------------------------------------------------------
 
 static void apply_video() {
-    if (!g_host->video_apply) return;
-    const u32 left = g_host->video_apply(&g_video);
-    g_restart = left & VIDEO_RESTART_ALL;
+    if (!s_host->video_apply) return;
+    const u32 left = s_host->video_apply(&s_video);
+    s_restart = left & VIDEO_RESTART_ALL;
     if (left & VIDEO_AFTER_MATCH)
         tell("Applies after the match");
-    else if (g_restart)
+    else if (s_restart)
         tell("Restarts quickly when you close the menu");
 }
 
 static void hold_guest(bool on) {
-    if (on == g_paused || !g_host->set_paused) return;
-    const bool done = g_host->set_paused(on) != 0;
-    g_paused = on && done;
+    if (on == s_paused || !s_host->set_paused) return;
+    const bool done = s_host->set_paused(on) != 0;
+    s_paused = on && done;
 }
 
-static int disc_count() { return g_host->disc_count ? g_host->disc_count() : 0; }
+static int disc_count() { return s_host->disc_count ? s_host->disc_count() : 0; }
 
 struct Value {
     const char* id;
@@ -66,44 +61,28 @@ struct Value {
 };
 
 static const Value VALUES[] = {
-    {"display.fullscreen", [] { return g_video.fullscreen; },
+    {"display.fullscreen", [] { return s_video.fullscreen; },
      [](i32 value) {
-         g_video.fullscreen = value;
+         s_video.fullscreen = value;
          apply_video();
          return true;
      }},
-    {"graphics.render_thread", [] { return g_video.render_thread; },
+    {"graphics.render_thread", [] { return s_video.render_thread; },
      [](i32 value) {
-         g_video.render_thread = value != 0;
+         s_video.render_thread = value != 0;
          apply_video();
          return true;
      }},
-    {"graphics.resolution", [] { return g_video.resolution ? g_video.resolution : i32(IR_NATIVE); },
+    {"system.pause_in_menu", [] { return i32(s_pause_in_menu); },
      [](i32 value) {
-         g_video.resolution = value;
-         apply_video();
+         s_pause_in_menu = value != 0;
+         hold_guest(s_pause_in_menu && tovel_runtime_ui_is_open(s_ui));
          return true;
      }},
-    {"audio.volume", [] { return i32(host_volume_get()); },
-     [](i32 value) {
-         host_volume_set(value);
-         return true;
-     }},
-    {"system.pause_in_menu", [] { return i32(g_pause_in_menu); },
-     [](i32 value) {
-         g_pause_in_menu = value != 0;
-         hold_guest(g_pause_in_menu && tovel_runtime_ui_is_open(g_ui));
-         return true;
-     }},
-    {"system.state_slot", [] { return g_slot; },
-     [](i32 value) {
-         g_slot = value;
-         return true;
-     }},
-    {"media.disc", [] { return g_disc; },
+    {"media.disc", [] { return s_disc; },
      [](i32 value) {
          if (value <= 0 || value > disc_count()) return false;
-         g_disc = value;
+         s_disc = value;
          return true;
      }},
 };
@@ -125,26 +104,15 @@ static int cb_set(void*, const TovelRuntimeUiItem* item, i32 to) {
 }
 
 static void leave(int kind) {
-    tovel_runtime_ui_close(g_ui);
-    if (g_host->request_exit) g_host->request_exit(kind);
+    tovel_runtime_ui_close(s_ui);
+    if (s_host->request_exit) s_host->request_exit(kind);
 }
 
 static void insert_disc() {
-    const int result = g_host->disc_insert ? g_host->disc_insert(g_disc) : -1;
-    if (result == 0) return tovel_runtime_ui_close(g_ui);
+    const int result = s_host->disc_insert ? s_host->disc_insert(s_disc) : -1;
+    if (result == 0) return tovel_runtime_ui_close(s_ui);
     tell(result == 3 ? "Disc changes are unavailable in this game mode."
                      : "That disc could not be inserted.");
-}
-
-// States are saved and loaded between two blocks of the guest, so it has to go on first.
-static void use_state(bool load) {
-    if (load && !savestate_slot_exists(g_slot - 1)) {
-        char text[32];
-        snprintf(text, sizeof text, "Slot %d is empty", g_slot);
-        return tell(text);
-    }
-    menu_request_state(load, g_slot - 1);
-    tovel_runtime_ui_close(g_ui);
 }
 
 struct Action {
@@ -152,9 +120,7 @@ struct Action {
     void (*run)();
 };
 static const Action ACTIONS[] = {
-    {"system.resume", [] { tovel_runtime_ui_close(g_ui); }},
-    {"system.save_state", [] { use_state(false); }},
-    {"system.load_state", [] { use_state(true); }},
+    {"system.resume", [] { tovel_runtime_ui_close(s_ui); }},
     {"system.return_to_launcher", [] { leave(MENU_EXIT_FRONT_END); }},
     {"system.quit", [] { leave(MENU_EXIT_QUIT); }},
     {"media.insert", insert_disc},
@@ -168,31 +134,36 @@ static int cb_action(void*, const TovelRuntimeUiItem* item) {
 
 static int cb_enabled(void*, const TovelRuntimeUiItem* item) {
     const char* id = item && item->id ? item->id : "";
-    if (strncmp(id, "graphics.", 9) == 0) return g_video.renderer == GR_OPENGL;
+    if (strncmp(id, "graphics.", 9) == 0) return s_video.renderer == GR_OPENGL;
     if (strncmp(id, "media.", 6) != 0) return 1;
-    return disc_count() >= 2 && !(g_host->netplay_active && g_host->netplay_active());
+    return disc_count() >= 2 && !(s_host->netplay_active && s_host->netplay_active());
 }
 
 static void on_open() {
-    tovel_runtime_ui_enter_section(g_ui, 0);
-    tovel_runtime_ui_leave_section(g_ui);
-    if (g_host->video_get) g_host->video_get(&g_video);
-    g_restart = 0;
-    const int mounted = g_host->disc_mounted ? g_host->disc_mounted() : 0;
-    g_disc = std::max(1, mounted);
-    *g_subtitle = 0;
-    if (disc_count() > 1) snprintf(g_subtitle, sizeof g_subtitle, "Mounted: Disc %d", mounted);
-    if (!g_pause_in_menu) return;
+    tovel_runtime_ui_enter_section(s_ui, 0);
+    tovel_runtime_ui_leave_section(s_ui);
+    if (s_host->video_get) s_host->video_get(&s_video);
+    s_restart = 0;
+    const int mounted = s_host->disc_mounted ? s_host->disc_mounted() : 0;
+    s_disc = std::max(1, mounted);
+    *s_subtitle = 0;
+    if (mounted) {
+        snprintf(s_subtitle, sizeof s_subtitle, "Mounted: Disc %d", mounted);
+    } else if (disc_count() > 1) { // the last one couldn't be opened
+        snprintf(s_subtitle, sizeof s_subtitle, "No disc inserted");
+        tell("Disc unavailable. Check files and choose again.");
+    }
+    if (!s_pause_in_menu) return;
     hold_guest(true);
-    if (!g_paused) tell("Online: the game keeps running");
+    if (!s_paused) tell("Online: the game keeps running");
 }
 
 static void cb_visibility(void*, int open) {
-    if (!g_host) return;
+    if (!s_host) return;
     if (open) return on_open();
     hold_guest(false);
-    if (g_restart && g_host->request_exit) g_host->request_exit(MENU_EXIT_RELAUNCH);
-    g_restart = 0;
+    if (s_restart && s_host->request_exit) s_host->request_exit(MENU_EXIT_RELAUNCH);
+    s_restart = 0;
 }
 
 // --- Input ------------------------------------------------------------------------------------------------------------
@@ -202,14 +173,14 @@ static struct {
     u32 command; // UI_MENU: none
     u64 next_ms;
 } s_held;
-static u32 g_pad_held; // bits of SDL's buttons
+static u32 s_pad_held; // bits of SDL's buttons
 
 static void input(u32 command, bool repeat = false) {
-    g_mouse.x = g_mouse.y = -1; // until it moves again: what it points at isn't what the keys select
+    s_mouse.x = s_mouse.y = -1; // until it moves again: what it points at isn't what the keys select
     if (command == UI_MENU)
-        tovel_runtime_ui_is_open(g_ui) ? tovel_runtime_ui_close(g_ui) : tovel_runtime_ui_open(g_ui);
+        tovel_runtime_ui_is_open(s_ui) ? tovel_runtime_ui_close(s_ui) : tovel_runtime_ui_open(s_ui);
     else
-        tovel_runtime_ui_handle_input(g_ui, command, true, repeat);
+        tovel_runtime_ui_handle_input(s_ui, command, true, repeat);
 }
 
 static void hold(u32 command) {
@@ -230,11 +201,11 @@ static void repeat_held() {
 static bool opens_menu(const SDL_KeyboardEvent& key) {
     if (key.repeat || !host_keymap_match_event(HOST_OPEN_MENU, key.key, key.scancode, key.mod)) return false;
     // A key of the game's pad stays that.
-    return tovel_runtime_ui_is_open(g_ui) || !psx_keybinds_uses_control(1, key.scancode);
+    return tovel_runtime_ui_is_open(s_ui) || !psx_keybinds_uses_control(1, key.scancode);
 }
 
 static bool key_down(const SDL_KeyboardEvent& key) {
-    const bool open = tovel_runtime_ui_is_open(g_ui),
+    const bool open = tovel_runtime_ui_is_open(s_ui),
                is_back = key.key == SDLK_ESCAPE || key.key == SDLK_BACKSPACE;
     if (opens_menu(key) && !(open && is_back)) {
         input(UI_MENU);
@@ -253,14 +224,14 @@ static bool key_down(const SDL_KeyboardEvent& key) {
 
 static bool pad_button_down(u32 button) {
     constexpr u32 CHORD = 1u << SDL_GAMEPAD_BUTTON_BACK | 1u << SDL_GAMEPAD_BUTTON_LEFT_STICK;
-    const u32 before = g_pad_held;
-    g_pad_held |= 1u << (button & 31);
-    const bool chord = (g_pad_held & CHORD) == CHORD && (before & CHORD) != CHORD;
+    const u32 before = s_pad_held;
+    s_pad_held |= 1u << (button & 31);
+    const bool chord = (s_pad_held & CHORD) == CHORD && (before & CHORD) != CHORD;
     if (chord || button == SDL_GAMEPAD_BUTTON_GUIDE) {
         input(UI_MENU);
         return true;
     }
-    if (!tovel_runtime_ui_is_open(g_ui)) return false;
+    if (!tovel_runtime_ui_is_open(s_ui)) return false;
     switch (button) {
     case SDL_GAMEPAD_BUTTON_SOUTH: input(UI_ACCEPT); break;
     case SDL_GAMEPAD_BUTTON_EAST: input(UI_BACK); break;
@@ -273,7 +244,7 @@ static bool pad_button_down(u32 button) {
 }
 
 static void pad_button_up(u32 button) {
-    g_pad_held &= ~(1u << (button & 31));
+    s_pad_held &= ~(1u << (button & 31));
     if (button >= SDL_GAMEPAD_BUTTON_DPAD_UP && button <= SDL_GAMEPAD_BUTTON_DPAD_RIGHT) hold(UI_MENU);
 }
 
@@ -294,21 +265,21 @@ static void stick_moved(const SDL_GamepadAxisEvent& event) {
 
 static void mouse_at(float x, float y) {
     int width = 0, height = 0;
-    SDL_GetWindowSize(g_window, &width, &height);
-    g_mouse.x = x / float(std::max(width, 1));
-    g_mouse.y = y / float(std::max(height, 1));
+    SDL_GetWindowSize(s_window, &width, &height);
+    s_mouse.x = x / float(std::max(width, 1));
+    s_mouse.y = y / float(std::max(height, 1));
 }
 
 static void mouse_button(const SDL_MouseButtonEvent& event) {
     constexpr int LEFT = 1;
     mouse_at(event.x, event.y);
     if (event.button != LEFT) return;
-    g_mouse.held = event.down;
-    g_mouse.clicked |= event.down;
+    s_mouse.held = event.down;
+    s_mouse.clicked |= event.down;
 }
 
 static bool sdl_event(const SDL_Event& event) {
-    const bool open = tovel_runtime_ui_is_open(g_ui);
+    const bool open = tovel_runtime_ui_is_open(s_ui);
     switch (event.type) {
     case SDL_EVENT_KEY_DOWN: return key_down(event.key);
     case SDL_EVENT_KEY_UP: return open;
@@ -323,7 +294,7 @@ static bool sdl_event(const SDL_Event& event) {
         if (open) mouse_button(event.button);
         return open;
     case SDL_EVENT_MOUSE_WHEEL:
-        if (open) g_mouse.wheel += event.wheel.y;
+        if (open) s_mouse.wheel += event.wheel.y;
         return open;
     default: return false;
     }
@@ -332,35 +303,19 @@ static bool sdl_event(const SDL_Event& event) {
 // --- Drawing ----------------------------------------------------------------------------------------------------------
 
 static void draw(int width, int height) {
-    if (!tovel_runtime_ui_is_open(g_ui)) return;
+    if (!tovel_runtime_ui_is_open(s_ui)) return;
     repeat_held();
-    const std::string fonts = std::string(g_host->assets_dir ? g_host->assets_dir : "") + "/fonts";
-    if (!menu_canvas_begin(width, height, g_mouse, fonts)) return;
-    g_mouse.clicked = false;
-    g_mouse.wheel = 0;
-    tovel_runtime_ui_render_imgui(g_ui);
+    const std::string fonts = std::string(s_host->assets_dir ? s_host->assets_dir : "") + "/fonts";
+    if (!menu_canvas_begin(width, height, s_mouse, fonts)) return;
+    s_mouse.clicked = false;
+    s_mouse.wheel = 0;
+    tovel_runtime_ui_render_imgui(s_ui);
     menu_canvas_end();
 }
 
 // --- The provider -----------------------------------------------------------------------------------------------------
 
-constexpr size_t PRESETS = std::size(k_psx_ir_presets);
-struct PresetChoices {
-    const char* labels[PRESETS];
-    i32 lines[PRESETS];
-};
-constexpr PresetChoices RESOLUTIONS = [] {
-    PresetChoices choices = {};
-    for (size_t i = 0; i < PRESETS; i++) {
-        choices.labels[i] = k_psx_ir_presets[i].label;
-        choices.lines[i] = k_psx_ir_presets[i].lines;
-    }
-    return choices;
-}();
-
-static TovelRuntimeUiItem g_extra[] = {
-    {"graphics.resolution", "Graphics", "Internal resolution", "How finely the game's 3D scenes are drawn.",
-     UI_CHOICE, 0, 0, 1, RESOLUTIONS.labels, PRESETS, RESOLUTIONS.lines},
+static TovelRuntimeUiItem s_extra[] = {
     {"graphics.render_thread", "Graphics", "Render thread",
      "Use a second CPU thread; restarts when this menu closes.", UI_TOGGLE, 0, 1, 1, nullptr, 0, nullptr},
     {"media.disc", "Disc", "Selected disc", "Choose a disc, then Insert disc and resume.", UI_RANGE, 1, 1, 1,
@@ -372,16 +327,15 @@ static TovelRuntimeUiItem g_extra[] = {
 static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     if (!host || host->version != 1) return 0;
     std::lock_guard guard(lock());
-    tovel_runtime_ui_destroy(g_ui);
-    g_host = host;
-    g_window = window;
-    g_extra[2].max = std::max(1, disc_count());
-    if (host->video_get) host->video_get(&g_video);
-    if (g_video.renderer != GR_OPENGL)
-        g_extra[0].help = g_extra[1].help = "Needs the OpenGL renderer (launcher, Settings).";
+    tovel_runtime_ui_destroy(s_ui);
+    s_host = host;
+    s_window = window;
+    s_extra[1].max = std::max(1, disc_count());
+    if (host->video_get) host->video_get(&s_video);
+    if (s_video.renderer != GR_OPENGL) s_extra[0].help = "Needs the OpenGL renderer (launcher, Settings).";
     TovelRuntimeUiStandardDesc desc = {};
     desc.title = "Game menu";
-    desc.subtitle = g_subtitle;
+    desc.subtitle = s_subtitle;
     desc.profile = "psx";
     desc.accept_hint = "Enter / Cross";
     desc.back_hint = "Esc / Circle";
@@ -390,27 +344,25 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     desc.action = cb_action;
     desc.enabled = cb_enabled;
     desc.visibility = cb_visibility;
-    desc.pages = UI_PAGE_FULLSCREEN | UI_PAGE_VOLUME | UI_PAGE_RESUME | UI_PAGE_STATE_SLOT |
-                 UI_PAGE_SAVE_STATE | UI_PAGE_LOAD_STATE | UI_PAGE_PAUSE_IN_MENU | UI_PAGE_LAUNCHER |
-                 UI_PAGE_QUIT;
-    desc.state_slot_max = STATE_SLOTS;
-    desc.extra_items = g_extra;
-    desc.extra_count = disc_count() >= 2 ? 4 : 2;
-    g_ui = tovel_runtime_ui_create_standard(&desc);
-    return g_ui != nullptr;
+    desc.pages =
+        UI_PAGE_FULLSCREEN | UI_PAGE_RESUME | UI_PAGE_PAUSE_IN_MENU | UI_PAGE_LAUNCHER | UI_PAGE_QUIT;
+    desc.extra_items = s_extra;
+    desc.extra_count = disc_count() >= 2 ? 3 : 1;
+    s_ui = tovel_runtime_ui_create_standard(&desc);
+    return s_ui != nullptr;
 }
 
 static int p_event(void*, const void* event) {
     std::lock_guard guard(lock());
-    return event && g_ui && sdl_event(*static_cast<const SDL_Event*>(event));
+    return event && s_ui && sdl_event(*static_cast<const SDL_Event*>(event));
 }
 static int p_is_open(void*) {
     std::lock_guard guard(lock());
-    return tovel_runtime_ui_is_open(g_ui);
+    return tovel_runtime_ui_is_open(s_ui);
 }
 static void p_set_open(void*, int open) {
     std::lock_guard guard(lock());
-    open ? tovel_runtime_ui_open(g_ui) : tovel_runtime_ui_close(g_ui);
+    open ? tovel_runtime_ui_open(s_ui) : tovel_runtime_ui_close(s_ui);
 }
 static void p_draw(void*, int width, int height) {
     std::lock_guard guard(lock());
@@ -418,18 +370,18 @@ static void p_draw(void*, int width, int height) {
 }
 static void p_detach(void*) {
     std::lock_guard guard(lock());
-    tovel_runtime_ui_close(g_ui);
-    tovel_runtime_ui_destroy(g_ui);
-    g_ui = nullptr;
-    g_host = nullptr;
+    tovel_runtime_ui_close(s_ui);
+    tovel_runtime_ui_destroy(s_ui);
+    s_ui = nullptr;
+    s_host = nullptr;
 }
 
-static const PsxMenuProvider g_provider = {1,         "tovel-ui", nullptr, p_attach, p_event,
+static const PsxMenuProvider s_provider = {1,         "tovel-ui", nullptr, p_attach, p_event,
                                            p_is_open, p_set_open, p_draw,  p_detach};
 
 } // namespace tui_psx
 
-const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::g_provider; }
+const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::s_provider; }
 
 void tovel_ui_psx_menu_input(u32 command) {
     std::lock_guard guard(tui_psx::lock());

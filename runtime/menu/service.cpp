@@ -18,7 +18,6 @@
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/options.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/state/savestate.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
@@ -43,10 +42,6 @@ static struct {
     int disc; // 0: none
     bool reload_bindings;
     bool pause;
-    struct {
-        bool load;
-        int slot; // -1: none
-    } state = {false, -1};
 } s_posts;
 
 static const PsxMenuProvider* s_attached;
@@ -155,12 +150,7 @@ static u32 mh_launcher_settings_apply(const TovelLauncherCSettings* in) {
     return mh_video_apply(&video);
 }
 
-void menu_request_state(bool load, int slot) {
-    std::lock_guard lock(s_posts.mutex);
-    s_posts.state = {load, slot};
-}
-
-static PsxMenuHost g_menu_host = {
+static PsxMenuHost s_menu_host = {
     .version = 1,
     .set_paused = mh_set_paused,
     .netplay_active = mh_netplay_active,
@@ -223,10 +213,10 @@ void tovel_overlay_setup(const MenuOptions& options) {
 
     const PsxMenuProvider* provider =
         psx_menu_provider() ? psx_menu_provider() : tovel_ui_psx_menu_provider();
-    g_menu_host.assets_dir = s_assets.c_str();
+    s_menu_host.assets_dir = s_assets.c_str();
     note_what_runs();
     if (!provider->attach ||
-        !provider->attach(provider->user, g_sdl_window, SDL_GL_GetCurrentContext(), &g_menu_host))
+        !provider->attach(provider->user, g_sdl_window, SDL_GL_GetCurrentContext(), &s_menu_host))
         return;
     s_attached = provider;
     psx_host_set_input_sink(ovl_sink, nullptr);
@@ -293,15 +283,6 @@ static void hold_or_release_guest() {
         s_holds_guest = psx_host_pause_push("overlay");
 }
 
-static void save_or_load() {
-    const auto wanted = take(s_posts.state, {false, -1});
-    if (wanted.slot < 0) return;
-    if (wanted.load)
-        savestate_request_load(wanted.slot);
-    else
-        savestate_request_save(wanted.slot);
-}
-
 static void leave() {
     const std::optional<int> kind = take(s_posts.exit, {});
     if (!kind) return;
@@ -322,11 +303,9 @@ void host_pause_service() {
     change_disc();
     change_mods();
     const bool open = menu_is_open();
-    if (!open && psx_host_ui_capture_active()) keep_volume();
     psx_host_set_ui_capture(open);
     hold_or_release_guest();
     if (const auto video = take(s_posts.wanted_video, {})) psx_video_apply_live(&*video);
-    save_or_load();
     if (take(s_posts.reload_bindings, false)) {
         load_input_config(s_folder);
         host_keymap_load(s_folder + "/config.ini");
@@ -346,7 +325,7 @@ std::string psx_debug_menu_host_json() {
         R"("pause_depth":{},"ui_capture":{:d},"netplay":{},"internal_resolution":{},"fullscreen":{},)"
         R"("render_thread":{},"frame_generation":{},"disc_count":{},"disc_mounted":{})",
         provider && provider->name ? provider->name : "", s_attached != nullptr,
-        g_menu_host.default_selection, menu_is_open(), s_holds_guest, psx_host_pause_depth(),
+        s_menu_host.default_selection, menu_is_open(), s_holds_guest, psx_host_pause_depth(),
         psx_host_ui_capture_active(), psx_netplay_active(), video.resolution, video.fullscreen,
         video.render_thread, video.frame_generation, psx_disc_tray_disc_count(),
         psx_disc_tray_mounted_disc());

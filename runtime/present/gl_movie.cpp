@@ -1,4 +1,5 @@
 // Pictures that the host has finished itself, such as those of movies, which the console's memory holds in another form.
+#include "runtime/gpu/timeline.h"
 #include "runtime/present/gl_present_local.h"
 
 static struct {
@@ -55,4 +56,5 @@ void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth
                   .smooth_chroma = smooth_chroma});
     finish_picture(PATH_IMAGE, vram_rect(0, 0, w, h), fit);
     note_shown(PATH_IMAGE, {}, {});
+    gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_IMAGE, h << 16 | w);
 }

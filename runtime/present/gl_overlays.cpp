@@ -61,8 +61,8 @@ static void draw_osd_image(OverlayTexture& t, const OsdImage& image, const Windo
 
 static void draw_osd(const WindowSize& window) {
     static OsdImage s_text_image, s_bar_image;
-    const int scale = std::clamp(window.h / 480, 1, 8), margin = 8 * scale;
-    if (host_osd_image(s_text_image)) {
+    const auto [scale, margin, room] = host_osd_layout(window.w, window.h);
+    if (host_osd_image(s_text_image, room)) {
         const int w = s_text_image.width * scale, h = s_text_image.height * scale;
         draw_osd_image(s_text, s_text_image, window, {margin, margin, w, h});
     }
@@ -89,12 +89,13 @@ static void draw_menus(const WindowSize& window) {
 void draw_overlays() {
     const WindowSize window = window_size();
     gl_rest();
-    draw_osd(window);
     draw_menus(window);
     bind_window();
     p_glViewport(0, 0, window.w, window.h);
     psx_host_hud_draw(window.w, window.h);
     psx_host_overlay_draw(window.w, window.h);
+    gl_rest();
+    draw_osd(window); // a menu would hide what it has just caused
     gl_rest();
     host_osd_present_done();
 }

@@ -9,9 +9,9 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma.h"
+#include "runtime/frame/frame.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/memory/memory.h"
-#include "runtime/menu/hotkeys.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render_pass/accesses.h"
 #include "runtime/render_pass/checkpoint.h"
@@ -102,7 +102,7 @@ int transaction_status(int kind) {
         return PASS_OTHER_TIME;
     if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open())
         return PASS_OTHER_TIME;
-    if (fast_forward_speed() != 0) return PASS_HURRY;
+    if (psx_presentation_fast_forward()) return PASS_HURRY;
     if (kind == PASS_LOCAL_VIEW) return PASS_IMPOSSIBLE;
     if (const int status = kind == PASS_EYE ? gl_renderer_stereo_unavailable() : gl_renderer_pass_unavailable())
         return status;

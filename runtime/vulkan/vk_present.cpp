@@ -109,19 +109,9 @@ struct Overlay {
 std::vector<Overlay> send_overlays() {
     std::vector<Overlay> overlays;
     const int w = int(g_vk.extent.width), h = int(g_vk.extent.height);
-    const int scale = std::clamp(h / 480, 1, 8), margin = 8 * scale;
-    static OsdImage s_text_image, s_bar_image;
     const auto add = [&](Picture& p, const u32* pixels, int pw, int ph, const Box& to) {
         if (pixels && pw > 0 && ph > 0 && send(p, pixels, pw, ph)) overlays.push_back({&p, to});
     };
-    if (host_osd_image(s_text_image))
-        add(s_text, s_text_image.pixels, s_text_image.width, s_text_image.height,
-            {margin, margin, s_text_image.width * scale, s_text_image.height * scale});
-    if (host_osd_volume_image(s_bar_image)) {
-        const int bw = s_bar_image.width * scale, bh = s_bar_image.height * scale;
-        add(s_bar, s_bar_image.pixels, s_bar_image.width, s_bar_image.height,
-            {std::max(w - margin - bw, margin), std::max((h - bh) / 2, margin), bw, bh});
-    }
     const u32* pixels = nullptr;
     int pw = 0, ph = 0;
     if (psx_rewind_overlay_image(&pixels, &pw, &ph)) {
@@ -129,6 +119,17 @@ std::vector<Overlay> send_overlays() {
         add(s_rewind, pixels, pw, ph, {0, h - visible, w, high});
     }
     if (psx_host_menu_overlay_image(&pixels, &pw, &ph)) add(s_menu, pixels, pw, ph, {0, 0, w, h});
+
+    static OsdImage s_text_image, s_bar_image;
+    const auto [scale, margin, room] = host_osd_layout(w, h);
+    if (host_osd_image(s_text_image, room))
+        add(s_text, s_text_image.pixels, s_text_image.width, s_text_image.height,
+            {margin, margin, s_text_image.width * scale, s_text_image.height * scale});
+    if (host_osd_volume_image(s_bar_image)) {
+        const int bw = s_bar_image.width * scale, bh = s_bar_image.height * scale;
+        add(s_bar, s_bar_image.pixels, s_bar_image.width, s_bar_image.height,
+            {std::max(w - margin - bw, margin), std::max((h - bh) / 2, margin), bw, bh});
+    }
     return overlays;
 }
 
