@@ -238,7 +238,10 @@ typedef struct TovelLauncherCGameInfo {
     /* Names a cartridge that matches nothing above, "This is a prototype." 0: it can't. */
     int (*describe_dump)(const char* path, char* out, size_t size);
     int (*has_to_close)(void); /* asked all along: 1 closes the window as its own button does */
-    void* unused[3];
+    /* Asked all along, for what disc_verify would have had to wait for: 1 fills in the better answer about its last
+     * disc. Null: the window goes, and nobody will ask again. */
+    int (*disc_examined)(TovelLauncherCDiscVerify* out);
+    void* unused[2];
 } TovelLauncherCGameInfo;
 
 /* --- The player's settings ---------------------------------------------------------------------------------------- */

@@ -84,7 +84,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
                               const TovelLauncherCGameInfo* info, const void*, const char* rom_path,
                               char* out_path, size_t out_size) {
     s_relaunch_path.clear();
-    if (launcher_file_picker_selftest()) return LAUNCHER_CANNOT_START;
+    if (launcher_file_picker_selftest()) return LAUNCHER_CLOSED;
     if (*env_text("TOVEL_NETPLAY_LAUNCH"))
         return netplay_handoff(settings, info, rom_path, out_path, out_size);
     launcher_boot_timing_mark("tui:run_window:enter");
@@ -106,6 +106,7 @@ int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* setting
     const LauncherTheme theme = launcher_theme_by_name(model->info.system_id);
     const LauncherAction action = launcher_backend_run(&shell, model.get(), &theme);
     launcher_jobs_finish();
+    if (model->info.disc_examined) model->info.disc_examined(nullptr);
     write_window_size(file, shell);
     launcher_platform_close(&shell);
     launcher_boot_timing_mark("tui:platform_closed");

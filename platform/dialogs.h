@@ -1,24 +1,34 @@
-// Dialogs of the desktop, shown before or beside the program's own window. Without a desktop, or without a
-// program to show them, choosing counts as cancelled and messages become log lines. Each waits for the
-// player.
+// File dialogs of the desktop, shown by a program of its own: zenity, or where that is missing kdialog.
 #pragma once
 
-#include <string>
-#include <vector>
+#include "platform/process.h"
 
 struct FileFilter {
     std::string description;           // "Disc images"
     std::vector<std::string> patterns; // "*.cue", "*.chd"
 };
 
-bool dialogs_available(); // false: choosing is always cancelled
+bool dialogs_available(); // false: every dialog fails
 
 enum class FileChoice { open_file, open_folder, save_file };
+enum class DialogState { open, chosen, cancelled, failed }; // failed: the player never saw it
 
-// The chosen path, or "" when cancelled. `start` is a folder or file to begin at, or "".
+// One dialog beside the program's own window, which goes on meanwhile.
+class FileDialog {
+public:
+    // `start` is a folder or file to begin at, or "".
+    void open(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters = {},
+              const std::string& start = "");
+    DialogState state(int timeout_ms = 0);            // -1 waits for the player
+    const std::string& path() const { return path_; } // once it is chosen
+    void close();
+
+private:
+    Process process_;
+    DialogState state_ = DialogState::failed;
+    std::string path_;
+};
+
+// For those who have nothing else to do meanwhile: the chosen path, or "".
 std::string dialog_choose(FileChoice what, const std::string& title,
                           const std::vector<FileFilter>& filters = {}, const std::string& start = "");
-
-enum class MessageKind { info, warning, error };
-
-void dialog_message(MessageKind kind, const std::string& title, const std::string& text);

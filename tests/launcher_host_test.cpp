@@ -10,6 +10,7 @@
 #include "tests/disc_rig.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 using PSXTovelV4::UserSettings;
 
@@ -148,11 +149,24 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
         TovelLauncherCDiscVerify disc;
         ASSERT_EQ(ae_disc_verify(path(c.disc).c_str(), &disc), 1);
         EXPECT_EQ(disc.verdict, c.verdict) << c.disc << " " << c.serial;
-        EXPECT_STREQ(disc.serial, "SLUS-12345");
+        EXPECT_STREQ(disc.serial, disc.identified ? "SLUS-12345" : "");
         EXPECT_TRUE(c.message ? disc.message == std::string(c.message) : *disc.message != 0) << disc.message;
     }
     TovelLauncherCDiscVerify disc;
     EXPECT_EQ(ae_disc_verify("", &disc), 0);
+}
+
+TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
+    Disc game = small_disc();
+    game.tracks.resize(1);
+    write_iso(game, path("game.iso"));
+    g_launcher_adapter.has_crc = true; // which is another's
+    TovelLauncherCDiscVerify disc;
+    ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
+    EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
+    while (!ae_disc_examined(&disc)) std::this_thread::yield();
+    EXPECT_EQ(disc.verdict, DISC_VERDICT_WARNINGS);
+    EXPECT_EQ(ae_disc_examined(&disc), 0) << "it is told once";
 }
 
 TEST_F(Adapter, TellsWhichBiosWillDo) {

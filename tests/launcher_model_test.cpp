@@ -199,7 +199,7 @@ TEST_F(Launcher, AsksBeforeABiosIsBuiltIn) {
     launcher_model_request_bios_path(&model, "ready.bin");
     EXPECT_EQ(model.settings.bios_path, ready);
     launcher_model_request_bios_path(&model, "unreadable.bin");
-    EXPECT_EQ(model.bios.message, "BIOS verification failed.");
+    EXPECT_EQ(model.error, "BIOS verification failed.");
     EXPECT_EQ(model.settings.bios_path, ready);
 
     launcher_model_request_bios_path(&model, "foreign.bin");
@@ -303,11 +303,24 @@ TEST_F(Launcher, HasTwoPlayersWithoutAMultitap) {
     EXPECT_EQ(model.config_player, 1);
 }
 
+TEST_F(Launcher, KeyboardsPlayBothKindsOfPad) {
+    info.pad_modes_offered = 1;
+    start();
+    launcher_model_set_source(&model, 0, SOURCE_KEYBOARD, 0, nullptr, nullptr);
+    for (const int type : {2, 1}) {
+        launcher_model_set_pad_mode(&model, 0, type);
+        EXPECT_EQ(model.settings.pad_type[0], type);
+    }
+}
+
 TEST_F(Launcher, KeepsACardWhenANewOneCannotBeWritten) {
     start();
     launcher_model_new_memcard(&model, 0, (folder / "new.mcd").c_str());
     EXPECT_EQ(file_size(folder / "new.mcd"), 131072);
     launcher_model_new_memcard(&model, 0, (folder / "nowhere/new.mcd").c_str());
+    launcher_model_set_memcard_path(&model, 0,
+                                    (folder / std::string(600, 'x')).c_str()); // more than can be kept
+    EXPECT_EQ(model.error.substr(0, 22), "That path is too long:");
     EXPECT_EQ(model.settings.memcard_path[0], (folder / "new.mcd").string());
 }
 

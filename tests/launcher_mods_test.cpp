@@ -43,6 +43,7 @@ struct ModPages : testing::Test, ModsFolder {
             "glow.psxmod",
             zip({{"manifest.toml",
                   manifest_head("glow", "1.0.0", "author = \"Ann\"\n") + feature("f", true) + feature("g") +
+                      integer_option("f", "speed", 0, 100, 20) + "step = 10\n" +
                       "[[resource]]\nfeature = \"g\"\nid = \"song\"\nlabel = \"Song\"\nrequired = true\n"}}));
         const fs::path song = folder.write("song.bin", "la la");
         const fs::path dialog = folder.write(
@@ -79,11 +80,11 @@ struct ModPages : testing::Test, ModsFolder {
 };
 
 TEST_F(ModPages, InstallSwitchAndRemove) {
-    play("click:80,137; wait:6");
+    play("click:80,137; wait:1; idle; wait:6");
     EXPECT_EQ(mods.package_count(nullptr), 1);
     EXPECT_EQ(enabled(), "f");
 
-    play("click:45,285; wait:6"); // no message stands above the list now
+    play("click:45,285; wait:1; idle; wait:6"); // no message stands above the list now
     EXPECT_EQ(enabled(), "fg");
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
@@ -94,6 +95,13 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
 
     play("click:220,100; wait:4; click:394,285; wait:5; click:552,468; wait:5");
     EXPECT_EQ(mods.package_count(nullptr), 0);
+}
+
+TEST_F(ModPages, TypeANumber) {
+    play("click:80,137; wait:1; idle; wait:6; click:720,358; wait:3; text:87; wait:3; click:600,600; wait:5");
+    TovelLauncherCModOption speed;
+    ASSERT_TRUE(mods.feature_option_get(nullptr, "glow", "f", 0, &speed));
+    EXPECT_STREQ(speed.value, "80");
 }
 
 } // namespace

@@ -92,8 +92,7 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
     EXPECT_NOT_TOLD(result.output, RUNS);
     const ProcessResult check = game.run({"--launcher-disc-check"});
     EXPECT_EQ(check.exit_code, 1);
-    EXPECT_TOLD(check.output,
-                "launcher-disc-check expected=SLES-00001 serial=SLES-00001 verdict=3 iso=1 handoff=0 ");
+    EXPECT_TOLD(check.output, "launcher-disc-check expected=SLES-00001 serial= verdict=3 iso=1 handoff=0 ");
     const ProcessResult missing = game.run({"--launcher-disc-check", "--disc", "gone.iso"});
     EXPECT_EQ(missing.exit_code, 1);
     EXPECT_TOLD(missing.output, " iso=0 ");

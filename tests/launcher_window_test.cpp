@@ -1,5 +1,8 @@
 // The launcher's window as a player sees it: a script clicks and types, and what is on the screen is looked at.
 #include "launcher/launcher.h"
+#include "launcher/model/input.h"
+#include "launcher/pages/front_end_local.h"
+#include "launcher/pages/pick.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
 #include "platform/environment.h"
@@ -79,6 +82,13 @@ TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
     EXPECT_NE(size.find("logical_width=900\nlogical_height=700\n"), std::string::npos) << size;
 }
 
+TEST(LauncherWindow, PlaysWithoutAMouse) {
+    Window window;
+    for (const char* script : {"wait:5; gamepad:0; wait:20; quit", // A
+                               "wait:5; key:Return; wait:20; quit"})
+        EXPECT_EQ(window.play(script, disc("game.cue").c_str()), LAUNCHER_PLAY) << script;
+}
+
 TEST(LauncherWindow, EndsWithoutAGame) {
     Window window;
     EXPECT_EQ(window.play("wait:2; quit"), LAUNCHER_CLOSED);
@@ -99,6 +109,34 @@ TEST(LauncherWindow, RefusesAMatchThatItDoesNotKnow) {
         << status;
 }
 
+TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
+    constexpr int SELECT = 4, L1 = 9, A = 0;
+    const struct {
+        std::vector<int> pressed;
+        int released, code;
+    } cases[] = {
+        {{L1, A}, L1, 1000 + (1 << L1 | 1 << A)}, {{A}, A, A + 1}, {{SELECT}, SELECT, -1}, {{L1}, A, -1}};
+    const auto model = std::make_unique<LauncherModel>();
+    model->info.host_shortcut_count = 1;
+    model->direct_shortcut = -1;
+    for (const auto& c : cases) {
+        model->settings.shortcut_pads[0] = -1;
+        launcher_model_begin_assist_capture(model.get(), 0, true);
+        SDL_Event event = {};
+        event.type = SDL_EVENT_GAMEPAD_BUTTON_DOWN;
+        for (const int button : c.pressed) {
+            event.gbutton.button = u8(button);
+            capture_event(model.get(), event);
+            EXPECT_TRUE(model->capture.active);
+        }
+        event.type = SDL_EVENT_GAMEPAD_BUTTON_UP;
+        event.gbutton.button = u8(c.released);
+        capture_event(model.get(), event);
+        EXPECT_EQ(model->settings.shortcut_pads[0], c.code);
+        EXPECT_EQ(model->capture.active, c.code < 0);
+    }
+}
+
 TEST(LauncherWindow, FitsTheDisplay) {
     const struct {
         WindowSize wished, area, expected;
@@ -112,20 +150,74 @@ TEST(LauncherWindow, FitsTheDisplay) {
     }
 }
 
-TEST(LauncherDialogs, KnowFilesByTheirLastExtension) {
-    const char* const cue[] = {"*.cue"};
-    const char* const odd[] = {".cue", "", nullptr};
-    EXPECT_TRUE(file_fits_patterns("/discs.d/GAME.CUE", cue, 1));
-    EXPECT_FALSE(file_fits_patterns("/discs.cue/game", cue, 1));
-    EXPECT_FALSE(file_fits_patterns("game.cue.bak", cue, 1));
-    EXPECT_FALSE(file_fits_patterns("game.cue", odd, 3));
-    EXPECT_TRUE(file_fits_patterns("game", nullptr, 0));
+TEST(LauncherWindow, PreparesABiosFromItsSettings) {
+    static int s_tries;
+    s_tries = 0;
+    Window window;
+    window.info.bios_applies = window.info.codegen_present = 1;
+    window.info.bios_verify = [](const char* path, TovelLauncherCBiosVerify* out) {
+        out->needs_build = *path != 0;
+        copy_text(out->message, "Prepare it once for this build.");
+        return 1;
+    };
+    window.info.bios_prepare = [](const char*, char* message, size_t size, LauncherProgressFn, void*) {
+        s_tries++;
+        copy_text(message, size, "The compiler is missing.");
+        return 0;
+    };
+    copy_text(window.settings.bios_path, disc("bios.bin").c_str());
+    window.play("size:1100x880; wait:3; view:settings; wait:3; click:610,324; wait:1; idle; wait:3; "
+                "click:610,350; wait:1; idle; quit");
+    EXPECT_EQ(s_tries, 2);
+}
+
+// --- Files that the player is asked for ---
+
+TEST(FilePicker, KnowsFilesByTheirLastExtension) {
+    EXPECT_TRUE(builtin_picker_matches("/discs.d/GAME.CUE", {"*.cue"}));
+    EXPECT_FALSE(builtin_picker_matches("/discs.cue/game", {"*.cue"}));
+    EXPECT_FALSE(builtin_picker_matches("game.cue.bak", {"*.cue"}));
+    EXPECT_FALSE(builtin_picker_matches("game.cue", {".cue", ""}));
+    EXPECT_TRUE(builtin_picker_matches("game", {}));
+}
+
+void desktop_dialog(const std::string& does) {
+    const std::string program = FOLDER / "bin/zenity", text = "#!/bin/sh\n" + does + "\n";
+    ASSERT_TRUE(write_file_atomic(program, text.data(), text.size()));
+    fs::permissions(program, fs::perms::owner_all);
+}
+
+TEST(FilePicker, KeepsThePagesWaitingForTheDesktopsDialog) {
+    desktop_dialog("exec sleep 1000");
+    Window window;
+    const std::string browse = "click:215,723; wait:3; ", play = "click:980,822; wait:3; ";
+    EXPECT_EQ(
+        window.play(("size:1100x880; wait:3; " + browse + play + "quit").c_str(), disc("game.cue").c_str()),
+        LAUNCHER_CLOSED);
+}
+
+TEST(FilePicker, NeverWritesACardOverTheGame) {
+    desktop_dialog("exit 255"); // the launcher's own browser steps in
+    const std::string game = disc("game.cue"),
+                      make_new = "size:1100x880; wait:3; click:686,522; wait:1; idle; wait:3; ",
+                      save = "click:295,678; wait:3; quit";
+    for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(FOLDER / name);
+    Window window;
+    copy_text(window.settings.memcard_path[0], disc("card1.mcd").c_str());
+    window.play((make_new + save).c_str(), game.c_str());
+    EXPECT_EQ(window.settings.memcard_path[0], FOLDER / "card3.mcd");
+    window.play((make_new + "text:game.cue; wait:3; " + save).c_str(), game.c_str());
+    EXPECT_EQ(window.settings.memcard_path[0], FOLDER / "game.cue.mcd");
+    EXPECT_EQ(fs::file_size(FOLDER / "game.cue.mcd"), 128u << 10);
+    EXPECT_EQ(fs::file_size(game), 1u);
 }
 
 } // namespace
 
 int main(int argc, char** argv) {
     need_display(argc, argv);
+    fs::create_directories(FOLDER / "bin");
+    setenv("PATH", ((FOLDER / "bin").string() + ":" + env_text("PATH")).c_str(), 1);
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

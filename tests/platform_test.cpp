@@ -312,28 +312,35 @@ TEST(Environment, AnEmptyVariableCountsAsNotSet) {
 }
 
 TEST_F(Dialogs, AskTheDesktopsProgram) {
-    const std::string program = "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\n"
-                                "case \"$*\" in *Cancel*) exit 1;; esac\necho '/discs/a b.cue'\n";
-    const std::string zenity = path / "zenity", old_path = env_text("PATH");
-    ASSERT_TRUE(write_file_atomic(zenity, program.data(), program.size()));
-    chmod(zenity.c_str(), 0755);
-    setenv("PATH", (path.string() + ":" + old_path).c_str(), 1);
+    const std::string script =
+        "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\ncase \"$*\" in *Cancel*) exit 1;; "
+        "*Broken*) exit 255;; esac\necho '/discs/a b.cue'\n";
+    const std::string old_path = env_text("PATH");
+    const auto install = [&](const char* name) {
+        ASSERT_TRUE(write_file_atomic(path / name, script.data(), script.size()));
+        chmod((path / name).c_str(), 0755);
+    };
+    setenv("PATH", path.c_str(), 1);
     setenv("DISPLAY", ":0", 1);
+    const auto end_of = [](const char* title) {
+        FileDialog dialog;
+        dialog.open(FileChoice::open_folder, title);
+        return dialog.state(-1);
+    };
+    EXPECT_EQ(end_of("There is no program"), DialogState::failed);
 
     const std::vector<FileFilter> filters = {{"Disc images", {"*.cue", "*.chd"}}};
-    EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select \"disc\"", filters, "/discs/"), "/discs/a b.cue");
-    EXPECT_EQ(text(zenity + ".asked"),
-              "--file-selection\n--title=Select \"disc\"\n--filename=/discs/\n--file-filter=Disc images | "
-              "*.[cC][uU][eE] *.[cC][hH][dD]\n");
-    EXPECT_EQ(dialog_choose(FileChoice::open_folder, "Cancel"), "");
-    dialog_message(MessageKind::warning, "Careful", "--error <b>");
-    EXPECT_EQ(text(zenity + ".asked"), "--warning\n--no-markup\n--title=Careful\n--text=--error <b>\n");
-
-    setenv("PATH", "/nowhere", 1);
-    testing::internal::CaptureStderr();
-    dialog_message(MessageKind::error, "Setup", "No disc");
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "psxtovel: Setup: No disc\n");
-    EXPECT_EQ(dialog_choose(FileChoice::save_file, "Save"), "");
+    install("kdialog");
+    EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select disc", filters, "/discs"), "/discs/a b.cue");
+    EXPECT_EQ(text(path / "kdialog.asked"), "--title\nSelect disc\n--getopenfilename\n/discs\nDisc images "
+                                            "(*.[cC][uU][eE] *.[cC][hH][dD])\n");
+    install("zenity");
+    EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select \"disc\"", filters, path), "/discs/a b.cue");
+    EXPECT_EQ(text(path / "zenity.asked"),
+              "--file-selection\n--title=Select \"disc\"\n--filename=" + path.string() +
+                  "/\n--file-filter=Disc images | *.[cC][uU][eE] *.[cC][hH][dD]\n");
+    EXPECT_EQ(end_of("Cancel"), DialogState::cancelled);
+    EXPECT_EQ(end_of("Broken"), DialogState::failed);
     setenv("PATH", old_path.c_str(), 1);
     unsetenv("DISPLAY");
 }

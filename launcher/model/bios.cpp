@@ -61,7 +61,7 @@ static std::string full_path(const char* path) {
     if (!has_text(path)) return "";
     std::error_code error;
     const std::string full = fs::absolute(path, error).lexically_normal().string();
-    return error || full.size() >= sizeof TovelLauncherCSettings::bios_path ? path : full;
+    return error ? path : full;
 }
 
 // Some file systems know one file by several spellings.
@@ -78,7 +78,7 @@ void launcher_model_set_bios_path(LauncherModel* model, const char* path) {
 
 void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
     const std::string wanted = full_path(path);
-    if (is_same_file(wanted, model->settings.bios_path)) return;
+    if (is_same_file(wanted, model->settings.bios_path) || !path_fits(model, wanted.c_str())) return;
     const LauncherBios candidate = verify_bios(model, wanted);
     if (wanted.empty() || (candidate.accepted && !candidate.needs_build)) {
         model->bios.change_pending = false;
@@ -86,8 +86,7 @@ void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
         launcher_model_set_bios_path(model, wanted.c_str());
         remember_bios(model);
     } else if (!candidate.needs_build) {
-        model->bios.message =
-            candidate.message.empty() ? "That file is not a usable BIOS." : candidate.message;
+        model->error = candidate.message.empty() ? "That file is not a usable BIOS." : candidate.message;
     } else {
         if (!model->bios.change_pending) model->bios.previous_path = model->settings.bios_path;
         model->bios.change_pending = true;

@@ -157,6 +157,19 @@ static void read_cartridge(LauncherModel* model, i64 size) {
 
 // --- Discs: the host knows --------------------------------------------------------------------------------------------
 
+static void take_verdict(LauncherModel* model) {
+    model->game.verdict = !model->disc_checked                           ? RomVerdict::not_recognized
+                          : disc_is_accepted(model)                      ? RomVerdict::verified
+                          : model->disc.verdict == DISC_VERDICT_REJECTED ? RomVerdict::wrong
+                                                                         : RomVerdict::not_recognized;
+    model->game.message = model->disc.message;
+}
+
+void launcher_model_poll_disc(LauncherModel* model) {
+    if (model->disc_checked && model->info.disc_examined && model->info.disc_examined(&model->disc))
+        take_verdict(model);
+}
+
 static void verify_disc(LauncherModel* model) {
     model->disc = {};
     model->disc_checked = false;
@@ -177,11 +190,7 @@ static void verify_disc(LauncherModel* model) {
         model->regional_handoff = true;
         model->action = ACTION_QUIT;
     }
-    model->game.verdict = !model->disc_checked                           ? RomVerdict::not_recognized
-                          : disc_is_accepted(model)                      ? RomVerdict::verified
-                          : model->disc.verdict == DISC_VERDICT_REJECTED ? RomVerdict::wrong
-                                                                         : RomVerdict::not_recognized;
-    model->game.message = model->disc.message;
+    take_verdict(model);
 }
 
 // --- Selecting --------------------------------------------------------------------------------------------------------

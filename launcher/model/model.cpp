@@ -87,15 +87,6 @@ static int slot_of_disc_number(const LauncherModel* model, int number) {
     return count ? std::clamp(number - 1, 0, count - 1) : -1;
 }
 
-static void apply_shortcut_defaults(LauncherModel* model) {
-    const TovelLauncherCGameInfo& info = model->info;
-    if (!info.key_defaults || !info.pad_chord_defaults) return;
-    for (int i = 0; i < info.host_shortcut_count; i++) {
-        if (!model->settings.shortcut_keys[i]) model->settings.shortcut_keys[i] = info.key_defaults[i];
-        if (!model->settings.shortcut_pads[i]) model->settings.shortcut_pads[i] = info.pad_chord_defaults[i];
-    }
-}
-
 // --- Which console ---
 
 static const LauncherProfile* choose_profile(const TovelLauncherCGameInfo& info) {
@@ -153,7 +144,6 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
                                  ? std::max(model->info.direct_shortcut, 0) - 1
                                  : -1;
     normalize_settings(model);
-    apply_shortcut_defaults(model);
     model->profile = choose_profile(model->info);
     set_up_players(model);
     begin_setup(model);
@@ -203,7 +193,6 @@ void launcher_model_restore_defaults(LauncherModel* model) {
     model->settings = *model->info.defaults;
     end_texts(model->settings);
     normalize_settings(model);
-    apply_shortcut_defaults(model);
     store_disc_number(model);
     launcher_model_refresh_bios_status(model);
     for (int slot = 0; slot < 2; slot++)

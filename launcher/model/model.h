@@ -1,9 +1,9 @@
 // Everything that the launcher shows, in one plain record. The pages read it and change it only through the functions here
 // and in the headers beside it:
 //
-//     model_settings.h   display, sound, renderer and the like
-//     model_input.h      players, pads, captures of keys and buttons, memory cards
-//     model_consoles.h   what only other consoles have
+//     settings.h               display, sound, renderer and the like
+//     input.h                  players, pads, captures of keys and buttons, memory cards
+//     ../consoles/consoles.h   what only other consoles have
 //
 // One thread: the launcher's own. Long work of the host runs beside it and arrives through launcher_model_poll_prepare_disc.
 #pragma once
@@ -73,6 +73,7 @@ struct LauncherJobView { // of the one job that may run
     float pulse = 0;     // 0 to 1, for bars without an end
     float progress = -1; // negative: unknown
     std::string title;
+    bool closes_after = false; // the player has closed the window
 };
 
 struct LauncherSetup {
@@ -92,6 +93,7 @@ struct LauncherCapture { // of the next key or button
     u32 slot = 0;                  // 1: the alternate key
     bool pad = false;              // a gamepad's button, not a key
     bool assist = false;           // for a host shortcut
+    u32 chord = 0;                 // its buttons so far: it ends when the first is released
     bool map_all = false;          // all rows in turn
     u32 step = 0;                  // of map_all
     bool wait_for_release = false; // what is held was meant for the row before
@@ -193,6 +195,7 @@ bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, cons
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider);
 
 // --- The game's file -------------------------------------------------------------------------------------------------
+void launcher_model_poll_disc(LauncherModel* model); // every frame: discs are examined beside the window
 void launcher_model_set_rom(LauncherModel* model, const char* path); // null: none
 const char* launcher_model_rom_path(const LauncherModel* model);
 const char* launcher_model_effective_rom_path(const LauncherModel* model); // what the game will use

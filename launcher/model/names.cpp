@@ -27,7 +27,7 @@ const char* launcher_hotkey_name(u32 index) {
                                                             "Resume live solar",
                                                             "Rewind",
                                                             "Save states menu",
-                                                            "Open launcher",
+                                                            "Game menu",
                                                             "Fast-forward toggle"};
     return name_at(names, index);
 }

@@ -76,9 +76,7 @@ void launcher_model_set_pad_mode(LauncherModel* model, int player, int type) {
     i32& chosen = model->settings.pad_type[player];
     for (u32 i = 0; i < profile.pad_type_count; i++)
         if (profile.pad_types[i].type == type) chosen = type;
-    if (profile.pad_type_count) return;
-    const bool has_sticks = model->settings.source[player] != SOURCE_KEYBOARD;
-    if (has_sticks || type == PLAYER_DIGITAL) chosen = std::clamp<int>(type, PLAYER_ANALOG, PLAYER_DIGITAL);
+    if (!profile.pad_type_count) chosen = std::clamp<int>(type, PLAYER_ANALOG, PLAYER_DIGITAL);
 }
 
 void launcher_model_set_source(LauncherModel* model, int player, int source, int pad_id, const char* name,

@@ -19,6 +19,12 @@ std::string file_name_part(const std::string& path) {
     return slash == std::string::npos ? path : path.substr(slash + 1);
 }
 
+bool path_fits(LauncherModel* model, const char* path) {
+    const bool fits = strlen(text_or(path, "")) < sizeof TovelLauncherCSettings::bios_path; // all are alike
+    model->error = fits ? "" : "That path is too long: " + std::string(path);
+    return fits;
+}
+
 static const char* game_file(const LauncherModel* model) {
     return text_or(model->info.rom_cache_name, "rom.cfg");
 }

@@ -270,12 +270,11 @@ void draw_mod_features(LauncherModel* model, const LauncherTheme& theme) {
     if (!listed.empty() && std::ranges::find(listed, selected, &ModFeatureListItem::index) == listed.end())
         selected = (rows.empty() ? listed : rows)[0].index;
 
-    ImGui::BeginChild("##mod_feature_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0},
-                      true);
+    begin_box("##mod_feature_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0});
     draw_list(model, rows, !listed.empty(), theme);
     ImGui::EndChild();
     ImGui::SameLine();
-    ImGui::BeginChild("##mod_feature_detail", {0, 0}, true);
+    begin_box("##mod_feature_detail", {0, 0});
     draw_detail(model, !listed.empty(), theme);
     ImGui::EndChild();
 }

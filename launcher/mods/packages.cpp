@@ -156,11 +156,11 @@ void draw_mod_packages(LauncherModel* model, const LauncherTheme& theme) {
     draw_mod_toolbar(model, "Search mods and options...");
     draw_mod_note(model, theme);
     gap(2);
-    ImGui::BeginChild("##mod_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0}, true);
+    begin_box("##mod_list", {std::min(LIST_WIDTH, ImGui::GetContentRegionAvail().x / 2), 0});
     draw_list(model, theme);
     ImGui::EndChild();
     ImGui::SameLine();
-    ImGui::BeginChild("##mod_detail", {0, 0}, true);
+    begin_box("##mod_detail", {0, 0});
     draw_detail(model, theme);
     ImGui::EndChild();
 }

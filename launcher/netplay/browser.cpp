@@ -365,17 +365,17 @@ void draw_netplay(LauncherModel* model, const LauncherTheme& theme, int) {
     const bool chat = online && room.y > 430 && net(&NetLayer::is_connected) &&
                       net.has_all(SERVER_CHAT.count, SERVER_CHAT.send, SERVER_CHAT.get);
     const float height = chat ? room.y - CHAT_HEIGHT - 10 : 0;
-    ImGui::BeginChild("netplay_lobbies", {players ? room.x - PLAYERS_WIDTH - PLAYERS_GAP : 0, height}, true);
+    begin_box("netplay_lobbies", {players ? room.x - PLAYERS_WIDTH - PLAYERS_GAP : 0, height});
     draw_lobbies(model, net, theme);
     ImGui::EndChild();
     if (players) {
         ImGui::SameLine(0, PLAYERS_GAP);
-        ImGui::BeginChild("netplay_online", {PLAYERS_WIDTH, height}, true);
+        begin_box("netplay_online", {PLAYERS_WIDTH, height});
         draw_online(model, net, theme);
         ImGui::EndChild();
     }
     if (!chat) return;
-    ImGui::BeginChild("netplay_server_chat", {0, 0}, true);
+    begin_box("netplay_server_chat", {0, 0});
     draw_chat_panel(model, theme, SERVER_CHAT, model->netplay.server_chat);
     ImGui::EndChild();
 }

@@ -25,7 +25,7 @@ static constexpr struct Dialog {
 };
 
 void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme) {
-    if (!launcher_model_netplay_available(model) || builtin_picker_is_open(false)) return;
+    if (!launcher_model_netplay_available(model) || picker_is_open(false)) return;
     LauncherNetplayPages& pages = model->netplay;
     const Dialog* shown = nullptr;
     for (const Dialog& dialog : DIALOGS)

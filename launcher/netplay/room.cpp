@@ -68,12 +68,12 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     const ImVec2 size = ImGui::GetContentRegionAvail();
     const bool wide = size.x >= TWO_COLUMNS;
     constexpr float BELOW = 240;
-    ImGui::BeginChild("lobby_seats",
-                      {wide ? size.x - SIDE - BETWEEN : 0, wide ? 0 : std::max(size.y - BELOW, 0.55f * size.y)}, true);
+    begin_box("lobby_seats",
+              {wide ? size.x - SIDE - BETWEEN : 0, wide ? 0 : std::max(size.y - BELOW, 0.55f * size.y)});
     draw_seats(model, room, theme);
     ImGui::EndChild();
     if (wide) ImGui::SameLine(0, BETWEEN);
-    ImGui::BeginChild("lobby_side", {0, 0}, true);
+    begin_box("lobby_side", {0, 0});
     if (net.has_all(ROOM_CHAT.count, ROOM_CHAT.send, ROOM_CHAT.get)) {
         draw_chat_panel(model, theme, ROOM_CHAT, model->netplay.room_chat);
     } else {

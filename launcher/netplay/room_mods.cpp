@@ -133,7 +133,7 @@ static void draw_host_feature(LauncherModel* model, const Net& net, const TovelL
 static void draw_host_mods(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     wrapped_text(tr("Everyone in this lobby runs the mods you pick here."), theme.faint);
-    ImGui::BeginChild("##lobby_mod_list", {0, 340}, true);
+    begin_box("##lobby_mod_list", {0, 340});
     const int count = mods.feature_count && mods.feature_get ? mods.feature_count(mods.user_data) : 0;
     int listed = 0;
     for (int i = 0; i < count; i++) {
@@ -225,7 +225,7 @@ static void draw_guest_mods(LauncherModel* model, const Net& net, const Launcher
     const int count = net.count(&NetLayer::plan_count);
     int missing = 0;
     bool other_dump = false;
-    ImGui::BeginChild("##lobby_plan_list", {0, 260}, true);
+    begin_box("##lobby_plan_list", {0, 260});
     for (int i = 0; i < count; i++) {
         TovelLauncherCNetplayPlanEntry entry;
         if (!net.get(&NetLayer::plan_get, i, entry) || !entry.included) continue;

@@ -7,6 +7,7 @@
 
 #include <SDL3/SDL.h>
 #include <cstdlib>
+#include <utility>
 
 constexpr int SCANCODE_ESCAPE = 41, SCANCODE_BACKSPACE = 42, FIRST_MODIFIER = 0xE0, LAST_MODIFIER = 0xE7;
 constexpr u32 MOUSE_BUTTONS = 512, DPAD_ROWS = 4, FIRST_STICK_ROW = 16;
@@ -98,9 +99,11 @@ static bool fits_axis(u32 row, int axis) {
     return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || row >= FIRST_STICK_ROW;
 }
 
-static void take_button_for_shortcut(LauncherModel* model, int pad, int button) {
-    const u32 held = launcher_input_gamepad_button_mask(pad) | 1u << button;
-    if (held & (held - 1)) return bind_shortcut(model, 1000 + int(held));
+// A button that was held before the capture began doesn't end it.
+static void release_button(LauncherModel* model, int button) {
+    const u32 chord = std::exchange(model->capture.chord, model->capture.chord & ~(1u << button));
+    if (!(chord >> button & 1)) return;
+    if (chord & (chord - 1)) return bind_shortcut(model, 1000 + int(chord));
     if (button == SDL_GAMEPAD_BUTTON_BACK) return; // it is held for the others
     bind_shortcut(model, launcher_model_assist_pad_button_capture_binding(model, int(model->capture.target),
                                                                           u32(button)));
@@ -108,7 +111,10 @@ static void take_button_for_shortcut(LauncherModel* model, int pad, int button) 
 
 static void take_button(LauncherModel* model, int pad, int button) {
     const LauncherCapture& capture = model->capture;
-    if (capture.assist) return take_button_for_shortcut(model, pad, button);
+    if (capture.assist) {
+        model->capture.chord |= 1u << button;
+        return;
+    }
     if (pad != pad_of_player(model)) return;
     if (capture.wait_for_release)
         model->capture.wait_for_release = !launcher_input_gamepad_at_rest(pad);
@@ -137,6 +143,9 @@ void capture_event(LauncherModel* model, const SDL_Event& event) {
     case SDL_EVENT_MOUSE_BUTTON_DOWN: return take_mouse_button(model, event.button.button);
     case SDL_EVENT_GAMEPAD_BUTTON_DOWN:
         if (wants_pad) take_button(model, int(event.gbutton.which), event.gbutton.button);
+        return;
+    case SDL_EVENT_GAMEPAD_BUTTON_UP:
+        if (wants_pad && model->capture.assist) release_button(model, event.gbutton.button);
         return;
     case SDL_EVENT_GAMEPAD_AXIS_MOTION:
         if (wants_pad) take_axis(model, int(event.gaxis.which), event.gaxis.axis, event.gaxis.value);

@@ -92,7 +92,7 @@ static bool capture_button(const char* label, bool listening, const char* prompt
     return pressed;
 }
 
-constexpr float PAD_BUTTON = 140;
+constexpr float PAD_BUTTON = 176;
 
 static void draw_pad_binding(LauncherModel* model, u32 row) {
     const std::string& label = model->pad_labels[model->config_player][row];

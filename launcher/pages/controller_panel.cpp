@@ -96,9 +96,8 @@ void draw_source_selectables(LauncherModel* model, int player) {
 
 static const LauncherTexture& pad_picture(const LauncherModel* model, int player) {
     if (!g_pictures.pad_analog.id) return g_pictures.pad;
-    const bool digital = model->settings.source[player] == SOURCE_KEYBOARD ||
-                         model->settings.pad_type[player] == PLAYER_DIGITAL;
-    return digital ? g_pictures.pad_digital : g_pictures.pad_analog;
+    return model->settings.pad_type[player] == PLAYER_DIGITAL ? g_pictures.pad_digital
+                                                              : g_pictures.pad_analog;
 }
 
 static void draw_pad_modes(LauncherModel* model, const LauncherTheme& theme, int player) {
@@ -134,13 +133,17 @@ static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, 
     const float half = (ImGui::GetContentRegionAvail().x - theme.gap) / 2;
     if (ImGui::Button(tr("Configure"), {half, 32})) launcher_model_open_config(model, player);
     ImGui::SameLine(0, theme.gap);
-    const bool assigned = model->settings.source[player] != SOURCE_NONE;
-    const char* state = tr(assigned ? "connected" : "not assigned");
-    const ThemeColor& ink = assigned ? theme.good : theme.faint;
+    const i32 source = model->settings.source[player];
+    const bool is_there =
+        source == SOURCE_KEYBOARD || (source == SOURCE_GAMEPAD && model->settings.pad_id[player]);
+    const char* state = tr(is_there                   ? "connected"
+                           : source == SOURCE_GAMEPAD ? "disconnected"
+                                                      : "not assigned");
+    const ThemeColor& ink = is_there ? theme.good : theme.faint;
     ImGui::SetCursorPosX(ImGui::GetCursorPosX() +
                          std::max((half - 18 - ImGui::CalcTextSize(state).x) / 2, 0.f));
     const ImVec2 at = ImGui::GetCursorScreenPos(), center = {at.x + 5, at.y + 16};
-    if (assigned)
+    if (is_there)
         ImGui::GetWindowDrawList()->AddCircleFilled(center, 5, packed(ink));
     else
         ImGui::GetWindowDrawList()->AddCircle(center, 5, packed(ink), 0, 1.5f);

@@ -9,6 +9,7 @@
 #include "launcher/pages/game_panel.h"
 #include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"
+#include "launcher/pages/pick.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 #include "platform/environment.h"
@@ -17,6 +18,7 @@
 
 #include <SDL3/SDL.h>
 #include <backends/imgui_impl_opengl3.h>
+#include <utility>
 
 const LauncherTheme* g_th;
 LauncherGamepadInfo g_pads[LAUNCHER_PLAYERS];
@@ -33,6 +35,8 @@ struct FrontEnd {
     float font_scale = 0;       // for which the letters were made
     bool pad_nav_armed = false; // gamepads move through the pages once one of their buttons was pressed
     int frames_left = 0;        // of a run that only tries whether all works; 0: there is no limit
+    int still_frames = 0;       // since something last happened
+    SDL_Event next = {};        // held back for the next frame; type 0: none
     bool presented = false;
 };
 
@@ -50,23 +54,48 @@ void request_close(FrontEnd& f) {
     (f.preparation.job.running ? f.preparation.close_requested : f.shell->close_requested) = true;
 }
 
+bool is_press(const SDL_Event& event) {
+    return event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+}
+bool is_release(const SDL_Event& event) {
+    return event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP;
+}
+
 void take_event(FrontEnd& f, SDL_Event event) {
     to_logical_units(event, f.shell->pointer_scale);
     if (event.type == SDL_EVENT_QUIT) return request_close(f);
-    const bool is_release = event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP;
-    if (!f.preparation.job.running && f.model->capture.any() && !is_release)
+    if (!f.preparation.job.running && f.model->capture.any() && !is_release(event))
         return capture_event(f.model, event);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) f.pad_nav_armed = true;
     imgui_input_event(event);
 }
 
+// Without an event the next picture may differ from this one.
+bool is_moving(const FrontEnd& f) {
+    return f.preparation.job.running || f.model->job.running || f.model->capture.any() ||
+           picker_is_open(false) || picker_is_open(true) || is_netplay_view(f.model->view) ||
+           imgui_input_gamepad_holds() || ImGui::IsAnyItemActive() || launcher_debug_active() ||
+           f.frames_left > 0;
+}
+
 void take_events(FrontEnd& f) {
-    constexpr int FRAME_MS = 16;
+    constexpr int FRAME_MS = 16, STILL_MS = 1000;
+    constexpr int SETTLED = 20; // layouts need some frames after a change
     if (f.model->info.has_to_close && f.model->info.has_to_close()) request_close(f);
-    SDL_Event event;
-    if (!SDL_WaitEventTimeout(&event, FRAME_MS)) return;
-    do take_event(f, event);
-    while (SDL_PollEvent(&event));
+    f.still_frames = is_moving(f) ? 0 : f.still_frames + 1;
+    SDL_Event event = std::exchange(f.next, {});
+    if (!event.type && !SDL_WaitEventTimeout(&event, f.still_frames > SETTLED ? STILL_MS : FRAME_MS)) return;
+    f.still_frames = 0;
+    // The pages see states, not events: what is pressed stays so for one frame.
+    bool pressed = false;
+    do {
+        if (pressed && is_release(event)) {
+            f.next = event;
+            return;
+        }
+        pressed |= is_press(event);
+        take_event(f, event);
+    } while (SDL_PollEvent(&event));
 }
 
 void poll_gamepads(FrontEnd& f) {
@@ -136,6 +165,7 @@ void draw(FrontEnd& f) {
     ImGui_ImplOpenGL3_NewFrame();
     imgui_input_new_frame(*f.shell, gamepads_move);
     ImGui::NewFrame();
+    f.model->job.closes_after = f.shell->close_requested;
     if (f.preparation.job.running)
         draw_commit(f);
     else
@@ -167,6 +197,7 @@ void run_frame(FrontEnd& f) {
         if (!f.presented) launcher_boot_timing_mark("tui:fonts_built");
     }
     if (!f.preparation.job.running) poll_gamepads(f);
+    launcher_model_poll_disc(f.model);
     launcher_model_poll_prepare_disc(f.model);
     draw(f);
     start_commit(f);
@@ -198,6 +229,7 @@ void set_up(FrontEnd& f, const LauncherTheme* theme) {
 
 void clean_up(FrontEnd& f) {
     launcher_boot_timing_mark("tui:action_requested");
+    close_picker();
     launcher_input_shutdown();
     launcher_boot_timing_mark("tui:input_closed");
     free_pictures();

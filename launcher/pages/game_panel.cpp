@@ -111,7 +111,10 @@ static void draw_verdict(const LauncherModel* model, const LauncherTheme& theme,
     if (verdict.icon.id)
         image_fit(verdict.icon, size, size);
     else if (model->disc_checked)
-        state_mark(code == DISC_VERDICT_VERIFIED, theme);
+        state_mark(code == DISC_VERDICT_VERIFIED   ? Mark::good
+                   : code == DISC_VERDICT_WARNINGS ? Mark::warning
+                                                   : Mark::bad,
+                   theme);
     else
         ImGui::Dummy({size, size});
     ImGui::SameLine(0, 6);

@@ -8,11 +8,13 @@
 #include <bitset>
 #include <imgui.h>
 
+constexpr int SCANCODE_ENTER = 40, SCANCODE_SPACE = 44;
+
 static struct {
     u64 last_ns;
-    bool clicked[5]; // since the last frame: a click may begin and end between two
     bool held[5];
-    std::bitset<512> pressed_keys, held_keys;
+    std::bitset<512> held_keys;
+    u32 gamepad_buttons; // of all
     float x, y;
 } s_input;
 
@@ -55,10 +57,7 @@ static void move_mouse(float x, float y) { s_input.x = x, s_input.y = y; }
 
 static void take_key(const SDL_KeyboardEvent& key) {
     ImGuiIO& io = ImGui::GetIO();
-    if (key.scancode < s_input.held_keys.size()) {
-        s_input.held_keys[key.scancode] = key.down;
-        if (key.down) s_input.pressed_keys.set(key.scancode);
-    }
+    if (key.scancode < s_input.held_keys.size()) s_input.held_keys[key.scancode] = key.down;
     io.KeyShift = key.mod & SDL_KMOD_SHIFT;
     io.KeyCtrl = key.mod & SDL_KMOD_CTRL;
     io.KeyAlt = key.mod & SDL_KMOD_ALT;
@@ -82,7 +81,6 @@ void imgui_input_event(const SDL_Event& event) {
         const int button = buttons[event.button.button];
         move_mouse(event.button.x, event.button.y);
         s_input.held[button] = event.button.down;
-        s_input.clicked[button] |= event.button.down;
         return;
     }
     }
@@ -107,7 +105,11 @@ static void move_with_gamepads() {
     u32 held = 0;
     for (int i = 0; i < g_pad_count; i++) held |= launcher_input_gamepad_button_mask(int(g_pads[i].id));
     for (const auto& move : moves) ImGui::GetIO().NavInputs[move.input] = float(held >> move.button & 1);
+    s_input.gamepad_buttons = held;
 }
+
+bool imgui_input_gamepad_activates() { return s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_SOUTH & 1; }
+bool imgui_input_gamepad_holds() { return s_input.gamepad_buttons != 0; }
 
 void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
     ImGuiIO& io = ImGui::GetIO();
@@ -121,17 +123,14 @@ void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
         io.DisplayFramebufferScale = {float(shell.pixel_width) / float(shell.width),
                                       float(shell.pixel_height) / float(shell.height)};
     io.MousePos = {s_input.x, s_input.y};
-    for (int i = 0; i < 5; i++) {
-        io.MouseDown[i] = s_input.held[i] || s_input.clicked[i];
-        s_input.clicked[i] = false;
-    }
-
-    for (size_t i = 0; i < s_input.held_keys.size(); i++)
-        io.KeysDown[i] = s_input.held_keys[i] || s_input.pressed_keys[i];
-    s_input.pressed_keys.reset();
+    std::copy(std::begin(s_input.held), std::end(s_input.held), io.MouseDown);
+    for (size_t i = 0; i < s_input.held_keys.size(); i++) io.KeysDown[i] = s_input.held_keys[i];
+    if (!io.WantTextInput)
+        io.KeysDown[SCANCODE_SPACE] |= io.KeysDown[SCANCODE_ENTER]; // it presses buttons too
 
     io.ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
     if (gamepads_move) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;
     std::fill(std::begin(io.NavInputs), std::end(io.NavInputs), 0.f);
+    s_input.gamepad_buttons = 0;
     if (gamepads_move) move_with_gamepads();
 }

@@ -1,7 +1,9 @@
 #include "launcher/pages/pick.h"
 
+#include "launcher/pages/imgui_input.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/dialogs.h"
 #include "platform/environment.h"
 
 #include <algorithm>
@@ -12,32 +14,73 @@ namespace fs = std::filesystem;
 
 bool g_native_picker_failed;
 
-// --- The desktop's dialog ---------------------------------------------------------------------------------------------
+static bool is_file(const fs::path& path) {
+    std::error_code error;
+    return fs::is_regular_file(path, error);
+}
+static bool is_folder(const fs::path& path) {
+    std::error_code error;
+    return fs::is_directory(path, error);
+}
 
-static int ask_desktop(const PickRequest& request, char* path,
-                       size_t size) { // 1 chosen, 0 cancelled, else it can't be shown
-    std::vector<const char*> patterns;
-    for (const std::string& pattern : request.patterns) patterns.push_back(pattern.c_str());
-    const char* title = request.title.empty() ? nullptr : request.title.c_str();
-    const char* label = request.label.empty() ? nullptr : request.label.c_str();
-    switch (request.kind) {
-    case PickKind::open_file:
-        return launcher_try_pick_file(title, patterns.data(), int(patterns.size()), label, path, size);
-    case PickKind::save_file:
-        return launcher_try_pick_save_file(title, patterns.data(), int(patterns.size()), label, path, size);
-    case PickKind::folder: return launcher_try_pick_folder_in(title, request.start.c_str(), path, size);
-    }
-    return -1;
+// --- The request under way --------------------------------------------------------------------------------------------
+
+namespace {
+
+enum class Shown { nothing, desktop_dialog, browser };
+
+struct PickerEntry {
+    std::string name;
+    std::string sorted_by;
+    bool is_folder;
+};
+
+struct Picker {
+    Shown shown = Shown::nothing;
+    PickRequest request;
+    std::string error;
+    // Of the browser:
+    bool focus_name = false;
+    bool overwrite_armed = false; // the file exists, and was asked about
+    char folder[4096] = "", name[4096] = "";
+    std::vector<PickerEntry> entries;
+    std::string listed_folder;
+    double listed_at = 0;
+} g_picker;
+
+} // namespace
+
+bool picker_is_open(bool in_wizard) {
+    return g_picker.shown != Shown::nothing && g_picker.request.in_wizard == in_wizard;
+}
+
+void close_picker() {
+    launcher_file_dialog().close();
+    g_picker = {};
+}
+
+static void builtin_picker_finish(const char* path) {
+    const auto chosen = std::move(g_picker.request.chosen); // which may open the next one
+    const std::string kept = text_or(path, "");
+    close_picker();
+    chosen(path ? kept.c_str() : nullptr);
 }
 
 void ui_pick(LauncherModel* model, PickRequest request) {
-    char path[4096];
-    if (launcher_native_file_picker_available()) {
-        const int picked = ask_desktop(request, path, sizeof path);
-        if (picked == 0 || picked == 1) return request.chosen(picked ? path : nullptr);
-        g_native_picker_failed = true;
-    }
-    open_builtin_picker(model, std::move(request));
+    static constexpr const char* titles[] = {"Select file", "Save file", "Select folder"};
+    static constexpr FileChoice choices[] = {FileChoice::open_file, FileChoice::save_file,
+                                             FileChoice::open_folder};
+    if (request.title.empty()) request.title = titles[int(request.kind)];
+    const bool by_gamepad = imgui_input_gamepad_activates(); // which moves in this window alone
+    if (by_gamepad || !launcher_native_file_picker_available())
+        return open_builtin_picker(model, std::move(request));
+    std::vector<FileFilter> filters;
+    if (!request.patterns.empty())
+        filters.push_back({text_or(request.label.c_str(), "Files"), request.patterns});
+    launcher_file_dialog().open(choices[int(request.kind)], request.title, filters, request.start);
+    g_picker = {};
+    g_picker.request = std::move(request);
+    g_picker.shown = Shown::desktop_dialog;
 }
 
 void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::string> patterns,
@@ -51,15 +94,6 @@ void ui_pick_folder(LauncherModel* model, const char* title, std::function<void(
 }
 
 // --- What the launcher needs ------------------------------------------------------------------------------------------
-
-static bool is_file(const std::string& path) {
-    std::error_code error;
-    return fs::is_regular_file(path, error);
-}
-static bool is_folder(const std::string& path) {
-    std::error_code error;
-    return fs::is_directory(path, error);
-}
 
 static void set_patterns(PickRequest& request, TovelLauncherCPatterns patterns) {
     for (int i = 0; patterns.patterns && i < patterns.count; i++)
@@ -115,51 +149,29 @@ void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard
 
 // --- The browser ------------------------------------------------------------------------------------------------------
 
-static struct {
-    bool open = false;
-    bool focus_name = false;
-    bool overwrite_armed = false; // the file exists, and was asked about
-    PickRequest request;
-    char folder[4096] = "", name[4096] = "";
-    std::string error;
-} g_picker;
-
-bool builtin_picker_is_open(bool in_wizard) {
-    return g_picker.open && g_picker.request.in_wizard == in_wizard;
-}
-
 static void show_folder(const fs::path& folder) {
-    copy_text(g_picker.folder, folder.string().c_str());
+    copy_text(g_picker.folder, folder.c_str());
     g_picker.name[0] = 0;
     g_picker.error.clear();
     g_picker.overwrite_armed = false;
 }
 
-void open_builtin_picker(LauncherModel* model, PickRequest&& request) {
+// A name comes from the request alone; the game's own file tells others at most where the player keeps his things.
+void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
-    const std::string image = env_text("TOVEL_APPIMAGE_PATH");
-    const std::string candidates[] = {request.start, is_file(model->game.path) ? model->game.path : "",
-                                      fs::path(image).parent_path().string(), env_text("HOME")};
-    std::string start = fs::current_path(error).string();
-    for (const std::string& candidate : candidates)
-        if (is_file(candidate) || is_folder(candidate)) {
-            start = candidate;
-            break;
-        }
-    static constexpr const char* titles[] = {"Select file", "Save file", "Select folder"};
-    if (request.title.empty()) request.title = titles[int(request.kind)];
-    g_picker.request = std::move(request);
-    show_folder(is_file(start) ? fs::path(start).parent_path() : fs::path(start));
-    if (is_file(start) && g_picker.request.kind != PickKind::folder)
-        copy_text(g_picker.name, fs::path(start).filename().string().c_str());
-    g_picker.open = g_picker.focus_name = true;
-}
-
-static void builtin_picker_finish(const char* path) {
-    const auto chosen = std::move(g_picker.request.chosen); // which may open the next one
-    const std::string kept = text_or(path, "");
+    const fs::path start = request.start;
+    const bool is_named = request.kind == PickKind::save_file ? !is_folder(start) : is_file(start);
+    const fs::path candidates[] = {is_named ? start.parent_path() : start,
+                                   fs::path(model->game.path).parent_path(),
+                                   fs::path(env_text("TOVEL_APPIMAGE_PATH")).parent_path(), env_text("HOME")};
+    const fs::path* folder = std::find_if(std::begin(candidates), std::end(candidates), is_folder);
     g_picker = {};
-    chosen(path ? kept.c_str() : nullptr);
+    g_picker.request = std::move(request);
+    show_folder(folder == std::end(candidates) ? fs::current_path(error) : *folder);
+    if (is_named && g_picker.request.kind != PickKind::folder)
+        copy_text(g_picker.name, start.filename().c_str());
+    g_picker.shown = Shown::browser;
+    g_picker.focus_name = true;
 }
 
 bool builtin_picker_matches(const std::string& file, const std::vector<std::string>& patterns) {
@@ -174,11 +186,6 @@ bool builtin_picker_matches(const std::string& file, const std::vector<std::stri
 
 // --- Its list ---
 
-struct PickerEntry {
-    std::string name;
-    bool is_folder;
-};
-
 static std::vector<PickerEntry> list_folder() {
     std::vector<PickerEntry> entries;
     std::error_code error;
@@ -190,29 +197,42 @@ static std::vector<PickerEntry> list_folder() {
         const bool is_folder = folder->is_directory(status);
         const std::string name = folder->path().filename().string();
         if (is_folder || (files_too && builtin_picker_matches(name, g_picker.request.patterns)))
-            entries.push_back({name, is_folder});
+            entries.push_back({name, (is_folder ? "0" : "1") + lowered(name), is_folder});
     }
-    std::sort(entries.begin(), entries.end(), [](const PickerEntry& a, const PickerEntry& b) {
-        return std::pair(!a.is_folder, lowered(a.name)) < std::pair(!b.is_folder, lowered(b.name));
-    });
+    std::sort(entries.begin(), entries.end(),
+              [](const PickerEntry& a, const PickerEntry& b) { return a.sorted_by < b.sorted_by; });
     return entries;
 }
 
+static void refresh_list() {
+    constexpr double SECONDS = 1; // folders may be large
+    const double now = ImGui::GetTime();
+    if (g_picker.listed_folder == g_picker.folder && now < g_picker.listed_at + SECONDS) return;
+    g_picker.entries = list_folder();
+    g_picker.listed_folder = g_picker.folder;
+    g_picker.listed_at = now;
+}
+
+static void choose_entry(const PickerEntry& entry) {
+    if (entry.is_folder) return show_folder(fs::path(g_picker.folder) / entry.name);
+    copy_text(g_picker.name, entry.name.c_str());
+    g_picker.error.clear();
+    g_picker.overwrite_armed = false;
+}
+
 static void draw_list() {
-    ImGui::BeginChild("##builtin_picker_entries", {0, 300}, true);
-    for (const PickerEntry& entry : list_folder()) {
-        const std::string label = (entry.is_folder ? "[Folder] " : "") + entry.name + "##entry";
-        if (!ImGui::Selectable(label.c_str(), entry.name == g_picker.name,
-                               ImGuiSelectableFlags_DontClosePopups))
-            continue;
-        if (entry.is_folder) {
-            show_folder(fs::path(g_picker.folder) / entry.name);
-            break;
+    refresh_list();
+    begin_box("##builtin_picker_entries", {0, 300});
+    ImGuiListClipper clipper;
+    clipper.Begin(int(g_picker.entries.size()));
+    while (clipper.Step())
+        for (int i = clipper.DisplayStart; i < clipper.DisplayEnd; i++) {
+            const PickerEntry& entry = g_picker.entries[size_t(i)];
+            const std::string label = (entry.is_folder ? "[Folder] " : "") + entry.name + "##entry";
+            if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name,
+                                  ImGuiSelectableFlags_DontClosePopups))
+                choose_entry(entry);
         }
-        copy_text(g_picker.name, entry.name.c_str());
-        g_picker.error.clear();
-        g_picker.overwrite_armed = false;
-    }
     ImGui::EndChild();
 }
 
@@ -220,19 +240,30 @@ static void draw_folder_row() {
     ImGui::AlignTextToFramePadding();
     muted_text("Folder");
     ImGui::SameLine();
-    ImGui::SetNextItemWidth(440);
+    constexpr float BUTTONS = 82;
+    ImGui::SetNextItemWidth(-2 * (BUTTONS + ImGui::GetStyle().ItemSpacing.x));
     if (ImGui::InputText("##builtin_picker_directory", g_picker.folder, sizeof g_picker.folder,
                          ImGuiInputTextFlags_EnterReturnsTrue))
         g_picker.error = is_folder(g_picker.folder) ? "" : "That folder does not exist or cannot be opened.";
     ImGui::SameLine();
-    const fs::path above = fs::path(g_picker.folder).parent_path();
-    if (ImGui::Button(tr("Up"), {82, 30}) && !above.empty()) show_folder(above);
+    const fs::path folder = g_picker.folder; // "/a/b/" is "/a/b"
+    const fs::path above = (folder.has_filename() ? folder : folder.parent_path()).parent_path();
+    if (ImGui::Button(tr("Up"), {BUTTONS, 30}) && !above.empty()) show_folder(above);
     ImGui::SameLine();
     const char* home = env_text("HOME");
-    if (ImGui::Button(tr("Home"), {82, 30}) && *home) show_folder(home);
+    if (ImGui::Button(tr("Home"), {BUTTONS, 30}) && *home) show_folder(home);
 }
 
 // --- Its answer ---
+
+static constexpr char ALREADY_THERE[] = "That file already exists. Press Overwrite to replace it.";
+
+// What is saved has to be found again: a name that fits no pattern gets the first one's extension.
+static fs::path saved_as(fs::path target) {
+    const std::vector<std::string>& patterns = g_picker.request.patterns;
+    if (!builtin_picker_matches(target, patterns)) target += patterns[0].substr(patterns[0].find('.'));
+    return target;
+}
 
 static void confirm() {
     const PickKind kind = g_picker.request.kind;
@@ -241,24 +272,25 @@ static void confirm() {
         g_picker.error = "Open an existing folder first.";
         return;
     }
-    const fs::path target = fs::path(g_picker.folder) / g_picker.name; // a full path stays what it is
-    const bool has_name = g_picker.name[0] && target.has_filename();
+    const fs::path named = fs::path(g_picker.folder) / g_picker.name; // a full path stays what it is
+    const bool has_name = g_picker.name[0] && named.has_filename();
     std::error_code error;
     if (kind == PickKind::open_file) {
-        if (has_name && is_file(target) && builtin_picker_matches(target, g_picker.request.patterns))
-            return builtin_picker_finish(target.c_str());
+        if (has_name && is_file(named) && builtin_picker_matches(named, g_picker.request.patterns))
+            return builtin_picker_finish(named.c_str());
         g_picker.error = g_picker.request.label.empty()
                              ? "Select an existing file of the right type."
                              : fmt::format("Select an existing file matching: {}", g_picker.request.label);
     } else if (!has_name) {
         g_picker.error = "Type a file name to save as.";
-    } else if (!is_folder(target.parent_path())) {
+    } else if (!is_folder(named.parent_path())) {
         g_picker.error = "That folder does not exist.";
-    } else if (!fs::exists(target, error) || g_picker.overwrite_armed) {
+    } else if (const fs::path target = saved_as(named);
+               !fs::exists(target, error) || g_picker.overwrite_armed) {
         builtin_picker_finish(target.c_str());
     } else {
         g_picker.overwrite_armed = true;
-        g_picker.error = "That file already exists. Press Overwrite to replace it.";
+        g_picker.error = ALREADY_THERE;
     }
 }
 
@@ -271,7 +303,7 @@ static const char* confirm_label() {
     return "Use selected file";
 }
 
-void draw_builtin_rom_picker_contents(const LauncherTheme& theme, bool in_popup) {
+static void draw_browser(const LauncherTheme& theme) {
     const bool escapes = escape_pressed();
     ImGui::TextUnformatted(g_picker.request.title.c_str());
     muted_text("Built-in browser (no desktop file-picker service required)");
@@ -295,15 +327,64 @@ void draw_builtin_rom_picker_contents(const LauncherTheme& theme, bool in_popup)
     const bool cancelled = ImGui::Button(tr("Cancel"), {100, 34}) || escapes;
     if (confirmed) confirm();
     if (cancelled) builtin_picker_finish(nullptr);
-    if (in_popup && !g_picker.open) ImGui::CloseCurrentPopup();
 }
 
-void draw_builtin_picker_modal(const LauncherTheme& theme) {
+// --- Beside the desktop's dialog --------------------------------------------------------------------------------------
+
+static void take_choice(LauncherModel* model, const std::string& path) {
+    const PickRequest& request = g_picker.request;
+    if (request.kind == PickKind::open_file && !builtin_picker_matches(path, request.patterns)) {
+        g_picker.error =
+            "That file type is not allowed for this picker.\nPlease choose a file matching the filter "
+            "(for PlayStation discs, select the .cue sheet).";
+        return;
+    }
+    const fs::path target = request.kind == PickKind::save_file ? saved_as(path) : fs::path(path);
+    std::error_code error;
+    if (target == path || !fs::exists(target, error)) return builtin_picker_finish(target.c_str());
+    g_picker.request.start = target; // the dialog asked about another name
+    open_builtin_picker(model, std::move(g_picker.request));
+    g_picker.overwrite_armed = true;
+    g_picker.error = ALREADY_THERE;
+}
+
+static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
+    const bool refused = !g_picker.error.empty(), escapes = escape_pressed();
+    if (refused)
+        wrapped_text(g_picker.error, theme.warning);
+    else
+        ImGui::TextUnformatted(tr("Waiting for the file dialog…"));
+    gap(6);
+    if (ImGui::Button(tr(refused ? "OK" : "Cancel"), {100, 34}) || escapes)
+        return builtin_picker_finish(nullptr);
+    if (refused) return;
+    switch (launcher_file_dialog().state()) {
+    case DialogState::open: return;
+    case DialogState::chosen: return take_choice(model, launcher_file_dialog().path());
+    case DialogState::cancelled: return builtin_picker_finish(nullptr);
+    case DialogState::failed:
+        g_native_picker_failed = true;
+        return open_builtin_picker(model, std::move(g_picker.request));
+    }
+}
+
+// --- Where it is drawn ------------------------------------------------------------------------------------------------
+
+void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup) {
+    if (g_picker.shown == Shown::browser)
+        draw_browser(theme);
+    else
+        draw_waiting(model, theme);
+    if (in_popup && g_picker.shown == Shown::nothing) ImGui::CloseCurrentPopup();
+}
+
+void draw_builtin_picker_modal(LauncherModel* model, const LauncherTheme& theme) {
     static constexpr char ID[] = "##builtin_picker_modal";
-    if (builtin_picker_is_open(false) && !ImGui::IsPopupOpen(ID)) ImGui::OpenPopup(ID);
+    if (picker_is_open(false) && !ImGui::IsPopupOpen(ID)) ImGui::OpenPopup(ID);
     ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
-    ImGui::SetNextWindowSize({720, 0});
+    const float room = ImGui::GetMainViewport()->Size.x - 32;
+    ImGui::SetNextWindowSize({std::min(g_picker.shown == Shown::browser ? 720.f : 420.f, room), 0});
     if (!ImGui::BeginPopupModal(ID, nullptr, ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoMove)) return;
-    draw_builtin_rom_picker_contents(theme, true);
+    draw_builtin_rom_picker_contents(model, theme, true);
     ImGui::EndPopup();
 }

@@ -34,10 +34,14 @@ void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
                               TovelLauncherCPatterns patterns, bool in_wizard);
 void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard);
 
+// --- While the player chooses: the pages wait, the window doesn't -----------------------------------------------------
+bool picker_is_open(bool in_wizard);
+void close_picker(); // without an answer
+void draw_builtin_picker_modal(LauncherModel* model,
+                               const LauncherTheme& theme); // every frame, outside the wizard
+void draw_builtin_rom_picker_contents(LauncherModel* model, const LauncherTheme& theme, bool in_popup);
+
 // --- The browser ------------------------------------------------------------------------------------------------------
 extern bool g_native_picker_failed; // the desktop's dialog couldn't run
-void open_builtin_picker(LauncherModel* model, PickRequest&& request);
-bool builtin_picker_is_open(bool in_wizard);
-void draw_builtin_picker_modal(const LauncherTheme& theme); // every frame, for requests outside the wizard
-void draw_builtin_rom_picker_contents(const LauncherTheme& theme, bool in_popup);
+void open_builtin_picker(LauncherModel* model, PickRequest request);
 bool builtin_picker_matches(const std::string& file, const std::vector<std::string>& patterns);

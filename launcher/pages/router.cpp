@@ -15,8 +15,23 @@
 
 #include <algorithm>
 #include <fmt/core.h>
+#include <imgui_internal.h>
 
 float g_game_visible_h;
+
+// Of the last frame: what a button of the gamepad or the keyboard was pressed for.
+static struct {
+    bool on_play;   // which can be pressed
+    bool elsewhere; // in a question, a list or a field
+    int view;
+} s_focus;
+
+static void focus_last_item() { ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow()); }
+
+// B or Escape leaves the page, unless it had something else to end.
+static bool leaves_page() {
+    return !s_focus.elsewhere && ImGui::GetIO().NavInputsDownDuration[ImGuiNavInput_Cancel] == 0;
+}
 
 // --- Dashboard --------------------------------------------------------------------------------------------------------
 
@@ -36,7 +51,10 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
     if (width < TWO_COLUMNS)
         return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
     begin_container("dash_l", {400, 0});
+    // Up from PLAY is the other column; without a disc it is the button that chooses one.
+    ImGui::PushItemFlag(ImGuiItemFlags_NoNav, s_focus.on_play);
     draw_panels(model, theme, {"game"});
+    ImGui::PopItemFlag();
     ImGui::EndChild();
     ImGui::SameLine(0, theme.gap);
     begin_container("dash_r", {0, 0});
@@ -47,7 +65,7 @@ void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width)
 // --- Views ------------------------------------------------------------------------------------------------------------
 
 static void draw_credits(LauncherModel* model, const LauncherTheme& theme, int) {
-    ImGui::BeginChild("credits_page", {0, 0}, true);
+    begin_box("credits_page", {0, 0});
     eyebrow_tracked("CREDITS");
     wrapped_text(text_or(model->info.credits, "Credits have not been supplied for this title."), theme.note);
     ImGui::EndChild();
@@ -123,8 +141,9 @@ static void draw_view_buttons(LauncherModel* model) {
         float(std::count_if(std::begin(buttons), std::end(buttons), [](auto& b) { return b.shown; }));
     constexpr float NAME_WIDTH = 170;
     const bool has_name = netplay_shows_name(model);
-    ImGui::SetCursorPosX(ImGui::GetContentRegionMax().x - count * WIDTH - (count - 1) * GAP -
-                         (has_name ? NAME_WIDTH + GAP : 0));
+    const float width = count * WIDTH + (count - 1) * GAP + (has_name ? NAME_WIDTH + GAP : 0);
+    ImGui::SetCursorPosX(ImGui::GetContentRegionMax().x - width);
+    begin_container("views", {width, HEIGHT});
     if (has_name) {
         draw_netplay_name_button(model, NAME_WIDTH, HEIGHT);
         ImGui::SameLine(0, GAP);
@@ -133,10 +152,14 @@ static void draw_view_buttons(LauncherModel* model) {
         if (!button.shown) continue;
         if (button_if(button.enabled, tr(button.label), {WIDTH, HEIGHT}))
             launcher_model_set_view(model, button.view);
+        if (!home && s_focus.view != model->view)
+            focus_last_item(); // not PLAY: a second press mustn't start the game
         if (!button.enabled) tooltip("Please select a valid game disc first.");
         ImGui::SameLine(0, GAP);
     }
-    ImGui::NewLine();
+    ImGui::EndChild();
+    const ViewButton& leave = buttons[std::size(buttons) - 1];
+    if (leave.shown && leaves_page()) launcher_model_set_view(model, leave.view);
 }
 
 // Strong at its ends, with a glow around its middle.
@@ -212,7 +235,13 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
     if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true))
         press_play(model);
-    ImGui::SetItemDefaultFocus();
+    if (model->view == VIEW_DASHBOARD) {
+        ImGui::SetItemDefaultFocus();
+        if (s_focus.view != model->view || leaves_page()) focus_last_item();
+    }
+    s_focus.on_play = enabled && ImGui::IsItemFocused();
+    if (s_focus.on_play)
+        ImGui::GetCurrentContext()->NavDisableHighlight = false; // its ring is seen: one press plays
     if (!enabled) tooltip(why_not_play(model).c_str());
 }
 
@@ -221,8 +250,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
 void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize |
                                        ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoScrollbar |
-                                       ImGuiWindowFlags_NoSavedSettings |
-                                       ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoBackground |
+                                       ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBackground |
                                        ImGuiWindowFlags_NoBringToFrontOnFocus;
     constexpr float FOOT = 92;
     const ImGuiViewport* view = ImGui::GetMainViewport();
@@ -231,16 +259,24 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
     ImGui::SetNextWindowSize(view->Size);
     netplay_follow_room(model);
     ImGui::Begin("##launcher", nullptr, FIXED);
+    const int view_drawn = model->view;
     draw_title(model);
     draw_view_buttons(model);
     draw_head_rule(theme);
     begin_container("body", {0, std::max(80.f, ImGui::GetContentRegionAvail().y - FOOT)});
     draw_body(model, theme, width);
     ImGui::EndChild();
+    ImGui::SetCursorPosX(0); // to the window's edge: PLAY shines
+    ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, {theme.padding, 0});
+    begin_container("foot", {view->Size.x, 0}, ImGuiWindowFlags_AlwaysUseWindowPadding);
+    ImGui::PopStyleVar();
     draw_footer(model, theme);
+    ImGui::EndChild();
     draw_setup_wizard_modal(model, theme);
     draw_questions(model, theme);
     draw_netplay_dialogs(model, theme);
-    draw_builtin_picker_modal(theme);
+    draw_builtin_picker_modal(model, theme);
+    s_focus.view = view_drawn;
+    s_focus.elsewhere = ImGui::IsAnyItemActive() || ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup);
     ImGui::End();
 }

@@ -7,10 +7,14 @@
 #include "launcher/pages/pick.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/files.h"
 
 #include <algorithm>
 #include <bit>
+#include <filesystem>
 #include <fmt/core.h>
+
+namespace fs = std::filesystem;
 
 static void draw_blocks(u32 used, const LauncherTheme& theme) {
     constexpr int BLOCKS = 15;
@@ -31,19 +35,37 @@ static void draw_blocks(u32 used, const LauncherTheme& theme) {
     ImGui::Dummy({room, ImGui::GetTextLineHeight()});
 }
 
+static PickRequest card_request(const LauncherModel* model, int slot, PickKind kind, const char* title) {
+    PickRequest request;
+    request.kind = kind;
+    request.title = title;
+    request.patterns = {"*.mcd", "*.mcr", "*.mc"};
+    request.label = "PS1 memory card (.mcd .mcr .mc)";
+    const fs::path card = model->settings.memcard_path[slot];
+    request.start = card.has_parent_path() ? card.parent_path() : fs::path(program_folder());
+    return request;
+}
+
 static void browse(LauncherModel* model, int slot) {
-    ui_pick_file(model, "Select memory card image", {"*.mcd", "*.mcr", "*.mc"},
-                 "PS1 memory card (.mcd .mcr .mc)", [=](const char* path) {
-                     if (path) launcher_model_set_memcard_path(model, slot, path);
-                 });
+    PickRequest request = card_request(model, slot, PickKind::open_file, "Select memory card image");
+    request.chosen = [=](const char* path) {
+        if (path) launcher_model_set_memcard_path(model, slot, path);
+    };
+    ui_pick(model, std::move(request));
+}
+
+// The first two are the slots' own.
+static fs::path free_card_name(const fs::path& folder) {
+    std::error_code error;
+    for (int number = 3;; number++) {
+        const fs::path card = folder / fmt::format("card{}.mcd", number);
+        if (!fs::exists(card, error)) return card;
+    }
 }
 
 static void make_new(LauncherModel* model, int slot) {
-    PickRequest request;
-    request.kind = PickKind::save_file;
-    request.title = "Create new memory card";
-    request.patterns = {"*.mcd"};
-    request.label = "PS1 memory card (.mcd)";
+    PickRequest request = card_request(model, slot, PickKind::save_file, "Create new memory card");
+    request.start = free_card_name(request.start);
     request.chosen = [=](const char* path) {
         if (path) launcher_model_new_memcard(model, slot, path);
     };

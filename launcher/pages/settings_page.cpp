@@ -6,6 +6,7 @@
 #include "launcher/pages/pages.h"
 #include "launcher/pages/pick.h"
 #include "launcher/pages/setting_rows.h"
+#include "launcher/pages/setup_wizard.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
 
@@ -129,6 +130,8 @@ static void draw_bios(LauncherModel* model, const LauncherTheme& theme) {
     if (!path.empty()) tooltip(path.c_str());
     if (!model->bios.message.empty())
         wrapped_text(model->bios.message, model->bios.accepted ? theme.faint : theme.warning);
+    if (!model->error.empty()) wrapped_text(model->error, theme.warning);
+    draw_bios_build(model, theme);
     if (ImGui::Button(tr("Select BIOS..."))) request_bios_picker(model, nullptr, false);
     ImGui::SameLine();
     if (button_if(!path.empty(), tr(named ? "Clear" : "Use OpenBIOS")))

@@ -31,7 +31,8 @@ static const char* about_tools(const LauncherModel* model, bool update) {
     if (model->info.toolchain_update_available)
         return "builds game sources on your machine. Install the portable cmake/clang pack (cmake-clang-v1), "
                "or provide a matching zip for offline setup.";
-    return "builds game sources on your machine. Install cmake and a C++ compiler with your system's packages, "
+    return "builds game sources on your machine. Install cmake and a C++ compiler with your system's "
+           "packages, "
            "or provide a portable cmake/clang pack (cmake-clang-v1) as a zip.";
 }
 
@@ -39,8 +40,9 @@ static void draw_tools_source(LauncherModel* model, const LauncherTheme& theme, 
     LauncherSetup& setup = model->setup;
     ImGui::TextUnformatted(tr("1. Portable toolchain"));
     if (model->info.toolchain_update_available) {
-        ImGui::Checkbox(tr(update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc"),
-                        &setup.automatic_download);
+        ImGui::Checkbox(
+            tr(update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc"),
+            &setup.automatic_download);
         wrapped_text(tr("Automatic download pulls the latest cmake-clang-v1 release and caches it for reuse "
                         "across titles. Uncheck to browse a local zip instead, for offline machines."),
                      theme.faint);
@@ -50,7 +52,8 @@ static void draw_tools_source(LauncherModel* model, const LauncherTheme& theme, 
             fmt::format("Installed: {}   Latest: {}", setup.installed_version, setup.latest_version).c_str());
     if (setup.automatic_download) return;
     row_label("Toolchain zip", theme);
-    ImGui::TextUnformatted(setup.archive.empty() ? tr("(none selected)") : elide_left(setup.archive, 400).c_str());
+    ImGui::TextUnformatted(setup.archive.empty() ? tr("(none selected)")
+                                                 : elide_left(setup.archive, 400).c_str());
     if (ImGui::Button(tr("Browse zip…##tc")))
         ui_pick(model, {PickKind::open_file,
                         "Select cmake-clang-v1 toolchain zip",
@@ -115,6 +118,15 @@ static void draw_media_heading(const LauncherModel* model, const LauncherTheme& 
             fmt::format("{} needs a {} to launch. You must legally own the dumps.", title, lowered(noun)));
 }
 
+void draw_bios_build(LauncherModel* model, const LauncherTheme& theme) {
+    if (!launcher_model_setup_needs_bios_regen(model)) return;
+    const char* blocker = launcher_model_setup_bios_regen_blocker(model);
+    const bool prepares = launcher_model_bios_prepare_available(model);
+    if (blocker) wrapped_text(tr(blocker), theme.warning);
+    if (button_if(!blocker, tr(prepares ? launcher_model_bios_prepare_button(model) : "Generate & rebuild")))
+        launcher_model_setup_start_bios_regen(model);
+}
+
 static void draw_bios_section(LauncherModel* model, const LauncherTheme& theme) {
     const std::string path = model->settings.bios_path;
     ImGui::TextUnformatted(tr("1. PlayStation BIOS (optional)"));
@@ -126,14 +138,7 @@ static void draw_bios_section(LauncherModel* model, const LauncherTheme& theme) 
     ImGui::SameLine();
     if (button_if(!path.empty(), tr("Use OpenBIOS##setup"))) launcher_model_request_bios_path(model, "");
     tooltip(path.empty() ? "OpenBIOS is already selected." : "Switch to bundled OpenBIOS (no rebuild).");
-    if (launcher_model_setup_needs_bios_regen(model)) {
-        const char* blocker = launcher_model_setup_bios_regen_blocker(model);
-        const bool prepares = launcher_model_bios_prepare_available(model);
-        if (blocker) wrapped_text(tr(blocker), theme.warning);
-        if (button_if(!blocker,
-                      tr(prepares ? launcher_model_bios_prepare_button(model) : "Generate & rebuild")))
-            launcher_model_setup_start_bios_regen(model);
-    }
+    draw_bios_build(model, theme);
     gap(10);
 }
 
@@ -177,9 +182,10 @@ static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
     const char* noun = model->info.media_noun;
     const std::string& path = model->game.path;
     if (model->profile->disc_media)
-        wrapped_text(tr("Select a .cue sheet with its track files beside it, or a .chd. A single .bin or .iso holds "
-                        "only the first track."),
-                     theme.faint);
+        wrapped_text(
+            tr("Select a .cue sheet with its track files beside it, or a .chd. A single .bin or .iso holds "
+               "only the first track."),
+            theme.faint);
     if (path.empty()) {
         muted_text("(none selected)");
         ImGui::SameLine();
@@ -292,6 +298,7 @@ static void draw_setup_progress(const LauncherModel* model, const LauncherTheme&
                  theme.faint);
     gap(14);
     wrapped_text(status, warns ? theme.warning : theme.text);
+    if (model->job.closes_after) wrapped_text(tr("Closing when preparation finishes."), theme.text);
     gap(8);
     ImGui::ProgressBar(model->job.progress < 0 ? model->job.pulse : model->job.progress, {-1, 0}, "");
 }
@@ -299,6 +306,7 @@ static void draw_setup_progress(const LauncherModel* model, const LauncherTheme&
 static bool begin_modal(const char* title, float width, bool wanted) {
     const ImGuiViewport* view = ImGui::GetMainViewport();
     if (wanted && !ImGui::IsPopupOpen(title)) ImGui::OpenPopup(title);
+    width = std::min(width, view->Size.x - 32);
     ImGui::SetNextWindowPos(view->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
     ImGui::SetNextWindowSizeConstraints({width, 0}, {width, 0.92f * view->Size.y});
     if (!ImGui::BeginPopupModal(title, nullptr,
@@ -310,7 +318,7 @@ static bool begin_modal(const char* title, float width, bool wanted) {
 }
 
 void draw_setup_wizard_modal(LauncherModel* model, const LauncherTheme& theme) {
-    const bool browsing = builtin_picker_is_open(true);
+    const bool browsing = picker_is_open(true);
     if (begin_modal("Setup progress", 480, model->job.running)) {
         draw_setup_progress(model, theme);
         ImGui::EndPopup();
@@ -318,7 +326,7 @@ void draw_setup_wizard_modal(LauncherModel* model, const LauncherTheme& theme) {
     if (!begin_modal("First-run setup", browsing ? 760 : 640, model->setup.open && !model->job.running))
         return;
     if (browsing)
-        draw_builtin_rom_picker_contents(theme, false);
+        draw_builtin_rom_picker_contents(model, theme, false);
     else if (model->info.toolchain_step && !model->setup.media_step)
         draw_tools_page(model, theme);
     else

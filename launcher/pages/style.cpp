@@ -13,13 +13,14 @@ static constexpr ImWchar SYMBOLS[] = {0x2000, 0x206F, 0x2190, 0x21FF, 0x2300, 0x
 
 // Letters are made for the display's pixels and measured in logical units.
 static void make_letters(float size, float scale) {
-    static const std::string s_system_font = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
+    std::string own_font = asset("assets/fonts/DejaVuSans.ttf");
+    if (!file_exists(own_font)) own_font = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
     ImFontAtlas* atlas = ImGui::GetIO().Fonts;
     atlas->Clear();
     ImFontConfig config;
     config.OversampleH = config.OversampleV = 2;
     std::string text_font = asset("assets/fonts/LatoLatin-Regular.ttf");
-    if (!file_exists(text_font)) text_font = s_system_font;
+    if (!file_exists(text_font)) text_font = own_font;
     if (!file_exists(text_font)) {
         config.SizePixels = size * scale;
         atlas->AddFontDefault(&config);
@@ -31,7 +32,7 @@ static void make_letters(float size, float scale) {
         const ImWchar* ranges;
     } others[] = {{asset("assets/fonts/NotoSansJP-Subset.ttf"), atlas->GetGlyphRangesJapanese()},
                   {asset("assets/fonts/NotoSansSymbols2-Regular.ttf"), SYMBOLS},
-                  {s_system_font, SYMBOLS}};
+                  {own_font, SYMBOLS}};
     config.MergeMode = true;
     for (const auto& font : others) {
         config.PixelSnapH = font.ranges == SYMBOLS;

@@ -30,7 +30,8 @@ void begin_panel(const char* id, float width, bool border) {
     const ImGuiID key = ImGui::GetID(id);
     if (!border) ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));
     const bool visible = ImGui::BeginChild(id, {width, s_panels.heights.GetFloat(key, UNKNOWN)}, border,
-                                           ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse);
+                                           ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse |
+                                               ImGuiWindowFlags_NavFlattened);
     if (!border) ImGui::PopStyleColor();
     s_panels.open.push_back({key, visible, border});
 }
@@ -46,9 +47,13 @@ void end_panel() {
     ImGui::EndChild();
 }
 
+void begin_box(const char* id, ImVec2 size) {
+    ImGui::BeginChild(id, size, true, ImGuiWindowFlags_NavFlattened);
+}
+
 void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags) {
     ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));
-    ImGui::BeginChild(id, size, false, flags);
+    ImGui::BeginChild(id, size, false, flags | ImGuiWindowFlags_NavFlattened);
     ImGui::PopStyleColor();
 }
 
@@ -144,17 +149,21 @@ void row_label_right(const char* text, const LauncherTheme& theme, float control
     ImGui::SetCursorPosX(std::max(ImGui::GetCursorPosX(), ImGui::GetContentRegionMax().x - control_width));
 }
 
-void state_mark(bool ok, const LauncherTheme& theme) {
+void state_mark(Mark mark, const LauncherTheme& theme) {
+    const ThemeColor& ink = mark == Mark::good ? theme.good : mark == Mark::bad ? BAD_COLOR : theme.warning;
     ImDrawList* draw = ImGui::GetWindowDrawList();
     const float size = ImGui::GetTextLineHeight();
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const auto line = [&](float x1, float y1, float x2, float y2) {
-        draw->AddLine({at.x + x1 * size, at.y + y1 * size}, {at.x + x2 * size, at.y + y2 * size},
-                      packed(ok ? theme.good : BAD_COLOR), 2);
+        draw->AddLine({at.x + x1 * size, at.y + y1 * size}, {at.x + x2 * size, at.y + y2 * size}, packed(ink),
+                      2);
     };
-    if (ok) {
+    if (mark == Mark::good) {
         line(0.2f, 0.55f, 0.42f, 0.76f);
         line(0.42f, 0.76f, 0.82f, 0.26f);
+    } else if (mark == Mark::warning) {
+        line(0.5f, 0.2f, 0.5f, 0.6f);
+        line(0.5f, 0.72f, 0.5f, 0.84f);
     } else {
         line(0.25f, 0.28f, 0.75f, 0.76f);
         line(0.75f, 0.28f, 0.25f, 0.76f);
@@ -190,7 +199,7 @@ float button_width(const char* label, float least) {
 // --- Buttons ----------------------------------------------------------------------------------------------------------
 
 bool escape_pressed() {
-    return !ImGui::IsAnyItemActive() && ImGui::IsKeyPressed(ImGui::GetKeyIndex(ImGuiKey_Escape), false);
+    return !ImGui::IsAnyItemActive() && ImGui::GetIO().NavInputsDownDuration[ImGuiNavInput_Cancel] == 0;
 }
 
 bool button_if(bool enabled, const char* label, ImVec2 size) {

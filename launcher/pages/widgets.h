@@ -17,6 +17,7 @@ const char* tr(const char* text);  // launcher_i18n_text
 // --- Boxes: a child region as high as what it holds ------------------------------------------------------------------
 void begin_panel(const char* id, float width = 0, bool border = true); // 0: all there is
 void end_panel();
+void begin_box(const char* id, ImVec2 size); // of a size of its own; ImGui::EndChild
 void begin_container(const char* id, ImVec2 size,
                      ImGuiWindowFlags flags = 0); // without a background; ImGui::EndChild
 void gap(float height);                           // empty space
@@ -32,7 +33,11 @@ std::string elide_left(const std::string& text, float width); // "…end of a pa
 void row_label(const char* text, const LauncherTheme& theme);
 void row_label_right(const char* text, const LauncherTheme& theme,
                      float control_width); // the control ends at the edge
-void state_mark(bool ok, const LauncherTheme& theme);
+enum class Mark { bad, warning, good };
+void state_mark(Mark mark, const LauncherTheme& theme);
+inline void state_mark(bool ok, const LauncherTheme& theme) {
+    state_mark(ok ? Mark::good : Mark::bad, theme);
+}
 void kv_row(const char* key, const std::string& value, const LauncherTheme& theme, bool has_mark = false,
             bool ok = false);
 
@@ -40,7 +45,7 @@ void kv_row(const char* key, const std::string& value, const LauncherTheme& them
 bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary);
 float button_width(const char* label, float least); // as wide as its text needs
 void align_right(float width);                      // what follows ends at the right edge of this line
-bool escape_pressed();                              // and no text is being typed
+bool escape_pressed();                              // or a gamepad's B, and no text is being typed
 bool button_if(bool enabled, const char* label, ImVec2 size = {0, 0});
 void image_fit(const LauncherTexture& texture, float max_width, float max_height);
 void hero_boxart_centered(const LauncherTexture& texture, float max_width, float max_height);

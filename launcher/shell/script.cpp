@@ -4,6 +4,7 @@
 #include "launcher/model/input.h"
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
+#include "platform/dialogs.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_functions.h"
 
@@ -23,6 +24,8 @@ struct Script {
     size_t next = 0;
     int wait = 0;
     char text[256]; // of the event under way
+    SDL_JoystickID gamepad = 0; // a real one to everybody else
+    int held_button = -1;       // on it, for one step
 } s_script;
 
 struct Step {
@@ -97,6 +100,11 @@ void shot(Step& step) {
         log_plain_error("[dbg] shot FAILED -> %s", step.argument);
 }
 
+void idle(Step& step) {
+    const bool is_busy = step.model->job.running || launcher_file_dialog().state() == DialogState::open;
+    if (is_busy) s_script.next--; // asked again in the next frame
+}
+
 void quit(Step&) { s_script.next = s_script.commands.size(); }
 
 // --- Straight to the model --------------------------------------------------------------------------------------------
@@ -136,6 +144,34 @@ void pad_button(Step& step) {
     }
 }
 
+void hold_button(int button) {
+    SDL_Joystick* device = SDL_GetGamepadJoystick(SDL_GetGamepadFromID(s_script.gamepad));
+    if (s_script.held_button >= 0) SDL_SetJoystickVirtualButton(device, s_script.held_button, false);
+    if (button >= 0) SDL_SetJoystickVirtualButton(device, button, true);
+    s_script.held_button = button;
+}
+
+void plug_in_gamepad() {
+    SDL_SetHint("SDL_JOYSTICK_ALLOW_BACKGROUND_EVENTS", "1");
+    SDL_VirtualJoystickDesc desc;
+    SDL_INIT_INTERFACE(&desc);
+    desc.type = SDL_JOYSTICK_TYPE_GAMEPAD;
+    desc.naxes = SDL_GAMEPAD_AXIS_COUNT;
+    desc.nbuttons = 15;
+    desc.name = "Script";
+    s_script.gamepad = SDL_AttachVirtualJoystick(&desc);
+}
+
+void gamepad(Step& step) {
+    int button;
+    if (!numbers(step, "%d", &button) || button < 0 || button > 14) return;
+    if (!s_script.gamepad) plug_in_gamepad();
+    if (SDL_GetGamepadFromID(s_script.gamepad))
+        hold_button(button);
+    else if (s_script.gamepad)
+        s_script.next--; // until the launcher has opened it
+}
+
 void pad_axis(Step& step) {
     int axis, value;
     if (!numbers(step, "%d,%d", &axis, &value) || axis < 0 || axis > 5 || value != i16(value)) return;
@@ -159,6 +195,7 @@ constexpr struct Command {
     {"wait", wait, true},
     {"shot", shot, true},
     {"quit", quit, true},
+    {"idle", idle, false},
     {"view", view, false},
     {"player", player, false},
     {"capbtn", capture<launcher_model_begin_capture>, false},
@@ -166,6 +203,7 @@ constexpr struct Command {
     {"caphk", capture<launcher_model_begin_hk_capture>, false},
     {"padbutton", pad_button, false},
     {"padaxis", pad_axis, false},
+    {"gamepad", gamepad, false},
 };
 
 // --- Steps ------------------------------------------------------------------------------------------------------------
@@ -173,6 +211,7 @@ constexpr struct Command {
 // True: the script has ended.
 bool run_step(LauncherPlatform* shell, LauncherModel* model) {
     Script& script = s_script;
+    if (script.held_button >= 0) hold_button(-1);
     if (script.wait > 0) {
         script.wait--;
         return false;

@@ -5,6 +5,7 @@
 
 #include <SDL3/SDL_video.h>
 
+class FileDialog;
 struct LauncherModel;
 
 // --- The window: sizes in logical units, which grow with the display's scale -----------------------------------------
@@ -51,26 +52,15 @@ bool launcher_input_gamepad_at_rest(int id);
 u32 launcher_input_gamepad_button_mask(int id);
 void launcher_input_shutdown();
 
-// --- Dialogs of the desktop: 1 chosen, 0 cancelled, -1 can't be shown ------------------------------------------------
-// Patterns are like "*.cue". The path goes to `out`.
+// --- Dialogs of the desktop ------------------------------------------------------------------------------------------
 int launcher_native_file_picker_available();
-int launcher_try_pick_file(const char* title, const char* const* patterns, int count, const char* label,
-                           char* out, size_t size);
-int launcher_try_pick_save_file(const char* title, const char* const* patterns, int count, const char* label,
-                                char* out, size_t size);
-int launcher_try_pick_folder_in(const char* title, const char* start, char* out, size_t size);
-int launcher_try_pick_folder(const char* title, char* out, size_t size);
-bool launcher_pick_rom(char* out, size_t size);
-bool launcher_pick_file(const char* title, const char* const* patterns, int count, const char* label,
-                        char* out, size_t size);
-bool launcher_pick_save_file(const char* title, const char* const* patterns, int count, const char* label,
-                             char* out, size_t size);
-bool launcher_pick_folder(const char* title, char* out, size_t size);
+FileDialog& launcher_file_dialog();   // there is one at a time
 bool launcher_file_picker_selftest(); // true: it was asked for, and ran
 
 // --- Runs without a player -------------------------------------------------------------------------------------------
 // RAZ_SCRIPT holds commands, one a frame: "view:settings; click:300,200; wait:5; shot:/tmp/a.png; quit". Others are
-// player: capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT.
+// player: capbtn: cappad: caphk: padbutton: padaxis:A,V size:WxH key:NAME text:TEXT gamepad:BUTTON, which
+// plugs one in, and idle, which waits for the desktop's dialog and the host's work.
 void launcher_debug_init();
 bool launcher_debug_active();
 bool launcher_debug_step_pending(LauncherPlatform* shell); // before events; true: the script has ended

@@ -9,5 +9,3 @@ struct WindowSize {
 };
 // The wished size, or the same shape smaller where the display's usable area is too small for it.
 WindowSize fit_launcher_window(WindowSize wished, WindowSize area);
-
-bool file_fits_patterns(const char* path, const char* const* patterns, int count);

@@ -108,6 +108,7 @@ bool is_settled(DiscIdentity& identity, const std::string& expected_serial) {
 struct Crc {
     u32 expected;
     bool compute;
+    std::stop_token stop;
 };
 
 // What an image gives to look at, and what to say where it doesn't.
@@ -139,6 +140,7 @@ void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::
     if (!crc.compute) return;
     u32 running = 0xFFFFFFFF;
     for (u64 at = 0; at < image.size; at += buffer.size()) {
+        if (crc.stop.stop_requested()) return;
         buffer.resize(std::min(image.size - at, READ_SIZE));
         if (!image.read(at, buffer)) {
             identity.message = image.no_checksum;
@@ -268,7 +270,8 @@ void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& 
 }
 
 DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_serial, u32 expected_crc,
-                           bool compare_crc, bool compute_crc, const NetplayDiscExpect* netplay) {
+                           bool compare_crc, bool compute_crc, const NetplayDiscExpect* netplay,
+                           std::stop_token stop) {
     DiscIdentity identity;
     identity.has_expected_serial = !expected_serial.empty();
     identity.crc_check_requested = compare_crc;
@@ -282,9 +285,10 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
 
     const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
     if (chd)
-        identify_chd(identity, disc, resolution.mount_path, expected_serial, {expected_crc, compute_crc});
+        identify_chd(identity, disc, resolution.mount_path, expected_serial,
+                     {expected_crc, compute_crc, stop});
     else
-        identify_file(identity, resolution, expected_serial, {expected_crc, compute_crc});
+        identify_file(identity, resolution, expected_serial, {expected_crc, compute_crc, stop});
     if (netplay) {
         NetplayDiscExpect expect = *netplay;
         if (chd) expect.require_full_cue = false; // it holds all tracks, as a full cue sheet does

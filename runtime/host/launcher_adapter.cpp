@@ -10,7 +10,9 @@
 #include "runtime/host/host_paths.h"
 #include "runtime/host/regional.h"
 
+#include <atomic>
 #include <fmt/core.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -36,26 +38,71 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
 }
 
+// The checksum covers the whole image.
+static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum,
+                                           std::stop_token stop = {}) {
+    const LauncherAdapter& game = g_launcher_adapter;
+    const std::string expected = expected_serial_for_disc(path, game.serial);
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum,
+                                                                    with_checksum, nullptr, std::move(stop));
+    const bool is_ours = disc.has_expected_serial && disc.serial_match;
+    TovelLauncherCDiscVerify answer = {};
+    copy_text(answer.serial, (disc.serial.empty() && is_ours ? expected : disc.serial).c_str());
+    copy_text(answer.region, (disc.region.empty() && is_ours ? game.region : disc.region).c_str());
+    answer.identified = disc.iso_found;
+    answer.fingerprint_ok = 1; // nobody plays over the net from here
+    answer.verdict = disc_verdict(disc);
+    copy_text(answer.message, disc_message(disc, answer.verdict).c_str());
+    return answer;
+}
+
+static bool judge_regional(const char* path, TovelLauncherCDiscVerify& out) {
+    const int region = PSXTovelV4::regional::picked(path);
+    if (!region) return false;
+    out.regional_handoff = region == 1;
+    out.verdict = region == 1 ? DISC_VERDICT_VERIFIED : DISC_VERDICT_REJECTED;
+    return true;
+}
+
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out) {
     if (!has_text(path) || !out) return 0;
-    const LauncherAdapter& game = g_launcher_adapter;
     *out = {};
-    if (const int region = PSXTovelV4::regional::picked(path)) {
-        out->regional_handoff = region == 1;
-        out->verdict = region == 1 ? DISC_VERDICT_VERIFIED : DISC_VERDICT_REJECTED;
-        return 1;
-    }
-    const std::string expected = expected_serial_for_disc(path, game.serial);
-    const PSXTovelV4::DiscIdentity disc =
-        PSXTovelV4::identify_disc(path, expected, game.crc, game.has_crc, game.has_crc);
-    const bool is_ours = disc.has_expected_serial && disc.serial_match;
-    copy_text(out->serial, (disc.serial.empty() ? expected : disc.serial).c_str());
-    copy_text(out->region, (disc.region.empty() && is_ours ? game.region : disc.region).c_str());
-    out->identified = disc.iso_found;
-    out->fingerprint_ok = 1; // nobody plays over the net from here
-    out->verdict = disc_verdict(disc);
-    copy_text(out->message, disc_message(disc, out->verdict).c_str());
+    if (!judge_regional(path, *out)) *out = judge_disc(path, g_launcher_adapter.has_crc);
     return 1;
+}
+
+// --- Discs, beside the window ---
+
+static struct {
+    TovelLauncherCDiscVerify answer;
+    std::atomic<bool> done;
+    std::jthread thread;
+} s_examination;
+
+static void stop_examination() {
+    s_examination.thread = {}; // stops the old one
+    s_examination.done = false;
+}
+
+int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
+    if (!has_text(path) || !out) return 0;
+    stop_examination();
+    *out = {};
+    if (judge_regional(path, *out)) return 1;
+    *out = judge_disc(path, false);
+    if (!g_launcher_adapter.has_crc || out->verdict != DISC_VERDICT_VERIFIED) return 1;
+    s_examination.thread = std::jthread([disc = std::string(path)](std::stop_token stop) {
+        s_examination.answer = judge_disc(disc, true, std::move(stop));
+        s_examination.done = true;
+    });
+    return 1;
+}
+
+int ae_disc_examined(TovelLauncherCDiscVerify* out) {
+    const bool has_answer = out && s_examination.done;
+    if (has_answer) *out = s_examination.answer;
+    if (has_answer || !out) stop_examination();
+    return has_answer;
 }
 
 // --- BIOS images ---

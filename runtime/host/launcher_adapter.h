@@ -18,6 +18,9 @@ struct LauncherAdapter {
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 
 int ae_disc_verify(const char* path, TovelLauncherCDiscVerify* out);
+// The same in two steps: what can be told at once, and later, from a thread of its own, whether the edition is right.
+int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out);
+int ae_disc_examined(TovelLauncherCDiscVerify* out); // null stops it
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out);
 // Makes translated code of a player's image.
 int ae_bios_prepare(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* user);

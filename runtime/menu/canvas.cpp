@@ -32,7 +32,7 @@ static float scale_for(int width, int height) {
 }
 
 static std::string font_file(const std::string& folder) {
-    const std::string candidates[] = {folder + "/LatoLatin-Regular.ttf",
+    const std::string candidates[] = {folder + "/LatoLatin-Regular.ttf", folder + "/DejaVuSans.ttf",
                                       "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf"};
     for (const std::string& path : candidates)
         if (file_exists(path)) return path;
