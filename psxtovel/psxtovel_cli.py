@@ -10,6 +10,7 @@ Run it from anywhere. With --json-progress each line of output is a JSON object 
 import argparse
 import json
 import os
+import re
 import shutil
 import subprocess
 import sys
@@ -17,7 +18,10 @@ import tomllib
 from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
+TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; the exit code of run_exe then
 FILES = {"game": "16", "bios": "8"}  # that functions are spread over
+CACHES = ("overlay_cache", "cache")  # of translated code, beside the program
+COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
 WRONG_DISC = 3  # exit code
 
 
@@ -38,10 +42,10 @@ def phase(fraction, message):
     tell("phase", message, pct=fraction)
 
 
-def run(*command, **options):
+def run(*command, expected=0, **options):
     """Its output is ours."""
     command = [str(word) for word in command]
-    if subprocess.run(command, **options).returncode:
+    if subprocess.run(command, **options).returncode != expected:
         raise Failure(f"{Path(command[0]).name} failed")
 
 
@@ -49,19 +53,40 @@ def jobs():
     return str(max(1, len(os.sched_getaffinity(0)) // 2))
 
 
+def find_compilers():
+    """For C and C++: those that lie beside cmake belong to the same build tools, and come before the system's."""
+    cmake = shutil.which("cmake")
+    for path in (str(Path(cmake).parent), None) if cmake else ():
+        for names in COMPILERS:
+            found = [shutil.which(name, path=path) for name in names]
+            if all(found):
+                return found
+    return None
+
+
 def configure(build, *settings):
-    generator = [] if (build / "CMakeCache.txt").exists() or not shutil.which("ninja") else ["-G", "Ninja"]
-    run("cmake", "-S", ARGUMENTS.project_root, "-B", build, *generator, "-DCMAKE_BUILD_TYPE=Release", *settings,
-        stdout=subprocess.DEVNULL)
+    found = find_compilers()
+    if not found:
+        raise Failure("cmake or a C++ compiler isn't installed")
+    cache = build / "CMakeCache.txt"
+    known = re.search(r"^CMAKE_CXX_COMPILER:\w+=(.*)$", cache.read_text(), re.MULTILINE) if cache.exists() else None
+    if not known or not Path(known[1]).exists():  # a new folder, or other build tools than before
+        settings += ("--fresh", f"-DCMAKE_C_COMPILER={found[0]}", f"-DCMAKE_CXX_COMPILER={found[1]}")
+        if shutil.which("ninja"):
+            settings += ("-G", "Ninja")
+    run("cmake", "-S", ARGUMENTS.project_root, "-B", build, "-DCMAKE_BUILD_TYPE=Release", *settings, stdout=subprocess.DEVNULL)
 
 
 def make(build, *targets):
     run("cmake", "--build", build, "--parallel", jobs(), "--target", *targets)
 
 
-def read_config():
+def read_config(table, key):
     with open(ARGUMENTS.config, "rb") as file:
-        return tomllib.load(file)
+        try:
+            return tomllib.load(file)[table][key]
+        except KeyError:
+            raise Failure(f"{ARGUMENTS.config} has no '{key}' in [{table}]") from None
 
 
 def seeds():
@@ -69,7 +94,7 @@ def seeds():
     folder = ARGUMENTS.config.resolve().parent
     markers = (".gitignore", ".git", "CMakeLists.txt")  # as config/values.cpp finds the project
     project = next((up for up in [folder, *folder.parents][:8] if any((up / name).exists() for name in markers)), folder)
-    file = project / read_config()["toveliler"]["seeds"]
+    file = project / read_config("toveliler", "seeds")
     return ["--seeds", file] if file.exists() else []
 
 
@@ -79,7 +104,7 @@ def extract_program(build, disc, folder):
     if result.returncode:
         raise Failure(result.stderr.strip(), WRONG_DISC)
     program = folder / result.stdout.strip()
-    expected = read_config()["game"]["exe"]
+    expected = read_config("game", "exe")
     if program.name != Path(expected).name:
         raise Failure(f"the disc boots {program.name}, and this project is made for {expected}", WRONG_DISC)
     return program
@@ -97,11 +122,10 @@ def generate():
     root, build = ARGUMENTS.project_root, ARGUMENTS.build_dir
     own_bios = build / "guest/openbios.bin"
     phase(0.05, "Building the translator…")
-    if not (build / "CMakeCache.txt").exists():
-        configure(build)
+    configure(build)
     make(build, "translate", "disc_program", "guest_kernel")
-    if ARGUMENTS.bios and Path(ARGUMENTS.bios).read_bytes() != own_bios.read_bytes():
-        raise Failure("only the program's own BIOS can be translated; choose none")
+    if ARGUMENTS.bios:
+        ARGUMENTS.bios.read_bytes()  # the program translates other images than its own when they are used
     work = build / "generate"
     shutil.rmtree(work, ignore_errors=True)
     work.mkdir()
@@ -118,25 +142,38 @@ def generate():
     tell("result", "Sources are ready.", generated=str(root / "generated"))
 
 
+def copy_players_files(old, new):
+    """Settings, memory cards, states and mods lie beside the program. What the new one already has of its own stays."""
+    for file in sorted(old.rglob("*")):
+        name = file.relative_to(old)
+        is_theirs = file.is_file() and not os.access(file, os.X_OK) and name.parts[0] not in CACHES
+        if is_theirs and not (new / name).exists():
+            (new / name).parent.mkdir(parents=True, exist_ok=True)
+            shutil.copy2(file, new / name)
+
+
 def rebuild():
     build, target = ARGUMENTS.build_dir, ARGUMENTS.target
-    sources = f"-DGENERATED_SOURCES={ARGUMENTS.project_root / 'generated'}"
+    generated = ARGUMENTS.project_root / "generated"
+    sources = f"-DGENERATED_SOURCES={generated if any(generated.glob('*_dispatch.c')) else ''}"
     if ARGUMENTS.force_pgo:
         profile = build / "profile"
         shutil.rmtree(profile, ignore_errors=True)
         configure(build, sources, f"-DPROFILE=generate={profile}")
         make(build, "run_exe")
-        run(build / "bin/run_exe", "--disc", ARGUMENTS.disc, "--seconds", "60", stdout=subprocess.DEVNULL, timeout=3600)
+        run(build / "bin/run_exe", "--disc", ARGUMENTS.disc, "--seconds", TRAINING_SECONDS, expected=TIME_IS_OVER,
+            stdout=subprocess.DEVNULL, timeout=3600)
         configure(build, sources, f"-DPROFILE=use={profile}")
     else:
-        configure(build, sources)
+        configure(build, sources, "-DPROFILE=")
     make(build, target)
+    if ARGUMENTS.old_program:
+        copy_players_files(ARGUMENTS.old_program, build / "bin")
 
 
 def ensure_toolchain():
-    missing = [tool for tool in ("cmake", "c++") if not shutil.which(tool)]
-    if missing:
-        raise Failure("not installed: " + ", ".join(missing))
+    if not find_compilers():
+        raise Failure("cmake or a C++ compiler isn't installed")
 
 
 def read_arguments():
@@ -146,9 +183,11 @@ def read_arguments():
     parser.add_argument("--config", type=Path, help="the title's game.toml")
     parser.add_argument("--build-dir", type=Path, help="build-release in the project's folder by default")
     parser.add_argument("--disc", type=Path)
-    parser.add_argument("--bios")
+    parser.add_argument("--bios", type=Path, help="the image that the program will use")
     parser.add_argument("--gen-marker", help="the name that the game's tables get")
     parser.add_argument("--target", default="psxtovel")
+    parser.add_argument("--old-program", type=Path, metavar="FOLDER",
+                        help="the new program begins with the player's files that lie there")
     parser.add_argument("--force-pgo", action="store_true", help="let the compiler learn from a run of the game first")
     parser.add_argument("--no-pgo", dest="force_pgo", action="store_false")
     parser.add_argument("--json-progress", action="store_true")
@@ -164,6 +203,6 @@ COMMANDS = {"generate": generate, "rebuild": rebuild, "ensure-toolchain": ensure
 ARGUMENTS = read_arguments()
 try:
     COMMANDS[ARGUMENTS.command]()
-except (Failure, OSError, subprocess.SubprocessError) as failure:
+except (Failure, OSError, ValueError, subprocess.SubprocessError) as failure:
     tell("error", str(failure))
     sys.exit(getattr(failure, "exit_code", 1))

@@ -131,19 +131,60 @@ TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
     EXPECT_EQ(process_run(start, 60000).exit_code, 1);
 }
 
-TEST(CodegenHost, PutsBuildToolsAsideThatDoNotWork) {
+// A cache folder in which the player keeps things of their own, too: nothing but our packs may go.
+struct ToolsCache {
     Project project;
-    project.apply();
-    const fs::path cache = project.root / "cache";
-    setenv("VANTORR_TOOLCHAIN_CACHE", cache.c_str(), 1);
-    for (const char* tool : {"cache/1.0.20/bin/cmake", "cache/1.0.20/bin/c++"}) {
-        project.write(tool, "#!/bin/sh\nexit 1\n");
-        fs::permissions(project.root / tool, fs::perms::owner_all);
+    fs::path folder = project.root / "vantorr";
+    const std::vector<std::string> own = {"cmake-3.25/bin/cmake", "work/mycmake/bin/cmake", "work/thesis.txt",
+                                          "1.0.21/notes", "latest/letter"};
+
+    ToolsCache() {
+        project.apply();
+        setenv("VANTORR_TOOLCHAIN_CACHE", folder.c_str(), 1);
+        for (const std::string& file : own) project.write(("vantorr/" + file).c_str(), "mine");
     }
+    ~ToolsCache() { unsetenv("VANTORR_TOOLCHAIN_CACHE"); }
+
+    void add_pack(const std::string& name, const char* version, const char* program) const {
+        for (const char* tool : {"cmake", "c++"}) {
+            const std::string file = name + "/bin/" + tool;
+            project.write(file.c_str(), program);
+            fs::permissions(project.root / file, fs::perms::owner_all);
+        }
+        project.write((name + "/vantorr-toolchain.json").c_str(),
+                      "{\"version\": \"" + std::string(version) + "\"}");
+    }
+    void expect_own() const {
+        for (const std::string& file : own) EXPECT_TRUE(fs::exists(folder / file)) << file;
+    }
+};
+
+TEST(BuildTools, ArePutAsideWhenTheyDoNotWork) {
+    const ToolsCache cache;
+    cache.add_pack("vantorr/1.0.20", "1.0.20", "#!/bin/sh\nexit 1\n");
     EXPECT_TRUE(host_toolchain_is_ready()); // with the system's
     EXPECT_NE(host_toolchain_repair_note(), nullptr);
-    EXPECT_TRUE(fs::exists(cache / "1.0.20.broken"));
-    unsetenv("VANTORR_TOOLCHAIN_CACHE");
+    EXPECT_TRUE(fs::exists(cache.folder / "1.0.20.broken"));
+    cache.expect_own();
+}
+
+TEST(BuildTools, AreInstalledInPlaceOfOlderPacksOnly) {
+    const ToolsCache cache;
+    const char* works = "#!/bin/sh\nexit 0\n";
+    cache.add_pack("vantorr/1.0.20", "1.0.20", works);
+    cache.add_pack("pack", "1.0.21", works);
+    ProcessStart zip;
+    zip.arguments = {"python3", "-m", "zipfile", "-c", "pack.zip", "pack"};
+    zip.folder = cache.project.root;
+    ASSERT_EQ(process_run(zip, 60000).exit_code, 0);
+    char message[256] = "";
+    EXPECT_EQ(host_ensure_toolchain_with_progress(0, (cache.project.root / "pack.zip").c_str(), message,
+                                                  sizeof message, nullptr, nullptr),
+              1)
+        << message;
+    EXPECT_EQ(g_codegen.toolchain, cache.folder / "1.0.21-2/bin"); // somebody else's folder has its name
+    EXPECT_FALSE(fs::exists(cache.folder / "1.0.20"));
+    cache.expect_own();
 }
 
 } // namespace

@@ -193,9 +193,7 @@ TEST_F(Adapter, TellsWhichBiosWillDo) {
     EXPECT_STREQ(verify("long.bin").message,
                  "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
     EXPECT_FALSE(verify("zeros.bin").accepted);
-    EXPECT_FALSE(verify("zeros.bin").needs_build);
-    g_launcher_adapter.can_rebuild = true;
-    EXPECT_TRUE(verify("zeros.bin").needs_build);
+    EXPECT_FALSE(verify("zeros.bin").needs_build); // no build makes it known
     u32 crc = 0;
     bios_backend_for_file(path("zeros.bin"), &crc);
     s_image.crc32 = crc;

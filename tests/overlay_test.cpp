@@ -25,13 +25,14 @@ struct Played {
     std::string shown, overlays;
 };
 
-// The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
-Played play(std::vector<std::string> options, std::vector<std::string> environment = {}) {
+// What the guest and --report print, and what became of the libraries.
+Played run(std::vector<std::string> program, std::vector<std::string> options,
+           std::vector<std::string> environment = {}) {
     enum { RUN_TIMEOUT_MS = 900000 };
     ProcessStart start;
-    start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "12", "--report", "--pad",
-                       "180: start; 186:; 300: start; 306:; 330: cross; 336:"};
-    start.arguments.insert(start.arguments.end(), options.begin(), options.end());
+    start.arguments = {"bin/run_exe", "--report"};
+    for (const auto* more : {&program, &options})
+        start.arguments.insert(start.arguments.end(), more->begin(), more->end());
     start.environment = std::move(environment);
     Played played = {process_run(start, RUN_TIMEOUT_MS).output, ""};
     std::string& shown = played.shown;
@@ -40,6 +41,13 @@ Played play(std::vector<std::string> options, std::vector<std::string> environme
     played.overlays = shown.substr(line, end - line);
     shown.erase(line, end - line + 1);
     return played;
+}
+
+// The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
+Played play(std::vector<std::string> options, std::vector<std::string> environment = {}) {
+    return run({"--disc", "title/title.cue", "--seconds", "12", "--pad",
+                "180: start; 186:; 300: start; 306:; 330: cross; 336:"},
+               std::move(options), std::move(environment));
 }
 
 std::vector<fs::path> files_below(const fs::path& folder, const char* extension) {
@@ -69,6 +77,18 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     // The next one finds them damaged, and goes without.
     for (const fs::path& library : files_below(cache.path, ".so")) fs::resize_file(library, 5000);
     EXPECT_EQ(play({"--overlays", cache.path}).shown, expected);
+}
+
+// A program that was translated ahead of time, and yet runs code that wasn't.
+TEST(Overlays, AreAlsoMadeOfCodeInTheProgramsText) {
+    const std::string program = "guest/test_late_code.exe";
+    TempFolder cache;
+    const std::string expected = run({program}, {"--interpret"}).shown;
+    for (const bool again : {false, true}) {
+        const Played played = run({program}, {"--overlays", cache.path});
+        EXPECT_EQ(played.shown, expected) << again;
+        EXPECT_NE(played.overlays.find(" 2 of 2 functions"), std::string::npos) << again << played.overlays;
+    }
 }
 
 TEST(Overlays, AreTheSameFromTheQuickCompiler) {

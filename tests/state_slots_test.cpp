@@ -113,12 +113,15 @@ TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
     EXPECT_FALSE(savestate_slot_compatible(1, &reason));
     EXPECT_EQ(reason, "missing");
 
-    StateBytes elsewhere = busy::save(cpu); // its guest would go on in an exception vector
-    store_le32(&elsewhere[36 + 16 + 128], 0x80000080);
-    write_file_atomic(savestate_slot_path(1), elsewhere.data(), elsewhere.size());
-    ASSERT_TRUE(savestate_request_load(1));
-    play();
-    EXPECT_TRUE(savestate_take_load_failed());
+    StateBytes elsewhere = busy::save(cpu);
+    for (const u32 pc :
+         {0x80000080u, 0x90000000u, 0x1F801000u, 0x80010002u}) { // an exception vector, and no code at all
+        store_le32(&elsewhere[36 + 16 + 128], pc);
+        write_file_atomic(savestate_slot_path(1), elsewhere.data(), elsewhere.size());
+        ASSERT_TRUE(savestate_request_load(1));
+        play();
+        EXPECT_TRUE(savestate_take_load_failed()) << pc;
+    }
     EXPECT_GT(psx_cycle_count, before);
 }
 

@@ -556,9 +556,10 @@ int main(int argc, char** argv) {
     debug_server_shutdown();
     if (options.overlays) end_overlays();
     if (session_quit_requested()) s_exit_code = 0;
+    if (options.vram && !write_vram(options.vram))
+        refuse("cannot write", options.vram); // the window takes the renderer along
     if (options.window) session_end();
     fflush(stdout);
-    if (options.vram && !write_vram(options.vram)) refuse("cannot write", options.vram);
     if (options.wav && !end_recording()) refuse("cannot write", options.wav);
     if (options.report && options.precise) report_precision();
     if (options.report) print_report(cpu);

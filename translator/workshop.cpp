@@ -50,6 +50,7 @@ bool Workshop::run_compiler(const std::vector<std::string>& arguments, std::stri
         ProcessStart start;
         start.arguments = {compiler};
         start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());
+        start.environment = {"TMPDIR=" + work_}; // what it leaves when it is killed
         start.stays_with_us = true;
         const ProcessResult result = process_run(start, TIMEOUT_MS, 4096);
         error = result.started ? result.output : result.error;

@@ -15,10 +15,11 @@ namespace fs = std::filesystem;
 
 // --- Whether there is anything to build from ------------------------------------------------------------------------
 
-// Translated by the generator into the project's folder, or by the build itself.
+// Translated by the generator into the project's folder, or by a build itself: that of the player's program, or ./play's.
 static bool has_source(const fs::path& in_project) {
-    return file_exists(g_codegen.root / in_project) ||
-           file_exists(g_codegen.build / "generated" / in_project.filename());
+    const fs::path built = "generated" / in_project.filename();
+    return file_exists(g_codegen.root / in_project) || file_exists(g_codegen.build / built) ||
+           file_exists(g_codegen.root / "build" / built);
 }
 
 bool codegen_game_is_missing() { return !has_source(g_codegen.config->game_dispatch); }

@@ -36,8 +36,6 @@ struct CodegenProgress {
 };
 constexpr float SAME_FRACTION = -1;
 
-// Whether the variable is set and doesn't begin with 0.
-
 // --- The project (project.cpp) ---
 bool discover_project_root();
 bool resolve_cli_path(const std::filesystem::path& folder, std::filesystem::path& cli);
@@ -63,6 +61,12 @@ bool toolchain_bin_is_healthy(const std::filesystem::path& bin);
 bool find_python();
 std::vector<std::filesystem::path> collect_toolchain_cache_bases();
 std::filesystem::path find_toolchain_pack(const std::filesystem::path& folder); // there, or one folder down
+constexpr char PACK_MARK[] = "vantorr-toolchain.json"; // in every pack that was installed for all games
+// Whether it is such a pack: nothing else in the cache folders may be moved, replaced or removed.
+bool is_our_pack(const std::filesystem::path& folder);
+// BASE/NAME+ENDING where nothing lies yet, or one of our packs; else another name.
+std::filesystem::path place_for_pack(const std::filesystem::path& base, const std::string& name,
+                                     const char* ending = "");
 std::string read_pack_version(const std::filesystem::path& pack);
 void write_project_toolchain_stamp(const std::filesystem::path& bin);
 

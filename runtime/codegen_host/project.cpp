@@ -9,11 +9,6 @@ namespace fs = std::filesystem;
 
 CodegenHost g_codegen;
 
-static bool is_folder(const fs::path& path) {
-    std::error_code error;
-    return fs::is_directory(path, error);
-}
-
 bool resolve_cli_path(const fs::path& folder, fs::path& cli) {
     for (const char* place : {g_codegen.config->cli_relpath, "psxtovel/psxtovel_cli.py"})
         if (file_exists(cli = folder / place)) return true;
@@ -62,14 +57,11 @@ std::string host_preflight_project_root() {
     return "";
 }
 
+// Never the folder that the project itself is developed in: the player's program is made of other sources.
 bool resolve_build_paths() {
     CodegenHost& host = g_codegen;
     host.build = env_text(host.config->build_dir_env);
-    if (host.build.empty()) {
-        host.build = host.root / host.config->build_dir_name;
-        for (const char* name : {"build-release", "build", "build-ci"})
-            if (!is_folder(host.build) && is_folder(host.root / name)) host.build = host.root / name;
-    }
+    if (host.build.empty()) host.build = host.root / host.config->build_dir_name;
     host.executable = host.build / host.config->exe_basename;
     return !host.root.empty();
 }

@@ -26,7 +26,8 @@ echo "Ensuring toolchain..."
 )";
 
 constexpr char START[] = R"( || give_up "Build failed. Fix the errors above, then rebuild manually."
-[ -f "$GEN_MARKER" ] || give_up "Build finished but the generated game code is missing:" "$GEN_MARKER" \
+[ -f "$GEN_MARKER" ] || [ -f "$BUILD_DIR/generated/${GEN_MARKER##*/}" ] ||
+    give_up "Build finished but the generated game code is missing:" "$GEN_MARKER" \
     "Launching now would reopen setup in a loop. Please report" "this to the port maintainer."
 [ -x "$EXE" ] || give_up "Build finished but the game executable is missing:" "$EXE"
 echo "Starting $DISPLAY_NAME..."
@@ -46,13 +47,14 @@ std::string script(bool pgo, const char* disc) {
     text += set_variable("PYTHON", host.python) + set_variable("CLI", host.cli) + set_variable("ROOT", host.root);
     text += set_variable("CONFIG", host.game_toml) + set_variable("BUILD_DIR", host.build);
     text += set_variable("TARGET", host.config->cmake_target) + set_variable("EXE", host.executable);
+    text += set_variable("OLD_PROGRAM", program_folder());
     text += set_variable("DISPLAY_NAME", host.config->display_name);
     text += set_variable("GEN_MARKER", host.root / host.config->game_dispatch);
     if (pgo) text += set_variable("DISC", fs::absolute(disc));
     text += BUILD;
     text += pgo ? "echo \"PGO optimize (instrument + train + rebuild)...\"\n" : "echo \"Building...\"\n";
-    text += "\"$PYTHON\" \"$CLI\" rebuild --project-root \"$ROOT\" --config \"$CONFIG\" --build-dir \"$BUILD_DIR\" "
-            "--target \"$TARGET\" ";
+    text += "\"$PYTHON\" \"$CLI\" rebuild --project-root \"$ROOT\" --config \"$CONFIG\" "
+            "--build-dir \"$BUILD_DIR\" --target \"$TARGET\" --old-program \"$OLD_PROGRAM\" ";
     text += pgo ? "--disc \"$DISC\" --force-pgo" : "--no-pgo";
     return text + START;
 }

@@ -56,6 +56,36 @@ fs::path find_toolchain_pack(const fs::path& folder) {
     return {};
 }
 
+bool is_our_pack(const fs::path& folder) { return file_exists(folder / PACK_MARK); }
+
+static bool is_somebody_elses(const fs::path& place) {
+    std::error_code error;
+    const fs::file_type type = fs::symlink_status(place, error).type();
+    return type == fs::file_type::symlink || (fs::exists(place, error) && !is_our_pack(place));
+}
+
+fs::path place_for_pack(const fs::path& base, const std::string& name, const char* ending) {
+    fs::path place = base / (name + ending);
+    for (int number = 2; is_somebody_elses(place); number++)
+        place = base / (name + "-" + std::to_string(number) + ending);
+    return place;
+}
+
+// The player may keep other things there, too.
+static fs::path find_pack_in_cache(const fs::path& base) {
+    const auto is_pack = [](const fs::path& folder) {
+        return is_our_pack(folder) && file_exists(folder / "bin/cmake");
+    };
+    for (const char* name : {"latest", "offline"})
+        if (is_pack(base / name)) return base / name;
+    std::error_code error;
+    for (const fs::directory_entry& entry : fs::directory_iterator(base, error))
+        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN &&
+            is_pack(entry.path()))
+            return entry.path();
+    return {};
+}
+
 std::vector<fs::path> collect_toolchain_cache_bases() {
     const struct {
         const char *variable, *below;
@@ -95,8 +125,7 @@ static fs::path resolve_toolchain_bin() {
     if (const fs::path pack = stamped_pack(); !pack.empty()) return pack / "bin";
     if (const fs::path pack = find_toolchain_pack(g_codegen.root / "toolchain"); !pack.empty()) return pack / "bin";
     for (const fs::path& base : collect_toolchain_cache_bases())
-        for (const char* name : {"latest", "offline", ""})
-            if (const fs::path pack = find_toolchain_pack(base / name); !pack.empty()) return pack / "bin";
+        if (const fs::path pack = find_pack_in_cache(base); !pack.empty()) return pack / "bin";
     return fs::path(find_program("cmake")).parent_path();
 }
 
@@ -118,10 +147,11 @@ static bool works(std::vector<std::string> arguments) {
     return result.started && result.exit_code == 0;
 }
 
+// In the order in which psxtovel/psxtovel_cli.py takes them.
 static std::string compiler_of(const fs::path& bin) {
-    for (const char* name : {"clang++", "c++", "g++"})
+    for (const char* name : {"c++", "g++", "clang++"})
         if (file_exists(bin / name)) return bin / name;
-    return "";
+    return find_program("c++");
 }
 
 bool toolchain_bin_is_healthy(const fs::path& bin) {
@@ -139,29 +169,30 @@ bool toolchain_bin_is_healthy(const fs::path& bin) {
 
 std::string read_pack_version(const fs::path& pack) {
     std::string text;
-    if (read_text_file(pack / "vantorr-toolchain.json", text, 4096) != FileRead::ok) return "";
+    if (read_text_file(pack / PACK_MARK, text, 4096) != FileRead::ok) return "";
     size_t at = text.find("\"version\"");
     if (at == text.npos || (at = text.find('"', at + 9)) == text.npos) return "";
     return text.substr(at + 1, std::min<size_t>(text.find('"', at + 1) - at - 1, 63));
 }
 
-// Only packs have a version; what the system has is kept up to date by the system.
+// Only packs have a version, and not all of them; what the system has is kept up to date by the system.
 static bool meets_minimum(const fs::path& bin) {
     const std::string minimum = lowered(env_text("VANTORR_TOOLCHAIN_MIN_VERSION"));
     if (minimum == "0" || minimum == "off" || minimum == "none") return true;
-    if (!file_exists(bin.parent_path() / "vantorr-toolchain.json")) return true;
-    return version_cmp(read_pack_version(bin.parent_path()).c_str(), minimum.empty() ? "1.0.14" : minimum.c_str()) >= 0;
+    const std::string version = read_pack_version(bin.parent_path());
+    return version.empty() || version_cmp(version.c_str(), minimum.empty() ? "1.0.14" : minimum.c_str()) >= 0;
 }
 
-// Packs in our own cache folders that don't work are put aside, so that others get their turn. The player's own stay.
+// Our own packs that don't work are put aside, so that others get their turn.
 static bool set_aside(const fs::path& bin) {
     std::error_code error;
     const fs::path pack = fs::canonical(bin, error).parent_path();
     for (const fs::path& base : collect_toolchain_cache_bases()) {
-        if (error || pack.parent_path() != fs::weakly_canonical(base, error)) continue;
-        fs::remove(base / "latest", error); // a link
-        fs::remove_all(pack.string() + BROKEN, error);
-        fs::rename(pack, pack.string() + BROKEN, error);
+        if (error || !is_our_pack(pack) || pack.parent_path() != fs::weakly_canonical(base, error)) continue;
+        if (fs::is_symlink(base / "latest", error)) fs::remove(base / "latest", error);
+        const fs::path aside = place_for_pack(pack.parent_path(), pack.filename(), BROKEN);
+        fs::remove_all(aside, error);
+        fs::rename(pack, aside, error);
         fs::remove(stamp_file(), error);
         g_codegen.repair_note = "Portable toolchain is installed but cannot compile/link (path or library error). Redownload the "
                                 "latest pack.";

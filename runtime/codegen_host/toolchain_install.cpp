@@ -34,28 +34,42 @@ static std::string folder_name(const fs::path& pack) {
     return name.empty() || name == "latest" || name[0] == '.' ? "offline" : name;
 }
 
+// A folder that is clearly ours comes before others.
+static fs::path preferred_base() {
+    const std::vector<fs::path> bases = collect_toolchain_cache_bases();
+    need(!bases.empty(), "Cannot resolve shared toolchain directory.");
+    for (const fs::path& base : bases)
+        if (base.string().find("vantorr") != std::string::npos) return base;
+    return bases[0];
+}
+
+static void point_latest_to(const fs::path& installed, const fs::path& latest) {
+    if (fs::is_symlink(latest) || is_our_pack(latest)) fs::remove_all(latest);
+    if (!fs::exists(latest)) fs::create_directory_symlink(installed, latest);
+}
+
 static void remove_others(const fs::path& base, const fs::path& installed) {
+    std::vector<fs::path> older;
     for (const fs::directory_entry& entry : fs::directory_iterator(base))
-        if (entry.path() != installed && entry.path().filename() != "latest" && entry.is_directory() &&
-            !find_toolchain_pack(entry.path()).empty())
-            fs::remove_all(entry.path());
+        if (entry.path() != installed && !entry.is_symlink() && is_our_pack(entry.path()))
+            older.push_back(entry.path());
+    for (const fs::path& pack : older) fs::remove_all(pack);
 }
 
 static void install(const fs::path& zip, CodegenProgress progress) {
-    const std::vector<fs::path> bases = collect_toolchain_cache_bases();
-    need(!bases.empty(), "Cannot resolve shared toolchain directory.");
-    const fs::path base = bases[0], staging = base / ".staging-host";
+    const fs::path base = preferred_base(), staging = base / ".staging-host";
     progress(0.45f, "Extracting portable cmake/clang…");
     const fs::path pack = extract(zip, staging);
     // It must work before it takes anything's place.
     need(toolchain_bin_is_healthy(pack / "bin"), "Extracted toolchain but it cannot build a program here.");
     progress(0.7f, "Installing into shared toolchain cache…");
-    const fs::path installed = base / folder_name(pack);
+    if (!is_our_pack(pack))
+        need(write_file_fast(pack / PACK_MARK, "{}\n", 3), "Cannot write into " + pack.string());
+    const fs::path installed = place_for_pack(base, folder_name(pack));
     fs::remove_all(installed);
     fs::rename(pack, installed);
     fs::remove_all(staging);
-    fs::remove_all(base / "latest");
-    fs::create_directory_symlink(installed, base / "latest");
+    point_latest_to(installed, base / "latest");
     progress(0.85f, "Activating toolchain…");
     write_project_toolchain_stamp(installed / "bin");
     progress(0.92f, "Removing older toolchain installs…");

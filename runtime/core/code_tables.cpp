@@ -9,6 +9,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/lockstep.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/native_code.h"
@@ -127,9 +128,14 @@ PsxCode find_game(u32 pc) {
     const PsxGameDispatchEntry* row = game_row(pc);
     if (!row) return nullptr;
     if (game_code_is_watched(row)) return refuse;
-    if (!game_code_is_unchanged(row)) return nullptr;
     watch_code(s_program->ranges + row->first_range, row->range_count);
-    return row->function;
+    return game_code_is_unchanged(row) ? row->function : nullptr;
+}
+
+// Other code may have been loaded over the program's, and have its own translation.
+PsxCode find_in_user_ram(u32 pc) {
+    const PsxCode code = find_game(pc);
+    return code ? code : overlay_code_find(pc, refuse);
 }
 
 bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes, u32 size) {
@@ -144,6 +150,11 @@ const PsxBiosImage s_plain_image = {
 const PsxBiosBackend s_plain_bios = {
     &s_plain_image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0, nullptr};
 
+// Others are looked up again each time: somebody has to see the guest come there.
+bool may_be_kept(u32 pc, PsxCode code) {
+    return code == refuse || !(g_dispatch_sees_calls || lockstep_is_on_trial(pc));
+}
+
 } // namespace
 
 bool code_is_watched(u32 start, u32 size) {
@@ -154,10 +165,8 @@ bool has_translated_code(u32 address) {
     if (!s_has_row[word_of(address)]) return false;
     PsxCode code = psx_code_at(address);
     if (code) return code != refuse;
-    u32 cached = 0x80000000 | (address & 0x1FFFFFFF);
-    const PsxGameDispatchEntry* row = game_row(cached);
-    code = row && game_code_is_watched(row) ? refuse : overlay_code_find(cached, refuse);
-    if (code && (code == refuse || !g_dispatch_sees_calls)) translated_code_allow(address, code);
+    code = find_in_user_ram(0x80000000 | (address & 0x1FFFFFFF));
+    if (code && may_be_kept(address, code)) translated_code_allow(address, code);
     return code != refuse;
 }
 
@@ -166,11 +175,10 @@ bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     PsxCode code = psx_code_at(pc);
     if (!code) {
         bool user_ram = !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM;
-        code = user_ram ? find_game(pc) : nullptr;
-        if (!code && user_ram) code = overlay_code_find(pc, refuse);
+        code = user_ram ? find_in_user_ram(pc) : nullptr;
         if (!code) code = find_bios(ctx, pc);
         if (!code) return false;
-        if (code == refuse || !g_dispatch_sees_calls) translated_code_allow(pc, code);
+        if (may_be_kept(pc, code)) translated_code_allow(pc, code);
     }
     return code != refuse && translated_code_run(ctx, code, pc, return_pc);
 }
@@ -215,6 +223,23 @@ void psx_program_loaded(u32 load_address, const u8* bytes, u32 size) {
 int psx_game_address_in_text(u32 address) {
     u32 p = address & 0x1FFFFFFF;
     return s_program && p >= s_program->text_lo && p < s_program->text_hi;
+}
+bool program_code_covers(u32 address) {
+    if (!psx_game_address_in_text(address)) return false;
+    const u32 p = address & 0x1FFFFFFF;
+    const auto has = [&](const PsxCodeRange& range) { return p - (range.start & 0x1FFFFFFF) < range.length; };
+    const PsxGameDispatchEntry* first = s_program->rows;
+    const PsxGameDispatchEntry* row =
+        std::upper_bound(first, first + s_program->row_count, p,
+                         [](u32 p, const PsxGameDispatchEntry& e) { return p < (e.address & 0x1FFFFFFF); });
+    // The rows of one function mostly follow each other, and its code begins at its first or soon behind.
+    for (u32 looked_at = ~0u; row-- > first; looked_at = row->first_range) {
+        const PsxCodeRange* ranges = s_program->ranges + row->first_range;
+        if (row->first_range != looked_at && std::any_of(ranges, ranges + row->range_count, has) &&
+            dirty_ram_text_native_ok_ranges(ranges, row->range_count))
+            return true;
+    }
+    return false;
 }
 int psx_game_is_function_entry(u32 address) {
     const PsxGameDispatchEntry* row = game_row(address);

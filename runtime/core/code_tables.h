@@ -6,6 +6,8 @@
 // Whether translated code begins or can be resumed at the address, in whatever segment. It may still be refused when its
 // turn comes.
 bool has_translated_code(u32 address);
+// Whether a function of the program was made from the code at this address, in its middle or anywhere, and is still in memory.
+bool program_code_covers(u32 address);
 // There is other translated code than before, or less.
 void code_tables_renew();
 // Whether host code has to see the guest pass somewhere in there.

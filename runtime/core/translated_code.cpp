@@ -119,7 +119,7 @@ bool translated_code_run(CPUState* ctx, PsxCode code, u32 pc, u32 return_pc) {
     char* floor = g_psx_stack_floor;
     g_psx_stack_floor = (char*)((uintptr_t)__builtin_frame_address(0) - STACK_FOR_CALLS);
     PsxFlow flow = {start_countdown(), (u64)take_shadow(ctx) << 32 | pc};
-    bool is_checked = RARELY(g_ls_mode) && lockstep_wants_to_check();
+    bool is_checked = RARELY(g_ls_mode) && lockstep_wants_to_check(pc);
     bool moved = is_checked ? lockstep_run(ctx, code, flow.next) : run(ctx, code, flow, return_pc);
     g_psx_stack_floor = floor;
     return moved;

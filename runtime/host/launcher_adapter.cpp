@@ -128,11 +128,9 @@ static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answ
     answer.accepted = backend != nullptr;
     if (backend) return fmt::format("{} (CRC OK, ready).", backend->image->image_id);
     answer.crc_mismatch = 1;
-    answer.needs_build = g_launcher_adapter.can_rebuild;
-    return answer.needs_build ? "This BIOS is not compiled into the current build. Generate & rebuild to "
-                                "switch (or use OpenBIOS)."
-                              : "This BIOS is not compiled into this build and cannot be added to it. Use "
-                                "one this build accepts, or clear the field for OpenBIOS.";
+    return "This BIOS is not compiled into this build and cannot be added to it. Use one this build accepts, "
+           "or clear the field "
+           "for OpenBIOS.";
 }
 
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out) {

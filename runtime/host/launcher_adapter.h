@@ -13,7 +13,6 @@ struct LauncherAdapter {
     bool has_crc = false;
     u32 crc = 0;
     std::string argv0;
-    bool can_rebuild = false; // the program, with another BIOS in it
 };
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 

@@ -19,7 +19,8 @@ enum { PSX_OVERLAY_ABI = 0x22 };
 /* What a library gets: the address of each of these functions and variables, in this order for ever.
  *   SLOT  the runtime has it
  *   CODE  the same, and translated code uses it by this name
- *   NONE  null for now: give it the header that declares it in runtime/overlay/callbacks.cpp, and SLOT here */
+ *   NONE  null for now: give it the header that declares it in runtime/overlay/callbacks.cpp, and SLOT here.
+ *         A library from elsewhere mustn't use them */
 #define PSX_OVERLAY_SLOTS(SLOT, CODE, NONE)                                                                  \
     SLOT(overlay_dispatch_call_probed)                                                                       \
     SLOT(overlay_ci_wrapper)                                                                                 \

@@ -45,7 +45,7 @@ JumpPoint s_back;
 End s_end;
 u32 s_first, s_last;
 LockstepCounters s_counters;
-LockstepListener s_listener;
+const LockstepJudge* s_judge;
 u32 s_random = 1;
 constexpr LockstepDifference NONE = {"none", 0, 0, 0, 0, 0, 0, 0};
 LockstepDifference s_difference = NONE; // what is reported
@@ -244,9 +244,11 @@ void lockstep_note_store(u32 index, u32 size, u32 value) {
     stores.list[stores.count++] = {index, size, value & mask, old, g_debug_last_store_pc};
 }
 
-bool lockstep_wants_to_check() {
+bool lockstep_is_on_trial(u32 entry) { return RARELY(g_ls_mode) && s_judge && s_judge->wants(entry); }
+
+bool lockstep_wants_to_check(u32 entry) {
     u64 frame = interrupts_vblank_count();
-    if (frame < s_first || frame > s_last) return false;
+    if (frame < s_first || frame > s_last || (s_judge && !s_judge->wants(entry))) return false;
     for (u8& watch : g_psx_block_watch) watch |= WATCH_LOCKSTEP;
     return true;
 }
@@ -265,11 +267,16 @@ bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
         return false;
     }
     s_counters.checked++;
-    if (!differs) return true;
+    if (!differs) {
+        if (s_judge) s_judge->agreed((u32)next);
+        return true;
+    }
     narrow_down(ctx, start, code, next, cycles);
-    if (s_listener) {
-        s_listener(s_difference, {&s_interpreted_end.cpu, s_interpreted_end.cycle - start.cycle, s_interpreted.count},
-                   {&s_translated_end.cpu, s_translated_end.cycle - start.cycle, s_translated.count});
+    if (s_judge) {
+        s_judge->differed(
+            s_difference,
+            {&s_interpreted_end.cpu, s_interpreted_end.cycle - start.cycle, s_interpreted.count},
+            {&s_translated_end.cpu, s_translated_end.cycle - start.cycle, s_translated.count});
     } else {
         ls_set_window(0, 0);
     }
@@ -286,7 +293,7 @@ void ls_set_window(u32 first, u32 last) {
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
 const LockstepDifference& ls_difference() { return s_difference; }
-void lockstep_set_listener(LockstepListener listener) { s_listener = listener; }
+void lockstep_set_judge(const LockstepJudge* judge) { s_judge = judge; }
 LockstepCounters lockstep_counters() { return s_counters; }
 
 int ls_get_diverge_json(char* buffer, int size) {

@@ -29,10 +29,15 @@ struct LockstepEnd {
     u64 cycles; // that it took
     u32 stores;
 };
-// Hears of each difference. The checker goes on then, where it would stop at the first one otherwise.
-using LockstepListener = void (*)(const LockstepDifference& difference, const LockstepEnd& interpreted,
-                                  const LockstepEnd& translated);
-void lockstep_set_listener(LockstepListener listener);
+// Chooses what is checked, by where translated code is entered, and hears what came out. The checker goes on after a
+// difference then, where it would stop at the first one otherwise.
+struct LockstepJudge {
+    bool (*wants)(u32 entry);
+    void (*agreed)(u32 entry);
+    void (*differed)(const LockstepDifference& difference, const LockstepEnd& interpreted,
+                     const LockstepEnd& translated);
+};
+void lockstep_set_judge(const LockstepJudge* judge); // null: nobody
 
 struct LockstepCounters {
     u64 checked;
@@ -42,7 +47,9 @@ LockstepCounters lockstep_counters();
 
 // --- For those who run translated code ------------------------------------------------------------------------
 extern int g_ls_mode;
-bool lockstep_wants_to_check();
+bool lockstep_wants_to_check(u32 entry);
+// Whether the judge still has to see each time that translated code is entered there.
+bool lockstep_is_on_trial(u32 entry);
 bool lockstep_is_recording();
 // Takes the place of a call of `code`, and ends where it steps aside for the first time; ctx->pc is the next address
 // then. False when the code has no entry there.

@@ -318,12 +318,16 @@ void autocompile_poll_main() {
 
 void autocompile_shutdown() {
     if (!s_is_running) return;
+    std::string work = library_folder() + "/work."; // the tool's, which is killed in the midst of it
     {
         std::lock_guard lock(s_lock);
         s_is_stopping = true;
+        work += std::to_string(s_process.id());
         s_process.kill();
     }
     s_thread.join();
+    std::error_code error;
+    fs::remove_all(work, error);
     s_is_stopping = false;
     s_process.close();
     for (Library* library : s_ready) overlay_loader_discard_prepared(library);

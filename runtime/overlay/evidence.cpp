@@ -1,6 +1,6 @@
 #include "runtime/overlay/evidence.h"
 
-#include "runtime/core/dispatch.h"
+#include "runtime/core/code_tables.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/code_tracking.h"
@@ -44,9 +44,9 @@ u32 word_at(u32 word) {
     return value;
 }
 
-// The cached code of programs, in the segment that they use. The kernel has a translation of its own, and so may the program.
+// The cached code of programs, in the segment that they use. The kernel has a translation of its own.
 bool is_program_code(u32 pc) {
-    return pc >> 29 == 4 && !(pc & (NOT_MAIN_RAM | 3)) && (pc & g_psx_ram_mask) >= USER_RAM && !psx_game_address_in_text(pc);
+    return pc >> 29 == 4 && !(pc & (NOT_MAIN_RAM | 3)) && (pc & g_psx_ram_mask) >= USER_RAM;
 }
 u32 word_of(u32 pc) { return (pc & g_psx_ram_mask) / 4; }
 
@@ -96,7 +96,7 @@ bool code_evidence_note(const CPUState* ctx, u32 pc) {
     if (s_seen.test(word)) return false;
     s_seen.set(word);
     // Translated code leaves a few instructions to the interpreter when an event is due in their midst.
-    if (overlay_code_covers(pc)) return true;
+    if (program_code_covers(pc) || overlay_code_covers(pc)) return true;
     const bool called = is_call(ctx, pc);
     if (called) s_called.set(word);
     if (s_executed.test(word) && !called) return true;

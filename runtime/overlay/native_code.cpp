@@ -23,6 +23,7 @@ struct NativeFunction {
     u32 generation; // of that memory, when it was compared
     bool blocked;
     u32 found;
+    u32 agreed = 0; // times that the shadow diff found nothing
 
     Tier tier() const { return library ? library->tier : TIER_BUILT_IN; }
 };
@@ -219,9 +220,20 @@ bool native_code_distrust(u32 address) {
     return found;
 }
 
-bool native_code_is_one_function(u32 a, u32 b) {
-    return std::any_of(s_functions.begin(), s_functions.end(),
-                       [&](const NativeFunction& f) { return runs_at(f, a) && runs_at(f, b); });
+static NativeFunction* running_from(u32 entry) {
+    auto [first, last] = std::equal_range(s_functions.begin(), s_functions.end(), entry, ByAddress());
+    for (auto f = first; f != last; ++f)
+        if (f->in_memory == NativeFunction::LOADED && may_run(*f)) return &*f;
+    return nullptr;
+}
+
+bool native_code_is_on_trial(u32 entry, u32 place) {
+    enum { ENOUGH = 31 };
+    const NativeFunction* f = running_from(entry);
+    return f && (place ? is_in_ranges(*f, physical(place)) : f->agreed < ENOUGH);
+}
+void native_code_agreed(u32 entry) {
+    if (NativeFunction* f = running_from(entry)) f->agreed++;
 }
 
 // --- Switches and figures --------------------------------------------------------------------------------------

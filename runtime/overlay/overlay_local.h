@@ -48,8 +48,10 @@ std::vector<std::string> overlay_library_paths();
 bool native_code_add(Library* library);
 // Never again runs the functions that have code for this place, as it is in memory now. False when there are none.
 bool native_code_distrust(u32 address);
-// Whether one of them has code for both places.
-bool native_code_is_one_function(u32 a, u32 b);
+// Whether the shadow diff has to check the function that runs from this address: until it agreed often enough or, with a
+// place, whenever it has code for that.
+bool native_code_is_on_trial(u32 entry, u32 place);
+void native_code_agreed(u32 entry);
 
 // --- Switches (switches.cpp) ---
 

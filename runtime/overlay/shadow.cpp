@@ -43,7 +43,6 @@ bool has_room_for(u32 address) {
 }
 
 void note_difference(const LockstepDifference& d, const LockstepEnd& interpreted, const LockstepEnd& native) {
-    if (s_address && s_address != d.block && !native_code_is_one_function(s_address, d.block)) return;
     if (!s_report.divergences++) {
         s_report.native = registers_of(*native.cpu);
         s_report.interpreted = registers_of(*interpreted.cpu);
@@ -55,13 +54,19 @@ void note_difference(const LockstepDifference& d, const LockstepEnd& interpreted
         loader_log("native code at 0x%08X went wrong (%s): interpreted from now on", d.block, d.kind);
 }
 
+constexpr LockstepJudge JUDGE = {[](u32 entry) { return native_code_is_on_trial(entry, s_address); },
+                                 native_code_agreed, note_difference};
+
 } // namespace
 
 void overlay_loader_set_diff_mode(int on) {
     s_is_on = on != 0;
-    lockstep_set_listener(s_is_on ? note_difference : nullptr);
+    lockstep_set_judge(s_is_on ? &JUDGE : nullptr);
     ls_set_window(0, s_is_on ? ~0u : 0);
 }
 int overlay_loader_get_diff_mode() { return s_is_on; }
-void overlay_loader_set_diff_address(u32 address) { s_address = address; }
+void overlay_loader_set_diff_address(u32 address) {
+    s_address = address;
+    if (s_is_on) overlay_loader_set_diff_mode(1); // what was let go may have to be checked again
+}
 const ShadowReport& overlay_loader_shadow_report() { return s_report; }

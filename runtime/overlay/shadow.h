@@ -1,5 +1,5 @@
-// Checks translated code against the interpreter while the guest runs. What the guest gets is the interpreter's, and an
-// overlay's function that goes wrong never runs again.
+// Checks the translated functions of overlays against the interpreter while the guest runs. What the guest gets is the
+// interpreter's. A function that goes wrong never runs again, and one that agreed often enough runs by itself.
 #pragma once
 
 #include "common/types.h"
@@ -8,7 +8,7 @@
 
 void overlay_loader_set_diff_mode(int on);
 int overlay_loader_get_diff_mode();
-// Only differences in functions with code for this place count; 0 for all.
+// Only functions with code for this place are checked, and never let go; 0 for all.
 void overlay_loader_set_diff_address(u32 address);
 
 enum DivergenceKind : u32 {

@@ -1,6 +1,7 @@
 #include "runtime/state/state_polls.h"
 
 #include "runtime/core/interrupts.h"
+#include "runtime/memory/memory.h"
 
 #include <initializer_list>
 
@@ -16,5 +17,6 @@ void state_polls_start() {
 bool state_can_resume_at(u32 pc) {
     for (u32 place : {0x80000000u, 0x80000080u, 0xBFC00180u})
         if (pc == place) return false;
-    return pc && pc % 4 == 0;
+    u32 word;
+    return pc && psx_peek_code(pc, &word);
 }

@@ -120,7 +120,6 @@ static bool create_frames() {
         const VkSemaphoreCreateInfo semaphore = {VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO, nullptr, 0};
         const VkFenceCreateInfo fence = {VK_STRUCTURE_TYPE_FENCE_CREATE_INFO, nullptr, VK_FENCE_CREATE_SIGNALED_BIT};
         if (p_vkCreateSemaphore(g_vk.device, &semaphore, nullptr, &frame.acquired) != VK_SUCCESS ||
-            p_vkCreateSemaphore(g_vk.device, &semaphore, nullptr, &frame.rendered) != VK_SUCCESS ||
             p_vkCreateFence(g_vk.device, &fence, nullptr, &frame.done) != VK_SUCCESS)
             return vk_failed("sync object creation failed");
     }
@@ -149,7 +148,6 @@ void vk_renderer_shutdown() {
         staging_free_all();
         for (FrameSlot& frame : g_vk.frames) {
             p_vkDestroySemaphore(g_vk.device, frame.acquired, nullptr);
-            p_vkDestroySemaphore(g_vk.device, frame.rendered, nullptr);
             p_vkDestroyFence(g_vk.device, frame.done, nullptr);
             p_vkDestroyCommandPool(g_vk.device, frame.pool, nullptr);
             frame = {};
@@ -221,24 +219,30 @@ static bool make_swapchain() {
     info.clipped = VK_TRUE;
     if (p_vkCreateSwapchainKHR(g_vk.device, &info, nullptr, &g_vk.swapchain) != VK_SUCCESS)
         return vk_failed("vkCreateSwapchainKHR failed");
-    g_vk.image_count = SWAPCHAIN_IMAGES_MAX;
-    p_vkGetSwapchainImagesKHR(g_vk.device, g_vk.swapchain, &g_vk.image_count, g_vk.images);
+    u32 count = 0;
+    p_vkGetSwapchainImagesKHR(g_vk.device, g_vk.swapchain, &count, nullptr);
+    std::vector<VkImage> images(count);
+    if (p_vkGetSwapchainImagesKHR(g_vk.device, g_vk.swapchain, &count, images.data()) != VK_SUCCESS)
+        return vk_failed("vkGetSwapchainImagesKHR failed");
     if (!create_present_pipeline()) return vk_failed("present pass unavailable");
-    for (u32 i = 0; i < g_vk.image_count; i++) {
+    for (const VkImage image : images) {
+        SwapchainImage& made = g_vk.images.emplace_back(SwapchainImage{image, nullptr, nullptr, nullptr});
         auto view = vk_info<VkImageViewCreateInfo>(VK_STRUCTURE_TYPE_IMAGE_VIEW_CREATE_INFO);
-        view.image = g_vk.images[i];
+        view.image = image;
         view.viewType = VK_IMAGE_VIEW_TYPE_2D;
         view.format = g_vk.format;
         view.subresourceRange = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1};
         auto framebuffer = vk_info<VkFramebufferCreateInfo>(VK_STRUCTURE_TYPE_FRAMEBUFFER_CREATE_INFO);
         framebuffer.renderPass = g_vk.present_pass;
         framebuffer.attachmentCount = 1;
-        framebuffer.pAttachments = &g_vk.views[i];
+        framebuffer.pAttachments = &made.view;
         framebuffer.width = g_vk.extent.width;
         framebuffer.height = g_vk.extent.height;
         framebuffer.layers = 1;
-        if (p_vkCreateImageView(g_vk.device, &view, nullptr, &g_vk.views[i]) != VK_SUCCESS ||
-            p_vkCreateFramebuffer(g_vk.device, &framebuffer, nullptr, &g_vk.framebuffers[i]) != VK_SUCCESS)
+        const auto semaphore = vk_info<VkSemaphoreCreateInfo>(VK_STRUCTURE_TYPE_SEMAPHORE_CREATE_INFO);
+        if (p_vkCreateImageView(g_vk.device, &view, nullptr, &made.view) != VK_SUCCESS ||
+            p_vkCreateFramebuffer(g_vk.device, &framebuffer, nullptr, &made.framebuffer) != VK_SUCCESS ||
+            p_vkCreateSemaphore(g_vk.device, &semaphore, nullptr, &made.rendered) != VK_SUCCESS)
             return vk_failed("framebuffer failed");
     }
     return true;
@@ -251,12 +255,13 @@ bool create_swapchain() {
 }
 
 void release_swapchain() {
-    for (u32 i = 0; i < SWAPCHAIN_IMAGES_MAX; i++) {
-        if (g_vk.framebuffers[i]) p_vkDestroyFramebuffer(g_vk.device, g_vk.framebuffers[i], nullptr);
-        if (g_vk.views[i]) p_vkDestroyImageView(g_vk.device, g_vk.views[i], nullptr);
-        g_vk.framebuffers[i] = nullptr;
-        g_vk.views[i] = nullptr;
+    if (g_vk.swapchain) p_vkQueueWaitIdle(g_vk.queue); // for the semaphores
+    for (const SwapchainImage& image : g_vk.images) {
+        if (image.rendered) p_vkDestroySemaphore(g_vk.device, image.rendered, nullptr);
+        if (image.framebuffer) p_vkDestroyFramebuffer(g_vk.device, image.framebuffer, nullptr);
+        if (image.view) p_vkDestroyImageView(g_vk.device, image.view, nullptr);
     }
+    g_vk.images.clear();
     if (g_vk.present_pipeline) p_vkDestroyPipeline(g_vk.device, g_vk.present_pipeline, nullptr);
     if (g_vk.present_pass) p_vkDestroyRenderPass(g_vk.device, g_vk.present_pass, nullptr);
     if (g_vk.swapchain) p_vkDestroySwapchainKHR(g_vk.device, g_vk.swapchain, nullptr);

@@ -12,18 +12,6 @@ DrawState g_vkdraw;
 
 namespace {
 
-struct FlatVertex {
-    float x, y, color[4];
-};
-struct TexturedVertex {
-    float x, y, u, v, color[4];
-    i32 page_x, page_y, clut_x, clut_y;
-    i32 colors, raw;
-    i32 limits[4]; // lowest and highest texel
-    float weight;  // 0: no perspective
-};
-static_assert(sizeof(FlatVertex) == 24 && sizeof(TexturedVertex) == 76);
-
 struct Key {
     int semi = -1; // or the blend mode
     bool mask_set, mask_check, filter, backdrop;
@@ -35,7 +23,7 @@ template <typename Vertex> struct Batch {
     u32 first, count; // in the frame's buffer
     Key key;
     std::vector<Rect> boxes; // where order matters between two passes
-    static constexpr u32 CAPACITY = sizeof(Vertex) == sizeof(FlatVertex) ? 65536 : 49152;
+    static constexpr u32 CAPACITY = sizeof(Vertex) == sizeof(FlatVertex) ? FLAT_VERTICES : TEXTURED_VERTICES;
 };
 Batch<FlatVertex> s_flat;
 Batch<TexturedVertex> s_textured;

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <vector>
 
-constexpr u32 FRAMES_IN_FLIGHT = 2, SWAPCHAIN_IMAGES_MAX = 8, MAX_SCALE_VK = 4;
+constexpr u32 FRAMES_IN_FLIGHT = 2, MAX_SCALE_VK = 4;
 
 // --- Memory (vk_memory.cpp) ---
 
@@ -55,9 +55,16 @@ constexpr Rect ALL_OF_VRAM = {0, 0, int(VRAM_WIDTH) - 1, int(VRAM_HEIGHT) - 1}, 
 struct FrameSlot {
     VkCommandPool pool;
     VkCommandBuffer commands;
-    VkSemaphore acquired, rendered;
+    VkSemaphore acquired;
     VkFence done;
     std::vector<VulkanBuffer*> staging;
+};
+
+struct SwapchainImage {
+    VkImage image;
+    VkImageView view;
+    VkFramebuffer framebuffer;
+    VkSemaphore rendered; // the display may wait for it longer than a frame's slot is in use
 };
 
 // One frame's figures, as vk_perf_json tells them.
@@ -85,10 +92,7 @@ struct Vulkan {
     VkFormat format;
     VkExtent2D extent;
     int window_w, window_h; // when it was made
-    u32 image_count;
-    VkImage images[SWAPCHAIN_IMAGES_MAX];
-    VkImageView views[SWAPCHAIN_IMAGES_MAX];
-    VkFramebuffer framebuffers[SWAPCHAIN_IMAGES_MAX];
+    std::vector<SwapchainImage> images;
     VkRenderPass present_pass;
     VkPipeline present_pipeline;
 
@@ -107,6 +111,20 @@ void vk_submit_and_wait();     // when something has run out in the middle of a 
 void img_to(VulkanImage& image, VkImageLayout layout);
 bool create_swapchain();
 void release_swapchain();
+
+// --- Vertices (vk_draw.cpp) ---
+
+struct FlatVertex {
+    float x, y, color[4];
+};
+struct TexturedVertex {
+    float x, y, u, v, color[4];
+    i32 page_x, page_y, clut_x, clut_y;
+    i32 colors, raw;
+    i32 limits[4]; // lowest and highest texel
+    float weight;  // 0: no perspective
+};
+constexpr u32 FLAT_VERTICES = 65536, TEXTURED_VERTICES = 49152; // a frame has room for
 
 // --- What is drawn into (vk_targets.cpp) ---
 

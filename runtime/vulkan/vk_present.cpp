@@ -172,7 +172,7 @@ void push_perf() {
 VulkanBuffer* copy_window(u32 index) {
     VulkanBuffer* to = make_staging(VkDeviceSize(g_vk.extent.width) * g_vk.extent.height * 4);
     if (!to) return nullptr;
-    VulkanImage window = {g_vk.images[index], nullptr, nullptr, VK_IMAGE_LAYOUT_PRESENT_SRC_KHR};
+    VulkanImage window = {g_vk.images[index].image, nullptr, nullptr, VK_IMAGE_LAYOUT_PRESENT_SRC_KHR};
     VkBufferImageCopy region = {};
     region.imageSubresource = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 0, 1};
     region.imageExtent = {g_vk.extent.width, g_vk.extent.height, 1};
@@ -206,7 +206,7 @@ void finish(u32 index) {
     submit.pWaitSemaphores = &frame.acquired;
     submit.pWaitDstStageMask = &stage;
     submit.pCommandBuffers = &frame.commands;
-    submit.pSignalSemaphores = &frame.rendered;
+    submit.pSignalSemaphores = &g_vk.images[index].rendered;
     p_vkResetFences(g_vk.device, 1, &frame.done);
     p_vkQueueSubmit(g_vk.queue, 1, &submit, frame.done);
     g_vk.perf.submit++;
@@ -215,7 +215,7 @@ void finish(u32 index) {
     psx_video_telemetry_compose(VIDEO_VULKAN, g_vk.scale, 0, 0, int(g_vk.extent.width), int(g_vk.extent.height), 0, 0);
     auto present = vk_info<VkPresentInfoKHR>(VK_STRUCTURE_TYPE_PRESENT_INFO_KHR);
     present.waitSemaphoreCount = present.swapchainCount = 1;
-    present.pWaitSemaphores = &frame.rendered;
+    present.pWaitSemaphores = &g_vk.images[index].rendered;
     present.pSwapchains = &g_vk.swapchain;
     present.pImageIndices = &index;
     const u64 start = monotonic_ns();
@@ -233,7 +233,7 @@ void show(const Shown& s) {
     const std::vector<Overlay> overlays = send_overlays();
     Surface* surface = s.kind == Shown::VRAM ? &g_targets.vram : s.kind == Shown::WIDE ? wide_surface_of(s.x) : nullptr;
     const int index = acquire();
-    if (index < 0) return;
+    if (index < 0) return vk_submit_and_wait(); // or what was recorded would pile up
     VulkanImage* picture = surface ? &surface->color : s.kind == Shown::MEMORY ? &s_movie.image : nullptr;
     VkDescriptorSet& scene = s_scene[g_vk.frame % FRAMES_IN_FLIGHT];
     if (!scene) scene = make_image_set(nullptr, nullptr);
@@ -254,7 +254,7 @@ void show(const Shown& s) {
     auto info = vk_info<VkRenderPassBeginInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_BEGIN_INFO);
     const VkClearValue black = {{{0, 0, 0, 1}}};
     info.renderPass = g_vk.present_pass;
-    info.framebuffer = g_vk.framebuffers[index];
+    info.framebuffer = g_vk.images[u32(index)].framebuffer;
     info.renderArea.extent = g_vk.extent;
     info.clearValueCount = 1;
     info.pClearValues = &black;

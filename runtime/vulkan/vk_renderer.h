@@ -19,5 +19,4 @@ void vk_renderer_present_cpu(const u32* pixels, int w, int h, int lines, int smo
 void vk_renderer_present_blank();
 int vk_renderer_present_again(); // the last one
 
-void vk_renderer_restage_vram_after_savestate();
 int vk_perf_json(char* text, int size, u32 max_frames); // the latest frames: times and counts

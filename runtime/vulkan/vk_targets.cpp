@@ -155,7 +155,8 @@ static bool create_pass() {
     subpass.pDepthStencilAttachment = &stencil;
     VkSubpassDependency dependency = {};
     dependency.srcSubpass = VK_SUBPASS_EXTERNAL;
-    dependency.srcStageMask = dependency.dstStageMask = VK_PIPELINE_STAGE_ALL_COMMANDS_BIT;
+    dependency.srcStageMask = VK_PIPELINE_STAGE_ALL_COMMANDS_BIT;
+    dependency.dstStageMask = VK_PIPELINE_STAGE_ALL_GRAPHICS_BIT;
     dependency.srcAccessMask = VK_ACCESS_MEMORY_WRITE_BIT;
     dependency.dstAccessMask = VK_ACCESS_MEMORY_READ_BIT | VK_ACCESS_MEMORY_WRITE_BIT;
     auto info = vk_info<VkRenderPassCreateInfo>(VK_STRUCTURE_TYPE_RENDER_PASS_CREATE_INFO);
@@ -227,8 +228,10 @@ bool create_render_targets() {
         !make_image(VK_FORMAT_R8G8B8A8_UNORM, w, h, SAMPLED, COLOR, &t.scratch))
         return false;
     for (u32 i = 0; i < FRAMES_IN_FLIGHT; i++)
-        if (!create_buffer_mapped(65536 * 24, VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.flat[i]) ||
-            !create_buffer_mapped(49152 * 76, VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.textured[i]))
+        if (!create_buffer_mapped(FLAT_VERTICES * sizeof(FlatVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT,
+                                  &t.flat[i]) ||
+            !create_buffer_mapped(TEXTURED_VERTICES * sizeof(TexturedVertex),
+                                  VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.textured[i]))
             return false;
     t.raw_set = make_image_set(t.raw.view, t.nearest);
     t.upload_set = make_image_set(t.upload.view, t.nearest);
@@ -347,8 +350,9 @@ static VkPipelineColorBlendAttachmentState blend_of(int semi, bool no_color) {
 VkPipeline get_pipeline(PipelineKind kind, int semi, MaskTest mask, bool no_color) {
     VkPipeline& pipeline = s_pipelines[kind][semi][mask][no_color];
     if (pipeline) return pipeline;
-    static const VkVertexInputBindingDescription FLAT = {0, 24, VK_VERTEX_INPUT_RATE_VERTEX},
-                                                 TEXTURED = {0, 76, VK_VERTEX_INPUT_RATE_VERTEX};
+    static const VkVertexInputBindingDescription FLAT = {0, sizeof(FlatVertex), VK_VERTEX_INPUT_RATE_VERTEX},
+                                                 TEXTURED = {0, sizeof(TexturedVertex),
+                                                             VK_VERTEX_INPUT_RATE_VERTEX};
     PipelineParts parts = {};
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
     if (kind != DRAW_BLIT) {

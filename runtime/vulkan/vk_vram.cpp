@@ -177,12 +177,6 @@ void refresh_mask_stencil(Surface& surface) {
     end_surface();
 }
 
-void vk_renderer_restage_vram_after_savestate() {
-    s_uploads.clear();
-    up_add(ALL_OF_VRAM);
-    vk_flush_cpu_upload();
-}
-
 // --- The table's operations ---
 
 void vkb_vram_write(int x, int y, u16 value) {

@@ -65,16 +65,16 @@ int look_for_game_mode(Start& start) {
 
 // --- The game ---
 
-static void tell_adapter(const Start& start, bool can_rebuild) {
+static void tell_adapter(const Start& start) {
     const GameConfig& title = start.title;
-    g_launcher_adapter = {title.id,       title.region,  g_title_name, title.has_disc_crc,
-                          title.disc_crc, start.argv[0], can_rebuild};
+    g_launcher_adapter = {title.id,           title.region,   g_title_name,
+                          title.has_disc_crc, title.disc_crc, start.argv[0]};
 }
 
 int check_disc_only(Start& start) {
     launcher_boot_timing_mark("host:pre_overlay_worker"); // all configuration is read
     if (!start.args.launcher_disc_check) return GO_ON;
-    tell_adapter(start, false);
+    tell_adapter(start);
     TovelLauncherCDiscVerify disc = {};
     // Who names a disc asks about that one.
     const std::string path =
@@ -264,7 +264,7 @@ static int run_launcher(Start& start) {
     TovelLauncherCGameInfo info = {};
     describe_game(start, texts, info);
     offer_tools(info);
-    tell_adapter(start, info.codegen_ready);
+    tell_adapter(start);
 
     const auto& languages = start.title.runtime.languages;
     TovelLauncherCSettings shown = {};
