@@ -1,4 +1,5 @@
 // manifest.toml: the package itself, its targets, features, options and resources.
+#include "common/log.h"
 #include "mods/manifest_local.h"
 #include "platform/files.h"
 
@@ -200,6 +201,10 @@ static void read_options(ManifestReader& manifest) {
             option.default_value = fallback(entry, "default", "false");
             require(valid_option_value(option, option.default_value),
                     "boolean default must be true or false");
+            const toml::value given = entry.contains("default") ? entry.at("default") : toml::value("");
+            if (!given.is_string() && given != toml::value(false))
+                log_warn("mod %s: the default of option \"%s\" counts as \"false\", because it isn't a text",
+                         package.id.c_str(), option.id.c_str());
         } else if (type == "choice") {
             option.type = ModOptionType::choice;
             read_choices(entry, option);

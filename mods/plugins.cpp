@@ -205,3 +205,38 @@ ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::p
 }
 
 } // namespace PSXTovelV4
+
+// --- The same for plugins of titles ---
+
+int psx_mod_register_activation_plugin(const char* id, ModActivationFn callback) {
+    return id && PSXTovelV4::mod_register_activation_plugin(id, callback);
+}
+int psx_mod_register_session_reset_plugin(const char* id, ModActivationFn callback) {
+    return id && PSXTovelV4::mod_register_session_reset_plugin(id, callback);
+}
+int psx_mod_register_vblank_plugin(const char* id, ModActivationFn callback) {
+    return id && PSXTovelV4::mod_register_vblank_plugin(id, callback);
+}
+int psx_mod_register_pcm_plugin(const char* id, ModPcmFn callback) {
+    return id && PSXTovelV4::mod_register_pcm_plugin(id, callback);
+}
+int psx_mod_register_savestate_plugin(const char* id, ModActivationFn callback) {
+    return id && PSXTovelV4::mod_register_savestate_plugin(id, callback);
+}
+int psx_mod_register_function_entry_plugin(const char* id, u32 address, ModFunctionEntryFn callback) {
+    return id && PSXTovelV4::mod_register_function_entry_plugin(id, address, callback);
+}
+int psx_mod_register_function_filter_plugin(const char* id, u32 address, ModFunctionFilterFn callback) {
+    return id && PSXTovelV4::mod_register_function_filter_plugin(id, address, callback);
+}
+int psx_mod_register_guest_function_plugin(const char* id, u32 address, ModGuestFunctionFn callback) {
+    return id && PSXTovelV4::mod_register_guest_function_plugin(id, address, callback);
+}
+int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expected,
+                                        ModInstructionFn callback) {
+    return id && PSXTovelV4::mod_register_instruction_plugin(id, address, expected, callback);
+}
+int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected,
+                                           ModMemoryAddressFn callback) {
+    return id && PSXTovelV4::mod_register_memory_address_plugin(id, address, expected, callback);
+}

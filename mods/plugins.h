@@ -1,27 +1,17 @@
 // Native plugins: code of this program that a mod package switches on by naming its id.
 //
-// A plugin registers here what it can do before any package is looked at (register_builtin_plugins in
-// runtime/mods/plugins). Only what the committed plan names ever runs. The first registration stays; a refused one
-// returns false and changes nothing.
+// A plugin registers what it can do before any package is looked at: the program's own in register_builtin_plugins, a
+// title's by itself (runtime/include/plugin_api.h, which has these functions for C as well). Only what the committed plan
+// names ever runs. The first registration stays; a refused one returns false and changes nothing.
 #pragma once
 
-#include "common/types.h"
-#include "runtime/include/cpu_state.h"
+#include "runtime/include/plugin_api.h"
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
 namespace PSXTovelV4 {
-
-using ModActivationFn = void (*)();
-using ModPcmFn = void (*)(i16* samples, unsigned frames); // mixes into them
-using ModFunctionEntryFn = void (*)(CPUState* cpu, u32 address);
-using ModFunctionFilterFn = int (*)(CPUState* cpu, u32 address); // nonzero: the guest function is skipped
-using ModGuestFunctionFn = void (*)(CPUState* cpu, u32 address);
-using ModInstructionFn = void (*)(CPUState* cpu, u32 address);
-// Gives the address that a load or store goes to.
-using ModMemoryAddressFn = u32 (*)(const CPUState* cpu, u32 pc, u32 instruction, u32 address);
 
 // --- What a plugin does: at boot, when sessions end, every vertical blank, with sound, after a savestate was loaded ---
 bool mod_register_activation_plugin(const std::string& id, ModActivationFn callback);
@@ -41,7 +31,7 @@ bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 exp
                                      ModInstructionFn callback);
 bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected,
                                         ModMemoryAddressFn callback);
-// The plugin replaces guest functions (runtime/mods/services.h).
+// The plugin replaces guest functions (psx_mod_register_function_override).
 bool mod_register_function_override_marker(const std::string& id);
 
 // --- Asking ---

@@ -166,7 +166,13 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     const ModFeature* feature = feature_of(package, feature_id);
     const ModResource* resource = feature ? find_resource(*package, feature_id, resource_id) : nullptr;
     if (!resource || feature->legacy) return fail(error, "unknown feature resource");
-    if (path.empty()) return fail(error, "resource path is empty");
+    if (path.empty()) { // the default again
+        if (!resource->shared_source.empty())
+            sources.erase(resource->shared_source);
+        else
+            selections[id].features[feature_id].resources.erase(resource_id);
+        return true;
+    }
     std::error_code ignored;
     if (is_folder_format(resource->format)) {
         if (!std::filesystem::is_directory(path, ignored))

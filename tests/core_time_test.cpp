@@ -193,7 +193,7 @@ TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
 
     psx_guest_cycle_scale_set_gated(1);
     EXPECT_EQ(psx_guest_cycle_scale(), 1u);
-    psx_mod_set_guest_cycle_scale_gate(1);
+    psx_guest_cycle_scale_gate_open(1);
     EXPECT_EQ(psx_guest_cycle_scale(), 4u);
     psx_guest_cycle_scale_set_gated(0);
     psx_guest_cycle_scale_set(1);

@@ -96,9 +96,22 @@ TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
     iso_close(disc);
 }
 
+TEST_F(ModDiscTest, ModsForAnotherRevisionAreToldAtOnce) {
+    add("p", manifest_head("p") + feature("f", true) +
+                 patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[6], 1}), "22"));
+    ASSERT_NE(stock[5], stock[6]);
+    ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+    EXPECT_FALSE(mod_runtime_commit(image, &error, true));
+    EXPECT_EQ(error,
+              "p/f: made for another revision of the disc (sector " + std::to_string(sector) + " differs)");
+}
+
 TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
     start(patch("disc_user", u64(sector) * 2048, hex_text({&stock[0], 1}), "11") +
-          patch("disc_user", u64(sector) * 2048 + 5, u8(stock[5]) == 0 ? "01" : "00", "22"));
+          patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[5], 1}), "22"));
+    std::fstream bin(folder.path / "disc.bin", std::ios::in | std::ios::out | std::ios::binary);
+    bin.seekp(sector * 2352 + 24 + 5).put(char(++stock[5])); // since it was looked at
+    bin.close();
     EXPECT_EQ(read_changed(), std::vector<u8>());
     const IsoHandle disc = iso_open(image.c_str());
     u8 data[2048];
@@ -151,6 +164,42 @@ TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
     iso_close(disc);
 }
 
+// --- A disc made from the player's ---
+
+TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
+    // What stands for the decoder copies the patch and counts.
+    const std::filesystem::path decoder = folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " +
+                                                                      (folder.path / "runs").string() + "\n");
+    std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
+    setenv("PSXTOVEL_XDELTA3", decoder.c_str(), 1);
+    const auto commit = [&](const std::string& bytes, const std::string& disc, int option) {
+        folder.write("mods/installed/big/1.0.0/delta", bytes);
+        add("big", manifest_head("big") + "[[derived_disc]]\npatch = \"delta\"\npatch_sha256 = \"" +
+                       sha256_text(bytes) + "\"\noutput_size = " + std::to_string(bytes.size()) +
+                       "\noutput_sha256 = \"" + sha256_text(bytes) + "\"\n");
+        add("other", manifest_head("other") + feature("f", true) + integer_option("f", "n", 0, 9, option));
+        EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
+        EXPECT_TRUE(mod_runtime_catalog().set_enabled("big", true, &error)) << error;
+        return mod_runtime_commit(disc, &error, true);
+    };
+    const auto runs = [&] { return read_all(folder.path / "runs").size(); };
+    EXPECT_TRUE(commit("one", image, 1)) << error;
+    EXPECT_EQ(read_all(mod_runtime_effective_disc_path()), "one");
+    EXPECT_TRUE(commit("one", image, 2)) << error;
+    EXPECT_EQ(runs(), 1u) << "another mod's option makes no other disc";
+    EXPECT_TRUE(commit("one", folder.write("second.iso", std::string(2048, 'x')), 2)) << error;
+    EXPECT_EQ(runs(), 2u) << "another disc does";
+    EXPECT_TRUE(commit("two", image, 2)) << error;
+    const std::filesystem::directory_iterator images(folder.path / "mods/cache");
+    EXPECT_EQ(std::distance(begin(images), end(images)), 2);
+    EXPECT_EQ(read_all(mod_runtime_effective_disc_path()), "two");
+    const std::filesystem::path compressed = folder.path / "disc.chd";
+    write_chd(small_disc(), compressed);
+    EXPECT_FALSE(commit("three", compressed, 2));
+    EXPECT_NE(error.find("compressed image"), std::string::npos) << error;
+    unsetenv("PSXTOVEL_XDELTA3");
+}
+
 // --- In memory ---
 
 int derive(PSXResidentSink* sink, void*) {
@@ -162,6 +211,7 @@ int derive(PSXResidentSink* sink, void*) {
 
 TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
     setenv("PSX_RESIDENT_CACHE", (folder.path / "packs").c_str(), 1);
+    for (int i = 0; i < 5; i++) folder.write("packs/photos" + std::to_string(i) + ".pack", "mine");
     start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 1}), "aa"));
     const PSXResidentFile files[] = {{FILE_NAME, 0}, {"SYSTEM.CNF", 1}};
     PSXResidentSpec spec;
@@ -184,12 +234,15 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
         ASSERT_NE(psx_resident_derived(pack.get(), 0, &first, &second, nullptr, &size), nullptr);
         EXPECT_EQ(second, 8u);
         for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
-            if (!strcmp(state, "verified")) { // a damaged file is built anew
+            if (!strcmp(state, "verified") &&
+                entry.path().stem().string().size() == 64) { // a damaged one is built anew
                 std::string bytes = read_all(entry.path());
                 bytes.back()++;
                 std::ofstream(entry.path(), std::ios::binary) << bytes;
             }
     }
+    for (int i = 0; i < 5; i++)
+        EXPECT_EQ(read_all(folder.path / ("packs/photos" + std::to_string(i) + ".pack")), "mine");
     const PSXResidentFile changed[] = {{FILE_NAME, 1}};
     spec.files = changed, spec.file_count = 1;
     EXPECT_EQ(psx_resident_prepare(&spec), nullptr);

@@ -2,13 +2,13 @@
 #include "config/game_config.h"
 #include "runtime/core/events.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
-#include "runtime/mods/guest_services.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/options.h"
-#include "runtime/mods/services.h"
 #include "runtime/mods/texture_banks.h"
 #include "tests/guest_rig.h"
 #include "tests/mod_rig.h"
@@ -39,8 +39,9 @@ struct ModPluginsTest : testing::Test, ModsFolder {
         mod_runtime_activate_plugins();
     }
     // A package that switches the plugins on, in this order.
-    void activate(std::initializer_list<const char*> plugins) {
-        std::string text = manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4);
+    void activate(std::initializer_list<const char*> plugins, const std::string& rules = "") {
+        std::string text =
+            manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4) + rules;
         for (const char* id : plugins) text += "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n";
         add("p", text);
         ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
@@ -89,6 +90,11 @@ TEST_F(ModPluginsTest, OnlyLookWhereOthersWouldNotice) {
         psx_mod_write_word(DATA, 1);
         EXPECT_FALSE(psx_mod_finish_function(ctx));
         EXPECT_EQ(psx_mod_alloc_guest_memory(16, 4), 0u);
+        EXPECT_EQ(psx_mod_alloc_texture_packet_memory(80, 4), 0u);
+        const u8 byte = 1;
+        EXPECT_FALSE(psx_mod_host_write_ram(DATA, &byte, 1));
+        EXPECT_FALSE(psx_mod_spu_upload(0x1008, DATA, 8, 1));
+        EXPECT_FALSE(psx_mod_psyq_load_image(3, 4, 3, 1, DATA));
     });
     mod_register_function_entry_plugin("b", FUNCTION, [](CPUState*, u32) { log("b"); });
     const auto plugin = [](const char* id) { return "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n"; };
@@ -103,6 +109,14 @@ TEST_F(ModPluginsTest, OnlyLookWhereOthersWouldNotice) {
     EXPECT_EQ(s_log, std::vector<std::string>{"a sees 7 and 7"});
     EXPECT_EQ(psx_read_word(DATA), 7u);
 
+    // What the player sets meanwhile belongs to his own selection.
+    EXPECT_FALSE(mod_runtime_catalog().feature_enabled("changes", "f"));
+    EXPECT_TRUE(psx_mod_feature_enable("looks", "f", 0));
+    EXPECT_TRUE(psx_mod_save_selection());
+    manager.scan(&error);
+    ASSERT_TRUE(manager.load_state(&error)) << error;
+    EXPECT_TRUE(manager.feature_enabled("changes", "f"));
+    EXPECT_FALSE(manager.feature_enabled("looks", "f"));
     mod_runtime_end_netplay();
     EXPECT_TRUE(mod_runtime_catalog().feature_enabled("changes", "f"));
 }
@@ -162,6 +176,34 @@ TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
     activate({"b"});
     EXPECT_EQ(run(), 6u) << "there is no third value";
     psx_mod_immediate_set_sites(nullptr, 0);
+}
+
+// --- Changes to the program ---
+
+TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
+    const auto patch = [](u32 address, const char* from, const char* to) {
+        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) +
+               "\nexpected = \"" + from + "\"\nreplace = \"" + to + "\"\n";
+    };
+    mod_register_savestate_plugin("a", [] { log("loaded"); });
+    place(DATA, {3, 0x1111});
+    activate({"a"}, patch(DATA, "03", "09") + patch(DATA + 4, "1111", "2222"));
+    mod_runtime_set_apply_address(MAIN); // only the disc tells
+    fntrace_restore_game_started(1);
+    run();
+    EXPECT_EQ(psx_read_word(DATA), 9u);
+    EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
+
+    place(DATA, {5, 0x2222}); // lives were lost
+    mod_runtime_on_savestate_loaded();
+    EXPECT_EQ(psx_read_word(DATA), 5u);
+    EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
+    place(DATA, {5, 0x1111}); // saved without the mod
+    mod_runtime_on_savestate_loaded();
+    EXPECT_EQ(psx_read_word(DATA), 5u);
+    EXPECT_EQ(psx_read_word(DATA + 4), 0x2222u);
+    EXPECT_EQ(s_log, (std::vector<std::string>{"loaded", "loaded"}));
+    fntrace_restore_game_started(0);
 }
 
 // --- Services ---

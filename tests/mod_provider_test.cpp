@@ -207,7 +207,9 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
     EXPECT_EQ(audit.errors, std::vector<std::string>());
     EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"}))
         << "only a title's own package can offer these";
-    for (const std::string& id : audit.declared) EXPECT_TRUE(mod_plugin_registered(id)) << id;
+    for (const std::string& id : audit.declared)
+        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx."))
+            << id; // a title's are in the program alone
 }
 
 // --- Over the net ---

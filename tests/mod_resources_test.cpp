@@ -34,6 +34,8 @@ TEST_F(ModResourcesTest, ChoiceThenPackageThenGenerated) {
     EXPECT_EQ(manager.feature_resource_path("p", "f", "pack"), manager.root / "packs/game");
     EXPECT_TRUE(manager.set_feature_resource_path("p", "f", "own", folder.path / "secret", &error)) << error;
     EXPECT_EQ(manager.feature_resource_path("p", "f", "own"), folder.path / "secret");
+    EXPECT_TRUE(manager.set_feature_resource_path("p", "f", "own", "", &error)) << error;
+    EXPECT_EQ(manager.feature_resource_path("p", "f", "own"), package / "file") << "the default again";
 }
 
 // --- Preparers ---

@@ -69,7 +69,19 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
               std::string::npos);
 }
 
-TEST_F(TranslationTest, TextsWithAPlaceChangeOnceTheyAreThere) {
+TEST_F(TranslationTest, EachArgumentHasItsOwnText) {
+    use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"A\"\n[[entry]]\nsrc_hex = \"838d836e815b\"\nen = "
+        "\"B\"\n");
+    put(TEXT, HELLO + std::string(2, 0));
+    put(TEXT + 16, "\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0));
+    place(FUNCTION, {addiu(V0, A0, 0), addiu(V1, A1, 0), jr(RA), NOP});
+    cpu->gpr[A0] = TEXT, cpu->gpr[A1] = TEXT + 16;
+    run_from(cpu, MAIN);
+    EXPECT_EQ(text_at(cpu->gpr[V0], 3), std::string("\x82\x60\0", 3));
+    EXPECT_EQ(text_at(cpu->gpr[V1], 3), std::string("\x82\x61\0", 3));
+}
+
+TEST_F(TranslationTest, TextsWithAPlaceChangeWheneverTheyAreThere) {
     use("[[glyph_label]]\naddr = 0x80021000\nwidth = 7\nsrc_hex = \"836e838d\"\nen = \"A\"\n"
         "[[msg_sep]]\naddr = 0x80021010\n"
         "[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"Long\"\nram_addr = 0x80021020\nterm = \"ffff\"\n");
@@ -85,7 +97,7 @@ TEST_F(TranslationTest, TextsWithAPlaceChangeOnceTheyAreThere) {
     EXPECT_EQ(text_at(0x80021020, 8), "\x6B\x82\x8F\x82\x8E\x82\xFF\xFF") << "as much as fits";
     put(0x80021010, "\x40\x81");
     wait();
-    EXPECT_EQ(text_at(0x80021010, 2), "\x40\x81") << "once is enough";
+    EXPECT_EQ(text_at(0x80021010, 2), "\xFF\xFF") << "the scene was loaded again";
 }
 
 TEST_F(TranslationTest, PicturesOfTextChangeWhenTheyAreUploaded) {

@@ -2,6 +2,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/state.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/backdrops.h"

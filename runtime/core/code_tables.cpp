@@ -138,6 +138,28 @@ PsxCode find_in_user_ram(u32 pc) {
     return code ? code : overlay_code_find(pc, refuse);
 }
 
+// While every call has to pass the dispatcher, nothing is allowed: code that is would call on by itself. What was found holds
+// just as long.
+struct Found {
+    u32 pc, epoch;
+    PsxCode code;
+};
+Found s_found[4096];
+Found& found_at(u32 pc) { return s_found[pc / 4 % std::size(s_found)]; }
+
+PsxCode code_found_before(u32 pc) {
+    const Found& found = found_at(pc);
+    return found.pc == pc && found.epoch == translated_code_epoch() ? found.code : nullptr;
+}
+
+void keep_found(u32 pc, PsxCode code) {
+    if (code != refuse && lockstep_is_on_trial(pc)) return; // somebody has to see the guest come there
+    if (code == refuse || !g_dispatch_sees_calls)
+        translated_code_allow(pc, code);
+    else
+        found_at(pc) = {pc, translated_code_epoch(), code};
+}
+
 bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes, u32 size) {
     u32 lo = load_address & 0x1FFFFFFF, text_lo = program->text_lo, text_hi = program->text_hi;
     if (text_lo < lo || text_lo >= text_hi || text_hi - lo > size) return false;
@@ -150,11 +172,6 @@ const PsxBiosImage s_plain_image = {
 const PsxBiosBackend s_plain_bios = {
     &s_plain_image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0, nullptr};
 
-// Others are looked up again each time: somebody has to see the guest come there.
-bool may_be_kept(u32 pc, PsxCode code) {
-    return code == refuse || !(g_dispatch_sees_calls || lockstep_is_on_trial(pc));
-}
-
 } // namespace
 
 bool code_is_watched(u32 start, u32 size) {
@@ -164,21 +181,23 @@ bool code_is_watched(u32 start, u32 size) {
 bool has_translated_code(u32 address) {
     if (!s_has_row[word_of(address)]) return false;
     PsxCode code = psx_code_at(address);
+    if (!code) code = code_found_before(address);
     if (code) return code != refuse;
     code = find_in_user_ram(0x80000000 | (address & 0x1FFFFFFF));
-    if (code && may_be_kept(address, code)) translated_code_allow(address, code);
+    if (code) keep_found(address, code);
     return code != refuse;
 }
 
 bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
     if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
     PsxCode code = psx_code_at(pc);
+    if (!code) code = code_found_before(pc);
     if (!code) {
         bool user_ram = !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM;
         code = user_ram ? find_in_user_ram(pc) : nullptr;
         if (!code) code = find_bios(ctx, pc);
         if (!code) return false;
-        if (may_be_kept(pc, code)) translated_code_allow(pc, code);
+        keep_found(pc, code);
     }
     return code != refuse && translated_code_run(ctx, code, pc, return_pc);
 }

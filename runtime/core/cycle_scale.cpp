@@ -46,7 +46,7 @@ void psx_guest_cycle_scale_set_gated(int gated) {
     s_gated = gated;
     apply_gates();
 }
-void psx_mod_set_guest_cycle_scale_gate(int open) {
+void psx_guest_cycle_scale_gate_open(int open) {
     s_mod_gate_open = open;
     apply_gates();
 }

@@ -12,7 +12,7 @@ u32 psx_scaled_cycles(u32 cycles); // what to add to the counter; remembers the 
 // --- Gates: the scale holds only while all are open ---
 // A mod's gate counts only when the title wants one.
 void psx_guest_cycle_scale_set_gated(int gated);
-void psx_mod_set_guest_cycle_scale_gate(int open);
+void psx_guest_cycle_scale_gate_open(int open);
 // Words of main RAM that must hold these values, looked at once a frame. 0 when the condition can't be taken: eight
 // are the most, and address and size (1, 2, 4) must fit each other.
 int psx_guest_cycle_scale_ram_gate_add(u32 address, u32 size, u32 mask, u32 value);

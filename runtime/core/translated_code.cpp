@@ -25,7 +25,8 @@ u32 g_psx_last_fn_entry;
 
 static PsxCode** s_allowed; // the places in the two arrays that are filled
 static u32 s_allowed_count, s_allowed_space;
-static u32 s_epoch; // rises when code that could run no longer may
+static u32 s_epoch; // rises when what could run no longer may
+u32 translated_code_epoch() { return s_epoch; }
 
 void translated_code_allow(u32 address, PsxCode code) {
     if (s_allowed_count == s_allowed_space) {
@@ -42,7 +43,7 @@ void translated_code_allow(u32 address, PsxCode code) {
 }
 
 void translated_code_forbid_all() {
-    if (s_allowed_count) s_epoch++;
+    s_epoch++;
     while (s_allowed_count) *s_allowed[--s_allowed_count] = nullptr;
 }
 

@@ -8,6 +8,7 @@
 // it wrong forbids all of it, and it is looked up again: a store that changes code, a new program, a watched address.
 void translated_code_allow(u32 address, PsxCode code);
 void translated_code_forbid_all();
+u32 translated_code_epoch(); // another one after each time
 // Not while somebody has to see every access, say.
 bool translated_code_can_run(const CPUState* ctx);
 

@@ -1,9 +1,9 @@
 // Mods and what else is made of the game's own texts and options.
 #include "common/json.h"
 #include "runtime/debug_server/commands.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/kept_options.h"
 #include "runtime/mods/resident.h"
-#include "runtime/mods/services.h"
 #include "runtime/translation/text_xlate.h"
 
 #include <climits>

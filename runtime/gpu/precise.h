@@ -13,9 +13,7 @@ void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_sourc
 void gpu_pgxp_rederive_enable();
 void gpu_projection_tracking_update();
 
-// A mod wants render passes drawn in its own projection.
-void psx_mod_set_render_projective(int on);
-int gpu_render_projective_enabled();  // and one is being drawn right now
+int gpu_render_projective_enabled();  // a mod wants render passes drawn so, and one is being drawn right now
 int gpu_render_projective_begin();    // 0: couldn't
 void gpu_render_projective_end();
 

@@ -2,7 +2,7 @@
 // gives exactly the console's results.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/plugin_pictures.h"
 
 #include <cstddef>
 
@@ -23,19 +23,6 @@ void gte_ws_configure_dome_sites(const u32* sites, int count);
 void gte_dome_probe(int on, int threshold);
 int gte_dome_probe_dump(u32* sites, u32* counts, i32* depths, int max);
 
-struct GteRenderView {
-    i32 view_offset[3]; // guest units
-};
-struct alignas(8) GteRenderPose {
-    u32 size;          // of this record; 0: no rotation
-    i32 rotation[9];   // row by row, 4096 is 1; after the guest's own transformation
-    GteRenderView view;
-    u32 projective;    // the fields below count
-    u32 h_reference;   // focal lengths belong to this projection distance
-    i32 focal_x, focal_y, center_x, center_y; // 16.16 pixels
-    u32 use_matrix;    // instead of `rotation`
-    double matrix[9], translation[3];
-};
 static_assert(sizeof(GteRenderPose) == 176);
 void gte_render_pose_set(const GteRenderPose* pose);
 void gte_render_pose_get(GteRenderPose* out);

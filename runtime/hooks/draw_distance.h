@@ -2,7 +2,7 @@
 // register is lowered to a limit right before the instruction runs. A mod switches it on.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/plugin_api.h"
 
 struct DrawDistanceSite {
     u32 address;
@@ -14,5 +14,3 @@ struct DrawDistanceSite {
 // Replaces all sites; at most 256 are kept. Returns how many.
 int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count);
 int psx_draw_distance_clamp_site_count();
-int psx_mod_set_draw_distance_clamp(i32 on); // 0 when there are no sites
-int psx_mod_draw_distance_clamp_enabled();

@@ -5,11 +5,10 @@
 // the guest function runs.
 #pragma once
 
-#include "runtime/include/cpu_state.h"
+#include "runtime/include/plugin_api.h"
 
 #include <cstddef>
 
-using FuncOverride = int (*)(CPUState* ctx);
 // Runs the function of a mod package in that package's context.
 using FuncOverrideWrapper = int (*)(CPUState* ctx, FuncOverride function, const void* context);
 

@@ -12,6 +12,7 @@
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "runtime/memory/memory.h"
+#include "runtime/mods/kept_options.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/state/rewind.h"
@@ -70,6 +71,7 @@ void shutdown_runtime() {
     psx_rewind_shutdown();
     savestate_finish();
     memcard_flush_all();
+    game_options_save_now();
     native_overlays_end();
     gpu_hd_textures_shutdown(); // writes what waits
     session_end();

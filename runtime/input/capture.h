@@ -1,7 +1,7 @@
 // What the player's devices say at this moment, as a pad in one of the console's ports would have it.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/plugin_api.h"
 
 struct PsxNetPad;
 
@@ -14,4 +14,3 @@ bool netplay_sdl_start_held(int port); // Start on the device itself, before any
 // --- Mods ---
 // PLAYER_ANALOG or PLAYER_DIGITAL: as the player has it, unless a mod decides for what is pressed now.
 int controller_policy_resolve_mode(int port, const PsxNetPad& pad, bool stick_is_used);
-int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); // even of a digital pad; 0: nobody has any

@@ -4,6 +4,7 @@
 #include "common/bytes.h"
 #include "runtime/core/icache.h"
 #include "runtime/devices/dma/dma.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/compat_guards.h"
 #include "runtime/precision/precision.h"

@@ -14,7 +14,6 @@ u32 memory_get_bios_checksum();
 
 // --- RAM geometry: 2 MiB, or 8 MiB when a mod asked for it before start-up ---
 extern u32 g_psx_ram_size;
-int psx_mod_set_main_ram_8mb(int on);
 void psx_ram_reset_size_request();
 void psx_ram_apply_size_request();
 int psx_ram_8mb_active();

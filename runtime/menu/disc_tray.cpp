@@ -2,6 +2,7 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/devices/cdrom/cdrom.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
@@ -23,6 +24,10 @@ int psx_disc_tray_mounted_disc() { return psx_disc_tray_disc_count() ? cdrom_dis
 const char* psx_disc_tray_disc_path(int disc) {
     return psx_disc_tray_disc_count() ? cdrom_disc_roster_path(disc) : nullptr;
 }
+
+static const void* s_title_ops;
+void psx_menu_set_disc_ops(const void* ops) { s_title_ops = ops; }
+const void* psx_menu_disc_ops() { return s_title_ops; }
 
 const char* psx_disc_tray_result_name(int result) {
     static const char* const names[] = {"ok", "no_roster", "out_of_range", "netplay", "open_failed"};

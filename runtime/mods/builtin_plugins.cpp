@@ -1,20 +1,15 @@
 // The program's own enhancements as plugins: each reads its options and asks for what they say.
 #include "common/log.h"
 #include "mods/plugins.h"
-#include "runtime/audio/audio.h"
-#include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/frame/loading.h"
 #include "runtime/frame/mod_video.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/enhancements.h"
 #include "runtime/mods/halvering.h"
 #include "runtime/mods/options.h"
-#include "runtime/mods/services.h"
-#include "runtime/mods/speed.h"
 #include "runtime/precision/precision.h"
 
 #include <charconv>
-#include <cstdio>
 #include <cstring>
 
 // --- Options of the plugin that runs. A value that is too long for its purpose counts as none ---
@@ -49,43 +44,6 @@ static void ask_fast_loading() {
     constexpr u32 USUAL_SPEED = 4;
     psx_mod_set_load_acceleration(
         Option("uncapped").is_true() ? 0 : Option("multiplier").positive_or(USUAL_SPEED), 0);
-}
-
-static int s_disc_divisor = -1, s_disc_instant; // -1: no mod cares
-
-void psx_mod_apply_disc_speed() {
-    if (s_disc_divisor < 0) return;
-    cdrom_set_game_speed(s_disc_divisor);
-    if (s_disc_instant) cdrom_set_instant_rate(s_disc_instant);
-}
-
-int psx_mod_set_disc_speed(u32 divisor, u32 instant) {
-    constexpr u32 FASTEST = 1024, MOST_SECTORS = 256;
-    if (divisor ? divisor > FASTEST || instant : !instant || instant > MOST_SECTORS) {
-        log_error("mod rejected disc speed (divisor %u, instant budget %u)", divisor, instant);
-        return 0;
-    }
-    s_disc_divisor = int(divisor);
-    s_disc_instant = int(instant);
-    psx_mod_apply_disc_speed();
-    return 1;
-}
-
-int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
-    if (multiplier > 1024 || release_frames > 60) {
-        log_error("mod rejected load acceleration (multiplier %u, release frames %u)", multiplier,
-                  release_frames);
-        return 0;
-    }
-    g_turbo_loads_enabled = true;
-    g_turbo_load_wall_multiplier = int(multiplier);
-    g_turbo_load_release_frames = int(release_frames);
-    if (multiplier > 1) g_turbo_audio_sink_enabled = true;
-    if (multiplier)
-        log_info("mod selected %ux load acceleration (%u release frames)", multiplier, release_frames);
-    else
-        log_info("mod selected uncapped load acceleration (%u release frames)", release_frames);
-    return 1;
 }
 
 // --- What the host reads ---
@@ -135,16 +93,6 @@ static int resolution_changed(const char*, const char*) {
         psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
-// --- Wider screens, for titles whose description says how ---
-
-static void ask_wide_screen() {
-    u32 num = 0, den = 0;
-    if (sscanf(Option("shape").text, "%u:%u", &num, &den) == 2)
-        psx_mod_set_fixed_display_aspect(num, den);
-    else
-        psx_mod_set_adaptive_display_aspect(0, 0); // the window's
-}
-
 // --- All of them ---
 
 void PSXTovelV4::register_builtin_plugins() {
@@ -163,7 +111,6 @@ void PSXTovelV4::register_builtin_plugins() {
         {"psx.image-filtering", ask_image_filtering, image_filtering_changed},
         {"psx.enhanced-audio", psx_host_enh_request_audio, nullptr},
         {"psx.rewind", ask_rewind, nullptr},
-        {"psx.widescreen", ask_wide_screen, nullptr},
         {"psx.internal-resolution", ask_resolution, resolution_changed},
     };
     for (const auto& plugin : PLUGINS) {

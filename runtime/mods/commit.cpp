@@ -2,10 +2,12 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/diagnostics/launch_timing.h"
+#include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"
 
 #include <algorithm>
+#include <span>
 
 namespace PSXTovelV4 {
 
@@ -20,8 +22,9 @@ bool preparation_continues(float progress, const char* message, std::string* err
 // --- Preparing ---
 
 static bool is_for_certain_discs(const ModPackage& package) {
-    return !package.prepare.empty() ||
-           std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.disc_sha256.empty(); });
+    return !package.prepare.empty() || !package.derived_discs.empty() ||
+           std::ranges::any_of(package.targets,
+                               [](const ModTarget& target) { return !target.disc_sha256.empty(); });
 }
 
 // Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
@@ -37,10 +40,16 @@ bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     return known;
 }
 
+fs::path player_cache_folder() {
+    const char *local = env_text("LOCALAPPDATA"), *cache = env_text("XDG_CACHE_HOME"),
+               *home = env_text("HOME");
+    return *local ? fs::path(local) : *cache ? fs::path(cache) : *home ? fs::path(home) / ".cache" : "";
+}
+
 static fs::path imports_folder() {
-    const char* local = env_text("LOCALAPPDATA");
+    const fs::path cache = player_cache_folder();
     std::error_code ignored;
-    return (*local ? fs::path(local) : fs::temp_directory_path(ignored)) / "psxtovel/imports";
+    return (cache.empty() ? fs::temp_directory_path(ignored) : cache) / "psxtovel/imports";
 }
 
 bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
@@ -80,6 +89,29 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     return timing.ok = true;
 }
 
+// The drive compares again, sector by sector; but there it is too late to say so.
+static bool disc_writes_fit(const ModResolution& plan, const fs::path& image, std::string* error) {
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::overlay_verify);
+    PS1::ISOReader disc;
+    for (const ModResolution::Write& write : plan.writes) {
+        if (write.target == ModPatchTarget::main_exe || image.empty()) continue;
+        if (!disc.IsOpen() && !disc.Open(image.string()))
+            return set_error(error, "cannot open disc: " + image.string());
+        const bool is_user = write.target == ModPatchTarget::disc_user;
+        const u32 size = is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
+        const u32 sector = u32(write.address / size), at = u32(write.address % size);
+        u8 data[PS1::RAW_SECTOR_SIZE];
+        const std::string place = "sector " + std::to_string(sector),
+                          feature = write.package + "/" + write.feature;
+        if (!(is_user ? disc.ReadSector(sector, data) : disc.ReadRawSector(sector, data)))
+            return set_error(error, feature + ": cannot read what it changes on the disc (" + place + ")");
+        if (!std::ranges::equal(write.expected, std::span(data + at, write.expected.size())))
+            return set_error(error,
+                             feature + ": made for another revision of the disc (" + place + " differs)");
+    }
+    return timing.ok = true;
+}
+
 // The plan doesn't need the file, so games start without one too: from a read-only folder, or with a full disk.
 static void save_selection() {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::save_state);
@@ -111,6 +143,7 @@ static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, s
         HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::derived_disc);
         if (!(timing.ok = materialize_derived_disc(plan, disc, error))) return false;
     }
+    if (!disc_writes_fit(plan, disc.empty() ? mods().measured_disc : disc, error)) return false;
     return preparation_continues(1, "Content ready", error);
 }
 

@@ -1,11 +1,14 @@
 // A disc made from the player's own by a delta file. A program outside decodes it; the result is kept.
 #include "common/log.h"
+#include "common/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/process.h"
+#include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/mods/mod_runtime_local.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <unistd.h>
 
@@ -26,9 +29,13 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     const fs::path decoder = find_decoder();
     if (!file_exists(decoder))
         return set_error(error, "this mod needs the trusted xdelta3 decoder, but it is missing: " +
-                                    decoder.string());
-    log_info("building derived disc for %s...", disc.package.c_str());
+                                    decoder.string() + ". Install the package xdelta3.");
     const fs::path source = resolve_disc_path(mods().measured_disc).data_path;
+    if (path_has_extension_ci(source, ".chd"))
+        return set_error(error, disc.package +
+                                    ": this mod changes the whole disc, which can't be done with a "
+                                    "compressed image (.chd). Choose the disc's .cue or .bin.");
+    log_info("building derived disc for %s...", disc.package.c_str());
     ProcessStart start;
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
@@ -52,6 +59,18 @@ static bool build(const ModResolution::DerivedDisc& disc, const fs::path& output
     return digest == disc.output_sha256 || set_error(error, disc.package + ": derived disc checksum failed");
 }
 
+// Each is as large as a disc. The newest stay, so that going back and forth between two mods takes no time.
+static void remove_old_images(const fs::path& cache) {
+    constexpr size_t KEPT = 2, NAME = 64; // a digest
+    std::vector<std::pair<fs::file_time_type, fs::path>> images;
+    std::error_code problem;
+    for (fs::directory_iterator at(cache, problem), end; !problem && at != end; at.increment(problem))
+        if (at->path().extension() == ".bin" && at->path().stem().string().size() == NAME)
+            images.emplace_back(fs::last_write_time(at->path(), problem), at->path());
+    std::ranges::sort(images, std::greater());
+    for (size_t i = KEPT; i < images.size(); i++) fs::remove(images[i].second, problem);
+}
+
 bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::string* error) {
     result.clear();
     if (plan.derived_discs.empty()) return true;
@@ -61,19 +80,23 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     if (digest != disc.patch_sha256)
         return set_error(error, disc.package + ": derived-disc patch checksum failed");
 
-    const fs::path cache = mods().catalog().root / "cache", image = cache / (plan.fingerprint + ".bin");
+    const std::string name = sha256_text(mods().disc_sha256 + disc.patch_sha256 + disc.output_sha256);
+    const fs::path cache = mods().catalog().root / "cache", image = cache / (name + ".bin");
     if (file_size(image.string()) != i64(disc.output_size)) {
         std::error_code problem, ignored;
         fs::create_directories(cache, problem);
         if (problem) return set_error(error, "cannot create derived-disc cache: " + problem.message());
-        const fs::path output = cache / (plan.fingerprint + ".tmp." + std::to_string(getpid()));
+        const fs::path output = cache / (name + ".tmp." + std::to_string(getpid()));
         const bool built = build(disc, output, error);
         if (built) fs::rename(output, image, problem);
         if (!built || problem) fs::remove(output, ignored);
         if (!built) return false;
         if (problem) return set_error(error, "cannot publish derived-disc cache: " + problem.message());
         log_info("cached derived disc %s", image.c_str());
+        remove_old_images(cache);
     }
+    std::error_code ignored;
+    fs::last_write_time(image, fs::file_time_type::clock::now(), ignored); // the newest is the one used last
     result = image;
     return true;
 }

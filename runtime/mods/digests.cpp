@@ -5,8 +5,8 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/host/file_hash.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
-#include "runtime/mods/services.h"
 
 #include <algorithm>
 

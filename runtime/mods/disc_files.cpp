@@ -140,8 +140,5 @@ int psx_mod_set_disc_request_provider(PsxModDiscRequest provider) {
 int PSXTovelV4::mod_runtime_disc_request(u32* flags) {
     *flags = 0;
     if (!s_request || !has_plan() || psx_netplay_active() || !fntrace_is_game_started()) return 0;
-    const PluginScope outer = enter_plugin(*s_request_owner);
-    const int disc = s_request(flags);
-    mods().scope = outer;
-    return disc;
+    return as_plugin(*s_request_owner, nullptr, [&] { return s_request(flags); });
 }

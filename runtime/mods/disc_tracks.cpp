@@ -1,7 +1,7 @@
 // Sectors and CD audio that plugins add to the disc.
 #include "runtime/disc/iso_reader.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
-#include "runtime/mods/services.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,6 +1,7 @@
 #include "runtime/mods/enhancements.h"
 
 #include "config/runtime_config.h"
+#include "runtime/include/plugin_api.h"
 
 #include <charconv>
 #include <cstring>

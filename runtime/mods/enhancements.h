@@ -43,7 +43,6 @@ int psx_host_enh_parse_rewind_depth(const char* text);        // 50, 100, 150, 2
 int psx_host_enh_parse_rewind_interval(const char* text);     // 1, 4, 8, 12; 15
 int psx_host_enh_parse_internal_resolution(const char* text); // a token of k_psx_ir_presets; 0
 
-// For plugins of titles: 120 to 8192 lines, 0 for no wish.
-int psx_mod_set_internal_resolution(u32 lines);
+// Lines that a title's plugin wants (psx_mod_set_internal_resolution); 0: no wish.
 u32 psx_mod_internal_resolution_request();
 void psx_mod_internal_resolution_reset();

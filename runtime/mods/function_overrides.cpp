@@ -1,6 +1,7 @@
 // Host functions that plugins put in place of guest functions.
+#include "runtime/hooks/overrides.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
-#include "runtime/mods/services.h"
 
 #include <algorithm>
 
@@ -26,10 +27,8 @@ std::vector<std::unique_ptr<PackageOverride>>& registered() {
 } // namespace
 
 static int invoke_package_override(CPUState* cpu, FuncOverride function, const void* context) {
-    const PluginScope outer = enter_plugin(*static_cast<const PackageOverride*>(context)->owner, cpu);
-    const int done = function(cpu);
-    mods().scope = outer;
-    return done;
+    return as_plugin(*static_cast<const PackageOverride*>(context)->owner, cpu,
+                     [&] { return function(cpu); });
 }
 
 void disarm_function_overrides() {

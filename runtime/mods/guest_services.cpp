@@ -1,4 +1,3 @@
-#include "runtime/mods/guest_services.h"
 
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/interrupts.h"
@@ -7,12 +6,14 @@
 #include "runtime/devices/spu/spu_private_voices.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/include/bios_backend.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
-#include "runtime/mods/services.h"
 
 #include <algorithm>
 #include <cstring>
+
+using PSXTovelV4::changes_guest, PSXTovelV4::plugin_only_looks;
 
 static bool is_in_ram(u32 address, u64 length) {
     const u32 physical = address & 0x1FFFFFFF;
@@ -41,14 +42,14 @@ static u32 call(CPUState* cpu, u32 function, u32 return_address, const u32 (&arg
 }
 
 u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3) {
-    return cpu && !PSXTovelV4::plugin_only_looks() ? call(cpu, function, return_address, {a0, a1, a2, a3}) : 0;
+    return changes_guest([&] { return cpu ? call(cpu, function, return_address, {a0, a1, a2, a3}) : 0; });
 }
 
 u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1,
                                          u32 a2, u32 a3, u64 budget, int* aborted, u64* counted) {
     if (aborted) *aborted = 0;
     if (counted) *counted = 0;
-    if (!cpu || PSXTovelV4::plugin_only_looks()) return 0;
+    if (!cpu || plugin_only_looks()) return 0;
     const CPUState before = *cpu; // for what is ready when
     PsxCycleWindowSave window;
     const bool opened = psx_cycle_uncharged_begin(&window, budget);
@@ -78,35 +79,39 @@ u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address
 // --- Memory ---
 
 int psx_mod_host_write_ram(u32 address, const u8* bytes, u32 length) {
-    if ((length && !bytes) || !is_in_ram(address, length)) return 0;
+    if ((length && !bytes) || !is_in_ram(address, length) || plugin_only_looks()) return 0;
     psx_host_write_block(address, bytes, length);
     return 1;
 }
 
 int psx_mod_dma_write_ram(u32 address, const u8* bytes, u32 length, i32 lba) {
-    return dma_host_cdrom_write(address, bytes, length, lba);
+    return changes_guest([&] { return dma_host_cdrom_write(address, bytes, length, lba); });
 }
 
 // --- Sound ---
 
 int psx_mod_spu_sample_bank(int bank, const u8* data, u32 length) {
-    return spu_register_sample_bank(bank, data, length);
+    return changes_guest([&] { return spu_register_sample_bank(bank, data, length); });
 }
-int psx_mod_spu_bind_voice_bank(int voice, int bank) { return spu_bind_next_voice_bank(voice, bank); }
+int psx_mod_spu_bind_voice_bank(int voice, int bank) {
+    return changes_guest([&] { return spu_bind_next_voice_bank(voice, bank); });
+}
 int psx_mod_spu_private_voice_play(int voice, int bank, const SpuPrivateRegs* regs, int mode) {
-    return spu_private_voice_play(voice, bank, regs, mode);
+    return changes_guest([&] { return spu_private_voice_play(voice, bank, regs, mode); });
 }
-void psx_mod_spu_private_voice_stop(u32 voices) { spu_private_voice_stop(voices); }
+void psx_mod_spu_private_voice_stop(u32 voices) {
+    changes_guest([&] { spu_private_voice_stop(voices); });
+}
 int psx_mod_spu_private_voice_volume(int voice, u16 left, u16 right) {
-    return spu_private_voice_volume(voice, left, right);
+    return changes_guest([&] { return spu_private_voice_volume(voice, left, right); });
 }
 u32 psx_mod_spu_private_voice_active() { return spu_private_voice_active(); }
 
 int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore) {
     enum : u32 { TRANSFER_ADDRESS = 0x1F801DA6, CONTROL = 0x1F801DAA, UNIT = 8 };
     enum : u16 { TRANSFER_MODE = 3 << 4, DMA_TO_SPU = 2 << 4 };
-    if (spu_address % UNIT || spu_address >= SPU_RAM_BYTES || length > SPU_RAM_BYTES || (address | length) % 4 ||
-        !is_in_ram(address, length))
+    if (spu_address % UNIT || spu_address >= SPU_RAM_BYTES || length > SPU_RAM_BYTES ||
+        (address | length) % 4 || !is_in_ram(address, length) || plugin_only_looks())
         return 0;
     spu_write(TRANSFER_ADDRESS, u16(spu_address / UNIT));
     const u16 control = spu_ctrl_read();
@@ -123,7 +128,7 @@ int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address) {
     constexpr u32 BY_HAND = 15; // words; the library sends more by DMA
     const u32 words = (w * h + 1) / 2;
     if (w < 1 || w > VRAM_WIDTH || h < 1 || h > VRAM_HEIGHT || x >= VRAM_WIDTH || y >= VRAM_HEIGHT ||
-        address % 4 || !is_in_ram(address, u64(words) * 4))
+        address % 4 || !is_in_ram(address, u64(words) * 4) || plugin_only_looks())
         return 0;
     gpu_write_gp1(NO_DMA);
     for (const u32 word : {u32(FLUSH), u32(UPLOAD), x | y << 16, w | h << 16}) gpu_write_gp0(word);

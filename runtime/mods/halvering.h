@@ -1,7 +1,7 @@
 // Plugins for one title, Halvering: they know where its program keeps what, on the disc revision that is supported.
 #pragma once
 
-#include "runtime/mods/services.h"
+#include "runtime/include/plugin_api.h"
 
 void register_halvering_mouse();
 void register_halvering_widescreen();

@@ -7,6 +7,7 @@
 #include "runtime/diagnostics/launch_timing.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/guest_instruction.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/memory/memory.h"
 #include "runtime/menu/menu_host.h"
@@ -14,12 +15,11 @@
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_profile.h"
-#include "runtime/mods/services.h"
 #include "runtime/mods/texture_banks.h"
 #include "runtime/netplay/netplay.h"
-#include "textures/textures.h"
 #include "runtime/present/projection_history.h"
 #include "runtime/render_pass/render_pass.h"
+#include "textures/textures.h"
 
 #include <algorithm>
 #include <cstring>
@@ -48,7 +48,8 @@ std::vector<EntryHook> s_entries;
 std::vector<GuestFunction> s_functions;
 std::vector<InstructionHook> s_instructions;
 std::vector<PcmHook> s_pcm;
-std::vector<ModFunctionEntryHook> s_netplay_hooks; // of the title, for as long as the program runs
+// Of the title, which registers them before the program begins.
+constinit std::vector<ModFunctionEntryHook> s_netplay_hooks;
 
 constexpr u32 RA = 31;
 constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
@@ -64,11 +65,10 @@ static bool run_entry_hooks(CPUState* cpu, u32 address) {
         size_t(std::lower_bound(s_entries.begin(), s_entries.end(), address, by_address) - s_entries.begin());
     for (; i < s_entries.size() && s_entries[i].address == address; i++) {
         const EntryHook& hook = s_entries[i];
-        const PluginScope outer = enter_plugin(*hook.plugin, cpu);
-        if (hook.entry) hook.entry(cpu, address | 0x80000000);
-        const bool skip =
-            mods().scope.finish_requested || (hook.filter && hook.filter(cpu, address | 0x80000000));
-        mods().scope = outer;
+        const bool skip = as_plugin(*hook.plugin, cpu, [&] {
+            if (hook.entry) hook.entry(cpu, address | 0x80000000);
+            return mods().scope.finish_requested || (hook.filter && hook.filter(cpu, address | 0x80000000));
+        });
         if (skip) return true;
     }
     return false;
@@ -77,9 +77,7 @@ static bool run_entry_hooks(CPUState* cpu, u32 address) {
 static bool run_guest_function(CPUState* cpu, u32 address) {
     for (const GuestFunction& function : s_functions) {
         if (function.physical != address) continue;
-        const PluginScope outer = enter_plugin(*function.plugin, cpu);
-        function.function(cpu, address | 0x80000000);
-        mods().scope = outer;
+        as_plugin(*function.plugin, cpu, [&] { function.function(cpu, address | 0x80000000); });
         return true;
     }
     return false;
@@ -95,9 +93,7 @@ static void run_looking_hooks(const CPUState* cpu, u32 address) {
         copy.read_half = [](u32 at) { return u32(psx_mod_read_half(at)); };
         copy.read_byte = [](u32 at) { return u32(psx_mod_read_byte(at)); };
         copy.write_word = copy.write_half = copy.write_byte = [](u32, u32) {};
-        const PluginScope outer = enter_plugin(*hook.plugin, &copy);
-        hook.entry(&copy, address | 0x80000000);
-        mods().scope = outer;
+        as_plugin(*hook.plugin, &copy, [&] { hook.entry(&copy, address | 0x80000000); });
     }
 }
 
@@ -130,41 +126,35 @@ static u32 access_address(const CPUState* cpu, const SiteStep& step) {
 static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
     const InstructionHook& hook = *static_cast<const InstructionHook*>(user);
     if (step.instruction != hook.expected || mods().own_view) return; // other code lies here now
-    const PluginScope outer = enter_plugin(*hook.plugin);
     if (hook.instruction) {
         const u32 pc = cpu->pc;
-        hook.instruction(cpu, step.address);
+        as_plugin(*hook.plugin, nullptr, [&] { hook.instruction(cpu, step.address); });
         if (cpu->pc != pc) psx_fatal_halt("a mod's instruction hook changed where the guest goes on");
         cpu->gpr[0] = 0;
     } else {
         const u32 before = access_address(cpu, step);
-        const u32 after = hook.memory_address(cpu, step.address, step.instruction, before);
+        const u32 after = as_plugin(*hook.plugin, nullptr, [&] {
+            return hook.memory_address(cpu, step.address, step.instruction, before);
+        });
         if ((before ^ after) & 3)
             psx_mod_counter_add("mod.memory_address.bad_alignment", 1);
         else
             step.shift += i32(after - before);
     }
-    mods().scope = outer;
 }
 
 // --- Sound and the vertical blank ---
 
 static void mix_plugin_pcm(i16* samples, int frames) {
-    for (const PcmHook& hook : s_pcm) {
-        const PluginScope outer = enter_plugin(*hook.plugin);
-        hook.mix(samples, unsigned(frames));
-        mods().scope = outer;
-    }
+    for (const PcmHook& hook : s_pcm)
+        as_plugin(*hook.plugin, nullptr, [&] { hook.mix(samples, unsigned(frames)); });
 }
 
 void mod_runtime_on_vblank() {
     g_mod_vblanks++;
     if (!has_plan() || mods().own_view) return;
-    for (const Plugin& plugin : mods().plan.plugins) {
-        const PluginScope outer = enter_plugin(plugin);
-        mod_invoke_vblank_plugin(plugin.id);
-        mods().scope = outer;
-    }
+    for (const Plugin& plugin : mods().plan.plugins)
+        as_plugin(plugin, nullptr, [&] { mod_invoke_vblank_plugin(plugin.id); });
 }
 
 // --- Arming ---
@@ -232,9 +222,7 @@ static void reset_what_plugins_set() {
 static void run_activation(const Plugin& plugin) {
     HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::plugin_callback,
                                  plugin.package.c_str(), plugin.feature.c_str());
-    const PluginScope outer = enter_plugin(plugin);
-    mod_invoke_activation_plugin(plugin.id);
-    mods().scope = outer;
+    as_plugin(plugin, nullptr, [&] { mod_invoke_activation_plugin(plugin.id); });
     timing.ok = true;
 }
 
@@ -275,10 +263,10 @@ static int add_netplay_hook(const PSXTovelV4::ModFunctionEntryHook& hook) {
     g_psx_mod_hook = run_function_hooks;
     return 1;
 }
-int psx_game_register_netplay_function_entry(u32 address, PSXTovelV4::ModFunctionEntryFn callback) {
+int psx_game_register_netplay_function_entry(u32 address, ModFunctionEntryFn callback) {
     return add_netplay_hook({address & 0x1FFFFFFF, callback, nullptr});
 }
-int psx_game_register_netplay_function_filter(u32 address, PSXTovelV4::ModFunctionFilterFn callback) {
+int psx_game_register_netplay_function_filter(u32 address, ModFunctionFilterFn callback) {
     return add_netplay_hook({address & 0x1FFFFFFF, nullptr, callback});
 }
 

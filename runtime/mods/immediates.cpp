@@ -95,4 +95,5 @@ int psx_mod_set_immediate_selector(u32 group, u32 selector) {
     return s_imm_site_count > 0;
 }
 
-u32 psx_mod_immediate_select(u32 group) { return group < IMMEDIATE_GROUPS ? s_selector[group] : 0; }
+u32 psx_mod_immediate_select(u32 group) { return psx_mod_immediate_selector(group); }
+u32 psx_mod_immediate_selector(u32 group) { return group < IMMEDIATE_GROUPS ? s_selector[group] : 0; }

@@ -3,13 +3,9 @@
 // memory stays as it is.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/plugin_api.h"
 
 constexpr u32 IMMEDIATE_GROUPS = 64;
-
-// --- For plugins, while they are activated: 0 the game's own value, 1 to 15 one of the title's. 0: refused ---
-int psx_mod_set_immediate_selector(u32 group, u32 selector);
-u32 psx_mod_immediate_select(u32 group);
 
 // --- Start-up ---
 namespace PSXTovelV4 {

@@ -1,6 +1,7 @@
 // Changes that the player makes to the selection. Each is made at once or not at all; the plan that the pages show
 // follows, the committed one doesn't.
 #include "runtime/diagnostics/launch_timing.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/launcher_provider_local.h"
 #include "runtime/mods/netplay_plan.h"
@@ -31,6 +32,8 @@ template <typename Edit> static int edit(const Edit& change) {
         const bool changed = change(state.change_catalog(), error);
         state.change_catalog(); // names were looked up in the old one
         if (!changed) return false;
+        std::string ignored;
+        if (ModPackageManager* waiting = waiting_selection()) change(*waiting, ignored); // that one is kept
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
             state.diagnostics =
@@ -114,7 +117,8 @@ int provider_feature_resource_set_path(void*, const char* package, const char* f
     return package && feature && resource && path &&
            edit([&](ModPackageManager& catalog, std::string& error) {
                const WholeNames names = whole_names(package, feature, resource);
-               return texture_packs_fit(names.package, names.feature, {names.item, path}, &error) &&
+               return (!*path ||
+                       texture_packs_fit(names.package, names.feature, {names.item, path}, &error)) &&
                       catalog.set_feature_resource_path(names.package, names.feature, names.item, path,
                                                         &error);
            });

@@ -8,7 +8,3 @@ namespace PSXTovelV4 {
 const TovelLauncherCModProvider* mod_runtime_launcher_provider(); // stays valid
 void mod_runtime_set_hide_hidden_features(bool hide);
 } // namespace PSXTovelV4
-
-// For the in-game menu's quick mods. 0: refused; the provider's `error` says why.
-int psx_mod_feature_enable(const char* package, const char* feature, int on);
-int psx_mod_feature_set_option(const char* package, const char* feature, const char* option, const char* value);

@@ -88,7 +88,10 @@ void forget_lost_versions(ModPackageManager& catalog) {
 }
 
 void mod_runtime_set_apply_address(u32 address) {
-    if (address) mods().apply_address = address & 0x1FFFFFFF;
+    if (!address) return;
+    forget_program();
+    mods().apply_address = address & 0x1FFFFFFF;
+    watch_for_program();
 }
 
 // --- Asking ---

@@ -9,7 +9,7 @@
 
 namespace PSXTovelV4 {
 
-// Whose callback runs. Plain, and restored by hand: a callback may call the guest, which may leave by a long jump.
+// Whose callback runs.
 struct PluginScope {
     const ModResolution::Plugin* plugin;
     CPUState* cpu;
@@ -57,8 +57,7 @@ public:
     bool own_view = false;     // a session's plan that the others don't have: it may not change the game
     bool isolated_saves = false; // the plan's states are of no use without it
 
-    u32 apply_address = 0;
-    u32 watched_address = 0; // the dispatcher calls us there; 0: nowhere
+    u32 apply_address = 0; // where the program lies whole in memory; 0: nobody has said so yet
     bool writes_applied = false;
 
     bool activating = false;
@@ -77,11 +76,20 @@ RuntimeMods& mods();
 
 inline bool has_plan() { return mods().initialised && mods().committed && mods().plan.ok; }
 
-// What the callbacks that follow may do is that plugin's. Whoever calls this puts the scope that it gives back.
-inline PluginScope enter_plugin(const ModResolution::Plugin& plugin, CPUState* cpu = nullptr) {
+// Runs a plugin's callback: what it may do is that plugin's. No destructor puts the scope back, because a callback may call
+// the guest, which may leave by a long jump.
+template <typename Work>
+auto as_plugin(const ModResolution::Plugin& plugin, CPUState* cpu, const Work& work) {
     const PluginScope outer = mods().scope;
     mods().scope = {&plugin, cpu, false};
-    return outer;
+    if constexpr (std::is_void_v<decltype(work())>) {
+        work();
+        mods().scope = outer;
+    } else {
+        const auto result = work();
+        mods().scope = outer;
+        return result;
+    }
 }
 
 inline bool set_error(std::string* error, const std::string& text) {
@@ -99,6 +107,11 @@ bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target,
 inline bool plugin_only_looks() {
     return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output;
 }
+// For what a plugin does to the guest. 0: refused.
+template <typename Work> auto changes_guest(const Work& work) {
+    using Result = decltype(work());
+    return plugin_only_looks() ? Result() : work();
+}
 
 // Where the chosen version of a package is gone, the newest takes its place (mod_runtime.cpp).
 void forget_lost_versions(ModPackageManager& catalog);
@@ -107,6 +120,7 @@ void forget_lost_versions(ModPackageManager& catalog);
 enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW }; // the last two: in a session
 bool commit_selection(const std::filesystem::path& disc, PlanUse use, std::string* error); // commit.cpp
 bool measure_disc(const std::filesystem::path& disc, bool compared, std::string* error);   // as above
+std::filesystem::path player_cache_folder(); // commit.cpp; empty: there is none
 bool preparation_continues(float progress, const char* message, std::string* error); // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
 void index_disc_content(); // disc_patches.cpp
@@ -119,6 +133,8 @@ bool mod_feature_forced_vsync_off(const std::string& package, const std::string&
 void build_hook_tables();           // hooks.cpp
 void clear_hook_tables();           // as above
 
+// The player's own selection, while a session has another; else null (netplay_plan.cpp).
+ModPackageManager* waiting_selection();
 // Sets the options that a session's plan has for a feature (netplay_plan.cpp).
 bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& package, const std::string& feature,
                             const std::string& features, std::string* error);

@@ -18,6 +18,8 @@ static bool s_negotiates;
 static std::string s_session_plan_fp;
 static std::optional<ModPackageManager> s_own_selection; // while a session has another
 
+ModPackageManager* waiting_selection() { return s_own_selection ? &*s_own_selection : nullptr; }
+
 void mod_runtime_set_netplay_content_negotiation(bool on) { s_negotiates = on; }
 bool mod_runtime_netplay_content_negotiation() { return s_negotiates; }
 

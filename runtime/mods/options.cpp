@@ -14,7 +14,11 @@ using Plugin = ModResolution::Plugin;
 // --- Values ---
 
 static std::map<std::string, std::string> s_live_values; // changed since the plan was committed
-static std::map<std::string, ModOptionChangedFn> s_changed_callbacks;
+// Plugins register them before the program begins.
+static std::map<std::string, ModOptionChangedFn>& changed_callbacks() {
+    static std::map<std::string, ModOptionChangedFn> callbacks;
+    return callbacks;
+}
 
 static std::string live_key(const std::string& package, const std::string& feature, const char* option) {
     return package + '\x1F' + feature + '\x1F' + option;
@@ -49,7 +53,7 @@ int psx_mod_current_option_value(const char* option, char* out, int size) {
 
 int psx_mod_register_option_changed_plugin(const char* plugin, ModOptionChangedFn callback) {
     if (!plugin || !*plugin || !callback) return 0;
-    s_changed_callbacks[plugin] = callback;
+    changed_callbacks()[plugin] = callback;
     return 1;
 }
 
@@ -63,7 +67,7 @@ static std::vector<const Plugin*> plugins_of(const char* package, const char* fe
 
 int psx_mod_option_live_capable(const char* package, const char* feature) {
     return std::ranges::any_of(plugins_of(package, feature),
-                               [](const Plugin* plugin) { return s_changed_callbacks.contains(plugin->id); });
+                               [](const Plugin* plugin) { return changed_callbacks().contains(plugin->id); });
 }
 
 int psx_mod_option_live_host_only(const char* package, const char* feature) {
@@ -74,11 +78,9 @@ int psx_mod_option_live_host_only(const char* package, const char* feature) {
 static bool offer_change(const std::vector<const Plugin*>& plugins, const char* option, const char* value) {
     bool accepted = false;
     for (const Plugin* plugin : plugins) {
-        const auto callback = s_changed_callbacks.find(plugin->id);
-        if (callback == s_changed_callbacks.end()) continue;
-        const PluginScope outer = enter_plugin(*plugin);
-        accepted |= callback->second(option, value) != 0;
-        mods().scope = outer;
+        const auto callback = changed_callbacks().find(plugin->id);
+        if (callback != changed_callbacks().end())
+            accepted |= as_plugin(*plugin, nullptr, [&] { return callback->second(option, value) != 0; });
     }
     return accepted;
 }
@@ -97,7 +99,8 @@ int psx_mod_set_option_live(const char* package, const char* feature, const char
 int psx_mod_save_selection() {
     if (!mods().initialised) return 0;
     std::string error;
-    if (mods().catalog().save_state(&error)) return 1;
+    const ModPackageManager* waiting = waiting_selection();
+    if ((waiting ? *waiting : mods().catalog()).save_state(&error)) return 1;
     log_error("mods: could not save state.toml: %s", error.c_str());
     return 0;
 }

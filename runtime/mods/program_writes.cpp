@@ -32,12 +32,6 @@ static void apply_main_write(const Write& write) {
         write_bytes(u32(write.address + field.offset), field.bytes);
 }
 
-static void apply_all() {
-    for (const Write& write : mods().plan.writes)
-        if (is_program_write(write)) apply_main_write(write);
-    mods().writes_applied = true;
-}
-
 // What each changed address holds afterwards.
 static std::map<u32, u8> written_bytes() {
     std::map<u32, u8> written;
@@ -52,19 +46,21 @@ static std::map<u32, u8> written_bytes() {
     return written;
 }
 
-// The first write whose guard doesn't hold. Bytes that `written` has already may stand there too.
-static const Write* first_mismatch(const std::map<u32, u8>& written) {
-    for (const Write& write : mods().plan.writes) {
-        if (!is_program_write(write)) continue;
-        for (size_t i = 0; i < write.expected.size(); i++) {
-            const u32 address = u32(write.address + i);
-            const u8 found = guest_byte(address);
-            if (found == write.expected[i]) continue;
-            const auto ours = written.find(address);
-            if (ours == written.end() || ours->second != found) return &write;
-        }
+// Whether the place of a write has the game's own bytes, or, with `written`, those that the plan leaves there.
+static bool holds(const Write& write, const std::map<u32, u8>& written = {}) {
+    for (size_t i = 0; i < write.expected.size(); i++) {
+        const u32 address = u32(write.address + i);
+        const auto ours = written.find(address);
+        if (guest_byte(address) != (ours == written.end() ? write.expected[i] : ours->second)) return false;
     }
-    return nullptr;
+    return true;
+}
+
+static std::vector<const Write*> program_writes() {
+    std::vector<const Write*> writes;
+    for (const Write& write : mods().plan.writes)
+        if (is_program_write(write)) writes.push_back(&write);
+    return writes;
 }
 
 // --- When the program is there ---
@@ -73,53 +69,47 @@ static const Write* first_mismatch(const std::map<u32, u8>& written) {
 static void program_is_there(CPUState*, void*) {
     if (!has_plan()) return;
     const char* plan = mods().plan.fingerprint.c_str();
-    if (const Write* write = first_mismatch({})) {
-        if (first_mismatch(written_bytes()))
+    const std::vector<const Write*> writes = program_writes();
+    if (!std::ranges::all_of(writes, [](const Write* write) { return holds(*write); })) {
+        const std::map<u32, u8> written = written_bytes();
+        const auto other = std::ranges::find_if(
+            writes, [&](const Write* write) { return !holds(*write) && !holds(*write, written); });
+        if (other != writes.end())
             log_error("mod plan %s rejected at 0x%08X (expected-byte guard failed; booting unmodified)", plan,
-                      u32(write->address));
+                      u32((*other)->address));
         return;
     }
     if (!mods().writes_applied) log_info("applied mod plan %s", plan);
-    apply_all();
+    mods().writes_applied = true;
+    for (const Write* write : writes) apply_main_write(*write);
 }
 
 void watch_for_program() {
     forget_program();
-    if (!has_plan() || !mods().apply_address || std::ranges::none_of(mods().plan.writes, is_program_write))
-        return;
-    mods().watched_address = mods().apply_address;
-    dispatch_call_at(mods().watched_address, program_is_there, nullptr);
+    if (!has_plan() || !mods().apply_address || program_writes().empty()) return;
+    dispatch_call_at(mods().apply_address, program_is_there, nullptr);
 }
 
-void forget_program() {
-    if (mods().watched_address) dispatch_call_no_more(mods().watched_address, program_is_there, nullptr);
-    mods().watched_address = 0;
-}
+void forget_program() { dispatch_call_no_more(mods().apply_address, program_is_there, nullptr); }
 
 // --- Savestates ---
 
-// A state may come from a run without these mods, or from before the game was loaded.
-static bool restore_writes() {
-    if (!fntrace_is_game_started() || std::ranges::none_of(mods().plan.writes, is_program_write)) return true;
-    const char* plan = mods().plan.fingerprint.c_str();
-    const Write* write = mods().writes_applied ? nullptr : first_mismatch(written_bytes());
-    if (write) {
-        log_error("mod plan %s rejected after savestate restore at 0x%08X (expected-byte guard failed)", plan,
-                  u32(write->address));
-        return false;
-    }
-    apply_all();
-    log_info("reapplied mod plan %s after savestate restore", plan);
-    return true;
+// A state may come from a run without these mods. What stands there as the game has it is changed; anything else is the
+// plan's work already, a variable that the game has used since, or another program's.
+static void restore_writes() {
+    if (!fntrace_is_game_started()) return;
+    std::vector<const Write*> writes = program_writes();
+    std::erase_if(writes, [](const Write* write) { return !holds(*write); });
+    for (const Write* write : writes) apply_main_write(*write);
+    if (!writes.empty())
+        log_info("reapplied mod plan %s after savestate restore", mods().plan.fingerprint.c_str());
 }
 
 void mod_runtime_on_savestate_loaded() {
-    if (!has_plan() || !restore_writes()) return;
-    for (const ModResolution::Plugin& plugin : mods().plan.plugins) {
-        const PluginScope outer = enter_plugin(plugin);
-        mod_invoke_savestate_plugin(plugin.id);
-        mods().scope = outer;
-    }
+    if (!has_plan()) return;
+    restore_writes();
+    for (const ModResolution::Plugin& plugin : mods().plan.plugins)
+        as_plugin(plugin, nullptr, [&] { mod_invoke_savestate_plugin(plugin.id); });
 }
 
 bool mod_runtime_savestate_scope(std::string& scope, std::string* detail) {

@@ -1,4 +1,4 @@
-#include "runtime/mods/render_passes.h"
+#include "runtime/include/plugin_api.h"
 
 #include "runtime/core/cycle_windows.h"
 #include "runtime/frame/mod_video.h"
@@ -10,6 +10,7 @@
 #include "runtime/render_pass/gl_passes.h"
 #include "runtime/render_pass/gl_stereo.h"
 #include "runtime/render_pass/phases.h"
+#include "runtime/render_pass/stereo.h"
 
 #include <algorithm>
 #include <cstdlib>

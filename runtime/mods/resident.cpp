@@ -7,9 +7,9 @@
 #include "runtime/disc/iso_reader.h"
 #include "runtime/frame/frame.h"
 #include "runtime/include/guest_cycles.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/mod_runtime_local.h"
-#include "runtime/mods/services.h"
 
 #include <algorithm>
 #include <cstring>
@@ -99,10 +99,20 @@ static bool is_valid(const PSXResidentSpec* spec) {
            std::all_of(spec->files, spec->files + spec->file_count, [](const auto& file) { return file.path; });
 }
 
+// Commits read the whole disc only for mods that ask for it.
+static std::string disc_digest() {
+    static std::filesystem::path s_disc;
+    static std::string s_digest;
+    const RuntimeMods& state = mods();
+    if (!state.disc_sha256.empty()) return state.disc_sha256;
+    if (s_disc != state.measured_disc) measured_disc_digest(s_disc = state.measured_disc, s_digest, nullptr);
+    return s_digest;
+}
+
 static void make_key(const PSXResidentSpec& spec, u8 key[32]) {
     const RuntimeMods& state = mods();
-    std::string text = fmt::format("{}\n{}\n{} {} {}\n{}\n{}\n", spec.title, spec.format, spec.kind, spec.option,
-                                   spec.file_count, state.plan.fingerprint, state.disc_sha256);
+    std::string text = fmt::format("{}\n{}\n{} {} {}\n{}\n{}\n", spec.title, spec.format, spec.kind,
+                                   spec.option, spec.file_count, state.plan.fingerprint, disc_digest());
     for (u32 i = 0; i < spec.file_count; i++) text += fmt::format("{} {}\n", spec.files[i].is_stock, spec.files[i].path);
     psx_sha256_compute(text.data(), text.size(), key);
 }

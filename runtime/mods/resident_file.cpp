@@ -4,9 +4,12 @@
 #include "common/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/resident_local.h"
 
 #include <algorithm>
+#include <cstring>
+#include <fstream>
 
 namespace fs = std::filesystem;
 
@@ -119,10 +122,19 @@ bool save_resident_pack(const fs::path& path, const u8 key[32], const PSXResiden
 // --- The player's folder ---
 
 fs::path resident_cache_file(const u8 key[32]) {
-    const char *chosen = env_text("PSX_RESIDENT_CACHE"), *local = env_text("LOCALAPPDATA");
-    const fs::path folder = *chosen ? fs::path(chosen) : *local ? fs::path(local) / "seamless" : "";
-    if (folder.empty()) return {};
-    return folder / (hex_text({key, DIGEST}) + ".pack");
+    const fs::path chosen = env_text("PSX_RESIDENT_CACHE"), cache = PSXTovelV4::player_cache_folder();
+    if (chosen.empty() && cache.empty()) return {};
+    return (chosen.empty() ? cache / "seamless" : chosen) / (hex_text({key, DIGEST}) + ".pack");
+}
+
+// The folder may be any of the player's, with packs that are none of ours.
+static bool is_resident_pack(const fs::path& path) {
+    const std::string name = path.stem().string();
+    char begin[8] = {};
+    return path.extension() == ".pack" && name.size() == 2 * DIGEST &&
+           name.find_first_not_of("0123456789abcdef") == std::string::npos &&
+           std::ifstream(path, std::ios::binary).read(begin, sizeof begin) &&
+           !memcmp(begin, MAGIC, sizeof begin);
 }
 
 void prune_resident_packs(const fs::path& current, u32 keep) {
@@ -130,7 +142,7 @@ void prune_resident_packs(const fs::path& current, u32 keep) {
     std::vector<std::pair<fs::file_time_type, fs::path>> others;
     std::error_code problem;
     for (fs::directory_iterator at(current.parent_path(), problem), end; !problem && at != end; at.increment(problem))
-        if (at->path().extension() == ".pack" && at->path() != current)
+        if (at->path() != current && is_resident_pack(at->path()))
             others.emplace_back(fs::last_write_time(at->path(), problem), at->path());
     std::ranges::sort(others, std::greater());
     for (size_t i = (keep ? keep : USUALLY) - 1; i < others.size(); i++) fs::remove(others[i].second, problem);

@@ -1,7 +1,8 @@
-#include "runtime/mods/services.h"
 
+#include "runtime/core/cycle_scale.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
@@ -16,7 +17,7 @@
 
 // --- Guest memory ---
 
-using PSXTovelV4::plugin_only_looks;
+using PSXTovelV4::changes_guest, PSXTovelV4::plugin_only_looks;
 
 static u32 look_at(u32 address) {
     u32 word = 0;
@@ -30,24 +31,25 @@ u16 psx_mod_read_half(u32 address) {
 }
 u8 psx_mod_read_byte(u32 address) { return u8(plugin_only_looks() ? look_at(address) : psx_read_byte(address)); }
 void psx_mod_write_word(u32 address, u32 value) {
-    if (!plugin_only_looks()) psx_host_write_word(address, value);
+    changes_guest([&] { psx_host_write_word(address, value); });
 }
 void psx_mod_write_half(u32 address, u16 value) {
-    if (!plugin_only_looks()) psx_host_write_half(address, value);
+    changes_guest([&] { psx_host_write_half(address, value); });
 }
 void psx_mod_write_byte(u32 address, u8 value) {
-    if (!plugin_only_looks()) psx_host_write_byte(address, value);
+    changes_guest([&] { psx_host_write_byte(address, value); });
 }
 void psx_mod_write_code_word(u32 address, u32 word) {
-    if (plugin_only_looks()) return;
-    psx_host_write_word(address, word);
-    dirty_ram_mark_executable_range(address & 0x1FFFFFFF, 4);
+    changes_guest([&] {
+        psx_host_write_word(address, word);
+        dirty_ram_mark_executable_range(address & 0x1FFFFFFF, 4);
+    });
 }
 u32 psx_mod_alloc_guest_memory(u32 size, u32 alignment) {
-    return plugin_only_looks() ? 0 : psx_mod_memory_alloc(size, alignment);
+    return changes_guest([&] { return psx_mod_memory_alloc(size, alignment); });
 }
 u32 psx_mod_alloc_gpu_dma_memory(u32 size, u32 alignment) {
-    return plugin_only_looks() ? 0 : psx_mod_gpu_dma_memory_alloc(size, alignment);
+    return changes_guest([&] { return psx_mod_gpu_dma_memory_alloc(size, alignment); });
 }
 
 // --- Commands ---
@@ -182,6 +184,13 @@ static GpuDisplayInfo display() {
 u32 psx_mod_display_width() { return u32(display().width); }
 u32 psx_mod_display_height() { return u32(display().height); }
 int psx_mod_game_started() { return fntrace_is_game_started(); }
+
+// --- The processor's speed ---
+
+void psx_mod_set_guest_cycle_scale_gate(int open) {
+    changes_guest([&] { psx_guest_cycle_scale_gate_open(open); });
+}
+u32 psx_mod_guest_cycle_scale() { return psx_guest_cycle_scale(); }
 
 // --- In a wider picture ---
 

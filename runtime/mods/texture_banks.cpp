@@ -1,7 +1,7 @@
 #include "runtime/mods/texture_banks.h"
 
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/arenas.h"
-#include "runtime/mods/services.h"
 #include "runtime/opengl/gl_renderer.h"
 
 #include <bit>
@@ -26,7 +26,7 @@ bool s_resolving, s_batching;
 
 } // namespace
 
-bool psx_mod_texture_banks_supported() {
+int psx_mod_texture_banks_supported() {
     return gr_backend() == GR_OPENGL && gl_renderer_texture_banks_supported();
 }
 
@@ -98,7 +98,7 @@ bool g_mod_texture_packets;
 
 u32 psx_mod_alloc_texture_packet_memory(u32 size, u32 alignment) {
     if (s_arena_count == std::size(s_arenas) || size < PACKET_BYTES + 4) return 0;
-    const u32 address = psx_mod_gpu_dma_memory_alloc(size, alignment);
+    const u32 address = psx_mod_alloc_gpu_dma_memory(size, alignment);
     if (!address) return 0;
     s_arenas[s_arena_count++] = {address & 0x1FFFFFFF, size};
     g_mod_texture_packets = true;

@@ -1,7 +1,7 @@
 // Texture packs that the player chose for a mod: whether they are fit, and how plugins switch them on.
 #include "common/log.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/mods/mod_runtime_local.h"
-#include "runtime/mods/services.h"
 #include "textures/textures.h"
 
 namespace PSXTovelV4 {

@@ -1,6 +1,6 @@
 #include "runtime/present/motion.h"
 
-#include "runtime/mods/services.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/present/motion_local.h"
 
 #include <algorithm>

@@ -50,7 +50,7 @@ void psx_frame_trace_guest(u64 cycles, u32 vram_leaks, bool reused);
 void psx_frame_trace_flag(u32 flags);
 void psx_frame_trace_commit(bool good, const char* failure); // which may be null
 
-// For plugins (runtime/mods/render_passes.h); false: there is no attempt, or no such stage.
+// For plugins (runtime/include/plugin_pictures.h); false: there is no attempt, or no such stage.
 bool psx_frame_trace_note(const char* text);
 bool psx_frame_trace_stage_begin(u32 stage);
 bool psx_frame_trace_stage_end(u32 stage); // false as well: it didn't begin

@@ -1,32 +1,15 @@
 // Render passes: a piece of the guest's own drawing code runs a second time, to draw what the console never drew, and
 // everything is put back. The guest can't tell that it happened.
 //
-// Mods use them through runtime/mods/render_passes.h.
+// Mods use them through runtime/include/plugin_pictures.h.
 #pragma once
 
-#include "runtime/include/cpu_state.h"
+#include "runtime/include/plugin_pictures.h"
 
-// Why a pass can't run now.
-enum RenderPassStatus {
-    PASS_READY,
-    PASS_IMPOSSIBLE, // with this renderer and its settings
-    PASS_REFUSED,    // the same, by choice
-    PASS_DISABLED,   // for this session: too many went wrong
-    PASS_OTHER_TIME, // the guest is being rewound, or runs again what it did before
-    PASS_HURRY,      // fast-forward
-    PASS_BUSY
-};
 enum RenderPassKind { PASS_PICTURE, PASS_EYE, PASS_LOCAL_VIEW };
 int transaction_status(int kind);
 void render_pass_allow_netplay(bool on); // until the session ends
 
-struct RenderPassRequest {
-    u32 size;       // of this record
-    u32 phase;      // of the picture between two frames: 1 to 65535
-    u16 x, y, w, h; // VRAM that the pass draws to
-};
-// Runs guest code on ctx; 0: what it drew is of no use.
-using RenderPassCallback = i32 (*)(CPUState* ctx, void* user, u32 phase);
 // 1: the picture was taken.
 i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
                        void* user);

@@ -1,19 +1,11 @@
 // Stereo pairs: the guest's frame is drawn once for each eye, in two render passes of the same moment. Pairs that take
 // too long are left out, so that the game goes on at its speed.
 //
-// Mods use them through runtime/mods/render_passes.h.
+// Mods use them through runtime/include/plugin_pictures.h.
 #pragma once
 
 #include "runtime/gte/enhancements.h"
 #include "runtime/render_pass/render_pass.h"
-
-struct RenderStereoRequest {
-    u32 size;       // of this record
-    u32 period;     // vertical blanks for a pair: 1 to 8
-    u16 x, y, w, h; // VRAM that the passes draw to
-};
-// Runs guest code on ctx for one eye, 0 being the left one; 0: what it drew is of no use.
-using RenderEyeCallback = i32 (*)(CPUState* ctx, void* user, u32 eye);
 
 i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw,
                        void* user); // 1: shown

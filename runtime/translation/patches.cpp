@@ -1,4 +1,4 @@
-// Texts that have a fixed place: changed once the game has put there what the tables expect.
+// Texts that have a fixed place: changed whenever the game, or a loaded state, has put there what the tables expect.
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render/backend.h"
@@ -49,20 +49,15 @@ static void patch_label(GlyphLabel& label) {
     put(label.address, bytes);
 }
 
-static void patch_separator(MsgSep& separator) {
+static void patch_separator(const MsgSep& separator) {
     constexpr u8 WIDE_SPACE[] = {0x40, 0x81};
-    if (!holds(separator.address, WIDE_SPACE)) return;
-    separator.done = true;
-    put(separator.address, {0xFF, 0xFF});
+    if (holds(separator.address, WIDE_SPACE)) put(separator.address, {0xFF, 0xFF});
 }
 
 void patch_fixed_texts(TextTables& tables) {
-    for (GlyphLabel& label : tables.labels)
-        if (!label.patched) patch_label(label);
-    for (MsgInplace& message : tables.messages)
-        if (!message.patched) patch_message(message);
-    for (MsgSep& separator : tables.separators)
-        if (!separator.done) patch_separator(separator);
+    for (GlyphLabel& label : tables.labels) patch_label(label);
+    for (MsgInplace& message : tables.messages) patch_message(message);
+    for (const MsgSep& separator : tables.separators) patch_separator(separator);
 }
 
 // --- Video memory ---

@@ -59,6 +59,7 @@ static void read_entry(const Row& row, const std::string& language, TextTables& 
     if (source.empty() || text.empty()) return;
     const Term term = term_of(text_of(row, "term"));
     tables.entries[text_hash(source)] = {text, term};
+    tables.beginnings.set(source[0]);
     if (const u32 address = u32(number_of(row, "ram_addr")))
         tables.messages.push_back({address, source, text, term, false});
 }
@@ -66,7 +67,9 @@ static void read_entry(const Row& row, const std::string& language, TextTables& 
 static void read_label(const Row& row, const std::string& language, TextTables& tables) {
     GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")),
                         bytes_of(text_of(row, "src_hex")), text_of(row, language, ""), false};
-    if (label.address && !label.source.empty() && label.width >= label.source.size() && !label.text.empty())
+    constexpr u32 WIDEST = 512;
+    if (label.address && !label.source.empty() && label.width >= label.source.size() &&
+        label.width <= WIDEST && !label.text.empty())
         tables.labels.push_back(std::move(label));
 }
 
@@ -83,7 +86,7 @@ static void read_vram_patch(const Row& row, const std::string& language, TextTab
 }
 
 static void read_separator(const Row& row, const std::string&, TextTables& tables) {
-    if (const u32 address = u32(number_of(row, "addr"))) tables.separators.push_back({address, false});
+    if (const u32 address = u32(number_of(row, "addr"))) tables.separators.push_back({address});
 }
 
 // --- Files ---

@@ -84,9 +84,10 @@ static u32 translated(const XlateEntry& entry, Term term, u8 (&out)[LONGEST + 2]
     return length;
 }
 
-// Below the stack, where nothing is that anybody still needs; the address, or 0.
-static u32 put_copy(const CPUState* cpu, const u8* bytes, u32 length) {
-    const u32 sp = cpu->gpr[SP], address = (sp - 0x900) & ~7u;
+// Below the stack, where nothing is that anybody still needs, with a place for each register; the address, or 0.
+static u32 put_copy(const CPUState* cpu, u32 argument, const u8* bytes, u32 length) {
+    constexpr u32 PLACE = LONGEST + 8;
+    const u32 sp = cpu->gpr[SP], address = ((sp - 0x900) & ~7u) - PLACE * (argument - A0);
     if (sp <= 0x80000FFF || !is_text_address(address) || !is_text_address(address + length + 2)) return 0;
     for (u32 i = 0; i < length; i++) psx_host_write_byte(address + i, bytes[i]);
     s_copies[s_next_copy++ % std::size(s_copies)] = address;
@@ -97,7 +98,9 @@ static bool is_own_copy(u32 address) {
     return std::ranges::any_of(s_copies, [&](u32 copy) { return copy && address - copy < LONGEST + 4; });
 }
 
-static void look_at(CPUState* cpu, u32 pc, u32& reg) {
+static void look_at(CPUState* cpu, u32 pc, u32 argument) {
+    u32& reg = cpu->gpr[argument];
+    if (!s_captures && !s_tables.beginnings[text_byte(reg)]) return;
     TextRecord record;
     if (!is_text_address(reg) || is_own_copy(reg) || !sj_read_record(reg, record)) return;
     const u64 hash = text_hash(record.span());
@@ -107,7 +110,7 @@ static void look_at(CPUState* cpu, u32 pc, u32& reg) {
     const Term term = entry->second.term == Term::nul ? record.term : entry->second.term;
     u8 text[LONGEST + 2];
     const u32 length = translated(entry->second, term, text);
-    const u32 copy = length ? put_copy(cpu, text, length + (term == Term::ffff ? 2 : 1)) : 0;
+    const u32 copy = length ? put_copy(cpu, argument, text, length + (term == Term::ffff ? 2 : 1)) : 0;
     if (!copy) return;
     reg = copy;
     s_hits++;
@@ -116,7 +119,7 @@ static void look_at(CPUState* cpu, u32 pc, u32& reg) {
 static void look_at_call(CPUState* cpu, u32 pc) {
     constexpr u32 PATCH_EVERY = 512;
     if (s_calls++ % PATCH_EVERY == 0 && s_tables.applies) patch_fixed_texts(s_tables);
-    for (u32 r = A0; r <= A3; r++) look_at(cpu, pc, cpu->gpr[r]);
+    for (u32 r = A0; r <= A3; r++) look_at(cpu, pc, r);
 }
 
 // --- Video memory ---

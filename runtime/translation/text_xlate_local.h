@@ -3,6 +3,7 @@
 
 #include "runtime/translation/text_xlate.h"
 
+#include <bitset>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -46,7 +47,6 @@ struct GlyphLabel {
 };
 struct MsgSep {
     u32 address;
-    bool done;
 };
 struct VramPatch {
     int x, y, w, h;
@@ -55,6 +55,7 @@ struct VramPatch {
 };
 struct TextTables {
     std::unordered_map<u64, XlateEntry> entries; // by the source's hash
+    std::bitset<256> beginnings;                 // their first bytes
     std::vector<MsgInplace> messages;
     std::vector<GlyphLabel> labels;
     std::vector<MsgSep> separators;

@@ -45,10 +45,6 @@ void gpu_ws_set_cull_scale_sites(const u32* sites, const u32* words, const u32* 
 void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count);
 void gpu_ws_set_signed_x_bound_sites(const u32* sites, const u32* words, int count); // 64 at most
 int psx_ws_is_signed_x_bound_site(u32 pc, u32 word);
-// For mods. What can't be right is refused as a whole: 0, and the sites stay as they were.
-int psx_mod_set_native_wide_nclip_zero_sites(const u32* sites, const u32* words, int count);
-int psx_mod_set_native_wide_nclip_sites(const u32* sites, const u32* words, int count);
-int psx_mod_set_native_wide_nclip_previous_site(u32 site, u32 word);
 u64 gpu_ws_native_wide_nclip_rescues();
 // The positions of a face's corners are ANDed together; four places an entry in the first three arrays.
 void gpu_ws_set_sxy_cull_sites(const u32* kinds, const u32* folds, const u32* fold_words, const u32* registers,

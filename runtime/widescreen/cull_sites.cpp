@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "runtime/include/guest_instruction.h"
+#include "runtime/include/plugin_api.h"
 
 CullRows g_ws_culls;
 u64 g_ws_nclip_rescues;

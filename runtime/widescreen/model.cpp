@@ -4,6 +4,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/views_local.h"

@@ -2,7 +2,7 @@
 // projection before the division, by renderers that can.
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/precise.h"
-#include "runtime/mods/services.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/precision/precision.h"
 #include "runtime/render/backend.h"

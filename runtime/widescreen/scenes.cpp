@@ -3,6 +3,7 @@
 
 #include "platform/environment.h"
 #include "runtime/devices/mdec/mdec.h"
+#include "runtime/include/plugin_api.h"
 
 namespace {
 

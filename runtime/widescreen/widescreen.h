@@ -40,8 +40,6 @@ void gpu_ws_set_gte_game_mode(int on);
 void gpu_ws_set_full_2d(int on); // flat scenes are the game, too
 void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count);
 void gpu_ws_set_native_scene_predicate(int (*predicate)());
-void psx_mod_set_world_scene_predicate(int (*predicate)());
-void psx_mod_set_retained_scene_predicate(int (*predicate)());
 void psx_ws_note_gte_project(int vertices);
 
 // --- The game goes back to an earlier moment, or draws a frame twice: what is known of its pictures goes back as well ---
@@ -55,8 +53,7 @@ void ws_return_to(const WidescreenMoment& moment);
 // --- Precise positions ---
 void gpu_ws_set_precise_nclip(int on);
 int gpu_ws_precise_nclip_wanted();
-int gpu_ws_precise_nclip_enabled(); // wanted, and the picture is wider
-void psx_mod_set_native_wide_projection_correction(int on);
+int gpu_ws_precise_nclip_enabled();                           // wanted, and the picture is wider
 int gpu_ws_native_wide_projection_correction(u64* corrected); // whether it's on; how many vertices it moved
 void gpu_ws_note_projection_corrected();
 

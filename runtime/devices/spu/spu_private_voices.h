@@ -3,7 +3,7 @@
 // Functions that return int answer 1 for done and 0 for refused arguments, which change nothing.
 #pragma once
 
-#include "common/types.h"
+#include "runtime/include/plugin_api.h"
 
 constexpr int SPU_PRIVATE_VOICES = 24;
 constexpr int SPU_SAMPLE_BANKS = 32; // bank 0 stands for sound RAM
@@ -14,18 +14,6 @@ int spu_register_sample_bank(int bank, const u8* data, u32 length);
 
 // The next key-on of a game voice plays from the bank, addressed by the voice's own registers.
 int spu_bind_next_voice_bank(int voice, int bank);
-
-// Laid out like a game voice's registers.
-struct SpuPrivateRegs {
-    u16 volume_left, volume_right;
-    u16 pitch;
-    u16 start; // 8-byte units, like `repeat`
-    u16 adsr_low, adsr_high;
-    u16 envelope;
-    u16 repeat;
-};
-
-enum SpuPrivateMode { SPU_PRIVATE_NOISE = 1, SPU_PRIVATE_REVERB = 2 };
 
 int spu_private_voice_play(int voice, int bank, const SpuPrivateRegs* regs, int mode);
 int spu_private_voice_volume(int voice, u16 left, u16 right);

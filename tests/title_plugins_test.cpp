@@ -1,0 +1,63 @@
+// Plugins that a title brings: compiled into the program from a folder of their own, they register themselves.
+#include "platform/process.h"
+#include "tests/mod_rig.h"
+
+#include <gtest/gtest.h>
+#include <regex>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct PluggedProgram {
+    TempFolder folder;
+    PluggedProgram() {
+        fs::copy_file("bin/plugged_program", folder.path / "psxtovel");
+        fs::create_directory(folder.path / "bios");
+        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
+        fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
+        fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
+        folder.write("game.toml",
+                     "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n");
+        folder.write("mods/installed/p/1.0.0/manifest.toml",
+                     manifest_head("p") + feature("f", true) +
+                         "[[option]]\nfeature = \"f\"\nid = \"name\"\nlabel = \"Name\"\ntype = \"choice\"\ndefault = \"you\"\n"
+                         "choice = [{value = \"you\", label = \"You\"}]\n"
+                         "[[plugin]]\nfeature = \"f\"\nid = \"test.everything\"\n"
+                         "[[plugin]]\nfeature = \"f\"\nid = \"test.greeting\"\n");
+    }
+    std::string run(std::vector<std::string> arguments) const {
+        arguments.insert(arguments.begin(), (folder.path / "psxtovel").string());
+        ProcessStart start;
+        start.arguments = std::move(arguments);
+        start.folder = folder.path.string();
+        return process_run(start, 600000).output;
+    }
+};
+
+TEST(TitlePlugins, AreThereWithoutBeingAskedFor) {
+    const PluggedProgram program;
+    const std::string audit = program.run({"--audit-mod-plugins", (program.folder.path / "mods").string()});
+    EXPECT_NE(audit.find("1 manifest(s), 2 declared id(s)"), std::string::npos) << audit;
+    EXPECT_EQ(audit.find("UNDECLARED (can never run): test."), std::string::npos) << audit;
+    EXPECT_NE(program.run({"--audit-mod-plugins", (program.folder.path / "bios").string()})
+                  .find("UNDECLARED (can never run): test.everything\n  UNDECLARED (can never run): test.greeting\n"),
+              std::string::npos);
+}
+
+TEST(TitlePlugins, CallAllThatTheInterfaceHas) {
+    const std::string output = PluggedProgram().run({"--headless"});
+    EXPECT_NE(output.find("hello, you\n"), std::string::npos) << output;
+    EXPECT_NE(output.find("every function was called\n"), std::string::npos) << output;
+
+    const fs::path sources = fs::path(__FILE__).parent_path();
+    const std::string plugin = read_all(sources / "plugins/everything.c");
+    for (const char* header : {"plugin_api.h", "plugin_pictures.h"}) {
+        const std::string text = read_all(sources / "../runtime/include" / header);
+        const std::regex declaration("\n[a-z][^\n]*?(psx_[a-z0-9_]+\\()");
+        for (std::sregex_iterator at(text.begin(), text.end(), declaration), end; at != end; ++at)
+            EXPECT_NE(plugin.find((*at)[1]), std::string::npos) << (*at)[1] << " isn't tried";
+    }
+}
+
+} // namespace
