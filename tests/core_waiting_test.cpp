@@ -81,11 +81,15 @@ TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
         std::vector<u32> code = c.wait;
         code.insert(code.end(), rest.begin(), rest.end());
         code.insert(code.end(), {bne(S0, ZERO, -(i32)code.size() - 1), NOP, jr(ZERO), NOP});
-        const End exact = run(WAYS[0], code), plain = run(WAYS[1], code), shortened = run(WAYS[2], code);
-        EXPECT_EQ(exact, plain) << c.what;
-        EXPECT_EQ(exact, shortened) << c.what;
-        EXPECT_EQ(shortened.skips > 20, c.can_be_skipped) << c.what << ": " << shortened.skips;
-        EXPECT_GT(exact.cycle, 39 * 9600u) << c.what;
+        for (const char* scale : {"1", "3"}) {
+            setenv("PSX_GUEST_CYCLE_SCALE", scale, 1);
+            const End exact = run(WAYS[0], code), plain = run(WAYS[1], code), shortened = run(WAYS[2], code);
+            EXPECT_EQ(exact, plain) << c.what << scale;
+            EXPECT_EQ(exact, shortened) << c.what << scale;
+            EXPECT_EQ(shortened.skips > 20, c.can_be_skipped) << c.what << ": " << shortened.skips;
+            EXPECT_GT(exact.cycle, 39 * 9600u) << c.what;
+        }
+        unsetenv("PSX_GUEST_CYCLE_SCALE");
     }
 }
 

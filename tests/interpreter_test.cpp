@@ -1,4 +1,5 @@
 // What instructions do. Each case runs both ways that the interpreter has: in runs of decoded code, and one at a time.
+#include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/icache.h"
 #include "runtime/include/guest_instruction.h"
@@ -437,8 +438,14 @@ TEST(InterpreterWays, AgreeOnStateAndTime) {
     CPUState* cpu = power_on();
     for (u32 seed = 0; seed < 5000; seed++) {
         RandomProgram program(seed);
-        ASSERT_EQ(program.run(cpu, DECODED), program.run(cpu, ONE_AT_A_TIME)) << "program " << seed;
+        auto run = [&](Way way) {
+            psx_guest_cycle_scale_set(1); // forgets fractions of cycles
+            psx_guest_cycle_scale_set(seed % 8 ? 1 : 1 + seed / 8 % 8);
+            return program.run(cpu, way);
+        };
+        ASSERT_EQ(run(DECODED), run(ONE_AT_A_TIME)) << "program " << seed;
     }
+    psx_guest_cycle_scale_set(1);
 }
 
 } // namespace

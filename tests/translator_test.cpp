@@ -3,6 +3,7 @@
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/include/dispatch_tables.h"
 #include "runtime/interpreter/lockstep.h"
 #include "tests/guest_rig.h"
@@ -17,6 +18,8 @@ ProcessResult run(std::vector<std::string> arguments) {
     start.arguments = std::move(arguments);
     return process_run(start, 120000);
 }
+
+enum : u32 { CODE = 0x80010000 };
 
 // --- The same guest, both ways ---
 
@@ -37,12 +40,90 @@ TEST(Translated, EveryGuestProgramRunsAsInterpreted) {
     }
 }
 
+TEST(Translated, SoDoesAFasterProcessor) {
+    std::vector<std::string> command = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "4", "--report"};
+    for (const char* scale : {"3", "64"}) {
+        setenv("PSX_GUEST_CYCLE_SCALE", scale, 1);
+        EXPECT_NE(run(command).output.find("film"), std::string::npos) << "the disc didn't boot at " << scale;
+    }
+    setenv("PSX_GUEST_CYCLE_SCALE", "3", 1);
+    const std::string translated = run(command).output;
+    command.push_back("--interpret");
+    EXPECT_EQ(translated, run(command).output);
+    unsetenv("PSX_GUEST_CYCLE_SCALE");
+}
+
 TEST(Translated, AnybodysProgramRunsAsInterpreted) {
     setenv("BUILD", ".", 1);
     const ProcessResult translated = run({TRANSLATE_AND_RUN, "guest/test_jumps.exe", "--report"});
     std::filesystem::remove_all("translated"); // it keeps a program for each build
     EXPECT_EQ(translated.exit_code, 0) << translated.error;
     EXPECT_EQ(translated.output, run({"bin/run_exe", "guest/test_jumps.exe", "--report", "--interpret"}).output);
+}
+
+// A program of one function, and what that was translated into; null: nothing.
+struct OneFunction {
+    u32 start, code[4];
+    std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
+    PsxGameDispatchEntry rows[1];
+    PsxCodeRange ranges[1] = {{start, sizeof code}};
+    u16 index[4] = {1, 0, 0, 0};
+    PsxProgramTables program = {
+        "one function", hash.c_str(), start & 0x1FFFFF, (start & 0x1FFFFF) + 16, rows, 1, ranges, 1, index};
+    const PsxProgramTables* programs[2] = {&program, nullptr};
+    PsxCodeTables tables = {nullptr, programs, nullptr};
+    CPUState* cpu = power_on();
+
+    OneFunction(const u32 (&words)[4], PsxCode translated, u32 address = CODE)
+        : start(address), code{words[0], words[1], words[2], words[3]}, rows{{start, 0, 0, 1, translated}} {
+        psx_use_code_tables(&tables);
+        place(start, {code[0], code[1], code[2], code[3]});
+        psx_program_loaded(start, (const u8*)code, sizeof code);
+    }
+    ~OneFunction() { psx_use_code_tables(nullptr); }
+};
+
+PsxFlow function_that_steps_aside(CPUState* ctx, i32 left, u64 next) {
+    static const PsxPlace places[] = {{CODE, 0, SINCE_LOAD, 0, 0, 0}};
+    if ((u32)next != CODE) return {left, next};
+    return psx_step_aside(ctx, left, 0, places, 0);
+}
+
+TEST(Translated, TheGuestEndsAtAddressZeroThoughADeviceIsDue) {
+    using namespace mips;
+    const OneFunction guest({jr(ZERO), NOP, NOP, NOP}, function_that_steps_aside);
+    place(0x80000000, {addiu(S0, S0, 1), jr(ZERO), NOP});
+    psx_write_word(0x1F801128, 64); // timer 2: an interrupt every 64 cycles
+    psx_write_word(0x1F801124, 0x58);
+    run_from(guest.cpu, CODE);
+    EXPECT_EQ(guest.cpu->gpr[S0], 0u);
+}
+
+// Whoever runs the code, and whether or not somebody watches.
+TEST(Guards, DropTheTitlesNullStoresAndNobodyElses) {
+    using namespace mips;
+    enum : u32 { NULL_STORE = 0x80012434 };
+    const u32 code[4] = {sw(A0, 0, ZERO), jr(ZERO), NOP, NOP};
+    for (u32 slow_access : {0u, u32(SLOW_WATCH)}) {
+        for (u32 address : {u32(NULL_STORE), u32(CODE)}) {
+            const OneFunction title(code, nullptr, address);
+            fntrace_restore_game_started(0);
+            psx_host_write_word(0, 1);
+            fntrace_restore_game_started(1);
+            title.cpu->gpr[A0] = 0x55;
+            g_psx_slow_access |= slow_access;
+            run_from(title.cpu, address);
+            g_psx_slow_access &= ~slow_access;
+            EXPECT_EQ(psx_guest_read_word(0), address == NULL_STORE ? 1u : 0x55u)
+                << address << ' ' << slow_access;
+            if (address != NULL_STORE) continue;
+            psx_use_code_tables(nullptr); // another program with the same store
+            psx_program_loaded(address, (const u8*)code, sizeof code);
+            run_from(title.cpu, address);
+            EXPECT_EQ(psx_guest_read_word(0), 0x55u);
+        }
+    }
+    fntrace_restore_game_started(0);
 }
 
 TEST(Translated, TheTitleRunsAsInterpreted) {
@@ -68,7 +149,7 @@ TEST(Lockstep, FindsNothingInOurPrograms) {
     }
 }
 
-enum : u32 { CODE = 0x80010000, WRONG_INSTRUCTION = CODE + 4 };
+enum : u32 { WRONG_INSTRUCTION = CODE + 4 };
 
 // What a translator with a fault might have written for the code below.
 PsxFlow wrong_function(CPUState* ctx, i32 left, u64 next) {
@@ -82,25 +163,12 @@ PsxFlow wrong_function(CPUState* ctx, i32 left, u64 next) {
 
 TEST(Lockstep, NamesTheWrongInstruction) {
     using namespace mips;
-    const u32 code[] = {addiu(V0, ZERO, 5), addiu(V1, V0, 2), jr(RA), NOP};
-    const std::string hash = sha256_text(std::span((const u8*)code, sizeof code));
-    const PsxGameDispatchEntry rows[] = {{CODE, 0, 0, 1, wrong_function}};
-    const PsxCodeRange ranges[] = {{CODE, sizeof code}};
-    const u16 index[] = {1, 0, 0, 0};
-    const PsxProgramTables program = {"wrong", hash.c_str(), 0x10000, 0x10010, rows, 1, ranges, 1, index};
-    const PsxProgramTables* const programs[] = {&program, nullptr};
-    const PsxCodeTables tables = {nullptr, programs, nullptr};
-
-    CPUState* cpu = power_on();
-    psx_use_code_tables(&tables);
-    place(CODE, {code[0], code[1], code[2], code[3]});
-    psx_program_loaded(CODE, (const u8*)code, sizeof code);
+    const OneFunction guest({addiu(V0, ZERO, 5), addiu(V1, V0, 2), jr(RA), NOP}, wrong_function);
     ls_set_window(0, ~0u);
     const u32 caller = CODE + 0x1000;
     const u32 call = 3u << 26 | (CODE >> 2 & 0x3FFFFFF);
     place(caller, {addiu(S0, ZERO, 100), call, addiu(S0, S0, -1), bne(S0, ZERO, -3), NOP, jr(ZERO), NOP});
-    run_from(cpu, caller);
-    psx_use_code_tables(nullptr);
+    run_from(guest.cpu, caller);
     EXPECT_STREQ(ls_difference().kind, "reg");
     EXPECT_EQ(ls_difference().reg, (u32)V1);
     EXPECT_EQ(ls_difference().pc, (u32)WRONG_INSTRUCTION);

@@ -66,7 +66,6 @@ static int put_string(Format* format, const char* text) {
 }
 
 static const char* read_flags(Format* format, const char* at) {
-    *format = (Format){.precision = -1};
     for (;; at++) {
         if (*at == '-')
             format->left = 1;
@@ -100,9 +99,12 @@ static int print_arguments(const char* at, va_list arguments) {
             written++;
             continue;
         }
-        Format format;
+        Format format = {.precision = -1};
         at = read_flags(&format, at + 1);
-        at = read_count(at, &arguments, &format.width);
+        while (*at == '*' || (*at >= '1' && *at <= '9')) { /* flags may stand behind the width, too */
+            at = read_count(at, &arguments, &format.width);
+            at = read_flags(&format, at);
+        }
         if (format.width < 0) format.left = 1, format.width = -format.width;
         if (*at == '.') at = read_count(at + 1, &arguments, &format.precision);
         int half = 0;

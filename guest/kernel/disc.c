@@ -12,9 +12,9 @@ enum {
 };
 enum { DATA_READY = 1, COMPLETE = 2, ACKNOWLEDGED = 3, DATA_END = 4, FAILED = 5 };
 enum { MODE_DOUBLE_SPEED = 0x80, MODE_WHOLE_SECTOR = 0x20, MODE_SUBHEADER = 0x10 };
-enum { DMA_CHANNEL = 3, WAIT_DMA = 0x10000, WAIT_READY = 0x10000 };
-/* Turns of the waiting loop: a status comes within a millisecond or two, a seek may take seconds. */
-enum { STATUS_PATIENCE = 800, PATIENCE = 2000000 };
+enum { DMA_CHANNEL = 3 };
+/* A status comes within a millisecond or two, a seek may take seconds. */
+enum { STATUS_PATIENCE = 10 * MILLISECOND, PATIENCE = 4000 * MILLISECOND };
 
 /* Event specs of class F0000003. */
 enum { LAST_SECTOR = 0x10, COMMAND_DONE = 0x20, READ_DONE = 0x80 };
@@ -42,7 +42,7 @@ static u8 s_status, s_error;
 /* ---- Commands ---- */
 
 static void send(const Step* step) {
-    for (int i = 0; i < WAIT_READY && DISC_BANK & DISC_BUSY; i++) {
+    for (Patience patience = {STATUS_PATIENCE}; DISC_BANK & DISC_BUSY && is_patient(&patience);) {
     }
     DISC_BANK = 0;
     for (int i = 0; i < step->count; i++) DISC_REG2 = step->parameters[i];
@@ -77,7 +77,8 @@ static void take_sector(void) {
     DMA_ADDRESS(DMA_CHANNEL) = (u32)s_to & 0xFFFFFF;
     DMA_BLOCKS(DMA_CHANNEL) = 1 << 16 | s_sector_words;
     DMA_CONTROL(DMA_CHANNEL) = DMA_BUSY | DMA_TRIGGER;
-    for (int i = 0; i < WAIT_DMA && DMA_CONTROL(DMA_CHANNEL) & DMA_BUSY; i++) {
+    for (Patience patience = {STATUS_PATIENCE};
+         DMA_CONTROL(DMA_CHANNEL) & DMA_BUSY && is_patient(&patience);) {
     }
     DISC_BANK = 0;
     DISC_REG3 = 0;
@@ -137,9 +138,9 @@ static void begin(const Step* steps, int count, int tells_events) {
 }
 
 /* Waits for a flag. Where the interrupt can't come or would go to somebody else, the drive is asked here. */
-static int wait_for(volatile int* flag, int value, int patience) {
+static int wait_for(volatile int* flag, int value, int ticks) {
     enum { INTERRUPTS_ON = 0x401 };
-    for (int i = 0; i < patience; i++) {
+    for (Patience patience = {ticks}; is_patient(&patience);) {
         if (!!*flag == value) return 1;
         u32 sr;
         __asm__ volatile("mfc0 %0, $12\n\tnop" : "=r"(sr));

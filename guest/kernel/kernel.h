@@ -190,6 +190,19 @@ int install_default_handler(int chain);
 int clear_on_timer(int timer, int flag);
 int clear_on_default(int irq, int flag);
 
+/* ---- Waiting for a device: in the time of timer 2, because processors may be faster than the console's ---- */
+
+enum { MILLISECOND = 33869 };
+typedef struct Patience {
+    int ticks;
+    u32 turns, before;
+} Patience;
+int patience_left(Patience* patience);
+/* Once for each turn of a loop; looks at the timer now and then. */
+static inline int is_patient(Patience* patience) {
+    return ++patience->turns % 256 || patience_left(patience);
+}
+
 /* ---- Events and threads ---- */
 
 enum {

@@ -37,13 +37,23 @@ int timer_interrupt_off(u32 timer) {
     return 1;
 }
 
+/* ---- Waiting ---- */
+
+int patience_left(Patience* patience) {
+    u32 now = TIMER_COUNT(2) & 0xFFFF;
+    int passed = now - (now < patience->before ? 0 : patience->before);
+    patience->before = now;
+    patience->ticks -= passed ? passed : 1; /* a program may have stopped the timer */
+    return patience->ticks > 0;
+}
+
 /* ---- Graphics ---- */
 
-enum { GPU_CHANNEL = 2, WAIT_TURNS = 0x10000 };
+enum { GPU_CHANNEL = 2, PATIENCE = 20 * MILLISECOND };
 enum { GP0_UPLOAD = 0xA0000000, GP1_DMA_DIRECTION = 0x04000000, DMA_OFF = 0, DMA_TO_GPU = 2 };
 
 int gpu_sync(void) {
-    for (int i = 0; i < WAIT_TURNS; i++) {
+    for (Patience patience = {PATIENCE}; is_patient(&patience);) {
         if (!(DMA_CONTROL(GPU_CHANNEL) & DMA_BUSY) && GPU_CONTROL & GPU_CAN_TAKE_COMMAND) {
             GPU_CONTROL = GP1_DMA_DIRECTION | DMA_OFF;
             return 0;

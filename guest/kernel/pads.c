@@ -1,7 +1,9 @@
 /* Pads: read at every VBLANK into the buffers that programs gave. */
 #include "guest/kernel/serial.h"
 
-enum { WAIT_BYTE = 400, WAIT_ACKNOWLEDGE = 150 }; /* turns of a loop of some ten cycles */
+/* Turns of a loop of some ten cycles. A byte always arrives, and tells how many turns this processor makes meanwhile: a
+ * faster one has to be more patient. */
+enum { WAIT_BYTE = 64 * 400, WAIT_ACKNOWLEDGE = 150 };
 
 void serial_select(int port) {
     if (port < 0) {
@@ -20,18 +22,22 @@ void serial_acknowledge(void) {
     PAD_CONTROL |= PAD_ACKNOWLEDGE;
 }
 
-static int wait_for(int bit, int turns) {
-    while (!(PAD_STATUS & bit))
-        if (!--turns) return 0;
-    return 1;
+/* -> the turns that it took, more than `most` if it didn't happen. */
+static int wait_for(int bit, int most) {
+    int turns = 1;
+    while (!(PAD_STATUS & bit) && turns <= most) turns++;
+    return turns;
 }
 
 int serial_exchange(int byte, int more) {
     PAD_DATA = byte;
-    if (!wait_for(PAD_STATUS_RECEIVED, WAIT_BYTE)) return -1;
+    int turns = wait_for(PAD_STATUS_RECEIVED, WAIT_BYTE);
+    if (turns > WAIT_BYTE) return -1;
     int answer = PAD_DATA;
     if (!more) return answer;
-    if (!wait_for(PAD_STATUS_IRQ, WAIT_ACKNOWLEDGE)) return -1;
+    int most = turns + turns / 2;
+    if (most < WAIT_ACKNOWLEDGE) most = WAIT_ACKNOWLEDGE;
+    if (wait_for(PAD_STATUS_IRQ, most) > most) return -1;
     serial_acknowledge();
     return answer;
 }

@@ -9,6 +9,7 @@ static void check_printf(void) {
            'b');
     printf("[%hd] [%ld] [%s] %n\n", 0x12345, 99L, (char*)0, &written);
     printf("%d characters\n", written);
+    printf("[%5-d] [%5+d] [%*-d] [%20d]\n", 42, 42, 5, 42, 42);
 }
 
 static void check_numbers(void) {

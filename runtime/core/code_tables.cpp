@@ -21,7 +21,6 @@
 #include <cstring>
 
 u64 g_dispatch_static_hits;
-u32 g_debug_current_func_addr;
 
 namespace {
 
@@ -92,7 +91,6 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
         return nullptr;
     }
     if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(*row)) return nullptr;
-    g_debug_current_func_addr = key;
     g_dispatch_static_hits++;
     return row->function;
 }

@@ -1,14 +1,17 @@
 #include "runtime/core/cycle_scale.h"
 
+#include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
 
-enum : u32 { CONSOLE_SPEED = 0x10000, MAX_SCALE = 64, MAX_CONDITIONS = 8 };
+enum : u32 { MAX_SCALE = 64, MAX_CONDITIONS = 8 };
 
 u32 g_psx_gcs_recip_q16 = CONSOLE_SPEED;
+u64 g_psx_stretch_start;
 static u32 s_fraction; // 1/65536 cycles charged and not yet counted
+static CPUState* s_cpu;
 
 struct RamCondition {
     u32 address, size, mask, value;
@@ -18,13 +21,41 @@ static u32 s_condition_count;
 static u32 s_configured = 1, s_live = 1;
 static bool s_gated, s_mod_gate_open, s_ram_gate_open;
 
-u32 psx_scaled_cycles(u32 cycles) {
-    u64 scaled = (u64)cycles * g_psx_gcs_recip_q16 + s_fraction;
-    s_fraction = scaled & 0xFFFF;
-    return (u32)(scaled >> 16);
+u32 psx_cycle_fraction() { return s_fraction; }
+
+void psx_charge_fractions(u64 fractions) {
+    fractions += s_fraction;
+    s_fraction = fractions & 0xFFFF;
+    psx_cycle_count += fractions >> 16;
 }
 
-void psx_cyc_charge_scaled(u32 cycles) { psx_cycle_count += psx_scaled_cycles(cycles); }
+// The counter after so many plain cycles from now.
+static u64 counter_after(u64 cycles) {
+    return psx_cycle_count + ((cycles * g_psx_gcs_recip_q16 + s_fraction) >> 16);
+}
+
+// What is ready at a cycle to come stays as many plain cycles away as it was, less those that pass.
+static u64 ready_after(u64 ready, u32 cycles) {
+    if (ready <= psx_cycle_count) return ready;
+    u64 wait = ready - psx_cycle_count;
+    return wait <= cycles ? counter_after(wait) : counter_after(cycles) + wait - cycles;
+}
+
+void psx_cyc_charge_scaled(u32 cycles) {
+    s_cpu->muldiv_ready_cycle = ready_after(s_cpu->muldiv_ready_cycle, cycles);
+    s_cpu->gte_ready_cycle = ready_after(s_cpu->gte_ready_cycle, cycles);
+    psx_charge_fractions((u64)cycles * g_psx_gcs_recip_q16);
+}
+
+u64 psx_plain_cycle_slow(u64 cycle) {
+    if (cycle <= g_psx_stretch_start) return cycle;
+    u64 fractions = ((cycle - g_psx_stretch_start) << 16) - s_fraction;
+    return g_psx_stretch_start + (fractions + g_psx_gcs_recip_q16 - 1) / g_psx_gcs_recip_q16;
+}
+
+u64 psx_real_cycle_slow(u64 plain) {
+    return g_psx_stretch_start + (((plain - g_psx_stretch_start) * g_psx_gcs_recip_q16 + s_fraction) >> 16);
+}
 
 static void apply_gates() {
     bool closed = (s_gated && !s_mod_gate_open) || (s_condition_count && !s_ram_gate_open);
@@ -38,6 +69,11 @@ static void apply_gates() {
 void psx_guest_cycle_scale_set(u32 scale) {
     s_configured = std::clamp<u32>(scale, 1, MAX_SCALE);
     apply_gates();
+}
+void psx_guest_cycle_scale_init(CPUState* cpu) {
+    s_cpu = cpu;
+    s_fraction = 0;
+    psx_guest_cycle_scale_set((u32)env_number("PSX_GUEST_CYCLE_SCALE", 1, 1, MAX_SCALE));
 }
 u32 psx_guest_cycle_scale() { return s_live; }
 u32 psx_guest_cycle_scale_config() { return s_configured; }

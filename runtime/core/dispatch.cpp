@@ -16,6 +16,7 @@
 #include <cstring>
 
 int g_psx_dispatch_depth;
+GuestPlace g_guest_place;
 PsxDispatchHook g_psx_bios_hle_hook;
 PsxDispatchHook g_psx_func_override_hook;
 PsxDispatchHook g_psx_mod_hook;
@@ -125,6 +126,8 @@ void run_address(CPUState* ctx, u32 pc, u32 return_pc) {
     if (is_vector(p) && enter_vector(ctx, pc)) return;
     if (run_translated(ctx, pc, return_pc)) return;
     if (RARELY(g_code_evidence)) code_evidence_note(ctx, pc);
+    g_guest_place.function = pc;
+    g_guest_place.interpreted = true;
     if (!interpreter_run(ctx, pc, return_pc)) psx_unknown_dispatch(ctx, pc, p);
 }
 

@@ -53,5 +53,19 @@ int psx_game_is_function_entry(u32 address);
 
 // --- State that others look at ---
 extern int g_psx_dispatch_depth;      // active dispatcher frames
-extern u64 g_dispatch_static_hits;    // translated BIOS functions entered
-extern u32 g_debug_current_func_addr; // the last of them
+extern u64 g_dispatch_static_hits;    // translated BIOS functions found; each is looked up once
+
+// Where the guest is, for all who report it. An interrupt's handler leaves it as it was.
+struct GuestPlace {
+    u32 function;     // the translated one, or where the interpreter took over
+    bool interpreted; // there is no translated code for it
+    u32 pc;    // what was there for the interpreter alone last: device registers, the kernel's instructions
+    u32 moves; // how often that was somewhere else
+};
+extern GuestPlace g_guest_place;
+inline void note_odd_instruction(u32 pc) {
+    enum : u32 { NEARBY = 256 }; // bytes: a loop that waits
+    if (pc - g_guest_place.pc + NEARBY < 2 * NEARBY) return;
+    g_guest_place.pc = pc;
+    g_guest_place.moves++;
+}

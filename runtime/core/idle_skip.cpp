@@ -1,6 +1,7 @@
 #include "runtime/core/idle_skip.h"
 
 #include "platform/environment.h"
+#include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/memory/memory.h"
 
@@ -35,6 +36,7 @@ static struct {
     CPUState cpu;
     u32 head; // 0: not known yet
     u64 cycle, stores, accesses;
+    u32 fraction;     // of the cycle
     u8* changed_word; // last before that
     u32 word_value;
     u32 passes;
@@ -44,7 +46,7 @@ static struct {
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }
 
 void psx_idle_skip_enable(int on) { s_enabled = s_skips_countdowns = on != 0; }
-int psx_idle_skip_is_enabled() { return s_skips_countdowns; }
+int psx_idle_skip_is_enabled() { return s_enabled; }
 
 void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count) {
     s_site_count = std::min<u32>(count, MOST_SITES);
@@ -78,8 +80,7 @@ void psx_idle_look() {
         s_leaves_one_out = false;
         return;
     }
-    bool passes_take_the_same = g_psx_gcs_recip_q16 == 0x10000; // no fractions of cycles
-    if (s_enabled && s_stage == BUSY && passes_take_the_same) s_stage = LOOKING;
+    if (s_enabled && s_stage == BUSY) s_stage = LOOKING;
 }
 void psx_idle_leave_one_out() { s_leaves_one_out = true; }
 int psx_idle_is_looking() { return s_stage != BUSY; }
@@ -114,6 +115,7 @@ static void note_head(const CPUState* ctx, u32 pc) {
     s_loop.word_value = value_of(g_guest_changed_word);
     memcpy(&s_loop.cpu, ctx, sizeof *ctx);
     s_loop.cycle = psx_cycle_count;
+    s_loop.fraction = psx_cycle_fraction();
     s_loop.stores = g_guest_store_count;
     s_loop.accesses = g_mmio_access_count;
 }
@@ -136,10 +138,10 @@ static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
     return memcmp(&before, ctx, sizeof before) == 0;
 }
 
-// Charges the passes that end before the next device event.
-static void skip(CPUState* ctx, u32 period) {
+// Charges the passes that end before the next device event. A pass takes `period` 1/65536 cycles.
+static void skip(CPUState* ctx, u64 period) {
     if (g_psx_next_device_event <= psx_cycle_count) return;
-    u64 passes = (g_psx_next_device_event - psx_cycle_count - 1) / period;
+    u64 passes = (((g_psx_next_device_event - psx_cycle_count) << 16) - psx_cycle_fraction() - 1) / period;
     const auto [reg, word] = s_loop.countdown;
     // the loop may end at 0 or below
     const auto keep_last = [&](u32 left) { passes = (i32)left < 2 ? 0 : std::min<u64>(passes, left - 1); };
@@ -151,21 +153,21 @@ static void skip(CPUState* ctx, u32 period) {
         const u32 left = value_of(word) - (u32)passes;
         memcpy(word, &left, sizeof left);
     }
-    psx_cycle_count += passes * period;
-    s_stats = {s_stats.skips + 1, s_stats.cycles + passes * period, s_loop.head, period};
+    psx_charge_fractions(passes * period);
+    s_stats = {s_stats.skips + 1, s_stats.cycles + (passes * period >> 16), s_loop.head, (u32)(period >> 16)};
 }
 
 // The first pass fills the instruction cache; the second takes as long as all others will.
 static void end_pass(CPUState* ctx, u32 pc) {
     // It asks a device whose answer may be another each time: no pass could be left out.
     if (g_mmio_access_count != s_loop.accesses) return give_up();
-    u64 period = psx_cycle_count - s_loop.cycle;
+    u64 period = ((psx_cycle_count - s_loop.cycle) << 16) + psx_cycle_fraction() - s_loop.fraction;
     Countdown countdown;
-    bool is_waiting = is_as_before(ctx, countdown) && period && period <= LONGEST_PERIOD;
+    bool is_waiting = is_as_before(ctx, countdown) && period && period <= (u64)LONGEST_PERIOD << 16;
     if (!is_waiting || (s_loop.passes && countdown != s_loop.countdown)) s_loop.passes = 0;
     s_loop.countdown = countdown;
     if (is_waiting && ++s_loop.passes == 2) {
-        skip(ctx, (u32)period);
+        skip(ctx, period);
         s_patience = 0;
         return enter(BUSY);
     }

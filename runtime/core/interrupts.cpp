@@ -141,6 +141,8 @@ static void deliver(CPUState* ctx, u32 pc) {
     int depth = g_psx_dispatch_depth;
     u32 entry_pc = ctx->pc;
     u64 entered = psx_cycle_count;
+    const GuestPlace place = g_guest_place;
+    const u32 last_store = g_debug_last_store_pc;
     s_handler = &handler;
     if (!jump_set(handler.left)) {
         g_psx_dispatch_depth = 0;
@@ -149,6 +151,8 @@ static void deliver(CPUState* ctx, u32 pc) {
     }
     s_handler = handler.outer;
     g_psx_dispatch_depth = depth;
+    g_guest_place = place;
+    g_debug_last_store_pc = last_store;
     ctx->pc = entry_pc;
     s_stats.handler_cycles += psx_cycle_count - entered;
 }

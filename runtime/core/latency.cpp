@@ -1,7 +1,6 @@
 #include "runtime/core/latency.h"
 
 #include "platform/environment.h"
-#include "runtime/core/cycle_scale.h"
 
 #include <algorithm>
 #include <bit>
@@ -103,9 +102,7 @@ u32 psx_mult_latency_u(u32 rs) {
 
 u32 psx_mult_latency_s(i32 rs) { return psx_mult_latency_u((u32)(rs ^ rs >> 31)); }
 
-void psx_muldiv_set(CPUState* ctx, u32 latency) {
-    ctx->muldiv_ready_cycle = psx_cycle_count + psx_scaled_cycles(latency);
-}
+void psx_muldiv_set(CPUState* ctx, u32 latency) { ctx->muldiv_ready_cycle = psx_cycle_count + latency; }
 
 void psx_muldiv_wait(CPUState* ctx) {
     u64 wait = ctx->muldiv_ready_cycle - psx_cycle_count;
@@ -116,7 +113,7 @@ void psx_muldiv_wait(CPUState* ctx) {
     }
     u8& shadow = ctx->load_ready[ctx->load_cur];
     shadow = (u8)(shadow - std::min<u64>(shadow, wait));
-    psx_cycle_count += wait;
+    psx_cyc_charge((u32)wait);
 }
 
 // --- Geometry engine ---
@@ -135,16 +132,15 @@ u32 psx_gte_cmd_latency(u32 command) {
     return latency[command & 0x3F];
 }
 
-void psx_gte_wait(CPUState* ctx) { psx_cycle_count = ctx->gte_ready_cycle; }
+void psx_gte_wait(CPUState* ctx) { psx_cyc_charge((u32)(ctx->gte_ready_cycle - psx_cycle_count)); }
 
 void psx_gte_set(CPUState* ctx, u32 latency) {
     psx_gte_stall(ctx);
-    ctx->gte_ready_cycle = psx_cycle_count + psx_scaled_cycles(latency);
+    ctx->gte_ready_cycle = psx_cycle_count + latency;
 }
 
 void psx_gte_read(CPUState* ctx, u32 rt) {
-    u64 now = psx_cycle_count;
+    ctx->load_latency = (u32)(std::max(ctx->gte_ready_cycle, psx_cycle_count) - psx_cycle_count);
     psx_gte_stall(ctx);
-    ctx->load_latency = (u32)(psx_cycle_count - now);
     ctx->load_pending = (u8)rt;
 }

@@ -1,6 +1,7 @@
 // Runs translated functions, and takes over where they step aside.
 #include "runtime/core/translated_code.h"
 
+#include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
@@ -19,7 +20,6 @@ PsxCode g_psx_ram_code[0x800000 / 4];
 PsxCode g_psx_rom_code[0x80000 / 4];
 char* g_psx_stack_floor;
 u64 g_psx_until;
-u32 g_psx_last_fn_entry;
 
 // --- What may run now ----------------------------------------------------------------------------------------
 
@@ -48,8 +48,7 @@ void translated_code_forbid_all() {
 }
 
 bool translated_code_can_run(const CPUState* ctx) {
-    return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE) &&
-           g_psx_gcs_recip_q16 == 0x10000;
+    return psx_icache_is_modelled() && !g_psx_slow_access && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
 }
 
 // --- State that is kept in another form meanwhile -------------------------------------------------------------
@@ -61,7 +60,7 @@ static i32 start_countdown() {
         psx_update_next_service();
     }
     enum : i64 { IS_DUE = -1, LONGEST = 1 << 20 };
-    i64 left = std::clamp<i64>((i64)(psx_next_service_cycle - 1 - psx_cycle_count), IS_DUE, LONGEST);
+    i64 left = std::clamp<i64>((i64)(psx_stretch_begin() - 1 - psx_cycle_count), IS_DUE, LONGEST);
     g_psx_until = psx_cycle_count + (u64)left;
     return (i32)left;
 }
@@ -89,7 +88,7 @@ static void put_shadow(CPUState* ctx, LoadShadow shadow) {
 }
 
 static void put_back(CPUState* ctx, PsxFlow flow) {
-    psx_cycle_count = g_psx_until - (u64)flow.left;
+    psx_stretch_end(g_psx_until - (u64)flow.left);
     put_shadow(ctx, unpack_shadow((u32)(flow.next >> 32)));
     ctx->pc = (u32)flow.next & ~(u32)EVERYBODY_OUT;
 }
@@ -172,7 +171,7 @@ static PsxFlow go_on(CPUState* ctx, u32 pc, u32 epoch) {
     return {left, (u64)take_shadow(ctx) << 32 | pc};
 }
 
-static bool is_due_soon() { return psx_cycle_count + SHORTEST_STRETCH >= psx_next_service_cycle; }
+static bool is_due_soon() { return psx_cycle_count + SHORTEST_STRETCH >= psx_stretch_begin(); }
 
 // Runs at least one instruction, and goes on until it comes to a place where translated code can take over.
 static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
@@ -183,7 +182,8 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
             break;
         }
         pc = ctx->pc;
-    } while ((is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc) && !g_dispatch_sees_calls);
+    } while (pc && (is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc) &&
+             !g_dispatch_sees_calls); // at address 0 the guest ends
     g_psx_stack_floor = floor;
     return go_on(ctx, pc, epoch);
 }
@@ -207,8 +207,9 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
         early = psx_early(shadow, place.since);
         now = shadow_after(shadow, place.pc - 4 * place.since, place.since);
     }
-    g_psx_last_fn_entry = places[0].pc;
-    psx_cycle_count = g_psx_until - (u64)left + place.cycles + early;
+    g_guest_place.function = places[0].pc;
+    g_guest_place.interpreted = false;
+    psx_stretch_end(g_psx_until - (u64)left + place.cycles + early);
     put_shadow(ctx, now);
     if (RARELY(g_ls_mode) && lockstep_is_recording()) lockstep_end_stretch(place.pc);
     psx_idle_leave_one_out();

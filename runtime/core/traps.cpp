@@ -119,7 +119,10 @@ int psx_syscall(CPUState* ctx) {
     return 0;
 }
 
-void psx_break(CPUState*, u32 code, u32 pc) { trap_crashf("BREAK @ PC=0x%08X, code=0x%05X", pc, code); }
+void psx_break(CPUState* ctx, u32 code, u32 pc) {
+    ctx->pc = pc;
+    trap_crashf("BREAK @ PC=0x%08X, code=0x%05X", pc, code);
+}
 void psx_arith_overflow(CPUState* ctx) { trap_crashf("OVERFLOW @ PC=0x%08X", ctx->pc); }
 
 void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc) {

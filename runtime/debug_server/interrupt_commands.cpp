@@ -185,7 +185,7 @@ static void tell_host_calls(const DebugRequest& request, DebugReply& reply) {
 static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     const SioStats& sio = sio_debug_stats();
     const SioDebugState port = sio_debug_state();
-    reply.hex("current_func", g_debug_current_func_addr)
+    reply.hex("current_func", g_guest_place.function)
         .hex("last_store_pc", g_debug_last_store_pc)
         .hex("pc", request.pc);
     reply.number("total_checks", i64(psx_interrupt_stats().checks)).number("dispatch_count", i64(g_disp_tail_seq));

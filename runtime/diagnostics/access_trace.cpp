@@ -43,7 +43,7 @@ AccessRecord describe(u32 address, u32 size, u32 old, u32 value) {
                       old,
                       value,
                       g_debug_last_store_pc,
-                      g_debug_current_func_addr,
+                      g_guest_place.function,
                       u32(interrupts_vblank_count()),
                       i_stat,
                       i_mask,

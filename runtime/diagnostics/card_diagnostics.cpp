@@ -32,7 +32,7 @@ void card_read_summary_record(u8 slot, u8 command, u16 sector, u8 checksum, u8 d
     CardReadRecord& record = s_reads[s_read_count++];
     record = {seq,
               psx_cycle_count,
-              g_debug_current_func_addr,
+              g_guest_place.function,
               g_debug_last_store_pc,
               sector,
               slot,
@@ -78,7 +78,7 @@ int card_data_writes_check(u32 address, u32 value, u32 width) {
     record.cycle = psx_cycle_count;
     record.address = address;
     record.store_pc = g_debug_last_store_pc;
-    record.function = g_debug_current_func_addr;
+    record.function = g_guest_place.function;
     record.value = value;
     record.width = (u8)width;
     s_stores.push(record);

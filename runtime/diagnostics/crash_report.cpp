@@ -62,7 +62,7 @@ static void add_header(JsonText& out, const char* reason) {
     add_time(out);
     out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(g_frame_count), g_psx_dispatch_depth);
     out.format("  \"last_func_addr\": \"0x%08X\",\n  \"last_store_pc\": \"0x%08X\",\n",
-               g_debug_current_func_addr, g_debug_last_store_pc);
+               g_guest_place.function, g_debug_last_store_pc);
     const UnsupportedInstruction& unsupported = g_interpreter_unsupported;
     out.format(
         "  \"interp_unsupported\": {\"midblock_count\": %llu, \"pc\": \"0x%08X\", \"insn\": \"0x%08X\", "

@@ -5,7 +5,6 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
-#include "runtime/include/translated_code.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -17,8 +16,8 @@ Ring<CycleSample>& guest_cycle_profile() { return s_samples; }
 u32 guest_cycle_profile_period() { return s_period; }
 
 static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
-    s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_psx_last_fn_entry, ctx->gpr[31], 0,
-                    g_debug_current_func_addr, periods, psx_code_at(pc) == nullptr,
+    s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31],
+                    0, g_guest_place.function, periods, g_guest_place.interpreted,
                     psx_get_in_exception() != 0});
 }
 

@@ -8,10 +8,10 @@ struct CycleSample {
     u64 cycle;
     u32 frame;
     u32 block;  // where the guest went on
-    u32 fn;     // translated function that was left last for something only the runtime can do
+    u32 fn;     // the function, as the dispatcher knows it
     u32 ra;     // return register
     u32 native; // overlay library that runs; 0: none
-    u32 disp;   // translated BIOS function entered last
+    u32 disp;   // the same
     u32 weight; // sample periods that it stands for
     u8 phase;   // 0 translated code, 1 interpreter
     u8 flags;   // 1 inside an interrupt's handler

@@ -7,6 +7,7 @@
 #include "runtime/diagnostics/thread_trace.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/guest_runtime.h"
+#include "runtime/memory/compat_guards.h"
 #include "runtime/memory/memory.h"
 
 #include <cstdlib>
@@ -111,8 +112,7 @@ static void wait_for_start(u32 entry_phys) {
 
 void fntrace_set_game_range(u32 entry) {
     s_game_entry_phys = entry & 0x1FFFFFFF;
-    s_game_started = 0;
-    wait_for_start(s_game_entry_phys);
+    fntrace_restore_game_started(0);
 }
 
 void fntrace_on_game_start(bool (*is_there)(), void (*started)(CPUState* cpu)) {
@@ -123,6 +123,7 @@ int fntrace_is_game_started() { return s_game_started; }
 
 void fntrace_restore_game_started(int started) {
     s_game_started = started != 0;
+    compat_guards_watch(s_game_started);
     wait_for_start(s_game_started ? 0 : s_game_entry_phys);
 }
 

@@ -2,7 +2,6 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
-#include "runtime/include/translated_code.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -20,9 +19,9 @@ void event_ring_clear() {
 }
 
 void event_ring_push(u32 kind, u32 detail, u32 aux) {
-    u8 mode = psx_code_at(g_debug_block_pc) ? 1 : 3;
-    g_event_ring.push({g_event_ring.total(), psx_cycle_count, g_debug_last_store_pc,
-                       g_debug_current_func_addr, 0, i_stat, i_mask, aux, (u16)kind, mode, (u8)detail});
+    u8 mode = g_guest_place.interpreted ? 3 : 1;
+    g_event_ring.push({g_event_ring.total(), psx_cycle_count, g_debug_last_store_pc, g_guest_place.function,
+                       0, i_stat, i_mask, aux, (u16)kind, mode, (u8)detail});
 }
 
 static int print_event(char* out, size_t size, const PsxEventRecord& e) {

@@ -27,7 +27,7 @@ namespace {
 
 struct Sample {
     WedgeSample wedge;
-    u64 cycle, profile_total;
+    u64 cycle, interpreted, profile_total;
     u32 i_stat, i_mask;
     i64 wall;
 };
@@ -49,8 +49,15 @@ Sample look() {
     const InterruptStats& stats = psx_interrupt_stats();
     u64 exceptions = 0;
     for (u64 count : stats.deliveries) exceptions += count;
-    return {{g_frame_count, exceptions, g_dirty_ram_insns_run, g_debug_current_func_addr, g_debug_last_store_pc},
+    WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function,
+                         g_debug_last_store_pc};
+    if (psx_get_in_exception() && s_watch.seen) { // the handler isn't what may hang
+        const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;
+        wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc};
+    }
+    return {wedge,
             psx_cycle_count,
+            g_dirty_ram_insns_run,
             guest_cycle_profile().total(),
             i_stat,
             i_mask,
@@ -91,7 +98,7 @@ int classify() {
 void add_sample(JsonText& out, const char* key, const Sample& s) {
     out.format("%s{\"wall\":%" PRId64 ",\"frame\":%" PRIu64 ",\"cyc\":%" PRIu64 ",\"exc_re\":%" PRIu64 ",\"dirty_insns\":%" PRIu64
                ",\"cur_fn\":\"0x%08X\",\"store_pc\":\"0x%08X\",\"i_stat\":\"0x%08X\",\"i_mask\":\"0x%08X\"}",
-               key, s.wall, s.wedge.frame, s.cycle, s.wedge.exceptions, s.wedge.interpreted, s.wedge.current_func,
+               key, s.wall, s.wedge.frame, s.cycle, s.wedge.exceptions, s.interpreted, s.wedge.current_func,
                s.wedge.last_store_pc, s.i_stat, s.i_mask);
 }
 
@@ -104,7 +111,7 @@ void add_head(JsonText& out) {
     out.format("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n  \"in_exception\":%d,\n",
                now.wedge.current_func, now.wedge.last_store_pc, psx_get_in_exception());
     out.format("  \"exception_entries\":%" PRIu64 ",\n  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n",
-               now.wedge.exceptions, g_dirty_ram_blocks_run, now.wedge.interpreted);
+               now.wedge.exceptions, g_dirty_ram_blocks_run, now.interpreted);
     out.format("  \"i_stat\":\"0x%08X\",\n  \"i_mask\":\"0x%08X\",\n", now.i_stat, now.i_mask);
     out.format("  \"automatic_freeze_dumps\":%u,\n  \"failed_freeze_dumps\":%u,\n  \"suppressed_freeze_events\":%u,\n"
                "  \"automatic_freeze_dump_limit\":2,\n  \"fatal\":",

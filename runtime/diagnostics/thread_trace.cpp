@@ -65,7 +65,7 @@ Ring<ThreadEvent>& thread_trace() { return s_events; }
 void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
     const u32* r = cpu->gpr;
     s_events.push({psx_cycle_count, kind, thread_trace_current(), target, pc, r[31], r[29], r[4], r[5],
-                   cpu->cop0[COP0_SR], cpu->cop0[COP0_EPC], i_stat, i_mask, g_debug_current_func_addr,
+                   cpu->cop0[COP0_SR], cpu->cop0[COP0_EPC], i_stat, i_mask, g_guest_place.function,
                    g_debug_last_store_pc, u32(interrupts_vblank_count()), psx_get_in_exception() != 0});
     parity_trace_note(cpu, kind, pc);
 }

@@ -98,7 +98,7 @@ void print_line(bool turbo, bool reached, const Counters& now, const PresentCoun
         stderr,
         "post_load_probe #%d: live=0x%08X ra=0x%08X func=0x%08X store=0x%08X idle=0x%08X disp=%d turbo=%d "
         "reached=%d swap=%llu skip=%llu force=%d rect_dirty=%d fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
-        s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_debug_current_func_addr, g_debug_last_store_pc,
+        s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_guest_place.function, g_debug_last_store_pc,
         psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, turbo, reached, since(&Counters::presents),
         (unsigned long long)shown.skipped, shown.forced,
         gl_renderer_present_rect_dirty(d.x, d.y, d.width, d.height), d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
@@ -120,7 +120,7 @@ void print_line(bool turbo, bool reached, const Counters& now, const PresentCoun
 void end_stall() {
     fprintf(stderr,
             "post_load_probe STALL_END at #%d after %d vblanks (func=0x%08X live=0x%08X ra=0x%08X disp=%d)\n",
-            s_probe.frame, s_probe.stalled_frames, g_debug_current_func_addr, g_debug_block_pc,
+            s_probe.frame, s_probe.stalled_frames, g_guest_place.function, g_debug_block_pc,
             debug_cpu_ptr->gpr[31], g_psx_dispatch_depth);
     s_probe.functions.print("stall_pcs", "end");
     s_probe.live.print("live_pcs", "end");
@@ -163,7 +163,7 @@ void post_load_probe_on_vblank(bool turbo, bool reached) {
     s_probe.skipped_total += shown.skipped;
     if (stalled) {
         s_probe.stalled_frames++;
-        s_probe.functions.count(g_debug_current_func_addr);
+        s_probe.functions.count(g_guest_place.function);
         s_probe.live.count(g_debug_block_pc);
     }
     if (!stalled && s_probe.stalled_frames)

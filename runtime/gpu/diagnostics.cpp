@@ -1,5 +1,6 @@
 #include "runtime/gpu/diagnostics.h"
 
+#include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/gpu/gpu_local.h"
@@ -30,7 +31,7 @@ void gpu_debug_arm(bool on) {
 }
 
 static void record_command(const u32* words, int count, u32 source) {
-    GpuCommandRecord record = {u32(interrupts_vblank_count()), source, g_debug_last_store_pc, g_psx_last_fn_entry,
+    GpuCommandRecord record = {u32(interrupts_vblank_count()), source, g_debug_last_store_pc, g_guest_place.function,
                                u32(count), {}};
     std::copy_n(words, std::min<size_t>(size_t(count), std::size(record.words)), record.words);
     g_gpu_commands.push(record);
@@ -38,7 +39,7 @@ static void record_command(const u32* words, int count, u32 source) {
 
 void gpu_note_control_write(u32 word) {
     if (!g_gpu_control_writes.armed()) return;
-    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_psx_last_fn_entry});
+    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_guest_place.function});
 }
 
 void gpu_note_command(const u32* words, int count, u32 source) {
@@ -67,7 +68,7 @@ static u64 s_download_count;
 GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record;
 
 static void open_record(GpuTransferRecord* record, u16 x, u16 y, u16 w, u16 h) {
-    *record = {x, y, w, h, {}, 0, g_psx_last_fn_entry, u32(interrupts_vblank_count()), 0, 0, 0, 0, 0, 0, {}};
+    *record = {x, y, w, h, {}, 0, g_guest_place.function, u32(interrupts_vblank_count()), 0, 0, 0, 0, 0, 0, {}};
     if (!debug_cpu_ptr) return;
     enum { A0 = 4, A1, S1 = 17, S2, SP = 29, RA = 31 };
     const u32* gpr = debug_cpu_ptr->gpr;

@@ -1,5 +1,6 @@
 #include "runtime/host/machine.h"
 
+#include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
@@ -37,6 +38,7 @@ static void reset_processor() {
     s_cpu.cop0[COP0_PRID] = 2; // the processor's kind and revision
     gte_canonicalize_cpu_state(&s_cpu);
     psx_icache_reset();
+    psx_guest_cycle_scale_init(&s_cpu);
     memory_set_sr_ptr(&s_cpu.cop0[COP0_SR]);
     psx_irq_set_cause_ptr(&s_cpu.cop0[COP0_CAUSE]);
 }

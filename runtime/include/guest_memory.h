@@ -33,11 +33,12 @@ extern u32 g_psx_slow_access;
  * the bit asks for. Blocks are this small because programs keep data right beside their code. */
 enum { WATCH_SHIFT = 8, WATCH_BLOCKS = 0x800000 >> WATCH_SHIFT };
 enum {
-    WATCH_KERNEL = 1,  /* kernel code that was compared with the ROM */
-    WATCH_DECODED = 2, /* the interpreter holds decoded instructions of this block */
-    WATCH_CODE = 4,    /* other code that was compared with what was translated */
+    WATCH_KERNEL = 1,   /* kernel code that was compared with the ROM */
+    WATCH_DECODED = 2,  /* the interpreter holds decoded instructions of this block */
+    WATCH_CODE = 4,     /* other code that was compared with what was translated */
     WATCH_LOCKSTEP = 8, /* everything, while the lockstep checker runs */
-    WATCH_TRACED = 16   /* somebody wants to know who stores there */
+    WATCH_TRACED = 16,  /* somebody wants to know who stores there */
+    WATCH_GUARDED = 32  /* some stores there are dropped */
 };
 extern u8 g_psx_block_watch[WATCH_BLOCKS];
 

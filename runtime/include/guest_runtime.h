@@ -32,8 +32,6 @@ void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical);
 
 /* --- Translated functions --- */
 
-extern u32 g_psx_last_fn_entry; /* address of the translated function entered last */
-
 /* Whether the translated code at this address may run: its guest text is unchanged. */
 int psx_game_text_native_ok(u32 address);
 

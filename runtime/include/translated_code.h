@@ -228,9 +228,10 @@ static inline u32 psx_gte_busy(const CPUState* ctx, i32 left) {
 
 /* Runs a command and returns how long it waited for the one before. */
 static inline u32 psx_gte_command(CPUState* ctx, i32 left, u32 command) {
-    u64 now = psx_cycle_count = g_psx_until - (u64)left;
+    u32 wait = psx_gte_busy(ctx, left);
+    psx_cycle_count = g_psx_until - (u64)left + wait;
     gte_execute(ctx, command);
-    return (u32)(psx_cycle_count - now);
+    return wait;
 }
 
 /* --- Arithmetic ------------------------------------------------------------------------------------------ */

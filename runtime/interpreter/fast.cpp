@@ -6,6 +6,8 @@
 // free: how many, the load's op knows beforehand (free_slots), and they are taken off at the next load or jump.
 #include "runtime/interpreter/interpreter_local.h"
 
+#include "runtime/core/cycle_scale.h"
+#include "runtime/core/icache.h"
 #include "runtime/core/latency.h"
 #include "runtime/memory/memory.h"
 
@@ -33,7 +35,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     u32* const r = ctx->gpr;
     u8* const ram = g_psx_ram;
     const u32 ram_mask = g_psx_ram_mask;
-    u64 limit = psx_next_service_cycle;
+    u64 limit = psx_stretch_begin();
 
     const Op* op = nullptr;
     u64 clock = psx_cycle_count;
@@ -301,7 +303,7 @@ load_elsewhere: {
     u32 latency = is_scratchpad ? 0 : psx_load_latency(at, size);
     u64 passed = POSITION(op) + 1 - free_from;
     u64 later = clock + latency + (passed && !is_scratchpad ? 2 : 0) - std::min<u64>(left, passed);
-    psx_cycle_count = later + POSITION(op) + 1;
+    psx_cycle_count = psx_real_cycle(later + POSITION(op) + 1);
     if (!memory_read_quietly(at, size, &value)) goto odd;
     r[op->c] = kind == DO_LB ? (u32)(i32)(i8)value : kind == DO_LH ? (u32)(i32)(i16)value : value;
     clock = later;
@@ -310,7 +312,7 @@ load_elsewhere: {
                : std::min<u32>(latency, op->b);
     free_from = POSITION(op) + 2;
     loaded = op->c;
-    limit = psx_next_service_cycle;
+    limit = psx_plain_cycle(psx_next_service_cycle);
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;
     if (g_psx_slow_access) goto odd; // the device set it
@@ -323,7 +325,7 @@ load_elsewhere: {
 run_ASIDE: {
     SETTLE(POSITION(op))
     GIVE_SHADOW
-    psx_cycle_count = clock + POSITION(op);
+    psx_stretch_end(clock + POSITION(op));
     bool transferred;
     target = interpreter_step_word(ctx, PC(op), block->words[op - block->ops], &transferred);
     if (transferred) return {target, Stop::BLOCK_END};
@@ -331,7 +333,7 @@ run_ASIDE: {
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;
     clock = psx_cycle_count - POSITION(op);
-    limit = psx_next_service_cycle;
+    limit = psx_stretch_begin();
     TAKE_SHADOW
     if (left) {
         u32 n = (u32)(op - block->ops);
@@ -346,10 +348,7 @@ run_ASIDE: {
 #define FETCH(op)                                                                                            \
     SETTLE(POSITION(op))                                                                                     \
     if (free_from <= POSITION(op)) left = loaded = 0;                                                        \
-    u64 before = psx_cycle_count;                                                                            \
-    psx_icache_fetch_miss(ctx, PC(op));                                                                      \
-    clock += psx_cycle_count - before;                                                                       \
-    psx_cycle_count = before;
+    clock += psx_icache_fill(PC(op));
 
 fetch:
     if (base_kind(op->kind) < DO_NEXT_BLOCK) { // the others don't run here
@@ -370,7 +369,7 @@ odd:
     SETTLE(POSITION(op))
     target = PC(op);
 leave:
-    psx_cycle_count = clock + POSITION(op);
+    psx_stretch_end(clock + POSITION(op));
     GIVE_SHADOW
     return {target, why};
 }

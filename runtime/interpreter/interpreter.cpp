@@ -60,6 +60,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
         began = true;
         const bool is_seen_call = RARELY(g_dispatch_sees_calls) && is_call(pc);
         instruction_trace_note(ctx, pc);
+        note_odd_instruction(pc);
         bool transferred;
         pc = interpreter_step(ctx, pc, &transferred);
         if (!transferred) continue;

@@ -2,6 +2,7 @@
 
 #include "common/bytes.h"
 #include "platform/environment.h"
+#include "runtime/core/dispatch.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/memory_local.h"
@@ -9,6 +10,7 @@
 namespace {
 
 enum : u32 {
+    KERNEL_BYTES = 0x10000,
     SCPH1001_CRC = 0x37157331,
     // Where that image's kernel and shell lie in RAM, as differences to their place in ROM.
     KERNEL_TO_ROM = 0xFB00,
@@ -17,7 +19,7 @@ enum : u32 {
     SCPH1001_CARD_EVENT_STORE = 0x1CE4,
 };
 
-// Null-pointer stores of the supported title.
+// Null-pointer stores of the title that this program was built for.
 const u32 TITLE_NULL_STORES[] = {0x80012434, 0x800125AC};
 // Null-pointer stores of that image's shell.
 const u32 SHELL_NULL_STORES[] = {0x80056EB4, 0x800585E4, 0x80058788, 0x80059C50};
@@ -33,15 +35,19 @@ template <size_t N> bool is_one_of(const u32 (&list)[N], u32 pc) {
 }
 
 bool null_store(u32 pc) {
-    if (is_one_of(TITLE_NULL_STORES, pc)) return true;
+    if (is_one_of(TITLE_NULL_STORES, pc) && psx_game_address_in_text(pc)) return true;
     u32 code = pc & 0x1FFFFF;
     return is_one_of(SHELL_NULL_STORES, pc) && same_word_in_rom(code, code - SHELL_FROM_ROM);
 }
 
+bool protects_card_events() {
+    static const bool enabled = env_is_1("PSX_ORLEN_CARD_EVCB_PROTECT");
+    return enabled;
+}
+
 // A card event that was already delivered must not fall back to "waiting" while software still looks for it.
 bool resets_delivered_card_event(u32 index, u32 value) {
-    static const bool enabled = env_is_1("PSX_ORLEN_CARD_EVCB_PROTECT");
-    if (!enabled || value != 0x2000 || index < 4) return false;
+    if (!protects_card_events() || value != 0x2000 || index < 4) return false;
     if (g_debug_last_store_pc != SCPH1001_CARD_EVENT_STORE) return false;
     if (!same_word_in_rom(SCPH1001_CARD_EVENT_STORE, SCPH1001_CARD_EVENT_STORE + KERNEL_TO_ROM)) return false;
     u32 spec = load_le32(ram + index + 4);
@@ -51,6 +57,15 @@ bool resets_delivered_card_event(u32 index, u32 value) {
 }
 
 } // namespace
+
+void compat_guards_watch(bool on) {
+    u32 end = 1 << WATCH_SHIFT;
+    if (protects_card_events()) end = KERNEL_BYTES; // they lie anywhere in it
+    for (u32 block = 0; block < end >> WATCH_SHIFT; block++) {
+        u8& watch = g_psx_block_watch[block];
+        watch = u8(on ? watch | WATCH_GUARDED : watch & ~WATCH_GUARDED);
+    }
+}
 
 bool compat_guard_drops_store(u32 index, u32 value) {
     if (!fntrace_is_game_started()) return false;

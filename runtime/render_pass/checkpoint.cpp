@@ -24,8 +24,7 @@
 namespace {
 
 // Counters and nesting depths of the runtime.
-u32* const COUNTS[] = {&i_stat, &i_mask, &g_debug_last_store_pc, &g_debug_current_func_addr,
-                       &g_psx_last_fn_entry};
+u32* const COUNTS[] = {&i_stat, &i_mask, &g_debug_last_store_pc, &g_guest_place.function};
 u64* const LONG_COUNTS[] = {&g_guest_store_count, &g_mmio_access_count};
 struct Depth {
     const char* name;

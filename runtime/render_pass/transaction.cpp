@@ -58,7 +58,7 @@ static void log_place(const char* what) {
     static int s_said;
     if (s_said++ < 4)
         log_info("render pass %s pc=0x%08X function=0x%08X ra=0x%08X last_store=0x%08X", what, s_cpu->pc,
-                 g_debug_current_func_addr, s_cpu->gpr[31], g_debug_last_store_pc);
+                 g_guest_place.function, s_cpu->gpr[31], g_debug_last_store_pc);
 }
 
 static void leave(const char* fault) {

@@ -105,7 +105,7 @@ int cdrom_debug_copy_last_sector(int offset, int length, u8* out) {
 
 void cd_trace(char kind, u32 value, u32 detail) {
     if (!s_rings.trace.armed()) return;
-    s_rings.trace.push({s_rings.trace.total(), kind, value, detail, cd_frame(), g_debug_current_func_addr,
+    s_rings.trace.push({s_rings.trace.total(), kind, value, detail, cd_frame(), g_guest_place.function,
                         g_debug_last_store_pc, i_stat, cdrom_debug_snapshot()});
 }
 
@@ -115,7 +115,7 @@ void cd_trace_command(char kind, u8 command, const CdBytes& parameters) {
     entry.sequence = s_rings.commands.total();
     entry.cycle = psx_cycle_count;
     entry.frame = cd_frame();
-    entry.function = g_debug_current_func_addr;
+    entry.function = g_guest_place.function;
     entry.store_pc = g_debug_last_store_pc;
     entry.i_stat = i_stat;
     entry.kind = kind;

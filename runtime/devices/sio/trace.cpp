@@ -36,7 +36,7 @@ bool sio_debug_arm(bool on) {
 static void note_handoff(CardHandoffKind kind, u8 value) {
     if (!s_card_seen) return;
     s_rings.handoffs.push({psx_cycle_count, kind, value, u16(i_mask), g_debug_last_store_pc,
-                           g_debug_current_func_addr, g_sio.ctrl, g_sio.stat, u32(g_sio.card.step)});
+                           g_guest_place.function, g_sio.ctrl, g_sio.stat, u32(g_sio.card.step)});
 }
 
 void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask) {
@@ -58,7 +58,7 @@ static void close_transaction(CardTransactionEnd end, u8 step) {
     s_transaction_open = false;
     s_transaction.end = end;
     s_transaction.last_step = step;
-    s_transaction.last_function = g_debug_current_func_addr;
+    s_transaction.last_function = g_guest_place.function;
     s_rings.transactions.push(s_transaction);
     if (end == CARD_END_OTHER && s_transaction.bytes == 3 && s_transaction.sent[1] == 'R')
         note_handoff(CARD_HANDOFF_READ_DROPPED, 'R');
@@ -69,7 +69,7 @@ static void open_transaction() {
     s_transaction.slot = u8(g_sio.selected_slot);
     s_transaction.sector = 0xFFFF;
     s_transaction.first_sequence = u32(g_sio.byte_sequence);
-    s_transaction.first_function = g_debug_current_func_addr;
+    s_transaction.first_function = g_guest_place.function;
     s_transaction_open = true;
 }
 
@@ -115,10 +115,10 @@ void sio_trace_byte(u8 sent, SioAnswer answer, SioMoment before) {
     const SioMoment after = sio_now();
     g_sio_stats.card_furthest_step = std::max<u32>(g_sio_stats.card_furthest_step, after.card_step);
     if (sent == 0x81 && after.device == DEVICE_CARD && before.device != DEVICE_CARD)
-        g_sio_stats.card_last_caller = g_debug_current_func_addr;
+        g_sio_stats.card_last_caller = g_guest_place.function;
     if (!s_rings.bytes.armed()) return;
     s_rings.bytes.push({u32(g_sio.byte_sequence), sent, answer.byte, before.card_step, after.card_step,
-                        before.device, after.device, g_sio.ctrl, g_debug_current_func_addr,
+                        before.device, after.device, g_sio.ctrl, g_guest_place.function,
                         psx_get_in_exception() != 0, memory_get_sr()});
     if (after.device == DEVICE_CARD || before.device == DEVICE_CARD)
         trace_card_byte(sent, answer, before.card_step);
@@ -128,7 +128,7 @@ void sio_trace_irq(u32 i_stat_before) {
     if (!s_rings.irqs.armed()) return;
     const SioAckNote& note = g_sio.ack_note;
     s_rings.irqs.push({note.byte_sequence, i_stat_before, i_stat, u32(g_sio.device), g_sio.ctrl,
-                       g_debug_current_func_addr, note.source, note.slot, note.delay, note.card_step});
+                       g_guest_place.function, note.source, note.slot, note.delay, note.card_step});
     if (note.source == OWNER_CARD || sio_card_protocol_active()) note_handoff(CARD_HANDOFF_IRQ, 0);
 }
 

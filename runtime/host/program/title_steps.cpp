@@ -195,8 +195,7 @@ static void apply_disc_speed(const RuntimeConfig& r) {
 }
 
 static void apply_time(const RuntimeConfig& r) {
-    const char* scale = env_text("PSX_GUEST_CYCLE_SCALE");
-    psx_guest_cycle_scale_set(*scale ? u32(strtoul(scale, nullptr, 10)) : r.guest_cycle_scale);
+    if (!*env_text("PSX_GUEST_CYCLE_SCALE")) psx_guest_cycle_scale_set(r.guest_cycle_scale);
     psx_guest_cycle_scale_set_gated(r.guest_cycle_scale_gated);
     psx_guest_cycle_scale_ram_gate_clear();
     for (const PSXTovelV4::GuestCycleScaleGate& gate : r.guest_cycle_scale_gate)
@@ -208,10 +207,12 @@ static void apply_time(const RuntimeConfig& r) {
                                               u32(r.idle_skip_store_counter_sites.size()));
 }
 
-static void apply_code_sites(const GameConfig& title) {
+static void apply_region_floor(const RuntimeConfig& r) {
     const char* floor = env_text("PSX_OVERLAY_REGION_FLOOR");
-    psx_set_overlay_region_floor(*floor ? u32(strtoul(floor, nullptr, 16))
-                                        : title.runtime.overlay_region_floor);
+    psx_set_overlay_region_floor(*floor ? u32(strtoul(floor, nullptr, 16)) : r.overlay_region_floor);
+}
+
+static void apply_code_sites(const GameConfig& title) {
     psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr,
                                    title.vsync_query_gpustat_ptr_addr, title.vsync_query_timer1_ptr_addr,
                                    title.vsync_query_timer1_cache_addr});
@@ -230,6 +231,7 @@ static void apply_code_sites(const GameConfig& title) {
 
 int apply_title(Start& start) {
     projection_set_fov_scale(start.choices.fov_scale);
+    apply_region_floor(start.title.runtime);
     if (start.title.config_path.empty()) return GO_ON;
     apply_roster(start.title.discs, start.disc);
     apply_disc_speed(start.title.runtime);
