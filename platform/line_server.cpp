@@ -16,7 +16,7 @@
 
 namespace {
 
-enum { MOST_CLIENTS = 16, IDLE_MS = 200, SEND_MS = 15000, LEAVE_MS = 1000, STOP_MS = 2000 };
+enum { MOST_CLIENTS = 16, IDLE_MS = 200, SILENT_MS = 1000, SEND_MS = 15000, LEAVE_MS = 1000, STOP_MS = 2000 };
 
 enum class Stage {
     reading, // its line
@@ -162,29 +162,26 @@ static void collect_answer(LineServer& s, Client& client) {
 
 // --- The thread ---------------------------------------------------------------------------------------------------
 
-// The seat of whoever keeps silent longest, when all are taken.
+// When all are taken, that of whoever keeps silent longest. Null: newcomers wait in the listener's queue.
 static Client* find_seat(LineServer& s) {
     if (Client* free = longest_in(s, Stage::gone)) return free;
     Client* silent = longest_in(s, Stage::reading);
-    if (silent) drop(*silent);
-    return silent;
+    return silent && ms_since(silent->since) > SILENT_MS ? silent : nullptr;
 }
 
 static void accept_client(LineServer& s) {
+    Client* client = find_seat(s);
+    if (!client) return;
     const int socket = accept4(s.listener, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
     if (socket < 0) return;
-    Client* client = find_seat(s);
-    if (!client) {
-        close(socket);
-        return;
-    }
+    if (client->stage != Stage::gone) drop(*client);
     client->socket = socket;
     client->used = 0;
     enter(*client, Stage::reading);
 }
 
 static void wait_for_something(LineServer& s) {
-    pollfd watched[2 + MOST_CLIENTS] = {{s.wake, POLLIN, 0}, {s.listener, POLLIN, 0}};
+    pollfd watched[2 + MOST_CLIENTS] = {{s.wake, POLLIN, 0}, {find_seat(s) ? s.listener : -1, POLLIN, 0}};
     for (int i = 0; i < MOST_CLIENTS; i++) {
         const Stage stage = s.clients[i].stage;
         const bool idle = stage == Stage::gone || stage == Stage::waiting || stage == Stage::asking;

@@ -180,7 +180,7 @@ class DebugServer(unittest.TestCase):
         self.guest.step(3)
         ask("overlay_diff_off")
         shadow = ask("overlay_shadow_dump")["shadow"]
-        self.assertGreater(shadow["skipped_device"], 0)  # this guest does little but poll
+        self.assertEqual(shadow["shadow_calls"], 0)  # only overlays are checked, and this guest loads none
         self.assertEqual(shadow["records"], [])
         entries = ask("overlay_static_entries", limit=-5)
         self.assertGreater(entries["entries"], 0)
@@ -275,6 +275,17 @@ class DebugServer(unittest.TestCase):
         guest.step(4)
         self.assertEqual(guest.get(guest.PAD), RELEASED)
 
+    def test_the_players_pad_comes_back(self):
+        guest = self.guest
+        before = guest.ask("pad_status")["slot0"]
+        for override, key in ({"connected": 0}, "connected"), ({"pad_type": 1}, "type"):
+            guest.ask("press", buttons=RELEASED, **override)
+            guest.step(4)
+            self.assertNotEqual(guest.ask("pad_status")["slot0"][key], before[key])
+            guest.ask("clear_input")
+            guest.step(4)
+            self.assertEqual(guest.ask("pad_status")["slot0"], before)
+
     def test_a_route_of_buttons_is_followed(self):
         guest = self.guest
         guest.ask("input_route_clear")
@@ -328,6 +339,7 @@ class DebugServer(unittest.TestCase):
             ("frame_range", {"start": 0, "end": 1 << 31}, "max 200 frames"),
             ("set_snapshot", {"slot": 4, "addr": 0}, "invalid slot"),
             ("press", {"buttons": 1, "connected": 2}, "connected must be"),
+            ("set_input", {"buttons": "1", "layer": "host"}, "is no host layer"),
             ("input_route_append", {"frames": 0, "buttons": 0}, "frames must be positive"),
             ("sio_trace_window", {}, "missing seq"),
             ("card_buffer_dump", {"slot": 2}, "bad slot"),
@@ -408,6 +420,21 @@ class Run(unittest.TestCase):
         guest = self.start()
         guest.set(guest.LEAVE, 8)
         self.assertEqual(guest.process.wait(), 7)
+
+    def test_a_guest_that_crashes_can_still_be_asked(self):
+        guest = self.start()
+        guest.pause()
+        guest.step()
+        place = int(guest.ask("get_registers")["pc"], 16)
+        guest.write(place, struct.pack("<3I", 0x3C088001, 0x8D090002, 0))  # lui t0, 0x8001; lw t1, 2(t0); nop
+        guest.resume()
+        line = ""
+        while "FATAL" not in line:
+            line = guest.process.stderr.readline().decode()
+            self.assertTrue(line, "it has ended")
+        self.assertIn(f"system error E 4, cause 0x00000010 at 0x{place + 4:08X}", line)
+        registers = guest.ask("get_registers")
+        self.assertEqual((int(registers["pc"], 16), registers["gpr"][8]), (place + 4, "0x80010000"))
 
     def test_looking_changes_nothing(self):
         options = ["--seconds", "3", "--report"]

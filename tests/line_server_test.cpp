@@ -99,6 +99,16 @@ TEST_F(LineServerTest, SilentClientsMakeRoom) {
     EXPECT_EQ(Connection(port_, "hello\n").hear(), "hello yourself\n");
 }
 
+TEST_F(LineServerTest, ACrowdWaitsForItsTurn) {
+    start(NEVER);
+    std::vector<std::unique_ptr<Connection>> crowd;
+    for (int i = 0; i < 100; i++) crowd.push_back(std::make_unique<Connection>(port_, "hello\n"));
+    for (auto& client : crowd) {
+        EXPECT_EQ(client->hear(), "hello yourself\n");
+        client.reset();
+    }
+}
+
 TEST_F(LineServerTest, LongLinesAreCut) {
     start(NEVER);
     Connection client(port_, std::string(100000, 'x') + "\n");

@@ -28,6 +28,7 @@
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/host/kernel_fault.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/session.h"
 #include "runtime/input/players.h"
@@ -83,6 +84,8 @@ const char HELP[] = R"(run_exe PROGRAM [options]
   --self-check      run every frame twice, and end with exit code 1 if any came out different
   --lockstep        check translated code against the interpreter all along, and end with exit code 1 if it went wrong
   --report          end with the cycle count and a digest of the machine
+A program that crashes leaves psx_last_run_report.json and psx_crash.txt in the working folder, and exit code 1. With
+--debug-port it can then still be looked into, until the client says "quit".
 )";
 
 struct Options {
@@ -223,6 +226,7 @@ void end_run(CPUState* cpu, u32 pc) {
 }
 
 void program_has_ended(CPUState* cpu, void*) {
+    kernel_fault_report(cpu);
     s_exit_code = (int)(cpu->gpr[2] & 0xFF);
     end_run(cpu, cpu->pc);
 }
@@ -550,6 +554,7 @@ int main(int argc, char** argv) {
     if (options.lockstep) ls_set_window(0, ~0u);
     if (!session_quit_requested()) {
         psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
+        if (!strcmp(options.bios, OWN_BIOS)) kernel_fault_watch(OPENBIOS_system_error);
         if (options.program && !options.load) start_program(cpu, program);
         psx_scheduler_run(cpu);
     }

@@ -7,6 +7,7 @@
 #include "runtime/devices/sio/pads.h"
 
 #include <cstdlib>
+#include <cstring>
 
 namespace {
 
@@ -22,6 +23,9 @@ struct PadOverride {
 };
 PadOverride s_pads[PORTS];
 int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // what the port was last given
+struct OwnPad {                             // what was plugged in before an override
+    int type = AUTOMATIC, connected = AUTOMATIC;
+} s_own[PORTS];
 
 struct Step {
     u32 frames;
@@ -64,13 +68,27 @@ void set_buttons(int port, int buttons) {
     s_held[port] = buttons;
 }
 
+// `own` is kept while the override lasts, and then put back.
+template <typename Set> void plug_in(int wanted, int& own, int present, Set set) {
+    if (wanted >= 0) {
+        if (own < 0) own = present;
+        set(wanted);
+    } else if (own >= 0) {
+        set(own);
+        own = AUTOMATIC;
+    }
+}
+
 } // namespace
 
 void override_pads() {
     for (int port = 0; port < PORTS; port++) {
         const PadOverride& pad = s_pads[port];
-        if (pad.connected >= 0) sio_set_pad_connected(port, pad.connected);
-        if (pad.type >= 0) sio_request_pad_type(port, u32(pad.type));
+        OwnPad& own = s_own[port];
+        plug_in(pad.connected, own.connected, sio_get_pad_connected(port),
+                [port](int connected) { sio_set_pad_connected(port, connected); });
+        plug_in(pad.type, own.type, int(sio_get_pad_analog(port)),
+                [port](int type) { sio_request_pad_type(port, u32(type)); });
         if (pad.has_sticks)
             sio_set_pad_sticks(port, pad.sticks[0], pad.sticks[1], pad.sticks[2], pad.sticks[3]);
         set_buttons(port, next_buttons(port));
@@ -124,6 +142,9 @@ static void press(const DebugRequest& request, DebugReply& reply) {
 }
 
 static void set_input(const DebugRequest& request, DebugReply& reply) {
+    char layer[16];
+    if (request.text("layer", layer, sizeof layer) && !strcmp(layer, "host"))
+        return reply.fail("there is no host layer");
     u32 buttons = 0;
     const bool has_buttons = request.word("buttons", &buttons);
     hold(request, reply, has_buttons, buttons, 0);

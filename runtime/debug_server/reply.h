@@ -41,7 +41,7 @@ public:
     std::string& finish();
 
 private:
-    enum : size_t { MOST_BYTES = 64 << 20 };
+    enum : size_t { MOST_BYTES = 12 << 20 };
 
     DebugReply& open(const char* key, char bracket);
     void begin_member(const char* key);

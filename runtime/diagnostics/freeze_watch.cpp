@@ -42,7 +42,7 @@ struct Watch {
     FreezeDumpPolicy policy;
     u32 dumps_begun;
 } s_watch;
-std::atomic<bool> s_paused, s_fatal_dumped, s_dumping;
+std::atomic<bool> s_paused = true, s_fatal_dumped, s_dumping;
 
 // Plain reads of what the emulation thread writes: a torn number would only be one odd sample.
 Sample look() {

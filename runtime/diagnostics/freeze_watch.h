@@ -6,8 +6,9 @@
 
 // On the emulation thread, once; the name goes into the files.
 void freeze_heartbeat_start(const char* backend);
-void freeze_heartbeat_set_paused(bool paused); // the player stopped the game: nothing hangs
-void freeze_heartbeat_fatal_dump();            // the program is about to end; the first call counts
+// Nothing hangs before the game begins, while the player holds it, and after its end. Paused at first.
+void freeze_heartbeat_set_paused(bool paused);
+void freeze_heartbeat_fatal_dump(); // the program is about to end; the first call counts
 
 // What recorders hold, as further members of a dump; called by the watching thread. Null: nobody records.
 extern std::string (*g_freeze_dump_rings)();

@@ -8,6 +8,7 @@
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/host/session.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/interpreter/precise_slice.h"
@@ -78,7 +79,9 @@ void shutdown_runtime() {
 }
 
 int run_and_exit(CPUState* cpu) {
+    freeze_heartbeat_set_paused(false);
     psx_scheduler_run(cpu);
+    freeze_heartbeat_set_paused(true);
     if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
     write_exit_trace(cpu);
     if (env_on("PSX_EXIT_HALT"))

@@ -9,7 +9,6 @@
 #include "platform/files.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/run_loop.h"
-#include "runtime/core/traps.h"
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/diagnostics/crash_report.h"
@@ -24,6 +23,7 @@
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/file_hash.h"
 #include "runtime/host/host_paths.h"
+#include "runtime/host/kernel_fault.h"
 #include "runtime/host/machine.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
@@ -113,20 +113,14 @@ static bool is_pal_disc(Start& start) {
     return disc.region == "PAL";
 }
 
-// On a console both leave the machine hanging.
-static char s_system_error[64];
-static void kernel_gives_up(CPUState* cpu, void*) {
-    snprintf(s_system_error, sizeof s_system_error, "the guest's kernel gave up: system error %c %d",
-             cpu->gpr[4], cpu->gpr[5]);
-}
-static void program_has_ended(CPUState*, void*) {
-    if (*s_system_error) trap_crash(s_system_error); // by now it has told more on its console
-    psx_stop_guest();
+static void program_has_ended(CPUState* cpu, void*) {
+    kernel_fault_report(cpu);
+    psx_stop_guest(); // a console would hang
 }
 
 static void watch_own_kernel() {
     psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
-    psx_set_stop_address(1, OPENBIOS_system_error, kernel_gives_up, nullptr);
+    kernel_fault_watch(OPENBIOS_system_error);
 }
 
 static void choose_renderer(const Start& start) {

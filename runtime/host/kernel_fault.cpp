@@ -1,0 +1,31 @@
+#include "runtime/host/kernel_fault.h"
+
+#include "runtime/core/dispatch.h"
+#include "runtime/core/threads.h"
+#include "runtime/core/traps.h"
+
+#include <cstdio>
+
+static char s_reason[128]; // empty: all is well
+static CPUState s_program; // as the fault found it
+
+// The kernel has yet to print what it knows, and changes its thread's registers meanwhile.
+static void note_fault(CPUState* cpu, void*) {
+    const char kind = char(cpu->gpr[4]);
+    const int length = snprintf(s_reason, sizeof s_reason, "the guest's kernel gave up: system error %c %d",
+                                kind, int(cpu->gpr[5]));
+    s_program = *cpu;
+    const u32 thread = psx_sched_current_tcb(cpu);
+    if (kind != 'E' || !thread) return; // no exception led here
+    s_program.pc = psx_restore_context_from_tcb(&s_program, thread);
+    snprintf(s_reason + length, sizeof s_reason - size_t(length), ", cause 0x%08X at 0x%08X, ra 0x%08X",
+             s_program.cop0[COP0_CAUSE], s_program.pc, s_program.gpr[31]);
+}
+
+void kernel_fault_watch(u32 system_error) { psx_set_stop_address(1, system_error, note_fault, nullptr); }
+
+void kernel_fault_report(CPUState* cpu) {
+    if (!*s_reason) return;
+    *cpu = s_program; // the kernel's own registers would tell nothing
+    trap_crash(s_reason);
+}
