@@ -175,29 +175,37 @@ TEST(OnlinePages, JoinWithAPasswordAndTalk) {
     Window window;
     window.play("view:netplay; wait:6; click:700,222; wait:5; text:wrong; wait:2; key:Return; wait:4; quit");
     EXPECT_FALSE(window.layer.in_room);
-    window.play("view:netplay; wait:6; click:700,222; wait:5; text:secret; wait:2; key:Return; wait:6; "
-                "click:850,737; wait:3; text:  Hello 😀 ; wait:3; key:Return; wait:4; key:Return; wait:3");
+    window.play(
+        "view:netplay; wait:6; click:700,222; wait:5; text:secret; wait:2; key:Return; wait:6; "
+        "click:850,737; wait:3; text:  Hello 😀🫿 ; wait:3; key:Return; wait:4; key:Return; wait:3");
     EXPECT_TRUE(window.layer.was_called("join two"));
     ASSERT_EQ(window.layer.room_chat.size(), 2u);
-    EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀");
+    EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀🫿"); // no font has the second one
 }
 
-TEST(OnlinePages, HostsPickTheModsOfARoom) {
-    static bool s_enabled, s_told;
+bool s_mod_enabled;
+TovelLauncherCModProvider one_mod() {
+    s_mod_enabled = false;
     TovelLauncherCModProvider mods = {};
     mods.feature_count = [](void*) { return 1; };
     mods.feature_get = [](void*, int, TovelLauncherCModFeature* out) {
         copy_text(out->id, "f"), copy_text(out->name, "Night"), copy_text(out->package_name, "Skies");
-        out->enabled = s_enabled;
+        out->enabled = s_mod_enabled;
         return 1;
     };
-    mods.feature_enable = [](void*, const char*, const char*, int on) { return s_enabled = on, 1; };
+    mods.feature_enable = [](void*, const char*, const char*, int on) { return s_mod_enabled = on, 1; };
+    return mods;
+}
+
+TEST(OnlinePages, HostsPickTheModsOfARoom) {
+    static bool s_told;
+    TovelLauncherCModProvider mods = one_mod();
     Window window;
     window.info.mod_provider = &mods;
     window.layer.enter_room(true);
     window.layer.table.plan_changed = [](void*) { return s_told = true, 0; };
     window.play("wait:6; click:381,826; wait:6; click:285,301; wait:5");
-    EXPECT_TRUE(s_enabled);
+    EXPECT_TRUE(s_mod_enabled);
     EXPECT_TRUE(s_told);
 }
 
@@ -212,6 +220,35 @@ TEST(OnlinePages, RefuseAMatchWithoutTheGame) {
     EXPECT_EQ(window.play("wait:6"), LAUNCHER_CLOSED);
     EXPECT_FALSE(window.layer.launches); // it was told
     EXPECT_EQ(window.settings.netplay_launch.session, 0u);
+}
+
+TEST(OnlinePages, ApplyModsAgainOnlyWhenTheyChange) {
+    static int s_commits;
+    TovelLauncherCModProvider mods = one_mod();
+    mods.commit_netplay = [](void*, const char*) { return s_commits++, int(s_mod_enabled); };
+    Window window;
+    window.info.mod_provider = &mods;
+    window.layer.enter_room(true);
+    window.layer.launches = true;
+    EXPECT_EQ(window.play("wait:10; click:381,826; wait:6; click:285,301; wait:5"), LAUNCHER_PLAY);
+    EXPECT_EQ(s_commits, 2);
+}
+
+// The layer tells of the room while its match still waits.
+TEST(OnlinePages, OfferAMatchEverywhereAndOnlyWhileItWaits) {
+    Window window;
+    window.layer.match_state = 2;
+    window.layer.table.match_answer = [](void* user, int) {
+        SessionLayer& layer = *static_cast<SessionLayer*>(user);
+        layer.enter_room(true);
+        return layer.match_state = 3, 0;
+    };
+    window.layer.table.poll = [](void* user) {
+        SessionLayer& layer = *static_cast<SessionLayer*>(user);
+        if (layer.in_room) layer.match_state = 0;
+    };
+    EXPECT_EQ(window.play("view:netplay_mode; wait:6; click:360,492; wait:8; click:980,826; wait:6"),
+              LAUNCHER_PLAY);
 }
 
 TEST(OnlinePages, StayClosedWithoutALayer) {

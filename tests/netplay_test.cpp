@@ -1,5 +1,6 @@
 // Playing over the net, as far as it goes without a session: what one is asked for, pads made alike, and the trace of
 // the Start button.
+#include "runtime/host/session.h"
 #include "runtime/netplay/lobby.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/rollback.h"
@@ -98,6 +99,17 @@ TEST(NetplaySession, NeverKeepsAnyoneWaiting) {
     psx_netplay_admit_wait_info(stall, sizeof stall, &sim, nullptr);
     EXPECT_STREQ(stall, "of");
     EXPECT_EQ(sim, 0u);
+}
+
+TEST(NetplaySession, LeadsBackToTheLauncherWhenItCannotStart) {
+    PsxNetplayConfig config;
+    for (const int via_lobby : {1, 0}) {
+        config.via_lobby = via_lobby;
+        EXPECT_NE(psx_netplay_start(&config), 0);
+        netplay_soft_exit("netplay_start_failed");
+        EXPECT_TRUE(session_quit_requested());
+        EXPECT_EQ(session_next(), via_lobby ? AFTER_SESSION_LAUNCHER : AFTER_SESSION_EXIT);
+    }
 }
 
 TEST(NetplayLobby, SettlesOnTheBiosThatEveryoneHas) {

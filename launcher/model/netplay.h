@@ -51,7 +51,9 @@ struct LauncherNetplayPages {
     bool manual_delay = false, manual_prediction = false, rollback = true;
     bool swap_open = false;
     double swaps_declined_until = 0;
-    bool match_found_open = false;
+    struct {
+        std::string mods, why; // "": none was refused
+    } refused_launch;          // for mods that can't be applied here
 
     // --- Chat ---
     struct Chat {

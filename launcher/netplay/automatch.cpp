@@ -52,6 +52,11 @@ static void draw_opponent(const TovelLauncherCNetplayMatchOffer& offer, const La
                                     : fmt::format("Estimated latency: ~{} ms", offer.latency_ms).c_str());
 }
 
+bool np_match_offered(const LauncherModel* model) {
+    const int state = Net(model)(&NetLayer::match_state);
+    return state == OFFERED || state == ACCEPTED;
+}
+
 void draw_match_found_dialog(LauncherModel* model, const LauncherTheme& theme) {
     constexpr int LAST_SECONDS = 5;
     const Net net(model);
@@ -127,12 +132,17 @@ static void open_join_direct(LauncherModel* model) {
     model->netplay.join_direct_open = true;
 }
 
+static void press_refresh(LauncherModel* model) {
+    model->netplay.status.clear();
+    np_refresh_list(model);
+}
+
 static void draw_narrow_footer(LauncherModel* model, const Automatch& automatch) {
     if (ImGui::Button("Actions##np_footer", {160, 46})) ImGui::OpenPopup("##netplay_footer_menu");
     if (!ImGui::BeginPopup("##netplay_footer_menu")) return;
     if (ImGui::MenuItem(tr("Host Lobby"))) open_host_dialog(model);
     if (ImGui::MenuItem(tr("Network Settings"))) open_server_dialog(model);
-    if (ImGui::MenuItem(tr("Refresh"))) np_refresh_list(model);
+    if (ImGui::MenuItem(tr("Refresh"))) press_refresh(model);
     if (is_lan(model)) {
         if (ImGui::MenuItem(tr("Join Direct"))) open_join_direct(model);
     } else if (ImGui::MenuItem(automatch.label.c_str(), nullptr, false, automatch.can_press())) {
@@ -150,7 +160,7 @@ void draw_browser_footer(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SameLine(0, 16);
     if (ImGui::Button(tr("Network Settings"), {170, HEIGHT})) open_server_dialog(model);
     ImGui::SameLine(0, 10);
-    if (ImGui::Button(tr("Refresh"), {120, HEIGHT})) np_refresh_list(model);
+    if (ImGui::Button(tr("Refresh"), {120, HEIGHT})) press_refresh(model);
     tooltip("Reload server lobbies and rescan LAN/Direct IP");
     const float right = ImGui::GetContentRegionMax().x - LAST_WIDTH;
     ImGui::SetCursorPos({right, at.y});

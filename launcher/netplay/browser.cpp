@@ -42,7 +42,6 @@ void np_refresh_list(LauncherModel* model) {
     net(&NetLayer::list_scope, int(NETPLAY_LAN));
     net(&NetLayer::request_lobby_list);
     pages.list_requested = true;
-    pages.status.clear();
 }
 
 // The server has to know whom the player doesn't want to meet: anew after each connecting.
@@ -86,8 +85,6 @@ static void begin_frame(LauncherModel* model, const Net& net) {
     np_ingest_last_error(model);
     if (net(&NetLayer::launch_pending)) np_try_launch(model);
     follow_connection(model, net);
-    const int state = net(&NetLayer::match_state);
-    pages.match_found_open = state == 2 || state == 3;
     np_push_blocks(model, net);
     net(&NetLayer::list_scope, int(is_lan(model) ? NETPLAY_LAN : NETPLAY_ONLINE));
 }

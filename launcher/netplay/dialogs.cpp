@@ -5,11 +5,16 @@ static constexpr struct Dialog {
     const char* title;
     bool LauncherNetplayPages::*open;
     DrawDialog* draw;
-    float width; // 0: as its content needs
+    float width;                                    // 0: as its content needs
+    bool (*wanted)(const LauncherModel*) = nullptr; // in place of a flag: asked every frame
+
+    bool is_open(const LauncherModel* model) const {
+        return is_netplay_view(model->view) && (wanted ? wanted(model) : model->netplay.*open);
+    }
 } DIALOGS[] = {
     // the first one that is open is shown
     {"Player Name", &LauncherNetplayPages::name_open, draw_name_dialog, 0},
-    {"Match found", &LauncherNetplayPages::match_found_open, draw_match_found_dialog, 0},
+    {"Match found", nullptr, draw_match_found_dialog, 0, np_match_offered},
     {"Swap seats?", &LauncherNetplayPages::swap_open, draw_swap_dialog, 0},
     {"Report Message", &LauncherNetplayPages::report_open, draw_report_dialog, 520},
     {"Ignored & Blocked", &LauncherNetplayPages::moderation_open, draw_moderation_dialog, 520},
@@ -26,10 +31,9 @@ static constexpr struct Dialog {
 
 void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme) {
     if (!launcher_model_netplay_available(model) || picker_is_open(false)) return;
-    LauncherNetplayPages& pages = model->netplay;
     const Dialog* shown = nullptr;
     for (const Dialog& dialog : DIALOGS)
-        if (!shown && is_netplay_view(model->view) && pages.*dialog.open) shown = &dialog;
+        if (!shown && dialog.is_open(model)) shown = &dialog;
     for (const Dialog& dialog : DIALOGS) {
         const bool is_open = ImGui::IsPopupOpen(dialog.title);
         if (&dialog != shown && !is_open) continue;
@@ -41,7 +45,7 @@ void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme) {
                                     fits | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize))
             continue;
         if (&dialog == shown) dialog.draw(model, theme);
-        if (&dialog != shown || !(pages.*dialog.open)) ImGui::CloseCurrentPopup();
+        if (&dialog != shown || !dialog.is_open(model)) ImGui::CloseCurrentPopup();
         ImGui::EndPopup();
     }
 }

@@ -9,12 +9,12 @@
 #include <vector>
 
 // ImGui's letters may be of 16 bits: the private range of the first plane has room for all of ours.
-constexpr u32 FIRST_MARKER = 0xE000;
-constexpr size_t MOST_SPRITES = 1024, MOST_BYTES = 8 << 20;
+constexpr u32 FIRST_MARKER = 0xE000, BOX = 0xF8FF; // the last one: for all that have no picture
+constexpr size_t MOST_SPRITES = BOX - FIRST_MARKER, MOST_PICTURES = 1024, MOST_BYTES = 8 << 20;
 
 struct Sprite {
     std::string sequence;
-    TovelEmojiImage image; // empty: it can't be drawn
+    TovelEmojiImage image; // empty: it can't be drawn, and is a box
     int place = -1;        // in the font's picture
 };
 
@@ -22,39 +22,40 @@ static struct {
     std::vector<Sprite> sprites;
     std::unordered_map<std::string, size_t> lookup;
     int pixels = 0; // height; 0: there is no font yet
+    int box = -1;   // its place
     size_t bytes = 0;
     bool dirty = false;
 } g_emoji;
 
-static void draw(Sprite& sprite) {
-    if (g_emoji.bytes >= MOST_BYTES || !tovel_emoji_render(sprite.sequence, g_emoji.pixels, sprite.image))
+static void draw(size_t index) {
+    Sprite& sprite = g_emoji.sprites[index];
+    if (index >= MOST_PICTURES || g_emoji.bytes >= MOST_BYTES ||
+        !tovel_emoji_render(sprite.sequence, g_emoji.pixels, sprite.image))
         sprite.image = {};
     g_emoji.bytes += sprite.image.pixels.size();
 }
 
-static const Sprite* sprite_of(const std::string& sequence, size_t& index) {
+// The letter that stands for it; 0: none is left, or there is no font yet.
+static u32 marker_of(const std::string& sequence) {
     const auto known = g_emoji.lookup.find(sequence);
-    if (known == g_emoji.lookup.end()) {
-        if (!g_emoji.pixels || g_emoji.sprites.size() >= MOST_SPRITES) return nullptr;
-        index = g_emoji.sprites.size();
-        g_emoji.sprites.push_back({sequence, {}, -1});
-        g_emoji.lookup[sequence] = index;
-        draw(g_emoji.sprites.back());
-        g_emoji.dirty |= g_emoji.sprites.back().image.width > 0;
-    } else {
-        index = known->second;
-    }
-    return g_emoji.sprites[index].image.width ? &g_emoji.sprites[index] : nullptr;
+    if (known != g_emoji.lookup.end()) return FIRST_MARKER + u32(known->second);
+    const size_t index = g_emoji.sprites.size();
+    if (!g_emoji.pixels || index >= MOST_SPRITES) return 0;
+    g_emoji.sprites.push_back({sequence, {}, -1});
+    g_emoji.lookup[sequence] = index;
+    draw(index);
+    g_emoji.dirty = true;
+    return FIRST_MARKER + u32(index);
 }
 
 std::string emoji_display(const std::string& text) {
     std::string shown;
     size_t at = 0, start, length;
     while (tovel_emoji_scan(text, at, start, length)) {
-        size_t index;
         const std::string sequence = text.substr(start, length);
+        const u32 marker = marker_of(sequence);
         shown += text.substr(at, start - at);
-        shown += sprite_of(sequence, index) ? utf8_text(FIRST_MARKER + u32(index)) : sequence;
+        shown += marker ? utf8_text(marker) : sequence;
         at = start + length;
     }
     return shown + text.substr(at);
@@ -109,13 +110,29 @@ std::string emoji_typed(const std::string& text) {
 
 bool emoji_letters_wanted() { return g_emoji.dirty; }
 
+static int box_side() { return std::max(g_emoji.pixels * 7 / 8, 5); }
+
+static void draw_box(u8* pixels, int width) { // with a clear margin: letters stand between pixels, too
+    const ImFontAtlasCustomRect* place = ImGui::GetIO().Fonts->GetCustomRectByIndex(g_emoji.box);
+    const int last = box_side() - 1;
+    for (int y = 0; y <= last; y++)
+        for (int x = 0; x <= last; x++) {
+            const bool line = std::min({x, y, last - x, last - y}) == 1;
+            memset(pixels + (size_t(place->Y + y) * size_t(width) + size_t(place->X + x)) * 4, line ? 255 : 0,
+                   4);
+        }
+}
+
 void emoji_add_letters(int pixels) {
     ImFontAtlas* atlas = ImGui::GetIO().Fonts;
     if (g_emoji.pixels != pixels) {
         g_emoji.pixels = pixels;
         g_emoji.bytes = 0;
-        for (Sprite& sprite : g_emoji.sprites) draw(sprite);
+        for (size_t i = 0; i < g_emoji.sprites.size(); i++) draw(i);
     }
+    const int side = box_side();
+    g_emoji.box = atlas->AddCustomRectFontGlyph(atlas->Fonts[0], ImWchar(BOX), side, side, float(side),
+                                                {0, float(pixels - side) / 2});
     for (size_t i = 0; i < g_emoji.sprites.size(); i++) {
         Sprite& sprite = g_emoji.sprites[i];
         const int width = sprite.image.width, height = sprite.image.height;
@@ -132,9 +149,13 @@ void emoji_draw_letters() {
     u8* pixels;
     int width, height;
     atlas->GetTexDataAsRGBA32(&pixels, &width, &height);
+    draw_box(pixels, width);
     for (size_t i = 0; i < g_emoji.sprites.size(); i++) {
         const Sprite& sprite = g_emoji.sprites[i];
-        if (!sprite.image.width) continue;
+        if (!sprite.image.width) {
+            atlas->Fonts[0]->AddRemapChar(ImWchar(FIRST_MARKER + i), ImWchar(BOX));
+            continue;
+        }
         const ImFontAtlasCustomRect* place = atlas->GetCustomRectByIndex(sprite.place);
         const size_t row = std::min<size_t>(size_t(sprite.image.width), place->Width) * 4;
         for (int y = 0; y < std::min<int>(sprite.image.height, place->Height); y++)

@@ -122,6 +122,22 @@ void np_ingest_last_error(LauncherModel* model) {
 
 // --- A match begins ---------------------------------------------------------------------------------------------------
 
+static bool apply_mods(LauncherModel* model, const Net& net, u32 session) {
+    const TovelLauncherCModProvider* mods = model->info.mod_provider;
+    if (!mods || !mods->commit_netplay) return true;
+    auto& refused = model->netplay.refused_launch;
+    const std::string now = fmt::format("{}\n{}", session, mods_of_match(model, net));
+    if (now != refused.mods) {
+        refused = {};
+        if (mods->commit_netplay(mods->user_data, launcher_model_effective_rom_path(model))) return true;
+        model->error = text_or(mods->error ? mods->error(mods->user_data) : "", "");
+        refused = {now, model->error.empty() ? "this lobby's mods could not be applied on this machine."
+                                             : model->error};
+    }
+    model->netplay.status = fmt::format("Cannot start: {}", refused.why);
+    return false;
+}
+
 void np_try_launch(LauncherModel* model) {
     const Net net(model);
     LauncherNetplayPages& pages = model->netplay;
@@ -133,15 +149,7 @@ void np_try_launch(LauncherModel* model) {
         net(&NetLayer::launch_ack);
         return;
     }
-    const TovelLauncherCModProvider* mods = model->info.mod_provider;
-    if (mods && mods->commit_netplay &&
-        !mods->commit_netplay(mods->user_data, launcher_model_effective_rom_path(model))) {
-        model->error = text_or(mods->error ? mods->error(mods->user_data) : "", "");
-        pages.status = fmt::format(
-            "Cannot start: {}",
-            model->error.empty() ? "this lobby's mods could not be applied on this machine." : model->error);
-        return;
-    }
+    if (!apply_mods(model, net, launch.session)) return;
     model->settings.netplay_launch = launch;
     net(&NetLayer::launch_ack);
     model->action = ACTION_PLAY;

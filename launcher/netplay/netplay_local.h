@@ -71,6 +71,7 @@ std::string np_effective_name(const LauncherModel* model); // "": the player has
 void np_open_name_modal(LauncherModel* model);
 void np_ingest_last_error(LauncherModel* model);
 void np_try_launch(LauncherModel* model);
+std::string mods_of_match(const LauncherModel* model, const Net& net); // changes when applying them may
 bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);
 void np_copyable_readonly_input(const char* id, const std::string& text, float width,
@@ -106,6 +107,7 @@ void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const Cha
                      LauncherNetplayPages::Chat& chat);
 
 // --- Dialogs: drawn while their flag is set, one at a time ------------------------------------------------------------
+bool np_match_offered(const LauncherModel* model);
 using DrawDialog = void(LauncherModel* model, const LauncherTheme& theme);
 DrawDialog draw_name_dialog, draw_report_dialog, draw_moderation_dialog, draw_host_dialog, draw_join_dialog,
     draw_join_direct_dialog, draw_server_dialog, draw_automatch_dialog, draw_match_found_dialog,

@@ -326,6 +326,7 @@ static void start_match(LauncherModel* model, const Net& net, const LobbySnapsho
         pages.status = "Could not start lobby (need at least two players, or server rejected start).";
     } else if (net(&NetLayer::launch_pending)) {
         pages.status.clear();
+        pages.refused_launch = {}; // PLAY always tries
         np_try_launch(model);
     } else {
         pages.status = "Starting match…";
@@ -348,6 +349,7 @@ static void leave_lobby(LauncherModel* model, const Net& net) {
     pages.rom_needed_later = pages.in_lan_room = pages.room_settings_open = pages.room_mods_open = false;
     pages.room_max_players = 0;
     pages.public_address.clear();
+    pages.status.clear();
     net(&NetLayer::leave, 0);
     launcher_model_set_view(model, VIEW_NETPLAY);
     pages.list_requested = false;

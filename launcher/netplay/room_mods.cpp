@@ -17,14 +17,13 @@ static std::vector<std::string> split(const std::string& text, char separator) {
 }
 
 template <typename Visit>
-static void each_required_file(const TovelLauncherCModProvider* mods, const std::string& package,
-                               const std::string& feature, const Visit& visit) {
+static void each_file(const TovelLauncherCModProvider* mods, const std::string& package,
+                      const std::string& feature, const Visit& visit) {
     if (!mods || !mods->feature_resource_count || !mods->feature_resource_get) return;
     const int count = mods->feature_resource_count(mods->user_data, package.c_str(), feature.c_str());
     for (int i = 0; i < count; i++) {
         TovelLauncherCModResource resource = {};
-        if (mods->feature_resource_get(mods->user_data, package.c_str(), feature.c_str(), i, &resource) &&
-            resource.required)
+        if (mods->feature_resource_get(mods->user_data, package.c_str(), feature.c_str(), i, &resource))
             visit(resource);
     }
 }
@@ -42,8 +41,8 @@ std::vector<LobbyMissingFile> lobby_local_missing_files(const LauncherModel* mod
         TovelLauncherCNetplayPlanEntry entry;
         if (!net.get(&NetLayer::plan_get, i, entry) || !entry.included) continue;
         for (const std::string& feature : split(entry.features, ','))
-            each_required_file(model->info.mod_provider, entry.package, feature, [&](const auto& resource) {
-                if (!resource.verified && !is_listed(resource.label))
+            each_file(model->info.mod_provider, entry.package, feature, [&](const auto& resource) {
+                if (resource.required && !resource.verified && !is_listed(resource.label))
                     missing.push_back({entry.package, feature, entry.name, resource});
             });
     }
@@ -54,11 +53,11 @@ std::string lobby_files_labels(const LauncherModel* model, const char* files) {
     std::vector<std::string> labels;
     for (const std::string& item : split(files, ';')) {
         const size_t colon = std::min(item.find(':'), item.size());
-        each_required_file(model->info.mod_provider, item.substr(0, colon),
-                           item.substr(std::min(colon + 1, item.size())), [&](const auto& resource) {
-                               if (std::ranges::find(labels, resource.label) == labels.end())
-                                   labels.push_back(resource.label);
-                           });
+        each_file(model->info.mod_provider, item.substr(0, colon),
+                  item.substr(std::min(colon + 1, item.size())), [&](const auto& resource) {
+                      if (resource.required && std::ranges::find(labels, resource.label) == labels.end())
+                          labels.push_back(resource.label);
+                  });
     }
     std::string joined;
     for (const std::string& label : labels) joined += (joined.empty() ? "" : ", ") + label;
@@ -88,6 +87,39 @@ void draw_files_dialog(LauncherModel* model, const LauncherTheme& theme) {
     }
     gap(4);
     if (ImGui::Button(tr("Later"), {120, 32})) model->netplay.files_open = false;
+}
+
+// --- Whether anything changed -----------------------------------------------------------------------------------------
+
+std::string mods_of_match(const LauncherModel* model, const Net& net) {
+    std::string all = text_or(launcher_model_effective_rom_path(model), "");
+    const auto add = [&](const auto&... parts) { ((all += fmt::format("\n{}", parts)), ...); };
+    const int entries = net.count(&NetLayer::plan_count);
+    for (int i = 0; i < entries; i++) {
+        TovelLauncherCNetplayPlanEntry entry;
+        if (net.get(&NetLayer::plan_get, i, entry))
+            add(entry.package, entry.version, entry.features, entry.included, entry.present);
+    }
+    const TovelLauncherCModProvider& mods = *model->info.mod_provider;
+    void* const user = mods.user_data;
+    TovelLauncherCModPackage package = {};
+    const int packages = mods.package_count && mods.package_get ? mods.package_count(user) : 0;
+    for (int i = 0; i < packages; i++) {
+        if (!mods.package_get(user, i, &package)) continue;
+        add(package.id, package.version);
+        TovelLauncherCModOption option = {};
+        for (int j = 0; mods.option_get && j < package.option_count; j++)
+            if (mods.option_get(user, package.id, j, &option)) add(option.value);
+    }
+    TovelLauncherCModFeature feature = {};
+    const int features = mods.feature_count && mods.feature_get ? mods.feature_count(user) : 0;
+    for (int i = 0; i < features; i++) {
+        if (!mods.feature_get(user, i, &feature)) continue;
+        add(feature.package_id, feature.id, feature.enabled);
+        each_file(&mods, feature.package_id, feature.id,
+                  [&](const auto& file) { add(file.path, file.verified); });
+    }
+    return all;
 }
 
 // --- The host's choice ------------------------------------------------------------------------------------------------

@@ -21,11 +21,11 @@ static void poll(CPUState* cpu, u32 pc) {
 
 int psx_netplay_start(const PsxNetplayConfig* config) {
     static bool s_polls;
+    s_from_lobby = config && config->via_lobby;
     const int failure = config ? g_netplay_layer.start(config) : -1;
     if (failure) return failure;
     if (!s_polls) psx_poll_add(poll);
     s_polls = true;
-    s_from_lobby = config->via_lobby;
     g_netplay_active = 1;
     psx_netplay_release_pads();
     return 0;
@@ -43,6 +43,7 @@ static const char* explain(const char* reason) {
     static constexpr struct {
         const char *reason, *text;
     } REASONS[] = {
+        {"netplay_start_failed", "the session couldn't be started"},
         {"netplay_peer_disconnect", "the other player has left"},
         {"netplay_boot_mismatch", "the other machine was started differently"},
         {"netplay_load_failed", "the saved game couldn't be loaded everywhere"},

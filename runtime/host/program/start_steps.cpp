@@ -207,6 +207,10 @@ int start_netplay(Start& start) {
         return GO_ON;
     }
     netplay_start_failure(failure, net);
+    if (net.via_lobby) { // back to the launcher, as from a session that ends
+        netplay_soft_exit("netplay_start_failed");
+        return GO_ON;
+    }
     shutdown_runtime();
     return EXIT_FAILURE;
 }
