@@ -158,9 +158,24 @@ TEST(RateRing, drops_the_oldest_when_full) {
     rab_push(&ring.state, fresh.data(), 30000);
     RabStats stats;
     rab_get_stats(&ring.state, &stats);
-    EXPECT_NEAR(static_cast<double>(stats.overflows), 35000 - 12382, 40);
+    EXPECT_NEAR(static_cast<double>(stats.overflows) + rab_fill_ms(&ring.state) * 44.1, 35000, 40);
     const std::vector<i16> out = ring.pull(1000);
     for (size_t i = 2 * 200; i < out.size(); ++i) ASSERT_EQ(out[i], 12345);
+}
+
+// Fast forward brings four times the sound that can be played, and afterwards it must not stay late.
+TEST(RateRing, hurries_without_clicks) {
+    RateRing ring;
+    ring.push_tone(9000);
+    std::vector<i16> heard = ring.pull(735);
+    for (int frame = 0; frame < 120; ++frame) {
+        ring.push_tone(frame < 60 ? 4 * 735 : 735);
+        const std::vector<i16> out = ring.pull(735);
+        heard.insert(heard.end(), out.begin(), out.end());
+    }
+    // A tone of 1000 Hz rises by 2850 from frame to frame, and a leap fades by a few hundred.
+    for (size_t i = 2; i < heard.size(); ++i) ASSERT_LE(std::abs(heard[i] - heard[i - 2]), 3500) << i;
+    EXPECT_LT(rab_fill_ms(&ring.state), 250);
 }
 
 // --- the pump, with a file as the device

@@ -77,6 +77,24 @@ TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
     EXPECT_EQ(compare(drawn_by(GR_SOFTWARE, play), drawn_by(GR_OPENGL, play)).wrong, 0);
 }
 
+// Coordinates of a wide sprite run on beyond 255 and begin again at the page's left. Unscaled, there is nothing for this
+// filter to do.
+TEST(GlScenes, FilteredSpritesGoOnAtThePagesOtherEnd) {
+    const Renderer renderer(1);
+    const auto play = [] {
+        Vram texels(256 * 64);
+        for (int i = 0; i < 256 * 64; i++) texels[i] = u16(i % 256 / 8 + 1);
+        upload(TEXTURE_X, 0, 256, 64, texels);
+        draw_mode(page(TEXTURE_X, 0, 2, 0));
+        gp0({command(RECTANGLE | TEXTURED | RAW, 0), xy(0, 0), uv(160, 0), xy(300, 60)});
+    };
+    const Vram expected = drawn_by(GR_SOFTWARE, play);
+    gr_set_backend(GR_OPENGL);
+    gr_set_texture_filter(3);
+    EXPECT_EQ(compare(expected, drawn_by(GR_OPENGL, play)).pixels, 0);
+    gr_set_texture_filter(0);
+}
+
 // --- Streams ---
 
 struct Stream {

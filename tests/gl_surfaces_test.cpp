@@ -189,6 +189,32 @@ void triangle_at(float depth, u16 color) {
     gr_draw_flat_triangle(10, 10, 90, 10, 10, 90, color);
 }
 
+TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
+    const Renderer renderer(1);
+    gl_renderer_set_dithering(GL_DITHER_CONSOLE);
+    gl_renderer_set_pgxp_color_perspective(1);
+    const auto seen = [](int deep) {
+        return drawn_by(GR_OPENGL, [deep] {
+            constexpr int FAR = 9000;
+            constexpr u16 COLOR = 10 | 20 << 5 | 15 << 10;
+            gr_set_mask_bits(1, 0);
+            gr_set_dither(1);
+            gr_set_precise_triangle(1, -FAR * 65536, -FAR * 65536, FAR * 65536, -FAR * 65536, 300 << 16,
+                                    FAR * 65536);
+            gr_set_depth_triangle(deep, 300, 2000, 5000);
+            gr_draw_gouraud_triangle(-FAR, -FAR, COLOR, FAR, -FAR, COLOR, 300, FAR, COLOR);
+            gr_set_mask_bits(0, 0);
+        });
+    };
+    const Vram flat = seen(0);
+    EXPECT_NE(flat[0], flat[1]); // dithered
+    const Difference d = compare(flat, seen(1));
+    EXPECT_EQ(d.wrong, 0);
+    EXPECT_LE(d.pixels, VRAM_PIXELS / 8); // where the pattern adds nothing, a colour may be rounded down
+    gl_renderer_set_pgxp_color_perspective(0);
+    gl_renderer_set_dithering(GL_DITHER_OFF);
+}
+
 TEST(GlDepth, NearTrianglesHideWhatIsDrawnLater) {
     const Renderer renderer(2);
     constexpr u16 NEAR = 31, FAR = 31 << 5;

@@ -2,6 +2,7 @@
 #include "platform/dialogs.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/forks.h"
 #include "platform/libraries.h"
 #include "platform/native_stack.h"
 #include "platform/process.h"
@@ -236,6 +237,42 @@ TEST(Process, EndsWhenWeDie) {
     close(ends[0]);
     close(ends[1]);
     EXPECT_TRUE(goes_away(std::to_string(atoi(text))));
+}
+
+TEST(TiedForks, EndWithUsAndAtSignals) {
+    signal(SIGTERM, [](int) {});
+    int ends[2], status = 0;
+    ASSERT_EQ(pipe(ends), 0);
+    const auto read_id = [&] {
+        pid_t id = 0;
+        EXPECT_EQ(read(ends[0], &id, sizeof id), ssize_t(sizeof id));
+        return id;
+    };
+    const auto fork_box = [&] { // it tells its number once it waits
+        const TiedForks tied;
+        if (fork()) return;
+        const pid_t id = getpid();
+        if (write(ends[1], &id, sizeof id) != sizeof id) _exit(1);
+        for (;;) pause();
+    };
+    fork_box();
+    const pid_t signalled = read_id();
+    kill(signalled, SIGTERM);
+    waitpid(signalled, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+
+    const pid_t middle = fork();
+    if (middle == 0) {
+        fork_box();
+        pause();
+    }
+    const pid_t orphan = read_id();
+    kill(middle, SIGKILL);
+    waitpid(middle, nullptr, 0);
+    EXPECT_TRUE(goes_away(std::to_string(orphan)));
+    signal(SIGTERM, SIG_DFL);
+    close(ends[0]);
+    close(ends[1]);
 }
 
 TEST(Clock, StampsDates) {

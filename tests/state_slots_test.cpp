@@ -113,6 +113,11 @@ TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
     EXPECT_FALSE(savestate_slot_compatible(1, &reason));
     EXPECT_EQ(reason, "missing");
 
+    StateBytes larger = busy::save(cpu); // of a machine with 8 MiB
+    store_le32(&larger[32], load_le32(&larger[32]) ^ 0x384D4252);
+    write_file_atomic(savestate_slot_path(1), larger.data(), larger.size());
+    EXPECT_FALSE(savestate_request_load(1));
+
     StateBytes elsewhere = busy::save(cpu);
     for (const u32 pc :
          {0x80000080u, 0x90000000u, 0x1F801000u, 0x80010002u}) { // an exception vector, and no code at all

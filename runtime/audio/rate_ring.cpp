@@ -94,6 +94,16 @@ void rab_free(RabState* state) {
 
 // --- in
 
+// Making room frame by frame would leave the ring full to the brim, and cut the sound again with every uneven batch. So
+// one cut goes back to the target, and next_frame() smooths it.
+static void drop_oldest(RabState& s) {
+    const double target = s.config.target_ms * s.config.in_rate / 1000;
+    const double dropped = static_cast<double>(s.write_pos) - target - s.read_pos;
+    s.read_pos += dropped;
+    s.stats.overflows += static_cast<u64>(dropped);
+    s.cut = true;
+}
+
 void rab_push(RabState* state, const i16* samples, int frames) {
     RabState& s = *state;
     const int channels = s.config.channels;
@@ -101,10 +111,7 @@ void rab_push(RabState* state, const i16* samples, int frames) {
     const double room = static_cast<double>(s.ring_frames) - s.config.taps / 2;
     u64 slot = s.write_pos % s.ring_frames;
     for (int i = 0; i < frames; ++i) {
-        if (static_cast<double>(s.write_pos) - s.read_pos >= room) {
-            s.read_pos += 1;
-            ++s.stats.overflows;
-        }
+        if (static_cast<double>(s.write_pos) - s.read_pos >= room) drop_oldest(s);
         for (int c = 0; c < channels; ++c) s.ring[slot * channels + c] = samples[i * channels + c] / 32768.0f;
         if (++slot == s.ring_frames) slot = 0;
         ++s.write_pos;
@@ -147,7 +154,7 @@ static void steer(RabState& s, int frames) {
 }
 
 // Puts the frame at the read position into `last` and moves on. False when the input doesn't reach that far.
-static bool next_frame(RabState& s) {
+static bool next_frame(RabState& s, float fade) {
     const int taps = s.config.taps, channels = s.config.channels;
     const u64 whole = static_cast<u64>(s.read_pos);
     if (!s.primed || whole + taps / 2 >= s.write_pos) return false;
@@ -160,6 +167,13 @@ static bool next_frame(RabState& s) {
         for (int c = 0; c < channels; ++c) sums[c] += s.ring[slot * channels + c] * row[tap];
         if (++slot == s.ring_frames) slot = 0;
     }
+    if (s.cut) {
+        for (int c = 0; c < channels; ++c) s.leap[c] = s.last[c] - sums[c];
+        s.leap_gain = 1;
+        s.cut = false;
+    }
+    for (int c = 0; c < channels; ++c) sums[c] += s.leap[c] * s.leap_gain;
+    s.leap_gain = std::max(0.0f, s.leap_gain - fade);
     std::copy_n(sums, 2, s.last);
     s.read_pos += s.step;
     return true;
@@ -173,7 +187,7 @@ int rab_pull(RabState* state, i16* out, int frames) {
     if (!s.paused) steer(s, frames);
     const float fade = static_cast<float>(1 / (s.config.out_rate * FADE_SECONDS));
     for (int i = 0; i < frames; ++i) {
-        const bool fed = next_frame(s);
+        const bool fed = next_frame(s, fade);
         s.stats.underruns += s.primed && !fed && !s.paused;
         s.gain = fed ? std::min(1.0f, s.gain + fade) : std::max(0.0f, s.gain - fade);
         for (int c = 0; c < channels; ++c)

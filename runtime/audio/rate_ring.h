@@ -24,7 +24,7 @@ void rab_config_defaults(RabConfig* config);
 struct RabStats {
     u64 pushed, pulled;
     u64 underruns; // frames put out without input, after the first fill
-    u64 overflows; // frames of input that found no room
+    u64 overflows; // frames of input dropped to make room
     double fill_ms, correction;
 };
 
@@ -41,6 +41,8 @@ struct RabState {
     bool primed; // the fill level has reached its target
     bool paused; // no input is expected
     float last[2];
+    bool cut;                 // frames were dropped since the last one out
+    float leap[2], leap_gain; // how far the sound would have leapt there, and how much of that is left
     RabStats stats;
 };
 

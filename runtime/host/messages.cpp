@@ -2,6 +2,7 @@
 
 #include "common/log.h"
 #include "common/types.h"
+#include "platform/forks.h"
 
 #include <SDL3/SDL.h>
 
@@ -12,7 +13,9 @@ void host_messages_unattended(bool on) { s_unattended = on; }
 
 static void show(u32 kind, const char* title, const std::string& text) {
     log_plain_error("%s: %s", title, text.c_str());
-    if (!s_unattended) SDL_ShowSimpleMessageBox(kind, title, text.c_str(), nullptr);
+    if (s_unattended) return;
+    const TiedForks box; // SDL may show it in one
+    SDL_ShowSimpleMessageBox(kind, title, text.c_str(), nullptr);
 }
 
 void launcher_warning(const char* title, const std::string& text) {

@@ -13,6 +13,7 @@ SDL_Window* g_sdl_window;
 
 void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int aspect_h) {
     constexpr int SMALLEST = 640, LINES = 240;
+    const auto height_for = [&](int w) { return (aspect_h * w + aspect_w / 2) / aspect_w; }; // the nearest
     int w = std::max(*width, SMALLEST);
     if (*width <= 0) {
         // As many whole picture heights as leave a third of the display free.
@@ -21,10 +22,10 @@ void fit_window(DisplayRoom room, int* width, int* height, int aspect_w, int asp
     }
     if (room.width > 0 && room.height > 0) {
         w = std::min(w, room.width);
-        if (room.height < aspect_h * w / aspect_w) w = aspect_w * room.height / aspect_h;
+        if (room.height < height_for(w)) w = aspect_w * room.height / aspect_h;
     }
     *width = w;
-    *height = aspect_h * w / aspect_w;
+    *height = height_for(w);
 }
 
 void clamp_window_aspect(int* width, int* height, int aspect_w, int aspect_h) {

@@ -43,7 +43,7 @@ static void apply_video() {
     if (left & VIDEO_AFTER_MATCH)
         tell("Applies after the match");
     else if (s_restart)
-        tell("Restarts quickly when you close the menu");
+        tell("The game starts anew when you close the menu");
 }
 
 static void hold_guest(bool on) {

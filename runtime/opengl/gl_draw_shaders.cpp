@@ -8,18 +8,19 @@ layout(location = 1) in float a_sz;    // the geometry engine's depth; 0: none
 layout(location = 2) in vec4 a_color;  // alpha: the mask bit
 layout(location = 3) in uint a_flags;
 
-noperspective out vec4 v_color;
+noperspective out vec3 v_color;
 out vec3 v_deep_color;
-noperspective out vec2 v_native;
+out vec2 v_native; // times w, see GLSL_DITHER
+flat out float v_mask;
 flat out uint v_flags;
 flat out int v_solid; // precise geometry
 )", GLSL_PLACEMENT, R"(
 void main() {
     bool clears = (a_flags & 8u) != 0u, deep = (a_flags & 4u) != 0u && a_sz > 0.5;
     gl_Position = placed(a_pos, clears ? 1.0 : depth_of(a_sz), deep ? a_sz / 1024.0 : 1.0);
-    v_color = a_color;
-    v_deep_color = a_color.rgb;
-    v_native = a_pos;
+    v_color = v_deep_color = a_color.rgb;
+    v_native = a_pos * gl_Position.w;
+    v_mask = a_color.a;
     v_flags = deep ? a_flags : a_flags & ~4u;
     v_solid = a_sz > 0.5 ? 1 : 0;
 }
@@ -27,9 +28,10 @@ void main() {
 const char* const FLAT_VERTEX = s_flat_vertex.data();
 
 static constexpr auto s_flat_fragment = joined(R"(#version 330
-noperspective in vec4 v_color;
+noperspective in vec3 v_color;
 in vec3 v_deep_color;
-noperspective in vec2 v_native;
+in vec2 v_native;
+flat in float v_mask;
 flat in uint v_flags;
 flat in int v_solid;
 out vec4 frag;
@@ -43,9 +45,9 @@ void main() {
         frag = vec4(0.0);
         return;
     }
-    vec3 color = (v_flags & 4u) != 0u ? v_deep_color : v_color.rgb;
-    color = u_dither != 0 && (v_flags & 2u) != 0u ? dithered(color, v_native) : cut_off(color);
-    frag = vec4(color, v_color.a);
+    vec3 color = (v_flags & 4u) != 0u ? v_deep_color : v_color;
+    color = u_dither != 0 && (v_flags & 2u) != 0u ? dithered(color, v_native * gl_FragCoord.w) : cut_off(color);
+    frag = vec4(color, v_mask);
 }
 )");
 const char* const FLAT_FRAGMENT = s_flat_fragment.data();

@@ -60,7 +60,8 @@ vec4 placed(vec2 position, float z, float w) {
 }
 )";
 
-// The console's dithering. Colours become steps of 5 bits.
+// The console's dithering. Colours become steps of 5 bits. `native` is the console's pixel. It comes from the vertices times
+// w: drivers may lose what isn't in perspective where a triangle in perspective is clipped.
 inline constexpr char GLSL_DITHER[] = R"(
 uniform int u_dither;   // 1 on the console's pixels, 2 on the surface's
 uniform int u_accurate; // 5-bit steps are 8/255 wide, as the console blends; else 1/31

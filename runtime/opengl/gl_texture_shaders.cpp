@@ -17,7 +17,7 @@ layout(location = 9) in vec4 a_hd_source; // what a replaced texture stands for:
 
 noperspective out vec2 v_uv;
 noperspective out vec3 v_color;
-noperspective out vec2 v_native;
+out vec2 v_native; // times w, see GLSL_DITHER
 out vec2 v_deep_uv;
 out vec3 v_deep_color;
 flat out uvec4 v_page, v_limits, v_draw;
@@ -32,7 +32,7 @@ void main() {
     v_color = a_color;
     // Drivers may lose what isn't in perspective where a triangle in perspective is clipped: vertex_color() has it from this.
     v_deep_color = deep_color ? a_color : a_color * gl_Position.w;
-    v_native = a_pos;
+    v_native = a_pos * gl_Position.w;
     v_page = a_page;
     v_limits = a_limits;
     v_draw = a_draw;
@@ -75,8 +75,10 @@ uint fetch_texel(ivec2 t) {
     return word_at(page + t);
 }
 
-// What a filter looks at beside the pixel's own texel must not wrap round to the page's other end.
-uint stable_texel(ivec2 t) { return fetch_texel(windowed ? t : clamp(t, limits.xy, limits.zw)); }
+// What a filter looks at beside the pixel's own texel must not wrap round to the page's other end. The own one may: a
+// rectangle's coordinates run on beyond 255.
+ivec2 own_page;
+uint stable_texel(ivec2 t) { return fetch_texel(windowed ? t : clamp(t - own_page, limits.xy, limits.zw)); }
 
 vec3 color_of(uint word) { return from_steps(vec3(word & 31u, (word >> 5) & 31u, (word >> 10) & 31u)); }
 
@@ -265,7 +267,7 @@ Texel replaced(uint mode, vec2 uv, vec2 dx, vec2 dy) {
 static constexpr char FRAGMENT_HEAD[] = R"(#version 330
 noperspective in vec2 v_uv;
 noperspective in vec3 v_color;
-noperspective in vec2 v_native;
+in vec2 v_native;
 in vec2 v_deep_uv;
 in vec3 v_deep_color;
 flat in uvec4 v_page, v_limits, v_draw;
@@ -304,7 +306,7 @@ void main() {
 
     vec3 color = texel.color;
     if ((v_draw.z & 1u) == 0u) color = clamp(color * vertex_color() * 2.0, 0.0, 1.0);
-    color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native) : cut_off(color);
+    color = u_dither != 0 && (v_draw.z & 2u) != 0u ? dithered(color, v_native * gl_FragCoord.w) : cut_off(color);
 
     float beneath = 0.0;
     if (u_semimode == 4 && semi != 0u && texel.masked) {
@@ -322,6 +324,7 @@ Texel sampled(vec2 uv) { return nearest(uv); }
 
 static constexpr char SAMPLE_ENHANCED[] = R"(
 Texel sampled(vec2 uv) {
+    own_page = ivec2(floor(uv)) & ~255;
     vec2 dx = dFdx(uv), dy = dFdy(uv);
     uint filtering = v_draw.w & 15u, replacing = v_draw.w >> 5;
     if (replacing != 0u) return replaced(replacing, uv, dx, dy);

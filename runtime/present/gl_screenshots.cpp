@@ -49,11 +49,10 @@ static bool write_burst(const std::string& path, const std::vector<Shot>& shots)
 void take_screenshot() {
     constexpr int LONGEST = 240;
     static const size_t s_burst_length = size_t(env_number("PSX_PRESENT_SHOT_BURST", 0, 0, LONGEST));
-    static const bool s_only_generated = env_on("PSX_PRESENT_SHOT_GENERATED");
     static std::vector<Shot> s_burst;
     static char s_path[512];
 
-    if (!s_burst_length && s_only_generated && !g_present_kind.generated) return;
+    if (!s_burst_length && !g_present_kind.generated && env_on("PSX_PRESENT_SHOT_GENERATED")) return;
     if (s_burst.empty() && !present_shot_take(s_path, sizeof s_path)) return;
     if (!s_burst_length) return present_shot_done(write(s_path, read_window()));
     s_burst.push_back(read_window());

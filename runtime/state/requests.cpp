@@ -8,6 +8,7 @@
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/state_hooks.h"
+#include "runtime/memory/memory.h"
 #include "runtime/mods/netplay_profile.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/session.h"
@@ -227,6 +228,12 @@ bool refuse(bool is_load, int slot, const char* message) {
     return false;
 }
 
+// The one mismatch that players bring about themselves, by switching a mod.
+bool has_other_memory(int slot) {
+    std::string reason;
+    return !savestate_slot_compatible(slot, &reason) && reason.starts_with("main_ram=");
+}
+
 bool is_allowed(bool is_load, int slot) {
     if (psx_netplay_active()) {
         log_plain_error(psx_netplay_is_host() ? "savestate: during netplay use host Shift+F / F (synced path)"
@@ -242,6 +249,10 @@ bool is_allowed(bool is_load, int slot) {
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())
         return refuse(is_load, slot, "Cannot load: this run uses the legacy thread scheduler");
+    if (is_load && has_other_memory(slot))
+        return refuse(is_load, slot,
+                      psx_ram_8mb_active() ? "Cannot load: saved without 8 MiB of memory"
+                                           : "Cannot load: saved with 8 MiB of memory");
     return true;
 }
 

@@ -1,0 +1,139 @@
+// What works alone works in company: one moment on the title's river, with every renderer, in both shapes of the picture,
+// and with what players add to it. Needs a display: without one it gets itself a virtual one.
+#include "platform/process.h"
+#include "runtime/frame/frame.h"
+#include "runtime/frame/present.h"
+#include "runtime/frame/screenshot.h"
+#include "runtime/frame/state_hooks.h"
+#include "runtime/frame_generation/frame_generation.h"
+#include "runtime/gpu/precise.h"
+#include "runtime/gte/enhancements.h"
+#include "runtime/host/boot_program.h"
+#include "runtime/host/program/start_steps.h"
+#include "runtime/opengl/gl_renderer.h"
+#include "tests/display_rig.h"
+#include "tests/state_rig.h"
+
+#include <gtest/gtest.h>
+#include <stb/stb_image.h>
+
+namespace {
+
+enum Addition { NOTHING, STEADY_GEOMETRY, XBR, GENERATED };
+
+// Mean colours of squares of 16 pixels: edges may lie a little elsewhere.
+using Mosaic = std::vector<int>;
+
+constexpr int SQUARE = 16, WINDOW_HEIGHT = 480;
+
+Mosaic read_mosaic(const std::string& path) {
+    int w = 0, h = 0;
+    stbi_uc* pixels = stbi_load(path.c_str(), &w, &h, nullptr, 3);
+    if (!pixels) return {};
+    const int columns = w / SQUARE, rows = h / SQUARE;
+    Mosaic mosaic(size_t(columns * rows * 3));
+    for (int y = 0; y < rows * SQUARE; y++)
+        for (int x = 0; x < columns * SQUARE; x++)
+            for (int c = 0; c < 3; c++)
+                mosaic[size_t((y / SQUARE * columns + x / SQUARE) * 3 + c)] += pixels[(y * w + x) * 3 + c];
+    for (int& color : mosaic) color /= SQUARE * SQUARE;
+    stbi_image_free(pixels);
+    return mosaic;
+}
+
+// How many of 1000 colours are further apart than that.
+int differing(const Mosaic& a, const Mosaic& b, int apart) {
+    if (a.empty() || a.size() != b.size()) return 1000;
+    int count = 0;
+    for (size_t i = 0; i < a.size(); i++) count += std::abs(a[i] - b[i]) > apart;
+    return (count * 1000 + int(a.size()) - 1) / int(a.size());
+}
+
+class River : public testing::TestWithParam<bool> {
+protected:
+    static void SetUpTestSuite() {
+        const std::string state = s_folder.path / "river.pst";
+        ProcessStart sail;
+        sail.arguments = {"bin/run_exe", "--disc", "title/title.cue",
+                          "--seconds",   "13",     "--save",
+                          state,         "--pad",  "180: start; 186:; 300: start; 306:; 330: cross; 336:"};
+        process_run(sail, 600000);
+        s_state = busy::read(state);
+
+        s_cpu = machine_init("guest/openbios.bin", nullptr);
+        cdrom_init("title/title.cue");
+        expect_boot_program(find_boot_program("title/title.cue"));
+        Start start;
+        start.title = PSXTovelV4::load_game_config("bin/disc/game.toml");
+        describe_screen(start);
+    }
+
+    // The window, some frames after the state was loaded.
+    static Mosaic shoot(int renderer, Addition addition) {
+        const bool wide = GetParam();
+        g_video_aspect_num = wide ? 21 : 4;
+        g_video_aspect_den = wide ? 9 : 3;
+        gr_set_backend(renderer);
+        gr_set_scale(1);
+        gr_set_texture_filter(addition == XBR ? 3 : 0);
+        gpu_init();
+        gte_geometry_correction_set(addition == STEADY_GEOMETRY);
+        gpu_texture_correction_set(addition == STEADY_GEOMETRY);
+        SessionOptions options;
+        options.window.title = "combinations test";
+        options.window.width = WINDOW_HEIGHT * g_video_aspect_num / g_video_aspect_den;
+        EXPECT_TRUE(session_start(options));
+        EXPECT_EQ(gr_backend(), renderer);
+        if (addition == GENERATED) {
+            setenv("PSX_FRAME_GEN_FORCE", "1", 1);
+            setenv("PSX_PRESENT_SHOT_GENERATED", "1", 1);
+            EXPECT_TRUE(gl_renderer_render_thread_start(2));
+            gl_renderer_set_frame_generation(1);
+        }
+
+        EXPECT_TRUE(busy::load(s_cpu, s_state));
+        psx_frontend_on_savestate_loaded();
+        const std::string path = s_folder.path / "picture.png";
+        const u32 shots = present_shot_seq();
+        u64 frame = interrupts_vblank_count() + 20;
+        busy::run_to_frame(s_cpu, frame, sdl_vblank_present);
+        present_shot_request(path.c_str());
+        for (int more = 0; more < 20 && present_shot_seq() == shots; more++)
+            busy::run_to_frame(s_cpu, ++frame, sdl_vblank_present);
+
+        if (addition == GENERATED) {
+            gl_renderer_set_frame_generation(0);
+            gl_renderer_render_thread_stop();
+            unsetenv("PSX_PRESENT_SHOT_GENERATED");
+        }
+        session_end();
+        const Mosaic mosaic = read_mosaic(path);
+        std::filesystem::remove(path);
+        return mosaic;
+    }
+
+    static inline TempFolder s_folder;
+    static inline StateBytes s_state;
+    static inline CPUState* s_cpu;
+};
+
+TEST_P(River, LooksTheSameWhateverDrawsIt) {
+    // Layers of see-through water add up what one renderer rounds and another cuts off.
+    const Mosaic software = shoot(GR_SOFTWARE, NOTHING), opengl = shoot(GR_OPENGL, NOTHING);
+    EXPECT_LE(differing(software, opengl, 48), 5);
+    EXPECT_LE(differing(software, shoot(GR_VULKAN, NOTHING), 48), 5);
+
+    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // at this scale it has nothing to do
+    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, STEADY_GEOMETRY), 48), 1);
+    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // of a moment before
+}
+
+INSTANTIATE_TEST_SUITE_P(Wide, River, testing::Bool());
+
+} // namespace
+
+int main(int argc, char** argv) {
+    need_display(argc, argv);
+    testing::InitGoogleTest(&argc, argv);
+    return RUN_ALL_TESTS();
+}
