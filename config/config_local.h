@@ -117,7 +117,7 @@ template <typename T> T Table::convert(const toml::value& value, const std::stri
         return T(value.as_floating());
     } else if constexpr (std::is_same_v<T, std::string>) {
         if (!value.is_string()) wrong_type(value, label, "a string");
-        return value.as_string().str;
+        return toml::get<std::string>(value);
     } else {
         if (!value.is_array()) wrong_type(value, label, "an array");
         T list;

@@ -3,6 +3,8 @@
 #include "config/values.h"
 #include "platform/files.h"
 
+#include <sstream>
+
 namespace fs = std::filesystem;
 
 namespace PSXTovelV4 {
@@ -26,7 +28,8 @@ Table::Table(const toml::value& value, std::string name) : m_value(&value), m_na
 }
 
 void Table::wrong_type(const toml::value& value, const std::string& label, const char* expected) {
-    fail("config field '{}': expected {}, got {}", label, expected, toml::stringize(value.type()));
+    fail("config field '{}': expected {}, got {}", label, expected,
+         (std::ostringstream() << value.type()).str());
 }
 
 const toml::value& Table::value(const char* key) const {

@@ -63,8 +63,8 @@ std::string write_number(const double& value) { return fmt::format("{:g}", value
 constexpr Form<double> NUMBER = {read_number, write_number};
 
 bool read_text(const toml::value& in, std::string& out) {
-    if (!in.is_string() || in.as_string().str.empty()) return false;
-    out = in.as_string().str;
+    if (!in.is_string() || toml::get<std::string>(in).empty()) return false;
+    out = toml::get<std::string>(in);
     return true;
 }
 constexpr Form<std::string> TEXT = {read_text, quoted};
@@ -103,7 +103,7 @@ constexpr Form<T> WORD = {read_word<WORDS, T>, write_word<WORDS, T>};
 
 constexpr Form<int> PAD_MODE = {[](const toml::value& in, int& out) {
                                     if (!in.is_string()) return false;
-                                    out = pad_mode_from_settings_string(in.as_string().str, 1);
+                                    out = pad_mode_from_settings_string(toml::get<std::string>(in), 1);
                                     return true;
                                 },
                                 [](const int& mode) { return quoted(pad_mode_to_string(mode)); }};

@@ -33,7 +33,7 @@ static void read_lines(const Table& video, const char* key, i32& out, bool auto_
     if (!video.has(key)) return;
     const toml::value& value = video.value(key);
     i32 lines = 0;
-    if (value.is_string()) psx_ir_parse(value.as_string().str.c_str(), &lines);
+    if (value.is_string()) psx_ir_parse(toml::get<std::string>(value).c_str(), &lines);
     if (lines == IR_AUTO && !auto_allowed) lines = 0;
     if (value.is_integer() && value.as_integer() >= FEWEST_LINES && value.as_integer() <= MOST_LINES)
         lines = i32(value.as_integer());

@@ -194,6 +194,14 @@ float draw_steps(TovelRuntimeUi& ui, const Look& look, const ItemRow& row, u64 n
     return room + look.gap;
 }
 
+bool escape_is_pressed() {
+#if IMGUI_VERSION_NUM < 18700
+    return ImGui::IsKeyPressed(ImGui::GetIO().KeyMap[ImGuiKey_Escape]);
+#else
+    return ImGui::IsKeyPressed(ImGuiKey_Escape);
+#endif
+}
+
 void edit_text(TovelRuntimeUi& ui, const Look& look, const ItemRow& row) {
     const float width = look.touch ? std::clamp(0.42f * row.width, 240.f, 520.f) : 200 * look.unit;
     ImGui::SetCursorScreenPos(
@@ -205,8 +213,7 @@ void edit_text(TovelRuntimeUi& ui, const Look& look, const ItemRow& row) {
         ImGui::InputText("##edit", ui.text_buf, sizeof ui.text_buf, ImGuiInputTextFlags_EnterReturnsTrue);
     const bool left = !begins && ImGui::IsAnyItemActive() && !ImGui::IsItemActive();
     if (entered) tovel_runtime_ui_commit_text(&ui, &row.item, ui.text_buf);
-    if (entered || left || ImGui::IsKeyPressed(ImGui::GetIO().KeyMap[ImGuiKey_Escape]))
-        ui.text_active = false;
+    if (entered || left || escape_is_pressed()) ui.text_active = false;
 }
 
 void draw_item(TovelRuntimeUi& ui, const Look& look, const TovelRuntimeUiItem& item, u64 number) {

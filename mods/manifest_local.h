@@ -43,7 +43,8 @@ inline std::string optional(const toml::value& table, const char* key, const cha
 }
 // Something else counts as missing here.
 inline std::string fallback(const toml::value& table, const char* key, const char* otherwise = "") {
-    return table.contains(key) && table.at(key).is_string() ? table.at(key).as_string().str : otherwise;
+    return table.contains(key) && table.at(key).is_string() ? toml::get<std::string>(table.at(key))
+                                                            : otherwise;
 }
 inline i64 fallback(const toml::value& table, const char* key, i64 otherwise) {
     return table.contains(key) && table.at(key).is_integer() ? table.at(key).as_integer() : otherwise;

@@ -84,7 +84,7 @@ bool ModPackageManager::save_state(std::string* error) const {
 // --- Reading ---
 
 static std::string text_of(const toml::value& table, const char* key) {
-    return table.contains(key) && table.at(key).is_string() ? table.at(key).as_string().str : "";
+    return table.contains(key) && table.at(key).is_string() ? toml::get<std::string>(table.at(key)) : "";
 }
 
 static const toml::array& tables_of(const toml::value& root, const char* key) {
@@ -102,7 +102,7 @@ static std::map<std::string, std::string> read_values(const toml::value& entry, 
     for (const auto& [key, value] : table_of(entry, "values")) {
         require(value.is_string() || value.is_boolean() || value.is_integer(), message);
         if (value.is_string())
-            values[key] = value.as_string().str;
+            values[key] = toml::get<std::string>(value);
         else
             values[key] =
                 value.is_boolean() ? as_text(value.as_boolean()) : std::to_string(value.as_integer());
@@ -132,7 +132,7 @@ static void read_feature_state(const toml::value& entry, std::map<std::string, M
     for (const auto& [key, value] : table_of(entry, "resources")) {
         require(valid_id(key), "invalid state feature resource id");
         require(value.is_string(), "state feature resource paths must be strings");
-        selection.resources[key] = value.as_string().str;
+        selection.resources[key] = toml::get<std::string>(value);
     }
     selections[package].features[id] = std::move(selection);
 }
@@ -154,7 +154,7 @@ bool ModPackageManager::load_state(std::string* error) {
             if (value.is_boolean()) quick_mods[key] = value.as_boolean();
         for (const auto& [key, value] : table_of(state, "sources")) {
             require(valid_id(key) && value.is_string(), "invalid shared source binding");
-            sources[key] = value.as_string().str;
+            sources[key] = toml::get<std::string>(value);
         }
         for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, selections);
         if (format_version == 2)

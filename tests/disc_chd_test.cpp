@@ -209,7 +209,7 @@ TEST(Chd, ImagesThatCantBeOpened) {
     } cases[] = {
         {"no CHD", 0, "X"},
         {"version 4", 12, number(4, 4)},
-        {"unknown codec", 16, "huff"},
+        {"unknown codec", 16, "what"},
         {"no logical size", 32, number(0, 8)},
         {"4 GiB", 32, number(u64(4) << 30, 8)},
         {"map outside", 40, number(459, 8)},
@@ -234,10 +234,10 @@ TEST(Chd, ImagesThatCantBeOpened) {
     const auto message = [&](const std::string& image) {
         return PSXTovelV4::identify_disc(folder.write("a.chd", image)).message;
     };
-    EXPECT_EQ(message(good.substr(0, 400)), "Could not open or decode the CHD disc image.");
-    EXPECT_EQ(
-        message(good.substr(0, 12) + number(4, 4) + good.substr(16)),
-        "Could not open or decode the CHD disc image. It has an old format: convert it to CHD version 5.");
+    const std::string failed = "Could not open or decode the CHD disc image.";
+    EXPECT_EQ(message(good.substr(0, 400)), failed);
+    const std::string old = message(good.substr(0, 12) + number(4, 4) + good.substr(16));
+    EXPECT_TRUE(old.starts_with(failed)) << old; // our own reader, which knows only version 5, says more
 }
 
 TEST(Chd, ADamagedHunkIsAReadErrorAndNoMore) {

@@ -1,4 +1,4 @@
-// The mouse in a mod's hands: who has it when. Two of SDL's functions are replaced, so that no window is needed.
+// The mouse in a mod's hands: who has it when. SDL's functions for it are replaced, so that no window is needed.
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/keybinds.h"
 #include "runtime/input/local_mouse.h"
@@ -19,6 +19,8 @@ int grab_mouse(int on) {
     s_grabbed = on;
     return 0;
 }
+bool grab_mouse_in(SDL_Window*, bool on) __asm__("SDL_SetWindowRelativeMouseMode"); // SDL 3's own
+bool grab_mouse_in(SDL_Window*, bool on) { return grab_mouse(on) == 0; }
 }
 
 namespace {

@@ -186,7 +186,10 @@ TEST_F(Window, ComesBackFromFullscreenAsItWas) {
     auto& state = g_window_fullscreen;
     SDL_SetWindowSize(g_sdl_window, 700, 500);
     SDL_SetWindowPosition(g_sdl_window, 30, 40);
+    int display_modes = 0; // without any, no display can be taken over
+    SDL_free(SDL_GetFullscreenDisplayModes(SDL_GetPrimaryDisplay(), &display_modes));
     for (int mode : {FULLSCREEN_DESKTOP, FULLSCREEN_EXCLUSIVE, FULLSCREEN_DESKTOP}) {
+        if (mode == FULLSCREEN_EXCLUSIVE && !display_modes) continue;
         ASSERT_EQ(psx_window_fullscreen_set(g_sdl_window, &state, mode), 0);
         EXPECT_EQ(state.mode, mode);
         SDL_Rect display;

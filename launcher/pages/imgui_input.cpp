@@ -29,6 +29,9 @@ static const char* clipboard_text(void*) {
 }
 
 void imgui_input_init() {
+#if IMGUI_VERSION_NUM < 18700
+    constexpr ImGuiKey ImGuiKey_KeypadEnter = ImGuiKey_KeyPadEnter;
+#endif
     static constexpr struct {
         ImGuiKey key;
         int scancode;
@@ -39,7 +42,7 @@ void imgui_input_init() {
                 {ImGuiKey_End, 77},        {ImGuiKey_Insert, 73},
                 {ImGuiKey_Delete, 76},     {ImGuiKey_Backspace, 42},
                 {ImGuiKey_Space, 44},      {ImGuiKey_Enter, 40},
-                {ImGuiKey_Escape, 41},     {ImGuiKey_KeyPadEnter, 88},
+                {ImGuiKey_Escape, 41},     {ImGuiKey_KeypadEnter, 88},
                 {ImGuiKey_A, 4},           {ImGuiKey_C, 6},
                 {ImGuiKey_V, 25},          {ImGuiKey_X, 27},
                 {ImGuiKey_Y, 28},          {ImGuiKey_Z, 29}};

@@ -1,9 +1,11 @@
 // Displays and windows. A display's number is SDL 2's index plus one.
 #define SDL3_LAYER
 #include "SDL3/SDL_video.h"
+#include "platform/sdl3/desktop_scale.h"
 
 #include <SDL2/SDL.h>
 #include <algorithm>
+#include <array>
 #include <cstdlib>
 
 // --- Displays ---
@@ -117,12 +119,35 @@ SETTER(sdl3_GetWindowPosition, (SDL_Window * window, int* x, int* y), SDL_GetWin
 SETTER(sdl3_SetWindowPosition, (SDL_Window * window, int x, int y), SDL_SetWindowPosition(window, x, y))
 SETTER(sdl3_GetWindowSize, (SDL_Window * window, int* w, int* h), SDL_GetWindowSize(window, w, h))
 SETTER(sdl3_SetWindowSize, (SDL_Window * window, int w, int h), SDL_SetWindowSize(window, w, h))
-SETTER(sdl3_SetWindowBordered, (SDL_Window * window, bool on), SDL_SetWindowBordered(window, SDL_bool(on)))
 SETTER(sdl3_SetWindowResizable, (SDL_Window * window, bool on), SDL_SetWindowResizable(window, SDL_bool(on)))
 SETTER(sdl3_MaximizeWindow, (SDL_Window * window), SDL_MaximizeWindow(window))
 SETTER(sdl3_RestoreWindow, (SDL_Window * window), SDL_RestoreWindow(window))
-SETTER(sdl3_SyncWindow, (SDL_Window * window), SDL_PumpEvents())
 #undef SETTER
+
+// A window manager answers when it likes, and often in several steps: it has settled when nothing changes any more.
+bool sdl3_SyncWindow(SDL_Window* window) {
+    if (!window) return false;
+    enum { LOOKS = 10, MS_BETWEEN = 10, SETTLED = 3 };
+    std::array<int, 9> before = {};
+    for (int look = 0, same = 0; look < LOOKS && same < SETTLED; look++) {
+        if (look) SDL_Delay(MS_BETWEEN);
+        SDL_PumpEvents();
+        std::array<int, 9> now = {int(SDL_GetWindowFlags(window))};
+        SDL_GetWindowPosition(window, &now[1], &now[2]);
+        SDL_GetWindowSize(window, &now[3], &now[4]);
+        SDL_GetWindowBordersSize(window, &now[5], &now[6], &now[7], &now[8]);
+        same = now == before ? same + 1 : 0;
+        before = now;
+    }
+    return true;
+}
+
+// SDL 2 takes the frame into account when it places a window, so it must have heard that the frame is gone, or back.
+bool sdl3_SetWindowBordered(SDL_Window* window, bool on) {
+    if (!window) return false;
+    SDL_SetWindowBordered(window, SDL_bool(on));
+    return sdl3_SyncWindow(window);
+}
 
 bool sdl3_SetWindowIcon(SDL_Window* window, sdl3_Surface* icon) {
     if (!window || !icon) return false;
@@ -159,7 +184,7 @@ float sdl3_GetWindowDisplayScale(SDL_Window* window) {
     if (!window) return 0;
     SDL_GetWindowSize(window, &width, nullptr);
     SDL_GetWindowSizeInPixels(window, &pixels, nullptr);
-    return width > 0 ? float(pixels) / float(width) : 0;
+    return width > 0 ? float(pixels) / float(width) * desktop_scale(window) : 0;
 }
 bool sdl3_GetWindowBordersSize(SDL_Window* window, int* top, int* left, int* bottom, int* right) {
     return SDL_GetWindowBordersSize(window, top, left, bottom, right) == 0;

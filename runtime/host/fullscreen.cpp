@@ -25,8 +25,10 @@ static void restore_window(SDL_Window* window, const PsxWindowFullscreen& state)
     SDL_RestoreWindow(window);
     SDL_SyncWindow(window);
     SDL_SetWindowBordered(window, state.bordered);
+    SDL_SyncWindow(window); // where it goes depends on its frame, and on its size
     SDL_SetWindowResizable(window, state.resizable);
     SDL_SetWindowSize(window, state.width, state.height);
+    SDL_SyncWindow(window);
     SDL_SetWindowPosition(window, state.x, state.y);
 }
 

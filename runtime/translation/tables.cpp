@@ -12,7 +12,7 @@ using Row = toml::value;
 // --- Values of a row ---
 
 static std::string text_of(const Row& row, const std::string& key) {
-    return row.contains(key) && row.at(key).is_string() ? row.at(key).as_string().str : "";
+    return row.contains(key) && row.at(key).is_string() ? toml::get<std::string>(row.at(key)) : "";
 }
 
 // In the language, else in English.

@@ -1,0 +1,5 @@
+#pragma once
+
+struct SDL_Window;
+
+float desktop_scale(SDL_Window* window); // 1 where nobody wishes for anything else
