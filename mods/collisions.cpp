@@ -136,7 +136,7 @@ static bool check_write(ModResolution& plan, const Write& write, const std::vect
         if (is_same(write, *other)) return false;
         const u64 begin = std::max(place, other_place);
         const u64 end = std::min(place + write.expected.size(), other_place + other->expected.size());
-        const auto refuse = [&](const char* what, u64 at) {
+        const auto refuse = [&, other = other](const char* what, u64 at) {
             const u64 address = write.address + (at - place);
             report(plan, write, what, overlap_resource(write.target, address, address), *other);
             return false;

@@ -10,7 +10,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fmt/format.h>
-#include <ranges>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -234,7 +233,8 @@ void HdTexturePack::take_tracking(HdTexturePack& old) {
 int HdTexturePack::debug_uploads_at(u32 x, u32 y, std::string* json) const {
     int count = 0;
     const VramArea point = {x, y, 1, 1};
-    for (const auto& [serial, upload] : std::views::reverse(tracking_.uploads)) {
+    for (auto at = tracking_.uploads.rbegin(); at != tracking_.uploads.rend(); ++at) { // the latest first
+        const auto& [serial, upload] = *at;
         for (const Fragment& f : upload.fragments) {
             if (!f.at.contains(point)) continue;
             *json += fmt::format(

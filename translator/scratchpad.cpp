@@ -106,8 +106,8 @@ std::set<u32> follow_pointers(const Image& image, const Routine& routine, const 
             if (is_access && now.times(i.rs()) == 1 && is_near(i.signed_immediate())) accesses.insert(pc);
             pass(now, i);
         }
-        block.for_each_successor([&](u32 next, bool called) {
-            if (!called && !blocks.count(next)) hand_over(handed, next, now);
+        block.for_each_successor([&, left = now](u32 next, bool called) {
+            if (!called && !blocks.count(next)) hand_over(handed, next, left);
         });
         now.keep(ARGUMENTS);
         if (block.end == End::CALL) hand_over(handed, block.target, now);
