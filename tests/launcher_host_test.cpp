@@ -1,6 +1,7 @@
 // What the launcher is told and answered by the host, without its window.
 #include "common/bytes.h"
 #include "launcher/text.h"
+#include "platform/files.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/host/bios_choice.h"
@@ -167,6 +168,14 @@ TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
     while (!ae_disc_examined(&disc)) std::this_thread::yield();
     EXPECT_EQ(disc.verdict, DISC_VERDICT_WARNINGS);
     EXPECT_EQ(ae_disc_examined(&disc), 0) << "it is told once";
+
+    const std::filesystem::path remembered = program_folder() + "/disc_examined.cfg";
+    EXPECT_FALSE(std::filesystem::exists(remembered)) << "what is wrong is read again";
+    g_launcher_adapter.crc = PSXTovelV4::identify_disc(path("game.iso"), "", 0, false, true).crc32;
+    ASSERT_EQ(ae_disc_recognise(path("game.iso").c_str(), &disc), 1);
+    while (!ae_disc_examined(&disc)) std::this_thread::yield();
+    EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED);
+    EXPECT_TRUE(std::filesystem::remove(remembered));
 }
 
 TEST_F(Adapter, TellsWhichBiosWillDo) {

@@ -1,5 +1,6 @@
 // Titles with several discs: a slot for each, and finding the others once one was found.
 #include "launcher/model/model_local.h"
+#include "platform/clock.h"
 
 #include <cctype>
 #include <fmt/core.h>
@@ -37,8 +38,20 @@ std::string launcher_model_disc_suggested_name(const LauncherModel* model, int s
     return is_slot(model, slot) ? file_name_part(model->info.disc_roster[slot].default_path) : "";
 }
 
+// The pages ask in every frame, so the file is tried once a second.
 bool launcher_model_disc_ready(const LauncherModel* model, int slot) {
-    return file_opens(launcher_model_disc_path(model, slot));
+    constexpr u64 SECOND_NS = 1'000'000'000;
+    static struct {
+        std::string path;
+        bool opens;
+        u64 try_again_ns;
+    } s_tried[LAUNCHER_DISCS];
+    if (!is_slot(model, slot)) return false;
+    auto& tried = s_tried[slot];
+    const std::string path = launcher_model_disc_path(model, slot);
+    const u64 now = monotonic_ns();
+    if (now >= tried.try_again_ns || tried.path != path) tried = {path, file_opens(path), now + SECOND_NS};
+    return tried.opens;
 }
 
 int launcher_model_discs_ready_count(const LauncherModel* model) {

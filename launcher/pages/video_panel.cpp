@@ -6,6 +6,7 @@
 #include "launcher/pages/settings_page.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/clock.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -16,6 +17,7 @@ namespace fs = std::filesystem;
 
 struct ShaderPresetEntry {
     std::string label, path;
+    bool is_chosen;
 };
 static std::vector<ShaderPresetEntry> g_shader_presets;
 
@@ -38,7 +40,20 @@ static std::string preset_label(const fs::path& relative) {
     return label;
 }
 
-static void refresh_shader_presets() {
+static bool shader_path_matches(const std::string& preset, const char* stored) {
+    std::error_code error;
+    return has_text(stored) &&
+           (fs::equivalent(preset, stored, error) || fs::equivalent(preset, asset(stored), error));
+}
+
+static void refresh_shader_presets(const char* stored) {
+    constexpr u64 SECOND_NS = 1'000'000'000; // folders may be large
+    static std::string s_chosen;
+    static u64 s_read_again_ns;
+    const u64 now = monotonic_ns();
+    if (now < s_read_again_ns && s_chosen == stored) return;
+    s_chosen = stored;
+    s_read_again_ns = now + SECOND_NS;
     g_shader_presets.clear();
     std::error_code error;
     const fs::path root = asset("assets/shaders");
@@ -47,34 +62,31 @@ static void refresh_shader_presets() {
         std::error_code status;
         if (!entry->is_regular_file(status) || !is_shader(entry->path())) continue;
         const std::string label = preset_label(entry->path().lexically_relative(root));
-        if (!label.empty()) g_shader_presets.push_back({label, entry->path().generic_string()});
+        const std::string path = entry->path().generic_string();
+        if (!label.empty()) g_shader_presets.push_back({label, path, shader_path_matches(path, stored)});
     }
     std::sort(g_shader_presets.begin(), g_shader_presets.end(),
               [](auto& a, auto& b) { return a.label < b.label; });
 }
 
-static bool shader_path_matches(const std::string& preset, const char* stored) {
+static void choose_shader(LauncherModel* model, const std::string& preset) {
     std::error_code error;
-    return has_text(stored) &&
-           (fs::equivalent(preset, stored, error) || fs::equivalent(preset, asset(stored), error));
+    const fs::path relative = fs::relative(preset, error);
+    launcher_model_set_shader_path(model, error || relative.empty() ? preset.c_str() : relative.c_str());
 }
 
 static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
     const char* stored = model->settings.shader_path;
-    refresh_shader_presets();
+    refresh_shader_presets(stored);
     std::string shown = has_text(stored) ? "Custom" : "None";
     for (const ShaderPresetEntry& preset : g_shader_presets)
-        if (shader_path_matches(preset.path, stored)) shown = preset.label;
+        if (preset.is_chosen) shown = preset.label;
     row_label("Shader", theme);
     ImGui::SetNextItemWidth(std::max(ImGui::GetContentRegionAvail().x - 78 - 64 - 2 * theme.gap, 120.f));
     if (ImGui::BeginCombo("##shader_preset", shown.c_str())) {
         if (ImGui::Selectable(tr("None"), !has_text(stored))) launcher_model_clear_shader_path(model);
         for (const ShaderPresetEntry& preset : g_shader_presets) {
-            std::error_code error;
-            const fs::path relative = fs::relative(preset.path, error);
-            if (ImGui::Selectable(preset.label.c_str(), shader_path_matches(preset.path, stored)))
-                launcher_model_set_shader_path(model, error || relative.empty() ? preset.path.c_str()
-                                                                                : relative.c_str());
+            if (ImGui::Selectable(preset.label.c_str(), preset.is_chosen)) choose_shader(model, preset.path);
             tooltip(preset.path.c_str());
         }
         ImGui::EndCombo();

@@ -13,11 +13,12 @@ FileDialog& launcher_file_dialog() {
 
 bool launcher_file_picker_selftest() {
     if (!env_on("TOVEL_UI_PICKER_SELFTEST")) return false;
-    const bool available = dialogs_available();
-    printf("[picker-selftest] native_available=%d\n", available);
-    const std::string path = dialog_choose(FileChoice::open_file, "Select game file");
-    printf("[picker-selftest] result=%d path=[%s]\n", !path.empty(), path.c_str());
-    printf("[picker-selftest] builtin_fallback=%s\n", available ? "no" : "yes");
+    printf("[picker-selftest] native_available=%d\n", dialogs_available());
+    FileDialog dialog;
+    dialog.open(FileChoice::open_file, "Select game file");
+    const DialogState state = dialog.state(-1);
+    printf("[picker-selftest] result=%d path=[%s]\n", state == DialogState::chosen, dialog.path().c_str());
+    printf("[picker-selftest] builtin_fallback=%s\n", state == DialogState::failed ? "yes" : "no");
     fflush(stdout);
     return true;
 }

@@ -5,6 +5,7 @@
 #include "platform/process.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/disc/disc_identity.h"
+#include "runtime/disc/disc_path.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/host_paths.h"
@@ -38,14 +39,15 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
 }
 
-// The checksum covers the whole image.
+// The checksum covers the whole image. `has_matched` tells whether it was read to its end and is the title's.
 static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum,
-                                           std::stop_token stop = {}) {
+                                           std::stop_token stop = {}, bool* has_matched = nullptr) {
     const LauncherAdapter& game = g_launcher_adapter;
     const std::string expected = expected_serial_for_disc(path, game.serial);
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum,
                                                                     with_checksum, nullptr, std::move(stop));
     const bool is_ours = disc.has_expected_serial && disc.serial_match;
+    if (has_matched) *has_matched = disc.crc_match;
     TovelLauncherCDiscVerify answer = {};
     copy_text(answer.serial, (disc.serial.empty() && is_ours ? expected : disc.serial).c_str());
     copy_text(answer.region, (disc.region.empty() && is_ours ? game.region : disc.region).c_str());
@@ -79,6 +81,18 @@ static struct {
     std::jthread thread;
 } s_examination;
 
+// The last disc whose checksum was right isn't read again while its file stays as it was.
+static std::string examined_file() { return program_folder() + "/disc_examined.cfg"; }
+
+static std::string examined_disc(const std::string& path) {
+    const fs::path image = PSXTovelV4::resolve_disc_path(path).data_path;
+    std::error_code error;
+    const u64 size = fs::file_size(image, error);
+    const i64 time = fs::last_write_time(image, error).time_since_epoch().count();
+    return fmt::format("{}\nsize={} time={} crc32={:08X}\n", image.string(), size, time,
+                       g_launcher_adapter.crc);
+}
+
 static void stop_examination() {
     s_examination.thread = {}; // stops the old one
     s_examination.done = false;
@@ -91,8 +105,14 @@ int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
     if (judge_regional(path, *out)) return 1;
     *out = judge_disc(path, false);
     if (!g_launcher_adapter.has_crc || out->verdict != DISC_VERDICT_VERIFIED) return 1;
-    s_examination.thread = std::jthread([disc = std::string(path)](std::stop_token stop) {
-        s_examination.answer = judge_disc(disc, true, std::move(stop));
+    constexpr u64 LONGEST = 1 << 16;
+    const std::string examined = examined_disc(path);
+    if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined)
+        return 1;
+    s_examination.thread = std::jthread([disc = std::string(path), examined](std::stop_token stop) {
+        bool has_matched = false;
+        s_examination.answer = judge_disc(disc, true, std::move(stop), &has_matched);
+        if (has_matched) write_file_atomic(examined_file(), examined.data(), examined.size());
         s_examination.done = true;
     });
     return 1;
