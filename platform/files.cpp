@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <mutex>
 #include <set>
+#include <string_view>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -188,7 +189,11 @@ bool create_file_fast(const std::string& path, const void* data, size_t size, st
 std::string program_path() {
     char text[PATH_MAX];
     const ssize_t length = readlink("/proc/self/exe", text, sizeof text);
-    const std::string program = length > 0 ? std::string(text, length) : std::string();
+    std::string program = length > 0 ? std::string(text, length) : std::string();
+
+    // An update that came while we run has put a new program in our place, and the system marks the old one's name.
+    constexpr std::string_view REPLACED = " (deleted)";
+    if (program.ends_with(REPLACED) && !file_exists(program)) program.resize(program.size() - REPLACED.size());
 
     // An image hands these to everything it starts. Only if we lie inside its mount is it ours.
     const std::string image = env_text("APPIMAGE"), mount = env_text("APPDIR");

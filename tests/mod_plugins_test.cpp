@@ -206,6 +206,24 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     fntrace_restore_game_started(0);
 }
 
+TEST_F(ModPluginsTest, RefusedPlansStayOutWhenStatesAreLoaded) {
+    const auto patch = [](u32 address, const char* from, const char* to) {
+        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) +
+               "\nexpected = \"" + from + "\"\nreplace = \"" + to + "\"\n";
+    };
+    mod_register_savestate_plugin("a", [] { log("loaded"); });
+    place(DATA, {3, 0x7777}); // another revision
+    activate({"a"}, patch(DATA, "03", "09") + patch(DATA + 4, "1111", "2222"));
+    mod_runtime_set_apply_address(MAIN);
+    fntrace_restore_game_started(1);
+    run();
+    EXPECT_EQ(psx_read_word(DATA), 3u);
+    mod_runtime_on_savestate_loaded();
+    EXPECT_EQ(psx_read_word(DATA), 3u) << "half a plan";
+    EXPECT_EQ(psx_read_word(DATA + 4), 0x7777u);
+    fntrace_restore_game_started(0);
+}
+
 // --- Services ---
 
 TEST_F(ModPluginsTest, CallGuestFunctions) {

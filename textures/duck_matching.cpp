@@ -197,16 +197,20 @@ void DuckTexturePack::reset_tracking() {
 void DuckTexturePack::restage(const u16* vram) {
     reset_tracking();
     const std::deque<VramArea> places = places_.all();
-    for (const VramArea& area : places)
-        if (has_upload(duck_texture_hash_rect(vram, area)))
-            track_upload(area.x, area.y, area.w, area.h, vram);
+    for (const VramArea& area : places) track_known(area, vram);
     search_due_ = true;
 }
 
 void DuckTexturePack::track_found(const u16* vram) {
     for (const VramArea& area : search_.take_found()) // the game has gone on meanwhile
-        if (!uploads_.has_upload(area) && has_upload(duck_texture_hash_rect(vram, area)))
-            track_upload(area.x, area.y, area.w, area.h, vram);
+        if (!uploads_.has_upload(area)) track_known(area, vram);
+}
+
+// It is whole: what is found or uploaded beside it is no further strip of it.
+void DuckTexturePack::track_known(const VramArea& area, const u16* vram) {
+    if (!has_upload(duck_texture_hash_rect(vram, area))) return;
+    track_upload(area.x, area.y, area.w, area.h, vram);
+    uploads_.each_upload(area, [](UploadTracker::Source& source, const UploadTracker::Piece&) { source.used = true; });
 }
 
 void DuckTexturePack::take_tracking(DuckTexturePack& old) {

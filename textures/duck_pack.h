@@ -85,6 +85,7 @@ private:
     std::string scan(); // what went wrong
     bool has_upload(u64 source_hash) const;
     void track_found(const u16* vram);
+    void track_known(const VramArea& area, const u16* vram); // if the pack has it as it lies there
 
     u64 hash_of(const VramArea& area, const u16* vram, u64* hashed_bytes);
     void match_uploads(Matching& m);

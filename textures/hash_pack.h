@@ -59,7 +59,6 @@ public:
     MatchResult match(const HdTextureDrawQuery& query, Match* out) const;
 
     std::vector<u8> save_tracking() const; // empty: too much to keep
-    static bool check_tracking(const u8* data, size_t size) { return parse_tracking(data, size).has_value(); }
     bool load_tracking(const u8* data, size_t size);
     void take_tracking(HdTexturePack& old); // the same folder, opened before
 

@@ -177,7 +177,8 @@ bool gpu_hd_textures_dump_enabled() { return g_textures && g_textures->dump; }
 void gpu_hd_textures_set_vram(const u16* vram) {
     gl_renderer_set_texture_source(&TEXTURES_FOR_OPENGL);
     g_textures_vram = vram;
-    if (g_textures) reset_tracking();
+    // A guest that only resets the chip still has its textures there.
+    gpu_hd_textures_track_upload(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
 }
 
 void gpu_hd_textures_invalidate(int x, int y, int w, int h) {

@@ -31,7 +31,9 @@ constexpr char START[] = R"( || give_up "Build failed. Fix the errors above, the
     "Launching now would reopen setup in a loop. Please report" "this to the port maintainer."
 [ -x "$EXE" ] || give_up "Build finished but the game executable is missing:" "$EXE"
 echo "Starting $DISPLAY_NAME..."
-exec "$EXE" --launcher
+# Saved games stay where they are: the old program will be started again, too.
+[ "$OLD_PROGRAM" = "${EXE%/*}" ] || set -- --memcard-dir "$OLD_PROGRAM"
+exec "$EXE" --launcher "$@"
 )";
 
 // In quotes that nothing can get out of.

@@ -3,6 +3,7 @@
 #include "common/bytes.h"
 #include "common/crc32.h"
 #include "platform/files.h"
+#include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/devices/dma/dma.h"
 #include "runtime/hooks/overrides.h"
@@ -310,6 +311,7 @@ bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
 // Stands in for each of the functions.
 int call_function(CPUState* ctx) {
     if (!s_enabled || s_recorded) return 0; // one inside another just runs
+    if (psx_guest_cycle_scale() != 1) return 0; // a shard's cycles are the console's
     u32 key = func_override_physical();
     s_stats.enters++;
     s_stats.last_key = key;

@@ -1,6 +1,7 @@
 #include "runtime/interpreter/lockstep.h"
 
 #include "platform/jump.h"
+#include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/core/translated_code.h"
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 int g_ls_mode;
 
@@ -253,7 +255,7 @@ bool lockstep_wants_to_check(u32 entry) {
     return true;
 }
 
-bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
+static bool check(CPUState* ctx, PsxCode code, u64 next) {
     static State start;
     save(ctx, start);
     s_random = s_random * 1664525 + 1013904223;
@@ -281,6 +283,17 @@ bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
         ls_set_window(0, 0);
     }
     return true;
+}
+
+// A faster processor's cycles are fractions on the counter, so both ways run at the console's speed.
+bool lockstep_run(CPUState* ctx, PsxCode code, u64 next) {
+    const u32 speed = std::exchange(g_psx_gcs_recip_q16, CONSOLE_SPEED);
+    const u64 start = psx_cycle_count;
+    const bool has_moved = check(ctx, code, next);
+    g_psx_gcs_recip_q16 = speed;
+    g_psx_stretch_start = start;
+    psx_stretch_end(psx_cycle_count);
+    return has_moved;
 }
 
 // --- What came out ----------------------------------------------------------------------------------------------

@@ -106,15 +106,15 @@ static const PauseLoop LOOPS[] = {
     {host_is_paused, offer_to_menu, host_pause_service},
 };
 
-// While a gamepad's button or stick is held, a menu moves on without further events.
-static bool s_pad_is_held;
+// While a key, a gamepad's button or its stick is held, a menu moves on without further events.
+static bool s_is_held;
 
 static void note_held(const SDL_Event& event) {
     constexpr int AT_REST = 8000;
-    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) s_pad_is_held = true;
-    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_UP) s_pad_is_held = false;
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.type == SDL_EVENT_KEY_DOWN) s_is_held = true;
+    if (event.type == SDL_EVENT_GAMEPAD_BUTTON_UP || event.type == SDL_EVENT_KEY_UP) s_is_held = false;
     if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION)
-        s_pad_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
+        s_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
 }
 
 // False: there was none.
@@ -137,7 +137,7 @@ static void show(bool had_event) {
     const u64 now = psx_host_mono_ms();
     if (had_event) s_last_event = now;
     const bool slides = psx_rewind_needs_present() && psx_rewind_slide() < 1;
-    const bool is_lively = slides || s_pad_is_held || now - s_last_event < MOMENT_MS;
+    const bool is_lively = slides || s_is_held || now - s_last_event < MOMENT_MS;
     if (now - s_last_shown < (is_lively ? LIVELY_MS : STILL_MS)) return;
     s_last_shown = now;
     psx_rewind_present_tick(now);
@@ -155,7 +155,7 @@ static void round(const PauseLoop& loop, bool is_first) {
 // What sound is left plays out and dies away; stopping the device would cut it off with a click.
 static void hold(const PauseLoop& loop) {
     psx_local_mouse_reset(); // the menu is what it points at now
-    s_pad_is_held = false;
+    s_is_held = false;
     audio_pause();
     for (bool is_first = true; loop.lasts() && !session_quit_requested(); is_first = false)
         round(loop, is_first);

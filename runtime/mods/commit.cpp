@@ -174,7 +174,7 @@ static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
     }
     state.effective_disc = disc;
     state.isolated_saves = isolated;
-    state.writes_applied = false;
+    state.writes_applied = state.writes_refused = false;
     state.last_error.clear();
     return true;
 }

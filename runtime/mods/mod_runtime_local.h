@@ -59,6 +59,7 @@ public:
 
     u32 apply_address = 0; // where the program lies whole in memory; 0: nobody has said so yet
     bool writes_applied = false;
+    bool writes_refused = false; // so far only programs came that they weren't made for
 
     bool activating = false;
     PluginScope scope = {};

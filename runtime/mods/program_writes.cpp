@@ -63,6 +63,14 @@ static std::vector<const Write*> program_writes() {
     return writes;
 }
 
+// The first place that has neither; null: this is the program that the plan was made for.
+static const Write* first_foreign(const std::vector<const Write*>& writes) {
+    const std::map<u32, u8> written = written_bytes();
+    const auto found = std::ranges::find_if(
+        writes, [&](const Write* write) { return !holds(*write) && !holds(*write, written); });
+    return found == writes.end() ? nullptr : *found;
+}
+
 // --- When the program is there ---
 
 // The guest may come here again: after a reset, or going back in time.
@@ -71,16 +79,16 @@ static void program_is_there(CPUState*, void*) {
     const char* plan = mods().plan.fingerprint.c_str();
     const std::vector<const Write*> writes = program_writes();
     if (!std::ranges::all_of(writes, [](const Write* write) { return holds(*write); })) {
-        const std::map<u32, u8> written = written_bytes();
-        const auto other = std::ranges::find_if(
-            writes, [&](const Write* write) { return !holds(*write) && !holds(*write, written); });
-        if (other != writes.end())
-            log_error("mod plan %s rejected at 0x%08X (expected-byte guard failed; booting unmodified)", plan,
-                      u32((*other)->address));
+        const Write* other = first_foreign(writes);
+        if (!other) return;
+        log_error("mod plan %s rejected at 0x%08X (expected-byte guard failed; booting unmodified)", plan,
+                  u32(other->address));
+        mods().writes_refused = !mods().writes_applied;
         return;
     }
     if (!mods().writes_applied) log_info("applied mod plan %s", plan);
     mods().writes_applied = true;
+    mods().writes_refused = false;
     for (const Write* write : writes) apply_main_write(*write);
 }
 
@@ -99,6 +107,7 @@ void forget_program() { dispatch_call_no_more(mods().apply_address, program_is_t
 static void restore_writes() {
     if (!fntrace_is_game_started()) return;
     std::vector<const Write*> writes = program_writes();
+    if (mods().writes_refused && first_foreign(writes)) return; // all or nothing
     std::erase_if(writes, [](const Write* write) { return !holds(*write); });
     for (const Write* write : writes) apply_main_write(*write);
     if (!writes.empty())

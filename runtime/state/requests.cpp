@@ -230,6 +230,8 @@ bool refuse(bool is_load, int slot, const char* message) {
 
 // The one mismatch that players bring about themselves, by switching a mod.
 bool has_other_memory(int slot) {
+    // What is being written there comes from this very machine.
+    if (s_requests.save == slot || (s_writer.active() && s_writer.slot() == slot)) return false;
     std::string reason;
     return !savestate_slot_compatible(slot, &reason) && reason.starts_with("main_ram=");
 }

@@ -225,7 +225,7 @@ int memcard_write_sector(int slot, u32 frame, const u8 in[CARD_FRAME_BYTES]) {
     s_frames_written++;
     u8* const old = s_cards[slot].image + frame * CARD_FRAME_BYTES;
     s_cards[slot].known.set(frame);
-    if (!memcmp(old, in, CARD_FRAME_BYTES)) return 0;
+    if (!memcmp(old, in, CARD_FRAME_BYTES) && file_exists(s_paths[slot])) return 0;
     if (!s_cards[slot].dirty) memcpy(s_cards[slot].replaced, old, CARD_FRAME_BYTES);
     memcpy(old, in, CARD_FRAME_BYTES);
     set_dirty(s_cards[slot], i32(frame));
@@ -256,7 +256,8 @@ static i32 write_whole(int slot, std::string* error) {
         }
         file.resize(CARD_BYTES + length);
     }
-    if (!write_file_fast(s_paths[slot], file.data(), file.size(), error)) return CARD_FLUSH_FAILED;
+    // Until it is on the disk, a power cut could leave an empty file, without the older saves.
+    if (!write_file_atomic(s_paths[slot], file.data(), file.size(), error)) return CARD_FLUSH_FAILED;
     card.file = file_stamp(s_paths[slot]);
     card.extension_length = u32(file.size()) - CARD_BYTES;
     memcpy(card.extension, file.data() + CARD_BYTES, card.extension_length);
