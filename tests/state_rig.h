@@ -24,7 +24,7 @@
 
 namespace busy {
 
-inline const std::filesystem::path DATA = std::filesystem::path(__FILE__).parent_path() / "data";
+inline const std::filesystem::path DATA = std::filesystem::absolute(__FILE__).parent_path() / "data";
 
 inline StateBytes read(const std::filesystem::path& path) {
     StateBytes bytes;
