@@ -1,5 +1,6 @@
 // What the launcher is told and answered by the host, without its window.
 #include "common/bytes.h"
+#include "config/game_config.h"
 #include "launcher/text.h"
 #include "platform/files.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -155,6 +156,33 @@ TEST_F(Adapter, TellsWhichDiscWillDo) {
     }
     TovelLauncherCDiscVerify disc;
     EXPECT_EQ(ae_disc_verify("", &disc), 0);
+}
+
+TEST_F(Adapter, TellsWhetherADiscWillDoOverTheNet) {
+    Disc game = small_disc();
+    game.tracks.resize(1);
+    write_iso(game, path("first.iso"));
+    write_iso(game, path("second.iso"));
+    PSXTovelV4::GameConfig title;
+    title.discs = {"disc/FIRST.cue", "disc/second.cue"};
+    const auto verify = [&](const char* name) {
+        TovelLauncherCDiscVerify disc;
+        EXPECT_EQ(ae_disc_verify(path(name).c_str(), &disc), 1);
+        EXPECT_EQ(disc.verdict, DISC_VERDICT_VERIFIED) << "alone it can be played";
+        return disc;
+    };
+    EXPECT_TRUE(verify("first.iso").fingerprint_ok) << "nobody plays over the net";
+    g_launcher_adapter.over_net = &title;
+    const TovelLauncherCDiscVerify disc = verify("first.iso");
+    EXPECT_TRUE(disc.fingerprint_ok);
+    EXPECT_EQ(disc.track_count, 1);
+    EXPECT_EQ(strlen(disc.fingerprint), 64u);
+    title.required_disc_fp = "ab";
+    title.required_disc_fps = {disc.fingerprint, ""};
+    EXPECT_TRUE(verify("first.iso").fingerprint_ok) << "its own goes before the title's";
+    EXPECT_FALSE(verify("second.iso").fingerprint_ok);
+    EXPECT_STREQ(verify("second.iso").message,
+                 "Disc TOC fingerprint does not match this build's required dump.");
 }
 
 TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {

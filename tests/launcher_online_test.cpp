@@ -118,6 +118,16 @@ TEST(Emoji, FlagsComeFromTheSheet) {
     EXPECT_EQ(flag.pixels[3], 255);
 }
 
+TEST(Emoji, OfSeveralLettersAreOnePicture) {
+    TovelEmojiImage one, other;
+    ASSERT_TRUE(tovel_emoji_render("🏴", 20, one));
+    for (const char* sequence : {"👨‍👩‍👧‍👦", "👍🏽", "🏴󠁧󠁢󠁥󠁮󠁧󠁿"}) {
+        ASSERT_TRUE(tovel_emoji_render(sequence, 20, other));
+        EXPECT_EQ(other.width, one.width) << sequence;
+        EXPECT_NE(other.pixels, one.pixels) << sequence;
+    }
+}
+
 // --- The pages --------------------------------------------------------------------------------------------------------
 
 int verify_disc(const char*, TovelLauncherCDiscVerify* out) {
@@ -249,6 +259,13 @@ TEST(OnlinePages, OfferAMatchEverywhereAndOnlyWhileItWaits) {
     };
     EXPECT_EQ(window.play("view:netplay_mode; wait:6; click:360,492; wait:8; click:980,826; wait:6"),
               LAUNCHER_PLAY);
+}
+
+TEST(OnlinePages, OpenAfterAMatch) {
+    Window window;
+    window.info.match_end = "the other player has left";
+    window.play("wait:6; click:670,280; wait:6");
+    EXPECT_TRUE(window.layer.connected);
 }
 
 TEST(OnlinePages, StayClosedWithoutALayer) {

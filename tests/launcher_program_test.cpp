@@ -16,8 +16,8 @@ struct Installed {
     TempFolder folder;
     fs::path program = folder.path / "psxtovel";
 
-    Installed() {
-        fs::copy_file("bin/psxtovel", program);
+    explicit Installed(const char* built = "bin/psxtovel") {
+        fs::copy_file(built, program);
         fs::create_directory(folder.path / "bios");
         fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
         fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
@@ -120,6 +120,28 @@ TEST(Launcher, StaysAwayWhenNobodyWantsIt) {
     setenv("SDL_VIDEODRIVER", "offscreen", 1); // as SDL finds where there is no screen
     EXPECT_TOLD(game.run({}, "wait:1; quit").output, RUNS);
     unsetenv("SDL_VIDEODRIVER");
+}
+
+// --- Over the net, with the tests' session layer ---
+
+TEST(Match, LeadsFromTheLobbyIntoTheGameAndBack) {
+    const Installed game("bin/online_program");
+    fs::remove(game.folder.path / "game.toml");
+    fs::copy("bin/disc", game.folder.path / "disc"); // the program's own title goes on for long enough
+    game.folder.write("settings.toml", "[netplay]\nplayer_name = 'Ada'\nlobby_url = 'wss://lobby.example'\n");
+    const std::string host = "view:netplay; wait:8; click:111,822; wait:6; click:508,562; wait:8; ",
+                      play = "click:980,822; wait:100000";
+    const ProcessResult match = game.run({}, host + play);
+    EXPECT_EQ(match.exit_code, 0);
+    EXPECT_TOLD(match.output, "lobby server wss://lobby.example\n");
+    EXPECT_TOLD(match.output, "session 77 begins\n");
+    EXPECT_TOLD(match.output, "session ends at tick 100\n");
+    EXPECT_TOLD(match.output, "back from the match: the other player has left\n");
+    EXPECT_TOLD(match.output, CLOSED);
+
+    setenv("TEST_START_FAILURE", "5", 1);
+    EXPECT_TOLD(game.run({}, host + play).output, "back from the match: the session couldn't be started\n");
+    unsetenv("TEST_START_FAILURE");
 }
 
 // --- Packages with several editions ---

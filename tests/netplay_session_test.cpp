@@ -4,6 +4,7 @@
 
 #include "runtime/frame/frame.h"
 #include "runtime/host/session.h"
+#include "runtime/menu/menu_host.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/digest.h"
 #include "runtime/netplay/netplay.h"
@@ -149,14 +150,16 @@ TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     CPUState* cpu = busy::power_on();
     ASSERT_TRUE(busy::load(cpu, busy::first_state()));
     ASSERT_TRUE(session_start(SessionOptions()));
-    static int s_rounds, s_ended;
+    static int s_rounds, s_ended, s_opened;
+    psx_host_set_input_sink([](const void*, void*) { return ++s_opened; }, nullptr);
     g_netplay_layer.start = [](const PsxNetplayConfig*) { return 0; };
     g_netplay_layer.shutdown = [] { s_ended++; };
     g_netplay_layer.poll_admit = [] {
         SDL_Event escape = {};
         escape.type = SDL_EVENT_KEY_DOWN;
         escape.key.key = SDLK_ESCAPE;
-        if (++s_rounds == 5) SDL_PushEvent(&escape);
+        s_rounds++;
+        SDL_PushEvent(&escape);
         return 0;
     };
     PsxNetplayConfig config;
@@ -164,11 +167,12 @@ TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     ASSERT_EQ(psx_netplay_start(&config), 0);
     psx_scheduler_resume_at(cpu->pc);
     psx_scheduler_run(cpu);
-    EXPECT_GE(s_rounds, 5);
+    EXPECT_GT(s_opened, 0) << "at first Escape is the menu's";
     EXPECT_EQ(s_ended, 1);
     EXPECT_FALSE(psx_netplay_active());
     EXPECT_EQ(session_next(), AFTER_SESSION_LAUNCHER);
     session_end();
+    psx_host_set_input_sink(nullptr, nullptr);
     g_netplay_layer = {};
 }
 

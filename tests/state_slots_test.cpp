@@ -2,6 +2,7 @@
 #include "tests/state_rig.h"
 
 #include "common/png.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
@@ -78,6 +79,22 @@ TEST_F(StateSlots, SaveAndLoad) {
     EXPECT_TRUE(savestate_take_load_completed());
     EXPECT_FALSE(savestate_take_load_completed());
     EXPECT_EQ(savestate_get_status().generation, saved.generation + 1);
+}
+
+TEST_F(StateSlots, AreEveryonesBusinessOverTheNet) {
+    static int s_is_host, s_saves, s_loads;
+    g_netplay_layer.is_host = [] { return s_is_host; };
+    g_netplay_layer.request_save = [] { return ++s_saves; };
+    g_netplay_layer.request_load = [] { return ++s_loads; };
+    g_netplay_active = 1;
+    EXPECT_FALSE(savestate_request_save(1));
+    EXPECT_EQ(s_saves, 0) << "only the host may";
+    s_is_host = 1;
+    EXPECT_TRUE(savestate_request_save(1) && savestate_request_load(1));
+    EXPECT_EQ(s_saves + s_loads, 2);
+    EXPECT_FALSE(savestate_pending());
+    g_netplay_active = 0;
+    g_netplay_layer = {};
 }
 
 TEST_F(StateSlots, RememberWhereAPacksTexturesLie) {

@@ -155,6 +155,10 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
     launcher_model_apply_renderer_settings(model);
     for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
     launcher_model_password_reload(model);
+    if (!has_text(model->info.match_end) || !launcher_model_netplay_available(model)) return;
+    launcher_model_set_view(model, VIEW_NETPLAY_MODE);
+    model->netplay.status = std::string("The match is over: ") + model->info.match_end;
+    if (!model->netplay.status.ends_with('.')) model->netplay.status += '.';
 }
 
 void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* out) {
@@ -165,7 +169,7 @@ void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* o
 void launcher_model_set_view(LauncherModel* model, int view) {
     if (view < 0 || view >= LAUNCHER_VIEWS) return;
     LauncherNetplayPages& netplay = model->netplay;
-    if (model->view == VIEW_NETPLAY && view != VIEW_NETPLAY)
+    if ((model->view == VIEW_NETPLAY || model->view == VIEW_NETPLAY_MODE) && view != model->view)
         netplay.list_requested = false, netplay.status.clear();
     const bool enters = is_netplay_view(view) && launcher_model_netplay_available(model) && !netplay.active;
     const bool leaves = view == VIEW_DASHBOARD && netplay.active;

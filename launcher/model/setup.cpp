@@ -18,8 +18,7 @@ bool launcher_model_can_finish_setup(const LauncherModel* model) {
         return false;
     const int discs = launcher_model_disc_count(model);
     if (discs > 1 && launcher_model_discs_ready_count(model) < discs) return false;
-    if (model->info.toolchain_step && !model->setup.toolchain_ready) return false;
-    return !model->profile->disc_media || model->disc.fingerprint_ok; // which is set when none is required
+    return !model->info.toolchain_step || model->setup.toolchain_ready;
 }
 
 void launcher_model_finish_setup(LauncherModel* model) {

@@ -63,8 +63,7 @@ void prompt_missing_mod_resources(LauncherModel* model, const std::string& packa
         const auto go_on = [=, label = std::string(resource.label)](const char* path, bool ok) {
             if (ok) return prompt_missing_mod_resources(model, package, feature, i + 1);
             if (!path)
-                mod_note_done(model,
-                              fmt::format("{} not selected. Select it under Files before PLAY.", label));
+                model->error = fmt::format("{} not selected. Select it under Files before PLAY.", label);
         };
         return pick_mod_feature_resource(model, package.c_str(), feature.c_str(), resource, go_on);
     }

@@ -14,6 +14,8 @@ void mod_note_done(LauncherModel* model, const std::string& text);
 void mod_changed(LauncherModel* model, bool ok); // notes the error; and another BIOS may be needed now
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme);
 
+bool tells_features(const TovelLauncherCModProvider& mods); // else it has packages alone
+
 // --- Parts of the pages -----------------------------------------------------------------------------------------------
 const ThemeColor& channel_color(int channel, const LauncherTheme& theme);
 void draw_mod_toolbar(LauncherModel* model, const char* search_hint); // its line goes on

@@ -11,11 +11,6 @@ bool mod_text_matches(const char* query, const TovelLauncherCModPackage& package
         fmt::format("{} {} {} {}", package.name, package.id, package.author, package.description), query);
 }
 
-bool has_features(const TovelLauncherCModProvider& mods) {
-    return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable &&
-           mods.feature_set_option;
-}
-
 bool listed_package(const TovelLauncherCModProvider& mods, int index, TovelLauncherCModPackage& out) {
     out = {};
     return mods.package_get(mods.user_data, index, &out) && launcher_mod_package_listed(&mods, out.id);
@@ -34,7 +29,7 @@ void draw_list(LauncherModel* model, const LauncherTheme& theme) {
         selection_listed |= i == model->mods.package;
         if (!mod_text_matches(model->mods.search, package)) continue;
         shown++;
-        const char* state = has_features(mods) ? "" : package.any_enabled ? "  [enabled]" : "  [disabled]";
+        const char* state = tells_features(mods) ? "" : package.any_enabled ? "  [enabled]" : "  [disabled]";
         ImGui::PushID(i);
         if (mod_row(package.name, std::string(package.version) + state, i == model->mods.package, HEIGHT))
             model->mods.package = i;
@@ -135,7 +130,7 @@ void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
     if (package.description[0]) wrapped_text(package.description, theme.text);
     gap(8);
     bool enabled = package.any_enabled;
-    if (!has_features(mods) && mods.enable) {
+    if (!tells_features(mods) && mods.enable) {
         if (ImGui::Checkbox(tr("Enabled"), &enabled))
             mod_changed(model, mods.enable(mods.user_data, package.id, enabled));
         ImGui::SameLine();
@@ -143,7 +138,7 @@ void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
     draw_versions(model, package);
     draw_removal(model, package);
     ImGui::NewLine();
-    if (!has_features(mods)) draw_options(model, package, theme);
+    if (!tells_features(mods)) draw_options(model, package, theme);
     ImGui::PopID();
 }
 

@@ -200,7 +200,7 @@ static void draw_load_errors(const TovelLauncherCModProvider& mods) {
     }
 }
 
-static bool tells_features(const TovelLauncherCModProvider& mods) {
+bool tells_features(const TovelLauncherCModProvider& mods) {
     return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable &&
            mods.feature_set_option;
 }

@@ -16,7 +16,7 @@ static void np_automatch_queue(LauncherModel* model, const char* id) {
 
 void draw_automatch_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const Net net(model);
-    bool& open = model->netplay.automatch_open;
+    bool& open = model->netplay.open.automatch;
     wrapped_text(
         tr("Pick a queue. The server owns these settings for the whole match -- both players agreed to them "
            "by queueing here, so neither side can change them once a pair is found."),
@@ -95,10 +95,11 @@ struct Automatch {
 
 static Automatch automatch_now(const Net& net) {
     Automatch a = {net(&NetLayer::automatch_offered) != 0, net(&NetLayer::match_state),
-                   net(&NetLayer::queue_waiting), "Automatch",
+                   net(&NetLayer::queue_waiting), tr("Automatch"),
                    "Queue for a match against anyone else waiting"};
     const int seconds = std::max(net(&NetLayer::queue_seconds), 0);
-    if (a.state == QUEUED) a.label = fmt::format("Queued {}:{:02}", seconds / 60, seconds % 60);
+    if (a.state == QUEUED) a.label = fmt::format("{} {}:{:02}", tr("Queued"), seconds / 60, seconds % 60);
+    a.label = emoji_display("⚡ " + a.label);
     if (!net.has(&NetLayer::automatch_offered))
         a.help = "This build has no automatch support yet";
     else if (!a.offered)
@@ -116,20 +117,20 @@ static void press_automatch(LauncherModel* model, const Automatch& automatch) {
     if (automatch.state == QUEUED)
         net(&NetLayer::queue_leave);
     else if (net(&NetLayer::queue_count) > 1)
-        model->netplay.automatch_open = true;
+        model->netplay.open.automatch = true;
     else
         np_automatch_queue(model, "");
 }
 
 static void open_server_dialog(LauncherModel* model) {
-    copy_text(model->netplay.server_edit, Net(model).text(&NetLayer::lobby_url_get).c_str());
-    model->netplay.server_open = true;
+    copy_text(model->netplay.server.edit, Net(model).text(&NetLayer::lobby_url_get).c_str());
+    model->netplay.open.server = true;
 }
 
 static void open_join_direct(LauncherModel* model) {
     model->netplay.status.clear();
-    model->netplay.join_password[0] = 0;
-    model->netplay.join_direct_open = true;
+    model->netplay.joining.password[0] = 0;
+    model->netplay.open.join_direct = true;
 }
 
 static void press_refresh(LauncherModel* model) {

@@ -37,7 +37,7 @@ void np_connect_and_list(LauncherModel* model) {
 void np_refresh_list(LauncherModel* model) {
     const Net net(model);
     LauncherNetplayPages& pages = model->netplay;
-    pages.selected_lobby = -1;
+    pages.joining.selected = -1;
     if (!is_lan(model)) return np_connect_and_list(model);
     net(&NetLayer::list_scope, int(NETPLAY_LAN));
     net(&NetLayer::request_lobby_list);
@@ -48,13 +48,13 @@ void np_refresh_list(LauncherModel* model) {
 static void np_push_blocks(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
     if (!net(&NetLayer::is_connected)) {
-        pages.blocks_pushed = false;
+        pages.server.has_blocks = false;
         return;
     }
     const std::string blocks = tovel_moderation_blocked_list();
-    if (pages.blocks_pushed && blocks == pages.pushed_blocks) return;
-    pages.blocks_pushed = true;
-    pages.pushed_blocks = blocks;
+    if (pages.server.has_blocks && blocks == pages.server.blocks) return;
+    pages.server.has_blocks = true;
+    pages.server.blocks = blocks;
     net(&NetLayer::push_blocks, blocks.c_str());
 }
 
@@ -76,8 +76,8 @@ static void begin_frame(LauncherModel* model, const Net& net) {
         net(&NetLayer::browser_ready_2, 1);
         np_refresh_host_ip(model);
     }
-    if (np_effective_name(model).empty() && !pages.name_opened_once) {
-        pages.name_opened_once = true;
+    if (np_effective_name(model).empty() && !pages.naming.opened_once) {
+        pages.naming.opened_once = true;
         np_open_name_modal(model);
     }
     if (!pages.list_requested) np_refresh_list(model);
@@ -113,20 +113,20 @@ static bool join(LauncherModel* model, const TovelLauncherCNetplayLobby& lobby, 
                                                 : texts.failed;
         return false;
     }
-    pages.in_lan_room = !strncmp(lobby.id, "lan:", 4);
-    pages.room_address = pages.in_lan_room ? lobby.id + 4 : "";
-    pages.room_max_players = lobby.max_players > 1
+    pages.room.is_lan = !strncmp(lobby.id, "lan:", 4);
+    pages.room.address = pages.room.is_lan ? lobby.id + 4 : "";
+    pages.room.max_players = lobby.max_players > 1
                                  ? std::min<int>(lobby.max_players, LAUNCHER_PLAYERS)
-                                 : launcher_model_netplay_room_max_players(model, pages.in_lan_room);
+                                 : launcher_model_netplay_room_max_players(model, pages.room.is_lan);
     pages.status.clear();
     return true;
 }
 
 static bool selected_lobby(LauncherModel* model, TovelLauncherCNetplayLobby& lobby) {
     LauncherNetplayPages& pages = model->netplay;
-    if (pages.selected_lobby < 0)
+    if (pages.joining.selected < 0)
         pages.status = "Select a lobby from the server list.";
-    else if (!Net(model).get(&NetLayer::lobby_get, pages.selected_lobby, lobby))
+    else if (!Net(model).get(&NetLayer::lobby_get, pages.joining.selected, lobby))
         pages.status = "Selected lobby is no longer available.";
     else
         return true;
@@ -137,8 +137,8 @@ static void np_join_selected(LauncherModel* model) {
     TovelLauncherCNetplayLobby lobby;
     if (!selected_lobby(model, lobby)) return;
     if (lobby.locked) {
-        model->netplay.join_password[0] = 0;
-        model->netplay.join_open = true;
+        model->netplay.joining.password[0] = 0;
+        model->netplay.open.join = true;
         return;
     }
     join(model, lobby, "",
@@ -153,18 +153,18 @@ void draw_join_dialog(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SetNextItemWidth(320);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     const bool entered =
-        ImGui::InputText("##join_password", pages.join_password, sizeof pages.join_password,
+        ImGui::InputText("##join_password", pages.joining.password, sizeof pages.joining.password,
                          ImGuiInputTextFlags_Password | ImGuiInputTextFlags_EnterReturnsTrue);
     if (!pages.status.empty()) wrapped_text(pages.status, theme.warning, 320);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.join_open = false;
+    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.join = false;
     ImGui::SameLine();
     TovelLauncherCNetplayLobby lobby;
     if ((ImGui::Button(tr("Join"), {120, 32}) || entered) && selected_lobby(model, lobby) &&
-        join(model, lobby, pages.join_password,
+        join(model, lobby, pages.joining.password,
              {"Incorrect password.", "No LAN/Direct IP lobby at that address.", "Could not join lobby."}))
-        pages.join_open = false;
-    if (!pages.join_open) explicit_bzero(pages.join_password, sizeof pages.join_password);
+        pages.open.join = false;
+    if (!pages.open.join) explicit_bzero(pages.joining.password, sizeof pages.joining.password);
 }
 
 void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
@@ -179,35 +179,36 @@ void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
     muted_text("Host IP");
     ImGui::SetNextItemWidth(280);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
-    ImGui::InputText("##direct_ip", pages.join_address, sizeof pages.join_address,
+    ImGui::InputText("##direct_ip", pages.joining.address, sizeof pages.joining.address,
                      ImGuiInputTextFlags_CharsNoBlank);
     muted_text("Port");
     ImGui::SetNextItemWidth(160);
-    ImGui::InputText("##direct_port", pages.join_port, sizeof pages.join_port,
+    ImGui::InputText("##direct_port", pages.joining.port, sizeof pages.joining.port,
                      ImGuiInputTextFlags_CharsDecimal);
     muted_text("Password (optional)");
     ImGui::SetNextItemWidth(280);
-    ImGui::InputText("##direct_password", pages.join_password, sizeof pages.join_password,
+    ImGui::InputText("##direct_password", pages.joining.password, sizeof pages.joining.password,
                      ImGuiInputTextFlags_Password);
     if (!pages.status.empty()) wrapped_text(pages.status, theme.warning);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.join_direct_open = false;
+    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.join_direct = false;
     ImGui::SameLine();
-    if (button_if(pages.join_address[0] && is_port_text(pages.join_port), tr("Join Direct"), {140, 32})) {
-        const std::string id = fmt::format("lan:{}:{}", pages.join_address, pages.join_port);
+    if (button_if(pages.joining.address[0] && is_port_text(pages.joining.port), tr("Join Direct"),
+                  {140, 32})) {
+        const std::string id = fmt::format("lan:{}:{}", pages.joining.address, pages.joining.port);
         TovelLauncherCNetplayLobby lobby = {};
         copy_text(lobby.id, id.c_str());
         if (id.size() >= sizeof lobby.id)
             pages.status = "That address is too long.";
-        else if (join(model, lobby, pages.join_password,
+        else if (join(model, lobby, pages.joining.password,
                       {"Incorrect password.",
                        "No response from that IP:port. Check the host is in the LAN waiting room, UDP is "
                        "forwarded, "
                        "and the firewall allows the game port.",
                        "Could not join (lobby full, already started, or game/version mismatch)."}))
-            pages.join_direct_open = false;
+            pages.open.join_direct = false;
     }
-    if (!pages.join_direct_open) explicit_bzero(pages.join_password, sizeof pages.join_password);
+    if (!pages.open.join_direct) explicit_bzero(pages.joining.password, sizeof pages.joining.password);
 }
 
 // --- Lobbies ----------------------------------------------------------------------------------------------------------
@@ -226,20 +227,24 @@ static void draw_lobby_row(LauncherModel* model, int index, const TovelLauncherC
     const ImVec2 at = ImGui::GetCursorPos();
     const auto center = [&](float height) { ImGui::SetCursorPosY(at.y + (HEIGHT - 6 - height) / 2); };
     const float line = ImGui::GetTextLineHeight();
-    if (ImGui::Selectable("##lobby_row", index == pages.selected_lobby,
+    if (ImGui::Selectable("##lobby_row", index == pages.joining.selected,
                           ImGuiSelectableFlags_SpanAllColumns | ImGuiSelectableFlags_AllowItemOverlap |
                               ImGuiSelectableFlags_AllowDoubleClick,
                           {0, HEIGHT - 6})) {
-        pages.selected_lobby = index;
+        pages.joining.selected = index;
         pages.status.clear();
         if (ImGui::IsMouseDoubleClicked(ImGuiMouseButton_Left)) np_join_selected(model);
     }
     ImGui::SetCursorPosX(at.x);
     center(line);
     np_draw_country_flag(theme, lobby.country);
-    const std::string name = emoji_display(text_or(lobby.name, "Unnamed lobby"));
-    ImGui::Text("%s%s%s%s", name.c_str(), lobby.kind == 1 || lobby.locked ? " " : "",
-                lobby.kind == 1 ? " [PSX-Link]" : "", lobby.locked ? " [locked]" : "");
+    std::string marks = lobby.kind == 1 || lobby.locked ? " " : "";
+    if (lobby.kind == 1) marks += " [PSX-Link]";
+    if (lobby.locked) marks += " [locked]";
+    const std::string name =
+        elide_right(emoji_display(text_or(lobby.name, "Unnamed lobby")),
+                    ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(marks.c_str()).x);
+    ImGui::TextUnformatted((name + marks).c_str());
     ImGui::TableNextColumn();
     center(line);
     ImGui::Text("%d/%d", lobby.players, lobby.max_players);
@@ -255,16 +260,17 @@ static void draw_lobby_row(LauncherModel* model, int index, const TovelLauncherC
     ImGui::TableNextColumn();
     center(24);
     if (!button_if(launcher_model_netplay_disc_ok(model), tr("Join"), {64, 24})) return;
-    pages.selected_lobby = index;
+    pages.joining.selected = index;
     pages.status.clear();
     np_join_selected(model);
 }
 
 static void draw_lobbies(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
     ImGui::TextColored(color(theme.accent), "%s", tr("LOBBIES"));
-    if (!model->netplay.status.empty()) wrapped_text(model->netplay.status, theme.warning);
-    if (!launcher_model_netplay_disc_ok(model))
-        wrapped_text(disc_refusal(model, "Mount the supported .cue dump before joining."), theme.faint);
+    const std::string& status = model->netplay.status;
+    const std::string refusal = disc_refusal(model, "Mount the supported .cue dump before joining.");
+    if (!status.empty()) wrapped_text(status, theme.warning);
+    if (!launcher_model_netplay_disc_ok(model) && status != refusal) wrapped_text(refusal, theme.faint);
     gap(4);
     ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, {14, 3});
     if (ImGui::BeginTable("netplay_lobby_table", 5,

@@ -1,32 +1,34 @@
 #include "launcher/netplay/netplay_local.h"
 #include "launcher/pages/pick.h"
 
+using Dialogs = LauncherNetplayPages::Dialogs;
+
 static constexpr struct Dialog {
     const char* title;
-    bool LauncherNetplayPages::*open;
+    bool Dialogs::*open;
     DrawDialog* draw;
     float width;                                    // 0: as its content needs
     bool (*wanted)(const LauncherModel*) = nullptr; // in place of a flag: asked every frame
 
     bool is_open(const LauncherModel* model) const {
-        return is_netplay_view(model->view) && (wanted ? wanted(model) : model->netplay.*open);
+        return is_netplay_view(model->view) && (wanted ? wanted(model) : model->netplay.open.*open);
     }
 } DIALOGS[] = {
     // the first one that is open is shown
-    {"Player Name", &LauncherNetplayPages::name_open, draw_name_dialog, 0},
+    {"Player Name", &Dialogs::name, draw_name_dialog, 0},
     {"Match found", nullptr, draw_match_found_dialog, 0, np_match_offered},
-    {"Swap seats?", &LauncherNetplayPages::swap_open, draw_swap_dialog, 0},
-    {"Report Message", &LauncherNetplayPages::report_open, draw_report_dialog, 520},
-    {"Ignored & Blocked", &LauncherNetplayPages::moderation_open, draw_moderation_dialog, 520},
-    {"Join Lobby", &LauncherNetplayPages::join_open, draw_join_dialog, 0},
-    {"Join Direct", &LauncherNetplayPages::join_direct_open, draw_join_direct_dialog, 520},
-    {"Network Settings", &LauncherNetplayPages::server_open, draw_server_dialog, 520},
-    {"Host Lobby", &LauncherNetplayPages::host_open, draw_host_dialog, 520},
-    {"Automatch", &LauncherNetplayPages::automatch_open, draw_automatch_dialog, 420},
-    {"Game ROM needed", &LauncherNetplayPages::rom_needed_open, draw_rom_needed_dialog, 460},
-    {"Mod files needed", &LauncherNetplayPages::files_open, draw_files_dialog, 560},
-    {"Lobby Settings", &LauncherNetplayPages::room_settings_open, draw_room_settings_dialog, 520},
-    {"Lobby Mods", &LauncherNetplayPages::room_mods_open, draw_room_mods_dialog, 620},
+    {"Swap seats?", nullptr, draw_swap_dialog, 0, np_swap_asked},
+    {"Report Message", &Dialogs::report, draw_report_dialog, 520},
+    {"Ignored & Blocked", &Dialogs::moderation, draw_moderation_dialog, 520},
+    {"Join Lobby", &Dialogs::join, draw_join_dialog, 0},
+    {"Join Direct", &Dialogs::join_direct, draw_join_direct_dialog, 520},
+    {"Network Settings", &Dialogs::server, draw_server_dialog, 520},
+    {"Host Lobby", &Dialogs::host, draw_host_dialog, 520},
+    {"Automatch", &Dialogs::automatch, draw_automatch_dialog, 420},
+    {"Game ROM needed", &Dialogs::rom_needed, draw_rom_needed_dialog, 460},
+    {"Mod files needed", &Dialogs::files, draw_files_dialog, 560},
+    {"Lobby Settings", &Dialogs::room_settings, draw_room_settings_dialog, 520},
+    {"Lobby Mods", &Dialogs::room_mods, draw_room_mods_dialog, 620},
 };
 
 void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme) {

@@ -25,9 +25,9 @@ std::string np_effective_name(const LauncherModel* model) {
 }
 
 void np_open_name_modal(LauncherModel* model) {
-    copy_text(model->netplay.name_edit, emoji_display(np_effective_name(model)).c_str());
-    model->netplay.name_error.clear();
-    model->netplay.name_open = true;
+    copy_text(model->netplay.naming.edit, emoji_display(np_effective_name(model)).c_str());
+    model->netplay.naming.error.clear();
+    model->netplay.open.name = true;
 }
 
 bool netplay_shows_name(const LauncherModel* model) {
@@ -47,12 +47,12 @@ void netplay_follow_room(LauncherModel* model) {
     const Net net(model);
     if (!net.layer) return;
     LauncherNetplayPages& pages = model->netplay;
-    const bool in_room = net.has(&NetLayer::in_room) ? net(&NetLayer::in_room) : pages.in_lan_room;
+    const bool in_room = net.has(&NetLayer::in_room) ? net(&NetLayer::in_room) : pages.room.is_lan;
     if (in_room == (model->view == VIEW_LOBBY)) return;
-    pages.room_settings_read = false;
+    pages.room.settings_read = false;
     if (in_room) return launcher_model_set_view(model, VIEW_LOBBY);
-    pages.in_lan_room = pages.room_settings_open = pages.room_mods_open = false;
-    pages.rom_needed_open = pages.files_open = pages.swap_open = false;
+    pages.room.is_lan = pages.open.room_settings = pages.open.room_mods = false;
+    pages.open.rom_needed = pages.open.files = false;
     launcher_model_set_view(model, VIEW_NETPLAY);
     pages.list_requested = false;
 }
@@ -110,10 +110,10 @@ void np_ingest_last_error(LauncherModel* model) {
     if (code == "name_rejected") {
         model->settings.player_name[0] = 0;
         np_open_name_modal(model);
-        pages.name_error = "That name can't be used. Please pick another one.";
+        pages.naming.error = "That name can't be used. Please pick another one.";
     } else if (code == "lobby_name_rejected") {
-        pages.host_error = "That lobby name can't be used. Please rename the lobby.";
-        pages.host_open = true;
+        pages.hosting.name_error = "That lobby name can't be used. Please rename the lobby.";
+        pages.open.host = true;
     } else {
         pages.status = error_text(net, code);
     }
@@ -125,7 +125,7 @@ void np_ingest_last_error(LauncherModel* model) {
 static bool apply_mods(LauncherModel* model, const Net& net, u32 session) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!mods || !mods->commit_netplay) return true;
-    auto& refused = model->netplay.refused_launch;
+    auto& refused = model->netplay.room.refused_launch;
     const std::string now = fmt::format("{}\n{}", session, mods_of_match(model, net));
     if (now != refused.mods) {
         refused = {};
@@ -253,6 +253,8 @@ void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, in
     eyebrow_tracked("NETPLAY");
     gap(4);
     const float room = ImGui::GetContentRegionAvail().x;
+    if (!model->netplay.status.empty())
+        wrapped_text(model->netplay.status, theme.warning, std::min(WIDEST_TEXT, room));
     wrapped_text(tr("How do you want to play? You can change this any time by coming back here."),
                  theme.faint, std::min(WIDEST_TEXT, room));
     gap(18);

@@ -10,16 +10,20 @@
 
 // --- Remembered between runs ------------------------------------------------------------------------------------------
 
-static std::string settings_path() { return "saves/netplay/network settings"; }
+// Beside the program, as the bindings are.
+static std::string settings_path(const LauncherModel* model) {
+    const std::filesystem::path binds = text_or(model->info.binds_path, "");
+    return binds.parent_path() / "saves/netplay/network settings";
+}
 
 void np_read_network_settings(LauncherModel* model) {
     LauncherNetplayPages& pages = model->netplay;
     pages.settings_file_read = true;
     const Net net(model);
     const std::string url = net.text(&NetLayer::lobby_url_get);
-    copy_text(pages.server_url, url.c_str());
+    copy_text(pages.server.url, url.c_str());
     std::string text;
-    if (read_text_file(settings_path(), text, 64 << 10) != FileRead::ok) return;
+    if (read_text_file(settings_path(model), text, 64 << 10) != FileRead::ok) return;
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find_first_of("\r\n", at), text.size());
         const std::string line = text.substr(at, end - at);
@@ -28,21 +32,25 @@ void np_read_network_settings(LauncherModel* model) {
         const std::string key = line.substr(0, equals),
                           value = equals == std::string::npos ? "" : line.substr(equals + 1);
         if (value.empty()) continue;
-        if (key == "lobby_url") copy_text(pages.server_url, value.c_str());
-        if (key == "preferred_ip") pages.preferred_address = pages.host_address = value.substr(0, 63);
-        if (key == "preferred_port" && is_port_text(value.c_str())) copy_text(pages.host_port, value.c_str());
+        if (key == "lobby_url") copy_text(pages.server.url, value.c_str());
+        if (key == "preferred_ip")
+            pages.hosting.preferred_address = pages.hosting.address = value.substr(0, 63);
+        if (key == "preferred_port" && is_port_text(value.c_str()))
+            copy_text(pages.hosting.port, value.c_str());
     }
-    if (pages.server_url[0] && url != pages.server_url) net(&NetLayer::lobby_url_set, pages.server_url);
+    if (pages.server.url[0] && url != pages.server.url) net(&NetLayer::lobby_url_set, pages.server.url);
 }
 
 void np_save_network_settings(LauncherModel* model) {
     const LauncherNetplayPages& pages = model->netplay;
     const std::string text = fmt::format(
-        "lobby_url={}\npreferred_ip={}\npreferred_port={}\n", pages.server_url,
-        pages.preferred_address.empty() ? pages.host_address : pages.preferred_address, pages.host_port);
+        "lobby_url={}\npreferred_ip={}\npreferred_port={}\n", pages.server.url,
+        pages.hosting.preferred_address.empty() ? pages.hosting.address : pages.hosting.preferred_address,
+        pages.hosting.port);
+    const std::string path = settings_path(model);
     std::error_code error;
-    std::filesystem::create_directories(std::filesystem::path(settings_path()).parent_path(), error);
-    write_file_atomic(settings_path(), text.data(), text.size());
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path(), error);
+    write_file_atomic(path, text.data(), text.size());
 }
 
 void draw_server_dialog(LauncherModel* model, const LauncherTheme&) {
@@ -50,20 +58,20 @@ void draw_server_dialog(LauncherModel* model, const LauncherTheme&) {
     muted_text("Lobby server URL");
     ImGui::SetNextItemWidth(440);
     const bool entered =
-        ImGui::InputText("##lobby_server_url", pages.server_edit, sizeof pages.server_edit,
+        ImGui::InputText("##lobby_server_url", pages.server.edit, sizeof pages.server.edit,
                          ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CharsNoBlank);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.server_open = false;
+    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.server = false;
     ImGui::SameLine();
     const bool saved =
-        button_if(pages.server_edit[0], tr("Save"), {120, 32}) || (entered && pages.server_edit[0]);
+        button_if(pages.server.edit[0], tr("Save"), {120, 32}) || (entered && pages.server.edit[0]);
     if (!saved) return;
-    copy_text(pages.server_url, pages.server_edit);
+    copy_text(pages.server.url, pages.server.edit);
     const Net net(model);
-    net(&NetLayer::lobby_url_set, pages.server_url);
+    net(&NetLayer::lobby_url_set, pages.server.url);
     np_save_network_settings(model);
     np_connect_and_list(model);
-    pages.server_open = false;
+    pages.open.server = false;
 }
 
 // --- Where others find this machine -----------------------------------------------------------------------------------
@@ -72,7 +80,7 @@ void np_refresh_host_ip(LauncherModel* model) {
     constexpr int MOST = 8;
     const Net net(model);
     LauncherNetplayPages& pages = model->netplay;
-    auto& known = pages.addresses;
+    auto& known = pages.hosting.addresses;
     const auto add = [&](const char* address, const char* label) {
         if (*address &&
             std::ranges::find(known, address, &LauncherNetplayPages::Address::address) == known.end())
@@ -91,13 +99,14 @@ void np_refresh_host_ip(LauncherModel* model) {
         add(lan, "Local network");
     }
     if (known.empty()) {
-        pages.host_address = "Unavailable";
+        pages.hosting.address = "Unavailable";
         return;
     }
     const std::string& wanted =
-        pages.preferred_address.empty() ? pages.host_address : pages.preferred_address;
+        pages.hosting.preferred_address.empty() ? pages.hosting.address : pages.hosting.preferred_address;
     const auto found = std::ranges::find(known, wanted, &LauncherNetplayPages::Address::address);
-    pages.host_address = pages.preferred_address = (found == known.end() ? known.begin() : found)->address;
+    pages.hosting.address = pages.hosting.preferred_address =
+        (found == known.end() ? known.begin() : found)->address;
 }
 
 // --- Creating ---------------------------------------------------------------------------------------------------------
@@ -112,12 +121,12 @@ void open_host_dialog(LauncherModel* model) {
     if (name.empty()) return np_open_name_modal(model);
     if (!is_lan(model)) np_connect_and_list(model);
     np_refresh_host_ip(model);
-    if (!pages.host_name[0])
-        copy_text(pages.host_name, emoji_display(fmt::format("{}'s Lobby", name)).c_str());
-    pages.host_password[0] = 0;
-    pages.host_error.clear();
-    pages.host_create_error.clear();
-    pages.host_open = true;
+    if (!pages.hosting.name[0])
+        copy_text(pages.hosting.name, emoji_display(fmt::format("{}'s Lobby", name)).c_str());
+    pages.hosting.password[0] = 0;
+    pages.hosting.name_error.clear();
+    pages.hosting.error.clear();
+    pages.open.host = true;
 }
 
 static std::string port_is_busy(bool lan, const char* port) {
@@ -148,23 +157,23 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
     if (!net.has(&NetLayer::host_create)) return "Could not create lobby.";
     if (!lan) np_connect_and_list(model);
     char endpoint[96];
-    copy_text(endpoint, fmt::format("{}:{}", pages.host_address, pages.host_port).c_str());
-    if (!find_port(lan, endpoint, sizeof endpoint)) return port_is_busy(lan, pages.host_port);
-    pages.max_players = std::clamp(pages.max_players, 2, max_players_offered(model));
-    net(&NetLayer::rollback_set, int(pages.rollback));
-    net(&NetLayer::prediction_set, pages.prediction);
-    net(&NetLayer::input_delay_set, pages.input_delay);
-    const std::string name = emoji_restore(text_or(pages.host_name, "Netplay Lobby"));
-    const int result = net(&NetLayer::host_create, name.c_str(), endpoint, pages.host_password,
-                           &model->settings, int(lan), pages.max_players);
-    if (result == PORT_IS_BUSY) return port_is_busy(lan, pages.host_port);
+    copy_text(endpoint, fmt::format("{}:{}", pages.hosting.address, pages.hosting.port).c_str());
+    if (!find_port(lan, endpoint, sizeof endpoint)) return port_is_busy(lan, pages.hosting.port);
+    pages.hosting.max_players = std::clamp(pages.hosting.max_players, 2, max_players_offered(model));
+    net(&NetLayer::rollback_set, int(pages.room.rollback));
+    net(&NetLayer::prediction_set, pages.room.prediction);
+    net(&NetLayer::input_delay_set, pages.room.input_delay);
+    const std::string name = emoji_restore(text_or(pages.hosting.name, "Netplay Lobby"));
+    const int result = net(&NetLayer::host_create, name.c_str(), endpoint, pages.hosting.password,
+                           &model->settings, int(lan), pages.hosting.max_players);
+    if (result == PORT_IS_BUSY) return port_is_busy(lan, pages.hosting.port);
     if (result) return "Could not create lobby.";
-    copy_text(pages.host_port, std::to_string(launcher_endpoint_port(endpoint)).c_str());
-    pages.room_address = endpoint;
-    pages.preferred_address = pages.host_address;
+    copy_text(pages.hosting.port, std::to_string(launcher_endpoint_port(endpoint)).c_str());
+    pages.room.address = endpoint;
+    pages.hosting.preferred_address = pages.hosting.address;
     np_save_network_settings(model);
-    pages.room_max_players = pages.max_players;
-    pages.in_lan_room = lan || !net(&NetLayer::is_connected);
+    pages.room.max_players = pages.hosting.max_players;
+    pages.room.is_lan = lan || !net(&NetLayer::is_connected);
     return "";
 }
 
@@ -191,17 +200,18 @@ static void draw_max_players(LauncherModel* model, const Net& net, bool has_kind
     LauncherNetplayPages& pages = model->netplay;
     const bool linked = has_kind && net(&NetLayer::lobby_kind_get) == 1;
     const int most = max_players_offered(model);
-    pages.max_players = has_kind ? (linked ? 4 : 2) : std::clamp(pages.max_players, 2, most);
+    pages.hosting.max_players = has_kind ? (linked ? 4 : 2) : std::clamp(pages.hosting.max_players, 2, most);
     muted_text("Max players");
     ImGui::SetNextItemWidth(140);
     ImGui::BeginDisabled(has_kind || most < 3);
-    if (ImGui::BeginCombo("##host_max_players", std::to_string(pages.max_players).c_str())) {
+    if (ImGui::BeginCombo("##host_max_players", std::to_string(pages.hosting.max_players).c_str())) {
         for (int players = 2; players <= most; players++) {
-            if (!ImGui::Selectable(std::to_string(players).c_str(), players == pages.max_players)) continue;
-            pages.max_players = players;
+            if (!ImGui::Selectable(std::to_string(players).c_str(), players == pages.hosting.max_players))
+                continue;
+            pages.hosting.max_players = players;
             if (!net.has(&NetLayer::max_players_set)) continue;
             const int rollback = net(&NetLayer::max_players_set, players);
-            if (rollback >= 0) pages.rollback = rollback;
+            if (rollback >= 0) pages.room.rollback = rollback;
         }
         ImGui::EndCombo();
     }
@@ -232,35 +242,32 @@ static void draw_endpoint(LauncherModel* model, const LauncherTheme& theme) {
     const auto shown = [](const LauncherNetplayPages::Address& a) {
         return a.label.empty() ? a.address : fmt::format("{} ({})", a.address, a.label);
     };
-    const float top = ImGui::GetCursorPosY();
-    ImGui::BeginGroup();
+    const float port_column = ImGui::GetCursorPosX() + 302;
     muted_text("Advertised IP Address");
-    if (pages.addresses.size() < 2) {
-        np_copyable_readonly_input("##host_ip", pages.host_address, 290, theme);
+    ImGui::SameLine(port_column);
+    muted_text("Port");
+    if (pages.hosting.addresses.size() < 2) {
+        np_copyable_readonly_input("##host_ip", pages.hosting.address, 290, theme);
     } else {
-        const auto current =
-            std::ranges::find(pages.addresses, pages.host_address, &LauncherNetplayPages::Address::address);
+        const auto current = std::ranges::find(pages.hosting.addresses, pages.hosting.address,
+                                               &LauncherNetplayPages::Address::address);
         ImGui::SetNextItemWidth(290);
-        if (ImGui::BeginCombo("##host_ip", current == pages.addresses.end() ? "" : shown(*current).c_str())) {
-            for (const auto& address : pages.addresses) {
-                if (!ImGui::Selectable(shown(address).c_str(), address.address == pages.host_address))
+        if (ImGui::BeginCombo("##host_ip",
+                              current == pages.hosting.addresses.end() ? "" : shown(*current).c_str())) {
+            for (const auto& address : pages.hosting.addresses) {
+                if (!ImGui::Selectable(shown(address).c_str(), address.address == pages.hosting.address))
                     continue;
-                pages.host_address = pages.preferred_address = address.address;
+                pages.hosting.address = pages.hosting.preferred_address = address.address;
                 np_save_network_settings(model);
             }
             ImGui::EndCombo();
         }
     }
-    ImGui::EndGroup();
-    ImGui::SameLine(0, 12);
-    ImGui::SetCursorPosY(top);
-    ImGui::BeginGroup();
-    muted_text("Port");
+    ImGui::SameLine(port_column);
     ImGui::SetNextItemWidth(110);
-    ImGui::InputText("##host_port", pages.host_port, sizeof pages.host_port,
+    ImGui::InputText("##host_port", pages.hosting.port, sizeof pages.hosting.port,
                      ImGuiInputTextFlags_CharsDecimal);
     if (ImGui::IsItemDeactivatedAfterEdit()) np_save_network_settings(model);
-    ImGui::EndGroup();
 }
 
 void draw_host_dialog(LauncherModel* model, const LauncherTheme& theme) {
@@ -269,34 +276,34 @@ void draw_host_dialog(LauncherModel* model, const LauncherTheme& theme) {
     LauncherNetplayPages& pages = model->netplay;
     muted_text("Lobby name");
     ImGui::SetNextItemWidth(WIDTH);
-    if (emoji_input("##host_lobby_name", "", pages.host_name, sizeof pages.host_name, 0))
-        pages.host_error.clear();
-    if (!pages.host_error.empty()) wrapped_text(pages.host_error, theme.warning, WIDTH);
+    if (emoji_input("##host_lobby_name", "", pages.hosting.name, sizeof pages.hosting.name, 0))
+        pages.hosting.name_error.clear();
+    if (!pages.hosting.name_error.empty()) wrapped_text(pages.hosting.name_error, theme.warning, WIDTH);
     const bool has_kind = draw_lobby_kind(net);
     draw_max_players(model, net, has_kind);
     draw_spectators(model, net);
     draw_endpoint(model, theme);
     muted_text("Password (optional)");
     ImGui::SetNextItemWidth(WIDTH);
-    ImGui::InputText("##host_password", pages.host_password, sizeof pages.host_password,
+    ImGui::InputText("##host_password", pages.hosting.password, sizeof pages.hosting.password,
                      ImGuiInputTextFlags_Password);
     gap(6);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.host_open = false;
+    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.host = false;
     ImGui::SameLine();
     const bool disc_ok = launcher_model_netplay_disc_ok(model);
-    const bool has_address = !pages.host_address.empty() && pages.host_address != "Unavailable";
+    const bool has_address = !pages.hosting.address.empty() && pages.hosting.address != "Unavailable";
     const bool pressed =
-        button_if(disc_ok && has_address && is_port_text(pages.host_port), tr("Create Lobby"), {150, 32});
+        button_if(disc_ok && has_address && is_port_text(pages.hosting.port), tr("Create Lobby"), {150, 32});
     if (!disc_ok) tooltip(disc_refusal(model, "Mount the supported .cue dump for netplay.").c_str());
-    if (pressed && pages.host_name[0] &&
-        net(&NetLayer::name_rejected, emoji_restore(pages.host_name).c_str())) {
-        pages.host_error = "That lobby name can't be used. Please rename the lobby.";
+    if (pressed && pages.hosting.name[0] &&
+        net(&NetLayer::name_rejected, emoji_restore(pages.hosting.name).c_str())) {
+        pages.hosting.name_error = "That lobby name can't be used. Please rename the lobby.";
     } else if (pressed) {
-        pages.host_create_error = create_lobby(model, net);
-        pages.host_open = !pages.host_create_error.empty();
+        pages.hosting.error = create_lobby(model, net);
+        pages.open.host = !pages.hosting.error.empty();
     }
-    if (!pages.host_create_error.empty()) wrapped_text(pages.host_create_error, theme.warning);
-    if (pages.host_open) return;
-    pages.host_create_error.clear();
-    explicit_bzero(pages.host_password, sizeof pages.host_password);
+    if (!pages.hosting.error.empty()) wrapped_text(pages.hosting.error, theme.warning);
+    if (pages.open.host) return;
+    pages.hosting.error.clear();
+    explicit_bzero(pages.hosting.password, sizeof pages.hosting.password);
 }

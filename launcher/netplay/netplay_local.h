@@ -108,6 +108,7 @@ void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const Cha
 
 // --- Dialogs: drawn while their flag is set, one at a time ------------------------------------------------------------
 bool np_match_offered(const LauncherModel* model);
+bool np_swap_asked(const LauncherModel* model);
 using DrawDialog = void(LauncherModel* model, const LauncherTheme& theme);
 DrawDialog draw_name_dialog, draw_report_dialog, draw_moderation_dialog, draw_host_dialog, draw_join_dialog,
     draw_join_direct_dialog, draw_server_dialog, draw_automatch_dialog, draw_match_found_dialog,

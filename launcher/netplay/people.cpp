@@ -52,18 +52,18 @@ void np_player_menu(LauncherModel* model, const char* account, const char* name,
     if (has_text(message) && Net(model).has(&NetLayer::report)) {
         ImGui::Separator();
         if (ImGui::MenuItem(tr("Report Message..."))) {
-            copy_text(pages.report_message, message);
-            pages.report_name = text_or(name, "Player");
-            pages.report_reason = pages.report_note[0] = 0;
-            pages.report_error.clear();
-            pages.report_open = true;
+            copy_text(pages.report.message, message);
+            pages.report.name = text_or(name, "Player");
+            pages.report.reason = pages.report.note[0] = 0;
+            pages.report.error.clear();
+            pages.open.report = true;
         }
         tooltip("Send this line to the server's moderation queue. The server records what IT relayed, not "
                 "text from "
                 "here.");
     }
     ImGui::Separator();
-    if (ImGui::MenuItem(tr("Moderation list..."))) pages.moderation_open = true;
+    if (ImGui::MenuItem(tr("Moderation list..."))) pages.open.moderation = true;
     ImGui::EndPopup();
 }
 
@@ -79,37 +79,37 @@ void draw_report_dialog(LauncherModel* model, const LauncherTheme& theme) {
                    {"other", "Something else"}};
     LauncherNetplayPages& pages = model->netplay;
     const Net net(model);
-    if (pages.report_reason < 0 || pages.report_reason >= int(std::size(reasons))) pages.report_reason = 0;
+    if (pages.report.reason < 0 || pages.report.reason >= int(std::size(reasons))) pages.report.reason = 0;
     muted_text("Reporting a message from");
     ImGui::SameLine(0, 6);
-    ImGui::TextUnformatted(emoji_display(pages.report_name).c_str());
+    ImGui::TextUnformatted(emoji_display(pages.report.name).c_str());
     gap(4);
     muted_text("Reason");
     ImGui::SetNextItemWidth(260);
-    if (ImGui::BeginCombo("##report_reason", tr(reasons[pages.report_reason].label))) {
+    if (ImGui::BeginCombo("##report_reason", tr(reasons[pages.report.reason].label))) {
         for (int i = 0; i < int(std::size(reasons)); i++)
-            if (ImGui::Selectable(tr(reasons[i].label), i == pages.report_reason)) pages.report_reason = i;
+            if (ImGui::Selectable(tr(reasons[i].label), i == pages.report.reason)) pages.report.reason = i;
         ImGui::EndCombo();
     }
     muted_text("Anything to add (optional)");
     ImGui::SetNextItemWidth(460);
-    ImGui::InputTextWithHint("##report_note", tr("What happened, in a sentence"), pages.report_note,
-                             sizeof pages.report_note);
+    ImGui::InputTextWithHint("##report_note", tr("What happened, in a sentence"), pages.report.note,
+                             sizeof pages.report.note);
     wrapped_text(tr("The server already has the message and records its own copy, along with a little of the "
                     "conversation around it. Nothing is sent from here except the reason and your note."),
                  theme.faint, 460);
-    if (!pages.report_error.empty()) wrapped_text(pages.report_error, theme.warning, 460);
+    if (!pages.report.error.empty()) wrapped_text(pages.report.error, theme.warning, 460);
     gap(4);
-    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.report_open = false;
+    if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.report = false;
     ImGui::SameLine();
-    const bool can_send = net.has(&NetLayer::report) && pages.report_message[0];
+    const bool can_send = net.has(&NetLayer::report) && pages.report.message[0];
     if (!button_if(can_send, tr("Send Report"), {150, 32})) return;
-    const char* message = pages.report_message;
-    if (net.succeeds(&NetLayer::report, &message, 1, reasons[pages.report_reason].code, pages.report_note)) {
-        pages.report_open = false;
+    const char* message = pages.report.message;
+    if (net.succeeds(&NetLayer::report, &message, 1, reasons[pages.report.reason].code, pages.report.note)) {
+        pages.open.report = false;
         pages.status = "Report sent to the moderation queue.";
     } else {
-        pages.report_error = "Could not send the report. Are you still connected?";
+        pages.report.error = "Could not send the report. Are you still connected?";
     }
 }
 
@@ -148,14 +148,14 @@ void draw_moderation_dialog(LauncherModel* model, const LauncherTheme& theme) {
         draw_moderation_table(theme);
     }
     gap(4);
-    if (ImGui::Button(tr("Close"), {120, 32})) model->netplay.moderation_open = false;
+    if (ImGui::Button(tr("Close"), {120, 32})) model->netplay.open.moderation = false;
 }
 
 // --- The player's own name --------------------------------------------------------------------------------------------
 
 static void draw_sign_in_part(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
     constexpr float WIDTH = 360;
-    std::string& error = model->netplay.name_error;
+    std::string& error = model->netplay.naming.error;
     const int state = net(&NetLayer::auth_state);
     if (state == SIGNED_IN) {
         muted_text("Signed in as");
@@ -195,23 +195,27 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
 
 static void save_name(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
-    const std::string restored = emoji_restore(pages.name_edit);
+    const std::string restored = emoji_restore(pages.naming.edit);
     const char* name = restored.c_str();
     const bool signed_in = offers_sign_in(net) && net(&NetLayer::auth_state) == SIGNED_IN;
+    if (restored.size() >= sizeof model->settings.player_name) { // an emoji may be as long as a word
+        pages.naming.error = "That name is too long.";
+        return;
+    }
     if (net(&NetLayer::name_rejected, name) ||
         (signed_in && !net.succeeds(&NetLayer::account_name_set, name))) {
-        pages.name_error = "That name can't be used. Please pick another one.";
+        pages.naming.error = "That name can't be used. Please pick another one.";
         return;
     }
     const std::string old_lobby = std::string(model->settings.player_name) + "'s Lobby";
     if (!signed_in) {
         copy_text(model->settings.player_name, name);
-        if (!pages.host_name[0] || old_lobby == emoji_restore(pages.host_name))
-            copy_text(pages.host_name, emoji_display(fmt::format("{}'s Lobby", name)).c_str());
+        if (!pages.hosting.name[0] || old_lobby == emoji_restore(pages.hosting.name))
+            copy_text(pages.hosting.name, emoji_display(fmt::format("{}'s Lobby", name)).c_str());
     }
     net(&NetLayer::set_player_name, name);
-    pages.name_error.clear();
-    pages.name_open = false;
+    pages.naming.error.clear();
+    pages.open.name = false;
 }
 
 void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
@@ -223,22 +227,22 @@ void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
                                                                    : "Player name");
     ImGui::SetNextItemWidth(320);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
-    const bool entered = emoji_input("##player_name", "", pages.name_edit, sizeof pages.name_edit,
+    const bool entered = emoji_input("##player_name", "", pages.naming.edit, sizeof pages.naming.edit,
                                      ImGuiInputTextFlags_EnterReturnsTrue);
-    if (ImGui::IsItemEdited()) pages.name_error.clear();
-    if (!pages.name_error.empty()) wrapped_text(pages.name_error, theme.warning, 320);
+    if (ImGui::IsItemEdited()) pages.naming.error.clear();
+    if (!pages.naming.error.empty()) wrapped_text(pages.naming.error, theme.warning, 320);
     gap(4);
     if (ImGui::Button(tr("Cancel"), {120, 32})) {
         const std::string name = np_effective_name(model);
-        copy_text(pages.name_edit, emoji_display(name).c_str());
-        pages.name_open = false;
+        copy_text(pages.naming.edit, emoji_display(name).c_str());
+        pages.open.name = false;
         if (name.empty()) { // without one there is no playing over the net
-            pages.name_opened_once = false;
+            pages.naming.opened_once = false;
             launcher_model_set_view(model, VIEW_DASHBOARD);
         }
     }
     ImGui::SameLine();
-    if (button_if(pages.name_edit[0], tr("Save"), {120, 32}) || (entered && pages.name_edit[0]))
+    if (button_if(pages.naming.edit[0], tr("Save"), {120, 32}) || (entered && pages.naming.edit[0]))
         save_name(model, net);
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <fmt/core.h>
+#include <utility>
 
 static void lobby_pick_game_rom(LauncherModel* model) {
     const TovelLauncherCPatterns& own = model->info.rom_patterns;
@@ -13,6 +14,15 @@ static void lobby_pick_game_rom(LauncherModel* model) {
 }
 
 // --- The view ---------------------------------------------------------------------------------------------------------
+
+// The view and its foot show the same one.
+static const LobbySnapshot& room_of_frame(LauncherModel* model) {
+    static LobbySnapshot s_room;
+    static int s_frame = -1;
+    if (std::exchange(s_frame, ImGui::GetFrameCount()) != ImGui::GetFrameCount())
+        s_room = np_lobby_snapshot(model);
+    return s_room;
+}
 
 static void offer_memory_card(const LauncherModel* model, const Net& net) {
     if (strcmp(model->profile->id, "psx")) return;
@@ -23,25 +33,27 @@ static void offer_memory_card(const LauncherModel* model, const Net& net) {
     net(&NetLayer::memcard_offer, int(offer), -1);
 }
 
+static bool is_swap_asked(const Net& net) {
+    char name[64] = "";
+    int seat = -1;
+    return net(&NetLayer::swap_request_get, name, int(sizeof name), &seat);
+}
+static bool declines_swaps(const LauncherModel* model) {
+    return ImGui::GetTime() < model->netplay.room.swaps_declined_until;
+}
+
 static void ask_when_needed(LauncherModel* model, const Net& net, const LobbySnapshot& room) {
     LauncherNetplayPages& pages = model->netplay;
-    if (room.local_ready) pages.rom_needed_later = false;
-    pages.rom_needed_open = !room.local_ready && !pages.rom_needed_later;
+    if (room.local_ready) pages.room.rom_needed_later = false;
+    pages.open.rom_needed = !room.local_ready && !pages.room.rom_needed_later;
 
     std::string key;
     for (const LobbyMissingFile& file : room.missing_files)
         key += fmt::format("{}/{}/{};", file.package, file.feature, file.resource.id);
-    if (key != pages.files_seen && key.size() > pages.files_seen.size()) pages.files_open = true;
-    if (key.empty()) pages.files_open = false;
-    pages.files_seen = key;
-
-    char name[64] = "";
-    int seat = -1;
-    pages.swap_open = net(&NetLayer::swap_request_get, name, int(sizeof name), &seat);
-    if (pages.swap_open && ImGui::GetTime() < pages.swaps_declined_until) {
-        net(&NetLayer::swap_answer, 0);
-        pages.swap_open = false;
-    }
+    if (key != pages.room.files_seen && key.size() > pages.room.files_seen.size()) pages.open.files = true;
+    if (key.empty()) pages.open.files = false;
+    pages.room.files_seen = key;
+    if (is_swap_asked(net) && declines_swaps(model)) net(&NetLayer::swap_answer, 0);
 }
 
 void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
@@ -62,7 +74,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     offer_memory_card(model, net);
     net(&NetLayer::local_copy_ready, int(launcher_model_can_launch(model)));
     if (net(&NetLayer::launch_pending)) np_try_launch(model);
-    const LobbySnapshot room = np_lobby_snapshot(model);
+    const LobbySnapshot& room = room_of_frame(model);
     ask_when_needed(model, net, room);
 
     const ImVec2 size = ImGui::GetContentRegionAvail();
@@ -84,6 +96,10 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
 }
 
 // --- Questions --------------------------------------------------------------------------------------------------------
+
+bool np_swap_asked(const LauncherModel* model) {
+    return model->view == VIEW_LOBBY && !declines_swaps(model) && is_swap_asked(Net(model));
+}
 
 void draw_swap_dialog(LauncherModel* model, const LauncherTheme& theme) {
     constexpr double PAUSE = 30;
@@ -108,8 +124,7 @@ void draw_swap_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const bool keep = ImGui::Button(tr("Keep my seat"), {140, 32});
     if (!swap && !keep) return;
     net(&NetLayer::swap_answer, int(swap));
-    if (keep) model->netplay.swaps_declined_until = ImGui::GetTime() + PAUSE;
-    model->netplay.swap_open = false;
+    if (keep) model->netplay.room.swaps_declined_until = ImGui::GetTime() + PAUSE;
 }
 
 void draw_rom_needed_dialog(LauncherModel* model, const LauncherTheme& theme) {
@@ -126,8 +141,8 @@ void draw_rom_needed_dialog(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::Button(fmt::format("Select {}…", noun).c_str(), {180, 32})) lobby_pick_game_rom(model);
     ImGui::SameLine();
     if (!ImGui::Button(tr("Later"), {120, 32})) return;
-    model->netplay.rom_needed_later = true;
-    model->netplay.rom_needed_open = false;
+    model->netplay.room.rom_needed_later = true;
+    model->netplay.open.rom_needed = false;
 }
 
 // --- What the host sets -----------------------------------------------------------------------------------------------
@@ -137,21 +152,21 @@ constexpr int LEAST_FRAMES = 2, MOST_DELAY = 20, MOST_PREDICTION = 16;
 static void read_match_settings(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
     if (net.has(&NetLayer::input_delay_get))
-        pages.input_delay = std::clamp(net(&NetLayer::input_delay_get), LEAST_FRAMES, MOST_DELAY);
+        pages.room.input_delay = std::clamp(net(&NetLayer::input_delay_get), LEAST_FRAMES, MOST_DELAY);
     if (net.has(&NetLayer::prediction_get))
-        pages.prediction = std::clamp(net(&NetLayer::prediction_get), LEAST_FRAMES, MOST_PREDICTION);
-    if (net.has(&NetLayer::rollback_get)) pages.rollback = net(&NetLayer::rollback_get);
-    pages.room_settings_read = true;
+        pages.room.prediction = std::clamp(net(&NetLayer::prediction_get), LEAST_FRAMES, MOST_PREDICTION);
+    if (net.has(&NetLayer::rollback_get)) pages.room.rollback = net(&NetLayer::rollback_get);
+    pages.room.settings_read = true;
 }
 
 static void draw_room_address(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
     LauncherNetplayPages& pages = model->netplay;
     ImGui::TextColored(color(theme.accent), "%s", tr("ROOM"));
-    if (!pages.in_lan_room) {
+    if (!pages.room.is_lan) {
         const std::string url = net.text(&NetLayer::lobby_url_get);
         muted_text("Lobby Server");
         np_copyable_readonly_input("##lobby_server",
-                                   url.empty() ? text_or(pages.server_url, "lobby server") : url, 430, theme);
+                                   url.empty() ? text_or(pages.server.url, "lobby server") : url, 430, theme);
         char relay[200] = "";
         if (!net(&NetLayer::relay_info, relay, int(sizeof relay))) return;
         end_text(relay);
@@ -159,28 +174,24 @@ static void draw_room_address(LauncherModel* model, const Net& net, const Launch
         muted_text("Match Relay");
         return wrapped_text(relay, theme.text);
     }
-    if (pages.public_address.empty()) {
+    if (pages.room.public_address.empty()) {
         char address[64] = "";
         net(&NetLayer::public_address_get, address, int(sizeof address));
         end_text(address);
-        pages.public_address = text_or(address, "Unavailable");
+        pages.room.public_address = text_or(address, "Unavailable");
     }
-    const size_t colon = pages.room_address.rfind(':');
-    const float top = ImGui::GetCursorPosY();
-    ImGui::BeginGroup();
+    const size_t colon = pages.room.address.rfind(':');
+    const float port_column = ImGui::GetCursorPosX() + 312;
     muted_text("LAN IP Address");
-    np_copyable_readonly_input("##lobby_ip", pages.room_address.substr(0, colon), 300, theme);
-    ImGui::EndGroup();
-    ImGui::SameLine(0, 12);
-    ImGui::SetCursorPosY(top);
-    ImGui::BeginGroup();
+    ImGui::SameLine(port_column);
     muted_text("Port");
+    np_copyable_readonly_input("##lobby_ip", pages.room.address.substr(0, colon), 300, theme);
+    ImGui::SameLine(port_column);
     np_copyable_readonly_input("##lobby_port",
-                               colon == std::string::npos ? "7777" : pages.room_address.substr(colon + 1), 96,
+                               colon == std::string::npos ? "7777" : pages.room.address.substr(colon + 1), 96,
                                theme);
-    ImGui::EndGroup();
     muted_text("Public IP Address");
-    np_copyable_readonly_input("##lobby_public_ip", pages.public_address, 300, theme);
+    np_copyable_readonly_input("##lobby_public_ip", pages.room.public_address, 300, theme);
     ImGui::SameLine();
     ImGui::Button("?", {ImGui::GetFrameHeight(), 0});
     tooltip("Direct IP over the internet needs UDP port forwarding on your router.\n\n1. On your router, "
@@ -269,7 +280,7 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
     const Net net(model);
     LauncherNetplayPages& pages = model->netplay;
     const bool host = net(&NetLayer::is_host);
-    if (!host || !pages.room_settings_read) read_match_settings(model, net);
+    if (!host || !pages.room.settings_read) read_match_settings(model, net);
     draw_room_address(model, net, theme);
     gap(14);
     ImGui::TextColored(color(theme.accent), "%s", tr("MATCH SETTINGS"));
@@ -279,9 +290,9 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
     }
     ImGui::BeginDisabled(!host);
     draw_connection_kind(net);
-    draw_frames(net, DELAY, pages.manual_delay, pages.input_delay);
-    ImGui::BeginDisabled(!pages.rollback);
-    draw_frames(net, PREDICTION, pages.manual_prediction, pages.prediction);
+    draw_frames(net, DELAY, pages.room.manual_delay, pages.room.input_delay);
+    ImGui::BeginDisabled(!pages.room.rollback);
+    draw_frames(net, PREDICTION, pages.room.manual_prediction, pages.room.prediction);
     ImGui::EndDisabled();
     if (launcher_model_multitap_analog_available(model)) {
         i32& setting = model->settings.multitap_analog;
@@ -294,7 +305,7 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
     }
     ImGui::EndDisabled();
     gap(6);
-    if (ImGui::Button(tr("Close"), {120, 32})) pages.room_settings_open = false;
+    if (ImGui::Button(tr("Close"), {120, 32})) pages.open.room_settings = false;
 }
 
 // --- The match begins -------------------------------------------------------------------------------------------------
@@ -312,21 +323,21 @@ static void start_match(LauncherModel* model, const Net& net, const LobbySnapsho
     int latency = 0;
     for (const TovelLauncherCNetplaySeat& seat : room.seats)
         if (seat.name[0]) latency = std::max(latency, int(seat.latency_ms));
-    net(&NetLayer::rollback_set, int(pages.rollback));
-    if (!pages.manual_delay) {
-        pages.input_delay = delay_for(latency, pages.rollback);
-        net(&NetLayer::input_delay_set, pages.input_delay);
+    net(&NetLayer::rollback_set, int(pages.room.rollback));
+    if (!pages.room.manual_delay) {
+        pages.room.input_delay = delay_for(latency, pages.room.rollback);
+        net(&NetLayer::input_delay_set, pages.room.input_delay);
     }
-    if (pages.rollback && !pages.manual_prediction) {
-        pages.prediction = std::min(pages.input_delay + 4, MOST_PREDICTION);
-        net(&NetLayer::prediction_set, pages.prediction);
+    if (pages.room.rollback && !pages.room.manual_prediction) {
+        pages.room.prediction = std::min(pages.room.input_delay + 4, MOST_PREDICTION);
+        net(&NetLayer::prediction_set, pages.room.prediction);
     }
     if (net(&NetLayer::plan_missing_count) <= 0) net(&NetLayer::set_ready, 1);
     if (!net.succeeds(&NetLayer::start, &model->settings)) {
         pages.status = "Could not start lobby (need at least two players, or server rejected start).";
     } else if (net(&NetLayer::launch_pending)) {
         pages.status.clear();
-        pages.refused_launch = {}; // PLAY always tries
+        pages.room.refused_launch = {}; // PLAY always tries
         np_try_launch(model);
     } else {
         pages.status = "Starting match…";
@@ -346,9 +357,9 @@ static const char* why_not_start(const LobbySnapshot& room) { // null: it can
 
 static void leave_lobby(LauncherModel* model, const Net& net) {
     LauncherNetplayPages& pages = model->netplay;
-    pages.rom_needed_later = pages.in_lan_room = pages.room_settings_open = pages.room_mods_open = false;
-    pages.room_max_players = 0;
-    pages.public_address.clear();
+    pages.room.rom_needed_later = pages.room.is_lan = pages.open.room_settings = pages.open.room_mods = false;
+    pages.room.max_players = 0;
+    pages.room.public_address.clear();
     pages.status.clear();
     net(&NetLayer::leave, 0);
     launcher_model_set_view(model, VIEW_NETPLAY);
@@ -359,7 +370,7 @@ void draw_room_footer(LauncherModel* model, const LauncherTheme& theme) {
     constexpr float HEIGHT = 46, PLAY_WIDTH = 210;
     const Net net(model);
     LauncherNetplayPages& pages = model->netplay;
-    const LobbySnapshot room = np_lobby_snapshot(model);
+    const LobbySnapshot& room = room_of_frame(model);
     const ImVec2 at = ImGui::GetCursorPos();
     ImGui::PushStyleColor(ImGuiCol_Text, color(BAD_COLOR));
     ImGui::PushStyleColor(ImGuiCol_Border, color(BAD_COLOR, 0.6f));
@@ -367,15 +378,15 @@ void draw_room_footer(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::PopStyleColor(2);
     ImGui::SameLine(0, 10);
     if (ImGui::Button(tr(room.is_host ? "Settings" : "Room Info"), {130, HEIGHT})) {
-        pages.room_settings_read = false;
-        pages.room_settings_open = true;
+        pages.room.settings_read = false;
+        pages.open.room_settings = true;
     }
     tooltip(room.is_host ? "Room address, match settings, and the mod plan"
                          : "Room address and the settings the host chose");
     if (model->info.mod_provider) {
         ImGui::SameLine(0, 10);
         if (ImGui::Button(tr(room.is_host ? "Mods" : "View Mods"), {130, HEIGHT}))
-            pages.room_mods_open = true;
+            pages.open.room_mods = true;
         tooltip(room.is_host ? "Pick the mods everyone in this lobby will run"
                              : "See the mods the host has enabled for this lobby");
     }

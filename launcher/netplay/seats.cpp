@@ -8,9 +8,9 @@
 // --- The room as the layer tells it -----------------------------------------------------------------------------------
 
 static int room_capacity(LauncherModel* model, const Net& net) {
-    int& most = model->netplay.room_max_players;
+    int& most = model->netplay.room.max_players;
     if (const int told = net(&NetLayer::room_capacity); told > 1) most = told;
-    if (most <= 1) most = launcher_model_netplay_room_max_players(model, model->netplay.in_lan_room);
+    if (most <= 1) most = launcher_model_netplay_room_max_players(model, model->netplay.room.is_lan);
     return most = std::clamp<int>(most, 2, LAUNCHER_PLAYERS);
 }
 
@@ -346,7 +346,7 @@ void draw_swap_result(LauncherModel* model, const Net& net, const LauncherTheme&
         ImGui::SameLine();
         if (ImGui::SmallButton("OK##swapres")) net(&NetLayer::swap_result_clear);
     }
-    const double left = model->netplay.swaps_declined_until - ImGui::GetTime();
+    const double left = model->netplay.room.swaps_declined_until - ImGui::GetTime();
     if (left > 0) muted_text(fmt::format("Declining seat requests for another {} s.", int(left) + 1).c_str());
 }
 

@@ -1,11 +1,12 @@
-// Drawing with the system's emoji font. Joined emoji that would need the font's own rules for joining stand side by side,
-// as Unicode has it for whoever doesn't know them.
+// Drawing with the system's emoji font. Its own rules join the letters of a sequence into one picture; those that it can't
+// join stand side by side, as Unicode has it.
 #include "launcher/online/emoji.h"
 #include "platform/files.h"
 
 #include <algorithm>
 #include <ft2build.h>
 #include FT_FREETYPE_H
+#include <hb-ft.h>
 
 namespace {
 
@@ -55,10 +56,10 @@ std::vector<u8> rgba_of(const FT_Bitmap& bitmap) {
     return pixels;
 }
 
-bool draw_letter(u32 letter, int size, TovelEmojiImage& out) {
+bool draw_glyph(u32 glyph, int size, TovelEmojiImage& out) {
     const FT_Face font = emoji_font();
-    const u32 glyph = font && choose_size(font, size) ? FT_Get_Char_Index(font, letter) : 0;
-    if (!glyph || FT_Load_Glyph(font, glyph, FT_LOAD_COLOR | FT_LOAD_RENDER)) return false;
+    if (!glyph || !choose_size(font, size) || FT_Load_Glyph(font, glyph, FT_LOAD_COLOR | FT_LOAD_RENDER))
+        return false;
     const FT_Bitmap& bitmap = font->glyph->bitmap;
     const bool known = bitmap.pixel_mode == FT_PIXEL_MODE_BGRA || bitmap.pixel_mode == FT_PIXEL_MODE_GRAY;
     if (!known || !bitmap.width || !bitmap.rows) return false;
@@ -86,18 +87,44 @@ void put_beside(const TovelEmojiImage& next, int size, TovelEmojiImage& all) {
     all = std::move(wider);
 }
 
-// Skin, tags and the wish to be an emoji only change the letter before them.
+struct Glyph {
+    u32 number; // 0: the font has none
+    size_t at;  // of its first letter
+};
+
+// What the font's rules make of the sequence.
+std::vector<Glyph> glyphs_of(std::string_view sequence) {
+    static hb_font_t* const s_shaper = [] {
+        hb_face_t* face = emoji_font() ? hb_ft_face_create_referenced(emoji_font()) : hb_face_get_empty();
+        return hb_font_create(face);
+    }();
+    hb_buffer_t* buffer = hb_buffer_create();
+    hb_buffer_add_utf8(buffer, sequence.data(), int(sequence.size()), 0, int(sequence.size()));
+    hb_buffer_set_cluster_level(buffer, HB_BUFFER_CLUSTER_LEVEL_MONOTONE_CHARACTERS);
+    hb_buffer_set_flags(buffer, HB_BUFFER_FLAG_REMOVE_DEFAULT_IGNORABLES);
+    hb_buffer_guess_segment_properties(buffer);
+    hb_shape(s_shaper, buffer, nullptr, 0);
+    u32 count;
+    const hb_glyph_info_t* shaped = hb_buffer_get_glyph_infos(buffer, &count);
+    std::vector<Glyph> glyphs;
+    for (u32 i = 0; i < count; i++) glyphs.push_back({shaped[i].codepoint, shaped[i].cluster});
+    hb_buffer_destroy(buffer);
+    return glyphs;
+}
+
+// Left alone, skin, tags and the wish to be an emoji only changed the letter before them.
 bool is_drawn(u32 letter) {
     return letter != 0x200D && letter != 0xFE0F && letter != 0x20E3 &&
            !(letter >= 0x1F3FB && letter <= 0x1F3FF) && letter < 0xE0000;
 }
 
 bool draw_with_font(std::string_view sequence, int size, TovelEmojiImage& out) {
-    for (size_t at = 0, length; at < sequence.size(); at += length) {
-        const u32 letter = utf8_letter(sequence, at, length);
+    for (const Glyph& glyph : glyphs_of(sequence)) {
+        size_t length;
         TovelEmojiImage picture;
-        if (!is_drawn(letter) && at) continue;
-        if (!draw_letter(letter, size, picture) || out.width + picture.width > LARGEST_SIDE) return false;
+        if (glyph.at && !is_drawn(utf8_letter(sequence, glyph.at, length))) continue;
+        if (!draw_glyph(glyph.number, size, picture) || out.width + picture.width > LARGEST_SIDE)
+            return false;
         put_beside(picture, size, out);
     }
     return out.width > 0;
@@ -108,7 +135,7 @@ bool draw_with_font(std::string_view sequence, int size, TovelEmojiImage& out) {
 const char* tovel_emoji_backend_name() {
     static const bool s_works = [] {
         TovelEmojiImage probe;
-        return draw_letter(0x1F600, 16, probe);
+        return draw_with_font("\U0001F600", 16, probe);
     }();
     return s_works ? "freetype" : "none";
 }

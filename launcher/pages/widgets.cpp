@@ -108,6 +108,16 @@ std::string elide_left(const std::string& text, float width) {
     return "…";
 }
 
+std::string elide_right(const std::string& text, float width) {
+    if (ImGui::CalcTextSize(text.c_str()).x <= width) return text;
+    for (size_t cut = text.size() - 1; cut > 0 && cut < text.size(); cut--) {
+        if ((text[cut] & 0xC0) == 0x80) continue; // inside a letter
+        const std::string shorter = text.substr(0, cut) + "…";
+        if (ImGui::CalcTextSize(shorter.c_str()).x <= width) return shorter;
+    }
+    return "…";
+}
+
 // --- Rows -------------------------------------------------------------------------------------------------------------
 
 void row_label(const char* text, const LauncherTheme& theme) {

@@ -1,4 +1,5 @@
 #include "runtime/debug_server/commands.h"
+#include "runtime/netplay/session.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 
@@ -17,6 +18,8 @@ static void request_savestate(const DebugRequest& request, DebugReply& reply) {
     if (!request.text("op", operation, sizeof operation)) return reply.fail("missing op");
     const bool save = !strcmp(operation, "save"), load = !strcmp(operation, "load");
     if (!save && !load) return reply.fail("op must be save|load");
+    if (psx_netplay_active() && !psx_netplay_is_host())
+        return reply.fail("savestate refused (netplay guest; host-only)");
     if (!(save ? savestate_request_save(slot) : savestate_request_load(slot)))
         return reply.fail(
             "savestate request refused (LLE run cannot load states; check slot / configuration / "

@@ -28,6 +28,7 @@
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/rollback.h"
 #include "runtime/netplay/session.h"
+#include "runtime/netplay/start_trace.h"
 #include "runtime/openxr/ready_file.h"
 #include "runtime/overlay/overlay.h"
 #include "runtime/present/frame_pacer.h"
@@ -160,7 +161,8 @@ static void wait_for_session() {
     netplay_barrier_admit();
     psx_netplay_rb_flush_resume();
     if (g_headless || session_quit_requested() || psx_netplay_is_resimulating() || psx_netplay_rb_tip_holding()) return;
-    if (psx_netplay_catchup_budget() > 0) return psx_netplay_catchup_consume_frame();
+    if (psx_netplay_catchup_budget() > 0 && !psx_start_bisect_no_catchup())
+        return psx_netplay_catchup_consume_frame();
     if (g_frame_period_ms > 0) wait_for(g_frame_period_ms);
 }
 

@@ -1,6 +1,7 @@
 #include "runtime/host/disc_choice.h"
 
 #include "common/text.h"
+#include "config/game_config.h"
 #include "config/remembered.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
@@ -43,6 +44,17 @@ int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& d
     for (size_t i = 0; i < roster.size() && !disc.empty(); i++)
         if (disc_name(roster[i]) == disc_name(disc)) return int(i);
     return -1;
+}
+
+PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title,
+                                                      const fs::path& disc) {
+    PSXTovelV4::NetplayDiscExpect expect = {title.require_cue, title.required_tracks,
+                                            title.has_required_leadout_lba, title.required_leadout_lba,
+                                            title.required_disc_fp};
+    const size_t number = size_t(roster_index_for_disc(title.discs, disc));
+    if (number < title.required_disc_fps.size() && !title.required_disc_fps[number].empty())
+        expect.required_disc_fp = title.required_disc_fps[number];
+    return expect;
 }
 
 fs::path resolve_selected_disc(const std::vector<fs::path>& roster, int number, const fs::path& current) {

@@ -5,6 +5,11 @@
 #include <string>
 #include <vector>
 
+namespace PSXTovelV4 {
+struct GameConfig;
+struct NetplayDiscExpect;
+} // namespace PSXTovelV4
+
 // The first usable disc of `cli_disc`, which leaves no others when given, `configured`, the one remembered in disc.cfg,
 // and what the player picks. Says what is wrong with those it refuses. Empty: none.
 std::filesystem::path resolve_disc_for_runtime(const std::filesystem::path& configured,
@@ -37,6 +42,9 @@ void set_disc_serials(const std::vector<std::filesystem::path>& discs,
 std::string expected_serial_for_disc(const std::filesystem::path& disc, const std::string& expected_id);
 int roster_index_for_disc(const std::vector<std::filesystem::path>& roster,
                           const std::filesystem::path& disc); // from 0; -1: none of them
+// What everyone's copy of that disc must be like before the title is played over the net.
+PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title,
+                                                      const std::filesystem::path& disc);
 // The disc of that number, from 1; `current` stays when it is that one.
 std::filesystem::path resolve_selected_disc(const std::vector<std::filesystem::path>& roster, int number,
                                             const std::filesystem::path& current);

@@ -15,14 +15,16 @@ void take_device_event(const SDL_Event& event) {
     if (event.type == SDL_EVENT_GAMEPAD_REMOVED) input_gamepad_removed(event.gdevice.which);
 }
 
+void take_host_event(const SDL_Event& event) {
+    take_device_event(event);
+    if (psx_local_mouse_event(event)) return;
+    if (psx_host_input_sink_dispatch(&event)) return;
+    if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
+    if (event.type == SDL_EVENT_KEY_UP) slots_event(event); // of the key that has opened them just now
+}
+
 bool drain_host_events() {
     SDL_Event event;
-    while (SDL_PollEvent(&event)) {
-        take_device_event(event);
-        if (psx_local_mouse_event(event)) continue;
-        if (psx_host_input_sink_dispatch(&event)) continue;
-        if (event.type == SDL_EVENT_KEY_DOWN) hotkey_key_down(event.key);
-        if (event.type == SDL_EVENT_KEY_UP) slots_event(event); // of the key that has opened them just now
-    }
+    while (SDL_PollEvent(&event)) take_host_event(event);
     return !session_quit_requested();
 }

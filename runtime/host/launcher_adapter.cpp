@@ -44,17 +44,24 @@ static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_ch
                                            std::stop_token stop = {}, bool* has_matched = nullptr) {
     const LauncherAdapter& game = g_launcher_adapter;
     const std::string expected = expected_serial_for_disc(path, game.serial);
-    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum,
-                                                                    with_checksum, nullptr, std::move(stop));
+    const PSXTovelV4::NetplayDiscExpect over_net =
+        game.over_net ? netplay_expect_for_disc(*game.over_net, path) : PSXTovelV4::NetplayDiscExpect();
+    const PSXTovelV4::DiscIdentity disc =
+        PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum, with_checksum,
+                                  game.over_net ? &over_net : nullptr, std::move(stop));
     const bool is_ours = disc.has_expected_serial && disc.serial_match;
     if (has_matched) *has_matched = disc.crc_match;
     TovelLauncherCDiscVerify answer = {};
     copy_text(answer.serial, (disc.serial.empty() && is_ours ? expected : disc.serial).c_str());
     copy_text(answer.region, (disc.region.empty() && is_ours ? game.region : disc.region).c_str());
     answer.identified = disc.iso_found;
-    answer.fingerprint_ok = 1; // nobody plays over the net from here
+    answer.fingerprint_ok = disc.netplay_ok;
     answer.verdict = disc_verdict(disc);
     copy_text(answer.message, disc_message(disc, answer.verdict).c_str());
+    if (!game.over_net) return answer;
+    answer.track_count = disc.track_count;
+    copy_text(answer.fingerprint, disc.toc_fingerprint.c_str());
+    if (answer.verdict == DISC_VERDICT_VERIFIED) copy_text(answer.message, disc.netplay_message.c_str());
     return answer;
 }
 

@@ -6,6 +6,8 @@
 
 #include <string>
 
+namespace PSXTovelV4 { struct GameConfig; }
+
 struct LauncherAdapter {
     std::string serial; // of the game's disc; empty: any disc will do
     std::string region; // of that game, where its serial doesn't tell
@@ -13,6 +15,8 @@ struct LauncherAdapter {
     bool has_crc = false;
     u32 crc = 0;
     std::string argv0;
+    // Says what discs must be like to play over the net; null: nobody does.
+    const PSXTovelV4::GameConfig* over_net = nullptr;
 };
 extern LauncherAdapter g_launcher_adapter; // written before the window opens
 

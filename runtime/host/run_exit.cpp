@@ -78,6 +78,14 @@ void shutdown_runtime() {
     session_end();
 }
 
+int start_anew(bool with_launcher, const std::string& match_end) {
+    if (!match_end.empty()) setenv("PSX_MATCH_END", match_end.c_str(), 1);
+    const char* where = with_launcher ? "--launcher" : "--no-launcher";
+    log_error("relaunching");
+    log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());
+    return EXIT_FAILURE;
+}
+
 int run_and_exit(CPUState* cpu) {
     freeze_heartbeat_set_paused(false);
     psx_scheduler_run(cpu);
@@ -95,8 +103,5 @@ int run_and_exit(CPUState* cpu) {
                    g_slice_exit_want);
     shutdown_runtime();
     if (session_next() == AFTER_SESSION_EXIT) return EXIT_SUCCESS;
-    const char* where = session_next() == AFTER_SESSION_LAUNCHER ? "--launcher" : "--no-launcher";
-    log_error("relaunching");
-    log_error("relaunch failed (%s)", process_restart({"--launcher", "--no-launcher"}, where).c_str());
-    return EXIT_FAILURE;
+    return start_anew(session_next() == AFTER_SESSION_LAUNCHER, netplay_end_text());
 }

@@ -12,6 +12,7 @@
 #include "runtime/menu/osd.h"
 #include "runtime/menu/slots_input.h"
 #include "runtime/menu/video_settings.h"
+#include "runtime/netplay/netplay.h"
 #include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
@@ -223,6 +224,7 @@ void hotkey_key_down(const SDL_KeyboardEvent& key) {
     if (is(HOST_VOLUME_DOWN)) return use(change_volume, -1);
     if (key.repeat) return;
     if (is(HOST_OPEN_MENU) && psx_runtime_menu_open()) return;
+    if (key.key == SDLK_ESCAPE && psx_netplay_active()) return netplay_soft_exit("netplay_escape");
     if (is(HOST_REWIND)) return use(toggle_rewind);
     if (is(HOST_SAVE_STATE_MENU)) return use(slots_open, key.key, false);
     if (key.key == SDLK_C && key.mod & SDL_KMOD_CTRL) return use(reinsert_disc);

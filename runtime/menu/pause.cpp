@@ -17,6 +17,7 @@
 #include "runtime/menu/input_guard.h"
 #include "runtime/menu/menu.h"
 #include "runtime/menu/slots_input.h"
+#include "runtime/netplay/session.h"
 #include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
@@ -148,6 +149,7 @@ static void round(const PauseLoop& loop, bool is_first) {
     constexpr u32 ROUND_MS = 8;
     const bool had_event = !g_headless && take_events(loop);
     if (loop.work) loop.work();
+    if (psx_netplay_active()) psx_netplay_pump(); // the others wait, and have to hear that we are there
     if (!g_headless) show(had_event || is_first);
     psx_host_sleep_ms(ROUND_MS);
 }

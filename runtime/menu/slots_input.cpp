@@ -6,6 +6,7 @@
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/input_guard.h"
 #include "runtime/menu/osd.h"
+#include "runtime/netplay/session.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/slot_menu.h"
 
@@ -24,6 +25,8 @@ static void publish() { psx_savestate_menu_set_state(savestate_menu_open, savest
 bool slots_are_open() { return savestate_menu_open; }
 
 void slots_open(u32 key, bool by_gamepad) {
+    if (psx_netplay_active() && !psx_netplay_is_host()) // everyone would wait for the menu
+        return host_osd_push("Save states are host-only in netplay", 1500);
     savestate_menu_open = true;
     savestate_menu_open_key = key;
     s_chord_was_down = by_gamepad;

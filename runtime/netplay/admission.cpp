@@ -12,13 +12,16 @@
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
 #include "runtime/host/window.h"
+#include "runtime/input/capture.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/input/pad_resolve.h"
-#include "runtime/menu/menu_host.h"
+#include "runtime/menu/menu.h"
+#include "runtime/menu/osd.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/netplay/rollback.h"
 #include "runtime/netplay/session.h"
+#include "runtime/netplay/start_trace.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -143,6 +146,7 @@ void tell_about_wait(Wait& wait, u64 now) {
     constexpr u64 INTERVAL_MS = 2000;
     if (now - wait.told < INTERVAL_MS) return;
     wait.told = now;
+    host_osd_push("Waiting for the others. Escape leaves", int(INTERVAL_MS));
     log_error("netplay admit waiting sim=%u stall=%s lead=%d (%llums%s)", wait.sim, wait.stall, wait.lead,
               (unsigned long long)(now - wait.began), wait.is_running ? "" : ", linking");
     if (wait.is_running) return;
@@ -168,25 +172,32 @@ void stage_local_pad() {
         pad = {};
     psx_netplay_normalize_pad(&pad);
     psx_netplay_stage_local(&pad);
+    if (psx_start_bisect_spin_log())
+        psx_start_bisect_log("admit", psx_netplay_sim_tick(), netplay_sdl_start_held(player),
+                             !(pad.buttons & PAD_START), -1, -1, 0, psx_netplay_rb_tip_holding(),
+                             psx_netplay_is_resimulating());
 }
 
-void take_events() {
+// Escape opens the menu; but a player who was told that he waits wants to leave.
+void take_events(const Wait& wait) {
     SDL_Event event;
     while (psx_netplay_active() && SDL_PollEvent(&event)) {
-        take_device_event(event);
-        if (psx_host_input_sink_dispatch(&event)) continue;
-        if (event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE)
+        const bool is_escape = event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE;
+        if (is_escape && wait.told != wait.began && !psx_host_ui_capture_active())
             netplay_soft_exit("netplay_barrier_escape");
+        else
+            take_host_event(event);
     }
-    SDL_UpdateGamepads();
+    if (!psx_start_bisect_no_gc_update_in_admit()) SDL_UpdateGamepads();
 }
 
-// The window stays alive while the game stands still.
+// The window stays alive while the game stands still, and so does its menu.
 void hold_last_picture() {
     static u64 s_last;
     const u64 period = u64(std::clamp(std::lround(g_frame_period_ms), 8L, 33L)), now = psx_host_mono_ms();
     if (now - s_last < period) return;
     s_last = now;
+    host_pause_service();
     present_again();
     netplay_note_present();
 }
@@ -201,7 +212,8 @@ bool try_to_go_on(Wait& wait) {
     tell_about_wait(wait, now);
     constexpr u64 PARTED_NS = 16'000'000;
     if (has_parted(wait)) return sleep_ns(PARTED_NS), false;
-    if (psx_netplay_needs_local_sample()) stage_local_pad();
+    const bool refreshes = psx_netplay_rb_tip_holding() && !psx_start_bisect_no_tiphold_capture();
+    if (psx_netplay_needs_local_sample() || refreshes) stage_local_pad();
     return psx_netplay_poll_admit();
 }
 
@@ -215,7 +227,7 @@ void netplay_barrier_admit() {
     psx_local_mouse_begin(g_sdl_window, false); // it would turn one player's view only
     psx_netplay_touch_peer_liveness();
     while (!try_to_go_on(wait)) {
-        if (!g_headless) take_events();
+        if (!g_headless) take_events(wait);
         if (!psx_netplay_active() || session_quit_requested()) break;
         if (!g_headless) hold_last_picture();
         psx_netplay_wait_recv(1);

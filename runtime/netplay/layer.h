@@ -1,5 +1,7 @@
 // What a session layer gives the program: its side of each frame, and answers to whoever asks. It fills in what it has and
-// attaches before start-up reaches psx_netplay_start; the rest is answered as without a session.
+// attaches before start-up shows the launcher; the rest is answered as without a session. Names of session.h, rollback.h,
+// scheduler.h and lobby.h that have no place here are constants: nothing in the program needs another answer yet, and a
+// layer for which that is different gives them one.
 //
 // A frame of a session goes like this. The guest's vertical blank only notes that a frame is owed. At the next block end
 // outside any handler the host's frame runs: finish_frame ends the tick, the local pad is staged, and the host waits
@@ -49,6 +51,12 @@ struct NetplayLayer {
     int (*tip_holding)() = [] { return 0; };
     int (*fmv_media_active)() = [] { return 0; };
 
+    // --- States that everyone saves and loads together, in poll_snap ---
+    int (*request_save)() = [] { return 0; }; // the host's player wishes it; 0: it can't be done
+    int (*request_load)() = [] { return 0; };
+    int (*in_load_barrier)() = [] { return 0; };
+    int (*consume_load_apply_failed)() = [] { return 0; };
+
     // --- Who plays where ---
     int (*is_host)() = [] { return 0; };
     int (*is_spectator)() = [] { return 0; };
@@ -58,8 +66,6 @@ struct NetplayLayer {
     // --- What goes wrong ---
     int (*peer_disconnected)() = [] { return 0; };
     void (*touch_peer_liveness)() = [] {};
-    int (*in_load_barrier)() = [] { return 0; }; // everyone loads a state
-    int (*consume_load_apply_failed)() = [] { return 0; };
     int (*boot_mismatch_ms)() = [] { return 0; }; // since it is known that another machine was started
     int (*input_desync)(u32* tick, u32* local, u32* remote) = [](u32*, u32*, u32*) { return 0; };
 

@@ -64,3 +64,4 @@ const char* netplay_start_failure(int code, const PsxNetplayConfig& config);
 // Ends the session, and with it the run: back to the launcher if it came from there. `reason` is one of the words that
 // session.cpp explains.
 void netplay_soft_exit(const char* reason);
+const char* netplay_end_text(); // that reason, for the player; "" when no session has ended so

@@ -10,6 +10,7 @@
 #include <cstring>
 
 static bool s_from_lobby;
+static const char* s_end_text = "";
 
 // Whatever else looks at the machine in between must not change when the host's frame runs: it is due at the first
 // block end that allows it, on every machine.
@@ -51,19 +52,23 @@ static const char* explain(const char* reason) {
         {"netplay_admit_stall", "the others' input stopped coming"},
         {"netplay_link_stall", "no connection came about"},
         {"netplay_barrier_escape", "you left while waiting for the others"},
+        {"netplay_escape", "you left"},
     };
     for (const auto& known : REASONS)
         if (!strcmp(known.reason, reason)) return known.text;
     return reason;
 }
 
+const char* netplay_end_text() { return s_end_text; }
+
 void netplay_soft_exit(const char* reason) {
     if (!strcmp(reason, "netplay_peer_disconnect") && g_netplay_layer.boot_mismatch_ms())
         reason = "netplay_boot_mismatch";
+    s_end_text = explain(reason);
     if (s_from_lobby)
-        log_error("netplay ended (%s) — returning to lobby", explain(reason));
+        log_error("netplay ended (%s) — returning to lobby", s_end_text);
     else
-        log_error("%s", explain(reason));
+        log_error("%s", s_end_text);
     psx_netplay_shutdown();
     session_quit(reason, s_from_lobby ? AFTER_SESSION_LAUNCHER : AFTER_SESSION_EXIT);
 }

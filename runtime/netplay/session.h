@@ -57,8 +57,8 @@ inline void psx_netplay_present_local_view() {}
 inline void psx_netplay_local_view_clear() {}
 
 // --- States that everyone saves and loads together ---
-inline int psx_netplay_request_save() { return 0; }
-inline int psx_netplay_request_load() { return 0; }
+inline int psx_netplay_request_save() { return g_netplay_layer.request_save(); }
+inline int psx_netplay_request_load() { return g_netplay_layer.request_load(); }
 inline int psx_netplay_in_load_barrier() { return g_netplay_layer.in_load_barrier(); }
 inline int psx_netplay_consume_load_apply_failed() { return g_netplay_layer.consume_load_apply_failed(); }
 inline void psx_netplay_poll_snap(CPUState* cpu, u32 pc) { g_netplay_layer.poll_snap(cpu, pc); }

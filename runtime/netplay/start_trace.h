@@ -12,12 +12,12 @@ int psx_start_bisect_enabled();
 void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch,
                           int tip_hold, int resim);
 
-// Each leaves out one thing that a waiting session does with input.
+// Each leaves out one thing that a waiting session does with input; the last one is the session layer's to read.
 int psx_start_bisect_no_gc_update_in_admit();
 int psx_start_bisect_no_tiphold_capture();
 int psx_start_bisect_no_catchup();
 int psx_start_bisect_no_replay_produce();
-int psx_start_bisect_spin_log();
+int psx_start_bisect_spin_log(); // samples of the wait are logged, too
 
 // --- PSX_START_CONSUMER: what the game gets to see ---
 int psx_start_consumer_enabled();

@@ -237,11 +237,8 @@ bool has_other_memory(int slot) {
 }
 
 bool is_allowed(bool is_load, int slot) {
-    if (psx_netplay_active()) {
-        log_plain_error(psx_netplay_is_host() ? "savestate: during netplay use host Shift+F / F (synced path)"
-                                              : "savestate: netplay guest cannot save/load (host-only)");
-        return false;
-    }
+    if (psx_netplay_active() && !psx_netplay_is_host())
+        return refuse(is_load, slot, "Save states are host-only in netplay");
     if (!state_slots_open()) return refuse(is_load, slot, "Save states require a verified content plan");
     if (s_requests.title_blocked)
         return refuse(is_load, slot, "Save states are unavailable in this game mode");
@@ -260,6 +257,9 @@ bool is_allowed(bool is_load, int slot) {
 
 bool ask(bool is_load, int slot) {
     if (!is_allowed(is_load, slot)) return false;
+    if (psx_netplay_active()) // the same on every machine, and so the session's business
+        return (is_load ? psx_netplay_request_load : psx_netplay_request_save)() ||
+               refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     (is_load ? s_requests.load : s_requests.save) = slot;
     (is_load ? s_requests.load_failed : s_requests.save_failed) = false;
     if (is_load) s_requests.load_completed = false;

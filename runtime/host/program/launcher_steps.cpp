@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "config/game_config.h"
 #include "config/remembered.h"
+#include "launcher/netplay_layer.h"
 #include "launcher/text.h"
 #include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
@@ -69,6 +70,7 @@ static void tell_adapter(const Start& start) {
     const GameConfig& title = start.title;
     g_launcher_adapter = {title.id,           title.region,   g_title_name,
                           title.has_disc_crc, title.disc_crc, start.argv[0]};
+    if (g_netplay_layer.pages) g_launcher_adapter.over_net = &title;
 }
 
 int check_disc_only(Start& start) {
@@ -91,7 +93,7 @@ namespace {
 
 // What the launcher's record of the game points to.
 struct GameTexts {
-    std::string window_title, region, config, binds, artwork;
+    std::string window_title, region, config, binds, artwork, match_end;
     std::vector<std::string> disc_paths;
     std::vector<TovelLauncherCDiscSlot> discs;
     std::vector<const char*> languages;
@@ -146,6 +148,9 @@ static void take_match(const TovelLauncherCNetplayLaunch& match, PsxNetplayConfi
 static void describe_game(const Start& start, GameTexts& texts, TovelLauncherCGameInfo& info) {
     info.netplay = g_netplay_layer.pages;
     info.netplay_offered = info.netplay != nullptr;
+    texts.match_end = env_text("PSX_MATCH_END");
+    unsetenv("PSX_MATCH_END"); // told once
+    info.match_end = texts.match_end.c_str();
     const GameConfig& title = start.title;
     const fs::path folder = exe_dir_from_argv(start.argv[0]);
     texts.region = title.region.empty() ? PSXTovelV4::region_from_serial(title.id) : title.region;
@@ -268,7 +273,10 @@ static int run_launcher(Start& start) {
 
     const auto& languages = start.title.runtime.languages;
     TovelLauncherCSettings shown = {};
-    launcher_settings_from(describe_settings(start), languages, shown);
+    const UserSettings settings = describe_settings(start);
+    launcher_settings_from(settings, languages, shown);
+    if (info.netplay && info.netplay->lobby_url_set && settings.has_lobby_url)
+        info.netplay->lobby_url_set(info.netplay->user_data, settings.lobby_url.c_str());
     if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad())
         shown.source[0] = SOURCE_KEYBOARD; // any gamepad, and the keyboard until there is one
     TovelLauncherCSettings edited = shown;

@@ -11,6 +11,7 @@
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/run_exit.h"
 #include "runtime/menu/osd.h"
 
 #include <cstdlib>
@@ -36,15 +37,13 @@ int choose_state_folder(Start& start) {
 // --- Choosing ---
 
 // Over the net everyone's disc must be the same.
-static bool is_fit_for_netplay(const PSXTovelV4::GameConfig& title, const fs::path& disc) {
-    PSXTovelV4::NetplayDiscExpect expect = {title.require_cue, title.required_tracks,
-                                            title.has_required_leadout_lba, title.required_leadout_lba,
-                                            title.required_disc_fp};
-    const size_t number = size_t(roster_index_for_disc(title.discs, disc));
-    if (number < title.required_disc_fps.size()) expect.required_disc_fp = title.required_disc_fps[number];
-    const PSXTovelV4::DiscIdentity identity = PSXTovelV4::identify_disc(disc, {}, 0, false, false, &expect);
-    if (!identity.netplay_ok) launcher_warning("Netplay", identity.netplay_message);
-    return identity.netplay_ok;
+static int admit_disc_to_netplay(const Start& start) {
+    const PSXTovelV4::NetplayDiscExpect expect = netplay_expect_for_disc(start.title, start.disc);
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc, {}, 0, false, false, &expect);
+    if (disc.netplay_ok) return GO_ON;
+    if (start.args.netplay.via_lobby) return start_anew(true, disc.netplay_message);
+    launcher_warning("Netplay", disc.netplay_message);
+    return EXIT_FAILURE;
 }
 
 int choose_disc(Start& start) {
@@ -55,9 +54,7 @@ int choose_disc(Start& start) {
         return GO_ON;
     }
     start.disc = resolve_disc_for_runtime(wanted, start.args.disc, start.title.id, start.argv[0]);
-    if (!start.disc.empty())
-        return !start.args.netplay.enabled || is_fit_for_netplay(start.title, start.disc) ? int(GO_ON)
-                                                                                          : EXIT_FAILURE;
+    if (!start.disc.empty()) return start.args.netplay.enabled ? admit_disc_to_netplay(start) : int(GO_ON);
     log_error("no disc image selected; exiting.");
     return EXIT_FAILURE;
 }

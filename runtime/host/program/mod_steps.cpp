@@ -3,12 +3,12 @@
 
 #include "common/log.h"
 #include "mods/plugins.h"
-#include "platform/process.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/hooks/overrides.h"
 #include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
+#include "runtime/host/run_exit.h"
 #include "runtime/menu/disc_tray.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/mods/enhancements.h"
@@ -18,10 +18,12 @@
 #include "runtime/mods/netplay_plan.h"
 #include "runtime/mods/netplay_profile.h"
 #include "runtime/mods/speed.h"
+#include "runtime/netplay/lobby.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/translation/text_xlate.h"
 
+#include <SDL3/SDL.h>
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -109,11 +111,25 @@ static void grant_controllers(InputOptions& input) {
             input.players[port].mode = g_mod_controller_mode_override[port];
 }
 
+// A title's own way to be played over the net may bring the picture in several shapes: 0 is the usual one, then come 16:9
+// and 21:9. Everyone has the one of the lobby, else that of the display which the game fills; a window follows the game.
+static void agree_on_aspect(const Start& start) {
+    constexpr double WIDE = 15.5, WIDEST = 20.5; // to 9; displays are a little off what they are sold as
+    const PsxLobbyMatchCaps& match = *psx_lobby_match_caps();
+    int width = match.aspect_width, height = match.aspect_height;
+    if (!match.valid && (start.fullscreen || start.choices.session.fullscreen))
+        if (const SDL_DisplayMode* display = SDL_GetCurrentDisplayMode(SDL_GetPrimaryDisplay()))
+            width = display->w, height = display->h;
+    const double shape = width > 0 && height > 0 ? 9.0 * width / height : 0;
+    if (!psx_mod_netplay_set_aspect(shape >= WIDEST ? 2 : shape >= WIDE)) psx_mod_netplay_set_aspect(0);
+}
+
 // Over the net everyone has the same mods, or each those that only he notices.
 static bool commit_mods(Start& start, std::string* error) {
     using namespace PSXTovelV4;
     PsxNetplayConfig& net = start.args.netplay;
     if (!net.enabled) return mod_runtime_commit(start.disc, error, true);
+    agree_on_aspect(start);
     const bool agreed = net.via_lobby && mod_runtime_netplay_content_negotiation();
     const auto commit = agreed ? mod_runtime_commit_for_netplay : mod_runtime_commit_netplay_view;
     if (!commit(start.disc, error)) return false;
@@ -124,14 +140,13 @@ static bool commit_mods(Start& start, std::string* error) {
 
 // Whoever always skips the launcher couldn't switch off what keeps the game from starting.
 static int offer_launcher(const Start& start, const std::string& error) {
+    if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
     const bool opens = has_skipped_launcher(start);
     launcher_warning(
         "Mods",
         "The game can't start with the mods that are switched on:\n\n" + error +
             (opens ? "\n\nThe launcher opens now. Its page \"Mods\" is where they are changed." : ""));
-    if (opens)
-        log_error("no launcher: %s", process_restart({"--launcher", "--no-launcher"}, "--launcher").c_str());
-    return EXIT_FAILURE;
+    return opens ? start_anew(true) : EXIT_FAILURE;
 }
 
 int activate_mods(Start& start) {

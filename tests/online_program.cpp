@@ -1,0 +1,34 @@
+// The program with a session layer that knows nobody: the other player is part of it. He agrees to everything, and his
+// machine is lost after a hundred ticks.
+#include "platform/environment.h"
+#include "runtime/netplay/netplay.h"
+#include "tests/session_layer.h"
+
+#include <cstdio>
+
+static u32 s_tick;
+
+static void attach_session() {
+    static SessionLayer s_pages;
+    NetplayLayer& layer = g_netplay_layer;
+    layer.pages = &s_pages.table;
+    s_pages.table.lobby_url_set = [](void*, const char* url) { printf("lobby server %s\n", url); };
+    layer.start = [](const PsxNetplayConfig* config) {
+        printf("session %u begins\n", config->session_id);
+        return env_number("TEST_START_FAILURE", 0);
+    };
+    layer.shutdown = [] { printf("session ends at tick %u\n", s_tick); };
+    layer.is_running = layer.is_host = layer.needs_local_sample = [] { return 1; };
+    layer.sim_tick = [] { return s_tick; };
+    layer.poll_admit = [] { return int(++s_tick != 0); };
+    layer.peer_disconnected = [] { return int(s_tick >= 100); };
+}
+
+static const bool s_is_attached = [] {
+    attach_session();
+    if (const char* end = env_text("PSX_MATCH_END"); *end) { // started anew
+        printf("back from the match: %s\n", end);
+        setenv("RAZ_SCRIPT", "wait:5; quit", 1);
+    }
+    return true;
+}();
