@@ -6,7 +6,6 @@
 #include <atomic>
 #include <csignal>
 #include <cstring>
-#include <dlfcn.h>
 #include <execinfo.h>
 #include <fcntl.h>
 #include <sys/syscall.h>
@@ -206,11 +205,4 @@ int thread_stack(int thread_id, u64* out, int capacity) {
     const int count = std::min<int>(s_answer, capacity);
     std::copy_n(s_answer_frames, count, out);
     return count;
-}
-
-const char* symbol_at(u64 address, u64* displacement) {
-    Dl_info info;
-    if (dladdr(reinterpret_cast<void*>(address), &info) == 0 || !info.dli_sname) return nullptr;
-    *displacement = address - reinterpret_cast<u64>(info.dli_saddr);
-    return info.dli_sname;
 }

@@ -4,6 +4,8 @@
 
 #include "common/types.h"
 
+#include <string>
+
 // Copies from an address that may be bad. Returns the bytes copied: fewer than asked when part of it can't be
 // read.
 size_t read_own_memory(u64 address, void* to, size_t count);
@@ -29,5 +31,5 @@ int own_stack(u64* out, int capacity);
 int thread_stack(int thread_id, u64* out, int capacity);
 int current_thread_id();
 
-// The function that `address` lies in, as far as its module exports names. Null when unknown.
-const char* symbol_at(u64 address, u64* displacement);
+// The function that `address` lies in: any of the program's, and those that libraries export. Empty when unknown.
+std::string symbol_at(u64 address, u64* displacement);

@@ -5,12 +5,20 @@
 
 #include <csignal>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 namespace {
 
 void hang() {
     raise(SIGTERM); // nobody looks at psx_exit_requested
     for (;;) sleep_ns(1000000);
+}
+
+void interrupt_twice() {
+    raise(SIGTERM);
+    const bool heard = psx_exit_requested();
+    raise(SIGINT);
+    exit(heard && alarm(0) == 0 ? 0 : 1); // the end may take as long as it needs
 }
 
 __attribute__((noinline, no_sanitize("undefined", "address"))) int run_away(int depth) {
@@ -33,6 +41,7 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
         {[] { psx_fatal_halt(nullptr); }, exits(1), "\"(fatal)\"", "\"unknown\""},
         {[] { abort(); }, killed(SIGABRT), "\"signal_6\"", "\"unknown\""},
         {[] { run_away(0); }, killed(SIGSEGV), "\"seh\"", "\"unknown\""},
+        {interrupt_twice, exits(0), "\"atexit\"", "\"signal_sigint\""},
         {hang, exits(0), "\"no reaction\"", "\"signal_sigterm\""},
     };
     for (const auto& c : cases) {

@@ -5,11 +5,13 @@ import os
 import pathlib
 import random
 import re
+import shutil
 import socket
 import struct
 import subprocess
 import sys
 import tempfile
+import time
 import unittest
 from unittest import mock
 
@@ -26,20 +28,36 @@ def free_port():
         return probe.getsockname()[1]
 
 
-class Guest(Client):
-    """test_watched, whose state begins with these words."""
+class Program(Client):
+    """Started, and listening."""
 
-    FRAMES, PAD, HANG, LEAVE = range(4)
-
-    def __init__(self, *options):
+    def __init__(self, *command, **start):
         super().__init__(free_port())
-        command = ["bin/run_exe", PROGRAM, "--debug-port", str(self.port), *options]
-        self.process = subprocess.Popen(command, stdout=subprocess.PIPE, stderr=subprocess.PIPE)
+        self.process = subprocess.Popen([*command, "--debug-port", str(self.port)], stdout=subprocess.PIPE,
+                                        stderr=subprocess.PIPE, **start)
         self.greeting = ""
         while "LISTENING" not in self.greeting:
             line = self.process.stderr.readline().decode()
             assert line, self.greeting
             self.greeting += line
+
+    def wait_for(self, command, **members):
+        while (answer := self.ask(command)) | members != answer:
+            time.sleep(0.01)
+
+    def end(self):
+        if self.process.poll() is None:
+            self.process.kill()
+        self.process.communicate()
+
+
+class Guest(Program):
+    """test_watched, whose state begins with these words."""
+
+    FRAMES, PAD, HANG, LEAVE = range(4)
+
+    def __init__(self, *options):
+        super().__init__("bin/run_exe", PROGRAM, *options)
 
     @functools.cached_property
     def state(self):
@@ -50,11 +68,6 @@ class Guest(Client):
 
     def set(self, word, value):
         self.write(self.state + 4 * word, bytes([value]))
-
-    def end(self):
-        if self.process.poll() is None:
-            self.process.kill()
-        self.process.communicate()
 
 
 class DebugServer(unittest.TestCase):
@@ -265,6 +278,7 @@ class DebugServer(unittest.TestCase):
             self.guest.step(frames)
             before += frames
             self.assertEqual(self.guest.get(self.guest.FRAMES), before)
+        self.assertEqual(self.guest.ask("ws_tag_stats")["frame"], self.guest.ask("frame")["frame"])
 
     def test_pads_are_overridden(self):
         guest = self.guest
@@ -456,6 +470,38 @@ class Run(unittest.TestCase):
         guest.resume()
         output, _ = guest.process.communicate()
         self.assertEqual(output, undisturbed)
+
+
+class WholeProgram(unittest.TestCase):
+    """The player's program, without a screen."""
+
+    def test_menu_and_savestates_can_be_looked_into(self):
+        folder = tempfile.TemporaryDirectory()
+        self.addCleanup(folder.cleanup)
+        program = f"{folder.name}/psxtovel_debug"
+        shutil.copy("bin/psxtovel_debug", program)
+        for part in "bios", "disc":
+            shutil.copytree(f"bin/{part}", f"{folder.name}/{part}")
+        game = Program(program, "--no-launcher", cwd=folder.name,
+                       env=os.environ | {"SDL_VIDEODRIVER": "offscreen", "SDL_AUDIODRIVER": "dummy"})
+        self.addCleanup(game.end)
+
+        game.ask("savestate", op="save", slot=3)
+        game.wait_for("savestate_status", pending=0, last_op="save", last_slot=3, last_ok=1)
+        saved = game.ask("frame")["frame"]
+        while game.ask("frame")["frame"] < saved + 20:
+            pass
+        game.ask("host_key", name="Escape")
+        game.wait_for("menu_host", attached=1, open=1, paused=1)
+        self.assertEqual(game.ask("frame"), game.ask("frame"))
+        game.ask("savestate", op="load", slot=3)
+        game.ask("host_key", name="Escape")
+        game.wait_for("menu_host", open=0, paused=0)
+        game.wait_for("savestate_status", pending=0, last_op="load", last_ok=1)
+        game.ask("host_key", name="Escape")
+        game.wait_for("menu_host", open=1)
+        game.ask("quit")
+        self.assertEqual(game.process.wait(), 0)
 
 
 if __name__ == "__main__":

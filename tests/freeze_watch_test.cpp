@@ -1,15 +1,17 @@
 // What hangs is told, but only while there is a game to hang.
 #include "platform/clock.h"
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/freeze_watch.h"
 #include "tests/disc_rig.h"
 
+#include <csignal>
 #include <cstdlib>
 #include <gtest/gtest.h>
 
 namespace fs = std::filesystem;
 
-static std::string find_dump() {
-    for (const fs::directory_entry& entry : fs::directory_iterator("."))
+static std::string find_dump(const fs::path& folder = ".") {
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder))
         if (entry.path().filename().string().starts_with("psx_freeze_dump_")) return read_all(entry.path());
     return "";
 }
@@ -24,7 +26,10 @@ static std::string find_dump() {
         sleep_ns(50'000'000);
         dump = find_dump();
     }
-    exit(dump.find("\"wedge_kind_name\":\"hard_freeze\"") == std::string::npos ? 2 : 0);
+    if (dump.find("\"wedge_kind_name\":\"hard_freeze\"") == std::string::npos) exit(2);
+    exit(dump.find("\"symbol\":\"FreezeWatch_ASlowStart") == std::string::npos
+             ? 3
+             : 0); // where it hangs, by name
 }
 
 TEST(FreezeWatch, ASlowStartIsNoFreeze) {
@@ -34,4 +39,21 @@ TEST(FreezeWatch, ASlowStartIsNoFreeze) {
         start_slowly_then_hang();
     };
     EXPECT_EXIT(run(), testing::ExitedWithCode(0), "");
+}
+
+TEST(FreezeWatch, ACrashLeavesWhatWasSeenBefore) {
+    for (const int signal : {SIGSEGV, SIGABRT}) {
+        const TempFolder folder;
+        const auto crash = [&] {
+            fs::current_path(folder.path);
+            psx_crash_trace_install_handlers();
+            freeze_heartbeat_start("test");
+            while (!fs::exists("psx_freeze_heartbeat.json")) sleep_ns(10'000'000);
+            raise(signal);
+        };
+        EXPECT_EXIT(crash(), testing::KilledBySignal(signal), "");
+        const std::string dump = find_dump(folder.path);
+        EXPECT_NE(dump.find("\"wedge_kind_name\":\"fatal\""), std::string::npos) << signal;
+        EXPECT_TRUE(dump.ends_with("}\n"));
+    }
 }

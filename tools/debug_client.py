@@ -7,7 +7,8 @@
     debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who stores there? wtrace_dump tells
     debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? dirty_insn_log tells
 
-The guest must run with `run_exe --debug-port N`; with PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
+The guest must run with `run_exe --debug-port N`, or the whole program as `psxtovel_debug --debug-port N`; with
+PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
 Prints the answer as JSON. As a module: Client(port).
 """
 import json

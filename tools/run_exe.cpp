@@ -263,13 +263,18 @@ void end_frame() {
     check_time();
 }
 
+void count_frame() { // as the window's frame does
+    g_frame_count++;
+    end_frame();
+}
+
 void show_frame() {
     sdl_vblank_present();
     end_frame();
 }
 
 void check_frame() {
-    end_frame();
+    count_frame();
     psx_selfcheck_finish_frame();
 }
 
@@ -538,7 +543,7 @@ int main(int argc, char** argv) {
     atexit(save_what_a_fault_leaves);
     if (options.window) open_window(options.program);
     if (options.renderer == GR_OPENGL && !options.window) draw_behind_the_scenes();
-    gpu_set_vblank_callback(options.window ? show_frame : options.self_check ? check_frame : end_frame);
+    gpu_set_vblank_callback(options.window ? show_frame : options.self_check ? check_frame : count_frame);
     if (options.debug_port >= 0 && !debug_server_init(options.debug_port)) exit(EXIT_BAD_INPUT);
     u64 start = 0;
     if (options.load) {

@@ -81,8 +81,9 @@ bool is_moving(const FrontEnd& f) {
 void take_events(FrontEnd& f) {
     constexpr int FRAME_MS = 16, STILL_MS = 1000;
     constexpr int SETTLED = 20; // layouts need some frames after a change
-    if (f.model->info.has_to_close && f.model->info.has_to_close()) request_close(f);
-    f.still_frames = is_moving(f) ? 0 : f.still_frames + 1;
+    const bool has_to_close = f.model->info.has_to_close && f.model->info.has_to_close();
+    if (has_to_close) request_close(f);
+    f.still_frames = has_to_close || is_moving(f) ? 0 : f.still_frames + 1;
     SDL_Event event = std::exchange(f.next, {});
     if (!event.type && !SDL_WaitEventTimeout(&event, f.still_frames > SETTLED ? STILL_MS : FRAME_MS)) return;
     f.still_frames = 0;

@@ -15,3 +15,5 @@ std::string debug_server_dump_rings();
 
 // At each vertical blank, after the host has set the pads.
 void debug_server_end_frame();
+// While a menu holds the guest in the middle of a frame.
+void debug_server_serve_held();

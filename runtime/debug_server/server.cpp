@@ -18,6 +18,7 @@
 #include "runtime/devices/spu/spu_debug.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/loading.h"
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/host/events.h"
@@ -76,11 +77,13 @@ static void look_at_frame() {
 }
 
 static void wait_while_paused(u32 pc) {
-    while (is_paused() && !wants_quit()) {
-        if (g_sdl_window && !drain_host_events()) return;
+    if (!is_paused()) return;
+    freeze_heartbeat_set_paused(true);
+    while (is_paused() && !wants_quit() && (!g_sdl_window || drain_host_events())) {
         sleep_ns(PAUSE_NAP_NS);
         serve(pc);
     }
+    freeze_heartbeat_set_paused(false);
 }
 
 static void quit() {
@@ -123,6 +126,12 @@ void debug_server_end_frame() {
     override_pads();
     psx_poll_soon();
     look_at_stuck_guest();
+}
+
+void debug_server_serve_held() {
+    if (!s_server || !s_cpu) return;
+    serve(s_cpu->pc);
+    if (wants_quit()) session_quit("tcp_quit"); // which ends the menu
 }
 
 // --- Start and end ------------------------------------------------------------------------------------------------

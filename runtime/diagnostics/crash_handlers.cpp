@@ -20,7 +20,7 @@ void psx_fatal_halt(const char* message) {
         g_psx_fatal_reason = message ? message : "(fatal)";
         log_error("%s", g_psx_fatal_reason);
         psx_crash_trace_dump(g_psx_fatal_reason);
-        freeze_heartbeat_fatal_dump();
+        freeze_heartbeat_fatal_dump(false);
         if (g_psx_post_mortem) g_psx_post_mortem(g_psx_fatal_reason);
     }
     exit(1);
@@ -36,7 +36,7 @@ static void psx_soft_exit_handler(int number) {
                                     : number == SIGTERM ? "signal_sigterm"
                                                         : "console_close");
     s_exit_asked = 1;
-    alarm(PATIENCE_SECONDS);
+    if (!s_exit_heard) alarm(PATIENCE_SECONDS); // an end that has begun takes its time
 }
 
 static void end_without_reaction(int) {
@@ -59,6 +59,7 @@ static void report_crash(const CrashInfo& crash) {
     [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, TEXT, sizeof TEXT - 1);
     psx_crash_trace_dump("seh", &crash);
     if (!g_psx_fatal_reason) g_psx_fatal_reason = "seh";
+    freeze_heartbeat_fatal_dump(true);
 }
 
 static void psx_signal_handler(int number) {
@@ -66,6 +67,7 @@ static void psx_signal_handler(int number) {
     snprintf(s_reason, sizeof s_reason, "signal_%d", number);
     psx_crash_trace_dump(s_reason);
     if (!g_psx_fatal_reason) g_psx_fatal_reason = s_reason;
+    freeze_heartbeat_fatal_dump(true);
     signal(number, SIG_DFL);
     raise(number);
 }

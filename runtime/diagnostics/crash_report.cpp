@@ -2,18 +2,21 @@
 
 #include "common/bytes.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
 #include "runtime/core/misses.h"
 #include "runtime/diagnostics/crash_report_local.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/frame.h"
+#include "runtime/diagnostics/stack_profile.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/compiler.h"
+#include "runtime/overlay/overlay.h"
 
 #include <algorithm>
 #include <chrono>
 #include <ctime>
 #include <fcntl.h>
+#include <span>
 #include <unistd.h>
 
 const CPUState* debug_cpu_ptr;
@@ -60,7 +63,8 @@ static void add_header(JsonText& out, const char* reason) {
     out.raw(",\n");
     out.format("  \"build\": \"%s\",\n", g_psx_build);
     add_time(out);
-    out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(g_frame_count), g_psx_dispatch_depth);
+    out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(interrupts_vblank_count()),
+               g_psx_dispatch_depth);
     out.format("  \"last_func_addr\": \"0x%08X\",\n  \"last_store_pc\": \"0x%08X\",\n",
                g_guest_place.function, g_debug_last_store_pc);
     const UnsupportedInstruction& unsupported = g_interpreter_unsupported;
@@ -112,7 +116,7 @@ static u32 called_function(u32 ra) {
     return is_jump ? ((ra - 8) & 0xF0000000) | (word & 0x3FFFFFF) << 2 : 0;
 }
 
-static void add_memory(JsonText& out, const CPUState* cpu) {
+static void add_memory(JsonText& out, const CPUState* cpu, bool has_scratchpad) {
     const auto before = [](u32 address, u32 distance) {
         return address < distance ? address : address - distance;
     };
@@ -127,7 +131,7 @@ static void add_memory(JsonText& out, const CPUState* cpu) {
                  {"overlay_80165000", 0x80165000, 64},
                  {"scratchpad", 0x1F800000, SCRATCHPAD_BYTES}};
     const char* separator = "  \"ram_peeks\": {";
-    for (const auto& peek : peeks) {
+    for (const auto& peek : std::span(peeks, std::size(peeks) - !has_scratchpad)) {
         u8 bytes[SCRATCHPAD_BYTES];
         const u32 got = crash_peek_guest(peek.address, bytes, peek.size);
         out.format("%s\"%s\":{\"addr\":\"0x%08X\",\"len\":%u,\"hex\":", separator, peek.name, peek.address,
@@ -139,9 +143,14 @@ static void add_memory(JsonText& out, const CPUState* cpu) {
     out.raw("},\n");
 }
 
-void report_guest(JsonText& out, const CPUState* cpu) {
+void report_guest(JsonText& out, const CPUState* cpu, bool scratchpad_apart) {
     add_processor(out, cpu);
-    add_memory(out, cpu);
+    if (scratchpad_apart) {
+        out.raw("  \"scratchpad\": ");
+        out.hex(memory_get_scratchpad_ptr(), SCRATCHPAD_BYTES);
+        out.raw(",\n");
+    }
+    add_memory(out, cpu, !scratchpad_apart);
 }
 
 // --- The way there ---
@@ -187,38 +196,77 @@ static void add_segment_misses(JsonText& out) {
     for (u32 i = 0; i < listed; i++)
         out.format("%s{\"pc\":\"0x%08X\",\"home\":\"0x%08X\",\"count\":%llu,\"kind\":\"%s\"}", i ? "," : "",
                    address[i], home[i], ull(count[i]), psx_segment_miss_kind_name(kind[i]));
-    out.raw("]\n  }\n");
+    out.raw("]\n  },\n");
+}
+
+// --- What ran it ---
+
+static void add_stack_profile(JsonText& out) {
+    Ring<StackDepth>& ring = g_stack_profile;
+    if (!ring.armed()) return;
+    out.format("  \"stack_profile\": {\"now\":{\"f\":%u,\"kb\":%u},\"max_kb\":%u,", g_stack_now.frame,
+               g_stack_now.kib, g_stack_deepest.kib);
+    out.format("\"stride\":%u,\"count\":%llu,\"samples\":[", STACK_PROFILE_STRIDE,
+               ull(ring.total() - ring.oldest()));
+    for (u64 n = ring.oldest(); n < ring.total(); n++)
+        out.format("%s{\"f\":%u,\"kb\":%u}", n == ring.oldest() ? "" : ",", ring.get(n)->frame,
+                   ring.get(n)->kib);
+    out.raw("]},\n");
+}
+
+// Readers look for these, too, though nothing is kept of single interpreted blocks, and dispatch_tail tells of functions.
+static void add_unrecorded(JsonText& out) {
+    out.raw("  \"recursion_func\": \"0x00000000\",\n");
+    out.raw("  \"recent_fn\": {\"total\":0,\"count\":0,\"addrs\":[]},\n");
+    out.format("  \"dirty_block_tail\": {\"total\":%llu,\"count\":0,\"entries\":[]},\n",
+               ull(g_dirty_ram_blocks_run));
+}
+
+static void add_overlays(JsonText& out) {
+    const OverlayCounters c = overlay_loader_get_counters();
+    out.format("  \"overlay_loader\": {\"active\":%d,\"registered\":%llu,\"valid_count\":%llu,",
+               overlay_loader_get_native_exec(), ull(c.functions), ull(c.loaded));
+    out.format("\"regions_checked\":%llu,\"invalidations\":%llu,\"disp_native\":%llu}\n", ull(c.compared),
+               ull(c.replaced), ull(c.found));
 }
 
 // --- The whole ---
 
-static void write_report(const JsonText& out) {
-    const int file = open("psx_last_run_report.json", O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0) return;
-    for (size_t done = 0; done < out.length();) {
-        const ssize_t count = write(file, out.text() + done, out.length() - done);
-        if (count <= 0) break;
-        done += size_t(count);
-    }
-    close(file);
+bool write_report(const char* path, std::initializer_list<std::string_view> parts) {
+    const int file = open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
+    if (file < 0) return false;
+    bool written = true;
+    for (std::string_view part : parts)
+        while (written && !part.empty()) {
+            const ssize_t count = write(file, part.data(), part.size());
+            written = count > 0;
+            if (written) part.remove_prefix(size_t(count));
+        }
+    return close(file) == 0 && written;
+}
+
+static void write_last_run(const JsonText& out) {
+    write_report("psx_last_run_report.json", {{out.text(), out.length()}});
 }
 
 void psx_crash_trace_dump(const char* reason, const CrashInfo* crash) {
     JsonText out(s_buffer, sizeof s_buffer);
     add_header(out, reason);
     if (crash) report_fault(out, *crash);
-    report_guest(out, debug_cpu_ptr);
-    // Overlay libraries, the interpreter's probes and stack profiles report here.
+    report_guest(out, debug_cpu_ptr, false);
 
     // A broken stack may end the program while it is read: what is known by now is written first.
     const size_t known = out.length();
     out.raw("  \"native_stack\": null\n}\n");
-    write_report(out);
+    write_last_run(out);
     out.rewind(known);
     report_native_stack(out, crash);
     add_dispatches(out);
     add_unknown_dispatches(out);
     add_segment_misses(out);
+    add_stack_profile(out);
+    add_unrecorded(out);
+    add_overlays(out);
     out.raw("}\n");
-    write_report(out);
+    write_last_run(out);
 }

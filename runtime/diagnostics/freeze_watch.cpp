@@ -4,12 +4,18 @@
 #include "platform/files.h"
 #include "platform/native_stack.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
+#include "runtime/core/timers.h"
 #include "runtime/devices/mdec/mdec.h"
+#include "runtime/devices/sio/sio.h"
+#include "runtime/devices/sio/sio_debug.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/crash_report_local.h"
 #include "runtime/diagnostics/cycle_profile.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/freeze_policy.h"
+#include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
@@ -21,14 +27,19 @@
 #include <cstdio>
 #include <ctime>
 #include <thread>
-#include <vector>
+#include <unistd.h>
 
 namespace {
 
 struct Sample {
     WedgeSample wedge;
+    u64 frame; // the guest's own, as records name it
     u64 cycle, interpreted, profile_total;
     u32 i_stat, i_mask;
+    u16 port_status, port_control, timer1;
+    bool in_exception;
+    u32 card_step; // the furthest that an exchange with a card came
+    u64 timer1_fired;
     i64 wall;
 };
 constexpr int RING = 64, WINDOW = 20; // ten a second
@@ -55,12 +66,22 @@ Sample look() {
         const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;
         wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc};
     }
+    const SioDebugState port = sio_debug_state();
+    TimersSnapshot timers;
+    timers_get_snapshot(&timers);
     return {wedge,
+            interrupts_vblank_count(),
             psx_cycle_count,
             g_dirty_ram_insns_run,
             guest_cycle_profile().total(),
             i_stat,
             i_mask,
+            port.stat,
+            port.ctrl,
+            timers.counts[1],
+            psx_get_in_exception() != 0,
+            sio_debug_stats().card_furthest_step,
+            timers_fired(1),
             time(nullptr)};
 }
 
@@ -95,24 +116,55 @@ int classify() {
 
 // --- Text ---
 
-void add_sample(JsonText& out, const char* key, const Sample& s) {
-    out.format("%s{\"wall\":%" PRId64 ",\"frame\":%" PRIu64 ",\"cyc\":%" PRIu64 ",\"exc_re\":%" PRIu64 ",\"dirty_insns\":%" PRIu64
-               ",\"cur_fn\":\"0x%08X\",\"store_pc\":\"0x%08X\",\"i_stat\":\"0x%08X\",\"i_mask\":\"0x%08X\"}",
-               key, s.wall, s.wedge.frame, s.cycle, s.wedge.exceptions, s.interpreted, s.wedge.current_func,
-               s.wedge.last_store_pc, s.i_stat, s.i_mask);
+void add_sample(JsonText& out, const char* separator, const Sample& s) {
+    out.format("%s{\"wall\":%" PRId64 ",\"frame\":%" PRIu64 ",\"cyc\":%" PRIu64 ",\"exc_re\":%" PRIu64,
+               separator, s.wall, s.frame, s.cycle, s.wedge.exceptions);
+    out.format(",\"dirty_insns\":%" PRIu64 ",\"cur_fn\":\"0x%08X\",\"store_pc\":\"0x%08X\"", s.interpreted,
+               s.wedge.current_func, s.wedge.last_store_pc);
+    out.format(",\"i_stat\":\"0x%08X\",\"i_mask\":\"0x%08X\",\"sio_stat\":\"0x%04X\",\"sio_ctrl\":\"0x%04X\"",
+               s.i_stat, s.i_mask, s.port_status, s.port_control);
+    out.format(",\"in_exc\":%d,\"mc_max\":%u,\"t1_count\":%u,\"t1_irq_fired\":%" PRIu64 "}", s.in_exception,
+               s.card_step, s.timer1, s.timer1_fired);
+}
+
+// Tells a game that waits for its card or a timer from one that goes round.
+void add_devices(JsonText& out) {
+    const SioDebugState port = sio_debug_state();
+    const SioStats& stats = sio_debug_stats();
+    out.format("  \"sio_irq_pending\":%d,\n  \"sio_irq_countdown\":%d,\n", port.acknowledge_pending,
+               port.acknowledge_cycles);
+    out.format("  \"sio_stat\":\"0x%04X\",\n  \"sio_ctrl\":\"0x%04X\",\n", port.stat, port.ctrl);
+    out.format("  \"sio_card_active\":%d,\n  \"mc_max_state\":%u,\n  \"tx_writes\":%u,\n",
+               sio_card_protocol_active(), stats.card_furthest_step, stats.writes);
+    TimersSnapshot timers;
+    timers_get_snapshot(&timers);
+    const u32 mode = timers.modes[1];
+    out.format("  \"t1_count\":%u,\n  \"t1_target\":%u,\n  \"t1_mode\":\"0x%04X\",\n", timers.counts[1],
+               timers.targets[1], mode);
+    out.format("  \"t1_clock_src\":%u,\n  \"t1_irq_on_target\":%u,\n  \"t1_irq_fired\":%" PRIu64 ",\n",
+               mode >> 8 & 3, mode >> 4 & 1, timers_fired(1));
 }
 
 void add_head(JsonText& out) {
     const Sample now = look();
+    const InterruptStats& interrupts = psx_interrupt_stats();
     const FreezeDumpPolicy& p = s_watch.policy;
     out.format("{\n  \"backend\":\"%s\",\n  \"wall_clock_epoch\":%" PRId64 ",\n  \"frame_count\":%" PRIu64
                ",\n  \"psx_cycle_count\":%" PRIu64 ",\n",
-               s_watch.backend, now.wall, now.wedge.frame, now.cycle);
-    out.format("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n  \"in_exception\":%d,\n",
-               now.wedge.current_func, now.wedge.last_store_pc, psx_get_in_exception());
-    out.format("  \"exception_entries\":%" PRIu64 ",\n  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n",
-               now.wedge.exceptions, g_dirty_ram_blocks_run, now.interpreted);
+               s_watch.backend, now.wall, now.frame, now.cycle);
+    out.format("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n", now.wedge.current_func,
+               now.wedge.last_store_pc);
+    out.format("  \"total_checks\":%" PRIu64 ",\n  \"dispatch_count\":%" PRIu64 ",\n", interrupts.checks,
+               g_disp_tail_seq);
+    out.format("  \"in_exception\":%d,\n  \"exception_entries\":%" PRIu64 ",\n", now.in_exception,
+               now.wedge.exceptions);
     out.format("  \"i_stat\":\"0x%08X\",\n  \"i_mask\":\"0x%08X\",\n", now.i_stat, now.i_mask);
+    out.format("  \"vblank_raise_count\":%" PRIu64 ",\n  \"vblank_deliver_count\":%" PRIu64 ",\n", now.frame,
+               interrupts.deliveries[IRQ_VBLANK]);
+    out.format("  \"irq_deliver_count\":%" PRIu64 ",\n", now.wedge.exceptions);
+    add_devices(out);
+    out.format("  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n",
+               g_dirty_ram_blocks_run, now.interpreted);
     out.format("  \"automatic_freeze_dumps\":%u,\n  \"failed_freeze_dumps\":%u,\n  \"suppressed_freeze_events\":%u,\n"
                "  \"automatic_freeze_dump_limit\":2,\n  \"fatal\":",
                p.written, p.failed, p.suppressed);
@@ -129,15 +181,15 @@ void add_stack(JsonText& out) {
     constexpr int DEEPEST = 128;
     u64 frames[DEEPEST];
     const int count = current_thread_id() == s_watch.emulation_thread ? 0 : thread_stack(s_watch.emulation_thread, frames, DEEPEST);
-    static LoadedModule s_modules[64];
-    const int modules = loaded_modules(s_modules, 64);
+    static LoadedModule s_modules[REPORTED_MODULES];
+    const int modules = loaded_modules(s_modules, REPORTED_MODULES);
     out.raw("[");
     for (int i = 0; i < count; i++) {
         out.format("%s{\"depth\":%d,\"addr\":\"0x%016" PRIX64 "\"", i ? "," : "", i, frames[i]);
         u64 displacement = 0;
-        if (const char* symbol = symbol_at(frames[i], &displacement)) {
+        if (const std::string symbol = symbol_at(frames[i], &displacement); !symbol.empty()) {
             out.raw(",\"symbol\":");
-            report_text(out, symbol, 511);
+            report_text(out, symbol.c_str(), 511);
             out.format(",\"displacement\":%" PRIu64, displacement);
         }
         if (const LoadedModule* module = module_of(frames[i], s_modules, modules)) {
@@ -150,8 +202,22 @@ void add_stack(JsonText& out) {
     out.raw("]");
 }
 
+// Of the thread that runs the guest. Several looks show where it goes round.
+void add_stacks(JsonText& out, int kind) {
+    out.raw("  \"main_stack\":");
+    kind == HARD_FREEZE ? add_stack(out) : out.raw("[]");
+    out.raw(",\n  \"main_stack_samples\":[");
+    const bool moves = kind != HARD_FREEZE && kind != WEDGE_FATAL;
+    for (int i = 0; moves && i < 8; i++) {
+        if (i) out.raw(",");
+        add_stack(out);
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    out.raw("],\n");
+}
+
 void end_with_guest(JsonText& out) {
-    report_guest(out, debug_cpu_ptr);
+    report_guest(out, debug_cpu_ptr, true);
     out.rewind(out.length() - 2); // its comma
     out.raw("\n}\n");
 }
@@ -167,29 +233,26 @@ void write_heartbeat() {
     write_file_fast("psx_freeze_heartbeat.json", s_text, out.length());
 }
 
-bool write_dump(int kind) {
+// What recorders hold comes between its two halves: it may be long.
+bool write_dump(int kind, bool with_recorders) {
     if (s_dumping.exchange(true)) return false;
     static char s_text[1 << 20];
     JsonText out(s_text, sizeof s_text);
     add_head(out);
+    out.format(",\n  \"present_slow_count\":%u,\n  \"present_vsync_disabled\":%d", g_present_slow_count,
+               g_present_vsync_disabled);
     out.format(",\n  \"wedge_kind\":%d,\n  \"wedge_kind_name\":\"%s\"", kind, wedge_kind_name(kind));
     add_ring(out, "heartbeat_ring");
-    out.raw("  \"main_stack\":");
-    kind == HARD_FREEZE ? add_stack(out) : out.raw("[]");
-    out.raw(",\n  \"main_stack_samples\":[");
-    const bool moves = kind != HARD_FREEZE && kind != WEDGE_FATAL;
-    for (int i = 0; moves && i < 8; i++) { // several looks show where it goes round
-        if (i) out.raw(",");
-        add_stack(out);
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
-    }
-    out.raw("],\n");
+    const size_t half = out.length();
+    add_stacks(out, kind);
     end_with_guest(out);
-    std::string text(s_text, out.length());
-    if (g_freeze_dump_rings) text.replace(text.rfind('}'), 1, "," + g_freeze_dump_rings() + "}");
+    std::string recorders;
+    if (with_recorders && g_freeze_dump_rings) recorders = "  " + g_freeze_dump_rings() + ",\n";
     char name[128];
     snprintf(name, sizeof name, "psx_freeze_dump_%s_%" PRId64 "_%u.json", s_watch.backend, i64(time(nullptr)), s_watch.dumps_begun++);
-    const bool written = write_file_fast(name, text.data(), text.size());
+    const bool written =
+        write_report(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
+    if (!written) unlink(name);
     s_dumping = false;
     return written;
 }
@@ -199,7 +262,7 @@ void tick() {
     s_watch.ring[s_watch.seen++ % RING] = look();
     const int kind = s_paused ? int(WEDGE_NONE) : classify();
     if (!s_paused && freeze_dump_policy_observe(s_watch.policy, kind, g_psx_fatal_reason != nullptr))
-        freeze_dump_policy_record_result(s_watch.policy, write_dump(kind));
+        freeze_dump_policy_record_result(s_watch.policy, write_dump(kind, true));
     write_heartbeat();
 }
 
@@ -218,6 +281,7 @@ void freeze_heartbeat_start(const char* backend) {
 
 void freeze_heartbeat_set_paused(bool paused) { s_paused = paused; }
 
-void freeze_heartbeat_fatal_dump() {
-    if (s_watch.emulation_thread && s_watch.seen && !s_fatal_dumped.exchange(true)) write_dump(WEDGE_FATAL);
+void freeze_heartbeat_fatal_dump(bool in_handler) {
+    if (s_watch.emulation_thread && s_watch.seen && !s_fatal_dumped.exchange(true))
+        write_dump(WEDGE_FATAL, !in_handler);
 }

@@ -8,7 +8,9 @@
 void freeze_heartbeat_start(const char* backend);
 // Nothing hangs before the game begins, while the player holds it, and after its end. Paused at first.
 void freeze_heartbeat_set_paused(bool paused);
-void freeze_heartbeat_fatal_dump(); // the program is about to end; the first call counts
+// The program is about to end; the first call counts. `in_handler`: of a signal, where nothing may allocate, and recorders are
+// left out.
+void freeze_heartbeat_fatal_dump(bool in_handler);
 
 // What recorders hold, as further members of a dump; called by the watching thread. Null: nobody records.
 extern std::string (*g_freeze_dump_rings)();

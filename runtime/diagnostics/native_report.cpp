@@ -8,7 +8,7 @@
 #include <csignal>
 #include <cstring>
 
-static LoadedModule s_modules[256];
+static LoadedModule s_modules[REPORTED_MODULES];
 static int s_module_count;
 
 using ull = unsigned long long;
@@ -53,7 +53,7 @@ static void add_stack_scan(JsonText& out, u64 stack_pointer) {
 }
 
 void report_fault(JsonText& out, const CrashInfo& crash) {
-    s_module_count = loaded_modules(s_modules, 256);
+    s_module_count = loaded_modules(s_modules, REPORTED_MODULES);
     const u64 at = crash.instruction_pointer;
     const LoadedModule* module = module_of(at, s_modules, s_module_count);
     out.format(
@@ -147,7 +147,7 @@ static void add_frames(JsonText& out, const char* name, const Frames::Entry* ent
 }
 
 void report_native_stack(JsonText& out, const CrashInfo* crash) {
-    s_module_count = loaded_modules(s_modules, 256);
+    s_module_count = loaded_modules(s_modules, REPORTED_MODULES);
     const LoadedModule& program = s_modules[0];
     uintptr_t lowest, end;
     psx_fiber_stack_bounds(&lowest, &end);

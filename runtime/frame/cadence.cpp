@@ -20,7 +20,8 @@ double g_guest_frame_period_ms = NTSC_PERIOD_MS;
 double g_frame_period_ms = NTSC_PERIOD_MS;
 double g_host_refresh_hz;
 double g_host_refresh_max_hz;
-static bool s_vsync_disabled;
+u32 g_present_slow_count;
+bool g_present_vsync_disabled;
 static bool s_mod_native_vblank_rate; // the video standard has no say
 
 // --- The rules behind it ---
@@ -44,17 +45,15 @@ int swap_interval_for(int vsync_mode, double period_ms, double panel_hz) {
 }
 
 int present_effective_swap_interval() {
-    const bool unwanted = s_vsync_disabled || g_frame_interpolation;
+    const bool unwanted = g_present_vsync_disabled || g_frame_interpolation;
     return unwanted ? 0 : swap_interval_for(g_video_vsync, g_frame_period_ms, g_host_refresh_hz);
 }
 
 int psx_present_vsync_owns_cadence() {
     const bool waits = g_video_vsync == VSYNC_ON || g_video_vsync == VSYNC_ADAPTIVE;
-    return waits && !s_vsync_disabled && !g_frame_interpolation && g_frame_period_ms > 0 &&
+    return waits && !g_present_vsync_disabled && !g_frame_interpolation && g_frame_period_ms > 0 &&
            panel_matches_guest(g_guest_frame_period_ms, g_host_refresh_hz);
 }
-
-void present_disable_vsync() { s_vsync_disabled = true; }
 
 // --- The display ---
 

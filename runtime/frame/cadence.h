@@ -24,7 +24,9 @@ void log_present_cadence();
 
 int present_effective_swap_interval(); // 0, 1, or -1 for adaptive
 int psx_present_vsync_owns_cadence();  // the display runs at the guest's rate and may replace the clock
-void present_disable_vsync();          // for the rest of the run: waiting for this display takes far too long
+// Waiting for this display takes far too long: slow pictures so far, and whether it was given up for the rest of the run.
+extern u32 g_present_slow_count;
+extern bool g_present_vsync_disabled;
 
 // --- The rules behind it ---
 bool panel_matches_guest(double guest_period_ms, double panel_hz);

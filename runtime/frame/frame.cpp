@@ -2,6 +2,7 @@
 
 #include "platform/clock.h"
 #include "runtime/audio/audio.h"
+#include "runtime/core/events.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -134,7 +135,7 @@ static bool host_frame(bool& hurried) {
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
     s_fast_forward = hurried || skips_movie || fast_forward_speed() != 0;
-    if (!psx_netplay_is_resimulating()) audio_frame(i32(g_frame_count), skips_movie, hurried);
+    if (!psx_netplay_is_resimulating()) audio_frame(i32(interrupts_vblank_count()), skips_movie, hurried);
     for (void (*hook)() : s_mod_hooks) hook();
     if (!g_headless) adapt_display_aspect();
     refresh_widescreen_projection();
@@ -189,7 +190,7 @@ void sdl_vblank_present() {
     sync_guest_cadence_to_video_standard();
     bool hurried = false;
     const bool reached = host_frame(hurried);
-    host_frame_stamp(u32(g_frame_count), hurried, reached);
+    host_frame_stamp(u32(interrupts_vblank_count()), hurried, reached);
     post_load_probe_on_vblank(hurried, reached);
     dynres_tick();
     work_reports_frame_ends();

@@ -1,10 +1,10 @@
 #include "runtime/frame/loading.h"
 
+#include "runtime/core/events.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/frame.h"
 #include "runtime/frame/host_time.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/memory/memory.h"
@@ -65,8 +65,8 @@ bool load_is_hurried() {
     const bool loads =
         fntrace_is_game_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
     const bool hurried = hurries(loads) || psx_bios_hle_boot_turbo_active();
-    note_transition({u32(g_frame_count), u32(psx_host_mono_ms()), u16(s_load_run), cdrom_data_read_active(),
-                     loads, hurried});
+    note_transition({u32(interrupts_vblank_count()), u32(psx_host_mono_ms()), u16(s_load_run),
+                     cdrom_data_read_active(), loads, hurried});
     g_turbo_loads_frames += hurried;
     return hurried;
 }

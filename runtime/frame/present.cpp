@@ -2,9 +2,9 @@
 
 #include "common/log.h"
 #include "common/ring.h"
+#include "runtime/core/events.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/frame.h"
 #include "runtime/gpu/display.h"
 #include "runtime/menu/osd.h"
 #include "runtime/present/gl_present.h"
@@ -75,7 +75,7 @@ int present_ring_get(u64 sequence, PresentRecord* out) {
 static void note_present(PresentKind kind, int width, int height) {
     const u16 w = u16(width), h = u16(height);
     const int shown = kind == PRESENT_BLANK ? 0 : kind == PRESENT_WIDE ? ws_nw_present_width() : width;
-    s_pres_ring.push({u32(g_frame_count), w, h, u16(shown), kind});
+    s_pres_ring.push({u32(interrupts_vblank_count()), w, h, u16(shown), kind});
 }
 
 // --- Movies ---

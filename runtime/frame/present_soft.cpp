@@ -1,8 +1,8 @@
 // Shows finished pictures through SDL's own renderer, which letterboxes them into whatever size the window has.
 #include "common/log.h"
 #include "platform/clock.h"
+#include "runtime/core/events.h"
 #include "runtime/frame/cadence.h"
-#include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/frame/screenshot.h"
 #include "runtime/gpu/timeline.h"
@@ -114,10 +114,9 @@ static void clear_to_black() {
 // A display that holds every picture for ages isn't worth waiting for.
 static void judge_display(u64 present_ns) {
     constexpr u64 SLOW_NS = 250000000;
-    constexpr int PATIENCE = 3;
-    static int s_slow_presents;
-    if (present_ns <= SLOW_NS || ++s_slow_presents != PATIENCE) return;
-    if (SDL_SetRenderVSync(s_renderer, 0)) present_disable_vsync();
+    constexpr u32 PATIENCE = 3;
+    if (present_ns <= SLOW_NS || ++g_present_slow_count != PATIENCE) return;
+    if (SDL_SetRenderVSync(s_renderer, 0)) g_present_vsync_disabled = true;
 }
 
 static void show() {
@@ -155,7 +154,8 @@ static void show_picture(const Picture& picture) {
     if (!picture.movie && picture.scale == 1 && !g_smooth_60fps)
         blend_with_previous(picture.pixels, u32(count));
 
-    present_image_ring_push_argb(u32(g_frame_count), picture.pixels, picture.width, picture.height);
+    present_image_ring_push_argb(u32(interrupts_vblank_count()), picture.pixels, picture.width,
+                                 picture.height);
     constexpr int SOFTWARE_WINDOW = 3;
     gpu_timeline_note(GPU_TIMELINE_PRESENT, SOFTWARE_WINDOW, picture.height << 16 | picture.width);
 

@@ -2,7 +2,7 @@
 #include "runtime/gpu/precise.h"
 
 #include "runtime/core/cycle_windows.h"
-#include "runtime/frame/frame.h"
+#include "runtime/core/events.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gte/enhancements.h"
@@ -205,7 +205,7 @@ void prepare_precise_triangle(const PreciseCorner at[3]) {
         record.vertex[i] = {c.word, px, py, z, u16(from)};
     }
     pgxp_note_triangle(precise);
-    record.frame = u32(g_frame_count);
+    record.frame = u32(interrupts_vblank_count());
     record.source = g_gpu.gp0_cmd_source_addr;
     record.opcode = u8(g_gpu.gp0_cmd_buf[0] >> 24);
     record.precise = u8(precise);

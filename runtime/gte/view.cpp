@@ -17,6 +17,10 @@ bool g_gte_view_changed, g_gte_replay;
 
 // --- Settings ---
 
+static int screen_side(int size) {
+    return std::min(size, 0x7FFF);
+} // no screen has more, and the sums stay whole
+
 struct DistantCaller {
     u32 site, count;
     i32 depth;
@@ -41,6 +45,7 @@ void gte_view_update() {
 
 void gte_set_display_aspect(int num, int den) {
     GteView& v = g_gte_view;
+    num = screen_side(num), den = screen_side(den);
     v.x_num = v.x_den = 1;
     if (num > 0 && den > 0) {
         const i32 divisor = std::gcd(4 * den, 3 * num);
@@ -76,6 +81,7 @@ void gte_ws_get_sz_stats(i32* min, i32* max, i32* count, i32* far) {
 
 void gte_ws_set_dome_expand(int on, int num, int den) {
     GteView& v = g_gte_view;
+    num = screen_side(num), den = screen_side(den);
     v.dome = on != 0;
     const bool wide = den > 0 && 4 * den < 3 * num;
     v.dome_num = wide ? 3 * num : 1;

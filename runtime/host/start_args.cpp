@@ -49,7 +49,7 @@ const Option OPTIONS[] = {
     {"--bios", PATH, choose_bios},
     {"--game", PATH, [](StartArgs& a, const char* t) { a.game = t; }},
     {"--disc", PATH, [](StartArgs& a, const char* t) { a.disc = t; }},
-    {"--debug-port", TEXT, [](StartArgs&, const char*) {}}, // for tools that give it to every program
+    {"--debug-port", TEXT, [](StartArgs& a, const char* t) { a.debug_port = atoi(t); }},
     {"--memcard-dir", PATH, [](StartArgs& a, const char* t) { a.memcard_dir = t; }},
     {"--renderer", TEXT, [](StartArgs& a, const char* t) { a.renderer = renderer_code(t, a.renderer); }},
     {"--window-title", TEXT, [](StartArgs& a, const char* t) { a.window_title = t; }},

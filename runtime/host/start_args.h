@@ -16,6 +16,7 @@ struct StartArgs {
 
     int renderer = -1;  // as gr_set_backend takes it; -1: not given
     int game_mode = -1; // 0 off, 1 on, -1: find out
+    int debug_port = 0; // only tools listen there
 
     bool help = false;     // only START_HELP is wanted
     bool headless = false; // nothing shown, heard or waited for

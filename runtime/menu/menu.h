@@ -19,5 +19,6 @@ void menu_detach(); // before the window closes
 void host_pause_service(); // does what the menu asked for
 // Holds the guest for as long as a menu or something else wants that. False: the player wants the run to end.
 bool host_pause_loops();
+extern void (*g_host_pause_round)(); // again and again meanwhile, for development tools; null: there is none
 
 std::string psx_debug_menu_host_json(); // members of an object, for debuggers

@@ -145,11 +145,14 @@ static void show(bool had_event) {
     present_again();
 }
 
+void (*g_host_pause_round)();
+
 static void round(const PauseLoop& loop, bool is_first) {
     constexpr u32 ROUND_MS = 8;
     const bool had_event = !g_headless && take_events(loop);
     if (loop.work) loop.work();
     if (psx_netplay_active()) psx_netplay_pump(); // the others wait, and have to hear that we are there
+    if (g_host_pause_round) g_host_pause_round();
     if (!g_headless) show(had_event || is_first);
     psx_host_sleep_ms(ROUND_MS);
 }

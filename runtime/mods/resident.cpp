@@ -4,8 +4,8 @@
 #include "common/ring.h"
 #include "common/sha256.h"
 #include "platform/clock.h"
+#include "runtime/core/events.h"
 #include "runtime/disc/iso_reader.h"
-#include "runtime/frame/frame.h"
 #include "runtime/include/guest_cycles.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/memory/memory.h"
@@ -261,8 +261,8 @@ Ring<ReadEvent> s_events;
 u32 psx_resident_record(const char* operation, int file, u32 sector, u32 bytes, u32 served) {
     constexpr u32 KEPT = 8192;
     if (!s_events.armed()) s_events.arm(KEPT);
-    s_events.push({g_frame_count, psx_cycle_count, operation && *operation ? operation : "?", file, sector, bytes,
-                   served != 0});
+    s_events.push({interrupts_vblank_count(), psx_cycle_count, operation && *operation ? operation : "?",
+                   file, sector, bytes, served != 0});
     return served;
 }
 

@@ -2,13 +2,13 @@
 #include <SDL3/SDL.h>
 
 #include "common/ring.h"
-#include "runtime/frame/frame.h"
+#include "runtime/core/events.h"
 #include "runtime/opengl/gl_draw.h"
 
 static Ring<GlCoherenceEvent> s_events;
 
 void coh_record(GlCoherence kind, const VramRect& r) {
-    s_events.push({u32(g_frame_count), kind, i16(r.x0), i16(r.y0), i16(r.x1), i16(r.y1)});
+    s_events.push({u32(interrupts_vblank_count()), kind, i16(r.x0), i16(r.y0), i16(r.x1), i16(r.y1)});
     if (kind != COH_FLUSH && kind != COH_FILL && kind != COH_COPY && kind != COH_DRAW) return;
     const VramRect in = r.clipped(ALL_VRAM);
     if (!in.valid()) return;

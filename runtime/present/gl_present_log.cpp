@@ -4,7 +4,7 @@
 #include "common/ring.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
-#include "runtime/frame/frame.h"
+#include "runtime/core/events.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 
@@ -52,7 +52,7 @@ void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit
     if (!s_pres_ring.armed()) return;
     static const bool s_probes = env_is_1("PSX_GL_PRESENT_PROBE");
     GlPresentRecord r = {};
-    r.frame = u32(g_frame_count);
+    r.frame = u32(interrupts_vblank_count());
     r.ms = u32(monotonic_ns() / 1000000);
     r.kind = u8(path);
     r.x = i16(source.x0), r.y = i16(source.y0), r.w = i16(source.width()), r.h = i16(source.height());
@@ -74,7 +74,7 @@ void keep_small_picture() {
     std::vector<u8> pixels(size_t(w) * PRESENT_IMAGE_HEIGHT * 4);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s_small.fbo);
     p_glReadPixels(0, 0, w, PRESENT_IMAGE_HEIGHT, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-    present_image_ring_push(u32(g_frame_count), pixels.data(), w, true);
+    present_image_ring_push(u32(interrupts_vblank_count()), pixels.data(), w, true);
 }
 
 void present_log_end() { free_target(s_small); }

@@ -53,6 +53,9 @@ struct Start {
 enum { GO_ON = -1 };
 using StartStep = int (*)(Start& start);
 
+// All of them, the run, and its end; returns the exit code. `last` comes right before the run, for development tools.
+int run_program(int argc, char** argv, StartStep last = nullptr);
+
 int start_another_region(Start& start);
 int begin_log(Start& start);
 int audit_mods(Start& start);

@@ -1,0 +1,54 @@
+// From start-up to the end, step by step.
+#include "runtime/host/program/start_steps.h"
+#include "runtime/host/run_exit.h"
+
+// Start-up, in the order that counts.
+static constexpr StartStep STEPS[] = {
+    start_another_region,
+    begin_log,
+    audit_mods,
+    check_code_generator,
+    report_crashes,
+    read_arguments,
+    read_title,
+    read_player_settings,
+    read_mods,
+    check_disc_only,
+    register_bios_images,
+    look_for_game_mode,
+    choose_state_folder,
+    show_launcher,
+    apply_choices,
+    keep_game_options,
+    translate_texts,
+    choose_disc,
+    choose_bios,
+    translate_bios,
+    activate_mods,
+    power_on,
+    start_overlays,
+    insert_disc,
+    apply_title,
+    describe_screen,
+    bring_mods_to_the_disc,
+    plug_in_pads_and_cards,
+    choose_resolution,
+    watch_for_freezes,
+    open_session,
+    apply_look,
+    attach_menu,
+    start_netplay,
+    plan_bios_calls,
+    prepare_savestates,
+    announce_run,
+};
+
+int run_program(int argc, char** argv, StartStep last) {
+    Start start;
+    start.argc = argc;
+    start.argv = argv;
+    for (const StartStep step : STEPS)
+        if (const int exit_code = step(start); exit_code != GO_ON) return exit_code;
+    if (const int exit_code = last ? last(start) : GO_ON; exit_code != GO_ON) return exit_code;
+    return run_and_exit(start.cpu);
+}

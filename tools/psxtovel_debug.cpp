@@ -1,0 +1,27 @@
+// The program as players have it, with its launcher, menus and settings, and with the debug server: what run_exe hasn't can be
+// looked into here. The same options, and --debug-port N; 0 is port 4370.
+#include "runtime/debug_server/debug_server.h"
+#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/host/program/start_steps.h"
+#include "runtime/menu/menu.h"
+
+#include <cstdlib>
+
+static void show_frame() {
+    sdl_vblank_present();
+    debug_server_end_frame();
+}
+
+static int open_debug_server(Start& start) {
+    if (!debug_server_init(start.args.debug_port)) return EXIT_FAILURE;
+    gpu_set_vblank_callback(show_frame);
+    g_host_pause_round = debug_server_serve_held;
+    return GO_ON;
+}
+
+int main(int argc, char** argv) {
+    const int exit_code = run_program(argc, argv, open_debug_server);
+    debug_server_shutdown();
+    return exit_code;
+}
