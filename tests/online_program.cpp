@@ -1,6 +1,7 @@
 // The program with a session layer that knows nobody: the other player is part of it. He agrees to everything, and his
 // machine is lost after a hundred ticks.
 #include "platform/environment.h"
+#include "runtime/host/program/start_steps.h"
 #include "runtime/netplay/netplay.h"
 #include "tests/session_layer.h"
 
@@ -24,11 +25,11 @@ static void attach_session() {
     layer.peer_disconnected = [] { return int(s_tick >= 100); };
 }
 
-static const bool s_is_attached = [] {
+int main(int argc, char** argv) {
     attach_session();
     if (const char* end = env_text("PSX_MATCH_END"); *end) { // started anew
         printf("back from the match: %s\n", end);
         setenv("RAZ_SCRIPT", "wait:5; quit", 1);
     }
-    return true;
-}();
+    return run_program(argc, argv);
+}

@@ -8,13 +8,14 @@
 #include <bitset>
 #include <imgui.h>
 
-constexpr int SCANCODE_ENTER = 40, SCANCODE_SPACE = 44;
+constexpr int SCANCODE_ENTER = 40, SCANCODE_ESCAPE = 41, SCANCODE_SPACE = 44;
 
 static struct {
     u64 last_ns;
     bool held[5];
     std::bitset<512> held_keys;
     u32 gamepad_buttons; // of all
+    bool holds_cancel, cancels;
     float x, y;
 } s_input;
 
@@ -113,6 +114,7 @@ static void move_with_gamepads() {
 
 bool imgui_input_gamepad_activates() { return s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_SOUTH & 1; }
 bool imgui_input_gamepad_holds() { return s_input.gamepad_buttons != 0; }
+bool imgui_input_cancels() { return s_input.cancels; }
 
 void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
     ImGuiIO& io = ImGui::GetIO();
@@ -136,4 +138,8 @@ void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
     std::fill(std::begin(io.NavInputs), std::end(io.NavInputs), 0.f);
     s_input.gamepad_buttons = 0;
     if (gamepads_move) move_with_gamepads();
+
+    const bool held = s_input.holds_cancel;
+    s_input.holds_cancel = s_input.held_keys[SCANCODE_ESCAPE] || s_input.gamepad_buttons >> SDL_GAMEPAD_BUTTON_EAST & 1;
+    s_input.cancels = s_input.holds_cancel && !held;
 }

@@ -10,3 +10,4 @@ void imgui_input_event(const SDL_Event& event);                                /
 void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move); // through the pages
 bool imgui_input_gamepad_activates(); // what is pressed in this frame, a gamepad presses
 bool imgui_input_gamepad_holds();     // any button, which may repeat
+bool imgui_input_cancels();           // Escape or B, pressed just now

@@ -4,6 +4,7 @@
 #include "launcher/mods/mod_pages.h"
 #include "launcher/netplay/netplay_pages.h"
 #include "launcher/pages/controller_panel.h"
+#include "launcher/pages/imgui_input.h"
 #include "launcher/pages/mod_commit.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/pick.h"
@@ -30,7 +31,7 @@ static void focus_last_item() { ImGui::SetFocusID(ImGui::GetItemID(), ImGui::Get
 
 // B or Escape leaves the page, unless it had something else to end.
 static bool leaves_page() {
-    return !s_focus.elsewhere && ImGui::GetIO().NavInputsDownDuration[ImGuiNavInput_Cancel] == 0;
+    return !s_focus.elsewhere && imgui_input_cancels();
 }
 
 // --- Dashboard --------------------------------------------------------------------------------------------------------

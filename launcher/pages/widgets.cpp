@@ -1,6 +1,7 @@
 #include "launcher/pages/widgets.h"
 
 #include "launcher/launcher.h"
+#include "launcher/pages/imgui_input.h"
 #include "launcher/pages/pages.h"
 #include "launcher/text.h"
 
@@ -209,7 +210,7 @@ float button_width(const char* label, float least) {
 // --- Buttons ----------------------------------------------------------------------------------------------------------
 
 bool escape_pressed() {
-    return !ImGui::IsAnyItemActive() && ImGui::GetIO().NavInputsDownDuration[ImGuiNavInput_Cancel] == 0;
+    return !ImGui::IsAnyItemActive() && imgui_input_cancels();
 }
 
 bool button_if(bool enabled, const char* label, ImVec2 size) {

@@ -204,7 +204,7 @@ int start_netplay(Start& start) {
     const int failure = psx_netplay_start(&net);
     if (failure == 0) {
         show_own_half(start.title);
-        present_disable_vsync(); // while the picture waits for the display, nothing is heard of the others
+        g_present_vsync_disabled = true; // while the picture waits for the display, nothing is heard of the others
         if (g_sdl_window) refresh_host_display_cadence(true);
         return GO_ON;
     }
