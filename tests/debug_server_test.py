@@ -21,6 +21,61 @@ from debug_client import Client, Refused  # noqa: E402
 RELEASED, CROSS, START = 0xFFFF, 0xBFFF, 0xFFF7
 PROGRAM = "guest/test_watched.exe"
 
+# All that tools may ask: what is answered as it stands, and what needs fields, a window or a disc.
+ANSWERED = """
+a0_history accurate_blending audio_events audio_stats autocompile_run autocompile_status batch_sites bios_info
+bioscall_dump bloom c0_history call_focus_dump call_focus_reset call_focus_stats callret_watch capture_freeze
+capture_mark capture_quads card_data_writes card_data_writes_reset card_handoff card_mgr_clear card_mgr_trace
+card_read_summary card_read_summary_reset card_trace_dump card_txn_dump cd_overwrite cd_read_log cd_reinsert
+cdrom_bursts cdrom_command_history cdrom_command_history_clear cdrom_instant_rate cdrom_sector_dump
+cdrom_sector_history cdrom_sector_history_clear cdrom_state cdrom_timing cdrom_timing_dump cdrom_trace_clear
+cdrom_trace_dump ce_profile chain_trace clear_input cyc_watch_clear cyc_watch_dump cycles_to_next_event d44_ring
+data_shards devtrace_ctl devtrace_dump dirty_block_dump_file dirty_block_log dirty_break_clear dirty_break_state
+dirty_flow_log dirty_insn_dump_file dirty_insn_gate dirty_insn_log dirty_ram_stats dirty_ram_unsupported
+disc_tray_log disp_ring dispatch_stats dispatch_tail display_ring_stats display_timing dithering dma_cdrom_history
+dma_hold_ring dma_hold_stats dma_state dma_trace_clear dma_trace_dump dump_buffer dynres evcb_snapshot
+evcb_walk_dump evcb_walk_stats event_ring_clear event_ring_dump event_ring_tail first_failure fmv_chroma fmv_state
+fn_clear fn_disable fn_entry_dump fn_entry_tail fn_exit_dump fn_filter fn_stats fntrace_arm_clear fntrace_armed
+fntrace_clear fntrace_dump frame frame_fingerprint frame_gen frame_trace frame_wall_ring freeze_check func_override
+game_options gcp_ring geom_correction get_quads get_registers get_snapshots gl_coh_ring gl_interp gl_present_ring
+gl_texwin_batch gl_wide_fast gl_ws_ablate gp1_dump gpu_opcodes gpu_ring_stats gpu_state gpu_timeline gte_frame_stats
+gte_intpl_dump gte_latch_dump gte_ring_dump gte_state guest_tty_dump hd_textures hd_uploads history hle_dump
+host_launch_timings host_pause host_profile host_span_ring idle_skip imask_trace input_route_clear
+input_route_status input_route_stop insn_freeze insn_freeze_snapshot insn_freeze_status insn_freeze_target
+irq_exc_stats irq_state irqctx_ring kernel_bless latency load_transitions lockstep lockstep_func mc_status
+mdec_state mdec_trace mdec_trace_clear menu_host mmio_clear mmio_dump mod_counters nclip_stats netplay_status
+openxr_control openxr_hands openxr_input openxr_stats openxr_views overlay_candidates overlay_capture_dump
+overlay_cps_probe overlay_diff_off overlay_diff_on overlay_dump overlay_fp_dump overlay_irq_ratelimit
+overlay_irq_suppress_off overlay_irq_suppress_on overlay_loader_status overlay_native_block overlay_native_off
+overlay_native_on overlay_native_ring overlay_rescan overlay_shadow_detail overlay_shadow_dump
+overlay_static_entries pace_state pad_status parity_ctl parity_dump pc_probe_clear pc_probe_dump perf pgxp
+pgxp_miss_ring pgxp_shadow pgxp_store_ring pgxp_tri_ring phase_hot phase_profile ping post_aa post_shader
+present_image_ring_stats present_ring present_shot_seq probe_clear probe_trace qorv_freshfix ra_load_watch
+record_frame record_frame_dump record_reads_dump render_pass_dump render_pass_refuse render_pass_stats render_thread
+resident_events resident_status restore_trace restore_trace_clear rewind_status rtrace_clear rtrace_dump
+rtrace_ranges rtrace_stats runtime_menu s3_smear_watch savestate_status scanline segment_misses sio_arm_audit
+sio_burst_stats sio_ctrl_reg_clear sio_ctrl_reg_trace sio_irq_dump sio_pc_trace sio_state sio_trace snapshot_status
+sp_ring spu_events spu_events_reset spu_ram spu_status spu_voices sreg_trace_clear sreg_trace_dump sreg_trace_find
+sreg_trace_stats stack_profile starv_ring stereo_dump stereo_stats texture_filter texture_lod thread_ctx_ring
+thread_trace thread_trace_clear timers_state turbo_audio_sink turbo_loads turbo_state unknown_dispatch_log
+vblank_rate video_info vk_perf vram_peek vsync_query_hle warm_cd_route ws_backdrop_margin ws_backdrop_ring
+ws_backdrop_stretch ws_dbg_stretch ws_dome ws_dome_probe ws_far_threshold ws_nw ws_tag_stats ws_ui_groups
+wtrace_all_dump wtrace_all_reset wtrace_all_stats wtrace_boot_dump wtrace_boot_reset wtrace_boot_stats
+wtrace_boot_summary wtrace_clear wtrace_disarm_all wtrace_dump wtrace_ranges wtrace_reset wtrace_stats
+wtrace_trans_dump wtrace_trans_reset wtrace_trans_stats xlate xprobe xprobe_arm xprobe_watch
+""".split()
+REFUSED = """
+audio_wav card_buffer_dump continue cyc_watch debug_key dirty_break_range disc_select dispatch_check display_aspect
+display_ring_aux display_ring_get dump_ram dynres_check dynres_force fntrace_arm frame_perf frame_range
+frame_timeseries get_frame gl_fbo_peek gl_vram_diff gpu_frame_dump host_button host_key host_mouse host_osd_shot
+input_route_append input_route_start mem_words mod_cmd overlay_native_event_granularity pause pc_probe_arm
+present_image_ring_get present_shot press read_frame_ram read_ram restore_trace_window rtrace_arm run_to_frame
+savestate screenshot screenshot_file screenshot_hires screenshot_wide_hires set_input set_snapshot
+sio_ctrl_reg_window sio_irq_window sio_pc_window sio_trace_window step turbo unwatch video_set watch wide_full
+wide_shot window_size write_ram ws_aspect ws_aspect_cone_site ws_census ws_hud_mode ws_margin wtrace_add wtrace_arm
+wtrace_del wtrace_disarm wtrace_range
+""".split()
+
 
 def free_port():
     with socket.socket() as probe:
@@ -162,26 +217,6 @@ class DebugServer(unittest.TestCase):
         self.assertEqual(len(written), 1)
         self.assertTrue(count - 3 <= written[0] <= count, (written, count))
 
-    def test_devices_answer(self):
-        commands = """cdrom_state cdrom_sector_dump cdrom_trace_dump cdrom_command_history cdrom_sector_history
-            cdrom_timing cdrom_timing_dump cdrom_bursts cdrom_instant_rate warm_cd_route cd_read_log dma_state
-            dma_trace_dump dma_hold_stats dma_hold_ring mdec_state mdec_trace spu_status spu_voices spu_ram spu_events
-            audio_events audio_stats timers_state cycles_to_next_event vblank_rate irq_state sio_state pace_state
-            sio_trace sio_irq_dump mc_status card_txn_dump card_handoff card_read_summary card_data_writes pad_status
-            input_route_status idle_skip vsync_query_hle func_override data_shards load_transitions
-            turbo_loads turbo_audio_sink fmv_state gpu_state gpu_opcodes gpu_ring_stats gp1_dump gpu_timeline a0_history
-            c0_history capture_quads get_quads video_info dynres dithering texture_filter texture_lod accurate_blending
-            hd_textures hd_uploads gl_coh_ring batch_sites vk_perf gl_texwin_batch gl_wide_fast gl_ws_ablate present_ring
-            render_pass_stats stereo_stats frame_trace frame_wall_ring host_launch_timings bios_info guest_tty_dump evcb_snapshot bioscall_dump irq_exc_stats
-            snapshot_status freeze_check disp_ring sp_ring dispatch_stats kernel_bless segment_misses
-            unknown_dispatch_log fn_stats dirty_ram_stats dirty_ram_unsupported overlay_loader_status
-            overlay_candidates overlay_static_entries overlay_native_ring overlay_shadow_dump overlay_shadow_detail
-            ws_nw ws_backdrop_margin ws_backdrop_stretch ws_dome_probe ws_far_threshold ws_tag_stats ws_backdrop_ring
-            ws_ui_groups qorv_freshfix autocompile_status latency host_span_ring frame_wall_ring capture_mark cd_overwrite disc_tray_log"""
-        for command in commands.split():
-            with self.subTest(command):
-                self.assertIs(self.guest.ask(command)["ok"], True)
-
     def test_native_code_is_steered(self):
         ask = self.guest.ask
         self.assertEqual(ask("overlay_irq_ratelimit", n=0)["ratelimit"], 1)
@@ -258,6 +293,42 @@ class DebugServer(unittest.TestCase):
         guest.ask("insn_freeze", addr="0")
         guest.ask("dirty_insn_log", arm=0)
 
+    def test_arrivals_are_caught(self):
+        """Of the guest in a stretch of code, and of a value in ra."""
+        guest = self.guest
+        guest.ask("fn_filter", lo="80010000", hi="80200000")
+        guest.step()
+        call = guest.ask("fn_entry_tail")["entries"][-1]
+        guest.ask("fn_disable")
+        function = int(call["func"], 16)
+        guest.ask("irqctx_ring")
+        guest.step()
+        restored = guest.ask("irqctx_ring")["entries"][-1]["ra_saved"]  # the kernel's handler loads it
+        guest.ask("dirty_break_range", lo=hex(function), hi=hex(function + 64))
+        guest.ask("ra_load_watch", value=restored)
+        guest.step(3)
+        caught = guest.ask("dirty_break_state")
+        self.assertEqual((caught["active"], caught["hits"]), (False, 1))
+        self.assertEqual((caught["target"], caught["ra"]), (call["func"], call["ra"]))
+        loaded = guest.ask("ra_load_watch")
+        self.assertIs(loaded["valid"], True)
+        instruction = guest.read_word(int(loaded["load_pc"], 16))
+        self.assertEqual(instruction >> 16 & 0xFC1F, 0x8C1F, "lw ra")
+        guest.ask("ra_load_watch", value=0)
+
+    def test_filters_look_at_all_that_is_held(self):
+        guest = self.guest
+        guest.ask("event_ring_tail")
+        guest.step(5)
+        blanks = guest.ask("devtrace_dump", src=0, count=2)["events"]
+        self.assertEqual([event["src"] for event in blanks], ["vblank"] * 2)
+        guest.ask("wtrace_range", lo=hex(guest.state), hi=hex(guest.state + 4))
+        guest.step(5)
+        first, last = guest.ask("wtrace_dump", count=1), guest.ask("wtrace_dump", count=1, newest=1)
+        self.assertEqual((first["emitted"], last["emitted"]), (1, 1))
+        self.assertGreaterEqual(last["entries"][0]["seq"] - first["entries"][0]["seq"], 4)
+        guest.ask("wtrace_disarm_all")
+
     def test_time_between_two_places(self):
         guest = self.guest
         guest.ask("fn_filter", lo="80010000", hi="80200000")
@@ -285,6 +356,21 @@ class DebugServer(unittest.TestCase):
         guest.ask("set_input", buttons=hex(CROSS))
         guest.step(4)
         self.assertEqual(guest.get(guest.PAD), CROSS)
+        guest.ask("clear_input")
+        guest.step(4)
+        self.assertEqual(guest.get(guest.PAD), RELEASED)
+
+    def test_a_gamepad_lies_below_what_is_pressed(self):
+        guest = self.guest
+        guest.ask("set_input", layer="host", buttons=hex(CROSS), lt=200)
+        for pressed, seen in (None, CROSS & ~0x0100), (START, START), (None, CROSS & ~0x0100):
+            if pressed:
+                guest.ask("press", buttons=pressed, frames=2)
+                guest.step(1)
+            guest.step(2 if pressed else 4)
+            self.assertEqual(guest.get(guest.PAD), seen)
+        status = guest.ask("pad_status")
+        self.assertEqual((status["host_layer"], status["host_lt"]), (True, 200))
         guest.ask("clear_input")
         guest.step(4)
         self.assertEqual(guest.get(guest.PAD), RELEASED)
@@ -353,7 +439,7 @@ class DebugServer(unittest.TestCase):
             ("frame_range", {"start": 0, "end": 1 << 31}, "max 200 frames"),
             ("set_snapshot", {"slot": 4, "addr": 0}, "invalid slot"),
             ("press", {"buttons": 1, "connected": 2}, "connected must be"),
-            ("set_input", {"buttons": "1", "layer": "host"}, "is no host layer"),
+            ("set_input", {"layer": "host", "connected": 2}, "connected must be"),
             ("input_route_append", {"frames": 0, "buttons": 0}, "frames must be positive"),
             ("sio_trace_window", {}, "missing seq"),
             ("card_buffer_dump", {"slot": 2}, "bad slot"),
@@ -362,6 +448,9 @@ class DebugServer(unittest.TestCase):
             ("wtrace_arm", {"lo": "0x80010000"}, "missing hi"),
             ("wtrace_arm", {"lo": "0x1F800000", "hi": "0x1F800004"}, "main RAM"),
             ("wtrace_disarm", {}, "invalid slot"),
+            ("dirty_break_range", {"lo": "2", "hi": "2"}, "invalid range"),
+            ("restore_trace_window", {}, "missing byte_seq"),
+            ("openxr_control", {"enable": 1}, "enable refused"),
             ("cyc_watch", {}, "requires pc"),
             ("overlay_native_event_granularity", {}, "missing mode"),
             ("pc_probe_arm", {"pcs": "nonsense"}, "no addresses"),
@@ -418,6 +507,26 @@ class Run(unittest.TestCase):
         self.addCleanup(guest.end)
         return guest
 
+    def test_every_name_has_an_answer(self):
+        guest = self.start()
+        guest.pause()
+        guest.step(3)
+        with tempfile.TemporaryDirectory() as folder:
+            fields = {"path": f"{folder}/file", "dir": folder}
+            for command in ANSWERED:
+                with self.subTest(command):
+                    self.assertIs(guest.ask(command, **fields)["ok"], True)
+            for command in REFUSED:
+                with self.subTest(command):
+                    answer = json.loads(guest.send(json.dumps({"cmd": command, **fields}).encode() + b"\n"))
+                    self.assertIs(answer["ok"], False)
+                    self.assertNotEqual(answer.get("error"), "unknown command")
+        self.assertEqual(guest.send(b"synth_recurse\n"), b"")
+        tool = pathlib.Path(__file__).parent.parent / "tools/debug_client.py"
+        listed = subprocess.run([sys.executable, tool, "--list"], stdout=subprocess.PIPE, check=True).stdout.decode()
+        names = re.findall(r"^  (\w+)", listed, re.M)
+        self.assertEqual(sorted(names), sorted([*ANSWERED, *REFUSED, "quit", "synth_recurse"]))
+
     def test_quit_is_answered_and_ends_the_run(self):
         guest = self.start()
         self.assertIs(guest.ask("quit")["ok"], True)
@@ -429,6 +538,19 @@ class Run(unittest.TestCase):
         self.assertIn("pad type=1", guest.greeting)
         guest.step(100)
         self.assertEqual(guest.ask("pad_status")["slot0"]["type"], 1)
+
+    def test_recorders_can_run_from_the_start(self):
+        with mock.patch.dict(os.environ, PSX_DEBUG_PAUSED="1", PSX_RECORD_FRAME="20", PSX_READ_WATCH="0x100,0x128",
+                             PSX_FN_FILTER="0x80010000-0x80200000"):
+            guest = self.start()
+        guest.step(30)
+        entries = guest.ask("record_frame_dump", count=4000)["entries"]
+        read = {int(entry["addr"], 16) for entry in entries if entry["kind"] == "ramr"}
+        self.assertTrue(read and all(0x100 <= address < 0x128 for address in read), read)
+        self.assertTrue({"mmior", "ramw"} <= {entry["kind"] for entry in entries})
+        self.assertGreater(guest.ask("fn_stats")["entry_total"], 0)
+        interrupts = guest.ask("irq_exc_stats")
+        self.assertEqual(interrupts["src"]["vblank"], {"n": interrupts["exits"], "cyc": interrupts["exc_cycles"]})
 
     def test_the_guest_ends_by_itself(self):
         guest = self.start()
@@ -458,6 +580,7 @@ class Run(unittest.TestCase):
         recorders = (("wtrace_arm", {"lo": "80000000", "hi": "80200000"}), ("mmio_dump", {}), ("thread_trace", {}),
                      ("fn_filter", {"lo": "80000000"}), ("fn_disable", {}), ("dirty_insn_log", {}),
                      ("dirty_insn_log", {"arm": 0}), ("wtrace_all_dump", {}), ("irqctx_ring", {}),
+                     ("dirty_break_range", {"lo": "1", "hi": "2"}), ("ra_load_watch", {"value": "1"}),
                      ("parity_ctl", {"arm": 1}), ("frame_fingerprint", {}), ("lockstep", {"lo": 1, "hi": 1 << 30}))
         for turn in range(30):
             if turn < len(recorders):

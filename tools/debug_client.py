@@ -6,12 +6,16 @@
     debug_client.py vram picture.png
     debug_client.py wtrace_range lo=0x80010844 hi=0x80010848   who stores there? wtrace_dump tells
     debug_client.py insn_freeze addr=0x800105E0 nth=3          how does the guest get there? dirty_insn_log tells
+    debug_client.py --list [WORD]                              all commands with their fields, or those with that word
 
+Most recorders begin with the first question about them, whose answer is empty: let the guest go on, and ask again.
 The guest must run with `run_exe --debug-port N`, or the whole program as `psxtovel_debug --debug-port N`; with
 PSX_DEBUG_PAUSED=1 it waits at the start for `host_pause on=0`.
 Prints the answer as JSON. As a module: Client(port).
 """
 import json
+import pathlib
+import re
 import socket
 import struct
 import sys
@@ -102,10 +106,40 @@ def read_value(text):
         return text
 
 
+def fields_of(function, functions):
+    """What a function of the server asks the request for, itself or through others of its file."""
+    body = functions.pop(function, "")
+    found = re.findall(r'request\.\w+\("(\w+)"', body)
+    for keys in re.findall(r'request(?:, reply)?((?:, "\w+")+)', body):
+        found += re.findall(r"\w+", keys)
+    found += ["count", "newest"] * ("ring_list(" in body) + ["frame_lo", "frame_hi"] * ("frames_wanted(" in body)
+    for called in re.findall(r"(\w+)(?:<\w+>)?\((?:[^()]*, )?request\b", body):
+        found += fields_of(called, functions)
+    return found
+
+
+def list_commands(word):
+    """From the server's sources, where each file ends with its table of names and functions."""
+    for path in sorted((pathlib.Path(__file__).parent.parent / "runtime/debug_server").glob("*_commands.cpp")):
+        source = path.read_text()
+        signature = r"^(?:template <[^\n]*> |(?!template))(?:[\w:*&]+ )+(\w+)"
+        functions = dict(re.findall(signature + r"(\((?:[^\n]*\}\n|.*?^\}))", source, re.M | re.S))
+        table = source[re.search(r"(?:ABSENT|s_commands)\[\]", source).start():]
+        rows = [(name, fields_of(function, dict(functions)))
+                for name, function in re.findall(r'\{"(\w+)",\s*(\w*)', table) if word in name or word in path.name]
+        if rows:
+            print(re.match(r"(?://.*\n)+", source)[0].replace("// ", "").replace("\n", " "))
+        for name, fields in rows:
+            print(f"  {name:34}{' '.join(dict.fromkeys(fields))}".rstrip())
+
+
 def main(arguments):
     client = Client()
     if arguments[:1] == ["--port"] and len(arguments) > 1:
         client.port, arguments = int(arguments[1]), arguments[2:]
+    if arguments[:1] == ["--list"]:
+        list_commands(arguments[1] if len(arguments) > 1 else "")
+        return 0
     if not arguments or arguments[0].startswith("-"):
         print(__doc__.strip())
         return 0 if arguments in (["-h"], ["--help"]) else 2

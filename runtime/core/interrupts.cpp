@@ -53,6 +53,8 @@ struct Handler {
     u32 epc, sp;      // where it was entered
     u32 acknowledged; // lines since then
     u64 number;       // in the trace
+    u64 entered;      // cycles
+    u32 pending;      // lines at that time
 };
 static Handler* s_handler; // the innermost
 static bool s_returning;   // it executed RFE
@@ -101,9 +103,19 @@ void psx_rfe(CPUState* ctx) {
     psx_update_next_service();
 }
 
+static void count_exit(const Handler& handler) {
+    const u64 cycles = psx_cycle_count - handler.entered;
+    s_stats.exits++;
+    s_stats.handler_cycles += cycles;
+    if (!handler.pending) s_stats.line_cycles[IRQ_LINES] += cycles;
+    for (u32 line = 0; line < IRQ_LINES; line++)
+        if (handler.pending >> line & 1) s_stats.line_cycles[line] += cycles;
+}
+
 // The block with the RFE is over and the guest goes on at pc.
 static void leave_handler(const CPUState* ctx, u32 pc) {
     s_returning = false;
+    count_exit(*s_handler);
     set_cooldown(s_handler->acknowledged);
     if (InterruptRecord* record = s_trace.get(s_handler->number)) {
         record->exit_cycle = psx_cycle_count;
@@ -116,6 +128,7 @@ static void leave_handler(const CPUState* ctx, u32 pc) {
 // --- Delivery ---
 
 static void count_delivery(u32 pending) {
+    s_stats.taken++;
     if (!pending) s_stats.deliveries[IRQ_LINES]++;
     for (u32 line = 0; line < IRQ_LINES; line++) s_stats.deliveries[line] += pending >> line & 1;
 }
@@ -137,10 +150,9 @@ static void deliver(CPUState* ctx, u32 pc) {
     u32 vector = psx_enter_exception(ctx, INTERRUPT, pc, false);
     if (handler_stack_is_full()) continue_elsewhere(vector);
 
-    Handler handler = {s_handler, {}, pc, ctx->gpr[29], 0, s_trace.total() - 1};
+    Handler handler = {s_handler, {}, pc, ctx->gpr[29], 0, s_trace.total() - 1, psx_cycle_count, pending};
     int depth = g_psx_dispatch_depth;
     u32 entry_pc = ctx->pc;
-    u64 entered = psx_cycle_count;
     const GuestPlace place = g_guest_place;
     const u32 last_store = g_debug_last_store_pc;
     s_handler = &handler;
@@ -154,7 +166,6 @@ static void deliver(CPUState* ctx, u32 pc) {
     g_guest_place = place;
     g_debug_last_store_pc = last_store;
     ctx->pc = entry_pc;
-    s_stats.handler_cycles += psx_cycle_count - entered;
 }
 
 static bool is_deliverable(const CPUState* ctx, u32 causes) {

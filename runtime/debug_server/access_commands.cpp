@@ -1,11 +1,14 @@
 // Every access of the processor to memory during one chosen frame. Only that frame runs slower.
-
+#include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
+#include "runtime/diagnostics/access_trace.h"
 #include "runtime/memory/memory.h"
+
+#include <cstdlib>
 
 namespace {
 
@@ -32,7 +35,8 @@ enum : size_t { MOST_ACCESSES = 400000 };
 Access* s_accesses;
 size_t s_count, s_missed;
 i64 s_wanted_frame = -1;
-CPUState* s_watched; // while it runs through the functions below
+CPUState* s_watched;           // while it runs through the functions below
+TraceRange s_reads = {0, ~0u}; // of main memory, that are worth a place
 
 struct Kinds {
     Kind ram, scratchpad, registers;
@@ -50,7 +54,7 @@ Kind kind_at(u32 address, const Kinds& kinds) {
 
 void note(u32 address, u32 value, const Kinds& kinds) {
     const Kind kind = kind_at(address, kinds);
-    if (kind == KINDS) return;
+    if (kind == KINDS || (kind == RAM_READ && !s_reads.holds(address & 0x1FFFFFFF))) return;
     if (s_count == MOST_ACCESSES) {
         s_missed++;
         return;
@@ -95,7 +99,17 @@ static bool want_frame(i64 frame) {
     return s_accesses;
 }
 
+static void read_watched_reads() {
+    const char* text = env_text("PSX_READ_WATCH");
+    if (!*text) return;
+    char* end;
+    const u32 low = u32(strtoul(text, &end, 0)), high = *end == ',' ? u32(strtoul(end + 1, nullptr, 0)) : 0;
+    if (low >= high) return log_warn("invalid PSX_READ_WATCH='%s' (expected LOW,HIGH)", text);
+    s_reads = {low & 0x1FFFFFFF, high & 0x1FFFFFFF};
+}
+
 void read_recorded_frame() {
+    read_watched_reads();
     if (const char* frame = env_text("PSX_RECORD_FRAME"); *frame) want_frame(strtoll(frame, nullptr, 0));
 }
 
@@ -113,11 +127,8 @@ static void list_accesses(DebugReply& reply, size_t first, int skip, int count, 
         const Access& access = s_accesses[i];
         if ((kind >= 0 && access.kind != kind) || skip-- > 0) continue;
         reply.object().number("i", i64(i)).text("kind", KIND_NAMES[access.kind]).hex("addr", access.address);
-        reply.hex("val", access.value)
-            .hex("pc", access.pc)
-            .hex("ra", access.ra)
-            .number("cyc", i64(access.cycle))
-            .close();
+        reply.hex("val", access.value).hex("pc", access.pc).hex("ra", access.ra);
+        reply.number("cyc", i64(access.cycle)).close();
         count--;
     }
 }

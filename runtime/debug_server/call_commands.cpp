@@ -1,11 +1,114 @@
-// The registers before and after each call that the guest makes from a chosen stretch of its code.
-#include "common/ring.h"
+// Which functions the guest calls, and the registers before and after a call.
+#include "common/log.h"
+#include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/exports.h"
+#include "runtime/debug_server/frame_hooks.h"
+#include "runtime/debug_server/ring_lists.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
+
+#include <cstdlib>
+#include <cstring>
+
+// --- Chosen functions -------------------------------------------------------------------------------------------------
+
+static void arm(const DebugRequest& request, DebugReply& reply) {
+    u32 target;
+    if (!request.word("target", &target)) return reply.fail("missing target");
+    fntrace_arm(target);
+    if (target) reply.hex("target", target).number("armed", fntrace_arm_count());
+}
+static void disarm(const DebugRequest&, DebugReply&) { fntrace_arm_clear(); }
+
+static void list_armed(const DebugRequest&, DebugReply& reply) {
+    reply.number("count", fntrace_arm_count()).array("targets");
+    for (u32 i = 0; i < fntrace_arm_count(); i++) reply.hex(nullptr, fntrace_arm_get(i));
+}
+
+static void clear_functions(const DebugRequest&, DebugReply&) { fntrace_clear(); }
+
+static const char TARGET[] = "target", FUNCTION[] = "func";
+
+template <const char* KEY> static void show_function(DebugReply& reply, u64 n, const FunctionTraceRecord& r) {
+    reply.object().number("seq", i64(n)).hex(KEY, r.address).hex("ra", r.ra).hex("a0", r.a0).hex("a1", r.a1);
+    reply.hex("a2", r.a2).hex("a3", r.a3).hex("s3", r.s3).hex("sp", r.sp).number("frame", r.frame).close();
+}
+
+// Between two numbers of the sequence; without them the latest ones, newest first.
+template <const char* KEY>
+static void list_functions(const DebugRequest& request, DebugReply& reply, const char* low_key,
+                           const char* high_key) {
+    const DebugAddresses wanted(request, low_key, high_key);
+    RingList how = ring_list(request, 256, FNTRACE_RECORDS, NEWEST_FIRST);
+    how.first = request.big_number("seq_lo", 0);
+    how.end = request.big_number("seq_hi", ~0ull);
+    if (how.first || ~how.end) how.order = FIRST_ONES;
+    reply.number("seq_lo", i64(how.first)).number("seq_hi", ~how.end ? i64(how.end) : 0);
+    reply.hex(low_key, wanted.low).hex(high_key, wanted.high).number("armed", fntrace_arm_count());
+    list_ring(
+        reply, fntrace_ring(), how, [&](u64, const FunctionTraceRecord& r) { return wanted.hold(r.address); },
+        show_function<KEY>);
+}
+static void dump_targets(const DebugRequest& request, DebugReply& reply) {
+    list_functions<TARGET>(request, reply, "target_lo", "target_hi");
+}
+static void dump_functions(const DebugRequest& request, DebugReply& reply) {
+    list_functions<FUNCTION>(request, reply, "addr_lo", "addr_hi");
+}
+
+void add_latest_functions(DebugReply& reply, const char* key, int count) {
+    add_entries(reply, fntrace_ring(), {count, LATEST_ONES, key}, EVERY_ENTRY, show_function<FUNCTION>);
+}
+static void list_function_tail(const DebugRequest& request, DebugReply& reply) {
+    list_ring(reply, fntrace_ring(), ring_list(request, 64, 256), EVERY_ENTRY, show_function<FUNCTION>);
+}
+
+// --- All calls of a stretch of code -----------------------------------------------------------------------------------
+
+static struct {
+    u32 low = 0, high = ~0u;
+    bool active;
+} s_filter;
+
+static void apply_filter(bool on) {
+    s_filter.active = on && s_filter.low < s_filter.high;
+    fntrace_arm_range(s_filter.low, s_filter.active ? s_filter.high : s_filter.low);
+}
+static void filter_functions(const DebugRequest& request, DebugReply& reply) {
+    request.word("lo", &s_filter.low);
+    request.word("hi", &s_filter.high);
+    apply_filter(true);
+    reply.hex("lo", s_filter.low).hex("hi", s_filter.high).number("active", s_filter.active);
+}
+static void disable_functions(const DebugRequest&, DebugReply& reply) {
+    apply_filter(false);
+    reply.number("active", s_filter.active);
+}
+void read_function_filter() {
+    const char* text = env_text("PSX_FN_FILTER");
+    if (!*text) return;
+    char* end;
+    const u32 low = u32(strtoul(text, &end, 0));
+    const char* second = end + strspn(end, " \t-:;,");
+    const u32 high = u32(strtoul(second, &end, 0));
+    if (end == second || low >= high) return log_warn("invalid PSX_FN_FILTER='%s' (expected LOW-HIGH)", text);
+    s_filter = {low, high, true};
+    apply_filter(true);
+}
+static void tell_functions(const DebugRequest&, DebugReply& reply) {
+    reply.number("entry_total", i64(fntrace_ring().total())).number("entry_capacity", FNTRACE_RECORDS);
+    reply.hex("filter_lo", s_filter.low).hex("filter_hi", s_filter.high).number("active", s_filter.active);
+    // Of returns; callret_watch sees those.
+    reply.zeros({"exit_total", "exit_capacity", "stack_top", "unmatched_returns", "stack_overflows"});
+    reply.zeros({"tail_calls", "direct_seen", "direct_no_cpu", "direct_filtered"});
+}
+
+// --- The registers before and after each call that the guest makes from a stretch of its code ------------------------
 
 namespace {
 
@@ -64,7 +167,7 @@ bool is_call(u32 word) {
     return i.opcode() == OP_JAL || (i.opcode() == OP_SPECIAL && i.function() == FN_JALR);
 }
 
-void disarm() {
+void stop_watching() {
     for (u32 i = 0; i < s_place_count; i++) {
         dispatch_call_no_more(s_places[i], begin_call, nullptr);
         dispatch_call_no_more(s_places[i] + 8, end_call, nullptr);
@@ -72,8 +175,8 @@ void disarm() {
     s_place_count = s_low = s_high = 0;
 }
 
-void arm(u32 low, u32 high) {
-    disarm();
+void watch_calls(u32 low, u32 high) {
+    stop_watching();
     s_calls.arm(64);
     s_low = low;
     s_high = high;
@@ -92,23 +195,18 @@ void tell_window(DebugReply& reply) {
 
 void list_calls(DebugReply& reply) {
     tell_window(reply);
-    reply.number("total", i64(s_calls.total())).array("entries");
-    for (u64 n = s_calls.oldest(); n < s_calls.total(); n++) {
-        const CallRecord& c = *s_calls.get(n);
+    list_ring(reply, s_calls, {MOST_CALLS}, EVERY_ENTRY, [](DebugReply& to, u64, const CallRecord& c) {
         const Registers &b = c.before, &a = c.after;
-        reply.object().number("cyc", i64(c.cycle)).number("f", c.frame).hex("pc", b.pc).hex("tgt", c.target);
-        reply.hex("sp_b", b.sp).hex("ra_b", b.ra).hex("s0_b", b.s0).hex("s3_b", b.s3);
-        reply.hex("pc_a", a.pc)
-            .hex("ra_a", a.ra)
-            .hex("sp_a", a.sp)
-            .hex("s0_a", a.s0)
-            .hex("s3_a", a.s3)
-            .hex("v0_a", c.v0);
-        reply.number("in_exc", c.in_exception).close();
-    }
+        to.object().number("cyc", i64(c.cycle)).number("f", c.frame).hex("pc", b.pc).hex("tgt", c.target);
+        to.hex("sp_b", b.sp).hex("ra_b", b.ra).hex("s0_b", b.s0).hex("s3_b", b.s3);
+        to.hex("pc_a", a.pc).hex("ra_a", a.ra).hex("sp_a", a.sp).hex("s0_a", a.s0).hex("s3_a", a.s3);
+        to.hex("v0_a", c.v0).number("in_exc", c.in_exception).close();
+    });
 }
 
-void callret_watch(const DebugRequest& request, DebugReply& reply) {
+} // namespace
+
+static void callret_watch(const DebugRequest& request, DebugReply& reply) {
     u32 low = 0, high = 0;
     const bool has_low = request.word("lo", &low), has_high = request.word("hi", &high);
     if (has_low && low && !has_high) {
@@ -118,10 +216,10 @@ void callret_watch(const DebugRequest& request, DebugReply& reply) {
         reply.text("note",
                    "pass BOTH lo and hi (hi > lo) to arm, or disarm=true to stop; window left unchanged");
     } else if (request.flag("disarm") == 1 || (has_low && !has_high)) {
-        disarm();
+        stop_watching();
         tell_window(reply);
     } else if (has_low) {
-        arm(low, high);
+        watch_calls(low, high);
         tell_window(reply);
         if (low >= high) reply.text("note", "empty window (hi <= lo) - NOT recording");
     } else {
@@ -129,8 +227,16 @@ void callret_watch(const DebugRequest& request, DebugReply& reply) {
     }
 }
 
-const DebugCommand s_commands[] = {{"callret_watch", callret_watch}};
-
-} // namespace
-
+static const DebugCommand s_commands[] = {{"fntrace_arm", arm},
+                                          {"fntrace_arm_clear", disarm},
+                                          {"fntrace_armed", list_armed},
+                                          {"fntrace_clear", clear_functions},
+                                          {"fntrace_dump", dump_targets},
+                                          {"fn_filter", filter_functions},
+                                          {"fn_disable", disable_functions},
+                                          {"fn_clear", clear_functions},
+                                          {"fn_stats", tell_functions},
+                                          {"fn_entry_dump", dump_functions},
+                                          {"fn_entry_tail", list_function_tail},
+                                          {"callret_watch", callret_watch}};
 const DebugFamily CALL_COMMANDS = s_commands;

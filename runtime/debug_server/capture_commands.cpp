@@ -7,6 +7,7 @@
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/debug_server/ring_lists.h"
+#include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/timeline.h"
 #include "runtime/memory/memory.h"
 #include "runtime/present/present_image_ring.h"
@@ -22,8 +23,12 @@ static struct {
     char path[64];
 } s_mark;
 
+bool capture_is_frozen() { return s_mark.frozen; }
+
 static void set_frozen(bool on) {
+    if (on == s_mark.frozen) return;
     s_mark.frozen = on;
+    on ? g_gpu_commands.disarm() : empty_ring(g_gpu_commands);
     present_image_ring_set_frozen(on);
     gpu_timeline_set_frozen(on);
 }
@@ -50,8 +55,11 @@ static void control_mark(const DebugRequest& request, DebugReply& reply) {
         return reply.fail("op must be status|mark|release");
     const PresentImageSpan images = present_image_ring_span();
     reply.number("frozen", s_mark.frozen).number("mark_frame", s_mark.frame).number("count", s_mark.count);
-    reply.text("path", s_mark.path).number("picture_ok", s_mark.picture_written).array("display_ring");
-    reply.number(nullptr, images.first_frame).number(nullptr, images.last_frame).close().number("frame", frame);
+    reply.text("wide_path", s_mark.path).number("wide_ok", s_mark.picture_written);
+    reply.numbers("display_ring", images.first_frame, images.last_frame);
+    const GpuCommandRecord *first = g_gpu_commands.get(g_gpu_commands.oldest()),
+                           *last = g_gpu_commands.get(g_gpu_commands.total() - 1);
+    reply.numbers("gp0_ring", first ? first->frame : 0, last ? last->frame : 0).number("frame", frame);
 }
 
 // The mark comes by itself with that frame; 0 calls it off.
@@ -70,6 +78,7 @@ struct Fingerprint {
 };
 enum : u32 { FINGERPRINTS = 32768 };
 Ring<Fingerprint> s_fingerprints;
+bool s_begins_with_state; // with the next one that is loaded
 } // namespace
 
 void capture_frame(const CPUState& cpu, u32 frame) {
@@ -78,25 +87,33 @@ void capture_frame(const CPUState& cpu, u32 frame) {
         s_mark.wanted_frame = 0;
     }
     if (!s_fingerprints.armed()) return;
+    const Fingerprint* before = s_fingerprints.get(s_fingerprints.total() - 1);
+    if (s_begins_with_state && before && frame != before->frame + 1) {
+        s_begins_with_state = false;
+        empty_ring(s_fingerprints);
+    }
     s_fingerprints.push({frame, crc32_compute(g_psx_ram, g_psx_ram_size),
-                         crc32_compute(g_psx_scratchpad, SCRATCHPAD_BYTES), crc32_compute(cpu.gpr, sizeof cpu.gpr),
-                         psx_cycle_count});
+                         crc32_compute(g_psx_scratchpad, SCRATCHPAD_BYTES),
+                         crc32_compute(cpu.gpr, sizeof cpu.gpr), psx_cycle_count});
 }
 
+// Every frame takes longer from the first question on, until "arm" is 0.
 static void list_fingerprints(const DebugRequest& request, DebugReply& reply) {
+    if (request.flag("arm") == 0) return s_fingerprints.disarm();
     if (!s_fingerprints.armed() && !s_fingerprints.arm(FINGERPRINTS)) return reply.fail("oom");
+    if (request.flag("reset_on_load") == 1) {
+        s_begins_with_state = true;
+        reply.number("armed", 1);
+        return;
+    }
     const DebugRange frames = frames_wanted(request);
-    list_wanted(request, reply, s_fingerprints, request.number("count", 1024, 1, FINGERPRINTS),
-                [&](u64, const Fingerprint& f) {
-                    if (!frames.holds(f.frame)) return false;
-                    reply.object()
-                        .number("frame", f.frame)
-                        .hex("ram", f.ram)
-                        .hex("scratchpad", f.scratchpad)
-                        .hex("gpr", f.registers);
-                    reply.number("cyc", i64(f.cycle)).close();
-                    return true;
-                });
+    list_ring(
+        reply, s_fingerprints, ring_list(request, 1024, FINGERPRINTS, FIRST_ONES),
+        [=](u64, const Fingerprint& f) { return frames.holds(f.frame); },
+        [](DebugReply& to, u64, const Fingerprint& f) {
+            to.object().number("frame", f.frame).hex("ram", f.ram).hex("scratchpad", f.scratchpad);
+            to.hex("gpr", f.registers).number("cyc", i64(f.cycle)).close();
+        });
 }
 
 static const DebugCommand s_commands[] = {

@@ -50,10 +50,9 @@ static void add_transaction(DebugReply& reply, u64 number, const CardTransaction
     reply.object().number("txn_seq", i64(number)).number("slot", t.slot).hex("cmd", t.command, 2);
     reply.hex("sector", t.sector, 4).number("bytes", t.bytes).number("acks", t.acknowledges);
     reply.number("start_byte_seq", t.first_sequence).number("end_byte_seq", t.last_sequence);
-    reply.hex("start_func", t.first_function)
-        .hex("end_func", t.last_function)
-        .text("end_reason", name_of_end(t.end));
-    reply.number("terminal_state", t.last_step).flag("live", live).array("tx");
+    reply.hex("start_func", t.first_function).hex("end_func", t.last_function);
+    reply.text("end_reason", name_of_end(t.end)).number("terminal_state", t.last_step).flag("live", live);
+    reply.array("tx");
     for (u32 i = 0; i < kept; i++) reply.hex(nullptr, t.sent[i], 2);
     reply.close().array("rx");
     for (u32 i = 0; i < kept; i++) reply.hex(nullptr, t.answers[i], 2);
@@ -62,28 +61,29 @@ static void add_transaction(DebugReply& reply, u64 number, const CardTransaction
 
 static void list_transactions(const DebugRequest& request, DebugReply& reply) {
     const int slot = request.number("slot", -1);
-    const auto wanted = [slot](const CardTransaction& t) { return slot < 0 || t.slot == slot; };
-    Ring<CardTransaction>& ring = sio_debug_rings().transactions;
+    const auto is_wanted = [slot](u64, const CardTransaction& t) { return slot < 0 || t.slot == slot; };
+    Ring<CardTransaction>& closed = sio_debug_rings().transactions;
     const CardTransaction* open = sio_debug_open_transaction();
-    if (open && wanted(*open)) {
-        reply.array("open");
-        add_transaction(reply, ring.total(), *open, true);
-        reply.close();
-    }
-    list_latest(reply, ring, request.number("count", 16, 1, 65536), [&](u64 n, const CardTransaction& t) {
-        if (wanted(t)) add_transaction(reply, n, t, false);
-        return wanted(t);
-    });
+    const RingView ring = {closed.total() + (open != nullptr),
+                           closed.total() + (open != nullptr) - closed.oldest(),
+                           [&](u64 n) { return n == closed.total() ? open : closed.get(n); }};
+    reply.number("total_closed", i64(closed.total())).flag("open", open).number("slot_filter", slot);
+    const int count = list_ring(
+        reply, ring, ring_list(request, 16, 65536), is_wanted,
+        [&](DebugReply& to, u64 n, const CardTransaction& t) { add_transaction(to, n, t, &t == open); });
+    reply.number("count", count);
 }
 
 static void list_handoffs(const DebugRequest& request, DebugReply& reply) {
-    static const char* const kinds[] = {"?", "probe_abort", "b7_set", "b7_clear", "tx", "card_ack"};
     Ring<CardHandoff>& ring = sio_debug_rings().handoffs;
-    list_latest(reply, ring, request.number("count", 64, 1, 256), [&](u64, const CardHandoff& e) {
-        reply.object().text("kind", kinds[e.kind < std::size(kinds) ? e.kind : 0]).hex("byte", e.value, 2);
-        reply.hex("imask", e.i_mask, 3).hex("pc", e.store_pc).hex("func", e.function).hex("ctrl", e.ctrl, 4);
-        reply.hex("stat", e.stat, 4).number("card_state", e.card_step).number("cyc", i64(e.cycle)).close();
-        return true;
+    RingList how = ring_list(request, 64, 256);
+    how.count = "count";
+    reply.number("armed", ring.armed());
+    list_ring(reply, ring, how, EVERY_ENTRY, [](DebugReply& to, u64, const CardHandoff& e) {
+        static const char* const KINDS[] = {"?", "probe_abort", "b7_set", "b7_clear", "tx", "card_ack"};
+        to.object().text("kind", KINDS[e.kind < std::size(KINDS) ? e.kind : 0]).hex("byte", e.value, 2);
+        to.hex("imask", e.i_mask, 3).hex("pc", e.store_pc).hex("func", e.function).hex("ctrl", e.ctrl, 4);
+        to.hex("stat", e.stat, 4).number("card_state", e.card_step).number("cyc", i64(e.cycle)).close();
     });
 }
 
@@ -95,13 +95,10 @@ static void list_reads(const DebugRequest&, DebugReply& reply) {
     reply.number("count", count).number("cap", CARD_READ_RECORDS).array("entries");
     for (int i = 0; i < count; i++) {
         const CardReadRecord& r = records[i];
-        reply.object()
-            .number("seq", i64(r.seq))
-            .number("cyc", i64(r.cycle))
-            .number("slot", r.slot)
-            .hex("cmd", r.command, 2);
-        reply.number("sector", r.sector).hex("checksum", r.checksum, 2).number("data_idx", r.data_index);
-        reply.hex("current_func", r.function).hex("last_store_pc", r.store_pc).hex("dest_ram", r.destination);
+        reply.object().number("seq", i64(r.seq)).number("cyc", i64(r.cycle)).number("slot", r.slot);
+        reply.hex("cmd", r.command, 2).number("sector", r.sector).hex("checksum", r.checksum, 2);
+        reply.number("data_idx", r.data_index).hex("current_func", r.function);
+        reply.hex("last_store_pc", r.store_pc).hex("dest_ram", r.destination);
         reply.bytes("data_peek", r.data, sizeof r.data).close();
     }
 }
@@ -109,15 +106,16 @@ static void forget_reads(const DebugRequest&, DebugReply&) { card_read_summary_r
 
 static void list_stores(const DebugRequest& request, DebugReply& reply) {
     card_diagnostics_arm();
-    list_latest(
-        reply, card_data_writes(), request.number("count", 256, 1, CARD_STORE_RECORDS),
-        [&](u64, const CardStoreRecord& r) {
-            reply.object().number("seq", i64(r.seq)).number("cyc", i64(r.cycle)).hex("addr", r.address);
-            reply.hex("value", r.value).number("width", r.width).number("mc_state", r.step);
-            reply.number("mc_idx", r.data_index).number("slot", r.slot).hex("store_pc", r.store_pc);
-            reply.hex("func", r.function).close();
-            return true;
-        });
+    Ring<CardStoreRecord>& ring = card_data_writes();
+    RingList how = ring_list(request, 256, CARD_STORE_RECORDS);
+    how.count = "count";
+    reply.number("total_seq", i64(ring.total())).number("avail", i64(ring.total() - ring.oldest()));
+    list_ring(reply, ring, how, EVERY_ENTRY, [](DebugReply& to, u64, const CardStoreRecord& r) {
+        to.object().number("seq", i64(r.seq)).number("cyc", i64(r.cycle)).hex("addr", r.address);
+        to.hex("value", r.value).number("width", r.width).number("mc_state", r.step);
+        to.number("mc_idx", r.data_index).number("slot", r.slot).hex("store_pc", r.store_pc);
+        to.hex("func", r.function).close();
+    });
 }
 static void forget_stores(const DebugRequest&, DebugReply&) { card_data_writes_reset(); }
 

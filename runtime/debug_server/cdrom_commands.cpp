@@ -16,38 +16,28 @@ static void add_registers(DebugReply& reply, const CdromDebugState& s) {
     reply.hex("irq_enable", s.irq_enable, 2).hex("irq_flag", s.irq_flag, 2).hex("mode", s.mode, 2);
 }
 
-static void add_progress(DebugReply& reply, const CdromDebugState& s) {
-    reply.number("param_count", s.parameter_count).number("response_read", s.response_read);
-    reply.number("response_count", s.response_count).number("sector_available", s.sector_available);
-    reply.number("sector_read_pos", s.sector_position).number("sector_size", s.sector_size);
-    reply.number("reading", s.reading).hex("read_cmd", s.read_command, 2).number("read_delay", s.read_delay);
-    reply.hex("pending_cmd", s.pending_command, 2)
-        .number("pending", s.pending)
-        .number("pending_delay", s.pending_delay);
-    reply.hex("queued_cmd", s.queued_command, 2).number("queued", s.queued);
-}
-
 static void tell_state(const DebugRequest&, DebugReply& reply) {
     const CdromDebugState s = cdrom_debug_snapshot();
     reply.number("seq", i64(s.sequence)).number("has_disc", s.has_disc);
     add_registers(reply, s);
-    add_progress(reply, s);
+    reply.number("param_count", s.parameter_count).number("response_read", s.response_read);
+    reply.number("response_count", s.response_count).number("sector_available", s.sector_available);
+    reply.number("sector_read_pos", s.sector_position).number("sector_size", s.sector_size);
+    reply.number("reading", s.reading).hex("read_cmd", s.read_command, 2).number("read_delay", s.read_delay);
     add_time(reply, "read_msf", s.read_msf);
     add_time(reply, "seek_msf", s.seek_msf);
-    reply.number("irq_delay", s.irq_delay).number("divisor", s.divisor);
+    reply.object("pending").hex("cmd", s.pending_command, 2).number("active", s.pending);
+    reply.number("delay", s.pending_delay).close().object("queued").hex("cmd", s.queued_command, 2);
+    reply.number("active", s.queued).close().number("irq_delay", s.irq_delay).number("divisor", s.divisor);
     reply.number("int1_pended", i64(s.int1_pended)).number("int1_lost", i64(s.int1_lost));
-    reply.number("int1_pending_now", s.int1_pending_now)
-        .number("accel_consumer_waits", i64(s.consumer_waits));
+    reply.number("int1_pending_now", s.int1_pending_now);
+    reply.number("accel_consumer_waits", i64(s.consumer_waits));
     reply.number("accel_consumer_wait_cycles", i64(s.consumer_wait_cycles));
     reply.number("ring_starved", i64(s.ring_starved)).number("ring_dropped", i64(s.ring_dropped));
-    reply.number("filter_file", s.filter_file)
-        .number("filter_channel", s.filter_channel)
-        .number("muted", s.muted);
-    reply.object("last_sector")
-        .number("lba", s.last_lba)
-        .number("size", s.last_size)
-        .number("frame", s.last_frame);
-    reply.hex("mode", s.last_mode, 2).number("have_raw", s.last_have_raw).close().hex("i_stat", s.i_stat);
+    reply.number("filter_file", s.filter_file).number("filter_channel", s.filter_channel);
+    reply.number("muted", s.muted).object("last_sector").number("lba", s.last_lba);
+    reply.number("size", s.last_size).number("frame", s.last_frame).hex("mode", s.last_mode, 2);
+    reply.number("have_raw", s.last_have_raw).close().hex("i_stat", s.i_stat);
 }
 
 static void dump_sector(const DebugRequest& request, DebugReply& reply) {
@@ -79,6 +69,7 @@ static const char* event_name(char kind) {
     case 'Q': return "cmd_queued";
     case 'R': return "read";
     case 'S': return "sector";
+    case 'U': return "data_unread";
     case 'W': return "write";
     case 'X': return "cmd_called_off";
     case 'a': return "xa_skip";
@@ -93,20 +84,22 @@ static const char* event_name(char kind) {
 
 static void list_trace(const DebugRequest& request, DebugReply& reply) {
     const DebugRange frames = frames_wanted(request);
-    Ring<CdTraceEntry>& ring = cdrom_debug_rings().trace;
-    list_latest(reply, ring, request.number("count", 256, 1, 65536), [&](u64 n, const CdTraceEntry& e) {
-        if (!frames.holds(e.frame)) return false;
-        reply.object()
-            .number("seq", i64(n))
-            .text("kind", event_name(e.kind))
-            .hex("addr", e.value)
-            .hex("val", e.detail);
-        reply.hex("func", e.function).hex("pc", e.store_pc).number("frame", e.frame).hex("i_stat", e.i_stat);
-        add_registers(reply, e.state);
-        add_progress(reply, e.state);
-        reply.close();
-        return true;
-    });
+    list_ring(
+        reply, cdrom_debug_rings().trace, ring_list(request, 256, 65536),
+        [=](u64, const CdTraceEntry& e) { return frames.holds(e.frame); },
+        [](DebugReply& to, u64 n, const CdTraceEntry& e) {
+            to.object().number("seq", i64(n)).text("kind", event_name(e.kind)).hex("addr", e.value);
+            to.hex("val", e.detail).hex("func", e.function).hex("pc", e.store_pc).number("frame", e.frame);
+            to.hex("i_stat", e.i_stat);
+            const CdromDebugState& s = e.state;
+            add_registers(to, s);
+            to.number("param", s.parameter_count).number("resp_read", s.response_read);
+            to.number("resp_count", s.response_count).number("sector_avail", s.sector_available);
+            to.number("sector_pos", s.sector_position).number("sector_size", s.sector_size);
+            to.hex("pending_cmd", s.pending_command, 2).number("pending", s.pending);
+            to.number("pending_delay", s.pending_delay).number("reading", s.reading);
+            to.hex("read_cmd", s.read_command, 2).number("read_delay", s.read_delay).close();
+        });
 }
 
 static void add_bytes(DebugReply& reply, const char* key, const u8 (&bytes)[16], u8 count) {
@@ -117,60 +110,61 @@ static void add_bytes(DebugReply& reply, const char* key, const u8 (&bytes)[16],
 
 static void list_commands(const DebugRequest& request, DebugReply& reply) {
     const DebugRange frames = frames_wanted(request);
-    Ring<CdCommandEntry>& ring = cdrom_debug_rings().commands;
-    list_backwards(reply, ring, request.number("count", 128, 1, 8192), [&](u64 n, const CdCommandEntry& e) {
-        if (!frames.holds(e.frame)) return false;
-        reply.object().number("seq", i64(n)).number("cycle", i64(e.cycle)).number("frame", e.frame);
-        reply.text("kind", e.kind == 'C' ? "exec" : "queued").hex("cmd", e.command, 2);
-        add_bytes(reply, "params", e.parameters, e.parameter_count);
-        add_bytes(reply, "response", e.response, e.response_count);
-        add_registers(reply, e.state);
-        add_time(reply, "seek_msf", e.state.seek_msf);
-        add_time(reply, "read_msf", e.state.read_msf);
-        reply.hex("func", e.function).hex("pc", e.store_pc).hex("i_stat", e.i_stat).close();
-        return true;
-    });
+    list_ring(
+        reply, cdrom_debug_rings().commands, ring_list(request, 128, 8192, NEWEST_FIRST),
+        [=](u64, const CdCommandEntry& e) { return frames.holds(e.frame); },
+        [](DebugReply& to, u64 n, const CdCommandEntry& e) {
+            to.object().number("seq", i64(n)).number("cycle", i64(e.cycle)).number("frame", e.frame);
+            to.text("kind", e.kind == 'C' ? "exec" : "queued").hex("cmd", e.command, 2);
+            to.number("param_count", e.parameter_count);
+            add_bytes(to, "params", e.parameters, e.parameter_count);
+            add_bytes(to, "response", e.response, e.response_count);
+            add_registers(to, e.state);
+            add_time(to, "seek_msf", e.state.seek_msf);
+            add_time(to, "read_msf", e.state.read_msf);
+            to.hex("read_cmd", e.state.read_command, 2).number("reading", e.state.reading);
+            to.hex("pending_cmd", e.state.pending_command, 2).number("pending", e.state.pending);
+            to.hex("queued_cmd", e.state.queued_command, 2).number("queued", e.state.queued);
+            to.hex("func", e.function).hex("pc", e.store_pc).hex("i_stat", e.i_stat).close();
+        });
 }
 
 static void list_sectors(const DebugRequest& request, DebugReply& reply) {
     u32 lba;
     const bool any = !request.word("lba", &lba);
-    Ring<CdSectorEntry>& ring = cdrom_debug_rings().sectors;
-    list_backwards(reply, ring, request.number("count", 64, 1, 8192), [&](u64 n, const CdSectorEntry& e) {
-        if (!any && u32(e.lba) != lba) return false;
-        reply.object()
-            .number("seq", i64(n))
-            .number("lba", e.lba)
-            .number("size", e.size)
-            .number("frame", e.frame);
-        reply.hex("mode", e.mode, 2).number("have_raw", e.have_raw).hex("raw_mode", e.raw_mode, 2);
-        reply.number("xa_file", e.file).number("xa_channel", e.channel).hex("xa_submode", e.submode, 2);
-        reply.hex("xa_coding", e.coding, 2).number("data_delivered", e.delivered);
-        reply.number("xa_audio_delivered", e.for_speakers).bytes("hex", e.data, sizeof e.data).close();
-        return true;
-    });
+    list_ring(
+        reply, cdrom_debug_rings().sectors, ring_list(request, 64, 8192, NEWEST_FIRST),
+        [&](u64, const CdSectorEntry& e) { return any || u32(e.lba) == lba; },
+        [](DebugReply& to, u64 n, const CdSectorEntry& e) {
+            to.object().number("seq", i64(n)).number("lba", e.lba).number("size", e.size);
+            to.number("frame", e.frame).hex("mode", e.mode, 2).number("have_raw", e.have_raw);
+            to.hex("raw_mode", e.raw_mode, 2).number("xa_file", e.file).number("xa_channel", e.channel);
+            to.hex("xa_submode", e.submode, 2).hex("xa_coding", e.coding, 2);
+            to.number("data_delivered", e.delivered).number("xa_audio_delivered", e.for_speakers);
+            to.number("bytes_len", sizeof e.data).bytes("hex", e.data, sizeof e.data).close();
+        });
 }
 
 static void clear_trace(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().trace); }
 static void clear_commands(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().commands); }
 static void clear_sectors(const DebugRequest&, DebugReply&) { empty_ring(cdrom_debug_rings().sectors); }
 
-// New data that took the place of some that the guest hadn't read to its end.
-static void tell_overruns(const DebugRequest&, DebugReply& reply) {
+// Interrupts that the drive flagged before the guest had acknowledged the one before: it should wait.
+static void tell_overwrites(const DebugRequest&, DebugReply& reply) {
     Ring<CdTraceEntry>& ring = cdrom_debug_rings().trace;
-    const CdTraceEntry *first = nullptr, *last = nullptr;
+    CdTraceEntry first = {}, last = {};
     int count = 0;
     for (u64 n = ring.oldest(); n < ring.total(); n++) {
-        const CdTraceEntry* entry = ring.get(n);
-        if (entry->kind != 'O') continue;
-        if (!first) first = entry;
+        const CdTraceEntry& entry = *ring.get(n);
+        if (entry.kind != 'O') continue;
+        if (!count++) first = entry;
         last = entry;
-        count++;
     }
     reply.number("overwrites", count);
-    if (!count) return;
-    for (const auto& [key, entry] : {std::pair("first", first), std::pair("last", last)})
-        reply.object(key).number("read_pos", entry->value).number("size", entry->detail).number("frame", entry->frame).close();
+    for (const auto& [key, entry] : {std::pair("first", &first), std::pair("last", &last)}) {
+        reply.object(key).number("prev_int", entry->value).number("new_int", entry->detail);
+        reply.number("frame", entry->frame).close();
+    }
 }
 
 // --- Timing ---------------------------------------------------------------------------------------------------------
@@ -184,25 +178,22 @@ static void tell_timing(const DebugRequest& request, DebugReply& reply) {
 
 static void list_timing(const DebugRequest& request, DebugReply& reply) {
     const DebugRange lbas = {request.number("lba_lo", -1), request.number("lba_hi", -1)};
-    Ring<CdTimingRecord>& ring = cdrom_debug_rings().timing;
-    list_latest(reply, ring, request.number("tail", 1024, 1, 4096), [&](u64 n, const CdTimingRecord& r) {
-        if (!lbas.holds(r.lba)) return false;
-        const auto flag = [&](const char* key, u8 bit) { reply.number(key, (r.flags & bit) != 0); };
-        reply.object()
-            .number("seq", i64(n))
-            .number("lba", r.lba)
-            .number("frame", r.frame)
-            .number("due", i64(r.due));
-        reply.number("buffer", i64(r.read)).number("irq_arm", i64(r.flagged)).number("intc", i64(r.raised));
-        flag("data", TIMING_DELIVERED);
-        flag("dma", TIMING_TO_DMA);
-        flag("pended", TIMING_DEFERRED);
-        flag("lost", TIMING_LOST);
-        flag("irq_armed", TIMING_FLAGGED);
-        flag("intc_seen", TIMING_RAISED);
-        reply.close();
-        return true;
-    });
+    list_ring(
+        reply, cdrom_debug_rings().timing, {request.number("tail", 1024, 1, 4096)},
+        [=](u64, const CdTimingRecord& r) { return lbas.holds(r.lba); },
+        [](DebugReply& to, u64 n, const CdTimingRecord& r) {
+            const auto flag = [&](const char* key, u8 bit) { to.number(key, (r.flags & bit) != 0); };
+            to.object().number("seq", i64(n)).number("lba", r.lba).number("frame", r.frame);
+            to.number("due", i64(r.due)).number("buffer", i64(r.read)).number("irq_arm", i64(r.flagged));
+            to.number("intc", i64(r.raised));
+            flag("data", TIMING_DELIVERED);
+            flag("dma", TIMING_TO_DMA);
+            flag("pended", TIMING_DEFERRED);
+            flag("lost", TIMING_LOST);
+            flag("irq_armed", TIMING_FLAGGED);
+            flag("intc_seen", TIMING_RAISED);
+            to.close();
+        });
 }
 
 static void list_bursts(const DebugRequest& request, DebugReply& reply) {
@@ -248,20 +239,22 @@ static void select_disc(const DebugRequest& request, DebugReply& reply) {
 }
 
 static void list_tray(const DebugRequest&, DebugReply& reply) {
-    const PsxDiscTrayLogEntry* ring;
-    const u64 total = psx_disc_tray_log(&ring);
-    reply.number("total", i64(total)).array("events");
-    for (u64 n = total - std::min<u64>(total, DISC_TRAY_LOG_ENTRIES); n < total; n++) {
-        const PsxDiscTrayLogEntry& e = ring[n % DISC_TRAY_LOG_ENTRIES];
-        reply.object().number("seq", i64(e.sequence)).number("cycle", i64(e.cycles));
-        reply.text("origin", psx_disc_tray_origin_name(e.origin)).number("requested", e.requested);
-        reply.number("from", e.before).number("to", e.after).text("result", psx_disc_tray_result_name(e.result));
-        reply.number("rewind_dropped", e.discarded).close();
-    }
+    const PsxDiscTrayLogEntry* log;
+    const u64 total = psx_disc_tray_log(&log);
+    const RingView tray = {total, DISC_TRAY_LOG_ENTRIES,
+                           [&](u64 n) { return &log[n % DISC_TRAY_LOG_ENTRIES]; }};
+    list_ring(reply, tray, {DISC_TRAY_LOG_ENTRIES, LATEST_ONES, "events"}, EVERY_ENTRY,
+              [](DebugReply& to, u64, const PsxDiscTrayLogEntry& e) {
+                  to.object().number("seq", i64(e.sequence)).number("cycle", i64(e.cycles));
+                  to.text("origin", psx_disc_tray_origin_name(e.origin)).number("requested", e.requested);
+                  to.number("from", e.before).number("to", e.after);
+                  to.text("result", psx_disc_tray_result_name(e.result));
+                  to.number("rewind_dropped", e.discarded).close();
+              });
 }
 
 static const DebugCommand s_commands[] = {
-    {"cd_overwrite", tell_overruns},
+    {"cd_overwrite", tell_overwrites},
     {"disc_tray_log", list_tray},
     {"cdrom_state", tell_state},
     {"cdrom_sector_dump", dump_sector},

@@ -1,4 +1,5 @@
-// The last 64 frames as they lay in video memory, from the first question on: what flashed by can still be looked at.
+// The last 64 frames as they lay in video memory, from the first question on until "arm" is 0: what flashed by can still be
+// looked at.
 #include "platform/files.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
@@ -19,7 +20,7 @@ ShownFrame* s_frames;
 } // namespace
 
 void keep_display(u32 frame) {
-    if (!s_frames) return;
+    if (!s_frames || capture_is_frozen()) return;
     ShownFrame& f = s_frames[frame % FRAMES];
     f.frame = frame;
     f.is_there = true;
@@ -27,7 +28,12 @@ void keep_display(u32 frame) {
     memcpy(f.vram, gpu_get_vram(), sizeof f.vram);
 }
 
-static void tell_frames(const DebugRequest&, DebugReply& reply) {
+static void tell_frames(const DebugRequest& request, DebugReply& reply) {
+    if (request.flag("arm") == 0) {
+        free(s_frames);
+        s_frames = nullptr;
+        return;
+    }
     if (!s_frames) s_frames = static_cast<ShownFrame*>(calloc(FRAMES, sizeof *s_frames));
     if (!s_frames) return reply.fail("alloc failed");
     u32 count = 0, oldest = ~0u, newest = 0;
@@ -38,7 +44,7 @@ static void tell_frames(const DebugRequest&, DebugReply& reply) {
         newest = std::max(newest, f.frame);
     }
     reply.number("capacity", FRAMES).number("valid", count);
-    if (count) reply.number("oldest_frame", oldest).number("newest_frame", newest);
+    reply.number("oldest_frame", count ? oldest : 0).number("newest_frame", newest);
 }
 
 static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& reply, char (&path)[512]) {
@@ -46,7 +52,7 @@ static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& rep
     const ShownFrame* found = s_frames && frame >= 0 ? &s_frames[u32(frame) % FRAMES] : nullptr;
     const char* reason = frame < 0                                  ? "missing frame"
                          : !request.text("path", path, sizeof path) ? "missing path"
-                         : !s_frames                                ? "display ring not started (display_ring_stats does it)"
+                         : !s_frames ? "display ring not started (display_ring_stats does it)"
                          : !found->is_there || found->frame != u32(frame) ? "frame not in display ring"
                                                                           : nullptr;
     if (reason) reply.fail(reason);
@@ -57,11 +63,12 @@ static void get_picture(const DebugRequest& request, DebugReply& reply) {
     char path[512];
     const ShownFrame* f = find_frame(request, reply, path);
     if (!f) return;
-    if (f->display.disabled || f->display.width <= 0 || f->display.height <= 0) return reply.fail("display disabled");
+    if (f->display.disabled || f->display.width <= 0 || f->display.height <= 0)
+        return reply.fail("display disabled");
     const DebugPicture picture = picture_of(f->vram, f->display);
     if (!write_picture(path, picture)) return reply.fail("cannot open file");
-    reply.number("frame", f->frame).text("path", path).number("width", picture.width).number("height", picture.height);
-    reply.number("depth24", f->display.is_24bit);
+    reply.number("frame", f->frame).text("path", path).number("width", picture.width);
+    reply.number("height", picture.height).number("depth24", f->display.is_24bit);
 }
 
 // All of video memory: 16-bit words, row by row.

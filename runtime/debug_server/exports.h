@@ -4,6 +4,7 @@
 #include "runtime/debug_server/reply.h"
 #include "runtime/gpu/gpu.h"
 
+#include <map>
 #include <vector>
 
 // --- Pictures ---------------------------------------------------------------------------------------------------------
@@ -18,6 +19,9 @@ bool write_picture(const char* path, const DebugPicture& picture);
 const char* write_display(const char* path, u32* width, u32* height);
 
 const char* renderer_name(); // of the one that draws
+bool capture_is_frozen();    // a moment was marked: what led to it stays
+
+std::map<u32, u32> count_unknown_addresses(); // that the guest went to lately; how often to each
 
 // --- The latest entries of recorders, as an array ---------------------------------------------------------------------
 void add_latest_stores(DebugReply& reply, const char* key, int count); // into watched memory

@@ -1,10 +1,12 @@
 // The last ten minutes, frame by frame: registers, display, pad, and the memory that someone asked to keep.
+#include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio_debug.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/memory/memory.h"
 
@@ -20,6 +22,8 @@ struct FrameRecord {
     u32 gpr[32], hi, lo;
     u32 status, cause, epc;
     u32 i_stat, i_mask;
+    u32 function;   // that the guest was in
+    u64 dispatches; // until then
     u16 display_x, display_y, display_width, display_height;
     bool display_disabled;
     u16 pad_buttons, sio_stat, sio_ctrl;
@@ -32,12 +36,20 @@ u32 s_count;            // recorded frames, from s_first to s_last, some of whic
 u32 s_first, s_last;
 u32 s_snapshot_addresses[SNAPSHOTS];
 
+// Frames aren't compared with anything.
+enum { NOT_VERIFIED = -1 };
+
 u32 oldest_frame() { return s_last - s_first < HISTORY ? s_first : s_last - (HISTORY - 1); }
 
 const FrameRecord* find_record(int frame) {
     if (!s_count || frame < 0 || u32(frame) < oldest_frame() || u32(frame) > s_last) return nullptr;
     const FrameRecord& record = s_history[u32(frame) % HISTORY];
     return record.frame == u32(frame) ? &record : nullptr;
+}
+
+u32 count_dispatches(const FrameRecord& record) {
+    const FrameRecord* before = find_record(int(record.frame) - 1);
+    return before ? u32(record.dispatches - before->dispatches) : 0;
 }
 
 void note_frame(u32 frame) {
@@ -62,6 +74,8 @@ void record_frame(const CPUState& cpu, u32 frame) {
     record.epc = cpu.cop0[COP0_EPC];
     record.i_stat = i_stat;
     record.i_mask = i_mask;
+    record.function = g_guest_place.function;
+    record.dispatches = g_disp_tail_seq;
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
     record.display_x = u16(display.x);
@@ -96,20 +110,14 @@ static const FrameRecord* wanted_record(const DebugRequest& request, DebugReply&
 static void get_frame(const DebugRequest& request, DebugReply& reply) {
     const FrameRecord* r = wanted_record(request, reply);
     if (!r) return;
-    reply.number("frame", r->frame)
-        .hex("cop0_sr", r->status)
-        .hex("cop0_cause", r->cause)
-        .hex("cop0_epc", r->epc);
-    reply.hex("i_stat", r->i_stat).hex("i_mask", r->i_mask);
-    reply.object("display").number("x", r->display_x).number("y", r->display_y);
-    reply.number("w", r->display_width)
-        .number("h", r->display_height)
-        .number("disabled", r->display_disabled)
-        .close();
-    reply.hex("pad_buttons", r->pad_buttons, 4)
-        .hex("sio_stat", r->sio_stat, 4)
-        .hex("sio_ctrl", r->sio_ctrl, 4);
-    reply.array("gpr");
+    reply.number("frame", r->frame).number("verify_pass", NOT_VERIFIED).number("diff_count", 0);
+    reply.hex("cop0_sr", r->status).hex("cop0_cause", r->cause).hex("cop0_epc", r->epc);
+    reply.hex("i_stat", r->i_stat).hex("i_mask", r->i_mask).object("display").number("x", r->display_x);
+    reply.number("y", r->display_y).number("w", r->display_width).number("h", r->display_height);
+    reply.number("disabled", r->display_disabled).close().hex("pad_buttons", r->pad_buttons, 4);
+    reply.hex("sio_stat", r->sio_stat, 4).hex("sio_ctrl", r->sio_ctrl, 4);
+    reply.number("dispatch_count", count_dispatches(*r)).number("total_dispatches", i64(r->dispatches));
+    reply.hex("last_func", r->function).array("gpr");
     for (u32 value : r->gpr) reply.hex(nullptr, value);
     reply.close().hex("hi", r->hi).hex("lo", r->lo);
 }
@@ -141,10 +149,12 @@ static void list_frames(const DebugRequest& request, DebugReply& reply, const ch
 static void frame_range(const DebugRequest& request, DebugReply& reply) {
     list_frames(request, reply, "frames", [&](int frame, const FrameRecord* r) {
         reply.object().number("frame", frame);
-        if (r)
-            reply.hex("sr", r->status).hex("i_stat", r->i_stat).hex("pad", r->pad_buttons, 4);
-        else
+        if (r) {
+            reply.number("verify", NOT_VERIFIED).hex("sr", r->status).hex("i_stat", r->i_stat);
+            reply.hex("pad", r->pad_buttons, 4);
+        } else {
             reply.flag("available", false);
+        }
         reply.close();
     });
 }
@@ -152,8 +162,9 @@ static void frame_range(const DebugRequest& request, DebugReply& reply) {
 static void frame_timeseries(const DebugRequest& request, DebugReply& reply) {
     list_frames(request, reply, "ts", [&](int, const FrameRecord* r) {
         if (!r) return void(reply.members("null"));
-        reply.object().number("f", r->frame).hex("sr", r->status).hex("ist", r->i_stat).hex("imk", r->i_mask);
-        reply.hex("pad", r->pad_buttons, 4).close();
+        reply.object().number("f", r->frame).number("v", NOT_VERIFIED).number("dc", count_dispatches(*r));
+        reply.hex("sr", r->status).hex("ist", r->i_stat).hex("imk", r->i_mask).hex("pad", r->pad_buttons, 4);
+        reply.close();
     });
 }
 

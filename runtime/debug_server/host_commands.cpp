@@ -25,6 +25,13 @@ static void push_key(const DebugRequest& request, DebugReply& reply) {
 static void push_button(const DebugRequest& request, DebugReply& reply) {
     push(request, reply, psx_debug_push_host_button);
 }
+// Hotkeys that draw the machine's insides over the picture. There are none.
+static void push_debug_hotkey(const DebugRequest& request, DebugReply& reply) {
+    const int key = request.number("key", -1);
+    const bool is_one = (key >= 0 && key <= 9) || (key >= 110 && key <= 112);
+    reply.set_ok(false);
+    reply.text("state", is_one ? "unavailable (debug tools not built)" : "");
+}
 static void push_mouse(const DebugRequest& request, DebugReply& reply) {
     const int x = request.number("x", 0), y = request.number("y", 0), wheel = request.number("wheel", 0);
     reply.set_ok(psx_debug_push_host_mouse(float(x), float(y), wheel));
@@ -92,9 +99,8 @@ static void tell_netplay(const DebugRequest&, DebugReply& reply) {
 }
 
 static const DebugCommand s_commands[] = {
-    {"host_key", push_key},          {"host_button", push_button},
-    {"host_mouse", push_mouse},      {"turbo", set_turbo},
-    {"turbo_state", tell_turbo},     {"menu_host", tell_menu_host},
-    {"runtime_menu", use_disc_menu}, {"netplay_status", tell_netplay},
+    {"host_key", push_key},        {"host_button", push_button},     {"host_mouse", push_mouse},
+    {"turbo", set_turbo},          {"debug_key", push_debug_hotkey}, {"turbo_state", tell_turbo},
+    {"menu_host", tell_menu_host}, {"runtime_menu", use_disc_menu},  {"netplay_status", tell_netplay},
 };
 const DebugFamily HOST_COMMANDS = s_commands;

@@ -4,7 +4,6 @@
 #include "runtime/diagnostics/host_spans.h"
 #include "runtime/diagnostics/latency_ring.h"
 #include "runtime/diagnostics/launch_timing.h"
-#include "runtime/diagnostics/stack_profile.h"
 #include "runtime/frame/cadence.h"
 
 static void tell_latency(const DebugRequest& request, DebugReply& reply) {
@@ -20,8 +19,9 @@ static void tell_latency(const DebugRequest& request, DebugReply& reply) {
     reply.number("frames", i64(latency_ring_frames()));
     for (const auto& span : SPANS) {
         const LatencyStats s = latency_ring_stats(span.from, span.to, window);
-        reply.object(span.key).real("mean_us", s.mean_us, 1).real("min_us", s.min_us, 1).real("max_us", s.max_us, 1);
-        reply.real("p50_us", s.p50_us, 1).real("p95_us", s.p95_us, 1).number("n", s.count).close();
+        reply.object(span.key).real("mean_us", s.mean_us, 1).real("min_us", s.min_us, 1);
+        reply.real("max_us", s.max_us, 1).real("p50_us", s.p50_us, 1).real("p95_us", s.p95_us, 1);
+        reply.number("n", s.count).close();
     }
     reply.close();
     if (request.flag("raw") != 1) return;
@@ -44,13 +44,14 @@ static void list_spans(const DebugRequest& request, DebugReply& reply) {
     const u64 total = host_span_total(), oldest = total - std::min<u64>(total, HOST_SPANS);
     const int from = request.number("from", -1);
     int left = request.number("n", 4096, 1, HOST_SPANS);
-    reply.number("total", i64(total)).number("oldest", i64(oldest)).number("now_us", i64(host_clock_us())).array("events");
+    reply.number("total", i64(total)).number("oldest", i64(oldest)).number("now_us", i64(host_clock_us()));
+    reply.array("events");
     for (u64 n = std::max(oldest, u64(std::max(from, 0))); n < total && left; n++) {
         HostSpan s;
         if (!host_span_get(n, s)) continue;
-        reply.array().number(nullptr, i64(n)).text(nullptr, host_span_kind_name(s.kind)).number(nullptr, i64(s.start_us));
-        reply.number(nullptr, s.duration_us).number(nullptr, s.frame).number(nullptr, s.on_main_thread);
-        reply.number(nullptr, s.argument).close();
+        reply.array().number(nullptr, i64(n)).text(nullptr, host_span_kind_name(s.kind));
+        reply.number(nullptr, i64(s.start_us)).number(nullptr, s.duration_us).number(nullptr, s.frame);
+        reply.number(nullptr, s.on_main_thread).number(nullptr, s.argument).close();
         left--;
     }
 }
@@ -76,29 +77,19 @@ static void list_launch_steps(const DebugRequest& request, DebugReply& reply) {
     u64 total, overwritten;
     const u32 most = u32(request.number("count", std::size(s_records), 1, std::size(s_records)));
     const u32 count = host_launch_timing_snapshot(s_records, most, &total, &overwritten);
-    reply.text("clock", "steady_us").number("capacity", std::size(s_records)).number("total", i64(total));
+    reply.text("clock", "steady_us").flag("nested_durations_overlap", true);
+    reply.number("capacity", std::size(s_records)).number("total", i64(total));
     reply.number("overwritten", i64(overwritten)).array("entries");
     for (const HostLaunchTimingRecord& r : std::span(s_records, count)) {
-        reply.object().number("seq", i64(r.sequence)).number("scope_id", i64(r.span)).number("parent_id", i64(r.parent));
-        reply.text("stage", host_launch_timing_stage_name(r.stage)).number("start_us", i64(r.start_us));
-        reply.number("duration_us", i64(r.duration_us)).number("ok", r.ok).text("package", r.package);
-        reply.text("feature", r.feature).number("labels_truncated", i64(r.labels_truncated)).close();
+        reply.object().number("seq", i64(r.sequence)).number("scope_id", i64(r.span));
+        reply.number("parent_id", i64(r.parent)).text("stage", host_launch_timing_stage_name(r.stage));
+        reply.number("start_us", i64(r.start_us)).number("duration_us", i64(r.duration_us));
+        reply.number("ok", r.ok).text("package", r.package).text("feature", r.feature);
+        reply.number("labels_truncated", i64(r.labels_truncated)).close();
     }
 }
 
-static void tell_stack(const DebugRequest&, DebugReply& reply) {
-    if (!g_stack_profile.armed() && !g_stack_profile.arm(STACK_PROFILE_RECORDS)) return reply.fail("oom");
-    reply.object("sp").object("now").number("f", g_stack_now.frame).number("kb", g_stack_now.kib).close();
-    reply.number("max_kb", g_stack_deepest.kib).number("stride", STACK_PROFILE_STRIDE);
-    reply.number("count", i64(g_stack_profile.total() - g_stack_profile.oldest())).array("samples");
-    for (u64 n = g_stack_profile.oldest(); n < g_stack_profile.total(); n++)
-        if (const StackDepth* depth = g_stack_profile.get(n))
-            reply.object().number("f", depth->frame).number("kb", depth->kib).close();
-    reply.close().close();
-}
-
 static const DebugCommand s_commands[] = {{"latency", tell_latency},
-                                          {"stack_profile", tell_stack},
                                           {"host_span_ring", list_spans},
                                           {"frame_wall_ring", list_frames},
                                           {"host_launch_timings", list_launch_steps}};

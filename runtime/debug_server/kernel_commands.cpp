@@ -1,12 +1,11 @@
-// The guest's kernel: which one it is, its threads, events and console, and what was called most.
+// The guest's kernel: which one it is, its console and events, and what the guest calls.
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
-#include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/ring_lists.h"
-#include "runtime/diagnostics/thread_trace.h"
 #include "runtime/frame/guest_tty.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/include/bios_backend.h"
+#include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"
 
 #include <map>
@@ -15,9 +14,10 @@
 static void tell_image(const DebugRequest&, DebugReply& reply) {
     const PsxBiosImage& image = psx_bios_image;
     reply.text("image_id", image.image_id).text("sha256", image.sha256).hex("crc32", image.crc32);
-    reply.number("size", image.size).number("bundled", image.bundled).hex("kbless_ram_lo", image.kbless_ram_lo);
-    reply.hex("kbless_ram_hi", image.kbless_ram_hi).hex("kbless_rom_off", image.kbless_rom_off);
-    reply.hex("shell_entry_phys", image.shell_entry_phys).hex("deliver_event_ret", image.deliver_event_ret);
+    reply.number("size", image.size).number("bundled", image.bundled);
+    reply.hex("kbless_ram_lo", image.kbless_ram_lo).hex("kbless_ram_hi", image.kbless_ram_hi);
+    reply.hex("kbless_rom_off", image.kbless_rom_off).hex("shell_entry_phys", image.shell_entry_phys);
+    reply.hex("deliver_event_ret", image.deliver_event_ret);
     const u32 loaded = memory_get_bios_checksum();
     reply.hex("image_wordsum", image.image_wordsum).hex("loaded_wordsum", loaded);
     reply.number("match", image.image_wordsum == loaded);
@@ -30,29 +30,79 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
     reply.number("total", i64(total)).number("tail", i64(text.size())).bytes("hex", text.data(), text.size());
 }
 
-// How often the guest called each function of the kernel's tables, as far as hle_dump still has the calls.
+// --- Calls of its functions: recorded from the first question on ------------------------------------------------------
+
+static RingView<const BiosCall* (*)(u64)> calls() {
+    return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry};
+}
+
+static void list_calls(const DebugRequest& request, DebugReply& reply) {
+    psx_hle_ring_arm();
+    const int tail = request.number("tail", 0, 0, BIOS_CALL_RECORDS);
+    const int fn = request.number("fn", -1), route = request.number("route", -1);
+    const i64 since = request.number("since", -1);
+    if (!tail) {
+        reply.text("backend", psx_bios_hle_backend_name());
+        reply.number("boot_skip", psx_bios_hle_boot_skip_enabled());
+        reply.number("boot_turbo_active", psx_bios_hle_boot_turbo_active());
+        reply.number("total", i64(calls().total()));
+        return;
+    }
+    RingList how = {since < 0 ? tail : int(BIOS_CALL_RECORDS)};
+    how.first = u64(std::max<i64>(since, 0));
+    reply.number("start", i64(std::max(how.first, calls().oldest())));
+    list_ring(
+        reply, calls(), how,
+        [=](u64, const BiosCall& call) {
+            return (fn < 0 || u32(fn) == call.function) && (route < 0 || route == call.kind);
+        },
+        [](DebugReply& to, u64 n, const BiosCall& call) {
+            to.object().number("seq", i64(n)).number("cycle", i64(call.cycle));
+            to.number("cycle_last", i64(call.cycle_last)).hex("vec", call.vector, 1);
+            to.hex("fn", call.function, 2).hex("a0", call.a0).hex("a1", call.a1).hex("a2", call.a2);
+            to.hex("a3", call.a3).hex("ra", call.ra).hex("v0", call.v0).number("repeat", call.repeat);
+            to.hex("tcb", call.thread).number("exc", call.in_exception).number("route", call.kind).close();
+        });
+    reply.number("truncated", reply.is_full());
+}
+
+// How often the guest called each of them, or with "tail" the latest calls.
 static void count_calls(const DebugRequest& request, DebugReply& reply) {
     psx_hle_ring_arm();
     const int index = request.number("index", -1), table = request.number("table", -1);
-    const u64 total = psx_hle_ring_seq();
-    std::map<std::pair<u32, u32>, u64> counts;
-    for (u64 n = total - std::min<u64>(total, BIOS_CALL_RECORDS); n < total; n++) {
-        const BiosCall* call = psx_hle_ring_entry(n);
-        const bool wanted =
-            call && (index < 0 || call->function == u32(index)) && (table < 0 || call->vector == u32(table));
-        if (wanted) counts[{call->vector, call->function}] += 1 + call->repeat;
+    const int tail = request.number("tail", 0, 0, BIOS_CALL_RECORDS);
+    const auto wanted = [=](u64, const BiosCall& call) {
+        return (index < 0 || call.function == u32(index)) && (table < 0 || call.vector == u32(table));
+    };
+    if (tail) {
+        list_ring(reply, calls(), {tail, LATEST_ONES, "entries", "tail"}, wanted,
+                  [](DebugReply& to, u64 n, const BiosCall& call) {
+                      to.object().number("seq", i64(n)).hex("table", call.vector, 2);
+                      to.hex("index", call.function, 2).hex("a0", call.a0).hex("a1", call.a1);
+                      to.hex("a2", call.a2).hex("a3", call.a3).hex("ra", call.ra);
+                      to.number("in_exc", call.in_exception).number("repeat", call.repeat).close();
+                  });
+        return;
     }
-    reply.number("total", i64(total)).number("unique", i64(counts.size())).array("counts");
-    for (const auto& [call, count] : counts)
-        reply.object().hex("table", call.first, 2).hex("index", call.second, 2).number("count", i64(count)).close();
+    std::map<std::pair<u32, u32>, u64> counts;
+    for (u64 n = calls().oldest(); n < calls().total(); n++)
+        if (const BiosCall* call = psx_hle_ring_entry(n); call && wanted(n, *call))
+            counts[{call->vector, call->function}] += 1 + call->repeat;
+    reply.number("total", i64(calls().total())).number("unique", i64(counts.size())).array("counts");
+    for (const auto& [call, count] : counts) {
+        reply.object().hex("table", call.first, 2).hex("index", call.second, 2).number("count", i64(count));
+        reply.close();
+    }
 }
+
+// --- Its state in memory ----------------------------------------------------------------------------------------------
 
 static void tell_events(const DebugRequest&, DebugReply& reply) {
     enum : u32 { TABLE = 0x120, BYTES = 0x124, BLOCK_BYTES = 28, MOST = 32 };
     const u32 base = psx_guest_read_word(TABLE), bytes = psx_guest_read_word(BYTES);
     const u32 count = std::min<u32>(bytes / BLOCK_BYTES, MOST);
-    reply.object("snapshot").hex("evcb_base", base).number("evcb_total_bytes", bytes).number("entry_count", count);
-    reply.number("frame", i64(interrupts_vblank_count())).array("entries");
+    reply.object("snapshot").hex("evcb_base", base).number("evcb_total_bytes", bytes);
+    reply.number("entry_count", count).number("frame", i64(interrupts_vblank_count())).array("entries");
     for (u32 i = 0; i < count; i++) {
         reply.object().number("i", i);
         u32 at = base + i * BLOCK_BYTES;
@@ -64,53 +114,16 @@ static void tell_events(const DebugRequest&, DebugReply& reply) {
     }
 }
 
-// --- Threads: recorded from the first question on ---------------------------------------------------------------------
-
-static void show_thread_event(DebugReply& reply, u64 n, const ThreadEvent& e) {
-    reply.object().number("seq", i64(n)).number("cycle", i64(e.cycle)).number("kind", e.kind);
-    reply.text("name", thread_event_name(e.kind)).hex("current_tcb", e.current).hex("target_tcb", e.target);
-    reply.hex("target_pc", e.pc).hex("func", e.function).hex("store_pc", e.store_pc).hex("ra", e.ra).hex("sp", e.sp);
-    reply.hex("a0", e.a0).hex("a1", e.a1).hex("sr", e.status).hex("epc", e.epc).hex("istat", e.i_stat);
-    reply.hex("imask", e.i_mask).number("frame", e.frame).number("in_exc", e.in_exception).close();
+static void tell_kernel_code(const DebugRequest&, DebugReply& reply) {
+    KernelBlessStats s;
+    psx_kernel_bless_stats(&s);
+    reply.number("entries", s.bodies).number("clean", i64(s.blessed)).number("mismatch", i64(s.mismatches));
+    reply.number("native_hits", i64(s.native_hits)).number("verifies", i64(s.verifies));
+    reply.number("invalidations", i64(s.invalidations)).number("patch_ranges", s.patch_ranges);
+    reply.number("patch_skips", i64(s.patch_skips));
 }
 
-void add_latest_thread_events(DebugReply& reply, const char* key, int count) {
-    add_latest(reply, key, thread_trace(), count, show_thread_event);
-}
-
-static void list_threads(const DebugRequest& request, DebugReply& reply) {
-    thread_trace_arm();
-    const DebugRange frames = frames_wanted(request);
-    const int kind = request.number("kind", -1);
-    u32 thread = 0;
-    request.word("tcb", &thread);
-    list_latest(reply, thread_trace(), request.number("count", 200, 0, THREAD_EVENTS),
-                [&](u64 n, const ThreadEvent& e) {
-                    const bool is_it = !thread || e.current == thread || e.target == thread;
-                    if (!is_it || (kind >= 0 && u32(kind) != e.kind) || !frames.holds(e.frame)) return false;
-                    show_thread_event(reply, n, e);
-                    return true;
-                });
-}
-
-static void list_contexts(const DebugRequest& request, DebugReply& reply) {
-    thread_trace_arm();
-    list_backwards(reply, thread_trace(), request.number("count", 64, 0, 256), [&](u64 n, const ThreadEvent& e) {
-        if (e.kind != THREAD_SAVE && e.kind != THREAD_RESTORE) return false;
-        reply.object().number("seq", i64(n)).number("frame", e.frame).text("op", thread_event_name(e.kind));
-        reply.hex("tcb", e.target).hex("resume_pc", e.pc).hex("sp", e.sp).hex("ra", e.ra).hex("sr", e.status);
-        reply.hex("epc", e.epc).close();
-        return true;
-    });
-}
-
-static void clear_threads(const DebugRequest&, DebugReply&) { empty_ring(thread_trace()); }
-
-static const DebugCommand s_commands[] = {{"bios_info", tell_image},
-                                          {"guest_tty_dump", tell_console},
-                                          {"bioscall_dump", count_calls},
-                                          {"evcb_snapshot", tell_events},
-                                          {"thread_trace", list_threads},
-                                          {"thread_ctx_ring", list_contexts},
-                                          {"thread_trace_clear", clear_threads}};
+static const DebugCommand s_commands[] = {{"bios_info", tell_image},      {"guest_tty_dump", tell_console},
+                                          {"bioscall_dump", count_calls}, {"evcb_snapshot", tell_events},
+                                          {"hle_dump", list_calls},       {"kernel_bless", tell_kernel_code}};
 const DebugFamily KERNEL_COMMANDS = s_commands;

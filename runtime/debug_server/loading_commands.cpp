@@ -38,9 +38,9 @@ static void discard_hurried_sound(const DebugRequest& request, DebugReply& reply
 static void tell_movies(const DebugRequest&, DebugReply& reply) {
     const MdecReport& movie = mdec_report();
     reply.text("config_path", "(null)").number("auto_skip_fmv", g_auto_skip_fmv);
-    reply.number("fmv_skip_no_xa_hold", g_fmv_skip_no_xa_hold)
-        .hex("fmv_skip_total_table", g_fmv_skip_total_table);
-    reply.hex("fmv_skip_movie_id", g_fmv_skip_movie_id).number("mdec_decode_count", mdec_get_decode_count());
+    reply.number("fmv_skip_no_xa_hold", g_fmv_skip_no_xa_hold);
+    reply.hex("fmv_skip_total_table", g_fmv_skip_total_table).hex("fmv_skip_movie_id", g_fmv_skip_movie_id);
+    reply.number("mdec_decode_count", mdec_get_decode_count());
     reply.number("mdec_decode_macroblocks", movie.blocks_done).number("mdec_dma_out_words", movie.words_read);
     reply.number("xa_stream_active", cdrom_xa_stream_active());
     reply.number("cd_dataready_fires", i64(cdrom_get_dataready_fires()));

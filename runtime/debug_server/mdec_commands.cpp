@@ -1,9 +1,8 @@
+// The movie decoder: as it stands, and what it did lately.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/mdec/mdec_debug.h"
-
-#include <cstdlib>
 
 static void tell_state(const DebugRequest&, DebugReply& reply) {
     const MdecDebugState state = mdec_debug_state();
@@ -13,13 +12,12 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
     reply.number("output_pos", state.output_position).number("output_depth", state.depth);
     reply.number("output_signed", state.is_signed).number("output_bit15", state.bit15);
     reply.number("busy", state.status >> 29 & 1).number("input_full", state.status >> 30 & 1);
-    reply.number("enable_dma_in", state.dma_in)
-        .number("enable_dma_out", state.dma_out)
-        .hex("last_status", state.status);
-    reply.number("decode_macroblocks", report.blocks_done).number("decode_blocks", report.blocks_started);
-    reply.number("decode_stop_reason", report.result).number("decode_input_pos", report.codes_used);
-    reply.number("decode_input_end", report.codes).number("dma_in_words", report.dma_in_words);
-    reply.number("dma_out_words", report.words_read).number("dma_read_underflows", report.underflows);
+    reply.number("enable_dma_in", state.dma_in).number("enable_dma_out", state.dma_out);
+    reply.hex("last_status", state.status).number("decode_macroblocks", report.blocks_done);
+    reply.number("decode_blocks", report.blocks_started).number("decode_stop_reason", report.result);
+    reply.number("decode_input_pos", report.codes_used).number("decode_input_end", report.codes);
+    reply.number("dma_in_words", report.dma_in_words).number("dma_out_words", report.words_read);
+    reply.number("dma_read_underflows", report.underflows);
     reply.number("trace_total", i64(mdec_debug_events().total()));
 }
 
@@ -36,29 +34,20 @@ static const char* name_of(MdecEventKind kind) {
     return "unknown";
 }
 
-static u64 read_sequence(const DebugRequest& request, const char* key, u64 fallback) {
-    char digits[32];
-    return request.text(key, digits, sizeof digits) ? strtoull(digits, nullptr, 0) : fallback;
-}
-
 static void list_events(const DebugRequest& request, DebugReply& reply) {
     Ring<MdecEvent>& ring = mdec_debug_events();
-    const u64 total = ring.total(), end = std::min(read_sequence(request, "seq_hi", total), total);
-    const u64 first =
-        std::max(read_sequence(request, "seq_lo", total - std::min<u64>(total, 256)), ring.oldest());
-    const u64 count = u64(request.number("count", 256, 1, 4096));
-    reply.number("seq_lo", i64(first)).number("seq_hi", i64(end));
-    list_entries(reply, ring, first, std::min(end, first + count), [&](u64 n, const MdecEvent& e) {
-        reply.object()
-            .number("seq", i64(n))
-            .number("frame", e.frame)
-            .text("kind", name_of(e.kind))
-            .hex("value", e.value);
-        reply.hex("command", e.state.command).number("input_count", e.state.codes_received);
-        reply.number("expected_halfwords", e.state.codes_expected)
-            .number("output_size", e.state.output_bytes);
-        reply.number("output_pos", e.state.output_position).close();
-        return true;
+    const u64 total = ring.total();
+    RingList how = {request.number("count", 256, 1, 4096), FIRST_ONES};
+    how.first = std::max(request.big_number("seq_lo", total - std::min<u64>(total, 256)), ring.oldest());
+    how.end = std::min(request.big_number("seq_hi", total), total);
+    reply.number("seq_lo", i64(how.first)).number("seq_hi", i64(how.end));
+    list_ring(reply, ring, how, EVERY_ENTRY, [](DebugReply& to, u64 n, const MdecEvent& e) {
+        to.object().number("seq", i64(n)).number("frame", e.frame).text("kind", name_of(e.kind));
+        to.hex("value", e.value).hex("command", e.state.command);
+        to.number("input_count", e.state.codes_received).number("expected_halfwords", e.state.codes_expected);
+        to.number("output_size", e.state.output_bytes).number("output_pos", e.state.output_position);
+        to.number("macroblocks", e.macroblocks).number("blocks", e.blocks).number("stop_reason", e.result);
+        to.number("underruns", e.underflows).close();
     });
 }
 

@@ -38,11 +38,9 @@ static void read_registers(const DebugRequest& request, DebugReply& reply) {
     const CPUState& cpu = *request.cpu;
     reply.number("frame", i64(interrupts_vblank_count())).array("gpr");
     for (u32 i = 0; i < 32; i++) reply.hex(nullptr, cpu.gpr[i]);
-    reply.close().hex("hi", cpu.hi).hex("lo", cpu.lo);
-    reply.hex("cop0_sr", cpu.cop0[COP0_SR])
-        .hex("cop0_cause", cpu.cop0[COP0_CAUSE])
-        .hex("cop0_epc", cpu.cop0[COP0_EPC]);
-    reply.hex("i_stat", i_stat).hex("i_mask", i_mask).hex("pc", request.pc);
+    reply.close().hex("hi", cpu.hi).hex("lo", cpu.lo).hex("cop0_sr", cpu.cop0[COP0_SR]);
+    reply.hex("cop0_cause", cpu.cop0[COP0_CAUSE]).hex("cop0_epc", cpu.cop0[COP0_EPC]).hex("i_stat", i_stat);
+    reply.hex("i_mask", i_mask).hex("pc", request.pc);
 }
 
 // --- Watchpoints: compared once a frame, changes go to standard error ---------------------------------------------------

@@ -19,12 +19,10 @@ static void tell_counters(const DebugRequest&, DebugReply& reply) {
     u64 values[MOST], vblanks[MOST], overflow;
     const int count = psx_mod_counters_snapshot(names, values, vblanks, MOST, &overflow);
     reply.number("frame", i64(g_mod_vblanks)).array("counters");
-    for (int i = 0; i < count && i < MOST; i++)
-        reply.object()
-            .text("name", names[i])
-            .number("count", i64(values[i]))
-            .number("last_frame", i64(vblanks[i]))
-            .close();
+    for (int i = 0; i < count && i < MOST; i++) {
+        reply.object().text("name", names[i]).number("count", i64(values[i]));
+        reply.number("last_frame", i64(vblanks[i])).close();
+    }
     reply.close().number("overflow", i64(overflow));
 }
 
@@ -50,13 +48,17 @@ static void tell_resident(const DebugRequest&, DebugReply& reply) {
 static void list_resident_reads(const DebugRequest& request, DebugReply& reply) {
     const int most = request.number("count", 4096);
     if (most <= 0) return reply.fail("count must be positive");
-    const std::string events =
-        psx_resident_events_json(request.number("frame_lo", 0, 0, INT_MAX), request.number("frame_hi", -1), most);
+    const std::string events = psx_resident_events_json(request.number("frame_lo", 0, 0, INT_MAX),
+                                                        request.number("frame_hi", -1), most);
     reply.members(events.substr(1, events.size() - 2).c_str());
 }
 
 static const DebugCommand s_commands[] = {
-    {"game_options", tell_game_options}, {"mod_counters", tell_counters},     {"mod_cmd", run_command},
-    {"xlate", tell_texts},               {"resident_status", tell_resident}, {"resident_events", list_resident_reads},
+    {"game_options", tell_game_options},
+    {"mod_counters", tell_counters},
+    {"mod_cmd", run_command},
+    {"xlate", tell_texts},
+    {"resident_status", tell_resident},
+    {"resident_events", list_resident_reads},
 };
 const DebugFamily MOD_COMMANDS = s_commands;

@@ -19,14 +19,13 @@ static void tell_loader(const DebugRequest&, DebugReply& reply) {
     const OverlayCounters c = overlay_loader_get_counters();
     reply.text("abi", overlay_loader_arch_abi()).hex("codegen_hash", overlay_loader_codegen_hash());
     reply.text("last_msg", overlay_loader_last_msg()).number("native_exec", overlay_loader_get_native_exec());
-    reply.number("libraries", overlay_loader_library_count(false))
-        .number("libraries_loaded", overlay_loader_library_count(true));
+    reply.number("libraries", overlay_loader_library_count(false));
+    reply.number("libraries_loaded", overlay_loader_library_count(true));
     reply.number("functions", i64(c.functions)).number("functions_loaded", i64(c.loaded));
-    reply.number("dispatch_native", i64(c.found))
-        .number("compared", i64(c.compared))
-        .number("invalidations", i64(c.replaced));
-    reply.number("candidate_overflow", i64(c.left_out));
-    reply.number("image_warm_loaded", overlay_images_warm()).number("image_warm_pending", overlay_images_pending());
+    reply.number("dispatch_native", i64(c.found)).number("compared", i64(c.compared));
+    reply.number("invalidations", i64(c.replaced)).number("candidate_overflow", i64(c.left_out));
+    reply.number("image_warm_loaded", overlay_images_warm());
+    reply.number("image_warm_pending", overlay_images_pending());
 }
 
 // Why a function runs natively, or doesn't.
@@ -35,11 +34,45 @@ static void list_candidates(const DebugRequest& request, DebugReply& reply) {
     const bool has_address = request.word("pc", &address);
     if (has_address) reply.hex("pc", address);
     reply.array("candidates");
-    for (const OverlayFunction& f : has_address ? overlay_loader_functions_at(address) : overlay_loader_functions()) {
+    for (const OverlayFunction& f :
+         has_address ? overlay_loader_functions_at(address) : overlay_loader_functions()) {
         if (reply.is_full()) break;
         reply.object().hex("addr", f.address).text("library", f.library.c_str()).hex("crc32", f.crc);
         reply.flag("in_memory", f.in_memory).flag("may_run", f.may_run).close();
     }
+}
+
+// Which of the functions for an address would run now.
+static void probe_candidates(const DebugRequest& request, DebugReply& reply) {
+    static u32 s_address;
+    request.word("addr", &s_address);
+    const std::vector<OverlayFunction> functions = overlay_loader_functions_at(s_address);
+    u64 found = 0, in_memory = 0;
+    int chosen = -1;
+    for (size_t i = 0; i < functions.size(); i++) {
+        found += functions[i].found;
+        in_memory += functions[i].in_memory;
+        if (chosen < 0 && functions[i].in_memory && functions[i].may_run) chosen = int(i);
+    }
+    reply.hex("probe_pc", s_address).number("count", i64(found));
+    reply.hex("chosen_addr", chosen < 0 ? 0 : functions[size_t(chosen)].address).number("ci", chosen);
+    reply.number("chosen_nranges", chosen >= 0).number("cands_in_range", i64(functions.size()));
+    reply.number("crc_matched", i64(in_memory)).number("outcome", chosen >= 0);
+}
+
+// What tells the functions of all libraries apart, as a file.
+static void save_fingerprints(const DebugRequest& request, DebugReply& reply) {
+    char path[512] = "overlay_fp.json";
+    request.text("path", path, sizeof path);
+    const std::vector<OverlayFunction> functions = overlay_loader_functions();
+    DebugReply file;
+    file.begin_plain();
+    file.array("functions");
+    for (const OverlayFunction& f : functions)
+        file.object().hex("addr", f.address).hex("crc32", f.crc).text("library", f.library.c_str()).close();
+    const std::string& text = file.finish();
+    if (!write_file_fast(path, text.data(), text.size())) return reply.fail("open failed");
+    reply.text("file", path).number("entries", i64(functions.size()));
 }
 
 // Functions compiled into the program; each place may have some for different code.
@@ -61,30 +94,37 @@ static void list_built_in(const DebugRequest& request, DebugReply& reply) {
     u32 low = 0, high = 0x20000000;
     request.word("addr_lo", &low);
     request.word("addr_hi", &high);
-    std::erase_if(places, [&](const Place& p) { return (p.address & 0x1FFFFFFF) < low || (p.address & 0x1FFFFFFF) >= high; });
+    std::erase_if(places, [&](const Place& p) {
+        return (p.address & 0x1FFFFFFF) < low || (p.address & 0x1FFFFFFF) >= high;
+    });
     for (const Place& place : places) {
         variants += place.variants;
         hits += place.hits;
     }
-    reply.number("entries", i64(count)).number("total_hits", total).hex("range_lo", low).hex("range_hi", high);
-    reply.number("range_entries", i64(places.size())).number("range_variants", variants).number("range_hits", hits);
+    reply.number("entries", i64(count)).number("total_hits", total).hex("range_lo", low);
+    reply.hex("range_hi", high).number("range_entries", i64(places.size()));
+    reply.number("range_variants", variants).number("range_hits", hits);
 
     std::erase_if(places, [](const Place& place) { return !place.hits; });
-    std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.hits > b.hits; });
+    std::stable_sort(places.begin(), places.end(),
+                     [](const Place& a, const Place& b) { return a.hits > b.hits; });
     reply.number("range_hit_entries", i64(places.size())).array("top");
     places.resize(std::min(places.size(), size_t(request.number("limit", 64, 0, 1024))));
-    for (const Place& place : places)
-        reply.object().hex("addr", place.address).number("variants", place.variants).number("hits", place.hits).close();
+    for (const Place& place : places) {
+        reply.object().hex("addr", place.address).number("variants", place.variants);
+        reply.number("hits", place.hits).close();
+    }
 }
 
 static void list_entries_to_native(const DebugRequest&, DebugReply& reply) {
     Ring<OverlayEntry>& ring = overlay_loader_trace();
     if (!ring.armed()) ring.arm(OVERLAY_ENTRIES);
-    reply.object("ring").number("native_exec", overlay_loader_get_native_exec()).number("calls_total", i64(ring.total()));
-    reply.array("recent");
+    reply.object("ring").number("native_exec", overlay_loader_get_native_exec());
+    reply.number("calls_total", i64(ring.total())).array("recent");
     for (u64 n = ring.total(); n-- > ring.oldest();) {
         const OverlayEntry& entry = *ring.get(n);
-        reply.object().hex("addr", entry.address).hex("crc", entry.crc).number("frame", entry.frame).number("seq", i64(n)).close();
+        reply.object().hex("addr", entry.address).hex("crc", entry.crc).number("frame", entry.frame);
+        reply.number("seq", i64(n)).close();
     }
 }
 
@@ -110,17 +150,20 @@ template <int ON> static void compare_engines(const DebugRequest&, DebugReply& r
 static void list_divergences(const DebugRequest&, DebugReply& reply) {
     const ShadowReport& report = overlay_loader_shadow_report();
     const LockstepCounters counters = lockstep_counters();
-    reply.object("shadow").number("diff_mode", overlay_loader_get_diff_mode()).number("shadow_calls", i64(counters.checked));
-    reply.number("divergences", i64(report.divergences)).number("skipped_device", i64(counters.skipped));
+    reply.object("shadow").number("diff_mode", overlay_loader_get_diff_mode());
+    reply.number("shadow_calls", i64(counters.checked)).number("divergences", i64(report.divergences));
+    reply.number("skipped_device", i64(counters.skipped));
     reply.number("native_exec", overlay_loader_get_native_exec()).array("records");
     for (const Divergence& d : report.records) {
         const bool is_register = d.kind == DIFFERENT_REGISTER, is_store = d.kind == DIFFERENT_STORE;
-        reply.object().number("seq", i64(d.sequence)).hex("addr", d.address).number("kind", d.kind).number("index", d.index);
-        reply.number("reg", is_register ? int(d.index) : -1).hex("reg_native", u32(d.native));
-        reply.hex("reg_interp", u32(d.interpreted)).flag("hi", d.kind == DIFFERENT_HI).flag("lo", d.kind == DIFFERENT_LO);
+        reply.object().number("seq", i64(d.sequence)).hex("addr", d.address).number("kind", d.kind);
+        reply.number("index", d.index).number("reg", is_register ? int(d.index) : -1);
+        reply.hex("reg_native", u32(d.native)).hex("reg_interp", u32(d.interpreted));
+        reply.flag("hi", d.kind == DIFFERENT_HI).flag("lo", d.kind == DIFFERENT_LO);
         reply.number("cycle_native", i64(d.native_cycles)).number("cycle_interp", i64(d.interpreter_cycles));
-        reply.number("trace_ops", d.interpreter_stores).number("replay_ops", d.native_stores).hex("trace_pc", d.pc);
-        reply.hex("trace_addr", d.store_address).hex("trace_expected", is_store ? u32(d.interpreted) : 0);
+        reply.number("trace_ops", d.interpreter_stores).number("replay_ops", d.native_stores);
+        reply.hex("trace_pc", d.pc).hex("trace_addr", d.store_address);
+        reply.hex("trace_expected", is_store ? u32(d.interpreted) : 0);
         reply.hex("trace_actual", is_store ? u32(d.native) : 0).close();
     }
 }
@@ -172,7 +215,8 @@ static void capture(const DebugRequest&, DebugReply& reply) {
 }
 
 static void compile(const DebugRequest&, DebugReply& reply) {
-    reply.flag("started", autocompile_request()).text("backend", overlay_backend_name(overlay_backend_active()));
+    reply.flag("started", autocompile_request());
+    reply.text("backend", overlay_backend_name(overlay_backend_active()));
 }
 
 static void tell_compiler(const DebugRequest&, DebugReply& reply) {
@@ -181,9 +225,9 @@ static void tell_compiler(const DebugRequest&, DebugReply& reply) {
     enum : u64 { LONGEST_PAUSE_MS = 30000 };
     const u64 pause = overlay_autocapture_ms_since_sample();
     const bool is_enabled = overlay_capture_is_enabled();
-    reply.flag("autocapture_enabled", is_enabled).number("triggers", overlay_capture_count()).object("autocapture");
-    reply.flag("wedged", is_enabled && pause > LONGEST_PAUSE_MS).number("ms_since_sample", i64(pause));
-    reply.flag("capture_active", overlay_capture_is_writing()).close();
+    reply.flag("autocapture_enabled", is_enabled).number("triggers", overlay_capture_count());
+    reply.object("autocapture").flag("wedged", is_enabled && pause > LONGEST_PAUSE_MS);
+    reply.number("ms_since_sample", i64(pause)).flag("capture_active", overlay_capture_is_writing()).close();
     reply.members((std::string("\"compile\":") + text).c_str());
 }
 
@@ -215,6 +259,8 @@ static void save_code(const DebugRequest& request, DebugReply& reply) {
 static const DebugCommand s_commands[] = {{"overlay_loader_status", tell_loader},
                                           {"overlay_rescan", rescan},
                                           {"overlay_candidates", list_candidates},
+                                          {"overlay_cps_probe", probe_candidates},
+                                          {"overlay_fp_dump", save_fingerprints},
                                           {"overlay_native_on", run_natively<1>},
                                           {"overlay_native_off", run_natively<0>},
                                           {"overlay_diff_on", compare_engines<1>},

@@ -5,9 +5,11 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/frame_hooks.h"
 #include "runtime/devices/sio/pads.h"
+#include "runtime/input/pad_resolve.h"
 
 #include <cstdlib>
 #include <cstring>
+#include <span>
 
 namespace {
 
@@ -18,10 +20,14 @@ struct PadOverride {
     int frames = 0;          // left; 0: until further notice
     int type = AUTOMATIC;
     int connected = AUTOMATIC;
-    bool has_sticks = false;
+    bool has_sticks = false, has_triggers = false;
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
+    u8 triggers[2] = {0, 0}; // left, right; only mods see how far they are pressed
 };
 PadOverride s_pads[PORTS];
+// A gamepad in the player's hands, as far as the guest can tell: what is held in s_pads[0] goes before it.
+PadOverride s_host_pad;
+bool s_has_host_pad;
 int s_held[PORTS] = {AUTOMATIC, AUTOMATIC}; // what the port was last given
 struct OwnPad {                             // what was plugged in before an override
     int type = AUTOMATIC, connected = AUTOMATIC;
@@ -56,7 +62,7 @@ int next_buttons(int port) {
     PadOverride& pad = s_pads[port];
     const int buttons = pad.buttons;
     if (buttons >= 0 && pad.frames && --pad.frames == 0) pad.buttons = AUTOMATIC;
-    return buttons;
+    return buttons < 0 && port == 0 && s_has_host_pad ? s_host_pad.buttons : buttons;
 }
 
 void set_buttons(int port, int buttons) {
@@ -89,10 +95,13 @@ void override_pads() {
                 [port](int connected) { sio_set_pad_connected(port, connected); });
         plug_in(pad.type, own.type, int(sio_get_pad_analog(port)),
                 [port](int type) { sio_request_pad_type(port, u32(type)); });
-        if (pad.has_sticks)
-            sio_set_pad_sticks(port, pad.sticks[0], pad.sticks[1], pad.sticks[2], pad.sticks[3]);
+        const PadOverride& moved = port == 0 && s_has_host_pad && !pad.has_sticks ? s_host_pad : pad;
+        const u8(&at)[4] = moved.sticks;
+        if (moved.has_sticks) sio_set_pad_sticks(port, at[0], at[1], at[2], at[3]);
         set_buttons(port, next_buttons(port));
     }
+    const PadOverride& pulled = s_pads[0].has_triggers ? s_pads[0] : s_host_pad;
+    hold_triggers(pulled.has_triggers ? pulled.triggers : nullptr);
 }
 
 void read_initial_pad() {
@@ -110,7 +119,7 @@ void read_initial_pad() {
 
 // --- Pressing -------------------------------------------------------------------------------------------------------
 
-static const char* const STICKS[] = {"lx", "ly", "rx", "ry"};
+static const char *const STICKS[] = {"lx", "ly", "rx", "ry"}, *const TRIGGERS[] = {"lt", "rt"};
 
 // Takes over all but the buttons. Null, or what is wrong with the request.
 static const char* read_pad(const DebugRequest& request, PadOverride& pad) {
@@ -123,6 +132,12 @@ static const char* read_pad(const DebugRequest& request, PadOverride& pad) {
         if (position < 0) continue;
         pad.sticks[i] = u8(std::min(position, 255));
         pad.has_sticks = true;
+    }
+    for (int i = 0; i < 2; i++) {
+        const int pressed = request.number(TRIGGERS[i], -1);
+        if (pressed < 0) continue;
+        pad.triggers[i] = u8(std::min(pressed, 255));
+        pad.has_triggers = true;
     }
     return nullptr;
 }
@@ -141,10 +156,24 @@ static void press(const DebugRequest& request, DebugReply& reply) {
     hold(request, reply, buttons >= 0, u32(buttons), request.number("frames", 2, 0, 1 << 30));
 }
 
+static void hold_host_pad(const DebugRequest& request, DebugReply& reply) {
+    enum : u8 { HALF_WAY = 128 };
+    PadOverride pad;
+    if (const char* error = read_pad(request, pad)) return reply.fail(error);
+    u32 buttons = PAD_NO_BUTTONS;
+    request.word("buttons", &buttons);
+    pad.buttons = u16(buttons);
+    if (pad.triggers[0] >= HALF_WAY) pad.buttons &= ~PAD_L2;
+    if (pad.triggers[1] >= HALF_WAY) pad.buttons &= ~PAD_R2;
+    pad.has_sticks = pad.has_triggers = true;
+    s_host_pad = pad;
+    s_has_host_pad = true;
+}
+
 static void set_input(const DebugRequest& request, DebugReply& reply) {
     char layer[16];
     if (request.text("layer", layer, sizeof layer) && !strcmp(layer, "host"))
-        return reply.fail("there is no host layer");
+        return hold_host_pad(request, reply);
     u32 buttons = 0;
     const bool has_buttons = request.word("buttons", &buttons);
     hold(request, reply, has_buttons, buttons, 0);
@@ -154,13 +183,25 @@ static void release(int port) {
     if (s_pads[port].has_sticks) sio_set_pad_sticks(port, 0x80, 0x80, 0x80, 0x80);
     s_pads[port] = {};
 }
+static void release_host_pad() {
+    if (s_has_host_pad) sio_set_pad_sticks(0, 0x80, 0x80, 0x80, 0x80);
+    s_has_host_pad = false;
+    s_host_pad = {};
+}
 
 static void clear_input(const DebugRequest& request, DebugReply&) {
     const int port = request.number("port", 0);
     if (port == 0 || port == 2) release(1);
     if (port == 2) return;
     release(0);
+    release_host_pad();
     s_route.active = false;
+}
+
+static void add_numbers(DebugReply& reply, const char* key, std::span<const u8> values) {
+    reply.array(key);
+    for (const u8 value : values) reply.number(nullptr, value);
+    reply.close();
 }
 
 static void tell_pads(const DebugRequest&, DebugReply& reply) {
@@ -172,21 +213,20 @@ static void tell_pads(const DebugRequest&, DebugReply& reply) {
         sio_get_pad_negcon(port, negcon);
         const u32 type = sio_get_pad_analog(port);
         reply.object(names[port]).hex("buttons", u32(sio_get_pad_buttons_slot(port)), 4);
-        reply.flag("connected", sio_get_pad_connected(port))
-            .flag("analog", type != PAD_DIGITAL)
-            .number("type", type);
-        reply.array("sticks");
-        for (u8 position : sticks) reply.number(nullptr, position);
-        reply.close().array("negcon");
-        for (u8 position : negcon) reply.number(nullptr, position);
-        reply.close().flag("mode_locked", sio_get_pad_mode_locked(port)).close();
+        reply.flag("connected", sio_get_pad_connected(port)).flag("analog", type != PAD_DIGITAL);
+        reply.number("type", type);
+        add_numbers(reply, "sticks", sticks);
+        add_numbers(reply, "negcon", negcon);
+        reply.flag("mode_locked", sio_get_pad_mode_locked(port)).close();
     }
     reply.number("override", s_pads[0].buttons).number("override_frames", s_pads[0].frames);
     reply.number("override_pad_type", s_pads[0].type);
     reply.number("override_p2", s_pads[1].buttons).number("override_p2_frames", s_pads[1].frames);
-    reply.array("override_axes");
-    for (u8 position : s_pads[0].sticks) reply.number(nullptr, position);
-    reply.close().flag("override_axes_valid", s_pads[0].has_sticks);
+    add_numbers(reply, "override_axes", s_pads[0].sticks);
+    reply.flag("override_axes_valid", s_pads[0].has_sticks).flag("host_layer", s_has_host_pad);
+    reply.hex("host_buttons", u32(s_has_host_pad ? s_host_pad.buttons : int(PAD_NO_BUTTONS)), 4);
+    add_numbers(reply, "host_axes", s_host_pad.sticks);
+    reply.number("host_lt", s_host_pad.triggers[0]).number("host_rt", s_host_pad.triggers[1]);
 }
 
 // --- Steps ----------------------------------------------------------------------------------------------------------

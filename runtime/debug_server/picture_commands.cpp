@@ -34,7 +34,9 @@ static DebugPicture picture_of(const u32* argb, int width, int height) {
     return picture;
 }
 
-bool write_picture(const char* path, const DebugPicture& p) { return png_write(path, p.width, p.height, 3, p.rgb.data()); }
+bool write_picture(const char* path, const DebugPicture& p) {
+    return png_write(path, p.width, p.height, 3, p.rgb.data());
+}
 
 // Takes a picture, or says why there is none.
 using TakePicture = const char* (*)(const DebugRequest& request, DebugPicture& out);
@@ -70,10 +72,12 @@ static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     const int width = std::min<i32>(d.width, MOST_COLUMNS), height = std::min<i32>(d.height, MOST_LINES);
     int scale = std::max(gr_scale(), 1);
     std::vector<u32> pixels(size_t(width) * size_t(height) * size_t(scale) * size_t(scale));
-    const u32 written = gr_render_display_hires(pixels.data(), u32(width * scale) * 4, d.x, d.y, width, height);
+    const u32 written =
+        gr_render_display_hires(pixels.data(), u32(width * scale) * 4, d.x, d.y, width, height);
     if (written != pixels.size()) {
         scale = 1;
-        if (!gr_render_display(pixels.data(), u32(width) * 4, d.x, d.y, width, height)) return "no display surface";
+        if (!gr_render_display(pixels.data(), u32(width) * 4, d.x, d.y, width, height))
+            return "no display surface";
     }
     out = picture_of(pixels.data(), width * scale, height * scale);
     return nullptr;
@@ -85,10 +89,12 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     if (!gr_wide_supported()) return "active backend has no wide compositor";
     if (!ws_native_wide_active()) return "native-wide not engaged (extra=0; need a wide game frame)";
     if (const char* reason = find_display(d)) return reason;
-    const int scale = std::max(gr_scale(), 1), width = ws_nw_present_width() * scale, height = d.height * scale;
+    const int scale = std::max(gr_scale(), 1), width = ws_nw_present_width() * scale,
+              height = d.height * scale;
     std::vector<u32> pixels(size_t(width) * size_t(height));
     const int key = request.number("base_x", wide_key(d));
-    if (!gr_render_wide_display(pixels.data(), u32(width) * 4, key, d.y, d.height)) return "no wide surface for displayed buffer";
+    if (!gr_render_wide_display(pixels.data(), u32(width) * 4, key, d.y, d.height))
+        return "no wide surface for displayed buffer";
     out = picture_of(pixels.data(), width, height);
     return nullptr;
 }
@@ -142,7 +148,8 @@ template <size_t N> struct Name {
     char text[N];
     constexpr Name(const char (&from)[N]) { std::copy_n(from, N, text); }
 };
-template <Name USUAL_PATH, TakePicture TAKE> static void shoot(const DebugRequest& request, DebugReply& reply) {
+template <Name USUAL_PATH, TakePicture TAKE>
+static void shoot(const DebugRequest& request, DebugReply& reply) {
     save(request, reply, USUAL_PATH.text, TAKE);
 }
 
@@ -152,7 +159,8 @@ struct Rect {
     int x, y, w, h;
 };
 static Rect wanted_rect(const DebugRequest& request) {
-    return {request.number("x", 0), request.number("y", 0), request.number("w", 8, 1, 128), request.number("h", 1, 1, 128)};
+    return {request.number("x", 0), request.number("y", 0), request.number("w", 8, 1, 128),
+            request.number("h", 1, 1, 128)};
 }
 
 static void add_pixels(DebugReply& reply, const Rect& r, const std::vector<u16>& pixels) {
@@ -177,8 +185,9 @@ static void peek_card(const DebugRequest& request, DebugReply& reply) {
     std::vector<u16> pixels(size_t(r.w) * size_t(r.h));
     GlPendingRects waiting; // before the look, which leaves nothing to wait
     gl_renderer_diag(&waiting);
-    if (!gl_renderer_fbo_peek(r.x, r.y, r.w, r.h, pixels.data())) return reply.fail("GL pipeline inactive or rect out of range");
-    const auto add = [&](const char* key, int count, const int (&at)[4]) {
+    if (!gl_renderer_fbo_peek(r.x, r.y, r.w, r.h, pixels.data()))
+        return reply.fail("GL pipeline inactive or rect out of range");
+    const auto add = [&](const char* key, int count, const int(&at)[4]) {
         reply.numbers(key, count, at[0], at[1], at[2], at[3]);
     };
     reply.number("gpu_dirty", waiting.gpu_dirty);
@@ -196,7 +205,8 @@ static void compare_card(const DebugRequest&, DebugReply& reply) {
     reply.number("gpu_dirty", waiting.gpu_dirty).array("samples_xy_fbo_cpu");
     for (int i = 0; i < diff.samples; i++) {
         const auto& s = diff.sample[i];
-        reply.array().number(nullptr, s.x).number(nullptr, s.y).hex(nullptr, s.gpu, 4).hex(nullptr, s.cpu, 4).close();
+        reply.array().number(nullptr, s.x).number(nullptr, s.y).hex(nullptr, s.gpu, 4).hex(nullptr, s.cpu, 4);
+        reply.close();
     }
 }
 

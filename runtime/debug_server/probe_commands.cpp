@@ -54,8 +54,9 @@ void stop_watching() {
 }
 
 void tell_watch(DebugReply& reply) {
-    reply.hex("anchor", s_watch.anchor).hex("end", s_watch.end).number("region", s_watch.end != 0);
-    reply.number("armed", s_watch.armed).number("max_hits", s_watch.most);
+    reply.hex("anchor", s_watch.anchor).hex("anchor_phys", s_watch.anchor & 0x1FFFFFFF);
+    reply.hex("end", s_watch.end).hex("end_phys", s_watch.end & 0x1FFFFFFF);
+    reply.number("region", s_watch.end != 0).number("armed", s_watch.armed).number("max_hits", s_watch.most);
 }
 
 } // namespace
@@ -87,7 +88,8 @@ static void list_cycles(const DebugRequest&, DebugReply& reply) {
     reply.number("hits", i64(s_watch.visits.total())).array("entries");
     for (u64 n = 0; n < s_watch.visits.total(); n++) {
         const Visit& visit = *s_watch.visits.get(n);
-        reply.object().number("hit_index", i64(n)).hex("pc", visit.address).number("cycles", i64(visit.cycles)).close();
+        reply.object().number("hit_index", i64(n)).hex("pc", visit.address);
+        reply.number("cycles", i64(visit.cycles)).close();
     }
 }
 
@@ -101,11 +103,12 @@ static void forget_cycles(const DebugRequest&, DebugReply&) {
 
 namespace {
 
-enum : u32 { PLACES = 16, SAMPLES = 64 };
+enum : u32 { PLACES = 16, SAMPLES = 64, V0 = 2, T0 = 8, FP = 30 };
 struct Place {
     u32 address;
     u64 count;
     u32 last_frame;
+    u32 t0_zero, t0_nonzero, last_t0, last_fp, last_v0;
 };
 struct Sample {
     u32 pc, frame;
@@ -119,6 +122,10 @@ void come_to_place(CPUState* cpu, void* user) {
     Place& place = *static_cast<Place*>(user);
     place.count++;
     place.last_frame = u32(interrupts_vblank_count());
+    place.last_t0 = cpu->gpr[T0];
+    place.last_fp = cpu->gpr[FP];
+    place.last_v0 = cpu->gpr[V0];
+    (place.last_t0 ? place.t0_nonzero : place.t0_zero)++;
     if (s_samples.total() >= s_sample_limit) return;
     Sample sample = {cpu->pc, place.last_frame, {}};
     memcpy(sample.gpr, cpu->gpr, sizeof sample.gpr);
@@ -126,7 +133,8 @@ void come_to_place(CPUState* cpu, void* user) {
 }
 
 void forget_places() {
-    for (u32 i = 0; i < s_place_count; i++) dispatch_call_no_more(s_places[i].address, come_to_place, &s_places[i]);
+    for (u32 i = 0; i < s_place_count; i++)
+        dispatch_call_no_more(s_places[i].address, come_to_place, &s_places[i]);
     s_place_count = 0;
     s_samples.arm(SAMPLES);
 }
@@ -135,7 +143,7 @@ void add_place(u32 address) {
     for (u32 i = 0; i < s_place_count; i++)
         if (s_places[i].address == address) return;
     if (!address || s_place_count == PLACES) return;
-    Place& place = s_places[s_place_count++] = {address, 0, 0};
+    Place& place = s_places[s_place_count++] = {address, 0, 0, 0, 0, 0, 0, 0};
     dispatch_call_at(address, come_to_place, &place);
 }
 
@@ -160,20 +168,20 @@ static void probe(const DebugRequest& request, DebugReply& reply) {
 }
 
 static void list_probes(const DebugRequest&, DebugReply& reply) {
-    reply.number("armed", s_place_count != 0).number("n_pcs", s_place_count).number("sample_max", s_sample_limit);
-    reply.array("slots");
+    reply.number("armed", s_place_count != 0).number("n_pcs", s_place_count);
+    reply.number("sample_max", s_sample_limit).number("samples_n", i64(s_samples.total())).array("slots");
     for (u32 i = 0; i < s_place_count; i++) {
         const Place& place = s_places[i];
-        reply.object()
-            .hex("pc", place.address)
-            .number("count", i64(place.count))
-            .number("last_frame", place.last_frame)
-            .close();
+        reply.object().hex("pc", place.address).number("count", i64(place.count));
+        reply.number("t0_zero", place.t0_zero).number("t0_nonzero", place.t0_nonzero);
+        reply.hex("last_t0", place.last_t0).hex("last_fp", place.last_fp).hex("last_v0", place.last_v0);
+        reply.number("last_frame", place.last_frame).close();
     }
     reply.close().array("samples");
     for (u64 n = 0; n < s_samples.total(); n++) {
         const Sample& sample = *s_samples.get(n);
-        reply.object().hex("pc", sample.pc).number("frame", sample.frame).registers("regs", sample.gpr).close();
+        reply.object().hex("pc", sample.pc).number("frame", sample.frame).registers("regs", sample.gpr);
+        reply.close();
     }
 }
 
@@ -188,12 +196,13 @@ void read_initial_probes() {
     const char* text = env_text("PSX_CYC_WATCH");
     if (!*text) return;
     char* after;
-    const u32 anchor = u32(strtoul(text, &after, 0)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
+    const u32 anchor = u32(strtoul(text, &after, 0)),
+              end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
     if (anchor && watch_places(anchor, end, env_number("PSX_CYC_WATCH_N", USUAL_VISITS)))
         log_warn("cyc_watch armed from boot pc=0x%08X end=0x%08X n=%d", anchor, end, s_watch.most);
 }
 
-static const DebugCommand s_commands[] = {{"cyc_watch", watch_cycles},        {"cyc_watch_dump", list_cycles},
-                                          {"cyc_watch_clear", forget_cycles}, {"pc_probe_arm", probe},
-                                          {"pc_probe_dump", list_probes},     {"pc_probe_clear", forget_probes}};
+static const DebugCommand s_commands[] = {
+    {"cyc_watch", watch_cycles}, {"cyc_watch_dump", list_cycles}, {"cyc_watch_clear", forget_cycles},
+    {"pc_probe_arm", probe},     {"pc_probe_dump", list_probes},  {"pc_probe_clear", forget_probes}};
 const DebugFamily PROBE_COMMANDS = s_commands;

@@ -16,10 +16,11 @@ static void add_planning(DebugReply& reply) {
     RenderPassPlanDiag p;
     gl_renderer_pass_plan_diag(&p);
     reply.object("admission").number("plans", i64(p.plans)).number("zero_credit_refusals", i64(p.starved));
-    reply.real("idle_ms", p.idle_ms, 3).real("present_ms", p.present_ms, 3).real("prior_pass_ms", p.pass_ms, 3);
-    reply.real("present_reserve_ms", p.present_cost_ms, 3).real("spare_ms", p.slack_ms, 3).real("frame_ms", p.span_ms, 3);
-    reply.real("cost_ms", p.cost_ms, 3).real("budget_ms", p.budget_ms, 3).number("wanted", p.candidates);
-    reply.number("planned", p.planned).close();
+    reply.real("idle_ms", p.idle_ms, 3).real("present_ms", p.present_ms, 3);
+    reply.real("prior_pass_ms", p.pass_ms, 3).real("present_reserve_ms", p.present_cost_ms, 3);
+    reply.real("spare_ms", p.slack_ms, 3).real("frame_ms", p.span_ms, 3).real("cost_ms", p.cost_ms, 3);
+    reply.real("budget_ms", p.budget_ms, 3).number("wanted", p.candidates).number("planned", p.planned);
+    reply.close();
 }
 
 static void add_last_failure(DebugReply& reply, const RenderPassAttempt& failure) {
@@ -40,9 +41,14 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
         for (const auto& [key, count] : counts) reply.number(key, i64(count));
     };
     add({{"plans", s.plans}, {"planned", s.phases}, {"wanted", s.candidates}, {"passes", s.commits}});
-    add({{"pass_attempts", s.attempts}, {"argument_refused", s.bad_arguments}, {"status_refused", s.refused}});
+    add({{"pass_attempts", s.attempts},
+         {"argument_refused", s.bad_arguments},
+         {"status_refused", s.refused}});
     add({{"begin_refused", s.not_begun}, {"checkpoint_refused", s.no_checkpoint}, {"discarded", s.declined}});
-    add({{"aborted", s.faults}, {"watchdog", s.overruns}, {"vram_leaks", s.vram_leaks}, {"device_reads", s.refused_reads}});
+    add({{"aborted", s.faults},
+         {"watchdog", s.overruns},
+         {"vram_leaks", s.vram_leaks},
+         {"device_reads", s.refused_reads}});
     add({{"verify_checks", s.verified}, {"verify_mismatch", s.mismatches}});
     add({{"spans", s.spans_run}, {"span_failures", s.spans_failed}, {"guest_cycles_last", s.last_cycles}});
     reply.hex("last_device_read", g_render_pass_refused_read.address);
@@ -50,12 +56,18 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
     const char* const devices[DROP_CLASSES] = {"spu", "cd", "timer", "dma", "gpu", "other"};
     for (int i = 0; i < DROP_CLASSES; i++) reply.number(devices[i], i64(g_render_pass_dropped_writes[i]));
     reply.close().real("last_pass_ms", s.last_ms, 3).real("avg_pass_ms", s.average_ms, 3);
-    reply.real("avg_begin_ms", s.checkpoint_ms, 3).real("avg_guest_ms", s.run_ms, 3).real("avg_end_ms", s.end_ms, 3);
-    reply.real("avg_restore_ms", s.restore_ms, 3);
+    reply.real("avg_begin_ms", s.checkpoint_ms, 3).real("avg_guest_ms", s.run_ms, 3);
+    reply.real("avg_end_ms", s.end_ms, 3).real("avg_restore_ms", s.restore_ms, 3);
     u64 bytes = 0;
     const u32 textures = gl_renderer_pass_image_textures(&bytes);
-    add({{"promotions", g.promotions}, {"pass_presents", g.presents}, {"blended_presents", g.blends}, {"expired", g.expired}});
-    add({{"late_presents", g.late}, {"unmatched_flips", g.unmatched}, {"early_presents", g.early}, {"cost_us", g.cost_us}});
+    add({{"promotions", g.promotions},
+         {"pass_presents", g.presents},
+         {"blended_presents", g.blends},
+         {"expired", g.expired}});
+    add({{"late_presents", g.late},
+         {"unmatched_flips", g.unmatched},
+         {"early_presents", g.early},
+         {"cost_us", g.cost_us}});
     add({{"cost_rewarms", g.rewarms}, {"frame_images", g.frames}, {"journaled", g.journaled}});
     add({{"backups_reused", g.backups_reused}, {"image_textures", textures}, {"image_bytes", bytes}});
     add_planning(reply);
@@ -69,7 +81,8 @@ enum { MOST_WRITTEN_PAIRS = 100 };
 
 static void add_views(DebugReply& reply, const char* key, const GteRenderView (&views)[2]) {
     reply.array(key);
-    for (const GteRenderView& v : views) reply.numbers(nullptr, v.view_offset[0], v.view_offset[1], v.view_offset[2]);
+    for (const GteRenderView& v : views)
+        reply.numbers(nullptr, v.view_offset[0], v.view_offset[1], v.view_offset[2]);
     reply.close();
 }
 
@@ -79,8 +92,9 @@ static void tell_pairs(const DebugRequest&, DebugReply& reply) {
     render_stereo_get_stats(&s);
     gl_renderer_stereo_diag(&shown);
     reply.number("attempts", i64(s.attempts)).number("pairs", i64(s.pairs)).number("refused", i64(s.refused));
-    reply.number("failed", i64(s.failed)).number("shed", i64(s.sheds)).number("status", render_stereo_status());
-    reply.number("last_pair_id", i64(s.last_pair)).number("last_guest_cycle", i64(s.last_cycle));
+    reply.number("failed", i64(s.failed)).number("shed", i64(s.sheds));
+    reply.number("status", render_stereo_status()).number("last_pair_id", i64(s.last_pair));
+    reply.number("last_guest_cycle", i64(s.last_cycle));
     reply.numbers("eye_cycles", s.eye_cycles[0], s.eye_cycles[1]).array("eye_hashes");
     for (const u64 hash : s.eye_hashes) {
         char text[20];
@@ -91,25 +105,28 @@ static void tell_pairs(const DebugRequest&, DebugReply& reply) {
     add_views(reply, "eye_view", s.eye_views);
     const auto text = [](const char* reason) { return reason ? reason : ""; };
     reply.number("last_eye", s.eye).text("last_failure", text(s.failure));
-    reply.number("last_failed_attempt", i64(s.last_failure.attempt)).number("last_failed_eye", s.last_failure.eye);
+    reply.number("last_failed_attempt", i64(s.last_failure.attempt));
+    reply.number("last_failed_eye", s.last_failure.eye);
     reply.text("last_failed_reason", text(s.last_failure.reason));
     reply.number("retained_pair_id", i64(s.last_failure.last_pair)).number("shedding", s.shedding);
-    reply.number("shed_streak", s.streak).number("shed_streak_ms", s.streak_ms).number("shed_streak_max", s.longest_streak);
-    reply.number("stale_frames", i64(s.undelivered)).number("budget_resets", i64(s.budget_resets));
-    reply.real("budget_ms", s.budget_ms, 3).number("budget_source", s.budget_source);
-    reply.number("checkpoint_saves", i64(s.checkpoints)).number("checkpoint_reuses", i64(s.checkpoints_reused));
-    reply.number("checkpoint_ram_bytes", i64(s.checkpoint_bytes)).number("last_pair_age_ms", i64(s.pair_age_ms));
-    reply.real("last_pair_ms", s.last_ms, 3).real("avg_pair_ms", s.average_ms, 3);
-    reply.object("published").number("valid", shown.valid).number("pair_id", i64(shown.serial));
-    reply.number("guest_cycle", i64(shown.guest_cycle)).number("width", shown.width).number("height", shown.height);
-    reply.number("staged_mask", shown.staged).number("mode", shown.mode).number("presents", i64(shown.presents)).close();
+    reply.number("shed_streak", s.streak).number("shed_streak_ms", s.streak_ms);
+    reply.number("shed_streak_max", s.longest_streak).number("stale_frames", i64(s.undelivered));
+    reply.number("budget_resets", i64(s.budget_resets)).real("budget_ms", s.budget_ms, 3);
+    reply.number("budget_source", s.budget_source).number("checkpoint_saves", i64(s.checkpoints));
+    reply.number("checkpoint_reuses", i64(s.checkpoints_reused));
+    reply.number("checkpoint_ram_bytes", i64(s.checkpoint_bytes));
+    reply.number("last_pair_age_ms", i64(s.pair_age_ms)).real("last_pair_ms", s.last_ms, 3);
+    reply.real("avg_pair_ms", s.average_ms, 3).object("published").number("valid", shown.valid);
+    reply.number("pair_id", i64(shown.serial)).number("guest_cycle", i64(shown.guest_cycle));
+    reply.number("width", shown.width).number("height", shown.height).number("staged_mask", shown.staged);
+    reply.number("mode", shown.mode).number("presents", i64(shown.presents)).close();
 
     static StereoCapture s_written[MOST_WRITTEN_PAIRS];
     const int count = gl_renderer_stereo_capture_records(s_written, MOST_WRITTEN_PAIRS);
     reply.array("captures");
     for (const StereoCapture& c : std::span(s_written, size_t(count))) {
-        reply.object().number("pair_id", i64(c.serial)).number("guest_cycle", i64(c.guest_cycle)).number("width", c.width);
-        reply.number("height", c.height);
+        reply.object().number("pair_id", i64(c.serial)).number("guest_cycle", i64(c.guest_cycle));
+        reply.number("width", c.width).number("height", c.height);
         add_views(reply, "view_offset", c.views);
         reply.close();
     }
@@ -142,11 +159,11 @@ static void write_passes(const DebugRequest& request, DebugReply& reply) {
 // --- One by one -------------------------------------------------------------------------------------------------------
 
 static void add_record(DebugReply& reply, u64 number, const FrameTraceRecord& r) {
-    reply.object().number("seq", i64(number + 1)).number("open_ms", i64(r.open_ms)).number("guest_frame", i64(r.guest_frame));
-    reply.number("guest_cycle", i64(r.guest_cycle)).number("attempt", i64(r.attempt));
-    reply.number("pair_age_ms", i64(r.pair_age_ms)).number("prims", r.prims).number("tex_prims", r.tex_prims);
-    reply.number("cycles_l", r.cycles).number("vram_leaks", r.vram_leaks).number("tex_bytes", i64(r.tex_bytes));
-    reply.number("flags", r.flags);
+    reply.object().number("seq", i64(number + 1)).number("open_ms", i64(r.open_ms));
+    reply.number("guest_frame", i64(r.guest_frame)).number("guest_cycle", i64(r.guest_cycle));
+    reply.number("attempt", i64(r.attempt)).number("pair_age_ms", i64(r.pair_age_ms));
+    reply.number("prims", r.prims).number("tex_prims", r.tex_prims).number("cycles_l", r.cycles);
+    reply.number("vram_leaks", r.vram_leaks).number("tex_bytes", i64(r.tex_bytes)).number("flags", r.flags);
     reply.text("failure", r.failure).text("note", r.note).object("stages_us");
     for (u32 stage = 0; stage < FRAME_TRACE_STAGES; stage++)
         reply.number(psx_frame_trace_stage_name(stage), r.stages_us[stage]);
@@ -159,9 +176,10 @@ static void add_trace_events(DebugReply& reply, u64 number, const FrameTraceReco
     for (u32 stage = 0; stage < FRAME_TRACE_STAGES; stage++) {
         const u32 us = r.stages_us[stage];
         if (!us) continue;
-        reply.object().text("name", psx_frame_trace_stage_name(stage)).text("ph", "X").number("ts", i64(start_us));
-        reply.number("dur", us).number("pid", 1).number("tid", 1).object("args").number("seq", i64(number + 1));
-        reply.number("attempt", i64(r.attempt)).text("flags", psx_frame_trace_flag_names(r.flags).c_str()).close().close();
+        reply.object().text("name", psx_frame_trace_stage_name(stage)).text("ph", "X");
+        reply.number("ts", i64(start_us)).number("dur", us).number("pid", 1).number("tid", 1).object("args");
+        reply.number("seq", i64(number + 1)).number("attempt", i64(r.attempt));
+        reply.text("flags", psx_frame_trace_flag_names(r.flags).c_str()).close().close();
         start_us += us;
     }
 }
@@ -172,15 +190,15 @@ static void list_attempts(const DebugRequest& request, DebugReply& reply) {
     request.text("format", format, sizeof format);
     const bool events = !strcmp(format, "chrome");
     const int most = std::max(request.number("max", 240), 0), count = most ? most : int(ring.capacity());
-    reply.number("enabled", ring.armed()).number("capacity", i64(ring.capacity())).number("count", i64(ring.total()));
-    reply.number("dropped", i64(ring.oldest())).text("format", format).number("max", most).object("trace");
-    add_latest(reply, events ? "traceEvents" : "records", ring, count, events ? add_trace_events : add_record);
+    reply.number("enabled", ring.armed()).number("capacity", i64(ring.capacity()));
+    reply.number("count", i64(ring.total())).number("dropped", i64(ring.oldest())).text("format", format);
+    reply.number("max", most).object("trace");
+    const RingList how = {count, LATEST_ONES, events ? "traceEvents" : "records"};
+    add_entries(reply, ring, how, EVERY_ENTRY, events ? add_trace_events : add_record);
 }
 
-static const DebugCommand s_commands[] = {{"render_pass_stats", tell_passes},
-                                          {"render_pass_refuse", refuse_passes},
-                                          {"render_pass_dump", write_passes},
-                                          {"stereo_stats", tell_pairs},
-                                          {"stereo_dump", write_pairs},
-                                          {"frame_trace", list_attempts}};
+static const DebugCommand s_commands[] = {
+    {"render_pass_stats", tell_passes}, {"render_pass_refuse", refuse_passes},
+    {"render_pass_dump", write_passes}, {"stereo_stats", tell_pairs},
+    {"stereo_dump", write_pairs},       {"frame_trace", list_attempts}};
 const DebugFamily RENDER_PASS_COMMANDS = s_commands;

@@ -6,8 +6,8 @@
 
 // The record begins with the first question.
 static void list_vram_events(const DebugRequest& request, DebugReply& reply) {
-    static const char* const KINDS[] = {"?",      "flush",   "fill",   "copy_src", "copy", "draw", "pack",
-                                        "ensure", "present", "upload", "peek",     "diff"};
+    static const char* const KINDS[] = {"?",    "flush",  "fill",    "copy_src", "copy", "draw",
+                                        "pack", "ensure", "present", "upload",   "peek", "diff"};
     const u64 total = gl_renderer_coh_total(), wanted = u64(request.number("n", 200, 1, 8192));
     const int first_frame = request.number("frame_min", -1);
     if (!total && !gl_renderer_coh_arm()) return reply.fail("alloc failed");
@@ -15,8 +15,9 @@ static void list_vram_events(const DebugRequest& request, DebugReply& reply) {
     for (u64 n = total - std::min(total, wanted); n < total; n++) {
         GlCoherenceEvent e;
         if (!gl_renderer_coh_get(n, &e) || (first_frame >= 0 && e.frame < u32(first_frame))) continue;
-        reply.array().number(nullptr, i64(n)).number(nullptr, e.frame).text(nullptr, KINDS[e.kind]).number(nullptr, e.x0);
-        reply.number(nullptr, e.y0).number(nullptr, e.x1 - e.x0 + 1).number(nullptr, e.y1 - e.y0 + 1).close();
+        reply.array().number(nullptr, i64(n)).number(nullptr, e.frame).text(nullptr, KINDS[e.kind]);
+        reply.number(nullptr, e.x0).number(nullptr, e.y0).number(nullptr, e.x1 - e.x0 + 1);
+        reply.number(nullptr, e.y1 - e.y0 + 1).close();
     }
 }
 
@@ -55,6 +56,7 @@ static void leave_out_wide(const DebugRequest& request, DebugReply& reply) {
 }
 
 static const DebugCommand s_commands[] = {
-    {"gl_coh_ring", list_vram_events},          {"batch_sites", list_batch_ends},    {"vk_perf", tell_vulkan_frames},
-    {"gl_texwin_batch", switch_window_batches}, {"gl_wide_fast", switch_wide_copy}, {"gl_ws_ablate", leave_out_wide}};
+    {"gl_coh_ring", list_vram_events},  {"batch_sites", list_batch_ends},
+    {"vk_perf", tell_vulkan_frames},    {"gl_texwin_batch", switch_window_batches},
+    {"gl_wide_fast", switch_wide_copy}, {"gl_ws_ablate", leave_out_wide}};
 const DebugFamily RENDERER_COMMANDS = s_commands;

@@ -2,43 +2,62 @@
 
 #include "common/json.h"
 
-#include <cstdarg>
+#include <algorithm>
+#include <charconv>
+#include <cmath>
 #include <cstring>
+#include <iterator>
 
 const char* const REGISTER_NAMES[32] = {"zero", "at", "v0", "v1", "a0", "a1", "a2", "a3", "t0", "t1", "t2",
                                         "t3",   "t4", "t5", "t6", "t7", "s0", "s1", "s2", "s3", "s4", "s5",
                                         "s6",   "s7", "t8", "t9", "k0", "k1", "gp", "sp", "fp", "ra"};
 
-void DebugReply::append(const char* format, ...) {
-    char piece[128];
-    va_list arguments;
-    va_start(arguments, format);
-    vsnprintf(piece, sizeof piece, format, arguments);
-    va_end(arguments);
-    text_ += piece;
+void DebugReply::add_quoted(const char* value) {
+    text_ += '"';
+    if (strpbrk(value, "\"\\") ||
+        std::any_of(value, value + strlen(value), [](char c) { return u8(c) < ' '; })) {
+        std::string escaped(6 * strlen(value) + 1, 0);
+        json_escape_string(escaped.data(), escaped.size(), value);
+        text_ += escaped.c_str();
+    } else {
+        text_ += value;
+    }
+    text_ += '"';
 }
 
 void DebugReply::begin_member(const char* key) {
     const char last = text_.back();
     if (last != '{' && last != '[') text_ += ',';
-    if (key) append("\"%s\":", key);
+    if (!key) return;
+    add_quoted(key);
+    text_ += ':';
 }
 
 DebugReply& DebugReply::number(const char* key, i64 value) {
+    char digits[24];
     begin_member(key);
-    append("%lld", (long long)value);
+    text_.append(digits, std::to_chars(digits, std::end(digits), value).ptr);
     return *this;
 }
 
 DebugReply& DebugReply::real(const char* key, double value, int decimals) {
+    char digits[400]; // the largest has 309 before the point
     begin_member(key);
-    append("%.*f", decimals, value);
+    if (std::isfinite(value))
+        text_.append(digits,
+                     std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, decimals).ptr);
+    else
+        text_ += "null";
     return *this;
 }
 
 DebugReply& DebugReply::hex(const char* key, u32 value, int digits) {
+    static const char DIGITS[] = "0123456789ABCDEF";
     begin_member(key);
-    append("\"0x%0*X\"", digits, value);
+    text_ += "\"0x";
+    while (digits < 8 && value >> 4 * digits) digits++;
+    for (int shift = 4 * digits; shift;) text_ += DIGITS[value >> (shift -= 4) & 15];
+    text_ += '"';
     return *this;
 }
 
@@ -56,11 +75,7 @@ DebugReply& DebugReply::registers(const char* key, const u32 (&gpr)[32]) {
 
 DebugReply& DebugReply::text(const char* key, const char* value) {
     begin_member(key);
-    std::string escaped(6 * strlen(value) + 1, 0);
-    json_escape_string(escaped.data(), escaped.size(), value);
-    text_ += '"';
-    text_ += escaped.c_str();
-    text_ += '"';
+    add_quoted(value);
     return *this;
 }
 
@@ -91,9 +106,8 @@ void DebugReply::begin(int id) {
 void DebugReply::begin_plain() { text_ = open_ = "{"; }
 
 void DebugReply::set_ok(bool ok) {
-    text_.clear();
-    open_.assign(1, '{');
-    append("{\"id\":%d,\"ok\":%s", id_, ok ? "true" : "false");
+    begin_plain();
+    number("id", id_).flag("ok", ok);
 }
 
 void DebugReply::fail(const char* message) {
@@ -101,7 +115,13 @@ void DebugReply::fail(const char* message) {
     text("error", message);
 }
 
+void DebugReply::stay_silent() {
+    text_.clear();
+    open_.clear();
+}
+
 std::string& DebugReply::finish() {
+    if (text_.empty()) return text_;
     while (!open_.empty()) close();
     text_ += '\n';
     return text_;

@@ -3,6 +3,7 @@
 
 #include "common/text.h"
 #include "common/types.h"
+#include <initializer_list>
 #include <string>
 
 extern const char* const REGISTER_NAMES[32];
@@ -20,7 +21,7 @@ public:
         return bytes(key, count, [data](size_t i) { return data[i]; });
     }
     template <typename ByteAt> DebugReply& bytes(const char* key, size_t count, ByteAt byte_at);
-    DebugReply& members(const char* text); // ready-made, without braces
+    DebugReply& members(const char* text);                                       // ready-made, without braces
     template <typename... T> DebugReply& numbers(const char* key, T... values) { // [1,2,3]
         array(key);
         (number(nullptr, i64(values)), ...);
@@ -31,7 +32,14 @@ public:
     DebugReply& array(const char* key = nullptr) { return open(key, '['); }
     DebugReply& close(); // the innermost of them
 
+    // 0 each, of things that there are none of here: whoever reads the answer may want the keys.
+    DebugReply& zeros(std::initializer_list<const char*> keys) {
+        for (const char* key : keys) number(key, 0);
+        return *this;
+    }
+
     void fail(const char* message); // instead of all that was written
+    void stay_silent();             // there is no answer
     void set_ok(bool ok); // for commands that report more than a message when they fail; before any member
     bool is_full() const { return text_.size() >= MOST_BYTES; } // lists end here
 
@@ -45,7 +53,7 @@ private:
 
     DebugReply& open(const char* key, char bracket);
     void begin_member(const char* key);
-    void append(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    void add_quoted(const char* text);
 
     int id_ = 0;
     std::string text_;

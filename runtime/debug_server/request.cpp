@@ -10,3 +10,8 @@ bool DebugRequest::word(const char* key, u32* out) const {
     *out = u32(value);
     return true;
 }
+
+u64 DebugRequest::big_number(const char* key, u64 fallback) const {
+    char digits[32];
+    return text(key, digits, sizeof digits) ? strtoull(digits, nullptr, 0) : fallback;
+}

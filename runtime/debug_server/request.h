@@ -15,6 +15,8 @@ struct DebugRequest {
     int number(const char* key, int fallback, int lowest, int highest) const {
         return std::clamp(number(key, fallback), lowest, highest);
     }
+    // Numbers of a sequence and cycles, also as text.
+    u64 big_number(const char* key, u64 fallback) const;
     // A switch: -1 without the key, else 0 or 1.
     int flag(const char* key) const {
         const int value = json_get_flag(line, key, -1);

@@ -1,11 +1,11 @@
-// Rings of the devices as lists in a reply. `show` gets an entry's number and the entry, and writes it as one object; it
-// returns false, having written nothing, when the entry isn't wanted.
+// What recorders hold, as lists in a reply.
 #pragma once
 
 #include "common/ring.h"
 #include "runtime/debug_server/reply.h"
 #include "runtime/debug_server/request.h"
 
+// --- What a request wants ---
 // Each side is open when negative.
 struct DebugRange {
     int low, high;
@@ -13,55 +13,6 @@ struct DebugRange {
 };
 inline DebugRange frames_wanted(const DebugRequest& request) {
     return {request.number("frame_lo", -1), request.number("frame_hi", -1)};
-}
-
-// Entries `first` to `end` - 1, as far as they are still held.
-template <typename T, typename Show>
-void list_entries(DebugReply& reply, Ring<T>& ring, u64 first, u64 end, Show show) {
-    int emitted = 0;
-    reply.number("total", i64(ring.total())).number("oldest", i64(ring.oldest())).array("entries");
-    for (u64 n = std::max(first, ring.oldest()); n < std::min(end, ring.total()) && !reply.is_full(); n++)
-        emitted += show(n, *ring.get(n));
-    reply.close().number("emitted", emitted);
-}
-
-// The latest `count` entries as a mere array.
-template <typename T, typename Show>
-void add_latest(DebugReply& reply, const char* key, Ring<T>& ring, int count, Show show) {
-    const u64 end = ring.total();
-    reply.array(key);
-    for (u64 n = std::max(end - std::min(end, u64(count)), ring.oldest()); n < end; n++)
-        if (const T* entry = ring.get(n)) show(reply, n, *entry);
-    reply.close();
-}
-
-// Of the latest `count` entries those that are wanted, oldest first.
-template <typename T, typename Show>
-void list_latest(DebugReply& reply, Ring<T>& ring, int count, Show show) {
-    const u64 end = ring.total();
-    list_entries(reply, ring, end - std::min(end, u64(count)), end, show);
-}
-
-// The latest `count` entries that are wanted, newest first.
-template <typename T, typename Show>
-void list_backwards(DebugReply& reply, Ring<T>& ring, int count, Show show) {
-    int emitted = 0;
-    reply.number("total", i64(ring.total())).number("oldest", i64(ring.oldest())).array("entries");
-    for (u64 n = ring.total(); n-- > ring.oldest() && emitted < count && !reply.is_full();)
-        emitted += show(n, *ring.get(n));
-    reply.close().number("emitted", emitted);
-}
-
-// Of all that are wanted the first `count`, oldest first; with "newest" the last ones, newest first.
-template <typename T, typename Show>
-void list_wanted(const DebugRequest& request, DebugReply& reply, Ring<T>& ring, int count, Show show) {
-    if (request.flag("newest") == 1) return list_backwards(reply, ring, count, show);
-    int emitted = 0;
-    list_entries(reply, ring, 0, ring.total(), [&](u64 n, const T& entry) {
-        const bool shown = emitted < count && show(n, entry);
-        emitted += shown;
-        return shown;
-    });
 }
 
 // Addresses from the first to before the second, without their segment; all of them when the request has neither.
@@ -74,8 +25,75 @@ struct DebugAddresses {
     bool hold(u32 address) const { return (address & 0x1FFFFFFF) >= low && (address & 0x1FFFFFFF) < high; }
 };
 
+enum RingOrder {
+    LATEST_ONES, // oldest first
+    FIRST_ONES,  // the same
+    NEWEST_FIRST
+};
+struct RingList {
+    int most; // entries, of those that are wanted
+    RingOrder order = LATEST_ONES;
+    const char* list = "entries";  // what the answer calls them,
+    const char* count = "emitted"; // and their number
+    u64 first = 0, end = ~0ull;    // entries from number `first` to before `end`
+};
+// By the request's "count" and "newest".
+inline RingList ring_list(const DebugRequest& request, int usual, u32 most, RingOrder order = LATEST_ONES) {
+    return {request.number("count", usual, 1, int(most)), request.flag("newest") == 1 ? NEWEST_FIRST : order};
+}
+inline constexpr auto EVERY_ENTRY = [](u64, const auto&) { return true; };
+
+// --- Lists ---
+// Recorders that aren't a Ring: how many entries there ever were, how many are held, and the one with a number.
+template <typename Get> struct RingView {
+    u64 written, capacity;
+    Get get;
+    u64 total() const { return written; }
+    u64 oldest() const { return written > capacity ? written - capacity : 0; }
+};
+template <typename Get> RingView(u64, u64, Get) -> RingView<Get>;
+
+// The entries for which `wanted(number, entry)` is true, each written by `show(reply, number, entry)`. Returns how many.
+template <typename Entries, typename Wanted, typename Show>
+int add_entries(DebugReply& reply, Entries&& ring, const RingList& how, Wanted wanted, Show show) {
+    const u64 first = std::max(how.first, ring.oldest()), end = std::min(how.end, ring.total());
+    const auto find = [&](u64 n) {
+        const auto* entry = ring.get(n); // another thread may just have taken its place
+        return entry && wanted(n, *entry) ? entry : nullptr;
+    };
+    int shown = 0;
+    const auto add = [&](u64 n) {
+        const auto* entry = find(n);
+        if (!entry) return;
+        show(reply, n, *entry);
+        shown++;
+    };
+    const auto has_room = [&] { return shown < how.most && !reply.is_full(); };
+    reply.array(how.list);
+    u64 n = how.order == FIRST_ONES ? first : end;
+    if (how.order == NEWEST_FIRST)
+        while (n > first && has_room()) add(--n);
+    if (how.order == LATEST_ONES)
+        for (int found = 0; n > first && found < how.most;) found += find(--n) != nullptr;
+    if (how.order != NEWEST_FIRST)
+        for (; n < end && has_room(); n++) add(n);
+    reply.close();
+    return shown;
+}
+
+// The same with the ring's figures around it.
+template <typename Entries, typename Wanted, typename Show>
+int list_ring(DebugReply& reply, Entries&& ring, const RingList& how, Wanted wanted, Show show) {
+    reply.number("total", i64(ring.total())).number("available", i64(ring.total() - ring.oldest()));
+    reply.number("oldest", i64(ring.oldest()));
+    const int shown = add_entries(reply, ring, how, wanted, show);
+    reply.number(how.count, shown);
+    return shown;
+}
+
 template <typename T> void tell_ring(DebugReply& reply, const Ring<T>& ring) {
-    reply.number("total", i64(ring.total())).number("capacity", i64(ring.capacity())).number("oldest_seq", i64(ring.oldest()));
+    reply.number("total", i64(ring.total())).number("capacity", i64(ring.capacity()));
+    reply.number("oldest_seq", i64(ring.oldest()));
     reply.number("newest_seq", ring.total() ? i64(ring.total() - 1) : 0);
 }
 

@@ -1,9 +1,22 @@
 // Whether the guest runs, for how long, and to which end.
 #include "platform/environment.h"
+#include "runtime/core/cycles.h"
+#include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/core/misses.h"
 #include "runtime/debug_server/commands.h"
+#include "runtime/debug_server/exports.h"
 #include "runtime/debug_server/frame_hooks.h"
+#include "runtime/devices/sio/sio_debug.h"
+#include "runtime/diagnostics/dispatch_trace.h"
+#include "runtime/interpreter/interpreter.h"
+#include "runtime/interpreter/precise_slice.h"
+#include "runtime/memory/memory.h"
+
+#include <algorithm>
+#include <map>
+#include <vector>
 
 enum { MOST_PAUSES = 8 };
 
@@ -21,9 +34,10 @@ void pause_after_steps() {
 }
 
 static void ping(const DebugRequest&, DebugReply& reply) {
-    reply.number("frame", i64(interrupts_vblank_count()))
-        .number("dispatch_miss_total", i64(psx_unknown_dispatch_total()))
-        .number("segment_miss_total", i64(psx_segment_miss_total()));
+    reply.number("frame", i64(interrupts_vblank_count()));
+    reply.number("dispatch_miss_total", i64(psx_unknown_dispatch_total()));
+    reply.number("dispatch_miss_unique", i64(count_unknown_addresses().size()));
+    reply.number("segment_miss_total", i64(psx_segment_miss_total()));
 }
 
 static void quit(const DebugRequest&, DebugReply&) { s_quit = true; }
@@ -60,10 +74,76 @@ static const char RUN_TO_FRAME[] =
     "ring buffer instead";
 template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& reply) { reply.fail(TEXT); }
 
+// --- Does it hang? ----------------------------------------------------------------------------------------------------
+
+// The functions that the guest entered last, the most frequent first: where it goes round.
+static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
+    const u64 total = g_disp_tail_seq, seen = std::min(total, window);
+    std::map<u32, u32> counts;
+    for (u64 n = total - seen; n < total; n++) counts[g_disp_tail[n % DISPATCH_TAIL_ENTRIES].address]++;
+    reply.number("window", i64(window)).number("recent_total", i64(seen));
+    reply.hex("recent_func_min", counts.empty() ? 0 : counts.begin()->first);
+    reply.hex("recent_func_max", counts.empty() ? 0 : counts.rbegin()->first);
+    std::vector<std::pair<u32, u32>> order(counts.begin(), counts.end());
+    std::stable_sort(order.begin(), order.end(),
+                     [](const auto& a, const auto& b) { return a.second > b.second; });
+    if (order.size() > 16) order.resize(16);
+    reply.array("hist");
+    for (const auto& [function, count] : order)
+        reply.object().hex("func", function).number("count", count).close();
+    reply.close();
+}
+
+// Two answers, some frames apart, tell which of these still move.
+static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
+    const SioStats& sio = sio_debug_stats();
+    const SioDebugState port = sio_debug_state();
+    const u64 next_interrupt = interrupts_next_delivery(request.cpu);
+    const bool has_cooldown = ~next_interrupt && next_interrupt > psx_cycle_count;
+    reply.hex("current_func", g_guest_place.function).hex("last_store_pc", g_debug_last_store_pc);
+    reply.hex("pc", request.pc).number("total_checks", i64(psx_interrupt_stats().checks));
+    reply.number("dispatch_count", i64(g_disp_tail_seq)).number("in_exception", psx_get_in_exception());
+    reply.number("post_exception_cooldown", has_cooldown ? i64(next_interrupt - psx_cycle_count) : 0);
+    reply.number("exception_entries", i64(psx_interrupt_stats().taken));
+    reply.number("sio_irq_pending", port.acknowledge_pending);
+    reply.number("sio_irq_countdown", port.acknowledge_cycles).hex("sio_stat", port.stat, 4);
+    reply.hex("sio_ctrl", port.ctrl, 4).number("sio_card_active", port.card_step != 0).hex("i_stat", i_stat);
+    reply.hex("i_mask", i_mask).number("dirty_ram_blocks", i64(g_dirty_ram_blocks_run));
+    reply.number("dirty_ram_insns", i64(g_dirty_ram_insns_run));
+    reply.number("dirty_ram_aborts", i64(g_interpreter_unsupported.count));
+    reply.number("slice_fired", i64(g_slice_fired)).number("slice_irq_taken", i64(g_slice_irq_taken));
+    reply.hex("slice_block", g_slice_last_block).hex("slice_first_pc", g_slice_last_first_pc);
+    reply.hex("slice_first_insn", g_slice_last_first_insn).hex("slice_committed", g_slice_last_committed);
+    reply.hex("slice_istat", g_slice_last_istat).hex("slice_imask", g_slice_last_imask);
+    reply.hex("slice_sr", g_slice_last_sr).number("slice_entry_deliverable", g_slice_entry_deliverable);
+    reply.number("fn_entry_total", i64(fntrace_ring().total()));
+    reply.number("sio_irq_total", i64(sio_debug_rings().irqs.total())).number("sio_byte_seq", sio.exchanges);
+    reply.number("mc_max_state", sio.card_furthest_step).number("mc_aborts", sio.card_aborts);
+    reply.number("mc_read_done", sio.card_reads_done).number("tx_writes", sio.writes);
+    reply.number("psx_cycle_count", i64(psx_cycle_count));
+    reply.number("frame_count", i64(interrupts_vblank_count())).number("paused", is_paused());
+    reply.number("step_count", s_frames_to_go).number("client_connected", 1);
+    const std::map<u32, u32> nowhere = count_unknown_addresses();
+    reply.number("pczero_count", nowhere.count(0) ? nowhere.at(0) : 0);
+    reply.zeros({"exception_reentry_blocks", "async_rfe_set", "async_rfe_fire", "reach_dirty", "reach_traps",
+                 "dirty_ram_guard_yields", "run_to", "pczero_in_exc", "nestgate_depth", "nestgate_rfepend",
+                 "nestgate_escreason", "nestgate_iec"});
+    for (const char* key : {"async_rfe_resume_pc", "dirty_safe_resume_pc", "reach_async", "pczero_addr",
+                            "pczero_ra", "pczero_async_rfe", "pczero_dirty_safe"})
+        reply.hex(key, 0);
+    add_latest_functions_by_count(
+        reply, u64(request.number("window", DISPATCH_TAIL_ENTRIES, 1, DISPATCH_TAIL_ENTRIES)));
+}
+
 static const DebugCommand s_commands[] = {
-    {"ping", ping},           {"quit", quit},
-    {"frame", tell_frame},    {"host_pause", host_pause},
-    {"pause", refuse<PAUSE>}, {"continue", refuse<CONTINUE>},
-    {"step", refuse<STEP>},   {"run_to_frame", refuse<RUN_TO_FRAME>},
+    {"ping", ping},
+    {"quit", quit},
+    {"frame", tell_frame},
+    {"host_pause", host_pause},
+    {"pause", refuse<PAUSE>},
+    {"continue", refuse<CONTINUE>},
+    {"step", refuse<STEP>},
+    {"run_to_frame", refuse<RUN_TO_FRAME>},
+    {"freeze_check", check_for_freeze},
 };
 const DebugFamily RUN_COMMANDS = s_commands;

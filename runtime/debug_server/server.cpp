@@ -170,6 +170,7 @@ bool debug_server_init(int port) {
     read_initial_pad();
     read_recorded_frame();
     read_watched_stores();
+    read_function_filter();
     read_initial_probes();
     psx_poll_add(look);
     log_warn("debug server LISTENING on 127.0.0.1:%d", port);

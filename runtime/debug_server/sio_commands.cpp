@@ -13,14 +13,12 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
     const SioStats& stats = sio_debug_stats();
     reply.hex("sio_stat", state.stat, 4).hex("sio_ctrl", state.ctrl, 4).hex("sio_rx", state.received, 2);
     reply.hex("pad_buttons", u32(sio_get_pad_buttons_slot(0)), 4).number("mc_probes", stats.card_probes);
-    reply.number("mc_acks", stats.card_answers)
-        .number("mc_cmds", stats.card_commands)
-        .number("mc_reads", stats.card_reads);
-    reply.number("mc_read_done", stats.card_reads_done).hex("mc_last_caller", stats.card_last_caller);
-    reply.number("mc_aborts", stats.card_aborts).number("mc_abort_state", stats.card_abort_step);
-    reply.hex("mc_abort_ctrl", stats.card_abort_ctrl, 4).number("mc_max_state", stats.card_furthest_step);
-    reply.number("tx_writes", stats.writes).number("tx_gated", stats.writes_gated);
-    reply.hex("last_ctrl_on_tx", stats.last_write_ctrl, 4);
+    reply.number("mc_acks", stats.card_answers).number("mc_cmds", stats.card_commands);
+    reply.number("mc_reads", stats.card_reads).number("mc_read_done", stats.card_reads_done);
+    reply.hex("mc_last_caller", stats.card_last_caller).number("mc_aborts", stats.card_aborts);
+    reply.number("mc_abort_state", stats.card_abort_step).hex("mc_abort_ctrl", stats.card_abort_ctrl, 4);
+    reply.number("mc_max_state", stats.card_furthest_step).number("tx_writes", stats.writes);
+    reply.number("tx_gated", stats.writes_gated).hex("last_ctrl_on_tx", stats.last_write_ctrl, 4);
 }
 
 static const char* name_of_owner(u32 owner) {
@@ -35,8 +33,11 @@ static void tell_pace(const DebugRequest&, DebugReply& reply) {
     reply.number("tx_buffered", state.buffered).number("ack_active", state.acknowledge_pending);
     reply.number("ack_remaining", state.acknowledge_cycles).text("bus_owner", name_of_owner(state.bus_owner));
     reply.number("bus_byte_index", state.bus_bytes).number("tx_writes_buffered", stats.writes_buffered);
-    reply.number("tx_writes_dropped_busy", stats.writes_dropped)
-        .number("tx_buffer_promoted", stats.buffered_exchanges);
+    reply.number("tx_writes_dropped_busy", stats.writes_dropped);
+    reply.number("tx_buffer_promoted", stats.buffered_exchanges).text("sio_model", "cycle_paced");
+    reply.number("timing_active", state.shifting || state.acknowledge_pending);
+    reply.zeros({"sio_quantum_cycles", "tx_writes_dropped_cross_device", "tx_buffer_promoted_during_card",
+                 "pad_byte_processed_in_card_data", "cross_device_pad_during_card"});
 }
 
 // --- Numbers around a byte of interest --------------------------------------------------------------------------------
@@ -59,7 +60,7 @@ static bool read_window(const DebugRequest& request, DebugReply& reply, const ch
 
 // --- Bytes ------------------------------------------------------------------------------------------------------------
 
-static void add_byte(DebugReply& reply, const SioTraceByte& e) {
+static void add_byte(DebugReply& reply, u64, const SioTraceByte& e) {
     reply.object().number("seq", e.sequence).hex("tx", e.sent, 2).hex("rx", e.answer, 2);
     reply.number("mc_pre", e.card_step_before).number("mc_post", e.card_step_after);
     reply.number("dev_pre", e.device_before).number("dev_post", e.device_after).hex("ctrl", e.ctrl, 4);
@@ -67,48 +68,42 @@ static void add_byte(DebugReply& reply, const SioTraceByte& e) {
 }
 
 static void list_bytes(const DebugRequest& request, DebugReply& reply) {
-    list_latest(reply, sio_debug_rings().bytes, request.number("count", 64, 1, 1 << 20),
-                [&](u64, const SioTraceByte& e) {
-                    add_byte(reply, e);
-                    return true;
-                });
+    RingList how = ring_list(request, 64, 1 << 20);
+    how.count = "count";
+    list_ring(reply, sio_debug_rings().bytes, how, EVERY_ENTRY, add_byte);
 }
 
 static void list_bytes_around(const DebugRequest& request, DebugReply& reply) {
     Window window;
     if (!read_window(request, reply, "seq", &window)) return;
-    Ring<SioTraceByte>& ring = sio_debug_rings().bytes;
-    list_latest(reply, ring, int(ring.capacity()), [&](u64, const SioTraceByte& e) {
-        if (!window.holds(e.sequence)) return false;
-        add_byte(reply, e);
-        return true;
-    });
+    list_ring(
+        reply, sio_debug_rings().bytes, {1 << 20},
+        [=](u64, const SioTraceByte& e) { return window.holds(e.sequence); }, add_byte);
 }
 
 // --- Interrupts -------------------------------------------------------------------------------------------------------
 
 static void add_irq(DebugReply& reply, u64 number, const SioTraceIrq& e) {
     reply.object().number("seq", i64(number)).text("src", e.source ? name_of_owner(e.source) : "unknown");
-    reply.number("slot", e.slot)
-        .number("delay", e.delay)
-        .number("byte_seq", e.sequence)
-        .number("mc_state", e.card_step);
-    reply.number("active_device", e.device).hex("ctrl", e.ctrl, 4).hex("func", e.function);
-    reply.hex("i_stat_before", e.i_stat_before).hex("i_stat_after", e.i_stat_after).close();
+    reply.number("slot", e.slot).number("delay", e.delay).number("byte_seq", e.sequence);
+    reply.number("mc_state", e.card_step).number("active_device", e.device).hex("ctrl", e.ctrl, 4);
+    reply.hex("func", e.function).hex("i_stat_before", e.i_stat_before).hex("i_stat_after", e.i_stat_after);
+    reply.close();
 }
 
-static void list_irqs_in(const DebugRequest& request, DebugReply& reply, int count, Window window) {
+static int list_irqs_in(const DebugRequest& request, DebugReply& reply, int count, Window window) {
     const int source = request.number("src", -1);
     reply.number("src_filter", source);
-    list_latest(reply, sio_debug_rings().irqs, count, [&](u64 n, const SioTraceIrq& e) {
-        if ((source >= 0 && e.source != source) || !window.holds(e.sequence)) return false;
-        add_irq(reply, n, e);
-        return true;
-    });
+    return list_ring(
+        reply, sio_debug_rings().irqs, {count},
+        [=](u64, const SioTraceIrq& e) {
+            return (source < 0 || e.source == source) && window.holds(e.sequence);
+        },
+        add_irq);
 }
 
 static void list_irqs(const DebugRequest& request, DebugReply& reply) {
-    list_irqs_in(request, reply, request.number("count", 64, 1, 1 << 20), {0, ~0u});
+    reply.number("shown", list_irqs_in(request, reply, request.number("count", 64, 1, 1 << 20), {0, ~0u}));
 }
 
 static void list_irqs_around(const DebugRequest& request, DebugReply& reply) {

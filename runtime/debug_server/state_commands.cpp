@@ -1,3 +1,5 @@
+// Saving and going back: savestates, rewind, and whether the guest stands where that works.
+#include "runtime/core/interrupts.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/netplay/session.h"
 #include "runtime/state/rewind.h"
@@ -36,7 +38,16 @@ static void tell_rewind_status(const DebugRequest&, DebugReply& reply) {
     reply.flag("title_blocked", psx_rewind_title_blocked()).number("snaps", psx_rewind_snap_count());
 }
 
+// Whether a state could be saved right here.
+static void tell_place(const DebugRequest& request, DebugReply& reply) {
+    const u32 host_calls = psx_snapshot_host_call_depth();
+    const bool in_handler = psx_get_in_exception() != 0;
+    reply.flag("callback_active", host_calls != 0).number("host_call_depth", host_calls).number("site", 0);
+    reply.flag("in_exception", in_handler).hex("pc", request.pc).flag("safe", !in_handler && !host_calls);
+}
+
 static const DebugCommand s_commands[] = {
+    {"snapshot_status", tell_place},
     {"savestate", request_savestate},
     {"savestate_status", tell_savestate_status},
     {"rewind_status", tell_rewind_status},

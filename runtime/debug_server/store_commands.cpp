@@ -17,8 +17,8 @@ static void add_registers(DebugReply& reply, const u32 (&gpr)[32], std::initiali
 }
 
 static void show_store(DebugReply& reply, u64 n, const AccessRecord& r) {
-    reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address).hex("old", r.old);
-    reply.hex("new", r.value).hex("func", r.function).hex("pc", r.store_pc);
+    reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address);
+    reply.hex("old", r.old).hex("new", r.value).hex("func", r.function).hex("pc", r.store_pc);
     add_registers(reply, r.gpr, {31, 29, 2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 18, 19, 20, 21});
     reply.number("frame", r.frame).number("w", r.size).flag("dma", r.by_dma).close();
 }
@@ -29,29 +29,46 @@ static void show_plain_store(DebugReply& reply, u64 n, const StoreRecord& r) {
 }
 
 static void show_register_access(DebugReply& reply, u64 n, const AccessRecord& r) {
-    reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address).hex("val", r.value);
-    reply.hex("func", r.function).hex("pc", r.store_pc);
+    reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address);
+    reply.hex("val", r.value).hex("func", r.function).hex("pc", r.store_pc);
     add_registers(reply, r.gpr, {31, 29, 4, 5, 6, 7});
     reply.hex("sr", r.status).hex("epc", r.epc).hex("i_stat", r.i_stat).hex("i_mask", r.i_mask);
     reply.number("frame", r.frame).number("w", r.size).close();
 }
 
 void add_latest_stores(DebugReply& reply, const char* key, int count) {
-    add_latest(reply, key, store_trace(), count, show_store);
+    add_entries(reply, store_trace(), {count, LATEST_ONES, key}, EVERY_ENTRY, show_store);
 }
 void add_latest_plain_stores(DebugReply& reply, const char* key, int count) {
-    add_latest(reply, key, all_stores(), count, show_plain_store);
+    add_entries(reply, all_stores(), {count, LATEST_ONES, key}, EVERY_ENTRY, show_plain_store);
+}
+
+// --- From the start ---------------------------------------------------------------------------------------------------
+
+static int s_ranges_from_start;
+static const char* s_start_error = "";
+
+void read_watched_stores() {
+    const char* text = env_text("PSX_WTRACE_BOOT_RANGES");
+    if (*text && !store_trace_add_list(text)) {
+        s_start_error = "expected LOW-HIGH,... in hexadecimal, in main RAM";
+        log_warn("PSX_WTRACE_BOOT_RANGES refused: %s", s_start_error);
+    }
+    s_ranges_from_start = int(store_trace_ranges().size());
 }
 
 // --- Watched memory ---------------------------------------------------------------------------------------------------
 
 static bool read_range(const DebugRequest& request, DebugReply& reply, u32* low, u32* high) {
-    const char* missing = !request.word("lo", low) ? "missing lo" : !request.word("hi", high) ? "missing hi" : nullptr;
+    const char* missing = !request.word("lo", low)    ? "missing lo"
+                          : !request.word("hi", high) ? "missing hi"
+                                                      : nullptr;
     if (missing) reply.fail(missing);
     return !missing;
 }
 
-static void tell_place(DebugReply& reply, int place, const char* refusal, std::span<const TraceRange> ranges) {
+static void tell_place(DebugReply& reply, int place, const char* refusal,
+                       std::span<const TraceRange> ranges) {
     if (place < 0) return reply.fail(refusal);
     reply.number("slot", place).hex("lo", ranges[size_t(place)].low).hex("hi", ranges[size_t(place)].high);
 }
@@ -85,30 +102,52 @@ static void list_ranges(DebugReply& reply, std::span<const TraceRange> ranges) {
         reply.object().number("slot", i64(i)).hex("lo", ranges[i].low).hex("hi", ranges[i].high).close();
     reply.close();
 }
-static void list_watched_stores(const DebugRequest&, DebugReply& reply) { list_ranges(reply, store_trace_ranges()); }
+static void list_watched_stores(const DebugRequest&, DebugReply& reply) {
+    list_ranges(reply, store_trace_ranges());
+}
 
-template <Ring<AccessRecord>& RING()> static void dump_stores(const DebugRequest& request, DebugReply& reply) {
+static void dump_stores(const DebugRequest& request, DebugReply& reply, Ring<AccessRecord>& ring) {
     const DebugAddresses places(request, "addr_lo", "addr_hi"), code(request, "pc_lo", "pc_hi");
     const DebugRange frames = frames_wanted(request);
-    list_wanted(request, reply, RING(), request.number("count", 256, 1, 2048), [&](u64 n, const AccessRecord& r) {
-        if (!places.hold(r.address) || !code.hold(r.store_pc) || !frames.holds(r.frame)) return false;
-        show_store(reply, n, r);
-        return true;
-    });
+    reply.hex("pc_lo", code.low).hex("pc_hi", code.high);
+    list_ring(
+        reply, ring, ring_list(request, 256, 2048, FIRST_ONES),
+        [&](u64, const AccessRecord& r) {
+            return places.hold(r.address) && code.hold(r.store_pc) && frames.holds(r.frame);
+        },
+        show_store);
 }
+static void dump_latest_stores(const DebugRequest& request, DebugReply& reply) {
+    dump_stores(request, reply, store_trace());
+}
+static void dump_first_stores(const DebugRequest& request, DebugReply& reply) {
+    reply.number("stored", i64(first_store_trace().total()));
+    dump_stores(request, reply, first_store_trace());
+}
+
 template <Ring<AccessRecord>& RING()> static void tell_stores(const DebugRequest&, DebugReply& reply) {
     tell_ring(reply, RING());
     reply.number("ranges", i64(store_trace_ranges().size()));
 }
-template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) { empty_ring(RING()); }
+static void tell_first_stores(const DebugRequest& request, DebugReply& reply) {
+    const Ring<AccessRecord>& ring = first_store_trace();
+    tell_stores<first_store_trace>(request, reply);
+    reply.number("stored", i64(ring.total()));
+    reply.flag("full", ring.capacity() && ring.total() == ring.capacity());
+    reply.number("env_ranges", s_ranges_from_start).text("env_error", s_start_error);
+}
+template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) {
+    empty_ring(RING());
+}
 
 // --- What became of each address --------------------------------------------------------------------------------------
 
 namespace {
 struct Story {
-    AccessRecord first, last;
-    u64 first_number, last_number;
+    AccessRecord first, last, first_nonzero;
+    u64 first_number, last_number, first_nonzero_number;
     u32 writes, nonzero, lowest, highest, bits;
+    bool has_ff, has_ffff;
     u32 values[8], changes; // the first values, one after another
 };
 } // namespace
@@ -118,8 +157,18 @@ static void tell_story(DebugReply& reply, const Story& s) {
     reply.number("first_seq", i64(s.first_number)).number("last_seq", i64(s.last_number));
     reply.hex("first_new", s.first.value).hex("last_new", s.last.value);
     reply.hex("first_pc", s.first.store_pc).hex("last_pc", s.last.store_pc);
-    reply.number("first_frame", s.first.frame).number("last_frame", s.last.frame).number("nonzero_writes", s.nonzero);
-    reply.hex("min_new", s.lowest).hex("max_new", s.highest).hex("or_new", s.bits).array("transitions");
+    reply.hex("first_ra", s.first.gpr[31]).hex("last_ra", s.last.gpr[31]);
+    reply.hex("first_func", s.first.function).hex("last_func", s.last.function);
+    reply.number("first_frame", s.first.frame).number("last_frame", s.last.frame);
+    reply.number("first_w", s.first.size).number("last_w", s.last.size).number("nonzero_writes", s.nonzero);
+    reply.hex("min_new", s.lowest).hex("max_new", s.highest).hex("or_new", s.bits);
+    reply.flag("has_ff", s.has_ff).flag("has_ffff", s.has_ffff);
+    if (s.nonzero) {
+        const AccessRecord& r = s.first_nonzero;
+        reply.number("first_nonzero_seq", i64(s.first_nonzero_number)).hex("first_nonzero_new", r.value);
+        reply.hex("first_nonzero_pc", r.store_pc).number("first_nonzero_frame", r.frame);
+    }
+    reply.array("transitions");
     for (u32 i = 0; i < std::min<u32>(s.changes, std::size(s.values)); i++) reply.hex(nullptr, s.values[i]);
     reply.close().number("transition_count", s.changes).close();
 }
@@ -137,19 +186,30 @@ static void summarize_stores(const DebugRequest& request, DebugReply& reply) {
         if (found == stories.end()) {
             overflow |= stories.size() == most;
             if (stories.size() == most) continue;
-            found = stories.insert({r.address, {r, r, n, n, 0, 0, r.value, r.value, 0, {r.value}, 1}}).first;
+            found = stories.insert({r.address, {}}).first;
+            Story& begun = found->second;
+            begun.first = begun.last = r;
+            begun.first_number = n;
+            begun.lowest = begun.values[0] = r.value;
+            begun.changes = 1;
         }
         Story& s = found->second;
         if (r.value != s.last.value && s.changes++ < std::size(s.values)) s.values[s.changes - 1] = r.value;
         s.last = r;
         s.last_number = n;
         s.writes++;
-        s.nonzero += r.value != 0;
+        if (r.value && !s.nonzero++) {
+            s.first_nonzero = r;
+            s.first_nonzero_number = n;
+        }
+        s.has_ff |= r.value == 0xFF;
+        s.has_ffff |= r.value == 0xFFFF;
         s.lowest = std::min(s.lowest, r.value);
         s.highest = std::max(s.highest, r.value);
         s.bits |= r.value;
     }
-    reply.number("total", i64(ring.total())).number("distinct", i64(stories.size())).flag("overflow", overflow);
+    reply.number("total", i64(ring.total())).number("stored", i64(ring.total()));
+    reply.number("distinct", i64(stories.size())).flag("overflow", overflow);
     reply.array("entries");
     for (const auto& [address, story] : stories) tell_story(reply, story);
 }
@@ -159,11 +219,9 @@ static void summarize_stores(const DebugRequest& request, DebugReply& reply) {
 static void dump_all_stores(const DebugRequest& request, DebugReply& reply) {
     if (!all_stores_arm(true)) return reply.fail("oom");
     const DebugAddresses places(request, "addr_lo", "addr_hi");
-    list_wanted(request, reply, all_stores(), request.number("count", 256, 1, 2048), [&](u64 n, const StoreRecord& r) {
-        const bool wanted = places.hold(r.address);
-        if (wanted) show_plain_store(reply, n, r);
-        return wanted;
-    });
+    list_ring(
+        reply, all_stores(), ring_list(request, 256, 2048, FIRST_ONES),
+        [&](u64, const StoreRecord& r) { return places.hold(r.address); }, show_plain_store);
 }
 static void tell_all_stores(const DebugRequest&, DebugReply& reply) { tell_ring(reply, all_stores()); }
 static void empty_all_stores(const DebugRequest&, DebugReply&) { empty_ring(all_stores()); }
@@ -176,53 +234,27 @@ static void watch_reads(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     tell_place(reply, register_reads_add(low, high), "max ranges reached", register_read_ranges());
 }
-static void list_watched_reads(const DebugRequest&, DebugReply& reply) { list_ranges(reply, register_read_ranges()); }
+static void list_watched_reads(const DebugRequest&, DebugReply& reply) {
+    list_ranges(reply, register_read_ranges());
+}
 
 static void tell_reads(const DebugRequest&, DebugReply& reply) {
     tell_ring(reply, register_reads());
     reply.number("ranges", i64(register_read_ranges().size()));
 }
 
-template <Ring<AccessRecord>& RING()> static void dump_registers(const DebugRequest& request, DebugReply& reply) {
+template <Ring<AccessRecord>& RING()>
+static void dump_registers(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     const DebugRange frames = frames_wanted(request);
     u32 address;
     const bool any = !request.word("addr", &address);
-    list_wanted(request, reply, RING(), request.number("count", 65536, 1, 262144), [&](u64 n, const AccessRecord& r) {
-        if ((!any && r.address != (address & 0x1FFFFFFF)) || !frames.holds(r.frame)) return false;
-        show_register_access(reply, n, r);
-        return true;
-    });
-}
-
-// Of the interrupt mask, whose seventh bit is the serial port's.
-static void list_masks(const DebugRequest& request, DebugReply& reply) {
-    if (!register_trace_arm()) return reply.fail("oom");
-    constexpr u32 MASK = 0x1F801074, SERIAL_PORT = 0x80;
-    const bool only_cleared = request.flag("only_b7c") == 1;
-    int sets = 0, clears = 0;
-    list_wanted(
-        request, reply, register_writes(), request.number("count", 64, 1, 4096), [&](u64 n, const AccessRecord& r) {
-            const bool before = r.i_mask & SERIAL_PORT, after = r.value & SERIAL_PORT;
-            if (r.address != MASK) return false;
-            sets += after && !before;
-            clears += before && !after;
-            if (only_cleared && !(before && !after)) return false;
-            reply.object().number("seq", i64(n)).hex("old", r.i_mask, 3).hex("new", r.value, 3).hex("func", r.function);
-            reply.hex("pc", r.store_pc)
-                .number("w", r.size)
-                .number("b7s", after && !before)
-                .number("b7c", before && !after)
-                .close();
-            return true;
-        });
-    reply.number("bit7_sets", sets).number("bit7_clears", clears);
-}
-
-void read_watched_stores() {
-    const char* text = env_text("PSX_WTRACE_BOOT_RANGES");
-    if (*text && !store_trace_add_list(text))
-        log_warn("PSX_WTRACE_BOOT_RANGES refused: expected LOW-HIGH,... in hexadecimal, in main RAM");
+    list_ring(
+        reply, RING(), ring_list(request, 65536, ACCESS_RECORDS, FIRST_ONES),
+        [&](u64, const AccessRecord& r) {
+            return (any || r.address == (address & 0x1FFFFFFF)) && frames.holds(r.frame);
+        },
+        show_register_access);
 }
 
 static const DebugCommand s_commands[] = {
@@ -233,13 +265,13 @@ static const DebugCommand s_commands[] = {
     {"wtrace_del", unwatch_stores},
     {"wtrace_disarm_all", unwatch_all_stores},
     {"wtrace_ranges", list_watched_stores},
-    {"wtrace_dump", dump_stores<store_trace>},
+    {"wtrace_dump", dump_latest_stores},
     {"wtrace_stats", tell_stores<store_trace>},
     {"wtrace_reset", empty<store_trace>},
     {"wtrace_clear", empty<store_trace>},
-    {"wtrace_boot_dump", dump_stores<first_store_trace>},
+    {"wtrace_boot_dump", dump_first_stores},
     {"wtrace_boot_summary", summarize_stores},
-    {"wtrace_boot_stats", tell_stores<first_store_trace>},
+    {"wtrace_boot_stats", tell_first_stores},
     {"wtrace_boot_reset", empty<first_store_trace>},
     {"wtrace_all_dump", dump_all_stores},
     {"wtrace_all_stats", tell_all_stores},
@@ -251,6 +283,5 @@ static const DebugCommand s_commands[] = {
     {"rtrace_clear", empty<register_reads>},
     {"mmio_dump", dump_registers<register_writes>},
     {"mmio_clear", empty<register_writes>},
-    {"imask_trace", list_masks},
 };
 const DebugFamily STORE_COMMANDS = s_commands;

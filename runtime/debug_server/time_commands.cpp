@@ -1,6 +1,7 @@
-// Guest time: timers, vertical blanks, interrupts, and what comes next.
+// Guest time: timers, vertical blanks, what comes next, and waits that are shortened.
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
+#include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
 #include "runtime/debug_server/commands.h"
@@ -8,6 +9,7 @@
 #include "runtime/devices/dma/dma.h"
 #include "runtime/devices/sio/sio.h"
 #include "runtime/gpu/diagnostics.h"
+#include "runtime/hooks/vsync_query.h"
 #include "runtime/memory/memory.h"
 
 static void tell_timers(const DebugRequest&, DebugReply& reply) {
@@ -23,9 +25,8 @@ static void tell_timers(const DebugRequest&, DebugReply& reply) {
 
 static void tell_next_event(const DebugRequest&, DebugReply& reply) {
     const u64 now = psx_get_cycle_count(), next = g_psx_next_device_event;
-    reply.hex("i_stat", i_stat)
-        .hex("i_mask", i_mask)
-        .number("cycles_to_next_event", next > now ? i64(next - now) : 0);
+    reply.hex("i_stat", i_stat).hex("i_mask", i_mask);
+    reply.number("cycles_to_next_event", next > now ? i64(next - now) : 0);
     reply.number("timers", timers_cycles_to_irq(i_mask)).number("cdrom", cdrom_cycles_to_irq(i_mask));
     reply.number("dma", dma_cycles_to_irq(i_mask)).number("sio", sio_cycles_to_irq(i_mask));
 }
@@ -42,15 +43,34 @@ static void tell_vblanks(const DebugRequest&, DebugReply& reply) {
     reply.number("video_standard_changes", psx_video_timing_generation());
 }
 
-static void tell_interrupts(const DebugRequest& request, DebugReply& reply) {
-    const u32 status = request.cpu->cop0[COP0_SR];
-    reply.hex("i_stat", i_stat).hex("i_mask", i_mask).hex("pending", i_stat & i_mask).hex("cop0_sr", status);
-    reply.number("IEc", status & 1).number("IM2", status >> 10 & 1).number("BEV", status >> 22 & 1);
-    reply.hex("dpcr", dma_get_dpcr()).hex("dicr", dma_get_dicr());
+// --- Waits ------------------------------------------------------------------------------------------------------------
+
+static void idle_skip(const DebugRequest& request, DebugReply& reply) {
+    const int enable = request.number("enable", -1);
+    if (enable == 0 || enable == 1) psx_idle_skip_enable(enable);
+    const IdleSkipStats& stats = psx_idle_skip_stats();
+    reply.number("enabled", psx_idle_skip_is_enabled()).number("skips", i64(stats.skips));
+    reply.number("cycles_skipped", i64(stats.cycles)).hex("last_pc", stats.last_pc);
+    reply.number("last_quantum", stats.last_period);
+}
+
+static void vsync_query(const DebugRequest& request, DebugReply& reply) {
+    const struct {
+        const char* key;
+        void (*set)(i32);
+    } switches[] = {{"enable", psx_vsync_query_hle_set_enabled},
+                    {"horizon", psx_vsync_query_hle_set_horizon_enabled},
+                    {"extra", psx_vsync_query_hle_set_extra_horizon_enabled}};
+    for (const auto& s : switches)
+        if (const int on = request.number(s.key, -1); on == 0 || on == 1) s.set(on);
+    char text[1024];
+    psx_vsync_query_hle_stats_json(text, sizeof text);
+    reply.members(text);
 }
 
 static const DebugCommand s_commands[] = {{"timers_state", tell_timers},
                                           {"cycles_to_next_event", tell_next_event},
                                           {"vblank_rate", tell_vblanks},
-                                          {"irq_state", tell_interrupts}};
+                                          {"idle_skip", idle_skip},
+                                          {"vsync_query_hle", vsync_query}};
 const DebugFamily TIME_COMMANDS = s_commands;

@@ -27,28 +27,32 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
     const int gl_works = gl_renderer_scale_info(&gl);
     GpuDisplayInfo d;
     gpu_get_display_info(&d);
-    reply.number("dynamic", dynamic).number("level", level).number("floor", floor).number("alloc_scale", gl.alloc_scale);
-    reply.text("backend", renderer_name()).number("preset", resolution_wanted());
-    reply.number("reference_lines", resolution_reference_lines()).number("requested_scale", gl.requested_scale);
-    reply.number("effective_scale", gr_scale()).number("texture_filter", gr_texture_filter());
+    reply.number("dynamic", dynamic).number("level", level).number("floor", floor);
+    reply.number("alloc_scale", gl.alloc_scale).text("backend", renderer_name());
+    reply.number("preset", resolution_wanted()).number("reference_lines", resolution_reference_lines());
+    reply.number("requested_scale", gl.requested_scale).number("effective_scale", gr_scale());
+    reply.number("texture_filter", gr_texture_filter());
     reply.number("internal_lines", gr_scale() * resolution_reference_lines()).number("gl", gl_works);
     reply.number("gl_max_dim", gl.gl_max_dim).number("gl_max_scale", gl.gl_max_scale);
-    reply.number("gl_swap_interval", present_effective_swap_interval()).number("gl_clamp_reason", gl.gl_clamp_reason);
-    reply.number("gl_alloc_retries", gl.gl_alloc_retries).number("gl_budget_mib", gl.gl_budget_mib);
-    reply.number("fbo_w", gl.fbo_w).number("fbo_h", gl.fbo_h).number("drawable_w", gl.window_w);
-    reply.number("drawable_h", gl.window_h).number("display_x", d.x).number("display_y", d.y).number("display_w", d.width);
-    reply.number("display_h", d.height).number("hr_scale", gl.hr_scale).number("windowed", gl.windowed);
+    reply.number("gl_swap_interval", present_effective_swap_interval());
+    reply.number("gl_clamp_reason", gl.gl_clamp_reason).number("gl_alloc_retries", gl.gl_alloc_retries);
+    reply.number("gl_budget_mib", gl.gl_budget_mib).number("fbo_w", gl.fbo_w).number("fbo_h", gl.fbo_h);
+    reply.number("drawable_w", gl.window_w).number("drawable_h", gl.window_h).number("display_x", d.x);
+    reply.number("display_y", d.y).number("display_w", d.width).number("display_h", d.height);
+    reply.number("hr_scale", gl.hr_scale).number("windowed", gl.windowed);
     reply.number("hires_window_x", gl.hires_window_x).number("hires_window_w", gl.hires_window_w);
     reply.number("hires_fbo_w", gl.hires_fbo_w).number("hires_fbo_h", gl.hires_fbo_h);
-    reply.number("hires_window_grows", gl.hires_window_grows).number("hires_window_tiles", gl.hires_window_tiles);
-    reply.number("hires_window_mib", gl.hires_window_mib);
+    reply.number("hires_window_grows", gl.hires_window_grows);
+    reply.number("hires_window_tiles", gl.hires_window_tiles).number("hires_window_mib", gl.hires_window_mib);
 }
 
 // As the menu does it: at once where that is possible, and kept in the player's settings.
 static void set_resolution(const DebugRequest& request, DebugReply& reply) {
     constexpr int ABSENT = -1000000;
-    const int lines = request.number("internal_resolution", ABSENT), supersample = request.number("supersample", ABSENT);
-    if (lines == ABSENT && supersample == ABSENT) return reply.fail("video_set needs internal_resolution and/or supersample");
+    const int lines = request.number("internal_resolution", ABSENT),
+              supersample = request.number("supersample", ABSENT);
+    if (lines == ABSENT && supersample == ABSENT)
+        return reply.fail("video_set needs internal_resolution and/or supersample");
     if (lines != ABSENT && lines != IR_DISPLAY && lines != IR_AUTO && (lines < 1 || lines > 8640))
         return reply.fail("invalid internal_resolution (1 native, -1 match display, -2 auto, 2..8640 lines)");
     if (supersample != ABSENT && (supersample < 1000 || supersample > 4000))
@@ -59,8 +63,10 @@ static void set_resolution(const DebugRequest& request, DebugReply& reply) {
     if (supersample != ABSENT) wanted.supersample = supersample;
     const u32 restart = psx_video_apply_live(&wanted);
     reply.number("restart", restart).number("internal_resolution", wanted.resolution);
-    reply.number("supersample", wanted.supersample).number("applied_internal_resolution", resolution_wanted());
-    reply.number("applied_supersample", resolution_supersample()).number("live_capable", resolution_can_change());
+    reply.number("supersample", wanted.supersample);
+    reply.number("applied_internal_resolution", resolution_wanted());
+    reply.number("applied_supersample", resolution_supersample());
+    reply.number("live_capable", resolution_can_change());
 }
 
 static void tell_dynamic(const DebugRequest&, DebugReply& reply) {
@@ -81,7 +87,8 @@ static void force_level(const DebugRequest& request, DebugReply& reply) {
 static void check_steps(const DebugRequest& request, DebugReply& reply) {
     char levels[256];
     if (!request.text("seq", levels, sizeof levels)) return reply.fail("need seq");
-    if (gl_renderer_dynamic_resolution_ceiling() < 2) return reply.fail("runtime scale steps are not available");
+    if (gl_renderer_dynamic_resolution_ceiling() < 2)
+        return reply.fail("runtime scale steps are not available");
     const auto digest = [] { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); };
     DynresStats now;
     gl_renderer_dynres_stats(&now);
@@ -110,7 +117,8 @@ static void check_steps(const DebugRequest& request, DebugReply& reply) {
 // --- Colours and textures ---------------------------------------------------------------------------------------------
 
 // A setting that is one number.
-template <auto SET, int (*GET)()> static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
+template <auto SET, int (*GET)()>
+static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
     if (const int value = request.number(key, -1); value >= 0) SET(value);
     reply.number(key, GET());
 }
@@ -139,11 +147,13 @@ static std::string change_textures(const DebugRequest& request, const GpuHdTextu
     const int replacements = request.number("replacements", -1), dump = request.number("dump", -1);
     const bool reload = request.number("reload", 0) != 0;
     if (replacements == -1 && dump == -1 && !reload) return "";
-    if (replacements < -1 || replacements > 1 || dump < -1 || dump > 1) return "replacements and dump must be 0 or 1";
+    if (replacements < -1 || replacements > 1 || dump < -1 || dump > 1)
+        return "replacements and dump must be 0 or 1";
     if (now.root.empty()) return "no texture pack is configured; enable the mod and click Play";
     std::string message;
     if (replacements >= 0) {
-        const bool done = gpu_hd_textures_configure(now.root, replacements, dump < 0 ? now.dump : dump, &message);
+        const bool done =
+            gpu_hd_textures_configure(now.root, replacements, dump < 0 ? now.dump : dump, &message);
         return done ? "" : message;
     }
     if (dump >= 0) gpu_hd_textures_set_dump_enabled(dump);
@@ -153,21 +163,29 @@ static std::string change_textures(const DebugRequest& request, const GpuHdTextu
 static void use_hd_textures(const DebugRequest& request, DebugReply& reply) {
     GpuHdTextureDiag d;
     gpu_hd_textures_get_diag(&d);
-    if (const std::string problem = change_textures(request, d); !problem.empty()) return reply.fail(problem.c_str());
+    if (const std::string problem = change_textures(request, d); !problem.empty())
+        return reply.fail(problem.c_str());
     gpu_hd_textures_get_diag(&d);
-    reply.text("root", d.root.c_str()).flag("active", d.active).flag("replacements", d.replacements).flag("dump", d.dump);
-    reply.number("format", d.format).text("backend", renderer_name());
+    reply.text("root", d.root.c_str()).flag("active", d.active).flag("replacements", d.replacements);
+    reply.flag("dump", d.dump).number("format", d.format).text("backend", renderer_name());
     reply.flag("replacement_backend_supported", gr_backend() == GR_OPENGL);
     const struct {
         const char* key;
         u64 count;
-    } counts[] = {{"replacement_count", d.replacement_count},     {"draw_queries", d.draw_queries},
-                  {"matched_draws", d.matched_draws},             {"ready_draws", d.ready_draws},
-                  {"applied_draws", d.applied_draws},             {"dumped_textures", d.dumped_textures},
-                  {"pending_dump_sources", d.pending_dump_sources}, {"composition_hits", d.composition_hits},
-                  {"composition_builds", d.composition_builds},   {"composition_pixels", d.composition_pixels},
-                  {"gl_uploads", d.gl_uploads},                   {"gl_evictions", d.gl_evictions},
-                  {"decoded_images", d.decoded_images},           {"decode_evictions", d.decode_evictions},
+    } counts[] = {{"replacement_count", d.replacement_count},
+                  {"draw_queries", d.draw_queries},
+                  {"matched_draws", d.matched_draws},
+                  {"ready_draws", d.ready_draws},
+                  {"applied_draws", d.applied_draws},
+                  {"dumped_textures", d.dumped_textures},
+                  {"pending_dump_sources", d.pending_dump_sources},
+                  {"composition_hits", d.composition_hits},
+                  {"composition_builds", d.composition_builds},
+                  {"composition_pixels", d.composition_pixels},
+                  {"gl_uploads", d.gl_uploads},
+                  {"gl_evictions", d.gl_evictions},
+                  {"decoded_images", d.decoded_images},
+                  {"decode_evictions", d.decode_evictions},
                   {"decoded_bytes", d.decoded_bytes}};
     for (const auto& c : counts) reply.number(c.key, i64(c.count));
     reply.text("diagnostic", d.diagnostic.c_str());
@@ -175,13 +193,20 @@ static void use_hd_textures(const DebugRequest& request, DebugReply& reply) {
 
 static void list_uploads_at(const DebugRequest& request, DebugReply& reply) {
     std::string uploads;
-    const int count = gpu_hd_textures_debug_uploads_at(request.number("x", 0), request.number("y", 0), &uploads);
+    const int count =
+        gpu_hd_textures_debug_uploads_at(request.number("x", 0), request.number("y", 0), &uploads);
     reply.number("count", count).members(("\"uploads\":[" + uploads + "]").c_str());
 }
 
-static const DebugCommand s_commands[] = {
-    {"video_info", tell_resolution},     {"video_set", set_resolution},       {"dynres", tell_dynamic},
-    {"dynres_force", force_level},       {"dynres_check", check_steps},       {"dithering", set_dithering},
-    {"texture_filter", set_texture_filter}, {"texture_lod", set_texture_detail}, {"accurate_blending", set_blending},
-    {"hd_textures", use_hd_textures},    {"hd_uploads", list_uploads_at}};
+static const DebugCommand s_commands[] = {{"video_info", tell_resolution},
+                                          {"video_set", set_resolution},
+                                          {"dynres", tell_dynamic},
+                                          {"dynres_force", force_level},
+                                          {"dynres_check", check_steps},
+                                          {"dithering", set_dithering},
+                                          {"texture_filter", set_texture_filter},
+                                          {"texture_lod", set_texture_detail},
+                                          {"accurate_blending", set_blending},
+                                          {"hd_textures", use_hd_textures},
+                                          {"hd_uploads", list_uploads_at}};
 const DebugFamily VIDEO_COMMANDS = s_commands;

@@ -36,8 +36,9 @@ static void switch_native_wide(const DebugRequest& request, DebugReply& reply) {
     gpu_ws_get_debug(&state);
     u64 corrected;
     const int corrects = gpu_ws_native_wide_projection_correction(&corrected);
-    reply.number("native_wide", psx_ws_get_native_wide()).number("mode", state.mode).number("nw_extra", state.nw_extra);
-    reply.number("projection_correction", corrects).number("projection_vertices", i64(corrected));
+    reply.number("native_wide", psx_ws_get_native_wide()).number("mode", state.mode);
+    reply.number("nw_extra", state.nw_extra).number("projection_correction", corrects);
+    reply.number("projection_vertices", i64(corrected));
     reply.number("nclip_rescues", i64(gpu_ws_native_wide_nclip_rescues()));
     reply.number("oversize_triangles", i64(gl_renderer_wide_triangle_recovery_count()));
 }
@@ -66,7 +67,8 @@ static void switch_tagged_rects(const DebugRequest& request, DebugReply& reply) 
 
 // --- Backdrops ---
 
-template <typename Value> static void store_if_given(const DebugRequest& request, const char* key, Value& out) {
+template <typename Value>
+static void store_if_given(const DebugRequest& request, const char* key, Value& out) {
     if (const int value = request.number(key, -1); value >= 0) out = Value(std::min(value, 32767));
 }
 
@@ -82,7 +84,8 @@ static void stretch_backdrops(const DebugRequest& request, DebugReply& reply) {
     reply.number("wide_cur", ws_native_wide_active()).number("base", g_gpu.draw_area_left);
     reply.number("wide_w", ws_nw_present_width()).number("off", ws_nw_offset());
     char text[96];
-    snprintf(text, sizeof text, "\"bd_lo\":\"%08x\",\"bd_hi\":\"%08x\",\"src_lo\":\"%08x\",\"src_hi\":\"%08x\"", g_ws_gate.lo,
+    snprintf(text, sizeof text,
+             "\"bd_lo\":\"%08x\",\"bd_hi\":\"%08x\",\"src_lo\":\"%08x\",\"src_hi\":\"%08x\"", g_ws_gate.lo,
              g_ws_gate.hi, g_bdg_src_lo, g_bdg_src_hi);
     reply.members(text).close();
 }
@@ -91,7 +94,10 @@ static void set_backdrop_margin(const DebugRequest& request, DebugReply& reply) 
     if (const int margin = request.number("m", NOT_GIVEN); margin != NOT_GIVEN) g_ws_bd_margin = margin;
     const int m = g_ws_bd_margin;
     reply.number("margin", m);
-    reply.text("mode", m == BACKDROP_ADAPTIVE ? "adaptive" : m < 0 ? "whole-row" : m > 0 ? "widen-cols" : "off");
+    reply.text("mode", m == BACKDROP_ADAPTIVE ? "adaptive"
+                       : m < 0                ? "whole-row"
+                       : m > 0                ? "widen-cols"
+                                              : "off");
 }
 
 // One kind of primitive is stretched, to see which it is.
@@ -105,14 +111,17 @@ static void stretch_some(const DebugRequest& request, DebugReply& reply) {
     if (read_hex(request, "lo", &gate.lo)) gate.lo &= 0x1FFFFFFF;
     if (read_hex(request, "hi", &gate.hi)) gate.hi &= 0x1FFFFFFF;
     if (read_hex(request, "clut", &gate.clut)) gate.clut &= 0xFFFF;
-    reply.number("mode", gate.mode).number("on", g_wide_rules.stretch).number("pct", g_wide_rules.stretch_percent);
+    reply.number("mode", gate.mode).number("on", g_wide_rules.stretch);
+    reply.number("pct", g_wide_rules.stretch_percent);
     char text[64];
-    snprintf(text, sizeof text, "\"lo\":\"%08x\",\"hi\":\"%08x\",\"clut\":\"%04x\"", gate.lo, gate.hi, gate.clut);
+    snprintf(text, sizeof text, "\"lo\":\"%08x\",\"hi\":\"%08x\",\"clut\":\"%04x\"", gate.lo, gate.hi,
+             gate.clut);
     reply.members(text).number("matched", g_dbg_match_n).number("matched_tagged", g_dbg_match_tagged);
     reply.number("applied", g_bdg_applied);
 }
 
-template <size_t SIZE, size_t (*WRITE)(char*, size_t)> static void tell_members(const DebugRequest&, DebugReply& reply) {
+template <size_t SIZE, size_t (*WRITE)(char*, size_t)>
+static void tell_members(const DebugRequest&, DebugReply& reply) {
     char* text = static_cast<char*>(malloc(SIZE));
     if (!text) return reply.fail("alloc failed");
     WRITE(text, SIZE);
@@ -123,7 +132,8 @@ template <size_t SIZE, size_t (*WRITE)(char*, size_t)> static void tell_members(
 // --- Distant geometry ---
 
 static void expand_dome(const DebugRequest& request, DebugReply& reply) {
-    const int on = request.number("on", 1) != 0, num = request.number("num", 16), den = request.number("den", 9);
+    const int on = request.number("on", 1) != 0, num = request.number("num", 16),
+              den = request.number("den", 9);
     gte_ws_set_dome_expand(on, num, den);
     reply.number("on", on).number("num", num).number("den", den);
 }
@@ -138,8 +148,10 @@ static void probe_dome(const DebugRequest& request, DebugReply& reply) {
     for (int i = 0; i < count; i++) order[i] = i;
     std::stable_sort(order, order + count, [&](int a, int b) { return counts[a] > counts[b]; });
     reply.number("n", count).array("funcs");
-    for (int i = 0; i < count; i++)
-        reply.object().hex("ra", sites[order[i]]).number("n", counts[order[i]]).number("max_sz", depths[order[i]]).close();
+    for (int i = 0; i < count; i++) {
+        reply.object().hex("ra", sites[order[i]]).number("n", counts[order[i]]);
+        reply.number("max_sz", depths[order[i]]).close();
+    }
     reply.close();
 }
 
@@ -147,16 +159,17 @@ static void set_far_threshold(const DebugRequest& request, DebugReply& reply) {
     if (const int depth = request.number("t", NOT_GIVEN); depth != NOT_GIVEN) gte_ws_set_far_threshold(depth);
     i32 nearest, farthest, count, far;
     gte_ws_get_sz_stats(&nearest, &farthest, &count, &far);
-    reply.number("threshold", gte_ws_get_far_threshold()).number("sz_min", nearest).number("sz_max", farthest);
-    reply.number("sz_n", count).number("sz_far", far);
+    reply.number("threshold", gte_ws_get_far_threshold()).number("sz_min", nearest);
+    reply.number("sz_max", farthest).number("sz_n", count).number("sz_far", far);
 }
 
 // --- What was said of packets, and where things are left out ---
 
 static void add_tag_stats(DebugReply& reply, const char* key, const WidescreenTagStats& s) {
-    reply.object(key).number("tag_calls", i64(s.tag_calls)).number("tag_rejected", i64(s.rejected)).number("hit", i64(s.hits));
-    reply.number("stale", i64(s.stale)).number("guard_mismatch", i64(s.mismatched));
-    reply.number("last_tag_frame", s.last_tag_frame).number("last_hit_frame", s.last_hit_frame).close();
+    reply.object(key).number("tag_calls", i64(s.tag_calls)).number("tag_rejected", i64(s.rejected));
+    reply.number("hit", i64(s.hits)).number("stale", i64(s.stale));
+    reply.number("guard_mismatch", i64(s.mismatched)).number("last_tag_frame", s.last_tag_frame);
+    reply.number("last_hit_frame", s.last_hit_frame).close();
 }
 
 static void tell_tag_stats(const DebugRequest&, DebugReply& reply) {
@@ -174,12 +187,14 @@ static void tell_cone_site(const DebugRequest& request, DebugReply& reply) {
     u32 address;
     WidescreenConeSiteDebug site;
     if (!read_hex(request, "address", &address)) return reply.fail("missing address");
-    if (!gpu_ws_get_aspect_cone_site_debug(address, &site)) return reply.fail("aspect-cone site not configured");
+    if (!gpu_ws_get_aspect_cone_site_debug(address, &site))
+        return reply.fail("aspect-cone site not configured");
     const AspectConeCounts& c = site.counts;
-    reply.hex("address", site.address).number("calls", i64(c.calls)).number("identity_43", i64(c.identity_43));
-    reply.number("vanilla_keep", i64(c.vanilla_keep)).number("visible_keep", i64(c.visible_keep));
-    reply.number("guard_keep", i64(c.guard_keep)).number("hysteresis_keep", i64(c.hysteresis_keep));
-    reply.number("outside_reject", i64(c.outside_reject)).number("queue_reject", i64(c.queue_reject));
+    reply.hex("address", site.address).number("calls", i64(c.calls));
+    reply.number("identity_43", i64(c.identity_43)).number("vanilla_keep", i64(c.vanilla_keep));
+    reply.number("visible_keep", i64(c.visible_keep)).number("guard_keep", i64(c.guard_keep));
+    reply.number("hysteresis_keep", i64(c.hysteresis_keep)).number("outside_reject", i64(c.outside_reject));
+    reply.number("queue_reject", i64(c.queue_reject));
 }
 
 // --- Every primitive of some frames, as a table ---
@@ -204,8 +219,9 @@ static void refill_columns(const DebugRequest& request, DebugReply& reply) {
     if (const int on = request.number("on", -1); on >= 0) gpu_ws_qorv_set_freshfix(on);
     i32 total = 0, wrong = -1;
     if (request.number("validate", 0) > 0) total = gpu_ws_qorv_validate(&wrong);
-    reply.number("freshfix", gpu_ws_qorv_freshfix_get()).number("last_refill_cols", gpu_ws_qorv_refill_cols());
-    reply.number("validate_total", total).number("validate_bad", wrong);
+    reply.number("freshfix", gpu_ws_qorv_freshfix_get());
+    reply.number("last_refill_cols", gpu_ws_qorv_refill_cols()).number("validate_total", total);
+    reply.number("validate_bad", wrong);
 }
 
 static const DebugCommand s_commands[] = {

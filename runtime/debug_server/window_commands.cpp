@@ -70,7 +70,8 @@ static void tell_cadence(const DebugRequest& request, DebugReply& reply) {
 }
 
 static void tell_display_timing(const DebugRequest&, DebugReply& reply) {
-    reply.number("pal", psx_video_timing_is_pal()).real("guest_hz", psx_video_timing_is_pal() ? 50 : 59.94, 6);
+    reply.number("pal", psx_video_timing_is_pal());
+    reply.real("guest_hz", psx_video_timing_is_pal() ? 50 : 59.94, 6);
     reply.real("pacer_hz", g_frame_period_ms > 0 ? 1000 / g_frame_period_ms : 0, 6);
     reply.real("host_hz", g_host_refresh_hz, 3).number("vsync_requested", g_video_vsync);
     reply.number("swap_requested", present_effective_swap_interval());
@@ -139,9 +140,11 @@ static void tell_frame_generation(const DebugRequest&, DebugReply& reply) {
 
 static void tell_interpolation(const DebugRequest&, DebugReply& reply) {
     const InterpolationCounts counts = gl_renderer_interpolation_counts();
-    reply.number("enabled", interpolation_runs()).number("swaps", i64(counts.shown));
-    reply.number("flip_period", counts.cadence).number("captures", i64(counts.captures));
-    reply.number("duplicates", i64(counts.repeats));
+    reply.number("enabled", counts.on).number("suspended", counts.suspended).number("history", counts.held);
+    reply.real("host_hz", g_host_refresh_hz, 3).real("source_hz", counts.source_hz, 3);
+    reply.real("target_hz", counts.target_hz, 3).number("swaps", i64(counts.shown));
+    reply.text("source", counts.follows_flips ? "flip" : "vblank").number("flip_period", counts.cadence);
+    reply.number("captures", i64(counts.captures)).number("duplicates", i64(counts.repeats));
 }
 
 // --- How they look. Without an argument a command only reports ---
@@ -149,7 +152,8 @@ static void tell_interpolation(const DebugRequest&, DebugReply& reply) {
 static void set_aspect(const DebugRequest& request, DebugReply& reply) {
     const u32 num = u32(request.number("num", -1)), den = u32(request.number("den", -1));
     const bool adaptive = request.number("adaptive", 0) != 0;
-    if (!(adaptive ? psx_mod_set_adaptive_display_aspect(num, den) : psx_mod_set_fixed_display_aspect(num, den)))
+    if (!(adaptive ? psx_mod_set_adaptive_display_aspect(num, den)
+                   : psx_mod_set_fixed_display_aspect(num, den)))
         return reply.fail("invalid display aspect (4:3 or wider, terms 1..99)");
     reply.number("num", num).number("den", den).number("adaptive", adaptive);
 }

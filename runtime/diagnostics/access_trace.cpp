@@ -3,6 +3,7 @@
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
+#include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/memory/memory.h"
@@ -51,7 +52,8 @@ AccessRecord describe(u32 address, u32 size, u32 old, u32 value) {
                       cpu->cop0[COP0_EPC],
                       {},
                       u8(size),
-                      g_dma_exec_depth != 0};
+                      g_dma_exec_depth != 0,
+                      psx_get_in_exception() != 0};
     memcpy(r.gpr, cpu->gpr, sizeof r.gpr);
     return r;
 }

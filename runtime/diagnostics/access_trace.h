@@ -24,7 +24,7 @@ struct AccessRecord {
     u32 frame, i_stat, i_mask, status, epc;
     u32 gpr[32];
     u8 size;
-    bool by_dma;
+    bool by_dma, in_exception;
 };
 enum : u32 { ACCESS_RECORDS = 262144 };
 

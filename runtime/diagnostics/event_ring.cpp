@@ -2,6 +2,7 @@
 
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/events.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -21,7 +22,7 @@ void event_ring_clear() {
 void event_ring_push(u32 kind, u32 detail, u32 aux) {
     u8 mode = g_guest_place.interpreted ? 3 : 1;
     g_event_ring.push({g_event_ring.total(), psx_cycle_count, g_debug_last_store_pc, g_guest_place.function,
-                       0, i_stat, i_mask, aux, (u16)kind, mode, (u8)detail});
+                       0, i_stat, i_mask, aux, (u32)interrupts_vblank_count(), (u16)kind, mode, (u8)detail});
 }
 
 static int print_event(char* out, size_t size, const PsxEventRecord& e) {

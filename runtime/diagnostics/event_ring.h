@@ -27,6 +27,7 @@ struct PsxEventRecord {
     u32 func; // translated BIOS function entered last
     u32 ovl;  // overlay library that runs; 0: none
     u32 istat, imask, aux;
+    u32 frame;
     u16 kind;
     u8 mode; // what the guest runs: 1 translated code, 3 the interpreter
     u8 detail;

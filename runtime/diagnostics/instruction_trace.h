@@ -17,18 +17,25 @@ extern Ring<InstructionRecord> g_instruction_trace;
 bool instruction_trace_arm(bool on);
 void instruction_trace_gate(u32 low, u32 high); // only instructions from there to before there; physical
 
+// Sees each instruction before it runs, but for those in delay slots; not only those from the gate's range, and also while
+// nothing is recorded. Null: nobody does.
+using InstructionWatcher = void (*)(const CPUState* cpu, u32 pc);
+void instruction_trace_watch(InstructionWatcher watcher);
+
 struct InstructionFreeze {
     u32 address; // physical; 0: none
     u32 nth, count;
     bool frozen;
     u32 gpr[32]; // at that moment
+    u32 thread;  // its control block
 };
 // Ends the recording when the guest comes to the address for the nth time. Address 0: it goes on.
 void instruction_trace_freeze_at(u32 address, u32 nth);
 const InstructionFreeze& instruction_trace_freeze();
 
 // --- For the interpreter ---
+extern bool g_instruction_trace_wanted;
 void instruction_trace_push(const CPUState* cpu, u32 pc);
 inline void instruction_trace_note(const CPUState* cpu, u32 pc) {
-    if (__builtin_expect(g_instruction_trace.armed(), false)) instruction_trace_push(cpu, pc);
+    if (__builtin_expect(g_instruction_trace_wanted, false)) instruction_trace_push(cpu, pc);
 }

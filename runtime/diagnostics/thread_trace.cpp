@@ -62,11 +62,35 @@ void thread_trace_arm() {
 }
 Ring<ThreadEvent>& thread_trace() { return s_events; }
 
+static void push_event(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
+    enum : u32 { SAVED_REGISTERS = 8, SAVED_PC = 0x88, SAVED_STATUS = 0x94 }; // in a control block
+    const auto saved = [=](u32 at) { return target ? peek(target + at) : 0; };
+    const u32 *r = cpu->gpr, current = thread_trace_current();
+    ThreadEvent e = {};
+    e.cycle = psx_cycle_count;
+    e.kind = kind;
+    e.current = current;
+    e.target = target;
+    e.pc = pc;
+    e.ra = r[31], e.sp = r[29];
+    e.a0 = r[4], e.a1 = r[5], e.a2 = r[6], e.a3 = r[7];
+    e.s0 = r[16], e.s1 = r[17], e.s2 = r[18], e.s3 = r[19];
+    e.current_state = current ? peek(current) : 0;
+    e.target_state = saved(0);
+    e.saved_pc = saved(SAVED_PC);
+    e.saved_status = saved(SAVED_STATUS);
+    e.saved_sp = saved(SAVED_REGISTERS + 4 * 29);
+    e.saved_ra = saved(SAVED_REGISTERS + 4 * 31);
+    e.status = cpu->cop0[COP0_SR], e.epc = cpu->cop0[COP0_EPC];
+    e.i_stat = i_stat, e.i_mask = i_mask;
+    e.function = g_guest_place.function, e.store_pc = g_debug_last_store_pc;
+    e.frame = u32(interrupts_vblank_count());
+    e.in_exception = psx_get_in_exception() != 0;
+    s_events.push(e);
+}
+
 void thread_trace_push(const CPUState* cpu, u32 kind, u32 target, u32 pc) {
-    const u32* r = cpu->gpr;
-    s_events.push({psx_cycle_count, kind, thread_trace_current(), target, pc, r[31], r[29], r[4], r[5],
-                   cpu->cop0[COP0_SR], cpu->cop0[COP0_EPC], i_stat, i_mask, g_guest_place.function,
-                   g_debug_last_store_pc, u32(interrupts_vblank_count()), psx_get_in_exception() != 0});
+    if (s_events.armed()) push_event(cpu, kind, target, pc);
     parity_trace_note(cpu, kind, pc);
 }
 

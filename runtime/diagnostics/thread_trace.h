@@ -23,7 +23,9 @@ struct ThreadEvent {
     u32 kind;
     u32 current, target; // control blocks
     u32 pc;              // where a thread goes on, or asks
-    u32 ra, sp, a0, a1;
+    u32 ra, sp, a0, a1, a2, a3, s0, s1, s2, s3;
+    u32 current_state, target_state;
+    u32 saved_pc, saved_status, saved_sp, saved_ra; // of the target
     u32 status, epc, i_stat, i_mask;
     u32 function, store_pc;
     u32 frame;

@@ -30,16 +30,28 @@ void gpu_debug_arm(bool on) {
     }
 }
 
+enum { A0 = 4, A1, S1 = 17, S2, SP = 29, RA = 31 };
+
 static void record_command(const u32* words, int count, u32 source) {
-    GpuCommandRecord record = {u32(interrupts_vblank_count()), source, g_debug_last_store_pc, g_guest_place.function,
-                               u32(count), {}};
+    GpuCommandRecord record = {u32(interrupts_vblank_count()),
+                               source,
+                               g_debug_last_store_pc,
+                               g_guest_place.function,
+                               debug_cpu_ptr ? debug_cpu_ptr->gpr[RA] : 0,
+                               u32(count),
+                               {}};
     std::copy_n(words, std::min<size_t>(size_t(count), std::size(record.words)), record.words);
     g_gpu_commands.push(record);
 }
 
 void gpu_note_control_write(u32 word) {
     if (!g_gpu_control_writes.armed()) return;
-    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_guest_place.function});
+    static const CPUState s_none = {};
+    const CPUState& cpu = debug_cpu_ptr ? *debug_cpu_ptr : s_none;
+    const u32* gpr = cpu.gpr;
+    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc,
+                               g_guest_place.function, gpr[RA], gpr[SP], gpr[A0], gpr[A1], cpu.cop0[COP0_SR],
+                               cpu.cop0[COP0_EPC]});
 }
 
 void gpu_note_command(const u32* words, int count, u32 source) {
@@ -70,7 +82,6 @@ GpuTransferRecord *g_gpu_upload_record, *g_gpu_download_record;
 static void open_record(GpuTransferRecord* record, u16 x, u16 y, u16 w, u16 h) {
     *record = {x, y, w, h, {}, 0, g_guest_place.function, u32(interrupts_vblank_count()), 0, 0, 0, 0, 0, 0, {}};
     if (!debug_cpu_ptr) return;
-    enum { A0 = 4, A1, S1 = 17, S2, SP = 29, RA = 31 };
     const u32* gpr = debug_cpu_ptr->gpr;
     record->sp = gpr[SP], record->ra = gpr[RA], record->s1 = gpr[S1], record->s2 = gpr[S2];
     record->a0 = gpr[A0], record->a1 = gpr[A1];

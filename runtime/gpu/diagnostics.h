@@ -19,10 +19,12 @@ struct GpuCommandRecord {
     u32 frame;
     u32 source;       // guest address of its first word, or NO_SOURCE
     u32 pc, function; // of the latest store that took the bus; translated guest function that was entered last
+    u32 ra;           // the guest's register then
     u32 count, words[12]; // of a polyline just the first
 };
 struct GpuControlRecord {
     u32 frame, word, pc, function;
+    u32 ra, sp, a0, a1, status, epc; // the guest's registers then
 };
 enum : u32 { GPU_COMMAND_RECORDS = 65536, GPU_CONTROL_RECORDS = 65536 };
 extern Ring<GpuCommandRecord> g_gpu_commands;

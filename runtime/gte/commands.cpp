@@ -234,7 +234,10 @@ void warn_unknown(u32 command) {
 
 int (*g_psx_projection_command)(CPUState* cpu, u32 command);
 
+u64 g_gte_commands;
+
 void psx_hle_gte_execute(CPUState* cpu, u32 command) {
+    g_gte_commands++;
     GteOp op(cpu, command);
     const u32* data = op.data;
     switch (command & 0x3F) {

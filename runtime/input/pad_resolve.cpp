@@ -49,6 +49,14 @@ static u32 trigger(SDL_Gamepad* gamepad, SDL_GamepadAxis axis) {
     return u32((std::max<int>(SDL_GetGamepadAxis(gamepad, axis), 0) * 255 + FULL / 2) / FULL);
 }
 
+static u8 s_triggers[2];
+static bool s_has_triggers;
+
+void hold_triggers(const u8* pressed) {
+    s_has_triggers = pressed;
+    if (pressed) std::copy_n(pressed, 2, s_triggers);
+}
+
 static PSXModPadFrame frame_for(int port, const PsxNetPad& pad, u32 flags) {
     PSXModPadFrame frame;
     frame.player = u32(port);
@@ -61,6 +69,11 @@ static PSXModPadFrame frame_for(int port, const PsxNetPad& pad, u32 flags) {
         frame.flags |= PAD_FRAME_GAMEPAD | PAD_FRAME_L2 | PAD_FRAME_R2;
         frame.l2 = trigger(gamepad, SDL_GAMEPAD_AXIS_LEFT_TRIGGER);
         frame.r2 = trigger(gamepad, SDL_GAMEPAD_AXIS_RIGHT_TRIGGER);
+    }
+    if (port == 0 && s_has_triggers) {
+        frame.flags |= PAD_FRAME_L2 | PAD_FRAME_R2;
+        frame.l2 = s_triggers[0];
+        frame.r2 = s_triggers[1];
     }
     return frame;
 }

@@ -46,6 +46,7 @@ struct End {
 JumpPoint s_back;
 End s_end;
 u32 s_first, s_last;
+bool s_only_counts;
 LockstepCounters s_counters;
 const LockstepJudge* s_judge;
 u32 s_random = 1;
@@ -251,6 +252,10 @@ bool lockstep_is_on_trial(u32 entry) { return RARELY(g_ls_mode) && s_judge && s_
 bool lockstep_wants_to_check(u32 entry) {
     u64 frame = interrupts_vblank_count();
     if (frame < s_first || frame > s_last || (s_judge && !s_judge->wants(entry))) return false;
+    if (s_only_counts) {
+        s_counters.checked++;
+        return false;
+    }
     for (u8& watch : g_psx_block_watch) watch |= WATCH_LOCKSTEP;
     return true;
 }
@@ -305,9 +310,10 @@ void ls_set_window(u32 first, u32 last) {
     if (last) translated_code_forbid_all(); // whoever runs some has to begin anew
     for (u8& watch : g_psx_block_watch) watch &= (u8)~WATCH_LOCKSTEP;
 }
+void ls_set_record_only(bool on) { s_only_counts = on; }
 const LockstepDifference& ls_difference() { return s_difference; }
 void lockstep_set_judge(const LockstepJudge* judge) { s_judge = judge; }
-LockstepCounters lockstep_counters() { return s_counters; }
+LockstepCounters lockstep_counters() { return {s_counters.checked, s_counters.skipped, s_first, s_last}; }
 
 int ls_get_diverge_json(char* buffer, int size) {
     const LockstepDifference& d = s_difference;

@@ -8,6 +8,8 @@
 
 // The frames to check, by number; last 0 switches the checker off. Costs nothing then.
 void ls_set_window(u32 first, u32 last);
+// Compares nothing, and only counts how often translated code is entered there.
+void ls_set_record_only(bool on);
 
 struct LockstepDifference {
     const char* kind; // "none", "reg", "hi", "lo", "gte-data", "gte-ctrl", "cycles", "pc", "write-val", "write-addr"
@@ -42,6 +44,7 @@ void lockstep_set_judge(const LockstepJudge* judge); // null: nobody
 struct LockstepCounters {
     u64 checked;
     u64 skipped; // stretches that began with something only the interpreter runs
+    u32 first, last; // the window
 };
 LockstepCounters lockstep_counters();
 

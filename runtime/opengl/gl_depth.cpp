@@ -66,6 +66,7 @@ static void clear_depth() {
     for (const auto& at : corners)
         g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR};
     flush_flat(SITE_DEPTH_CLEAR);
+    if (g_logs_triangles) write_depth_clear();
     s_counts.clears++;
     s_counts.reasons[g_depth.clear_reason]++;
 }

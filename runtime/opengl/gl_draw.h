@@ -226,5 +226,9 @@ DepthMode depth_mode_of_triangle(int semi);
 void depth_before_triangle();
 void depth_complete(FlatVertex vertices[3], DepthMode mode); // with what precise geometry knows
 void depth_complete(TexturedVertex vertices[3], DepthMode mode);
+extern const bool g_logs_triangles; // (gl_triangle_log.cpp)
+void write_triangle(const FlatVertex vertices[3], DepthMode depth, int semi);
+void write_triangle(const TexturedVertex vertices[3], DepthMode depth, int semi);
+void write_depth_clear();
 void begin_depth(DepthMode mode, GLint zbias, int first, int count); // of vertices, with their program in use
 void end_depth(DepthMode mode, GLint zbias);

@@ -59,6 +59,7 @@ static void draw_triangle(FlatVertex vertices[3], bool shaded) {
         if (depth != DEPTH_NONE) depth_before_triangle();
         depth_complete(vertices, depth);
     }
+    if (g_logs_triangles) write_triangle(vertices, depth, g_draw.semi());
     add(vertices, 3, shaded, depth);
     g_precise = {};
 }

@@ -185,6 +185,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
         if (key.depth != DEPTH_NONE) depth_before_triangle();
         depth_complete(out, key.depth);
     }
+    if (g_logs_triangles) write_triangle(out, key.depth, t.semi);
     key.solid = g_gl.bcls_on && out[0].sz > 0;
     key.texels = g_bank.texture;
     key.live_clut = g_bank.live_clut;

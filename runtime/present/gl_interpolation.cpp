@@ -88,8 +88,15 @@ void gl_renderer_set_interpolation_source(int source) {
 
 InterpolationCounts gl_renderer_interpolation_counts() {
     gl_enter("interpolation_diag");
-    s_counts.cadence = int(s_blending.flips.cadence);
-    return s_counts;
+    InterpolationCounts counts = s_counts;
+    counts.cadence = int(s_blending.flips.cadence);
+    counts.on = s_on;
+    counts.suspended = s_suspended;
+    counts.follows_flips = s_config.follows_flips;
+    counts.held = s_blending.held;
+    counts.source_hz = s_config.source_hz;
+    counts.target_hz = s_config.target_hz;
+    return counts;
 }
 
 // --- Keeping frames ---

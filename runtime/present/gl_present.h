@@ -76,6 +76,9 @@ struct
     InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
     u64 captures, repeats, shown;
     int cadence; // vertical blanks for each of the guest's frames
+    bool on, suspended, follows_flips;
+    int held; // frames to blend: 0 to 2
+    double source_hz, target_hz;
 };
 InterpolationCounts gl_renderer_interpolation_counts();
 

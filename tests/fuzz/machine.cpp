@@ -67,10 +67,9 @@ static void take_state(std::span<const u8> input) {
 
 static std::vector<std::string> request_seeds() {
     std::vector<std::string> seeds;
-    for (const DebugFamily& family :
-         {RUN_COMMANDS, MEMORY_COMMANDS, FRAME_COMMANDS, ACCESS_COMMANDS, PAD_COMMANDS, PICTURE_COMMANDS,
-          TIME_COMMANDS, CDROM_COMMANDS, DMA_COMMANDS, MDEC_COMMANDS, SOUND_COMMANDS, SIO_COMMANDS,
-          CARD_COMMANDS, STATE_COMMANDS, CORE_COMMANDS, CALL_COMMANDS})
+#define FAMILY(name) name##_COMMANDS,
+    for (const DebugFamily& family : {DEBUG_FAMILIES(FAMILY)})
+#undef FAMILY
         for (const DebugCommand& command : family)
             seeds.push_back(
                 std::string(R"({"cmd":")") + command.name +

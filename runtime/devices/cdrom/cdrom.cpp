@@ -132,6 +132,7 @@ u32 cycles_until(u64 due) {
 void cd_interrupt(CdIrq kind, const u8* answer, i32 count) {
     g_cd.answer.count = g_cd.answer_read = 0;
     for (i32 i = 0; i < count; i++) g_cd.answer.add(answer[i]);
+    if (g_cd.irq_flag) cd_trace('O', g_cd.irq_flag, kind);
     g_cd.irq_flag = kind;
     g_cd.irq_raised = false;
     g_cd.irq_due = psx_cycle_count + ANSWER_DELAY;

@@ -63,8 +63,9 @@ int cdrom_warm_route_stats_json(char* out, int size); // members without braces;
 struct CdTraceEntry {
     u64 sequence;
     // R, W registers; C, Q command run, queued; X second answer called off; I, F interrupt flagged, raised; S, s sector
-    // read for the guest, not for it; O overrun; P deferred interrupt lost; D DMA word; A, a, x sound sector played,
-    // filtered out, refused; d CD audio; o, w lid opens, closes; M disc changed; N power-on
+    // read for the guest, not for it; U data replaced unread; O interrupt flagged over one that waits; P deferred
+    // interrupt lost; D DMA word; A, a, x sound sector played, filtered out, refused; d CD audio; o, w lid opens,
+    // closes; M disc changed; N power-on
     char kind;
     u32 value, detail;
     u32 frame, function, store_pc, i_stat; // the guest's function and latest store that took the bus

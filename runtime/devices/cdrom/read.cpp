@@ -139,7 +139,7 @@ void sector_is_due() {
     } else if (g_cd.irq_flag) {
         defer_interrupt();
     } else if (!g_cd.xa.end_pending) { // that is told instead
-        if (g_cd.fifo.unread()) cd_trace('O', u32(g_cd.fifo.position), u32(g_cd.fifo.size));
+        if (g_cd.fifo.unread()) cd_trace('U', u32(g_cd.fifo.position), u32(g_cd.fifo.size));
         cd_present_sector(g_cd.status, g_cd.ring_write);
     }
 }

@@ -39,13 +39,14 @@ u32 with_master(u32 dicr) {
 }
 
 void write_dicr(u32 value, u32 mask) {
+    const u32 lines = i_stat;
     const u32 before = with_master(g_dma.dicr);
     const u32 stored = mask & DICR_STORED;
     g_dma.dicr = (g_dma.dicr & ~stored) | (value & stored);
     g_dma.dicr &= ~(value & mask & DICR_FLAGS);
     const u32 after = with_master(g_dma.dicr);
     if (after & ~before & DICR_MASTER) psx_irq_raise(CHANNEL_IRQ_LINE, after >> 24 & 0x7F);
-    dma_trace('W', -1, value, before);
+    dma_trace('W', -1, value, before, lines);
 }
 
 bool interrupt_enabled(int ch) { return g_dma.dicr & DICR_MASTER_ENABLE && g_dma.dicr >> (16 + ch) & 1; }
@@ -138,7 +139,7 @@ void start(int ch) {
     if (!dma_may_run(ch)) return;
     c.chcr &= ~CHCR_TRIGGER; // no transfer waits for it
     const u32 words = word_count(ch);
-    dma_trace('S', ch, words, with_master(g_dma.dicr));
+    dma_trace('S', ch, words, with_master(g_dma.dicr), i_stat);
     event_ring_record_aux(EVENT_DMA_KICK, u32(ch), words);
     refuse_insane_length(ch, words);
     switch (ch) {
@@ -217,7 +218,8 @@ u32 dma_read(u32 address) {
     case 0: return c.madr;
     case 4: return c.bcr;
     case 8:
-        if (ch == GPU && g_dma.list.active) g_dma_list_stats.polls++;
+        g_dma_list_stats.reads += ch == GPU;
+        g_dma_list_stats.polls += ch == GPU && g_dma.list.active;
         return c.chcr;
     }
     return 0;
@@ -245,12 +247,12 @@ void dma_write_masked(u32 address, u32 value, u32 mask) {
 
 void dma_complete(int ch) {
     g_dma.channels[ch].chcr &= ~(CHCR_BUSY | CHCR_TRIGGER);
-    const u32 before = with_master(g_dma.dicr);
+    const u32 before = with_master(g_dma.dicr), lines = i_stat;
     if (interrupt_enabled(ch)) {
         g_dma.dicr |= 1u << (24 + ch);
         if (!(before & DICR_MASTER)) psx_irq_raise(CHANNEL_IRQ_LINE, g_dma.dicr >> 24);
     }
-    dma_trace('C', ch, 0, before);
+    dma_trace('C', ch, 0, before, lines);
     event_ring_record(EVENT_DMA_DONE, u32(ch));
 }
 

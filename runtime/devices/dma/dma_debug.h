@@ -5,13 +5,14 @@
 
 struct DmaTraceEntry {
     u64 cycle;
+    u32 frame;
     char kind;  // 'S' start, 'C' completion, 'W' write to the interrupt register
     i8 channel; // -1 for 'W'
     u32 words;  // with 'S'; the value written with 'W'
     u32 madr, bcr, chcr;
     u32 dpcr, dicr_before, dicr_after;
-    u32 i_stat;
-    u32 store_pc; // the guest's latest store that took the bus
+    u32 i_stat_before, i_stat_after;
+    u32 function, store_pc; // the guest's, and its latest store that took the bus
 };
 
 // A block that the disc channel brought into RAM.
@@ -20,9 +21,30 @@ struct DmaDiscLoad {
     u32 address, length;
 };
 
+// A transfer from the disc drive, as the guest asked for it, and as it ended.
+struct DmaDiscTransfer {
+    enum : u32 { WORDS = 16 };
+    struct Moment {
+        u32 frame, dicr, i_stat;
+        int sector_position;
+        bool sector_available;
+    } start, end;
+    u32 address, final_address, step;
+    u32 words, moved;
+    u32 bcr, chcr, dpcr;
+    u32 function, store_pc; // that set it going
+    i32 lba;
+    int sector_size;
+    u8 mode; // the drive's
+    bool completed;
+    u32 kept; // of the words that moved:
+    u32 first[WORDS], last[WORDS];
+};
+
 // The processor stood still for a drawing list.
 struct DmaHold {
     u64 cycle;
+    u32 frame;
     u32 held_cycles, words, nodes, steps;
     u32 host_microseconds;
     u32 madr, store_pc;
@@ -40,14 +62,25 @@ struct DmaHoldTotals {
     }
 };
 
+struct DmaListCancel {
+    u32 store_pc, chcr, nodes, words;
+    u64 cycles, polls; // since its start
+};
 struct DmaListStats {
-    u64 starts, starts_dropped, completes, cancels, polls;
+    enum : u32 { CANCELS = 8 };
+    u64 starts, starts_dropped, completes, cancels;
+    u64 reads, polls; // of the channel's register; those of them while a list was walked
     u32 nodes_last, nodes_max, words_last, words_max;
+    u64 cycles_last, cycles_max;
+    u64 begun, polls_before; // the latest list's start
+    u32 store_pc;
+    DmaListCancel cancelled[CANCELS]; // the latest, each at its number modulo CANCELS
 };
 
 struct DmaDebugRings {
     Ring<DmaTraceEntry> trace;
     Ring<DmaDiscLoad> disc_loads;
+    Ring<DmaDiscTransfer> disc_transfers;
     Ring<DmaHold> holds;
     DmaHoldTotals hold_totals, exception_hold_totals; // the second: of holds inside an exception handler
 };

@@ -2,6 +2,7 @@
 #include "platform/clock.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/cycles.h"
+#include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma_local.h"
 #include "runtime/gpu/gpu.h"
@@ -28,6 +29,9 @@ void finish() {
     g_dma_list_stats.words_last = list.words;
     g_dma_list_stats.nodes_max = std::max(g_dma_list_stats.nodes_max, list.nodes);
     g_dma_list_stats.words_max = std::max(g_dma_list_stats.words_max, list.words);
+    const u64 begun = g_dma_list_stats.begun; // or another state was loaded meanwhile
+    g_dma_list_stats.cycles_last = psx_cycle_count - std::min(psx_cycle_count, begun);
+    g_dma_list_stats.cycles_max = std::max(g_dma_list_stats.cycles_max, g_dma_list_stats.cycles_last);
     gpu_timeline_note(GPU_TIMELINE_LL_END, i32(list.nodes), i32(list.words));
     dma_complete(GPU);
 }
@@ -95,6 +99,7 @@ void record_hold(const HoldStart& start, u32 steps) {
     if (!rings.holds.armed()) return;
     DmaHold hold{};
     hold.cycle = start.cycle;
+    hold.frame = u32(interrupts_vblank_count());
     hold.held_cycles = u32(psx_cycle_count - start.cycle);
     hold.words = g_dma.list.words - start.words;
     hold.nodes = g_dma.list.nodes - start.nodes;
@@ -120,6 +125,9 @@ void dma_list_start() {
         return;
     }
     s_ahead = 0;
+    g_dma_list_stats.begun = psx_cycle_count;
+    g_dma_list_stats.polls_before = g_dma_list_stats.polls;
+    g_dma_list_stats.store_pc = g_debug_last_store_pc;
     const u32 address = psx_mod_gpu_dma_resolve_address(g_dma.channels[GPU].madr);
     dma_gpu_ll_start(&g_dma.list, address, DMA_MOST_NODES);
     gpu_timeline_note(GPU_TIMELINE_LL_START, i32(address), 0);
@@ -127,7 +135,11 @@ void dma_list_start() {
 }
 
 void dma_list_cancel() {
-    if (busy()) g_dma_list_stats.cancels++;
+    DmaListStats& stats = g_dma_list_stats;
+    if (busy())
+        stats.cancelled[stats.cancels++ % stats.CANCELS] = {
+            g_debug_last_store_pc, g_dma.channels[GPU].chcr,      g_dma.list.nodes,
+            g_dma.list.words,      psx_cycle_count - stats.begun, stats.polls - stats.polls_before};
     dma_gpu_ll_cancel(&g_dma.list);
     s_ahead = 0;
     s_holding = s_ended = false;

@@ -81,6 +81,7 @@ void finish(int ch) {
         dma_note_disc_load(cdrom_get_setloc_lba(), done.start,
                            4 * std::min(done.total, words_to_end_of_ram(done.start)));
     dma_complete(ch);
+    if (ch == CDROM) dma_trace_disc_end(done);
 }
 
 } // namespace
@@ -93,6 +94,7 @@ void dma_paced_start(int ch, u32 words) {
     }
     if (g_dma.paced[ch].active) return;
     g_dma.paced[ch] = {true, words, words, 0, dma_first_address(c)};
+    if (ch == CDROM) dma_trace_disc_start(words);
     if (words == 0) finish(ch);
 }
 

@@ -27,6 +27,7 @@ struct MdecEvent {
     u32 value; // what was written, decoded or missing
     u32 frame;
     MdecDebugState state;
+    u32 macroblocks, blocks, result, underflows; // of the latest decode, as MdecReport has them
 };
 // Recorded while armed. Arming again empties the ring; false when memory is short.
 bool mdec_debug_arm(bool on);

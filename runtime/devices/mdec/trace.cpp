@@ -21,5 +21,8 @@ MdecDebugState mdec_debug_state() {
 }
 
 void mdec_trace(MdecEventKind kind, u32 value) {
-    if (s_events.armed()) s_events.push({kind, value, u32(interrupts_vblank_count()), mdec_debug_state()});
+    if (!s_events.armed()) return;
+    const MdecReport& report = mdec_report();
+    s_events.push({kind, value, u32(interrupts_vblank_count()), mdec_debug_state(), report.blocks_done,
+                   report.blocks_started, report.result, report.underflows});
 }
