@@ -249,8 +249,9 @@ const u16* bank(u32 number, int* w, int* h) {
     *w = *h = 64;
     return number == 7 ? s_words : nullptr;
 }
+bool g_batches;
 const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; },
-                                bank};
+                                bank, [](u32 number, int, u32) { return g_batches && number == 7; }};
 
 void textured_square() {
     gl_renderer_set_texture_source(&SOURCE); // the chip's start has brought the usual one
@@ -284,6 +285,28 @@ TEST(GlTextures, AreReplacedOnTheCardAlone) {
         gl_renderer_select_texture_bank(0);
     };
     EXPECT_EQ(drawn_by(GR_OPENGL, from_bank)[5 * VRAM_WIDTH + 5], 31 << 10);
+}
+
+TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
+    const Renderer renderer(1);
+    const auto ended = [](int blending) {
+        GlBatchCounts before, now;
+        drawn_by(GR_OPENGL, [&] {
+            gl_renderer_set_texture_source(&SOURCE);
+            gr_set_semi_transparency(blending >= 0, std::max(blending, 0));
+            EXPECT_TRUE(gl_renderer_select_texture_bank(7));
+            gl_renderer_batch_diag(&before);
+            for (int x = 0; x < 96; x += 32) gr_draw_textured_rect(x, 0, 32, 32, 0, 0, 0, 0, 2 << 7);
+            gl_renderer_batch_diag(&now);
+            gl_renderer_select_texture_bank(0);
+        });
+        return now.ended[0] - before.ended[0];
+    };
+    g_batches = false;
+    EXPECT_EQ(ended(-1), 0u);
+    EXPECT_EQ(ended(1), 5u); // by each triangle but the first
+    g_batches = true;
+    EXPECT_EQ(ended(1), 0u);
 }
 
 // The card keeps far more of them than the cache in memory.

@@ -149,7 +149,7 @@ TEST_F(Input, EachGamepadKeepsItsPort) {
     EXPECT_EQ(buttons_after_sampling(1), pressed(PAD_START));
     EXPECT_EQ(buttons_after_sampling(0), pressed(0));
 
-    sio_set_pad_analog(1, false, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
+    sio_set_pad_type(1, PAD_DIGITAL, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
     first.reset();
     input_gamepad_removed(of_first);
     EXPECT_EQ(g_players[0].instance, 0u) << "the other one isn't taken away from its player";
@@ -172,7 +172,7 @@ TEST_F(Input, TakesAGamepadThatIsPluggedInLater) {
 
 TEST_F(Input, LooksForDevicesWithoutUndoingTheGamesMode) {
     start("auto", "", PLAYER_ANALOG);
-    sio_set_pad_analog(0, false, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
+    sio_set_pad_type(0, PAD_DIGITAL, 0x80, 0x80, 0x80, 0x80); // the game wants a digital pad
     refresh_player_devices();
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL));
 }

@@ -259,12 +259,17 @@ TEST_F(Adapter, ConvertsRawDumps) {
     }
     folder.write("my dump.bin", dump);
     folder.write("other.bin", dump.substr(1));
+    folder.write("my dump.cue",
+                 "FILE \"my dump.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n");
     char out[256], small[8], message[200];
     const auto convert = [&](const char* name) {
         return ae_prepare_disc(path(name).c_str(), out, sizeof out, message, sizeof message);
     };
-    EXPECT_EQ(convert("my dump.bin"), 1) << message;
-    EXPECT_EQ(PSXTovelV4::identify_disc(out).serial, "SLUS-12345") << out;
+    for (const char* name : {"my dump.bin", "my dump.cue"}) {
+        std::filesystem::remove_all("bin/disc/prepared");
+        EXPECT_EQ(convert(name), 1) << message;
+        EXPECT_EQ(PSXTovelV4::identify_disc(out).serial, "SLUS-12345") << out;
+    }
     EXPECT_EQ(ae_prepare_disc(path("my dump.bin").c_str(), small, sizeof small, message, sizeof message), 0)
         << "cut off, the path would name another file";
     EXPECT_EQ(convert("other.bin"), 0);

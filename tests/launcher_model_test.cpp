@@ -258,6 +258,23 @@ TEST_F(Launcher, BuildsBesideThePagesAndStartsWhatItBuilt) {
     EXPECT_EQ(model.action, ACTION_NONE);
 }
 
+TEST_F(Launcher, ConvertsADumpWithoutBuildingAnything) {
+    info.prepare_disc_with_progress = info.rebuild = build; // both are for the game's sources
+    info.generates_before_build = 1;
+    info.prepare_disc = [](const char* in, char* out, size_t size, char*, size_t) {
+        return int(snprintf(out, size, "%s", strstr(in, "dump") ? "converted.cue" : "") > 0);
+    };
+    start(file("mine.cue").c_str());
+    launcher_model_start_convert_dump(&model, "other.bin");
+    wait_for_job(model);
+    EXPECT_EQ(model.error, "Disc prepare failed.");
+    EXPECT_EQ(model.game.name, "mine.cue") << "what was there is still better";
+    launcher_model_start_convert_dump(&model, "dump.bin");
+    wait_for_job(model);
+    EXPECT_EQ(model.game.path, "converted.cue");
+    EXPECT_EQ(model.action, ACTION_NONE);
+}
+
 TEST_F(Launcher, LooksAgainForToolsThatItCannotDownload) {
     static int s_has_tools;
     s_has_tools = 0;

@@ -115,6 +115,21 @@ TEST_F(ModProviderTest, ShowsWhatDoesNotGoTogether) {
     EXPECT_FALSE(mod_runtime_commit(folder.path / "disc.iso", &error, true));
 }
 
+TEST_F(ModProviderTest, WhatWasCommittedHoldsUntilSomethingChanges) {
+    add("a", manifest_head("a") + feature("f"));
+    start();
+    const auto disc = folder.write("disc.iso", "disc");
+    EXPECT_FALSE(mod_runtime_is_committed(disc));
+    ASSERT_TRUE(table.commit(nullptr, disc.c_str())) << last_error();
+    EXPECT_TRUE(mod_runtime_is_committed(disc));
+    EXPECT_FALSE(mod_runtime_is_committed(folder.path / "other.iso"));
+    ASSERT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();
+    EXPECT_FALSE(mod_runtime_is_committed(disc));
+    ASSERT_TRUE(table.commit(nullptr, disc.c_str())) << last_error();
+    mod_runtime_clear_for_netplay();
+    EXPECT_FALSE(mod_runtime_is_committed(disc));
+}
+
 // --- Nothing locks a player out ---
 
 TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {

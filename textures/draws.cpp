@@ -143,4 +143,5 @@ void note_cache(bool evicted) {
 
 } // namespace
 
-const GlTextureSource TEXTURES_FOR_OPENGL = {acquire, release, note_cache, mod_texture_bank_pixels};
+const GlTextureSource TEXTURES_FOR_OPENGL = {acquire, release, note_cache, mod_texture_bank_pixels,
+                                             mod_texture_bank_batchable};

@@ -1,13 +1,28 @@
 #!/usr/bin/env python3
 """prepare_disc.py DUMP --out-dir FOLDER: writes disc.cue and disc.bin from a raw dump whose sectors have their 96
-subchannel bytes behind them. The launcher calls it."""
+subchannel bytes behind them. A dump's cue sheet brings its tracks along. The launcher calls it."""
 import argparse
 import os
+import re
 import sys
 
 SECTOR, SUBCHANNEL = 2352, 96
 SYNC = b"\0" + b"\xff" * 10 + b"\0"
 AT_ONCE = 1000  # sectors
+FILE_LINE = re.compile(r'\s*FILE\s+(?:"(.*)"|(\S+))\s+BINARY\s*$', re.IGNORECASE)
+
+
+def convert(dump, image, begins_with_data):
+    size = os.path.getsize(dump)
+    if size == 0 or size % (SECTOR + SUBCHANNEL):
+        sys.exit(f"{dump}: no whole sectors of {SECTOR + SUBCHANNEL} bytes")
+    with open(dump, "rb") as source, open(image, "wb") as out:
+        while sectors := source.read(AT_ONCE * (SECTOR + SUBCHANNEL)):
+            if out.tell() == 0 and begins_with_data and not sectors.startswith(SYNC):
+                os.remove(image)
+                sys.exit(f"{dump}: it doesn't begin with a data sector")
+            for at in range(0, len(sectors), SECTOR + SUBCHANNEL):
+                out.write(sectors[at:at + SECTOR])
 
 
 def main():
@@ -15,20 +30,24 @@ def main():
     parser.add_argument("dump")
     parser.add_argument("--out-dir", required=True)
     options = parser.parse_args()
-    size = os.path.getsize(options.dump)
-    if size == 0 or size % (SECTOR + SUBCHANNEL):
-        sys.exit(f"{options.dump}: no whole sectors of {SECTOR + SUBCHANNEL} bytes")
-    image = os.path.join(options.out_dir, "disc.bin")
-    with open(options.dump, "rb") as dump, open(image + ".part", "wb") as out:
-        while sectors := dump.read(AT_ONCE * (SECTOR + SUBCHANNEL)):
-            if out.tell() == 0 and not sectors.startswith(SYNC):
-                os.remove(out.name)
-                sys.exit(f"{options.dump}: it doesn't begin with a data sector")
-            for at in range(0, len(sectors), SECTOR + SUBCHANNEL):
-                out.write(sectors[at:at + SECTOR])
-    os.replace(image + ".part", image)
-    with open(os.path.join(options.out_dir, "disc.cue"), "w") as cue:
-        cue.write('FILE "disc.bin" BINARY\n  TRACK 01 MODE2/2352\n    INDEX 01 00:00:00\n')
+    sheet = ['FILE "%s" BINARY' % os.path.basename(options.dump), "  TRACK 01 MODE2/2352", "    INDEX 01 00:00:00"]
+    if options.dump.lower().endswith(".cue"):
+        with open(options.dump, encoding="utf-8", errors="surrogateescape") as cue:
+            sheet = cue.read().splitlines()
+    images = []
+    for number, line in enumerate(sheet):
+        if found := FILE_LINE.match(line):
+            dump = os.path.join(os.path.dirname(options.dump), found[1] or found[2])
+            name = f"disc{len(images) + 1 if images else ''}.bin"
+            convert(dump, os.path.join(options.out_dir, name + ".part"), not images)
+            images.append(name)
+            sheet[number] = f'FILE "{name}" BINARY'
+    if not images:
+        sys.exit(f"{options.dump}: it names no dump")
+    for name in images:
+        os.replace(os.path.join(options.out_dir, name + ".part"), os.path.join(options.out_dir, name))
+    with open(os.path.join(options.out_dir, "disc.cue"), "w", encoding="utf-8", errors="surrogateescape") as cue:
+        cue.write("\n".join(sheet) + "\n")
 
 
 if __name__ == "__main__":

@@ -1,6 +1,6 @@
 /* Memory cards: the state calls with their events, single sectors, and files. The card in slot 1 comes freshly
  * formatted; slot 2 is empty. */
-#include "guest/lib/kernel.h"
+#include "guest/lib/saving.h"
 
 enum { SECTOR = 128, BLOCK = 0x2000, SPECS = 4 };
 enum { READ = 1, WRITE = 2, CREATE = 1 << 9, BACKGROUND = 1 << 15 };
@@ -17,8 +17,6 @@ static void open_events(void) {
             EnableEvent(s_events[level][i]);
         }
 }
-
-static volatile u8 s_pads[2][0x22];
 
 static const char* wait(int level) {
     for (;;)
@@ -83,11 +81,7 @@ static void check_files(void) {
 }
 
 int main(void) {
-    InitPAD((void*)s_pads[0], 0x22, (void*)s_pads[1], 0x22);
-    StartPAD();
-    InitCARD(1);
-    StartCARD();
-    _bu_init();
+    start_pads_and_cards();
     open_events();
     check_state();
     check_sectors();

@@ -1,9 +1,8 @@
 /* A game that looks at the card when it starts, and creates a save five seconds later: AAA, or BBB with Start held. */
-#include "guest/lib/kernel.h"
+#include "guest/lib/saving.h"
 
 enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08, FIVE_SECONDS = 300 };
 static u8 s_save[SIZE];
-static volatile u8 s_pads[2][0x22];
 
 /* The kernel reads the pads in every frame. */
 static void wait_frames(int count) {
@@ -13,11 +12,7 @@ static void wait_frames(int count) {
 }
 
 int main(void) {
-    InitPAD((void*)s_pads[0], 0x22, (void*)s_pads[1], 0x22);
-    StartPAD();
-    InitCARD(1);
-    StartCARD();
-    _bu_init();
+    start_pads_and_cards();
     open("bu00:NONE", READ);
     wait_frames(FIVE_SECONDS);
     const char* name = s_pads[0][2] & START ? "bu00:AAA" : "bu00:BBB";

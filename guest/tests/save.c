@@ -1,6 +1,6 @@
 /* A game that saves: looks for its save of 8 KiB, then writes the next one. With Start held it goes on saving.
  * Every byte of a save is its number. */
-#include "guest/lib/kernel.h"
+#include "guest/lib/saving.h"
 
 #ifndef ENDLESS
 #define ENDLESS 0
@@ -9,7 +9,6 @@
 enum { SIZE = 0x2000, READ = 1, WRITE = 2, CREATE = 1 << 9, START = 0x08 };
 static const char* const s_name = "bu00:SAVE";
 static u8 s_save[SIZE];
-static volatile u8 s_pads[2][0x22];
 
 /* The number of the save on the card; 0 without one, -1 when its end is that of the one before. */
 static int load(void) {
@@ -29,11 +28,7 @@ static int save(int number) {
 }
 
 int main(void) {
-    InitPAD((void*)s_pads[0], 0x22, (void*)s_pads[1], 0x22);
-    StartPAD();
-    InitCARD(1);
-    StartCARD();
-    _bu_init();
+    start_pads_and_cards();
     int number = load();
     printf("found save %d\n", number);
     if (number < 0) number = s_save[0] - 1; /* what was cut short is written again */

@@ -222,8 +222,6 @@ void launcher_model_set_rom(LauncherModel* model, const char* path) {
 
 // --- Telling ----------------------------------------------------------------------------------------------------------
 
-const char* launcher_model_rom_path(const LauncherModel* model) { return model->game.path.c_str(); }
-
 const char* launcher_model_effective_rom_path(const LauncherModel* model) {
     return (model->game.prepared_path.empty() ? model->game.path : model->game.prepared_path).c_str();
 }

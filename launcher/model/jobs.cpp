@@ -9,7 +9,7 @@
 
 namespace {
 
-enum JobKind { PREPARE_DISC, REBUILD, TOOLCHAIN, PGO_OPTIMIZE, FMV_TIMING, BIOS_PREPARE };
+enum JobKind { PREPARE_DISC, REBUILD, TOOLCHAIN, PGO_OPTIMIZE, FMV_TIMING, BIOS_PREPARE, CONVERT_DUMP };
 enum ToolchainMode { INSTALL_ARCHIVE, DOWNLOAD, DOWNLOAD_UPDATE };
 
 struct LauncherPrepJob {
@@ -62,6 +62,8 @@ bool call_host() {
     case PREPARE_DISC:
         if (host.prepare_disc_with_progress || !host.prepare_disc)
             return make(host.prepare_disc_with_progress, "No prepare callback.");
+        [[fallthrough]];
+    case CONVERT_DUMP:
         return host.prepare_disc(job.input.c_str(), job.output, sizeof job.output, job.error,
                                  sizeof job.error);
     case REBUILD: return make(host.rebuild, "No rebuild callback.");
@@ -127,6 +129,11 @@ void launcher_model_start_prepare_disc(LauncherModel* model, const char* path) {
         remember_setup(model);
     }
     start(model, PREPARE_DISC, path, {"", text_or(info.prepare_status, "Preparing disc image…")});
+}
+
+void launcher_model_start_convert_dump(LauncherModel* model, const char* path) {
+    if (model->job.running || !has_text(path) || !model->info.prepare_disc) return;
+    start(model, CONVERT_DUMP, path, {"Convert 2448-byte dump", "Preparing disc image…"});
 }
 
 static bool has_game(LauncherModel* model, const char* otherwise) {
@@ -248,11 +255,16 @@ static void apply_result(LauncherModel* model) {
     const TovelLauncherCGameInfo& info = model->info;
     static constexpr const char* usual_errors[] = {"Disc prepare failed.",      "Rebuild failed.",
                                                    "Toolchain install failed.", "FMV optimize failed.",
-                                                   "FMV timing apply failed.",  "BIOS prepare failed."};
+                                                   "FMV timing apply failed.",  "BIOS prepare failed.",
+                                                   "Disc prepare failed."};
     const bool makes_file = s_job.kind != TOOLCHAIN && s_job.kind != BIOS_PREPARE;
     if (!s_job.ok || (makes_file && !s_job.output[0])) return fail(model, usual_errors[s_job.kind]);
     switch (s_job.kind) {
     case PREPARE_DISC: return apply_disc(model);
+    case CONVERT_DUMP:
+        launcher_model_set_rom(model, s_job.output);
+        model->status = "Disc ready.";
+        return;
     case REBUILD:
         return apply_build(model, text_or(info.rebuild_done, "Build complete."),
                            "Build complete — restarting…");

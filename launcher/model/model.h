@@ -196,8 +196,7 @@ int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider)
 
 // --- The game's file -------------------------------------------------------------------------------------------------
 void launcher_model_poll_disc(LauncherModel* model); // every frame: discs are examined beside the window
-void launcher_model_set_rom(LauncherModel* model, const char* path); // null: none
-const char* launcher_model_rom_path(const LauncherModel* model);
+void launcher_model_set_rom(LauncherModel* model, const char* path);       // null: none
 const char* launcher_model_effective_rom_path(const LauncherModel* model); // what the game will use
 bool launcher_model_rom_verified(const LauncherModel* model);
 bool launcher_model_rom_has_fingerprint(const LauncherModel* model); // there is something to hold it against
@@ -258,6 +257,7 @@ bool launcher_model_netplay_disc_ok(const LauncherModel* model);
 
 // --- Long work: one job at a time; each does nothing while one runs --------------------------------------------------
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path);
+void launcher_model_start_convert_dump(LauncherModel* model, const char* path); // and selects what it became
 void launcher_model_start_rebuild(LauncherModel* model);
 void launcher_model_start_ensure_toolchain(LauncherModel* model);
 void launcher_model_begin_bios_prepare(LauncherModel* model);

@@ -25,7 +25,6 @@ const char* tovel_emoji_backend_name(); // "none": nothing can be drawn
 
 // --- Flags: 26 by 26 pictures; a row for each first letter, a column for each second -----------------------------------
 bool tovel_emoji_flags_load(const char* png_path); // false: the sheet from before stays
-bool tovel_emoji_flags_available();
 bool tovel_emoji_flags_has(char a, char b); // in either case
 bool tovel_emoji_flags_code(std::string_view sequence, char& a, char& b);
 bool tovel_emoji_flags_render(char a, char b, int height, TovelEmojiImage& out);

@@ -44,8 +44,6 @@ bool tovel_emoji_flags_load(const char* png_path) {
     return fits;
 }
 
-bool tovel_emoji_flags_available() { return !s_sheet.pixels.empty(); }
-
 static int place_of(char letter) { // -1: it isn't one
     const char capital = char(letter & ~0x20);
     return (letter & 0x40) && capital >= 'A' && capital <= 'Z' ? capital - 'A' : -1;

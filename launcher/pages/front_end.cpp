@@ -24,8 +24,6 @@ const LauncherTheme* g_th;
 LauncherGamepadInfo g_pads[LAUNCHER_PLAYERS];
 int g_pad_count;
 
-const char* launcher_backend_name() { return "Dear ImGui"; }
-
 namespace {
 
 struct FrontEnd {

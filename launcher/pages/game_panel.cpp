@@ -224,6 +224,14 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
     open_builtin_picker(model, std::move(request));
 }
 
+// For whoever has a dump that no game starts from.
+static void draw_conversion(LauncherModel* model, float width) {
+    if (!model->info.prepare_disc || (model->disc_checked && model->disc.identified)) return;
+    if (ImGui::Button(tr("Convert 2448-byte dump…"), {width, 28}))
+        request_dump_picker(model, false, launcher_model_start_convert_dump);
+    tooltip("Makes a disc image out of a raw dump with 2448 bytes per sector. The dump stays as it is.");
+}
+
 static void draw_missing_bios(const LauncherModel* model, const LauncherTheme& theme) {
     gap(10);
     wrapped_text(fmt::format("{} {}", model->info.bios_name, tr("required")), theme.warning);
@@ -276,11 +284,13 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
     else
         draw_cartridge(model, *theme, width);
     gap(12);
-    if (model->info.disc_selection_locked)
+    if (model->info.disc_selection_locked) {
         wrapped_text(tr("This disc was chosen before the game started. To change it, quit and start again."),
                      theme->faint);
-    else
+    } else {
         draw_browse_buttons(model, *theme, width);
+        draw_conversion(model, width);
+    }
     if (has_text(model->info.bios_name) && launcher_model_bios_missing(model))
         draw_missing_bios(model, *theme);
     if (!model->error.empty()) wrapped_text(model->error, theme->warning);

@@ -9,7 +9,6 @@
 // Runs until the player has chosen. The launcher's window is open.
 LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model,
                                     const LauncherTheme* theme);
-const char* launcher_backend_name();
 
 // --- Views -----------------------------------------------------------------------------------------------------------
 void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width); // the whole window

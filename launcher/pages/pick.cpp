@@ -130,6 +130,17 @@ void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
     ui_pick(model, std::move(request));
 }
 
+void request_dump_picker(LauncherModel* model, bool in_wizard,
+                         void (*chosen)(LauncherModel*, const char* path)) {
+    static constexpr const char* patterns[] = {"*.cue", "*.bin", "*.car"};
+    PickRequest request =
+        rom_pick_request(model, "Select raw disc dump to convert", {patterns, 3, "Disc dump"}, in_wizard);
+    request.chosen = [model, chosen](const char* path) {
+        if (path) chosen(model, path);
+    };
+    ui_pick(model, std::move(request));
+}
+
 void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard) {
     static constexpr const char* usual[] = {"*.bin", "*.rom"};
     PickRequest request;

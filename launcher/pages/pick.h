@@ -32,6 +32,8 @@ void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCP
                         bool in_wizard);
 void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
                               TovelLauncherCPatterns patterns, bool in_wizard);
+void request_dump_picker(LauncherModel* model, bool in_wizard,
+                         void (*chosen)(LauncherModel*, const char* path));
 void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard);
 
 // --- While the player chooses: the pages wait, the window doesn't -----------------------------------------------------

@@ -13,6 +13,7 @@
 #include "launcher/pages/setup_wizard.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
+#include "platform/environment.h"
 
 #include <algorithm>
 #include <fmt/core.h>
@@ -27,6 +28,8 @@ static struct {
     int view;
 } s_focus;
 
+// Around what has the focus: the mouse hides it.
+static void show_focus_ring() { ImGui::GetCurrentContext()->NavDisableHighlight = false; }
 static void focus_last_item() { ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow()); }
 
 // B or Escape leaves the page, unless it had something else to end.
@@ -241,8 +244,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
         if (s_focus.view != model->view || leaves_page()) focus_last_item();
     }
     s_focus.on_play = enabled && ImGui::IsItemFocused();
-    if (s_focus.on_play)
-        ImGui::GetCurrentContext()->NavDisableHighlight = false; // its ring is seen: one press plays
+    if (s_focus.on_play) show_focus_ring(); // one press plays
     if (!enabled) tooltip(why_not_play(model).c_str());
 }
 
@@ -254,6 +256,8 @@ void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
                                        ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBackground |
                                        ImGuiWindowFlags_NoBringToFrontOnFocus;
     constexpr float FOOT = 92;
+    static const bool s_ring_stays = env_is_1("RAZ_NAV_ALWAYS");
+    if (s_ring_stays) show_focus_ring();
     const ImGuiViewport* view = ImGui::GetMainViewport();
     draw_crt_background(view->Pos, view->Size);
     ImGui::SetNextWindowPos(view->Pos);

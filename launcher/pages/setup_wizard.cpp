@@ -230,15 +230,7 @@ static void draw_generate_section(LauncherModel* model, const LauncherTheme& the
             launcher_model_start_prepare_disc(model, std::string(model->game.path).c_str());
         if (!ready) tooltip(fmt::format("Select a verified {} first", info.media_noun).c_str());
     } else if (ImGui::Button(tr(label))) {
-        ui_pick(model, {PickKind::open_file,
-                        "Select raw disc dump to convert",
-                        {"*.cue", "*.bin", "*.car"},
-                        "Disc dump",
-                        "",
-                        true,
-                        [model](const char* path) {
-                            if (path) launcher_model_start_prepare_disc(model, path);
-                        }});
+        request_dump_picker(model, true, launcher_model_start_prepare_disc);
     }
 }
 

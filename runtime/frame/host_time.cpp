@@ -10,7 +10,3 @@ void psx_host_sleep_ms(u32 ms) {
     constexpr u32 LONGEST_MS = 1000000;
     if (ms) sleep_ns(u64{std::min(ms, LONGEST_MS)} * 1000000);
 }
-
-void psx_host_sleep_micros(u32 us) {
-    if (us) sleep_ns(u64{us} * 1000);
-}

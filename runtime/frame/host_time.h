@@ -5,4 +5,3 @@
 
 u64 psx_host_mono_ms();
 void psx_host_sleep_ms(u32 ms);
-void psx_host_sleep_micros(u32 us);

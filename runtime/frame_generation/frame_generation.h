@@ -9,13 +9,11 @@
 #include <cstddef>
 
 void gl_renderer_set_frame_generation(int on);
-int gl_renderer_frame_generation();
 enum FgMethod {
     FG_REDRAW,
     FG_REPROJECTION
 }; // or the guest's pictures are bent, and only things in motion drawn again
 void gl_renderer_set_frame_generation_method(int method);
-int gl_renderer_frame_generation_method();
 void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz); // of the display; 0: unknown
 // Not for a while, because the scale of the pictures is changing.
 enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };

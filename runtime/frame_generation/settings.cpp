@@ -36,9 +36,6 @@ void gl_renderer_set_frame_generation_method(int method) {
     fg_end();
     fg_start();
 }
-int gl_renderer_frame_generation_method() { return g_fg_settings.reproject ? FG_REPROJECTION : FG_REDRAW; }
-
-int gl_renderer_frame_generation() { return g_frame_generator != nullptr; }
 
 void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz) {
     g_fg_settings.refresh_hz = refresh_hz;

@@ -36,7 +36,6 @@ void gpu_vblank_tick();                           // once per guest vertical bla
 // at which a state could be saved, and no card is being read or written.
 int gpu_vblank_arm_deferred_present();  // how many were owed before
 int gpu_vblank_flush_present();         // 0: nothing is owed any more
-bool gpu_vblank_present_pending();
 void gpu_vblank_clear_deferred_present(); // another state was loaded
 
 // --- what is displayed ---
@@ -71,4 +70,3 @@ void gpu_vram_snapshot_read(const u8* pixels);
 // --- one checkpoint, for drawing a frame twice ---
 void gpu_pass_checkpoint_save();
 void gpu_pass_checkpoint_restore(); // does nothing without one, and uses it up
-u64 gpu_pass_state_hash();          // equal for equal states, within one run

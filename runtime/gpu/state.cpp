@@ -182,13 +182,3 @@ void gpu_pass_checkpoint_restore() {
     tell_renderer();
     ws_return_to(s_checkpoint_wide);
 }
-
-u64 gpu_pass_state_hash() {
-    u8 bytes[512];
-    const u32 size = write_fields(bytes, sizeof bytes);
-    u64 hash = 0xCBF29CE484222325;
-    const auto add = [&](u64 value) { hash = (hash ^ value) * 0x100000001B3; };
-    for (u32 i = 0; i < size; i++) add(bytes[i]);
-    add(g_gpu.gpustat_poll_count);
-    return hash;
-}

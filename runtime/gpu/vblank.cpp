@@ -43,7 +43,6 @@ static int s_present_pending;
 static bool s_flushing_present;
 
 int gpu_vblank_arm_deferred_present() { return std::exchange(s_present_pending, std::max(s_present_pending, 1)); }
-bool gpu_vblank_present_pending() { return s_present_pending > 0; }
 
 void gpu_vblank_clear_deferred_present() {
     s_present_pending = 0;

@@ -176,7 +176,6 @@ void psx_bios_hle_configure(int call_hle, int boot_skip) {
     update_hook();
 }
 
-int psx_bios_hle_enabled() { return s_calls; }
 int psx_bios_hle_boot_skip_enabled() { return s_boot_skip; }
 int psx_bios_hle_boot_turbo_active() { return s_boot_skip && !fntrace_is_game_started(); }
 const char* psx_bios_hle_backend_name() { return s_calls ? "HLE (LLE fallback)" : "LLE (toveliled BIOS)"; }

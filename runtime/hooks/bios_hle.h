@@ -18,7 +18,6 @@ BiosHlePlan psx_bios_hle_plan(const BiosHleRequest& request);
 void psx_bios_hle_configure(int call_hle, int boot_skip);
 
 // --- What is in force ---
-int psx_bios_hle_enabled();
 int psx_bios_hle_boot_skip_enabled();
 int psx_bios_hle_boot_turbo_active(); // the boot is to be over quickly: no game has started yet
 const char* psx_bios_hle_backend_name();

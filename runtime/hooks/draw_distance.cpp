@@ -32,8 +32,6 @@ int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count) 
     return s_count;
 }
 
-int psx_draw_distance_clamp_site_count() { return s_count; }
-
 int psx_mod_set_draw_distance_clamp(i32 on) {
     bool wanted = on != 0;
     if (wanted != s_wanted) arm(wanted);

@@ -13,4 +13,3 @@ struct DrawDistanceSite {
 
 // Replaces all sites; at most 256 are kept. Returns how many.
 int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count);
-int psx_draw_distance_clamp_site_count();

@@ -23,5 +23,4 @@ void psx_vsync_query_hle_set_extra_horizon_enabled(i32 on); // for the extra pla
 void psx_vsync_query_hle_set_horizon_any(i32 on);           // for calls from anywhere
 
 // --- What came of it ---
-void psx_vsync_query_hle_horizon_totals(u64* hits, u64* cycles);
 int psx_vsync_query_hle_stats_json(char* buffer, i32 size); // members without braces; returns the length

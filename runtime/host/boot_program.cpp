@@ -83,7 +83,7 @@ BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
 static BootProgram s_program;
 static bool s_known; // its text, to the runtime
 
-bool boot_program_is_own_title() { return fs::path(s_program.file).filename() == "SLZZ_090.17"; }
+bool boot_program_is_own_title() { return fs::path(s_program.file).filename() == TITLE_PROGRAM; }
 
 static bool game_is_there() {
     const std::vector<u8>& loader = s_program.loader;

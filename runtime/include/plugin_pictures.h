@@ -159,7 +159,7 @@ int psx_mod_openxr_native_surface(float units, float width, float distance);
 int psx_mod_texture_banks_supported(void); /* by the renderer, as it is set now */
 /* Banks 1 to 65535, up to 1024 by 512 pixels as VRAM has them. A bank never changes; the same again is fine. */
 int psx_mod_define_texture_bank(u32 bank, u32 width, u32 height, const u16* pixels);
-void psx_mod_set_texture_bank_batching(int on); /* triangles may be drawn together */
+void psx_mod_set_texture_bank_batching(int on); /* half-transparent ones needn't be drawn one by one */
 /* Defines what is missing; null removes. */
 void psx_mod_set_texture_bank_resolver(void (*resolver)(u32 bank));
 /* Guest memory for such triangles, at most 16 times. Behind the nine words there may be places with a fraction: 0x48545031,

@@ -193,8 +193,6 @@ bool psx_local_mouse_event(const SDL_Event& event) {
 
 // --- Once a frame ---
 
-bool psx_local_mouse_installed() { return s_mouse.installed; }
-
 void psx_local_mouse_begin(SDL_Window* window, bool live) {
     if (!s_mouse.installed) return;
     if (window != s_mouse.window) psx_local_mouse_reset();

@@ -195,7 +195,18 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
         plan = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
         resolving.ok = plan.ok;
     }
-    return timing.ok = install_plan(std::move(plan), use, error);
+    timing.ok = install_plan(std::move(plan), use, error);
+    if (timing.ok && use == PLAN_OWN_RUN) {
+        state.committed_edition = state.edition();
+        state.committed_disc = disc;
+    }
+    return timing.ok;
+}
+
+bool mod_runtime_is_committed(const fs::path& disc) {
+    const RuntimeMods& state = mods();
+    return has_plan() && !state.own_view && !state.from_profile &&
+           state.committed_edition == state.edition() && state.committed_disc == disc;
 }
 
 bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {

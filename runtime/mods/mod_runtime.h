@@ -29,6 +29,8 @@ void mod_runtime_set_apply_address(u32 address);
 
 // False: `error` says why, and the plan from before stays. `local`: this machine's own run, whose selection is saved.
 bool mod_runtime_commit(const std::filesystem::path& disc, std::string* error, bool local);
+// Whether that plan is in force: the launcher commits before the program goes on.
+bool mod_runtime_is_committed(const std::filesystem::path& disc);
 const std::string& mod_runtime_unsaved(); // why it couldn't be saved; empty: it is
 // The same for the launcher; a false answer of `progress` (fraction, or below 0, and a text) cancels.
 using ModProgress = std::function<bool(float, const std::string&)>;
@@ -43,7 +45,6 @@ void mod_runtime_enable_disc_patches();
 // --- Asking ---
 ModPackageManager& mod_runtime_catalog(); // edits count from the next commit on
 std::string mod_runtime_fingerprint();    // of the committed plan
-std::filesystem::path mod_runtime_root();
 std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
 // For savestate_set_content_scope. False: `detail` says why states can't be used.

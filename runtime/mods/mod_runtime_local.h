@@ -48,6 +48,8 @@ public:
     std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
     std::string unsaved; // why the selection of the last commit is for this run only; empty: it is kept
     bool initialised = false, committed = false;
+    u64 committed_edition = 0; // of the catalog, when this machine's own selection was committed last...
+    std::filesystem::path committed_disc; // ...and for which disc
     std::string game_id, last_error;
     std::string exe_sha256, disc_sha256; // may be empty
     std::filesystem::path measured_disc; // that disc_sha256 belongs to

@@ -176,7 +176,6 @@ static void drop_context() {
 static bool start_drawing() {
     if (!gl_load_functions()) return false;
     log_info("OpenGL context created (%s; %s)", text_of(GL_VERSION), text_of(GL_RENDERER));
-    g_gl.vendor_nvidia = std::strstr(text_of(GL_VENDOR), "NVIDIA") != nullptr;
     read_limits();
     choose_scale();
     return gl_make_programs() && make_surfaces() && gl_present_start();
@@ -222,5 +221,3 @@ void gl_renderer_shutdown() {
     drop_context(); // and everything else with it
     g_gl.wide = {};
 }
-
-int gl_renderer_vendor_is_nvidia() { return g_gl.vendor_nvidia; }

@@ -236,13 +236,11 @@ int gl_renderer_set_pgxp_color_perspective(int on) {
     s_set.color_perspective = on != 0;
     return gl_renderer_pgxp_render_wanted();
 }
-int gl_renderer_get_pgxp_color_perspective() { return s_set.color_perspective; }
 int gl_renderer_set_pgxp_seam(int mode) {
     gl_enter("set_pgxp_seam");
     s_set.seam = std::clamp(mode, 0, 2);
     return gl_renderer_pgxp_render_wanted();
 }
-int gl_renderer_get_pgxp_seam() { return s_set.seam; }
 void gl_renderer_set_pgxp_depth_threshold(float rise) {
     gl_enter("set_pgxp_depth_threshold");
     s_set.jump = rise;

@@ -32,11 +32,6 @@ int gl_renderer_coh_get(u64 sequence, GlCoherenceEvent* out) {
     return event != nullptr;
 }
 
-u64 gl_renderer_perf_prim_split(double* textured_share) {
-    gl_enter("perf_prim_split");
-    if (textured_share) *textured_share = g_prims ? double(g_textured_prims) / double(g_prims) : 0;
-    return g_prims;
-}
 void gl_renderer_scene_prim_counts(u64* all, u64* textured) {
     gl_enter("scene_prim_counts");
     *all = g_prims;

@@ -87,6 +87,7 @@ struct BatchKey {
     bool solid = false;     // precise geometry, while that is marked in the stencil
     GLuint texels = 0;      // a texture bank; 0: VRAM
     bool live_clut = false; // its palettes are VRAM's all the same
+    bool alone = false;     // takes no second triangle
     GLuint replacement = 0;
     int filter = 0;
     u32 window = 0;

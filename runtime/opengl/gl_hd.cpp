@@ -176,11 +176,16 @@ static int select_bank(u32 bank, bool live_clut) {
         return 1;
     }
     const GLuint texture = gl_renderer_texture_banks_supported() ? bank_texture(bank) : 0;
-    if (texture) g_bank = {texture, live_clut};
+    if (texture) g_bank = {texture, live_clut, bank};
     return texture != 0;
 }
 int gl_renderer_select_texture_bank(u32 bank) { return select_bank(bank, false); }
 int gl_renderer_select_texture_bank_live_clut(u32 bank) { return select_bank(bank, true); }
+
+bool bank_draws_alone(int semi) {
+    return g_bank.texture && semi >= 0 &&
+           !s_source->bank_batchable(g_bank.number, g_draw.mask_check, u32(semi));
+}
 
 void forget_banks() { // they went with the context
     std::fill(s_banks, s_banks + BANKS, 0);

@@ -75,7 +75,6 @@ struct GlRenderer {
     SDL_Window* win;
     void* ctx;             // SDL_GLContext; null: there is none
     int swap_interval = 1; // -1 adaptive
-    bool vendor_nvidia;
     bool raster_ok; // the card draws; until then the software renderer does
     bool rth_on;    // the render thread runs
 

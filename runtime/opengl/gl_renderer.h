@@ -18,7 +18,6 @@ void gl_renderer_window_attributes();             // before the window is made
 int gl_renderer_init_context(SDL_Window* window); // 1; 0: says why not, and the software renderer has to do
 void gl_renderer_shutdown();                      // VRAM keeps what was drawn
 const GpuBackend* gl_backend_get();               // records for the render thread while that runs
-int gl_renderer_vendor_is_nvidia();
 
 // --- Settings; any time ---
 void gl_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits
@@ -36,7 +35,6 @@ int gl_renderer_get_texture_window_batching();
 void gl_renderer_flush_cpu_uploads(); // before presenting
 void gl_renderer_set_cpu_auth_dual(
     int on); // the software renderer draws too, and what the guest reads is its
-int gl_renderer_cpu_auth_dual();
 // The card's words, row by row; 0 outside VRAM. Deferred: filled in when the render thread gets there.
 int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
@@ -97,9 +95,7 @@ int gl_renderer_get_ws_ablate();
 int gl_renderer_set_pgxp_depth(int on);
 int gl_renderer_get_pgxp_depth();
 int gl_renderer_set_pgxp_color_perspective(int on);
-int gl_renderer_get_pgxp_color_perspective();
-int gl_renderer_set_pgxp_seam(int mode); // 0 off, 1 fine, 2 wide
-int gl_renderer_get_pgxp_seam();
+int gl_renderer_set_pgxp_seam(int mode);               // 0 off, 1 fine, 2 wide
 void gl_renderer_set_pgxp_depth_threshold(float rise); // of the mean depth between triangles: a new scene
 int gl_renderer_pgxp_render_wanted(); // whether positions and depths of vertices are of any use
 void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
@@ -139,6 +135,8 @@ struct GlTextureSource {
     void (*release)(GpuHdTextureImage* image, bool shown);
     void (*note_cache)(bool evicted);                      // a picture came to the card, or left it
     const u16* (*bank)(u32 bank, int* width, int* height); // VRAM's words; null: there is no such bank
+    // Whether half-transparent triangles of that bank may be drawn together.
+    bool (*bank_batchable)(u32 bank, int mask_check, u32 blend);
 };
 void gl_renderer_set_texture_source(const GlTextureSource* source); // stays valid; null: nobody
 void gl_renderer_set_hd_texture_mode(int on);                       // replaces, and keeps VRAM exact for that
@@ -183,7 +181,6 @@ struct GlPendingRects {
     int uploads, up[4], packs, pack[4]; // counts, and x0, y0, x1, y1 around them
 };
 void gl_renderer_diag(GlPendingRects* out);
-u64 gl_renderer_perf_prim_split(double* textured_share); // primitives so far
 void gl_renderer_scene_prim_counts(u64* all, u64* textured);
 
 struct GlScaleInfo {

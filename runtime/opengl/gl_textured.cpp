@@ -100,7 +100,8 @@ static bool order_matters(const BatchKey& key, const TexturedVertex triangle[3])
 // What has to end the pending batch before this triangle; -1: nothing.
 static int reason_to_end(const BatchKey& key, const TexturedVertex triangle[3]) {
     const BatchKey& old = g_textured.key;
-    if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement)
+    if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement ||
+        key.alone || old.alone)
         return 0;
     if (key.semi != old.semi) return 1;
     if (key.mask_set != old.mask_set) return 2;
@@ -189,6 +190,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
     key.solid = g_gl.bcls_on && out[0].sz > 0;
     key.texels = g_bank.texture;
     key.live_clut = g_bank.live_clut;
+    key.alone = bank_draws_alone(t.semi);
     key.replacement = replacement;
     key.filter = filter;
     key.window = g_draw.window;

@@ -176,7 +176,6 @@ void gl_renderer_set_cpu_auth_dual(int on) {
     if (on) ensure_cpu(); // from here on the software renderer carries on with what stands there
     g_gl.cpu_auth_dual = on != 0;
 }
-int gl_renderer_cpu_auth_dual() { return g_gl.cpu_auth_dual; }
 
 // --- Looking at the card's words ---
 

@@ -60,7 +60,6 @@ void psx_host_set_post_uniform(const char* name, float x, float y, float z, floa
 void gl_renderer_set_swap_interval(int n); // 0 at once, 1 with the display, -1 with it while in time
 // Counts from the render thread's next start on: a thread of its own waits for the display, with 2 to 4 pictures.
 void gl_renderer_set_present_thread(bool on, int slots);
-bool gl_renderer_present_thread_active();
 int gl_renderer_present_thread_json(char* text, size_t size); // a member of an object
 
 // Pictures between those of the guest, blended from the two around them.

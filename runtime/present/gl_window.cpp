@@ -169,7 +169,6 @@ static void forget_fence(void*, u64 fence) { p_glDeleteSync(reinterpret_cast<GLs
 void gl_renderer_set_present_thread(bool on, int slots) {
     s_thread.wanted_slots = on ? std::clamp(slots, 2, PT_SLOTS) : 0;
 }
-bool gl_renderer_present_thread_active() { return s_thread.runs; }
 
 static SDL_GLContext make_second_context() {
     const SDL_GLContext main = SDL_GL_GetCurrentContext();

@@ -5,8 +5,6 @@
 
 static u64 whole_ticks(double ticks) { return u64(ticks + 0.5); }
 
-void frame_interpolation_schedule_reset(FrameInterpolationSchedule& s) { s = {}; }
-
 static bool rates_make_sense(double guest_hz, double host_hz) {
     constexpr double MOST = 1000;
     return std::isfinite(guest_hz) && std::isfinite(host_hz) && guest_hz >= 1 && host_hz >= guest_hz &&

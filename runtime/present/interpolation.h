@@ -16,7 +16,6 @@ struct BlendPhase {
     double lo = 0, hi = 1; // how far between the two frames an interval begins and ends
 };
 
-void frame_interpolation_schedule_reset(FrameInterpolationSchedule& s);
 // Starts the interval of the frame that was just finished. False, and reset, when the rates make no sense:
 // 1 <= guest_hz <= host_hz <= 1000.
 bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now, u64 ticks_per_second,

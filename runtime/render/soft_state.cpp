@@ -20,8 +20,6 @@ void sw_renderer_init(u16* vram) {
     soft_refresh_shadow();
 }
 
-void sw_renderer_rebind_vram(u16* vram) { g_soft.vram = vram; }
-
 void sw_renderer_set_scale(int scale) {
     std::free(g_soft.hires);
     g_soft.hires = nullptr;

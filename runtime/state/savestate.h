@@ -19,7 +19,6 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
 void savestate_set_disc_scope(int disc);
 // So does each set of mods, by its digest of 64 hex digits; "" without any. Anything else closes the slots: false.
 bool savestate_set_content_scope(const std::string& digest);
-const std::string& savestate_dir();
 
 // --- Requests ----------------------------------------------------------------------------------------------
 // False: refused, and the player was told why.

@@ -68,7 +68,6 @@ bool savestate_set_content_scope(const std::string& digest) {
     return open;
 }
 
-const std::string& savestate_dir() { return s_slots.folder; }
 bool state_slots_configured() { return s_slots.configured; }
 bool state_slots_open() { return s_slots.open; }
 StateIdentity state_identity() { return s_slots.identity; }

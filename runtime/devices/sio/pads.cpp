@@ -26,7 +26,6 @@ void sio_set_legacy_cfg(bool on) {
     s_legacy_config = on;
     for (SioPadPort& pad : g_sio.pads) pad.in_config = false;
 }
-bool sio_get_legacy_cfg() { return s_legacy_config; }
 
 // --- Pad types ------------------------------------------------------------------------------------------------
 

@@ -44,7 +44,6 @@ void sio_set_pad_config_capable(int port, bool capable);
 // At once, in the middle of a packet too: for start-up. During play the request waits for the packet's end, and for
 // the game when it has locked the mode.
 void sio_set_pad_type(int port, u32 type, u8 lx, u8 ly, u8 rx, u8 ry);
-void sio_set_pad_analog(int port, bool analog, u8 lx, u8 ly, u8 rx, u8 ry);
 void sio_request_pad_type(int port, u32 type);
 u32 sio_get_pad_analog(int port); // the type in force
 bool sio_get_pad_mode_locked(int port);
@@ -64,7 +63,6 @@ u8 sio_get_pad_jogcon_motor(int port, u8* command, u8* strength);
 // --- Odds and ends ---
 // Pads then answer configuration commands without being asked into configuration mode.
 void sio_set_legacy_cfg(bool on);
-bool sio_get_legacy_cfg();
 void sio_netplay_canonicalize_session_pads(); // two digital pads at rest, the same on every machine
 
 // No pad ever sits on a multitap. Only whether it might be analog there is remembered.

@@ -55,10 +55,6 @@ void sio_set_pad_type(int port, u32 type, u8 lx, u8 ly, u8 rx, u8 ry) {
     change_type(*pad, known_type(type), lx, ly, rx, ry);
 }
 
-void sio_set_pad_analog(int port, bool analog, u8 lx, u8 ly, u8 rx, u8 ry) {
-    if (SioPadPort* pad = pad_at(port)) change_type(*pad, analog ? PAD_ANALOG : PAD_DIGITAL, lx, ly, rx, ry);
-}
-
 void sio_request_pad_type(int port, u32 type) {
     SioPadPort* pad = pad_at(port);
     if (!pad) return;

@@ -128,7 +128,8 @@ static void agree_on_aspect(const Start& start) {
 static bool commit_mods(Start& start, std::string* error) {
     using namespace PSXTovelV4;
     PsxNetplayConfig& net = start.args.netplay;
-    if (!net.enabled) return mod_runtime_commit(start.disc, error, true);
+    if (!net.enabled)
+        return mod_runtime_is_committed(start.disc) || mod_runtime_commit(start.disc, error, true);
     agree_on_aspect(start);
     const bool agreed = net.via_lobby && mod_runtime_netplay_content_negotiation();
     const auto commit = agreed ? mod_runtime_commit_for_netplay : mod_runtime_commit_netplay_view;

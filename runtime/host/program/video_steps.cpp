@@ -17,6 +17,7 @@
 #include "runtime/present/internal_resolution.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <cctype>
 #include <cstring>
 
@@ -102,8 +103,51 @@ static int resolution_of_mods(int usual) {
     return lines ? int(lines) : usual;
 }
 
+static int supersample_for(const RuntimeConfig& r, int display) {
+    if (r.supersample_disable_at_lines && display >= int(r.supersample_disable_at_lines)) return 1000;
+    const int milli = supersample_from_environment(r.supersample);
+    if (milli != 1000 && !r.supersample_disable_at_lines)
+        log_info("supersample %.3gx on the internal-resolution target", milli / 1000.0);
+    return milli;
+}
+
+static int scale_for(const RuntimeConfig& r, int wanted, int display, int supersample) {
+    constexpr int MOST_SCALE = 32;
+    const int most = gr_backend() == GR_OPENGL ? MOST_SCALE : 4;
+    const int scale =
+        wanted ? psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), display,
+                                                   MOST_SCALE, supersample, int(r.match_display_max_lines))
+               : int(r.supersampling);
+    if (scale > most)
+        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERER_NAMES[gr_backend()]);
+    return std::min(scale, most);
+}
+
+static int s_usual_resolution; // without mods
+int choose_resolution(Start& start) {
+    const RuntimeConfig& r = start.title.runtime;
+    PsxHostVideoSettings& video = start.choices.video;
+    const int chosen = video.resolution ? video.resolution : r.internal_resolution;
+    s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
+    const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
+    const int display = display_lines(wanted, start.args.headless);
+    video.supersample = supersample_for(r, display);
+    const int scale = scale_for(r, wanted, display, video.supersample);
+    gr_set_scale(scale);
+    video.resolution = wanted;
+    video.renderer = gr_backend();
+    video.scale = gr_scale();
+    log_resolution(wanted, int(r.resolution_reference_lines), scale);
+    if (scale > 1)
+        log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale,
+                 r.antialiasing ? "on" : "off", r.texture_filtering ? "bilinear" : "nearest");
+    return GO_ON;
+}
+
+// --- With it ---
+
 // Vertices where the game's sums put them, not on whole pixels.
-static void arm_precise_geometry(const Start& start, int scale) {
+static void arm_precise_geometry(const Start& start) {
     const RuntimeConfig& r = start.title.runtime;
     PGXPSessionConfig config = {};
     config.geometry_correction = r.geometry_correction;
@@ -123,46 +167,9 @@ static void arm_precise_geometry(const Start& start, int scale) {
     log_info("geometry correction %s, perspective texturing %s%s%s%s", now.geometry_correction ? "on" : "off",
              now.perspective_texturing ? "on" : "off", now.culling ? ", precise culling" : "",
              why.mod_request ? " (PGXP mod)" : "",
-             scale < 2 ? " (needs an internal resolution of 2x or more to be visible)" : "");
+             start.choices.video.scale < 2 ? " (needs an internal resolution of 2x or more to be visible)"
+                                           : "");
 }
-
-static int s_usual_resolution; // without mods
-int choose_resolution(Start& start) {
-    const RuntimeConfig& r = start.title.runtime;
-    PsxHostVideoSettings& video = start.choices.video;
-    const int chosen = video.resolution ? video.resolution : r.internal_resolution;
-    s_usual_resolution = chosen ? chosen : int(IR_NATIVE);
-    const int wanted = lines_from("PSX_INTERNAL_RESOLUTION", resolution_of_mods(chosen));
-    constexpr int MOST_SCALE = 32;
-    const int most = gr_backend() == GR_OPENGL ? MOST_SCALE : 4;
-    const int lines = display_lines(wanted, start.args.headless);
-    const bool is_fine_enough =
-        r.supersample_disable_at_lines && lines >= int(r.supersample_disable_at_lines);
-    video.supersample = is_fine_enough ? 1000 : supersample_from_environment(r.supersample);
-    if (video.supersample != 1000 && !r.supersample_disable_at_lines)
-        log_info("supersample %.3gx on the internal-resolution target", video.supersample / 1000.0);
-    int scale = int(r.supersampling);
-    if (wanted)
-        scale =
-            psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), lines, MOST_SCALE,
-                                              video.supersample, int(r.match_display_max_lines));
-    if (scale > most) {
-        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERER_NAMES[gr_backend()]);
-        scale = most;
-    }
-    gr_set_scale(scale);
-    video.resolution = wanted;
-    video.renderer = gr_backend();
-    video.scale = gr_scale();
-    arm_precise_geometry(start, scale);
-    log_resolution(wanted, int(r.resolution_reference_lines), scale);
-    if (scale > 1)
-        log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale,
-                 r.antialiasing ? "on" : "off", r.texture_filtering ? "bilinear" : "nearest");
-    return GO_ON;
-}
-
-// --- With it ---
 
 static void apply_gl_drawing(const RuntimeConfig& r) {
     gl_renderer_set_accurate_blending(env_on("PSX_ACCURATE_BLENDING", r.accurate_blending));
@@ -238,6 +245,7 @@ static void log_screen_kind() {
 
 int apply_look(Start& start) {
     s_title = &start.title.runtime;
+    arm_precise_geometry(start);
     apply_host_look();
     log_screen_kind();
     psx_host_enh_set_live_applier(apply_host_look);
