@@ -75,6 +75,10 @@ int psx_openxr_input(OpenXrInput* out) {
     return 1;
 }
 
+void psx_openxr_input_snapshot(OpenXrInput* out) {
+    if (out) *out = s_input;
+}
+
 int psx_openxr_hands(OpenXrHands* out) {
     if (!out || out->size != sizeof *out) return 0;
     *out = s_hands;

@@ -26,6 +26,7 @@ int psx_openxr_surface(const OpenXrSurface* surface); // 1: it is shown
 // --- Controllers and hands: left, then right ---
 static_assert(sizeof(OpenXrInput) == 96);
 int psx_openxr_input(OpenXrInput* out); // asks anew; 0: not such a record
+void psx_openxr_input_snapshot(OpenXrInput* out);
 
 int psx_openxr_hands(OpenXrHands* out);
 u64 psx_openxr_recenter(); // where the player looks now is ahead; returns the hands' sequence
