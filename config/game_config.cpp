@@ -4,7 +4,9 @@
 #include "config/game_config_local.h"
 #include "config/values.h"
 #include "platform/files.h"
+#include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
+#include "runtime/disc/iso_reader.h"
 #include "runtime/host/host_paths.h"
 
 namespace fs = std::filesystem;
@@ -13,22 +15,26 @@ namespace PSXTovelV4 {
 
 // --- [game] ---
 
-// What isn't written in game.toml stands in the program's own header.
-static ExeHeader read_program_header(const fs::path& program) {
+// What isn't written in game.toml stands in the program's own header. Its file may lie beside that, or only on the disc.
+static ExeHeader read_program_header(const GameConfig& config) {
     constexpr u32 MOST_RAM = 8 << 20;
     std::vector<u8> file;
+    if (read_file(config.exe_path.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok) {
+        PS1::ISOReader disc;
+        file.resize(EXE_HEADER_BYTES);
+        if (config.discs.empty() || !disc.Open(resolve_disc_path(config.discs[0]).mount_path.string()))
+            return {};
+        file.resize(disc.ReadFile(config.exe_path.filename().string(), file.data(), file.size()));
+    }
     ExeHeader header = {};
-    if (read_file(program.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok ||
-        read_exe_header(file, MOST_RAM, header))
-        return {};
-    return header;
+    return read_exe_header(file, MOST_RAM, header) ? ExeHeader{} : header;
 }
 
 static void read_program_addresses(const Table& game, GameConfig& config) {
     ExeHeader header = {};
     for (const char* key : {"load_address", "entry_pc", "text_size", "stack_base"})
         if (!game.has(key)) {
-            header = read_program_header(config.exe_path);
+            header = read_program_header(config);
             break;
         }
     const bool detected = header.size != 0;
@@ -58,11 +64,10 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     if (!game.read("exe", program) && !game.read("rom", program))
         fail("{}: [game] missing 'exe' or 'rom' field", path);
     config.exe_path = anchored(program);
-    read_program_addresses(game, config);
-
     std::vector<std::string> discs;
     if (!game.read("discs", discs) && game.has("disc")) discs = {game.get<std::string>("disc")};
     for (const std::string& disc : discs) config.discs.push_back(anchored(disc));
+    read_program_addresses(game, config);
     game.read("disc_serials", config.disc_serials);
     config.has_disc_crc = game.read_hex("disc_crc", config.disc_crc);
     game.read("disc_sha1", config.disc_sha1);

@@ -1,4 +1,5 @@
-// Paths that outlast the run without being settings: "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg", a path a line.
+// Paths that outlast the run without being settings: "disc.cfg", "bios.cfg" and, for cartridges, "rom.cfg", a path a line;
+// and "game.cfg", the description of the title that the program was built for.
 // Such a file lies beside the program. Setting up a title also leaves copies where the tools look that make its program.
 #pragma once
 

@@ -280,6 +280,27 @@ ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t outpu
     return result;
 }
 
+int process_run_lines(const ProcessStart& what, const std::function<void(const std::string&)>& take,
+                      std::string& error) {
+    constexpr size_t LONGEST_LINE = 16383;
+    Process process;
+    if (!process.start(what, &error)) return -1;
+    std::string line;
+    char block[1024];
+    for (int count; (count = process.read(block, sizeof block)) != 0;)
+        for (const char c : std::string_view(block, size_t(std::max(count, 0)))) {
+            if (c == '\n') {
+                take(line);
+                line.clear();
+            } else if (c != '\r' && line.size() < LONGEST_LINE) {
+                line += c;
+            }
+        }
+    if (!line.empty()) take(line);
+    process.wait();
+    return process.exit_code();
+}
+
 ProcessFigures process_figures() {
     constexpr long BLOCKS_PER_KIB = 2;
     struct rusage usage;

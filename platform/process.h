@@ -2,6 +2,7 @@
 #pragma once
 
 #include "common/types.h"
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -72,3 +73,8 @@ ProcessFigures process_figures();
 
 // Starts a program, collects its output and waits for its end.
 ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t output_limit = 1 << 20);
+
+// Starts a program, hands over each line of its output as it comes, and waits for its end. Returns the exit code; -1, with the
+// reason, when it couldn't start.
+int process_run_lines(const ProcessStart& what, const std::function<void(const std::string& line)>& take,
+                      std::string& error);

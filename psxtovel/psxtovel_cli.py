@@ -3,6 +3,7 @@
 
     psxtovel_cli.py generate --disc IMAGE          writes generated/ and psxtovel/generated/
     psxtovel_cli.py rebuild [--force-pgo --disc IMAGE]
+    psxtovel_cli.py install                        hands the program that was built last to the player, and prints where it is
     psxtovel_cli.py ensure-toolchain               whether this machine can build
 
 Run it from anywhere. With --json-progress each line of output is a JSON object with an "event": phase, log, error or result.
@@ -14,14 +15,16 @@ import re
 import shutil
 import subprocess
 import sys
+import tempfile
 import tomllib
 from pathlib import Path
 
 HERE = Path(__file__).resolve().parent
 TRAINING_SECONDS, TIME_IS_OVER = "60", 124  # of the game; the exit code of run_exe then
 FILES = {"game": "16", "bios": "8"}  # that functions are spread over
-CACHES = ("overlay_cache", "cache")  # of translated code, beside the program
 COMPILERS = (("cc", "c++"), ("gcc", "g++"), ("clang", "clang++"))  # runtime/codegen_host/toolchain.cpp has the same order
+OWN_TITLE = "guest/title/game.toml"
+TITLE_FILE = "game.cfg"  # beside a program that plays another title: the path of its description
 WRONG_DISC = 3  # exit code
 
 
@@ -35,7 +38,7 @@ def tell(event, message, **more):
     if ARGUMENTS.json_progress:
         print(json.dumps({"event": event, "message": message, **more}, separators=(",", ":"), ensure_ascii=False), flush=True)
     else:
-        print(message, flush=True)
+        print(message, flush=True, file=sys.stderr if event == "error" else sys.stdout)
 
 
 def phase(fraction, message):
@@ -93,7 +96,8 @@ def seeds():
     """The translator's option for the title's own list of functions, when there is one."""
     folder = ARGUMENTS.config.resolve().parent
     markers = (".gitignore", ".git", "CMakeLists.txt")  # as config/values.cpp finds the project
-    project = next((up for up in [folder, *folder.parents][:8] if any((up / name).exists() for name in markers)), folder)
+    above = [] if (folder / "licenses/psxtovel-LICENSE").exists() else [folder, *folder.parents][:8]
+    project = next((up for up in above if any((up / name).exists() for name in markers)), folder)
     file = project / read_config("toveliler", "seeds")
     return ["--seeds", file] if file.exists() else []
 
@@ -142,14 +146,8 @@ def generate():
     tell("result", "Sources are ready.", generated=str(root / "generated"))
 
 
-def copy_players_files(old, new):
-    """Settings, memory cards, states and mods lie beside the program. What the new one already has of its own stays."""
-    for file in sorted(old.rglob("*")):
-        name = file.relative_to(old)
-        is_theirs = file.is_file() and not os.access(file, os.X_OK) and name.parts[0] not in CACHES
-        if is_theirs and not (new / name).exists():
-            (new / name).parent.mkdir(parents=True, exist_ok=True)
-            shutil.copy2(file, new / name)
+def is_own_title():
+    return ARGUMENTS.config.resolve() == (ARGUMENTS.project_root / OWN_TITLE).resolve()
 
 
 def rebuild():
@@ -167,8 +165,57 @@ def rebuild():
     else:
         configure(build, sources, "-DPROFILE=")
     make(build, target)
-    if ARGUMENTS.old_program:
-        copy_players_files(ARGUMENTS.old_program, build / "bin")
+    (build / "bin" / target).touch()  # for install, also when it was up to date
+    title = build / "bin" / TITLE_FILE
+    title.unlink(missing_ok=True)
+    if not is_own_title():
+        title.write_text(f"{ARGUMENTS.config.resolve()}\n")
+
+
+def players_folder():
+    """That of the program that asks, or ./play's: what lies in a build's folder belongs to that build."""
+    asking = ARGUMENTS.old_program
+    if asking and not (asking.parent / "CMakeCache.txt").exists():
+        return asking
+    return Path(os.environ.get("XDG_DATA_HOME") or Path.home() / ".local/share") / "psxtovel"
+
+
+def copy_players_files(old, new):
+    """Settings, memory cards, states and mods lie beside the program. Programs stay, and so does code that was made for them."""
+    for file in old.rglob("*"):
+        place = new / file.relative_to(old)
+        is_program = os.access(file, os.X_OK) and not file.suffix
+        is_cached = any(folder.name.endswith("cache") for folder in file.relative_to(old).parents)
+        if file.is_file() and not is_program and not is_cached and not place.exists():
+            place.parent.mkdir(parents=True, exist_ok=True)
+            shutil.copy2(file, f"{place}.part")  # half a memory card would stay for ever
+            os.replace(f"{place}.part", place)
+
+
+def install():
+    """Each file is written elsewhere first: the old program may be running, and stays whole if this fails."""
+    target = ARGUMENTS.target
+    built = [build / "bin" / target for build in (ARGUMENTS.project_root / "build", ARGUMENTS.build_dir)]
+    built = [program for program in built if program.exists()]
+    if not built:
+        raise Failure("nothing was built yet")
+    build = max(built, key=lambda program: program.stat().st_mtime).parent.parent
+    folder = players_folder()
+    folder.mkdir(parents=True, exist_ok=True)
+    if not (folder / target).exists():
+        copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
+    with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new:
+        run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
+        if (build / "bin" / TITLE_FILE).exists():
+            shutil.copy2(build / "bin" / TITLE_FILE, new)
+        else:
+            (folder / TITLE_FILE).unlink(missing_ok=True)
+        for file in Path(new).rglob("*"):
+            if not file.is_dir():
+                place = folder / file.relative_to(new)
+                place.parent.mkdir(parents=True, exist_ok=True)
+                file.replace(place)
+    print(folder / target)
 
 
 def ensure_toolchain():
@@ -187,19 +234,19 @@ def read_arguments():
     parser.add_argument("--gen-marker", help="the name that the game's tables get")
     parser.add_argument("--target", default="psxtovel")
     parser.add_argument("--old-program", type=Path, metavar="FOLDER",
-                        help="the new program begins with the player's files that lie there")
+                        help="where the program lies that asks: there the new one is installed; else in ./play's folder")
     parser.add_argument("--force-pgo", action="store_true", help="let the compiler learn from a run of the game first")
     parser.add_argument("--no-pgo", dest="force_pgo", action="store_false")
     parser.add_argument("--json-progress", action="store_true")
     arguments = parser.parse_args()
     if not arguments.disc and (arguments.command == "generate" or arguments.force_pgo):
         parser.error("--disc is needed")
-    arguments.config = arguments.config or arguments.project_root / "guest/title/game.toml"
+    arguments.config = arguments.config or arguments.project_root / OWN_TITLE
     arguments.build_dir = arguments.build_dir or arguments.project_root / "build-release"
     return arguments
 
 
-COMMANDS = {"generate": generate, "rebuild": rebuild, "ensure-toolchain": ensure_toolchain}
+COMMANDS = {"generate": generate, "rebuild": rebuild, "install": install, "ensure-toolchain": ensure_toolchain}
 ARGUMENTS = read_arguments()
 try:
     COMMANDS[ARGUMENTS.command]()

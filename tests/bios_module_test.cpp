@@ -52,7 +52,12 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     ASSERT_TRUE(ae_bios_verify(bios.c_str(), &answer));
     EXPECT_TRUE(answer.needs_build && !answer.accepted) << answer.message;
     char message[200];
-    ASSERT_TRUE(ae_bios_prepare(bios.c_str(), message, sizeof message, nullptr, nullptr)) << message;
+    std::vector<float> steps;
+    const LauncherProgressFn note = [](void* user, float fraction, const char*) {
+        static_cast<std::vector<float>*>(user)->push_back(fraction);
+    };
+    ASSERT_TRUE(ae_bios_prepare(bios.c_str(), message, sizeof message, note, &steps)) << message;
+    EXPECT_EQ(steps, (std::vector<float>{0.02f, 0.05f, 0.15f, 0.3f, 0.9f, 1}));
     ASSERT_TRUE(ae_bios_verify(bios.c_str(), &answer));
     EXPECT_TRUE(answer.accepted && !answer.needs_build) << answer.message;
 

@@ -15,6 +15,9 @@ const CodegenHostConfig CONFIG = {"Test",          "TEST_ROOT", "TEST_BUILD",   
                                   "game.toml",     "generated/GAME_dispatch.c", "build", "target",     "game",    "A note."};
 
 const char GENERATOR[] = R"(import os, sys
+if sys.argv[1] == "install":
+    print(sys.argv[sys.argv.index("--build-dir") + 1] + "/game")
+    sys.exit()
 print('{"event":"phase","pct":0.5,"message":"Half way"}')
 print('{"event":"error","message":"%s"}' % os.environ.get("TEST_ERROR", ""), flush=True)
 open("arguments", "w").write("\n".join(sys.argv[1:]))
@@ -129,6 +132,71 @@ TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
 
     setenv("TEST_EXIT", "1", 1);
     EXPECT_EQ(process_run(start, 60000).exit_code, 1);
+}
+
+// With the real script, and builds that only know how to install a text as the program.
+struct Builds {
+    Project project;
+    fs::path home = project.root / "home/psxtovel";
+
+    Builds() {
+        setenv("XDG_DATA_HOME", (project.root / "home").c_str(), 1);
+        project.write("build/bin/card1.mcd", "first card");
+        project.write("build/bin/card2.mcd", "second card");
+        project.write("home/psxtovel/card2.mcd", "a newer one");
+        build("build", "the built-in game", 2);
+        build("build-release", "the player's", 1);
+    }
+    ~Builds() { unsetenv("XDG_DATA_HOME"); }
+
+    void build(const std::string& folder, const std::string& program, int hours_ago) const {
+        const std::string file = folder + "/bin/psxtovel";
+        project.write(file.c_str(), program);
+        project.write((folder + "/CMakeCache.txt").c_str(), "");
+        project.write((folder + "/cmake_install.cmake").c_str(),
+                      "file(INSTALL DESTINATION ${CMAKE_INSTALL_PREFIX} TYPE PROGRAM FILES "
+                      "${CMAKE_CURRENT_LIST_DIR}/bin/psxtovel)\n");
+        fs::last_write_time(project.root / file,
+                            fs::file_time_type::clock::now() - std::chrono::hours(hours_ago));
+    }
+    // Where the program is now; empty when that failed.
+    fs::path install(const fs::path& asking) const {
+        ProcessStart start;
+        start.arguments = {"python3",    PSXTOVEL_CLI,    "install", "--project-root",
+                           project.root, "--old-program", asking};
+        start.errors = ProcessOutput::inherited;
+        const ProcessResult result = process_run(start, 60000);
+        return result.exit_code ? "" : result.output.substr(0, result.output.find('\n'));
+    }
+};
+
+TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
+    const Builds builds;
+    const fs::path program = builds.home / "psxtovel";
+    // What a build has made stays the build's.
+    EXPECT_EQ(builds.install(builds.project.root / "build/bin"), program);
+    EXPECT_EQ(read_all(program), "the player's");
+    EXPECT_EQ(read_all(builds.home / "card1.mcd"), "first card");
+    EXPECT_EQ(read_all(builds.home / "card2.mcd"), "a newer one");
+    EXPECT_EQ(read_all(builds.project.root / "build/bin/psxtovel"), "the built-in game");
+
+    builds.project.write("home/psxtovel/card1.mcd", "played on");
+    builds.build("build", "the built-in game, updated", 0);
+    builds.project.write("build-release/bin/game.cfg", "/mine/game.toml\n");
+    EXPECT_EQ(builds.install(builds.home), program);
+    EXPECT_EQ(read_all(program), "the built-in game, updated");
+    EXPECT_FALSE(fs::exists(builds.home / "game.cfg"));
+    EXPECT_EQ(read_all(builds.home / "card1.mcd"), "played on");
+
+    builds.build("build-release", "for a disc of the player's own", 0);
+    EXPECT_EQ(builds.install(builds.home), program);
+    EXPECT_EQ(read_all(builds.home / "game.cfg"), "/mine/game.toml\n");
+
+    builds.project.write("build-release/cmake_install.cmake", "message(FATAL_ERROR \"the disk is full\")\n");
+    EXPECT_EQ(builds.install(builds.home), "");
+    EXPECT_EQ(read_all(program), "for a disc of the player's own");
+    const auto files = fs::directory_iterator(builds.home);
+    EXPECT_EQ(std::distance(begin(files), end(files)), 4);
 }
 
 // A cache folder in which the player keeps things of their own, too: nothing but our packs may go.

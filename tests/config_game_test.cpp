@@ -389,6 +389,9 @@ TEST(GameConfig, NeedsItsTables) {
     EXPECT_EQ(project.fault("[game]\nname = 'T'"), "FILE: [game] missing 'exe' or 'rom' field");
     EXPECT_EQ(project.fault("[game]\nname = 'T'\nexe = 'x'"),
               "game.toml: missing 'load_address' in [game] and could not auto-detect from EXE header");
+    const std::string on_disc = "[game]\nname = 'T'\nexe = 'SLZZ_090.17'\ndisc = '" +
+                                fs::absolute("title/title.cue").string() + "'\n";
+    EXPECT_EQ(project.fault(on_disc), "FILE: missing [toveliler] block"); // the program's header is there
     EXPECT_EQ(project.fault(GAME), "FILE: missing [toveliler] block");
     EXPECT_EQ(project.fault(GAME + "[toveliler]"), "FILE: [toveliler] missing 'seeds' field");
     try {

@@ -91,6 +91,20 @@ TEST(Overlays, AreAlsoMadeOfCodeInTheProgramsText) {
     }
 }
 
+// An update may replace the translator while the old program runs.
+TEST(Overlays, AreMadeForNoOtherBuildThanTheProgramThatRuns) {
+    const TempFolder cache;
+    ProcessStart start;
+    start.arguments = {"bin/translate", "--captures", cache.path / "none.json", "--libraries", cache.path};
+    for (const auto& [hash, allowed, exit_code] :
+         {std::tuple{overlay_loader_codegen_hash(), "0", 0}, {1u, "0", 2}, {1u, "1", 0}}) {
+        char variable[40];
+        snprintf(variable, sizeof variable, "PSX_OVERLAY_CODEGEN_HASH=%08X", hash);
+        start.environment = {variable, std::string("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN=") + allowed};
+        EXPECT_EQ(process_run(start, 60000).exit_code, exit_code) << hash << allowed;
+    }
+}
+
 TEST(Overlays, AreTheSameFromTheQuickCompiler) {
     TempFolder cache;
     const Played played = play({"--overlays", cache.path}, {"PSX_OVERLAY_BACKEND=tcc"});

@@ -1,3 +1,4 @@
+#include "platform/libraries.h"
 #include "translator/library.h"
 #include "translator/workshop.h"
 
@@ -5,6 +6,20 @@
 #include <filesystem>
 
 namespace fs = std::filesystem;
+
+// The launcher shows how far it is.
+static void tell(const char* step, const std::string& what) {
+    printf("%s %s\n", step, what.c_str());
+    fflush(stdout);
+}
+
+static bool has_backend(const std::string& library, std::string& error) {
+    void* opened = library_open(library, &error);
+    const bool has_it = opened && library_symbol(opened, "psx_bios_module_backend");
+    if (opened && !has_it) error = "the compiler made a library without the BIOS";
+    library_close(opened);
+    return has_it;
+}
 
 int compile_bios(const Image& image, const std::string& library, u32 jobs) {
     if (image.kind != Image::BIOS) {
@@ -14,9 +29,22 @@ int compile_bios(const Image& image, const std::string& library, u32 jobs) {
     const fs::path file = fs::absolute(library);
     std::error_code failed;
     fs::create_directories(file.parent_path(), failed);
+    tell("dump:", "finding the code");
+    const std::vector<Routine> routines = discover(image);
+    tell("emit:", std::to_string(routines.size()) + " functions");
+    const std::vector<SourceFile> sources = write_bios_library(image, routines);
+    tell("compile:", std::to_string(sources.size()) + " files");
     Workshop workshop(file.parent_path());
     std::string error;
-    if (workshop.make(file.stem(), write_bios_library(image, discover(image)), "", jobs, error)) return 0;
-    fprintf(stderr, "translate: %s: %s\n", library.c_str(), error.c_str());
-    return 1;
+    bool is_made = workshop.make(file.stem(), sources, "", jobs, error);
+    if (is_made) {
+        tell("self-check:", file);
+        is_made = has_backend(file, error);
+        if (!is_made) fs::remove(file, failed);
+    }
+    if (is_made)
+        tell("PSX_BIOS_MODULE_PUBLISHED", file);
+    else
+        fprintf(stderr, "translate: %s: %s\n", library.c_str(), error.c_str());
+    return !is_made;
 }

@@ -17,7 +17,8 @@ LibrarySource write_library(const Image& image, const std::vector<const Routine*
 
 // A whole BIOS image, for runtime/overlay/bios_module.h. The last file has the tables.
 std::vector<SourceFile> write_bios_library(const Image& image, const std::vector<Routine>& routines);
-// Makes that library; returns the exit code.
+// Makes that library; returns the exit code. Tells on standard output of each step as it begins: "dump:", "emit:", "compile:",
+// "self-check:", and "PSX_BIOS_MODULE_PUBLISHED path" in the end.
 int compile_bios(const Image& image, const std::string& library, u32 jobs);
 
 // Makes libraries of what a capture file and its history hold, into a folder: functions that were run, and those that they

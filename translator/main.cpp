@@ -1,4 +1,6 @@
 // translate: turns guest machine code into C.
+#include "overlay_codegen_hash.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "translator/library.h"
 
@@ -103,6 +105,18 @@ Image read_image(const Options& options) {
     return image;
 }
 
+// Libraries work with the program's own data: one of another build would destroy it.
+void check_program() {
+    const char* wanted = env_text("PSX_OVERLAY_CODEGEN_HASH");
+    if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH ||
+        env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
+        return;
+    char own[9];
+    snprintf(own, sizeof own, "%08X", PSX_OVERLAY_CODEGEN_HASH);
+    refuse("stale overlay toolchain: this one has the codegen hash " + std::string(own) +
+           ", but the program that runs has " + wanted + ". Start the program again, or install both anew.");
+}
+
 // Leaves a file alone that has the text already: nothing needs to be compiled again then.
 void write_source(const std::string& path, const std::string& text) {
     std::string old, error;
@@ -114,6 +128,7 @@ void write_source(const std::string& path, const std::string& text) {
 
 int main(int argc, char** argv) {
     Options options = read_options(argc, argv);
+    if (!options.captures.empty() || !options.library.empty()) check_program();
     if (!options.captures.empty()) return compile_captures(options.captures, options.libraries, options.compiler, options.jobs);
     Image image = read_image(options);
     if (!options.library.empty()) return compile_bios(image, options.library, options.jobs);

@@ -43,27 +43,6 @@ void handle_progress_line(const std::string& line, CodegenProgress progress, Not
     else if ((event == "log" || event == "error") && !message.empty()) progress(SAME_FRACTION, message);
 }
 
-// Returns the exit code; -1 when it couldn't start.
-int run_generator(const ProcessStart& start, CodegenProgress progress, Notes& notes) {
-    enum : size_t { LONGEST_LINE = 16383 };
-    Process process;
-    if (!process.start(start, &notes.last_error)) return -1;
-    std::string line;
-    char buffer[1024];
-    for (int count; (count = process.read(buffer, sizeof buffer)) != 0;)
-        for (int i = 0; i < count; i++) {
-            if (buffer[i] == '\n') {
-                handle_progress_line(line, progress, notes);
-                line.clear();
-            } else if (buffer[i] != '\r' && line.size() < LONGEST_LINE) {
-                line += buffer[i];
-            }
-        }
-    handle_progress_line(line, progress, notes);
-    process.wait();
-    return process.exit_code();
-}
-
 std::string describe_failure(int exit_code, const Notes& notes) {
     const std::string& note = notes.best();
     if (exit_code == DISC_IS_WRONG)
@@ -91,7 +70,9 @@ std::string generate(const char* disc, CodegenProgress progress) {
                                                    fs::path(host.config->game_dispatch).filename(), "--json-progress"});
     start.folder = host.root;
     Notes notes;
-    if (const int exit_code = run_generator(start, progress, notes)) return describe_failure(exit_code, notes);
+    const auto take = [&](const std::string& line) { handle_progress_line(line, progress, notes); };
+    if (const int exit_code = process_run_lines(start, take, notes.last_error))
+        return describe_failure(exit_code, notes);
     const std::string now = std::to_string(wall_clock_seconds()) + "\n";
     write_file_atomic(host.root / GENERATE_STAMP, now.data(), now.size());
     progress(1, "Generate complete");

@@ -1,4 +1,4 @@
-// Building the program anew, once this one has ended: a script takes its place, and starts what it built.
+// Building the program anew, once this one has ended: a script takes its place, and starts the new one in the old one's folder.
 #include "common/log.h"
 #include "launcher/text.h"
 #include "platform/files.h"
@@ -30,10 +30,10 @@ constexpr char START[] = R"( || give_up "Build failed. Fix the errors above, the
     give_up "Build finished but the generated game code is missing:" "$GEN_MARKER" \
     "Launching now would reopen setup in a loop. Please report" "this to the port maintainer."
 [ -x "$EXE" ] || give_up "Build finished but the game executable is missing:" "$EXE"
+EXE=$("$PYTHON" "$CLI" install --project-root "$ROOT" --build-dir "$BUILD_DIR" --target "$TARGET" --old-program "$OLD_PROGRAM") ||
+    give_up "The new program can't take the old one's place, which stays as it is."
 echo "Starting $DISPLAY_NAME..."
-# Saved games stay where they are: the old program will be started again, too.
-[ "$OLD_PROGRAM" = "${EXE%/*}" ] || set -- --memcard-dir "$OLD_PROGRAM"
-exec "$EXE" --launcher "$@"
+exec "$EXE" --launcher
 )";
 
 // In quotes that nothing can get out of.
@@ -56,7 +56,7 @@ std::string script(bool pgo, const char* disc) {
     text += BUILD;
     text += pgo ? "echo \"PGO optimize (instrument + train + rebuild)...\"\n" : "echo \"Building...\"\n";
     text += "\"$PYTHON\" \"$CLI\" rebuild --project-root \"$ROOT\" --config \"$CONFIG\" "
-            "--build-dir \"$BUILD_DIR\" --target \"$TARGET\" --old-program \"$OLD_PROGRAM\" ";
+            "--build-dir \"$BUILD_DIR\" --target \"$TARGET\" ";
     text += pgo ? "--disc \"$DISC\" --force-pgo" : "--no-pgo";
     return text + START;
 }

@@ -179,9 +179,11 @@ int ae_bios_prepare(const char* path, char* message, size_t message_size, Launch
     const fs::path file = resolve_bios_path(has_text(path) ? path : "", argv0);
     const PsxBiosBackend* backend = bios_backend_for_file(file);
     std::string error = file.empty() ? "No BIOS selected." : "no shipped profile matches this image (size/CRC)";
-    if (backend && progress) progress(user, 0.3f, "Compiling the BIOS backend (this is the long step)…");
-    const bool is_made = backend && psx_bios_module_make(bios_module_source(file, backend, argv0), error);
-    if (is_made && progress) progress(user, 1, "BIOS ready.");
+    const auto tell = [&](float fraction, const char* text) {
+        if (progress) progress(user, fraction, text);
+    };
+    const bool is_made =
+        backend && psx_bios_module_make(bios_module_source(file, backend, argv0), error, tell);
     if (message && message_size) copy_text(message, message_size, is_made ? "" : error.c_str());
     return is_made;
 }

@@ -72,8 +72,27 @@ static const PsxBiosBackend* load(const std::string& path, const PsxBiosImage& k
     return backend;
 }
 
-bool psx_bios_module_make(const BiosModuleSource& source, std::string& error) {
-    enum { TIMEOUT_MS = 1800000 };
+// The translator tells of its steps; anything else is a complaint.
+static bool report_step(const std::string& line, const BiosModuleProgress& progress) {
+    static constexpr struct {
+        const char* begins;
+        float fraction;
+        const char* text; // null: the line itself
+    } STEPS[] = {{"dump:", 0.05f, nullptr},
+                 {"emit:", 0.15f, "Toveliling your BIOS image…"},
+                 {"compile:", 0.3f, "Compiling the BIOS backend (this is the long step)…"},
+                 {"self-check:", 0.9f, "Checking the built backend…"},
+                 {"PSX_BIOS_MODULE_PUBLISHED", 1, "BIOS backend ready."}};
+    for (const auto& step : STEPS)
+        if (line.starts_with(step.begins)) {
+            if (progress) progress(step.fraction, step.text ? step.text : line.c_str());
+            return true;
+        }
+    return false;
+}
+
+bool psx_bios_module_make(const BiosModuleSource& source, std::string& error,
+                          const BiosModuleProgress& progress) {
     error = "no translator beside the program, or no compiler";
     if (!psx_bios_module_supported()) return false;
     char kernel[16];
@@ -81,11 +100,15 @@ bool psx_bios_module_make(const BiosModuleSource& source, std::string& error) {
     ProcessStart start;
     start.arguments = {autocompile_own_tool(), source.file, "--library", library_path(source), "--kernel", kernel, "--jobs",
                        std::to_string(std::clamp(std::thread::hardware_concurrency(), 1u, 16u))};
+    start.environment = {overlay_codegen_variable()};
     start.low_priority = true;
     log_info("translating the BIOS %s (one-time; this can take a while)", source.image->image_id);
-    const ProcessResult result = process_run(start, TIMEOUT_MS, 4096);
-    error = result.started ? result.output : result.error;
-    return result.started && result.exit_code == 0;
+    if (progress) progress(0.02f, "Starting the BIOS build…");
+    error.clear();
+    const auto take = [&](const std::string& line) {
+        if (!report_step(line, progress)) error += line + "\n";
+    };
+    return process_run_lines(start, take, error) == 0;
 }
 
 const PsxBiosBackend* psx_bios_module_acquire(const BiosModuleSource& source, std::string& error) {

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <fmt/format.h>
 #include <map>
 #include <memory>
 
@@ -51,12 +52,14 @@ std::unique_ptr<Library> read_library(const fs::path& path, Tier tier) {
     const char* text = library->path.c_str();
     if (!psx_overlay_cache_name_parse(path.filename().c_str(), &library->region, &library->tag)) return nullptr;
     if (!parse_manifest(manifest_path(library->path), library->manifest)) {
-        loader_log("no/empty manifest %s — DLL left to interpreter", manifest_path(library->path).c_str());
+        loader_log("no/empty manifest %s — library left to interpreter",
+                   manifest_path(library->path).c_str());
         return nullptr;
     }
     if (library->manifest.segment != cache_seg_from_path(path)) {
-        loader_log("manifest %s names segment 0x%08X, not its directory's 0x%08X -- DLL left to interpreter", text,
-                   library->manifest.segment, cache_seg_from_path(path));
+        loader_log(
+            "manifest %s names segment 0x%08X, not its directory's 0x%08X -- library left to interpreter",
+            text, library->manifest.segment, cache_seg_from_path(path));
         return nullptr;
     }
     std::error_code error;
@@ -77,8 +80,8 @@ void scan_one_cache_dir(const std::string& folder, Tier tier) {
     for (const fs::directory_entry& entry : fs::directory_iterator(folder, error)) {
         if (entry.path().extension() != ".so" || find_library(entry.path().string())) continue;
         if (s_libraries.size() + found.size() >= MAX_LIBRARIES) {
-            loader_log("*** CACHE INDEX FULL (%d): further DLLs in %s are being IGNORED — their regions will run interpreted. "
-                       "Raise CACHE_IDX_CAP.",
+            loader_log("*** CACHE INDEX FULL (%d): further libraries in %s are being IGNORED — their regions "
+                       "will run interpreted. Raise MAX_LIBRARIES.",
                        MAX_LIBRARIES, folder.c_str());
             break;
         }
@@ -107,6 +110,7 @@ void scan_cache_dir() {
     for (auto [name, tier] : {std::pair{"gcc", TIER_GCC}, std::pair{"tcc", TIER_TCC}})
         for (const char* segment : {"", "/seg-kuseg", "/seg-kseg1"})
             scan_one_cache_dir(overlay_tier_folder(name) + segment, tier);
+    native_code_added();
     if (s_libraries.empty())
         for (const char* name : {"gcc", "tcc"}) warn_on_cgtag_mismatch(name);
 }
@@ -131,6 +135,9 @@ const char* overlay_loader_arch_abi() {
 #endif
 }
 u32 overlay_loader_codegen_hash() { return PSX_OVERLAY_CODEGEN_HASH; }
+std::string overlay_codegen_variable() {
+    return fmt::format("PSX_OVERLAY_CODEGEN_HASH={:08X}", PSX_OVERLAY_CODEGEN_HASH);
+}
 std::string overlay_tier_folder(const char* tier) { return tier_root(tier) + "/" + tag_of_this_build(); }
 
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash) {
@@ -188,7 +195,9 @@ int overlay_loader_commit_published(Library* prepared) {
     std::unique_ptr<Library> library(prepared);
     if (!library || find_library(library->path) || s_libraries.size() >= MAX_LIBRARIES) return 0;
     const int functions = (int)library->manifest.functions.size();
-    return add_library(std::move(library)) ? functions : 0;
+    if (!add_library(std::move(library))) return 0;
+    native_code_added();
+    return functions;
 }
 
 void overlay_loader_discard_prepared(Library* library) { delete library; }

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -97,11 +98,18 @@ struct Run {
     int exit_code = -1;
 };
 
-std::mutex s_lock; // for these five
+// Libraries that the tool told of, in all runs.
+struct Publications {
+    u32 most_ready, prepared, retried, given_up;
+    bool is_preparing;
+    u64 total_us, longest_us, last_us;
+};
+
+std::mutex s_lock; // for these
 Run s_run;
 std::deque<Library*> s_ready;
 bool s_is_over, s_is_stopping;
-u32 s_prepared;
+Publications s_publications;
 
 std::thread s_thread;
 Process s_process;
@@ -126,14 +134,37 @@ bool read_result(const std::string& line) {
     return true;
 }
 
+// Commands of the player's own may tell of a library a moment before its files are complete.
+void prepare_library(const char* path) {
+    constexpr int TRIES = 3;
+    constexpr std::chrono::milliseconds PAUSE(100);
+    Library* library = nullptr;
+    std::unique_lock lock(s_lock);
+    s_publications.is_preparing = true;
+    for (int tries = 0; !library && tries < TRIES && !s_is_stopping; tries++) {
+        lock.unlock();
+        if (tries) std::this_thread::sleep_for(PAUSE);
+        const u64 start = monotonic_ns();
+        library = overlay_loader_prepare_published(path);
+        const u64 time_us = (monotonic_ns() - start) / 1000;
+        lock.lock();
+        s_publications.retried += tries > 0;
+        s_publications.last_us = time_us;
+        s_publications.total_us += time_us;
+        s_publications.longest_us = std::max(s_publications.longest_us, time_us);
+    }
+    s_publications.is_preparing = false;
+    s_publications.prepared++;
+    if (library) s_ready.push_back(library);
+    s_publications.most_ready = std::max(s_publications.most_ready, (u32)s_ready.size());
+    s_publications.given_up += !library;
+    s_run.refused += !library;
+}
+
 void read_line(const std::string& line) {
     constexpr std::string_view PUBLISHED = "PSX_SHARD_PUBLISHED ";
     if (read_result(line) || line.rfind(PUBLISHED, 0) != 0 || line.size() == PUBLISHED.size()) return;
-    Library* library = overlay_loader_prepare_published(line.c_str() + PUBLISHED.size());
-    std::lock_guard lock(s_lock);
-    s_prepared++;
-    if (library) s_ready.push_back(library);
-    else s_run.refused++;
+    prepare_library(line.c_str() + PUBLISHED.size());
 }
 
 void refuse_output() {
@@ -290,8 +321,14 @@ bool autocompile_request() {
                          "PSX_OVERLAY_CAPTURES=" + s_captures,
                          "PSX_OVERLAY_LIBRARY_DIR=" + library_folder(),
                          std::string("PSX_OVERLAY_ARCH_ABI=") + overlay_loader_arch_abi(),
+                         overlay_codegen_variable(),
                          "PSX_OVERLAY_FLAVOR=0",
                          "PSX_OVERLAY_LIVE_AUTOCOMPILE=1"};
+    const std::string temporary = s_cache_root + "/tmp";
+    std::error_code error;
+    fs::create_directories(temporary, error);
+    if (!error)
+        for (const char* name : {"TMPDIR=", "TEMP=", "TMP="}) start.environment.push_back(name + temporary);
     start.low_priority = true;
     s_thread = std::thread(run_tool, start);
     s_is_running = true;
@@ -351,8 +388,15 @@ int autocompile_status_json(char* buffer, size_t size) {
                 (unsigned long long)(s_retry_at_ms > now ? s_retry_at_ms - now : 0));
     json.format(",\"shard_ok\":%u,\"shard_fail\":%u,\"shard_skipped\":%u,\"shard_fail_total\":%u,\"shard_result_seen\":%d",
                 s_run.ok, s_run.failed, s_run.skipped, s_failed_total, s_run.has_result);
-    json.format(",\"publish_ready\":%zu,\"publish_prepare_count\":%u,\"publish_prepare_fail\":%u,\"output_tail\":", s_ready.size(),
-                s_prepared, s_run.refused);
+    const Publications& p = s_publications;
+    json.format(",\"publish_ready\":%zu,\"publish_ready_highwater\":%u,\"publish_preparing\":%d",
+                s_ready.size(), p.most_ready, p.is_preparing);
+    json.format(",\"publish_prepare_count\":%u,\"publish_prepare_fail\":%u,\"publish_prepare_retry\":%u,"
+                "\"publish_prepare_giveup\":%u",
+                p.prepared, s_run.refused, p.retried, p.given_up);
+    json.format(",\"publish_prepare_total_us\":%llu,\"publish_prepare_max_us\":%llu,"
+                "\"publish_prepare_last_us\":%llu,\"output_tail\":",
+                (unsigned long long)p.total_us, (unsigned long long)p.longest_us, (unsigned long long)p.last_us);
     json.string(s_run.tail.substr(s_run.tail.size() - std::min(s_run.tail.size(), (size_t)SHOWN)).c_str());
     json.raw("}");
     return (int)json.length();

@@ -6,6 +6,8 @@
 //     PSX_OVERLAY_CACHE_DIR       the cache's root
 //     PSX_OVERLAY_LIBRARY_DIR     the folder in there for this game and this build
 //     PSX_OVERLAY_ARCH_ABI        for which machine; PSX_OVERLAY_FLAVOR=0, PSX_OVERLAY_LIVE_AUTOCOMPILE=1
+//     PSX_OVERLAY_CODEGEN_HASH    for which build of the program, hexadecimal
+//     TMPDIR, TEMP, TMP           the folder tmp in the cache
 // and says, a line each:
 //     PSX_SHARD_PUBLISHED path
 //     PSX_SHARD_RESULT ok=3 failed=0 skipped=41

@@ -74,7 +74,9 @@ static bool check_exports(const Library& library) {
         return false;
     }
     if (!is_pair(library)) {
-        loader_log("DLL/manifest pair mismatch in %s -- rejecting without deleting (publication may be in progress)", path);
+        loader_log("library/manifest pair mismatch in %s -- rejecting without deleting (publication may be "
+                   "in progress)",
+                   path);
         return false;
     }
     if (!symbol<void*>(library, "overlay_init")) {
@@ -83,7 +85,7 @@ static bool check_exports(const Library& library) {
     }
     for (const ManifestFunction& function : library.manifest.functions) {
         if (library_function(library, function.entry)) continue;
-        loader_log("manifest/export mismatch in %s: missing %s -- rejecting whole DLL", path,
+        loader_log("manifest/export mismatch in %s: missing %s -- rejecting whole library", path,
                    function_name(function.entry).c_str());
         return false;
     }

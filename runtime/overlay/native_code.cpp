@@ -29,6 +29,7 @@ struct NativeFunction {
 };
 // By address, and for each address in the order in which they are tried.
 std::vector<NativeFunction> s_functions;
+std::vector<NativeFunction> s_added; // and not among them yet
 
 bool s_runs = true;
 std::vector<u32> s_blocked_addresses;
@@ -40,14 +41,16 @@ struct ByAddress {
     bool operator()(u32 address, const NativeFunction& f) const { return address < f.address; }
 };
 
-// Later ones win over earlier ones of the same kind: they were made from more of the guest's code.
+bool is_tried_before(const NativeFunction& a, const NativeFunction& b) {
+    return a.address != b.address ? a.address < b.address : a.tier() > b.tier();
+}
+
+// They come before those that were there, if they are of the same kind.
 void take_in(std::vector<NativeFunction>& more) {
-    std::stable_sort(more.begin(), more.end(), [](const NativeFunction& a, const NativeFunction& b) { return a.address < b.address; });
+    std::stable_sort(more.begin(), more.end(), is_tried_before);
     std::vector<NativeFunction> all(s_functions.size() + more.size());
     std::merge(more.begin(), more.end(), s_functions.begin(), s_functions.end(), all.begin(),
-               [](const NativeFunction& a, const NativeFunction& b) {
-                   return a.address != b.address ? a.address < b.address : a.tier() > b.tier();
-               });
+               is_tried_before);
     s_functions.swap(all);
     code_tables_renew();
 }
@@ -157,19 +160,26 @@ bool load(Library* library) {
 
 bool native_code_add(Library* library) {
     const std::vector<ManifestFunction>& functions = library->manifest.functions;
-    if (functions.size() > MAX_FUNCTIONS - std::min<size_t>(MAX_FUNCTIONS, s_functions.size())) {
+    const size_t room = MAX_FUNCTIONS - std::min<size_t>(MAX_FUNCTIONS, s_functions.size() + s_added.size());
+    if (functions.size() > room) {
         s_counters.left_out += functions.size();
         loader_log("*** CANDIDATE TABLE SHORTFALL (%d): suppressing %s (%d manifest candidates, %d slots remain); native "
                    "coverage is falling back to the interpreter",
-                   MAX_FUNCTIONS, library->path.c_str(), (int)functions.size(), (int)(MAX_FUNCTIONS - s_functions.size()));
+                   MAX_FUNCTIONS, library->path.c_str(), (int)functions.size(), (int)room);
         return false;
     }
-    std::vector<NativeFunction> more;
     for (const ManifestFunction& f : functions)
         if (man_structurally_valid(f))
-            more.push_back({f.entry, f.crc, f.range_count, f.ranges, nullptr, library, NativeFunction::UNKNOWN, 0, false, 0});
-    take_in(more);
+            s_added.push_back({f.entry, f.crc, f.range_count, f.ranges, nullptr, library,
+                               NativeFunction::UNKNOWN, 0, false, 0});
     return true;
+}
+
+void native_code_added() {
+    if (s_added.empty()) return;
+    std::reverse(s_added.begin(), s_added.end()); // later libraries were made from more of the guest's code
+    take_in(s_added);
+    s_added.clear();
 }
 
 void overlay_code_use_built_in(const PsxOverlayTables* const* overlays) {

@@ -41,11 +41,14 @@ void (*library_function(const Library& library, u32 address))(CPUState*);
 // The folder that this program's own tool writes to, and that it reads.
 std::string overlay_tier_folder(const char* tier);
 std::vector<std::string> overlay_library_paths();
+std::string
+overlay_codegen_variable(); // tells our translator for which build it works; it refuses for others
 
 // --- Their functions (native_code.cpp) ---
 
-// Takes a library in; false when there is no room for all of its functions.
+// Takes a library in; false when there is no room for all of its functions. They count once native_code_added was called.
 bool native_code_add(Library* library);
+void native_code_added();
 // Never again runs the functions that have code for this place, as it is in memory now. False when there are none.
 bool native_code_distrust(u32 address);
 // Whether the shadow diff has to check the function that runs from this address: until it agreed often enough or, with a

@@ -3,6 +3,7 @@
 
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/soft_thread.h"
+#include "runtime/render/software.h"
 #include "runtime/render/texture_notes.h"
 #include "runtime/vulkan/vk_renderer.h"
 
@@ -34,6 +35,7 @@ void gr_set_backend(int code) {
                         renderer.name);
         }
     }
+    sw_set_faithful_authority(s_code == GR_VULKAN); // only the guest sees what it draws then
     if (s_code == GR_SOFTWARE) s_table = soft_thread_start();
 }
 

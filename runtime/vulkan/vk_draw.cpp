@@ -229,10 +229,7 @@ void add_textured_triangle(const Corner c[3], const Texture& t) {
 
 template <typename Card, typename Software> void draw_both(Card card, Software software) {
     if (g_vk.ready) card();
-    const int faithful = sw_faithful_authority();
-    sw_set_faithful_authority(1);
     software();
-    sw_set_faithful_authority(faithful);
 }
 
 } // namespace

@@ -228,7 +228,7 @@ void finish(u32 index) {
 }
 
 void show(const Shown& s) {
-    vk_flush_cpu_upload();
+    if (s.kind != Shown::MEMORY) vk_flush_cpu_upload(); // movies lie in VRAM, but aren't shown from there
     flush_batches();
     const std::vector<Overlay> overlays = send_overlays();
     Surface* surface = s.kind == Shown::VRAM ? &g_targets.vram : s.kind == Shown::WIDE ? wide_surface_of(s.x) : nullptr;

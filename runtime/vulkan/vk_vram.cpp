@@ -4,9 +4,21 @@
 
 #include "runtime/render/software.h"
 
+#include <array>
+#include <utility>
+
 static u16* s_vram;
 static std::vector<Rect> s_uploads; // changed without drawing
-static Rect s_raw_behind = NOWHERE; // drawn, and not yet among the words for textures
+
+// Drawn, and not yet among the words for textures: a box for each texture page, or a texture and a picture drawn far from each
+// other would send all that lies between them.
+constexpr int PAGE_WIDTH = 64, PAGE_HEIGHT = 256, PAGES_A_ROW = VRAM_WIDTH / PAGE_WIDTH;
+using PageBoxes = std::array<Rect, size_t(PAGES_A_ROW) * 2>;
+static PageBoxes s_raw_behind = [] {
+    PageBoxes boxes;
+    boxes.fill(NOWHERE);
+    return boxes;
+}();
 
 void vk_vram_init(u16* vram) { s_vram = vram; }
 
@@ -144,16 +156,32 @@ void vk_flush_cpu_upload() {
 
 // --- What was drawn is a texture now ---
 
+// Each texture page that the rectangle touches: its box, and its place.
+template <typename F> static void each_page(const Rect& rect, F visit) {
+    const Rect r = rect.clipped(ALL_OF_VRAM);
+    if (r.empty()) return;
+    for (int row = r.y0 / PAGE_HEIGHT; row <= r.y1 / PAGE_HEIGHT; row++)
+        for (int column = r.x0 / PAGE_WIDTH; column <= r.x1 / PAGE_WIDTH; column++) {
+            const int x = column * PAGE_WIDTH, y = row * PAGE_HEIGHT;
+            visit(s_raw_behind[size_t(row * PAGES_A_ROW + column)],
+                  Rect{x, y, x + PAGE_WIDTH - 1, y + PAGE_HEIGHT - 1});
+        }
+}
+
 void note_drawn(const Rect& rect) {
-    const Rect seen = rect.clipped(ALL_OF_VRAM);
-    if (!seen.empty()) s_raw_behind = s_raw_behind.with(seen);
+    each_page(rect, [&](Rect& behind, const Rect& page) { behind = behind.with(rect.clipped(page)); });
 }
 
 void refresh_textures(const Rect& needed) {
-    if (s_raw_behind.empty() || !s_raw_behind.meets(needed)) return;
+    std::vector<Rect> boxes;
+    each_page(needed, [&](Rect& behind, const Rect&) {
+        if (behind.meets(needed)) boxes.push_back(std::exchange(behind, NOWHERE));
+    });
+    if (boxes.empty()) return;
     flush_batches();
     g_vk.perf.pack++;
-    if (send_words({s_raw_behind})) s_raw_behind = NOWHERE;
+    if (send_words(boxes)) return;
+    for (const Rect& box : boxes) note_drawn(box);
 }
 
 void refresh_mask_stencil(Surface& surface) {

@@ -9,6 +9,8 @@
 #include "runtime/host/messages.h"
 #include "runtime/overlay/overlay.h"
 
+namespace fs = std::filesystem;
+
 int check_code_generator(Start& start) {
     psx_game_codegen_forward_if_built(start.argc, start.argv);
     return GO_ON;
@@ -34,6 +36,11 @@ int translate_bios(Start& start) {
     return GO_ON;
 }
 
+static std::string captures_file(const std::string& game) {
+    const fs::path file = env_text("PSX_OVERLAY_CAPTURES"), root = env_text("PSX_OVERLAY_CAPTURE_ROOT");
+    return file.empty() && !root.empty() ? root / game / "overlay_captures.json" : file;
+}
+
 int start_overlays(Start& start) {
     const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
     if (!title.overlay_cache) return GO_ON;
@@ -41,7 +48,7 @@ int start_overlays(Start& start) {
     options.cache_root = anchor_on_exe_dir(start.argv[0], "overlay_cache");
     options.game_id = start.title.id;
     options.config_hash = overlay_codegen_config_hash(start.title);
-    options.captures = env_text("PSX_OVERLAY_CAPTURES");
+    options.captures = captures_file(start.title.id);
     options.compile_command = compile_command(title.overlay_autocompile_cmd);
     options.compile_command_tcc = compile_command(title.overlay_autocompile_cmd_tcc);
     options.backend = title.overlay_backend;

@@ -43,6 +43,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <sstream>
 
 namespace fs = std::filesystem;
 
@@ -60,6 +61,20 @@ static void log_identity() {
     snprintf(s_build, sizeof s_build, "%.12s (" __DATE__ " " __TIME__ ")", identity.c_str());
     g_psx_build = s_build;
     log_error("execution=%s identity=%s", "ENHANCED", identity.c_str());
+}
+
+// Variables that shall hold for every run, a line each: NAME=value. What the environment has itself wins.
+int read_environment_file(Start&) {
+    constexpr u64 LONGEST = 1 << 16;
+    std::string text;
+    if (read_text_file(program_folder() + "/.psxtovel.env", text, LONGEST) != FileRead::ok) return GO_ON;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        const size_t sign = line.find('=');
+        if (sign == line.npos || line[0] == '#') continue;
+        setenv(trimmed(line.substr(0, sign)).c_str(), trimmed(line.substr(sign + 1)).c_str(), 0);
+    }
+    return GO_ON;
 }
 
 int begin_log(Start&) {

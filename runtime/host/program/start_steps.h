@@ -57,6 +57,7 @@ using StartStep = int (*)(Start& start);
 int run_program(int argc, char** argv, StartStep last = nullptr);
 
 int start_another_region(Start& start);
+int read_environment_file(Start& start);
 int begin_log(Start& start);
 int audit_mods(Start& start);
 int check_code_generator(Start& start);

@@ -4,6 +4,7 @@
 
 // Start-up, in the order that counts.
 static constexpr StartStep STEPS[] = {
+    read_environment_file,
     start_another_region,
     begin_log,
     audit_mods,

@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "config/names.h"
+#include "config/remembered.h"
 #include "launcher/launcher.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -46,9 +47,11 @@ static fs::path find_title_file(const Start& start) {
     const fs::path found =
         resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
     if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
-    // What is known of our own disc doesn't hold for others.
-    const fs::path own = exe_dir_from_argv(start.argv[0]) / "disc/game.toml";
-    return start.args.disc.empty() && file_exists(own) ? own : fs::path();
+    if (!start.args.disc.empty()) return {}; // what is known of one disc doesn't hold for others
+    for (const fs::path& own :
+         {remembered_path("game.cfg"), exe_dir_from_argv(start.argv[0]) / "disc/game.toml"})
+        if (file_exists(own)) return own;
+    return {};
 }
 
 // --- The host's part ---
