@@ -76,6 +76,32 @@ TEST(GpuStream, LeavesTheSamePictureWithAndWithoutTheThread) {
     EXPECT_EQ(pictures[0], pictures[1]);
 }
 
+TEST(GpuStream, TakesWordsInRunsLikeSingleOnes) {
+    constexpr u32 RUN = 64, ABORT = 0x01000000;
+    std::vector<u32> runs[WORDS / 4 / RUN];
+    start();
+    Noise noise;
+    for (std::vector<u32>& run : runs) {
+        run = {0xE6000000, 0xA0000000, noise.word(),
+               noise.word() & 0x1F001F}; // a small upload, and what follows
+        for (u32 word : run) gpu_write_gp0(word);
+        while (run.size() < RUN) {
+            const u32 word = noise.word();
+            if (refused(word)) continue;
+            gpu_write_gp0(word);
+            run.push_back(word);
+        }
+        gpu_write_gp1(ABORT);
+    }
+    const u32 picture = picture_crc();
+    start();
+    for (const std::vector<u32>& run : runs) {
+        gpu_write_gp0_words(reinterpret_cast<const u8*>(run.data()), 0, RUN);
+        gpu_write_gp1(ABORT);
+    }
+    EXPECT_EQ(picture_crc(), picture);
+}
+
 class GpuStreamAtScale : public testing::TestWithParam<int> {};
 
 TEST_P(GpuStreamAtScale, SurvivesNoise) {

@@ -52,6 +52,16 @@ TEST_F(Gpu, ResetLeavesThePictureButNothingToDrawOn) {
     EXPECT_EQ(drawn_pixels(0x001F), 1); // the area from (0, 0) to (0, 0)
 }
 
+TEST_F(Gpu, TakesTheSameSettingsAgainAfterAReset) {
+    for (int i = 0; i < 2; i++) {
+        gpu_write_gp1(0);
+        mask_bits(true, false);
+        gp0({command(RECTANGLE, WHITE), xy(0, 0), xy(1, 1)});
+        EXPECT_EQ(pixel(0, 0), 0xFFFF);
+        fill(0, 0, 16, 1, 0);
+    }
+}
+
 TEST_F(Gpu, AnswersQueries) {
     texture_window(1, 2, 3, 4);
     draw_area(10, 20, 300, 200);

@@ -132,15 +132,24 @@ static void upload_word(u32 word) {
     GpuState& g = g_gpu;
     gpu_note_transfer_word(g_gpu_upload_record, word);
     g.vram_write_remaining--;
-    if (!g.check_mask_bit && !g_psx_vram_dirty_tracking && g.vram_write_col + 2 < g.vram_write_w) {
-        // Both pixels in the middle of a row: nearly every word.
-        if (g.set_mask_bit) word |= 0x80008000;
-        std::memcpy(next_upload_pixel(), &word, sizeof word);
-        g.vram_write_col += 2;
-        return;
-    }
     upload_pixel(u16(word));
     if (g.gp0_state == GP0_UPLOAD) upload_pixel(u16(word >> 16)); // an odd last pixel ends it
+}
+
+// As many words as only bring pixels into a row that goes on behind them: nearly all of an upload.
+static u32 upload_within_row(const u8* words, u32 source, u32 count) {
+    GpuState& g = g_gpu;
+    if (g.gp0_state != GP0_UPLOAD || g.check_mask_bit || g.set_mask_bit || g_psx_vram_dirty_tracking ||
+        g_gpu_upload_record)
+        return 0;
+    const u32 taken = std::min(count, (g.vram_write_w - g.vram_write_col - 1u) / 2);
+    if (!taken) return 0;
+    std::memcpy(next_upload_pixel(), words, 4 * taken);
+    gpu_set_gp0_source(source + 4 * (taken - 1));
+    g.vram_write_col += 2 * taken;
+    g.vram_write_remaining -= taken;
+    g_gpu_counts.words += taken;
+    return taken;
 }
 
 void gp0_start_download() {
@@ -264,7 +273,7 @@ void gpu_write_gp0(u32 word) {
     }
 }
 
-// As many words as make a command, if all of it has arrived; else 0.
+// Carries out the command that begins there, if all of it has arrived. Returns its words, else 0.
 static u32 whole_command(const u8* words, u32 source, u32 count) {
     GpuState& g = g_gpu;
     const int needed = WORD_COUNTS[words[3]]; // the opcode is a word's highest byte
@@ -273,22 +282,24 @@ static u32 whole_command(const u8* words, u32 source, u32 count) {
     g.gp0_cmd_source_addr = source;
     g.gp0_next_source_addr = source + 4 * u32(needed - 1);
     g.gp0_words_collected = g.gp0_words_needed = needed;
+    g_gpu_counts.words += u32(needed);
+    gp0_execute_command();
     return u32(needed);
+}
+
+static u32 single_word(const u8* words, u32 source) {
+    u32 word;
+    std::memcpy(&word, words, sizeof word);
+    gpu_set_gp0_source(source);
+    gpu_write_gp0(word);
+    return 1;
 }
 
 void gpu_write_gp0_words(const u8* words, u32 source, u32 count) {
     while (count) {
         u32 taken = whole_command(words, source, count);
-        if (taken) {
-            g_gpu_counts.words += taken;
-            gp0_execute_command();
-        } else {
-            u32 word;
-            std::memcpy(&word, words, sizeof word);
-            gpu_set_gp0_source(source);
-            gpu_write_gp0(word);
-            taken = 1;
-        }
+        if (!taken) taken = upload_within_row(words, source, count);
+        if (!taken) taken = single_word(words, source);
         words += 4 * taken;
         source += 4 * taken;
         count -= taken;

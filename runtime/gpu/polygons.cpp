@@ -187,7 +187,7 @@ void gp0_draw_polygon() {
     if (draw_area_misses(low.x, low.y, high.x, high.y)) return;
 
     gr_set_semi_transparency(int(p.command >> 25 & 1), int(g.semi_transparency));
-    if (p.textured)
+    if (p.textured && !p.shaded)
         gr_set_color_modulation(u8(p.command), u8(p.command >> 8), u8(p.command >> 16),
                                 int(p.command >> 24 & 1));
     if (g_gpu_shaded_quads_armed && quad && p.shaded && !p.textured) note_shaded_quad(p);

@@ -57,7 +57,7 @@ static void read_bios(const char* path) {
 
 void memory_init(const char* bios_path) {
     psx_ram_apply_size_request();
-    memset(ram, 0, sizeof ram);
+    memset(ram, 0, g_psx_ram_size);
     memset(g_psx_scratchpad, 0, sizeof g_psx_scratchpad);
     io_reset();
     dirty_ram_reset_for_boot();
@@ -75,8 +75,11 @@ int psx_mod_set_main_ram_8mb(int on) {
 }
 void psx_ram_reset_size_request() { s_want_8mb = 0; }
 void psx_ram_apply_size_request() {
+    const u32 before = g_psx_ram_size;
     g_psx_ram_size = s_want_8mb ? 0x800000 : 0x200000;
     g_psx_ram_mask = g_psx_ram_size - 1;
+    if (g_psx_ram_size > before)
+        memset(ram + before, 0, g_psx_ram_size - before); // an earlier machine may have used it
 }
 int psx_ram_8mb_active() { return g_psx_ram_size > 0x200000; }
 u32 memory_get_ram_bytes() { return g_psx_ram_size; }

@@ -26,6 +26,12 @@ template <u32 COUNT> struct Bits {
     u32 words[COUNT / 32];
     bool test(u32 i) const { return words[i >> 5] >> (i & 31) & 1; }
     void set(u32 i) { words[i >> 5] |= 1u << (i & 31); }
+    void set(u32 first, u32 end) {
+        for (u32 next; first < end; first = next) {
+            next = std::min(end, (first | 31) + 1);
+            words[first >> 5] |= ~0u >> (32 - (next - first)) << (first & 31);
+        }
+    }
     void clear(u32 i) { words[i >> 5] &= ~(1u << (i & 31)); }
     void clear_all() { memset(words, 0, sizeof words); }
 };
@@ -48,7 +54,7 @@ u32 fold(u32 address) {
 u32 blocks_end(u32 hi) { return (hi + (1 << WATCH_SHIFT) - 1) >> WATCH_SHIFT; }
 
 void watch_code(u32 lo, u32 hi, u8 watch) {
-    for (u32 i = lo & ~3u; i < hi; i += 4) s_code_words.set(i / 4);
+    s_code_words.set(lo / 4, (hi + 3) / 4);
     for (u32 block = lo >> WATCH_SHIFT; block < blocks_end(hi); block++) g_psx_block_watch[block] |= watch;
 }
 

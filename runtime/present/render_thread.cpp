@@ -31,36 +31,38 @@ struct Counter {
     operator u64() const { return value.load(std::memory_order_relaxed); }
 };
 
+// What one of the threads writes with every record has cache lines of its own.
 struct RenderRing {
     RenderRing* previous; // kept, because someone may be looking at its statistics
     RtConfig config;
     u8* bytes;
     std::thread thread;
-    alignas(64) std::atomic<u64> written;
-    alignas(64) std::atomic<u64> executed;
-    alignas(64) std::atomic<u64> frames_produced, frames_consumed;
-    std::atomic<bool> running;
-
-    std::mutex lock;
-    std::condition_variable for_render, for_emulation;
+    std::atomic<bool> running, held;
     std::atomic<bool> render_sleeps;
     std::atomic<u64> emulation_wakes; // as soon as that much is executed
+
+    alignas(64) std::mutex lock;
+    std::condition_variable for_render, for_emulation;
     bool park_wanted, parked, quit; // under the lock
 
-    // The emulation thread's own
-    u64 end; // of the last record
+    // By the emulation thread
+    alignas(64) std::atomic<u64> written;
+    std::atomic<u64> frames_produced;
+    alignas(64) u64 end; // of the last record
     u64 seen_executed;
     u64 open_at;
     u32 open_size; // 0: no record is being filled
     u32 sequence;
     u32 unannounced_records, unannounced_bytes;
-    std::atomic<bool> held;
-    // The render thread's own
-    u64 tick_deadline; // 0: none
-
     Counter records, record_bytes, acquires, releases, oversize, backpressure_waits, ring_full_waits;
-    Counter backpressure_ns, ring_full_ns, acquire_ns, busy_ns, idle_ns, high_water;
+    Counter backpressure_ns, ring_full_ns, acquire_ns, high_water;
     RtAcquireEvent events[EVENTS];
+
+    // By the render thread
+    alignas(64) std::atomic<u64> executed;
+    std::atomic<u64> frames_consumed;
+    u64 tick_deadline; // 0: none
+    Counter busy_ns, idle_ns;
 };
 static std::atomic<RenderRing*> s_ring; // the latest; null before the first start
 static RenderRing* ring() { return s_ring.load(std::memory_order_acquire); }
@@ -125,7 +127,13 @@ static RtRecordHeader* record_at(u64 position) {
     return reinterpret_cast<RtRecordHeader*>(ring()->bytes + (position & (ring()->config.ring_size - 1)));
 }
 
-void* rt_cmd_begin(int type, int flags, u32 payload) {
+// The render thread's processor still has the ring's next lines from the last round. They are sent for ahead of time, as lines
+// to be written; a processor that doesn't know this instruction takes no notice.
+__attribute__((target("prfchw"))) static inline void fetch_ahead(u64 end) {
+    for (u64 line : {1024, 1024 + 64}) __builtin_prefetch(record_at(end + line), 1);
+}
+
+__attribute__((target("prfchw"))) void* rt_cmd_begin(int type, int flags, u32 payload) {
     if (!rt_running() || ring()->open_size || !type) return nullptr;
     RenderRing& r = *ring();
     const u64 size = HEADER + ((u64{payload} + 15) & ~u64{15}), ring = r.config.ring_size;
@@ -145,6 +153,7 @@ void* rt_cmd_begin(int type, int flags, u32 payload) {
     r.open_size = u32(size);
     RtRecordHeader* header = record_at(r.open_at);
     *header = {u32(size), u16(type), u16(flags), payload, r.sequence++};
+    fetch_ahead(end);
     return header + 1;
 }
 
@@ -215,23 +224,24 @@ void rt_tick_at(u64 deadline) {
     if (!next || deadline < next) next = deadline;
 }
 
-static void execute_next(RenderRing& r) {
-    const u64 position = r.executed;
-    const RtRecordHeader* record = record_at(position);
-    if (record->type)
-        r.config.execute(r.config.context, record, record + 1);
-    else if (record->flags & FRAME_MARKER)
-        r.frames_consumed++;
-    r.executed = position + record->size; // only now may the bytes be written again
-    wake_emulation();
-}
-
 static bool is_empty(const RenderRing& r) { return r.written == r.executed; }
 
-// Looking at the clock takes as long as a small record.
+// Telling the emulation thread, or looking at the clock, takes as long as a small record.
 static void execute_some(RenderRing& r) {
-    const u64 start = rt_now_ns();
-    for (int i = 0; i < 64 && !is_empty(r); i++) execute_next(r);
+    const u64 start = rt_now_ns(), written = r.written;
+    u64 position = r.executed;
+    bool frame_ended = false;
+    for (int i = 0; i < 64 && position != written && !frame_ended; i++) {
+        const RtRecordHeader* record = record_at(position);
+        if (record->type)
+            r.config.execute(r.config.context, record, record + 1);
+        else
+            frame_ended = record->flags & FRAME_MARKER;
+        position += record->size;
+    }
+    if (frame_ended) r.frames_consumed++;
+    r.executed = position; // only now may the bytes be written again
+    wake_emulation();
     r.busy_ns.add(rt_now_ns() - start);
 }
 

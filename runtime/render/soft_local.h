@@ -13,7 +13,11 @@
 constexpr u16 MASK_BIT = 0x8000;
 constexpr int MAX_SCALE = 4;
 
-struct SoftRenderer {
+// What the render thread writes with every primitive fills whole cache lines: were anything there that the emulation thread
+// reads, both would wait for each other's.
+constexpr size_t CACHE_LINE = 64;
+
+struct alignas(CACHE_LINE) SoftRenderer {
     u16* vram;
     u16* hires; // VRAM at the internal scale, only while that is above 1
     int scale = 1;
@@ -104,7 +108,7 @@ struct Span {
 
 // A primitive is drawn in stages, each of which goes through all spans that have gathered here. That keeps loops long,
 // with their settings in registers, and no stage waits for what the one before has only just written.
-struct Spans {
+struct alignas(CACHE_LINE) Spans {
     static constexpr u32 MOST = 64, MOST_PIXELS = 2048; // the span that reaches them is the last
     const Canvas* canvas;
     u32 count, pixels;

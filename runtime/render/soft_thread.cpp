@@ -46,6 +46,24 @@ template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATIO
     }
 };
 
+// Settings come with every primitive, and mostly they are the same.
+static u32 s_resets; // how often they may have changed in another way
+template <auto OPERATION> struct Setting;
+template <typename... Args, void (*OPERATION)(Args...)> struct Setting<OPERATION> {
+    static inline std::tuple<Args...> last;
+    static inline u32 resets_seen = 0;
+    static void call(Args... args) {
+        if (resets_seen == s_resets && last == std::tuple(args...)) return;
+        resets_seen = s_resets;
+        last = {args...};
+        Recorded<OPERATION>::call(args...);
+    }
+};
+static void init(u16* vram) {
+    s_resets++;
+    Answered<sw_renderer_init>::call(vram);
+}
+
 struct Transfer { // followed by its pixels
     CarryOut carry_out;
     int x, y, w, h;
@@ -65,19 +83,20 @@ static void record_transfer(int x, int y, int w, int h, const u16* src) {
 }
 
 template <auto OPERATION> static constexpr auto LATER = Recorded<OPERATION>::call;
+template <auto OPERATION> static constexpr auto IF_CHANGED = Setting<OPERATION>::call;
 template <auto OPERATION> static constexpr auto NOW = Answered<OPERATION>::call;
 
 static constexpr GpuBackend TABLE = {
     .name = "software",
-    .init = NOW<sw_renderer_init>,
+    .init = init,
     .set_scale = NOW<sw_renderer_set_scale>,
     .scale = sw_renderer_scale,
     .set_texture_filter = NOW<sw_set_texture_filter>,
     .texture_filter = sw_texture_filter,
-    .set_semi_transparency = LATER<sw_set_semi_transparency>,
-    .set_mask_bits = LATER<sw_set_mask_bits>,
-    .set_texture_window = LATER<sw_set_texture_window>,
-    .set_color_modulation = LATER<sw_set_color_modulation>,
+    .set_semi_transparency = IF_CHANGED<sw_set_semi_transparency>,
+    .set_mask_bits = IF_CHANGED<sw_set_mask_bits>,
+    .set_texture_window = IF_CHANGED<sw_set_texture_window>,
+    .set_color_modulation = IF_CHANGED<sw_set_color_modulation>,
     .set_precise_triangle = LATER<sw_set_precise_triangle>,
     .set_perspective_triangle = LATER<sw_set_perspective_triangle>,
     .set_dither = nullptr,
@@ -123,6 +142,7 @@ const GpuBackend* soft_thread_start() {
         (*static_cast<const CarryOut*>(payload))(payload);
     };
     const auto bind = [](void*, bool) {}; // there is no graphics context
+    s_resets++;
     if (!s_runs && std::thread::hardware_concurrency() > 1)
         s_runs = rt_start({RING_BYTES, FRAMES_AHEAD, execute, bind, nullptr, nullptr, LOOKS});
     return s_runs ? &TABLE : &SW_BACKEND;

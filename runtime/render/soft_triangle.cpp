@@ -13,7 +13,7 @@ struct Corner {
 };
 
 // The sides between which rows are being added, and the first of those rows.
-struct Half {
+struct alignas(CACHE_LINE) Half {
     Side sides[2]; // left, right
     int y;
 };
@@ -174,6 +174,7 @@ static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const in
     if (g_soft.filter) g_soft.texture_limits = sw_tri_uv_limits(x, y, u, v, g_soft.perspective);
     for (int i = 0; i < 3; i++) {
         at[i][UV] = Pair{double(u[i]), double(v[i])};
+        if (!g_soft.filter && !g_soft.perspective) continue; // weights play no part
         at[i][WEIGHT] = Pair{} + double(g_soft.weight[i]);
         at[i][WEIGHTED_UV] = at[i][UV] * at[i][WEIGHT];
     }

@@ -10,7 +10,8 @@ enum TextureNote { TEXTURES_CHANGED, TEXTURES_UPLOADED, TEXTURES_UPLOAD_BEGINS, 
 void note_vram(TextureNote note, int x, int y, int w, int h, int sx = 0, int sy = 0);
 void texture_note_arrived(int op, int x, int y, int w, int h, int sx, int sy); // on the thread that draws
 
-struct TextureNotes { // settings of the draws to come
+// Settings of the draws to come, in a cache line that the render thread has no business with.
+struct alignas(64) TextureNotes {
     u32 window;
     bool semi, perspective;
 };

@@ -91,7 +91,11 @@ void complete_after(int ch, u32 words, u32 cycles_per_word) {
 
 void start_gpu(DmaChannel& c, u32 words) {
     if (c.from_ram() && c.sync() == SYNC_LIST) return dma_list_start();
-    if (c.from_ram()) {
+    const u32 first = dma_first_address(c);
+    if (c.from_ram() && c.step() == 4 && words <= (g_psx_ram_size - first) / 4) {
+        gpu_write_gp0_words(g_psx_ram + first, first, words);
+        c.madr = dma_next_address(first, 4 * words);
+    } else if (c.from_ram()) {
         for_each_word(c, words, [](u32 address) {
             gpu_set_gp0_source(address);
             gpu_write_gp0(dma_read_ram(address));
