@@ -83,7 +83,6 @@ struct RuntimeConfig {
     // --- [timing] ---
     u32 guest_cycle_scale = 1;
     bool guest_cycle_scale_gated = false;
-    bool guest_cycle_scale_batch = false;
     std::vector<GuestCycleScaleGate> guest_cycle_scale_gate;
 
     // --- [video]: resolutions are lines, or a row of k_psx_ir_presets ---

@@ -14,6 +14,7 @@ using namespace mips;
 enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011000, S1 = S0 + 1 };
 constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | 33; }
 constexpr u32 andi(u32 rt, u32 rs, i32 imm) { return imm_op(12, rs, rt, imm); }
+constexpr u32 lbu(u32 rt, i32 offset, u32 base) { return imm_op(36, base, rt, offset); }
 constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 
 struct Way {
@@ -90,6 +91,34 @@ TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
             EXPECT_GT(exact.cycle, 39 * 9600u) << c.what;
         }
         unsetenv("PSX_GUEST_CYCLE_SCALE");
+    }
+}
+
+TEST(Waiting, SkipsACountdownOnlyWhileNothingElseLooksAtIt) {
+    const struct {
+        const char* what;
+        std::vector<u32> loop;
+        bool can_be_skipped;
+    } cases[] = {
+        {"ends at 0", {addiu(S1, S1, -1), bne(S1, ZERO, -2), NOP}, true},
+        {"ends below", {addiu(V0, ZERO, -1), bne(S1, V0, -1), addiu(S1, S1, -1)}, true},
+        {"ends at 999", {addiu(V0, ZERO, 999), addiu(S1, S1, -1), bne(S1, V0, -2), NOP}, false},
+        {"ends below 999", {addiu(S1, S1, -1), imm_op(10, S1, V0, 999), beq(V0, ZERO, -3), NOP}, false},
+        {"is an address", {addiu(S1, S1, -1), lbu(V0, 0, S1), bne(S1, ZERO, -3), NOP}, false},
+    };
+    const Way counting = {"1", "0"};
+    for (const auto& c : cases) {
+        std::vector<u32> code = {lui(S1, 1)};
+        code.insert(code.end(), c.loop.begin(), c.loop.end());
+        code.insert(code.end(), {lw(T1, 0x100, T0), NOP, addu(S1, S1, T1), jr(ZERO), NOP});
+        const End exact = run(WAYS[0], code), shortened = run(counting, code);
+        EXPECT_EQ(exact, shortened) << c.what;
+        EXPECT_EQ(shortened.skips != 0, c.can_be_skipped) << c.what;
+        psx_idle_skip_witness(WITNESS_SELF_CHECK, true);
+        EXPECT_EQ(run(counting, code).skips, 0u) << c.what;
+        EXPECT_FALSE(psx_idle_skip_is_enabled());
+        psx_idle_skip_witness(WITNESS_SELF_CHECK, false);
+        EXPECT_TRUE(psx_idle_skip_is_enabled());
     }
 }
 

@@ -118,6 +118,17 @@ TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
     EXPECT_EQ(g_psx_dispatch_depth, 0);
 }
 
+TEST_F(Dispatch, AHostCallEndsWithTheGuestToo) {
+    place(0x80000000, {addiu(S0, S0, 1), jr(ZERO), NOP});
+    place(FUNCTION, {bne(ZERO, ZERO, 2), NOP, jr(ZERO), NOP});
+    for (const u32 slow_access : {0u, u32(SLOW_WATCH)}) {
+        g_psx_slow_access |= slow_access;
+        psx_dispatch_call(cpu, FUNCTION, MAIN);
+        g_psx_slow_access &= ~slow_access;
+        EXPECT_EQ(cpu->gpr[S0], 0u) << slow_access;
+    }
+}
+
 // --- Escapes ---
 
 TEST_F(Dispatch, TheGuestCanBeLeftFromAnyDepth) {

@@ -3,6 +3,7 @@
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
+#include "runtime/diagnostics/event_ring.h"
 #include "runtime/interpreter/precise_slice.h"
 #include "tests/guest_rig.h"
 
@@ -10,6 +11,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <vector>
 
 namespace {
 using namespace mips;
@@ -74,6 +76,39 @@ TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
     run_from(cpu, MAIN);
     EXPECT_EQ(cpu->gpr[S0], 0u);
     EXPECT_EQ(cpu->gpr[S0 + 1], 1u);
+}
+
+TEST_F(Interrupts, TheEventsTellWhatOneWaitsFor) {
+    enum : u32 { ONLY_SOFTWARES = 0x301 }; // status register
+    const u32 acknowledge = sw(ZERO, 0x1070, K0);
+    const struct {
+        u32 status;
+        std::vector<u32> handler;
+        PsxIrqGate gate;
+    } cases[] = {
+        {0, {}, GATE_DISABLED},
+        {ONLY_SOFTWARES, {}, GATE_MASKED},
+        {ALLOW, {acknowledge, addiu(K1, ZERO, 2000), bne(K1, ZERO, -1), addiu(K1, K1, -1)}, GATE_IN_HANDLER},
+        {ALLOW, {}, GATE_COOLDOWN}};
+    event_ring_arm();
+    for (const auto& c : cases) {
+        cpu = power_on();
+        u32 handler = place(VECTOR, {lui(K0, 0x1F80)});
+        for (const u32 word : c.handler) handler = place(handler, {word});
+        place(handler, {mfc0(K0, EPC), NOP, jr(K0), RFE});
+        place(MAIN, {lui(T0, 1), bne(T0, ZERO, -1), addiu(T0, T0, -1), jr(ZERO), NOP});
+        allow(1 << IRQ_TIMER0);
+        cpu->cop0[SR] = c.status;
+        start_timer(1000);
+        event_ring_clear();
+        run_from(cpu, MAIN);
+        std::vector<u8> gates;
+        for (u64 n = g_event_ring.oldest(); n < g_event_ring.total(); n++)
+            if (g_event_ring.get(n)->kind == EVENT_IRQ_GATE) gates.push_back(g_event_ring.get(n)->detail);
+        ASSERT_FALSE(gates.empty()) << c.gate;
+        EXPECT_EQ(gates[0], c.gate);
+        EXPECT_TRUE(c.status == ALLOW || gates.size() == 1) << c.gate; // though each block end looked
+    }
 }
 
 TEST_F(Interrupts, ASoftwareInterruptComesBeforeTheNextInstruction) {

@@ -3,6 +3,7 @@
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/core/dispatch.h"
+#include "runtime/core/misses.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/include/dispatch_tables.h"
 #include "runtime/interpreter/lockstep.h"
@@ -97,6 +98,34 @@ TEST(Translated, TheGuestEndsAtAddressZeroThoughADeviceIsDue) {
     psx_write_word(0x1F801124, 0x58);
     run_from(guest.cpu, CODE);
     EXPECT_EQ(guest.cpu->gpr[S0], 0u);
+}
+
+PsxFlow function_that_returns_5(CPUState* ctx, i32 left, u64 next) {
+    if ((u32)next != CODE) return {left, next};
+    ctx->gpr[mips::V0] = 5;
+    return {left - 3, ctx->gpr[mips::RA]};
+}
+
+TEST(Translated, AFunctionCalledByAnotherSegmentIsInterpretedAndReported) {
+    using namespace mips;
+    const OneFunction guest({addiu(V0, ZERO, 6), jr(RA), NOP, NOP}, function_that_returns_5);
+    const auto call = [&](u32 address) {
+        psx_dispatch_call(guest.cpu, address, CODE + 0x1000);
+        return guest.cpu->gpr[V0];
+    };
+    guest.cpu->gpr[RA] = CODE + 0x1000;
+    const u64 misses = psx_segment_miss_total();
+    EXPECT_EQ(call(CODE), 5u);
+    EXPECT_EQ(psx_segment_miss_total(), misses);
+    for (const u32 address : {CODE & 0x1FFFFFFF, CODE | 0x20000000}) {
+        EXPECT_EQ(call(address), 6u);
+        SegmentMiss miss;
+        psx_segment_miss_get(&miss, psx_segment_miss_total() - 1);
+        EXPECT_EQ(miss.address, address);
+        EXPECT_EQ(miss.home, u32(CODE));
+        EXPECT_STREQ(psx_segment_miss_kind_name(miss.kind), "game");
+    }
+    EXPECT_EQ(psx_segment_miss_total(), misses + 2);
 }
 
 // Whoever runs the code, and whether or not somebody watches.

@@ -407,7 +407,7 @@ void end_overlays() {
             overlay_loader_library_count(false), (unsigned long long)functions.loaded, (unsigned long long)functions.functions,
             overlay_loader_last_msg());
     if (!psx_bios_active->image->bundled)
-        fprintf(stderr, "bios: %llu functions found\n", (unsigned long long)g_dispatch_static_hits);
+        fprintf(stderr, "bios: %llu calls of its translated code\n", (unsigned long long)g_dispatch_static_hits);
 }
 
 // --- More than the console shows ---

@@ -155,8 +155,8 @@ void InstructionWriter::multiply(Text& c, u32 n, Instruction i) {
     std::string a = read(i.rs()), b = read(i.rt());
     const char* factor = is_signed ? "(i64)(i32)" : "(u64)";
     c.line("product = (u64)(%s%s * %s%s);", factor, a.c_str(), factor, b.c_str());
-    std::string size = is_signed ? format("%s ^ (u32)((i32)%s >> 31)", a.c_str(), a.c_str()) : a;
-    start_calculation(c, n, "psx_mult_latency(" + size + ")");
+    start_calculation(
+        c, n, format(is_signed ? "psx_mult_latency_s((i32)%s)" : "psx_mult_latency_u(%s)", a.c_str()));
     locals_.write(c, LO, "(u32)product");
     locals_.write(c, HI, "(u32)(product >> 32)");
 }

@@ -80,18 +80,10 @@ bool bios_code_is_unchanged(const PsxDispatchEntry& row) {
     return !fntrace_is_game_started() && shell_is_in_ram(row);
 }
 
-PsxCode find_bios(const CPUState* ctx, u32 pc) {
-    if (!s_bios) return nullptr;
-    u32 key = bios_key(pc);
-    const PsxDispatchEntry* row = bios_row(key);
-    if (!row) return nullptr;
-    if (row->address != pc) { // the code was made for another segment
-        psx_segment_miss_record_kind(pc, key, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(),
-                                     MISS_BIOS);
-        return nullptr;
-    }
+PsxCode find_bios(u32 pc) {
+    const PsxDispatchEntry* row = s_bios ? bios_row(bios_key(pc)) : nullptr;
+    if (!row || row->address != pc) return nullptr;
     if (code_is_watched(row->lo, row->hi - row->lo) || !bios_code_is_unchanged(*row)) return nullptr;
-    g_dispatch_static_hits++;
     return row->function;
 }
 
@@ -99,12 +91,15 @@ PsxCode find_bios(const CPUState* ctx, u32 pc) {
 
 const PsxProgramTables* s_program; // made from the text that is loaded
 
-const PsxGameDispatchEntry* game_row(u32 address) {
+const PsxGameDispatchEntry* game_row_in_any_segment(u32 address) {
     if (!s_program || (address & 3)) return nullptr;
     u32 offset = (address & 0x1FFFFFFF) - s_program->text_lo;
     if (offset >= s_program->text_hi - s_program->text_lo || !s_program->index[offset / 4]) return nullptr;
-    const PsxGameDispatchEntry* row = &s_program->rows[s_program->index[offset / 4] - 1];
-    return row->address == address ? row : nullptr;
+    return &s_program->rows[s_program->index[offset / 4] - 1];
+}
+const PsxGameDispatchEntry* game_row(u32 address) {
+    const PsxGameDispatchEntry* row = game_row_in_any_segment(address);
+    return row && row->address == address ? row : nullptr;
 }
 
 bool game_code_is_watched(const PsxGameDispatchEntry* row) {
@@ -134,6 +129,21 @@ PsxCode find_game(u32 pc) {
 PsxCode find_in_user_ram(u32 pc) {
     const PsxCode code = find_game(pc);
     return code ? code : overlay_code_find(pc, refuse);
+}
+
+// --- What can run at an address ------------------------------------------------------------------------------
+
+// The code there was made for another segment's address, so that the interpreter runs it each time.
+void note_other_segment(const CPUState* ctx, u32 pc) {
+    const auto note = [&](u32 home, SegmentMissKind kind) {
+        psx_segment_miss_record_kind(pc, home, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(),
+                                     kind);
+    };
+    if (const PsxGameDispatchEntry* row = game_row_in_any_segment(pc)) {
+        if (row->address != pc) note(row->address, MISS_GAME);
+    } else if (const PsxDispatchEntry* row = s_bios ? bios_row(bios_key(pc)) : nullptr) {
+        if (row->address != pc) note(row->key, MISS_BIOS);
+    }
 }
 
 // While every call has to pass the dispatcher, nothing is allowed: code that is would call on by itself. What was found holds
@@ -186,18 +196,26 @@ bool has_translated_code(u32 address) {
     return code != refuse;
 }
 
-bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
-    if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
+static bool is_in_user_ram(u32 pc) { return !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM; }
+
+static PsxCode code_for(u32 pc) {
     PsxCode code = psx_code_at(pc);
     if (!code) code = code_found_before(pc);
-    if (!code) {
-        bool user_ram = !(pc & NOT_MAIN_RAM) && (pc & g_psx_ram_mask) >= USER_RAM;
-        code = user_ram ? find_in_user_ram(pc) : nullptr;
-        if (!code) code = find_bios(ctx, pc);
-        if (!code) return false;
-        keep_found(pc, code);
-    }
-    return code != refuse && translated_code_run(ctx, code, pc, return_pc);
+    if (code) return code;
+    code = is_in_user_ram(pc) ? find_in_user_ram(pc) : nullptr;
+    if (!code) code = find_bios(pc);
+    if (code) keep_found(pc, code);
+    return code;
+}
+
+bool run_translated(CPUState* ctx, u32 pc, u32 return_pc) {
+    if (!s_has_row[word_of(pc)] || !translated_code_can_run(ctx)) return false;
+    const PsxCode code = code_for(pc);
+    if (code == refuse) return false;
+    const bool has_run = code && translated_code_run(ctx, code, pc, return_pc);
+    if (!has_run) note_other_segment(ctx, pc);
+    g_dispatch_static_hits += has_run && !is_in_user_ram(pc);
+    return has_run;
 }
 
 void code_tables_renew() {

@@ -156,7 +156,7 @@ void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
         fntrace_record(ctx, pc);
         run_address(ctx, pc, return_pc);
         pc = ctx->pc;
-        if (return_pc && pc == return_pc && has_returned(ctx, return_pc, entry_sp)) break;
+        if (!goes_on(pc, return_pc) && has_returned(ctx, return_pc, entry_sp)) break;
     }
     ctx->pc = 0;
     g_psx_dispatch_depth--;

@@ -47,13 +47,17 @@ bool dispatch_wants_address(u32 address);
 // The same without translated code, which may be passed by.
 bool dispatch_must_see_address(u32 address);
 
+// Whether whoever runs the guest goes on at pc. At address 0 it ends, and at return_pc (0: none) the host's call may be
+// over: the dispatcher knows.
+inline bool goes_on(u32 pc, u32 return_pc) { return pc != 0 && pc != return_pc; }
+
 // --- The translated program ---
 int psx_game_address_in_text(u32 address);
 int psx_game_is_function_entry(u32 address);
 
 // --- State that others look at ---
 extern int g_psx_dispatch_depth;      // active dispatcher frames
-extern u64 g_dispatch_static_hits;    // translated BIOS functions found; each is looked up once
+extern u64 g_dispatch_static_hits;    // how often it handed over to the BIOS's translated code
 
 // Where the guest is, for all who report it. An interrupt's handler leaves it as it was.
 struct GuestPlace {

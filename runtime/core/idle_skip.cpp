@@ -3,6 +3,7 @@
 #include "platform/environment.h"
 #include "runtime/core/cycle_scale.h"
 #include "runtime/core/cycles.h"
+#include "runtime/include/guest_instruction.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -16,7 +17,9 @@ enum : u32 {
     MOST_SITES = 16
 };
 
-static bool s_enabled, s_skips_countdowns, s_leaves_one_out;
+int g_idle_skip_enabled;
+static bool s_skips_countdowns, s_leaves_one_out;
+static u32 s_witnesses;
 static enum { BUSY, LOOKING, WATCHING } s_stage;
 static u32 s_place;            // where the guest was at the last look
 static u32 s_patience, s_wait; // looks to leave out there: after the next failure, and still now
@@ -41,12 +44,17 @@ static struct {
     u32 word_value;
     u32 passes;
     Countdown countdown;
+    u32 block;  // that runs now
+    u32 matter; // registers that aren't just counted down, one bit each
 } s_loop;
 
 const IdleSkipStats& psx_idle_skip_stats() { return s_stats; }
 
-void psx_idle_skip_enable(int on) { s_enabled = s_skips_countdowns = on != 0; }
-int psx_idle_skip_is_enabled() { return s_enabled; }
+void psx_idle_skip_enable(int on) { g_idle_skip_enabled = s_skips_countdowns = on != 0; }
+int psx_idle_skip_is_enabled() { return s_skips_countdowns && !s_witnesses; }
+void psx_idle_skip_witness(IdleSkipWitness who, bool is_there) {
+    s_witnesses = is_there ? s_witnesses | who : s_witnesses & ~(u32)who;
+}
 
 void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count) {
     s_site_count = std::min<u32>(count, MOST_SITES);
@@ -55,7 +63,7 @@ void psx_idle_skip_set_store_counter_sites(const u32* sites, u32 count) {
 static bool is_site(u32 pc) { return std::find(s_sites, s_sites + s_site_count, pc) != s_sites + s_site_count; }
 
 void psx_idle_skip_init() {
-    s_enabled = env_on("PSX_IDLE_SKIP", true);
+    g_idle_skip_enabled = env_on("PSX_IDLE_SKIP", true);
     s_skips_countdowns = env_is_1("PSX_IDLE_SKIP");
     s_stats = {};
     s_place = s_patience = s_wait = 0;
@@ -80,7 +88,7 @@ void psx_idle_look() {
         s_leaves_one_out = false;
         return;
     }
-    if (s_enabled && s_stage == BUSY) s_stage = LOOKING;
+    if (g_idle_skip_enabled && s_stage == BUSY) s_stage = LOOKING;
 }
 void psx_idle_leave_one_out() { s_leaves_one_out = true; }
 int psx_idle_is_looking() { return s_stage != BUSY; }
@@ -109,8 +117,38 @@ static u32 value_of(const u8* word) {
     return value;
 }
 
+// The registers with which the block could do something else if they were lower, but still above 0. The guest has just
+// run it.
+static u32 registers_that_matter(const CPUState* ctx, u32 block) {
+    enum : u32 { LONGEST = 256 }; // instructions
+    Instruction branch = {0};
+    u32 matter = 0, written = 0;
+    for (u32 n = 0, word = 0; n < LONGEST && psx_peek_word(block + 4 * n, &word); n++) {
+        const Instruction i = {word};
+        if (!branch.word && is_control_transfer(i)) {
+            branch = i;
+            continue;
+        }
+        const bool counts_down = i.opcode() == OP_ADDIU && i.rs() == i.rt() && i.signed_immediate() == ~0u;
+        if (!counts_down) matter |= read_registers(i);
+        written |= 1u << written_register(i);
+        if (!branch.word) continue;
+        // Compared with 0 or less, by any branch, a countdown comes out the same until its end.
+        const auto matters_beside = [&](u32 reg, u32 other) {
+            const bool is_above_0 = other && ((i32)ctx->gpr[other] > 0 || (written >> other & 1));
+            return is_above_0 ? 1u << reg : 0;
+        };
+        const bool compares_two = branch.opcode() == OP_BEQ || branch.opcode() == OP_BNE;
+        if (compares_two)
+            matter |= matters_beside(branch.rs(), branch.rt()) | matters_beside(branch.rt(), branch.rs());
+        return branch.opcode() == OP_SPECIAL ? matter | 1u << branch.rs() : matter;
+    }
+    return ~0u;
+}
+
 static void note_head(const CPUState* ctx, u32 pc) {
     s_loop.head = pc;
+    s_loop.matter = 0;
     s_loop.changed_word = g_guest_changed_word;
     s_loop.word_value = value_of(g_guest_changed_word);
     memcpy(&s_loop.cpu, ctx, sizeof *ctx);
@@ -123,7 +161,8 @@ static void note_head(const CPUState* ctx, u32 pc) {
 // The word that was the pass's only store, if that counted it down.
 static u8* counted_word() {
     u8* const word = g_guest_changed_word;
-    const bool is_only = g_guest_store_count == s_loop.stores + 1 && word == s_loop.changed_word;
+    const bool is_only =
+        !s_witnesses && g_guest_store_count == s_loop.stores + 1 && word == s_loop.changed_word;
     return is_only && word && is_site(s_loop.head) && value_of(word) == s_loop.word_value - 1 ? word : nullptr;
 }
 
@@ -132,8 +171,9 @@ static bool is_as_before(const CPUState* ctx, Countdown& countdown) {
     countdown = {0, counted_word()};
     if (g_guest_store_count != s_loop.stores && !countdown.word) return false;
     CPUState& before = s_loop.cpu;
-    for (u32 r = 1; r < 32 && (s_skips_countdowns || countdown.word) && !countdown.reg; r++)
-        if (ctx->gpr[r] == before.gpr[r] - 1) countdown.reg = r;
+    const u32 can_count = countdown.word ? ~0u : psx_idle_skip_is_enabled() ? ~s_loop.matter : 0;
+    for (u32 r = 1; r < 32 && !countdown.reg; r++)
+        if (ctx->gpr[r] == before.gpr[r] - 1 && (can_count >> r & 1)) countdown.reg = r;
     if (countdown.reg) before.gpr[countdown.reg]--;
     return memcmp(&before, ctx, sizeof before) == 0;
 }
@@ -179,6 +219,8 @@ void psx_idle_note_check(CPUState* ctx, u32 pc) {
     if (s_stage == LOOKING) look(pc);
     if (s_stage != WATCHING) return;
     if (!s_blocks_left--) return give_up();
+    if (psx_idle_skip_is_enabled() && s_loop.head) s_loop.matter |= registers_that_matter(ctx, s_loop.block);
+    s_loop.block = pc;
     if (!s_loop.head || (is_site(pc) && !is_site(s_loop.head))) {
         s_loop.passes = 0;
         note_head(ctx, pc);

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 enum : u32 {
     SR_ENABLE = 1,
@@ -184,6 +185,22 @@ void psx_mtc0(CPUState* ctx, u32 rd, u32 value, u32 next) {
     if (next && is_deliverable(ctx, CAUSE_SOFTWARE)) psx_check_interrupts_at(ctx, next);
 }
 
+// What a waiting interrupt waits for: the first question when a game hangs.
+static PsxIrqGate gate_of(const CPUState* ctx) {
+    if (!(*s_cause & CAUSE_PENDING)) return GATE_OPEN;
+    const bool is_enabled = ctx->cop0[COP0_SR] & SR_ENABLE;
+    if (s_handler && !is_enabled) return GATE_IN_HANDLER;
+    if (psx_cycle_count < s_cooldown) return GATE_COOLDOWN;
+    if (!is_enabled) return GATE_DISABLED;
+    return is_deliverable(ctx, CAUSE_PENDING) ? GATE_OPEN : GATE_MASKED;
+}
+
+static void note_gate(const CPUState* ctx, u32 pc) {
+    static PsxIrqGate s_gate;
+    const PsxIrqGate before = std::exchange(s_gate, gate_of(ctx));
+    if (s_gate != before && s_gate != GATE_OPEN) event_ring_record_aux(EVENT_IRQ_GATE, s_gate, pc);
+}
+
 u64 interrupts_next_delivery(const CPUState* ctx) {
     return is_deliverable(ctx, CAUSE_PENDING) && !s_returning ? s_cooldown : ~0ull;
 }
@@ -240,6 +257,7 @@ void psx_check_interrupts_at(CPUState* ctx, u32 pc) {
     } else if (psx_cycle_count >= s_cooldown) {
         deliver(ctx, pc);
     }
+    if (__builtin_expect(g_event_ring.armed(), false)) note_gate(ctx, pc);
     psx_update_next_service();
 }
 

@@ -3,7 +3,6 @@
 #include "platform/environment.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 // --- Loads ---
@@ -94,13 +93,6 @@ void psx_latency_init() {
 }
 
 // --- Multiplier and divider ---
-
-u32 psx_mult_latency_u(u32 rs) {
-    u32 bits = 32 - (u32)std::countl_zero(rs);
-    return bits <= 11 ? 7 : bits <= 20 ? 10 : 14;
-}
-
-u32 psx_mult_latency_s(i32 rs) { return psx_mult_latency_u((u32)(rs ^ rs >> 31)); }
 
 void psx_muldiv_set(CPUState* ctx, u32 latency) { ctx->muldiv_ready_cycle = psx_cycle_count + latency; }
 

@@ -107,7 +107,7 @@ static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
         if (!has_moved(flow, now)) break;
         flow = now;
         moved = true;
-        if ((flow.next & EVERYBODY_OUT) || (u32)flow.next == return_pc) break;
+        if ((flow.next & EVERYBODY_OUT) || !goes_on((u32)flow.next, return_pc)) break;
     }
     put_back(ctx, flow);
     return moved;
@@ -182,8 +182,8 @@ static PsxFlow interpret(CPUState* ctx, u32 pc, u32 epoch) {
             break;
         }
         pc = ctx->pc;
-    } while (pc && (is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc) &&
-             !g_dispatch_sees_calls); // at address 0 the guest ends
+    } while (goes_on(pc, 0) && (is_due_soon() || !can_take_shadow(ctx)) && !dispatch_must_see_address(pc) &&
+             !g_dispatch_sees_calls);
     g_psx_stack_floor = floor;
     return go_on(ctx, pc, epoch);
 }

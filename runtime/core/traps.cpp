@@ -123,24 +123,6 @@ void psx_break(CPUState* ctx, u32 code, u32 pc) {
     ctx->pc = pc;
     trap_crashf("BREAK @ PC=0x%08X, code=0x%05X", pc, code);
 }
-void psx_arith_overflow(CPUState* ctx) { trap_crashf("OVERFLOW @ PC=0x%08X", ctx->pc); }
-
-void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc) {
-    static int hits;
-    if (++hits > 3) return;
-    const u32* r = ctx->gpr;
-    char text[1024];
-    int at = snprintf(text, sizeof text,
-                      "ADEL: addr=0x%08X PC=0x%08X ra=0x%08X v0=0x%08X a0=0x%08X t9=0x%08X (hit #%d)\n"
-                      "  Callback table at 0x800DFEE0:",
-                      address, pc, r[31], r[2], r[4], r[25], hits);
-    for (u32 i = 0; i < 11; i++)
-        at += snprintf(text + at, sizeof text - (size_t)at, " [%u]=0x%08X", i,
-                       psx_guest_read_word(0x800DFEE0 + 4 * i));
-    snprintf(text + at, sizeof text - (size_t)at, "\n  Mask=0x%08X s0=0x%08X s1=0x%08X s2=0x%08X",
-             psx_guest_read_word(0x800DFF0C), r[16], r[17], r[18]);
-    trap_crash(text);
-}
 
 // --- Addresses without code ---
 

@@ -49,7 +49,7 @@ static void idle_skip(const DebugRequest& request, DebugReply& reply) {
     const int enable = request.number("enable", -1);
     if (enable == 0 || enable == 1) psx_idle_skip_enable(enable);
     const IdleSkipStats& stats = psx_idle_skip_stats();
-    reply.number("enabled", psx_idle_skip_is_enabled()).number("skips", i64(stats.skips));
+    reply.number("enabled", g_idle_skip_enabled).number("skips", i64(stats.skips));
     reply.number("cycles_skipped", i64(stats.cycles)).hex("last_pc", stats.last_pc);
     reply.number("last_quantum", stats.last_period);
 }

@@ -26,7 +26,7 @@ void event_ring_push(u32 kind, u32 detail, u32 aux) {
 }
 
 static int print_event(char* out, size_t size, const PsxEventRecord& e) {
-    static const char* const kinds[] = {"NONE",         "IRQ_DELIVER", "NONE",     "ISTAT_RAISE",
+    static const char* const kinds[] = {"NONE",         "IRQ_DELIVER", "IRQ_GATE", "ISTAT_RAISE",
                                         "ISTAT_CHANGE", "DMA_KICK",    "DMA_DONE", "NONE",
                                         "NONE",         "ENQ",         "DEQ"};
     return snprintf(

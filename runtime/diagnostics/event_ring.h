@@ -5,12 +5,21 @@
 
 enum PsxEventKind : u16 {
     EVENT_IRQ_DELIVER = 1, // detail: the lowest pending line; aux: where the guest goes on later
-    EVENT_ISTAT_RAISE = 3, // detail: the line
+    EVENT_IRQ_GATE,        // an interrupt waits; detail: for what; aux: where the guest goes on
+    EVENT_ISTAT_RAISE,     // detail: the line
     EVENT_ISTAT_CHANGE,    // the guest acknowledges; aux: what was set before
     EVENT_DMA_KICK,        // detail: the channel; aux: words
     EVENT_DMA_DONE,
     EVENT_ENQ = 9, // a device was set going; detail: PsxEventSource
     EVENT_DEQ      // and has something to say
+};
+// Noted when it changes.
+enum PsxIrqGate : u8 {
+    GATE_OPEN,
+    GATE_IN_HANDLER, // of another one
+    GATE_COOLDOWN,   // a handler has just returned
+    GATE_DISABLED,   // the status register lets none through
+    GATE_MASKED      // or not this one
 };
 enum PsxEventSource : u8 {
     EVENT_VBLANK = 16,     // aux: when, and when the next one comes

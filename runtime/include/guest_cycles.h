@@ -8,6 +8,7 @@
 #define RUNTIME_GUEST_CYCLES_H
 
 #include "runtime/include/cpu_state.h"
+#include "runtime/include/guest_arithmetic.h"
 #include "runtime/include/guest_memory.h"
 
 #ifdef __cplusplus
@@ -144,9 +145,6 @@ static inline void psx_icache_fetch(CPUState* ctx, u32 pc) {
 /* --- Multiplier, divider, geometry engine ---
  * They run beside the processor; who wants a result too early waits. */
 
-enum { DIVIDE_LATENCY = 37 };
-u32 psx_mult_latency_s(i32 rs);
-u32 psx_mult_latency_u(u32 rs);
 void psx_muldiv_set(CPUState* ctx, u32 latency);
 void psx_muldiv_wait(CPUState* ctx);
 void psx_gte_wait(CPUState* ctx);

@@ -56,8 +56,40 @@ inline bool is_control_transfer(Instruction i) {
     return (op >= OP_REGIMM && op <= OP_BGTZ) || (op == OP_SPECIAL && (i.function() & ~1u) == FN_JR);
 }
 
+// Which fields of an instruction name general registers, and how.
+enum RegisterUse : u8 {
+    READS_RS = 1,
+    READS_RT = 2,
+    WRITES_RT = 4,
+    WRITES_RD = 8,
+    WRITES_RA = 16,
+    LOADS_RT = 32 // written like WRITES_RT, but not touched: the load model follows it
+};
+struct RegisterUses {
+    u8 of_opcode[64], of_function[64]; // of_function: for SPECIAL
+};
+extern const RegisterUses g_register_uses;
+inline u8 register_use(Instruction i) {
+    switch (i.opcode()) {
+    case OP_SPECIAL: return g_register_uses.of_function[i.function()];
+    case OP_REGIMM: return i.rt() & 16 ? READS_RS | WRITES_RA : READS_RS;
+    case OP_COP0:
+    case OP_COP2: return i.rs() & 16 ? 0 : i.rs() & 4 ? READS_RT : LOADS_RT;
+    }
+    return g_register_uses.of_opcode[i.opcode()];
+}
+
 // Whether the processor knows the instruction. Unknown functions of SPECIAL count: they do nothing.
-bool instruction_is_supported(Instruction i);
+inline bool instruction_is_supported(Instruction i) {
+    u32 op = i.opcode(), rs = i.rs();
+    switch (op) {
+    case OP_REGIMM: return (i.rt() & ~17u) == 0;
+    case OP_COP0: return (rs & ~6u) == 0 || (rs == 16 && i.function() == 16);
+    case OP_COP2: return (rs & ~6u) == 0 || (rs & 16);
+    }
+    return op <= OP_LUI || (op >= OP_LB && op <= OP_LWR) || (op >= OP_SB && op <= OP_SW) || op == OP_SWR ||
+           op == OP_LWC2 || op == OP_SWC2;
+}
 
 // The general registers that an instruction names, as source or destination: touching one ends the free slots of a
 // load into it. NO_LOAD stands for none and for r0. For a load only its base counts, for MFC0 to CFC2 nothing: their
@@ -65,7 +97,12 @@ bool instruction_is_supported(Instruction i);
 struct TouchedRegisters {
     u8 a, b, c;
 };
-TouchedRegisters touched_registers(Instruction i);
+inline TouchedRegisters touched_registers(Instruction i) {
+    const auto named = [](bool is_named, u32 reg) { return (u8)(is_named && reg ? reg : (u32)NO_LOAD); };
+    const u8 use = register_use(i);
+    const u8 c = use & WRITES_RA ? (u8)31 : named(use & WRITES_RD, i.rd());
+    return {named(use & READS_RS, i.rs()), named(use & (READS_RT | WRITES_RT), i.rt()), c};
+}
 
 // The general register that the instruction writes; 0 when none.
 u32 written_register(Instruction i);

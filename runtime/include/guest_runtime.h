@@ -26,8 +26,6 @@ void psx_rfe(CPUState* ctx);
 /* ctx->pc is the SYSCALL's address. 0: go on with the next instruction; else leave with ctx->pc as it is. */
 int psx_syscall(CPUState* ctx);
 void psx_break(CPUState* ctx, u32 code, u32 pc) __attribute__((noreturn));
-void psx_arith_overflow(CPUState* ctx) __attribute__((noreturn));
-void psx_unaligned_access(CPUState* ctx, u32 address, u32 pc);
 void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical);
 
 /* --- Translated functions --- */

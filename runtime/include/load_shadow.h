@@ -1,5 +1,17 @@
 // The time model of loads (guest_cycles.h) in a form that can be worked out beforehand: by the translator for code that it
 // writes, and by the runtime where translated code is entered in the middle of a shadow.
+//
+// A shadow has four forms. Here behind `lw t0` from RAM, and one instruction later, if that didn't touch t0:
+//
+//   CPUState, between engines and in step.cpp   load_pending 8, load_latency 5      load_cur 8, load_ready[8] 5
+//   LoadShadow, to reason with                  {8, 5, true}                        {8, 5}
+//   a word, from translated function to         8 << 9 | 5 | SHADOW_PENDING         8 << 9 | 5
+//     translated function (translated_code.h)
+//   variables of fast.cpp                       loaded 8, left 5, free_from is      the same, free_from is the next
+//                                               one behind the next op              op's position
+//
+// LoadShadow becomes a word and back by pack and unpack_shadow, CPUState by take_shadow and put_shadow in
+// runtime/core/translated_code.cpp, and by TAKE_SHADOW and GIVE_SHADOW in fast.cpp.
 #pragma once
 
 #include "runtime/include/guest_instruction.h"

@@ -50,7 +50,7 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     SLOT(psx_mult_latency_u)                                                                                 \
     SLOT(psx_gte_stall)                                                                                      \
     SLOT(psx_gte_read)                                                                                       \
-    NONE(psx_slice_block_impl)                                                                               \
+    SLOT(psx_slice_block_impl)                                                                               \
     CODE(gte_read_data)                                                                                      \
     CODE(gte_read_ctrl)                                                                                      \
     CODE(gte_write_data)                                                                                     \

@@ -234,46 +234,6 @@ static inline u32 psx_gte_command(CPUState* ctx, i32 left, u32 command) {
     return wait;
 }
 
-/* --- Arithmetic ------------------------------------------------------------------------------------------ */
-
-static inline u32 psx_mult_latency(u32 rs) { return 7 + (rs >= 1 << 11) * 3 + (rs >= 1 << 20) * 4; }
-
-/* The unaligned accesses join a register with the aligned word around the address. */
-static inline u32 psx_lwl(u32 reg, u32 word, u32 address) {
-    u32 shift = 24 - 8 * (address & 3);
-    return (reg & ((1u << shift) - 1)) | word << shift;
-}
-static inline u32 psx_lwr(u32 reg, u32 word, u32 address) {
-    u32 shift = 8 * (address & 3);
-    return (reg & ~(0xFFFFFFFFu >> shift)) | word >> shift;
-}
-static inline u32 psx_swl(u32 word, u32 reg, u32 address) {
-    u32 shift = 24 - 8 * (address & 3);
-    return (word & ~(0xFFFFFFFFu >> shift)) | reg >> shift;
-}
-static inline u32 psx_swr(u32 word, u32 reg, u32 address) {
-    u32 shift = 8 * (address & 3);
-    return (word & ((1u << shift) - 1)) | reg << shift;
-}
-
-static inline void psx_divide(u32 a, u32 b, u32* lo, u32* hi) {
-    if (RARELY(b == 0)) {
-        *lo = (i32)a < 0 ? 1 : ~0u;
-        *hi = a;
-    } else if (RARELY(b == ~0u)) {
-        *lo = 0 - a;
-        *hi = 0;
-    } else {
-        *lo = (u32)((i32)a / (i32)b);
-        *hi = (u32)((i32)a % (i32)b);
-    }
-}
-
-static inline void psx_divide_unsigned(u32 a, u32 b, u32* lo, u32* hi) {
-    *lo = RARELY(b == 0) ? ~0u : a / b;
-    *hi = RARELY(b == 0) ? a : a % b;
-}
-
 #ifdef __cplusplus
 }
 #endif

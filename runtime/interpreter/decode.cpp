@@ -21,6 +21,7 @@ constexpr u32 ROM = 0x1FC00000, ROM_BLOCKS = BIOS_ROM_BYTES >> WATCH_SHIFT;
 // Blocks stay allocated: code in them may be running while they are taken out of use.
 Block* s_ram_blocks[WATCH_BLOCKS];
 Block* s_rom_blocks[ROM_BLOCKS];
+bool s_has_decoded; // since all was forgotten
 
 u32 register_bits(Instruction i) {
     TouchedRegisters t = touched_registers(i);
@@ -186,6 +187,7 @@ Block* make_valid(Block*& block, const u8* memory, u32 address) {
     words[BLOCK_OPS] = 0;
     if (needs_next_word(words)) psx_peek_word(address + 4 * BLOCK_OPS, &words[BLOCK_OPS]);
     decode_block(*block, words, address);
+    s_has_decoded = true;
     return block;
 }
 
@@ -264,6 +266,8 @@ void interpreter_pass_by(u32 pc) {
 }
 
 void interpreter_forget_decoded_code() {
+    if (!s_has_decoded) return;
+    s_has_decoded = false;
     for (Block*& block : g_interpreter_ram_blocks) block = nullptr;
     for (Block* block : s_ram_blocks)
         if (block) block->is_decoded = false;

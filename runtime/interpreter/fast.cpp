@@ -7,6 +7,7 @@
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/cycle_scale.h"
+#include "runtime/core/dispatch.h"
 #include "runtime/core/icache.h"
 #include "runtime/core/latency.h"
 #include "runtime/memory/memory.h"
@@ -158,8 +159,8 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(LH, LOAD(i16, 2, (u32)(i32)value))
     OPERATION(LHU, LOAD(u16, 2, value))
     OPERATION(LW, LOAD(u32, 4, value))
-    OPERATION(LWL, LOAD_PART(merge_lwl))
-    OPERATION(LWR, LOAD_PART(merge_lwr))
+    OPERATION(LWL, LOAD_PART(psx_lwl))
+    OPERATION(LWR, LOAD_PART(psx_lwr))
 
     // --- Stores ---
 
@@ -187,8 +188,8 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(SB, STORE(u8, 1))
     OPERATION(SH, STORE(u16, 2))
     OPERATION(SW, STORE(u32, 4))
-    OPERATION(SWL, STORE_PART(merge_swl))
-    OPERATION(SWR, STORE_PART(merge_swr))
+    OPERATION(SWL, STORE_PART(psx_swl))
+    OPERATION(SWR, STORE_PART(psx_swr))
 
     // --- Multiplier and divider: they work on while the next instructions run ---
 
@@ -264,7 +265,7 @@ jump: // behind the delay slot
         why = Stop::BLOCK_END;
         goto leave;
     }
-    if (target == return_pc) {
+    if (!goes_on(target, return_pc)) {
         why = Stop::RETURNED;
         goto leave;
     }

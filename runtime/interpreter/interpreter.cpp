@@ -10,25 +10,24 @@ u64 g_dirty_ram_blocks_run, g_dirty_ram_insns_run;
 u64 g_interpreter_stays_until;
 UnsupportedInstruction g_interpreter_unsupported;
 
-// Whether step.cpp can run the instruction, and its delay slot.
-static bool is_supported(u32 pc) {
-    u32 word = 0, slot = 0;
+// Reads the instruction. False when step.cpp can't run it, or its delay slot.
+static bool fetch(u32 pc, u32& word) {
+    u32 slot = 0;
     const char* reason = nullptr;
     if (!psx_peek_code(pc, &word)) {
         reason = "no memory";
-    } else if (is_control_transfer({word}) && psx_peek_code(pc + 4, &slot) && is_control_transfer({slot})) {
-        reason = "control-transfer in delay slot";
-    } else if (!instruction_is_supported({word}) || !instruction_is_supported({slot})) {
+    } else if (!instruction_is_supported({word})) {
         reason = "unknown instruction";
+    } else if (is_control_transfer({word}) && psx_peek_code(pc + 4, &slot)) {
+        reason = is_control_transfer({slot})         ? "control-transfer in delay slot"
+                 : !instruction_is_supported({slot}) ? "unknown instruction"
+                                                     : nullptr;
     }
     if (reason) g_interpreter_unsupported = {reason, pc, word, g_interpreter_unsupported.count + 1};
     return !reason;
 }
 
-static bool is_call(u32 pc) {
-    u32 word = 0;
-    psx_peek_code(pc, &word);
-    const Instruction i = {word};
+static bool is_call(Instruction i) {
     return i.opcode() == OP_JAL || (i.opcode() == OP_SPECIAL && i.function() == FN_JALR);
 }
 
@@ -43,7 +42,7 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
             began |= run.pc != pc || run.why != Stop::ODD_INSTRUCTION;
             pc = run.pc;
             if (run.why == Stop::BLOCK_END) psx_block_end(ctx, pc);
-            if (run.why == Stop::RETURNED || (run.why == Stop::BLOCK_END && pc == return_pc)) break;
+            if (run.why == Stop::RETURNED || (run.why == Stop::BLOCK_END && !goes_on(pc, return_pc))) break;
             if (run.why == Stop::BLOCK_END || interpreter_decode_again(pc)) continue;
         }
         if (began && (load_delay_is_armed() ? dispatch_must_see_address(pc) : dispatch_wants_address(pc)))
@@ -52,21 +51,22 @@ int interpreter_run(CPUState* ctx, u32 pc, u32 return_pc) {
             interpreter_pass_by(pc);
             continue;
         }
-        if (!is_supported(pc)) {
+        u32 word = 0;
+        if (!fetch(pc, word)) {
             if (!began) return 0;
             why = SLICE_UNSUPPORTED;
             break;
         }
         began = true;
-        const bool is_seen_call = RARELY(g_dispatch_sees_calls) && is_call(pc);
+        const bool is_seen_call = RARELY(g_dispatch_sees_calls) && is_call({word});
         instruction_trace_note(ctx, pc);
         note_odd_instruction(pc);
         bool transferred;
-        pc = interpreter_step(ctx, pc, &transferred);
+        pc = interpreter_step_word(ctx, pc, word, &transferred);
         if (!transferred) continue;
         land_load_delay(ctx); // whoever looks at the guest now must find the value
         psx_block_end(ctx, pc);
-        if (pc == return_pc || is_seen_call) break;
+        if (!goes_on(pc, return_pc) || is_seen_call) break;
     }
     land_load_delay(ctx);
     if (sliced) psx_slice_end(ctx, pc, why);
@@ -78,10 +78,10 @@ bool dirty_ram_run_span(CPUState* ctx, u32 start, u32 end, u64 most_cycles) {
     enum : u32 { RA = 31 };
     const auto is_inside = [=](u32 address) { return address - start <= end - start; };
     const u64 limit = psx_cycle_count + most_cycles;
-    u32 pc = start;
-    while (pc != end && is_inside(pc) && psx_cycle_count < limit && is_supported(pc)) {
+    u32 pc = start, word = 0;
+    while (pc != end && is_inside(pc) && psx_cycle_count < limit && fetch(pc, word)) {
         bool transferred;
-        pc = interpreter_step(ctx, pc, &transferred);
+        pc = interpreter_step_word(ctx, pc, word, &transferred);
         if (!transferred) continue;
         land_load_delay(ctx);
         psx_block_end(ctx, pc);

@@ -37,7 +37,7 @@ void interpreter_note_moves(CPUState* ctx, const MovedValues& moved);
 enum class Stop {
     ODD_INSTRUCTION, // at pc, for interpreter_step or the dispatcher
     BLOCK_END,       // the guest goes on at pc, and devices or interrupts are due
-    RETURNED         // the guest goes on at return_pc
+    RETURNED         // the guest is at return_pc, or at its end
 };
 struct FastRun {
     u32 pc;
@@ -89,25 +89,7 @@ void interpreter_pass_by(u32 pc);
 // began at op `entered` comes to op `from`. An answer of `most` may only mean that the code leaves before.
 u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most);
 
-// --- Arithmetic that both ways share ---
-
-// The unaligned accesses join a register with the aligned word around the address.
-inline u32 merge_lwl(u32 reg, u32 word, u32 address) {
-    u32 shift = 24 - 8 * (address & 3);
-    return (reg & ((1u << shift) - 1)) | word << shift;
-}
-inline u32 merge_lwr(u32 reg, u32 word, u32 address) {
-    u32 shift = 8 * (address & 3);
-    return (reg & ~(0xFFFFFFFFu >> shift)) | word >> shift;
-}
-inline u32 merge_swl(u32 word, u32 reg, u32 address) {
-    u32 shift = 24 - 8 * (address & 3);
-    return (word & ~(0xFFFFFFFFu >> shift)) | reg >> shift;
-}
-inline u32 merge_swr(u32 word, u32 reg, u32 address) {
-    u32 shift = 8 * (address & 3);
-    return (word & ((1u << shift) - 1)) | reg << shift;
-}
+// --- Arithmetic that both ways share (the rest is in guest_arithmetic.h) ---
 
 struct HiLo {
     u32 lo, hi;
@@ -121,11 +103,12 @@ inline HiLo multiply_unsigned(u32 a, u32 b) {
     return {(u32)product, (u32)(product >> 32)};
 }
 inline HiLo divide_signed(u32 a, u32 b) {
-    if (b == 0) return {(i32)a < 0 ? 1u : 0xFFFFFFFFu, a};
-    if (a == 0x80000000 && b == 0xFFFFFFFF) return {a, 0};
-    return {(u32)((i32)a / (i32)b), (u32)((i32)a % (i32)b)};
+    HiLo result;
+    psx_divide(a, b, &result.lo, &result.hi);
+    return result;
 }
 inline HiLo divide_unsigned(u32 a, u32 b) {
-    if (b == 0) return {0xFFFFFFFF, a};
-    return {a / b, a % b};
+    HiLo result;
+    psx_divide_unsigned(a, b, &result.lo, &result.hi);
+    return result;
 }

@@ -143,8 +143,8 @@ void load(Step& s) {
     switch (i.opcode()) {
     case OP_LB: value = (u32)(i32)(i8)value; break;
     case OP_LH: value = (u32)(i32)(i16)value; break;
-    case OP_LWL: value = merge_lwl(old, value, address); break;
-    case OP_LWR: value = merge_lwr(old, value, address); break;
+    case OP_LWL: value = psx_lwl(old, value, address); break;
+    case OP_LWR: value = psx_lwr(old, value, address); break;
     }
     write_loaded(s.ctx, rt, value);
 }
@@ -163,7 +163,7 @@ void store(Step& s) {
         return psx_store_word(ctx, address, value, s.pc);
     }
     u32 word = ctx->read_word(address & ~3u);
-    word = i.opcode() == OP_SWL ? merge_swl(word, value, address) : merge_swr(word, value, address);
+    word = i.opcode() == OP_SWL ? psx_swl(word, value, address) : psx_swr(word, value, address);
     psx_store_word(ctx, address & ~3u, word, s.pc);
 }
 

@@ -1,6 +1,7 @@
 // A session's beginning and end, and its place in the guest's time.
 #include "runtime/host/session.h"
 #include "common/log.h"
+#include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/input/keybinds.h"
@@ -28,6 +29,7 @@ int psx_netplay_start(const PsxNetplayConfig* config) {
     if (!s_polls) psx_poll_add(poll);
     s_polls = true;
     g_netplay_active = 1;
+    psx_idle_skip_witness(WITNESS_SESSION, true);
     psx_netplay_release_pads();
     return 0;
 }
@@ -35,6 +37,7 @@ int psx_netplay_start(const PsxNetplayConfig* config) {
 void psx_netplay_shutdown() {
     if (!g_netplay_active) return;
     g_netplay_active = 0;
+    psx_idle_skip_witness(WITNESS_SESSION, false);
     g_netplay_layer.shutdown();
     gpu_vblank_clear_deferred_present();
     psx_keybinds_clear_session_players();

@@ -2,6 +2,7 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/translated_code.h"
 #include "runtime/gte/enhancements.h"
+#include "runtime/interpreter/precise_slice.h"
 #include "runtime/overlay/overlay_local.h"
 #include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/cull.h"

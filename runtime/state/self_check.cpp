@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/events.h"
+#include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -178,6 +179,7 @@ bool go_back(CPUState& cpu) {
     if (!boot_state_load_buffer(s_check.start.data(), s_check.start.size(), 0, 0, &cpu)) {
         log_error("selfcheck: the machine's own state can't be loaded");
         s_check.phase = OFF;
+        psx_idle_skip_witness(WITNESS_SELF_CHECK, false);
         return false;
     }
     ws_return_to(s_check.wide);
@@ -218,6 +220,7 @@ void psx_selfcheck_start(int frames) {
     s_check.length = size_t(std::clamp(frames, 1, 600));
     s_check.phase = BEGIN;
     s_check.result = {};
+    psx_idle_skip_witness(WITNESS_SELF_CHECK, true);
     state_polls_start();
 }
 
