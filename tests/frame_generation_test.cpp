@@ -2,6 +2,7 @@
 #include "runtime/frame_generation/camera_fit.h"
 #include "runtime/frame_generation/pacing.h"
 
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
@@ -118,6 +119,32 @@ TEST(Flat, SlidesToItsNextPlace) {
     EXPECT_EQ(x[0], now[0].x[0]);
     EXPECT_FLOAT_EQ(x[3], now[1].x[0] + 2);
     EXPECT_EQ(x[6], now[2].x[0]);
+}
+
+TEST(Flat, DigitsOfAScoreStayInTheirPlaces) {
+    const auto number = [](const char* digits, float left) { // one triangle each, the last digit first
+        FgPrimList list;
+        for (size_t i = strlen(digits); i-- > 0;) {
+            const float x = left + 8 * float(i);
+            FgPrim prim = {};
+            prim.match_key = u32(digits[i]);
+            std::copy_n(std::array{x, x + 8, x}.begin(), 3, prim.x);
+            std::copy_n(std::array{0.f, 0.f, 12.f}.begin(), 3, prim.y);
+            list.push_back(prim);
+        }
+        return list;
+    };
+    const auto moved = [](const FgPrimList& now, const FgPrimList& before) {
+        std::vector<float> x(3 * now.size()), y(x);
+        for (size_t i = 0; i < x.size(); i++) x[i] = now[i / 3].x[i % 3];
+        fg_hud_lerp(now, before, 0.5f, x.data(), y.data(), 24);
+        int count = 0;
+        for (size_t i = 0; i < now.size(); i++) count += x[3 * i] != now[i].x[0];
+        return count;
+    };
+    EXPECT_EQ(moved(number("00011", 14), number("00010", 14)), 0);
+    EXPECT_EQ(moved(number("00010", 14), number("00009", 14)), 0);
+    EXPECT_EQ(moved(number("00010", 14), number("00010", 17)), 5) << "the whole text moves";
 }
 
 // --- Pacing ---

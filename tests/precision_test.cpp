@@ -62,6 +62,18 @@ TEST_F(Precision, FollowsAVertexIntoADrawingList) {
     EXPECT_EQ(vertex(AT + 8, word), "0 100 50 0");
 }
 
+// Some seconds of a busy scene use up all numbers that notes have.
+TEST_F(Precision, KeepsWhatIsDrawnAgainAndAgain) {
+    const u32 word = vertex_in_register();
+    psx_pgxp_store(&cpu, SW_T0, AT, word);
+    psx_pgxp_store(&cpu, SW_T0, AT + 4, word);
+    for (int frame = 0; frame < 100; frame++) {
+        for (u32 i = 0; i < 5000; i++) pgxp_gte_push_sxy(i32(i << 16), 0, 500, i);
+        ASSERT_EQ(vertex(AT, word), "2 100.75 50.25 300") << frame;
+    }
+    EXPECT_EQ(vertex(AT + 4, word), "0 100 50 0");
+}
+
 // The engine rounds down: wherever it lies in its pixel, a position is right. Corrected ones may lie outside.
 TEST_F(Precision, ToleranceBeginsAtThePixelsEdge) {
     pgxp_set_preserve_projection(1);

@@ -56,7 +56,7 @@ TEST(Title, PlaysByItselfWithoutALatePictureAndWithAllInstruments) {
     EXPECT_GT(loudness(sound, TEN_SECONDS), 2800);
 }
 
-// Vertices come to the picture chip by way of translated code, which carries them through scratchpad and drawing lists.
+// Vertices come to the picture chip by way of guest code, which carries them through scratchpad and drawing lists.
 TEST(Title, RiverIsDrawnPrecisely) {
     const std::string shown = play("title/title.cue", SAIL, "20", {"--precise"});
     double precise = 0, in_part = 0, in_perspective = 0;
@@ -65,6 +65,7 @@ TEST(Title, RiverIsDrawnPrecisely) {
     sscanf(shown.c_str() + report, "precise: %lf%% of %*u triangles, %lf%% in part; %lf%%", &precise, &in_part, &in_perspective);
     EXPECT_GT(precise, 95);
     EXPECT_GT(in_perspective, 90);
+    EXPECT_EQ(play("title/title.cue", SAIL, "20", {"--precise", "--interpret"}), shown);
 }
 
 TEST(Title, RunsTheSameAgainInAWidePicture) {

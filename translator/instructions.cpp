@@ -72,7 +72,8 @@ void InstructionWriter::load(Text& c, u32 n, Instruction i) {
     case OP_LWC2: wait_for_engine(c, n); return set_engine(c, i.rt(), value);
     case OP_LW: {
         std::string from = reach ? read(i.rs()) + format(" + 0x%Xu", i.signed_immediate()) : "a";
-        tell(c, n, "load", from + ", " + value);
+        if (all_.carries_word(address(n)))
+            c.line("if (RARELY(g_pgxp_active)) pgxp_follow_load(%u, %s);", i.rt(), from.c_str());
     }
     }
     locals_.write(c, i.rt(), value);
@@ -114,14 +115,10 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     // A position on the screen: precise geometry remembers where it goes.
     if (i.opcode() == OP_SWC2 && i.rt() >= 12 && i.rt() <= 15)
         c.line("if (RARELY(g_pgxp_active)) gte_precision_store_word(%s, %u);", to.c_str(), i.rt());
-    if (i.opcode() == OP_SW) tell(c, n, "store", to + ", " + value);
-}
-
-// Precise geometry follows words that are carried around.
-void InstructionWriter::tell(Text& c, u32 n, const char* hook, const std::string& values) {
-    if (!all_.carries_word(address(n))) return;
-    c.line(format("if (RARELY(g_pgxp_active)) pgxp_hooks_table.%s(ctx, 0x%08Xu, ", hook, all_.at(address(n)).word) +
-           values + ");");
+    // Precise geometry follows words that are carried around.
+    if (i.opcode() != OP_SW || !all_.carries_word(address(n))) return;
+    c.line("if (RARELY(g_pgxp_active) && pgxp_follow_store(%u, %s))", i.rt(), to.c_str());
+    c.line("    pgxp_hooks_table.store(ctx, 0x%08Xu, %s, %s);", i.word, to.c_str(), value.c_str());
 }
 
 // --- Multiplier and divider ------------------------------------------------------------------------------------
@@ -207,7 +204,9 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         }
         is_engine_done_ = true;
         locals_.write(c, i.rt(), format("ctx->gte_%s[%u]", is_control ? "ctrl" : "data", i.rd()));
-        tell(c, n, "cop2", read(i.rt()) + ", 0");
+        if (all_.carries_word(address(n)))
+            c.line("if (RARELY(g_pgxp_active)) pgxp_hooks_table.cop2(ctx, 0x%08Xu, %s, 0);", i.word,
+                   read(i.rt()).c_str());
     }
 }
 
@@ -231,7 +230,9 @@ void InstructionWriter::special(Text& c, u32 n, Instruction i) {
     auto set = [&](const std::string& value) { locals_.write(c, i.rd(), value); };
     auto move = [&](const std::string& value) {
         set(value);
-        tell(c, n, "alu", read(i.rd()) + ", 0, 0");
+        if (all_.carries_word(address(n)))
+            c.line("if (RARELY(g_pgxp_active)) g_pgxp_registers[%u] = g_pgxp_registers[%u];", i.rd(),
+                   i.rs() | i.rt());
     };
     switch (i.function()) {
     case FN_SLL: return set(i.shift() ? b + " << " + shift : b);

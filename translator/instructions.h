@@ -30,7 +30,6 @@ private:
     void look_at_reach(Text& c, u32 n, const Reach& reach);
     void load(Text& c, u32 n, Instruction i);
     void store(Text& c, u32 n, Instruction i);
-    void tell(Text& c, u32 n, const char* hook, const std::string& values);
     std::string time_behind(u32 n) const;
     void start_calculation(Text& c, u32 n, const std::string& latency);
     void wait_for_result(Text& c, u32 n);

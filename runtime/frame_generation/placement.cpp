@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 #include <unordered_map>
+#include <unordered_set>
 
 // --- The camera ---
 
@@ -220,10 +221,38 @@ void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVer
 
 // --- Texts and displays ---
 
-// They are drawn in the same order in every frame, so the search goes on where the last one ended.
+namespace {
+
+// Where flat things stand in a frame.
+class FlatPlaces {
+public:
+    explicit FlatPlaces(const FgPrimList& list) : m_list(list) {}
+    bool has(const FgPrim& prim) {
+        if (m_places.empty())
+            for (const FgPrim& flat : m_list)
+                if (flat.is_flat()) m_places.insert(place(flat));
+        return m_places.contains(place(prim));
+    }
+
+private:
+    static u32 place(const FgPrim& prim) {
+        u32 words[6];
+        memcpy(words, prim.x, sizeof prim.x);
+        memcpy(words + 3, prim.y, sizeof prim.y);
+        return fg_hash(prim.view_key, words, 6);
+    }
+    const FgPrimList& m_list;
+    std::unordered_set<u32> m_places;
+};
+
+} // namespace
+
+// They are drawn in the same order in every frame, so the search goes on where the last one ended. What stands exactly where
+// something else stood has taken its place, like a digit of a score, and hasn't come from the next one that looks the same.
 template <typename Found>
 static void match_flat(const FgPrimList& list, const FgPrimList& other, float tolerance, Found found) {
     constexpr int MOST_STEPS = 8;
+    FlatPlaces places(other);
     size_t next = 0;
     for (size_t i = 0; i < list.size(); i++) {
         const FgPrim& own = list[i];
@@ -239,7 +268,7 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
             float most = 0;
             for (int c = 0; c < 3; c++)
                 most = std::max({most, std::abs(match.x[c] - own.x[c]), std::abs(match.y[c] - own.y[c])});
-            if (most > 0 && most <= tolerance) found(i, match);
+            if (most > 0 && most <= tolerance && !places.has(own)) found(i, match);
             break;
         }
     }

@@ -2,6 +2,8 @@
 #include "runtime/gpu/display.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstring>
 #include <span>
 
 #include "platform/environment.h"
@@ -59,14 +61,34 @@ static void vertical_geometry(GpuDisplayInfo* out) {
     out->height = std::min(full - out->content_offset, lines);
 }
 
+static GpuDisplayInfo work_out_display_info() {
+    GpuDisplayInfo info = {};
+    info.x = i32(g_gpu.display_area_x);
+    info.y = i32(g_gpu.display_area_y);
+    info.width = display_width();
+    info.is_24bit = i32(g_gpu.display_depth & 1);
+    info.disabled = i32(g_gpu.display_disabled);
+    vertical_geometry(&info);
+    return info;
+}
+
+// A wide picture asks several times for each primitive, and for a whole frame it is the same. Whoever writes the registers,
+// or the whole record, needn't know.
 void gpu_get_display_info(GpuDisplayInfo* out) {
-    *out = {};
-    out->x = i32(g_gpu.display_area_x);
-    out->y = i32(g_gpu.display_area_y);
-    out->width = display_width();
-    out->is_24bit = i32(g_gpu.display_depth & 1);
-    out->disabled = i32(g_gpu.display_disabled);
-    vertical_geometry(out);
+    constexpr size_t FIRST = offsetof(GpuState, hres1), BEHIND = offsetof(GpuState, gpuread_latch);
+    struct Latest {
+        u8 registers[BEHIND - FIRST];
+        bool is_known;
+        GpuDisplayInfo info;
+    };
+    static thread_local Latest s_latest;
+    const u8* registers = reinterpret_cast<const u8*>(&g_gpu) + FIRST;
+    if (!s_latest.is_known || memcmp(s_latest.registers, registers, sizeof s_latest.registers) != 0) {
+        memcpy(s_latest.registers, registers, sizeof s_latest.registers);
+        s_latest.info = work_out_display_info();
+        s_latest.is_known = true;
+    }
+    *out = s_latest.info;
 }
 
 int gpu_display_is_depth24() { return int(g_gpu.display_depth & 1); }

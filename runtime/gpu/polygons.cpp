@@ -83,8 +83,7 @@ static void prepare_triangle(const Polygon& p, int i, int j, int k) {
     PreciseCorner corners[3];
     int n = 0;
     for (int at : {i, j, k}) corners[n++] = {p.corner[at].word_index, p.corner[at].at.x, p.corner[at].at.y};
-    prepare_precise_triangle(corners);
-    if (p.textured) prepare_texture_triangle(corners);
+    prepare_precise_triangle(corners, p.textured);
 }
 
 static void draw_triangle(const Polygon& p, int i, int j, int k) {

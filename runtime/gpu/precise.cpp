@@ -83,11 +83,12 @@ namespace {
 struct Corner {
     u32 word, address; // the vertex as the guest wrote it, and where
     Vertex decoded;
+    float depth; // 0: not known
 };
 
 Corner corner_of(u32 word_index) {
     const u32 source = g_gpu.gp0_cmd_source_addr, word = g_gpu.gp0_cmd_buf[word_index];
-    return {word, source == NO_SOURCE ? NO_SOURCE : source + 4 * word_index, parse_vertex(word)};
+    return {word, source == NO_SOURCE ? NO_SOURCE : source + 4 * word_index, parse_vertex(word), 0};
 }
 
 float whole_depth(const Corner& c, u16 depth) {
@@ -171,33 +172,26 @@ bool precise_quad_needs_triangles(const u32 (&word_indices)[4]) {
     return known == 4;
 }
 
-void prepare_precise_triangle(const PreciseCorner at[3]) {
-    const bool is_opengl = gr_backend() == GR_OPENGL;
-    Corner corners[3];
-    for (int i = 0; i < 3; i++) corners[i] = corner_of(at[i].word_index);
-    const bool wide = gpu_ws_native_wide_projection_correction(nullptr) && ws_nw_offset() > 0;
-    if (is_opengl) {
-        const auto [x0, x1] = std::minmax({corners[0].decoded.x, corners[1].decoded.x, corners[2].decoded.x});
-        const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
-        gl_renderer_note_wide_triangle_recovery(wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
-    }
-    if (gte_fg_source_enabled()) tell_sources(corners, at);
-    gr_set_perspective_triangle(0, 0, 0, 0);
-    const bool wants_depth = is_opengl && gl_renderer_pgxp_render_wanted();
-    if (wants_depth) gr_set_depth_triangle(0, 0, 0, 0);
-    const bool corrected = gte_geometry_correction_enabled();
-    if (!corrected && !wide) return gr_set_precise_triangle(0, 0, 0, 0, 0, 0, 0);
+// The software renderer puts corners on whole pixels of VRAM, and only what it draws larger beside that is finer. Its settings
+// lie where the render thread writes all the time, so they are looked at once a frame.
+static bool shows_parts_of_pixels() {
+    static u64 s_frame = ~u64{0};
+    static bool s_shows;
+    if (s_frame == interrupts_vblank_count()) return s_shows;
+    s_frame = interrupts_vblank_count();
+    return s_shows = gr_backend() != GR_SOFTWARE || gr_scale() > 1 || sw_wide_width();
+}
 
+static void place_corners(Corner corners[3], const PreciseCorner at[3], bool corrected, bool wide) {
     i32 x[3], y[3];
-    float depth[3] = {};
     int precise = 0;
-    PGXPTriangleRecord record = {};
+    PGXPTriangleRecord record;
     for (int i = 0; i < 3; i++) {
-        const Corner& c = corners[i];
+        Corner& c = corners[i];
         i32 px = c.decoded.x * 65536, py = c.decoded.y * 65536;
         u16 z = 0;
         int from = corrected ? pgxp_get_precise_vertex(c.address, c.word, c.decoded.x, c.decoded.y, &px, &py, &z) : 0;
-        depth[i] = whole_depth(c, z);
+        c.depth = whole_depth(c, z);
         if (wide && place_beyond_edge(c, &px)) from = 2;
         precise += from != 0;
         x[i] = px + (at[i].x - c.decoded.x) * 65536;
@@ -205,39 +199,69 @@ void prepare_precise_triangle(const PreciseCorner at[3]) {
         record.vertex[i] = {c.word, px, py, z, u16(from)};
     }
     pgxp_note_triangle(precise);
-    record.frame = u32(interrupts_vblank_count());
-    record.source = g_gpu.gp0_cmd_source_addr;
-    record.opcode = u8(g_gpu.gp0_cmd_buf[0] >> 24);
-    record.precise = u8(precise);
-    pgxp_note_triangle_detail(&record);
-    if (wants_depth && depth[0] > 0 && depth[1] > 0 && depth[2] > 0) gr_set_depth_triangle(1, depth[0], depth[1], depth[2]);
-    gr_set_precise_triangle(precise != 0, x[0], y[0], x[1], y[1], x[2], y[2]);
+    if (g_pgxp_watchers & PGXP_SEES_ALL) {
+        record.frame = u32(interrupts_vblank_count());
+        record.source = g_gpu.gp0_cmd_source_addr;
+        record.opcode = u8(g_gpu.gp0_cmd_buf[0] >> 24);
+        record.precise = u8(precise);
+        record.reserved = 0;
+        std::ranges::fill(record.unused, 0);
+        pgxp_note_triangle_detail(&record);
+    }
+    if (shows_parts_of_pixels()) gr_set_precise_triangle(precise != 0, x[0], y[0], x[1], y[1], x[2], y[2]);
 }
 
-void prepare_texture_triangle(const PreciseCorner at[3]) {
-    gr_set_perspective_triangle(0, 0, 0, 0);
-    s_texcorr.seen++;
-    if (!s_texture_correction_enabled) {
-        s_texcorr.off++;
-        return;
-    }
-    if (g_gpu.gp0_cmd_source_addr == NO_SOURCE) {
-        s_texcorr.no_source++;
-        return;
-    }
-    float weight[3];
+// Weights that the texture follows; false where a corner's depth isn't known.
+typedef float Weights __attribute__((vector_size(16)));
+static bool find_weights(const Corner corners[3], Weights& weight) {
+    Weights depths = {1, 1, 1, 1};
     for (int i = 0; i < 3; i++) {
-        Corner c = corner_of(at[i].word_index);
-        c.address = psx_gpu_packet_key(c.address);
-        i32 x, y;
-        u16 depth;
-        if (!gte_precision_load_word(c.address, c.word, &x, &y, &depth) || !depth) {
-            s_texcorr.no_depth++;
-            return;
+        const Corner& c = corners[i];
+        float depth = c.depth;
+        if (depth <= 0) {
+            i32 x, y;
+            u16 z;
+            if (!gte_precision_load_word(c.address, c.word, &x, &y, &z)) return false;
+            depth = whole_depth(c, z);
         }
-        weight[i] = 1 / whole_depth(c, depth);
+        depths[i] = depth;
     }
-    s_texcorr.armed++;
-    const float nearest = std::max({weight[0], weight[1], weight[2]});
-    gr_set_perspective_triangle(1, weight[0] / nearest, weight[1] / nearest, weight[2] / nearest);
+    weight = 1 / depths;
+    weight /= std::max(std::max(weight[0], weight[1]), weight[2]);
+    return true;
+}
+
+static void set_perspective(const Corner corners[3]) {
+    Weights weight = {};
+    u64& outcome = !s_texture_correction_enabled     ? s_texcorr.off
+                   : corners[0].address == NO_SOURCE ? s_texcorr.no_source
+                   : find_weights(corners, weight)   ? s_texcorr.armed
+                                                     : s_texcorr.no_depth;
+    s_texcorr.seen++;
+    outcome++;
+    gr_set_perspective_triangle(&outcome == &s_texcorr.armed, weight[0], weight[1], weight[2]);
+}
+
+void prepare_precise_triangle(const PreciseCorner at[3], bool textured) {
+    const bool is_opengl = gr_backend() == GR_OPENGL;
+    Corner corners[3];
+    for (int i = 0; i < 3; i++) corners[i] = corner_of(at[i].word_index);
+    const bool wide = gpu_ws_native_wide_projection_correction(nullptr) && ws_nw_offset() > 0;
+    if (is_opengl) {
+        const auto [x0, x1] = std::minmax({corners[0].decoded.x, corners[1].decoded.x, corners[2].decoded.x});
+        const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
+        gl_renderer_note_wide_triangle_recovery(
+            wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
+    }
+    if (gte_fg_source_enabled()) tell_sources(corners, at);
+    const bool corrected = gte_geometry_correction_enabled();
+    if (corrected || wide)
+        place_corners(corners, at, corrected, wide);
+    else
+        gr_set_precise_triangle(0, 0, 0, 0, 0, 0, 0);
+    if (is_opengl && gl_renderer_pgxp_render_wanted()) {
+        const bool all_known = corners[0].depth > 0 && corners[1].depth > 0 && corners[2].depth > 0;
+        gr_set_depth_triangle(all_known, corners[0].depth, corners[1].depth, corners[2].depth);
+    }
+    if (textured) set_perspective(corners);
 }

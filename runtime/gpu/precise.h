@@ -27,5 +27,4 @@ extern bool g_gpu_precise; // whether there's anything to ask for
 bool precise_triangle_fits(const u32 (&word_indices)[3]);
 // Whether these four corners have to be drawn as triangles: a rectangle keeps to whole pixels.
 bool precise_quad_needs_triangles(const u32 (&word_indices)[4]);
-void prepare_precise_triangle(const PreciseCorner corners[3]);
-void prepare_texture_triangle(const PreciseCorner corners[3]);
+void prepare_precise_triangle(const PreciseCorner corners[3], bool textured);

@@ -209,17 +209,21 @@ void square(GteOp& op) {
     for (int i = 0; i < 3; i++) set_mac_and_ir(op, i, i64(ir(op, i)) * ir(op, i));
 }
 
-void project(CPUState* cpu, GteOp& op, u32 command, int vertices) {
-    const bool watched = g_gte_view_changed || g_pgxp_active;
-    if (!g_psx_projection_command && !watched) [[likely]]
-        return gte_project(op, vertices);
-    u32 view[LIGHT];
-    std::copy_n(cpu->gte_ctrl, LIGHT, view);
-    const bool changed = g_psx_projection_command && g_psx_projection_command(cpu, command);
-    if (watched)
+void project_as_seen(CPUState* cpu, GteOp& op, int vertices) {
+    const bool is_followed = (g_pgxp_active || g_gte_correction) && !g_gte_replay;
+    if (g_gte_view_changed || (is_followed && (pgxp_preserve_projection() || pgxp_projection_tracking())))
         gte_project_changed(cpu, op, vertices);
     else
-        gte_project(op, vertices);
+        (is_followed ? gte_project_followed : gte_project)(op, vertices);
+}
+
+void project(CPUState* cpu, GteOp& op, u32 command, int vertices) {
+    if (!g_psx_projection_command) [[likely]]
+        return project_as_seen(cpu, op, vertices);
+    u32 view[LIGHT];
+    std::copy_n(cpu->gte_ctrl, LIGHT, view);
+    const bool changed = g_psx_projection_command(cpu, command);
+    project_as_seen(cpu, op, vertices);
     if (changed) std::copy_n(view, LIGHT, cpu->gte_ctrl);
 }
 

@@ -4,7 +4,9 @@
 
 #include "runtime/frame/frame.h"
 #include "runtime/gpu/precise.h"
+#include "runtime/precision/precision.h"
 
+#include <iterator>
 #include <memory>
 #include <new>
 
@@ -34,6 +36,14 @@ struct {
 constexpr u32 FRAMES = (1 << 23) - 1;
 u32 frame_now() { return (u32(g_frame_count) + s_positions->skipped) & FRAMES; }
 
+// Cells lie far apart. So positions wait until there are some, or somebody asks, and all their cells are fetched at once.
+struct Waiting {
+    u32 sxy;
+    u16 x, y;
+    u32 frame;
+} s_waiting[256];
+u32 s_waiting_count;
+
 struct Place {
     i32 x, y;
     explicit Place(u32 sxy) : x(i16(sxy)), y(i16(sxy >> 16)) {}
@@ -42,9 +52,26 @@ struct Place {
     u32 elsewhere() const { return (u32(x) / ROW % 4) << 3 | (u32(y) / ROWS % 8); }
 };
 
+void enter(const Waiting& w) {
+    const Place place(w.sxy);
+    Position& p = place.cell();
+    const u32 elsewhere = place.elsewhere();
+    if (p.frame != w.frame || p.elsewhere != elsewhere)
+        p = {w.x, w.y, w.frame, false, elsewhere};
+    else if (p.x != w.x || p.y != w.y)
+        p.is_ambiguous = true;
+}
+
+void enter_all() {
+    for (u32 i = 0; i < s_waiting_count; i++) __builtin_prefetch(&Place(s_waiting[i].sxy).cell(), 1);
+    for (u32 i = 0; i < s_waiting_count; i++) enter(s_waiting[i]);
+    s_waiting_count = 0;
+}
+
 int look_up(u32 sxy, i32* x, i32* y, bool counts) {
     const Place place(sxy);
     if (g_gte_speculative || !g_gte_correction || !place.is_inside()) return 0;
+    enter_all();
     const Position& p = place.cell();
     s_counts.lookups += counts;
     const bool stale = p.elsewhere != place.elsewhere() || ((frame_now() - p.frame) & FRAMES) > FRESH_FRAMES;
@@ -81,15 +108,13 @@ void gte_geometry_correction_stats(u32* lookups, u32* hits, u32* generation_miss
 int gte_geometry_correction_lookup(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, true); }
 int gte_geometry_correction_lookup_probe(u32 sxy, i32* x, i32* y) { return look_up(sxy, x, y, false); }
 
-// The places' whole pixels are those of the positions.
+// The places' whole pixels are those of the positions. What ends at the screen's limits lies elsewhere.
 void gte_note_position(u32 sxy, i32 x, i32 y) {
     const Place place(sxy);
-    Position& p = place.cell();
-    const u32 frame = frame_now(), elsewhere = place.elsewhere();
-    if (p.frame != frame || p.elsewhere != elsewhere)
-        p = {u16(x), u16(y), frame, false, elsewhere};
-    else if (p.x != u16(x) || p.y != u16(y))
-        p.is_ambiguous = true;
+    const bool is_inside = place.x >= -1023 && place.x <= 1022 && place.y >= -1023 && place.y <= 1022;
+    if (!g_gte_correction || g_gte_speculative || !is_inside || !pgxp_position_fallback()) return;
+    s_waiting[s_waiting_count++] = {sxy, u16(x), u16(y), frame_now()};
+    if (s_waiting_count == std::size(s_waiting)) enter_all();
 }
 
 void gte_forget_positions() {
@@ -99,10 +124,12 @@ void gte_forget_positions() {
 void gte_positions_checkpoint() {
     if (s_positions && !s_checkpoint) s_checkpoint.reset(new (std::nothrow) Positions());
     s_is_checkpoint_whole = s_positions && s_checkpoint;
+    if (s_positions) enter_all();
     if (s_is_checkpoint_whole) *s_checkpoint = *s_positions;
 }
 
 bool gte_positions_rollback() {
+    s_waiting_count = 0;
     if (s_is_checkpoint_whole) *s_positions = *s_checkpoint;
     return s_is_checkpoint_whole || !s_positions;
 }

@@ -1,6 +1,7 @@
 // Geometry engine: perspective transformation (RTPS, RTPT).
 #include "runtime/gte/gte.h"
 #include "runtime/gte/view.h"
+#include "runtime/precision/precision.h"
 
 #include <array>
 #include <bit>
@@ -35,6 +36,7 @@ namespace {
 
 struct Projected {
     GteSeen seen;
+    i64 x, y; // 16.16 pixels
     u32 xy;
 };
 
@@ -48,12 +50,10 @@ inline Projected project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
     gte_check_mac0(op, y);
     const i32 sx = gte_clamp(op, i32(x >> 16), -0x400, 0x3FF, FLAG_SX);
     const i32 sy = gte_clamp(op, i32(y >> 16), -0x400, 0x3FF, FLAG_SY);
-    return {seen, u32(sy) << 16 | (u32(sx) & 0xFFFF)};
+    return {seen, x, y, u32(sy) << 16 | (u32(sx) & 0xFFFF)};
 }
 
-} // namespace
-
-void gte_project(GteOp& op, int vertices) {
+template <bool IS_FOLLOWED> void project(GteOp& op, int vertices) {
     const u32 plane = u16(op.ctrl[PLANE]);
     u32* data = op.data;
     Projected p;
@@ -64,6 +64,9 @@ void gte_project(GteOp& op, int vertices) {
         data[SZ1] = data[SZ2];
         data[SZ2] = data[SZ3];
         data[SZ3] = p.seen.depth;
+        if (!IS_FOLLOWED) continue;
+        pgxp_gte_push_sxy(gte_near_position(p.x), gte_near_position(p.y), u16(p.seen.depth), p.xy);
+        gte_note_position(p.xy, i32(p.x), i32(p.y));
     }
     for (int i = 0; i < 3; i++) {
         data[MAC1 + i] = u32(p.seen.mac[i]);
@@ -74,6 +77,11 @@ void gte_project(GteOp& op, int vertices) {
     data[MAC0] = u32(cue);
     data[IR0] = u32(gte_clamp(op, i32(cue >> 12), 0, 0x1000, FLAG_IR0));
 }
+
+} // namespace
+
+void gte_project(GteOp& op, int vertices) { project<false>(op, vertices); }
+void gte_project_followed(GteOp& op, int vertices) { project<true>(op, vertices); }
 
 GteLens gte_lens(const CPUState* cpu) {
     const u32* ctrl = cpu->gte_ctrl;

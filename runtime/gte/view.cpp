@@ -39,8 +39,8 @@ void gte_view_update() {
     const GteView& v = g_gte_view;
     const GteRenderPose& pose = v.pose;
     const bool moved = pose.view.view_offset[0] || pose.view.view_offset[1] || pose.view.view_offset[2];
-    g_gte_view_changed = v.x_num != v.x_den || v.plane_num != v.plane_den || v.dome || v.rotates || moved || pose.projective ||
-                         s_probe.on || g_gte_correction || g_gte_sources || v.is_watched;
+    g_gte_view_changed = v.x_num != v.x_den || v.plane_num != v.plane_den || v.dome || v.rotates || moved ||
+                         pose.projective || s_probe.on || g_gte_sources || v.is_watched;
 }
 
 void gte_set_display_aspect(int num, int den) {
@@ -274,8 +274,7 @@ void tell_projection(const Command& c, const GteSums& s, const GteSeen& seen, co
 
 // Precise geometry wants to know where the vertex really is that ends up at the screen position `xy`.
 void tell_precision(const GteOp& op, const Command& c, const GteSums& s, const GteSeen& seen, const ScreenPlace& at, u32 xy) {
-    const i32 exact_x = i32(std::clamp<i64>(at.x, -0x10000000, 0x0FFFFFFF));
-    const i32 exact_y = i32(std::clamp<i64>(at.y, -0x10000000, 0x0FFFFFFF));
+    const i32 exact_x = gte_near_position(at.x), exact_y = gte_near_position(at.y);
     i32 x = exact_x, y = exact_y, kind = 0;
     if (!at.posed && pgxp_preserve_projection())
         kind = pgxp_project_precise(s.row[0], s.row[1], s.row[2], op.shift, seen.ir[0], seen.ir[1], i32(seen.depth), c.plane,
@@ -323,9 +322,7 @@ void gte_project_changed(CPUState* cpu, GteOp& op, int vertices) {
         }
         if (g_gte_replay) continue;
         if (g_pgxp_active) tell_precision(op, c, sums, seen, at, xy);
-        const bool inside = sx >= -1023 && sx <= 1022 && sy >= -1023 && sy <= 1022;
-        if (g_gte_correction && !g_gte_speculative && inside && pgxp_position_fallback())
-            gte_note_position(xy, i32(at.x), i32(at.y));
+        gte_note_position(xy, i32(at.x), i32(at.y));
     }
     const i64 cue = i64(i32(op.ctrl[DQA])) * quotient + i32(op.ctrl[DQB]);
     gte_check_mac0(op, cue);

@@ -47,12 +47,15 @@ inline GteSeen gte_see(GteOp& op, const GteSums& sums, u32 plane) {
     return v;
 }
 
-// Perspective transformation with all changes and notes; `caller`: where the guest function that asked returns to.
+// Perspective transformation with all changes and notes.
 void gte_project_changed(CPUState* cpu, GteOp& op, int vertices);
+// As on the console, but precise geometry learns the positions.
+void gte_project_followed(GteOp& op, int vertices);
+inline i32 gte_near_position(i64 pixels16) { return i32(std::clamp<i64>(pixels16, -0x10000000, 0x0FFFFFFF)); }
 
 // --- Notes for others, by place on the screen ---
 extern bool g_gte_correction;
-void gte_note_position(u32 sxy, i32 x, i32 y);
+void gte_note_position(u32 sxy, i32 x, i32 y); // does nothing unless it is wanted
 void gte_forget_positions();
 void gte_positions_checkpoint();
 bool gte_positions_rollback(); // false: some are lost

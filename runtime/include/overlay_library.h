@@ -96,7 +96,11 @@ enum { PSX_OVERLAY_ABI = 0x22 };
     CODE(psx_enter)                                                                                          \
     CODE(psx_store_oddly)                                                                                    \
     CODE(psx_run_as_function)                                                                                \
-    CODE(g_pgxp_active)
+    CODE(g_pgxp_active)                                                                                      \
+    CODE(g_pgxp_words)                                                                                       \
+    CODE(g_pgxp_registers)                                                                                   \
+    CODE(g_pgxp_watchers)                                                                                    \
+    CODE(pgxp_far_word)
 
 #define PSX_SLOT_NUMBER(name) SLOT_##name,
 enum { PSX_OVERLAY_SLOTS(PSX_SLOT_NUMBER, PSX_SLOT_NUMBER, PSX_SLOT_NUMBER) PSX_OVERLAY_SLOT_COUNT };

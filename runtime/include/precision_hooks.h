@@ -1,16 +1,56 @@
 /* Precise geometry as guest code meets it: after such an instruction, these calls carry noted positions along. Translated
- * code makes the first one, and the others where it only carries words around; what runs in the interpreter makes all.
- * Valid C. */
+ * code makes the first one, and follows words that it only carries around; what runs in the interpreter makes all that
+ * concern a noted word. Valid C. */
 #ifndef RUNTIME_PRECISION_HOOKS_H
 #define RUNTIME_PRECISION_HOOKS_H
 
-#include "runtime/include/cpu_state.h"
+#include "runtime/include/guest_memory.h"
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
-extern int g_pgxp_active; /* the calls are only of use while this is set */
+extern int g_pgxp_active; /* all of this is only of use, and only there, while this is set */
+
+/* Notes are numbered, so that a word which is only carried around takes no more than its number along. 0: none. */
+extern u32* g_pgxp_words;        /* of memory */
+extern u32 g_pgxp_registers[34]; /* of general registers, HI and LO */
+
+/* Who wants to know more than where noted words go. */
+enum {
+    PGXP_SEES_ALL = 1,    /* CPU mode, or a record of all stores: what has no note matters as well */
+    PGXP_SEES_CHANGES = 2 /* a checkpoint, which brings back what memory words had */
+};
+extern int g_pgxp_watchers;
+
+/* RAM, mods' memory and expansion; behind them the scratchpad. */
+enum { PGXP_RAM_WORDS = 0x440000, PGXP_SCRATCH_WORDS = 256 };
+u32* pgxp_far_word(u32 address);
+
+/* Where a memory word's number stands; null where there can't be any. */
+static inline u32* pgxp_word(u32 address) {
+    if (!(address & NOT_MAIN_RAM)) return g_pgxp_words + (address & g_psx_ram_mask) / 4;
+    if ((address & 0x1FFFFC00) == 0x1F800000)
+        return g_pgxp_words + PGXP_RAM_WORDS + address / 4 % PGXP_SCRATCH_WORDS;
+    return pgxp_far_word(address);
+}
+static inline int pgxp_word_is_noted(u32 address) {
+    const u32* word = pgxp_word(address);
+    return word && *word;
+}
+
+/* LW and SW as translated code makes them. The store is left to its hook when that returns 1. */
+static inline void pgxp_follow_load(u32 reg, u32 address) {
+    const u32* word = pgxp_word(address);
+    g_pgxp_registers[reg] = word ? *word : 0;
+}
+static inline int pgxp_follow_store(u32 reg, u32 address) {
+    u32* word;
+    if (g_pgxp_watchers) return 1;
+    word = pgxp_word(address);
+    if (word) *word = g_pgxp_registers[reg];
+    return 0;
+}
 
 /* SWC2: register `reg` of the geometry engine was stored at `address`. */
 void gte_precision_store_word(u32 address, u32 reg);

@@ -4,6 +4,9 @@
 // is a time. `clock` is what has to be added to the position of an op (its address divided by its size) to get the
 // cycle at which it begins; a load adds what it costs beyond its own cycle. Instructions in the shadow of a load are
 // free: how many, the load's op knows beforehand (free_slots), and they are taken off at the next load or jump.
+//
+// Precise geometry follows positions on their way through registers and memory. Few words are any, so each instruction
+// that carries words around looks whether this one is, and only then step.cpp runs it.
 #include "runtime/interpreter/interpreter_local.h"
 
 #include "runtime/core/cycle_scale.h"
@@ -37,6 +40,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     u8* const ram = g_psx_ram;
     const u32 ram_mask = g_psx_ram_mask;
     u64 limit = psx_stretch_begin();
+    const bool follows_positions = g_pgxp_active;
 
     const Op* op = nullptr;
     u64 clock = psx_cycle_count;
@@ -95,6 +99,13 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
 #define ODD do { if (in_slot) goto odd_slot; goto odd; } while (0)
 
+#define ASIDE_IF(is_noted) if (RARELY(follows_positions) && (is_noted)) { if (in_slot) goto odd_slot; goto run_ASIDE; }
+#define IS_NOTED(reg) g_pgxp_registers[reg]
+    // Of bits, the position's may stay while others beside it change.
+#define MOVE(value)                                                                                          \
+    ASIDE_IF(IS_NOTED(op->a) || IS_NOTED(op->b))                                                             \
+    r[op->c] = value;
+
     OPERATION(NOP, )
 
     // An overflow may be an exception.
@@ -106,12 +117,12 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(ADD, CHECKED(add, r[op->b]))
     OPERATION(SUB, CHECKED(sub, r[op->b]))
     OPERATION(ADDI, CHECKED(add, op->imm))
-    OPERATION(ADDU, r[op->c] = r[op->a] + r[op->b];)
+    OPERATION(ADDU, ASIDE_IF((!op->a && IS_NOTED(op->b)) || (!op->b && IS_NOTED(op->a))) r[op->c] = r[op->a] + r[op->b];)
     OPERATION(SUBU, r[op->c] = r[op->a] - r[op->b];)
-    OPERATION(AND, r[op->c] = r[op->a] & r[op->b];)
-    OPERATION(OR, r[op->c] = r[op->a] | r[op->b];)
-    OPERATION(XOR, r[op->c] = r[op->a] ^ r[op->b];)
-    OPERATION(NOR, r[op->c] = ~(r[op->a] | r[op->b]);)
+    OPERATION(AND, MOVE(r[op->a] & r[op->b]))
+    OPERATION(OR, MOVE(r[op->a] | r[op->b]))
+    OPERATION(XOR, MOVE(r[op->a] ^ r[op->b]))
+    OPERATION(NOR, MOVE(~(r[op->a] | r[op->b])))
     OPERATION(SLT, r[op->c] = (i32)r[op->a] < (i32)r[op->b];)
     OPERATION(SLTU, r[op->c] = r[op->a] < r[op->b];)
     OPERATION(SLLV, r[op->c] = r[op->b] << (r[op->a] & 31);)
@@ -120,9 +131,9 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     OPERATION(ADDIU, r[op->c] = r[op->a] + op->imm;)
     OPERATION(SLTI, r[op->c] = (i32)r[op->a] < (i32)op->imm;)
     OPERATION(SLTIU, r[op->c] = r[op->a] < op->imm;)
-    OPERATION(ANDI, r[op->c] = r[op->a] & op->imm;)
-    OPERATION(ORI, r[op->c] = r[op->a] | op->imm;)
-    OPERATION(XORI, r[op->c] = r[op->a] ^ op->imm;)
+    OPERATION(ANDI, MOVE(r[op->a] & op->imm))
+    OPERATION(ORI, MOVE(r[op->a] | op->imm))
+    OPERATION(XORI, MOVE(r[op->a] ^ op->imm))
     OPERATION(LUI, r[op->c] = op->imm;)
     OPERATION(SLL, r[op->c] = r[op->a] << op->imm;)
     OPERATION(SRL, r[op->c] = r[op->a] >> op->imm;)
@@ -136,8 +147,15 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     left = in_slot ? (u32)RAM_LATENCY : op->b;                                                               \
     free_from = POSITION(op) + 2;                                                                            \
     loaded = op->c
+#define FOLLOW_LOAD                                                                                          \
+    if (RARELY(follows_positions)) {                                                                         \
+        ASIDE_IF(pgxp_word_is_noted(at))                                                                     \
+        g_pgxp_registers[op->c] = 0;                                                                         \
+    }
+#define FOLLOW_STORE ASIDE_IF(IS_NOTED(op->b) || pgxp_word_is_noted(at))
 #define LOAD(type, aligned_to, ...)                                                                          \
     u32 at = r[op->a] + op->imm;                                                                             \
+    FOLLOW_LOAD                                                                                              \
     if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                    \
         if (in_slot) goto odd_slot;                                                                          \
         goto load_elsewhere;                                                                                 \
@@ -148,6 +166,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     r[op->c] = __VA_ARGS__;
 #define LOAD_PART(merge)                                                                                     \
     u32 at = r[op->a] + op->imm;                                                                             \
+    FOLLOW_LOAD                                                                                              \
     if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                        \
     u32 value;                                                                                               \
     memcpy(&value, ram + (at & ram_mask & ~3u), 4);                                                          \
@@ -172,6 +191,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     if (watch) interpreter_note_own_write(index);
 #define STORE(type, aligned_to)                                                                              \
     u32 at = r[op->a] + op->imm;                                                                             \
+    FOLLOW_STORE                                                                                             \
     if ((at & (NOT_MAIN_RAM | ((aligned_to) - 1))) || at >= 0xC0000000) {                                    \
         if (!memory_write_quietly(at, aligned_to, r[op->b])) ODD;                                            \
     } else {                                                                                                 \
@@ -180,6 +200,7 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
     }
 #define STORE_PART(merge)                                                                                    \
     u32 at = r[op->a] + op->imm;                                                                             \
+    FOLLOW_STORE                                                                                             \
     if ((at & NOT_MAIN_RAM) || at >= 0xC0000000) ODD;                                                        \
     u32 index = at & ram_mask & ~3u, old;                                                                    \
     memcpy(&old, ram + index, 4);                                                                            \
@@ -330,6 +351,7 @@ run_ASIDE: {
     bool transferred;
     target = interpreter_step_word(ctx, PC(op), block->words[op - block->ops], &transferred);
     if (transferred) return {target, Stop::BLOCK_END};
+    land_load_delay(ctx); // a load whose old value is looked at yet is odd
     if (!interpreter_can_run_fast(ctx, target)) return {target, Stop::ODD_INSTRUCTION};
     bool is_line_end = op->kind >= AT_LINE_END;
     ++op;

@@ -7,12 +7,15 @@ namespace {
 
 enum EngineRegister { IR0 = 8, SXY0 = 12, SXY1, SXY2, SXYP, MAC0 = 24, MAC1 };
 
-void push(const PGXPValue& latest) {
-    PGXPValue* gte = g_notes.reg.gte;
+void push(u32 latest) {
+    u32* gte = g_notes.reg.gte;
     gte[SXY0] = gte[SXY1];
     gte[SXY1] = gte[SXY2];
     gte[SXY2] = gte[SXYP] = latest;
 }
+
+// The one that was pushed last, to be completed.
+PGXPValue& pushed() { return g_notes.notes[g_notes.reg.gte[SXY2] % NOTES]; }
 
 // Positions inside the screen's limits may have been corrected by some pixels when projection is preserved.
 bool in_wide_window(i32 pixel) { return g_notes.preserve_projection && pixel >= -1023 && pixel <= 1022; }
@@ -22,24 +25,26 @@ bool in_wide_window(i32 pixel) { return g_notes.preserve_projection && pixel >= 
 void pgxp_gte_push_sxy(i32 x16, i32 y16, u16 depth, u32 sxy) {
     if (!g_pgxp_active) return;
     g_notes.stats.produced++;
-    const u16 flags = PGXP_X_VALID | PGXP_Y_VALID | (depth ? PGXP_Z_VALID : 0);
-    push({x16, y16, depth, flags, sxy, g_notes.now, {}});
+    PGXPValue& v = next_note();
+    v.x16 = x16;
+    v.y16 = y16;
+    v.z = depth;
+    v.flags = PGXP_X_VALID | PGXP_Y_VALID | (depth ? PGXP_Z_VALID : 0);
+    v.value = sxy;
+    v.generation = g_notes.now;
+    push(g_notes.latest);
 }
 
 void pgxp_gte_mark_unclamped(u32 depth) {
     if (!g_pgxp_active) return;
-    PGXPValue& latest = g_notes.reg.gte[SXY2];
-    latest.flags |= PGXP_UNCLAMPED;
-    latest.projection[2] = float(depth);
-    g_notes.reg.gte[SXYP] = latest;
+    pushed().flags |= PGXP_UNCLAMPED;
+    pushed().projection[2] = float(depth);
 }
 
 void pgxp_gte_set_projection(const float projection[4]) {
     if (!g_pgxp_active || !g_notes.projection_tracking) return;
-    PGXPValue& latest = g_notes.reg.gte[SXY2];
-    latest.flags |= PGXP_PROJECTION;
-    std::copy_n(projection, 4, latest.projection);
-    g_notes.reg.gte[SXYP] = latest;
+    pushed().flags |= PGXP_PROJECTION;
+    std::copy_n(projection, 4, pushed().projection);
 }
 
 int pgxp_project_precise(i64 mac1, i64 mac2, i64 mac3, int shift, int ir1, int ir2, int sz3, u32 plane, int ofx, int ofy,
@@ -71,10 +76,10 @@ int pgxp_ppp_accept(i32 x16, i32 y16, u32 sxy) {
     return ok;
 }
 
-void pgxp_gte_reg_written(u32 reg, u32 value) {
+void pgxp_gte_reg_written(u32 reg, u32) {
     if (g_notes.suppress || reg > 31) return;
-    if (reg == SXYP) return push(unknown(value));
-    g_notes.reg.gte[reg] = unknown(value);
+    if (reg == SXYP) return push(0);
+    g_notes.reg.gte[reg] = 0;
     if (reg == SXY2) g_notes.reg.gte[SXYP] = g_notes.reg.gte[SXY2];
 }
 
@@ -124,23 +129,23 @@ void pgxp_gte_mvmva(const PGXPMvmva* op) {
     const bool takes_part = g_notes.cpu_mode && op->matrix < 3 && op->translation != 2;
     if (takes_part) {
         for (int i = 0; i < 9; i++) {
-            matrix[i] = element(r.gtc[8 * op->matrix + u32(i) / 2], i & 1, op->operands[i]);
+            matrix[i] = element(note(r.gtc[8 * op->matrix + u32(i) / 2]), i & 1, op->operands[i]);
             precise |= matrix[i].precise;
         }
         for (u32 i = 0; i < 3; i++) {
             const i16 live = op->operands[9 + i];
-            vector[i] = op->vector == 3 ? number(r.gte_s[IR0 + 1 + i], r.gte[IR0 + 1 + i], live)
-                                        : element(r.gte[2 * op->vector + i / 2], i & 1, live);
+            vector[i] = op->vector == 3 ? number(r.gte_s[IR0 + 1 + i], note(r.gte[IR0 + 1 + i]), live)
+                                        : element(note(r.gte[2 * op->vector + i / 2]), i & 1, live);
             precise |= vector[i].precise;
             const u32 reg = (op->translation == 0 ? 5 : 13) + i;
             term[i] = {0, false};
-            if (op->translation < 2) term[i] = number(r.gtc_s[reg], r.gtc[reg], i32(op->terms[i] >> 12));
+            if (op->translation < 2)
+                term[i] = number(r.gtc_s[reg], note(r.gtc[reg]), i32(op->terms[i] >> 12));
             precise |= term[i].precise;
         }
     }
     for (u32 i = 0; i < 3; i++) {
-        r.gte[IR0 + 1 + i] = unknown(op->ir[i]);
-        r.gte[MAC1 + i] = unknown(op->mac[i]);
+        r.gte[IR0 + 1 + i] = r.gte[MAC1 + i] = 0;
         r.gte_s[IR0 + 1 + i] = r.gte_s[MAC1 + i] = {};
     }
     if (!precise) return;
@@ -166,7 +171,7 @@ int pgxp_gte_nclip_precise(const u32 sxy[3], i64* area) {
     if (!g_pgxp_active) return 0;
     i64 at[3][2];
     for (int i = 0; i < 3; i++) {
-        const PGXPValue& v = g_notes.reg.gte[SXY0 + i];
+        const PGXPValue& v = note(g_notes.reg.gte[SXY0 + i]);
         constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
         if (!is_current(v) || (v.flags & BOTH) != BOTH || v.value != sxy[i]) return 0;
         const bool beyond = g_notes.preserve_projection && (v.flags & PGXP_UNCLAMPED);
@@ -186,7 +191,7 @@ int pgxp_gte_nclip_precise(const u32 sxy[3], i64* area) {
 int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16) {
     constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
     if (index > 3) return 0;
-    const PGXPValue& v = g_notes.reg.gte[SXY0 + index];
+    const PGXPValue& v = note(g_notes.reg.gte[SXY0 + index]);
     if (!is_current(v) || (v.flags & BOTH) != BOTH || (check && v.value != value)) return 0;
     *x16 = v.x16;
     *y16 = v.y16;
@@ -194,42 +199,40 @@ int pgxp_get_gte_sxy_checked(u32 index, u32 value, int check, i32* x16, i32* y16
 }
 int pgxp_get_gte_sxy(u32 index, i32* x16, i32* y16) { return pgxp_get_gte_sxy_checked(index, 0, 0, x16, y16); }
 
-static int copy_projection(const PGXPValue* v, u32 value, float out[4]) {
+static int copy_projection(const PGXPValue& v, u32 value, float out[4]) {
     constexpr u16 WHOLE = PGXP_X_VALID | PGXP_Y_VALID | PGXP_PROJECTION;
-    if (!g_notes.enabled || !g_notes.projection_tracking || !v) return 0;
-    if (!is_current(*v) || v->value != value || (v->flags & WHOLE) != WHOLE) return 0;
-    std::copy_n(v->projection, 4, out);
+    if (!g_notes.enabled || !g_notes.projection_tracking) return 0;
+    if (!is_current(v) || v.value != value || (v.flags & WHOLE) != WHOLE) return 0;
+    std::copy_n(v.projection, 4, out);
     return 1;
 }
 int pgxp_get_gte_projection(u32 index, u32 value, float out[4]) {
-    return copy_projection(index < 4 ? &g_notes.reg.gte[SXY0 + index] : nullptr, value, out);
+    return copy_projection(note(index < 4 ? g_notes.reg.gte[SXY0 + index] : 0), value, out);
 }
 int pgxp_load_projection(u32 address, u32 word, float out[4]) { return copy_projection(note_at(address), word, out); }
 
 // --- Through memory ---
 
 void pgxp_store_gte_reg(u32 address, u32 reg) {
-    if (!g_pgxp_active || reg > 31 || !is_current(g_notes.reg.gte[reg])) return;
-    PGXPValue* note = note_to_change(address);
-    if (!note) return;
-    g_notes.stats.swc2_stores++;
-    *note = g_notes.reg.gte[reg];
+    u32* word = g_pgxp_active && reg <= 31 ? pgxp_word(address) : nullptr;
+    if (!word) return;
+    g_notes.stats.swc2_stores += g_notes.reg.gte[reg] != 0;
+    set_word(word, g_notes.reg.gte[reg]);
 }
 
 int pgxp_store_flagged_gte_sxy(u32 address, u32 reg, u32 live, u32 stored) {
     if (!g_pgxp_active || reg < SXY0 || reg > SXYP || (address & 3) || ((live ^ stored) & 0x07FF07FF)) return 0;
-    PGXPValue v = g_notes.reg.gte[reg];
+    PGXPValue v = note(g_notes.reg.gte[reg]);
     constexpr u16 WHOLE = PGXP_X_VALID | PGXP_Y_VALID | PGXP_Z_VALID;
     if (!is_current(v) || v.value != live || !v.z || (v.flags & WHOLE) != WHOLE) return 0;
     const i64 x = v.x16 + i64(half_of(stored, 0) - half_of(live, 0)) * PIXEL;
     const i64 y = v.y16 + i64(half_of(stored, 1) - half_of(live, 1)) * PIXEL;
-    if (x != i32(x) || y != i32(y)) return 0;
-    PGXPValue* note = note_to_change(address);
-    if (!note) return 0;
+    u32* word = pgxp_word(address);
+    if (x != i32(x) || y != i32(y) || !word) return 0;
     v.x16 = i32(x);
     v.y16 = i32(y);
     v.value = stored;
-    *note = v;
+    set_word(word, new_note(v));
     return 1;
 }
 
@@ -237,20 +240,21 @@ int pgxp_load_precise_word(u32 address, u32 live, i32* x16, i32* y16, u16* depth
     if (!g_notes.enabled) return 0;
     PGXPStats& stats = g_notes.stats;
     stats.word_lookups++;
-    const PGXPValue* note = note_at(address);
+    const PGXPValue& v = note_at(address);
     constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
     const auto miss = [&](u64& counter, u8 kind) {
         counter++;
-        note_miss(kind, address, live, note);
+        note_miss(kind, address, live, v);
         return 0;
     };
-    if (!note || !is_current(*note)) return miss(stats.word_untracked, 1);
-    if (note->value != live) return miss(stats.word_mismatch, 2);
-    if ((note->flags & BOTH) != BOTH) return miss(stats.word_partial, 3);
-    *x16 = note->x16;
-    *y16 = note->y16;
-    *depth = note->flags & PGXP_Z_VALID ? note->z : 0;
+    if (!is_current(v)) return miss(stats.word_untracked, 1);
+    if (v.value != live) return miss(stats.word_mismatch, 2);
+    if ((v.flags & BOTH) != BOTH) return miss(stats.word_partial, 3);
+    *x16 = v.x16;
+    *y16 = v.y16;
+    *depth = v.flags & PGXP_Z_VALID ? v.z : 0;
     if (!*depth) return miss(stats.word_no_z, 4);
     stats.word_hit++;
+    keep_in_use(pgxp_word(address));
     return 1;
 }

@@ -20,6 +20,17 @@ bool covers_word(Instruction i, u32 address) {
     return true;
 }
 
+const PGXPValue& register_note(u32 reg) { return note(g_pgxp_registers[reg]); }
+
+// The number of a register's note, which goes when nothing of its word is left: nobody tells of all arithmetic.
+u32 number_of(u32 reg, u32 live) {
+    u32& number = g_pgxp_registers[reg];
+    const PGXPValue& v = note(number);
+    const u32 changed = v.value ^ live;
+    if (!is_current(v) || ((changed & 0xFFFF) && changed >> 16)) number = 0;
+    return number;
+}
+
 // A register's number, with its fraction when that is known.
 struct Operand {
     double value;
@@ -28,7 +39,7 @@ struct Operand {
 Operand operand(u32 reg, u32 live) {
     const PGXPScalar& scalar = g_notes.reg.gpr_s[reg];
     if (is_current(scalar, live)) return {scalar.exact, true};
-    const PGXPValue& v = g_notes.reg.gpr[reg];
+    const PGXPValue& v = register_note(reg);
     const bool is_short = live <= 0xFFFF || i32(live) == i16(live);
     if (is_short && has_half(v, live, 0) && has_half(v, live, 1) && v.value == live && v.y16 >> 16 == half_of(live, 1))
         return {double(v.x16) / PIXEL + (live >= 0x8000 && live <= 0xFFFF ? 65536 : 0), true};
@@ -115,12 +126,6 @@ PGXPValue shift_halves(const PGXPValue& from, u32 live, bool left, u32 result) {
     return v;
 }
 
-PGXPValue moved(PGXPValue v, u32 result) {
-    if (!is_current(v)) return unknown(result);
-    follow_word(v, result);
-    return v;
-}
-
 // --- Scalars ---
 
 std::optional<double> sum(u32 reg_a, u32 a, u32 reg_b, u32 b, bool subtract, u32 result) {
@@ -137,33 +142,36 @@ std::optional<double> shifted(u32 reg, u32 live, u32 by, bool left, bool arithme
     return std::ldexp(p.value, left ? int(by) : -int(by));
 }
 
-// Moves, masks and constants; the rest only matters in CPU mode.
+// The register whose whole word the instruction hands on; 0: none.
+u32 moved_register(Instruction i) {
+    const u32 op = i.opcode(), f = i.function();
+    if (op == OP_ADDI || op == OP_ADDIU) return i.immediate() ? 0 : i.rs();
+    if (op != OP_SPECIAL) return 0;
+    if (f == FN_SUB || f == FN_SUBU) return i.rt() ? 0 : i.rs();
+    const bool can_move = f == FN_ADD || f == FN_ADDU || f == FN_OR;
+    return !can_move || (i.rs() && i.rt()) ? 0 : i.rs() | i.rt();
+}
+
+// Masks and constants; the rest only matters in CPU mode.
 bool keeps_halves(Instruction i) {
     const u32 op = i.opcode(), f = i.function();
-    if (op == OP_ADDI || op == OP_ADDIU) return i.immediate() == 0;
-    if (op != OP_SPECIAL) return op >= OP_ANDI && op <= OP_LUI;
-    if (f >= FN_ADD && f <= FN_SUBU) return !i.rt() || !i.rs();
-    return f >= FN_AND && f <= FN_NOR;
+    return op == OP_SPECIAL ? f >= FN_AND && f <= FN_NOR : op >= OP_ANDI && op <= OP_LUI;
 }
 
 struct Outcome {
-    PGXPValue note;
+    u32 note;
     std::optional<double> exact;
 };
 
 Outcome shift(Instruction i, u32 result, u32 value, u32 amount) {
     const u32 f = i.function(), by = amount & 31;
     const bool left = f == FN_SLL || f == FN_SLLV, arithmetic = f == FN_SRA || f == FN_SRAV;
-    const PGXPValue& from = g_notes.reg.gpr[i.rt()];
-    if (!g_notes.cpu_mode) return {unknown(result), {}};
-    const PGXPValue note = by == 16 ? shift_halves(from, value, left, result) : unknown(result);
+    const u32 note = by == 16 ? new_note(shift_halves(register_note(i.rt()), value, left, result)) : 0;
     return {note, shifted(i.rt(), value, by, left, arithmetic, result)};
 }
 
 Outcome special(Instruction i, u32 result, u32 a, u32 b) {
-    const RegisterNotes& r = g_notes.reg;
-    const PGXPValue &rs = r.gpr[i.rs()], &rt = r.gpr[i.rt()];
-    const bool cpu = g_notes.cpu_mode;
+    const PGXPValue &rs = register_note(i.rs()), &rt = register_note(i.rt());
     switch (i.function()) {
     case FN_SLL:
     case FN_SRL:
@@ -174,93 +182,88 @@ Outcome special(Instruction i, u32 result, u32 a, u32 b) {
     case FN_MFHI:
     case FN_MFLO: {
         const int from = i.function() == FN_MFHI ? PGXP_HI : PGXP_LO;
-        if (!cpu) break;
-        std::optional<double> exact;
-        if (is_current(r.gpr_s[from], result)) exact = r.gpr_s[from].exact;
-        return {moved(r.gpr[from], result), exact};
+        const PGXPScalar& scalar = g_notes.reg.gpr_s[from];
+        return {g_pgxp_registers[from],
+                is_current(scalar, result) ? std::optional(scalar.exact) : std::nullopt};
     }
     case FN_ADD:
     case FN_ADDU:
     case FN_SUB:
     case FN_SUBU: {
         const bool subtract = i.function() == FN_SUB || i.function() == FN_SUBU;
-        std::optional<double> exact;
-        if (cpu) exact = sum(i.rs(), a, i.rt(), b, subtract, result);
-        if (!i.rt()) return {moved(rs, result), exact};
-        if (!i.rs() && !subtract) return {moved(rt, result), exact};
-        return {cpu ? add_words(rs, a, rt, b, subtract, result) : unknown(result), exact};
+        return {new_note(add_words(rs, a, rt, b, subtract, result)),
+                sum(i.rs(), a, i.rt(), b, subtract, result)};
     }
-    case FN_OR:
-        if (!i.rt()) return {moved(rs, result), {}};
-        if (!i.rs()) return {moved(rt, result), {}};
-        [[fallthrough]];
     case FN_AND:
+    case FN_OR:
     case FN_XOR:
-    case FN_NOR: return {combine(rs, a, &rt, b, result), {}};
+    case FN_NOR: return {new_note(combine(rs, a, &rt, b, result)), {}};
     }
-    return {unknown(result), {}};
+    return {};
 }
 
 Outcome with_immediate(Instruction i, u32 result, u32 a) {
-    const PGXPValue& rs = g_notes.reg.gpr[i.rs()];
+    const PGXPValue& rs = register_note(i.rs());
     switch (i.opcode()) {
     case OP_ADDI:
     case OP_ADDIU: {
         const i32 immediate = i32(i.signed_immediate());
-        std::optional<double> exact;
-        if (g_notes.cpu_mode && result == a + u32(immediate)) {
-            const Operand p = operand(i.rs(), a);
-            if (p.precise) exact = p.value + immediate;
-        }
-        if (!immediate) return {moved(rs, result), exact};
-        return {g_notes.cpu_mode ? add_immediate(rs, a, immediate, result) : unknown(result), exact};
+        const Operand p = operand(i.rs(), a);
+        const bool is_exact = p.precise && result == a + u32(immediate);
+        return {new_note(add_immediate(rs, a, immediate, result)),
+                is_exact ? std::optional(p.value + immediate) : std::nullopt};
     }
     case OP_LUI: {
         PGXPValue v = unknown(result);
         set_half(v, 0, 0, false);
         set_half(v, 1, half_of(result, 1) * PIXEL, false);
-        return {v, {}};
+        return {new_note(v), {}};
     }
     case OP_ANDI:
     case OP_ORI:
     case OP_XORI: {
         PGXPValue v = combine(rs, a, nullptr, 0, result);
         if (i.opcode() == OP_ORI && !(a & 0xFFFF) && !(v.flags & PGXP_X_VALID)) set_half(v, 0, half_of(result, 0) * PIXEL, false);
-        return {v, {}};
+        return {new_note(v), {}};
     }
     }
-    return {unknown(result), {}};
+    return {};
 }
 
 } // namespace
 
 // --- Loads and stores ---
 
-void psx_pgxp_load(CPUState*, u32 word, u32 address, u32 value) {
-    const Instruction i = {word};
-    const u32 rt = i.rt();
+// The note's number, unless it is worth nothing any more.
+static u32 still_current(u32 number) { return is_current(note(number)) ? number : 0; }
+
+static u32 loaded_half(u32 address, u32 value) {
+    PGXPValue v = unknown(value);
+    set_half(v, 1, half_of(value, 1) * PIXEL, false);
+    const int side = address >> 1 & 1;
+    const PGXPValue& from = note_at(address);
+    if (has_half(from, value << 16 * side, side))
+        set_half(v, 0, precise_half(from, side), from.flags & HALF_LOOSE[side]);
+    return new_note(v);
+}
+
+void psx_pgxp_load(CPUState*, u32 instruction, u32 address, u32 value) {
+    const Instruction i = {instruction};
+    const u32 rt = i.rt(), op = i.opcode();
     if (!g_pgxp_active || !rt) return;
-    RegisterNotes& r = g_notes.reg;
-    r.gpr_s[rt].generation = 0;
-    PGXPValue& to = r.gpr[rt];
-    to = unknown(value);
-    switch (i.opcode()) {
-    case OP_LB:
-    case OP_LBU: return;
-    case OP_LH:
-    case OP_LHU: {
-        set_half(to, 1, half_of(value, 1) * PIXEL, false);
-        const int side = address >> 1 & 1;
-        const PGXPValue* note = note_at(address);
-        if (note && has_half(*note, value << 16 * side, side)) set_half(to, 0, precise_half(*note, side), note->flags & HALF_LOOSE[side]);
+    u32* word = pgxp_word(address);
+    if (g_pgxp_watchers & PGXP_SEES_ALL) {
+        g_notes.reg.gpr_s[rt].generation = 0;
+    } else if (!word || !*word) {
+        g_pgxp_registers[rt] = 0;
         return;
     }
-    }
-    if (!covers_word(i, address)) return;
-    PGXPValue* note = note_to_change(address);
-    if (!note || !is_current(*note)) return;
-    follow_word(*note, value);
-    to = *note;
+    u32 number = 0;
+    if (op == OP_LH || op == OP_LHU)
+        number = loaded_half(address, value);
+    else if (word && op != OP_LB && op != OP_LBU && covers_word(i, address))
+        set_word(word, number = still_current(*word));
+    g_pgxp_registers[rt] = number;
 }
 
 static void forget_half(PGXPValue& note, int side) {
@@ -268,96 +271,106 @@ static void forget_half(PGXPValue& note, int side) {
     note.flags &= u16(~(HALF_VALID[side] | HALF_LOOSE[side] | PGXP_Z_VALID | PGXP_PROJECTION | PGXP_UNCLAMPED));
 }
 
-static void store_half(PGXPValue& note, int side, u32 value, const PGXPValue& from, const PGXPScalar& scalar) {
+static u32 with_byte(PGXPValue v, u32 address, u32 value) {
+    const u32 shift = 8 * (address & 3);
+    if (!is_current(v)) return 0;
+    v.value = (v.value & ~(0xFFu << shift)) | (value & 0xFF) << shift;
+    forget_half(v, address >> 1 & 1);
+    return new_note(v);
+}
+
+static u32 with_half(PGXPValue v, u32 address, u32 value, u32 reg) {
+    const int side = address >> 1 & 1;
     const u32 shift = 16 * u32(side), half = (value & 0xFFFF) << shift;
-    if (is_current(note)) {
-        note.value = (note.value & ~(0xFFFFu << shift)) | half;
-        forget_half(note, side);
+    if (is_current(v)) {
+        v.value = (v.value & ~(0xFFFFu << shift)) | half;
+        forget_half(v, side);
     } else {
-        note = unknown(half);
+        v = unknown(half);
     }
     const i32 pixel = i16(value);
+    const PGXPValue& from = note(g_pgxp_registers[reg]);
+    const PGXPScalar& scalar = g_notes.reg.gpr_s[reg];
     if (g_notes.cpu_mode && scalar.generation == g_notes.now && u16(scalar.raw) == u16(value) &&
         scalar.exact > pixel - 1 && scalar.exact < pixel + 2)
-        return set_half(note, side, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
-    if (has_half(from, value, 0)) set_half(note, side, from.x16, from.flags & PGXP_X_LOOSE);
+        set_half(v, side, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
+    else if (has_half(from, value, 0))
+        set_half(v, side, from.x16, from.flags & PGXP_X_LOOSE);
+    return new_note(v);
 }
 
-static void store_whole(PGXPValue& note, u32 value, PGXPValue& from, const PGXPScalar& scalar, u32 reg) {
-    if (reg && is_current(from)) {
-        follow_word(from, value);
-        note = from;
-    } else {
-        note = unknown(value);
-    }
+static u32 whole_word(u32 value, u32 reg) {
     const i32 pixel = i32(value);
-    if (!g_notes.cpu_mode || !is_current(scalar, value) || pixel != i16(value)) return;
-    if (scalar.exact <= pixel - 1 || scalar.exact >= pixel + 2) return;
-    note = unknown(value);
-    set_half(note, 0, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
-    set_half(note, 1, half_of(value, 1) * PIXEL, false);
+    const PGXPScalar& scalar = g_notes.reg.gpr_s[reg];
+    const bool has_fraction = g_notes.cpu_mode && is_current(scalar, value) && pixel == i16(value) &&
+                              scalar.exact > pixel - 1 && scalar.exact < pixel + 2;
+    if (!has_fraction) return number_of(reg, value);
+    PGXPValue v = unknown(value);
+    set_half(v, 0, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
+    set_half(v, 1, half_of(value, 1) * PIXEL, false);
+    return new_note(v);
 }
 
-void psx_pgxp_store(CPUState*, u32 word, u32 address, u32 value) {
-    if (!g_pgxp_active) return;
-    const Instruction i = {word};
-    PGXPValue* note = note_to_change(address);
-    if (!note) return;
-    PGXPValue& from = g_notes.reg.gpr[i.rt()];
-    const PGXPScalar& scalar = g_notes.reg.gpr_s[i.rt()];
-    const PGXPValue before = from;
-    const int side = address >> 1 & 1;
-    if (i.opcode() == OP_SB) {
-        if (!is_current(*note)) return;
-        const u32 shift = 8 * (address & 3);
-        note->value = (note->value & ~(0xFFu << shift)) | (value & 0xFF) << shift;
-        return forget_half(*note, side);
+void psx_pgxp_store(CPUState*, u32 instruction, u32 address, u32 value) {
+    const Instruction i = {instruction};
+    const u32 rt = i.rt(), op = i.opcode();
+    u32* word = g_pgxp_active ? pgxp_word(address) : nullptr;
+    if (!word) return;
+    if (!(g_pgxp_watchers & PGXP_SEES_ALL)) {
+        if (!*word && !g_pgxp_registers[rt]) return;
+        if (op == OP_SW) return set_word(word, number_of(rt, value));
     }
-    if (!covers_word(i, address)) {
-        note->generation = 0;
-        return;
-    }
-    if (i.opcode() == OP_SH)
-        store_half(*note, side, value, from, scalar);
+    if (op == OP_SB) return set_word(word, with_byte(note(*word), address, value));
+    if (!covers_word(i, address)) return set_word(word, 0);
+    if (op == OP_SH)
+        set_word(word, with_half(note(*word), address, value, rt));
     else
-        store_whole(*note, value, from, scalar, i.rt());
-    note_store(i.opcode() == OP_SH ? OP_SH : OP_SW, i.rt(), &before, address, value, *note);
+        set_word(word, g_pgxp_registers[rt] = whole_word(value, rt));
+    if (g_notes.is_recorded)
+        note_store(op == OP_SH ? OP_SH : OP_SW, rt, note(g_pgxp_registers[rt]), address, value, note(*word));
 }
 
 // --- Registers ---
 
-void psx_pgxp_alu(CPUState*, u32 word, u32 result, u32 a, u32 b) {
+void psx_pgxp_alu(CPUState*, u32 instruction, u32 result, u32 a, u32 b) {
     if (!g_pgxp_active) return;
-    const Instruction i = {word};
-    RegisterNotes& r = g_notes.reg;
-    const bool is_special = i.opcode() == OP_SPECIAL;
+    const Instruction i = {instruction};
+    PGXPScalar* scalars = g_notes.reg.gpr_s;
+    const bool is_special = i.opcode() == OP_SPECIAL, cpu = g_notes.cpu_mode;
     if (is_special && (i.function() == FN_MTHI || i.function() == FN_MTLO)) {
         const int to = i.function() == FN_MTHI ? PGXP_HI : PGXP_LO;
-        r.gpr[to] = g_notes.cpu_mode ? moved(r.gpr[i.rs()], result) : unknown(result);
-        r.gpr_s[to] = g_notes.cpu_mode ? r.gpr_s[i.rs()] : PGXPScalar{};
+        g_pgxp_registers[to] = cpu ? g_pgxp_registers[i.rs()] : 0;
+        scalars[to] = cpu ? scalars[i.rs()] : PGXPScalar{};
         return;
     }
-    const u32 to = is_special ? i.rd() : i.rt();
+    const u32 to = is_special ? i.rd() : i.rt(), from = moved_register(i);
     if (!to) return;
-    if (!g_notes.cpu_mode && !keeps_halves(i)) {
-        r.gpr[to].generation = r.gpr_s[to].generation = 0;
+    if (from) {
+        g_pgxp_registers[to] = number_of(from, result);
+        if (!cpu) return;
+        const Operand p = operand(from, result);
+        scalars[to] = p.precise ? PGXPScalar{p.value, result, g_notes.now} : PGXPScalar{};
         return;
     }
-    const Outcome outcome = is_special ? special(i, result, a, b) : with_immediate(i, result, a);
-    r.gpr[to] = outcome.note;
-    r.gpr_s[to] = outcome.exact ? PGXPScalar{*outcome.exact, result, g_notes.now} : PGXPScalar{};
+    // Without CPU mode only what came from the geometry engine counts, no constants.
+    const bool is_followed =
+        cpu || (keeps_halves(i) && (number_of(i.rs(), a) | (is_special ? number_of(i.rt(), b) : 0)));
+    const Outcome outcome = !is_followed ? Outcome{}
+                            : is_special ? special(i, result, a, b)
+                                         : with_immediate(i, result, a);
+    g_pgxp_registers[to] = outcome.note;
+    if (cpu) scalars[to] = outcome.exact ? PGXPScalar{*outcome.exact, result, g_notes.now} : PGXPScalar{};
 }
 
-void psx_pgxp_muldiv(CPUState*, u32 word, u32 hi, u32 lo, u32 a, u32 b) {
-    if (!g_pgxp_active) return;
+void psx_pgxp_muldiv(CPUState*, u32 word, u32, u32 lo, u32 a, u32 b) {
+    if (!g_pgxp_active || !g_notes.cpu_mode) return;
     const Instruction i = {word};
     RegisterNotes& r = g_notes.reg;
     const Operand p = operand(i.rs(), a), q = operand(i.rt(), b);
-    r.gpr[PGXP_HI] = unknown(hi);
-    r.gpr[PGXP_LO] = unknown(lo);
+    g_pgxp_registers[PGXP_HI] = g_pgxp_registers[PGXP_LO] = 0;
     r.gpr_s[PGXP_HI] = r.gpr_s[PGXP_LO] = {};
     const bool is_unsigned = i.function() == FN_MULTU || i.function() == FN_DIVU;
-    if (!g_notes.cpu_mode || (!p.precise && !q.precise) || (is_unsigned && (i32(a) < 0 || i32(b) < 0))) return;
+    if ((!p.precise && !q.precise) || (is_unsigned && (i32(a) < 0 || i32(b) < 0))) return;
     if (i.function() == FN_MULT || i.function() == FN_MULTU) {
         if (i64(i32(a)) * i32(b) == i32(lo)) r.gpr_s[PGXP_LO] = {p.value * q.value, lo, g_notes.now};
         return;
@@ -368,45 +381,41 @@ void psx_pgxp_muldiv(CPUState*, u32 word, u32 hi, u32 lo, u32 a, u32 b) {
 
 // --- To and from the geometry engine ---
 
-static void load_engine(u32 reg, const PGXPValue& note) {
+static void load_engine(u32 reg, u32 number) {
     RegisterNotes& r = g_notes.reg;
-    r.gte[reg] = note;
+    r.gte[reg] = number;
     r.gte_s[reg].generation = 0;
-    if (reg == 14) r.gte[15] = r.gte[14]; // the latest position answers to both
-    if (reg == 15) r.gte[14] = r.gte[15];
+    if (reg == 14) r.gte[15] = number; // the latest position answers to both
+    if (reg == 15) r.gte[14] = number;
 }
 
-void psx_pgxp_cop2(CPUState*, u32 word, u32 value, u32 address) {
+void psx_pgxp_cop2(CPUState*, u32 instruction, u32 value, u32 address) {
     if (!g_pgxp_active) return;
-    const Instruction i = {word};
+    const Instruction i = {instruction};
     RegisterNotes& r = g_notes.reg;
-    if (i.opcode() == OP_LWC2) {
-        PGXPValue* note = note_to_change(address);
-        if (note && is_current(*note)) follow_word(*note, value);
-        return load_engine(i.rt(), note && is_current(*note) ? *note : unknown(value));
-    }
-    if (i.opcode() == OP_SWC2) {
-        PGXPValue* note = note_to_change(address);
-        if (!note) return;
-        const PGXPValue before = r.gte[i.rt()];
-        *note = moved(before, value);
-        return note_store(OP_SWC2, i.rt(), &before, address, value, *note);
-    }
-    const bool is_control = i.rs() & 2, is_write = i.rs() & 4, cpu = g_notes.cpu_mode;
     const u32 rt = i.rt(), rd = i.rd();
-    PGXPValue& engine = is_control ? r.gtc[rd] : r.gte[rd];
+    if (i.opcode() == OP_LWC2 || i.opcode() == OP_SWC2) {
+        u32* word = pgxp_word(address);
+        if (i.opcode() == OP_LWC2) return load_engine(rt, word ? still_current(*word) : 0);
+        if (!word) return;
+        set_word(word, r.gte[rt]);
+        if (g_notes.is_recorded) note_store(OP_SWC2, rt, note(r.gte[rt]), address, value, note(*word));
+        return;
+    }
+    const bool is_control = i.rs() & 2, is_write = i.rs() & 4, cpu = g_notes.cpu_mode,
+               counts = cpu || !is_control;
     PGXPScalar& scalar = is_control ? r.gtc_s[rd] : r.gte_s[rd];
     if (!is_write) {
         if (!rt) return;
-        r.gpr[rt] = is_control && !cpu ? unknown(value) : moved(engine, value);
-        r.gpr_s[rt] = cpu && is_current(scalar, value) ? scalar : PGXPScalar{};
+        g_pgxp_registers[rt] = counts ? (is_control ? r.gtc : r.gte)[rd] : 0;
+        if (cpu) r.gpr_s[rt] = is_current(scalar, value) ? scalar : PGXPScalar{};
         return;
     }
-    const PGXPValue note = rt && (cpu || !is_control) ? moved(r.gpr[rt], value) : unknown(value);
+    const u32 number = counts ? g_pgxp_registers[rt] : 0;
     if (is_control)
-        engine = note;
+        r.gtc[rd] = number;
     else
-        load_engine(rd, note);
+        load_engine(rd, number);
     const bool keeps_fraction = is_control || (rd >= 8 && rd <= 11 && i32(value) == i16(value));
     scalar = cpu && keeps_fraction && is_current(r.gpr_s[rt], value) ? r.gpr_s[rt] : PGXPScalar{};
 }

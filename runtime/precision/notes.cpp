@@ -1,7 +1,6 @@
 // The notes themselves: where they lie, how they age, how a checkpoint brings them back.
 #include "runtime/precision/precision_local.h"
 
-#include "runtime/include/guest_memory.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -10,30 +9,14 @@
 #include <vector>
 
 PrecisionNotes g_notes;
-int g_pgxp_active;
+int g_pgxp_active, g_pgxp_watchers;
+u32 *g_pgxp_words, g_pgxp_registers[34];
 
-// --- Memory ---
-
-PGXPValue* note_at(u32 address) {
-    PrecisionNotes& n = g_notes;
-    if (!n.ram) return nullptr;
+extern "C" u32* pgxp_far_word(u32 address) {
     const u32 at = address & 0x1FFFFFFF;
-    if (at < 0x800000) return n.ram + (at & g_psx_ram_mask) / 4;
-    if (at < 0x1000000) return n.ram + 0x200000 + (at - 0x800000) / 4;
-    if (at >= 0x1F000000 && at < 0x1F100000) return n.ram + 0x400000 + (at - 0x1F000000) / 4;
-    if ((at & ~0x3FFu) == 0x1F800000) return n.scratch + (at / 4) % SCRATCH_SLOTS;
+    if (at >= 0x800000 && at < 0x1000000) return g_pgxp_words + 0x200000 + (at - 0x800000) / 4;
+    if (at >= 0x1F000000 && at < 0x1F100000) return g_pgxp_words + 0x400000 + (at - 0x1F000000) / 4;
     return nullptr;
-}
-
-void follow_word(PGXPValue& v, u32 word) {
-    if (word == v.value) return;
-    u16 lost = PGXP_PROJECTION | PGXP_UNCLAMPED;
-    if ((v.flags & PGXP_X_VALID) && half_of(word, 0) != half_of(v.value, 0))
-        lost |= PGXP_X_VALID | PGXP_Z_VALID | PGXP_X_LOOSE;
-    if ((v.flags & PGXP_Y_VALID) && half_of(word, 1) != half_of(v.value, 1))
-        lost |= PGXP_Y_VALID | PGXP_Z_VALID | PGXP_Y_LOOSE;
-    v.flags &= u16(~lost);
-    v.value = word;
 }
 
 // --- Checkpoints ---
@@ -41,15 +24,13 @@ void follow_word(PGXPValue& v, u32 word) {
 namespace {
 
 struct Undo {
-    PGXPValue* note;
-    u32 slot;
-    PGXPValue before;
+    u32 *word, before;
 };
 
 struct Checkpoint {
-    std::vector<bool> kept; // slots that the log has already
     std::vector<Undo> log;
-    PGXPValue* ram;
+    const u32* words;
+    u32 gpr[34];
     RegisterNotes reg;
     u32 now;
     int suppress;
@@ -65,55 +46,40 @@ void step_generation() {
     }
     if (++n.now) return;
     if (n.checkpoint_depth) s_checkpoint.lossy = true;
-    if (n.ram) std::fill_n(n.ram, RAM_SLOTS, PGXPValue{});
-    std::fill_n(n.scratch, SCRATCH_SLOTS, PGXPValue{});
+    if (n.notes) std::fill_n(n.notes, NOTES, PGXPValue{});
     n.reg = {};
     n.now = 1;
 }
 
 void update_activity() { g_pgxp_active = g_notes.enabled && !g_notes.suppress; }
 
-bool keep_for_rollback(PGXPValue* note) {
-    PrecisionNotes& n = g_notes;
-    Checkpoint& c = s_checkpoint;
-    if (!n.checkpoint_depth) return true;
-    if (c.lossy || c.ram != n.ram) return !(c.lossy = true);
-    const bool in_scratch = note >= n.scratch && note < n.scratch + SCRATCH_SLOTS;
-    const u32 slot = in_scratch ? RAM_SLOTS + u32(note - n.scratch) : u32(note - n.ram);
-    if (c.kept[slot]) return true;
-    try {
-        c.log.push_back({note, slot, *note});
-    } catch (const std::bad_alloc&) {
-        return !(c.lossy = true);
-    }
-    c.kept[slot] = true;
-    return true;
-}
-
 bool allocate_notes() {
-    if (!g_notes.ram) g_notes.ram = static_cast<PGXPValue*>(calloc(RAM_SLOTS, sizeof(PGXPValue)));
-    return g_notes.ram != nullptr;
+    if (!g_notes.notes) g_notes.notes = static_cast<PGXPValue*>(calloc(NOTES, sizeof(PGXPValue)));
+    if (!g_pgxp_words)
+        g_pgxp_words = static_cast<u32*>(calloc(PGXP_RAM_WORDS + PGXP_SCRATCH_WORDS, sizeof(u32)));
+    return g_notes.notes && g_pgxp_words;
 }
 
 } // namespace
 
-PGXPValue* note_to_change(u32 address) {
-    PGXPValue* note = note_at(address);
-    if (note) keep_for_rollback(note);
-    return note;
+void keep_for_rollback(u32* word) {
+    Checkpoint& c = s_checkpoint;
+    if (c.lossy || c.words != g_pgxp_words) return void(c.lossy = true);
+    try {
+        c.log.push_back({word, *word});
+    } catch (const std::bad_alloc&) {
+        c.lossy = true;
+    }
 }
 
 void pgxp_checkpoint_begin() {
     PrecisionNotes& n = g_notes;
     if (n.checkpoint_depth++) return;
+    update_watchers();
     Checkpoint& c = s_checkpoint;
     c.log.clear();
-    try {
-        c.kept.resize(RAM_SLOTS + SCRATCH_SLOTS);
-    } catch (const std::bad_alloc&) {
-        c.lossy = true;
-    }
-    c.ram = n.ram;
+    c.words = g_pgxp_words;
+    std::ranges::copy(g_pgxp_registers, c.gpr);
     c.reg = n.reg;
     c.now = n.now;
     c.suppress = n.suppress;
@@ -123,14 +89,13 @@ void pgxp_checkpoint_begin() {
 void pgxp_checkpoint_rollback() {
     PrecisionNotes& n = g_notes;
     if (!n.checkpoint_depth || --n.checkpoint_depth) return;
+    update_watchers();
     Checkpoint& c = s_checkpoint;
-    for (size_t i = c.log.size(); i-- > 0;) {
-        *c.log[i].note = c.log[i].before;
-        c.kept[c.log[i].slot] = false;
-    }
+    for (size_t i = c.log.size(); i-- > 0;) *c.log[i].word = c.log[i].before;
     c.log.clear();
+    std::ranges::copy(c.gpr, g_pgxp_registers);
     n.reg = c.reg;
-    const bool incomplete = c.lossy || n.ram != c.ram;
+    const bool incomplete = c.lossy || g_pgxp_words != c.words;
     n.now = incomplete ? std::max(n.now, c.now) : c.now; // notes that stayed mustn't count again
     n.suppress = c.suppress;
     n.deferred_invalidate = c.deferred_invalidate;
@@ -157,7 +122,7 @@ void pgxp_invalidate_all() { step_generation(); }
 
 void pgxp_invalidate_word(u32 address) {
     if (!g_pgxp_active) return;
-    if (PGXPValue* note = note_to_change(address)) note->generation = 0;
+    if (u32* word = pgxp_word(address)) set_word(word, 0);
 }
 
 int pgxp_suppress_begin() {
@@ -178,6 +143,23 @@ int pgxp_suppress_end() {
     return g_pgxp_active;
 }
 
+void update_watchers() {
+    g_pgxp_watchers = (g_notes.cpu_mode || g_notes.is_recorded ? PGXP_SEES_ALL : 0) |
+                      (g_notes.checkpoint_depth ? PGXP_SEES_CHANGES : 0);
+}
+
+int pgxp_set_cpu_mode(int on) {
+    if (on && !g_notes.cpu_mode) { // nobody has looked after the fractions
+        std::ranges::fill(g_notes.reg.gpr_s, PGXPScalar{});
+        std::ranges::fill(g_notes.reg.gte_s, PGXPScalar{});
+        std::ranges::fill(g_notes.reg.gtc_s, PGXPScalar{});
+    }
+    g_notes.cpu_mode = on != 0;
+    update_watchers();
+    return g_notes.cpu_mode;
+}
+int pgxp_cpu_mode() { return g_notes.cpu_mode; }
+
 int pgxp_set_projection_tracking(int on) {
     if (g_notes.projection_tracking != (on != 0)) step_generation();
     return g_notes.projection_tracking = on != 0;
@@ -192,14 +174,14 @@ int pgxp_projective_scope_begin(PGXPProjectiveScope* scope) {
         pgxp_set_enabled(1);
         if (!n.enabled) return 0;
     }
-    n.cpu_mode = true;
+    pgxp_set_cpu_mode(1);
     scope->open = 1;
     return 1;
 }
 
 void pgxp_projective_scope_end(PGXPProjectiveScope* scope) {
     if (!scope || !scope->open) return;
-    g_notes.cpu_mode = scope->was_cpu_mode;
+    pgxp_set_cpu_mode(scope->was_cpu_mode);
     if (!scope->was_enabled) pgxp_set_enabled(0);
     scope->open = 0;
 }
@@ -225,14 +207,12 @@ int restore(u32 address, u32 live, const PGXPWordCapture* from, bool elsewhere) 
     if (from->phys != canonical(from->phys) || (!elsewhere && from->phys != canonical(address))) return 0;
     if (from->value != live || from->valid > 1 || from->generation != s_checkpoint.now) return 0;
     if (from->valid && !n.enabled) return 0;
-    PGXPValue* note = note_at(address);
-    if (!note) return !from->valid;
-    if (!keep_for_rollback(note)) return 0;
-    *note = {};
-    if (!from->valid) return 1;
-    *note = {from->x16, from->y16, from->z, from->flags, from->value, n.now, {}};
-    std::copy_n(from->projection, 4, note->projection);
-    return 1;
+    u32* word = g_pgxp_words ? pgxp_word(address) : nullptr;
+    if (!word) return !from->valid;
+    PGXPValue v = {from->x16, from->y16, from->z, from->flags, from->value, n.now, {}};
+    std::copy_n(from->projection, 4, v.projection);
+    set_word(word, from->valid ? new_note(v) : 0);
+    return !s_checkpoint.lossy;
 }
 
 } // namespace
@@ -240,14 +220,14 @@ int restore(u32 address, u32 live, const PGXPWordCapture* from, bool elsewhere) 
 int pgxp_capture_word_shadow(u32 address, u32 live, PGXPWordCapture* out) {
     if (!out || !may_travel(address)) return 0;
     *out = {canonical(address), live, g_notes.now, 0, 0, 0, 0, 0, {}};
-    const PGXPValue* note = note_at(address);
-    if (!g_notes.enabled || !note || !is_current(*note) || note->value != live) return 1;
+    const PGXPValue& note = note_at(address);
+    if (!g_notes.enabled || !is_current(note) || note.value != live) return 1;
     out->valid = 1;
-    out->x16 = note->x16;
-    out->y16 = note->y16;
-    out->z = note->z;
-    out->flags = note->flags;
-    std::copy_n(note->projection, 4, out->projection);
+    out->x16 = note.x16;
+    out->y16 = note.y16;
+    out->z = note.z;
+    out->flags = note.flags;
+    std::copy_n(note.projection, 4, out->projection);
     return 1;
 }
 

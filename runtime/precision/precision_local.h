@@ -7,8 +7,7 @@
 #include <cmath>
 #include <initializer_list>
 
-constexpr u32 RAM_SLOTS = 0x440000, SCRATCH_SLOTS = 256; // words of RAM, mods' memory and expansion; scratchpad
-constexpr int PGXP_HI = 32, PGXP_LO = 33;                // behind the general registers
+constexpr int PGXP_HI = 32, PGXP_LO = 33; // behind the general registers
 constexpr i32 PIXEL = 0x10000;
 
 // A processor's number with its fraction, beside the register that holds the integer.
@@ -17,18 +16,20 @@ struct PGXPScalar {
     u32 raw, generation;
 };
 
+// Numbers of notes beside the geometry engine's registers, and fractions beside all.
 struct RegisterNotes {
-    PGXPValue gpr[34], gte[32], gtc[32];
+    u32 gte[32], gtc[32];
     PGXPScalar gpr_s[34], gte_s[32], gtc_s[32];
 };
 
 struct PrecisionNotes {
-    PGXPValue* ram; // allocated when first enabled, then kept
-    PGXPValue scratch[SCRATCH_SLOTS];
+    PGXPValue* notes; // the latest NOTES; allocated when first enabled, then kept
+    u32 latest;       // number
     RegisterNotes reg;
     u32 now = 1; // generation; a step forward makes all notes worthless
     bool enabled, cpu_mode, projection_tracking, preserve_projection;
     bool deferred_invalidate; // asked for while suppressed
+    bool is_recorded;         // somebody wants to know of every store
     int suppress, checkpoint_depth;
     float tolerance = 0.5f;
     PGXPStats stats;
@@ -39,9 +40,42 @@ inline bool is_current(const PGXPValue& v) { return v.generation == g_notes.now;
 inline bool is_current(const PGXPScalar& s, u32 live) { return s.generation == g_notes.now && s.raw == live; }
 inline PGXPValue unknown(u32 word) { return {0, 0, 0, 0, word, g_notes.now, {}}; }
 
-// The note of a memory word; null where there is none.
-PGXPValue* note_at(u32 address);
-PGXPValue* note_to_change(u32 address); // the same; a checkpoint keeps what it was
+// Some seconds of a busy scene. What is drawn again and again out of older ones gets new ones in time.
+constexpr u32 NOTES = 1 << 16;
+constexpr PGXPValue NO_NOTE = {};
+inline const PGXPValue& note(u32 number) {
+    return number && g_notes.latest - number < NOTES ? g_notes.notes[number % NOTES] : NO_NOTE;
+}
+inline const PGXPValue& note_at(u32 address) {
+    const u32* word = g_pgxp_words ? pgxp_word(address) : nullptr;
+    return word ? note(*word) : NO_NOTE;
+}
+
+// To be filled in; g_notes.latest is its number.
+inline PGXPValue& next_note() {
+    if (!++g_notes.latest) g_notes.latest = 1;
+    return g_notes.notes[g_notes.latest % NOTES];
+}
+// Returns the number. What says nothing about a position isn't kept.
+inline u32 new_note(const PGXPValue& v) {
+    if (!(v.flags & (PGXP_X_VALID | PGXP_Y_VALID))) return 0;
+    next_note() = v;
+    return g_notes.latest;
+}
+
+void keep_for_rollback(u32* word);
+inline void set_word(u32* word, u32 number) {
+    if (*word == number) return;
+    if (g_notes.checkpoint_depth) keep_for_rollback(word);
+    *word = number;
+}
+
+// What is drawn is still of use: its note mustn't be overwritten.
+inline void keep_in_use(u32* word) {
+    if (g_notes.latest - *word > NOTES / 2) set_word(word, new_note(PGXPValue(note(*word))));
+}
+
+void update_watchers(); // somebody came or went
 
 // --- A word has two halves: 0 holds x, 1 holds y ---
 constexpr u16 HALF_VALID[2] = {PGXP_X_VALID, PGXP_Y_VALID}, HALF_LOOSE[2] = {PGXP_X_LOOSE, PGXP_Y_LOOSE};
@@ -60,9 +94,6 @@ inline bool has_depth(const PGXPValue& v, u32 live) {
     return is_current(v) && v.value == live && (v.flags & (WHOLE | PGXP_UNCLAMPED)) == WHOLE && v.z;
 }
 
-// The word's value moved on: halves that didn't keep their positions.
-void follow_word(PGXPValue& v, u32 word);
-
 // Whether `precise` can be what was rounded to `pixel`. `wide`: the position may have been corrected by some pixels.
 inline bool is_plausible(i64 precise, i32 pixel, bool loose, bool wide) {
     const i64 off = precise - i64(pixel) * PIXEL;
@@ -76,5 +107,5 @@ inline double distance(i64 precise, i32 pixel) {
     return std::max({-off, off - 1, 0.0});
 }
 
-void note_store(u8 kind, u32 reg, const PGXPValue* before, u32 address, u32 value, const PGXPValue& now);
-void note_miss(u8 kind, u32 address, u32 live, const PGXPValue* note);
+void note_store(u8 kind, u32 reg, const PGXPValue& before, u32 address, u32 value, const PGXPValue& now);
+void note_miss(u8 kind, u32 address, u32 live, const PGXPValue& note);

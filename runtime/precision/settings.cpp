@@ -9,8 +9,6 @@
 
 // --- Switches ---
 
-int pgxp_set_cpu_mode(int on) { return g_notes.cpu_mode = on != 0; }
-int pgxp_cpu_mode() { return g_notes.cpu_mode; }
 int pgxp_projection_tracking() { return g_notes.projection_tracking; }
 void pgxp_set_tolerance(float pixels) { g_notes.tolerance = pixels; }
 float pgxp_tolerance() { return g_notes.tolerance; }
@@ -110,17 +108,19 @@ void pgxp_set_trace_sources(u32 (*pc)(), u32 (*frame)()) {
     s_stores.allocate();
     s_triangles.allocate();
     s_misses.allocate();
+    g_notes.is_recorded = true;
+    update_watchers();
 }
 
-void note_store(u8 kind, u32 reg, const PGXPValue* before, u32 address, u32 value, const PGXPValue& now) {
+void note_store(u8 kind, u32 reg, const PGXPValue& before, u32 address, u32 value, const PGXPValue& now) {
     if (!s_stores.records) return;
-    const bool was = before && is_current(*before), is = is_current(now);
-    s_stores.add({0, s_trace_frame ? s_trace_frame() : 0, s_trace_pc ? s_trace_pc() : 0, address, value, kind, u8(reg), was, 0,
-                  before ? before->flags : u16(0), is ? now.flags : u16(0), now.x16, now.y16});
+    const bool was = is_current(before), is = is_current(now);
+    s_stores.add({0, s_trace_frame ? s_trace_frame() : 0, s_trace_pc ? s_trace_pc() : 0, address, value, kind,
+                  u8(reg), was, 0, before.flags, is ? now.flags : u16(0), now.x16, now.y16});
 }
 
-void note_miss(u8 kind, u32 address, u32 live, const PGXPValue* note) {
-    s_misses.add({0, address, i32(live), note ? note->value : 0, note ? u8(note->flags) : u8(0), note && is_current(*note), kind, 0});
+void note_miss(u8 kind, u32 address, u32 live, const PGXPValue& note) {
+    s_misses.add({0, address, i32(live), note.value, u8(note.flags), is_current(note), kind, 0});
 }
 
 void pgxp_note_triangle_detail(const PGXPTriangleRecord* record) {
@@ -148,12 +148,12 @@ void pgxp_note_triangle(int precise_vertices) {
 }
 
 int pgxp_debug_shadow(int kind, u32 index, int* current, PGXPValue* out) {
-    const PGXPValue* note = nullptr;
-    if (kind == PGXP_MEMORY) note = note_at(index);
-    if (kind == PGXP_GPR && index < 34) note = &g_notes.reg.gpr[index];
-    if (kind == PGXP_GTE && index < 32) note = &g_notes.reg.gte[index];
-    if (!note) return 0;
-    *current = is_current(*note);
-    *out = *note;
+    const u32* number = nullptr;
+    if (kind == PGXP_MEMORY && g_pgxp_words) number = pgxp_word(index);
+    if (kind == PGXP_GPR && index < 34) number = &g_pgxp_registers[index];
+    if (kind == PGXP_GTE && index < 32) number = &g_notes.reg.gte[index];
+    if (!number) return 0;
+    *out = note(*number);
+    *current = is_current(*out);
     return 1;
 }

@@ -20,14 +20,14 @@ enum class Outcome { FOUND, NONE, IMPLAUSIBLE, TOO_FAR };
 // `probe` leaves all counters alone.
 Outcome find(u32 address, u32 word, const i32 pixel[2], bool probe, Candidate& c) {
     c = {};
-    const PGXPValue* note = g_notes.enabled && address != NO_ADDRESS ? note_at(address) : nullptr;
+    const PGXPValue& note = g_notes.enabled && address != NO_ADDRESS ? note_at(address) : NO_NOTE;
     constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
-    if (note && is_current(*note) && (note->flags & BOTH)) {
-        if (note->value == word && (note->flags & BOTH) == BOTH)
-            c = {{note->x16, note->y16},
-                 {bool(note->flags & PGXP_X_LOOSE), bool(note->flags & PGXP_Y_LOOSE)},
-                 u16(note->flags & PGXP_Z_VALID ? note->z : 0),
-                 g_notes.preserve_projection && (note->flags & PGXP_UNCLAMPED),
+    if (is_current(note) && (note.flags & BOTH)) {
+        if (note.value == word && (note.flags & BOTH) == BOTH)
+            c = {{note.x16, note.y16},
+                 {bool(note.flags & PGXP_X_LOOSE), bool(note.flags & PGXP_Y_LOOSE)},
+                 u16(note.flags & PGXP_Z_VALID ? note.z : 0),
+                 g_notes.preserve_projection && (note.flags & PGXP_UNCLAMPED),
                  2};
         else if (!probe)
             g_notes.stats.value_mismatch++;
@@ -58,6 +58,22 @@ Outcome find(u32 address, u32 word, const i32 pixel[2], bool probe, Candidate& c
 int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* y16, u16* depth) {
     PGXPStats& stats = g_notes.stats;
     stats.lookups++;
+    u32* number = g_notes.enabled && address != NO_ADDRESS ? pgxp_word(address) : nullptr;
+    if (number && *number) {
+        // Mostly it lies inside its pixel, where nothing speaks against it.
+        const PGXPValue& v = note(*number);
+        constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
+        if (is_current(v) && v.value == word && (v.flags & BOTH) == BOTH && v.x16 >> 16 == x &&
+            v.y16 >> 16 == y) {
+            *x16 = v.x16;
+            *y16 = v.y16;
+            *depth = v.flags & PGXP_Z_VALID ? v.z : 0;
+            stats.dataflow_hit++;
+            stats.w_valid += *depth != 0;
+            keep_in_use(number);
+            return 2;
+        }
+    }
     Candidate c;
     const i32 pixel[2] = {x, y};
     const Outcome outcome = find(address, word, pixel, false, c);
@@ -78,6 +94,7 @@ int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* 
     *x16 = i32(c.at[0]);
     *y16 = i32(c.at[1]);
     *depth = c.depth;
+    if (c.source == 2) keep_in_use(number);
     return c.source;
 }
 
@@ -89,8 +106,8 @@ int pgxp_probe_precise_vertex(u32 address, u32 word, i32 x, i32 y) {
 
 float pgxp_get_unclamped_depth(u32 address, u32 word) {
     if (!g_pgxp_active || !g_notes.preserve_projection) return 0;
-    const PGXPValue* note = note_at(address);
+    const PGXPValue& note = note_at(address);
     constexpr u16 NEEDED = PGXP_Z_VALID | PGXP_UNCLAMPED;
-    if (!note || !is_current(*note) || note->value != word || (note->flags & NEEDED) != NEEDED) return 0;
-    return note->projection[2];
+    if (!is_current(note) || note.value != word || (note.flags & NEEDED) != NEEDED) return 0;
+    return note.projection[2];
 }

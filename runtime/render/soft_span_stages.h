@@ -136,9 +136,10 @@ template <int COLORS> static void locate_deep(const Texture& t) {
         out = g_buffers.positions + span.start;
         Reals at = lane;
         for (int left = span.x1 - span.x0; left > 0; left -= int(LANES), out += LANES, at += double(LANES)) {
-            const Reals weight = walk.weight + walk.weight_step * at;
-            const Reals u = (walk.uv[0] + walk.uv_step[0] * at) / weight + HAIR;
-            const Reals v = (walk.uv[1] + walk.uv_step[1] * at) / weight + HAIR;
+            const Reals depth =
+                1 / (walk.weight + walk.weight_step * at); // divisions are what takes long here
+            const Reals u = (walk.uv[0] + walk.uv_step[0] * at) * depth + HAIR;
+            const Reals v = (walk.uv[1] + walk.uv_step[1] * at) * depth + HAIR;
             store(out, (__builtin_convertvector(u, Whole) & u_mask) << TEXEL_BITS |
                            (__builtin_convertvector(v, Whole) & v_mask) << ROW_BITS<COLORS>);
         }

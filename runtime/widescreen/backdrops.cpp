@@ -11,7 +11,7 @@
 #include <bit>
 #include <cstdio>
 
-int g_ws_bd_margin, g_ws_bd_from_interp;
+int g_ws_bd_margin;
 BackdropGate g_ws_gate;
 u32 g_dbg_match_n, g_dbg_match_tagged;
 u32 g_bdg_src_lo = ~0u, g_bdg_src_hi;
@@ -47,16 +47,6 @@ static i32 moved_bound(i32 value, bool is_upper, i32 extent) {
     return std::clamp(is_upper ? value + more : value - more, 0, LAST);
 }
 
-i32 psx_ws_backdrop_value(i32 value, int is_upper, i32 extent) {
-    const bool from_interpreter = g_ws_bd_from_interp != 0;
-    g_ws_bd_from_interp = 0;
-    if (!psx_ws_backdrop_preload(0, 0)) return value;
-    extent = i32(std::min<i64>(std::abs(i64(extent)), 0x7FFFFFFF));
-    const i32 moved = moved_bound(value, is_upper != 0, extent);
-    if (!from_interpreter) psx_ws_backdrop_ring_note({0, is_upper ? 2 : 1, extent, value, moved, 0, 0, 0, 0, 0});
-    return moved;
-}
-
 // A place on a backdrop that is as wide as the picture.
 i32 psx_ws_backdrop_x(i32 v) {
     const i64 x = i16(v), width = ws_disp_w(), center = ws_disp_x() + width / 2, from_center = x - center;
@@ -71,29 +61,33 @@ i32 psx_ws_backdrop_x(i32 v) {
 
 namespace {
 
-struct StampedNote {
+struct BoundNote {
     u32 frame;
-    BackdropNote note;
+    i32 kind, extent; // 1 lower bound, 2 upper
+    i32 incoming, final;
 };
 constexpr u32 NOTES = 512;
-StampedNote s_bd_ring[NOTES];
+BoundNote s_bd_ring[NOTES];
 u32 s_bd_ring_seq;
 
 } // namespace
 
-void psx_ws_backdrop_ring_note(const BackdropNote& note) { s_bd_ring[s_bd_ring_seq++ % NOTES] = {ws_frame(), note}; }
+i32 psx_ws_backdrop_value(i32 value, int is_upper, i32 extent) {
+    if (!psx_ws_backdrop_preload(0, 0)) return value;
+    extent = i32(std::min<i64>(std::abs(i64(extent)), 0x7FFFFFFF));
+    const i32 moved = moved_bound(value, is_upper != 0, extent);
+    s_bd_ring[s_bd_ring_seq++ % NOTES] = {ws_frame(), is_upper ? 2 : 1, extent, value, moved};
+    return moved;
+}
 
 size_t psx_ws_backdrop_ring_json(char* text, size_t size) {
     constexpr size_t LONGEST = 200;
     const u32 count = std::min(s_bd_ring_seq, NOTES);
     size_t at = size_t(snprintf(text, size, "\"seq\":%u,\"n\":%u,\"ents\":[", s_bd_ring_seq, count));
     for (u32 i = 0; i < count && at + LONGEST < size; i++) {
-        const auto& [frame, n] = s_bd_ring[(s_bd_ring_seq - count + i) % NOTES];
-        at += size_t(snprintf(text + at, size - at,
-                              "%s{\"f\":%u,\"pc\":\"%08x\",\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d,\"ext\":%d,\"cam\":%d,"
-                              "\"cnt\":%d,\"base\":\"%08x\",\"dl\":\"%08x\"}",
-                              i ? "," : "", frame, n.pc, n.kind, n.extent, i16(n.incoming), i16(n.final), n.extension,
-                              n.camera, n.count, n.base, n.list));
+        const BoundNote& n = s_bd_ring[(s_bd_ring_seq - count + i) % NOTES];
+        at += size_t(snprintf(text + at, size - at, "%s{\"f\":%u,\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d}",
+                              i ? "," : "", n.frame, n.kind, n.extent, i16(n.incoming), i16(n.final)));
     }
     if (at + 1 < size) text[at++] = ']', text[at] = 0;
     return at;

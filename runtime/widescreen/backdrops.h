@@ -14,17 +14,7 @@ i32 psx_ws_backdrop_value(i32 value, int is_upper, i32 extent);
 
 constexpr int BACKDROP_ADAPTIVE = -2;
 extern int g_ws_bd_margin; // BACKDROP_ADAPTIVE; other negative numbers: everything; else pixels
-extern int g_ws_bd_from_interp;
-
-struct BackdropNote {
-    u32 pc;
-    i32 kind, extent; // 1 lower bound, 2 upper
-    i32 incoming, final;
-    i32 extension, camera, count;
-    u32 base, list;
-};
-void psx_ws_backdrop_ring_note(const BackdropNote& note);
-size_t psx_ws_backdrop_ring_json(char* text, size_t size); // members of an object
+size_t psx_ws_backdrop_ring_json(char* text, size_t size); // the latest bounds, as members of an object
 
 // --- Which primitives belong to it, while the picture chip draws them ---
 // 0 no; 1 yes; 2 a textured polygon, of which only what lies beyond the console's picture is stretched.

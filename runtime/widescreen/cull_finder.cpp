@@ -74,15 +74,15 @@ int psx_ws_cull_bltz_at(const u32* words, int count, int index) {
 namespace {
 
 struct FoundSite {
-    u32 address, word;
+    u32 address, word; // 0, 0: free
 };
 enum : u32 { MOST_FOUND = 1024, PARTS = 16, REACH = 128 }; // words around a place that count as its function
 FoundSite s_found[MOST_FOUND];
 u32 s_found_count, s_part;
 
-void at_found_site(CPUState* cpu, SiteStep& step, void* word) {
+void at_found_site(CPUState* cpu, SiteStep& step, void* site) {
     const Instruction in = {step.instruction};
-    if (in.word != u32(uintptr_t(word))) return; // other code stands there now
+    if (in.word != static_cast<const FoundSite*>(site)->word) return; // other code stands there now
     const u32 rs = cpu->gpr[in.rs()], imm = in.signed_immediate();
     if (in.opcode() == OP_REGIMM) {
         step.done |= i32(rs) < 0 && !psx_ws_cull_bltz(i32(rs));
@@ -93,13 +93,14 @@ void at_found_site(CPUState* cpu, SiteStep& step, void* word) {
     step.done = true;
 }
 
-void* user_of(const FoundSite& site) { return (void*)uintptr_t(site.word); }
+FoundSite* site_with(u32 address) { return std::ranges::find(s_found, address, &FoundSite::address); }
 
 void add_found(u32 address, u32 word) {
-    const auto is_same = [&](const FoundSite& s) { return s.address == address; };
-    if (s_found_count == MOST_FOUND || std::any_of(s_found, s_found + s_found_count, is_same)) return;
-    s_found[s_found_count++] = {address, word};
-    site_add(address, at_found_site, user_of(s_found[s_found_count - 1]));
+    if (s_found_count == MOST_FOUND || site_with(address) != std::end(s_found)) return;
+    FoundSite* site = site_with(0);
+    *site = {address, word};
+    site_add(address, at_found_site, site);
+    s_found_count++;
 }
 
 u32 word_at(u32 address) {
@@ -109,14 +110,11 @@ u32 word_at(u32 address) {
 }
 
 void forget_changed() {
-    for (u32 i = 0; i < s_found_count;) {
-        const FoundSite site = s_found[i];
-        if (word_at(site.address) == site.word && s_finds_culls && g_ws_on) {
-            i++;
-            continue;
-        }
-        site_remove(site.address, at_found_site, user_of(site));
-        s_found[i] = s_found[--s_found_count];
+    for (FoundSite& site : s_found) {
+        if (!site.address || (word_at(site.address) == site.word && s_finds_culls && g_ws_on)) continue;
+        site_remove(site.address, at_found_site, &site);
+        site = {};
+        s_found_count--;
     }
 }
 
