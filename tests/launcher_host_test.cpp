@@ -270,6 +270,10 @@ TEST_F(Adapter, ConvertsRawDumps) {
         EXPECT_EQ(convert(name), 1) << message;
         EXPECT_EQ(PSXTovelV4::identify_disc(out).serial, "SLUS-12345") << out;
     }
+    const std::string first = out;
+    std::filesystem::copy(path("my dump.bin"), path("disc 2.bin"));
+    EXPECT_EQ(convert("disc 2.bin"), 1) << message;
+    EXPECT_NE(out, first) << "a title's discs are converted one after the other";
     EXPECT_EQ(ae_prepare_disc(path("my dump.bin").c_str(), small, sizeof small, message, sizeof message), 0)
         << "cut off, the path would name another file";
     EXPECT_EQ(convert("other.bin"), 0);

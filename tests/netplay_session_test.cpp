@@ -5,6 +5,7 @@
 #include "runtime/frame/frame.h"
 #include "runtime/host/session.h"
 #include "runtime/menu/menu_host.h"
+#include "runtime/menu/slots_input.h"
 #include "runtime/mods/controllers.h"
 #include "runtime/netplay/digest.h"
 #include "runtime/netplay/netplay.h"
@@ -154,11 +155,12 @@ TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     psx_host_set_input_sink([](const void*, void*) { return ++s_opened; }, nullptr);
     g_netplay_layer.start = [](const PsxNetplayConfig*) { return 0; };
     g_netplay_layer.shutdown = [] { s_ended++; };
+    g_netplay_layer.is_host = [] { return 1; };
     g_netplay_layer.poll_admit = [] {
         SDL_Event escape = {};
         escape.type = SDL_EVENT_KEY_DOWN;
         escape.key.key = SDLK_ESCAPE;
-        s_rounds++;
+        if (++s_rounds == 1) slots_open(0, false);
         SDL_PushEvent(&escape);
         return 0;
     };
@@ -168,6 +170,7 @@ TEST(SessionInAWindow, CanBeLeftWhileItWaits) {
     psx_scheduler_resume_at(cpu->pc);
     psx_scheduler_run(cpu);
     EXPECT_GT(s_opened, 0) << "at first Escape is the menu's";
+    EXPECT_FALSE(slots_are_open()) << "an open menu gets it first";
     EXPECT_EQ(s_ended, 1);
     EXPECT_FALSE(psx_netplay_active());
     EXPECT_EQ(session_next(), AFTER_SESSION_LAUNCHER);

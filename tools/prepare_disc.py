@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""prepare_disc.py DUMP --out-dir FOLDER: writes disc.cue and disc.bin from a raw dump whose sectors have their 96
-subchannel bytes behind them. A dump's cue sheet brings its tracks along. The launcher calls it."""
+"""prepare_disc.py DUMP --out-dir FOLDER: writes a cue sheet and an image, named after the dump, from a raw dump whose
+sectors have their 96 subchannel bytes behind them. A dump's cue sheet brings its tracks along. The launcher calls it."""
 import argparse
 import os
 import re
@@ -30,15 +30,18 @@ def main():
     parser.add_argument("dump")
     parser.add_argument("--out-dir", required=True)
     options = parser.parse_args()
+    if os.path.realpath(os.path.dirname(options.dump)) == os.path.realpath(options.out_dir):
+        sys.exit(f"{options.dump}: its image would replace it")
     sheet = ['FILE "%s" BINARY' % os.path.basename(options.dump), "  TRACK 01 MODE2/2352", "    INDEX 01 00:00:00"]
     if options.dump.lower().endswith(".cue"):
         with open(options.dump, encoding="utf-8", errors="surrogateescape") as cue:
             sheet = cue.read().splitlines()
+    title = os.path.splitext(os.path.basename(options.dump))[0]
     images = []
     for number, line in enumerate(sheet):
         if found := FILE_LINE.match(line):
             dump = os.path.join(os.path.dirname(options.dump), found[1] or found[2])
-            name = f"disc{len(images) + 1 if images else ''}.bin"
+            name = f"{title} (Track {len(images) + 1}).bin" if images else f"{title}.bin"
             convert(dump, os.path.join(options.out_dir, name + ".part"), not images)
             images.append(name)
             sheet[number] = f'FILE "{name}" BINARY'
@@ -46,7 +49,7 @@ def main():
         sys.exit(f"{options.dump}: it names no dump")
     for name in images:
         os.replace(os.path.join(options.out_dir, name + ".part"), os.path.join(options.out_dir, name))
-    with open(os.path.join(options.out_dir, "disc.cue"), "w", encoding="utf-8", errors="surrogateescape") as cue:
+    with open(os.path.join(options.out_dir, title + ".cue"), "w", encoding="utf-8", errors="surrogateescape") as cue:
         cue.write("\n".join(sheet) + "\n")
 
 

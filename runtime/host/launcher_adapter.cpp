@@ -226,12 +226,10 @@ static std::string convert(const char* source, fs::path& made) {
     if (converter.exit_code())
         return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.",
                            converter.exit_code());
-    for (const char* name : {"disc.cue", "disc.bin"})
-        if (file_exists(folder / name)) {
-            made = normalize_disc_path_for_launch(folder / name);
-            return "";
-        }
-    return "prepare_disc finished but no .cue/.bin was written.";
+    const fs::path sheet = folder / fs::path(source).stem().concat(".cue");
+    if (!file_exists(sheet)) return "prepare_disc finished but no .cue/.bin was written.";
+    made = normalize_disc_path_for_launch(sheet);
+    return "";
 }
 
 int ae_prepare_disc(const char* source, char* out, size_t out_size, char* message, size_t message_size) {

@@ -169,6 +169,16 @@ static void hold(const PauseLoop& loop) {
     input_guard_open();
 }
 
+bool host_pause_event(const SDL_Event& event) {
+    for (const PauseLoop& loop : LOOPS) {
+        if (!loop.lasts()) continue;
+        take_device_event(event);
+        loop.take_event(event);
+        return true;
+    }
+    return false;
+}
+
 bool host_pause_loops() {
     for (const PauseLoop& loop : LOOPS) {
         if (!loop.lasts()) continue;

@@ -182,6 +182,7 @@ void stage_local_pad() {
 void take_events(const Wait& wait) {
     SDL_Event event;
     while (psx_netplay_active() && SDL_PollEvent(&event)) {
+        if (host_pause_event(event)) continue;
         const bool is_escape = event.type == SDL_EVENT_KEY_DOWN && event.key.key == SDLK_ESCAPE;
         if (is_escape && wait.told != wait.began && !psx_host_ui_capture_active())
             netplay_soft_exit("netplay_barrier_escape");
