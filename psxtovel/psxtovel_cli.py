@@ -184,6 +184,9 @@ def copy_players_files(old, new):
     """Settings, memory cards, states and mods lie beside the program. Programs stay, and so does code that was made for them."""
     for file in old.rglob("*"):
         place = new / file.relative_to(old)
+        if file.is_symlink() and file.is_dir() and not place.exists():  # kept elsewhere, and rglob doesn't go there
+            place.parent.mkdir(parents=True, exist_ok=True)
+            place.symlink_to(file.resolve())
         is_program = os.access(file, os.X_OK) and not file.suffix
         is_cached = any(folder.name.endswith("cache") for folder in file.relative_to(old).parents)
         if file.is_file() and not is_program and not is_cached and not place.exists():
@@ -204,6 +207,8 @@ def install():
     folder.mkdir(parents=True, exist_ok=True)
     if not (folder / target).exists():
         copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
+    for left in folder.glob(".new*"):  # by an installation that was killed
+        shutil.rmtree(left)
     with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new:
         run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
         if (build / "bin" / TITLE_FILE).exists():
@@ -214,7 +219,7 @@ def install():
             if not file.is_dir():
                 place = folder / file.relative_to(new)
                 place.parent.mkdir(parents=True, exist_ok=True)
-                file.replace(place)
+                shutil.move(file, place)  # the player may keep mods on another disk
     print(folder / target)
 
 

@@ -144,6 +144,8 @@ struct Builds {
         project.write("build/bin/card1.mcd", "first card");
         project.write("build/bin/card2.mcd", "second card");
         project.write("home/psxtovel/card2.mcd", "a newer one");
+        project.write("elsewhere/slot0.pst", "a state");
+        fs::create_directory_symlink(project.root / "elsewhere", project.root / "build/bin/savestates");
         build("build", "the built-in game", 2);
         build("build-release", "the player's", 1);
     }
@@ -178,6 +180,7 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(read_all(program), "the player's");
     EXPECT_EQ(read_all(builds.home / "card1.mcd"), "first card");
     EXPECT_EQ(read_all(builds.home / "card2.mcd"), "a newer one");
+    EXPECT_EQ(read_all(builds.home / "savestates/slot0.pst"), "a state");
     EXPECT_EQ(read_all(builds.project.root / "build/bin/psxtovel"), "the built-in game");
 
     builds.project.write("home/psxtovel/card1.mcd", "played on");
@@ -192,11 +195,12 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(builds.install(builds.home), program);
     EXPECT_EQ(read_all(builds.home / "game.cfg"), "/mine/game.toml\n");
 
+    builds.project.write("home/psxtovel/.newkilled/psxtovel", "half of it");
     builds.project.write("build-release/cmake_install.cmake", "message(FATAL_ERROR \"the disk is full\")\n");
     EXPECT_EQ(builds.install(builds.home), "");
     EXPECT_EQ(read_all(program), "for a disc of the player's own");
     const auto files = fs::directory_iterator(builds.home);
-    EXPECT_EQ(std::distance(begin(files), end(files)), 4);
+    EXPECT_EQ(std::distance(begin(files), end(files)), 5);
 }
 
 // A cache folder in which the player keeps things of their own, too: nothing but our packs may go.

@@ -291,6 +291,11 @@ class DebugServer(unittest.TestCase):
         self.assertEqual(int(call["insn"], 16) & 0xFC00003F, 9, "the kernel's jalr")
         self.assertEqual(guest.ask("insn_freeze_snapshot")["regs"]["ra"], f"0x{int(call['pc'], 16) + 8:08X}")
         guest.ask("insn_freeze", addr="0")
+        guest.step(3)
+        held = guest.ask("dirty_insn_log", count=1)["available"]
+        with tempfile.TemporaryDirectory() as folder:
+            saved = guest.ask("dirty_insn_dump_file", path=f"{folder}/instructions.json")
+        self.assertEqual((saved["entries"], held), (65536, 65536), "more than an answer could hold")
         guest.ask("dirty_insn_log", arm=0)
 
     def test_arrivals_are_caught(self):

@@ -5,6 +5,7 @@ import argparse
 import os
 import re
 import sys
+import tempfile
 
 SECTOR, SUBCHANNEL = 2352, 96
 SYNC = b"\0" + b"\xff" * 10 + b"\0"
@@ -19,7 +20,6 @@ def convert(dump, image, begins_with_data):
     with open(dump, "rb") as source, open(image, "wb") as out:
         while sectors := source.read(AT_ONCE * (SECTOR + SUBCHANNEL)):
             if out.tell() == 0 and begins_with_data and not sectors.startswith(SYNC):
-                os.remove(image)
                 sys.exit(f"{dump}: it doesn't begin with a data sector")
             for at in range(0, len(sectors), SECTOR + SUBCHANNEL):
                 out.write(sectors[at:at + SECTOR])
@@ -38,17 +38,18 @@ def main():
             sheet = cue.read().splitlines()
     title = os.path.splitext(os.path.basename(options.dump))[0]
     images = []
-    for number, line in enumerate(sheet):
-        if found := FILE_LINE.match(line):
-            dump = os.path.join(os.path.dirname(options.dump), found[1] or found[2])
-            name = f"{title} (Track {len(images) + 1}).bin" if images else f"{title}.bin"
-            convert(dump, os.path.join(options.out_dir, name + ".part"), not images)
-            images.append(name)
-            sheet[number] = f'FILE "{name}" BINARY'
-    if not images:
-        sys.exit(f"{options.dump}: it names no dump")
-    for name in images:
-        os.replace(os.path.join(options.out_dir, name + ".part"), os.path.join(options.out_dir, name))
+    with tempfile.TemporaryDirectory(prefix=".new", dir=options.out_dir) as new:  # a disk that was too small isn't left full
+        for number, line in enumerate(sheet):
+            if found := FILE_LINE.match(line):
+                dump = os.path.join(os.path.dirname(options.dump), found[1] or found[2])
+                name = f"{title} (Track {len(images) + 1}).bin" if images else f"{title}.bin"
+                convert(dump, os.path.join(new, name), not images)
+                images.append(name)
+                sheet[number] = f'FILE "{name}" BINARY'
+        if not images:
+            sys.exit(f"{options.dump}: it names no dump")
+        for name in images:
+            os.replace(os.path.join(new, name), os.path.join(options.out_dir, name))
     with open(os.path.join(options.out_dir, title + ".cue"), "w", encoding="utf-8", errors="surrogateescape") as cue:
         cue.write("\n".join(sheet) + "\n")
 

@@ -100,6 +100,7 @@ DebugReply& DebugReply::close() {
 
 void DebugReply::begin(int id) {
     id_ = id;
+    is_answer_ = true;
     set_ok(true);
 }
 

@@ -41,11 +41,11 @@ public:
     void fail(const char* message); // instead of all that was written
     void stay_silent();             // there is no answer
     void set_ok(bool ok); // for commands that report more than a message when they fail; before any member
-    bool is_full() const { return text_.size() >= MOST_BYTES; } // lists end here
+    bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; } // lists end here
 
     // --- For the server ---
     void begin(int id);
-    void begin_plain(); // an object of its own, for files
+    void begin_plain(); // an object of its own, for files, which have no limit
     std::string& finish();
 
 private:
@@ -56,6 +56,7 @@ private:
     void add_quoted(const char* text);
 
     int id_ = 0;
+    bool is_answer_ = false;
     std::string text_;
     std::string open_; // the brackets that wait for their partner
 };
