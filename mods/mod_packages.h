@@ -95,6 +95,7 @@ public:
     std::map<std::tuple<std::string, std::string, std::string>, std::filesystem::path> generated_defaults;
     std::filesystem::path root;
     bool developer_channel_available = false;
+    bool leaves_out_other_games = false; // the player has several: what is only for another one is no error
     std::vector<std::string> warnings;
     std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
     std::vector<std::string> excluded_packages;                        // a scan leaves them out silently

@@ -17,6 +17,12 @@ static bool targets_game(const ModPackage& package, const std::string& game_id, 
     });
 }
 
+static bool is_for_other_games(const ModPackage& package, const std::string& game_id) {
+    return !package.targets.empty() && std::ranges::none_of(package.targets, [&](const ModTarget& target) {
+        return target.game_id.empty() || target.game_id == "*" || target.game_id == game_id;
+    });
+}
+
 static std::string builtin_id(const ModPackage& package) {
     const std::string prefix = "builtin:";
     return package.resolver.starts_with(prefix) ? package.resolver.substr(prefix.size()) : "";
@@ -117,7 +123,8 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         } else if (has_enabled_feature(*package, selection)) {
             if (targets_game(*package, game_id, exe_sha256, disc_sha256))
                 active[id] = package;
-            else if (!game_id.empty()) // any other disc is played without what is made for certain games
+            else if (!game_id.empty() && // any other disc is played without what is made for certain games
+                     !(leaves_out_other_games && is_for_other_games(*package, game_id)))
                 plan.errors.push_back("package does not target this game/image: " + id);
         }
     }

@@ -220,6 +220,23 @@ TEST(Program, KnowsTheTitlesProgramBehindALoader) {
         << result.output;
 }
 
+// Beside those of the title that the program comes with, and in the same place with a description and without.
+TEST(Program, GivesEachGameItsOwnSavestates) {
+    Player player;
+    write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
+    player.folder.write("game.toml", TITLE);
+    const fs::path states = player.folder.path / "savestates/openbios";
+    std::vector<fs::path> found;
+    for (const std::vector<std::string>& way :
+         {std::vector<std::string>{"--disc", "test.iso"}, {"--game", "game.toml"}}) {
+        fs::remove_all(states);
+        player.run(way);
+        for (const fs::directory_entry& entry : fs::directory_iterator(states)) found.push_back(entry.path());
+    }
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0], found[1]);
+}
+
 TEST(Program, RecordsItsWayWhenAsked) {
     Player player;
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});

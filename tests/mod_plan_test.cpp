@@ -133,6 +133,18 @@ TEST_F(ModPlanTest, ADiscThatNobodyKnowsRunsWithoutOtherGamesMods) {
     EXPECT_EQ(unknown.packages[0]->id, "a");
 }
 
+TEST_F(ModPlanTest, APlayerOfSeveralGamesMayHaveModsForEach) {
+    std::string manifest = manifest_head("a") + feature("f", true);
+    manifest.replace(manifest.find('*'), 1, "GAME");
+    add("a", manifest);
+    scan();
+    EXPECT_FALSE(manager.resolve("OTHER", "", "", false).ok);
+    manager.leaves_out_other_games = true;
+    const ModResolution other = manager.resolve("OTHER", "", "", false);
+    EXPECT_TRUE(other.ok);
+    EXPECT_TRUE(other.packages.empty());
+}
+
 TEST_F(ModPlanTest, CollisionsNameTheFirstByte) {
     const std::string mine = feature("f", true) + patch("f", "0x100", "00000000", "replace = \"01020304\"");
     const struct {

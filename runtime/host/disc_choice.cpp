@@ -1,5 +1,6 @@
 #include "runtime/host/disc_choice.h"
 
+#include "common/log.h"
 #include "common/text.h"
 #include "config/game_config.h"
 #include "config/remembered.h"
@@ -15,7 +16,9 @@
 namespace fs = std::filesystem;
 
 fs::path normalize_disc_path_for_launch(const fs::path& p) {
-    return PSXTovelV4::resolve_disc_path(p).mount_path;
+    const PSXTovelV4::DiscPathResolution found = PSXTovelV4::resolve_disc_path(p);
+    if (found.cue_fallback) log_warn("%s", found.note.c_str());
+    return found.mount_path;
 }
 
 fs::path resolve_persisted_disc_path(const fs::path& p, const fs::path& base) {

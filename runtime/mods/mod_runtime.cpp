@@ -58,6 +58,7 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     state = RuntimeMods();
     ModPackageManager& catalog = state.change_catalog();
     catalog.set_root(mods_root);
+    catalog.leaves_out_other_games = true;
     state.game_id = game_id;
     state.apply_address = apply_address & 0x1FFFFFFF;
     std::string scan_fault, selection_fault;

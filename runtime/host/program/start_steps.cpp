@@ -250,17 +250,26 @@ int plan_bios_calls(Start& start) {
     return GO_ON;
 }
 
-// What other discs than the described title's are called among savestates; "" for that one.
+static bool is_disc_of_title(const Start& start) {
+    const std::string expected = expected_serial_for_disc(start.disc, start.title.id);
+    if (expected.empty())
+        return !start.title.config_path.empty() && start.title.id.empty() && start.title.disc_serials.empty();
+    return same_in_any_case(start.disc_serial, expected) ||
+           (start.disc_serial.empty() && PSXTovelV4::identify_disc(start.disc, expected).serial_match);
+}
+
+// The folder of a game's savestates among those of others; "" for the title that this program comes with.
 static std::string name_for_states(const Start& start) {
     if (start.disc.empty() || boot_program_is_own_title()) return "";
-    const std::string expected = expected_serial_for_disc(start.disc, start.title.id);
-    const bool takes_any =
-        !start.title.config_path.empty() && start.title.id.empty() && start.title.disc_serials.empty();
-    if (expected.empty() ? takes_any : same_in_any_case(start.disc_serial, expected)) return "";
+    if (is_disc_of_title(start)) {
+        std::error_code error;
+        const fs::path own_title = resolve_existing_runtime_path("game.toml", start.argv[0]);
+        if (fs::equivalent(start.title.config_path, own_title, error)) return "";
+        if (!start.title.id.empty()) return uppered(start.title.id); // one for all of its discs
+    }
     if (!start.disc_serial.empty()) return start.disc_serial;
-    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc, expected); // looks closer
     const std::string program = boot_program_fingerprint();
-    return disc.serial_match ? "" : program.empty() ? disc.toc_fingerprint.substr(0, 16) : program;
+    return program.empty() ? PSXTovelV4::identify_disc(start.disc).toc_fingerprint.substr(0, 16) : program;
 }
 
 // PSX_LOAD_SLOT=N continues from a slot.
