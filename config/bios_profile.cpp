@@ -1,9 +1,9 @@
 #include "config/bios_profile.h"
 
 #include "config/config_local.h"
+#include "config/host_paths.h"
 #include "config/values.h"
 #include "runtime/host/bios_choice.h"
-#include "runtime/host/host_paths.h"
 
 namespace fs = std::filesystem;
 

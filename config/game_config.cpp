@@ -2,12 +2,12 @@
 
 #include "common/text.h"
 #include "config/game_config_local.h"
+#include "config/host_paths.h"
 #include "config/values.h"
 #include "platform/files.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
 #include "runtime/disc/iso_reader.h"
-#include "runtime/host/host_paths.h"
 
 namespace fs = std::filesystem;
 

@@ -1,6 +1,6 @@
 #include "config/remembered.h"
 
-#include "runtime/host/host_paths.h"
+#include "config/host_paths.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 // [localization], [runtime], [kadenzo_timing] and [timing]. What players see and hear: video_config.cpp.
 #include "common/text.h"
 #include "config/game_config_local.h"
+#include "config/host_paths.h"
 #include "config/values.h"
-#include "runtime/host/host_paths.h"
 
 #include <algorithm>
 #include <cctype>

@@ -2,11 +2,11 @@
 
 #include "common/text.h"
 #include "common/toml_text.h"
+#include "config/host_paths.h"
 #include "config/names.h"
 #include "config/runtime_config.h"
 #include "config/values.h"
 #include "platform/files.h"
-#include "runtime/host/host_paths.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,8 +2,8 @@
 
 #include "common/text.h"
 #include "config/config_local.h"
+#include "config/host_paths.h"
 #include "config/names.h"
-#include "runtime/host/host_paths.h"
 
 #include <cctype>
 #include <cerrno>

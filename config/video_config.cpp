@@ -1,9 +1,9 @@
 // [video] and [controller] of game.toml.
 #include "common/text.h"
 #include "config/game_config_local.h"
+#include "config/host_paths.h"
 #include "config/names.h"
 #include "config/values.h"
-#include "runtime/host/host_paths.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
 // Where a feature's files lie, and the preparers that make some of them.
+#include "common/launch_timing.h"
 #include "mods/mods_local.h"
-#include "runtime/diagnostics/launch_timing.h"
 
 namespace PSXTovelV4 {
 

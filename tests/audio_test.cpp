@@ -1,8 +1,8 @@
 // From the sound chip's output to the host's device.
 #include "runtime/audio/audio.h"
-#include "runtime/audio/audio_trace.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
+#include "runtime/diagnostics/audio_trace.h"
 #include "spu_rig.h"
 #include <cstdio>
 #include <filesystem>

@@ -2,7 +2,7 @@
 #include "runtime/core/dispatch.h"
 #include "runtime/core/threads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/guest_tty.h"
+#include "runtime/diagnostics/guest_tty.h"
 #include "tests/guest_rig.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 // When frames are due: the guest's video standard against the display, and the clock that holds the beat.
 #include "runtime/frame/cadence.h"
-#include "runtime/present/frame_pacer.h"
+#include "runtime/frame/frame_pacer.h"
 #include "runtime/present/present_image_ring.h"
 #include "runtime/present/video_telemetry.h"
 

@@ -1,5 +1,5 @@
 // Our in-game menu as a host sees it: keys go in, wishes come out.
-#include "runtime/input/host_keymap.h"
+#include "config/host_keymap.h"
 #include "runtime/menu/provider.h"
 
 #include <SDL3/SDL.h>

@@ -1,11 +1,11 @@
 // Where the program looks for its BIOS and disc, and what it takes.
 #include "common/crc32.h"
+#include "config/host_paths.h"
 #include "config/remembered.h"
 #include "platform/files.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/file_hash.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "tests/disc_rig.h"
 

@@ -1,4 +1,4 @@
-#include "runtime/diagnostics/host_spans.h"
+#include "common/host_spans.h"
 #include "runtime/diagnostics/latency_ring.h"
 
 #include <gtest/gtest.h>

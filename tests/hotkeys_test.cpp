@@ -1,9 +1,9 @@
 // The host's own keys: which they are, and what the menu of savestates makes of them.
+#include "config/host_keymap.h"
+#include "config/keybinds.h"
 #include "platform/files.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/host_keymap.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/slots_input.h"

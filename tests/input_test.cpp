@@ -1,4 +1,5 @@
 // From the player's devices to the console's controllers. SDL's virtual gamepads stand in for real ones.
+#include "config/keybinds.h"
 #include "platform/files.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/devices/sio/sio.h"
@@ -6,7 +7,6 @@
 #include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
 #include "runtime/input/input.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
 #include "runtime/input/wheel_force.h"
 #include "runtime/menu/hotkeys.h"

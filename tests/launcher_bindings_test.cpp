@@ -1,4 +1,5 @@
 // Keys and buttons that the launcher changes, and what its files hold afterwards.
+#include "config/host_keymap.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/bindings/pad_store.h"
 #include "launcher/consoles/other_bindings.h"
@@ -6,7 +7,6 @@
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
 #include "platform/files.h"
-#include "runtime/input/host_keymap.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>

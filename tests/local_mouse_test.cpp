@@ -1,6 +1,6 @@
 // The mouse in a mod's hands: who has it when. SDL's functions for it are replaced, so that no window is needed.
+#include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/input/local_mouse.h"
 
 #include <SDL3/SDL.h>

@@ -2,8 +2,8 @@
 // can afford.
 #include "runtime/present/display_fit.h"
 #include "runtime/present/interpolation.h"
-#include "runtime/present/render_cost_control.h"
-#include "runtime/present/resolution_control.h"
+#include "runtime/resolution/render_cost_control.h"
+#include "runtime/resolution/resolution_control.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The thread that carries out what another has written down, and who has the graphics context meanwhile.
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 #include <gtest/gtest.h>
 

@@ -1,11 +1,11 @@
 #include "launcher/bindings/bindings.h"
 
 #include "common/ini_lines.h"
+#include "config/keybinds.h"
 #include "launcher/bindings/bindings_local.h"
 #include "launcher/consoles/binding_store.h"
 #include "launcher/consoles/other_bindings.h"
 #include "platform/files.h"
-#include "runtime/input/keybinds.h"
 
 #include <SDL3/SDL.h>
 #include <filesystem>

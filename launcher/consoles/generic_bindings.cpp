@@ -1,9 +1,9 @@
 // Keys of two players, for consoles without a file of their own.
 #include "common/ini_lines.h"
+#include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "platform/files.h"
-#include "runtime/input/keybinds.h"
 
 #include <fmt/core.h>
 

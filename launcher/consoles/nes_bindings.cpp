@@ -1,10 +1,10 @@
 // NES: keys of four players, the light gun and a camera, in keybinds.ini.
 #include "common/ini_lines.h"
+#include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/binding_store.h"
 #include "launcher/consoles/other_bindings.h"
 #include "platform/files.h"
-#include "runtime/input/keybinds.h"
 
 #include <fmt/core.h>
 

@@ -1,9 +1,9 @@
 // Between the online pages' own files.
 #pragma once
 
-#include "launcher/netplay/emoji_text.h"
 #include "launcher/netplay/netplay_pages.h"
 #include "launcher/netplay_layer.h"
+#include "launcher/pages/emoji_text.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"

@@ -1,11 +1,11 @@
 // The page of one player's controller: where its input comes from, and what each of its buttons is bound to.
+#include "config/keybinds.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/model/input.h"
 #include "launcher/pages/controller_panel.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/widgets.h"
 #include "launcher/text.h"
-#include "runtime/input/keybinds.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "launcher/pages/imgui_input.h"
 
-#include "launcher/netplay/emoji_text.h"
+#include "launcher/pages/emoji_text.h"
 #include "launcher/pages/pages.h"
 #include "platform/clock.h"
 

@@ -1,4 +1,4 @@
-#include "launcher/netplay/emoji_text.h"
+#include "launcher/pages/emoji_text.h"
 #include "launcher/pages/front_end_local.h"
 #include "launcher/pages/widgets.h"
 #include "platform/files.h"

@@ -6,7 +6,7 @@
 #include "launcher/text.h"
 #include "platform/dialogs.h"
 #include "platform/environment.h"
-#include "runtime/opengl/gl_functions.h"
+#include "platform/gl_functions.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

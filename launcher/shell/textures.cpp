@@ -1,7 +1,7 @@
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
 #include "platform/files.h"
-#include "runtime/opengl/gl_functions.h"
+#include "platform/gl_functions.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -3,7 +3,7 @@
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
 #include "platform/environment.h"
-#include "runtime/opengl/gl_functions.h"
+#include "platform/gl_functions.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -2,11 +2,11 @@
 
 #include "common/log.h"
 #include "platform/environment.h"
-#include "runtime/audio/audio_trace.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
 #include "runtime/core/events.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

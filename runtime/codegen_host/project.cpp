@@ -1,9 +1,9 @@
 // Where the project lies that this program was built from.
 #include "common/toml_text.h"
+#include "config/host_paths.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
-#include "runtime/host/host_paths.h"
 
 namespace fs = std::filesystem;
 

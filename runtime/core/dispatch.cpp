@@ -7,7 +7,7 @@
 #include "runtime/core/traps.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/guest_tty.h"
+#include "runtime/diagnostics/guest_tty.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 #include "runtime/overlay/evidence.h"

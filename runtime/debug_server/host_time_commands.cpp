@@ -1,9 +1,9 @@
 // Where the host's time goes, and how long the player waits for a picture of what he did.
+#include "common/host_spans.h"
+#include "common/launch_timing.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
-#include "runtime/diagnostics/host_spans.h"
 #include "runtime/diagnostics/latency_ring.h"
-#include "runtime/diagnostics/launch_timing.h"
 #include "runtime/frame/cadence.h"
 
 static void tell_latency(const DebugRequest& request, DebugReply& reply) {

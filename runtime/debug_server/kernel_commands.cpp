@@ -2,7 +2,7 @@
 #include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
-#include "runtime/frame/guest_tty.h"
+#include "runtime/diagnostics/guest_tty.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/code_tracking.h"

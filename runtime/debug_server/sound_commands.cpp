@@ -1,9 +1,9 @@
 // The sound chip, and the way of its sound to the host.
 #include "runtime/audio/audio.h"
-#include "runtime/audio/audio_trace.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/devices/spu/spu_debug.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 #include <vector>
 

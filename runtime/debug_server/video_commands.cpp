@@ -7,11 +7,11 @@
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/exports.h"
 #include "runtime/frame/cadence.h"
-#include "runtime/frame/resolution.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/menu/video_settings.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/render/backend.h"
+#include "runtime/resolution/resolution.h"
 #include "textures/textures.h"
 
 #include <cstdlib>

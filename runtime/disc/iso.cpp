@@ -1,6 +1,6 @@
 #include "runtime/disc/iso.h"
 
-#include "runtime/diagnostics/host_spans.h"
+#include "common/host_spans.h"
 #include "runtime/disc/iso_reader.h"
 
 #include <memory>

@@ -9,7 +9,7 @@
 #include "runtime/input/local_mouse.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/mod_runtime.h"
-#include "runtime/present/projection_history.h"
+#include "runtime/mods/projection_history.h"
 #include "runtime/state/slot_menu.h"
 
 #include <cstdio>

@@ -4,16 +4,16 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
-#include "runtime/audio/audio_trace.h"
+#include "runtime/diagnostics/audio_trace.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame/resolution.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/overlay.h"
-#include "runtime/present/render_thread.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/render_thread.h"
+#include "runtime/resolution/resolution.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -9,7 +9,7 @@
 #include "runtime/frame_generation/reprojection.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present_local.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 #include "runtime/render/software.h"
 #include "textures/textures.h"
 

@@ -8,7 +8,7 @@
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/opengl/gl_thread.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 #include <cmath>
 #include <cstring>

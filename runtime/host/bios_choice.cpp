@@ -3,8 +3,8 @@
 #include "common/crc32.h"
 #include "common/log.h"
 #include "common/text.h"
+#include "config/host_paths.h"
 #include "config/remembered.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 
 #include <cstdio>

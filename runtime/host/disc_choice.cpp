@@ -3,11 +3,11 @@
 #include "common/log.h"
 #include "common/text.h"
 #include "config/game_config.h"
+#include "config/host_paths.h"
 #include "config/remembered.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 
 #include <algorithm>

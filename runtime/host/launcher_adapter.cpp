@@ -1,5 +1,6 @@
 #include "runtime/host/launcher_adapter.h"
 
+#include "config/host_paths.h"
 #include "launcher/text.h"
 #include "platform/files.h"
 #include "platform/process.h"
@@ -8,7 +9,6 @@
 #include "runtime/disc/disc_path.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/regional.h"
 
 #include <atomic>

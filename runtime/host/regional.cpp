@@ -3,12 +3,12 @@
 #include "common/log.h"
 #include "common/text.h"
 #include "common/toml_text.h"
+#include "config/host_paths.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/disc/disc_identity.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/host/file_hash.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/start_args.h"
 
 #include <algorithm>

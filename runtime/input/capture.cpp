@@ -1,8 +1,8 @@
 #include "runtime/input/capture.h"
 
+#include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/input/gamepad_map.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/mods/controllers.h"

@@ -1,6 +1,7 @@
 #include "runtime/input/input.h"
 
 #include "common/log.h"
+#include "config/keybinds.h"
 #include "config/pad_rows.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
@@ -11,7 +12,6 @@
 #include "runtime/host/window.h"
 #include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/input/pad_resolve.h"
 #include "runtime/input/players.h"

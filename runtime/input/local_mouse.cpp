@@ -1,9 +1,9 @@
 #include "runtime/input/local_mouse.h"
 
 #include "common/log.h"
+#include "config/keybinds.h"
 #include "platform/clock.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/menu/osd.h"
 
 #include <SDL3/SDL.h>

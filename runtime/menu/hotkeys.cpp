@@ -1,11 +1,11 @@
 #include "runtime/menu/hotkeys.h"
 
+#include "config/host_keymap.h"
+#include "config/keybinds.h"
 #include "platform/environment.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/host/window.h"
-#include "runtime/input/host_keymap.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"
 #include "runtime/menu/disc_tray.h"

@@ -1,8 +1,8 @@
 #include "runtime/menu/input_guard.h"
 
+#include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/frame/host_time.h"
-#include "runtime/input/keybinds.h"
 
 #include <SDL3/SDL.h>
 

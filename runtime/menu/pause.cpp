@@ -1,4 +1,5 @@
 // While a menu is open the guest stands still: the host stays in a loop of its own, inside the guest's vertical blank.
+#include "config/host_keymap.h"
 #include "launcher/runtime_ui.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
@@ -9,7 +10,6 @@
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
 #include "runtime/input/capture.h"
-#include "runtime/input/host_keymap.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"

@@ -1,9 +1,9 @@
 #include "runtime/menu/provider.h"
 
+#include "config/host_keymap.h"
+#include "config/keybinds.h"
 #include "launcher/runtime_ui.h"
 #include "runtime/frame/host_time.h"
-#include "runtime/input/host_keymap.h"
-#include "runtime/input/keybinds.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/render/backend.h"
 

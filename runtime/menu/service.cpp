@@ -2,12 +2,12 @@
 #include "runtime/menu/menu.h"
 
 #include "common/log.h"
+#include "config/host_keymap.h"
 #include "platform/environment.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/session.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
-#include "runtime/input/host_keymap.h"
 #include "runtime/input/input.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/disc_menu.h"

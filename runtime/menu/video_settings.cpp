@@ -3,12 +3,12 @@
 #include "common/log.h"
 #include "runtime/audio/audio.h"
 #include "runtime/frame/cadence.h"
-#include "runtime/frame/resolution.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/backend.h"
+#include "runtime/resolution/resolution.h"
 
 static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again

@@ -1,7 +1,7 @@
 // From the selection to the committed plan. Until the last step the plan from before stays in force.
+#include "common/launch_timing.h"
 #include "common/log.h"
 #include "platform/environment.h"
-#include "runtime/diagnostics/launch_timing.h"
 #include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_plan.h"

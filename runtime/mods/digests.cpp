@@ -1,6 +1,6 @@
 // What the game's media are, by SHA-256.
+#include "common/launch_timing.h"
 #include "common/text.h"
-#include "runtime/diagnostics/launch_timing.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
 #include "runtime/disc/iso_reader.h"

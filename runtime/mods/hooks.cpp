@@ -1,10 +1,10 @@
 // Where the guest meets plugins: functions it enters, functions that only exist here, single instructions, sound and
 // the vertical blank. Nothing is hooked for plugins that the plan doesn't name.
+#include "common/launch_timing.h"
 #include "platform/environment.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/devices/spu/spu.h"
 #include "runtime/diagnostics/crash_report.h"
-#include "runtime/diagnostics/launch_timing.h"
 #include "runtime/hooks/sites.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/include/plugin_api.h"
@@ -15,9 +15,9 @@
 #include "runtime/mods/immediates.h"
 #include "runtime/mods/mod_runtime_local.h"
 #include "runtime/mods/netplay_profile.h"
+#include "runtime/mods/projection_history.h"
 #include "runtime/mods/texture_banks.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/present/projection_history.h"
 #include "runtime/render_pass/render_pass.h"
 #include "textures/textures.h"
 

@@ -1,6 +1,6 @@
 // Changes that the player makes to the selection. Each is made at once or not at all; the plan that the pages show
 // follows, the committed one doesn't.
-#include "runtime/diagnostics/launch_timing.h"
+#include "common/launch_timing.h"
 #include "runtime/include/plugin_api.h"
 #include "runtime/mods/launcher_provider.h"
 #include "runtime/mods/launcher_provider_local.h"

@@ -1,12 +1,12 @@
 // A session's beginning and end, and its place in the guest's time.
-#include "runtime/host/session.h"
+#include "runtime/netplay/session.h"
 #include "common/log.h"
+#include "config/keybinds.h"
 #include "runtime/core/idle_skip.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/gpu/gpu.h"
-#include "runtime/input/keybinds.h"
+#include "runtime/host/session.h"
 #include "runtime/netplay/netplay.h"
-#include "runtime/netplay/session.h"
 
 #include <cstring>
 

@@ -10,7 +10,7 @@
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 #include "runtime/render/texture_notes.h"
 
 extern constinit const GpuBackend GL_BACKEND = {

@@ -5,7 +5,7 @@
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 namespace {
 

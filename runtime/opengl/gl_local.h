@@ -7,7 +7,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "runtime/opengl/gl_functions.h"
+#include "platform/gl_functions.h"
 #include "runtime/opengl/gl_renderer.h"
 
 struct SDL_Window;

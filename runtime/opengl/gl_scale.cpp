@@ -6,7 +6,7 @@
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 HostLedger g_host_ledger;
 

@@ -10,7 +10,7 @@
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 ReplayedPresents g_presents;
 

@@ -1,10 +1,10 @@
 // The libraries in the cache folder, and those that join them while the game runs.
 #include "runtime/overlay/overlay_local.h"
 
+#include "common/host_spans.h"
 #include "common/text.h"
 #include "overlay_codegen_hash.h"
 #include "platform/environment.h"
-#include "runtime/diagnostics/host_spans.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,12 +1,12 @@
 #include "runtime/overlay/compiler.h"
 
+#include "common/host_spans.h"
 #include "common/json.h"
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/process.h"
-#include "runtime/diagnostics/host_spans.h"
 #include "runtime/overlay/overlay_local.h"
 
 #include <algorithm>

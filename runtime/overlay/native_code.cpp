@@ -1,10 +1,10 @@
 #include "runtime/overlay/native_code.h"
 
 #include "common/crc32.h"
+#include "common/host_spans.h"
 #include "runtime/core/code_tables.h"
 #include "runtime/core/events.h"
 #include "runtime/core/translated_code.h"
-#include "runtime/diagnostics/host_spans.h"
 #include "runtime/include/guest_instruction.h"
 #include "runtime/memory/code_tracking.h"
 #include "runtime/memory/memory.h"

@@ -1,7 +1,7 @@
 // One run with overlay libraries: what start-up, each frame and the end have to do.
+#include "common/host_spans.h"
 #include "common/log.h"
 #include "platform/environment.h"
-#include "runtime/diagnostics/host_spans.h"
 #include "runtime/hooks/data_shards.h"
 #include "runtime/overlay/capture.h"
 #include "runtime/overlay/compiler.h"

@@ -2,7 +2,7 @@
 #include "runtime/present/gl_present_local.h"
 
 #include "runtime/opengl/gl_thread.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 #include <cstring>
 

@@ -3,7 +3,7 @@
 #include "runtime/render/soft_thread.h"
 
 #include "runtime/gpu/dirty_rows.h"
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 #include "runtime/render/software.h"
 #include "textures/textures.h"
 

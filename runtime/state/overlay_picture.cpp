@@ -1,7 +1,7 @@
 #include "runtime/state/overlay_picture.h"
 
 #include "common/text.h"
-#include "runtime/input/host_keymap.h"
+#include "config/host_keymap.h"
 #include "runtime/menu/osd_font.h"
 
 #include <algorithm>

@@ -1,12 +1,12 @@
 #include "runtime/state/rewind.h"
 
 #include "common/log.h"
+#include "config/host_keymap.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/frame/state_hooks.h"
 #include "runtime/gpu/display.h"
-#include "runtime/input/host_keymap.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/history.h"
 #include "runtime/state/overlay_picture.h"

@@ -1,6 +1,6 @@
 #include "runtime/state/slot_menu.h"
 
-#include "runtime/input/host_keymap.h"
+#include "config/host_keymap.h"
 #include "runtime/state/overlay_picture.h"
 #include "runtime/state/savestate.h"
 

@@ -1,7 +1,7 @@
 // CD-ROM drive: compressed sound (XA-ADPCM) that it plays while it reads.
-#include "runtime/audio/audio_trace.h"
 #include "runtime/devices/cdrom/cdrom_local.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 #include <cstdlib>
 

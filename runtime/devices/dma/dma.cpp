@@ -1,10 +1,10 @@
 // DMA controller: registers, start and completion of transfers, interrupts.
-#include "runtime/audio/audio_trace.h"
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/dma/dma_local.h"
 #include "runtime/devices/spu/spu.h"
+#include "runtime/diagnostics/audio_trace.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/event_ring.h"
 #include "runtime/gpu/gpu.h"

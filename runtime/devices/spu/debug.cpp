@@ -1,8 +1,8 @@
 #include "runtime/devices/spu/spu_debug.h"
 
 #include "common/ring.h"
-#include "runtime/audio/audio_trace.h"
 #include "runtime/devices/spu/spu_local.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 static constexpr size_t EVENT_CAPACITY = 1 << 20;
 static Ring<SpuEvent> s_events;

@@ -6,8 +6,8 @@
 #include "runtime/devices/spu/spu_local.h"
 
 #include "common/bytes.h"
-#include "runtime/audio/audio_trace.h"
 #include "runtime/core/cycles.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 static constexpr int BLOCK_FRAMES = 2048; // the most that hooks get in one go
 

@@ -1,8 +1,8 @@
 // CD audio on its way in and mixed sound on its way out. A ring that is full loses its oldest frames.
 #include "runtime/devices/spu/spu_local.h"
 
-#include "runtime/audio/audio_trace.h"
 #include "runtime/core/cycles.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 SpuCdRing g_spu_cd;
 static FrameRing<16384> s_out;

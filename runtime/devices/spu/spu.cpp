@@ -1,7 +1,7 @@
 // The register file as the game sees it.
 #include "runtime/devices/spu/spu_local.h"
 
-#include "runtime/audio/audio_trace.h"
+#include "runtime/diagnostics/audio_trace.h"
 #include <cstring>
 
 static constexpr u32 REGISTER_BASE = 0x1F801C00;

@@ -2,10 +2,10 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/host_paths.h"
 #include "platform/environment.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/host/bios_choice.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/overlay/overlay.h"
 

@@ -3,6 +3,7 @@
 
 #include "common/log.h"
 #include "config/game_config.h"
+#include "config/host_paths.h"
 #include "config/remembered.h"
 #include "launcher/netplay_layer.h"
 #include "launcher/text.h"
@@ -13,7 +14,6 @@
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
 #include "runtime/host/game_mode.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/launcher_adapter.h"
 #include "runtime/host/launcher_settings.h"
 #include "runtime/host/messages.h"

@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/host_paths.h"
 #include "platform/files.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/devices/sio/pads.h"
@@ -9,7 +10,6 @@
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/disc_choice.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/menu/osd.h"

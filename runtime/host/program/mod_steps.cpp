@@ -2,11 +2,11 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/host_paths.h"
 #include "mods/plugins.h"
 #include "runtime/devices/spu/spu_shadow.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/hooks/overrides.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/run_exit.h"
 #include "runtime/menu/disc_tray.h"

@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/host_paths.h"
 #include "config/names.h"
 #include "config/user_settings.h"
 #include "platform/environment.h"
@@ -10,7 +11,6 @@
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/disc_choice.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/input/wheel_force.h"

@@ -2,6 +2,7 @@
 #include "runtime/host/program/start_steps.h"
 
 #include "common/log.h"
+#include "config/host_paths.h"
 #include "config/names.h"
 #include "config/remembered.h"
 #include "launcher/launcher.h"
@@ -23,7 +24,6 @@
 #include "runtime/hooks/vsync_query.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/disc_choice.h"
-#include "runtime/host/host_paths.h"
 #include "runtime/host/messages.h"
 #include "runtime/host/regional.h"
 #include "runtime/host/shared_settings.h"

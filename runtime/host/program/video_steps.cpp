@@ -6,7 +6,6 @@
 #include "platform/environment.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/frame/present.h"
-#include "runtime/frame/resolution.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/display.h"
 #include "runtime/mods/enhancements.h"
@@ -14,7 +13,8 @@
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/precision/precision.h"
 #include "runtime/present/gl_present.h"
-#include "runtime/present/internal_resolution.h"
+#include "runtime/resolution/internal_resolution.h"
+#include "runtime/resolution/resolution.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "runtime/diagnostics/host_spans.h"
+#include "common/host_spans.h"
 
 #include "platform/clock.h"
 #include "platform/process.h"

@@ -2,9 +2,9 @@
 #include "common/log.h"
 #include "launcher/bindings/bindings.h"
 #include "launcher/consoles/other_bindings.h"
-#include "launcher/netplay/emoji_text.h"
 #include "launcher/online/emoji.h"
 #include "launcher/online/moderation.h"
+#include "launcher/pages/emoji_text.h"
 #include "launcher/pages/front_end_local.h"
 #include "launcher/pages/game_panel.h"
 #include "launcher/pages/imgui_input.h"
@@ -14,7 +14,7 @@
 #include "launcher/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "runtime/opengl/gl_functions.h"
+#include "platform/gl_functions.h"
 
 #include <SDL3/SDL.h>
 #include <backends/imgui_impl_opengl3.h>

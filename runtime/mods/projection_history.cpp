@@ -1,8 +1,8 @@
-#include "runtime/present/projection_history.h"
+#include "runtime/mods/projection_history.h"
 
 #include "runtime/core/cycle_windows.h"
 #include "runtime/gte/gte.h"
-#include "runtime/present/motion.h"
+#include "runtime/mods/motion.h"
 
 #include <algorithm>
 #include <cmath>

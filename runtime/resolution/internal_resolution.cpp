@@ -1,4 +1,4 @@
-#include "runtime/present/internal_resolution.h"
+#include "runtime/resolution/internal_resolution.h"
 
 #include "common/types.h"
 #include "config/runtime_config.h"

@@ -1,5 +1,5 @@
 // Rotations turn the shortest way, at an even speed, and keep the size of what they turn: as quaternions.
-#include "runtime/present/motion_local.h"
+#include "runtime/mods/motion_local.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 // the guest itself is what takes long: then fewer pixels wouldn't help.
 #pragma once
 
-#include "runtime/present/resolution_levels.h"
+#include "runtime/resolution/resolution_levels.h"
 
 struct DynrtParams {
     double window_s = 0.25;      // measured at a time

@@ -1,4 +1,4 @@
-#include "runtime/present/resolution_levels.h"
+#include "runtime/resolution/resolution_levels.h"
 
 #include <algorithm>
 #include <iterator>

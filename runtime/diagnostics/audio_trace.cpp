@@ -1,4 +1,4 @@
-#include "runtime/audio/audio_trace.h"
+#include "runtime/diagnostics/audio_trace.h"
 
 #include "common/ring.h"
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "runtime/present/render_thread.h"
+#include "runtime/render/render_thread.h"
 
 #include "platform/clock.h"
 

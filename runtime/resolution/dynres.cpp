@@ -6,17 +6,17 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame/resolution_local.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/window.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/compiler.h"
-#include "runtime/present/render_cost_control.h"
-#include "runtime/present/render_thread.h"
-#include "runtime/present/resolution_control.h"
 #include "runtime/render/backend.h"
+#include "runtime/render/render_thread.h"
+#include "runtime/resolution/render_cost_control.h"
+#include "runtime/resolution/resolution_control.h"
+#include "runtime/resolution/resolution_local.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>

@@ -2,7 +2,7 @@
 // guest's frames. Plain arithmetic; all times are seconds of one clock.
 #pragma once
 
-#include "runtime/present/resolution_levels.h"
+#include "runtime/resolution/resolution_levels.h"
 
 struct DynresParams {
     double window_s = 0.5;    // measured at a time

@@ -1,4 +1,4 @@
-#include "runtime/input/keybinds.h"
+#include "config/keybinds.h"
 
 #include "common/ini_lines.h"
 #include "common/log.h"

@@ -1,4 +1,4 @@
-#include "runtime/present/resolution_control.h"
+#include "runtime/resolution/resolution_control.h"
 
 #include <algorithm>
 

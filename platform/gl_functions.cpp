@@ -1,4 +1,4 @@
-#include "runtime/opengl/gl_functions.h"
+#include "platform/gl_functions.h"
 
 #include "common/log.h"
 

@@ -1,7 +1,7 @@
-#include "runtime/present/motion.h"
+#include "runtime/mods/motion.h"
 
 #include "runtime/include/plugin_api.h"
-#include "runtime/present/motion_local.h"
+#include "runtime/mods/motion_local.h"
 
 #include <algorithm>
 #include <cmath>

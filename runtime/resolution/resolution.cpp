@@ -1,13 +1,13 @@
-#include "runtime/frame/resolution.h"
+#include "runtime/resolution/resolution.h"
 
 #include "common/log.h"
 #include "config/runtime_config.h"
 #include "platform/environment.h"
-#include "runtime/frame/resolution_local.h"
 #include "runtime/host/window.h"
 #include "runtime/opengl/gl_renderer.h"
-#include "runtime/present/internal_resolution.h"
 #include "runtime/render/backend.h"
+#include "runtime/resolution/internal_resolution.h"
+#include "runtime/resolution/resolution_local.h"
 
 #include <algorithm>
 

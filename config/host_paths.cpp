@@ -1,4 +1,4 @@
-#include "runtime/host/host_paths.h"
+#include "config/host_paths.h"
 
 #include "platform/files.h"
 

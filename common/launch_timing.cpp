@@ -1,4 +1,4 @@
-#include "runtime/diagnostics/launch_timing.h"
+#include "common/launch_timing.h"
 
 #include "platform/clock.h"
 

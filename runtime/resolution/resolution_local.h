@@ -1,7 +1,7 @@
 // Between the two files of the internal resolution.
 #pragma once
 
-#include "runtime/frame/resolution.h"
+#include "runtime/resolution/resolution.h"
 
 // Begins to follow the load, between the scale for `min_lines` and the renderer's best.
 void dynres_setup(int min_lines, int reference_lines);

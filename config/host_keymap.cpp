@@ -1,4 +1,4 @@
-#include "runtime/input/host_keymap.h"
+#include "config/host_keymap.h"
 
 #include "common/ini_lines.h"
 #include "common/log.h"

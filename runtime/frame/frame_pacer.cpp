@@ -1,4 +1,4 @@
-#include "runtime/present/frame_pacer.h"
+#include "runtime/frame/frame_pacer.h"
 
 #include "platform/clock.h"
 #include "runtime/frame/host_time.h"

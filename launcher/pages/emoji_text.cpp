@@ -1,4 +1,4 @@
-#include "launcher/netplay/emoji_text.h"
+#include "launcher/pages/emoji_text.h"
 
 #include "launcher/online/emoji.h"
 

@@ -1,4 +1,4 @@
-#include "runtime/present/render_cost_control.h"
+#include "runtime/resolution/render_cost_control.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "runtime/frame/guest_tty.h"
+#include "runtime/diagnostics/guest_tty.h"
 
 #include <algorithm>
 #include <cstdio>
