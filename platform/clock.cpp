@@ -1,4 +1,5 @@
 #include "platform/clock.h"
+#include <algorithm>
 #include <cerrno>
 #include <ctime>
 
@@ -27,6 +28,13 @@ void wait_until_ns(u64 monotonic_moment) {
     if (monotonic_ns() + too_short_to_sleep < monotonic_moment) sleep_until_ns(monotonic_moment - wakes_late);
     while (monotonic_ns() < monotonic_moment) {
     }
+}
+
+u64 psx_host_mono_ms() { return monotonic_ns() / 1000000; }
+
+void psx_host_sleep_ms(u32 ms) {
+    constexpr u32 LONGEST_MS = 1000000;
+    if (ms) sleep_ns(u64{std::min(ms, LONGEST_MS)} * 1000000);
 }
 
 i64 wall_clock_seconds() {

@@ -8,6 +8,9 @@ void sleep_until_ns(u64 monotonic_moment);
 void sleep_ns(u64 duration);
 void wait_until_ns(u64 monotonic_moment); // to the microsecond: sleeps end late, so the last stretch is spun
 
+u64 psx_host_mono_ms();
+void psx_host_sleep_ms(u32 ms); // at most a quarter of an hour
+
 i64 wall_clock_seconds(); // since 1970, UTC
 
 // "2031-05-09T17:03:00Z" and the closing NUL. Safe in signal handlers, as are the clocks.

@@ -3,7 +3,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/core/timers.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/host/window.h"
 

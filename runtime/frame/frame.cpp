@@ -10,7 +10,6 @@
 #include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame_pacer.h"
-#include "runtime/frame/host_time.h"
 #include "runtime/frame/load_probe.h"
 #include "runtime/frame/loading.h"
 #include "runtime/frame/mod_video.h"

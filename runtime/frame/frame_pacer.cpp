@@ -1,7 +1,6 @@
 #include "runtime/frame/frame_pacer.h"
 
 #include "platform/clock.h"
-#include "runtime/frame/host_time.h"
 
 #include <algorithm>
 

@@ -1,11 +1,11 @@
 #include "runtime/frame/loading.h"
 
 #include "runtime/core/events.h"
+#include "platform/clock.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/dispatch_trace.h"
-#include "runtime/frame/host_time.h"
 #include "runtime/hooks/bios_hle.h"
 #include "runtime/memory/memory.h"
 #include "runtime/netplay/netplay.h"

@@ -2,7 +2,7 @@
 
 #include "config/keybinds.h"
 #include "runtime/devices/sio/pads.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 
 #include <SDL3/SDL.h>
 

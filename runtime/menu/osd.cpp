@@ -1,7 +1,7 @@
 #include "runtime/menu/osd.h"
 
 #include "runtime/audio/audio.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd_draw.h"
 #include "runtime/state/rewind.h"

@@ -5,7 +5,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"

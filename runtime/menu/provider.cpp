@@ -3,7 +3,7 @@
 #include "config/host_keymap.h"
 #include "config/keybinds.h"
 #include "launcher/runtime_ui.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/render/backend.h"
 

@@ -1,7 +1,7 @@
 #include "runtime/menu/slots_input.h"
 
 #include "config/host_keymap.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/hotkeys.h"
 #include "runtime/menu/input_guard.h"

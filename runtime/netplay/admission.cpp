@@ -7,7 +7,6 @@
 #include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
-#include "runtime/frame/host_time.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"

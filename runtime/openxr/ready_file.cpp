@@ -3,7 +3,7 @@
 #include "common/log.h"
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "runtime/frame/host_time.h"
+#include "platform/clock.h"
 #include "runtime/openxr/openxr.h"
 #include "runtime/state/savestate.h"
 

@@ -4,7 +4,6 @@
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
-#include "runtime/frame/host_time.h"
 #include "runtime/opengl/gl_renderer.h"
 
 #include <algorithm>

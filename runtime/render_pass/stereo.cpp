@@ -5,7 +5,6 @@
 #include "platform/environment.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/timers.h"
-#include "runtime/frame/host_time.h"
 #include "runtime/memory/memory.h"
 #include "runtime/render_pass/eye_pass.h"
 #include "runtime/render_pass/frame_trace.h"
