@@ -48,3 +48,5 @@ inline std::string sha256_text(std::span<const u8> bytes) {
 inline std::string sha256_text(std::string_view text) {
     return sha256_text(std::span(reinterpret_cast<const u8*>(text.data()), text.size()));
 }
+
+bool is_utf8(const std::string& text); // else it can't be in a TOML file

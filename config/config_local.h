@@ -49,7 +49,7 @@ public:
     std::vector<Table> rows(const char* key) const; // of an array of tables; absent: none
 
     // bool, numbers, std::string, and vectors of them. Integers are narrowed without a check.
-    template <typename T> T get(const char* key) const { return convert<T>(value(key), label(key)); }
+    template <typename T> T get(const char* key) const; // for the types at the end of config_table.cpp
     template <typename T> bool read(const char* key, T& out) const {
         if (!has(key)) return false;
         out = get<T>(key);
@@ -95,36 +95,8 @@ public:
     }
 
 private:
-    [[noreturn]] static void wrong_type(const toml::value& value, const std::string& label,
-                                        const char* expected);
-    template <typename T> static T convert(const toml::value& value, const std::string& label);
-
     const toml::value* m_value;
     std::string m_name;
 };
-
-template <typename T> T Table::convert(const toml::value& value, const std::string& label) {
-    if constexpr (std::is_same_v<T, bool>) {
-        if (!value.is_boolean()) wrong_type(value, label, "true or false");
-        return value.as_boolean();
-    } else if constexpr (std::is_integral_v<T>) {
-        if (!value.is_integer()) wrong_type(value, label, "an integer");
-        if (!std::in_range<T>(value.as_integer())) wrong_type(value, label, "one that isn't out of range");
-        return T(value.as_integer());
-    } else if constexpr (std::is_floating_point_v<T>) {
-        if (value.is_integer()) return T(value.as_integer());
-        if (!value.is_floating()) wrong_type(value, label, "a number");
-        return T(value.as_floating());
-    } else if constexpr (std::is_same_v<T, std::string>) {
-        if (!value.is_string()) wrong_type(value, label, "a string");
-        return toml::get<std::string>(value);
-    } else {
-        if (!value.is_array()) wrong_type(value, label, "an array");
-        T list;
-        for (const toml::value& entry : value.as_array())
-            list.push_back(convert<typename T::value_type>(entry, label));
-        return list;
-    }
-}
 
 } // namespace PSXTovelV4

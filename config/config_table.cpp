@@ -23,13 +23,39 @@ toml::value read_config_file(const fs::path& file, const char* missing) {
     }
 }
 
-Table::Table(const toml::value& value, std::string name) : m_value(&value), m_name(std::move(name)) {
-    if (!value.is_table()) wrong_type(value, m_name, "a table");
-}
-
-void Table::wrong_type(const toml::value& value, const std::string& label, const char* expected) {
+[[noreturn]] static void wrong_type(const toml::value& value, const std::string& label, const char* expected) {
     fail("config field '{}': expected {}, got {}", label, expected,
          (std::ostringstream() << value.type()).str());
+}
+
+template <typename T> static T convert(const toml::value& value, const std::string& label) {
+    if constexpr (std::is_same_v<T, bool>) {
+        if (!value.is_boolean()) wrong_type(value, label, "true or false");
+        return value.as_boolean();
+    } else if constexpr (std::is_integral_v<T>) {
+        if (!value.is_integer()) wrong_type(value, label, "an integer");
+        if (!std::in_range<T>(value.as_integer())) wrong_type(value, label, "one that isn't out of range");
+        return T(value.as_integer());
+    } else if constexpr (std::is_floating_point_v<T>) {
+        if (value.is_integer()) return T(value.as_integer());
+        if (!value.is_floating()) wrong_type(value, label, "a number");
+        return T(value.as_floating());
+    } else if constexpr (std::is_same_v<T, std::string>) {
+        if (!value.is_string()) wrong_type(value, label, "a string");
+        return toml::get<std::string>(value);
+    } else {
+        if (!value.is_array()) wrong_type(value, label, "an array");
+        T list;
+        for (const toml::value& entry : value.as_array())
+            list.push_back(convert<typename T::value_type>(entry, label));
+        return list;
+    }
+}
+
+template <typename T> T Table::get(const char* key) const { return convert<T>(value(key), label(key)); }
+
+Table::Table(const toml::value& value, std::string name) : m_value(&value), m_name(std::move(name)) {
+    if (!value.is_table()) wrong_type(value, m_name, "a table");
 }
 
 const toml::value& Table::value(const char* key) const {
@@ -64,5 +90,18 @@ bool Table::read_hex(const char* key, std::vector<u32>& out) const {
     if (has(key)) out = hex_list(key);
     return has(key);
 }
+
+// What keys may hold.
+template bool Table::get<bool>(const char*) const;
+template int Table::get<int>(const char*) const;
+template i64 Table::get<i64>(const char*) const;
+template u8 Table::get<u8>(const char*) const;
+template u16 Table::get<u16>(const char*) const;
+template u32 Table::get<u32>(const char*) const;
+template float Table::get<float>(const char*) const;
+template double Table::get<double>(const char*) const;
+template std::string Table::get<std::string>(const char*) const;
+template std::vector<i64> Table::get<std::vector<i64>>(const char*) const;
+template std::vector<std::string> Table::get<std::vector<std::string>>(const char*) const;
 
 } // namespace PSXTovelV4

@@ -1,6 +1,8 @@
 // The packages in the mods folder: finding, choosing among versions, removing.
 #include "mods/mods_local.h"
 
+#include <fstream>
+
 namespace PSXTovelV4 {
 
 namespace fs = std::filesystem;

@@ -2,6 +2,7 @@
 // package is refused.
 #pragma once
 
+#include "common/toml_text.h"
 #include "mods/mods_local.h"
 
 namespace PSXTovelV4 {

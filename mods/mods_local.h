@@ -1,7 +1,7 @@
 // What the files of this module share.
 #pragma once
 
-#include "common/toml_text.h"
+#include "common/types.h"
 #include "mods/mod_packages.h"
 #include "mods/providers.h"
 

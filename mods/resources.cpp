@@ -1,5 +1,6 @@
 // Where a feature's files lie, and the preparers that make some of them.
 #include "common/launch_timing.h"
+#include "common/text.h"
 #include "mods/mods_local.h"
 
 namespace PSXTovelV4 {

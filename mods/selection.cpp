@@ -1,5 +1,6 @@
 // What is on, which value holds, and the edits that change it.
 #include "mods/mods_local.h"
+#include "common/text.h"
 
 namespace PSXTovelV4 {
 

@@ -1,5 +1,7 @@
 // state.toml: the player's selection on disk.
 #include "mods/mods_local.h"
+
+#include "common/toml_text.h"
 #include "platform/files.h"
 
 namespace PSXTovelV4 {
