@@ -26,7 +26,7 @@ void triangle(u32 first_id, const i32 at[3][2], i32 camera, int top, u16 color) 
         x[i] = 160 + seen[3 * i] * H / DEPTH;
         y[i] = top + 120 + seen[3 * i + 1] * H / DEPTH;
     }
-    gl_renderer_fg_source(ids, seen, planes, x, y);
+    gr_extras()->note_triangle_source(ids, seen, planes, x, y);
     gr_draw_flat_triangle(x[0], y[0], x[1], y[1], x[2], y[2], color);
 }
 

@@ -19,10 +19,6 @@ void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz); // of 
 enum FgHold { FG_HOLD_SCALE_STEP, FG_HOLD_OVER_BUDGET };
 void gl_renderer_frame_gen_hold(int kind, double seconds);
 
-// The corners of the next triangle in the world, as the geometry engine saw them.
-void gl_renderer_fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3],
-                           const i32 y[3]);
-
 // --- What it did ---
 void gl_renderer_frame_gen_counts(u64* generated, u64* real);
 void gl_renderer_frame_gen_costs(u64* generated, u64* measured, u64* cost_ns); // totals

@@ -53,9 +53,7 @@ void gl_renderer_frame_gen_hold(int kind, double seconds) {
     if (until > g_fg_settings.hold_until) g_fg_settings.hold_until = until;
 }
 
-void gl_renderer_fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3],
-                           const i32 y[3]) {
-    if (!g_frame_generator || !gl_records()) return;
+void fg_source(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]) {
     FgSourceRecord record = {{}, {x[0], y[0], x[1], y[1], x[2], y[2]}, {}, {}};
     std::copy(ids, ids + 3, record.id);
     std::copy(seen, seen + 9, record.seen);

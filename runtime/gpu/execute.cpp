@@ -5,7 +5,6 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
-#include "runtime/opengl/gl_renderer.h"
 
 bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
@@ -153,12 +152,13 @@ static Size rectangle_size(u32 kind, bool textured, u32 word) {
 static void draw_host_sprite(const WideSprite& sprite, const Vertex& at, int u, int v, u16 clut_x, u16 clut_y,
                              u16 texpage) {
     constexpr int SIZE = 16;
-    if (sprite.bank && (gr_backend() != GR_OPENGL || !gl_renderer_select_texture_bank_live_clut(sprite.bank))) return;
+    const GpuBackendExtras* const extras = gr_extras();
+    if (sprite.bank && (!extras || !extras->select_texture_bank_live_clut(sprite.bank))) return;
     if (sprite.mirrored)
         gr_draw_textured_rect_scaled(at.x, at.y, SIZE, SIZE, u + SIZE - 1, v, u - 1, v + SIZE, clut_x, clut_y, texpage);
     else
         gr_draw_textured_rect(at.x, at.y, SIZE, SIZE, u, v, clut_x, clut_y, texpage);
-    if (sprite.bank) gl_renderer_select_texture_bank(0);
+    if (sprite.bank) extras->select_texture_bank(0);
 }
 
 static void rectangle(const u32* words) {

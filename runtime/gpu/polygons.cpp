@@ -4,7 +4,6 @@
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/mods/texture_banks.h"
-#include "runtime/opengl/gl_renderer.h"
 
 #include <algorithm>
 #include <cmath>
@@ -127,9 +126,10 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
     return true;
 }
 
-// A triangle whose texture a mod brings, and maybe places with a fraction. Only OpenGL can draw it.
+// A triangle whose texture a mod brings, and maybe places with a fraction. Not every renderer can draw it.
 static void draw_from_bank(const Polygon& p, u32 bank) {
-    if (gr_backend() != GR_OPENGL || !gl_renderer_select_texture_bank(bank)) return;
+    const GpuBackendExtras* const extras = gr_extras();
+    if (!extras || !extras->select_texture_bank(bank)) return;
     prepare_triangle(p, 0, 1, 2);
     float weights[3], corners[6];
     if (mod_texture_packet_precision(g_gpu.gp0_cmd_source_addr, weights, corners)) {
@@ -140,7 +140,7 @@ static void draw_from_bank(const Polygon& p, u32 bank) {
         gr_set_perspective_triangle(1, weights[0], weights[1], weights[2]);
     }
     send_triangle(p, 0, 1, 2);
-    gl_renderer_select_texture_bank(0);
+    extras->select_texture_bank(0);
 }
 
 static void note_shaded_quad(const Polygon& p) {

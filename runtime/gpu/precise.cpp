@@ -3,11 +3,9 @@
 
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/events.h"
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/memory/memory.h"
-#include "runtime/opengl/gl_renderer.h"
 #include "runtime/precision/precision.h"
 #include "runtime/render/software.h"
 #include "runtime/widescreen/widescreen.h"
@@ -139,13 +137,13 @@ void tell_sources(const Corner corners[3], const PreciseCorner at[3]) {
         planes[i] = r.plane;
         x[i] = at[i].x, y[i] = at[i].y;
     }
-    gl_renderer_fg_source(ids, seen, planes, x, y);
+    if (const auto* extras = gr_extras()) extras->note_triangle_source(ids, seen, planes, x, y);
 }
 
 } // namespace
 
 bool precise_triangle_fits(const u32 (&word_indices)[3]) {
-    if (!gpu_ws_native_wide_projection_correction(nullptr) || ws_nw_offset() <= 0 || gr_backend() != GR_OPENGL) return false;
+    if (!gpu_ws_native_wide_projection_correction(nullptr) || ws_nw_offset() <= 0 || !gr_extras()) return false;
     for (const u32 index : word_indices) {
         const Corner c = corner_of(index);
         i32 x, y;
@@ -243,14 +241,14 @@ static void set_perspective(const Corner corners[3]) {
 }
 
 void prepare_precise_triangle(const PreciseCorner at[3], bool textured) {
-    const bool is_opengl = gr_backend() == GR_OPENGL;
+    const GpuBackendExtras* const extras = gr_extras();
     Corner corners[3];
     for (int i = 0; i < 3; i++) corners[i] = corner_of(at[i].word_index);
     const bool wide = gpu_ws_native_wide_projection_correction(nullptr) && ws_nw_offset() > 0;
-    if (is_opengl) {
+    if (extras) {
         const auto [x0, x1] = std::minmax({corners[0].decoded.x, corners[1].decoded.x, corners[2].decoded.x});
         const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
-        gl_renderer_note_wide_triangle_recovery(
+        extras->note_wide_triangle_recovery(
             wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
     }
     if (gte_fg_source_enabled()) tell_sources(corners, at);
@@ -259,7 +257,7 @@ void prepare_precise_triangle(const PreciseCorner at[3], bool textured) {
         place_corners(corners, at, corrected, wide);
     else
         gr_set_precise_triangle(0, 0, 0, 0, 0, 0, 0);
-    if (is_opengl && gl_renderer_pgxp_render_wanted()) {
+    if (extras && extras->wants_depth()) {
         const bool all_known = corners[0].depth > 0 && corners[1].depth > 0 && corners[2].depth > 0;
         gr_set_depth_triangle(all_known, corners[0].depth, corners[1].depth, corners[2].depth);
     }

@@ -18,6 +18,7 @@ void gl_renderer_window_attributes();             // before the window is made
 int gl_renderer_init_context(SDL_Window* window); // 1; 0: says why not, and the software renderer has to do
 void gl_renderer_shutdown();                      // VRAM keeps what was drawn
 const GpuBackend* gl_backend_get();               // records for the render thread while that runs
+extern const GpuBackendExtras GL_EXTRAS;
 
 // --- Settings; any time ---
 void gl_renderer_set_accurate_blending(int on); // colours in steps of the console's 5 bits
@@ -101,11 +102,6 @@ int gl_renderer_pgxp_render_wanted(); // whether positions and depths of vertice
 void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
 void gl_renderer_pgxp_render_stats(u64* depth_triangles, u64* depth_clears, u64* seam_triangles);
 
-struct ProjectedVertex {
-    double x, y, w; // VRAM position times w, and w; the near plane is at 1
-    double u, v;
-    double r, g, b; // 0 to 1
-};
 int gl_renderer_projective_supported();
 void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x,
                                          u16 clut_y, int raw, int semi, int perspective);

@@ -99,13 +99,14 @@ void gl_replay_moved(int op, const void* payload, const float x[3], const float 
 
 // --- Pictures between the guest's (runtime/frame_generation) ---
 
-struct FrameGenerator {                                          // on the render thread, but for the last two
+struct FrameGenerator {                                          // on the render thread, but for the last three
     void (*capture)(int op, const void* payload, u32 bytes);     // before it is carried out
     bool (*present)(const void* payload, u32 bytes, bool stale); // true: it shows it itself, now or later
     u64 (*tick)(u64 now_ns);                                     // answers when it is due again, or 0
     void (*release)();                                           // the other thread draws from now on
     void (*boundary)();                                          // on the emulation thread, with each frame
     void (*end)();                                               // there too, before the renderer ends
+    decltype(GpuBackendExtras::note_triangle_source) source;     // there too, while it records
 };
 extern const FrameGenerator*
     g_frame_generator; // null: nobody. Changed only with the context on the emulation thread

@@ -10,6 +10,7 @@
 #include <cstdio>
 
 static const GpuBackend* s_table = &SW_BACKEND;
+static const GpuBackendExtras* s_extras;
 static int s_code = GR_SOFTWARE;
 
 // --- choosing ---
@@ -19,15 +20,18 @@ static const struct {
     int code;
     const char* name;
     const GpuBackend* (*table)();
-} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get}, {GR_VULKAN, "vulkan", vk_backend_get}};
+    const GpuBackendExtras* extras;
+} RENDERERS[] = {{GR_OPENGL, "opengl", gl_backend_get, &GL_EXTRAS}, {GR_VULKAN, "vulkan", vk_backend_get, nullptr}};
 
 void gr_set_backend(int code) {
     soft_thread_stop(); // renderers with a thread start their own
     s_code = GR_SOFTWARE;
+    s_extras = nullptr;
     for (const auto& renderer : RENDERERS) {
         if (renderer.code != code) continue;
         if (const GpuBackend* table = renderer.table ? renderer.table() : nullptr) {
             s_table = table;
+            s_extras = renderer.extras;
             s_code = code;
             std::printf("psxtovel: renderer = %s (%s)\n", renderer.name, table->name);
         } else {
@@ -45,6 +49,7 @@ void gr_refresh_backend() {
 }
 
 int gr_backend() { return s_code; }
+const GpuBackendExtras* gr_extras() { return s_extras; }
 void gr_finish() { soft_thread_finish(); }
 
 void gr_init(u16* vram) {

@@ -67,10 +67,29 @@ struct GpuBackend {
 
 extern const GpuBackend SW_BACKEND;
 
+struct ProjectedVertex {
+    double x, y, w; // VRAM position times w, and w; the near plane is at 1
+    double u, v;
+    double r, g, b; // 0 to 1
+};
+// What a renderer may offer beyond the console's own operations: all of it or none.
+struct GpuBackendExtras {
+    int (*select_texture_bank)(u32 bank);           // for the textured draws that follow; 0 none
+    int (*select_texture_bank_live_clut)(u32 bank); // palettes from VRAM
+    void (*note_wide_triangle_recovery)(int kept);
+    int (*wants_depth)();     // whether positions and depths of vertices are of any use
+    int (*draws_projected)(); // now
+    void (*draw_projected_triangle)(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
+                                    int perspective);
+    // The corners of the next triangle in the world, as the geometry engine saw them.
+    void (*note_triangle_source)(const u32 ids[3], const i32 seen[9], const i32 h[3], const i32 x[3], const i32 y[3]);
+};
+
 // --- choosing ---
 enum { GR_SOFTWARE, GR_OPENGL, GR_VULKAN };
 void gr_set_backend(int code); // what isn't available falls back to software
 int gr_backend();              // what was really selected
+const GpuBackendExtras* gr_extras(); // null: it has none
 void gr_refresh_backend();     // the selected renderer has another table now
 void gr_init(u16* vram);
 void gr_finish(); // before looking at that VRAM, or changing it, without the functions below

@@ -1,9 +1,7 @@
 // Textured polygons that reach through the camera's plane or beyond what the chip's coordinates can say: drawn from their
 // projection before the division, by renderers that can.
-#include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/include/plugin_api.h"
-#include "runtime/opengl/gl_renderer.h"
 #include "runtime/precision/precision.h"
 #include "runtime/render/backend.h"
 #include "runtime/widescreen/surface.h"
@@ -49,7 +47,8 @@ bool read_corners(Corner corners[4], int count, bool in_scope) {
 bool native_wide_projective_draw() {
     const bool in_scope = gpu_render_projective_enabled();
     if (!in_scope && !(g_ws.projection_correction && ws_nw_offset() >= 1)) return false;
-    if (!ws_has_source() || gr_backend() != GR_OPENGL || !gl_renderer_projective_supported()) return false;
+    const GpuBackendExtras* const extras = gr_extras();
+    if (!ws_has_source() || !extras || !extras->draws_projected()) return false;
     if (in_scope) psx_mod_counter_add("vr.projective.packet", 1);
     GpuState& g = g_gpu;
     const int count = g.gp0_cmd_buf[0] >> 27 & 1 ? 4 : 3;
@@ -68,8 +67,8 @@ bool native_wide_projective_draw() {
     const int perspective = in_scope || gpu_texture_correction_enabled();
     const auto draw = [&](int i, int j, int k) {
         const ProjectedVertex triangle[] = {c[i].vertex, c[j].vertex, c[k].vertex};
-        gl_renderer_draw_projected_triangle(triangle, u16(page), u16((clut & 63) * 16), u16(clut >> 6 & 511), raw, semi,
-                                            perspective);
+        extras->draw_projected_triangle(triangle, u16(page), u16((clut & 63) * 16), u16(clut >> 6 & 511), raw, semi,
+                                        perspective);
     };
     draw(0, 1, 2);
     if (count == 4) draw(2, 1, 3);
