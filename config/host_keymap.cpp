@@ -180,3 +180,8 @@ std::string host_keymap_label(int action) {
         if (binding.modifiers & m.modifiers) label += m.prefix;
     return label + label_of_key(binding.keycode);
 }
+
+std::string host_keymap_way_back(int action) {
+    const std::string key = uppered(host_keymap_label(action));
+    return key.empty() ? "ESC: BACK" : "ESC / " + key + ": BACK";
+}

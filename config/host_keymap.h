@@ -26,4 +26,6 @@ void host_keymap_load(const std::string& path); // also again, after a change
 bool host_keymap_match_event(int action, u32 keycode, int scancode, u32 modifiers);
 bool host_keymap_down(int action, const bool keys[512], u32 modifiers); // held now
 
-std::string host_keymap_label(int action); // "Ctrl+L": the first binding, for letters that know no lower case
+std::string host_keymap_label(int action); // "Ctrl+L": the first binding
+// What leads out of what the action opened: "ESC / CTRL+L: BACK".
+std::string host_keymap_way_back(int action);

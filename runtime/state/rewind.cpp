@@ -1,6 +1,7 @@
 #include "runtime/state/rewind.h"
 
 #include "common/log.h"
+#include "common/overlay_picture.h"
 #include "config/host_keymap.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
@@ -9,7 +10,6 @@
 #include "runtime/gpu/display.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/history.h"
-#include "runtime/state/overlay_picture.h"
 #include "runtime/state/state_file.h"
 #include "runtime/state/state_polls.h"
 
@@ -106,8 +106,8 @@ void draw_browser(OverlayPicture& picture) {
     constexpr u32 BACKGROUND = 0xE0181818, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
-    draw::key_hints(picture, HEIGHT - 14, GRAY, "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE",
-                    HOST_REWIND);
+    draw::text_centered(picture, HEIGHT - 14, 1, GRAY,
+                        "LEFT / RIGHT: CHOOSE    ENTER: CONTINUE FROM HERE    " + host_keymap_way_back(HOST_REWIND));
     const int count = int(s_recorder.film.size()), chosen = count - 1 - int(s_browser.steps);
     if (!count) return draw::text_centered(picture, FILM_TOP + 16, 2, GRAY, "NO SNAPSHOTS YET");
 

@@ -1,7 +1,7 @@
 #include "runtime/state/slot_menu.h"
 
+#include "common/overlay_picture.h"
 #include "config/host_keymap.h"
-#include "runtime/state/overlay_picture.h"
 #include "runtime/state/savestate.h"
 
 #include <cstdio>
@@ -44,7 +44,8 @@ static void draw_menu(OverlayPicture& picture) {
     draw::text_centered(picture, 20, 2, WHITE, "SAVE STATES");
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
-    draw::key_hints(picture, HEIGHT - 24, GRAY, "ENTER: LOAD    SHIFT + ENTER: SAVE", HOST_SAVE_STATE_MENU);
+    draw::text_centered(picture, HEIGHT - 24, 1, GRAY,
+                        "ENTER: LOAD    SHIFT + ENTER: SAVE    " + host_keymap_way_back(HOST_SAVE_STATE_MENU));
 }
 
 void psx_savestate_menu_set_state(bool open, int slot) {

@@ -1,4 +1,4 @@
-#include "runtime/menu/osd_font.h"
+#include "common/osd_font.h"
 
 #include <array>
 

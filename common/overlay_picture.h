@@ -1,0 +1,28 @@
+// Small pictures that are drawn by hand: messages over the game, the rewind browser, the slot menu.
+#pragma once
+
+#include "common/types.h"
+
+#include <string_view>
+#include <vector>
+
+struct PictureView {
+    u32* pixels; // 0xAARRGGBB, rows without gaps; somebody else's
+    int width, height;
+};
+
+struct OverlayPicture {
+    int width, height;
+    std::vector<u32> pixels;
+
+    operator PictureView() { return {pixels.data(), width, height}; }
+};
+
+namespace draw {
+void clear(OverlayPicture& picture, int width, int height, u32 color);
+void box(PictureView picture, int x, int y, int width, int height, u32 color);
+// Letters are 8 pixels wide, times `scale`.
+void text(PictureView picture, int x, int y, int scale, u32 color, std::string_view text);
+void text_centered(PictureView picture, int y, int scale, u32 color, std::string_view text);
+void image(PictureView picture, int x, int y, const u32* pixels, int width, int height);
+} // namespace draw
