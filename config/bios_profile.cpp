@@ -3,7 +3,6 @@
 #include "config/config_local.h"
 #include "config/host_paths.h"
 #include "config/values.h"
-#include "runtime/host/bios_choice.h"
 
 namespace fs = std::filesystem;
 

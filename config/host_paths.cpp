@@ -1,5 +1,6 @@
 #include "config/host_paths.h"
 
+#include "common/text.h"
 #include "platform/files.h"
 
 namespace fs = std::filesystem;
@@ -77,4 +78,34 @@ fs::path resolve_existing_runtime_path(const char* name, const char* argv0) {
     if (host_path_is_absolute(name)) return is_there(name) ? fs::path(name) : fs::path();
     const fs::path folder = find_upward(exe_dir_from_argv(argv0), name);
     return folder.empty() ? folder : absolute_or_empty(folder / name);
+}
+
+// --- BIOS images ---
+
+// What names the console's model in a file name.
+static std::string bios_model_token(const fs::path& p) {
+    const std::string stem = p.stem().string();
+    return uppered(stem.substr(stem.rfind('-') + 1));
+}
+
+static fs::path find_model(const fs::path& folder, const std::string& model) {
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string extension = lowered(entry->path().extension().string());
+        std::error_code unreadable;
+        if ((extension == ".bin" || extension == ".rom") && bios_model_token(entry->path()) == model &&
+            entry->is_regular_file(unreadable))
+            return entry->path();
+    }
+    return {};
+}
+
+fs::path resolve_bios_rom(const fs::path& p) {
+    std::error_code error;
+    const std::string model = bios_model_token(p);
+    if (model.empty() || (is_there(p) && !fs::is_directory(p, error))) return p;
+    const fs::path folder = p.has_parent_path() ? p.parent_path() : ".";
+    for (const fs::path& place : {folder, folder / "bios"})
+        if (const fs::path found = find_model(place, model); !found.empty()) return found;
+    return p;
 }

@@ -23,3 +23,8 @@ std::filesystem::path anchor_on_exe_dir(const char* argv0,
 // The first folder from `start` upward that has `relative`; empty when none has.
 std::filesystem::path find_upward(std::filesystem::path start, const std::filesystem::path& relative);
 std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0); // empty: not there
+
+// --- BIOS images ---
+// The file itself, else one of the same model ("1001" in scph-1001.bin) beside it or in a folder "bios" there; `p` when
+// there is none.
+std::filesystem::path resolve_bios_rom(const std::filesystem::path& p);

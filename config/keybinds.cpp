@@ -3,7 +3,7 @@
 #include "common/ini_lines.h"
 #include "common/log.h"
 #include "platform/files.h"
-#include "runtime/devices/sio/pads.h"
+#include "runtime/include/pad_buttons.h"
 
 #include <SDL3/SDL.h>
 #include <cstdlib>

@@ -4,13 +4,13 @@
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
-#include "runtime/frame/state_hooks.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/host/boot_program.h"
 #include "runtime/host/program/start_steps.h"
 #include "runtime/opengl/gl_renderer.h"
+#include "runtime/state/savestate.h"
 #include "tests/display_rig.h"
 #include "tests/state_rig.h"
 
@@ -92,7 +92,7 @@ protected:
         }
 
         EXPECT_TRUE(busy::load(s_cpu, s_state));
-        psx_frontend_on_savestate_loaded();
+        g_state_hooks->loaded();
         const std::string path = s_folder.path / "picture.png";
         const u32 shots = present_shot_seq();
         u64 frame = interrupts_vblank_count() + 20;

@@ -14,7 +14,7 @@
 
 #include <cstdio>
 
-void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
+static void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
     char text[40];
     snprintf(text, sizeof text, "%s slot %d",
              is_load ? ok ? "Loaded" : "Load failed"
@@ -25,9 +25,9 @@ void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
     host_osd_push(text, 2000);
 }
 
-void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_osd_push(message, 3000); }
+static void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_osd_push(message, 3000); }
 
-void psx_frontend_on_savestate_loaded() {
+static void psx_frontend_on_savestate_loaded() {
     psx_local_mouse_reset();
     boot_program_was_restored();
     psx_projection_reset_session();
@@ -39,7 +39,10 @@ void psx_frontend_on_savestate_loaded() {
     post_load_probe_arm();
 }
 
-void psx_frontend_on_rb_snap_loaded() {
+static void psx_frontend_on_rb_snap_loaded() {
     present_force_after_load();
     audio_resync();
 }
+
+const StateHooks FRONTEND_STATE_HOOKS = {psx_frontend_on_savestate_notify, psx_frontend_on_savestate_refused,
+                                         psx_frontend_on_savestate_loaded, psx_frontend_on_rb_snap_loaded};

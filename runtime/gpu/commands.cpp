@@ -7,11 +7,11 @@
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu_local.h"
-#include "runtime/translation/text_xlate.h"
 
 // An upload's rectangle, row by row: pixels gather here and are handed to the renderer at the end. Where none has arrived
 // yet, it holds what VRAM has there, if the mask test needs it.
 static u16 s_upload_pixels[VRAM_PIXELS];
+void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
 // --- how long commands are ---
 
@@ -110,8 +110,8 @@ static void finish_upload() {
             std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_WIDTH));
     g.gp0_state = GP0_COMMAND;
     g.vram_write_remaining = 0;
-    if (g_text_xlate_patches_vram)
-        text_xlate_vram_upload(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
+    if (g_gpu_upload_hook)
+        g_gpu_upload_hook(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
 }
 
 static u16* next_upload_pixel() {

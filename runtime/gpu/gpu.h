@@ -57,6 +57,8 @@ int gpu_display_is_depth24();
 u16* gpu_get_vram(); // a fresh copy where the renderer keeps its own
 u32 gpu_get_vram_bytes();
 u16 gpu_vram_peek(u32 x, u32 y); // as the renderer sees it; 0 outside
+// Called when a rectangle came from the processor; null: nobody wants to know.
+extern void (*g_gpu_upload_hook)(int x, int y, int w, int h);
 
 // --- savestates: everything but VRAM; a section that is refused changes nothing ---
 u32 gpu_snapshot_bytes();

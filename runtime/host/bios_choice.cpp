@@ -82,33 +82,6 @@ static fs::path absolute_or_self(const fs::path& p) {
     return error ? p : absolute;
 }
 
-std::string bios_model_token(const fs::path& p) {
-    const std::string stem = p.stem().string();
-    return uppered(stem.substr(stem.rfind('-') + 1));
-}
-
-static fs::path find_model(const fs::path& folder, const std::string& model) {
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-        const std::string extension = lowered(entry->path().extension().string());
-        std::error_code unreadable;
-        if ((extension == ".bin" || extension == ".rom") && bios_model_token(entry->path()) == model &&
-            entry->is_regular_file(unreadable))
-            return entry->path();
-    }
-    return {};
-}
-
-fs::path resolve_bios_rom(const fs::path& p) {
-    std::error_code error;
-    const std::string model = bios_model_token(p);
-    if (model.empty() || (is_there(p) && !fs::is_directory(p, error))) return p;
-    const fs::path folder = p.has_parent_path() ? p.parent_path() : ".";
-    for (const fs::path& place : {folder, folder / "bios"})
-        if (const fs::path found = find_model(place, model); !found.empty()) return found;
-    return p;
-}
-
 fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     if (name.empty()) return name;
     const fs::path here = resolve_bios_rom(name);

@@ -31,9 +31,5 @@ std::string bios_accepted_images();                            // for messages
 BiosModuleSource bios_module_source(const std::filesystem::path& p, const PsxBiosBackend* backend, const char* argv0);
 
 // --- Files ---
-// What names the console's model in a file name: "1001" in scph-1001.bin.
-std::string bios_model_token(const std::filesystem::path& p);
-// The file itself, else one of the same model beside it or in a folder "bios" there; `p` when there is none.
-std::filesystem::path resolve_bios_rom(const std::filesystem::path& p);
-// The same, looked for from the working folder and from the executable's upward.
+// resolve_bios_rom (config/host_paths.h), looked for from the working folder and from the executable's upward.
 std::filesystem::path resolve_bios_path(const std::filesystem::path& name, const char* argv0);

@@ -14,6 +14,7 @@
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/thread_trace.h"
+#include "runtime/frame/state_hooks.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gte/gte.h"
 #include "runtime/memory/memory.h"
@@ -60,5 +61,6 @@ CPUState* machine_init(const char* bios_path, const PsxCodeTables* tables) {
     debug_cpu_ptr = &s_cpu;
     fntrace_init();
     parity_trace_init();
+    g_state_hooks = &FRONTEND_STATE_HOOKS;
     return &s_cpu;
 }

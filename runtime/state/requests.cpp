@@ -7,7 +7,6 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/frame/state_hooks.h"
 #include "runtime/memory/memory.h"
 #include "runtime/mods/netplay_profile.h"
 #include "runtime/netplay/netplay.h"
@@ -20,6 +19,8 @@
 #include <atomic>
 #include <filesystem>
 #include <thread>
+
+const StateHooks* g_state_hooks;
 
 namespace {
 
@@ -101,7 +102,7 @@ void finish(bool is_load, int slot, bool ok) {
     status.last_was_load = is_load;
     status.last_slot = slot;
     status.pending = savestate_pending();
-    psx_frontend_on_savestate_notify(is_load, slot, ok);
+    if (g_state_hooks) g_state_hooks->notify(is_load, slot, ok);
 }
 
 void finish_save() {
@@ -173,7 +174,7 @@ bool load(CPUState& cpu) {
     const double checked = milliseconds_since(start);
     state.apply(&cpu);
     cdrom_accelerate_after_savestate();
-    psx_frontend_on_savestate_loaded();
+    if (g_state_hooks) g_state_hooks->loaded();
     load_textures(slot);
     log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc,
                    checked, milliseconds_since(start));
@@ -224,7 +225,7 @@ bool serve_requests(CPUState* cpu, u32 pc) {
 
 bool refuse(bool is_load, int slot, const char* message) {
     log_plain_error("savestate: %s", message);
-    psx_frontend_on_savestate_refused(is_load, slot, message);
+    if (g_state_hooks) g_state_hooks->refused(is_load, slot, message);
     return false;
 }
 

@@ -6,10 +6,10 @@
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
 #include "runtime/devices/cdrom/cdrom.h"
-#include "runtime/frame/state_hooks.h"
 #include "runtime/gpu/display.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/state/history.h"
+#include "runtime/state/savestate.h"
 #include "runtime/state/state_file.h"
 #include "runtime/state/state_polls.h"
 
@@ -81,7 +81,7 @@ bool restore(CPUState& cpu) {
     s_recorder.film.resize(s_recorder.states.count());
     s_recorder.frames = 0;
     cdrom_accelerate_after_savestate();
-    psx_frontend_on_rb_snap_loaded();
+    if (g_state_hooks) g_state_hooks->rb_snap_loaded();
     return true;
 }
 

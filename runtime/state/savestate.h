@@ -59,3 +59,13 @@ struct StateThumbnail {
 };
 void savestate_capture_thumb(StateThumbnail& out); // of the displayed picture
 bool savestate_read_thumb(int slot, StateThumbnail& out);
+
+// --- For the player's side ---------------------------------------------------------------------------------
+// What it does when a state was saved, refused, or put into the machine.
+struct StateHooks {
+    void (*notify)(bool is_load, int slot, bool ok);
+    void (*refused)(bool is_load, int slot, const char* message);
+    void (*loaded)();         // before the guest goes on
+    void (*rb_snap_loaded)(); // the same for a step back in time
+};
+extern const StateHooks* g_state_hooks; // null: there is no player

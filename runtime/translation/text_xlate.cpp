@@ -11,8 +11,6 @@
 #include <cstring>
 #include <fmt/ranges.h>
 
-bool g_text_xlate_patches_vram;
-
 namespace {
 
 struct CapturedText {
@@ -124,13 +122,13 @@ static void look_at_call(CPUState* cpu, u32 pc) {
 
 // --- Video memory ---
 
-void text_xlate_vram_upload(int x, int y, int w, int h) { patch_vram(s_tables, x, y, w, h); }
+static void text_xlate_vram_upload(int x, int y, int w, int h) { patch_vram(s_tables, x, y, w, h); }
 
 // --- Start-up ---
 
 static void load() {
     s_tables = load_text_tables(s_folder, s_language);
-    g_text_xlate_patches_vram = s_tables.applies && !s_tables.vram.empty();
+    g_gpu_upload_hook = s_tables.applies && !s_tables.vram.empty() ? text_xlate_vram_upload : nullptr;
     fntrace_watch_calls(s_tables.applies || s_captures ? look_at_call : nullptr);
 }
 

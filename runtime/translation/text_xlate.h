@@ -20,9 +20,5 @@
 void text_xlate_init(const std::string& project_folder, const std::string& default_language);
 void text_xlate_set_language(const std::string& language);
 
-// --- The picture chip: a rectangle came from the processor ---
-extern bool g_text_xlate_patches_vram;
-void text_xlate_vram_upload(int x, int y, int w, int h);
-
 // --- For the debug server: stats, reload, vpatch, glyph, todo; anything else lists what was captured ---
 std::string text_xlate_debug_json(const std::string& command);

@@ -3,31 +3,11 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/include/pad_buttons.h"
 
 enum PsxPadType : u8 { PAD_DIGITAL, PAD_ANALOG, PAD_JOGCON, PAD_NEGCON };
 
-// Buttons are active low: a pressed one clears its bit. Sticks are 0 to 255, left or up first, 0x80 in the middle.
-enum PadButton : u16 {
-    PAD_SELECT = 1 << 0,
-    PAD_L3 = 1 << 1,
-    PAD_R3 = 1 << 2,
-    PAD_START = 1 << 3,
-    PAD_UP = 1 << 4,
-    PAD_RIGHT = 1 << 5,
-    PAD_DOWN = 1 << 6,
-    PAD_LEFT = 1 << 7,
-    PAD_L2 = 1 << 8,
-    PAD_R2 = 1 << 9,
-    PAD_L1 = 1 << 10,
-    PAD_R1 = 1 << 11,
-    PAD_TRIANGLE = 1 << 12,
-    PAD_CIRCLE = 1 << 13,
-    PAD_CROSS = 1 << 14,
-    PAD_SQUARE = 1 << 15,
-    PAD_NO_BUTTONS = 0xFFFF
-};
-
-// One frame of a controller, as the input layer hands it over.
+// One frame of a controller, as the input layer hands it over. Sticks are 0 to 255, left or up first, 0x80 in the middle.
 struct PsxNetPad {
     u16 buttons = PAD_NO_BUTTONS;
     u8 axis[4] = {0x80, 0x80, 0x80, 0x80}; // left x and y, right x and y; of a NeGcon: twist, L, I, II
