@@ -191,7 +191,7 @@ static Spots begin_on_own_surfaces(const FgList& source, const FgList& newer, in
         g_gl.wide.view_pad_left = then.view_pad_left, g_gl.wide.view_pad_right = then.view_pad_right;
     }
     g_gl.stencil_stale.add(source.display);
-    g_gl.fg_drawing = true;
+    gl_draw_between();
     g_gl.dyn_pending = 0;
     g_depth.clear_wanted = true;
     return spots;

@@ -110,7 +110,7 @@ struct GlRenderer {
 
     GlWide wide;
 
-    // Presentation writes these
+    // What others want of drawing: they say so through the functions below
     bool bcls_on;       // mark what glows in the stencil
     bool fg_drawing;    // a frame between two of the guest's is being drawn
     bool pass_active;   // the guest's drawing is run again for another view:
@@ -122,6 +122,13 @@ struct GlRenderer {
     u64 present_dirty[VRAM_H / 16];
 };
 extern GlRenderer g_gl;
+
+// --- For those who draw with it (gl_vram.cpp) ---
+
+void gl_mark_glow(bool on);
+void gl_draw_between(); // from here on, until they put back the g_gl that they found
+void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect));
+void gl_end_pass();
 
 // Every public operation starts with this: the calling thread gets the context.
 void gl_enter(const char* reason);

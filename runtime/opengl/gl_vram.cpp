@@ -61,6 +61,16 @@ void up_add(const VramRect& rect) {
 
 void drop_uploads() { s_upload_count = 0; }
 
+void gl_mark_glow(bool on) { g_gl.bcls_on = on; }
+void gl_draw_between() { g_gl.fg_drawing = true; }
+
+void gl_begin_pass(const VramRect& rect, bool (*refuses)(const char* what, const VramRect& rect)) {
+    g_gl.pass_rect = rect;
+    g_gl.pass_refuses = refuses;
+    g_gl.pass_active = true;
+}
+void gl_end_pass() { g_gl.pass_active = false; }
+
 bool pass_refuses(const char* what, const VramRect& rect) {
     return g_gl.pass_active && g_gl.pass_refuses && g_gl.pass_refuses(what, rect);
 }

@@ -130,7 +130,7 @@ static void update_needs() {
         mask |= s_slots[i].chain.uses_mask;
         depth |= s_slots[i].chain.uses_depth;
     }
-    g_gl.bcls_on = mask;
+    gl_mark_glow(mask);
     effect_maps_set_depth_wanted(depth);
     gl_present_redraw();
 }

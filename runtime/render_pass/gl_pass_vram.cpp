@@ -238,9 +238,7 @@ const char* pass_vram_begin(const PassRect& r, bool restored) {
         return "backup";
     }
     keep_known();
-    g_gl.pass_rect = vram_rect(r.x, r.y, r.w, r.h);
-    g_gl.pass_refuses = refuse_write;
-    g_gl.pass_active = true;
+    gl_begin_pass(vram_rect(r.x, r.y, r.w, r.h), refuse_write);
     return nullptr;
 }
 
@@ -255,7 +253,7 @@ void pass_vram_put_back() {
     put_back_wide(s_rects[0]);
     put_back_known();
     s_count = 1; // the next pass may need the same
-    g_gl.pass_active = false;
+    gl_end_pass();
 }
 
 int pass_note_begin(int w, int h, const char* reason) {
