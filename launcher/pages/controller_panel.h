@@ -6,10 +6,15 @@
 
 #include <string>
 
+struct ImVec2;
+
 void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme);
 void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme); // of config_player
 void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme); // mouse, motion, camera, light gun
-void draw_source_selectables(LauncherModel* model, int player);                      // inside an open combo
+void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme); // keys and buttons for what the host does
+// Shows the prompt while it listens for an input. True: pressed.
+bool capture_button(const char* label, bool listening, const char* prompt, ImVec2 size);
+void draw_source_selectables(LauncherModel* model, int player); // inside an open combo
 
 void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int width); // a view of its own
 std::string settings_pad_label(int code); // of a gamepad input as one number (model/input.h)

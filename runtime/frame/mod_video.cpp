@@ -1,22 +1,23 @@
 #include "runtime/frame/mod_video.h"
 
 #include "common/log.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/loading.h"
 #include "runtime/frame/present.h"
+#include "runtime/gte/enhancements.h"
+#include "runtime/gte/gte.h"
 #include "runtime/host/window.h"
 #include "runtime/mods/options.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/backend.h"
-#include "runtime/state/rewind.h"
-#include "runtime/state/savestate.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
 
 #include <SDL3/SDL.h>
+#include <algorithm>
 #include <iterator>
 #include <numeric>
-#include <stb/stb_image.h>
 #include <string>
 
 bool g_mods_want_opengl;
@@ -86,6 +87,56 @@ int psx_mod_set_widescreen_hud_size(u32 proportional) {
     gpu_ws_set_auto_ui_proportional(int(proportional));
     return 1;
 }
+
+// --- What that asks of the geometry engine and of the widescreen engine ----------------------------------------------
+
+static u32 s_ws_anchor_addr;
+static bool s_ws_hud_sprt;
+static bool s_ws_native_wide;
+constexpr int FOV_UNIT = 1000;
+static int s_fov_scale = FOV_UNIT;
+
+struct Projection {
+    int fov_scale, mode, num, den;
+    int screens = 1; // side by side on the guest's, of which the player sees one
+    bool operator==(const Projection&) const = default;
+};
+static constexpr Projection NOT_CONFIGURED = {0, -1, 0, 0}, CONSOLE = {FOV_UNIT, WS_OFF, 4, 3};
+static Projection s_projection = CONSOLE;
+
+static Projection wanted_projection() {
+    const int num = g_video_aspect_num, den = g_video_aspect_den;
+    if (!fntrace_is_game_started()) return CONSOLE;
+    if (num * 3 == den * 4 || gpu_ws_local_view_only()) return {s_fov_scale, WS_OFF, num, den};
+    const int own_half = gpu_ws_local_viewport_mode();
+    const bool is_split = own_half != WS_OFF && gpu_last_frame_vertical_split_screen();
+    const bool is_native = own_half == WS_OFF ? s_ws_native_wide : own_half == WS_NATIVE_WIDE && is_split;
+    if (is_native) return {s_fov_scale, WS_NATIVE_WIDE, num, den};
+    return {s_fov_scale, WS_RATIO, num, den, is_split && num * 3 > den * 4 ? 2 : 1};
+}
+
+void refresh_widescreen_projection() {
+    const Projection wanted = wanted_projection();
+    if (wanted == s_projection) return;
+    s_projection = wanted;
+    const bool squeezes = wanted.mode == WS_RATIO; // else what is drawn is as wide as what is shown
+    gte_set_display_aspect(squeezes ? wanted.num * wanted.screens : 4, squeezes ? wanted.den : 3);
+    gte_set_fov_scale(FOV_UNIT, wanted.fov_scale);
+    gpu_ws_configure(wanted.num, wanted.den, s_ws_anchor_addr, s_ws_hud_sprt, wanted.mode);
+}
+
+void projection_set_fov_scale(double scale) { s_fov_scale = std::max(1, int(scale * FOV_UNIT + 0.5)); }
+void projection_start(u32 anchor_addr, bool hud_sprt) {
+    s_ws_anchor_addr = anchor_addr;
+    s_ws_hud_sprt = hud_sprt;
+}
+
+void psx_ws_set_native_wide(int on) {
+    s_ws_native_wide = on != 0;
+    s_projection = NOT_CONFIGURED;
+    refresh_widescreen_projection();
+}
+u32 psx_ws_get_native_wide() { return s_ws_native_wide; }
 
 // --- Pace -------------------------------------------------------------------------------------------------------------
 
@@ -202,23 +253,9 @@ int psx_mod_set_bezel_artwork(const char* path) {
     return 1;
 }
 
-static void load_bezel() {
-    constexpr int MOST = 8192, RGBA = 4;
-    int w = 0, h = 0;
-    const bool fits = stbi_info(s_bezel_path.c_str(), &w, &h, nullptr) && w <= MOST && h <= MOST;
-    stbi_uc* pixels = fits ? stbi_load(s_bezel_path.c_str(), &w, &h, nullptr, RGBA) : nullptr;
-    if (!pixels || !gl_renderer_set_bezel(reinterpret_cast<u32*>(pixels), w, h))
-        log_warn("bezel artwork %s can't be used", s_bezel_path.c_str());
-    stbi_image_free(pixels);
-}
-
-// --- What the title's state doesn't allow -----------------------------------------------------------------------------
-
-void psx_mod_set_rewind_blocked(int blocked) { psx_rewind_set_title_blocked(blocked != 0); }
-void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(blocked != 0); }
-
 // --- Start-up ---------------------------------------------------------------------------------------------------------
 
 void mod_video_start() {
-    if (gr_backend() == GR_OPENGL && !s_bezel_path.empty()) load_bezel();
+    if (gr_backend() == GR_OPENGL && !s_bezel_path.empty())
+        gl_renderer_load_bezel(s_bezel_path.c_str());
 }

@@ -6,13 +6,18 @@
 #include "runtime/frame/present.h"
 #include "runtime/gpu/display.h"
 #include "runtime/host/boot_program.h"
+#include "runtime/include/plugin_api.h"
 #include "runtime/input/local_mouse.h"
 #include "runtime/menu/osd.h"
 #include "runtime/mods/mod_runtime.h"
 #include "runtime/mods/projection_history.h"
+#include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
 
 #include <cstdio>
+
+void psx_mod_set_rewind_blocked(int blocked) { psx_rewind_set_title_blocked(blocked != 0); }
+void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(blocked != 0); }
 
 static void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
     char text[40];

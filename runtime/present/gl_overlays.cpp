@@ -1,6 +1,7 @@
-// What the host shows over the finished picture: messages, the volume, menus, and what mods draw.
+// What the host shows with the picture: a bezel around it; over it messages, the volume, menus, and what mods draw.
 #include "runtime/present/gl_present_local.h"
 
+#include "common/log.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd.h"
@@ -8,6 +9,7 @@
 
 #include <SDL3/SDL.h>
 #include <cmath>
+#include <stb/stb_image.h>
 
 static OverlayImages s_images;
 
@@ -35,7 +37,12 @@ struct OverlayTexture {
     int w, h;
     u32 version;
 };
-static OverlayTexture s_text, s_bar, s_rewind, s_menu;
+static OverlayTexture s_text, s_bar, s_rewind, s_menu, s_bezel;
+
+static void free_texture(OverlayTexture& t) {
+    if (t.tex) p_glDeleteTextures(1, &t.tex);
+    t = {};
+}
 
 static void upload(OverlayTexture& t, const u32* pixels, int w, int h) {
     if (!t.tex || t.w != w || t.h != h) {
@@ -100,10 +107,35 @@ void draw_overlays() {
     host_osd_present_done();
 }
 
+// --- The bezel --------------------------------------------------------------------------------------------------------
+
+bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
+    gl_enter("set_bezel");
+    free_texture(s_bezel);
+    gl_present_redraw();
+    if (!rgba || w <= 0 || h <= 0) return true;
+    if (!g_gl.raster_ok) return false;
+    s_bezel = {make_texture(GL_RGBA8, w, h), w, h, 0};
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
+    return true;
+}
+
+void gl_renderer_load_bezel(const char* path) {
+    constexpr int MOST = 8192, RGBA = 4;
+    int w = 0, h = 0;
+    const bool fits = stbi_info(path, &w, &h, nullptr) && w <= MOST && h <= MOST;
+    stbi_uc* pixels = fits ? stbi_load(path, &w, &h, nullptr, RGBA) : nullptr;
+    if (!pixels || !gl_renderer_set_bezel(reinterpret_cast<u32*>(pixels), w, h))
+        log_warn("bezel artwork %s can't be used", path);
+    stbi_image_free(pixels);
+}
+
+void draw_bezel() {
+    if (s_bezel.tex)
+        draw_picture(whole_texture(s_bezel.tex, s_bezel.w, s_bezel.h), whole(window_size()), {.linear = true, .plain = true});
+}
+
 void overlays_end() {
     menu_canvas_release();
-    for (OverlayTexture* t : {&s_text, &s_bar, &s_rewind, &s_menu}) {
-        if (t->tex) p_glDeleteTextures(1, &t->tex);
-        *t = {};
-    }
+    for (OverlayTexture* t : {&s_text, &s_bar, &s_rewind, &s_menu, &s_bezel}) free_texture(*t);
 }

@@ -14,8 +14,6 @@ static struct {
     PresentPath last = PATH_NONE; // what the window shows
     VramRect last_rect;
     int forced; // pictures to draw even if they look the same
-    GLuint bezel;
-    int bezel_w, bezel_h;
     PresentCounts counts;
 } s_present;
 
@@ -115,20 +113,6 @@ bool gl_renderer_fit_wide_aspect(int width, int* num, int* den) {
     return narrow_aspect(width, widest, num, den);
 }
 
-bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
-    gl_enter("set_bezel");
-    if (s_present.bezel) p_glDeleteTextures(1, &s_present.bezel);
-    s_present.bezel = 0;
-    gl_present_redraw();
-    if (!rgba || w <= 0 || h <= 0) return true;
-    if (!g_gl.raster_ok) return false;
-    s_present.bezel = make_texture(GL_RGBA8, w, h);
-    s_present.bezel_w = w;
-    s_present.bezel_h = h;
-    p_glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, w, h, GL_RGBA, GL_UNSIGNED_BYTE, rgba);
-    return true;
-}
-
 // --- From an empty window to a shown picture ---
 
 WindowRect fit_window_picture(bool is_43) {
@@ -142,9 +126,7 @@ void begin_picture(const WindowRect& fit) {
     gl_rest();
     if (!leaves_bars(fit, size.w, size.h)) return;
     clear_window();
-    if (s_present.bezel)
-        draw_picture(whole_texture(s_present.bezel, s_present.bezel_w, s_present.bezel_h), whole(size),
-                     {.linear = true, .plain = true});
+    draw_bezel();
 }
 
 static void show() {
@@ -333,7 +315,5 @@ void gl_present_end() {
     present_log_end();
     free_target(s_hold);
     s_hold_valid = false;
-    if (s_present.bezel) p_glDeleteTextures(1, &s_present.bezel);
-    s_present.bezel = 0;
     picture_program_end();
 }

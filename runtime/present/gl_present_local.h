@@ -116,6 +116,7 @@ OverlayImages collect_overlays();
 void use_overlays(const OverlayImages& images); // for the next picture
 bool overlays_wanted();
 void draw_overlays();
+void draw_bezel(); // over the whole window, before the picture
 void take_screenshot(); // gl_screenshots.cpp
 void overlays_end();
 
