@@ -4,6 +4,7 @@
 #include "runtime/menu/disc_tray.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/netplay/netplay.h"
+#include "runtime/state/rewind.h"
 #include "runtime/state/slot_menu.h"
 
 #include <algorithm>
@@ -126,4 +127,12 @@ bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height)
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
     return psx_runtime_menu_overlay_image(pixels, width, height) ||
            psx_savestate_menu_overlay_image(pixels, width, height);
+}
+
+OverlayImages psx_host_overlay_images() {
+    OverlayImages images = {};
+    psx_rewind_overlay_image(&images.rewind.pixels, &images.rewind.w, &images.rewind.h);
+    psx_host_menu_overlay_image(&images.menu.pixels, &images.menu.w, &images.menu.h);
+    images.slide = psx_rewind_slide();
+    return images;
 }

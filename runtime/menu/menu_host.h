@@ -4,6 +4,7 @@
 #pragma once
 
 #include "common/types.h"
+#include "runtime/present/overlay_images.h"
 
 struct SDL_Renderer;
 struct SDL_Window;
@@ -106,6 +107,8 @@ bool psx_host_overlay_has_draw();
 // The disc menu's picture, or the savestate menu's: 0xAARRGGBB, to be stretched over the whole window. False, null and
 // zeros when neither is open.
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height);
+// That one and the rewind browser's. For the emulation thread.
+OverlayImages psx_host_overlay_images();
 
 // --- Who gets the input -----------------------------------------------------------------------------------------------
 // The sink is offered every event of the host first.

@@ -2,7 +2,6 @@
 
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/menu_host.h"
-#include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
 #include <algorithm>
@@ -57,8 +56,9 @@ static void draw(SDL_Renderer* renderer, OsdTexture& t, int x, int y, int scale)
     if (upload(renderer, t)) SDL_RenderTexture(renderer, t.texture, nullptr, &to);
 }
 
-static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const u32* pixels, int width, int height,
-                         const SDL_FRect& to) {
+static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const OverlayImages::Image& image, const SDL_FRect& to) {
+    const auto [pixels, width, height] = image;
+    if (!pixels) return;
     if (!t.texture || t.width != width || t.height != height) {
         release(t);
         t = {
@@ -74,16 +74,12 @@ static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const u32* p
 // The rewind browser slides in from below; the other menus cover everything.
 static void draw_menus(SDL_Renderer* renderer, int w, int h) {
     constexpr int DESIGNED_HEIGHT = 480;
-    const u32* pixels;
-    int width, height;
-    if (psx_rewind_overlay_image(&pixels, &width, &height)) {
-        const float shown = float(height * std::max(h, DESIGNED_HEIGHT)) / DESIGNED_HEIGHT;
-        draw_overlay(renderer, s_rewind, pixels, width, height,
-                     {0, float(h) - std::round(shown * psx_rewind_slide()), float(w), shown});
-    }
-    if (psx_host_menu_overlay_image(&pixels, &width, &height))
-        draw_overlay(renderer, s_menu, pixels, width, height, {0, 0, float(w), float(h)});
+    const auto [rewind, menu, slide] = psx_host_overlay_images();
+    const float shown = float(rewind.h * std::max(h, DESIGNED_HEIGHT)) / DESIGNED_HEIGHT;
+    draw_overlay(renderer, s_rewind, rewind, {0, float(h) - std::round(shown * slide), float(w), shown});
+    draw_overlay(renderer, s_menu, menu, {0, 0, float(w), float(h)});
     g_host_overlay_renderer = renderer;
+    int width = 0, height = 0;
     SDL_GetRenderOutputSize(renderer, &width, &height);
     psx_host_overlay_draw(width, height);
     g_host_overlay_renderer = nullptr;

@@ -5,29 +5,26 @@
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd.h"
-#include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
 #include <stb/stb_image.h>
 
-static OverlayImages s_images;
+static Overlays s_overlays;
 
-WindowSize window_size() { return s_images.window; }
+WindowSize window_size() { return s_overlays.window; }
 
-OverlayImages collect_overlays() {
-    OverlayImages o = {};
+Overlays collect_overlays() {
+    Overlays o = {};
     SDL_GetWindowSizeInPixels(g_gl.win, &o.window.w, &o.window.h);
     o.window = {std::max(o.window.w, 1), std::max(o.window.h, 1)};
-    psx_rewind_overlay_image(&o.rewind.pixels, &o.rewind.w, &o.rewind.h);
-    psx_host_menu_overlay_image(&o.menu.pixels, &o.menu.w, &o.menu.h);
-    o.slide = psx_rewind_slide();
-    o.wanted = o.menu.pixels || psx_rewind_needs_present() || host_osd_needs_present();
+    o.images = psx_host_overlay_images();
+    o.wanted = o.images.menu.pixels || host_osd_needs_present();
     return o;
 }
 
-void use_overlays(const OverlayImages& images) { s_images = images; }
-bool overlays_wanted() { return s_images.wanted; }
+void use_overlays(const Overlays& overlays) { s_overlays = overlays; }
+bool overlays_wanted() { return s_overlays.wanted; }
 
 // --- Pictures ---
 
@@ -81,13 +78,13 @@ static void draw_osd(const WindowSize& window) {
 }
 
 static void draw_menus(const WindowSize& window) {
-    if (const OverlayImages::Image& image = s_images.rewind; image.pixels) {
+    if (const OverlayImages::Image& image = s_overlays.images.rewind; image.pixels) {
         upload(s_rewind, image.pixels, image.w, image.h);
         const int scaled = window.h * image.h / 480, h = scaled < 8 ? image.h : scaled;
-        const int visible = int(std::lround(float(h) * s_images.slide));
+        const int visible = int(std::lround(float(h) * s_overlays.images.slide));
         draw(s_rewind, window, {0, window.h - visible, window.w, h});
     }
-    if (const OverlayImages::Image& image = s_images.menu; image.pixels) {
+    if (const OverlayImages::Image& image = s_overlays.images.menu; image.pixels) {
         upload(s_menu, image.pixels, image.w, image.h);
         draw(s_menu, window, {0, 0, window.w, window.h});
     }

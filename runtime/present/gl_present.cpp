@@ -282,7 +282,7 @@ static void present(PresentRequest request) {
     follow_screen_colors();
     request.lens = debug_cpu_ptr ? gte_lens(debug_cpu_ptr) : GTE_USUAL_LENS;
     request.guest_cycle = psx_get_cycle_count();
-    const OverlayImages overlays = collect_overlays();
+    const Overlays overlays = collect_overlays();
     if (record_present(request, overlays)) return;
     gl_enter("present_oversize");
     use_overlays(overlays);

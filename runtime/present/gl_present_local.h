@@ -6,6 +6,7 @@
 #include "runtime/present/display_fit.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/present/interpolation.h"
+#include "runtime/present/overlay_images.h"
 
 // --- The window (gl_window.cpp) ---
 
@@ -102,18 +103,14 @@ void movie_picture_end();
 
 // --- Texts and menus over it (gl_overlays.cpp) ---
 
-// What only the emulation thread may ask for. The pictures are 0xAARRGGBB; null: none.
-struct OverlayImages {
+// What only the emulation thread may ask for.
+struct Overlays {
     WindowSize window;
-    struct Image {
-        const u32* pixels;
-        int w, h;
-    } rewind, menu;
-    float slide; // how far the first has come up from below
+    OverlayImages images;
     bool wanted; // something is to be seen, or has just gone
 };
-OverlayImages collect_overlays();
-void use_overlays(const OverlayImages& images); // for the next picture
+Overlays collect_overlays();
+void use_overlays(const Overlays& overlays); // for the next picture
 bool overlays_wanted();
 void draw_overlays();
 void draw_bezel(); // over the whole window, before the picture
@@ -121,7 +118,7 @@ void take_screenshot(); // gl_screenshots.cpp
 void overlays_end();
 
 // --- While the render thread runs (gl_present_record.cpp) ---
-bool record_present(const PresentRequest& request, const OverlayImages& overlays); // false: do it now
+bool record_present(const PresentRequest& request, const Overlays& overlays); // false: do it now
 PresentRequest recorded_request(const void* payload);
 
 // --- Effects (gl_effects.cpp, gl_effect_maps.cpp) ---

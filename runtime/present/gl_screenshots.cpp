@@ -5,7 +5,7 @@
 
 #include "common/png.h"
 #include "platform/environment.h"
-#include "runtime/frame/screenshot.h"
+#include "runtime/present/screenshot_queue.h"
 
 #include <cstring>
 #include <string>

@@ -5,7 +5,7 @@
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/render/render_thread.h"
 #include "runtime/render/software.h"
-#include "textures/textures.h"
+#include "runtime/render/texture_notes.h"
 
 #include <cstring>
 #include <new>

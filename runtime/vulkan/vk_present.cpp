@@ -3,11 +3,10 @@
 
 #include "common/png.h"
 #include "platform/clock.h"
-#include "runtime/frame/screenshot.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd.h"
+#include "runtime/present/screenshot_queue.h"
 #include "runtime/present/video_telemetry.h"
-#include "runtime/state/rewind.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
@@ -112,13 +111,10 @@ std::vector<Overlay> send_overlays() {
     const auto add = [&](Picture& p, const u32* pixels, int pw, int ph, const Box& to) {
         if (pixels && pw > 0 && ph > 0 && send(p, pixels, pw, ph)) overlays.push_back({&p, to});
     };
-    const u32* pixels = nullptr;
-    int pw = 0, ph = 0;
-    if (psx_rewind_overlay_image(&pixels, &pw, &ph)) {
-        const int high = std::max(h * ph / 480, 8), visible = int(std::lround(float(high) * psx_rewind_slide()));
-        add(s_rewind, pixels, pw, ph, {0, h - visible, w, high});
-    }
-    if (psx_host_menu_overlay_image(&pixels, &pw, &ph)) add(s_menu, pixels, pw, ph, {0, 0, w, h});
+    const auto [rewind, menu, slide] = psx_host_overlay_images();
+    const int high = std::max(h * rewind.h / 480, 8), visible = int(std::lround(float(high) * slide));
+    add(s_rewind, rewind.pixels, rewind.w, rewind.h, {0, h - visible, w, high});
+    add(s_menu, menu.pixels, menu.w, menu.h, {0, 0, w, h});
 
     static OsdImage s_text_image, s_bar_image;
     const auto [scale, margin, room] = host_osd_layout(w, h);

@@ -1,0 +1,12 @@
+// Pictures that the host lays over the game's, whichever renderer shows it: 0xAARRGGBB; null: none.
+#pragma once
+
+#include "common/types.h"
+
+struct OverlayImages {
+    struct Image {
+        const u32* pixels;
+        int w, h;
+    } rewind, menu; // the first at the window's lower edge, the second over all of it
+    float slide;    // how far the first has come up from below
+};
