@@ -1,7 +1,7 @@
 // Precise positions from the geometry engine to the picture chip, and how they lose their worth.
 #include "runtime/precision/precision.h"
 
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"

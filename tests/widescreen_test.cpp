@@ -1,5 +1,4 @@
 // The widescreen engine: how much wider, what the guest's comparisons answer then, and where the display goes.
-#include "runtime/frame/frame.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/gpu/state.h"
 #include "runtime/include/plugin_api.h"

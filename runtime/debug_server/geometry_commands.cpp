@@ -1,7 +1,7 @@
 // The geometry engine, and precise geometry beside it.
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/gte/gte.h"

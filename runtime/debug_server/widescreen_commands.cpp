@@ -1,6 +1,6 @@
 // Pictures wider than the console's.
 #include "runtime/debug_server/commands.h"
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/gpu/state.h"
 #include "runtime/gte/enhancements.h"

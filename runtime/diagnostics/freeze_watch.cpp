@@ -16,7 +16,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/freeze_policy.h"
 #include "runtime/frame/cadence.h"
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
 

@@ -41,7 +41,6 @@
 #include <cmath>
 #include <vector>
 
-u64 g_frame_count;
 bool g_headless;
 static u64 s_frame_pacer; // when the next frame is due
 static int s_hurried_frames;

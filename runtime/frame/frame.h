@@ -6,10 +6,7 @@
 
 void sdl_vblank_present(); // for gpu_set_vblank_callback
 
-// Frames since the program started, for what the host times and what has to grow older. Records name the guest's own frames
-// instead (interrupts_vblank_count): those are part of its state, and go back with it.
-extern u64 g_frame_count;
-extern bool g_headless;   // no window, no input, no waiting
+extern bool g_headless; // no window, no input, no waiting
 
 // The latest frame is hurried through: the player wants that, a load runs, or a movie is skipped. What is measured now says
 // nothing about play, and nobody looks closely.

@@ -5,6 +5,7 @@
 #include "runtime/frame/cadence.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present_local.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/host/window.h"
 #include "runtime/menu/osd.h"
 #include "runtime/netplay/admission.h"

@@ -5,7 +5,7 @@
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/diagnostics/audio_trace.h"
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/opengl/gl_renderer.h"

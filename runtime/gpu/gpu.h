@@ -32,6 +32,11 @@ int gpu_gp0_command_word_count(u8 opcode);
 // --- vertical blank ---
 void gpu_set_vblank_callback(void (*callback)()); // the host's frame; null until start-up sets it
 void gpu_vblank_tick();                           // once per guest vertical blank
+
+// Frames since the program started, for what the host times and what has to grow older. Records name the guest's own frames
+// instead (interrupts_vblank_count): those are part of its state, and go back with it.
+extern u64 g_frame_count;
+
 // While playing over the net, the host's frame is only owed then, never more than one. It runs at the first block end
 // at which a state could be saved, and no card is being read or written.
 int gpu_vblank_arm_deferred_present();  // how many were owed before

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <utility>
 
+u64 g_frame_count;
+
 static void (*s_vblank_callback)();
 
 void gpu_set_vblank_callback(void (*callback)()) { s_vblank_callback = callback; }

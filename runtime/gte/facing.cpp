@@ -2,7 +2,7 @@
 // triangles and those that a wider view pushes outside can seem to face away. Precise positions know better.
 #include "runtime/gte/view.h"
 
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/include/guest_memory.h"
 #include "runtime/precision/precision.h"

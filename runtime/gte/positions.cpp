@@ -2,7 +2,7 @@
 // chip.
 #include "runtime/gte/view.h"
 
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/precise.h"
 #include "runtime/precision/precision.h"
 

@@ -1,7 +1,7 @@
 // Geometry engine: where the things on the screen stand in the guest's world, for pictures made between two frames.
 #include "runtime/gte/view.h"
 
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 
 #include <cstdlib>
 

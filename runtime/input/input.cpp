@@ -9,6 +9,7 @@
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/latency_ring.h"
 #include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/host/window.h"
 #include "runtime/input/capture.h"
 #include "runtime/input/gamepad_map.h"

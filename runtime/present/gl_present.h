@@ -1,5 +1,5 @@
 // Pictures of the OpenGL renderer in the window: straight from its copy of VRAM, with effects, bezel and the host's
-// texts. All of it belongs to the thread that has the context.
+// texts. All of it belongs to the thread that has the context. The frame's way to here: runtime/frame/present.cpp.
 #pragma once
 
 #include "common/types.h"

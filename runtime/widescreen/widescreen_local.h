@@ -1,7 +1,7 @@
 // The widescreen engine: its model, as its files share it.
 #pragma once
 
-#include "runtime/frame/frame.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/state.h"
 #include "runtime/widescreen/views.h"
 #include "runtime/widescreen/widescreen.h"

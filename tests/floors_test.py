@@ -1,0 +1,64 @@
+#!/usr/bin/env python3
+"""The house has floors (docs/design.md): what stands on one may know its own floor and those below."""
+import re
+import sys
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parent.parent
+FLOORS = [  # from the ground up
+    "common platform runtime/include",
+    "config mods runtime/disc",
+    "launcher",
+    "runtime/core runtime/memory runtime/interpreter runtime/hooks runtime/gte runtime/gpu runtime/precision"
+    " runtime/widescreen runtime/render runtime/diagnostics runtime/devices",
+    "textures runtime/opengl runtime/vulkan runtime/present runtime/frame_generation",
+    "runtime/state runtime/overlay runtime/translation runtime/openxr runtime/render_pass",
+    "runtime/frame runtime/resolution runtime/host runtime/menu runtime/input runtime/audio runtime/netplay runtime/mods",
+    "runtime/host/program runtime/debug_server runtime/codegen_host tools translator",
+]
+EXCEPTIONS = {  # who may know something above, and why
+    "runtime/netplay/netplay.h": ("runtime", "whether others play along, and what that forbids: everybody may ask"),
+    "runtime/netplay/session.h": ("runtime", "the same"),
+    "runtime/mods/netplay_profile.h": ("runtime/state", "the same"),
+    "runtime/overlay/evidence.h": ("runtime", "one flag, tested where code runs"),
+    "runtime/overlay/native_code.h": ("runtime/core", "the dispatcher's tables take in libraries"),
+    "runtime/mods/texture_banks.h": ("", "asked for every textured triangle"),
+    "runtime/mods/mod_runtime.h": ("runtime/gpu", "mods hear of the vertical blank"),
+    "runtime/render_pass/render_pass.h": ("runtime/core", "a pass ends before guest code is left by a long jump"),
+    "runtime/state/savestate.h": ("runtime/devices/cdrom", "each disc has its own slots"),
+    "runtime/devices/memcard/memcard.h": ("launcher", "the one reader of cards"),
+    "textures/textures.h": ("runtime/render", "the one door to texture packs"),
+    "runtime/opengl/gl_renderer.h": ("runtime/render", "the list of renderers"),
+    "runtime/vulkan/vk_renderer.h": ("runtime/render", "the list of renderers"),
+    "runtime/menu/menu_host.h": ("runtime", "drawn over the picture while it is shown"),
+    "runtime/menu/osd.h": ("runtime", "the same"),
+    "runtime/menu/canvas.h": ("runtime/present", "the same"),
+    "runtime/frame/frame.h": ("runtime/render_pass", "whether the latest frame was hurried through"),
+    "runtime/frame/cadence.h": ("runtime", "whether the display waits"),
+    "runtime/overlay/compiler.h": ("runtime/diagnostics", "a crash report looks everywhere"),
+    "runtime/overlay/overlay.h": ("runtime/diagnostics", "the same"),
+}
+
+FLOOR_OF = {folder: floor for floor, folders in enumerate(FLOORS) for folder in folders.split()}
+
+
+def home(file):
+    """The nearest folder above a file that has a floor; none for tests and guest software."""
+    return next((str(folder) for folder in Path(file).parents if str(folder) in FLOOR_OF), None)
+
+
+faults, used = [], set()
+for path in sorted(file for top in {folder.split("/")[0] for folder in FLOOR_OF} for file in (ROOT / top).rglob("*.*")):
+    if path.suffix not in (".c", ".cpp", ".h"):
+        continue
+    name = str(path.relative_to(ROOT))
+    here = home(name)
+    for included in re.findall(r'^#include "(.+)"', path.read_text(), re.MULTILINE):
+        there = home(included)
+        if not here or not there or FLOOR_OF[there] <= FLOOR_OF[here]:
+            continue
+        used.add(included)
+        if included not in EXCEPTIONS or not name.startswith(EXCEPTIONS[included][0]):
+            faults.append(f"{here} may not know {there}: {name} includes {included}")
+faults += [f"no exception is needed any more for {header}" for header in EXCEPTIONS if header not in used]
+sys.exit("\n".join(faults) if faults else 0)
