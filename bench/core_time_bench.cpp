@@ -53,7 +53,6 @@ static void interrupt(benchmark::State& state) {
         psx_cyc_charge(200);
         psx_block_end(cpu, 0x80010000);
     }
-    state.counters["taken"] =
-        (double)psx_interrupt_stats().deliveries[IRQ_TIMER0] / (double)state.iterations();
+    state.counters["taken"] = (double)psx_interrupt_stats().deliveries[IRQ_TIMER0] / (double)state.iterations();
 }
 BENCHMARK(interrupt);

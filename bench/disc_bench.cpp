@@ -25,16 +25,14 @@ static void fill_sector(bool audio, u32 lba, u8* sector) {
     i16* samples = reinterpret_cast<i16*>(sector);
     for (u32 i = 0; i < 588; i++) {
         const double time = (lba * 588.0 + i) / 44100;
-        const double value =
-            6000 * std::sin(time * 2765) + 4000 * std::sin(time * 4140) + 100.0 * (random() % 3);
+        const double value = 6000 * std::sin(time * 2765) + 4000 * std::sin(time * 4140) + 100.0 * (random() % 3);
         samples[2 * i] = static_cast<i16>(value);
         samples[2 * i + 1] = static_cast<i16>(value / 2);
     }
 }
 
 static void unpack_hunk(benchmark::State& state, const char* codec, bool audio) {
-    const auto path =
-        std::filesystem::temp_directory_path() / ("disc_bench_" + std::to_string(getpid()) + ".chd");
+    const auto path = std::filesystem::temp_directory_path() / ("disc_bench_" + std::to_string(getpid()) + ".chd");
     write_chd({{{audio, 0, SECTORS}}, [=](u32 lba, u8* sector) { fill_sector(audio, lba, sector); }}, path,
               {{codec}, FRAMES_PER_HUNK});
     PS1::ISOReader disc;
@@ -42,8 +40,7 @@ static void unpack_hunk(benchmark::State& state, const char* codec, bool audio) 
     u8 sector[PS1::RAW_SECTOR_SIZE];
     u32 hunk = 0;
     for (auto _ : state) {
-        if (!disc.ReadRawSector(hunk * FRAMES_PER_HUNK, sector))
-            state.SkipWithError("a sector can't be read");
+        if (!disc.ReadRawSector(hunk * FRAMES_PER_HUNK, sector)) state.SkipWithError("a sector can't be read");
         hunk = (hunk + 1) % HUNKS;
     }
     std::filesystem::remove(path);

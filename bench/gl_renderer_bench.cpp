@@ -50,8 +50,8 @@ static std::vector<u32> make_frame(u32 kind, int size, int run) {
                 words.push_back(random() & 0xFFFFFF);
             words.push_back(xy(x + (corner == 1 ? size : 0), y + (corner == 2 ? size : 0)));
             if (kind & TEXTURED)
-                words.push_back(uv(between(0, 255), between(0, 255),
-                                   corner == 0 ? clut(640, 480) : page(640, 0, 1, blend % 4)));
+                words.push_back(
+                    uv(between(0, 255), between(0, 255), corner == 0 ? clut(640, 480) : page(640, 0, 1, blend % 4)));
         }
     }
     return words;
@@ -70,15 +70,13 @@ static void triangles(benchmark::State& state, u32 kind, int size, int run, int 
         p_glFinish();
     }
     gl_renderer_batch_diag(&after);
-    state.counters["triangles/s"] =
-        benchmark::Counter(TRIANGLES, benchmark::Counter::kIsIterationInvariantRate);
+    state.counters["triangles/s"] = benchmark::Counter(TRIANGLES, benchmark::Counter::kIsIterationInvariantRate);
     if (kind & TEXTURED)
         state.counters["batches"] =
             benchmark::Counter(double(after.batches - before.batches), benchmark::Counter::kAvgIterations);
 }
 
-#define FRAME(name, ...)                                                                                     \
-    BENCHMARK_CAPTURE(triangles, name, __VA_ARGS__)->Unit(benchmark::kMillisecond)->UseRealTime()
+#define FRAME(name, ...) BENCHMARK_CAPTURE(triangles, name, __VA_ARGS__)->Unit(benchmark::kMillisecond)->UseRealTime()
 FRAME(flat_tiny, 0, 1, TRIANGLES, 1);
 FRAME(flat, 0, 16, 50, 1);
 FRAME(textured_tiny, TEXTURED, 1, TRIANGLES, 1);

@@ -60,8 +60,7 @@ static void triangles(benchmark::State& state, u32 kind, int colors, bool check_
             else if (shaded)
                 words.push_back(ORANGE * u32(i));
             words.push_back(xy(x[corner], y[corner]));
-            if (textured)
-                words.push_back(uv(std::min(x[corner], 255), y[corner], i == 0 ? palette : texpage));
+            if (textured) words.push_back(uv(std::min(x[corner], 255), y[corner], i == 0 ? palette : texpage));
         }
     for (auto _ : state)
         for (u32 word : words) gpu_write_gp0(word);
@@ -84,8 +83,8 @@ static void sprite(benchmark::State& state, u32 kind, int colors, int magnified)
     const u32 texpage = page(640, 0, colors, 1), palette = clut(640, 480);
     const int u = (WIDTH - 1) / magnified, v = HEIGHT / magnified;
     for (auto _ : state)
-        gp0({command(POLYGON | QUAD | TEXTURED | kind, ORANGE), xy(0, 0), uv(0, 0, palette), xy(WIDTH, 0),
-             uv(u, 0, texpage), xy(0, HEIGHT), uv(0, v), xy(WIDTH, HEIGHT), uv(u, v)});
+        gp0({command(POLYGON | QUAD | TEXTURED | kind, ORANGE), xy(0, 0), uv(0, 0, palette), xy(WIDTH, 0), uv(u, 0, texpage),
+             xy(0, HEIGHT), uv(0, v), xy(WIDTH, HEIGHT), uv(u, v)});
     report_pixels(state, WIDTH * HEIGHT);
 }
 BENCHMARK_CAPTURE(sprite, opaque_4bit, 0, 0, 1);
@@ -114,8 +113,7 @@ static void busy_frame(benchmark::State& state, u32 kind) {
             else if (type & SHADED)
                 words.push_back(u32(random()) & 0xFFFFFF);
             words.push_back(xy(x[j], y[j]));
-            words.push_back(
-                uv(between(0, 255), between(0, 255), j == 0 ? clut(640, 480) : page(640, 0, i % 2, 0)));
+            words.push_back(uv(between(0, 255), between(0, 255), j == 0 ? clut(640, 480) : page(640, 0, i % 2, 0)));
         }
         pixels += std::abs((x[1] - x[0]) * (y[2] - y[0]) - (x[2] - x[0]) * (y[1] - y[0])) / 2.0;
     }

@@ -11,12 +11,8 @@ using namespace mips;
 enum : u32 { CODE = 0x80010000, DATA = 0x80020000, DATA_BYTES = 0x4000 };
 enum : u32 { T3 = 11, T4, T5, T6, T7, S1 = 17, S2 };
 
-static constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) {
-    return rs << 21 | rt << 16 | rd << 11 | function;
-}
-static constexpr u32 shift(u32 function, u32 rd, u32 rt, u32 by) {
-    return rt << 16 | rd << 11 | by << 6 | function;
-}
+static constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | function; }
+static constexpr u32 shift(u32 function, u32 rd, u32 rt, u32 by) { return rt << 16 | rd << 11 | by << 6 | function; }
 static constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return three(33, rd, rs, rt); }
 static constexpr u32 or_(u32 rd, u32 rs, u32 rt) { return three(37, rd, rs, rt); }
 static constexpr u32 xor_(u32 rd, u32 rs, u32 rt) { return three(38, rd, rs, rt); }
@@ -49,8 +45,8 @@ static void place_program() {
                                     sw(T2, -4, S0),
                                     jr(ZERO),
                                     NOP});
-    place(table_update, {srl(V1, A0, 24), sll(V1, V1, 2), lui(A1, (DATA + 0x10000) >> 16), addu(A1, A1, V1),
-                         lw(V1, 0, A1), NOP, addu(V1, V1, A0), jr(RA), sw(V1, 0, A1)});
+    place(table_update, {srl(V1, A0, 24), sll(V1, V1, 2), lui(A1, (DATA + 0x10000) >> 16), addu(A1, A1, V1), lw(V1, 0, A1), NOP,
+                         addu(V1, V1, A0), jr(RA), sw(V1, 0, A1)});
 }
 
 static void run_program(CPUState* cpu) {
@@ -69,9 +65,9 @@ static u64 count_instructions(CPUState* cpu) {
 // A vertex: two words into the geometry engine, a projection, two results out.
 static void place_geometry_program() {
     constexpr u32 LWC2 = 50, SWC2 = 58, RTPS = 0x4A180001;
-    place(CODE, {lui(S0, DATA >> 16), ori(S1, S0, DATA_BYTES), imm_op(LWC2, S0, 0, 0), imm_op(LWC2, S0, 1, 4),
-                 NOP, NOP, RTPS, imm_op(SWC2, S0, 14, 8), 0x48009800 | T0 << 16, NOP, sw(T0, 12, S0),
-                 addiu(S0, S0, 16), bne(S0, S1, -11), NOP, jr(ZERO), NOP});
+    place(CODE, {lui(S0, DATA >> 16), ori(S1, S0, DATA_BYTES), imm_op(LWC2, S0, 0, 0), imm_op(LWC2, S0, 1, 4), NOP, NOP, RTPS,
+                 imm_op(SWC2, S0, 14, 8), 0x48009800 | T0 << 16, NOP, sw(T0, 12, S0), addiu(S0, S0, 16), bne(S0, S1, -11), NOP,
+                 jr(ZERO), NOP});
 }
 
 static void measure(benchmark::State& state, void (*place_it)()) {

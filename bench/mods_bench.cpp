@@ -17,8 +17,7 @@ const TovelLauncherCModProvider& provider() {
         const std::string id = "p" + std::to_string(100 + i);
         std::string manifest = manifest_head(id);
         for (int f = 0; f < 10; f++)
-            manifest += feature("f" + std::to_string(f), f % 2) + "[[patch]]\nfeature = \"f" +
-                        std::to_string(f) +
+            manifest += feature("f" + std::to_string(f), f % 2) + "[[patch]]\nfeature = \"f" + std::to_string(f) +
                         "\"\ntarget = \"main_exe\"\naddress = " + std::to_string((10 * i + f) * 4) +
                         "\nexpected = \"00000000\"\nreplace = \"01000000\"\n";
         s_folder.add(id, manifest);

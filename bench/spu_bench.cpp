@@ -10,10 +10,9 @@ static constexpr u32 ALL_VOICES = 0xFFFFFF;
 
 // A hall: reflections, combs and all-pass filters spread over some 80 KiB.
 static void set_up_reverb() {
-    static constexpr u16 HALL[32] = {0x01A5, 0x0139, 0x6000, 0x5000, 0x4C00, 0xB800, 0xBC00, 0xC000,
-                                     0x6000, 0x5C00, 0x15BA, 0x11BB, 0x14C2, 0x10BD, 0x11BC, 0x0DC1,
-                                     0x11C0, 0x0DC3, 0x0DC0, 0x09C1, 0x0BC4, 0x07C1, 0x0A00, 0x06CD,
-                                     0x09C2, 0x05C1, 0x05C0, 0x041A, 0x0274, 0x013A, 0x8000, 0x8000};
+    static constexpr u16 HALL[32] = {0x01A5, 0x0139, 0x6000, 0x5000, 0x4C00, 0xB800, 0xBC00, 0xC000, 0x6000, 0x5C00, 0x15BA,
+                                     0x11BB, 0x14C2, 0x10BD, 0x11BC, 0x0DC1, 0x11C0, 0x0DC3, 0x0DC0, 0x09C1, 0x0BC4, 0x07C1,
+                                     0x0A00, 0x06CD, 0x09C2, 0x05C1, 0x05C0, 0x041A, 0x0274, 0x013A, 0x8000, 0x8000};
     spu_write(REVERB_START, (0x80000 - 0xADE0) / 8);
     for (u32 i = 0; i < 32; ++i) spu_write(0x1F801DC0 + 2 * i, HALL[i]);
     spu_write(REVERB_LEFT, 0x3000);
@@ -40,8 +39,8 @@ static void run(benchmark::State& state, int pieces) {
             spu_catch_up();
         }
     }
-    state.counters["us/guest_s"] = benchmark::Counter(
-        state.iterations() * 1e-6, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
+    state.counters["us/guest_s"] =
+        benchmark::Counter(state.iterations() * 1e-6, benchmark::Counter::kIsRate | benchmark::Counter::kInvert);
 }
 
 static void idle(benchmark::State& state) {

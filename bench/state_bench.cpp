@@ -10,9 +10,7 @@ static CPUState* start() {
     if (!busy::load(cpu, busy::first_state())) abort();
     return cpu;
 }
-static void next_frame(CPUState* cpu, int frames = 1) {
-    busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames));
-}
+static void next_frame(CPUState* cpu, int frames = 1) { busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames)); }
 
 // On the emulation thread; the rest of a save goes on beside it.
 static void copy_for_a_slot(benchmark::State& state) {

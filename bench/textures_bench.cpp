@@ -36,11 +36,9 @@ struct Frame {
             key.offset_x = u16(up_to((256 - side) / 4 + 1) * 4);
             key.offset_y = u16(up_to(256 - side + 1));
             key.width = key.height = u16(side);
-            const VramArea words = {FIRST_PAGE_X + i % PAGES * 64 + key.offset_x / 4u, key.offset_y, side / 4,
-                                    side};
+            const VramArea words = {FIRST_PAGE_X + i % PAGES * 64 + key.offset_x / 4u, key.offset_y, side / 4, side};
             key.source_hash = duck_texture_hash_rect(vram.data(), words);
-            key.palette_hash =
-                duck_texture_hash_words_le(&vram[(PALETTES_Y + up_to(PALETTES)) * TEXTURE_VRAM_W], 16);
+            key.palette_hash = duck_texture_hash_words_le(&vram[(PALETTES_Y + up_to(PALETTES)) * TEXTURE_VRAM_W], 16);
             std::ofstream(folder / "replacements" / (duck_texture_stem(key) + ".png"));
         }
         pack = DuckTexturePack::open(folder.string(), nullptr);
@@ -53,8 +51,7 @@ struct Frame {
     ~Frame() { fs::remove_all(folder); }
 
     void track_uploads(u32 count) { // side by side in the pages
-        for (u32 i = 0; i < count; i++)
-            pack->track_upload(FIRST_PAGE_X + i % 64 * 8, i / 64 * 16, 8, 16, vram.data());
+        for (u32 i = 0; i < count; i++) pack->track_upload(FIRST_PAGE_X + i % 64 * 8, i / 64 * 16, 8, 16, vram.data());
     }
     void run(benchmark::State& state, u32 palette_uploads) {
         std::vector<DuckTexturePack::Part> parts;
@@ -97,8 +94,7 @@ void upload_film(benchmark::State& state) {
     Frame frame(0, 32, 1);
     frame.track_uploads(u32(state.range(0)));
     for (auto _ : state)
-        for (u32 strip = 0; strip < 20; strip++)
-            frame.pack->track_upload(strip * 16, 0, 16, 240, frame.vram.data());
+        for (u32 strip = 0; strip < 20; strip++) frame.pack->track_upload(strip * 16, 0, 16, 240, frame.vram.data());
 }
 BENCHMARK(upload_film)->ArgName("uploads")->Arg(0)->Arg(2000)->Unit(benchmark::kMillisecond);
 
@@ -111,9 +107,8 @@ void write_out_level(benchmark::State& state) {
             frame.vram[y * TEXTURE_VRAM_W + x] = u16(frame.random());
             frame.pack->track_upload(x, y, 8, 32, frame.vram.data());
             const u8 u = u8(x % 64 * 4);
-            frame.pack->dump_draw(
-                {u16(x / 64 * 64), 0, 0, u, u8(u + 31), u8(y), u8(y + 31), 0, PALETTES_Y, frame.vram.data()},
-                false);
+            frame.pack->dump_draw({u16(x / 64 * 64), 0, 0, u, u8(u + 31), u8(y), u8(y + 31), 0, PALETTES_Y, frame.vram.data()},
+                                  false);
         }
         frame.pack->invalidate(0, 0, TEXTURE_VRAM_W, TEXTURE_VRAM_H);
         state.PauseTiming();
@@ -130,13 +125,10 @@ void compose_page(benchmark::State& state) {
     key.height = 128;
     key.palette_min = 1;
     key.source_hash = duck_texture_hash_rect(frame.vram.data(), {FIRST_PAGE_X, 0, 64, 128});
-    key.palette_hash =
-        duck_texture_hash_words_le(&frame.vram[PALETTES_Y * TEXTURE_VRAM_W], 15); // all but the last colour
+    key.palette_hash = duck_texture_hash_words_le(&frame.vram[PALETTES_Y * TEXTURE_VRAM_W], 15); // all but the last colour
     const std::vector<u8> pixels(1024 * 512 * 4, 200);
-    png_write((frame.folder / "replacements" / (duck_texture_stem(key) + ".png")).c_str(), 1024, 512, 4,
-              pixels.data());
-    std::ofstream(frame.folder / "config.yaml")
-        << "ReplacementScaleLinearFilter: " << (state.range(0) ? "true\n" : "false\n");
+    png_write((frame.folder / "replacements" / (duck_texture_stem(key) + ".png")).c_str(), 1024, 512, 4, pixels.data());
+    std::ofstream(frame.folder / "config.yaml") << "ReplacementScaleLinearFilter: " << (state.range(0) ? "true\n" : "false\n");
     gpu_hd_textures_configure(frame.folder.string(), true, false, nullptr);
     gpu_hd_textures_set_vram(frame.vram.data());
     const u8 texels[] = {0, 0, 255, 255};

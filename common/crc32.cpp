@@ -29,8 +29,8 @@ u32 update_by_tables(u32 crc, const u8* p, u64 length) {
     const Tables& t = s_tables;
     for (; length >= 8; p += 8, length -= 8) {
         const u32 low = crc ^ (p[0] | u32(p[1]) << 8 | u32(p[2]) << 16 | u32(p[3]) << 24);
-        crc = t[7][low & 0xFF] ^ t[6][(low >> 8) & 0xFF] ^ t[5][(low >> 16) & 0xFF] ^ t[4][low >> 24] ^
-              t[3][p[4]] ^ t[2][p[5]] ^ t[1][p[6]] ^ t[0][p[7]];
+        crc = t[7][low & 0xFF] ^ t[6][(low >> 8) & 0xFF] ^ t[5][(low >> 16) & 0xFF] ^ t[4][low >> 24] ^ t[3][p[4]] ^
+              t[2][p[5]] ^ t[1][p[6]] ^ t[0][p[7]];
     }
     for (; length > 0; p++, length--) crc = (crc >> 8) ^ t[0][(crc ^ *p) & 0xFF];
     return crc;

@@ -9,8 +9,7 @@ std::string_view without_comment(std::string_view value, IniComments comments) {
     if (comments == IniComments::anywhere) return trimmed_view(value.substr(0, value.find_first_of(";#")));
     if (comments == IniComments::whole_lines || value.size() == 1) return value;
     size_t at = value.find('#');
-    while (at != value.npos && at > 0 && value[at - 1] != ' ' && value[at - 1] != '\t')
-        at = value.find('#', at + 1);
+    while (at != value.npos && at > 0 && value[at - 1] != ' ' && value[at - 1] != '\t') at = value.find('#', at + 1);
     return trimmed_view(value.substr(0, at));
 }
 
@@ -20,8 +19,7 @@ IniLine parse_ini_line(std::string_view line, IniComments comments) {
     if (line[0] == '[') return {IniLine::SECTION, trimmed_view(line.substr(1, line.find(']') - 1)), {}};
     const size_t equals = line.find('=');
     const std::string_view name = line.substr(0, equals);
-    if (equals == line.npos || (comments == IniComments::anywhere && name.find_first_of(";#") != name.npos))
-        return {};
+    if (equals == line.npos || (comments == IniComments::anywhere && name.find_first_of(";#") != name.npos)) return {};
     return {IniLine::VALUE, trimmed_view(name), without_comment(line.substr(equals + 1), comments)};
 }
 
@@ -29,8 +27,7 @@ IniLine parse_ini_line(std::string_view line, IniComments comments) {
 
 // Calls `take` with each line that says something in the section, its header included, and where it begins and ends.
 template <typename Take>
-static void for_each_line_of(const std::string& text, const std::string& section, IniComments comments,
-                             Take take) {
+static void for_each_line_of(const std::string& text, const std::string& section, IniComments comments, Take take) {
     bool inside = false;
     for (size_t begin = 0, end; begin < text.size(); begin = end) {
         end = std::min(text.find('\n', begin), text.size() - 1) + 1;
@@ -40,19 +37,16 @@ static void for_each_line_of(const std::string& text, const std::string& section
     }
 }
 
-static const char* line_end(const std::string& text) {
-    return text.find("\r\n") != text.npos ? "\r\n" : "\n";
-}
+static const char* line_end(const std::string& text) { return text.find("\r\n") != text.npos ? "\r\n" : "\n"; }
 
 bool has_ini_section(const std::string& text, const std::string& section) {
     bool found = false;
-    for_each_line_of(text, section, IniComments::whole_lines,
-                     [&](const IniLine&, size_t, size_t) { found = true; });
+    for_each_line_of(text, section, IniComments::whole_lines, [&](const IniLine&, size_t, size_t) { found = true; });
     return found;
 }
 
-void set_ini_value(std::string& text, IniComments comments, const std::string& section,
-                   const std::string& key, const std::string& value, size_t key_width) {
+void set_ini_value(std::string& text, IniComments comments, const std::string& section, const std::string& key,
+                   const std::string& value, size_t key_width) {
     size_t value_at = text.npos, value_size = 0, section_end = text.npos;
     for_each_line_of(text, section, comments, [&](const IniLine& line, size_t, size_t end) {
         section_end = end;
@@ -71,21 +65,18 @@ void set_ini_value(std::string& text, IniComments comments, const std::string& s
         const bool is_apart = text.empty() || text.ends_with(std::string("\n") + line_break);
         text += fmt::format("{}[{}]{}", is_apart ? "" : line_break, section, line_break);
     }
-    text.insert(is_last ? text.size() : section_end,
-                fmt::format("{:<{}} = {}{}", key, key_width, value, line_break));
+    text.insert(is_last ? text.size() : section_end, fmt::format("{:<{}} = {}{}", key, key_width, value, line_break));
 }
 
 void erase_ini_section(std::string& text, const std::string& section) {
     std::vector<std::pair<size_t, size_t>> parts; // one for each time that the section stands there
-    for_each_line_of(text, section, IniComments::whole_lines,
-                     [&](const IniLine& line, size_t begin, size_t end) {
-                         if (line.kind == IniLine::SECTION) parts.emplace_back(begin, end);
-                         parts.back().second = end;
-                     });
+    for_each_line_of(text, section, IniComments::whole_lines, [&](const IniLine& line, size_t begin, size_t end) {
+        if (line.kind == IniLine::SECTION) parts.emplace_back(begin, end);
+        parts.back().second = end;
+    });
     for (size_t i = parts.size(); i-- > 0;) {
         auto [begin, end] = parts[i];
-        while (end < text.size() &&
-               (text[end] == '\n' || text.compare(end, 2, "\r\n") == 0)) // blank lines below
+        while (end < text.size() && (text[end] == '\n' || text.compare(end, 2, "\r\n") == 0)) // blank lines below
             end = text.find('\n', end) + 1;
         text.erase(begin, end - begin);
     }
@@ -93,10 +84,8 @@ void erase_ini_section(std::string& text, const std::string& section) {
 
 void erase_ini_value(std::string& text, const std::string& section, const std::string& key) {
     std::vector<std::pair<size_t, size_t>> lines;
-    for_each_line_of(text, section, IniComments::whole_lines,
-                     [&](const IniLine& line, size_t begin, size_t end) {
-                         if (line.kind == IniLine::VALUE && same_in_any_case(line.name, key))
-                             lines.emplace_back(begin, end);
-                     });
+    for_each_line_of(text, section, IniComments::whole_lines, [&](const IniLine& line, size_t begin, size_t end) {
+        if (line.kind == IniLine::VALUE && same_in_any_case(line.name, key)) lines.emplace_back(begin, end);
+    });
     for (size_t i = lines.size(); i-- > 0;) text.erase(lines[i].first, lines[i].second - lines[i].first);
 }

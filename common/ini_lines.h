@@ -44,8 +44,8 @@ void read_ini(const std::string& text, IniComments comments, Section enter_secti
 bool has_ini_section(const std::string& text, const std::string& section);
 // Only the value itself is replaced, a comment behind it stays. What isn't there yet comes last in its place; a new line's
 // key is filled up to the width.
-void set_ini_value(std::string& text, IniComments comments, const std::string& section,
-                   const std::string& key, const std::string& value, size_t key_width = 0);
+void set_ini_value(std::string& text, IniComments comments, const std::string& section, const std::string& key,
+                   const std::string& value, size_t key_width = 0);
 // Comments above the section that follows belong to that one.
 void erase_ini_section(std::string& text, const std::string& section);
 void erase_ini_value(std::string& text, const std::string& section, const std::string& key);

@@ -31,8 +31,8 @@ static bool copy_label(char (&to)[64], const char* from) {
     return kept < length;
 }
 
-HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchTimingRing& ring, HostLaunchStage stage,
-                                             const char* package, const char* feature)
+HostLaunchTimingScope::HostLaunchTimingScope(HostLaunchTimingRing& ring, HostLaunchStage stage, const char* package,
+                                             const char* feature)
     : ring_(ring), outer_(s_current) {
     record_.stage = u32(stage);
     const bool cut = copy_label(record_.package, package);

@@ -27,12 +27,12 @@ static void write_line(FILE* stream, const char* prefix, const char* format, va_
     }
 }
 
-#define LOG_FUNCTION(name, stream, prefix)                                                                   \
-    void name(const char* format, ...) {                                                                     \
-        va_list arguments;                                                                                   \
-        va_start(arguments, format);                                                                         \
-        write_line(stream, prefix, format, arguments);                                                       \
-        va_end(arguments);                                                                                   \
+#define LOG_FUNCTION(name, stream, prefix)                                                                                     \
+    void name(const char* format, ...) {                                                                                       \
+        va_list arguments;                                                                                                     \
+        va_start(arguments, format);                                                                                           \
+        write_line(stream, prefix, format, arguments);                                                                         \
+        va_end(arguments);                                                                                                     \
     }
 
 LOG_FUNCTION(log_info, stdout, "psxtovel: ")

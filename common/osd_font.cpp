@@ -104,8 +104,7 @@ using Glyph = std::array<u8, SIZE>;
 static constexpr Glyph read_drawing(int glyph) {
     Glyph rows{};
     for (int y = 0; y < SIZE; y++)
-        for (int x = 0; x < SIZE; x++)
-            rows[y] |= (DRAWING[glyph / BAND * SIZE + y][glyph % BAND * (SIZE + 1) + x] == '#') << x;
+        for (int x = 0; x < SIZE; x++) rows[y] |= (DRAWING[glyph / BAND * SIZE + y][glyph % BAND * (SIZE + 1) + x] == '#') << x;
     return rows;
 }
 

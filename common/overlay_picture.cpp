@@ -22,8 +22,7 @@ void draw::text(PictureView picture, int x, int y, int scale, u32 color, std::st
     for (const char letter : text) {
         const u8* rows = osd_font_glyph(letter);
         for (int i = 0; i < 64; i++)
-            if (rows[i / 8] >> (i % 8) & 1)
-                box(picture, x + i % 8 * scale, y + i / 8 * scale, scale, scale, color);
+            if (rows[i / 8] >> (i % 8) & 1) box(picture, x + i % 8 * scale, y + i / 8 * scale, scale, scale, color);
         x += 8 * scale;
     }
 }

@@ -44,9 +44,7 @@ public:
 
     // The entry with that number, or null when it isn't held:
     //     for (u64 n = r.oldest(); n < r.total(); ++n) r.get(n)
-    T* get(u64 sequence) {
-        return sequence < total_ && sequence >= oldest() ? &entries_[sequence % capacity_] : nullptr;
-    }
+    T* get(u64 sequence) { return sequence < total_ && sequence >= oldest() ? &entries_[sequence % capacity_] : nullptr; }
 
 private:
     T* entries_ = nullptr;

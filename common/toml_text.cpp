@@ -38,9 +38,7 @@ private:
     bool m_in_key = true; // or in the name of a table
     int m_levels = 0, m_dots = 0;
 
-    [[noreturn]] void refuse(const std::string& why) const {
-        throw std::runtime_error(why + "\n --> " + m_name);
-    }
+    [[noreturn]] void refuse(const std::string& why) const { throw std::runtime_error(why + "\n --> " + m_name); }
 
     void go_deeper() {
         if (++m_levels > MOST_LEVELS) refuse("too many levels");
@@ -121,6 +119,5 @@ private:
 toml::value parse_toml(const std::string& text, const std::string& name) {
     Preparation preparation(text, name);
     std::istringstream stream(preparation.prepared());
-    return toml::parse(stream,
-                       preparation.added_breaks() ? name + ", with long lists on several lines" : name);
+    return toml::parse(stream, preparation.added_breaks() ? name + ", with long lists on several lines" : name);
 }

@@ -12,8 +12,7 @@ static std::string read_program(const Table& program, const std::string& path, B
     profile.name = program.get<std::string>("name");
     program.read("id", profile.id);
     std::string rom;
-    if (!program.read("rom", rom) && !program.read("exe", rom))
-        fail("{}: [program] missing 'rom' or 'exe' field", path);
+    if (!program.read("rom", rom) && !program.read("exe", rom)) fail("{}: [program] missing 'rom' or 'exe' field", path);
     profile.rom_path = resolve_bios_rom(host_resolve(profile.project_root, rom));
     profile.load_address = program.hex("load_address");
     profile.entry_pc = profile.load_address;
@@ -43,8 +42,7 @@ static void read_address_model(const Table& model, const std::string& path, Bios
                                  false};
         const std::string key = row.get<std::string>("dispatch_key");
         if (key != "ram" && key != "rom")
-            fail("{}: address_model.copy '{}': dispatch_key must be \"ram\" or \"rom\", got '{}'", path,
-                 region.name, key);
+            fail("{}: address_model.copy '{}': dispatch_key must be \"ram\" or \"rom\", got '{}'", path, region.name, key);
         region.dispatch_ram = key == "ram";
         row.read("kernel_bless", region.kernel_bless);
         profile.copy_regions.push_back(std::move(region));
@@ -60,15 +58,14 @@ static void read_install_slots(const Table& toveliler, const std::string& path, 
         std::string resume = "jalr";
         row.read("resume", resume);
         if (resume != "jalr" && resume != "fallthrough" && resume != "none")
-            fail("{}: install_slots 0x{:08X}: resume must be \"jalr\", \"fallthrough\" or \"none\", got '{}'",
-                 path, slot.ram_addr, resume);
+            fail("{}: install_slots 0x{:08X}: resume must be \"jalr\", \"fallthrough\" or \"none\", got '{}'", path,
+                 slot.ram_addr, resume);
         slot.resume = resume == "jalr" ? RESUME_JALR : resume == "none" ? RESUME_NONE : RESUME_FALLTHROUGH;
         profile.install_slots.push_back(slot);
     }
 }
 
-static void read_toveliler(const Table& toveliler, const std::string& path, const std::string& rom,
-                           BiosProfile& profile) {
+static void read_toveliler(const Table& toveliler, const std::string& path, const std::string& rom, BiosProfile& profile) {
     if (!toveliler.has("seeds")) fail("{}: [toveliler] missing 'seeds' field", path);
     profile.seeds_path = host_resolve(profile.project_root, toveliler.get<std::string>("seeds"));
     std::string out_dir = "generated";

@@ -15,8 +15,7 @@
 
 namespace PSXTovelV4 {
 
-template <typename... Values>
-[[noreturn]] void fail(fmt::format_string<Values...> text, const Values&... values) {
+template <typename... Values> [[noreturn]] void fail(fmt::format_string<Values...> text, const Values&... values) {
     throw std::runtime_error(fmt::vformat(text, fmt::make_format_args(values...)));
 }
 
@@ -65,14 +64,12 @@ public:
     template <typename T> bool read_range(const char* key, T& out, i64 low, i64 high) const {
         i64 value;
         if (!read(key, value)) return false;
-        if (value < low || value > high)
-            fail("[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
+        if (value < low || value > high) fail("[{}] {} out of range ({}..{}): {}", m_name, key, low, high, value);
         out = T(value);
         return true;
     }
     // The same for ranges that `must_be` describes, with a place for the value.
-    template <typename T>
-    bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
+    template <typename T> bool read_checked(const char* key, T& out, bool (*good)(i64), const char* must_be) const {
         i64 value;
         if (!read(key, value)) return false;
         if (!good(value)) fail("[{}] {} must be {}", m_name, key, fmt::format(fmt::runtime(must_be), value));

@@ -14,8 +14,7 @@ toml::value read_config_file(const fs::path& file, const char* missing) {
     std::error_code error;
     if (!fs::exists(file, error)) fail("{}", fmt::format(fmt::runtime(missing), file.string()));
     std::string text, fault;
-    if (read_text_file(file, text, MOST_BYTES, &fault) != FileRead::ok)
-        fail("{} can't be read: {}", file.string(), fault);
+    if (read_text_file(file, text, MOST_BYTES, &fault) != FileRead::ok) fail("{} can't be read: {}", file.string(), fault);
     try {
         return parse_toml(text, file.string());
     } catch (const std::exception& syntax) {
@@ -24,8 +23,7 @@ toml::value read_config_file(const fs::path& file, const char* missing) {
 }
 
 [[noreturn]] static void wrong_type(const toml::value& value, const std::string& label, const char* expected) {
-    fail("config field '{}': expected {}, got {}", label, expected,
-         (std::ostringstream() << value.type()).str());
+    fail("config field '{}': expected {}, got {}", label, expected, (std::ostringstream() << value.type()).str());
 }
 
 template <typename T> static T convert(const toml::value& value, const std::string& label) {
@@ -46,8 +44,7 @@ template <typename T> static T convert(const toml::value& value, const std::stri
     } else {
         if (!value.is_array()) wrong_type(value, label, "an array");
         T list;
-        for (const toml::value& entry : value.as_array())
-            list.push_back(convert<typename T::value_type>(entry, label));
+        for (const toml::value& entry : value.as_array()) list.push_back(convert<typename T::value_type>(entry, label));
         return list;
     }
 }
@@ -76,8 +73,7 @@ u32 Table::hex(const char* key) const { return parse_hex(get<std::string>(key), 
 
 std::vector<u32> Table::hex_list(const char* key) const {
     std::vector<u32> list;
-    for (const std::string& text : get<std::vector<std::string>>(key))
-        list.push_back(parse_hex(text, label(key)));
+    for (const std::string& text : get<std::vector<std::string>>(key)) list.push_back(parse_hex(text, label(key)));
     return list;
 }
 

@@ -19,8 +19,7 @@ std::string bare(const std::string& text) {
 bool is_header(const std::string& line) { return trimmed(line).starts_with('['); }
 bool is_controller_header(const std::string& line) {
     const size_t open = line.find('['), close = line.find(']');
-    return is_header(line) && close != std::string::npos &&
-           bare(line.substr(open + 1, close - open - 1)) == "controller";
+    return is_header(line) && close != std::string::npos && bare(line.substr(open + 1, close - open - 1)) == "controller";
 }
 bool sets_key(const std::string& line, const std::string& key) {
     const size_t equals = line.find('=');

@@ -22,8 +22,7 @@ static ExeHeader read_program_header(const GameConfig& config) {
     if (read_file(config.exe_path.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok) {
         PS1::ISOReader disc;
         file.resize(EXE_HEADER_BYTES);
-        if (config.discs.empty() || !disc.Open(resolve_disc_path(config.discs[0]).mount_path.string()))
-            return {};
+        if (config.discs.empty() || !disc.Open(resolve_disc_path(config.discs[0]).mount_path.string())) return {};
         file.resize(disc.ReadFile(config.exe_path.filename().string(), file.data(), file.size()));
     }
     ExeHeader header = {};
@@ -39,8 +38,7 @@ static void read_program_addresses(const Table& game, GameConfig& config) {
         }
     const bool detected = header.size != 0;
     const auto require = [&](const char* key) {
-        if (!detected)
-            fail("game.toml: missing '{}' in [game] and could not auto-detect from EXE header", key);
+        if (!detected) fail("game.toml: missing '{}' in [game] and could not auto-detect from EXE header", key);
     };
     constexpr u32 PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
     config.load_address = header.load_address;
@@ -61,8 +59,7 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
     game.read("region", config.region);
     game.read("players", config.players);
     std::string program;
-    if (!game.read("exe", program) && !game.read("rom", program))
-        fail("{}: [game] missing 'exe' or 'rom' field", path);
+    if (!game.read("exe", program) && !game.read("rom", program)) fail("{}: [game] missing 'exe' or 'rom' field", path);
     config.exe_path = anchored(program);
     std::vector<std::string> discs;
     if (!game.read("discs", discs) && game.has("disc")) discs = {game.get<std::string>("disc")};
@@ -78,8 +75,8 @@ static std::string read_game(const Table& game, const std::string& path, GameCon
 // --- [netplay] ---
 
 // One of several words in any case; "" may stand for none.
-static std::string read_any_case(const Table& table, const char* key,
-                                 std::initializer_list<const char*> words, const char* must_be) {
+static std::string read_any_case(const Table& table, const char* key, std::initializer_list<const char*> words,
+                                 const char* must_be) {
     std::string text;
     table.read(key, text);
     text = lowered(text);
@@ -94,12 +91,10 @@ static void check_width_sites(const GameConfig& config) {
     if (config.local_viewport_width_sites.empty()) return;
     if (config.local_viewport_renderer != "projection")
         fail("[netplay] local_viewport_width_sites requires projection renderer");
-    if (config.local_viewport_width_sites.size() > MOST)
-        fail("[netplay] local_viewport_width_sites supports at most 16 sites");
+    if (config.local_viewport_width_sites.size() > MOST) fail("[netplay] local_viewport_width_sites supports at most 16 sites");
     UsedAddresses used;
     for (const u32 address : config.local_viewport_width_sites) {
-        if (address & OUTSIDE_RAM)
-            fail("[netplay] local_viewport_width_sites requires aligned main RAM addresses");
+        if (address & OUTSIDE_RAM) fail("[netplay] local_viewport_width_sites requires aligned main RAM addresses");
         if (!used.add(address)) fail("[netplay] duplicate local_viewport_width_sites address");
     }
 }
@@ -118,17 +113,14 @@ static void read_netplay(const Table& netplay, GameConfig& config) {
     const auto require_viewport = [&](const char* key) {
         if (config.local_viewport.empty()) fail("[netplay] {} requires local_viewport", key);
     };
-    config.local_viewport =
-        read_any_case(netplay, "local_viewport", {"", "vertical_split"}, "\"vertical_split\"");
-    config.local_viewport_aspect =
-        read_any_case(netplay, "local_viewport_aspect", {"", "16:9", "21:9", "fixed", "adaptive"},
-                      "\"16:9\", \"21:9\", \"fixed\", or \"adaptive\"");
+    config.local_viewport = read_any_case(netplay, "local_viewport", {"", "vertical_split"}, "\"vertical_split\"");
+    config.local_viewport_aspect = read_any_case(netplay, "local_viewport_aspect", {"", "16:9", "21:9", "fixed", "adaptive"},
+                                                 "\"16:9\", \"21:9\", \"fixed\", or \"adaptive\"");
     if (!config.local_viewport_aspect.empty()) require_viewport("local_viewport_aspect");
     netplay.read_hex("local_viewport_width_sites", config.local_viewport_width_sites);
     if (netplay.has("local_viewport_renderer")) {
-        config.local_viewport_renderer =
-            read_any_case(netplay, "local_viewport_renderer", {"native_wide", "projection"},
-                          "\"native_wide\" or \"projection\"");
+        config.local_viewport_renderer = read_any_case(netplay, "local_viewport_renderer", {"native_wide", "projection"},
+                                                       "\"native_wide\" or \"projection\"");
         require_viewport("local_viewport_renderer");
     }
     check_width_sites(config);
@@ -139,8 +131,7 @@ static void read_netplay(const Table& netplay, GameConfig& config) {
     require_viewport("local_viewport_state_addr");
     netplay.read_hex("local_viewport_state_addr", config.local_viewport_state_addr);
     netplay.read_hex("local_viewport_state_values", config.local_viewport_state_values);
-    if (config.local_viewport_state_values.empty())
-        fail("[netplay] local_viewport_state_values must not be empty");
+    if (config.local_viewport_state_values.empty()) fail("[netplay] local_viewport_state_values must not be empty");
 }
 
 // --- [toveliler] ---
@@ -150,13 +141,12 @@ static std::vector<TovelilerPatch> read_patches(const Table& toveliler, const st
     std::set<std::string> ids;
     UsedAddresses used;
     for (const Table& row : toveliler.rows("patch")) {
-        TovelilerPatch patch = {row.get<std::string>("id"), row.hex("address"), row.hex("expected"),
-                                row.hex("replacement"), ""};
+        TovelilerPatch patch = {row.get<std::string>("id"), row.hex("address"), row.hex("expected"), row.hex("replacement"),
+                                ""};
         row.read("note", patch.note);
         if (patch.id.empty()) fail("toveliler.patch.id must not be empty");
         if (patch.address & 3)
-            fail("{}: toveliler patch '{}' address 0x{:08X} is not instruction-aligned", path, patch.id,
-                 patch.address);
+            fail("{}: toveliler patch '{}' address 0x{:08X} is not instruction-aligned", path, patch.id, patch.address);
         if (!ids.insert(patch.id).second) fail("{}: duplicate [[toveliler.patch]] id '{}'", path, patch.id);
         if (!used.add(patch.address))
             fail("{}: duplicate [[toveliler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases are one "
@@ -167,8 +157,7 @@ static std::vector<TovelilerPatch> read_patches(const Table& toveliler, const st
     return patches;
 }
 
-static void read_toveliler(const Table& root, const std::string& path, const std::string& program,
-                           GameConfig& config) {
+static void read_toveliler(const Table& root, const std::string& path, const std::string& program, GameConfig& config) {
     if (!root.has("toveliler")) fail("{}: missing [toveliler] block", path);
     const Table toveliler = root.table("toveliler");
     const auto read_path = [&](const char* key, fs::path& out) {
@@ -195,14 +184,12 @@ static void read_toveliler(const Table& root, const std::string& path, const std
     toveliler.read_hex("mod_instruction_sites", config.mod_instruction_sites);
     constexpr u32 OUTSIDE_RAM = 0x1F800003, LAST_SEGMENT_END = 0xBFFFFFFF;
     for (const u32 address : config.mod_instruction_sites)
-        if ((address & OUTSIDE_RAM) || address > LAST_SEGMENT_END)
-            fail("mod instruction site must be aligned main RAM");
+        if ((address & OUTSIDE_RAM) || address > LAST_SEGMENT_END) fail("mod instruction site must be aligned main RAM");
     toveliler.read_hex("mod_function_entry_funcs", config.mod_function_entry_funcs);
     toveliler.read_hex("hot_funcs", config.hot_funcs);
     toveliler.read("load_charge_batch", config.load_charge_batch);
     toveliler.read_hex("load_charge_batch_funcs", config.load_charge_batch_funcs);
-    if (config.load_charge_batch && config.load_charge_batch_funcs.empty())
-        config.load_charge_batch_funcs = config.hot_funcs;
+    if (config.load_charge_batch && config.load_charge_batch_funcs.empty()) config.load_charge_batch_funcs = config.hot_funcs;
 }
 
 // --- The file ---

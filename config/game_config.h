@@ -39,9 +39,8 @@ struct WidescreenCullKeepSite {
     u32 address = 0, expected = 0;
     u32 result = 0; // 0 or 1
 };
-struct
-    WidescreenSxyCullSite { // the screen positions of a face's corners ANDed together, and the branch behind it
-    u32 kind = 0;           // 3 corners or 4
+struct WidescreenSxyCullSite { // the screen positions of a face's corners ANDed together, and the branch behind it
+    u32 kind = 0;              // 3 corners or 4
     std::vector<u32> vertex_regs, fold_addresses, fold_expected;
     u32 consumer_address = 0, consumer_expected = 0;
 };

@@ -8,20 +8,17 @@ namespace PSXTovelV4 {
 static GameOption read_option(const Table& row) {
     GameOption option;
     option.name = row.get<std::string>("name");
-    option.addr = parse_hex(row.get<std::string>("addr"),
-                            fmt::format("game_options [[option]] '{}' addr", option.name));
+    option.addr = parse_hex(row.get<std::string>("addr"), fmt::format("game_options [[option]] '{}' addr", option.name));
     const i64 size = row.get<i64>("size");
-    if (size != 1 && size != 2)
-        fail("game_options [[option]] '{}' size must be 1 or 2: {}", option.name, size);
+    if (size != 1 && size != 2) fail("game_options [[option]] '{}' size must be 1 or 2: {}", option.name, size);
     option.size = u32(size);
     if (row.has("init_store_pc"))
-        option.init_store_pc = parse_hex(row.get<std::string>("init_store_pc"),
-                                         fmt::format("game_options '{}' init_store_pc", option.name));
+        option.init_store_pc =
+            parse_hex(row.get<std::string>("init_store_pc"), fmt::format("game_options '{}' init_store_pc", option.name));
     option.has_range = row.read("max", option.max);
     if (!option.has_range) return option;
     row.read("min", option.min);
-    if (option.max < option.min)
-        fail("game_options '{}' max ({}) < min ({})", option.name, option.max, option.min);
+    if (option.max < option.min) fail("game_options '{}' max ({}) < min ({})", option.name, option.max, option.min);
     return option;
 }
 

@@ -50,8 +50,7 @@ std::vector<DrawDistanceClamp> parse_draw_distance_clamps(const Table& root, con
     for (const Table& row : root.table("draw_distance").rows("clamp")) {
         const u32 address = row.hex("address"), expected = row.hex("expected");
         const i64 reg = row.get<i64>("reg"), max = row.get<i64>("max");
-        if (address & 3)
-            fail("{}: draw-distance clamp address 0x{:08X} is not instruction-aligned", path, address);
+        if (address & 3) fail("{}: draw-distance clamp address 0x{:08X} is not instruction-aligned", path, address);
         if (!used.add(address)) fail("{}: duplicate draw-distance clamp address 0x{:08X}", path, address);
         const auto refuse = [&](const std::string& why) {
             fail("{}: draw-distance clamp at 0x{:08X}: {}", path, address, why);
@@ -59,8 +58,7 @@ std::vector<DrawDistanceClamp> parse_draw_distance_clamps(const Table& root, con
         if (reg < 1 || reg > 31) refuse("reg must be 1..31");
         if (max != i32(max)) refuse("max is not a signed 32-bit value");
         if (!draw_distance_clamp_reads(expected, u32(reg)))
-            refuse(
-                fmt::format("expected 0x{:08X} must be an ALU instruction that reads reg {}", expected, reg));
+            refuse(fmt::format("expected 0x{:08X} must be an ALU instruction that reads reg {}", expected, reg));
         clamps.push_back({address, expected, u32(reg), i32(max)});
     }
     return clamps;
@@ -87,15 +85,13 @@ std::vector<ModImmediateSite> parse_mod_immediate_sites(const Table& root, const
     if (!root.has("mod_immediate")) return sites;
     std::set<std::pair<u32, u32>> used;
     for (const Table& row : root.table("mod_immediate").rows("sites")) {
-        const u32 group =
-            u32(std::clamp<i64>(row.get<i64>("group"), -1, UINT32_MAX)); // both ends are refused below
+        const u32 group = u32(std::clamp<i64>(row.get<i64>("group"), -1, UINT32_MAX)); // both ends are refused below
         ModImmediateSite site = {row.hex("address"), row.hex("expected"), group, {}};
         const auto refuse = [&](const std::string& why) {
             fail("{}: mod_immediate site 0x{:08X}: {}", path, site.address, why);
         };
         for (const i64 value : row.get<std::vector<i64>>("values")) {
-            if (value < -0x8000 || value > 0xFFFF)
-                refuse(fmt::format("value {} does not fit 16 bits", value));
+            if (value < -0x8000 || value > 0xFFFF) refuse(fmt::format("value {} does not fit 16 bits", value));
             site.values.push_back(u16(value));
         }
         if (const std::string why = mod_immediate_site_error(site); !why.empty()) refuse(why);

@@ -120,9 +120,8 @@ void read_bindings(const std::string& text) {
 std::string word_for(char sign) {
     static const struct {
         const char *signs, *word;
-    } words[] = {{"'\"", "APOS"}, {"+", "PLUS"},   {",<", "COMMA"}, {"-_", "MINUS"},
-                 {".>", "DOT"},   {"/?", "SLASH"}, {":;", "SEMI"},  {"=", "EQUAL"},
-                 {"[{", "LBRK"},  {"\\|", "BSLH"}, {"]}", "RBRK"},  {"`~", "GRAVE"}};
+    } words[] = {{"'\"", "APOS"}, {"+", "PLUS"},  {",<", "COMMA"}, {"-_", "MINUS"}, {".>", "DOT"},  {"/?", "SLASH"},
+                 {":;", "SEMI"},  {"=", "EQUAL"}, {"[{", "LBRK"},  {"\\|", "BSLH"}, {"]}", "RBRK"}, {"`~", "GRAVE"}};
     for (const auto& word : words)
         if (std::string(word.signs).find(sign) != std::string::npos) return word.word;
     return std::string(1, sign);

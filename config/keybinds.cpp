@@ -18,30 +18,12 @@ struct Row {
     i32 default_key; // scancode
 };
 static const Row s_buttons[ROWS] = {
-    {"up", PAD_UP, 82},
-    {"down", PAD_DOWN, 81},
-    {"left", PAD_LEFT, 80},
-    {"right", PAD_RIGHT, 79},
-    {"cross", PAD_CROSS, 27},
-    {"circle", PAD_CIRCLE, 22},
-    {"square", PAD_SQUARE, 29},
-    {"triangle", PAD_TRIANGLE, 4},
-    {"l1", PAD_L1, 20},
-    {"r1", PAD_R1, 26},
-    {"l2", PAD_L2, 8},
-    {"r2", PAD_R2, 21},
-    {"l3", PAD_L3, 23},
-    {"r3", PAD_R3, 28},
-    {"start", PAD_START, 40},
-    {"select", PAD_SELECT, 229},
-    {"ls_up", 0, 82},
-    {"ls_down", 0, 81},
-    {"ls_left", 0, 80},
-    {"ls_right", 0, 79},
-    {"rs_up", 0, 0},
-    {"rs_down", 0, 0},
-    {"rs_left", 0, 0},
-    {"rs_right", 0, 0},
+    {"up", PAD_UP, 82},       {"down", PAD_DOWN, 81},     {"left", PAD_LEFT, 80},     {"right", PAD_RIGHT, 79},
+    {"cross", PAD_CROSS, 27}, {"circle", PAD_CIRCLE, 22}, {"square", PAD_SQUARE, 29}, {"triangle", PAD_TRIANGLE, 4},
+    {"l1", PAD_L1, 20},       {"r1", PAD_R1, 26},         {"l2", PAD_L2, 8},          {"r2", PAD_R2, 21},
+    {"l3", PAD_L3, 23},       {"r3", PAD_R3, 28},         {"start", PAD_START, 40},   {"select", PAD_SELECT, 229},
+    {"ls_up", 0, 82},         {"ls_down", 0, 81},         {"ls_left", 0, 80},         {"ls_right", 0, 79},
+    {"rs_up", 0, 0},          {"rs_down", 0, 0},          {"rs_left", 0, 0},          {"rs_right", 0, 0},
 };
 
 struct Binding {
@@ -67,8 +49,7 @@ static bool is_player(int player) { return player >= 1 && player <= PLAYERS; }
 // --- What is held -----------------------------------------------------------------------------------------------------
 
 static bool control_is_down(const bool* keys, i32 control) {
-    if (control >= MOUSE_1 && control <= MOUSE_5)
-        return SDL_GetMouseState(nullptr, nullptr) >> (control - MOUSE_1) & 1;
+    if (control >= MOUSE_1 && control <= MOUSE_5) return SDL_GetMouseState(nullptr, nullptr) >> (control - MOUSE_1) & 1;
     return control > 0 && control < SCANCODES && keys[control];
 }
 
@@ -96,16 +77,12 @@ u16 psx_keybinds_pad_word(const bool* keys, int player) {
 void psx_keybinds_sticks(const bool* keys, int player, u8 sticks[4]) {
     static const struct {
         u8 axis, value;
-    } pushes[] = {{1, 0}, {1, 255}, {0, 0}, {0, 255},
-                  {3, 0}, {3, 255}, {2, 0}, {2, 255}}; // up, down, left, right
+    } pushes[] = {{1, 0}, {1, 255}, {0, 0}, {0, 255}, {3, 0}, {3, 255}, {2, 0}, {2, 255}}; // up, down, left, right
     for (int i = 0; keys && is_player(player) && i < ROWS - PAD_BUTTON_ROWS; i++)
-        if (row_is_held(s_players[player - 1], keys, PAD_BUTTON_ROWS + i))
-            sticks[pushes[i].axis] = pushes[i].value;
+        if (row_is_held(s_players[player - 1], keys, PAD_BUTTON_ROWS + i)) sticks[pushes[i].axis] = pushes[i].value;
 }
 
-static bool is_control(int player, int control) {
-    return is_player(player) && control > 0 && control < CONTROLS;
-}
+static bool is_control(int player, int control) { return is_player(player) && control > 0 && control < CONTROLS; }
 bool psx_keybinds_uses_control(int player, int control) {
     const auto uses = [&](const Binding& row) { return row.primary == control || row.alternate == control; };
     const Binding* rows = is_control(player, control) ? s_players[player - 1].rows_now() : nullptr;
@@ -131,12 +108,10 @@ int psx_keybinds_control_named(const std::string& text) {
         const char* name;
         i32 control;
     } others[] = {
-        {"enter", 40},        {"return", 40},    {"tab", 43},           {"space", 44},
-        {"lshift", 225},      {"rshift", 229},   {"lctrl", 224},        {"rctrl", 228},
-        {"lalt", 226},        {"ralt", 230},     {"backslash", 49},     {"escape", 41},
-        {"esc", 41},          {"backspace", 42}, {"mouse1", 513},       {"mouse2", 514},
-        {"mouse3", 515},      {"mouse4", 516},   {"mouse5", 517},       {"lmb", 513},
-        {"mouse left", 513},  {"mmb", 514},      {"mouse middle", 514}, {"rmb", 515},
+        {"enter", 40},        {"return", 40},    {"tab", 43},         {"space", 44},   {"lshift", 225},       {"rshift", 229},
+        {"lctrl", 224},       {"rctrl", 228},    {"lalt", 226},       {"ralt", 230},   {"backslash", 49},     {"escape", 41},
+        {"esc", 41},          {"backspace", 42}, {"mouse1", 513},     {"mouse2", 514}, {"mouse3", 515},       {"mouse4", 516},
+        {"mouse5", 517},      {"lmb", 513},      {"mouse left", 513}, {"mmb", 514},    {"mouse middle", 514}, {"rmb", 515},
         {"mouse right", 515}, {"mouse x1", 516}, {"mouse x2", 517},
     };
     if (text.empty()) return 0;
@@ -218,8 +193,7 @@ static const char HEADER[] = R"(# PSXTovel Keyboard Keybinds (keyboard -> DualSh
 
 static Binding read_binding(const std::string& value) {
     // The comma is a key too.
-    const bool begins_with_comma_key =
-        value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
+    const bool begins_with_comma_key = value[0] == ',' && (value.size() == 1 || trimmed(value.substr(1))[0] == ',');
     const size_t comma = value.find(',', begins_with_comma_key);
     if (comma == std::string::npos) return {psx_keybinds_control_named(value), 0};
     return {psx_keybinds_control_named(trimmed(value.substr(0, comma))),
@@ -255,8 +229,7 @@ static void write_bindings(std::string& text) {
         for (int row = 0; row < ROWS; row++) {
             const Binding& binding = s_players[player].rows[row];
             if (is_new || binding != before[player].rows[row])
-                set_ini_value(text, IniComments::whole_lines, section, s_buttons[row].name, text_of(binding),
-                              9);
+                set_ini_value(text, IniComments::whole_lines, section, s_buttons[row].name, text_of(binding), 9);
         }
     }
     if (is_new) text += '\n';
@@ -275,8 +248,7 @@ void psx_keybinds_save() {
 // A player who could press nothing gets the usual keys back.
 static void mend_empty_players() {
     for (PlayerKeys& player : s_players) {
-        if (std::any_of(player.rows, player.rows + ROWS, [](const Binding& row) { return row.primary != 0; }))
-            continue;
+        if (std::any_of(player.rows, player.rows + ROWS, [](const Binding& row) { return row.primary != 0; })) continue;
         for (int row = 0; row < ROWS; row++) player.rows[row].primary = s_buttons[row].default_key;
     }
 }

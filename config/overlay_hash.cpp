@@ -107,18 +107,14 @@ void add_cull_lists(ConfigHash& hash, const GameConfig& c) {
         constexpr u32 USUAL_WIDTH = 320;
         const Words& widths = c.ws_cull_screen_w_imms;
         hash.set("cull_clip_edge_x_load", c.ws_cull_clip_edge_x_load_sites);
-        hash.word(c.ws_cull_clip_edge_width ? c.ws_cull_clip_edge_width
-                  : widths.empty()          ? USUAL_WIDTH
-                                            : widths[0]);
+        hash.word(c.ws_cull_clip_edge_width ? c.ws_cull_clip_edge_width : widths.empty() ? USUAL_WIDTH : widths[0]);
     }
     hash.set_if_any("local_viewport_width", c.local_viewport_width_sites);
 }
 
 void add_cull_sites(ConfigHash& hash, const GameConfig& c) {
     hash.rows("signed_x_bounds", c.ws_signed_x_bound, 2, address_and_word);
-    hash.rows("cull_keep", c.ws_cull_keep, 3, [](const auto& site) {
-        return Words{site.address, site.expected, site.result};
-    });
+    hash.rows("cull_keep", c.ws_cull_keep, 3, [](const auto& site) { return Words{site.address, site.expected, site.result}; });
     auto faces = c.ws_cull_sxy;
     std::ranges::stable_sort(faces, {}, [](const auto& site) { return site.vertex_regs[0]; });
     hash.rows_if_any("cull_sxy", faces, 0, [](const auto& site) {
@@ -136,8 +132,7 @@ void add_cull_sites(ConfigHash& hash, const GameConfig& c) {
 
 void add_aspect_cone(ConfigHash& hash, const GameConfig& c) {
     hash.rows("aspect_cone", c.ws_cull_aspect_cone_sites, 2, [](const auto& s) {
-        return Words{s.address, s.expected, s.cosine_threshold, s.object_reg, s.x_reg,
-                     s.z_reg,   s.y_reg,    s.queue_guard};
+        return Words{s.address, s.expected, s.cosine_threshold, s.object_reg, s.x_reg, s.z_reg, s.y_reg, s.queue_guard};
     });
     const WidescreenAspectCone& cone = c.ws_cull_aspect_cone;
     hash.word(cone.queue_reserve);
@@ -145,8 +140,8 @@ void add_aspect_cone(ConfigHash& hash, const GameConfig& c) {
         hash.text("SIXA");
         for (const u32 offset : cone.forward_offsets) hash.word(offset);
     }
-    hash.words({cone.forward_addr, cone.object_type_offset, cone.object_reg, cone.x_reg, cone.z_reg,
-                cone.y_reg, cone.hysteresis_pixels});
+    hash.words({cone.forward_addr, cone.object_type_offset, cone.object_reg, cone.x_reg, cone.z_reg, cone.y_reg,
+                cone.hysteresis_pixels});
     for (const auto& three : {cone.queue_count_addrs, cone.queue_capacities, cone.queue_type_masks})
         for (int i = 0; i < 3; i++) hash.word(three[i]);
 }

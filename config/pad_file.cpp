@@ -5,8 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 
-static constexpr char GENERAL[] = "mapping", NAMES[] = "gamepads", CONTROLLER[] = "controller",
-                      ONE_PAD[] = "mapping.";
+static constexpr char GENERAL[] = "mapping", NAMES[] = "gamepads", CONTROLLER[] = "controller", ONE_PAD[] = "mapping.";
 
 std::vector<std::string> pad_source_names(const std::string& sources) {
     std::vector<std::string> names;
@@ -40,8 +39,7 @@ static bool read_switch(const std::string& text, bool old) {
     return old;
 }
 
-static void read_row(const PadFile& file, PadSources& sources, const std::string& key,
-                     const std::string& value) {
+static void read_row(const PadFile& file, PadSources& sources, const std::string& key, const std::string& value) {
     for (size_t row = 0; row < file.rows.size(); row++)
         if (key == file.rows[row].name) sources[row] = value;
 }
@@ -75,8 +73,7 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_de
     };
     const auto set_value = [&](const std::string& key, const std::string& whole_value) {
         if (section == NAMES) names.emplace_back(key, whole_value);
-        if (PadProfile* profile = find_or_add(file, guid))
-            return read_profile_line(file, *profile, key, whole_value);
+        if (PadProfile* profile = find_or_add(file, guid)) return read_profile_line(file, *profile, key, whole_value);
         const std::string value(without_comment(whole_value, IniComments::anywhere));
         if (section == GENERAL) read_row(file, file.sources, key, value);
         if (section != CONTROLLER) return;
@@ -91,34 +88,29 @@ PadFile read_pad_file(std::span<const PadRow> rows, std::string text, int pad_de
 
 // --- Changing ---------------------------------------------------------------------------------------------------------
 
-static void set_line(PadFile& file, const std::string& section, const std::string& key,
-                     const std::string& value) {
+static void set_line(PadFile& file, const std::string& section, const std::string& key, const std::string& value) {
     size_t width = 9;
     for (const PadRow& row : file.rows) width = std::max(width, strlen(row.name));
-    set_ini_value(file.text, section == NAMES ? IniComments::whole_lines : IniComments::anywhere, section,
-                  key, value, section == NAMES ? 0 : width);
+    set_ini_value(file.text, section == NAMES ? IniComments::whole_lines : IniComments::anywhere, section, key, value,
+                  section == NAMES ? 0 : width);
 }
 
 static const char* written(const std::string& sources) { return sources.empty() ? "none" : sources.c_str(); }
 
 // The first change to a gamepad writes down all that it has so far.
-static void set_own_line(PadFile& file, const std::string& guid, const std::string& key,
-                         const std::string& value) {
+static void set_own_line(PadFile& file, const std::string& guid, const std::string& key, const std::string& value) {
     const std::string section = ONE_PAD + guid;
     if (!has_ini_section(file.text, section)) {
         const PadProfile* profile = file.find(guid);
         const PadSources& sources = profile ? profile->sources : file.sources;
         set_line(file, section, "deadzone", std::to_string(file.pad_deadzone));
         set_line(file, section, "name_custom", "0");
-        for (size_t row = 0; row < file.rows.size(); row++)
-            set_line(file, section, file.rows[row].name, written(sources[row]));
+        for (size_t row = 0; row < file.rows.size(); row++) set_line(file, section, file.rows[row].name, written(sources[row]));
     }
     set_line(file, section, key, value);
 }
 
-static void read_again(PadFile& file) {
-    file = read_pad_file(file.rows, std::move(file.text), file.pad_deadzone);
-}
+static void read_again(PadFile& file) { file = read_pad_file(file.rows, std::move(file.text), file.pad_deadzone); }
 
 void set_pad_sources(PadFile& file, const std::string& guid, u32 row, const std::string& sources) {
     if (guid.empty())

@@ -9,7 +9,6 @@ struct PadRow {
     const char* name;   // "cross"
     const char* source; // SDL's name: "a", "lefty-"
 };
-std::span<const PadRow>
-pad_rows(); // 16 buttons; up, down, left and right of the left stick, then of the right one
+std::span<const PadRow> pad_rows(); // 16 buttons; up, down, left and right of the left stick, then of the right one
 
 std::string first_input_ini(); // while the player has none

@@ -35,8 +35,7 @@ void remember_paths(const fs::path& name, const std::vector<fs::path>& paths, co
 std::vector<fs::path> setup_folders(const fs::path& built_program) {
     std::error_code error;
     std::vector<fs::path> folders;
-    for (const fs::path& folder :
-         {fs::current_path(error), fs::path(program_folder()), built_program.parent_path()}) {
+    for (const fs::path& folder : {fs::current_path(error), fs::path(program_folder()), built_program.parent_path()}) {
         const auto is_same = [&](const fs::path& known) { return fs::equivalent(folder, known, error); };
         if (!folder.empty() && std::ranges::none_of(folders, is_same)) folders.push_back(folder);
     }

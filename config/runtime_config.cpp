@@ -51,8 +51,7 @@ static void read_route(const Table& route, const std::string& context, RuntimeCo
 static void read_routes(const Table& runtime, RuntimeConfig& out) {
     constexpr size_t MOST_ROUTES = 16;
     if (runtime.has("warm_cd_route")) {
-        fputs("psxtovel: warning: [runtime.warm_cd_route] is deprecated; use [[runtime.warm_cd_routes]]\n",
-              stderr);
+        fputs("psxtovel: warning: [runtime.warm_cd_route] is deprecated; use [[runtime.warm_cd_routes]]\n", stderr);
         read_route(runtime.table("warm_cd_route"), "[runtime.warm_cd_route]", out);
     }
     if (!runtime.has("warm_cd_routes")) return;
@@ -62,8 +61,7 @@ static void read_routes(const Table& runtime, RuntimeConfig& out) {
     for (size_t i = 0; i < routes.size(); i++) {
         const toml::value& route = routes.as_array()[i];
         if (!route.is_table()) fail("[[runtime.warm_cd_routes]] entries must be tables");
-        read_route({route, "runtime.warm_cd_routes"}, fmt::format("[[runtime.warm_cd_routes]] entry {}", i),
-                   out);
+        read_route({route, "runtime.warm_cd_routes"}, fmt::format("[[runtime.warm_cd_routes]] entry {}", i), out);
     }
 }
 
@@ -71,8 +69,7 @@ static void read_routes(const Table& runtime, RuntimeConfig& out) {
 static void check_inner_path(const std::string& path, const std::string& label) {
     if (path.find('\0') != std::string::npos) fail("{} must not contain a NUL byte", label);
     const bool rooted = path.starts_with('/') || path.starts_with('\\');
-    if (rooted || (path.size() > 1 && isalpha(u8(path[0])) && path[1] == ':'))
-        fail("{} must be project-relative", label);
+    if (rooted || (path.size() > 1 && isalpha(u8(path[0])) && path[1] == ':')) fail("{} must be project-relative", label);
     for (size_t start = 0, end; start <= path.size(); start = end + 1) {
         end = std::min(path.find_first_of("/\\", start), path.size());
         if (path.substr(start, end - start) == "..") fail("{} must stay inside the project", label);
@@ -108,8 +105,7 @@ static void read_runtime(const Table& table, const std::filesystem::path& projec
     out.has_memcard_dir = table.read("memcard_dir", folder);
     if (out.has_memcard_dir) out.memcard_dir = host_resolve(project_root, folder);
     out.has_disc_speed = table.read("disc_speed", out.disc_speed);
-    out.has_instant_max_per_frame =
-        table.read_range("instant_max_per_frame", out.instant_max_per_frame, 1, 4096);
+    out.has_instant_max_per_frame = table.read_range("instant_max_per_frame", out.instant_max_per_frame, 1, 4096);
     read_routes(table, out);
     table.read("fast_boot", out.fast_boot);
     table.read("openbios", out.openbios);
@@ -151,8 +147,7 @@ static GuestCycleScaleGate read_gate(const Table& row) {
     const auto word = [&](const char* key, i64 usual, bool required) {
         i64 value = usual;
         if (required || row.has(key)) value = row.get<i64>(key);
-        if (value < 0 || value > 0xFFFFFFFF)
-            fail("[timing] guest_cycle_scale_gate: {} must be 0..0xFFFFFFFF", key);
+        if (value < 0 || value > 0xFFFFFFFF) fail("[timing] guest_cycle_scale_gate: {} must be 0..0xFFFFFFFF", key);
         return u32(value);
     };
     GuestCycleScaleGate gate;
@@ -160,8 +155,7 @@ static GuestCycleScaleGate read_gate(const Table& row) {
     gate.value = word("value", 0, true);
     gate.size = word("size", gate.size, false);
     gate.mask = word("mask", gate.mask, false);
-    if ((gate.size != 1 && gate.size != 2 && gate.size != 4) || gate.addr % gate.size ||
-        physical_address(gate.addr) >= RAM_END)
+    if ((gate.size != 1 && gate.size != 2 && gate.size != 4) || gate.addr % gate.size || physical_address(gate.addr) >= RAM_END)
         fail("[timing] guest_cycle_scale_gate: addr must be an aligned main-RAM address and size 1, 2 or 4");
     return gate;
 }
@@ -178,8 +172,7 @@ static void read_timing(const Table& table, RuntimeConfig& out) {
         return;
     }
     const toml::value& gates = table.value(GATE);
-    if (gates.is_array() && gates.size() > MOST_GATES)
-        fail("[timing] guest_cycle_scale_gate: at most 8 predicates");
+    if (gates.is_array() && gates.size() > MOST_GATES) fail("[timing] guest_cycle_scale_gate: at most 8 predicates");
     for (const Table& row : table.rows(GATE)) out.guest_cycle_scale_gate.push_back(read_gate(row));
 }
 

@@ -82,8 +82,7 @@ struct Word {
     int number;
 };
 constexpr Word RENDERERS[] = {{RENDERER_NAMES[0], 0}, {RENDERER_NAMES[1], 1}, {RENDERER_NAMES[2], 2}};
-constexpr Word VSYNC_MODES[] = {{"on", 1},  {"vsync", 1}, {"immediate", 0},
-                                {"off", 0}, {"vrr", 2},   {"adaptive", -1}};
+constexpr Word VSYNC_MODES[] = {{"on", 1}, {"vsync", 1}, {"immediate", 0}, {"off", 0}, {"vrr", 2}, {"adaptive", -1}};
 constexpr Word FAST_FORWARD_MODES[] = {{"hold", 0}, {"toggle", 1}};
 
 template <const auto& WORDS, typename T> bool read_word(const toml::value& in, T& out) {
@@ -98,8 +97,7 @@ template <const auto& WORDS, typename T> std::string write_word(const T& value) 
         if (word.number == std::max(int(value), -1)) return quoted(word.text);
     return quoted(WORDS[0].text);
 }
-template <const auto& WORDS, typename T = int>
-constexpr Form<T> WORD = {read_word<WORDS, T>, write_word<WORDS, T>};
+template <const auto& WORDS, typename T = int> constexpr Form<T> WORD = {read_word<WORDS, T>, write_word<WORDS, T>};
 
 constexpr Form<int> PAD_MODE = {[](const toml::value& in, int& out) {
                                     if (!in.is_string()) return false;
@@ -129,11 +127,9 @@ constexpr Form<int> FULLSCREEN = {[](const toml::value& in, int& out) {
                                   },
                                   write_integer};
 
-constexpr Form<int> INTERPOLATION_FPS = {[](const toml::value& in, int& out) {
-                                             return read_range<0, 0x7FFFFFFF>(in, out) &&
-                                                    (out == 0 || out >= 90);
-                                         },
-                                         write_integer};
+constexpr Form<int> INTERPOLATION_FPS = {
+    [](const toml::value& in, int& out) { return read_range<0, 0x7FFFFFFF>(in, out) && (out == 0 || out >= 90); },
+    write_integer};
 
 constexpr Form<int> RESOLUTION = {[](const toml::value& in, int& out) {
                                       std::string text;
@@ -154,32 +150,29 @@ constexpr Form<int> DISC_NUMBER = {[](const toml::value& in, int& out) {
 
 constexpr Form<std::string> ASPECT = {[](const toml::value& in, std::string& out) {
                                           int width, height;
-                                          return read_text(in, out) &&
-                                                 parse_aspect_ratio(out, &width, &height);
+                                          return read_text(in, out) && parse_aspect_ratio(out, &width, &height);
                                       },
                                       quoted};
 
 double one_decimal(double value) { return std::floor(value * 10 + 0.5) / 10; }
-constexpr Form<double> SPEED = {
-    [](const toml::value& in, double& out) {
-        double value;
-        if (!read_number(in, value) || !(value >= 1 && value <= 5)) return false;
-        out = one_decimal(value);
-        return true;
-    },
-    [](const double& value) {
-        constexpr double USUAL = 4;
-        return write_number(std::isfinite(value) ? one_decimal(std::clamp(value, 1.0, 5.0)) : USUAL);
-    }};
+constexpr Form<double> SPEED = {[](const toml::value& in, double& out) {
+                                    double value;
+                                    if (!read_number(in, value) || !(value >= 1 && value <= 5)) return false;
+                                    out = one_decimal(value);
+                                    return true;
+                                },
+                                [](const double& value) {
+                                    constexpr double USUAL = 4;
+                                    return write_number(std::isfinite(value) ? one_decimal(std::clamp(value, 1.0, 5.0))
+                                                                             : USUAL);
+                                }};
 
 // --- The file's two sides. A row's text is how it begins in the file: the key, and how far it is moved ---
 
 class Reader {
 public:
     explicit Reader(const toml::value& root) : m_root(root) {}
-    void table(const char* name) {
-        m_table = m_root.contains(name) && m_root.at(name).is_table() ? &m_root.at(name) : nullptr;
-    }
+    void table(const char* name) { m_table = m_root.contains(name) && m_root.at(name).is_table() ? &m_root.at(name) : nullptr; }
     template <typename T> void row(const std::string& text, bool& has, T& value, const Form<T>& form) {
         const std::string key = text.substr(0, text.find(' '));
         T read = value;
@@ -241,8 +234,7 @@ template <typename File> void video(File& file, UserSettings& s) {
     file.row("frame_generation = ", s.has_frame_generation, s.frame_generation, SWITCH);
     file.row("vsync             = ", s.has_vsync, s.vsync, WORD<VSYNC_MODES>);
     file.row("frame_interpolation = ", s.has_frame_interpolation, s.frame_interpolation, SWITCH);
-    file.row("frame_interpolation_fps = ", s.has_frame_interpolation_fps, s.frame_interpolation_fps,
-             INTERPOLATION_FPS);
+    file.row("frame_interpolation_fps = ", s.has_frame_interpolation_fps, s.frame_interpolation_fps, INTERPOLATION_FPS);
     file.row("internal_resolution = ", s.has_internal_resolution, s.internal_resolution, RESOLUTION);
     std::string aspect = fmt::format("{}:{}", s.aspect_w, s.aspect_h);
     file.row("aspect_ratio      = ", s.has_aspect_ratio, aspect, ASPECT);
@@ -255,8 +247,7 @@ template <typename File> void hotkeys(File& file, UserSettings& s) {
     file.row("rewind_pad = ", s.has_rewind_pad, s.rewind_pad, CHORD);
     file.row("save_state_menu_pad = ", s.has_save_state_menu_pad, s.save_state_menu_pad, CHORD);
     file.row("fast_forward_speed = ", s.has_fast_forward_speed, s.fast_forward_speed, SPEED);
-    file.row("fast_forward_mode = ", s.has_fast_forward_mode, s.fast_forward_mode,
-             WORD<FAST_FORWARD_MODES, u8>);
+    file.row("fast_forward_mode = ", s.has_fast_forward_mode, s.fast_forward_mode, WORD<FAST_FORWARD_MODES, u8>);
     file.row("fast_forward_pad = ", s.has_fast_forward_pad, s.fast_forward_pad, CHORD);
     file.row("fast_forward_toggle_pad = ", s.has_fast_forward_toggle_pad, s.fast_forward_toggle_pad, CHORD);
 }

@@ -22,8 +22,7 @@ u32 parse_hex(const std::string& text, const std::string& label) {
     while (isspace(u8(*start))) start++;
     const bool negative = *start == '-';
     if (negative) value = 0 - value;
-    if (!is_number || value > 0xFFFFFFFF)
-        fail("config field '{}': expected hex string, got '{}' (stoul)", label, text);
+    if (!is_number || value > 0xFFFFFFFF) fail("config field '{}': expected hex string, got '{}' (stoul)", label, text);
     return negative ? 0 - u32(value) : u32(value);
 }
 
@@ -38,8 +37,7 @@ static bool parse_side(const std::string& text, int* side) {
 bool parse_aspect_ratio(const std::string& text, int* width, int* height) {
     const size_t colon = text.find(':');
     int w, h;
-    if (colon == std::string::npos || !parse_side(text.substr(0, colon), &w) ||
-        !parse_side(text.substr(colon + 1), &h))
+    if (colon == std::string::npos || !parse_side(text.substr(0, colon), &w) || !parse_side(text.substr(colon + 1), &h))
         return false;
     if (w * 3 < h * 4 || w * 9 > h * 32) return false;
     *width = w;
@@ -49,9 +47,7 @@ bool parse_aspect_ratio(const std::string& text, int* width, int* height) {
 
 int pad_mode_from_settings_string(const std::string& text, int fallback) {
     const std::string word = lowered(text);
-    return word == "digital"                      ? PLAYER_DIGITAL
-           : word == "analog" || word == "hybrid" ? PLAYER_ANALOG
-                                                  : fallback;
+    return word == "digital" ? PLAYER_DIGITAL : word == "analog" || word == "hybrid" ? PLAYER_ANALOG : fallback;
 }
 
 int pad_mode_from_string(const std::string& text, int fallback) {
@@ -65,9 +61,7 @@ const char* pad_mode_to_string(int mode) { return mode == PLAYER_DIGITAL ? "digi
 
 fs::path find_project_root(const fs::path& config_path) {
     std::error_code ignored;
-    const auto holds = [&](const fs::path& folder, const char* name) {
-        return fs::exists(folder / name, ignored);
-    };
+    const auto holds = [&](const fs::path& folder, const char* name) { return fs::exists(folder / name, ignored); };
     const fs::path own = host_absolute(config_path, ignored).lexically_normal().parent_path();
     if (holds(own, "licenses/psxtovel-LICENSE")) return own;
     constexpr int FOLDERS_UP = 8;

@@ -38,8 +38,8 @@ static void read_lines(const Table& video, const char* key, i32& out, bool auto_
     if (value.is_integer() && value.as_integer() >= FEWEST_LINES && value.as_integer() <= MOST_LINES)
         lines = i32(value.as_integer());
     if (!lines)
-        fail("[video] {} must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display,{} or a number of lines",
-             key, auto_allowed ? " auto," : "");
+        fail("[video] {} must be native, 720p, 1080p, 1440p, 4k, 5k, 8k, display,{} or a number of lines", key,
+             auto_allowed ? " auto," : "");
     out = lines;
 }
 
@@ -50,8 +50,7 @@ static bool read_factor(const Table& video, const char* key, double& out, double
     if (!video.read(key, out)) return false;
     if (!(out >= low && out <= high)) {
         const toml::value& value = video.value(key);
-        const std::string written =
-            value.is_integer() ? fmt::format("{}", value.as_integer()) : fmt::format("{}", out);
+        const std::string written = value.is_integer() ? fmt::format("{}", value.as_integer()) : fmt::format("{}", out);
         fail("[video] {} out of range ({:.1f}..{:.1f}): {}", key, low, high, written);
     }
     return true;
@@ -65,10 +64,8 @@ static void read_sizes(const Table& video, RuntimeConfig& out) {
     video.read("dynamic_resolution", out.dynamic_resolution);
     read_lines(video, "dynamic_resolution_min", out.dynamic_resolution_min, false);
     video.read_range("resolution_reference_lines", out.resolution_reference_lines, 120, 1024);
-    video.read_checked("match_display_max_lines", out.match_display_max_lines, zero_or_lines,
-                       "0 (no cap) or 240..8640: {}");
-    video.read_checked("supersample_disable_at_lines", out.supersample_disable_at_lines, zero_or_lines,
-                       "0 or 240..8640: {}");
+    video.read_checked("match_display_max_lines", out.match_display_max_lines, zero_or_lines, "0 (no cap) or 240..8640: {}");
+    video.read_checked("supersample_disable_at_lines", out.supersample_disable_at_lines, zero_or_lines, "0 or 240..8640: {}");
     video.read_range("window_width", out.window_width, 640, 7680);
 }
 
@@ -84,11 +81,9 @@ static void read_picture(const Table& video, const std::filesystem::path& projec
     if (read_factor(video, "supersample", factor, 1, 4)) out.supersample = i32(factor * 1000 + 0.5);
     video.read_word("texture_filtering", out.texture_filtering, {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}},
                     "\"nearest\", \"bilinear\" or \"xbr\": {}");
-    video.read_word("fmv_filter", out.fmv_filter,
-                    {{"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}},
+    video.read_word("fmv_filter", out.fmv_filter, {{"nearest", 0}, {"bilinear", 1}, {"sharp", 2}, {"bicubic", 3}},
                     "\"nearest\", \"bilinear\", \"sharp\" or \"bicubic\": {}");
-    video.read_word("renderer", out.renderer,
-                    {{RENDERER_NAMES[0], 0}, {RENDERER_NAMES[1], 1}, {RENDERER_NAMES[2], 2}},
+    video.read_word("renderer", out.renderer, {{RENDERER_NAMES[0], 0}, {RENDERER_NAMES[1], 1}, {RENDERER_NAMES[2], 2}},
                     "\"software\", \"opengl\" or \"vulkan\": {}");
     video.read("offer_vulkan", out.offer_vulkan);
 }
@@ -103,22 +98,19 @@ static void read_precision(const Table& video, RuntimeConfig& out) {
     video.read("fmv_chroma_smoothing", out.fmv_chroma_smoothing);
     video.read_word("texture_lod", out.texture_lod, {{"off", 0}, {"mipmap", 1}}, "\"off\" or \"mipmap\": {}");
     video.read_checked(
-        "anisotropic_filtering", out.anisotropic_filtering, [](i64 n) { return n >= 1 && n <= 16; },
-        "1..16: {}");
+        "anisotropic_filtering", out.anisotropic_filtering, [](i64 n) { return n >= 1 && n <= 16; }, "1..16: {}");
     video.read("accurate_blending", out.accurate_blending);
     video.read_word("dithering", out.dithering, {{"off", 0}, {"on", 1}, {"scaled", 1}, {"fine", 2}},
                     "\"on\", \"fine\" or \"off\": {}");
     video.read("pgxp_depth_buffer", out.pgxp_depth_buffer);
     video.read("pgxp_color_correction", out.pgxp_color_correction);
     video.read("pgxp_depth_threshold", out.pgxp_depth_threshold);
-    video.read_word("pgxp_seam", out.pgxp_seam, {{"off", 0}, {"fine", 1}, {"wide", 2}},
-                    "\"off\", \"fine\" or \"wide\"");
+    video.read_word("pgxp_seam", out.pgxp_seam, {{"off", 0}, {"fine", 1}, {"wide", 2}}, "\"off\", \"fine\" or \"wide\"");
     video.read("pgxp_mod_only", out.pgxp_mod_only);
 }
 
 static void read_screen(const Table& video, RuntimeConfig& out) {
-    video.read_word("crt_filter", out.crt_filter,
-                    {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}},
+    video.read_word("crt_filter", out.crt_filter, {{"raw", 0}, {"crt", 1}, {"composite", 2}, {"trinitron", 3}},
                     "\"raw\"|\"crt\"|\"composite\"|\"trinitron\": {}");
     video.read("scanlines", out.scanlines);
     video.read("scanline_strength", out.scanline_strength);
@@ -144,19 +136,17 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
     video.read("offer_render_pipeline", out.offer_render_pipeline);
     video.read("present_thread", out.present_thread);
     video.read("frame_generation", out.frame_generation);
-    video.read_word("frame_generation_method", out.frame_generation_method,
-                    {{"redraw", 0}, {"reprojection", 1}}, "\"redraw\"|\"reprojection\": {}");
-    video.read_word("vsync", out.vsync,
-                    {{"on", 1}, {"vsync", 1}, {"off", 0}, {"immediate", 0}, {"adaptive", -1}, {"vrr", 2}},
+    video.read_word("frame_generation_method", out.frame_generation_method, {{"redraw", 0}, {"reprojection", 1}},
+                    "\"redraw\"|\"reprojection\": {}");
+    video.read_word("vsync", out.vsync, {{"on", 1}, {"vsync", 1}, {"off", 0}, {"immediate", 0}, {"adaptive", -1}, {"vrr", 2}},
                     "\"on\"|\"off\"|\"immediate\"|\"adaptive\"|\"vrr\": {}");
     video.read("frame_interpolation", out.frame_interpolation);
     video.read_checked(
-        "frame_interpolation_fps", out.frame_interpolation_fps,
-        [](i64 n) { return n == 0 || (n >= 90 && n <= 0x7FFFFFFF); }, "0 (display) or >= 90");
+        "frame_interpolation_fps", out.frame_interpolation_fps, [](i64 n) { return n == 0 || (n >= 90 && n <= 0x7FFFFFFF); },
+        "0 (display) or >= 90");
     video.read("offer_frame_interpolation", out.offer_frame_interpolation);
     std::string aspect;
-    if (video.read("aspect_ratio", aspect) &&
-        !parse_aspect_ratio(aspect, &out.aspect_ratio_w, &out.aspect_ratio_h))
+    if (video.read("aspect_ratio", aspect) && !parse_aspect_ratio(aspect, &out.aspect_ratio_w, &out.aspect_ratio_h))
         fail("[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. "
              "\"4:3\", "
              "\"16:9\"): {}",

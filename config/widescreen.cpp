@@ -4,8 +4,7 @@
 namespace PSXTovelV4 {
 
 // True for `second`, false for `first` or without the key.
-static bool read_choice(const Table& table, const char* key, const char* first, const char* second,
-                        const std::string& path) {
+static bool read_choice(const Table& table, const char* key, const char* first, const char* second, const std::string& path) {
     std::string text = first;
     table.read(key, text);
     if (text != first && text != second)
@@ -15,8 +14,7 @@ static bool read_choice(const Table& table, const char* key, const char* first, 
 
 // Whether both keys of a pair are there.
 static bool has_both(const Table& table, const char* first, const char* second, const std::string& path) {
-    if (table.has(first) != table.has(second))
-        fail("{}: [widescreen] {} and {} must be set together", path, first, second);
+    if (table.has(first) != table.has(second)) fail("{}: [widescreen] {} and {} must be set together", path, first, second);
     return table.has(first);
 }
 
@@ -35,8 +33,7 @@ static void read_signed_x_bounds(const Table& wide, const std::string& path, Gam
     for (const Table& row : wide.rows("signed_x_bound")) {
         const WidescreenSignedBoundSite site = {row.hex("address"), row.hex("expected")};
         check_edge_load({site.expected}, path);
-        if (!used.add(site.address))
-            fail("{}: duplicate [[widescreen.signed_x_bound]] address 0x{:08X}", path, site.address);
+        if (!used.add(site.address)) fail("{}: duplicate [[widescreen.signed_x_bound]] address 0x{:08X}", path, site.address);
         config.ws_signed_x_bound.push_back(site);
     }
 }
@@ -89,13 +86,11 @@ static void read_bg2d(const Table& bg2d, GameConfig& config) {
         if (!word.is_count) {
             bg2d.read_hex(word.key, config.*word.member);
         } else if (i64 count; bg2d.read(word.key, count)) {
-            if (count < 1 || count > 0xFFFFFFFF)
-                fail("widescreen.bg2d.{} must be a positive 32-bit integer", word.key);
+            if (count < 1 || count > 0xFFFFFFFF) fail("widescreen.bg2d.{} must be a positive 32-bit integer", word.key);
             config.*word.member = u32(count);
         }
     }
-    if (config.ws_bg2d_ring_cols & (config.ws_bg2d_ring_cols - 1))
-        fail("widescreen.bg2d.ring_cols must be a power of two");
+    if (config.ws_bg2d_ring_cols & (config.ws_bg2d_ring_cols - 1)) fail("widescreen.bg2d.ring_cols must be a power of two");
     bg2d.read_hex("init_func", config.ws_bg2d_init_func);
 }
 
@@ -120,8 +115,7 @@ void read_widescreen(const Table& root, GameConfig& config) {
     if (has_both(wide, "gameplay_state_addr", "gameplay_state_values", path)) {
         config.ws_gameplay_state_addr = wide.hex("gameplay_state_addr");
         config.ws_gameplay_state_values = wide.hex_list("gameplay_state_values");
-        if (config.ws_gameplay_state_values.empty())
-            fail("{}: [widescreen] gameplay_state_values must not be empty", path);
+        if (config.ws_gameplay_state_values.empty()) fail("{}: [widescreen] gameplay_state_values must not be empty", path);
     }
     read_native_wide(wide, path, config);
     read_signed_x_bounds(wide, path, config);

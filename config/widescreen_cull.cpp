@@ -43,15 +43,13 @@ static void read_address_lists(const Table& cull, GameConfig& config) {
 static void read_masked_rejects(const Table& cull, GameConfig& config) {
     UsedAddresses used;
     for (const Table& row : cull.rows("masked_reject")) {
-        const WidescreenMaskedRejectSite site = {row.hex("address"), row.hex("expected"),
-                                                 row.hex("reject_mask")};
+        const WidescreenMaskedRejectSite site = {row.hex("address"), row.hex("expected"), row.hex("reject_mask")};
         const Instruction in = {site.expected};
         const bool branches = (in.opcode() == OP_BNE || in.opcode() == OP_REGIMM) && in.rt() == 0 && in.rs();
         if (!branches || !is_aligned(site.address) || !site.reject_mask)
             fail("masked_reject needs aligned BNE reg,zero or BLTZ reg and nonzero reject_mask");
         if (!used.add(site.address)) fail("duplicate masked_reject address");
-        if (config.ws_cull_masked_reject.size() == MOST_SITES)
-            fail("masked_reject supports at most 256 sites");
+        if (config.ws_cull_masked_reject.size() == MOST_SITES) fail("masked_reject supports at most 256 sites");
         config.ws_cull_masked_reject.push_back(site);
     }
 }
@@ -61,19 +59,15 @@ static void read_packed_x(const Table& cull, GameConfig& config) {
     for (const Table& row : cull.rows("packed_x")) {
         const WidescreenPackedXSite site = {row.hex("address"), row.hex("expected")};
         const Instruction in = {site.expected};
-        const bool compares =
-            in.opcode() == 0 && (site.expected & 0x7FF) == SPECIAL_SLTU && in.rs() && in.rt() && in.rd();
-        if (!compares || !is_aligned(site.address))
-            fail("packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
+        const bool compares = in.opcode() == 0 && (site.expected & 0x7FF) == SPECIAL_SLTU && in.rs() && in.rt() && in.rd();
+        if (!compares || !is_aligned(site.address)) fail("packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
         if (!used.add(site.address)) fail("duplicate packed_x address");
         if (config.ws_cull_packed_x.size() == MOST_SITES) fail("packed_x supports at most 256 sites");
         config.ws_cull_packed_x.push_back(site);
     }
 }
 
-static bool is_register_compare(Instruction in) {
-    return in.is_special(SPECIAL_SLT) || in.is_special(SPECIAL_SLTU);
-}
+static bool is_register_compare(Instruction in) { return in.is_special(SPECIAL_SLT) || in.is_special(SPECIAL_SLTU); }
 
 static void read_keeps(const Table& cull, const std::string& path, GameConfig& config) {
     UsedAddresses used;
@@ -83,8 +77,7 @@ static void read_keeps(const Table& cull, const std::string& path, GameConfig& c
         if (in.opcode() != OP_SLTI && in.opcode() != OP_SLTIU && !is_register_compare(in))
             fail("{}: [[widescreen.cull.keep]] expected must be SLT/SLTU/SLTI/SLTIU", path);
         if (site.result > 1) fail("{}: [[widescreen.cull.keep]] result must be 0 or 1", path);
-        if (!used.add(site.address))
-            fail("{}: duplicate [[widescreen.cull.keep]] address 0x{:08X}", path, site.address);
+        if (!used.add(site.address)) fail("{}: duplicate [[widescreen.cull.keep]] address 0x{:08X}", path, site.address);
         config.ws_cull_keep.push_back(site);
     }
 }
@@ -94,17 +87,13 @@ static void read_scales(const Table& cull, const std::string& path, GameConfig& 
     for (const Table& row : cull.rows("scale")) {
         WidescreenCullScaleSite site = {row.hex("address"), row.hex("expected"), 0, 0};
         const std::string operand = row.get<std::string>("operand");
-        if (operand != "rs" && operand != "rt")
-            fail("{}: [[widescreen.cull.scale]] operand must be rs or rt", path);
+        if (operand != "rs" && operand != "rt") fail("{}: [[widescreen.cull.scale]] operand must be rs or rt", path);
         site.operand = operand == "rt";
         const i64 half_extent = row.get<i64>("half_extent");
-        if (half_extent < 1 || half_extent > 1024)
-            fail("{}: [[widescreen.cull.scale]] half_extent must be 1..1024", path);
+        if (half_extent < 1 || half_extent > 1024) fail("{}: [[widescreen.cull.scale]] half_extent must be 1..1024", path);
         site.half_extent = u32(half_extent);
-        if (!is_register_compare({site.expected}))
-            fail("{}: [[widescreen.cull.scale]] expected must be SLT/SLTU", path);
-        if (!used.add(site.address))
-            fail("{}: duplicate [[widescreen.cull.scale]] address 0x{:08X}", path, site.address);
+        if (!is_register_compare({site.expected})) fail("{}: [[widescreen.cull.scale]] expected must be SLT/SLTU", path);
+        if (!used.add(site.address)) fail("{}: duplicate [[widescreen.cull.scale]] address 0x{:08X}", path, site.address);
         config.ws_cull_scale.push_back(site);
     }
 }
@@ -115,13 +104,9 @@ static void read_angles(const Table& cull, const std::string& path, GameConfig& 
     for (const Table& row : cull.rows("angle")) {
         const WidescreenAngleSite site = {row.hex("address"), row.hex("expected")};
         const Instruction in = {site.expected};
-        if ((in.opcode() != OP_ADDI && in.opcode() != OP_ADDIU) || in.rs() || !in.immediate() ||
-            in.immediate() > MOST)
-            fail(
-                "{}: [[widescreen.cull.angle]] expected must be ADDI/ADDIU rt,zero,imm with imm in [1, 1023]",
-                path);
-        if (!is_aligned(site.address))
-            fail("{}: cull-angle address 0x{:08X} is not instruction-aligned", path, site.address);
+        if ((in.opcode() != OP_ADDI && in.opcode() != OP_ADDIU) || in.rs() || !in.immediate() || in.immediate() > MOST)
+            fail("{}: [[widescreen.cull.angle]] expected must be ADDI/ADDIU rt,zero,imm with imm in [1, 1023]", path);
+        if (!is_aligned(site.address)) fail("{}: cull-angle address 0x{:08X} is not instruction-aligned", path, site.address);
         if (!used.add(site.address)) fail("{}: duplicate cull-angle address 0x{:08X}", path, site.address);
         config.ws_cull_angle.push_back(site);
     }
@@ -138,8 +123,7 @@ static void check_sxy_addresses(const WidescreenSxyCullSite& site, UsedAddresses
         const u32 address = addresses[i];
         if (!is_aligned(address) || address >> 29 != addresses[0] >> 29)
             fail("0x{:08X} must be word-aligned and in the segment of the first AND", address);
-        if (i && address <= addresses[i - 1])
-            fail("0x{:08X} must follow 0x{:08X}", address, addresses[i - 1]);
+        if (i && address <= addresses[i - 1]) fail("0x{:08X} must follow 0x{:08X}", address, addresses[i - 1]);
         if (!used.add(address)) fail("address 0x{:08X} is already used by another sxy site", address);
     }
     const u32 last = site.fold_addresses.back();
@@ -156,25 +140,21 @@ static void check_sxy_instructions(const WidescreenSxyCullSite& site) {
         const u32 word = site.fold_expected[i], corner = corners[i];
         const Instruction in = {word};
         if (in.opcode() || (word & 0x7FF) != SPECIAL_AND || in.rd() != fold)
-            fail("fold_expected 0x{:08X} must be `and r, ...` with the same destination as the first AND",
-                 word);
+            fail("fold_expected 0x{:08X} must be `and r, ...` with the same destination as the first AND", word);
         if (corner == fold) fail("vertex register {} is the fold register", corner);
         if (in.rs() != corner && in.rt() != corner)
             fail("fold_expected 0x{:08X} does not read vertex register {}", word, corner);
         const u32 other = in.rs() == corner ? in.rt() : in.rs();
         const bool is_mask = other && other != fold && std::ranges::find(corners, other) == corners.end();
         if (i == 0 && !is_mask)
-            fail("first AND 0x{:08X} must combine vertex register {} with a separate mask register", word,
-                 corner);
+            fail("first AND 0x{:08X} must combine vertex register {} with a separate mask register", word, corner);
         if (i && other != fold)
-            fail("fold_expected 0x{:08X} must combine vertex register {} with the fold register {}", word,
-                 corner, fold);
+            fail("fold_expected 0x{:08X} must combine vertex register {} with the fold register {}", word, corner, fold);
     }
     const Instruction branch = {site.consumer_expected};
     if ((branch.opcode() != OP_BEQ && branch.opcode() != OP_BNE) ||
         !((branch.rs() == fold && !branch.rt()) || (branch.rt() == fold && !branch.rs())))
-        fail("consumer_expected 0x{:08X} must be beq/bne of the fold register {} against $zero", branch.word,
-             fold);
+        fail("consumer_expected 0x{:08X} must be beq/bne of the fold register {} against $zero", branch.word, fold);
 }
 
 static WidescreenSxyCullSite parse_sxy_cull_site(const Table& row, UsedAddresses& used) {
@@ -193,8 +173,7 @@ static WidescreenSxyCullSite parse_sxy_cull_site(const Table& row, UsedAddresses
     for (const std::vector<u32>* list : {&site.vertex_regs, &site.fold_addresses, &site.fold_expected})
         if (list->size() != site.kind)
             fail("{} needs exactly {} vertex_regs, fold_addresses and fold_expected", kind, site.kind);
-    if (std::set(site.vertex_regs.begin(), site.vertex_regs.end()).size() != site.kind)
-        fail("vertex_regs must be distinct");
+    if (std::set(site.vertex_regs.begin(), site.vertex_regs.end()).size() != site.kind) fail("vertex_regs must be distinct");
     check_sxy_addresses(site, used);
     check_sxy_instructions(site);
     return site;
@@ -203,8 +182,7 @@ static WidescreenSxyCullSite parse_sxy_cull_site(const Table& row, UsedAddresses
 static void read_sxy(const Table& cull, const std::string& path, GameConfig& config) {
     UsedAddresses used;
     for (const Table& row : cull.rows("sxy")) {
-        if (config.ws_cull_sxy.size() == MOST_SXY_SITES)
-            fail("{}: [[widescreen.cull.sxy]] supports at most 64 sites", path);
+        if (config.ws_cull_sxy.size() == MOST_SXY_SITES) fail("{}: [[widescreen.cull.sxy]] supports at most 64 sites", path);
         try {
             config.ws_cull_sxy.push_back(parse_sxy_cull_site(row, used));
         } catch (const std::exception& fault) {
@@ -216,18 +194,15 @@ static void read_sxy(const Table& cull, const std::string& path, GameConfig& con
 // --- Objects tested against the cone that the camera sees ---
 
 template <typename T>
-static void store_three(const std::vector<T>& values, u32 (&out)[3], const std::string& path,
-                        const char* key) {
-    if (values.size() != 3)
-        fail("{}: [widescreen.cull.aspect_cone] {} must contain exactly three values", path, key);
+static void store_three(const std::vector<T>& values, u32 (&out)[3], const std::string& path, const char* key) {
+    if (values.size() != 3) fail("{}: [widescreen.cull.aspect_cone] {} must contain exactly three values", path, key);
     std::copy(values.begin(), values.end(), out);
 }
 
 static void read_three(const Table& cone, const char* key, u32 (&out)[3], const std::string& path) {
     const auto values = cone.get<std::vector<i64>>(key);
     store_three(values, out, path, key);
-    if (std::ranges::min(values) < 0)
-        fail("{}: [widescreen.cull.aspect_cone] {} values must be non-negative", path, key);
+    if (std::ranges::min(values) < 0) fail("{}: [widescreen.cull.aspect_cone] {} values must be non-negative", path, key);
 }
 
 static void read_cone_queues(const Table& table, const std::string& path, WidescreenAspectCone& cone) {
@@ -291,8 +266,7 @@ static void read_cone_sites(const Table& table, const std::string& path, GameCon
         const auto reg = [&](const char* key, u32 usual) {
             i64 number = usual;
             row.read(key, number);
-            if (number < 0 || number > 31)
-                fail("{}: [[widescreen.cull.aspect_cone.sites]] {} must be in [0, 31]", path, key);
+            if (number < 0 || number > 31) fail("{}: [[widescreen.cull.aspect_cone.sites]] {} must be in [0, 31]", path, key);
             return u32(number);
         };
         WidescreenAspectConeSite site;
@@ -304,8 +278,7 @@ static void read_cone_sites(const Table& table, const std::string& path, GameCon
         site.z_reg = reg("z_reg", cone.z_reg);
         site.y_reg = reg("y_reg", cone.y_reg);
         row.read("queue_guard", site.queue_guard);
-        if (!is_aligned(site.address))
-            fail("{}: aspect-cone address 0x{:08X} is not instruction-aligned", path, site.address);
+        if (!is_aligned(site.address)) fail("{}: aspect-cone address 0x{:08X} is not instruction-aligned", path, site.address);
         if (!used.add(site.address)) fail("{}: duplicate aspect-cone address 0x{:08X}", path, site.address);
         config.ws_cull_aspect_cone_sites.push_back(site);
     }

@@ -124,8 +124,7 @@ typedef struct TovelLauncherCGameInfo {
     i32 linear_filtering_withheld, sample_rate_withheld; /* the host has no choice there */
     i32 renderer_offered;
     i32 internal_resolution_offered;
-    i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered,
-        frame_interp_offered;
+    i32 supersampling_offered, antialiasing_offered, texture_filter_offered, screen_kind_offered, frame_interp_offered;
     i32 audio_extras_offered;
     i32 bios_named;    /* a file of this name has to be found: bios_name */
     i32 bios_applies;  /* the player chooses a BIOS */
@@ -150,8 +149,7 @@ typedef struct TovelLauncherCGameInfo {
     /* First-run setup and long work. */
     i32 setup_required;
     int (*bios_verify)(const char* path, TovelLauncherCBiosVerify* out);
-    int (*bios_verify_for)(void* user, const char* path, const char* game,
-                           TovelLauncherCBiosVerify* out); /* goes first */
+    int (*bios_verify_for)(void* user, const char* path, const char* game, TovelLauncherCBiosVerify* out); /* goes first */
     void* bios_verify_user;
     const char* bios_name;
     int (*prepare_disc)(const char* in, char* out, size_t out_size, char* message, size_t message_size);
@@ -180,8 +178,7 @@ typedef struct TovelLauncherCGameInfo {
 
     i32 rewind_offered, vsync_offered;
     i32 codegen_present;
-    int (*toolchain_update_available)(char* installed, char* latest,
-                                      size_t each_size); /* 1: there is a newer one */
+    int (*toolchain_update_available)(char* installed, char* latest, size_t each_size); /* 1: there is a newer one */
     const char* (*toolchain_repair_note)(void);
 
     i32 assist_offered; /* cheats and their page */
@@ -211,10 +208,8 @@ typedef struct TovelLauncherCGameInfo {
     const char* internal_resolution_note;
     i32 render_pipeline_offered; /* render and present threads */
     void (*view_changed)(int entering, int view);
-    int (*bios_prepare)(const char* path, char* message, size_t message_size, LauncherProgressFn progress,
-                        void* progress_user);
-    const char *bios_prepare_title, *bios_prepare_note, *bios_prepare_button, *bios_prepare_progress,
-        *bios_prepare_done;
+    int (*bios_prepare)(const char* path, char* message, size_t message_size, LauncherProgressFn progress, void* progress_user);
+    const char *bios_prepare_title, *bios_prepare_note, *bios_prepare_button, *bios_prepare_progress, *bios_prepare_done;
     i32 direct_shortcut; /* 1 and the number of the shortcut that has a chord of the title's own; 0: none */
     TovelLauncherCChoices texture_filters;
     const TovelLauncherCKnownDump* known_dumps;
@@ -339,9 +334,8 @@ enum {
 };
 
 /* Once per process, on the main thread. `rom_path` is the game's file as the host knows it, or null. */
-int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* settings,
-                              const TovelLauncherCGameInfo* info, const void* reserved, const char* rom_path,
-                              char* out_path, size_t out_size);
+int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
+                              const void* reserved, const char* rom_path, char* out_path, size_t out_size);
 void tovel_launcher_set_preserve_sdl(int preserve);      /* the game goes on with SDL as it is */
 int tovel_launcher_relaunch_exe(char* out, size_t size); /* 0: there is none */
 

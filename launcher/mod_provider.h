@@ -74,8 +74,7 @@ typedef struct TovelLauncherCModProvider {
     int (*package_count)(void* user);
     int (*package_get)(void* user, int index, TovelLauncherCModPackage* out);
     int (*option_get)(void* user, const char* package, int index, TovelLauncherCModOption* out);
-    int (*choice_get)(void* user, const char* package, const char* option, int index,
-                      TovelLauncherCModChoice* out);
+    int (*choice_get)(void* user, const char* package, const char* option, int index, TovelLauncherCModChoice* out);
     int (*version_count)(void* user, const char* package);
     int (*version_get)(void* user, const char* package, int index, TovelLauncherCModVersion* out);
     int (*install)(void* user, const char* archive);
@@ -87,31 +86,27 @@ typedef struct TovelLauncherCModProvider {
     const char* (*error)(void* user); /* of the last call that failed */
     int (*feature_count)(void* user);
     int (*feature_get)(void* user, int index, TovelLauncherCModFeature* out);
-    int (*feature_option_get)(void* user, const char* package, const char* feature, int index,
-                              TovelLauncherCModOption* out);
-    int (*feature_choice_get)(void* user, const char* package, const char* feature, const char* option,
-                              int index, TovelLauncherCModChoice* out);
+    int (*feature_option_get)(void* user, const char* package, const char* feature, int index, TovelLauncherCModOption* out);
+    int (*feature_choice_get)(void* user, const char* package, const char* feature, const char* option, int index,
+                              TovelLauncherCModChoice* out);
     int (*feature_enable)(void* user, const char* package, const char* feature, int on);
-    int (*feature_set_option)(void* user, const char* package, const char* feature, const char* option,
-                              const char* value);
+    int (*feature_set_option)(void* user, const char* package, const char* feature, const char* option, const char* value);
     int (*diagnostic_count)(void* user, const char* package, const char* feature);
-    int (*diagnostic_get)(void* user, const char* package, const char* feature, int index,
-                          TovelLauncherCModDiagnostic* out);
+    int (*diagnostic_get)(void* user, const char* package, const char* feature, int index, TovelLauncherCModDiagnostic* out);
     const char* package_extension; /* null: ".psxmod" */
     const char* package_file_description;
     int (*commit_netplay)(void* user, const char* game); /* only what a match allows */
     int (*feature_resource_count)(void* user, const char* package, const char* feature);
     int (*feature_resource_get)(void* user, const char* package, const char* feature, int index,
                                 TovelLauncherCModResource* out);
-    int (*feature_resource_set_path)(void* user, const char* package, const char* feature,
-                                     const char* resource, const char* path);
+    int (*feature_resource_set_path)(void* user, const char* package, const char* feature, const char* resource,
+                                     const char* path);
     int (*load_error_count)(void* user);
     int (*load_error_get)(void* user, int index, TovelLauncherCModDiagnostic* out);
     i32 hide_hidden_features;
-    i32 prepare_supported; /* ahead of PLAY, by what follows */
-    int (*prepare)(void* user, const char* game, const char* same,
-                   int launch);          /* 1 ready, 0 can't, else failed */
-    u64 (*prepare_revision)(void* user); /* changes with what is prepared */
+    i32 prepare_supported;                                                      /* ahead of PLAY, by what follows */
+    int (*prepare)(void* user, const char* game, const char* same, int launch); /* 1 ready, 0 can't, else failed */
+    u64 (*prepare_revision)(void* user);                                        /* changes with what is prepared */
     int (*feature_set_quick)(void* user, const char* package, const char* feature, int on);
 } TovelLauncherCModProvider;
 

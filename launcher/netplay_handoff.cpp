@@ -29,17 +29,15 @@ static std::string settle(const std::string& file, const TovelLauncherCGameInfo*
         return text_or(reason, "the game refused the launch record");
     if (net->launch_record_settle(net->user_data, &launch) != 0) {
         const char* error = net->launch_record_error ? net->launch_record_error(net->user_data) : nullptr;
-        return fmt::format("the game could not settle the match{}{}", has_text(error) ? ": " : "",
-                           text_or(error, ""));
+        return fmt::format("the game could not settle the match{}{}", has_text(error) ? ": " : "", text_or(error, ""));
     }
     const TovelLauncherCModProvider* mods = info->mod_provider;
-    const bool cleared =
-        !mods || (mods->commit_netplay && mods->commit_netplay(mods->user_data, text_or(rom_path, "")));
+    const bool cleared = !mods || (mods->commit_netplay && mods->commit_netplay(mods->user_data, text_or(rom_path, "")));
     return cleared ? "" : "the game's mods could not be cleared for the match";
 }
 
-int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
-                    const char* rom_path, char* out_path, size_t out_size) {
+int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info, const char* rom_path, char* out_path,
+                    size_t out_size) {
     const std::string file = env_text("TOVEL_NETPLAY_LAUNCH");
     setenv("TOVEL_NETPLAY_LAUNCH", "", 1); // a game that starts anew doesn't see it again
     TovelLauncherCNetplayLaunch launch = {};

@@ -4,5 +4,5 @@
 #include "launcher/launcher.h"
 
 // LAUNCHER_PLAY or LAUNCHER_CLOSED; who asked finds the answer beside the file, in FILE.status.
-int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
-                    const char* rom_path, char* out_path, size_t out_size);
+int netplay_handoff(TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info, const char* rom_path, char* out_path,
+                    size_t out_size);

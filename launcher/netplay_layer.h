@@ -55,7 +55,7 @@ typedef struct TovelLauncherCNetplayChatLine {
     u32 sequence;
 } TovelLauncherCNetplayChatLine;
 
-typedef struct TovelLauncherCNetplayPlanEntry { /* a mod of the match */
+typedef struct TovelLauncherCNetplayPlanEntry {              /* a mod of the match */
     char package[96], version[32], name[128], features[512]; /* their ids, between commas */
     char note[128];
     i32 included, built_in, present, other_dump; /* made for another dump of the game than the player's */

@@ -20,8 +20,7 @@ TovelRuntimeUi* tovel_runtime_ui_create(const TovelRuntimeUiDesc* desc) {
         const std::string_view path = ui_section_path(desc->items[i]);
         if (!ui_is_valid_path(path)) continue;
         const std::string_view name = path.substr(0, path.find('/'));
-        if (std::find(ui->sections.begin(), ui->sections.end(), name) == ui->sections.end())
-            ui->sections.emplace_back(name);
+        if (std::find(ui->sections.begin(), ui->sections.end(), name) == ui->sections.end()) ui->sections.emplace_back(name);
     }
     return ui;
 }
@@ -123,14 +122,12 @@ bool tovel_runtime_ui_open_section(TovelRuntimeUi* ui, const char* name) {
 // --- Moving -----------------------------------------------------------------------------------------------------------
 
 static bool can_stand_on(const TovelRuntimeUi& ui, const UiPageRow& row) {
-    return !(ui.desc.nav_flags & UI_NAV_SKIP_DISABLED) || !row.item ||
-           tovel_runtime_ui_item_enabled(&ui, row.item);
+    return !(ui.desc.nav_flags & UI_NAV_SKIP_DISABLED) || !row.item || tovel_runtime_ui_item_enabled(&ui, row.item);
 }
 
 static void select_first_row(TovelRuntimeUi& ui) {
     const std::vector<UiPageRow> rows = ui_page_rows(ui);
-    const auto first =
-        std::find_if(rows.begin(), rows.end(), [&](const UiPageRow& row) { return can_stand_on(ui, row); });
+    const auto first = std::find_if(rows.begin(), rows.end(), [&](const UiPageRow& row) { return can_stand_on(ui, row); });
     ui.row = first == rows.end() ? 0 : u64(first - rows.begin());
 }
 
@@ -146,8 +143,7 @@ bool tovel_runtime_ui_enter_folder(TovelRuntimeUi* ui, u64 row) {
     if (!ui || ui->row_stack.size() == FOLDER_DEPTH) return false;
     const std::vector<UiPageRow> rows = ui_page_rows(*ui);
     if (row >= rows.size() || rows[row].item) return false;
-    const std::string path =
-        ui->path.empty() ? std::string(rows[row].folder) : ui->path + '/' + std::string(rows[row].folder);
+    const std::string path = ui->path.empty() ? std::string(rows[row].folder) : ui->path + '/' + std::string(rows[row].folder);
     if (path.size() > PATH_LENGTH) return false;
     ui->row_stack.push_back(ui->row);
     ui->path = path;
@@ -298,8 +294,7 @@ void tovel_runtime_ui_adjust_current(TovelRuntimeUi* ui, int direction, bool acc
 }
 
 bool tovel_runtime_ui_commit_text(TovelRuntimeUi* ui, const TovelRuntimeUiItem* item, const char* text) {
-    if (!ui || !item || !text || !ui->desc.set_text || !ui->desc.set_text(ui->desc.user, item, text))
-        return false;
+    if (!ui || !item || !text || !ui->desc.set_text || !ui->desc.set_text(ui->desc.user, item, text)) return false;
     ui_show_status(*ui, "Saved", NOTE_FRAMES);
     if (ui->desc.changed) ui->desc.changed(ui->desc.user);
     return true;

@@ -24,9 +24,7 @@ ImVec4 color(const ThemeColor& c, float alpha = 1) { return {c.r, c.g, c.b, c.a 
 ImU32 packed(const ThemeColor& c, float alpha = 1) { return ImGui::GetColorU32(color(c, alpha)); }
 
 // Fingers need larger rows, and the whole display.
-float touch_unit(const LauncherTheme& theme, float side) {
-    return std::clamp(0.085f * side, 92.f, 124.f) / theme.row_height;
-}
+float touch_unit(const LauncherTheme& theme, float side) { return std::clamp(0.085f * side, 92.f, 124.f) / theme.row_height; }
 
 Look look_for(const TovelRuntimeUi& ui) {
     Look look = {};
@@ -92,8 +90,8 @@ void draw_selection(const Look& look, bool selected, bool has_keys) {
     const ThemeColor& bar = pressed ? t.pressed : has_keys ? t.button_hovered : t.button;
     list->AddRectFilled(from, to, packed(bar), look.rounding);
     if (has_keys)
-        list->AddRectFilled({from.x, from.y + look.rounding}, {from.x + 3 * look.unit, to.y - look.rounding},
-                            packed(t.accent), look.rounding);
+        list->AddRectFilled({from.x, from.y + look.rounding}, {from.x + 3 * look.unit, to.y - look.rounding}, packed(t.accent),
+                            look.rounding);
 }
 
 // A row that is only a name.
@@ -133,8 +131,7 @@ std::string value_text(const TovelRuntimeUi& ui, const TovelRuntimeUiItem& item)
         return text.empty() ? "(not set)" : text;
     }
     i32 value;
-    if (item.id && !strcmp(item.id, "input.gyro_sensitivity") &&
-        tovel_runtime_ui_current_value(&ui, &item, &value)) {
+    if (item.id && !strcmp(item.id, "input.gyro_sensitivity") && tovel_runtime_ui_current_value(&ui, &item, &value)) {
         char text[16];
         snprintf(text, sizeof text, "%.2fx", value / 100.);
         return text;
@@ -150,8 +147,7 @@ struct ItemRow {
     bool enabled, selected;
 };
 
-void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, float buttons,
-                bool with_value) {
+void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, float buttons, bool with_value) {
     ImDrawList* list = ImGui::GetWindowDrawList();
     const TovelRuntimeUiItem& item = row.item;
     const float left = row.at.x + look.padding, right = row.at.x + row.width - look.padding - buttons;
@@ -165,16 +161,15 @@ void draw_words(const TovelRuntimeUi& ui, const Look& look, const ItemRow& row, 
         const std::string value = value_text(ui, item);
         value_x -= ImGui::CalcTextSize(value.c_str()).x;
         list->AddText({value_x, row.at.y + (row.height - ImGui::GetFontSize()) / 2},
-                      packed(row.selected && row.enabled ? look.theme.accent : look.theme.faint),
-                      value.c_str());
+                      packed(row.selected && row.enabled ? look.theme.accent : look.theme.faint), value.c_str());
     }
     const ImVec4 label_clip = {left, row.at.y, std::max(value_x - look.gap, left), row.at.y + row.height};
-    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), {left, y}, label_color,
-                  item.label ? item.label : "", nullptr, 0, &label_clip);
+    list->AddText(ImGui::GetFont(), ImGui::GetFontSize(), {left, y}, label_color, item.label ? item.label : "", nullptr, 0,
+                  &label_clip);
     if (!has_help) return;
     const ImVec4 help_clip = {left, row.at.y, right, row.at.y + row.height};
-    list->AddText(font(UI_FONT_HELP), help_size, {left, y + ImGui::GetFontSize() + 4},
-                  packed(look.theme.faint), item.help, nullptr, 0, &help_clip);
+    list->AddText(font(UI_FONT_HELP), help_size, {left, y + ImGui::GetFontSize() + 4}, packed(look.theme.faint), item.help,
+                  nullptr, 0, &help_clip);
 }
 
 // Buttons that change a range; returns the room they take.
@@ -209,8 +204,7 @@ void edit_text(TovelRuntimeUi& ui, const Look& look, const ItemRow& row) {
     ImGui::SetNextItemWidth(width);
     const bool begins = !ImGui::IsAnyItemActive();
     if (begins) ImGui::SetKeyboardFocusHere();
-    const bool entered =
-        ImGui::InputText("##edit", ui.text_buf, sizeof ui.text_buf, ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ImGui::InputText("##edit", ui.text_buf, sizeof ui.text_buf, ImGuiInputTextFlags_EnterReturnsTrue);
     const bool left = !begins && ImGui::IsAnyItemActive() && !ImGui::IsItemActive();
     if (entered) tovel_runtime_ui_commit_text(&ui, &row.item, ui.text_buf);
     if (entered || left || escape_is_pressed()) ui.text_active = false;
@@ -218,15 +212,11 @@ void edit_text(TovelRuntimeUi& ui, const Look& look, const ItemRow& row) {
 
 void draw_item(TovelRuntimeUi& ui, const Look& look, const TovelRuntimeUiItem& item, u64 number) {
     const bool has_help = item.help && *item.help, enabled = tovel_runtime_ui_item_enabled(&ui, &item);
-    const ItemRow row = {item,
-                         ImGui::GetCursorScreenPos(),
-                         ImGui::GetContentRegionAvail().x,
-                         look.row + (has_help ? look.gap : 0),
-                         enabled,
-                         ui.in_section && ui.row == number};
+    const ItemRow row = {
+        item,    ImGui::GetCursorScreenPos(),      ImGui::GetContentRegionAvail().x, look.row + (has_help ? look.gap : 0),
+        enabled, ui.in_section && ui.row == number};
     ImGui::BeginDisabled(!enabled);
-    const bool clicked =
-        ImGui::Selectable("##setting", row.selected, ImGuiSelectableFlags_AllowItemOverlap, {0, row.height});
+    const bool clicked = ImGui::Selectable("##setting", row.selected, ImGuiSelectableFlags_AllowItemOverlap, {0, row.height});
     draw_selection(look, row.selected, true);
     keep_in_view(row.selected, number);
     if (clicked || is_pointed_at()) {
@@ -345,8 +335,7 @@ void draw_footer(TovelRuntimeUi& ui, const Look& look) {
     const std::string accept = ui.desc.accept_hint ? ui.desc.accept_hint : "Select";
     const std::string back = ui.desc.back_hint ? ui.desc.back_hint : "Back";
     const std::string controls = accept + "  Select    " + back + "  Back";
-    const std::string hints[] = {
-        look.touch ? "Tap a section or setting" : controls + "    D-pad / Arrows  Navigate", controls};
+    const std::string hints[] = {look.touch ? "Tap a section or setting" : controls + "    D-pad / Arrows  Navigate", controls};
     ImGui::AlignTextToFramePadding();
     for (const std::string& hint : hints) {
         if (ImGui::CalcTextSize(hint.c_str()).x + status > room) continue;
@@ -359,8 +348,7 @@ void draw_footer(TovelRuntimeUi& ui, const Look& look) {
         count_status_down(ui);
     }
     ImGui::SetCursorPos({right, top});
-    if (ImGui::Button(resume, {button, std::max(look.button_height, ImGui::GetFrameHeight())}))
-        tovel_runtime_ui_close(&ui);
+    if (ImGui::Button(resume, {button, std::max(look.button_height, ImGui::GetFrameHeight())})) tovel_runtime_ui_close(&ui);
 }
 
 // Sets colours and sizes while it lives.
@@ -413,20 +401,17 @@ private:
 
 void draw_window(TovelRuntimeUi& ui, const Look& look) {
     const ImVec2 display = ImGui::GetIO().DisplaySize;
-    ImGui::GetBackgroundDrawList()->AddRectFilled({0, 0}, display,
-                                                  IM_COL32(0, 0, 0, int(255 * ui.backdrop_dim + 0.5f)));
+    ImGui::GetBackgroundDrawList()->AddRectFilled({0, 0}, display, IM_COL32(0, 0, 0, int(255 * ui.backdrop_dim + 0.5f)));
     const Style style(ui, look);
     ImGui::SetNextWindowPos({display.x / 2, display.y / 2}, ImGuiCond_Always, {0.5f, 0.5f});
     ImGui::SetNextWindowSize(look.window);
-    ImGuiWindowFlags flags = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize |
-                             ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoCollapse |
-                             ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoScrollbar;
+    ImGuiWindowFlags flags = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
+                             ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoScrollbar;
     if (!ui.text_active) flags |= ImGuiWindowFlags_NoNav;
     ImGui::Begin("##tovel-runtime-ui", nullptr, flags);
     if (look.touch) {
         const float side = std::min(display.x, display.y);
-        ImGui::SetWindowFontScale(
-            std::clamp(std::clamp(0.036f * side, 34.f, 48.f) / size_of(ImGui::GetFont()), 1.f, 4.f));
+        ImGui::SetWindowFontScale(std::clamp(std::clamp(0.036f * side, 34.f, 48.f) / size_of(ImGui::GetFont()), 1.f, 4.f));
     }
     draw_header(ui, look);
     const float footer = look.touch ? 2 * look.gap + std::max(look.button_height, ImGui::GetFrameHeight())
@@ -440,8 +425,7 @@ void draw_window(TovelRuntimeUi& ui, const Look& look) {
 
 void draw_toast(const TovelRuntimeUi& ui) {
     const LauncherTheme theme = launcher_theme_by_name(ui.desc.profile);
-    ImGui::SetNextWindowPos({ImGui::GetIO().DisplaySize.x / 2, theme.window_padding}, ImGuiCond_Always,
-                            {0.5f, 0});
+    ImGui::SetNextWindowPos({ImGui::GetIO().DisplaySize.x / 2, theme.window_padding}, ImGuiCond_Always, {0.5f, 0});
     ImGui::PushStyleVar(ImGuiStyleVar_WindowRounding, theme.window_rounding);
     ImGui::PushStyleVar(ImGuiStyleVar_WindowPadding, ImVec2(theme.window_padding, theme.padding));
     ImGui::PushStyleVar(ImGuiStyleVar_WindowBorderSize, 1);
@@ -449,9 +433,8 @@ void draw_toast(const TovelRuntimeUi& ui) {
     ImGui::PushStyleColor(ImGuiCol_Border, color(theme.accent, 0.85f));
     ImGui::PushStyleColor(ImGuiCol_Text, color(theme.text));
     ImGui::Begin("##tovel-runtime-ui-toast", nullptr,
-                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_AlwaysAutoResize |
-                     ImGuiWindowFlags_NoInputs | ImGuiWindowFlags_NoFocusOnAppearing |
-                     ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoSavedSettings);
+                 ImGuiWindowFlags_NoDecoration | ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoInputs |
+                     ImGuiWindowFlags_NoFocusOnAppearing | ImGuiWindowFlags_NoNav | ImGuiWindowFlags_NoSavedSettings);
     if (!ui.toast_title.empty()) ImGui::TextColored(color(theme.accent), "%s", ui.toast_title.c_str());
     if (!ui.toast_title.empty() && !ui.toast_body.empty()) ImGui::Separator();
     if (!ui.toast_body.empty()) ImGui::TextUnformatted(ui.toast_body.c_str());

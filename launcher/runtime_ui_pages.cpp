@@ -16,12 +16,11 @@ struct Row {
     const char* prompt = nullptr; // it asks before it acts
 };
 
-constexpr TovelRuntimeUiItem toggle(const char* id, const char* section, const char* label,
-                                    const char* help) {
+constexpr TovelRuntimeUiItem toggle(const char* id, const char* section, const char* label, const char* help) {
     return {id, section, label, help, UI_TOGGLE, 0, 1, 1, nullptr, 0, nullptr};
 }
-constexpr TovelRuntimeUiItem range(const char* id, const char* section, const char* label, const char* help,
-                                   i32 min, i32 max, i32 step) {
+constexpr TovelRuntimeUiItem range(const char* id, const char* section, const char* label, const char* help, i32 min, i32 max,
+                                   i32 step) {
     return {id, section, label, help, UI_RANGE, min, max, step, nullptr, 0, nullptr};
 }
 constexpr TovelRuntimeUiItem action(const char* id, const char* label, const char* help) {
@@ -34,33 +33,31 @@ constexpr TovelRuntimeUiItem choice(const char* id, const char* section, const c
 }
 
 constexpr Row ROWS[] = {
-    {UI_PAGE_FULLSCREEN, choice("display.fullscreen", "Display", "Fullscreen",
-                                "Choose windowed or fullscreen output.", FULLSCREEN)},
-    {UI_PAGE_WINDOW_SCALE, range("display.window_scale", "Display", "Window scale",
-                                 "Resize the window in native-size steps.", 1, 8, 1)},
+    {UI_PAGE_FULLSCREEN,
+     choice("display.fullscreen", "Display", "Fullscreen", "Choose windowed or fullscreen output.", FULLSCREEN)},
+    {UI_PAGE_WINDOW_SCALE,
+     range("display.window_scale", "Display", "Window scale", "Resize the window in native-size steps.", 1, 8, 1)},
     {UI_PAGE_VIEW_MODE,
-     {"display.view_mode", "Display", "View mode", "Native, fixed widescreen, or live window aspect.",
-      UI_CHOICE, 0, 2, 1, nullptr, 0, nullptr}},
+     {"display.view_mode", "Display", "View mode", "Native, fixed widescreen, or live window aspect.", UI_CHOICE, 0, 2, 1,
+      nullptr, 0, nullptr}},
     {UI_PAGE_WIDESCREEN_HUD,
      toggle("display.widescreen_hud", "Display", "Edge HUD", "Anchor status groups to widescreen edges.")},
-    {UI_PAGE_BACKDROP, range("display.menu_dim", "Display", "Game dimming",
-                             "How dark the game gets behind a menu.", 0, 100, 10)},
-    {UI_PAGE_BACKDROP, range("display.menu_opacity", "Display", "Menu opacity",
-                             "How solid the menus' backgrounds are.", 0, 100, 10)},
-    {UI_PAGE_INTEGER_SCALE, toggle("graphics.integer_scale", "Graphics", "Integer scaling",
-                                   "Snap output to whole native-pixel multiples.")},
-    {UI_PAGE_LINEAR_FILTER,
-     toggle("graphics.linear_filter", "Graphics", "Linear filter", "Smooth the final game image.")},
-    {UI_PAGE_TEXTURE_FILTER, choice("graphics.texture_filter", "Graphics", "Texture filtering",
-                                    "Choose nearest or linear sampling.", FILTERS)},
-    {UI_PAGE_FMV_FILTER, choice("graphics.fmv_filter", "Graphics", "FMV filtering",
-                                "Choose how full-motion video is scaled up.", MOVIE_FILTERS)},
-    {UI_PAGE_RESOLUTION_SCALE, range("graphics.resolution_scale", "Graphics", "Resolution scale",
-                                     "Set the internal rendering resolution.", 1, 8, 1)},
-    {UI_PAGE_COLOR_CORRECTION, toggle("graphics.color_correction", "Graphics", "Color correction",
-                                      "Use display-aware handheld color correction.")},
-    {UI_PAGE_LCD_GHOSTING,
-     toggle("graphics.lcd_ghosting", "Graphics", "LCD ghosting", "Simulate the original LCD response.")},
+    {UI_PAGE_BACKDROP,
+     range("display.menu_dim", "Display", "Game dimming", "How dark the game gets behind a menu.", 0, 100, 10)},
+    {UI_PAGE_BACKDROP,
+     range("display.menu_opacity", "Display", "Menu opacity", "How solid the menus' backgrounds are.", 0, 100, 10)},
+    {UI_PAGE_INTEGER_SCALE,
+     toggle("graphics.integer_scale", "Graphics", "Integer scaling", "Snap output to whole native-pixel multiples.")},
+    {UI_PAGE_LINEAR_FILTER, toggle("graphics.linear_filter", "Graphics", "Linear filter", "Smooth the final game image.")},
+    {UI_PAGE_TEXTURE_FILTER,
+     choice("graphics.texture_filter", "Graphics", "Texture filtering", "Choose nearest or linear sampling.", FILTERS)},
+    {UI_PAGE_FMV_FILTER,
+     choice("graphics.fmv_filter", "Graphics", "FMV filtering", "Choose how full-motion video is scaled up.", MOVIE_FILTERS)},
+    {UI_PAGE_RESOLUTION_SCALE,
+     range("graphics.resolution_scale", "Graphics", "Resolution scale", "Set the internal rendering resolution.", 1, 8, 1)},
+    {UI_PAGE_COLOR_CORRECTION,
+     toggle("graphics.color_correction", "Graphics", "Color correction", "Use display-aware handheld color correction.")},
+    {UI_PAGE_LCD_GHOSTING, toggle("graphics.lcd_ghosting", "Graphics", "LCD ghosting", "Simulate the original LCD response.")},
     {UI_PAGE_AUDIO, toggle("audio.enabled", "Audio", "Audio", "Enable or mute game audio output.")},
     {UI_PAGE_VOLUME, range("audio.volume", "Audio", "Volume", "Set the in-game mixer volume.", 0, 100, 5)},
     {UI_PAGE_RESUME, action("system.resume", "Resume game", "Close settings and return to the game.")},
@@ -68,12 +65,10 @@ constexpr Row ROWS[] = {
      range("system.state_slot", "System", "State slot", "The slot Save state and Load state use.", 1, 10, 1)},
     {UI_PAGE_SAVE_STATE, action("system.save_state", "Save state", "Save the current state.")},
     {UI_PAGE_LOAD_STATE, action("system.load_state", "Load state", "Load the current state slot.")},
-    {UI_PAGE_PAUSE_IN_MENU,
-     toggle("system.pause_in_menu", "System", "Pause in menu", "Hold the game while a menu is open.")},
+    {UI_PAGE_PAUSE_IN_MENU, toggle("system.pause_in_menu", "System", "Pause in menu", "Hold the game while a menu is open.")},
     {UI_PAGE_RESET, action("system.reset", "Reset game", "Reset the emulated machine.")},
     {UI_PAGE_LAUNCHER,
-     action("system.return_to_launcher", "Return to launcher",
-            "Close the game, open the launcher. Press twice."),
+     action("system.return_to_launcher", "Return to launcher", "Close the game, open the launcher. Press twice."),
      "Press again for the launcher"},
     {UI_PAGE_QUIT, action("system.quit", "Quit game", "Close the game. Press twice."), "Press again to quit"},
 };
@@ -93,8 +88,7 @@ void offer_view_modes(const TovelRuntimeUiStandardDesc& desc, TovelRuntimeUi& ui
 }
 
 // What the caller decides about a row.
-void complete(TovelRuntimeUiItem& item, u64 page, const TovelRuntimeUiStandardDesc& desc,
-              const TovelRuntimeUi& ui) {
+void complete(TovelRuntimeUiItem& item, u64 page, const TovelRuntimeUiStandardDesc& desc, const TovelRuntimeUi& ui) {
     const auto limit = [&](i32 max) {
         if (max > 0) item.max = max;
     };
@@ -120,8 +114,7 @@ TovelRuntimeUi* tovel_runtime_ui_create_standard(const TovelRuntimeUiStandardDes
         complete(tables.owned_items.back(), row.page, *desc, tables);
     }
     if (desc->extra_items)
-        tables.owned_items.insert(tables.owned_items.end(), desc->extra_items,
-                                  desc->extra_items + desc->extra_count);
+        tables.owned_items.insert(tables.owned_items.end(), desc->extra_items, desc->extra_items + desc->extra_count);
     TovelRuntimeUiDesc whole = *desc;
     whole.items = tables.owned_items.data();
     whole.item_count = tables.owned_items.size();

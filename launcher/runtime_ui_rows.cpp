@@ -41,8 +41,7 @@ std::vector<UiPageRow> ui_page_rows(const TovelRuntimeUi& ui) {
 
 u64 tovel_runtime_ui_page_entry_count(const TovelRuntimeUi* ui) { return ui ? ui_page_rows(*ui).size() : 0; }
 
-const TovelRuntimeUiItem* tovel_runtime_ui_page_entry(const TovelRuntimeUi* ui, u64 row,
-                                                      std::string* folder) {
+const TovelRuntimeUiItem* tovel_runtime_ui_page_entry(const TovelRuntimeUi* ui, u64 row, std::string* folder) {
     if (folder) folder->clear();
     if (!ui) return nullptr;
     const std::vector<UiPageRow> rows = ui_page_rows(*ui);
@@ -84,8 +83,8 @@ bool tovel_runtime_ui_view_row(const TovelRuntimeUi* ui, u64 index, TovelRuntime
     if (!out->item) return true;
     out->label = out->item->label ? out->item->label : "";
     out->enabled = tovel_runtime_ui_item_enabled(ui, out->item);
-    out->value = out->item->kind == UI_TEXT ? tovel_runtime_ui_current_text(ui, out->item)
-                                            : tovel_runtime_ui_value_text(ui, out->item);
+    out->value =
+        out->item->kind == UI_TEXT ? tovel_runtime_ui_current_text(ui, out->item) : tovel_runtime_ui_value_text(ui, out->item);
     return true;
 }
 
@@ -117,8 +116,7 @@ bool tovel_runtime_ui_current_value(const TovelRuntimeUi* ui, const TovelRuntime
 static const char* choice_label(const TovelRuntimeUiItem& item, i32 value) {
     u64 number = u64(i64(value) - item.min);
     if (item.choice_values)
-        number = u64(std::find(item.choice_values, item.choice_values + item.choice_count, value) -
-                     item.choice_values);
+        number = u64(std::find(item.choice_values, item.choice_values + item.choice_count, value) - item.choice_values);
     return number < item.choice_count ? item.choices[number] : "?";
 }
 

@@ -104,8 +104,8 @@ void render_toast_argb(const TovelRuntimeUi& ui, const Canvas& to, int scale) {
     rect(to, x, y, width, height, colors.panel, int(230 * ui.backdrop_opacity));
     outline(to, x, y, width, height, std::max(scale / 2, 1), colors.accent);
     for (size_t i = 0; i < lines.size(); i++)
-        draw_text(to, x + 4 * scale, (8 + 9 * int(i)) * scale, scale,
-                  i == 0 && has_title ? colors.accent : colors.text, lines[i], x + width - 4 * scale);
+        draw_text(to, x + 4 * scale, (8 + 9 * int(i)) * scale, scale, i == 0 && has_title ? colors.accent : colors.text,
+                  lines[i], x + width - 4 * scale);
 }
 
 // --- The panel --------------------------------------------------------------------------------------------------------

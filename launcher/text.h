@@ -6,13 +6,9 @@
 #include <cstring>
 
 inline bool has_text(const char* text) { return text && *text; }
-inline const char* text_or(const char* text, const char* otherwise) {
-    return has_text(text) ? text : otherwise;
-}
+inline const char* text_or(const char* text, const char* otherwise) { return has_text(text) ? text : otherwise; }
 
-inline bool same_text_any_case(const char* a, const char* b) {
-    return same_in_any_case(text_or(a, ""), text_or(b, ""));
-}
+inline bool same_text_any_case(const char* a, const char* b) { return same_in_any_case(text_or(a, ""), text_or(b, "")); }
 
 // As much as fits, and no part of a letter.
 void copy_text(char* field, size_t size, const char* text);

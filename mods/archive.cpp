@@ -39,12 +39,10 @@ static std::vector<ZipEntry> read_directory(const std::vector<u8>& archive) {
     const u8* end = find_end_record(archive);
     const u32 count = load_le16(end + 10);
     u64 at = load_le32(end + 16), total = 0;
-    require(count <= MOST_ENTRIES && at + load_le32(end + 12) <= archive.size(),
-            "ZIP central directory is invalid");
+    require(count <= MOST_ENTRIES && at + load_le32(end + 12) <= archive.size(), "ZIP central directory is invalid");
     std::vector<ZipEntry> entries;
     for (u32 i = 0; i < count; i++) {
-        require(at + ENTRY_SIZE <= archive.size() && load_le32(&archive[at]) == ENTRY_SIGNATURE,
-                "ZIP entry record is invalid");
+        require(at + ENTRY_SIZE <= archive.size() && load_le32(&archive[at]) == ENTRY_SIGNATURE, "ZIP entry record is invalid");
         const u8* header = &archive[at];
         require(!(load_le16(header + 8) & 1), "encrypted ZIP entries are not supported");
         const u16 method = load_le16(header + 10);
@@ -59,8 +57,8 @@ static std::vector<ZipEntry> read_directory(const std::vector<u8>& archive) {
         require(safe_archive_name(name.substr(0, name.size() - is_directory)), "unsafe ZIP path: " + name);
         total += load_le32(header + 24);
         require(total <= LARGEST_FILE, "expanded archive exceeds the size limit");
-        entries.push_back({name, method, load_le32(header + 16), load_le32(header + 20),
-                           load_le32(header + 24), load_le32(header + 42), is_directory});
+        entries.push_back({name, method, load_le32(header + 16), load_le32(header + 20), load_le32(header + 24),
+                           load_le32(header + 42), is_directory});
     }
     return entries;
 }
@@ -98,8 +96,7 @@ static void extract_file(const std::vector<u8>& archive, const ZipEntry& entry, 
     } else {
         require(entry.compressed_size == entry.uncompressed_size, "stored ZIP entry has inconsistent size");
     }
-    require(crc32_compute(data, entry.uncompressed_size) == entry.crc32,
-            "ZIP entry checksum failed: " + entry.name);
+    require(crc32_compute(data, entry.uncompressed_size) == entry.crc32, "ZIP entry checksum failed: " + entry.name);
 
     std::error_code problem;
     fs::create_directories(to.parent_path(), problem);
@@ -110,8 +107,7 @@ static void extract_file(const std::vector<u8>& archive, const ZipEntry& entry, 
     require(bool(file), "cannot extract archive entry: " + entry.name);
 }
 
-static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>& entries,
-                    const fs::path& to) {
+static void extract(const std::vector<u8>& archive, const std::vector<ZipEntry>& entries, const fs::path& to) {
     for (const ZipEntry& entry : entries) {
         const fs::path path = inside_folder(to, entry.name);
         if (!entry.is_directory) {
@@ -136,8 +132,7 @@ struct StagingFolder {
         std::error_code problem;
         fs::create_directories(root, problem);
         require(!problem, "cannot create install staging root: " + problem.message());
-        const fs::path wanted =
-            root / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
+        const fs::path wanted = root / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
         require(!fs::exists(fs::symlink_status(wanted, problem)),
                 "install staging path already exists; remove " + wanted.string());
         fs::create_directory(wanted, problem);
@@ -161,14 +156,13 @@ static void move_record(ModPackage& package, const fs::path& to) {
     package.directory = to;
 }
 
-bool ModPackageManager::install_archive(const fs::path& archive_path, std::string* installed_id,
-                                        std::string* installed_version, std::string* error) try {
+bool ModPackageManager::install_archive(const fs::path& archive_path, std::string* installed_id, std::string* installed_version,
+                                        std::string* error) try {
     std::vector<u8> archive;
     std::string why;
     require(read_file(archive_path, archive, &why), why);
     const std::vector<ZipEntry> entries = read_directory(archive);
-    require(std::ranges::count(entries, "manifest.toml", &ZipEntry::name),
-            "archive root does not contain manifest.toml");
+    require(std::ranges::count(entries, "manifest.toml", &ZipEntry::name), "archive root does not contain manifest.toml");
 
     const StagingFolder staging(root / ".staging", archive);
     extract(archive, entries, staging.path);

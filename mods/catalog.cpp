@@ -40,8 +40,7 @@ bool ModPackageManager::scan(std::string* error) {
     return scan_root(installed_root(), ModPackageOrigin::installed, error) && found_ours;
 }
 
-bool ModPackageManager::scan_root(const fs::path& packages_root, ModPackageOrigin origin,
-                                  std::string* error) {
+bool ModPackageManager::scan_root(const fs::path& packages_root, ModPackageOrigin origin, std::string* error) {
     std::error_code problem, closed;
     if (!fs::exists(packages_root, problem)) return true;
     for (const fs::path& id_folder : subfolders(packages_root, problem)) {
@@ -81,8 +80,8 @@ bool strip_developer_features(ModPackage& package) {
         (std::erase_if(lists, [&](const auto& item) { return gone.contains(item.feature); }), ...);
     };
     std::erase_if(package.features, [&](const ModFeature& feature) { return gone.contains(feature.id); });
-    strip(package.options, package.constraints, package.requirements, package.patches, package.overlays,
-          package.plugins, package.resources);
+    strip(package.options, package.constraints, package.requirements, package.patches, package.overlays, package.plugins,
+          package.resources);
     return !package.features.empty();
 }
 
@@ -110,8 +109,7 @@ static bool move_folder(const fs::path& from, const fs::path& to, const fs::path
 static bool is_same_file(const fs::path& a, const fs::path& b) {
     using Bytes = std::istreambuf_iterator<char>;
     std::error_code problem;
-    if (!fs::is_regular_file(b, problem) || fs::file_size(a, problem) != fs::file_size(b, problem) || problem)
-        return false;
+    if (!fs::is_regular_file(b, problem) || fs::file_size(a, problem) != fs::file_size(b, problem) || problem) return false;
     std::ifstream in_a(a, std::ios::binary), in_b(b, std::ios::binary);
     return in_a && in_b && std::equal(Bytes(in_a), Bytes(), Bytes(in_b), Bytes());
 }
@@ -119,10 +117,8 @@ static bool is_same_file(const fs::path& a, const fs::path& b) {
 // Whether nothing would be lost with the folder.
 static bool is_contained(const fs::path& folder, const fs::path& other) {
     std::error_code problem;
-    for (fs::recursive_directory_iterator at(folder, problem), end; !problem && at != end;
-         at.increment(problem))
-        if (!at->is_directory(problem) &&
-            !is_same_file(at->path(), other / at->path().lexically_relative(folder)))
+    for (fs::recursive_directory_iterator at(folder, problem), end; !problem && at != end; at.increment(problem))
+        if (!at->is_directory(problem) && !is_same_file(at->path(), other / at->path().lexically_relative(folder)))
             return false;
     return !problem;
 }
@@ -149,15 +145,13 @@ void ModPackageManager::migrate_legacy_root() {
         if (problem) break;
     }
     if (!fs::remove(legacy, ignored))
-        warnings.push_back(legacy.string() + ": could not migrate " + std::to_string(failures) +
-                           " package version(s) to " + installed_root().string() +
-                           "; the old catalog was left in place");
+        warnings.push_back(legacy.string() + ": could not migrate " + std::to_string(failures) + " package version(s) to " +
+                           installed_root().string() + "; the old catalog was left in place");
 }
 
 // --- Choosing ---
 
-const ModPackage* find_selected(const ModCatalog& packages, const std::string& id,
-                                const ModSelection& selection) {
+const ModPackage* find_selected(const ModCatalog& packages, const std::string& id, const ModSelection& selection) {
     const auto found = packages.find(id);
     if (found == packages.end()) return nullptr;
     if (!selection.version.empty()) {
@@ -170,8 +164,7 @@ const ModPackage* find_selected(const ModCatalog& packages, const std::string& i
     return newest;
 }
 
-const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections,
-                                 const std::string& id) {
+const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections, const std::string& id) {
     static const ModSelection untouched;
     const auto found = selections.find(id);
     return found == selections.end() ? untouched : found->second;
@@ -202,16 +195,15 @@ std::vector<std::string> ModPackageManager::dormant_selections() const {
 
 // --- Removing ---
 
-bool ModPackageManager::remove_version(const std::string& id, const std::string& version,
-                                       std::string* error) {
+bool ModPackageManager::remove_version(const std::string& id, const std::string& version, std::string* error) {
     std::vector<ModResolution::ImplicitFeature> implicit;
     const auto effective = effective_selections(&implicit, nullptr, nullptr);
     const ModPackage* used = find_selected(packages, id, selection_of(effective, id));
     if (used && used->version == version && has_enabled_feature(*used, selection_of(effective, id))) {
         for (const auto& feature : implicit)
             if (feature.package == id)
-                return fail(error, "cannot remove a version required by " + feature.required_by_package +
-                                       "/" + feature.required_by_feature);
+                return fail(error, "cannot remove a version required by " + feature.required_by_package + "/" +
+                                       feature.required_by_feature);
         return fail(error, "cannot remove an active package version");
     }
     for (const auto& [other_id, versions] : packages) {
@@ -223,8 +215,7 @@ bool ModPackageManager::remove_version(const std::string& id, const std::string&
                 return fail(error, "cannot remove a version required by " + other_id);
     }
     const auto package = packages.find(id);
-    if (package == packages.end() || !package->second.contains(version))
-        return fail(error, "package version is not installed");
+    if (package == packages.end() || !package->second.contains(version)) return fail(error, "package version is not installed");
     const ModPackage& record = package->second.at(version);
     if (record.origin == ModPackageOrigin::bundled)
         return fail(error, "cannot remove a bundled package; it ships with the game");

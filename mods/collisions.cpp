@@ -42,8 +42,7 @@ static const u8* byte_at(const Overlay& overlay, u64 place) {
 }
 
 template <typename Item, typename Other>
-static void report(ModResolution& plan, const Item& item, const char* what, const std::string& where,
-                   const Other& other) {
+static void report(ModResolution& plan, const Item& item, const char* what, const std::string& where, const Other& other) {
     const std::string message =
         item.package + "/" + item.feature + what + where + " with " + other.package + "/" + other.feature;
     plan.errors.push_back(message);
@@ -85,8 +84,7 @@ constexpr i16 NOT_OWNED = -1;
 static std::vector<i16> owned_bytes(const Write& write) {
     std::vector<i16> owned(write.replace.begin(), write.replace.end());
     owned.resize(write.expected.size(), NOT_OWNED);
-    for (const Write::Field& field : write.fields)
-        std::ranges::copy(field.bytes, owned.begin() + i64(field.offset));
+    for (const Write::Field& field : write.fields) std::ranges::copy(field.bytes, owned.begin() + i64(field.offset));
     return owned;
 }
 
@@ -123,8 +121,8 @@ struct AcceptedWrites {
 } // namespace
 
 static bool is_same(const Write& a, const Write& b) {
-    return a.target == b.target && a.address == b.address && a.expected == b.expected &&
-           a.replace == b.replace && a.fields == b.fields;
+    return a.target == b.target && a.address == b.address && a.expected == b.expected && a.replace == b.replace &&
+           a.fields == b.fields;
 }
 
 // Whether the write can stay beside the accepted ones. One that repeats another goes silently.
@@ -146,8 +144,7 @@ static bool check_write(ModResolution& plan, const Write& write, const std::vect
                 return refuse(" has an incompatible guard at ", at);
         for (u64 at = begin; at < end; at++) {
             const i16 mine = owned[at - place], theirs = other_owned[at - other_place];
-            if (mine != NOT_OWNED && theirs != NOT_OWNED && mine != theirs)
-                return refuse(" collides at ", at);
+            if (mine != NOT_OWNED && theirs != NOT_OWNED && mine != theirs) return refuse(" collides at ", at);
         }
     }
     return true;
@@ -209,10 +206,9 @@ static bool fits_overlays(ModResolution& plan, const Overlay& overlay, const std
         const u64 begin = std::max(first_place(overlay), first_place(other));
         const u64 end = std::min(end_place(overlay), end_place(other));
         if (begin >= end) continue;
-        if (const u8* byte = first_difference(overlay, other, begin, end))
-            return refuse(plan, overlay, byte, other);
-        if (overlay.target == other.target && overlay.offset == other.offset &&
-            overlay.bytes->size() == other.bytes->size() && overlay.expected_sha256 == other.expected_sha256)
+        if (const u8* byte = first_difference(overlay, other, begin, end)) return refuse(plan, overlay, byte, other);
+        if (overlay.target == other.target && overlay.offset == other.offset && overlay.bytes->size() == other.bytes->size() &&
+            overlay.expected_sha256 == other.expected_sha256)
             return false; // the same once more
     }
     return true;
@@ -229,8 +225,7 @@ void check_collisions(ModResolution& plan) {
     check_writes(plan, memory, disc);
     std::vector<Overlay> overlays;
     for (Overlay& overlay : plan.overlays)
-        if (fits_writes(plan, overlay, disc) && fits_overlays(plan, overlay, overlays))
-            overlays.push_back(std::move(overlay));
+        if (fits_writes(plan, overlay, disc) && fits_overlays(plan, overlay, overlays)) overlays.push_back(std::move(overlay));
     plan.overlays = std::move(overlays);
 }
 

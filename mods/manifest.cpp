@@ -21,11 +21,9 @@ std::string ManifestReader::owner(const toml::value& entry, const char* message)
     return feature;
 }
 
-void require_known_keys(const toml::value& table, std::initializer_list<const char*> known,
-                        const char* message) {
+void require_known_keys(const toml::value& table, std::initializer_list<const char*> known, const char* message) {
     for (const auto& entry : table.as_table())
-        require(std::ranges::any_of(known, [&](const char* name) { return entry.first == name; }),
-                message + entry.first);
+        require(std::ranges::any_of(known, [&](const char* name) { return entry.first == name; }), message + entry.first);
 }
 
 const toml::array& entries(const toml::value& table, const char* key, size_t most) {
@@ -37,16 +35,13 @@ const toml::array& entries(const toml::value& table, const char* key, size_t mos
     return found;
 }
 
-static bool is_web_address(const std::string& url) {
-    return url.starts_with("https://") || url.starts_with("http://");
-}
+static bool is_web_address(const std::string& url) { return url.starts_with("https://") || url.starts_with("http://"); }
 
 // --- The package ---
 
 // Packages lie in a folder named after their version.
 static bool fits_folder_name(const std::string& version) {
-    return version.size() <= 128 &&
-           std::ranges::none_of(version, [](char c) { return u8(c) < ' ' || strchr("/\\:\x7f", c); });
+    return version.size() <= 128 && std::ranges::none_of(version, [](char c) { return u8(c) < ' ' || strchr("/\\:\x7f", c); });
 }
 
 static void read_author_links(ManifestReader& manifest) {
@@ -84,8 +79,7 @@ static void read_header(ManifestReader& manifest) {
     require(format_version >= 1 && format_version <= 11, "unsupported format_version");
     package.format_version = i32(format_version);
     require(valid_id(package.id), "invalid package id");
-    require(parse_semver(package.version).valid && fits_folder_name(package.version),
-            "invalid semantic version");
+    require(parse_semver(package.version).valid && fits_folder_name(package.version), "invalid semantic version");
     require(!package.name.empty(), "package name is empty");
     require(package.resolver == "declarative" || package.resolver.starts_with("builtin:"),
             "resolver must be declarative or builtin:<id>");
@@ -99,15 +93,14 @@ static void read_header(ManifestReader& manifest) {
 static void read_relations(ManifestReader& manifest) {
     ModPackage& package = manifest.package;
     for (const toml::value& entry : entries(manifest.root, "target", MOST_FEATURES)) {
-        package.targets.push_back({toml::find<std::string>(entry, "game_id"), optional(entry, "exe_sha256"),
-                                   optional(entry, "disc_sha256")});
+        package.targets.push_back(
+            {toml::find<std::string>(entry, "game_id"), optional(entry, "exe_sha256"), optional(entry, "disc_sha256")});
         require(!package.targets.back().game_id.empty(), "target game_id is empty");
     }
     require(!package.targets.empty(), "package has no [[target]] entries");
 
     for (const toml::value& entry : entries(manifest.root, "dependency", MOST_RULES)) {
-        package.dependencies.push_back(
-            {toml::find<std::string>(entry, "id"), optional(entry, "version", "*")});
+        package.dependencies.push_back({toml::find<std::string>(entry, "id"), optional(entry, "version", "*")});
         require(valid_id(package.dependencies.back().id), "invalid dependency id");
     }
     package.conflicts = optional<std::vector<std::string>>(manifest.root, "conflicts", {});
@@ -137,11 +130,9 @@ static ModFeature read_feature(const ManifestReader& manifest, const toml::value
     feature.channel = manifest.package.channel;
     if (entry.contains("channel")) {
         manifest.need_version(6, "per-feature channel requires format_version 6");
-        require(mod_channel_from_name(channel, feature.channel),
-                "channel must be stable, experimental or developer");
+        require(mod_channel_from_name(channel, feature.channel), "channel must be stable, experimental or developer");
     }
-    require(valid_id(feature.id) && !find_feature(manifest.package, feature.id),
-            "invalid or duplicate feature id");
+    require(valid_id(feature.id) && !find_feature(manifest.package, feature.id), "invalid or duplicate feature id");
     require(!feature.name.empty(), "feature name is empty");
     return feature;
 }
@@ -170,8 +161,7 @@ static void read_choices(const toml::value& entry, ModOption& option) {
     option.default_value = toml::find<std::string>(entry, "default");
     toml::find(entry, "choice"); // has to be there
     for (const toml::value& choice : entries(entry, "choice", MOST_OPTIONS))
-        option.choices.push_back(
-            {toml::find<std::string>(choice, "value"), toml::find<std::string>(choice, "label")});
+        option.choices.push_back({toml::find<std::string>(choice, "value"), toml::find<std::string>(choice, "label")});
     require(valid_option_value(option, option.default_value), "choice default is not declared");
 }
 
@@ -195,12 +185,10 @@ static void read_options(ManifestReader& manifest) {
         option.disabled_by = optional(entry, "disabled_by");
         const std::string type = toml::find<std::string>(entry, "type");
         option.feature = manifest.owner(entry, "option references unknown feature");
-        require(valid_id(option.id) && ids.insert({option.feature, option.id}).second,
-                "invalid or duplicate option id");
+        require(valid_id(option.id) && ids.insert({option.feature, option.id}).second, "invalid or duplicate option id");
         if (type == "boolean") {
             option.default_value = fallback(entry, "default", "false");
-            require(valid_option_value(option, option.default_value),
-                    "boolean default must be true or false");
+            require(valid_option_value(option, option.default_value), "boolean default must be true or false");
             const toml::value given = entry.contains("default") ? entry.at("default") : toml::value("");
             if (!given.is_string() && given != toml::value(false))
                 log_warn("mod %s: the default of option \"%s\" counts as \"false\", because it isn't a text",
@@ -227,8 +215,7 @@ static void read_options(ManifestReader& manifest) {
 
 // --- Resources ---
 
-static void read_media_identity(const ManifestReader& manifest, const toml::value& entry,
-                                ModResource& resource) {
+static void read_media_identity(const ManifestReader& manifest, const toml::value& entry, ModResource& resource) {
     const bool is_medium = resource.format == "n64-rom" || resource.format == "psx-disc";
     if (!is_medium && !entry.contains("size") && !entry.contains("sha256")) return;
     manifest.need_version(8, "verified media requires format_version 8");
@@ -244,16 +231,14 @@ static void check_source(const ManifestReader& manifest, const ModResource& reso
     const bool has_default = !resource.default_path.empty();
     if (has_default)
         require(safe_archive_name(resource.default_path) && !resource.input_only && resource.sha256.empty() &&
-                    resource.shared_source.empty() &&
-                    (resource.format == "file" || is_folder_format(resource.format)),
+                    resource.shared_source.empty() && (resource.format == "file" || is_folder_format(resource.format)),
                 "resource default must be a safe package-relative file or folder");
     const bool binds = resource.input_only || resource.hidden || !resource.shared_source.empty();
     if (!binds) return;
     manifest.need_version(9, "source bindings require format_version 9");
     require(resource.shared_source.empty() || (resource.input_only && valid_id(resource.shared_source)),
             "shared_source requires an input resource and valid id");
-    require(!resource.input_only || !manifest.package.prepare.empty(),
-            "source inputs require a trusted preparer");
+    require(!resource.input_only || !manifest.package.prepare.empty(), "source inputs require a trusted preparer");
 }
 
 static void read_resources(ManifestReader& manifest) {
@@ -279,8 +264,8 @@ static void read_resources(ManifestReader& manifest) {
         require(valid_id(resource.id) && ids.insert({resource.feature, resource.id}).second,
                 "invalid or duplicate resource id");
         require(!resource.label.empty(), "resource label is empty");
-        require(resource.format == "file" || is_folder_format(resource.format) ||
-                    resource.format == "n64-rom" || resource.format == "psx-disc",
+        require(resource.format == "file" || is_folder_format(resource.format) || resource.format == "n64-rom" ||
+                    resource.format == "psx-disc",
                 "unsupported resource format");
         manifest.package.resources.push_back(std::move(resource));
     }
@@ -288,8 +273,7 @@ static void read_resources(ManifestReader& manifest) {
 
 // --- The whole ---
 
-bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPackage& package,
-                                      std::string* error) {
+bool ModPackageManager::read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error) {
     package = {};
     try {
         std::string text, problem;

@@ -10,13 +10,11 @@ constexpr u64 LARGEST_OVERLAYS = u64(1) << 30;
 
 // --- Overlays ---
 
-static void read_resource_slice(const ManifestReader& manifest, const toml::value& entry,
-                                ModOverlay& overlay) {
+static void read_resource_slice(const ManifestReader& manifest, const toml::value& entry, ModOverlay& overlay) {
     manifest.need_version(10, "resource overlays require format_version 10");
     overlay.resource = toml::find<std::string>(entry, "resource");
     const ModResource* resource = find_resource(manifest.package, overlay.feature, overlay.resource);
-    require(resource && !resource->input_only && resource->format == "file" && resource->size &&
-                is_digest(resource->sha256),
+    require(resource && !resource->input_only && resource->format == "file" && resource->size && is_digest(resource->sha256),
             "overlay requires a verified same-feature file resource");
     const i64 offset = fallback(entry, "resource_offset", i64(0));
     const i64 size = toml::find<i64>(entry, "size");
@@ -58,14 +56,12 @@ void read_overlays(ManifestReader& manifest) {
         ModOverlay overlay;
         overlay.feature = manifest.owner(entry, "overlay references unknown feature");
         const std::string target = toml::find<std::string>(entry, "target");
-        require(target == "disc_raw" || target == "disc_user",
-                "overlay target must be disc_raw or disc_user");
+        require(target == "disc_raw" || target == "disc_user", "overlay target must be disc_raw or disc_user");
         if (target == "disc_user") overlay.target = ModPatchTarget::disc_user;
         const i64 offset = toml::find<i64>(entry, "offset");
         require(offset >= 0, "overlay offset is negative");
         overlay.offset = u64(offset);
-        require(entry.contains("file") != entry.contains("resource"),
-                "overlay requires exactly one file or resource");
+        require(entry.contains("file") != entry.contains("resource"), "overlay requires exactly one file or resource");
         const bool from_file = entry.contains("file");
         if (from_file) {
             const std::string file = toml::find<std::string>(entry, "file");
@@ -76,8 +72,7 @@ void read_overlays(ManifestReader& manifest) {
         }
         overlay.sha256 = toml::find<std::string>(entry, "sha256");
         overlay.expected_sha256 = optional(entry, "expected_sha256");
-        require(is_digest(overlay.sha256) &&
-                    (overlay.expected_sha256.empty() || is_digest(overlay.expected_sha256)),
+        require(is_digest(overlay.sha256) && (overlay.expected_sha256.empty() || is_digest(overlay.expected_sha256)),
                 "overlay hashes must be lowercase SHA-256");
         require(from_file || !overlay.expected_sha256.empty(), "resource overlay requires expected_sha256");
         if (from_file) check_payload(overlay, LARGEST_OVERLAYS - total);
@@ -90,8 +85,7 @@ void read_overlays(ManifestReader& manifest) {
         package.overlays.push_back(std::move(overlay));
     }
     if (package.overlays.empty()) return;
-    require(std::ranges::all_of(package.targets,
-                                [](const ModTarget& target) { return target.disc_sha256.size() == 64; }),
+    require(std::ranges::all_of(package.targets, [](const ModTarget& target) { return target.disc_sha256.size() == 64; }),
             "feature disc overlays require an exact disc_sha256 on every [[target]]");
 }
 
@@ -100,8 +94,7 @@ void read_overlays(ManifestReader& manifest) {
 static void read_netplay_role(const ManifestReader& manifest, const toml::value& entry, ModPlugin& plugin) {
     const std::string role = fallback(entry, "netplay");
     if (role.empty()) return;
-    if (role == "host_only")
-        manifest.need_version(11, "plugin netplay = \"host_only\" requires format_version 11");
+    if (role == "host_only") manifest.need_version(11, "plugin netplay = \"host_only\" requires format_version 11");
     plugin.local_view = role == "local_view";
     plugin.input = role == "input";
     plugin.host_output = role == "host_output";
@@ -134,13 +127,11 @@ void mark_host_only_features(ModPackage& package) {
         const auto host_only = [&](const ModPlugin& plugin) { return owned(plugin) && plugin.host_only; };
         const auto other = [&](const ModPlugin& plugin) { return owned(plugin) && !plugin.host_only; };
         if (std::ranges::none_of(package.plugins, host_only)) continue;
-        require(
-            std::ranges::none_of(package.plugins, other) && std::ranges::none_of(package.patches, owned) &&
-                std::ranges::none_of(package.overlays, owned) &&
-                std::ranges::none_of(package.resources, owned) &&
-                std::ranges::none_of(package.requirements, owned),
-            "feature " + feature.id +
-                ": a netplay = \"host_only\" plugin's feature may contribute nothing but host_only plugins");
+        require(std::ranges::none_of(package.plugins, other) && std::ranges::none_of(package.patches, owned) &&
+                    std::ranges::none_of(package.overlays, owned) && std::ranges::none_of(package.resources, owned) &&
+                    std::ranges::none_of(package.requirements, owned),
+                "feature " + feature.id +
+                    ": a netplay = \"host_only\" plugin's feature may contribute nothing but host_only plugins");
         feature.host_only = true;
     }
 }
@@ -161,8 +152,7 @@ void read_derived_discs(ManifestReader& manifest) {
         disc.output_sha256 = toml::find<std::string>(entry, "output_sha256");
         require(disc.kind == "vcdiff", "derived_disc kind must be vcdiff");
         require(safe_archive_name(patch), "derived_disc patch path is unsafe");
-        require(is_digest(disc.patch_sha256) && is_digest(disc.output_sha256),
-                "derived_disc hashes must be lowercase SHA-256");
+        require(is_digest(disc.patch_sha256) && is_digest(disc.output_sha256), "derived_disc hashes must be lowercase SHA-256");
         require(output_size >= 1, "derived_disc output_size must be positive");
         disc.output_size = u64(output_size);
         read_conditions(entry, package.options, "legacy", disc.when, "derived_disc");

@@ -27,13 +27,12 @@ void read_derived_discs(ManifestReader& manifest);
 void mark_host_only_features(ModPackage& package);
 
 // "when", "when_option" and "when_value" of an entry; `name` begins the messages.
-void read_conditions(const toml::value& entry, const std::vector<ModOption>& options,
-                     const std::string& feature, ModConditions& when, const char* name);
+void read_conditions(const toml::value& entry, const std::vector<ModOption>& options, const std::string& feature,
+                     ModConditions& when, const char* name);
 
 // --- Rules ---
 // Every key of the table is in the list.
-void require_known_keys(const toml::value& table, std::initializer_list<const char*> known,
-                        const char* message);
+void require_known_keys(const toml::value& table, std::initializer_list<const char*> known, const char* message);
 
 // --- Values: toml::find throws when a key is missing or holds something else ---
 template <typename T> T optional(const toml::value& table, const char* key, T otherwise) {
@@ -44,8 +43,7 @@ inline std::string optional(const toml::value& table, const char* key, const cha
 }
 // Something else counts as missing here.
 inline std::string fallback(const toml::value& table, const char* key, const char* otherwise = "") {
-    return table.contains(key) && table.at(key).is_string() ? toml::get<std::string>(table.at(key))
-                                                            : otherwise;
+    return table.contains(key) && table.at(key).is_string() ? toml::get<std::string>(table.at(key)) : otherwise;
 }
 inline i64 fallback(const toml::value& table, const char* key, i64 otherwise) {
     return table.contains(key) && table.at(key).is_integer() ? table.at(key).as_integer() : otherwise;

@@ -4,16 +4,14 @@
 
 namespace PSXTovelV4 {
 
-static const ModOption* integer_option(const ModPackage& package, const std::string& feature,
-                                       const std::string& id) {
+static const ModOption* integer_option(const ModPackage& package, const std::string& feature, const std::string& id) {
     const ModOption* option = find_option(package, feature, id);
     return option && option->type == ModOptionType::integer ? option : nullptr;
 }
 
 // --- Constraints and requirements ---
 
-static void read_ordered_integer(const ModPackage& package, const toml::value& entry,
-                                 ModConstraint& constraint) {
+static void read_ordered_integer(const ModPackage& package, const toml::value& entry, ModConstraint& constraint) {
     const std::string direction = toml::find<std::string>(entry, "direction");
     constraint.options = toml::find<std::vector<std::string>>(entry, "options");
     require(direction == "nondecreasing" || direction == "nonincreasing",
@@ -22,24 +20,19 @@ static void read_ordered_integer(const ModPackage& package, const toml::value& e
     require(constraint.options.size() >= 2, "ordered_integer requires at least two options");
     std::set<std::string> seen;
     for (const std::string& id : constraint.options) {
-        require(integer_option(package, constraint.feature, id),
-                "ordered_integer must reference same-feature integer options");
+        require(integer_option(package, constraint.feature, id), "ordered_integer must reference same-feature integer options");
         require(seen.insert(id).second, "ordered_integer contains a duplicate option");
     }
     std::string why;
-    const auto default_of = [&](const std::string& id) {
-        return find_option(package, constraint.feature, id)->default_value;
-    };
+    const auto default_of = [&](const std::string& id) { return find_option(package, constraint.feature, id)->default_value; };
     const bool sound = constraint_satisfied(package, constraint, default_of, &why);
     require(sound, "constraint defaults are invalid: " + why);
 }
 
-static void read_requires_feature(const ModPackage& package, const toml::value& entry,
-                                  ModConstraint& constraint) {
+static void read_requires_feature(const ModPackage& package, const toml::value& entry, ModConstraint& constraint) {
     constraint.kind = ModConstraintKind::requires_feature;
     constraint.requires_feature = toml::find<std::string>(entry, "requires_feature");
-    require(find_feature(package, constraint.requires_feature),
-            "requires_feature references unknown feature");
+    require(find_feature(package, constraint.requires_feature), "requires_feature references unknown feature");
     constraint.requires_option = fallback(entry, "requires_option");
     constraint.requires_value = fallback(entry, "requires_value");
     require(constraint.requires_option.empty() == constraint.requires_value.empty(),
@@ -47,8 +40,7 @@ static void read_requires_feature(const ModPackage& package, const toml::value& 
     if (constraint.requires_option.empty()) return;
     const ModOption* option = find_option(package, constraint.requires_feature, constraint.requires_option);
     require(option, "requires_feature references unknown option");
-    require(valid_option_value(*option, constraint.requires_value),
-            "requires_feature references invalid option value");
+    require(valid_option_value(*option, constraint.requires_value), "requires_feature references invalid option value");
 }
 
 void read_constraints(ManifestReader& manifest) {
@@ -75,9 +67,8 @@ void read_requirements(ManifestReader& manifest) {
     require(manifest.has_features, "requirements require explicit [[feature]] ownership");
     manifest.need_version(7, "requirements require format_version 7");
     for (const toml::value& entry : entries(manifest.root, "requirement", MOST_RULES)) {
-        require_known_keys(
-            entry, {"feature", "package", "version", "requires_feature", "when", "when_option", "when_value"},
-            "requirement has unknown field: ");
+        require_known_keys(entry, {"feature", "package", "version", "requires_feature", "when", "when_option", "when_value"},
+                           "requirement has unknown field: ");
         ModFeatureRequirement requirement;
         requirement.feature = manifest.owner(entry, "requirement references unknown feature");
         requirement.package = toml::find<std::string>(entry, "package");
@@ -95,15 +86,14 @@ void read_requirements(ManifestReader& manifest) {
 
 // --- Conditions ---
 
-void read_conditions(const toml::value& entry, const std::vector<ModOption>& options,
-                     const std::string& feature, ModConditions& when, const char* name) {
+void read_conditions(const toml::value& entry, const std::vector<ModOption>& options, const std::string& feature,
+                     ModConditions& when, const char* name) {
     const std::string option = optional(entry, "when_option"), value = optional(entry, "when_value");
     const std::string prefix = name;
     require(option.empty() == value.empty(), prefix + " condition requires both when_option and when_value");
     if (!option.empty()) when[option] = value;
     for (const auto& [id, wanted] : optional<ModConditions>(entry, "when", {}))
-        require(when.emplace(id, wanted).first->second == wanted,
-                prefix + " has conflicting conditions for " + id);
+        require(when.emplace(id, wanted).first->second == wanted, prefix + " has conflicting conditions for " + id);
     for (const auto& [id, wanted] : when) {
         const ModOption* known = nullptr;
         for (size_t i = 0; i < options.size() && !known; i++)
@@ -131,9 +121,8 @@ static bool parse_value_encoding(const std::string& name, ModValueEncoding& out)
 
 static bool parse_integer_predicate_op(const std::string& name, ModIntegerPredicateOp& out) {
     static constexpr std::pair<const char*, ModIntegerPredicateOp> values[] = {
-        {"eq", ModIntegerPredicateOp::eq}, {"ne", ModIntegerPredicateOp::ne},
-        {"lt", ModIntegerPredicateOp::lt}, {"le", ModIntegerPredicateOp::le},
-        {"gt", ModIntegerPredicateOp::gt}, {"ge", ModIntegerPredicateOp::ge}};
+        {"eq", ModIntegerPredicateOp::eq}, {"ne", ModIntegerPredicateOp::ne}, {"lt", ModIntegerPredicateOp::lt},
+        {"le", ModIntegerPredicateOp::le}, {"gt", ModIntegerPredicateOp::gt}, {"ge", ModIntegerPredicateOp::ge}};
     for (const auto& [known, value] : values)
         if (name == known) {
             out = value;
@@ -150,8 +139,7 @@ static u64 width_of(ModValueEncoding encoding) {
 static bool option_range_fits_encoding(const ModOption& option, ModValueEncoding encoding, i64 addend) {
     constexpr i64 largest[] = {0xFF, 0xFFFF, 0xFFFFFFFF, 0xFFFFFFFF};
     i64 low, high;
-    if (__builtin_add_overflow(option.min, addend, &low) || __builtin_add_overflow(option.max, addend, &high))
-        return false;
+    if (__builtin_add_overflow(option.min, addend, &low) || __builtin_add_overflow(option.max, addend, &high)) return false;
     return low >= 0 && high <= largest[u32(encoding)];
 }
 
@@ -178,8 +166,7 @@ static void read_replace_from(const ManifestReader& manifest, const toml::value&
     patch.replace_from_addend = fallback(from, "addend", i64(0));
     patch.omit_when_default = fallback(from, "omit_when_default", false);
 
-    require(parse_value_encoding(encoding, patch.replace_from_encoding),
-            "replace_from encoding is unsupported");
+    require(parse_value_encoding(encoding, patch.replace_from_encoding), "replace_from encoding is unsupported");
     const bool is_pair = patch.replace_from_encoding == ModValueEncoding::mips_lui_ori_u32;
     if (is_pair || patch.omit_when_default)
         manifest.need_version(3, "typed MIPS encodings and omit_when_default require format_version 3");
@@ -190,18 +177,16 @@ static void read_replace_from(const ManifestReader& manifest, const toml::value&
     require(option_range_fits_encoding(*option, patch.replace_from_encoding, patch.replace_from_addend),
             "replace_from option range/addend does not fit encoding");
     if (!is_pair) return;
-    require(patch.target == ModPatchTarget::main_exe && patch.expected.size() == 8 &&
-                patch.address % 4 == 0 && !patch.replace_from_addend && !patch.replace_from_offset,
+    require(patch.target == ModPatchTarget::main_exe && patch.expected.size() == 8 && patch.address % 4 == 0 &&
+                !patch.replace_from_addend && !patch.replace_from_offset,
             "typed MIPS LUI/ORI encoding requires one aligned complete main_exe instruction pair at offset "
             "zero without an addend");
-    require(is_value_load(patch.expected.data()),
-            "typed MIPS encoding guard is not a linked LUI/ORI register pair");
+    require(is_value_load(patch.expected.data()), "typed MIPS encoding guard is not a linked LUI/ORI register pair");
 }
 
 static void read_option_field(const ManifestReader& manifest, const toml::value& entry, const ModPatch& patch,
                               ModPatchField& field) {
-    require(entry.contains("option") && entry.contains("encoding"),
-            "sparse dynamic field requires option and encoding");
+    require(entry.contains("option") && entry.contains("encoding"), "sparse dynamic field requires option and encoding");
     field.option = toml::find<std::string>(entry, "option");
     const std::string encoding = toml::find<std::string>(entry, "encoding");
     field.addend = fallback(entry, "addend", i64(0));
@@ -211,11 +196,9 @@ static void read_option_field(const ManifestReader& manifest, const toml::value&
     require(option_range_fits_encoding(*option, field.encoding, field.addend),
             "sparse dynamic field option range/addend does not fit encoding");
     if (field.encoding == ModValueEncoding::mips_lui_ori_u32)
-        require(
-            patch.target == ModPatchTarget::main_exe && !field.addend &&
-                (patch.address + u64(field.offset)) % 4 == 0 && fits(field.offset, 8, patch.expected) &&
-                is_value_load(patch.expected.data() + field.offset),
-            "sparse typed MIPS field requires an aligned linked main_exe LUI/ORI guard without an addend");
+        require(patch.target == ModPatchTarget::main_exe && !field.addend && (patch.address + u64(field.offset)) % 4 == 0 &&
+                    fits(field.offset, 8, patch.expected) && is_value_load(patch.expected.data() + field.offset),
+                "sparse typed MIPS field requires an aligned linked main_exe LUI/ORI guard without an addend");
 }
 
 static void read_fields(const ManifestReader& manifest, const toml::value& entry, ModPatch& patch) {
@@ -231,11 +214,9 @@ static void read_fields(const ManifestReader& manifest, const toml::value& entry
         require(field.offset >= 0, "sparse patch field offset must not be negative");
         const bool literal = item.contains("replace");
         const bool dynamic = item.contains("option") || item.contains("encoding") || item.contains("addend");
-        require(literal != dynamic,
-                "sparse patch field requires exactly one of literal replace or option encoding");
+        require(literal != dynamic, "sparse patch field requires exactly one of literal replace or option encoding");
         if (literal)
-            require(parse_hex_bytes(toml::find<std::string>(item, "replace"), field.replace) &&
-                        !field.replace.empty(),
+            require(parse_hex_bytes(toml::find<std::string>(item, "replace"), field.replace) && !field.replace.empty(),
                     "sparse patch literal field must be non-empty hex");
         else
             read_option_field(manifest, item, patch, field);
@@ -264,8 +245,7 @@ static void read_when_integer(const ManifestReader& manifest, const toml::value&
     require(option, "when_integer must reference a same-feature integer option");
     require(option->min <= patch.when_integer_value && patch.when_integer_value <= option->max,
             "when_integer value is outside option bounds");
-    if (patch.when_integer_op == ModIntegerPredicateOp::eq ||
-        patch.when_integer_op == ModIntegerPredicateOp::ne)
+    if (patch.when_integer_op == ModIntegerPredicateOp::eq || patch.when_integer_op == ModIntegerPredicateOp::ne)
         require(valid_option_value(*option, std::to_string(patch.when_integer_value)),
                 "when_integer equality value is not selectable");
 }
@@ -305,8 +285,7 @@ void read_patches(ManifestReader& manifest) {
         ModPatch patch;
         patch.feature = manifest.owner(entry, "patch references unknown feature");
         read_place(entry, patch);
-        require(parse_hex_bytes(toml::find<std::string>(entry, "expected"), patch.expected) &&
-                    !patch.expected.empty(),
+        require(parse_hex_bytes(toml::find<std::string>(entry, "expected"), patch.expected) && !patch.expected.empty(),
                 "patch expected must be non-empty hex");
         require(entry.contains("replace") + entry.contains("replace_from") + entry.contains("fields") == 1,
                 "patch requires exactly one of replace, replace_from, or fields");

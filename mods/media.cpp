@@ -34,9 +34,8 @@ static void load_disc(const std::filesystem::path& path, u64 size, std::vector<u
 
     const u32 sectors = reader.TrackCount() <= 1 ? reader.GetSectorCount() : u32(reader.TrackPregapLBA(2));
     const u32 volume_sectors = load_le32(volume + 80);
-    require(!reader.TrackIsAudio(1) && reader.TrackStartLBA(1) == 0 &&
-                load_be32(volume + 84) == volume_sectors && volume_sectors >= sectors && sectors >= 17 &&
-                size == u64(sectors) * USER_BYTES,
+    require(!reader.TrackIsAudio(1) && reader.TrackStartLBA(1) == 0 && load_be32(volume + 84) == volume_sectors &&
+                volume_sectors >= sectors && sectors >= 17 && size == u64(sectors) * USER_BYTES,
             "donor data-track size does not match");
     bytes.resize(size);
     for (u32 lba = 0; lba < sectors; lba++) read_disc_sector(reader, lba, &bytes[u64(lba) * USER_BYTES]);
@@ -46,28 +45,24 @@ static void load_disc(const std::filesystem::path& path, u64 size, std::vector<u
 
 static void put_big_endian(std::vector<u8>& rom) {
     const u32 first = load_be32(rom.data());
-    require(first == 0x80371240 || first == 0x37804012 || first == 0x40123780,
-            "unrecognized N64 ROM byte order");
+    require(first == 0x80371240 || first == 0x37804012 || first == 0x40123780, "unrecognized N64 ROM byte order");
     if (first == 0x37804012)
         for (size_t i = 0; i < rom.size(); i += 2) std::swap(rom[i], rom[i + 1]);
     if (first == 0x40123780)
         for (size_t i = 0; i < rom.size(); i += 4) std::reverse(&rom[i], &rom[i] + 4);
 }
 
-static void load_file(const std::filesystem::path& path, const std::string& format, u64 size,
-                      std::vector<u8>& bytes) {
+static void load_file(const std::filesystem::path& path, const std::string& format, u64 size, std::vector<u8>& bytes) {
     const i64 on_disk = ::file_size(path);
     require(on_disk < 0 || u64(on_disk) == size, "donor file size does not match");
     const bool is_rom = format == "n64-rom";
     if (is_rom) require(size >= 64 && size <= 64 << 20 && size % 4 == 0, "invalid N64 ROM size");
-    require(::read_file(path, bytes, size) == FileRead::ok && bytes.size() == size,
-            "cannot read complete donor file");
+    require(::read_file(path, bytes, size) == FileRead::ok && bytes.size() == size, "cannot read complete donor file");
     if (is_rom) put_big_endian(bytes);
 }
 
-bool load_mod_media(const std::filesystem::path& path, const std::string& format, u64 size,
-                    const std::string& sha256, std::shared_ptr<const std::vector<u8>>& out,
-                    std::string* error) try {
+bool load_mod_media(const std::filesystem::path& path, const std::string& format, u64 size, const std::string& sha256,
+                    std::shared_ptr<const std::vector<u8>>& out, std::string* error) try {
     out.reset();
     if (error) error->clear();
     require(size >= 1 && size <= LARGEST_MEDIUM && is_digest(sha256), "invalid donor size or SHA-256");

@@ -32,8 +32,8 @@ public:
     bool scan(std::string* error);
     // Reads and checks one manifest; `package` counts only when this is true.
     static bool read_manifest(const std::filesystem::path& path, ModPackage& package, std::string* error);
-    bool install_archive(const std::filesystem::path& archive, std::string* installed_id,
-                         std::string* installed_version, std::string* error);
+    bool install_archive(const std::filesystem::path& archive, std::string* installed_id, std::string* installed_version,
+                         std::string* error);
     bool remove_version(const std::string& id, const std::string& version, std::string* error);
 
     // --- The selection ---
@@ -48,10 +48,9 @@ public:
     bool feature_enabled(const std::string& id, const std::string& feature) const;
     bool feature_implicitly_enabled(const std::string& id, const std::string& feature) const;
     bool quick_visible(const std::string& id, const std::string& feature) const;
-    std::string feature_option_value(const std::string& id, const std::string& feature,
+    std::string feature_option_value(const std::string& id, const std::string& feature, const std::string& option) const;
+    std::string feature_option_value(const ModResolution& plan, const std::string& id, const std::string& feature,
                                      const std::string& option) const;
-    std::string feature_option_value(const ModResolution& plan, const std::string& id,
-                                     const std::string& feature, const std::string& option) const;
     std::filesystem::path feature_resource_path(const std::string& id, const std::string& feature,
                                                 const std::string& resource) const;
     std::vector<std::string> dormant_selections() const; // chosen, but not installed
@@ -64,11 +63,9 @@ public:
     bool set_feature_enabled(const std::string& id, const std::string& feature, bool on, std::string* error);
     bool set_feature_option(const std::string& id, const std::string& feature, const std::string& option,
                             const std::string& value, std::string* error);
-    bool set_feature_resource_path(const std::string& id, const std::string& feature,
-                                   const std::string& resource, const std::filesystem::path& path,
-                                   std::string* error);
-    bool set_quick_visible(const std::string& id, const std::string& feature, bool visible,
-                           std::string* error);
+    bool set_feature_resource_path(const std::string& id, const std::string& feature, const std::string& resource,
+                                   const std::filesystem::path& path, std::string* error);
+    bool set_quick_visible(const std::string& id, const std::string& feature, bool visible, std::string* error);
 
     // --- The plan ---
     // Lets the packages' preparers make what their features need; it becomes part of the selection.
@@ -76,19 +73,16 @@ public:
                            const std::filesystem::path& imports_dir, std::string* error, bool alternate,
                            const Progress& progress);
     // `defer_prepared_media`: for a look only; leaves out what preparers make.
-    ModResolution resolve(const std::string& game_id, const std::string& exe_sha256,
-                          const std::string& disc_sha256, bool defer_prepared_media) const;
+    ModResolution resolve(const std::string& game_id, const std::string& exe_sha256, const std::string& disc_sha256,
+                          bool defer_prepared_media) const;
     // The selection after packages switched on what they need of each other. Outputs may be null and are appended to.
-    std::map<std::string, ModSelection>
-    effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit_features,
-                         std::vector<ModResolution::Diagnostic>* diagnostics,
-                         std::vector<std::string>* errors) const;
+    std::map<std::string, ModSelection> effective_selections(std::vector<ModResolution::ImplicitFeature>* implicit_features,
+                                                             std::vector<ModResolution::Diagnostic>* diagnostics,
+                                                             std::vector<std::string>* errors) const;
 
     // Where a resource lies when neither player nor package says: under the mods folder.
-    bool set_generated_feature_resource_default(const std::string& id, const std::string& feature,
-                                                const std::string& resource,
-                                                const std::filesystem::path& relative_path,
-                                                std::string* error);
+    bool set_generated_feature_resource_default(const std::string& id, const std::string& feature, const std::string& resource,
+                                                const std::filesystem::path& relative_path, std::string* error);
     std::filesystem::path generated_resource_default(const std::string& id, const std::string& feature,
                                                      const std::string& resource) const;
 
@@ -97,11 +91,11 @@ public:
     bool developer_channel_available = false;
     bool leaves_out_other_games = false; // the player has several: what is only for another one is no error
     std::vector<std::string> warnings;
-    std::map<std::string, std::map<std::string, ModPackage>> packages; // by id, by version
-    std::vector<std::string> excluded_packages;                        // a scan leaves them out silently
-    std::map<std::string, ModSelection> selections;                    // may name packages that aren't there
-    std::map<std::string, bool> quick_mods;                            // "ID/FEATURE" -> shown
-    std::map<std::string, std::filesystem::path> sources;              // shared sources
+    std::map<std::string, std::map<std::string, ModPackage>> packages;       // by id, by version
+    std::vector<std::string> excluded_packages;                              // a scan leaves them out silently
+    std::map<std::string, ModSelection> selections;                          // may name packages that aren't there
+    std::map<std::string, bool> quick_mods;                                  // "ID/FEATURE" -> shown
+    std::map<std::string, std::filesystem::path> sources;                    // shared sources
     std::shared_ptr<ModPayloads> payloads = std::make_shared<ModPayloads>(); // copies share it
 
 private:

@@ -50,40 +50,34 @@ bool strip_developer_features(ModPackage& package);
 // --- A package under a selection (selection.cpp, requirements.cpp) ---
 bool is_feature_enabled(const ModSelection& selection, const ModFeature& feature);
 bool has_enabled_feature(const ModPackage& package, const ModSelection& selection);
-std::string effective_option_value(const ModPackage& package, const ModSelection& selection,
-                                   const std::string& feature, const std::string& option);
+std::string effective_option_value(const ModPackage& package, const ModSelection& selection, const std::string& feature,
+                                   const std::string& option);
 bool conditions_match(const ModPackage& package, const ModSelection& selection, const std::string& feature,
                       const ModConditions& conditions);
 bool constraint_satisfied(const ModPackage& package, const ModConstraint& constraint,
                           const std::function<std::string(const std::string&)>& value_of, std::string* error);
-bool runtime_constraint_satisfied(const ModPackage& package, const ModSelection& selection,
-                                  const ModConstraint& constraint, std::string* error);
-bool package_constraints_satisfied(const ModPackage& package, const ModSelection& selection,
-                                   std::string* feature, std::string* message);
-bool apply_feature_requirements(const ModPackage& package, ModSelection& selection,
-                                const std::string& feature, std::set<std::string>& applied,
-                                std::string* error);
+bool runtime_constraint_satisfied(const ModPackage& package, const ModSelection& selection, const ModConstraint& constraint,
+                                  std::string* error);
+bool package_constraints_satisfied(const ModPackage& package, const ModSelection& selection, std::string* feature,
+                                   std::string* message);
+bool apply_feature_requirements(const ModPackage& package, ModSelection& selection, const std::string& feature,
+                                std::set<std::string>& applied, std::string* error);
 void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSelection& selection);
 
 using ModCatalog = std::map<std::string, std::map<std::string, ModPackage>>;
-const ModPackage* find_selected(const ModCatalog& packages, const std::string& id,
-                                const ModSelection& selection);
+const ModPackage* find_selected(const ModCatalog& packages, const std::string& id, const ModSelection& selection);
 // The selection of a package; the untouched one when the map has none.
-const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections,
-                                 const std::string& id);
+const ModSelection& selection_of(const std::map<std::string, ModSelection>& selections, const std::string& id);
 
 // --- Resources (resources.cpp, media.cpp) ---
-inline bool is_folder_format(const std::string& format) {
-    return format == "directory" || format == "folder";
-}
+inline bool is_folder_format(const std::string& format) { return format == "directory" || format == "folder"; }
 std::filesystem::path effective_resource_path(const ModPackage& package, const ModSelection& selection,
                                               const std::string& feature, const std::string& resource,
                                               const std::filesystem::path& fallback);
 inline constexpr u64 LARGEST_MEDIUM = u64(512) << 20;
 // Loads media of the player's whole, in the one layout that digests are made of, and checks size and digest.
-bool load_mod_media(const std::filesystem::path& path, const std::string& format, u64 size,
-                    const std::string& sha256, std::shared_ptr<const std::vector<u8>>& out,
-                    std::string* error);
+bool load_mod_media(const std::filesystem::path& path, const std::string& format, u64 size, const std::string& sha256,
+                    std::shared_ptr<const std::vector<u8>>& out, std::string* error);
 
 // --- The plan (plan_content.cpp, collisions.cpp, plan_text.cpp) ---
 struct PlanContext {
@@ -103,8 +97,7 @@ std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
                                  const std::vector<ModResolution::Overlay>& overlays,
                                  const std::vector<ModResolution::DerivedDisc>& derived_discs,
                                  const std::vector<ModResolution::Plugin>& plugins,
-                                 const std::vector<ModResolution::Resource>& resources,
-                                 const std::string& source_disc);
+                                 const std::vector<ModResolution::Resource>& resources, const std::string& source_disc);
 
 // --- Archives (archive.cpp) ---
 bool inflate_deflate(const u8* data, u64 size, u64 expected_size, std::vector<u8>& out);

@@ -183,8 +183,7 @@ struct ModPackage {
 // --- Looking things up: the first that fits, or null ---
 const ModFeature* find_feature(const ModPackage& package, const std::string& id);
 const ModOption* find_option(const ModPackage& package, const std::string& feature, const std::string& id);
-const ModResource* find_resource(const ModPackage& package, const std::string& feature,
-                                 const std::string& id);
+const ModResource* find_resource(const ModPackage& package, const std::string& feature, const std::string& id);
 
 // --- Texts ---
 // Ids: 1 to 96 of a-z 0-9 . - _ and no dot at either end.

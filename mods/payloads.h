@@ -18,8 +18,7 @@ public:
     using Bytes = std::shared_ptr<const std::vector<u8>>;
 
     // The part of the file from `offset` on that has this digest. `load` reads and checks it; null: it can't.
-    Bytes get(const std::filesystem::path& file, u64 offset, const std::string& sha256,
-              const std::function<Bytes()>& load);
+    Bytes get(const std::filesystem::path& file, u64 offset, const std::string& sha256, const std::function<Bytes()>& load);
     void drop_unused(); // what nobody else holds
 
 private:

@@ -70,9 +70,8 @@ static bool compare(i64 value, ModIntegerPredicateOp op, i64 with) {
 static bool integer_condition_holds(const PackageContent& content, const ModPatch& patch) {
     if (!patch.has_when_integer) return true;
     i64 value;
-    return parse_canonical_int64(effective_option_value(content.package, content.selection, patch.feature,
-                                                        patch.when_integer_option),
-                                 value) &&
+    return parse_canonical_int64(
+               effective_option_value(content.package, content.selection, patch.feature, patch.when_integer_option), value) &&
            compare(value, patch.when_integer_op, patch.when_integer_value);
 }
 
@@ -80,8 +79,7 @@ static bool integer_condition_holds(const PackageContent& content, const ModPatc
 static bool encode(const PackageContent& content, const std::string& feature, const std::string& option,
                    ModValueEncoding encoding, i64 addend, std::vector<u8>& bytes) {
     i64 value;
-    if (!parse_canonical_int64(effective_option_value(content.package, content.selection, feature, option),
-                               value) ||
+    if (!parse_canonical_int64(effective_option_value(content.package, content.selection, feature, option), value) ||
         __builtin_add_overflow(value, addend, &value))
         return false;
     const size_t width = encoding == ModValueEncoding::u8 ? 1 : encoding == ModValueEncoding::u16le ? 2 : 4;
@@ -103,8 +101,7 @@ static bool write_option(const PackageContent& content, const ModPatch& patch, M
     const std::string& id = patch.replace_from_option;
     const ModOption* option = find_option(content.package, patch.feature, id);
     if (patch.omit_when_default && option &&
-        effective_option_value(content.package, content.selection, patch.feature, id) ==
-            option->default_value)
+        effective_option_value(content.package, content.selection, patch.feature, id) == option->default_value)
         return false;
     std::vector<u8> bytes;
     if (!encode(content, patch.feature, id, patch.replace_from_encoding, patch.replace_from_addend, bytes)) {
@@ -130,8 +127,7 @@ static bool write_fields(const PackageContent& content, const ModPatch& patch, M
     for (const ModPatchField& field : patch.fields) {
         std::vector<u8> bytes = field.replace;
         const u64 offset = u64(field.offset);
-        if (!field.option.empty() &&
-            !encode(content, patch.feature, field.option, field.encoding, field.addend, bytes)) {
+        if (!field.option.empty() && !encode(content, patch.feature, field.option, field.encoding, field.addend, bytes)) {
             content.complain(patch.feature, "could not encode sparse field option " + field.option);
             return false;
         }
@@ -151,8 +147,8 @@ void add_declared_writes(const ModPackage& package, const PlanContext& context, 
     if (package.features.size() == 1 && package.features[0].legacy && content.selection.enabled)
         for (const ModDerivedDisc& disc : package.derived_discs)
             if (conditions_match(package, content.selection, "legacy", disc.when))
-                plan.derived_discs.push_back({disc.kind, disc.patch, disc.patch_sha256, disc.output_size,
-                                              disc.output_sha256, package.id});
+                plan.derived_discs.push_back(
+                    {disc.kind, disc.patch, disc.patch_sha256, disc.output_size, disc.output_sha256, package.id});
 
     const auto applies = [&](const ModPatch& patch) {
         return content.applies(patch) && integer_condition_holds(content, patch);
@@ -202,8 +198,7 @@ static Bytes load_slice(const PackageContent& content, const ModOverlay& overlay
     if (!resource) return unavailable();
     const Bytes data = content.load(*resource, problem);
     if (!data) return nullptr;
-    if (overlay.resource_offset > data->size() || overlay.size > data->size() - overlay.resource_offset)
-        return unavailable();
+    if (overlay.resource_offset > data->size() || overlay.size > data->size() - overlay.resource_offset) return unavailable();
     return content.payloads.get(content.path_of(*resource), overlay.resource_offset, overlay.sha256, [&] {
         const auto begin = data->begin() + i64(overlay.resource_offset);
         return unless_changed({begin, begin + i64(overlay.size)}, overlay, problem);
@@ -214,8 +209,7 @@ static Bytes load_payload(const PackageContent& content, const ModOverlay& overl
     if (!overlay.resource.empty()) return load_slice(content, overlay, problem);
     return content.payloads.get(overlay.file, 0, overlay.sha256, [&] {
         std::vector<u8> bytes;
-        return read_file(overlay.file, bytes, &problem) ? unless_changed(std::move(bytes), overlay, problem)
-                                                        : nullptr;
+        return read_file(overlay.file, bytes, &problem) ? unless_changed(std::move(bytes), overlay, problem) : nullptr;
     });
 }
 
@@ -228,8 +222,8 @@ static void add_overlays(PackageContent& content) {
     for (const ModOverlay* overlay : in_order(content.package.overlays, applies)) {
         std::string problem;
         if (const Bytes bytes = load_payload(content, *overlay, problem))
-            content.plan.overlays.push_back({overlay->target, overlay->offset, bytes, overlay->sha256,
-                                             overlay->expected_sha256, content.package.id, overlay->feature});
+            content.plan.overlays.push_back({overlay->target, overlay->offset, bytes, overlay->sha256, overlay->expected_sha256,
+                                             content.package.id, overlay->feature});
         else
             content.complain(overlay->feature, problem);
     }
@@ -241,9 +235,8 @@ static void add_plugins(PackageContent& content) {
     const auto applies = [&](const ModPlugin& plugin) { return content.applies(plugin); };
     for (const ModPlugin* plugin : in_order(content.package.plugins, applies)) {
         if (mod_plugin_registered(plugin->id))
-            content.plan.plugins.push_back({plugin->id, content.package.id, plugin->feature,
-                                            plugin->local_view, plugin->input, plugin->host_output,
-                                            plugin->host_only});
+            content.plan.plugins.push_back({plugin->id, content.package.id, plugin->feature, plugin->local_view, plugin->input,
+                                            plugin->host_output, plugin->host_only});
         else
             content.complain(plugin->feature, "trusted plugin is unavailable: " + plugin->id);
     }
@@ -258,8 +251,7 @@ static void add_resources(PackageContent& content) {
             package, content.selection, resource.feature, resource.id,
             content.context.manager.generated_resource_default(package.id, resource.feature, resource.id));
         if (path.empty()) {
-            if (resource.required)
-                content.complain(resource.feature, "required resource not selected: " + resource.id);
+            if (resource.required) content.complain(resource.feature, "required resource not selected: " + resource.id);
             continue;
         }
         Bytes data;

@@ -28,8 +28,7 @@ static void write_package(std::ostream& text, const ModPackage& package, const M
 
 static void write_write(std::ostream& text, const ModResolution::Write& write) {
     const bool sparse = !write.fields.empty();
-    text << (sparse ? "sparse_" : "") << target_name(write.target) << "@" << std::hex << write.address
-         << std::dec;
+    text << (sparse ? "sparse_" : "") << target_name(write.target) << "@" << std::hex << write.address << std::dec;
     if (sparse) {
         text << ":guard=" << hex_text(write.expected) << ":owned=";
         for (const auto& field : write.fields)
@@ -46,24 +45,21 @@ std::string canonical_resolution(const std::vector<const ModPackage*>& packages,
                                  const std::vector<ModResolution::Overlay>& overlays,
                                  const std::vector<ModResolution::DerivedDisc>& derived_discs,
                                  const std::vector<ModResolution::Plugin>& plugins,
-                                 const std::vector<ModResolution::Resource>& resources,
-                                 const std::string& source_disc) {
+                                 const std::vector<ModResolution::Resource>& resources, const std::string& source_disc) {
     std::ostringstream text;
     text.imbue(std::locale::classic());
     text << "source_disc=" << source_disc << "\n";
-    for (const ModPackage* package : packages)
-        write_package(text, *package, selection_of(selections, package->id));
+    for (const ModPackage* package : packages) write_package(text, *package, selection_of(selections, package->id));
     for (const auto& write : writes) write_write(text, write);
     for (const auto& overlay : overlays)
-        text << (overlay.target == ModPatchTarget::disc_raw ? "disc_raw_overlay@" : "disc_user_overlay@")
-             << std::hex << overlay.offset << std::dec << ":" << overlay.sha256 << ":"
-             << overlay.expected_sha256 << ":" << overlay.package << ":" << overlay.feature << "\n";
+        text << (overlay.target == ModPatchTarget::disc_raw ? "disc_raw_overlay@" : "disc_user_overlay@") << std::hex
+             << overlay.offset << std::dec << ":" << overlay.sha256 << ":" << overlay.expected_sha256 << ":" << overlay.package
+             << ":" << overlay.feature << "\n";
     for (const auto& disc : derived_discs)
-        text << "derived_disc:" << disc.kind << ":" << disc.patch_sha256 << ":" << disc.output_size << ":"
-             << disc.output_sha256 << ":" << disc.package << "\n";
+        text << "derived_disc:" << disc.kind << ":" << disc.patch_sha256 << ":" << disc.output_size << ":" << disc.output_sha256
+             << ":" << disc.package << "\n";
     for (const auto& plugin : plugins)
-        if (!plugin.host_only)
-            text << "plugin:" << plugin.id << ":" << plugin.package << ":" << plugin.feature << "\n";
+        if (!plugin.host_only) text << "plugin:" << plugin.id << ":" << plugin.package << ":" << plugin.feature << "\n";
     for (const auto& resource : resources) {
         text << "resource:" << resource.package << ":" << resource.feature << ":" << resource.id << "=";
         if (resource.data)

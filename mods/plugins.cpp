@@ -19,8 +19,8 @@ struct Plugin {
     bool overrides_functions = false;
 
     bool has_hooks() const {
-        return savestate || activation || session_reset || vblank || pcm || !entry_hooks.empty() ||
-               !guest_functions.empty() || !instruction_hooks.empty();
+        return savestate || activation || session_reset || vblank || pcm || !entry_hooks.empty() || !guest_functions.empty() ||
+               !instruction_hooks.empty();
     }
 };
 
@@ -40,8 +40,7 @@ constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 
 // --- Registering ---
 
-template <typename Callback>
-static bool fill(const std::string& id, Callback Plugin::*slot, Callback callback) {
+template <typename Callback> static bool fill(const std::string& id, Callback Plugin::*slot, Callback callback) {
     if (!valid_id(id) || !callback) return false;
     Callback& place = registered_plugins()[id].*slot;
     if (place) return false;
@@ -55,18 +54,12 @@ bool mod_register_activation_plugin(const std::string& id, ModActivationFn callb
 bool mod_register_session_reset_plugin(const std::string& id, ModActivationFn callback) {
     return fill(id, &Plugin::session_reset, callback);
 }
-bool mod_register_vblank_plugin(const std::string& id, ModActivationFn callback) {
-    return fill(id, &Plugin::vblank, callback);
-}
-bool mod_register_pcm_plugin(const std::string& id, ModPcmFn callback) {
-    return fill(id, &Plugin::pcm, callback);
-}
+bool mod_register_vblank_plugin(const std::string& id, ModActivationFn callback) { return fill(id, &Plugin::vblank, callback); }
+bool mod_register_pcm_plugin(const std::string& id, ModPcmFn callback) { return fill(id, &Plugin::pcm, callback); }
 bool mod_register_savestate_plugin(const std::string& id, ModActivationFn callback) {
     return fill(id, &Plugin::savestate, callback);
 }
-bool mod_register_function_override_marker(const std::string& id) {
-    return fill(id, &Plugin::overrides_functions, true);
-}
+bool mod_register_function_override_marker(const std::string& id) { return fill(id, &Plugin::overrides_functions, true); }
 
 static bool add_entry_hook(const std::string& id, const ModFunctionEntryHook& hook) {
     if (!valid_id(id) || !hook.address || (!hook.entry && !hook.filter)) return false;
@@ -85,8 +78,7 @@ bool mod_register_function_filter_plugin(const std::string& id, u32 address, Mod
 }
 
 bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModGuestFunctionFn callback) {
-    if (!valid_id(id) || !callback || address % 4 || address > 0xBFFFFFFF || physical(address) >> 24 != 0x0F)
-        return false;
+    if (!valid_id(id) || !callback || address % 4 || address > 0xBFFFFFFF || physical(address) >> 24 != 0x0F) return false;
     for (const auto& [other, plugin] : registered_plugins())
         for (const ModGuestFunction& function : plugin.guest_functions)
             if (function.physical == physical(address)) return false;
@@ -96,8 +88,7 @@ bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModG
 
 static bool is_code_address(u32 address) { return address <= 0xBFFFFFFF && !(address & 0x1F800003); }
 
-bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected,
-                                     ModInstructionFn callback) {
+bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected, ModInstructionFn callback) {
     if (!valid_id(id) || !callback || !is_code_address(address)) return false;
     auto& hooks = registered_plugins()[id].instruction_hooks;
     for (const ModInstructionHook& other : hooks)
@@ -107,18 +98,15 @@ bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 exp
 }
 
 static bool is_load_or_store(u32 instruction) {
-    constexpr u8 opcodes[] = {0x20, 0x21, 0x22, 0x23, 0x24, 0x25, 0x26,
-                              0x28, 0x29, 0x2A, 0x2B, 0x2E, 0x32, 0x3A};
+    constexpr u8 opcodes[] = {0x20, 0x21, 0x22, 0x23, 0x24, 0x25, 0x26, 0x28, 0x29, 0x2A, 0x2B, 0x2E, 0x32, 0x3A};
     return std::ranges::count(opcodes, instruction >> 26);
 }
 
-bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected,
-                                        ModMemoryAddressFn callback) {
+bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected, ModMemoryAddressFn callback) {
     if (!valid_id(id) || !callback || !is_code_address(address) || !is_load_or_store(expected)) return false;
     auto& hooks = registered_plugins()[id].instruction_hooks;
     for (const ModInstructionHook& other : hooks)
-        if (other.physical == physical(address) && other.expected == expected && other.memory_address)
-            return false;
+        if (other.physical == physical(address) && other.expected == expected && other.memory_address) return false;
     hooks.push_back({physical(address), expected, nullptr, callback});
     return true;
 }
@@ -184,8 +172,7 @@ ModPluginAudit mod_audit_registered_plugins(const std::vector<std::filesystem::p
             audit.errors.push_back(root.string() + ": not a directory");
             continue;
         }
-        for (fs::recursive_directory_iterator at(root, problem), end; !problem && at != end;
-             at.increment(problem)) {
+        for (fs::recursive_directory_iterator at(root, problem), end; !problem && at != end; at.increment(problem)) {
             if (at->path().filename() != "manifest.toml" || !at->is_regular_file(ignored)) continue;
             ModPackage package;
             std::string error;
@@ -232,11 +219,9 @@ int psx_mod_register_function_filter_plugin(const char* id, u32 address, ModFunc
 int psx_mod_register_guest_function_plugin(const char* id, u32 address, ModGuestFunctionFn callback) {
     return id && PSXTovelV4::mod_register_guest_function_plugin(id, address, callback);
 }
-int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expected,
-                                        ModInstructionFn callback) {
+int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expected, ModInstructionFn callback) {
     return id && PSXTovelV4::mod_register_instruction_plugin(id, address, expected, callback);
 }
-int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected,
-                                           ModMemoryAddressFn callback) {
+int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected, ModMemoryAddressFn callback) {
     return id && PSXTovelV4::mod_register_memory_address_plugin(id, address, expected, callback);
 }

@@ -27,10 +27,8 @@ bool mod_register_function_filter_plugin(const std::string& id, u32 address, Mod
 // Functions that guest code can call though no memory is there: physical 0x0F000000 to 0x0FFFFFFF.
 bool mod_register_guest_function_plugin(const std::string& id, u32 address, ModGuestFunctionFn callback);
 // `expected` is the instruction that must stand there.
-bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected,
-                                     ModInstructionFn callback);
-bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected,
-                                        ModMemoryAddressFn callback);
+bool mod_register_instruction_plugin(const std::string& id, u32 address, u32 expected, ModInstructionFn callback);
+bool mod_register_memory_address_plugin(const std::string& id, u32 address, u32 expected, ModMemoryAddressFn callback);
 // The plugin replaces guest functions (psx_mod_register_function_override).
 bool mod_register_function_override_marker(const std::string& id);
 

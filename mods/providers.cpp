@@ -16,10 +16,8 @@ std::map<std::string, std::pair<ModMediaPreparerFn, ModMediaPreparerFn>>& media_
     return preparers;
 }
 
-bool mod_register_media_preparer(const std::string& id, ModMediaPreparerFn primary,
-                                 ModMediaPreparerFn alternate) {
-    return valid_id(id) && primary &&
-           media_preparers().emplace(id, std::pair(std::move(primary), std::move(alternate))).second;
+bool mod_register_media_preparer(const std::string& id, ModMediaPreparerFn primary, ModMediaPreparerFn alternate) {
+    return valid_id(id) && primary && media_preparers().emplace(id, std::pair(std::move(primary), std::move(alternate))).second;
 }
 
 } // namespace PSXTovelV4

@@ -15,9 +15,8 @@ struct ModBuiltinResolverContext {
     const std::map<std::string, ModSelection>& selections;
 };
 // Appends writes and errors; false when it failed.
-using ModBuiltinResolverFn =
-    std::function<bool(const ModPackage&, const ModSelection&, const ModBuiltinResolverContext&,
-                       std::vector<ModResolution::Write>&, std::vector<std::string>&)>;
+using ModBuiltinResolverFn = std::function<bool(const ModPackage&, const ModSelection&, const ModBuiltinResolverContext&,
+                                                std::vector<ModResolution::Write>&, std::vector<std::string>&)>;
 bool mod_register_builtin_resolver(const std::string& id, ModBuiltinResolverFn resolver);
 std::map<std::string, ModBuiltinResolverFn>& builtin_resolvers();
 
@@ -31,10 +30,9 @@ struct ModPrepareContext {
     std::function<bool(float, const std::string&)> progress; // may be empty; false cancels
 };
 // Fills in the path of each resource it made, or sets the error and returns false.
-using ModMediaPreparerFn = std::function<bool(const ModPrepareContext&,
-                                              std::map<std::string, std::filesystem::path>&, std::string&)>;
-bool mod_register_media_preparer(const std::string& id, ModMediaPreparerFn primary,
-                                 ModMediaPreparerFn alternate);
+using ModMediaPreparerFn =
+    std::function<bool(const ModPrepareContext&, std::map<std::string, std::filesystem::path>&, std::string&)>;
+bool mod_register_media_preparer(const std::string& id, ModMediaPreparerFn primary, ModMediaPreparerFn alternate);
 std::map<std::string, std::pair<ModMediaPreparerFn, ModMediaPreparerFn>>& media_preparers();
 
 } // namespace PSXTovelV4

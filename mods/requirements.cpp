@@ -11,8 +11,7 @@ static std::string label_of(const ModPackage& package, const std::string& featur
 }
 
 bool constraint_satisfied(const ModPackage& package, const ModConstraint& constraint,
-                          const std::function<std::string(const std::string&)>& value_of,
-                          std::string* error) {
+                          const std::function<std::string(const std::string&)>& value_of, std::string* error) {
     if (constraint.kind != ModConstraintKind::ordered_integer) return false;
     const bool rising = constraint.direction == ModConstraintDirection::nondecreasing;
     for (size_t i = 1; i < constraint.options.size(); i++) {
@@ -22,48 +21,41 @@ bool constraint_satisfied(const ModPackage& package, const ModConstraint& constr
             return fail(error, "constraint references a non-integer value");
         if (rising ? a > b : a < b)
             return fail(error, label_of(package, constraint.feature, first) +
-                                   (rising ? " must be less than or equal to "
-                                           : " must be greater than or equal to ") +
+                                   (rising ? " must be less than or equal to " : " must be greater than or equal to ") +
                                    label_of(package, constraint.feature, second));
     }
     return true;
 }
 
-static bool needed_feature_ready(const ModPackage& package, const ModSelection& selection,
-                                 const ModConstraint& constraint, std::string* error) {
+static bool needed_feature_ready(const ModPackage& package, const ModSelection& selection, const ModConstraint& constraint,
+                                 std::string* error) {
     const std::string& id = constraint.requires_feature;
     const ModFeature* feature = find_feature(package, id);
     const std::string label = feature && !feature->name.empty() ? feature->name : id;
-    if (!feature || !is_feature_enabled(selection, *feature))
-        return fail(error, "requires " + label + " to be enabled");
+    if (!feature || !is_feature_enabled(selection, *feature)) return fail(error, "requires " + label + " to be enabled");
     const std::string& option = constraint.requires_option;
-    if (option.empty() || effective_option_value(package, selection, id, option) == constraint.requires_value)
-        return true;
+    if (option.empty() || effective_option_value(package, selection, id, option) == constraint.requires_value) return true;
     const std::string option_label = label_of(package, id, option);
-    return fail(error, "requires " + label + " " + (option_label.empty() ? option : option_label) + " = " +
-                           constraint.requires_value);
+    return fail(error,
+                "requires " + label + " " + (option_label.empty() ? option : option_label) + " = " + constraint.requires_value);
 }
 
-bool runtime_constraint_satisfied(const ModPackage& package, const ModSelection& selection,
-                                  const ModConstraint& constraint, std::string* error) {
+bool runtime_constraint_satisfied(const ModPackage& package, const ModSelection& selection, const ModConstraint& constraint,
+                                  std::string* error) {
     const ModFeature* owner = find_feature(package, constraint.feature);
     if (!owner || !is_feature_enabled(selection, *owner)) return true;
     switch (constraint.kind) {
     case ModConstraintKind::ordered_integer:
         return constraint_satisfied(
             package, constraint,
-            [&](const std::string& id) {
-                return effective_option_value(package, selection, constraint.feature, id);
-            },
-            error);
-    case ModConstraintKind::requires_feature:
-        return needed_feature_ready(package, selection, constraint, error);
+            [&](const std::string& id) { return effective_option_value(package, selection, constraint.feature, id); }, error);
+    case ModConstraintKind::requires_feature: return needed_feature_ready(package, selection, constraint, error);
     }
     return fail(error, "unsupported constraint kind");
 }
 
-bool package_constraints_satisfied(const ModPackage& package, const ModSelection& selection,
-                                   std::string* feature, std::string* message) {
+bool package_constraints_satisfied(const ModPackage& package, const ModSelection& selection, std::string* feature,
+                                   std::string* message) {
     for (const ModConstraint& constraint : package.constraints) {
         std::string why;
         if (runtime_constraint_satisfied(package, selection, constraint, &why)) continue;
@@ -78,9 +70,8 @@ bool package_constraints_satisfied(const ModPackage& package, const ModSelection
 
 // Switches on what the feature needs. `applied` holds the features already dealt with, so that neither circles nor many
 // ways to the same feature keep us.
-bool apply_feature_requirements(const ModPackage& package, ModSelection& selection,
-                                const std::string& feature, std::set<std::string>& applied,
-                                std::string* error) {
+bool apply_feature_requirements(const ModPackage& package, ModSelection& selection, const std::string& feature,
+                                std::set<std::string>& applied, std::string* error) {
     if (!applied.insert(feature).second) return true;
     for (const ModConstraint& constraint : package.constraints) {
         if (constraint.kind != ModConstraintKind::requires_feature || constraint.feature != feature) continue;
@@ -88,8 +79,7 @@ bool apply_feature_requirements(const ModPackage& package, ModSelection& selecti
         if (!needed || needed->legacy) return fail(error, feature + ": has an invalid feature requirement");
         ModFeatureSelection& choice = selection.features[needed->id];
         choice.enabled = choice.enabled_set = true;
-        if (!constraint.requires_option.empty())
-            choice.values[constraint.requires_option] = constraint.requires_value;
+        if (!constraint.requires_option.empty()) choice.values[constraint.requires_option] = constraint.requires_value;
         if (!apply_feature_requirements(package, selection, needed->id, applied, error)) return false;
     }
     return true;
@@ -102,9 +92,7 @@ void cascade_unsatisfied_feature_requirements(const ModPackage& package, ModSele
         for (const ModConstraint& constraint : package.constraints) {
             if (constraint.kind != ModConstraintKind::requires_feature) continue;
             const ModFeature* owner = find_feature(package, constraint.feature);
-            if (!owner || owner->legacy ||
-                runtime_constraint_satisfied(package, selection, constraint, nullptr))
-                continue;
+            if (!owner || owner->legacy || runtime_constraint_satisfied(package, selection, constraint, nullptr)) continue;
             selection.features[owner->id].enabled = false;
             selection.features[owner->id].enabled_set = true;
             changed = true;
@@ -127,12 +115,11 @@ struct Outputs {
 static void report_requirement_failure(const std::string& package, const ModFeatureRequirement& requirement,
                                        const std::string& reason, const Outputs& to) {
     const std::string needed = requirement.package + "/" + requirement.requires_feature;
-    const std::string message =
-        package + "/" + requirement.feature + " requires " + needed + ", but " + reason;
+    const std::string message = package + "/" + requirement.feature + " requires " + needed + ", but " + reason;
     if (to.errors) to.errors->push_back(message);
     if (to.diagnostics)
-        to.diagnostics->push_back({message, "requirement:" + needed, package, requirement.feature,
-                                   requirement.package, requirement.requires_feature});
+        to.diagnostics->push_back({message, "requirement:" + needed, package, requirement.feature, requirement.package,
+                                   requirement.requires_feature});
 }
 
 // Switches the needed feature on; true when that changed something. Otherwise `reason` may say what is wrong.
@@ -148,8 +135,7 @@ static bool satisfy(const ModCatalog& packages, const ModFeatureRequirement& req
     if (!version_satisfies(package->version, requirement.version))
         return fail(&reason, id + " " + package->version + " does not satisfy " + requirement.version);
     const ModFeature* feature = find_feature(*package, feature_id);
-    if (!feature || feature->legacy)
-        return fail(&reason, id + " " + package->version + " has no feature " + feature_id);
+    if (!feature || feature->legacy) return fail(&reason, id + " " + package->version + " has no feature " + feature_id);
     if (is_feature_enabled(before, *feature)) return false;
     ModSelection after = before;
     after.features[feature_id].enabled = after.features[feature_id].enabled_set = true;
@@ -197,8 +183,7 @@ bool ModPackageManager::feature_implicitly_enabled(const std::string& id, const 
     if (feature_enabled(id, feature)) return false;
     std::vector<ModResolution::ImplicitFeature> implicit;
     effective_selections(&implicit, nullptr, nullptr);
-    return std::ranges::any_of(
-        implicit, [&](const auto& found) { return found.package == id && found.feature == feature; });
+    return std::ranges::any_of(implicit, [&](const auto& found) { return found.package == id && found.feature == feature; });
 }
 
 } // namespace PSXTovelV4

@@ -29,8 +29,7 @@ static std::string builtin_id(const ModPackage& package) {
 }
 
 // Values that state.toml brought for what is on; edits were checked when they were made.
-static void check_stored_values(const ModPackage& package, const ModSelection& selection,
-                                std::vector<std::string>& errors) {
+static void check_stored_values(const ModPackage& package, const ModSelection& selection, std::vector<std::string>& errors) {
     for (const ModOption& option : package.options) {
         const ModFeature* feature = find_feature(package, option.feature);
         if (!feature || !is_feature_enabled(selection, *feature)) continue;
@@ -44,8 +43,7 @@ static void check_stored_values(const ModPackage& package, const ModSelection& s
 }
 
 static void check_package(const ModPackage& package, const ActivePackages& active,
-                          const std::map<std::string, ModSelection>& selections,
-                          std::vector<std::string>& errors) {
+                          const std::map<std::string, ModSelection>& selections, std::vector<std::string>& errors) {
     for (const ModRequirement& dependency : package.dependencies) {
         const auto other = active.find(dependency.id);
         if (other == active.end())
@@ -68,8 +66,8 @@ static void check_package(const ModPackage& package, const ActivePackages& activ
 
 enum class Visit { none, under_way, placed };
 
-static void place(const ModPackage& package, const ActivePackages& active,
-                  std::map<std::string, Visit>& visits, ModResolution& plan) {
+static void place(const ModPackage& package, const ActivePackages& active, std::map<std::string, Visit>& visits,
+                  ModResolution& plan) {
     Visit& visit = visits[package.id];
     if (visit == Visit::placed) return;
     if (visit == Visit::under_way) {
@@ -93,8 +91,7 @@ static void add_content(const ModPackage& package, const PlanContext& context, M
     } else {
         const ModBuiltinResolverContext seen{context.active, context.selections};
         const ModBuiltinResolverFn& resolver = builtin_resolvers().at(builtin_id(package));
-        const bool done =
-            resolver(package, selection_of(context.selections, package.id), seen, plan.writes, plan.errors);
+        const bool done = resolver(package, selection_of(context.selections, package.id), seen, plan.writes, plan.errors);
         if (!done && plan.errors.empty()) plan.errors.push_back(package.id + ": built-in resolver failed");
     }
     add_shared_content(package, context, plan);
@@ -118,8 +115,7 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         const ModSelection& selection = selection_of(effective, id);
         const ModPackage* package = find_selected(packages, id, selection);
         if (!package) {
-            if (effective.contains(id))
-                plan.errors.push_back("selected package/version is not installed: " + id);
+            if (effective.contains(id)) plan.errors.push_back("selected package/version is not installed: " + id);
         } else if (has_enabled_feature(*package, selection)) {
             if (targets_game(*package, game_id, exe_sha256, disc_sha256))
                 active[id] = package;
@@ -141,9 +137,8 @@ ModResolution ModPackageManager::resolve(const std::string& game_id, const std::
         drop_content(plan);
         return plan;
     }
-    plan.fingerprint =
-        sha256_text(canonical_resolution(plan.packages, effective, plan.writes, plan.overlays,
-                                         plan.derived_discs, plan.plugins, plan.resources, disc_sha256));
+    plan.fingerprint = sha256_text(canonical_resolution(plan.packages, effective, plan.writes, plan.overlays,
+                                                        plan.derived_discs, plan.plugins, plan.resources, disc_sha256));
     plan.selections = effective;
     plan.ok = true;
     return plan;

@@ -13,8 +13,8 @@ namespace fs = std::filesystem;
 static fs::path package_default_path(const ModPackage& package, const ModResource& resource) {
     const fs::path candidate = inside_folder(package.directory, resource.default_path);
     std::error_code problem;
-    const bool fits = is_folder_format(resource.format) ? fs::is_directory(candidate, problem)
-                                                        : fs::is_regular_file(candidate, problem);
+    const bool fits =
+        is_folder_format(resource.format) ? fs::is_directory(candidate, problem) : fs::is_regular_file(candidate, problem);
     if (!fits) return {};
     const fs::path real = fs::canonical(candidate, problem);
     if (problem) return {};
@@ -25,9 +25,8 @@ static fs::path package_default_path(const ModPackage& package, const ModResourc
     return candidate;
 }
 
-fs::path effective_resource_path(const ModPackage& package, const ModSelection& selection,
-                                 const std::string& feature_id, const std::string& resource_id,
-                                 const fs::path& fallback) {
+fs::path effective_resource_path(const ModPackage& package, const ModSelection& selection, const std::string& feature_id,
+                                 const std::string& resource_id, const fs::path& fallback) {
     const ModFeature* feature = find_feature(package, feature_id);
     if (!feature || feature->legacy) return {};
     const auto choice = selection.features.find(feature_id);
@@ -63,24 +62,20 @@ fs::path ModPackageManager::feature_resource_path(const std::string& id, const s
         if (!other) continue;
         for (const ModResource& provider : other->resources) {
             if (provider.shared_source != resource->shared_source) continue;
-            const fs::path path =
-                effective_resource_path(*other, selections.at(other_id), provider.feature, provider.id,
-                                        generated_resource_default(other_id, provider.feature, provider.id));
+            const fs::path path = effective_resource_path(*other, selections.at(other_id), provider.feature, provider.id,
+                                                          generated_resource_default(other_id, provider.feature, provider.id));
             if (!path.empty()) return path;
         }
     }
     return {};
 }
 
-bool ModPackageManager::set_generated_feature_resource_default(const std::string& id,
-                                                               const std::string& feature,
-                                                               const std::string& resource_id,
-                                                               const fs::path& relative_path,
+bool ModPackageManager::set_generated_feature_resource_default(const std::string& id, const std::string& feature,
+                                                               const std::string& resource_id, const fs::path& relative_path,
                                                                std::string* error) {
     const ModPackage* package = selected_package(id);
     const ModResource* resource = package ? find_resource(*package, feature, resource_id) : nullptr;
-    if (!resource || !resource->shared_source.empty() || relative_path.empty() ||
-        relative_path.has_root_path())
+    if (!resource || !resource->shared_source.empty() || relative_path.empty() || relative_path.has_root_path())
         return fail(error, "invalid generated resource default");
     for (const fs::path& part : relative_path)
         if (part.empty() || part == "." || part == "..")
@@ -94,12 +89,10 @@ bool ModPackageManager::set_generated_feature_resource_default(const std::string
 
 // --- Preparation ---
 
-static ModPrepareContext prepare_context(const ModPackageManager& manager, const ModPackage& package,
-                                         const ModFeature& feature, const fs::path& disc_path,
-                                         const fs::path& imports_dir,
+static ModPrepareContext prepare_context(const ModPackageManager& manager, const ModPackage& package, const ModFeature& feature,
+                                         const fs::path& disc_path, const fs::path& imports_dir,
                                          const ModPackageManager::Progress& progress) {
-    ModPrepareContext context{&package, feature.id, disc_path, imports_dir, manager.root.parent_path(),
-                              {},       progress};
+    ModPrepareContext context{&package, feature.id, disc_path, imports_dir, manager.root.parent_path(), {}, progress};
     for (const ModResource& resource : package.resources) {
         if (resource.feature != feature.id || !resource.input_only) continue;
         const fs::path path = manager.feature_resource_path(package.id, feature.id, resource.id);
@@ -109,20 +102,18 @@ static ModPrepareContext prepare_context(const ModPackageManager& manager, const
     return context;
 }
 
-static void run_preparer(const ModPrepareContext& context, bool alternate,
-                         std::map<std::string, fs::path>& outputs) {
+static void run_preparer(const ModPrepareContext& context, bool alternate, std::map<std::string, fs::path>& outputs) {
     const ModPackage& package = *context.package;
     const auto& functions = media_preparers().at(package.prepare);
     const ModMediaPreparerFn& prepare = alternate ? functions.second : functions.first;
     std::string problem;
-    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::media_provider,
-                                 package.id.c_str(), context.feature.c_str());
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::media_provider, package.id.c_str(),
+                                 context.feature.c_str());
     timing.ok = prepare && prepare(context, outputs, problem);
     require(timing.ok, package.name + ": " + problem);
 }
 
-static void keep_outputs(const ModPackage& package, const std::string& feature,
-                         const std::map<std::string, fs::path>& outputs,
+static void keep_outputs(const ModPackage& package, const std::string& feature, const std::map<std::string, fs::path>& outputs,
                          std::map<std::string, ModSelection>& selections) {
     for (const auto& [id, path] : outputs) {
         const ModResource* resource = find_resource(package, feature, id);
@@ -131,14 +122,12 @@ static void keep_outputs(const ModPackage& package, const std::string& feature,
         selections[package.id].features[feature].resources[id] = path.string();
     }
     for (const ModResource& resource : package.resources)
-        require(resource.feature != feature || resource.input_only || !resource.required ||
-                    outputs.contains(resource.id),
+        require(resource.feature != feature || resource.input_only || !resource.required || outputs.contains(resource.id),
                 package.name + ": preparer omitted " + resource.label);
 }
 
-bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::path& disc_path,
-                                          const fs::path& imports_dir, std::string* error, bool alternate,
-                                          const Progress& progress) try {
+bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::path& disc_path, const fs::path& imports_dir,
+                                          std::string* error, bool alternate, const Progress& progress) try {
     const auto go_on = [&](const std::string& message) {
         require(!progress || progress(-1.0f, message), "Preparation canceled.");
     };
@@ -146,19 +135,16 @@ bool ModPackageManager::prepare_resources(const std::string& game_id, const fs::
     std::map<std::string, ModSelection> prepared = selections;
     for (const auto& [id, versions] : packages) {
         const ModPackage* package = selected_package(id);
-        if (!package || package->prepare.empty() ||
-            std::ranges::none_of(package->targets, [&](const ModTarget& target) {
+        if (!package || package->prepare.empty() || std::ranges::none_of(package->targets, [&](const ModTarget& target) {
                 return target.game_id == "*" || target.game_id == game_id;
             }))
             continue;
         for (const ModFeature& feature : package->features) {
             if (!is_feature_enabled(selection_of(effective, id), feature)) continue;
-            require(media_preparers().contains(package->prepare),
-                    package->name + ": media preparer is not installed");
+            require(media_preparers().contains(package->prepare), package->name + ": media preparer is not installed");
             go_on("Preparing " + feature.name);
             std::map<std::string, fs::path> outputs;
-            run_preparer(prepare_context(*this, *package, feature, disc_path, imports_dir, progress),
-                         alternate, outputs);
+            run_preparer(prepare_context(*this, *package, feature, disc_path, imports_dir, progress), alternate, outputs);
             keep_outputs(*package, feature.id, outputs, prepared);
         }
     }

@@ -1,6 +1,6 @@
 // What is on, which value holds, and the edits that change it.
-#include "mods/mods_local.h"
 #include "common/text.h"
+#include "mods/mods_local.h"
 
 namespace PSXTovelV4 {
 
@@ -14,12 +14,11 @@ bool is_feature_enabled(const ModSelection& selection, const ModFeature& feature
 }
 
 bool has_enabled_feature(const ModPackage& package, const ModSelection& selection) {
-    return std::ranges::any_of(
-        package.features, [&](const ModFeature& feature) { return is_feature_enabled(selection, feature); });
+    return std::ranges::any_of(package.features,
+                               [&](const ModFeature& feature) { return is_feature_enabled(selection, feature); });
 }
 
-static const std::string* stored_value(const ModSelection& selection, const ModFeature& feature,
-                                       const std::string& option) {
+static const std::string* stored_value(const ModSelection& selection, const ModFeature& feature, const std::string& option) {
     const std::map<std::string, std::string>* values = &selection.values;
     if (!feature.legacy) {
         const auto chosen = selection.features.find(feature.id);
@@ -30,11 +29,10 @@ static const std::string* stored_value(const ModSelection& selection, const ModF
     return value == values->end() ? nullptr : &value->second;
 }
 
-std::string effective_option_value(const ModPackage& package, const ModSelection& selection,
-                                   const std::string& feature_id, const std::string& option_id) {
+std::string effective_option_value(const ModPackage& package, const ModSelection& selection, const std::string& feature_id,
+                                   const std::string& option_id) {
     const ModFeature* feature = find_feature(package, feature_id);
-    if (const std::string* value = feature ? stored_value(selection, *feature, option_id) : nullptr)
-        return *value;
+    if (const std::string* value = feature ? stored_value(selection, *feature, option_id) : nullptr) return *value;
     const ModOption* option = find_option(package, feature_id, option_id);
     return option ? option->default_value : "";
 }
@@ -52,8 +50,7 @@ static const ModFeature* feature_of(const ModPackage* package, const std::string
     return package ? find_feature(*package, feature) : nullptr;
 }
 
-const ModFeature* ModPackageManager::selected_feature(const std::string& id,
-                                                      const std::string& feature) const {
+const ModFeature* ModPackageManager::selected_feature(const std::string& id, const std::string& feature) const {
     return feature_of(selected_package(id), feature);
 }
 
@@ -77,18 +74,14 @@ std::string ModPackageManager::feature_option_value(const std::string& id, const
 }
 
 std::string ModPackageManager::feature_option_value(const ModResolution& plan, const std::string& id,
-                                                    const std::string& feature,
-                                                    const std::string& option) const {
+                                                    const std::string& feature, const std::string& option) const {
     const ModPackage* package = selected_package(id);
-    return package ? effective_option_value(*package, selection_of(plan.selections, id), feature, option)
-                   : "";
+    return package ? effective_option_value(*package, selection_of(plan.selections, id), feature, option) : "";
 }
 
 // --- Edits of packages without features of their own ---
 
-static bool is_legacy(const ModPackage& package) {
-    return package.features.size() == 1 && package.features[0].legacy;
-}
+static bool is_legacy(const ModPackage& package) { return package.features.size() == 1 && package.features[0].legacy; }
 
 bool ModPackageManager::set_enabled(const std::string& id, bool on, std::string* error) {
     if (!packages.contains(id)) return fail(error, "package is not installed");
@@ -99,8 +92,8 @@ bool ModPackageManager::set_enabled(const std::string& id, bool on, std::string*
     return true;
 }
 
-bool ModPackageManager::set_option(const std::string& id, const std::string& option_id,
-                                   const std::string& value, std::string* error) {
+bool ModPackageManager::set_option(const std::string& id, const std::string& option_id, const std::string& value,
+                                   std::string* error) {
     const ModPackage* package = selected_package(id);
     if (!package) return fail(error, "package/version is not installed");
     if (!is_legacy(*package)) return fail(error, "feature-style package options must name a feature");
@@ -113,11 +106,9 @@ bool ModPackageManager::set_option(const std::string& id, const std::string& opt
 
 // --- Edits of every package ---
 
-bool ModPackageManager::select_version(const std::string& id, const std::string& version,
-                                       std::string* error) {
+bool ModPackageManager::select_version(const std::string& id, const std::string& version, std::string* error) {
     const auto found = packages.find(id);
-    if (found == packages.end() || !found->second.contains(version))
-        return fail(error, "package version is not installed");
+    if (found == packages.end() || !found->second.contains(version)) return fail(error, "package version is not installed");
     selections[id].version = version;
     return true;
 }
@@ -132,9 +123,8 @@ static bool keep_if_sound(const ModPackage& package, const std::string& edited_f
     return true;
 }
 
-bool ModPackageManager::set_feature_option(const std::string& id, const std::string& feature_id,
-                                           const std::string& option_id, const std::string& value,
-                                           std::string* error) {
+bool ModPackageManager::set_feature_option(const std::string& id, const std::string& feature_id, const std::string& option_id,
+                                           const std::string& value, std::string* error) {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
     const ModOption* option = feature ? find_option(*package, feature_id, option_id) : nullptr;
@@ -146,8 +136,7 @@ bool ModPackageManager::set_feature_option(const std::string& id, const std::str
     return keep_if_sound(*package, feature_id, edited, selections[id], error);
 }
 
-bool ModPackageManager::set_feature_enabled(const std::string& id, const std::string& feature_id, bool on,
-                                            std::string* error) {
+bool ModPackageManager::set_feature_enabled(const std::string& id, const std::string& feature_id, bool on, std::string* error) {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
     if (!feature || feature->legacy) return fail(error, "unknown package feature");
@@ -161,8 +150,8 @@ bool ModPackageManager::set_feature_enabled(const std::string& id, const std::st
 }
 
 bool ModPackageManager::set_feature_resource_path(const std::string& id, const std::string& feature_id,
-                                                  const std::string& resource_id,
-                                                  const std::filesystem::path& path, std::string* error) {
+                                                  const std::string& resource_id, const std::filesystem::path& path,
+                                                  std::string* error) {
     const ModPackage* package = selected_package(id);
     const ModFeature* feature = feature_of(package, feature_id);
     const ModResource* resource = feature ? find_resource(*package, feature_id, resource_id) : nullptr;
@@ -176,8 +165,7 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     }
     std::error_code ignored;
     if (is_folder_format(resource->format)) {
-        if (!std::filesystem::is_directory(path, ignored))
-            return fail(error, "selected resource path is not a directory");
+        if (!std::filesystem::is_directory(path, ignored)) return fail(error, "selected resource path is not a directory");
     } else if (!std::filesystem::is_regular_file(path, ignored)) {
         return fail(error, "selected resource path is not a file");
     }
@@ -189,8 +177,7 @@ bool ModPackageManager::set_feature_resource_path(const std::string& id, const s
     return true;
 }
 
-bool ModPackageManager::set_quick_visible(const std::string& id, const std::string& feature, bool visible,
-                                          std::string* error) {
+bool ModPackageManager::set_quick_visible(const std::string& id, const std::string& feature, bool visible, std::string* error) {
     const std::string key = id + "/" + feature;
     if (!selected_feature(id, feature)) return fail(error, "unknown feature: " + key);
     const auto before = quick_mods;

@@ -36,8 +36,8 @@ static std::string value_lines(const char* header, const std::map<std::string, s
     return text;
 }
 
-static std::string feature_lines(const std::string& package_id, const ModPackage* package,
-                                 const std::string& id, const ModFeatureSelection& selection) {
+static std::string feature_lines(const std::string& package_id, const ModPackage* package, const std::string& id,
+                                 const ModFeatureSelection& selection) {
     const ModFeature* feature = package ? find_feature(*package, id) : nullptr;
     const bool enabled = selection.enabled_set || !feature ? selection.enabled : feature->default_enabled;
     return "\n[[feature]]\npackage_id = " + quote_toml(package_id) + "\nid = " + quote_toml(id) +
@@ -49,18 +49,16 @@ static std::string feature_lines(const std::string& package_id, const ModPackage
 static std::string state_text(const ModPackageManager& manager, const ModPackageManager& catalog) {
     std::string text = "format_version = 2\n";
     if (!manager.quick_mods.empty()) text += "\n[quick_mods]\n";
-    for (const auto& [key, shown] : manager.quick_mods)
-        text += quote_toml(key) + " = " + as_text(shown) + "\n";
+    for (const auto& [key, shown] : manager.quick_mods) text += quote_toml(key) + " = " + as_text(shown) + "\n";
     if (!manager.sources.empty()) text += "\n[sources]\n";
-    for (const auto& [id, path] : manager.sources)
-        text += quote_toml(id) + " = " + quote_toml(path.string()) + "\n";
+    for (const auto& [id, path] : manager.sources) text += quote_toml(id) + " = " + quote_toml(path.string()) + "\n";
     for (const auto& [id, selection] : manager.selections) {
         text += "\n[[package]]\nid = " + quote_toml(id) + "\n";
         if (!selection.version.empty()) text += "version = " + quote_toml(selection.version) + "\n";
         const ModPackage* package = find_selected(catalog.packages, id, selection);
         if (!package || package->features.size() != 1 || !package->features[0].legacy) continue;
-        text += std::string("enabled = ") + as_text(selection.enabled) + "\n" +
-                value_lines("[package.values]\n", selection.values);
+        text +=
+            std::string("enabled = ") + as_text(selection.enabled) + "\n" + value_lines("[package.values]\n", selection.values);
     }
     for (const auto& [id, selection] : manager.selections)
         for (const auto& [feature, choice] : selection.features)
@@ -79,8 +77,7 @@ bool ModPackageManager::save_state(std::string* error) const {
     std::filesystem::create_directories(root, problem);
     if (problem) return fail(error, "cannot create mods directory: " + problem.message());
     std::string why;
-    return write_file_atomic(path, text.data(), text.size(), &why) ||
-           fail(error, "cannot publish state: " + why);
+    return write_file_atomic(path, text.data(), text.size(), &why) || fail(error, "cannot publish state: " + why);
 }
 
 // --- Reading ---
@@ -106,8 +103,7 @@ static std::map<std::string, std::string> read_values(const toml::value& entry, 
         if (value.is_string())
             values[key] = toml::get<std::string>(value);
         else
-            values[key] =
-                value.is_boolean() ? as_text(value.as_boolean()) : std::to_string(value.as_integer());
+            values[key] = value.is_boolean() ? as_text(value.as_boolean()) : std::to_string(value.as_integer());
     }
     return values;
 }
@@ -116,8 +112,7 @@ static void read_package_state(const toml::value& entry, std::map<std::string, M
     const std::string id = toml::find<std::string>(entry, "id");
     require(valid_id(id), "invalid state package id");
     ModSelection selection;
-    selection.enabled =
-        entry.contains("enabled") && entry.at("enabled").is_boolean() && entry.at("enabled").as_boolean();
+    selection.enabled = entry.contains("enabled") && entry.at("enabled").is_boolean() && entry.at("enabled").as_boolean();
     selection.version = text_of(entry, "version");
     selection.values = read_values(entry, "state option values must be scalar");
     selections[id] = std::move(selection);
@@ -160,8 +155,7 @@ bool ModPackageManager::load_state(std::string* error) {
         }
         for (const toml::value& entry : tables_of(state, "package")) read_package_state(entry, selections);
         if (format_version == 2)
-            for (const toml::value& entry : tables_of(state, "feature"))
-                read_feature_state(entry, selections);
+            for (const toml::value& entry : tables_of(state, "feature")) read_feature_state(entry, selections);
         return true;
     } catch (const std::exception& problem) {
         selections.clear();

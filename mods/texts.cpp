@@ -92,8 +92,8 @@ bool valid_option_value(const ModOption& option, const std::string& value) {
         return std::ranges::any_of(option.choices, [&](const ModChoice& c) { return c.value == value; });
     case ModOptionType::integer:
         i64 number;
-        return parse_canonical_int64(value, number) && option.min <= number && number <= option.max &&
-               option.step > 0 && (u64(number) - u64(option.min)) % u64(option.step) == 0;
+        return parse_canonical_int64(value, number) && option.min <= number && number <= option.max && option.step > 0 &&
+               (u64(number) - u64(option.min)) % u64(option.step) == 0;
     }
     return false;
 }
@@ -161,8 +161,7 @@ const ModFeature* find_feature(const ModPackage& package, const std::string& id)
 }
 
 template <typename Item>
-static const Item* find_owned(const std::vector<Item>& items, const std::string& feature,
-                              const std::string& id) {
+static const Item* find_owned(const std::vector<Item>& items, const std::string& feature, const std::string& id) {
     for (const Item& item : items)
         if (item.id == id && item.feature == feature) return &item;
     return nullptr;
@@ -172,8 +171,7 @@ const ModOption* find_option(const ModPackage& package, const std::string& featu
     return find_owned(package.options, feature, id);
 }
 
-const ModResource* find_resource(const ModPackage& package, const std::string& feature,
-                                 const std::string& id) {
+const ModResource* find_resource(const ModPackage& package, const std::string& feature, const std::string& id) {
     return find_owned(package.resources, feature, id);
 }
 

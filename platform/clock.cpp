@@ -5,9 +5,7 @@
 
 static constexpr u64 ns_per_second = 1000000000;
 
-static timespec moment(u64 ns) {
-    return {static_cast<time_t>(ns / ns_per_second), static_cast<long>(ns % ns_per_second)};
-}
+static timespec moment(u64 ns) { return {static_cast<time_t>(ns / ns_per_second), static_cast<long>(ns % ns_per_second)}; }
 
 u64 monotonic_ns() {
     timespec now;

@@ -29,8 +29,7 @@ static thread_local ReportStack s_report_stack;
 void crash_signals_add_thread() {
     psx_fiber_convert_thread(); // learns the stack's bounds, which can't be done in a handler
     if (s_report_stack.memory) return;
-    void* memory =
-        mmap(nullptr, report_stack_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    void* memory = mmap(nullptr, report_stack_bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED) return;
     stack_t stack = {};
     stack.ss_sp = memory;

@@ -33,12 +33,10 @@ static Arguments ask_zenity(FileChoice what, const std::string& title, const std
     return arguments;
 }
 
-static Arguments ask_kdialog(FileChoice what, const std::string& title,
-                             const std::vector<FileFilter>& filters, const std::string& start) {
-    static constexpr const char* questions[] = {"--getopenfilename", "--getexistingdirectory",
-                                                "--getsavefilename"};
-    Arguments arguments = {"kdialog", "--title", title, questions[static_cast<int>(what)],
-                           start.empty() ? "." : start};
+static Arguments ask_kdialog(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters,
+                             const std::string& start) {
+    static constexpr const char* questions[] = {"--getopenfilename", "--getexistingdirectory", "--getsavefilename"};
+    Arguments arguments = {"kdialog", "--title", title, questions[static_cast<int>(what)], start.empty() ? "." : start};
     std::string shown;
     for (const FileFilter& filter : filters)
         shown += (shown.empty() ? "" : "\n") + filter.description + " (" + joined(filter.patterns) + ")";
@@ -89,9 +87,7 @@ DialogState FileDialog::state(int timeout_ms) {
     if (path_.ends_with('\n')) path_.pop_back();
     const int code = process_.exit_code();
     const bool is_cancelled = code == 1 || (code == 0 && path_.empty());
-    return state_ = is_cancelled ? DialogState::cancelled
-                    : code == 0  ? DialogState::chosen
-                                 : DialogState::failed;
+    return state_ = is_cancelled ? DialogState::cancelled : code == 0 ? DialogState::chosen : DialogState::failed;
 }
 
 void FileDialog::close() {

@@ -30,5 +30,5 @@ private:
 };
 
 // For those who have nothing else to do meanwhile: the chosen path, or "".
-std::string dialog_choose(FileChoice what, const std::string& title,
-                          const std::vector<FileFilter>& filters = {}, const std::string& start = "");
+std::string dialog_choose(FileChoice what, const std::string& title, const std::vector<FileFilter>& filters = {},
+                          const std::string& start = "");

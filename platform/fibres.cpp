@@ -114,9 +114,7 @@ static void prepare_stack(PsxFiber* fiber) {
     fiber->stack_pointer = top;
 }
 
-static void swap_stacks(PsxFiber* from, PsxFiber* to) {
-    psx_fiber_swap_stacks(&from->stack_pointer, to->stack_pointer);
-}
+static void swap_stacks(PsxFiber* from, PsxFiber* to) { psx_fiber_swap_stacks(&from->stack_pointer, to->stack_pointer); }
 
 #else
 
@@ -159,8 +157,7 @@ PsxFiber* psx_fiber_create(size_t stack_bytes, void (*entry)(void*), void* param
 
     auto* fiber = static_cast<PsxFiber*>(calloc(1, sizeof(PsxFiber)));
     if (!fiber) return nullptr;
-    void* mapping =
-        mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
+    void* mapping = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
     if (mapping == MAP_FAILED) {
         free(fiber);
         return nullptr;

@@ -52,8 +52,7 @@ template <typename Buffer> static const char* read_all(int file, Buffer& out, u6
     return nullptr;
 }
 
-template <typename Buffer>
-static FileRead read_whole(const std::string& path, Buffer& out, u64 limit, std::string* error) {
+template <typename Buffer> static FileRead read_whole(const std::string& path, Buffer& out, u64 limit, std::string* error) {
     out.clear();
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); // a named pipe mustn't hold us up
     if (file < 0) {
@@ -110,8 +109,7 @@ static void clean_up_after_others(const std::string& folder) {
         if (!s_clean.insert(folder).second) return;
     }
     std::error_code error;
-    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end;
-         at.increment(error)) {
+    for (std::filesystem::directory_iterator at(folder, error), end; !error && at != end; at.increment(error)) {
         int process = 0, length = 0;
         const std::string name = at->path().filename();
         sscanf(name.c_str(), ".psxtovel-%d-%*u.tmp%n", &process, &length);
@@ -133,8 +131,8 @@ static bool rename_to_new(const char* from, const char* to) {
     return link(from, to) == 0 && unlink(from) == 0; // where the file system doesn't know the flag
 }
 
-static bool replace_file(const std::string& path, const void* data, size_t size, bool wait_for_disk,
-                         std::string* error, bool (*put_in_place)(const char*, const char*) = rename_over) {
+static bool replace_file(const std::string& path, const void* data, size_t size, bool wait_for_disk, std::string* error,
+                         bool (*put_in_place)(const char*, const char*) = rename_over) {
     // A player's symbolic link stays one: the file behind it is replaced.
     char resolved[PATH_MAX];
     const std::string target = realpath(path.c_str(), resolved) ? resolved : path;

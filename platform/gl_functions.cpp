@@ -16,10 +16,10 @@ template <typename Function> static bool find(Function& function, const char* na
 bool gl_load_functions() {
     bool complete = true;
 #define FIND(type, name) find(p_gl##name, "gl" #name);
-#define FIND_OR_SAY(type, name)                                                                              \
-    if (!find(p_gl##name, "gl" #name)) {                                                                     \
-        log_error("OpenGL lacks %s", "gl" #name);                                                            \
-        complete = false;                                                                                    \
+#define FIND_OR_SAY(type, name)                                                                                                \
+    if (!find(p_gl##name, "gl" #name)) {                                                                                       \
+        log_error("OpenGL lacks %s", "gl" #name);                                                                              \
+        complete = false;                                                                                                      \
     }
     GL_FUNCTIONS(FIND_OR_SAY)
     OPTIONAL_GL_FUNCTIONS(FIND)

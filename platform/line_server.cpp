@@ -80,8 +80,7 @@ static void drop(Client& client) {
 
 static void send_answer(Client& client) {
     const size_t left = client.answer.size() - client.used;
-    const ssize_t sent =
-        left ? send(client.socket, client.answer.data() + client.used, left, MSG_NOSIGNAL) : 0;
+    const ssize_t sent = left ? send(client.socket, client.answer.data() + client.used, left, MSG_NOSIGNAL) : 0;
     if (sent < 0 && errno != EAGAIN && errno != EINTR) return drop(client);
     client.used += size_t(std::max<ssize_t>(sent, 0));
     if (client.used < client.answer.size()) return;
@@ -185,8 +184,7 @@ static void wait_for_something(LineServer& s) {
     for (int i = 0; i < MOST_CLIENTS; i++) {
         const Stage stage = s.clients[i].stage;
         const bool idle = stage == Stage::gone || stage == Stage::waiting || stage == Stage::asking;
-        watched[2 + i] = {idle ? -1 : s.clients[i].socket,
-                          stage == Stage::sending ? short(POLLOUT) : short(POLLIN), 0};
+        watched[2 + i] = {idle ? -1 : s.clients[i].socket, stage == Stage::sending ? short(POLLOUT) : short(POLLIN), 0};
     }
     if (poll(watched, 2 + MOST_CLIENTS, IDLE_MS) <= 0) return;
     eventfd_t rings;
@@ -230,8 +228,7 @@ static bool listen_on(LineServer& s, int port) {
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     s.listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     return s.listener >= 0 && setsockopt(s.listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) == 0 &&
-           bind(s.listener, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
-           listen(s.listener, SOMAXCONN) == 0;
+           bind(s.listener, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 && listen(s.listener, SOMAXCONN) == 0;
 }
 
 static void close_all(LineServer* s) {

@@ -130,10 +130,9 @@ static std::vector<std::string> merged_environment(const std::vector<std::string
     std::vector<std::string> result = additions;
     for (char** variable = environ; *variable; ++variable) {
         const size_t name = strcspn(*variable, "=") + 1;
-        const bool replaced =
-            std::any_of(additions.begin(), additions.end(), [&](const std::string& addition) {
-                return strncmp(addition.c_str(), *variable, name) == 0;
-            });
+        const bool replaced = std::any_of(additions.begin(), additions.end(), [&](const std::string& addition) {
+            return strncmp(addition.c_str(), *variable, name) == 0;
+        });
         if (!replaced) result.emplace_back(*variable);
     }
     return result;
@@ -154,9 +153,7 @@ static pid_t spawn(const Launch& launch) {
 bool Process::start(const ProcessStart& what, std::string* error) {
     close();
     const auto fail = [&](int reason) {
-        if (error)
-            *error =
-                "can't start " + (what.arguments.empty() ? "" : what.arguments[0]) + ": " + strerror(reason);
+        if (error) *error = "can't start " + (what.arguments.empty() ? "" : what.arguments[0]) + ": " + strerror(reason);
         return false;
     };
     if (what.arguments.empty()) return fail(EINVAL);
@@ -280,8 +277,7 @@ ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t outpu
     return result;
 }
 
-int process_run_lines(const ProcessStart& what, const std::function<void(const std::string&)>& take,
-                      std::string& error) {
+int process_run_lines(const ProcessStart& what, const std::function<void(const std::string&)>& take, std::string& error) {
     constexpr size_t LONGEST_LINE = 16383;
     Process process;
     if (!process.start(what, &error)) return -1;

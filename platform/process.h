@@ -9,9 +9,9 @@
 enum class ProcessOutput { inherited, discarded, captured };
 
 struct ProcessStart {
-    std::vector<std::string> arguments;   // the first is the program, searched in PATH when it has no slash
-    std::string folder;                   // to run in; empty: ours
-    std::vector<std::string> environment; // "NAME=value": added to ours, or replacing it
+    std::vector<std::string> arguments;             // the first is the program, searched in PATH when it has no slash
+    std::string folder;                             // to run in; empty: ours
+    std::vector<std::string> environment;           // "NAME=value": added to ours, or replacing it
     ProcessOutput output = ProcessOutput::captured; // where standard output goes...
     ProcessOutput errors = ProcessOutput::captured; // ...and standard error; both captured: into one stream
     bool low_priority = false;
@@ -76,5 +76,4 @@ ProcessResult process_run(const ProcessStart& what, int timeout_ms, size_t outpu
 
 // Starts a program, hands over each line of its output as it comes, and waits for its end. Returns the exit code; -1, with the
 // reason, when it couldn't start.
-int process_run_lines(const ProcessStart& what, const std::function<void(const std::string& line)>& take,
-                      std::string& error);
+int process_run_lines(const ProcessStart& what, const std::function<void(const std::string& line)>& take, std::string& error);

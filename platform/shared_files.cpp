@@ -61,7 +61,6 @@ bool flush_file(const std::string& path, std::string* error) {
         return false;
     }
     std::error_code ignored;
-    flush(std::filesystem::canonical(path, ignored)
-              .parent_path()); // some file systems can't; the content is there
+    flush(std::filesystem::canonical(path, ignored).parent_path()); // some file systems can't; the content is there
     return true;
 }

@@ -41,8 +41,7 @@ static const char* own_symbol(u64 address, u64 base, u64* displacement) {
         const ElfW(Shdr)& strings = sections[table.sh_link];
         const auto names = part<char>(s_file, strings.sh_offset, strings.sh_size);
         for (const ElfW(Sym) & symbol : part<ElfW(Sym)>(s_file, table.sh_offset, table.sh_size)) {
-            if ((symbol.st_info & 15) != STT_FUNC || at - symbol.st_value >= symbol.st_size ||
-                symbol.st_name >= names.size())
+            if ((symbol.st_info & 15) != STT_FUNC || at - symbol.st_value >= symbol.st_size || symbol.st_name >= names.size())
                 continue;
             *displacement = at - symbol.st_value;
             return &names[symbol.st_name];
@@ -61,8 +60,7 @@ static std::string readable(const char* name) {
 std::string symbol_at(u64 address, u64* displacement) {
     Dl_info found, own;
     if (!dladdr(reinterpret_cast<void*>(address), &found)) return "";
-    const bool is_ours =
-        dladdr(reinterpret_cast<void*>(&own_stack), &own) && found.dli_fbase == own.dli_fbase;
+    const bool is_ours = dladdr(reinterpret_cast<void*>(&own_stack), &own) && found.dli_fbase == own.dli_fbase;
     const u64 base = reinterpret_cast<u64>(found.dli_fbase);
     if (const char* name = is_ours ? own_symbol(address, base, displacement) : nullptr) return readable(name);
     if (!found.dli_sname) return "";

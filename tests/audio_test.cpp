@@ -32,12 +32,10 @@ struct RateRing {
         static const std::vector<i16> ten_periods = [] {
             std::vector<i16> wave;
             for (int i = 0; i < 441; ++i)
-                wave.insert(wave.end(), 2,
-                            static_cast<i16>(20000 * std::sin(2 * std::numbers::pi * i / 44.1)));
+                wave.insert(wave.end(), 2, static_cast<i16>(20000 * std::sin(2 * std::numbers::pi * i / 44.1)));
             return wave;
         }();
-        for (; frames > 0; --frames, pushed = (pushed + 1) % 441)
-            rab_push(&state, &ten_periods[2 * pushed], 1);
+        for (; frames > 0; --frames, pushed = (pushed + 1) % 441) rab_push(&state, &ten_periods[2 * pushed], 1);
     }
     std::vector<i16> pull(int frames) {
         std::vector<i16> out(2 * frames);
@@ -54,10 +52,8 @@ TEST(RateRing, refuses_what_it_cannot_do) {
         void (*change)(RabConfig&);
     };
     static constexpr Case CASES[] = {
-        {RAB_OK, [](RabConfig& c) { c.taps = 30; }},
-        {RAB_CHANNELS, [](RabConfig& c) { c.channels = 3; }},
-        {RAB_TAPS, [](RabConfig& c) { c.taps = 31; }},
-        {RAB_PHASES, [](RabConfig& c) { c.phases = 8; }},
+        {RAB_OK, [](RabConfig& c) { c.taps = 30; }},      {RAB_CHANNELS, [](RabConfig& c) { c.channels = 3; }},
+        {RAB_TAPS, [](RabConfig& c) { c.taps = 31; }},    {RAB_PHASES, [](RabConfig& c) { c.phases = 8; }},
         {RAB_RATE, [](RabConfig& c) { c.out_rate = 0; }},
     };
     for (const Case& c : CASES) {
@@ -112,8 +108,7 @@ TEST(RateRing, waits_for_its_first_fill_and_fades_at_every_gap) {
     const std::vector<i16> start = ring.pull(2000);
     EXPECT_LT(std::abs(start[0]), 300);
     const std::vector<i16> rest = ring.pull(9000); // more than there is
-    for (size_t i = 2; i < rest.size(); ++i)
-        ASSERT_LE(std::abs(rest[i] - rest[i - 2]), 20000 / 132 + 30) << i;
+    for (size_t i = 2; i < rest.size(); ++i) ASSERT_LE(std::abs(rest[i] - rest[i - 2]), 20000 / 132 + 30) << i;
     EXPECT_EQ(rest.back(), 0);
     rab_get_stats(&ring.state, &stats);
     EXPECT_NEAR(static_cast<double>(stats.underruns), 1000 + 31, 2); // the filter wants input on both sides
@@ -184,8 +179,7 @@ namespace {
 // The chip's output is replaced by a count, so that each frame can be told from its neighbours.
 i16 s_next;
 void count_frames(i16* frames, int count) {
-    for (int i = 0; i < count; ++i, s_next = static_cast<i16>(s_next % 30000 + 1))
-        frames[2 * i] = frames[2 * i + 1] = s_next;
+    for (int i = 0; i < count; ++i, s_next = static_cast<i16>(s_next % 30000 + 1)) frames[2 * i] = frames[2 * i + 1] = s_next;
 }
 
 class AudioPump : public testing::Test {
@@ -194,8 +188,7 @@ protected:
         file = std::filesystem::temp_directory_path() / ("audio_test." + std::to_string(getpid()));
         // SDL 2 and SDL 3 listen to different names.
         for (const char* name : {"SDL_AUDIODRIVER", "SDL_AUDIO_DRIVER"}) setenv(name, "disk", 1);
-        for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"})
-            setenv(name, file.c_str(), 1);
+        for (const char* name : {"SDL_DISKAUDIOFILE", "SDL_AUDIO_DISK_OUTPUT_FILE"}) setenv(name, file.c_str(), 1);
         setenv("SDL_DISKAUDIODELAY", "1", 1); // ms for each 23 ms of sound
         setenv("SDL_AUDIO_DISK_TIMESCALE", "0.05", 1);
         setenv("PSXTOVEL_AUDIO_LEGACY", "1", 1); // every frame reaches the file as it was sent
@@ -263,8 +256,7 @@ TEST_F(AudioPump, forgets_what_was_pending_before_a_resync) {
     std::vector<i16> expected = counted(735 + 500 + 735 + 1, 735 + 500 + 2 * 735);
     const std::vector<i16> heard = played(); // the first frame may have left the queue by then
     ASSERT_GE(heard.size(), expected.size());
-    EXPECT_TRUE(
-        std::equal(expected.begin(), expected.end(), heard.end() - static_cast<ptrdiff_t>(expected.size())));
+    EXPECT_TRUE(std::equal(expected.begin(), expected.end(), heard.end() - static_cast<ptrdiff_t>(expected.size())));
 }
 
 TEST_F(AudioPump, applies_the_players_volume) {

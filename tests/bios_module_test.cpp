@@ -25,8 +25,10 @@ Played play(const fs::path& bios, const std::vector<std::string>& options, const
     Played played;
     std::istringstream lines(process_run(start, RUN_TIMEOUT_MS).output);
     for (std::string line; std::getline(lines, line);)
-        if (line.rfind("bios: ", 0) == 0) played.about_bios = line;
-        else if (line.rfind("overlays: ", 0) != 0) played.shown += line + "\n";
+        if (line.rfind("bios: ", 0) == 0)
+            played.about_bios = line;
+        else if (line.rfind("overlays: ", 0) != 0)
+            played.shown += line + "\n";
     return played;
 }
 

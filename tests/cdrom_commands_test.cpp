@@ -46,41 +46,39 @@ void expect_exchanges(const std::string& image, const std::vector<Exchange>& exc
 }
 
 TEST_F(CdromCommands, AreAnswered) {
-    expect_exchanges(
-        image,
-        {
-            {GET_STATUS, {}, ACKNOWLEDGED, {0x02}},
-            {SET_LOCATION, {0x00, 0x02, 0x74}, ACKNOWLEDGED, {0x02}},
-            {SET_LOCATION, {0x00, 0x02}, ACKNOWLEDGED, {0x02}},
-            {SET_LOCATION, {0x00, 0x60, 0x00}, FAILED, {0x03, 0x10}},
-            {SET_LOCATION, {0x00, 0x02, 0x75}, FAILED, {0x03, 0x10}},
-            {SET_LOCATION, {0x0A, 0x02, 0x00}, FAILED, {0x03, 0x10}},
-            {PLAY, {0x02}, ACKNOWLEDGED, {0x82}},
-            {PLAY, {0x01}, FAILED, {0x03, 0x10}}, // data
-            {PLAY, {0x04}, FAILED, {0x03, 0x10}},
-            {READ, {}, ACKNOWLEDGED, {0x22}},
-            {MOTOR_ON, {}, FAILED, {0x03, 0x20}},
-            {STOP, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x00}, 30000}},
-            {PAUSE, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 5000}},
-            {RESET, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 131072}},
-            {GET_PARAMETERS, {}, ACKNOWLEDGED, {0x02, 0, 0, 0, 0}},
-            {GET_DATA_LOCATION, {}, ACKNOWLEDGED, {0, 0, 0, 2, 0, 0, 0, 0}},
-            {GET_TRACK_LOCATION, {}, ACKNOWLEDGED, {1, 1, 0, 0, 0, 0, 0, 0}},
-            {GET_LAST_TRACK, {}, ACKNOWLEDGED, {0x02, 0x01, 0x03}},
-            {GET_TRACK_START, {0x01}, ACKNOWLEDGED, {0x02, 0x00, 0x02}},
-            {GET_TRACK_START, {0x03}, ACKNOWLEDGED, start_of(3)},
-            {GET_TRACK_START, {0xAA}, ACKNOWLEDGED, start_of(4)},
-            {GET_TRACK_START, {}, ACKNOWLEDGED, start_of(4)},
-            {GET_TRACK_START, {0x04}, FAILED, {0x03, 0x10}},
-            {SEEK, {}, ACKNOWLEDGED, {0x42}, {COMPLETE, {0x22}, 5000}},
-            {TEST, {0x20}, ACKNOWLEDGED, {0x94, 0x09, 0x19, 0xC0}},
-            {TEST, {0x04}, ACKNOWLEDGED, {0x02}},
-            {GET_ID, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02, 0, 0x20, 0, 'S', 'C', 'E', 'A'}, 33868}},
-            {READ_CONTENTS, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 30000000}},
-            {0x00, {}, FAILED, {0x03}},
-            {0x1F, {}, FAILED, {0x03}},
-            {0xFF, {}, FAILED, {0x03}},
-        });
+    expect_exchanges(image, {
+                                {GET_STATUS, {}, ACKNOWLEDGED, {0x02}},
+                                {SET_LOCATION, {0x00, 0x02, 0x74}, ACKNOWLEDGED, {0x02}},
+                                {SET_LOCATION, {0x00, 0x02}, ACKNOWLEDGED, {0x02}},
+                                {SET_LOCATION, {0x00, 0x60, 0x00}, FAILED, {0x03, 0x10}},
+                                {SET_LOCATION, {0x00, 0x02, 0x75}, FAILED, {0x03, 0x10}},
+                                {SET_LOCATION, {0x0A, 0x02, 0x00}, FAILED, {0x03, 0x10}},
+                                {PLAY, {0x02}, ACKNOWLEDGED, {0x82}},
+                                {PLAY, {0x01}, FAILED, {0x03, 0x10}}, // data
+                                {PLAY, {0x04}, FAILED, {0x03, 0x10}},
+                                {READ, {}, ACKNOWLEDGED, {0x22}},
+                                {MOTOR_ON, {}, FAILED, {0x03, 0x20}},
+                                {STOP, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x00}, 30000}},
+                                {PAUSE, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 5000}},
+                                {RESET, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 131072}},
+                                {GET_PARAMETERS, {}, ACKNOWLEDGED, {0x02, 0, 0, 0, 0}},
+                                {GET_DATA_LOCATION, {}, ACKNOWLEDGED, {0, 0, 0, 2, 0, 0, 0, 0}},
+                                {GET_TRACK_LOCATION, {}, ACKNOWLEDGED, {1, 1, 0, 0, 0, 0, 0, 0}},
+                                {GET_LAST_TRACK, {}, ACKNOWLEDGED, {0x02, 0x01, 0x03}},
+                                {GET_TRACK_START, {0x01}, ACKNOWLEDGED, {0x02, 0x00, 0x02}},
+                                {GET_TRACK_START, {0x03}, ACKNOWLEDGED, start_of(3)},
+                                {GET_TRACK_START, {0xAA}, ACKNOWLEDGED, start_of(4)},
+                                {GET_TRACK_START, {}, ACKNOWLEDGED, start_of(4)},
+                                {GET_TRACK_START, {0x04}, FAILED, {0x03, 0x10}},
+                                {SEEK, {}, ACKNOWLEDGED, {0x42}, {COMPLETE, {0x22}, 5000}},
+                                {TEST, {0x20}, ACKNOWLEDGED, {0x94, 0x09, 0x19, 0xC0}},
+                                {TEST, {0x04}, ACKNOWLEDGED, {0x02}},
+                                {GET_ID, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02, 0, 0x20, 0, 'S', 'C', 'E', 'A'}, 33868}},
+                                {READ_CONTENTS, {}, ACKNOWLEDGED, {0x02}, {COMPLETE, {0x02}, 30000000}},
+                                {0x00, {}, FAILED, {0x03}},
+                                {0x1F, {}, FAILED, {0x03}},
+                                {0xFF, {}, FAILED, {0x03}},
+                            });
 }
 
 TEST_F(CdromCommands, FailWithoutADisc) {
@@ -105,8 +103,7 @@ TEST_F(CdromCommands, TakeLongerForWaysAcrossTheDisc) {
         u8 mode;
         u64 cycles;
     };
-    for (const Way& way :
-         {Way{SEEK, {0, 2, 0}, {0, 2, 0x16}, 0, 5000}, Way{SEEK, {0, 2, 0}, {0, 2, 0x17}, 0, 1806336}}) {
+    for (const Way& way : {Way{SEEK, {0, 2, 0}, {0, 2, 0x16}, 0, 5000}, Way{SEEK, {0, 2, 0}, {0, 2, 0x17}, 0, 1806336}}) {
         power_on(image);
         ask(SET_LOCATION, way.from);
         ask(SET_LOCATION, way.to);

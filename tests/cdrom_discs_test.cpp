@@ -19,8 +19,7 @@ struct CdromDiscs : testing::Test {
         const std::string settings = "BOOT = cdrom:\\SLES_123.45;1\r\n";
         std::vector<std::string> warnings;
         FileSystem files("SECOND", {memory_file("SYSTEM.CNF", {settings.begin(), settings.end()})}, warnings);
-        write_iso({{{false, 0, files.sector_count()}}, [&](u32 lba, u8* sector) { files.read(lba, sector); }},
-                  second);
+        write_iso({{{false, 0, files.sector_count()}}, [&](u32 lba, u8* sector) { files.read(lba, sector); }}, second);
         power_on(first);
         const char* const paths[] = {first.c_str(), nullptr, second.c_str(), missing.c_str()};
         cdrom_disc_roster_set(paths, 4, 1);

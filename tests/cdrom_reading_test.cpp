@@ -24,9 +24,7 @@ struct CdromReading : testing::Test {
         const auto data = std::make_shared<FileSystem>("DISC", std::vector<DiscFile>{file}, warnings);
         return {{{false, 0, data->sector_count()}}, [data](u32 lba, u8* sector) { data->read(lba, sector); }};
     }
-    Bytes sector(u32 index) const {
-        return {content.begin() + index * 2048, content.begin() + (index + 1) * 2048};
-    }
+    Bytes sector(u32 index) const { return {content.begin() + index * 2048, content.begin() + (index + 1) * 2048}; }
     // Everything is acknowledged, the first sector is on its way.
     void start(u8 mode, u32 lba = DATA_LBA) {
         ask(SET_MODE, {mode});
@@ -228,8 +226,7 @@ TEST_F(CdromReading, IsRecordedForThoseWhoLook) {
     EXPECT_EQ(record->raised, record->read + 5000);
     char text[2048];
     ASSERT_LT(cdrom_timing_stats_json(text, sizeof text), int(sizeof text));
-    EXPECT_NE(strstr(text, "\"records\":2,\"dropped\":0,\"data_sectors\":2,\"schedule_exact\":2"), nullptr)
-        << text;
+    EXPECT_NE(strstr(text, "\"records\":2,\"dropped\":0,\"data_sectors\":2,\"schedule_exact\":2"), nullptr) << text;
     EXPECT_GT(cdrom_debug_rings().trace.total(), 10u);
     cdrom_debug_arm(false);
 

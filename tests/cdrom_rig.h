@@ -35,14 +35,7 @@ enum Command : u8 {
     READ_NO_RETRY,
     READ_CONTENTS = 0x1E
 };
-enum Mode : u8 {
-    AUTO_PAUSE = 2,
-    REPORT = 4,
-    FILTER = 8,
-    WHOLE_SECTOR = 0x20,
-    SOUND = 0x40,
-    DOUBLE_SPEED = 0x80
-};
+enum Mode : u8 { AUTO_PAUSE = 2, REPORT = 4, FILTER = 8, WHOLE_SECTOR = 0x20, SOUND = 0x40, DOUBLE_SPEED = 0x80 };
 using Bytes = std::vector<u8>;
 
 inline u8 get(int reg, int bank = 0) {

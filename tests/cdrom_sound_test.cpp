@@ -19,8 +19,7 @@ Sound tone(double left, double right, u32 rate, double seconds) {
     Sound sound = {rate, 2, {}};
     for (u32 i = 0; i < u32(rate * seconds); i++)
         for (double hertz : {left, right})
-            sound.samples.push_back(
-                i16(std::lround(16000 * std::sin(2 * std::numbers::pi * hertz * i / rate))));
+            sound.samples.push_back(i16(std::lround(16000 * std::sin(2 * std::numbers::pi * hertz * i / rate))));
     return sound;
 }
 
@@ -30,8 +29,7 @@ std::vector<double> second_of(int side) {
     while (begin < s_heard.size() && !s_heard[begin]) begin++;
     begin = (begin / 2 + 11025) * 2 + size_t(side);
     std::vector<double> samples;
-    for (size_t i = begin; i < s_heard.size() && samples.size() < 44100; i += 2)
-        samples.push_back(s_heard[i]);
+    for (size_t i = begin; i < s_heard.size() && samples.size() < 44100; i += 2) samples.push_back(s_heard[i]);
     return samples;
 }
 
@@ -67,9 +65,7 @@ struct CdromSound : testing::Test {
         file.bodies = make_sound_stream(sounds, options);
         std::vector<std::string> warnings;
         const auto data = std::make_shared<FileSystem>("DISC", std::vector<DiscFile>{file}, warnings);
-        write_cue(
-            {{{false, 0, data->sector_count()}}, [data](u32 lba, u8* sector) { data->read(lba, sector); }},
-            image);
+        write_cue({{{false, 0, data->sector_count()}}, [data](u32 lba, u8* sector) { data->read(lba, sector); }}, image);
     }
     void play_stream(u8 channel, u8 mode = DOUBLE_SPEED | SOUND | FILTER | AUTO_PAUSE) {
         ask(SET_FILTER, {1, channel});
@@ -92,8 +88,7 @@ TEST_F(CdromSound, OfEveryKindKeepsItsPitchAndLevel) {
     for (const Kind& kind : {Kind{37800, 2, 2}, Kind{37800, 1, 2}, Kind{18900, 2, 1}, Kind{18900, 1, 2}}) {
         SCOPED_TRACE(testing::Message() << kind.rate << " Hz, channels: " << kind.channels);
         const bool stereo = kind.channels == 2;
-        make_stream_disc({tone(300, stereo ? 440 : 300, kind.rate, 1.5)},
-                         {1, kind.speed, kind.rate, kind.channels});
+        make_stream_disc({tone(300, stereo ? 440 : 300, kind.rate, 1.5)}, {1, kind.speed, kind.rate, kind.channels});
         start_machine();
         play_stream(0, u8(SOUND | FILTER | AUTO_PAUSE | (kind.speed == 2 ? DOUBLE_SPEED : 0)));
         expect_tone(0, 300);
@@ -125,8 +120,7 @@ TEST_F(CdromSound, IsChosenByFilterAndVolume) {
 }
 
 struct AudioTracks : CdromSound {
-    const Disc disc =
-        small_disc(); // data, then 51 sectors of noise and 37 others, each behind 150 of silence
+    const Disc disc = small_disc(); // data, then 51 sectors of noise and 37 others, each behind 150 of silence
     const u32 second = disc.tracks[0].count + 150, third = second + 51 + 150, end = third + 37;
     AudioTracks() {
         write_cue(disc, image);
@@ -149,8 +143,7 @@ TEST_F(AudioTracks, ArriveAsTheyAre) {
         disc.read(lba, sector);
         for (u32 i = 0; i < 1176; i++, at++) {
             ASSERT_LT(at, s_heard.size());
-            ASSERT_NEAR(s_heard[at], i16(load_le16(sector + 2 * i)), 3)
-                << "sector " << lba << ", sample " << i;
+            ASSERT_NEAR(s_heard[at], i16(load_le16(sector + 2 * i)), 3) << "sector " << lba << ", sample " << i;
         }
     }
 }
@@ -194,8 +187,7 @@ TEST_F(AudioTracks, ReportTheirPosition) {
         const bool relative = at % 75 / 10 % 2;
         Bytes time = relative ? disc_time(at - 150 - second - 150) : disc_time(at - 150);
         if (relative) time[1] |= 0x80;
-        EXPECT_EQ(Bytes(said.answer.begin(), said.answer.begin() + 6),
-                  (Bytes{0x82, 2, 1, time[0], time[1], time[2]}));
+        EXPECT_EQ(Bytes(said.answer.begin(), said.answer.begin() + 6), (Bytes{0x82, 2, 1, time[0], time[1], time[2]}));
         EXPECT_GT(said.answer[7], 0x7E); // noise is loud
     }
 }

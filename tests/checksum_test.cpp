@@ -44,6 +44,5 @@ TEST(Checksum, Sha256OfKnownTextsHoweverTheyAreCut) {
     };
     for (const auto& c : cases)
         for (const size_t piece : {size_t(1), size_t(63), size_t(100), size_t(1000000)})
-            EXPECT_EQ(sha256(std::string(c.length, 'a'), piece), c.digest)
-                << c.length << " in pieces of " << piece;
+            EXPECT_EQ(sha256(std::string(c.length, 'a'), piece), c.digest) << c.length << " in pieces of " << piece;
 }

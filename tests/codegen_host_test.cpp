@@ -11,8 +11,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const CodegenHostConfig CONFIG = {"Test",          "TEST_ROOT", "TEST_BUILD",           "TEST_FORCE", "tool.py", "game.toml",
-                                  "game.toml",     "generated/GAME_dispatch.c", "build", "target",     "game",    "A note."};
+const CodegenHostConfig CONFIG = {"Test",    "TEST_ROOT", "TEST_BUILD", "TEST_FORCE",
+                                  "tool.py", "game.toml", "game.toml",  "generated/GAME_dispatch.c",
+                                  "build",   "target",    "game",       "A note."};
 
 const char GENERATOR[] = R"(import os, sys
 if sys.argv[1] == "install":
@@ -65,8 +66,8 @@ TEST(CodegenHost, ComparesVersions) {
     const struct {
         const char *a, *b;
         int order;
-    } cases[] = {{"v1.0.14", "1.0.14", 0}, {"1.0.9", "1.0.14", -1}, {"1.0", "1", 1}, {"1", "1.0", -1}, {nullptr, "", 0},
-                 {"1.2-rc1", "1.2", 0}};
+    } cases[] = {{"v1.0.14", "1.0.14", 0}, {"1.0.9", "1.0.14", -1}, {"1.0", "1", 1},
+                 {"1", "1.0", -1},         {nullptr, "", 0},        {"1.2-rc1", "1.2", 0}};
     for (const auto& c : cases) EXPECT_EQ(version_cmp(c.a, c.b), c.order) << (c.a ? c.a : "null");
 }
 
@@ -82,8 +83,8 @@ TEST(CodegenHost, OffersTheSetupWhileSourcesAreMissing) {
     info = project.apply();
     EXPECT_NE(strstr(info.setup_action_note, "cannot find generated/GAME_dispatch.c and the BIOS"), nullptr);
 
-    for (const char* name : {"generated/GAME_dispatch.c", "psxtovel/generated/OpenBIOS_full.c",
-                             "psxtovel/generated/OpenBIOS_dispatch.c"})
+    for (const char* name :
+         {"generated/GAME_dispatch.c", "psxtovel/generated/OpenBIOS_full.c", "psxtovel/generated/OpenBIOS_dispatch.c"})
         project.write(name, "");
     EXPECT_FALSE(project.apply().setup_required);
     EXPECT_FALSE(fs::exists(project.root / GENERATE_STAMP));
@@ -127,7 +128,8 @@ TEST(CodegenHost, BuildsByAScriptThatTakesNamesAsTheyAre) {
     const ProcessResult result = process_run(start, 60000);
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_NE(result.output.find("\nstarted --launcher\n"), std::string::npos) << result.output;
-    EXPECT_NE(read_all(project.root / "arguments").find("\n" + fs::path(script).parent_path().string() + "\n"), std::string::npos);
+    EXPECT_NE(read_all(project.root / "arguments").find("\n" + fs::path(script).parent_path().string() + "\n"),
+              std::string::npos);
     EXPECT_FALSE(fs::exists(project.root / "owned"));
 
     setenv("TEST_EXIT", "1", 1);
@@ -158,14 +160,12 @@ struct Builds {
         project.write((folder + "/cmake_install.cmake").c_str(),
                       "file(INSTALL DESTINATION ${CMAKE_INSTALL_PREFIX} TYPE PROGRAM FILES "
                       "${CMAKE_CURRENT_LIST_DIR}/bin/psxtovel)\n");
-        fs::last_write_time(project.root / file,
-                            fs::file_time_type::clock::now() - std::chrono::hours(hours_ago));
+        fs::last_write_time(project.root / file, fs::file_time_type::clock::now() - std::chrono::hours(hours_ago));
     }
     // Where the program is now; empty when that failed.
     fs::path install(const fs::path& asking) const {
         ProcessStart start;
-        start.arguments = {"python3",    PSXTOVEL_CLI,    "install", "--project-root",
-                           project.root, "--old-program", asking};
+        start.arguments = {"python3", PSXTOVEL_CLI, "install", "--project-root", project.root, "--old-program", asking};
         start.errors = ProcessOutput::inherited;
         const ProcessResult result = process_run(start, 60000);
         return result.exit_code ? "" : result.output.substr(0, result.output.find('\n'));
@@ -207,8 +207,8 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
 struct ToolsCache {
     Project project;
     fs::path folder = project.root / "vantorr";
-    const std::vector<std::string> own = {"cmake-3.25/bin/cmake", "work/mycmake/bin/cmake", "work/thesis.txt",
-                                          "1.0.21/notes", "latest/letter"};
+    const std::vector<std::string> own = {"cmake-3.25/bin/cmake", "work/mycmake/bin/cmake", "work/thesis.txt", "1.0.21/notes",
+                                          "latest/letter"};
 
     ToolsCache() {
         project.apply();
@@ -223,8 +223,7 @@ struct ToolsCache {
             project.write(file.c_str(), program);
             fs::permissions(project.root / file, fs::perms::owner_all);
         }
-        project.write((name + "/vantorr-toolchain.json").c_str(),
-                      "{\"version\": \"" + std::string(version) + "\"}");
+        project.write((name + "/vantorr-toolchain.json").c_str(), "{\"version\": \"" + std::string(version) + "\"}");
     }
     void expect_own() const {
         for (const std::string& file : own) EXPECT_TRUE(fs::exists(folder / file)) << file;
@@ -250,8 +249,8 @@ TEST(BuildTools, AreInstalledInPlaceOfOlderPacksOnly) {
     zip.folder = cache.project.root;
     ASSERT_EQ(process_run(zip, 60000).exit_code, 0);
     char message[256] = "";
-    EXPECT_EQ(host_ensure_toolchain_with_progress(0, (cache.project.root / "pack.zip").c_str(), message,
-                                                  sizeof message, nullptr, nullptr),
+    EXPECT_EQ(host_ensure_toolchain_with_progress(0, (cache.project.root / "pack.zip").c_str(), message, sizeof message,
+                                                  nullptr, nullptr),
               1)
         << message;
     EXPECT_EQ(g_codegen.toolchain, cache.folder / "1.0.21-2/bin"); // somebody else's folder has its name

@@ -143,8 +143,7 @@ TEST(Json, RequestTexts) {
         {R"({"a":"0123456789abcdefXYZ"})", "0123456789abcde"},
     };
     char out[16];
-    for (const auto& c : cases)
-        EXPECT_STREQ(json_get_str(c.request, "a", out, sizeof out), c.text) << c.request;
+    for (const auto& c : cases) EXPECT_STREQ(json_get_str(c.request, "a", out, sizeof out), c.text) << c.request;
     EXPECT_EQ(json_get_str("{}", "a", out, sizeof out), nullptr);
 }
 
@@ -287,8 +286,9 @@ TEST(Toml, RefusesWhatItsReaderWouldBreakOver) {
     std::string dots = "a";
     for (int i = 0; i < 100000; i++) dots += ".a";
     const std::string cases[] = {
-        "a = 'caf\xE9'", "'\xF3\x80' = 1", "a = '\xC0\xAF'", "a = '\xED\xA0\x80'", "a = '\xF4\x90\x80\x80'",
-        "a = " + std::string(100000, '['), dots + " = 1",
+        "a = 'caf\xE9'",      "'\xF3\x80' = 1",         "a = '\xC0\xAF'",
+        "a = '\xED\xA0\x80'", "a = '\xF4\x90\x80\x80'", "a = " + std::string(100000, '['),
+        dots + " = 1",
     };
     for (const std::string& text : cases) EXPECT_THROW(parse_toml(text, "x"), std::runtime_error) << text.substr(0, 20);
 }

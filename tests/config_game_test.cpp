@@ -14,16 +14,13 @@ using namespace PSXTovelV4;
 namespace {
 
 // A whole description; what follows begins inside [toveliler].
-const std::string GAME =
-    "[game]\nname = 'T'\nexe = 'GAME.EXE'\nload_address = '80010000'\ntext_size = '1000'\n";
+const std::string GAME = "[game]\nname = 'T'\nexe = 'GAME.EXE'\nload_address = '80010000'\ntext_size = '1000'\n";
 const std::string BASE = GAME + "[toveliler]\nseeds = 'seeds.txt'\n";
 
 struct Project {
     TempFolder folder;
     Project() { folder.write(".gitignore", ""); }
-    GameConfig read(const std::string& text) const {
-        return load_game_config(folder.write("game.toml", text));
-    }
+    GameConfig read(const std::string& text) const { return load_game_config(folder.write("game.toml", text)); }
     // The fault, with the file's path as FILE.
     std::string fault(const std::string& text) const {
         try {
@@ -32,8 +29,7 @@ struct Project {
         } catch (const std::exception& error) {
             std::string what = error.what();
             const std::string path = (folder.path / "game.toml").string();
-            if (const size_t at = what.find(path); at != std::string::npos)
-                what.replace(at, path.size(), "FILE");
+            if (const size_t at = what.find(path); at != std::string::npos) what.replace(at, path.size(), "FILE");
             return what;
         }
     }
@@ -42,9 +38,9 @@ struct Project {
 // --- How values are written ---
 
 TEST(ConfigValues, Hexadecimal) {
-    const std::pair<const char*, u32> good[] = {
-        {"80010000", 0x80010000}, {"0x80010000", 0x80010000}, {"0X8001", 0x8001}, {" 80010000", 0x80010000},
-        {"8001zz", 0x8001},       {"-1", 0xFFFFFFFF},         {"-ffffffff", 1}};
+    const std::pair<const char*, u32> good[] = {{"80010000", 0x80010000},  {"0x80010000", 0x80010000}, {"0X8001", 0x8001},
+                                                {" 80010000", 0x80010000}, {"8001zz", 0x8001},         {"-1", 0xFFFFFFFF},
+                                                {"-ffffffff", 1}};
     for (const auto& [text, value] : good) EXPECT_EQ(parse_hex(text, "a.b"), value) << text;
     for (const std::string text : {"", "zz", "x", "100000000", "-100000000", "99999999999999999999"}) try {
             parse_hex(text, "a.b");
@@ -74,11 +70,8 @@ TEST(ConfigValues, ProjectRootAndStem) {
     top.write("a/b/licenses/psxtovel-LICENSE", "");
     EXPECT_EQ(find_project_root(top.path / "a/b/game.toml"), top.path / "a/b");
 
-    const std::pair<const char*, const char*> stems[] = {{"GAME.EXE", "GAME"},
-                                                         {"track.Bin", "track"},
-                                                         {"SLZZ_090.17", "SLZZ_090.17"},
-                                                         {".bin", ""},
-                                                         {"a.bin.bin", "a.bin"}};
+    const std::pair<const char*, const char*> stems[] = {
+        {"GAME.EXE", "GAME"}, {"track.Bin", "track"}, {"SLZZ_090.17", "SLZZ_090.17"}, {".bin", ""}, {"a.bin.bin", "a.bin"}};
     for (const auto& [name, stem] : stems) EXPECT_EQ(derive_out_stem(name), stem);
 }
 
@@ -241,10 +234,8 @@ const Fault FAULTS[] = {
     {"strict = 1", "config field 'toveliler.strict': expected true or false, got integer"},
     // Translation
     {"discovery = 'Reachable'", "FILE: [toveliler].discovery must be 'whole-image' or 'reachable'"},
-    {"patch = [{id = '', address = 'x'}]",
-     "config field 'toveliler.patch.address': expected hex string, got 'x' (stoul)"},
-    {"patch = [{id = '', address = '0', expected = '0', replacement = '0'}]",
-     "toveliler.patch.id must not be empty"},
+    {"patch = [{id = '', address = 'x'}]", "config field 'toveliler.patch.address': expected hex string, got 'x' (stoul)"},
+    {"patch = [{id = '', address = '0', expected = '0', replacement = '0'}]", "toveliler.patch.id must not be empty"},
     {"patch = [{id = 'a', address = '80012342', expected = '0', replacement = '0'}]",
      "FILE: toveliler patch 'a' address 0x80012342 is not instruction-aligned"},
     {"[[toveliler.patch]]\nid = 'a'\naddress = '80012340'\nexpected = '0'\nreplacement = '0'\n"
@@ -253,13 +244,11 @@ const Fault FAULTS[] = {
     {"mod_instruction_sites = ['C0012340']", "mod instruction site must be aligned main RAM"},
     {"mod_instruction_sites = ['80800000']", "mod instruction site must be aligned main RAM"},
     // Netplay
-    {"[netplay]\nlocal_viewport = 'Horizontal'",
-     "[netplay] local_viewport must be \"vertical_split\", got 'horizontal'"},
+    {"[netplay]\nlocal_viewport = 'Horizontal'", "[netplay] local_viewport must be \"vertical_split\", got 'horizontal'"},
     {"[netplay]\nlocal_viewport_aspect = '16:9'", "[netplay] local_viewport_aspect requires local_viewport"},
     {"[netplay]\nlocal_viewport_renderer = ''",
      "[netplay] local_viewport_renderer must be \"native_wide\" or \"projection\", got ''"},
-    {"[netplay]\nlocal_viewport_width_sites = ['0']",
-     "[netplay] local_viewport_width_sites requires projection renderer"},
+    {"[netplay]\nlocal_viewport_width_sites = ['0']", "[netplay] local_viewport_width_sites requires projection renderer"},
     {"[netplay]\nlocal_viewport = 'vertical_split'\nlocal_viewport_renderer = 'projection'\n"
      "local_viewport_width_sites = ['80012344', '00012344']",
      "[netplay] duplicate local_viewport_width_sites address"},
@@ -296,8 +285,7 @@ const Fault FAULTS[] = {
      "FILE: [widescreen] gameplay_state_values must not be empty"},
     {"[widescreen]\nnw_left_hud_packet_lo = '7FFFFFFF'\nnw_left_hud_packet_hi = '80000000'",
      "FILE: [widescreen] nw_left_hud_packet range is empty or reversed"},
-    {"[widescreen]\nnw_textured_edge_scale = 99",
-     "FILE: [widescreen] nw_textured_edge_scale must be 0 or in [100, 400]"},
+    {"[widescreen]\nnw_textured_edge_scale = 99", "FILE: [widescreen] nw_textured_edge_scale must be 0 or in [100, 400]"},
     {"[widescreen]\nsigned_x_bound = [{address = '0', expected = '24020000'}]",
      "FILE: [[widescreen.signed_x_bound]] ADDIU/ORI expected must have a non-zero signed screen edge"},
     {"[widescreen]\nsigned_x_bound = [{address = '80012340', expected = '3C020000'}, {address = 'A0012340', "
@@ -322,10 +310,8 @@ const Fault FAULTS[] = {
      "[[runtime.warm_cd_routes]] entry 0 duplicates route arm 1 / first LBA 2"},
     {ROUTES_65.c_str(), "[[runtime.warm_cd_routes]] entry 0 lbas must contain 1..64 entries"},
     {"[runtime]\nwarm_cd_routes = [3]", "[[runtime.warm_cd_routes]] entries must be tables"},
-    {"[runtime]\noverlay_capture_persist_dir = 'C:/x'",
-     "runtime.overlay_capture_persist_dir must be project-relative"},
-    {"[runtime]\noverlay_capture_persist_dir = 'a/../b'",
-     "runtime.overlay_capture_persist_dir must stay inside the project"},
+    {"[runtime]\noverlay_capture_persist_dir = 'C:/x'", "runtime.overlay_capture_persist_dir must be project-relative"},
+    {"[runtime]\noverlay_capture_persist_dir = 'a/../b'", "runtime.overlay_capture_persist_dir must stay inside the project"},
     {"[runtime]\noverlay_capture_persist_dir = \"a\\u0000\"",
      "runtime.overlay_capture_persist_dir must not contain a NUL byte"},
     {"[runtime]\noverlay_region_floor = 0xFFFF",
@@ -335,8 +321,7 @@ const Fault FAULTS[] = {
                                              "physical, KSEG0/KSEG1 prefix allowed): -1"},
     {"[kadenzo_timing]\nextra_late = 61", "[kadenzo_timing] extra_late out of range (0..60): 61"},
     {"[timing]\nguest_cycle_scale = 65", "[timing] guest_cycle_scale must be 1..64"},
-    {"[timing]\nguest_cycle_scale_gate = [1,2,3,4,5,6,7,8,9]",
-     "[timing] guest_cycle_scale_gate: at most 8 predicates"},
+    {"[timing]\nguest_cycle_scale_gate = [1,2,3,4,5,6,7,8,9]", "[timing] guest_cycle_scale_gate: at most 8 predicates"},
     {"[timing]\nguest_cycle_scale_gate = {addr = 0x80001002, value = 1}",
      "[timing] guest_cycle_scale_gate: addr must be an aligned main-RAM address and size 1, 2 or 4"},
     // Picture and sound
@@ -347,8 +332,7 @@ const Fault FAULTS[] = {
                                          "4k, 5k, 8k, display, auto, or a number of lines"},
     {"[video]\ndynamic_resolution_min = 'auto'", "[video] dynamic_resolution_min must be native, 720p, "
                                                  "1080p, 1440p, 4k, 5k, 8k, display, or a number of lines"},
-    {"[video]\nmatch_display_max_lines = 239",
-     "[video] match_display_max_lines must be 0 (no cap) or 240..8640: 239"},
+    {"[video]\nmatch_display_max_lines = 239", "[video] match_display_max_lines must be 0 (no cap) or 240..8640: 239"},
     {"[video]\nbloom = -0.1", "[video] bloom out of range (0.0..2.0): -0.1"},
     {"[video]\nbloom = nan", "[video] bloom out of range (0.0..2.0): nan"},
     {"[video]\nsupersample = 4.01", "[video] supersample out of range (1.0..4.0): 4.01"},
@@ -372,10 +356,8 @@ TEST(GameConfig, TellsTheFirstFault) {
     const Project project;
     for (const auto& [text, message] : FAULTS) {
         const std::string fault = project.fault(BASE + text);
-        EXPECT_TRUE(fault.starts_with(message) && *message)
-            << text << "\n  says: " << fault << "\n  not:  " << message;
-        const bool may_go_on =
-            std::string(message).ends_with(": ") || fault.find("[quality.*]") != std::string::npos;
+        EXPECT_TRUE(fault.starts_with(message) && *message) << text << "\n  says: " << fault << "\n  not:  " << message;
+        const bool may_go_on = std::string(message).ends_with(": ") || fault.find("[quality.*]") != std::string::npos;
         if (!may_go_on) {
             EXPECT_EQ(fault, message);
         }
@@ -389,8 +371,8 @@ TEST(GameConfig, NeedsItsTables) {
     EXPECT_EQ(project.fault("[game]\nname = 'T'"), "FILE: [game] missing 'exe' or 'rom' field");
     EXPECT_EQ(project.fault("[game]\nname = 'T'\nexe = 'x'"),
               "game.toml: missing 'load_address' in [game] and could not auto-detect from EXE header");
-    const std::string on_disc = "[game]\nname = 'T'\nexe = 'SLZZ_090.17'\ndisc = '" +
-                                fs::absolute("title/title.cue").string() + "'\n";
+    const std::string on_disc =
+        "[game]\nname = 'T'\nexe = 'SLZZ_090.17'\ndisc = '" + fs::absolute("title/title.cue").string() + "'\n";
     EXPECT_EQ(project.fault(on_disc), "FILE: missing [toveliler] block"); // the program's header is there
     EXPECT_EQ(project.fault(GAME), "FILE: missing [toveliler] block");
     EXPECT_EQ(project.fault(GAME + "[toveliler]"), "FILE: [toveliler] missing 'seeds' field");
@@ -464,11 +446,9 @@ sites = [{address = '80010000', expected = '28820200'}] # slti v0, a0, 512
           "FILE: [widescreen.cull.aspect_cone] forward_offsets must be a permutation of [0, 2, 4] for X, Z, "
           "Y (Y is "
           "world vertical)"},
-         {"[10, 11", "[10, 11, 1",
-          "FILE: [widescreen.cull.aspect_cone] queue_capacities must contain exactly three values"},
+         {"[10, 11", "[10, 11, 1", "FILE: [widescreen.cull.aspect_cone] queue_capacities must contain exactly three values"},
          {"[10", "[-1", "FILE: [widescreen.cull.aspect_cone] queue_capacities values must be non-negative"},
-         {"= 9", "= 10",
-          "FILE: [widescreen.cull.aspect_cone] queue_reserve must be smaller than every queue capacity"},
+         {"= 9", "= 10", "FILE: [widescreen.cull.aspect_cone] queue_reserve must be smaller than every queue capacity"},
          {"'4']", "'6']", "FILE: [widescreen.cull.aspect_cone] queue_type_masks must not overlap"},
          {"28820200", "0085102A",
           "FILE: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is "
@@ -481,17 +461,13 @@ sites = [{address = '80010000', expected = '28820200'}] # slti v0, a0, 512
 
 TEST(CodegenHash, CountsWhatChangesTheCode) {
     const Project project;
-    const auto hash = [&](const std::string& text) {
-        return overlay_codegen_config_hash(project.read(BASE + text));
-    };
+    const auto hash = [&](const std::string& text) { return overlay_codegen_config_hash(project.read(BASE + text)); };
     const u32 plain = hash("");
     EXPECT_EQ(plain, hash("[video]\nbloom = 1"));
-    EXPECT_EQ(hash("[widescreen.cull]\nbias_sites = ['1', '2', '1']"),
-              hash("[widescreen.cull]\nbias_sites = ['2', '1']"));
+    EXPECT_EQ(hash("[widescreen.cull]\nbias_sites = ['1', '2', '1']"), hash("[widescreen.cull]\nbias_sites = ['2', '1']"));
     EXPECT_NE(plain, hash("[widescreen.cull]\nbgez_sites = ['1']"));
     const std::string patch = "patch = [{id = 'a', address = '80012340', expected = '1', replacement = '2'}]";
-    const std::string moved =
-        "patch = [{id = 'b', address = 'A0012340', expected = '1', replacement = '2', note = 'n'}]";
+    const std::string moved = "patch = [{id = 'b', address = 'A0012340', expected = '1', replacement = '2', note = 'n'}]";
     EXPECT_EQ(hash(patch), hash(moved));
     EXPECT_NE(hash(patch), plain);
     EXPECT_NE(hash("load_charge_batch_funcs = ['1']"), hash("load_charge_batch_funcs = ['1', '1']"));
@@ -546,12 +522,10 @@ TEST(ControllerEdit, LeavesTheRestAlone) {
     const std::pair<std::string, std::string> cases[] = {
         {"", "\n" + head + live},
         {"a = 1", "a = 1\n\n" + head + live},
-        {head + "# notes\nmultitap_analog = false\nlock_mode = true\n",
-         head + "# notes\n" + live + "lock_mode = true\n"},
+        {head + "# notes\nmultitap_analog = false\nlock_mode = true\n", head + "# notes\n" + live + "lock_mode = true\n"},
         {head + "  multitap_analog=false  # old\n", head + live},
         {head + "\"multitap_analog\"   = false\n", head + live},
-        {"[ controller ]\nlock_mode = true\n\n\n[audio]\n",
-         "[ controller ]\nlock_mode = true\n" + live + "\n\n[audio]\n"},
+        {"[ controller ]\nlock_mode = true\n\n\n[audio]\n", "[ controller ]\nlock_mode = true\n" + live + "\n\n[audio]\n"},
         {head + "[audio]\n", head + live + "[audio]\n"},
         {head + "# multitap_analog = true", head + "# multitap_analog = true\nmultitap_analog = true"},
         {"[controller]\r\nlock_mode = true\r\n", head + "lock_mode = true\n" + live},
@@ -577,8 +551,8 @@ TEST(GameOptions, RowsAndFaults) {
     EXPECT_TRUE(load_game_options("").empty());
     EXPECT_TRUE(load_game_options(folder.path / "none.toml").empty());
     const std::string row = "[[option]]\nname = 'x'\naddr = '800F0000'\n";
-    const auto options = load_game_options(
-        folder.write("a.toml", row + "size = 2\nmin = 5\n" + row + "size = 1\nmax = 3\nmin = 3"));
+    const auto options =
+        load_game_options(folder.write("a.toml", row + "size = 2\nmin = 5\n" + row + "size = 1\nmax = 3\nmin = 3"));
     ASSERT_EQ(options.size(), 2u);
     EXPECT_TRUE(!options[0].has_range && options[0].min == 0);
     EXPECT_TRUE(options[1].has_range && options[1].min == 3);

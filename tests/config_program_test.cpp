@@ -36,9 +36,8 @@ struct Installed {
 
 void expect_lines(const ProcessResult& result, std::initializer_list<const char*> lines) {
     for (const char* line : lines)
-        EXPECT_NE(result.output.find(std::string("psxtovel: ") + line), std::string::npos)
-            << line << " isn't in\n"
-            << result.output;
+        EXPECT_NE(result.output.find(std::string("psxtovel: ") + line), std::string::npos) << line << " isn't in\n"
+                                                                                           << result.output;
 }
 
 TEST(ProgramConfig, TheTitlesWishesAct) {
@@ -49,13 +48,12 @@ TEST(ProgramConfig, TheTitlesWishesAct) {
                      "[controller]\ndirect_shortcut = 'rewind'\ndirect_shortcut_button = 'nose'\n");
     const ProcessResult result = program.run();
     EXPECT_EQ(result.exit_code, 0);
-    expect_lines(result,
-                 {"loaded game config ", "disc speed divisor=2 (applied post-BIOS, instant budget ",
-                  "warm CD route armed at LBA 7 (2 entries, 32 sectors/frame)",
-                  "bios_backend=LLE (toveliled BIOS)  bios_boot=HLE (shell skipped)  image=OPENBIOS",
-                  "widescreen is mod-owned on PSX; clamping display aspect 16:9 -> 4:3",
-                  "Frame interpolation is mod-owned for this title; ignoring the legacy Settings value",
-                  "[controller] direct_shortcut 'rewind' / button 'nose' not recognised; ignored"});
+    expect_lines(result, {"loaded game config ", "disc speed divisor=2 (applied post-BIOS, instant budget ",
+                          "warm CD route armed at LBA 7 (2 entries, 32 sectors/frame)",
+                          "bios_backend=LLE (toveliled BIOS)  bios_boot=HLE (shell skipped)  image=OPENBIOS",
+                          "widescreen is mod-owned on PSX; clamping display aspect 16:9 -> 4:3",
+                          "Frame interpolation is mod-owned for this title; ignoring the legacy Settings value",
+                          "[controller] direct_shortcut 'rewind' / button 'nose' not recognised; ignored"});
     EXPECT_TRUE(program.has("cards/card1.mcd"));
     EXPECT_FALSE(program.has("card1.mcd"));
 }
@@ -63,16 +61,13 @@ TEST(ProgramConfig, TheTitlesWishesAct) {
 TEST(ProgramConfig, ThePlayersWishesComeFirst) {
     const Installed program;
     program.describe("[runtime]\nmemcard_dir = 'cards'\n");
-    program.folder.write("settings.toml",
-                         "[video]\nfov_scale = 9\nrenderer = 'vulkan'\nturbo_loads = true\n"
-                         "[memcard]\ndir = 'mine'\nenable2 = false\n[disc]\npath = 'game.iso'\n");
+    program.folder.write("settings.toml", "[video]\nfov_scale = 9\nrenderer = 'vulkan'\nturbo_loads = true\n"
+                                          "[memcard]\ndir = 'mine'\nenable2 = false\n[disc]\npath = 'game.iso'\n");
     const ProcessResult result = program.run();
     EXPECT_EQ(result.exit_code, 0);
-    expect_lines(
-        result,
-        {"settings.toml [video] fov_scale 9 ignored (must be > 0 and <= 8)",
-         "settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.",
-         "settings.toml [video] turbo_loads = true is DEPRECATED and ignored; "});
+    expect_lines(result, {"settings.toml [video] fov_scale 9 ignored (must be > 0 and <= 8)",
+                          "settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.",
+                          "settings.toml [video] turbo_loads = true is DEPRECATED and ignored; "});
     EXPECT_TRUE(program.has("mine/card1.mcd"));
     EXPECT_FALSE(program.has("mine/card2.mcd") || program.has("cards"));
     program.run({"--memcard-dir", "named"});
@@ -86,9 +81,8 @@ TEST(ProgramConfig, BrokenSettingsAreSetAside) {
     program.folder.write("settings.toml", "[memcard]\ndir = 'mine");
     const ProcessResult result = program.run();
     EXPECT_EQ(result.exit_code, 0);
-    EXPECT_NE(
-        result.output.find("Settings file ignored: settings.toml has a TOML syntax error, so ALL settings"),
-        std::string::npos);
+    EXPECT_NE(result.output.find("Settings file ignored: settings.toml has a TOML syntax error, so ALL settings"),
+              std::string::npos);
     EXPECT_FALSE(program.has("settings.toml") || program.has("mine"));
     EXPECT_EQ(read_all(program.folder.path / "settings.toml.bad"), "[memcard]\ndir = 'mine");
 }
@@ -100,8 +94,7 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
     for (const std::vector<std::string>& arguments : {std::vector<std::string>(), {"--game", "game.toml"}}) {
         const ProcessResult result = program.run(arguments);
         EXPECT_EQ(result.exit_code, 1);
-        EXPECT_NE(result.output.find("game.toml: [audio] buffer_ms out of range (30..500): 5\n"),
-                  std::string::npos)
+        EXPECT_NE(result.output.find("game.toml: [audio] buffer_ms out of range (30..500): 5\n"), std::string::npos)
             << result.output;
     }
     const ProcessResult result = program.run({"--game", "none.toml"});
@@ -118,8 +111,7 @@ TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
     start.environment = {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}; // this one knows no OpenGL
     const ProcessResult result = process_run(start, 600000);
     EXPECT_EQ(result.exit_code, 0);
-    expect_lines(result, {"renderer backend requested: opengl\n",
-                          "no window for this renderer; falling back to software\n"});
+    expect_lines(result, {"renderer backend requested: opengl\n", "no window for this renderer; falling back to software\n"});
 }
 
 TEST(ProgramConfig, PluginsThatNoPackageNamesAreTold) {

@@ -10,16 +10,13 @@ using namespace PSXTovelV4;
 
 namespace {
 
-const std::string HEAD =
-    "# psxtovel user settings - written by the launcher. Safe to hand-edit.\n"
-    "# Overrides the bundled game.toml; the command line overrides this file.\n\n[video]\n";
+const std::string HEAD = "# psxtovel user settings - written by the launcher. Safe to hand-edit.\n"
+                         "# Overrides the bundled game.toml; the command line overrides this file.\n\n[video]\n";
 
 struct Settings : testing::Test {
     TempFolder folder;
     fs::path file = folder.path / "settings.toml";
-    UserSettings read(const std::string& text) {
-        return load_user_settings(folder.write("settings.toml", text));
-    }
+    UserSettings read(const std::string& text) { return load_user_settings(folder.write("settings.toml", text)); }
     std::string written(const UserSettings& settings) {
         EXPECT_TRUE(save_user_settings(file, settings));
         return read_all(file);
@@ -102,8 +99,7 @@ TEST_F(Settings, TheSharedDeadzoneFillsGaps) {
 
 TEST_F(Settings, WritesWhatItCanReadAgain) {
     UserSettings settings;
-    settings.has_player_name = settings.has_fast_forward_speed = settings.has_vsync = settings.has_renderer =
-        true;
+    settings.has_player_name = settings.has_fast_forward_speed = settings.has_vsync = settings.has_renderer = true;
     settings.player_name = "a \"b\\\n\x7F é";
     settings.fast_forward_speed = NAN;
     settings.vsync = -3;
@@ -113,8 +109,7 @@ TEST_F(Settings, WritesWhatItCanReadAgain) {
     settings.disc_path = "/elsewhere/\xFF.cue"; // no text at all
     settings.memcard_dir = folder.path;
     const std::string text = written(settings);
-    EXPECT_NE(text.find("\nrenderer          = \"software\"\nvsync             = \"adaptive\"\n"),
-              std::string::npos);
+    EXPECT_NE(text.find("\nrenderer          = \"software\"\nvsync             = \"adaptive\"\n"), std::string::npos);
     EXPECT_NE(text.find("fast_forward_speed = 4\n"), std::string::npos);
     EXPECT_NE(text.find("dir     = \".\"\n"), std::string::npos);
     const UserSettings back = load_user_settings(file);

@@ -48,9 +48,8 @@ int double_original(CPUState* ctx) {
 
 TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
     // the guest's function: a0 ? 1 + itself(a0 - 1) : 5
-    place(FUNCTION,
-          {bne(A0, ZERO, 3), addiu(V0, ZERO, 5), jr(RA), NOP, addiu(SP, SP, -8), sw(RA, 0, SP), jal(FUNCTION),
-           addiu(A0, A0, -1), lw(RA, 0, SP), addiu(V0, V0, 1), jr(RA), addiu(SP, SP, 8)});
+    place(FUNCTION, {bne(A0, ZERO, 3), addiu(V0, ZERO, 5), jr(RA), NOP, addiu(SP, SP, -8), sw(RA, 0, SP), jal(FUNCTION),
+                     addiu(A0, A0, -1), lw(RA, 0, SP), addiu(V0, V0, 1), jr(RA), addiu(SP, SP, 8)});
     place(MAIN, {jal(FUNCTION), NOP, jr(ZERO), NOP});
     const u32 guard[] = {bne(A0, ZERO, 3), addiu(V0, ZERO, 5)}, other_guard[] = {NOP};
     const struct {
@@ -65,8 +64,7 @@ TEST_F(Hosted, AnOverrideWorksForTheWholeFunctionOrNotAtAll) {
                  {"calls the original", double_original, nullptr, 0, 0, 10, 1},
                  {"which comes back to it", double_original, nullptr, 0, 2, 2 * (1 + 2 * (1 + 2 * 5)), 3}};
     for (const auto& c : cases) {
-        ASSERT_EQ(func_override_add_package(c.what, FUNCTION, c.function, c.guard, c.guard_count, -1),
-                  OVERRIDE_ADDED);
+        ASSERT_EQ(func_override_add_package(c.what, FUNCTION, c.function, c.guard, c.guard_count, -1), OVERRIDE_ADDED);
         func_override_install();
         cpu->gpr[A0] = c.a0;
         cpu->gpr[S0] = 0;
@@ -88,8 +86,7 @@ TEST_F(Hosted, OverridesAreCheckedWhenTheyAreAdded) {
     EXPECT_EQ(func_override_add_package("", FUNCTION, answer_42, guard, 5, 0), OVERRIDE_BAD_ARGUMENT);
     EXPECT_EQ(func_override_add_package("", FUNCTION, answer_42, guard, 4, -2), OVERRIDE_BAD_ARGUMENT);
     EXPECT_EQ(func_override_add_package("", 0x80000000, answer_42, guard, 4, 0), OVERRIDE_BAD_ARGUMENT);
-    EXPECT_EQ(func_override_add_package_scoped("", FUNCTION, answer_42, guard, 4, 0, nullptr, guard),
-              OVERRIDE_BAD_ARGUMENT);
+    EXPECT_EQ(func_override_add_package_scoped("", FUNCTION, answer_42, guard, 4, 0, nullptr, guard), OVERRIDE_BAD_ARGUMENT);
     for (u32 i = 0; i < 128; i++)
         EXPECT_EQ(func_override_add_package("", FUNCTION + 4 * i, answer_42, guard, 4, 0), OVERRIDE_ADDED);
     EXPECT_EQ(func_override_add_package("", 0x80000000, answer_42, guard, 4, 0), OVERRIDE_TABLE_FULL);
@@ -162,11 +159,10 @@ TEST_F(KernelCalls, TheShellIsSkippedOnce) {
 // --- Remembered calls ---
 
 TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
-    const std::filesystem::path cache =
-        std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
+    const std::filesystem::path cache = std::filesystem::temp_directory_path() / ("shards_" + std::to_string(getpid()));
     // stores the sum of four words behind them
-    place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1),
-                     bne(A0, T0, -4), NOP, sw(V0, 0, A0), jr(RA), NOP});
+    place(FUNCTION, {addiu(V0, ZERO, 0), addiu(T0, A0, 16), lw(T1, 0, A0), addiu(A0, A0, 4), addu(V0, V0, T1), bne(A0, T0, -4),
+                     NOP, sw(V0, 0, A0), jr(RA), NOP});
     place(MAIN, {lui(A0, DATA >> 16), jal(FUNCTION), NOP, jr(ZERO), NOP});
     ds_init(cache.c_str(), "TEST");
     ds_set_enabled(1);
@@ -176,11 +172,8 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
         const char* what;
         u32 last_word, replays;
         bool starts_anew = false; // only the files are left
-    } calls[] = {{"first", 4, 0},
-                 {"same again", 4, 1},
-                 {"other data", 5, 1},
-                 {"known data", 4, 2},
-                 {"after a restart", 5, 3, true}};
+    } calls[] = {
+        {"first", 4, 0}, {"same again", 4, 1}, {"other data", 5, 1}, {"known data", 4, 2}, {"after a restart", 5, 3, true}};
     u64 cycles[std::size(calls)];
     for (size_t i = 0; i < std::size(calls); i++) {
         if (calls[i].starts_anew) ds_init(cache.c_str(), "TEST");
@@ -192,8 +185,7 @@ TEST_F(Hosted, ARememberedCallGivesWhatTheGuestWould) {
         EXPECT_EQ(psx_guest_read_word(DATA + 16), 6 + calls[i].last_word) << calls[i].what;
         char text[1024];
         ds_stats_json(text, sizeof text);
-        EXPECT_NE(strstr(text, ("\"replays\":" + std::to_string(calls[i].replays) + ",").c_str()), nullptr)
-            << text;
+        EXPECT_NE(strstr(text, ("\"replays\":" + std::to_string(calls[i].replays) + ",").c_str()), nullptr) << text;
     }
     EXPECT_EQ(cycles[4], cycles[2]);
 
@@ -240,11 +232,8 @@ TEST_F(Hosted, AskingForTheVerticalBlankSkipsTimeWhileTheDiscLoads) {
     TempFolder folder;
     const std::string image = folder.path / "disc.cue";
     std::vector<std::string> warnings;
-    const auto files =
-        std::make_shared<FileSystem>("DISC", std::vector<DiscFile>{memory_file("A", {1})}, warnings);
-    write_cue(
-        {{{false, 0, files->sector_count()}}, [files](u32 lba, u8* sector) { files->read(lba, sector); }},
-        image);
+    const auto files = std::make_shared<FileSystem>("DISC", std::vector<DiscFile>{memory_file("A", {1})}, warnings);
+    write_cue({{{false, 0, files->sector_count()}}, [files](u32 lba, u8* sector) { files->read(lba, sector); }}, image);
     drive::power_on(image);
     i_mask = 1 << IRQ_VBLANK;
     place(FUNCTION, {jr(RA), NOP});

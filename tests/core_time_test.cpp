@@ -184,8 +184,7 @@ TEST_F(CoreTime, AFasterProcessorPaysAFractionAndLosesNone) {
     psx_host_write_half(0x80020000, 0x5634);
     psx_guest_cycle_scale_vblank();
     EXPECT_EQ(psx_guest_cycle_scale(), 4u);
-    for (u32 address : {0x80020001u, 0x1F800000u})
-        EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(address, 2, 0, 0));
+    for (u32 address : {0x80020001u, 0x1F800000u}) EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(address, 2, 0, 0));
     EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 3, 0, 0));
     for (int i = 1; i < 8; i++) EXPECT_TRUE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 4, 0, 0));
     EXPECT_FALSE(psx_guest_cycle_scale_ram_gate_add(0x80020000, 4, 0, 0));

@@ -36,8 +36,7 @@ End run(const Way& way, const std::vector<u32>& code) {
     u32 at = MAIN;
     for (u32 word : code) at = place(at, {word});
     // what loops may call: keeps its return address on the stack, though it has nothing to do
-    place(FUNCTION,
-          {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
+    place(FUNCTION, {addiu(SP, SP, -8), sw(RA, 0, SP), lw(V0, 0x70, T0), lw(RA, 0, SP), NOP, jr(RA), addiu(SP, SP, 8)});
     psx_write_word(0x1F801128, 1200); // timer 2: an interrupt every 9,600 cycles
     psx_write_word(0x1F801124, 0x258);
     cpu->gpr[T0] = 0x1F801000;
@@ -52,30 +51,22 @@ End run(const Way& way, const std::vector<u32>& code) {
 TEST(Waiting, EndsAtTheSameCycleHoweverItIsShortened) {
     enum : u32 { TIMER2 = 1 << 6 };
     // After each wait: mix two timers into s1, acknowledge, again.
-    const std::vector<u32> rest = {lw(T1, 0x100, T0), lw(T2, 0x120, T0), addu(S1, S1, S1),
-                                   addu(S1, S1, T1),  addu(S1, S1, T2),  addiu(T1, ZERO, ~TIMER2),
-                                   sw(T1, 0x70, T0),  addiu(S0, S0, -1)};
+    const std::vector<u32> rest = {lw(T1, 0x100, T0), lw(T2, 0x120, T0),        addu(S1, S1, S1), addu(S1, S1, T1),
+                                   addu(S1, S1, T2),  addiu(T1, ZERO, ~TIMER2), sw(T1, 0x70, T0), addiu(S0, S0, -1)};
     const struct {
         const char* what;
         std::vector<u32> wait;
         bool can_be_skipped;
     } cases[] = {
-        {"reads the interrupt status",
-         {lw(V0, 0x70, T0), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
-         true},
-        {"has it read by a function",
-         {jal(FUNCTION), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
-         true},
-        {"counts in a register",
-         {lw(V0, 0x70, T0), addiu(S1, S1, 1), andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP},
-         false},
+        {"reads the interrupt status", {lw(V0, 0x70, T0), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, true},
+        {"has it read by a function", {jal(FUNCTION), NOP, andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, true},
+        {"counts in a register", {lw(V0, 0x70, T0), addiu(S1, S1, 1), andi(V0, V0, TIMER2), beq(V0, ZERO, -4), NOP}, false},
         {"counts in memory",
-         {lw(V0, 0x70, T0), lw(V1, -256, SP), andi(V0, V0, TIMER2), addiu(V1, V1, 1), beq(V0, ZERO, -5),
-          sw(V1, -256, SP), addu(S1, S1, V1)},
+         {lw(V0, 0x70, T0), lw(V1, -256, SP), andi(V0, V0, TIMER2), addiu(V1, V1, 1), beq(V0, ZERO, -5), sw(V1, -256, SP),
+          addu(S1, S1, V1)},
          false},
         {"reads a clock",
-         {lw(V1, 0x100, T0), lw(V0, 0x70, T0), addu(S1, V1, ZERO), andi(V0, V0, TIMER2), beq(V0, ZERO, -5),
-          NOP},
+         {lw(V1, 0x100, T0), lw(V0, 0x70, T0), addu(S1, V1, ZERO), andi(V0, V0, TIMER2), beq(V0, ZERO, -5), NOP},
          false},
     };
     for (const auto& c : cases) {
@@ -124,12 +115,18 @@ TEST(Waiting, SkipsACountdownOnlyWhileNothingElseLooksAtIt) {
 
 TEST(Waiting, SkipsCountdownsInMemoryWhereTheTitleSaysSo) {
     const u32 loop = MAIN + 8, elsewhere = MAIN;
-    const std::vector<u32> code = {addiu(V0, ZERO, 30000), sw(V0, -256, SP), // a time-out
-                                   lw(V0, -256, SP),       NOP,
-                                   addiu(V0, V0, -1),      bne(V0, ZERO, -4),
-                                   sw(V0, -256, SP),       lw(S1, -256, SP),
-                                   lw(T1, 0x100, T0),      NOP,
-                                   addu(S1, S1, T1),       jr(ZERO),
+    const std::vector<u32> code = {addiu(V0, ZERO, 30000),
+                                   sw(V0, -256, SP), // a time-out
+                                   lw(V0, -256, SP),
+                                   NOP,
+                                   addiu(V0, V0, -1),
+                                   bne(V0, ZERO, -4),
+                                   sw(V0, -256, SP),
+                                   lw(S1, -256, SP),
+                                   lw(T1, 0x100, T0),
+                                   NOP,
+                                   addu(S1, S1, T1),
+                                   jr(ZERO),
                                    NOP};
     const End exact = run(WAYS[0], code);
     for (const u32 site : {loop, elsewhere}) {

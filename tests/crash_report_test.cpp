@@ -53,10 +53,8 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
         };
         EXPECT_EXIT(end(), c.how, "") << c.reason;
         const std::string report = read_all(folder.path / "psx_last_run_report.json");
-        for (const std::string& line :
-             {"\"reason\": " + std::string(c.reason), "\"exit_origin\": " + std::string(c.origin)})
-            EXPECT_NE(report.find("  " + line + ",\n"), std::string::npos)
-                << line << " in " << report.substr(0, 200);
+        for (const std::string& line : {"\"reason\": " + std::string(c.reason), "\"exit_origin\": " + std::string(c.origin)})
+            EXPECT_NE(report.find("  " + line + ",\n"), std::string::npos) << line << " in " << report.substr(0, 200);
         EXPECT_TRUE(report.ends_with("}\n"));
     }
 }

@@ -23,8 +23,7 @@ void print_crash(const CrashInfo& crash) {
     const int length = snprintf(
         line, sizeof line, "signal %d %s at 0x%llx, stack %s, code %s, walk %s\n", crash.signal,
         access[static_cast<int>(crash.access)], static_cast<unsigned long long>(crash.fault_address),
-        crash.stack_pointer + 70000 > crash.stack_lowest && crash.stack_pointer < crash.stack_end ? "known"
-                                                                                                  : "unknown",
+        crash.stack_pointer + 70000 > crash.stack_lowest && crash.stack_pointer < crash.stack_end ? "known" : "unknown",
         module == &modules[0] ? "ours" : "elsewhere", own_stack(frames, 64) > 2 ? "done" : "failed");
     [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, line, length);
 }
@@ -32,9 +31,7 @@ void print_crash(const CrashInfo& crash) {
 void* volatile s_bad = reinterpret_cast<void*>(0x10);
 volatile int s_zero;
 
-__attribute__((no_sanitize("undefined", "address"))) void write_badly() {
-    *static_cast<volatile int*>(s_bad) = 1;
-}
+__attribute__((no_sanitize("undefined", "address"))) void write_badly() { *static_cast<volatile int*>(s_bad) = 1; }
 __attribute__((no_sanitize("undefined", "address"))) void read_badly() {
     [[maybe_unused]] const int value = *static_cast<volatile int*>(s_bad);
 }
@@ -77,15 +74,13 @@ TEST(CrashSignals, ReportThenDieOfTheSignal) {
         {fail_on_a_thread, SIGSEGV, "signal 11 write at 0x10, stack known, code ours"},
     };
     for (const auto& c : cases) {
-        EXPECT_EXIT((crash_signals_install(print_crash), c.fail()), testing::KilledBySignal(c.signal),
-                    c.line);
+        EXPECT_EXIT((crash_signals_install(print_crash), c.fail()), testing::KilledBySignal(c.signal), c.line);
     }
 }
 
 TEST(NativeStack, BadMemoryIsReadAsFarAsItGoes) {
     const size_t page = sysconf(_SC_PAGESIZE);
-    auto* memory =
-        static_cast<u8*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    auto* memory = static_cast<u8*>(mmap(nullptr, 2 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_NE(memory, MAP_FAILED);
     memory[page - 1] = 0x5A;
     mprotect(memory + page, page, PROT_NONE);

@@ -25,21 +25,19 @@ static std::string number(u64 value, int bytes) {
     return text;
 }
 
-static const char* const TRACK_1 =
-    "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:1 PREGAP:0 PGTYPE:MODE1 PGSUB:RW POSTGAP:0";
-static const char* const TRACK_2 =
-    "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:6 PREGAP:2 PGTYPE:VAUDIO PGSUB:RW POSTGAP:0";
+static const char* const TRACK_1 = "TRACK:1 TYPE:MODE2_RAW SUBTYPE:NONE FRAMES:1 PREGAP:0 PGTYPE:MODE1 PGSUB:RW POSTGAP:0";
+static const char* const TRACK_2 = "TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:6 PREGAP:2 PGTYPE:VAUDIO PGSUB:RW POSTGAP:0";
 
 // An image of 12 frames, written down byte by byte from the format's description: no writer of ours was involved.
 static std::string known_image() {
-    const std::string header = from_hex(
-        "4D436F6D707248440000007C0000000563647A6C00000000000000000000000000000000000072C000000000000001A9"
-        "000000000000007C0000099000000990CCCE6624124714A6A60524B39CA6EF3997F1A72F9C32B8124117851E28B532F2"
-        "7F61A27498A6056D0000000000000000000000000000000000000000");
-    const std::string hunks_and_map = from_hex(
-        "01001F636040024C40C8C0C100C282A360148C8251300A46C12818718061146005006360A02D0000000013EDC1810000"
-        "0000C3A0F953DFE004550100F00C6360A02D00000000171332F9FF4F68148FE2513C8A47F1281EC5A37814E3C4006360"
-        "A02D0000000000120000000001459397060100002410040301110351EC8505EEAE3913E022BB");
+    const std::string header =
+        from_hex("4D436F6D707248440000007C0000000563647A6C00000000000000000000000000000000000072C000000000000001A9"
+                 "000000000000007C0000099000000990CCCE6624124714A6A60524B39CA6EF3997F1A72F9C32B8124117851E28B532F2"
+                 "7F61A27498A6056D0000000000000000000000000000000000000000");
+    const std::string hunks_and_map =
+        from_hex("01001F636040024C40C8C0C100C282A360148C8251300A46C12818718061146005006360A02D0000000013EDC1810000"
+                 "0000C3A0F953DFE004550100F00C6360A02D00000000171332F9FF4F68148FE2513C8A47F1281EC5A37814E3C4006360"
+                 "A02D0000000000120000000001459397060100002410040301110351EC8505EEAE3913E022BB");
     return header + "CHT2" + from_hex("0100005600000000000000E2") + TRACK_1 + '\0' + "CHT2" +
            from_hex("010000530000000000000000") + TRACK_2 + '\0' + hunks_and_map;
 }
@@ -93,13 +91,11 @@ static std::string plain_image(const std::vector<std::string>& tracks, u32 frame
     std::string metadata;
     for (size_t i = 0; i < tracks.size(); i++) {
         const u64 next = 124 + metadata.size() + 16 + tracks[i].size();
-        metadata += std::string(tag) + number(tracks[i].size(), 4) +
-                    number(i + 1 < tracks.size() ? next : 0, 8) + tracks[i];
+        metadata += std::string(tag) + number(tracks[i].size(), 4) + number(i + 1 < tracks.size() ? next : 0, 8) + tracks[i];
     }
     const u64 map = 124 + metadata.size(), first = (map + frames * 4 + 2447) / 2448;
-    std::string image = "MComprHD" + number(124, 4) + number(5, 4) + number(0, 16) +
-                        number(frames * 2448, 8) + number(map, 8) + number(124, 8) + number(2448, 4) +
-                        number(2448, 4) + number(0, 60) + metadata;
+    std::string image = "MComprHD" + number(124, 4) + number(5, 4) + number(0, 16) + number(frames * 2448, 8) + number(map, 8) +
+                        number(124, 8) + number(2448, 4) + number(2448, 4) + number(0, 60) + metadata;
     for (u32 i = 0; i < frames; i++) image += number(first + i, 4);
     image.resize(first * 2448);
     for (u32 i = 0; i < frames; i++) image += std::string(2448, static_cast<char>(i + 1));
@@ -118,8 +114,7 @@ TEST(Chd, TrackTables) {
         {"TRACK:3 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0},
         {"TRACK:2 TYPE:RADIO SUBTYPE:NONE FRAMES:4 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0},
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:0 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0},
-        {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:5 PREGAP:0" + gaps + " POSTGAP:0", 0, 0,
-         0}, // longer than the image
+        {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:5 PREGAP:0" + gaps + " POSTGAP:0", 0, 0, 0}, // longer than the image
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4 PREGAP:999999999" + gaps + " POSTGAP:0", 0, 0, 0},
         {"TRACK:2 TYPE:AUDIO SUBTYPE:NONE FRAMES:4", 0, 0, 0},
         {"", 0, 0, 0},
@@ -127,8 +122,7 @@ TEST(Chd, TrackTables) {
     const TempFolder folder;
     for (const auto& c : cases) {
         ISOReader disc;
-        const auto path =
-            folder.write("a.chd", plain_image({data + " PREGAP:0" + gaps + " POSTGAP:0", c.second}, 12));
+        const auto path = folder.write("a.chd", plain_image({data + " PREGAP:0" + gaps + " POSTGAP:0", c.second}, 12));
         EXPECT_EQ(disc.Open(path.string()), c.count > 0) << c.second;
         EXPECT_EQ(disc.GetSectorCount(), c.count) << c.second;
         EXPECT_EQ(disc.TrackPregapLBA(2), c.pregap) << c.second;
@@ -142,11 +136,9 @@ TEST(Chd, TrackTables) {
 
     // Addresses begin behind the first track's pregap.
     for (const bool is_stored : {false, true}) {
-        const std::string pregap =
-            " PREGAP:3 PGTYPE:" + std::string(is_stored ? "V" : "") + "MODE2_RAW PGSUB:RW POSTGAP:0";
+        const std::string pregap = " PREGAP:3 PGTYPE:" + std::string(is_stored ? "V" : "") + "MODE2_RAW PGSUB:RW POSTGAP:0";
         ISOReader disc;
-        ASSERT_TRUE(
-            disc.Open(folder.write("a.chd", plain_image({data + pregap, cases[0].second}, 12)).string()));
+        ASSERT_TRUE(disc.Open(folder.write("a.chd", plain_image({data + pregap, cases[0].second}, 12)).string()));
         EXPECT_EQ(disc.GetSectorCount(), is_stored ? 6u : 9u);
         EXPECT_EQ(disc.TrackStartLBA(1), 0u);
         EXPECT_EQ(disc.TrackPregapLBA(2), is_stored ? 2u : 5u);
@@ -166,17 +158,12 @@ TEST(Chd, TracksThatKeepOnlyAPartOfTheirSectors) {
     const struct {
         const char* type;
         bool has_raw;
-    } cases[] = {{"MODE1", false},
-                 {"MODE2_FORM1", false},
-                 {"MODE2", true},
-                 {"MODE2_FORM_MIX", true},
-                 {"MODE1_RAW", true}};
+    } cases[] = {{"MODE1", false}, {"MODE2_FORM1", false}, {"MODE2", true}, {"MODE2_FORM_MIX", true}, {"MODE1_RAW", true}};
     const TempFolder folder;
     for (const auto& c : cases) {
         const std::string track = "TRACK:1 TYPE:" + std::string(c.type) + " SUBTYPE:NONE FRAMES:1";
         std::string image = plain_image({track}, 4, "CHTR");
-        const size_t frame = image.size() - 4 * 2448,
-                     user = c.has_raw ? (c.type == std::string("MODE1_RAW") ? 16 : 8) : 0;
+        const size_t frame = image.size() - 4 * 2448, user = c.has_raw ? (c.type == std::string("MODE1_RAW") ? 16 : 8) : 0;
         image.replace(frame + user, 4, "user");
         ISOReader disc;
         ASSERT_TRUE(disc.Open(folder.write("a.chd", image).string())) << c.type;

@@ -56,8 +56,7 @@ TEST(CueSheet, ModeWords) {
     } cases[] = {{"MODE2/2352", 2352}, {"MODE1/2048", 2048}, {"mode2/2336", 2336}, {"MODE2/2340", 0},
                  {"MODE2/23520", 0},   {"MODE2", 0},         {"AUDIO", 2352}};
     for (const auto& c : cases) {
-        const CueSheet sheet =
-            parse("FILE a BINARY\nTRACK 01 " + std::string(c.mode) + "\nINDEX 01 00:00:00\n");
+        const CueSheet sheet = parse("FILE a BINARY\nTRACK 01 " + std::string(c.mode) + "\nINDEX 01 00:00:00\n");
         ASSERT_EQ(sheet.tracks.size(), 1u) << c.mode;
         EXPECT_EQ(sheet.tracks[0].sector_size, c.sector_size) << c.mode;
     }

@@ -30,8 +30,7 @@ std::string damage(std::string image, const std::vector<Range>& ranges, std::mt1
     return image;
 }
 
-void use_damaged(const std::string& name, const std::string& image, const std::vector<Range>& ranges,
-                 int rounds) {
+void use_damaged(const std::string& name, const std::string& image, const std::vector<Range>& ranges, int rounds) {
     const TempFolder folder;
     std::mt19937 random(1);
     for (int i = 0; i < rounds; i++) use_disc(folder.write(name, damage(image, ranges, random)).string());
@@ -46,8 +45,7 @@ TEST(DamagedDisc, CueSheets) {
         "FILE \"a.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n    POSTGAP 00:00:02\r\n"
         "  TRACK 02 AUDIO\r\n    PREGAP 00:02:00\r\n    INDEX 00 00:00:20\r\n    INDEX 01 00:00:22\r\n";
     std::mt19937 random(1);
-    for (int i = 0; i < 4000; i++)
-        use_disc(folder.write("a.cue", damage(sheet, {{0, sheet.size()}}, random)).string());
+    for (int i = 0; i < 4000; i++) use_disc(folder.write("a.cue", damage(sheet, {{0, sheet.size()}}, random)).string());
 }
 
 TEST(DamagedDisc, FileSystems) {
@@ -55,8 +53,7 @@ TEST(DamagedDisc, FileSystems) {
     write_iso(small_disc(), folder.path / "a.iso");
     const std::string image = read_all(folder.path / "a.iso");
     // The parts of the volume descriptor that count, and the directories.
-    use_damaged("b.iso", image,
-                {{32768, 32768 + 190}, {22 * 2048, 22 * 2048 + 300}, {23 * 2048, 23 * 2048 + 200}}, 2000);
+    use_damaged("b.iso", image, {{32768, 32768 + 190}, {22 * 2048, 22 * 2048 + 300}, {23 * 2048, 23 * 2048 + 200}}, 2000);
 }
 
 TEST(DamagedDisc, CompressedImages) {

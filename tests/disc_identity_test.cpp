@@ -27,8 +27,7 @@ TEST(DiscPath, WhatIsMountedForAChoice) {
         {"audio.bin", "b.cue", audio_first.c_str(), "b.cue", "data.bin", CUE | AUTO,
          "Mounting \"b.cue\" instead of \"audio.bin\" so the disc's 2 tracks (including CD audio) are "
          "available."},
-        {"data.bin", "b.cue", "FILE data.bin BINARY\nFILE audio.bin WAVE\n", "data.bin", "data.bin", PLAIN,
-         ""},
+        {"data.bin", "b.cue", "FILE data.bin BINARY\nFILE audio.bin WAVE\n", "data.bin", "data.bin", PLAIN, ""},
         {"a.cue", "a.cue", "FILE gone.bin BINARY\nFILE data.bin BINARY\n", "data.bin", "data.bin", FALLBACK,
          "The cue sheet \"a.cue\" does not resolve to a usable BINARY payload; falling back to \"data.bin\". "
          "CD audio tracks described by the cue will not be available."},
@@ -52,8 +51,7 @@ TEST(DiscPath, WhatIsMountedForAChoice) {
         const std::string what = std::string(c.chosen) + " with " + c.cue;
         EXPECT_EQ(r.mount_path.filename(), c.mount) << what;
         EXPECT_EQ(r.data_path.filename(), c.data) << what;
-        EXPECT_EQ(r.mounted_via_cue * CUE + r.cue_auto_selected * AUTO + r.cue_fallback * FALLBACK, c.flags)
-            << what;
+        EXPECT_EQ(r.mounted_via_cue * CUE + r.cue_auto_selected * AUTO + r.cue_fallback * FALLBACK, c.flags) << what;
         EXPECT_EQ(r.note, c.note) << what;
     }
     EXPECT_TRUE(resolve_disc_path("").mount_path.empty());
@@ -104,8 +102,7 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
     for (const auto& c : cases) {
         NetplayDiscExpect expect;
         expect.require_full_cue = true;
-        const DiscIdentity identity =
-            identify_disc(folder.path / c.name, "slus-12345", c.crc, true, true, &expect);
+        const DiscIdentity identity = identify_disc(folder.path / c.name, "slus-12345", c.crc, true, true, &expect);
         EXPECT_TRUE(identity.opened && identity.iso_found && identity.toc_available) << c.name;
         EXPECT_EQ(identity.volume_id, "TEST DISC") << c.name;
         EXPECT_EQ(identity.serial, "SLUS-12345") << c.name;
@@ -119,15 +116,12 @@ TEST(DiscIdentity, EveryKindOfImageIsRecognised) {
 
 TEST(DiscIdentity, WhatIsNoDisc) {
     const TempFolder folder;
-    const DiscIdentity junk =
-        identify_disc(folder.write("a.bin", std::string(40000, 'x')), "SCES-00001", 0, true, true);
+    const DiscIdentity junk = identify_disc(folder.write("a.bin", std::string(40000, 'x')), "SCES-00001", 0, true, true);
     EXPECT_TRUE(junk.opened && !junk.iso_found && !junk.crc_computed);
     EXPECT_EQ(junk.region, "PAL");
     EXPECT_EQ(junk.message, "No ISO9660 CD001 header was found at the standard PS1 disc locations.");
-    EXPECT_EQ(identify_disc(folder.path / "gone.bin").message,
-              "Could not open the disc image or its CUE-referenced BIN file.");
-    EXPECT_EQ(identify_disc(folder.path / "gone.cue").message.substr(0, 38),
-              "The cue sheet \"gone.cue\" could not be ");
+    EXPECT_EQ(identify_disc(folder.path / "gone.bin").message, "Could not open the disc image or its CUE-referenced BIN file.");
+    EXPECT_EQ(identify_disc(folder.path / "gone.cue").message.substr(0, 38), "The cue sheet \"gone.cue\" could not be ");
     EXPECT_FALSE(identify_disc(folder.path).opened);
     EXPECT_FALSE(identify_disc("").opened);
 }
@@ -143,8 +137,7 @@ TEST(DiscIdentity, NetplayExpectations) {
         const char* message;
     } cases[] = {
         {{true, 12, true, 5000, "ab"}, ""},
-        {{false, 3, true, 1, "x"},
-         "Disc has 12 track(s); netplay requires 3 (use the supported multi-track .cue dump)."},
+        {{false, 3, true, 1, "x"}, "Disc has 12 track(s); netplay requires 3 (use the supported multi-track .cue dump)."},
         {{false, 0, true, 1, "x"}, "Disc lead-out LBA 5000 != required 1."},
         {{false, 0, false, 1, "AB"}, "Disc TOC fingerprint does not match this build's required dump."},
     };

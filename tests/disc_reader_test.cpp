@@ -10,8 +10,7 @@ static std::string sectors(u32 count, u32 size, bool sync = true) {
     std::string image;
     for (u32 i = 0; i < count; i++) {
         std::string sector(size, static_cast<char>(i + 1));
-        if (sync && size == 2352)
-            sector.replace(0, 12, std::string("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12));
+        if (sync && size == 2352) sector.replace(0, 12, std::string("\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF\0", 12));
         image += sector;
     }
     return image;
@@ -42,8 +41,7 @@ TEST(DiscReader, OneDiscIsTheSameInEveryKindOfImage) {
     const std::string fingerprint = PSXTovelV4::identify_disc(folder.path / "one.cue").toc_fingerprint;
     EXPECT_EQ(fingerprint.size(), 64u);
 
-    for (const char* name :
-         {"many.cue", "all.chd", "cdzl.chd", "cdlz.chd", "cdfl.chd", "cdzs.chd", "plain.chd", "large.chd"}) {
+    for (const char* name : {"many.cue", "all.chd", "cdzl.chd", "cdlz.chd", "cdfl.chd", "cdzs.chd", "plain.chd", "large.chd"}) {
         ISOReader other;
         ASSERT_TRUE(other.Open((folder.path / name).string())) << name;
         EXPECT_EQ(other.GetVolumeID(), "TESTDISC") << name;
@@ -123,10 +121,9 @@ TEST(DiscReader, GapsOfACueSheetMoveWhatFollows) {
     const TempFolder folder;
     folder.write("a.bin", sectors(20, 2352));
     folder.write("b.bin", sectors(5, 2352, false));
-    const auto cue =
-        folder.write("a.cue", "FILE a.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nPOSTGAP 00:00:03\n"
-                              "TRACK 02 AUDIO\nPREGAP 00:00:04\nINDEX 00 00:00:10\nINDEX 01 00:00:12\n"
-                              "FILE b.bin BINARY\nTRACK 03 AUDIO\nINDEX 01 00:00:00\n");
+    const auto cue = folder.write("a.cue", "FILE a.bin BINARY\nTRACK 01 MODE2/2352\nINDEX 01 00:00:00\nPOSTGAP 00:00:03\n"
+                                           "TRACK 02 AUDIO\nPREGAP 00:00:04\nINDEX 00 00:00:10\nINDEX 01 00:00:12\n"
+                                           "FILE b.bin BINARY\nTRACK 03 AUDIO\nINDEX 01 00:00:00\n");
     ISOReader disc;
     ASSERT_TRUE(disc.Open(cue.string()));
     EXPECT_EQ(disc.GetSectorCount(), 20u + 3 + 4 + 5);
@@ -135,8 +132,7 @@ TEST(DiscReader, GapsOfACueSheetMoveWhatFollows) {
     EXPECT_EQ(disc.TrackStartLBA(3), 27u);
     EXPECT_EQ(disc.TrackPregapLBA(3), 27u);
     EXPECT_EQ(disc.TrackStartLBA(4), 0u);
-    const int expected[][2] = {{0, 1},   {9, 10}, {10, 0}, {16, 0}, {17, 11},
-                               {26, 20}, {27, 1}, {31, 5}, {32, -1}};
+    const int expected[][2] = {{0, 1}, {9, 10}, {10, 0}, {16, 0}, {17, 11}, {26, 20}, {27, 1}, {31, 5}, {32, -1}};
     for (const auto& [lba, value] : expected) EXPECT_EQ(stamp(disc, static_cast<u32>(lba)), value) << lba;
 }
 
@@ -170,13 +166,11 @@ TEST(DiscReader, FilesByName) {
     const std::vector<u8> content = noise(5000, 3);
     files.push_back(memory_file("DATA/MOVIE.STR", content));
     files.push_back(memory_file("DATA/SUB/X.BIN", {1}));
-    for (int i = 0; i < 60; i++)
-        files.push_back(memory_file("MANY/F" + std::to_string(i), {1})); // two sectors of names
+    for (int i = 0; i < 60; i++) files.push_back(memory_file("MANY/F" + std::to_string(i), {1})); // two sectors of names
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("VOL", std::move(files), warnings);
     EXPECT_EQ(warnings.size(), 1u);
-    const Disc source = {{{false, 0, data->sector_count()}},
-                         [data](u32 lba, u8* sector) { data->read(lba, sector); }};
+    const Disc source = {{{false, 0, data->sector_count()}}, [data](u32 lba, u8* sector) { data->read(lba, sector); }};
     const TempFolder folder;
     ASSERT_TRUE(write_iso(source, folder.path / "a.iso"));
 

@@ -17,8 +17,8 @@ struct TempFolder {
     std::filesystem::path path;
     TempFolder() {
         static std::atomic<int> count;
-        path = std::filesystem::temp_directory_path() /
-               ("disc_test_" + std::to_string(getpid()) + "_" + std::to_string(count++));
+        path =
+            std::filesystem::temp_directory_path() / ("disc_test_" + std::to_string(getpid()) + "_" + std::to_string(count++));
         std::filesystem::create_directories(path);
     }
     ~TempFolder() { std::filesystem::remove_all(path); }

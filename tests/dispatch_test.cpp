@@ -15,9 +15,7 @@ using namespace mips;
 
 enum : u32 { MAIN = 0x80010000, FUNCTION = 0x80011000, RESULT = 0x80020000 };
 
-constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) {
-    return rs << 21 | rt << 16 | rd << 11 | function;
-}
+constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | function; }
 constexpr u32 addu(u32 rd, u32 rs, u32 rt) { return three(33, rd, rs, rt); }
 constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 
@@ -54,9 +52,9 @@ TEST_F(Dispatch, CallVectorsLeadToTheKernel) {
 TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
     place(0xB0, {addiu(T0, ZERO, 0x5C4), jr(T0), NOP, NOP});
     place(0x5C4, {jr(RA), NOP});
-    place(MAIN, {addiu(T2, ZERO, 0xB0), addiu(A0, ZERO, 'o'), three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D),
-                 addiu(A0, ZERO, 'k'), three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), // printed
-                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3C),                       // another function
+    place(MAIN, {addiu(T2, ZERO, 0xB0), addiu(A0, ZERO, 'o'), three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), addiu(A0, ZERO, 'k'),
+                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3D), // printed
+                 three(9, RA, T2, 0), addiu(T1, ZERO, 0x3C), // another function
                  jr(ZERO), NOP});
     psx_guest_tty_reset();
     run_from(cpu, MAIN);
@@ -70,8 +68,7 @@ TEST_F(Dispatch, TheHostReadsWhatTheGuestPrints) {
 
 TEST_F(Dispatch, AStopAddressIsSeenHoweverTheGuestGetsThere) {
     // by a jump, by running into it, and from the loop behind it
-    place(MAIN, {addiu(T1, ZERO, 3), j(MAIN + 16), NOP, NOP, NOP, addiu(T1, T1, -1), bne(T1, ZERO, -2), NOP,
-                 jr(ZERO), NOP});
+    place(MAIN, {addiu(T1, ZERO, 3), j(MAIN + 16), NOP, NOP, NOP, addiu(T1, T1, -1), bne(T1, ZERO, -2), NOP, jr(ZERO), NOP});
     int at_loop = 0, elsewhere = 0;
     psx_set_stop_address(0, (MAIN + 20) & 0x1FFFFFFF, count, &at_loop); // in any segment
     psx_set_stop_address(1, MAIN + 12, count, &elsewhere);
@@ -105,9 +102,9 @@ TEST_F(Dispatch, HostFunctionsStandInForGuestFunctions) {
 
 TEST_F(Dispatch, AHostCallEndsWithTheOutermostReturn) {
     // sums a0 + ... + 1 by calling itself; its return address is the host's each time
-    place(FUNCTION, {bne(A0, ZERO, 3), NOP, jr(RA), addiu(V0, ZERO, 0), addiu(SP, SP, -8), sw(RA, 0, SP),
-                     sw(A0, 4, SP), jal(FUNCTION), addiu(A0, A0, -1), lw(A0, 4, SP), lw(RA, 0, SP),
-                     addu(V0, V0, A0), jr(RA), addiu(SP, SP, 8)});
+    place(FUNCTION,
+          {bne(A0, ZERO, 3), NOP, jr(RA), addiu(V0, ZERO, 0), addiu(SP, SP, -8), sw(RA, 0, SP), sw(A0, 4, SP), jal(FUNCTION),
+           addiu(A0, A0, -1), lw(A0, 4, SP), lw(RA, 0, SP), addu(V0, V0, A0), jr(RA), addiu(SP, SP, 8)});
     cpu->gpr[SP] = 0x801FFF00;
     cpu->gpr[A0] = 10;
     cpu->gpr[RA] = FUNCTION + 36; // also where the inner calls return to
@@ -161,8 +158,7 @@ struct Threads : Dispatch, testing::WithParamInterface<const char*> {
     // Adds to the counter, then changes to the other thread; returns the address behind it.
     static u32 place_turn(u32 at, i32 add, u32 other) {
         return place(at, {lui(T1, RESULT >> 16), lw(T0, 0, T1), NOP, addiu(T0, T0, add), sw(T0, 0, T1),
-                          lui(A1, (i32)(other >> 16)), ori(A1, A1, (i32)(other & 0xFFFF)), addiu(A0, ZERO, 3),
-                          SYSCALL});
+                          lui(A1, (i32)(other >> 16)), ori(A1, A1, (i32)(other & 0xFFFF)), addiu(A0, ZERO, 3), SYSCALL});
     }
 
     static void stop_at(u32 address) {
@@ -203,8 +199,7 @@ TEST_P(Threads, ContinueWhereTheyWere) {
         fprintf(stderr, ", then %08X", cpu->gpr[SP]);
         exit(0);
     };
-    EXPECT_EXIT(run(), testing::ExitedWithCode(0),
-                "sum 1010, turns of the second 10, sp 801F0000, then 80180000");
+    EXPECT_EXIT(run(), testing::ExitedWithCode(0), "sum 1010, turns of the second 10, sp 801F0000, then 80180000");
 }
 
 // --- Ends ---

@@ -14,14 +14,7 @@
 namespace {
 
 enum Channel { MDEC_IN, MDEC_OUT, GPU, CDROM, SPU, PIO, OTC };
-enum : u32 {
-    DPCR = 0x1F8010F0,
-    DICR = 0x1F8010F4,
-    START = 1 << 24,
-    FROM_RAM = 1,
-    BLOCKS = 1 << 9,
-    LIST = 2 << 9
-};
+enum : u32 { DPCR = 0x1F8010F0, DICR = 0x1F8010F4, START = 1 << 24, FROM_RAM = 1, BLOCKS = 1 << 9, LIST = 2 << 9 };
 enum : u32 { DMA_LINE = 1 << IRQ_DMA };
 
 u32 reg(int channel, int offset) { return 0x1F801080 + 16 * channel + offset; }
@@ -206,8 +199,7 @@ TEST(DmaDrawingLists, HoldTheProcessorForTheirLength) {
         power_up();
         open_draw_area();
         for (u32 node = build_list(nodes, &cycles); node != 0xFFFFFF; node = psx_read_word(node) & 0xFFFFFF)
-            for (u32 i = 1; i <= psx_read_word(node) >> 24; i++)
-                psx_write_word(0x1F801810, psx_read_word(node + 4 * i));
+            for (u32 i = 1; i <= psx_read_word(node) >> 24; i++) psx_write_word(0x1F801810, psx_read_word(node + 4 * i));
         pictures[2] = crc32_compute(gpu_get_vram(), gpu_get_vram_bytes());
         EXPECT_NE(gpu_vram_peek(0, 0), 0);
         EXPECT_EQ(pictures[0], pictures[2]) << "word by word";
@@ -302,8 +294,7 @@ TEST(DmaMovies, RunsEndAtTheSameCycleAsSingleWords) {
     const std::vector<u8> direct = decoded_directly();
     play_picture(false, 0);
     const u8* halves[] = {g_psx_ram + 0x140000, g_psx_ram + 0x150000};
-    for (int i = 0; i < 2; i++)
-        EXPECT_EQ(0, memcmp(halves[i], direct.data() + i * direct.size() / 2, direct.size() / 2)) << i;
+    for (int i = 0; i < 2; i++) EXPECT_EQ(0, memcmp(halves[i], direct.data() + i * direct.size() / 2, direct.size() / 2)) << i;
 }
 
 TEST(DmaHostBlocks, LandWholeOrNotAtAll) {

@@ -26,8 +26,7 @@ const Mistake MISTAKES[] = {
     {"pfx 1\npass a\nshader builtin:a", "line 3: unknown built-in shader 'a'"},
     {"pfx 1\npass a\ninput u_tex", "line 3: input <sampler> <source>"},
     {"pfx 1\npass a\ninput u_tex previous", "line 3: the first pass has no previous"},
-    {"pfx 1\npass a\ninput u_tex a",
-     "line 3: unknown input 'a' (source, mask, depth, history, previous or an earlier pass)"},
+    {"pfx 1\npass a\ninput u_tex a", "line 3: unknown input 'a' (source, mask, depth, history, previous or an earlier pass)"},
     {"pfx 1\npass a\nscale 0", "line 3: scale must be in (0, 4]"},
     {"pfx 1\npass a\nscale 4.01", "line 3: scale must be in (0, 4]"},
     {"pfx 1\npass a\nscale nan", "line 3: scale must be in (0, 4]"},
@@ -40,8 +39,7 @@ const Mistake MISTAKES[] = {
     {"pfx 1\npass a\nuniform u 1 2px", "line 3: bad number '2px'"},
     {"pfx 1\npass a\nuniform u 1e99", "line 3: bad number '1e99'"},
     {"pfx 1\npass a\n", "pass 'a' has no shader"},
-    {"pfx 1\npass a\nshader builtin:blur\nblend screen\npass b\nshader builtin:blur",
-     "pass 'a': only the last pass may blend"},
+    {"pfx 1\npass a\nshader builtin:blur\nblend screen\npass b\nshader builtin:blur", "pass 'a': only the last pass may blend"},
 };
 
 TEST(EffectChain, SaysWhatIsWrongAndWhere) {
@@ -62,9 +60,7 @@ TEST(EffectChain, HasRoomForSoMuch) {
     };
     PfxChain chain;
     std::string error;
-    const auto parse = [&](const std::string& text) {
-        return pfx_chain_parse(text, "", pfx_builtin_only, "", chain, error);
-    };
+    const auto parse = [&](const std::string& text) { return pfx_chain_parse(text, "", pfx_builtin_only, "", chain, error); };
     EXPECT_FALSE(parse(repeated("pass p", 16)));
     EXPECT_EQ(error, "line 19: more than 16 passes");
     EXPECT_TRUE(parse(repeated("input u_", 4)));
@@ -105,8 +101,7 @@ TEST(EffectChain, ReadsAWholeChain) {
     const PfxPass &one = chain.passes[0], &two = chain.passes[1];
     EXPECT_EQ(one.scale, 0.5f);
     EXPECT_TRUE(one.is_float && one.nearest && !one.reruns && !one.screened);
-    EXPECT_TRUE(one.reads(PfxInput::HISTORY) && one.reads(PfxInput::PICTURE_DOWN) &&
-                !one.reads(PfxInput::PICTURE));
+    EXPECT_TRUE(one.reads(PfxInput::HISTORY) && one.reads(PfxInput::PICTURE_DOWN) && !one.reads(PfxInput::PICTURE));
     EXPECT_EQ(one.uniforms[0].count, 2);
     EXPECT_EQ(one.uniforms[1].count, 4);
     EXPECT_EQ(two.inputs[0].source, 0);
@@ -130,8 +125,7 @@ TEST(EffectChain, ReadsAWholeChain) {
 TEST(EffectChain, BringsItsOwnPresets) {
     PfxChain chain;
     std::string error;
-    for (const char* name : {"fxaa", "fxaa_hq", "bloom"})
-        EXPECT_TRUE(pfx_chain_builtin(name, chain, error)) << error;
+    for (const char* name : {"fxaa", "fxaa_hq", "bloom"}) EXPECT_TRUE(pfx_chain_builtin(name, chain, error)) << error;
     EXPECT_EQ(chain.passes.size(), 8u);
     EXPECT_TRUE(chain.uses_mask);
     EXPECT_FALSE(pfx_chain_builtin("sparkle", chain, error));

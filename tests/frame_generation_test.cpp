@@ -46,14 +46,11 @@ FgPrimList world(float angle, const Point& move, int triangles = 60) {
 struct Fit {
     FgCamFit fit;
     std::vector<FgVertexPlace> places;
-    Fit(const FgPrimList& reference, const FgPrimList& placed) {
-        fg_cam_fit(reference, placed, {}, &fit, &places);
-    }
+    Fit(const FgPrimList& reference, const FgPrimList& placed) { fg_cam_fit(reference, placed, {}, &fit, &places); }
 };
 
 TEST(Camera, IsFoundAndFollowed) {
-    const FgPrimList before = world(0, {}), halfway = world(0.05f, {30, 0, -40}),
-                     now = world(0.1f, {60, 0, -80});
+    const FgPrimList before = world(0, {}), halfway = world(0.05f, {30, 0, -40}), now = world(0.1f, {60, 0, -80});
     Fit f(before, now);
     ASSERT_TRUE(f.fit.ok) << f.fit.message;
     EXPECT_EQ(f.fit.view[0].inliers, 180u);
@@ -62,8 +59,7 @@ TEST(Camera, IsFoundAndFollowed) {
     const auto worst = [&](const FgPrimList& expected) {
         float most = 0;
         for (size_t i = 0; i < 180; i++)
-            most = std::max(
-                {most, std::abs(x[i] - expected[i / 3].x[i % 3]), std::abs(y[i] - expected[i / 3].y[i % 3])});
+            most = std::max({most, std::abs(x[i] - expected[i / 3].x[i % 3]), std::abs(y[i] - expected[i / 3].y[i % 3])});
         return most;
     };
     fg_cam_place(now, &f.fit, f.places, 0, x.data(), y.data(), nullptr);

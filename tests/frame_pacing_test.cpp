@@ -93,9 +93,7 @@ TEST(VideoTelemetry, TellsHowEvenlyPicturesCame) {
 }
 
 TEST(PresentImages, KeepTheLastSmall) {
-    const struct {
-        int w, h, width;
-    } sizes[] = {{640, 480, 160}, {4000, 100, 720}, {1, 1000, 1}, {0, 100, 0}, {100, 0, 0}};
+    const struct { int w, h, width; } sizes[] = {{640, 480, 160}, {4000, 100, 720}, {1, 1000, 1}, {0, 100, 0}, {100, 0, 0}};
     for (const auto& s : sizes) EXPECT_EQ(present_image_ring_thumb_w(s.w, s.h), s.width) << s.w << "x" << s.h;
 
     // The left half white, the right half in lines of red and blue that become one colour.

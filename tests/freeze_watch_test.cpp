@@ -27,9 +27,7 @@ static std::string find_dump(const fs::path& folder = ".") {
         dump = find_dump();
     }
     if (dump.find("\"wedge_kind_name\":\"hard_freeze\"") == std::string::npos) exit(2);
-    exit(dump.find("\"symbol\":\"FreezeWatch_ASlowStart") == std::string::npos
-             ? 3
-             : 0); // where it hangs, by name
+    exit(dump.find("\"symbol\":\"FreezeWatch_ASlowStart") == std::string::npos ? 3 : 0); // where it hangs, by name
 }
 
 TEST(FreezeWatch, ASlowStartIsNoFreeze) {

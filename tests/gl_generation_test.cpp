@@ -52,10 +52,8 @@ void frame(i32 camera, int top, bool wide) {
     gr_fill_rect(0, top, 320, 240, 0);
     // Ground of many small pieces, all in one colour, and a square that stands out.
     for (int i = -16; i < 16; i++) {
-        const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}},
-                                                 {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
-        for (int half = 0; half < 2; half++)
-            triangle(u32(i + 17) * 8 + u32(half) * 4, ground[half], camera, top, 31 << 5);
+        const i32 x = i * 64, ground[2][3][2] = {{{x, 200}, {x + 64, 200}, {x, 400}}, {{x + 64, 200}, {x, 400}, {x + 64, 400}}};
+        for (int half = 0; half < 2; half++) triangle(u32(i + 17) * 8 + u32(half) * 4, ground[half], camera, top, 31 << 5);
     }
     const i32 square[2][3][2] = {{{-64, -200}, {64, -200}, {-64, 0}}, {{64, -200}, {-64, 0}, {64, 0}}};
     for (int half = 0; half < 2; half++) triangle(1000 + u32(half) * 4, square[half], camera, top, 31);
@@ -142,8 +140,8 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Scenes, Generation,
-                         testing::Values(Scene{FG_REDRAW, false}, Scene{FG_REPROJECTION, false},
-                                         Scene{FG_REDRAW, true}, Scene{FG_REPROJECTION, true}));
+                         testing::Values(Scene{FG_REDRAW, false}, Scene{FG_REPROJECTION, false}, Scene{FG_REDRAW, true},
+                                         Scene{FG_REPROJECTION, true}));
 
 } // namespace
 

@@ -69,8 +69,8 @@ TEST(GlScenes, KeepTheOrderOfSpritesThatOverlap) {
                 draw_mode(page(TEXTURE_X, 0, 2, blend));
                 mask_bits(false, check);
                 for (int i = 0; i < 3; i++)
-                    gp0({command(RECTANGLE | TEXTURED | SEMI | RAW, 0),
-                         xy(blend * 80 + i * 5, check * 100 + i * 9), uv(0, 0), xy(60, 60)});
+                    gp0({command(RECTANGLE | TEXTURED | SEMI | RAW, 0), xy(blend * 80 + i * 5, check * 100 + i * 9), uv(0, 0),
+                         xy(60, 60)});
             }
         mask_bits(false, false);
     };
@@ -118,9 +118,7 @@ struct Stream {
             break;
         }
         case 4: mask_bits(below(2), below(2)); break;
-        case 5:
-            draw_area(u32(below(500)), u32(below(200)), u32(500 + below(524)), u32(200 + below(312)));
-            break;
+        case 5: draw_area(u32(below(500)), u32(below(200)), u32(500 + below(524)), u32(200 + below(312))); break;
         default: gp0({command(RECTANGLE, color()), xy(at_x(), at_y()), xy(w, h)});
         }
     }
@@ -170,8 +168,7 @@ TEST(GlVram, HasAMoviesFramesAfterIt) {
     const auto play = [] {
         background(0, 0, 320, 240);
         gpu_write_gp1(0x08000011); // 24 bits
-        for (int frame = 0; frame < 3; frame++)
-            upload(0, 0, 480, 240, Vram(480 * 240, u16(0x1234 * (frame + 1))));
+        for (int frame = 0; frame < 3; frame++) upload(0, 0, 480, 240, Vram(480 * 240, u16(0x1234 * (frame + 1))));
         gp0({command(RECTANGLE, RED), xy(500, 10), xy(20, 20)});
         gpu_write_gp1(0x08000001);
         copy(0, 0, 512, 256, 320, 200);

@@ -54,8 +54,7 @@ inline Difference compare(const Vram& a, const Vram& b) {
     for (size_t i = 0; i < a.size(); i++) {
         if (a[i] == b[i]) continue;
         int apart = (a[i] ^ b[i]) >> 15 ? 31 : 0;
-        for (int shift : {0, 5, 10})
-            apart = std::max(apart, std::abs((a[i] >> shift & 31) - (b[i] >> shift & 31)));
+        for (int shift : {0, 5, 10}) apart = std::max(apart, std::abs((a[i] >> shift & 31) - (b[i] >> shift & 31)));
         d.pixels++;
         d.wrong += apart > 2;
     }

@@ -58,8 +58,7 @@ TEST(GlScale, ChangesWhileTheGameRuns) {
         EXPECT_EQ(vram(), before) << scale;
     }
     gl_renderer_step_internal_scale_now(2);
-    for (size_t i = 0; i < std::size(SCENES); i++)
-        EXPECT_EQ(count_differences(shown_by(SCENES[i]), expected[i]), 0) << i;
+    for (size_t i = 0; i < std::size(SCENES); i++) EXPECT_EQ(count_differences(shown_by(SCENES[i]), expected[i]), 0) << i;
     gl_renderer_set_dynamic_resolution(0);
     EXPECT_EQ(gl_renderer_dynamic_resolution_ceiling(), 0);
 }
@@ -199,8 +198,7 @@ TEST(GlDepth, TrianglesInPerspectiveLoseNothingWhereTheyAreClipped) {
             constexpr u16 COLOR = 10 | 20 << 5 | 15 << 10;
             gr_set_mask_bits(1, 0);
             gr_set_dither(1);
-            gr_set_precise_triangle(1, -FAR * 65536, -FAR * 65536, FAR * 65536, -FAR * 65536, 300 << 16,
-                                    FAR * 65536);
+            gr_set_precise_triangle(1, -FAR * 65536, -FAR * 65536, FAR * 65536, -FAR * 65536, 300 << 16, FAR * 65536);
             gr_set_depth_triangle(deep, 300, 2000, 5000);
             gr_draw_gouraud_triangle(-FAR, -FAR, COLOR, FAR, -FAR, COLOR, 300, FAR, COLOR);
             gr_set_mask_bits(0, 0);
@@ -250,8 +248,8 @@ const u16* bank(u32 number, int* w, int* h) {
     return number == 7 ? s_words : nullptr;
 }
 bool g_batches;
-const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; },
-                                bank, [](u32 number, int, u32) { return g_batches && number == 7; }};
+const GlTextureSource SOURCE = {replace, nullptr, [](bool evicted) { (evicted ? g_evicted : g_cached)++; }, bank,
+                                [](u32 number, int, u32) { return g_batches && number == 7; }};
 
 void textured_square() {
     gl_renderer_set_texture_source(&SOURCE); // the chip's start has brought the usual one

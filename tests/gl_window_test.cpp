@@ -86,8 +86,7 @@ void draw_picture() {
     std::vector<u16> pixels;
     for (u32 y = 0; y < 512; y++)
         for (u32 x = 0; x < 512; x++)
-            pixels.push_back(
-                3 * x < y + 100 ? 0x7FFF : u16((x / 8 & 31) | (y / 8 & 31) << 5 | ((x ^ y) / 16 & 31) << 10));
+            pixels.push_back(3 * x < y + 100 ? 0x7FFF : u16((x / 8 & 31) | (y / 8 & 31) << 5 | ((x ^ y) / 16 & 31) << 10));
     gpu_rig::upload(0, 0, 512, 512, pixels);
 }
 
@@ -138,8 +137,8 @@ TEST(GlWindow, LooksLikeTheSoftwareRenderers) {
         const bool whole = look.window_w % 320 == 0;
         const int allowed = whole || look.smooth ? 0 : look.window_w * look.window_h / 50;
         EXPECT_LE(count_differences(software, opengl, look.smooth ? 6 : 1), allowed)
-            << look.window_w << "x" << look.window_h << " smooth " << look.smooth << " movie " << look.movie
-            << " text " << look.text << " screen " << look.screen;
+            << look.window_w << "x" << look.window_h << " smooth " << look.smooth << " movie " << look.movie << " text "
+            << look.text << " screen " << look.screen;
     }
 }
 
@@ -185,11 +184,9 @@ TEST_F(Effects, APlayersChainRunsOverThePicture) {
     const fs::path folder = fs::path(testing::TempDir()) / "gl_window_effects";
     fs::create_directories(folder);
     std::ofstream(folder / "copy.frag") << "void main() { o = textureLod(u_tex, v_uv, 0.0); }\n";
-    std::ofstream(folder / "invert.frag")
-        << "void main() { o = vec4(u_white - textureLod(u_tex, v_uv, 0.0).rgb, 1.0); }\n";
-    std::ofstream(folder / "invert.pfx")
-        << "pfx 1\npass a\nshader copy.frag\ninput u_tex source\nfilter nearest\n"
-           "pass b\nshader invert.frag\ninput u_tex previous\nuniform u_white 1 1 1\n";
+    std::ofstream(folder / "invert.frag") << "void main() { o = vec4(u_white - textureLod(u_tex, v_uv, 0.0).rgb, 1.0); }\n";
+    std::ofstream(folder / "invert.pfx") << "pfx 1\npass a\nshader copy.frag\ninput u_tex source\nfilter nearest\n"
+                                            "pass b\nshader invert.frag\ninput u_tex previous\nuniform u_white 1 1 1\n";
     std::ofstream(folder / "broken.pfx") << "pfx 1\npass a\nshader invert.frag\n"; // no u_tex, no u_white
 
     Shot expected = shoot();
@@ -231,8 +228,7 @@ TEST_F(Effects, ABezelFillsTheBars) {
 TEST_F(Effects, AWidePictureWithoutMarginsIsntStretched) {
     resize_window(800, 450);
     gl_renderer_set_display_aspect(16, 9);
-    const Shot shot =
-        shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, false); }); // there is no wide surface
+    const Shot shot = shoot([] { gl_renderer_present_wide_fbo(0, 0, 320, 240, false); }); // there is no wide surface
     gl_renderer_set_display_aspect(4, 3);
     EXPECT_EQ(shot.at(90, 300)[0], 0);
     EXPECT_EQ(shot.at(110, 300)[0], 255);

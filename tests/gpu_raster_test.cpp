@@ -47,24 +47,21 @@ public:
                 int color[3];
                 for (int i = 0; i < 3; i++)
                     color[i] = kind == GOURAUD
-                                   ? truncated(side[0].whole_color(i), side[1].whole_color(i), x - left,
-                                               right - left)
+                                   ? truncated(side[0].whole_color(i), side[1].whole_color(i), x - left, right - left)
                                    : whole(side[0].color(i), side[1].color(i), x - left, right - left);
                 if (kind == FLAT)
                     plot(x, y, flat);
                 else if (kind == GOURAUD)
                     plot(x, y, color[0] | color[1] << 5 | color[2] << 10);
                 else
-                    texel(x, y, along_row(&Corner::u), along_row(&Corner::v),
-                          kind == TEXTURE ? s.modulation : color);
+                    texel(x, y, along_row(&Corner::u), along_row(&Corner::v), kind == TEXTURE ? s.modulation : color);
             }
         }
     }
 
     void rectangle(int x, int y, int w, int h, int u0, int v0, int u1, int v1) {
         for (int i = 0; i < h; i++)
-            for (int j = 0; j < w; j++)
-                texel(x + j, y + i, u0 + j * (u1 - u0) / w, v0 + i * (v1 - v0) / h, s.modulation);
+            for (int j = 0; j < w; j++) texel(x + j, y + i, u0 + j * (u1 - u0) / w, v0 + i * (v1 - v0) / h, s.modulation);
     }
 
 private:
@@ -74,8 +71,7 @@ private:
     static int truncated(int from, int to, int step, int steps) { return from + (to - from) * step / steps; }
     static int whole(Fraction from, Fraction to, int step, int steps) {
         const __int128 under = __int128(from.under) * to.under * steps;
-        const __int128 over =
-            __int128(from.over) * to.under * (steps - step) + __int128(to.over) * from.under * step;
+        const __int128 over = __int128(from.over) * to.under * (steps - step) + __int128(to.over) * from.under * step;
         return int(over / under);
     }
 
@@ -92,9 +88,7 @@ private:
         }
         Fraction at(int Corner::*field) const { return between(from.*field, to.*field); }
         Fraction color(int i) const { return between(from.color[i], to.color[i]); }
-        int whole_color(int i) const {
-            return truncated(from.color[i], to.color[i], y - from.y, to.y - from.y);
-        }
+        int whole_color(int i) const { return truncated(from.color[i], to.color[i], y - from.y, to.y - from.y); }
     };
 
     u16& at(int x, int y) { return vram[(y & 511) * 1024 + (x & 1023)]; }
@@ -117,8 +111,7 @@ private:
         const int texel = fetch(u, v);
         if (!texel) return;
         int color = 0;
-        for (int i = 0; i < 3; i++)
-            color |= std::min(31, channel(texel, i) * (s.raw ? 16 : modulation[i]) >> 4) << (5 * i);
+        for (int i = 0; i < 3; i++) color |= std::min(31, channel(texel, i) * (s.raw ? 16 : modulation[i]) >> 4) << (5 * i);
         put(x, y, color, texel >> 15, s.blend && texel >> 15);
     }
     void plot(int x, int y, int color) { put(x, y, color, 0, s.blend); }
@@ -130,8 +123,7 @@ private:
         int out = 0;
         for (int i = 0; i < 3; i++) {
             const int b = channel(pixel, i), f = channel(color, i);
-            const int modes[] = {(b + f) / 2, std::min(31, b + f), std::max(0, b - f),
-                                 std::min(31, b + f / 4)};
+            const int modes[] = {(b + f) / 2, std::min(31, b + f), std::max(0, b - f), std::min(31, b + f / 4)};
             out |= (blend ? modes[s.mode] : f) << (5 * i);
         }
         pixel = u16(out | (mask | int(s.set_mask)) << 15);
@@ -150,8 +142,7 @@ protected:
     void SetUp() override {
         start();
         if (sw_set_avx2(GetParam()) != GetParam()) GTEST_SKIP() << "this processor has no AVX2";
-        for (u32 i = 0; i < VRAM_PIXELS; i++)
-            gpu_get_vram()[i] = slow.vram[i] = chance(10) ? 0 : u16(random());
+        for (u32 i = 0; i < VRAM_PIXELS; i++) gpu_get_vram()[i] = slow.vram[i] = chance(10) ? 0 : u16(random());
     }
 
     void choose_settings() {
@@ -173,8 +164,7 @@ protected:
         s.clut_y = between(0, 511);
         sw_set_semi_transparency(s.blend, s.mode);
         sw_set_mask_bits(s.set_mask, s.check_mask);
-        sw_set_color_modulation(u8(s.modulation[0] * 8), u8(s.modulation[1] * 8), u8(s.modulation[2] * 8),
-                                s.raw);
+        sw_set_color_modulation(u8(s.modulation[0] * 8), u8(s.modulation[1] * 8), u8(s.modulation[2] * 8), s.raw);
         sw_set_texture_window(u32(s.window[0] | s.window[1] << 5 | s.window[2] << 10 | s.window[3] << 15));
         sw_set_draw_area(s.area[0], s.area[1], s.area[2], s.area[3]);
     }
@@ -204,8 +194,7 @@ protected:
         for (u32 i = 0; i < VRAM_PIXELS; i++) {
             if (gpu_get_vram()[i] == slow.vram[i]) continue;
             char text[80];
-            std::snprintf(text, sizeof text, "%04X, not %04X, at %u, %u", gpu_get_vram()[i], slow.vram[i],
-                          i % 1024, i / 1024);
+            std::snprintf(text, sizeof text, "%04X, not %04X, at %u, %u", gpu_get_vram()[i], slow.vram[i], i % 1024, i / 1024);
             return text;
         }
         return "";
@@ -226,16 +215,13 @@ TEST_P(GpuRaster, TrianglesMatch) {
         const u16 clut_x = u16(s.clut_x), clut_y = u16(s.clut_y), texpage = u16(s.texpage), flat = color16(a);
         switch (kind) {
         case FLAT: sw_draw_flat_triangle(a.x, a.y, b.x, b.y, c.x, c.y, flat); break;
-        case GOURAUD:
-            sw_draw_gouraud_triangle(a.x, a.y, flat, b.x, b.y, color16(b), c.x, c.y, color16(c));
-            break;
+        case GOURAUD: sw_draw_gouraud_triangle(a.x, a.y, flat, b.x, b.y, color16(b), c.x, c.y, color16(c)); break;
         case TEXTURE:
-            sw_draw_textured_triangle(a.x, a.y, a.u, a.v, b.x, b.y, b.u, b.v, c.x, c.y, c.u, c.v, clut_x,
-                                      clut_y, texpage);
+            sw_draw_textured_triangle(a.x, a.y, a.u, a.v, b.x, b.y, b.u, b.v, c.x, c.y, c.u, c.v, clut_x, clut_y, texpage);
             break;
         default:
-            sw_draw_shaded_textured_triangle(a.x, a.y, a.u, a.v, color24(a), b.x, b.y, b.u, b.v, color24(b),
-                                             c.x, c.y, c.u, c.v, color24(c), clut_x, clut_y, texpage, s.raw);
+            sw_draw_shaded_textured_triangle(a.x, a.y, a.u, a.v, color24(a), b.x, b.y, b.u, b.v, color24(b), c.x, c.y, c.u, c.v,
+                                             color24(c), clut_x, clut_y, texpage, s.raw);
         }
         const bool no_area = (b.x - a.x) * (c.y - a.y) == (c.x - a.x) * (b.y - a.y);
         if (kind < TEXTURE || !no_area) slow.triangle(kind, a, b, c, flat);

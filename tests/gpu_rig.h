@@ -15,13 +15,9 @@ namespace gpu_rig {
 
 inline u32 xy(int x, int y) { return (u32(y) & 0xFFFF) << 16 | (u32(x) & 0xFFFF); }
 inline u32 rgb(u32 r, u32 g, u32 b) { return r | g << 8 | b << 16; }
-inline u32 uv(int u, int v, u32 attribute = 0) {
-    return attribute << 16 | (u32(v) & 0xFF) << 8 | (u32(u) & 0xFF);
-}
+inline u32 uv(int u, int v, u32 attribute = 0) { return attribute << 16 | (u32(v) & 0xFF) << 8 | (u32(u) & 0xFF); }
 inline u32 clut(int x, int y) { return u32(y << 6 | x / 16); }
-inline u32 page(int x, int y, int colors, int blend = 0) {
-    return u32(x / 64 | y / 256 << 4 | blend << 5 | colors << 7);
-}
+inline u32 page(int x, int y, int colors, int blend = 0) { return u32(x / 64 | y / 256 << 4 | blend << 5 | colors << 7); }
 
 // Opcodes are sums of these.
 enum : u32 { RAW = 0x01, SEMI = 0x02, TEXTURED = 0x04, QUAD = 0x08, SHADED = 0x10 };
@@ -49,14 +45,11 @@ inline void draw_offset(int x, int y) { gp0({0xE5000000 | (u32(y) & 0x7FF) << 11
 inline void mask_bits(bool set, bool check) { gp0({0xE6000000u | u32(set) | u32(check) << 1}); }
 
 inline void fill(int x, int y, int w, int h, u32 color) { gp0({command(0x02, color), xy(x, y), xy(w, h)}); }
-inline void copy(int sx, int sy, int dx, int dy, int w, int h) {
-    gp0({0x80000000, xy(sx, sy), xy(dx, dy), xy(w, h)});
-}
+inline void copy(int sx, int sy, int dx, int dy, int w, int h) { gp0({0x80000000, xy(sx, sy), xy(dx, dy), xy(w, h)}); }
 
 inline void upload(int x, int y, int w, int h, const std::vector<u16>& pixels) {
     gp0({0xA0000000, xy(x, y), xy(w, h)});
-    for (size_t i = 0; i < pixels.size(); i += 2)
-        gp0_word(pixels[i] | (i + 1 < pixels.size() ? u32(pixels[i + 1]) << 16 : 0));
+    for (size_t i = 0; i < pixels.size(); i += 2) gp0_word(pixels[i] | (i + 1 < pixels.size() ? u32(pixels[i + 1]) << 16 : 0));
 }
 
 // A clean machine whose whole VRAM may be drawn to.
@@ -72,8 +65,7 @@ inline u16 pixel(int x, int y) { return gpu_get_vram()[y * int(VRAM_WIDTH) + x];
 inline u32 picture_crc() { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); }
 
 // The mask bit is shown by nothing: colours alone.
-inline bool save_picture(const std::string& path, int x = 0, int y = 0, int w = VRAM_WIDTH,
-                         int h = VRAM_HEIGHT) {
+inline bool save_picture(const std::string& path, int x = 0, int y = 0, int w = VRAM_WIDTH, int h = VRAM_HEIGHT) {
     std::vector<u8> rgb_bytes;
     for (int row = y; row < y + h; row++)
         for (int column = x; column < x + w; column++)

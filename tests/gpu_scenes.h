@@ -46,8 +46,7 @@ inline u32 texture_page(int colors, int blend = 0) { return page(TEXTURE_X + 64 
 // Grey steps from black to white, so that blending shows on all of them.
 inline void background(int x, int y, int w, int h) {
     for (int i = 0; i < w / 16; i++)
-        fill(x + i * 16, y, 16, h,
-             rgb(u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16)));
+        fill(x + i * 16, y, 16, h, rgb(u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16), u32(i) * 255 / u32(w / 16)));
 }
 
 // --- scenes ---
@@ -74,23 +73,19 @@ inline void fill_rule() {
                       cy + int(std::lround(r * std::sin(i * 6.2831853 / corners))));
         };
         for (int i = 0; i < corners; i++)
-            gp0({command(POLYGON | SEMI, i % 2 ? 0x800040 : 0x408000), xy(cx, cy), rim(i),
-                 rim((i + 1) % corners)});
+            gp0({command(POLYGON | SEMI, i % 2 ? 0x800040 : 0x408000), xy(cx, cy), rim(i), rim((i + 1) % corners)});
     }
     for (int i = 0; i < 12; i++) { // from nothing to 11 pixels, and sheared quads
         const int x = 8 + i * 24;
         gp0({command(POLYGON, WHITE), xy(x, 180), xy(x + i, 180), xy(x, 180 + i)});
-        gp0({command(POLYGON | QUAD | SEMI, GREY), xy(x, 200), xy(x + 10, 200 + i), xy(x + i, 216),
-             xy(x + 10 + i, 216 + i)});
+        gp0({command(POLYGON | QUAD | SEMI, GREY), xy(x, 200), xy(x + 10, 200 + i), xy(x + i, 216), xy(x + 10 + i, 216 + i)});
     }
 }
 
 inline void shading() {
     gp0({command(POLYGON | SHADED, RED), xy(10, 10), GREEN, xy(150, 30), BLUE, xy(60, 140)});
-    gp0({command(POLYGON | SHADED | QUAD, 0), xy(170, 10), RED, xy(310, 10), BLUE, xy(170, 110), WHITE,
-         xy(310, 110)});
-    gp0({command(POLYGON | SHADED | QUAD, WHITE), xy(170, 130), 0, xy(310, 150), 0, xy(190, 230), GREEN,
-         xy(290, 200)});
+    gp0({command(POLYGON | SHADED | QUAD, 0), xy(170, 10), RED, xy(310, 10), BLUE, xy(170, 110), WHITE, xy(310, 110)});
+    gp0({command(POLYGON | SHADED | QUAD, WHITE), xy(170, 130), 0, xy(310, 150), 0, xy(190, 230), GREEN, xy(290, 200)});
     gp0({command(POLYGON | QUAD, 0x4080C0), xy(10, 160), xy(60, 150), xy(20, 230), xy(80, 220)});
 }
 
@@ -101,13 +96,12 @@ inline void blending() {
         const int y = mode * 60;
         draw_mode(page(0, 0, 0, mode));
         gp0({command(RECTANGLE | SEMI, 0x4080F8), xy(0, y), xy(320, 15)});
-        gp0({command(POLYGON | SHADED | QUAD | SEMI, RED), xy(0, y + 16), GREEN, xy(320, y + 16), RED,
-             xy(0, y + 31), BLUE, xy(320, y + 31)});
+        gp0({command(POLYGON | SHADED | QUAD | SEMI, RED), xy(0, y + 16), GREEN, xy(320, y + 16), RED, xy(0, y + 31), BLUE,
+             xy(320, y + 31)});
         // Only texels with the mask bit blend: outline and diagonal here.
         for (int i = 0; i < 5; i++)
-            gp0({command(POLYGON | QUAD | TEXTURED | SEMI, GREY), xy(i * 64, y + 32), uv(0, 0),
-                 xy(i * 64 + 64, y + 32), uv(64, 0, texture_page(2, mode)), xy(i * 64, y + 60), uv(0, 28),
-                 xy(i * 64 + 64, y + 60), uv(64, 28)});
+            gp0({command(POLYGON | QUAD | TEXTURED | SEMI, GREY), xy(i * 64, y + 32), uv(0, 0), xy(i * 64 + 64, y + 32),
+                 uv(64, 0, texture_page(2, mode)), xy(i * 64, y + 60), uv(0, 28), xy(i * 64 + 64, y + 60), uv(64, 28)});
     }
 }
 
@@ -132,15 +126,14 @@ inline void masks() {
 
 inline void texture_windows() {
     upload_textures();
-    const u32 windows[][4] = {{0, 0, 0, 0},   {30, 30, 0, 0}, {31, 31, 3, 2},
-                              {28, 30, 1, 5}, {1, 0, 1, 0},   {4, 2, 0, 2}};
+    const u32 windows[][4] = {{0, 0, 0, 0}, {30, 30, 0, 0}, {31, 31, 3, 2}, {28, 30, 1, 5}, {1, 0, 1, 0}, {4, 2, 0, 2}};
     draw_mode(texture_page(1));
     for (int i = 0; i < 6; i++) {
         texture_window(windows[i][0], windows[i][1], windows[i][2], windows[i][3]);
         const int x = i % 3 * 104, y = i / 3 * 110;
         gp0({command(RECTANGLE | TEXTURED, GREY), xy(x, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(64, 64)});
-        gp0({command(POLYGON | TEXTURED, GREY), xy(x + 66, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)),
-             xy(x + 98, y + 50), uv(63, 63, texture_page(1)), xy(x + 10, y + 100), uv(0, 63)});
+        gp0({command(POLYGON | TEXTURED, GREY), xy(x + 66, y), uv(0, 0, clut(TEXTURE_X, CLUT_Y)), xy(x + 98, y + 50),
+             uv(63, 63, texture_page(1)), xy(x + 10, y + 100), uv(0, 63)});
     }
 }
 
@@ -157,31 +150,28 @@ inline void palettes() {
         gp0({command(RECTANGLE | TEXTURED | 0x10, GREY), xy(138, y + 36), uv(16, 16, palette)}); // 8 x 8
         gp0({command(RECTANGLE | TEXTURED | 0x18, GREY), xy(150, y + 36), uv(16, 16, palette)}); // 16 x 16
         // Mirrored, stretched, turned, and shaded
-        gp0({command(POLYGON | QUAD | TEXTURED, GREY), xy(236, y + 2), uv(0, 0, palette), xy(174, y + 2),
-             uv(62, 0, texpage), xy(236, y + 40), uv(0, 63), xy(174, y + 40), uv(62, 63)});
-        gp0({command(POLYGON | QUAD | TEXTURED, GREY), xy(200, y + 42), uv(0, 0, palette), xy(236, y + 50),
-             uv(63, 0, texpage), xy(180, y + 70), uv(0, 63), xy(216, y + 78), uv(63, 63)});
-        gp0({command(POLYGON | QUAD | TEXTURED | SHADED, WHITE), xy(240, y + 2), uv(0, 0, palette), GREY,
-             xy(318, y + 2), uv(63, 0, texpage), 0x2020F8, xy(240, y + 76), uv(0, 63), 0, xy(318, y + 76),
-             uv(63, 63)});
+        gp0({command(POLYGON | QUAD | TEXTURED, GREY), xy(236, y + 2), uv(0, 0, palette), xy(174, y + 2), uv(62, 0, texpage),
+             xy(236, y + 40), uv(0, 63), xy(174, y + 40), uv(62, 63)});
+        gp0({command(POLYGON | QUAD | TEXTURED, GREY), xy(200, y + 42), uv(0, 0, palette), xy(236, y + 50), uv(63, 0, texpage),
+             xy(180, y + 70), uv(0, 63), xy(216, y + 78), uv(63, 63)});
+        gp0({command(POLYGON | QUAD | TEXTURED | SHADED, WHITE), xy(240, y + 2), uv(0, 0, palette), GREY, xy(318, y + 2),
+             uv(63, 0, texpage), 0x2020F8, xy(240, y + 76), uv(0, 63), 0, xy(318, y + 76), uv(63, 63)});
     }
 }
 
 inline void lines() {
     for (int i = 0; i < 32; i++) {
         const double angle = i * 6.2831853 / 32;
-        const u32 end =
-            xy(80 + int(std::lround(70 * std::cos(angle))), 80 + int(std::lround(70 * std::sin(angle))));
+        const u32 end = xy(80 + int(std::lround(70 * std::cos(angle))), 80 + int(std::lround(70 * std::sin(angle))));
         if (i % 2)
             gp0({command(LINE, WHITE), xy(80, 80), end});
         else
             gp0({command(LINE | SHADED, RED), xy(80, 80), GREEN, end});
     }
-    gp0({command(POLYLINE, 0x00F8F8), xy(170, 10), xy(310, 30), xy(180, 60), xy(300, 90), xy(170, 110),
-         0x55555555});
+    gp0({command(POLYLINE, 0x00F8F8), xy(170, 10), xy(310, 30), xy(180, 60), xy(300, 90), xy(170, 110), 0x55555555});
     draw_mode(page(0, 0, 0, 1));
-    gp0({command(POLYLINE | SHADED | SEMI, RED), xy(170, 20), GREEN, xy(310, 40), BLUE, xy(180, 70), WHITE,
-         xy(300, 100), RED, xy(170, 120), 0x50005000});
+    gp0({command(POLYLINE | SHADED | SEMI, RED), xy(170, 20), GREEN, xy(310, 40), BLUE, xy(180, 70), WHITE, xy(300, 100), RED,
+         xy(170, 120), 0x50005000});
     draw_area(20, 170, 140, 230); // cuts
     gp0({command(LINE, WHITE), xy(-50, 160), xy(300, 239)});
     gp0({command(LINE | SHADED, RED), xy(0, 235), BLUE, xy(160, 165)});
@@ -211,14 +201,11 @@ inline void clipping() {
     draw_area(40, 30, 279, 199);
     fill(16, 8, 16, 220, RED); // outside: fills don't care
     draw_offset(100, 60);
-    gp0({command(POLYGON | SHADED | QUAD, RED), xy(-90, -50), GREEN, xy(60, -50), BLUE, xy(-90, 50), WHITE,
-         xy(60, 50)});
-    gp0({command(POLYGON, WHITE), xy(-600, 100), xy(423, 100), xy(100, 130)}); // 1023 wide: drawn
-    gp0({command(POLYGON, GREEN), xy(-600, 130), xy(424, 130), xy(100, 160)}); // 1024 wide: not
-    gp0({command(POLYGON | QUAD, BLUE), xy(-700, 0), xy(90, 0), xy(100, 60),
-         xy(170, 90)}); // both triangles fit
-    gp0({command(POLYGON | QUAD, GREEN), xy(-1000, 0), xy(100, -40), xy(110, 20),
-         xy(170, 50)}); // the second only
+    gp0({command(POLYGON | SHADED | QUAD, RED), xy(-90, -50), GREEN, xy(60, -50), BLUE, xy(-90, 50), WHITE, xy(60, 50)});
+    gp0({command(POLYGON, WHITE), xy(-600, 100), xy(423, 100), xy(100, 130)});                   // 1023 wide: drawn
+    gp0({command(POLYGON, GREEN), xy(-600, 130), xy(424, 130), xy(100, 160)});                   // 1024 wide: not
+    gp0({command(POLYGON | QUAD, BLUE), xy(-700, 0), xy(90, 0), xy(100, 60), xy(170, 90)});      // both triangles fit
+    gp0({command(POLYGON | QUAD, GREEN), xy(-1000, 0), xy(100, -40), xy(110, 20), xy(170, 50)}); // the second only
     draw_offset(0, 0);
     gp0({command(RECTANGLE, 0x4040F8), xy(250, 180), xy(100, 100)});
     gp0({command(RECTANGLE | 0x18, WHITE), xy(32, 22)});

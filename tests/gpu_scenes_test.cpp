@@ -42,5 +42,4 @@ TEST_P(GpuScenes, LooksAsItDid) {
     EXPECT_EQ(picture_crc(), GetParam().crc) << std::hex << "0x" << picture_crc();
 }
 
-INSTANTIATE_TEST_SUITE_P(All, GpuScenes, testing::ValuesIn(SCENES),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(All, GpuScenes, testing::ValuesIn(SCENES), [](const auto& info) { return info.param.name; });

@@ -16,8 +16,7 @@ constexpr int WORDS = 1'000'000;
 
 // Words that end the machine on purpose when they stand where a command is expected.
 bool refused(u32 word) {
-    return g_gpu.gp0_state == GP0_COMMAND &&
-           (word >> 24 == 0x1F || !gpu_gp0_command_word_count(u8(word >> 24)));
+    return g_gpu.gp0_state == GP0_COMMAND && (word >> 24 == 0x1F || !gpu_gp0_command_word_count(u8(word >> 24)));
 }
 
 struct Noise {
@@ -82,8 +81,7 @@ TEST(GpuStream, TakesWordsInRunsLikeSingleOnes) {
     start();
     Noise noise;
     for (std::vector<u32>& run : runs) {
-        run = {0xE6000000, 0xA0000000, noise.word(),
-               noise.word() & 0x1F001F}; // a small upload, and what follows
+        run = {0xE6000000, 0xA0000000, noise.word(), noise.word() & 0x1F001F}; // a small upload, and what follows
         for (u32 word : run) gpu_write_gp0(word);
         while (run.size() < RUN) {
             const u32 word = noise.word();
@@ -116,8 +114,7 @@ TEST_P(GpuStreamAtScale, SurvivesNoise) {
     for (int i = 0; i < WORDS / (GetParam() == 1 ? 1 : 16); i++) {
         if (GetParam() > 1 && i % 8 == 0) {
             const auto position = [&] { return i32(noise.word()) >> 4; };
-            gr_set_precise_triangle(1, position(), position(), position(), position(), position(),
-                                    position());
+            gr_set_precise_triangle(1, position(), position(), position(), position(), position(), position());
             gr_set_perspective_triangle(1, 1.0f, 0.5f, 1e-30f);
         }
         const u32 word = noise.word();

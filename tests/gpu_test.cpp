@@ -83,11 +83,9 @@ TEST_F(Gpu, AnswersQueries) {
 
 TEST_F(Gpu, RefusesWhatIsNoCommand) {
     testing::FLAGS_gtest_death_test_style = "threadsafe";
-    EXPECT_EXIT(gpu_write_gp0(0xF0000001), testing::ExitedWithCode(1),
-                "GPU GP0 unknown command 0xF0 \\(word 0xF0000001\\)");
+    EXPECT_EXIT(gpu_write_gp0(0xF0000001), testing::ExitedWithCode(1), "GPU GP0 unknown command 0xF0 \\(word 0xF0000001\\)");
     EXPECT_EXIT(gpu_write_gp0(0x1F000000), testing::ExitedWithCode(1), "GPU GP0 unimplemented command 0x1F");
-    EXPECT_EXIT(gpu_write_gp1(0x09000000), testing::ExitedWithCode(1),
-                "GPU GP1 unknown command 0x09 \\(word 0x09000000\\)");
+    EXPECT_EXIT(gpu_write_gp1(0x09000000), testing::ExitedWithCode(1), "GPU GP1 unknown command 0x09 \\(word 0x09000000\\)");
     gpu_write_gp0(0xFF000000);
     gpu_write_gp1(0x1F000000);
 }
@@ -247,9 +245,8 @@ TEST_F(Gpu, DisplayGeometry) {
         GpuDisplayInfo info;
         gpu_get_display_info(&info);
         EXPECT_EQ(std::memcmp(&info, &row.expected, sizeof info), 0)
-            << row.name << ": " << info.width << " x " << info.height << " in " << info.frame_height
-            << ", offset " << info.content_offset << ", cut " << info.pad_top << ", centre "
-            << info.center_offset;
+            << row.name << ": " << info.width << " x " << info.height << " in " << info.frame_height << ", offset "
+            << info.content_offset << ", cut " << info.pad_top << ", centre " << info.center_offset;
     }
 }
 
@@ -342,8 +339,7 @@ TEST_F(Gpu, TheShadowShowsTheSameLarger) {
     gr_render_display(native.data(), 128 * 4, 0, 0, 128, 16);
     EXPECT_EQ(gr_render_display_hires(larger.data(), 128 * 3 * 4, 0, 0, 128, 16), larger.size());
     for (size_t y = 0; y < 48; y++)
-        for (size_t x = 0; x < 384; x++)
-            ASSERT_EQ(larger[y * 384 + x], native[y / 3 * 128 + x / 3]) << x << ", " << y;
+        for (size_t x = 0; x < 384; x++) ASSERT_EQ(larger[y * 384 + x], native[y / 3 * 128 + x / 3]) << x << ", " << y;
 }
 
 TEST_F(Gpu, PrecisePositionsMoveTheShadowAlone) {
@@ -394,8 +390,7 @@ TEST_F(Gpu, FilteringMixesNeighbours) {
 }
 
 TEST_F(Gpu, LimitsOfATexture) {
-    const int x[] = {0, 32, 0}, y[] = {0, 0, 32}, u[] = {0, 31, 0}, mirrored[] = {31, 0, 31},
-              v[] = {0, 0, 31};
+    const int x[] = {0, 32, 0}, y[] = {0, 0, 32}, u[] = {0, 31, 0}, mirrored[] = {31, 0, 31}, v[] = {0, 0, 31};
     EXPECT_EQ(sw_tri_uv_limits(x, y, u, v, false).u_max, 30);
     EXPECT_EQ(sw_tri_uv_limits(x, y, mirrored, v, false).u_min, 1);
     EXPECT_EQ(sw_tri_uv_limits(x, y, u, v, true).u_max, 31);
@@ -456,13 +451,12 @@ struct List {
         return cycles;
     }
 };
-const DmaGpuLlOps List::OPS = {
-    nullptr,
-    [](void* ctx, u32 addr) { return static_cast<List*>(ctx)->memory.at(addr / 4); },
-    nullptr,
-    [](void* ctx, u32, u32) { return int(!static_cast<List*>(ctx)->skip); },
-    [](void* ctx, u32, u32 word) { static_cast<List*>(ctx)->words.push_back(word); },
-    [](void* ctx, int failed) { static_cast<List*>(ctx)->done = failed; }};
+const DmaGpuLlOps List::OPS = {nullptr,
+                               [](void* ctx, u32 addr) { return static_cast<List*>(ctx)->memory.at(addr / 4); },
+                               nullptr,
+                               [](void* ctx, u32, u32) { return int(!static_cast<List*>(ctx)->skip); },
+                               [](void* ctx, u32, u32 word) { static_cast<List*>(ctx)->words.push_back(word); },
+                               [](void* ctx, int failed) { static_cast<List*>(ctx)->done = failed; }};
 
 TEST(GpuList, TakesACycleForEachWord) {
     List list({0x03000010, 11, 12, 13, 0x0000001C, 0, 0, 0x01FFFFFF, 14});
@@ -478,8 +472,7 @@ TEST(GpuList, TakesACycleForEachWord) {
 }
 
 TEST(GpuList, WordsTakenTogetherTakeTheSameTime) {
-    List list({0x05000020, 1, 2, 3, 4, 5, 0, 0, 0x0300003C, 6, 7, 8, 0, 0, 0, 0x02FFFFFF, 9, 10}),
-        together = list;
+    List list({0x05000020, 1, 2, 3, 4, 5, 0, 0, 0x0300003C, 6, 7, 8, 0, 0, 0, 0x02FFFFFF, 9, 10}), together = list;
     DmaGpuLlOps ops = List::OPS;
     ops.on_words = [](void* ctx, u32 addr, u32 count) {
         List& l = *static_cast<List*>(ctx);

@@ -30,8 +30,8 @@ std::string difference(const Registers& got, const Registers& want) {
     text << std::hex;
     for (size_t i = 0; i < got.size(); i++)
         if (got[i] != want[i])
-            text << "\n  " << (i < 32 ? "data " : "control ") << std::dec << i % 32 << std::hex << ": "
-                 << got[i] << ", console " << want[i];
+            text << "\n  " << (i < 32 ? "data " : "control ") << std::dec << i % 32 << std::hex << ": " << got[i]
+                 << ", console " << want[i];
     return text.str();
 }
 
@@ -47,8 +47,7 @@ Registers run(u32 command, const Registers& before) {
 }
 
 TEST(GteVectors, EveryRegisterAgreesWithTheConsole) {
-    std::filesystem::path path =
-        std::filesystem::path(__FILE__).parent_path() / "../../shared/hardware/gte-vectors.txt";
+    std::filesystem::path path = std::filesystem::path(__FILE__).parent_path() / "../../shared/hardware/gte-vectors.txt";
     if (const char* named = env_text("GTE_VECTORS"); *named)
         path = named;
     else if (!std::filesystem::exists(path))

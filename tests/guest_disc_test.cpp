@@ -40,8 +40,7 @@ TEST(Boot, IsTheSameFromEveryKindOfImage) {
 Sound tone(double hertz, u32 rate) {
     Sound sound = {rate, 2, {}};
     for (u32 i = 0; i < rate * 3; i++) // both sides of one and a half seconds
-        sound.samples.push_back(
-            i16(std::lround(16000 * std::sin(2 * std::numbers::pi * hertz * (i / 2) / rate))));
+        sound.samples.push_back(i16(std::lround(16000 * std::sin(2 * std::numbers::pi * hertz * (i / 2) / rate))));
     return sound;
 }
 
@@ -51,8 +50,8 @@ Disc sounding_disc(const std::vector<u8>& content) {
     stream.path = "STREAM.XA";
     stream.bodies = make_sound_stream({tone(700, 37800)}, {});
     std::vector<std::string> warnings;
-    const auto data = std::make_shared<FileSystem>(
-        "DISC", std::vector<DiscFile>{memory_file("FILE.BIN", content), stream}, warnings);
+    const auto data =
+        std::make_shared<FileSystem>("DISC", std::vector<DiscFile>{memory_file("FILE.BIN", content), stream}, warnings);
     const u32 start = data->sector_count(), length = 112;
     return {{{false, 0, start}, {true, 0, length}}, [=, track = tone(440, 44100)](u32 lba, u8* sector) {
                 if (lba < start) return data->read(lba, sector);
@@ -64,8 +63,7 @@ Disc sounding_disc(const std::vector<u8>& content) {
 double level_after(const Sound& sound, size_t& at, double hertz) {
     while (at < sound.frames() && !sound.samples[2 * at]) at++;
     std::vector<double> second;
-    for (size_t i = at + 11025; i < std::min(at + 55125, sound.frames()); i++)
-        second.push_back(sound.samples[2 * i]);
+    for (size_t i = at + 11025; i < std::min(at + 55125, sound.frames()); i++) second.push_back(sound.samples[2 * i]);
     at += 70000;
     return spu_rig::amplitude_at(second, hertz);
 }
@@ -77,8 +75,7 @@ TEST(Drive, LoadsAndPlays) {
     write_chd(sounding_disc(content), image);
 
     char expected[64];
-    snprintf(expected, sizeof expected, "file %08x\ntrack 2\nstream\n",
-             crc32_compute(content.data(), content.size()));
+    snprintf(expected, sizeof expected, "file %08x\ntrack 2\nstream\n", crc32_compute(content.data(), content.size()));
     EXPECT_EQ(run({"guest/test_drive.exe", "--disc", image, "--wav", wav}), expected);
     const Sound sound = read_wav(wav);
     size_t at = 0;
@@ -94,7 +91,8 @@ TEST(Drive, GoesOnFromAState) {
     const std::string expected = run({"guest/test_drive.exe", "--disc", image, "--wav", wav});
     const Sound sound = read_wav(wav);
     for (const char* seconds : {"2", "4.5", "6.3"}) {
-        std::string output = run({"guest/test_drive.exe", "--disc", image, "--wav", wav, "--save", state, "--seconds", seconds});
+        std::string output =
+            run({"guest/test_drive.exe", "--disc", image, "--wav", wav, "--save", state, "--seconds", seconds});
         std::vector<i16> parts = read_wav(wav).samples;
         ASSERT_LT(output, expected) << "the guest has ended before " << seconds << " s";
         output += run({"--load", state, "--disc", image, "--wav", wav});

@@ -24,9 +24,7 @@ namespace mips {
 enum Reg : u32 { ZERO, AT, V0, V1, A0, A1, T0 = 8, T1, T2, S0 = 16, K0 = 26, K1, GP, SP, FP, RA };
 enum Cop0 : u32 { SR = 12, CAUSE = 13, EPC = 14 };
 
-constexpr u32 imm_op(u32 op, u32 rs, u32 rt, i32 imm) {
-    return op << 26 | rs << 21 | rt << 16 | (imm & 0xFFFF);
-}
+constexpr u32 imm_op(u32 op, u32 rs, u32 rt, i32 imm) { return op << 26 | rs << 21 | rt << 16 | (imm & 0xFFFF); }
 constexpr u32 NOP = 0;
 constexpr u32 RFE = 0x42000010;
 constexpr u32 SYSCALL = 12;

@@ -36,15 +36,13 @@ void take_fresh_card() {
     std::filesystem::create_directory(CARD_FOLDER);
 }
 
-const std::vector<std::string> DEVICES = {
-    "--disc", "guest/test_disc.iso", "--pad", "0: select + cross", "--card1", FRESH_CARD};
+const std::vector<std::string> DEVICES = {"--disc", "guest/test_disc.iso", "--pad", "0: select + cross", "--card1", FRESH_CARD};
 
 class GuestTest : public testing::TestWithParam<GuestProgram> {};
 
 TEST_P(GuestTest, PrintsWhatItShould) {
     take_fresh_card();
-    ProcessResult guest =
-        run_guest(GetParam().name, GetParam().devices ? DEVICES : std::vector<std::string>());
+    ProcessResult guest = run_guest(GetParam().name, GetParam().devices ? DEVICES : std::vector<std::string>());
     std::string wanted, error;
     std::string file = std::string("guest/test_") + GetParam().name + ".txt";
     ASSERT_EQ(read_text_file(file, wanted, 1 << 20, &error), FileRead::ok) << error;
@@ -52,10 +50,10 @@ TEST_P(GuestTest, PrintsWhatItShould) {
     EXPECT_EQ(guest.exit_code, GetParam().exit_code);
 }
 
-const GuestProgram PROGRAMS[] = {
-    {"hello", 42},     {"library", 3},    {"heap", 0},          {"events", 0},     {"threads", 0},
-    {"exceptions", 0}, {"timers", 0},     {"geometry", 0},      {"devices", 0},    {"fonts", 0},
-    {"patches", 0},    {"jumps", 0},       {"disc", 0, true}, {"loader", 42, true}, {"pads", 0, true}, {"cards", 0, true}};
+const GuestProgram PROGRAMS[] = {{"hello", 42},     {"library", 3},       {"heap", 0},       {"events", 0},
+                                 {"threads", 0},    {"exceptions", 0},    {"timers", 0},     {"geometry", 0},
+                                 {"devices", 0},    {"fonts", 0},         {"patches", 0},    {"jumps", 0},
+                                 {"disc", 0, true}, {"loader", 42, true}, {"pads", 0, true}, {"cards", 0, true}};
 INSTANTIATE_TEST_SUITE_P(Programs, GuestTest, testing::ValuesIn(PROGRAMS),
                          [](const auto& info) { return std::string(info.param.name); });
 

@@ -90,8 +90,7 @@ std::vector<u8> image_with_crc(u32 wanted, size_t size) {
     std::vector<u8> image = noise(size, wanted);
     const u32 before = crc32_update(0xFFFFFFFF, image.data(), size - 4);
     u32 state = ~wanted;
-    for (int bit = 0; bit < 32; bit++)
-        state = state & 0x80000000 ? (state ^ 0xEDB88320) << 1 | 1 : state << 1;
+    for (int bit = 0; bit < 32; bit++) state = state & 0x80000000 ? (state ^ 0xEDB88320) << 1 | 1 : state << 1;
     for (int i = 0; i < 4; i++) image[size - 4 + size_t(i)] = u8((state ^ before) >> 8 * i);
     return image;
 }
@@ -166,8 +165,7 @@ TEST(Bios, IsChosen) {
 TEST(Disc, IsTheFirstThatCanBeUsed) {
     host_messages_unattended(true);
     const TempFolder folder;
-    const fs::path own = folder.path / "own.cue", last = folder.path / "last.cue",
-                   missing = folder.path / "missing.cue";
+    const fs::path own = folder.path / "own.cue", last = folder.path / "last.cue", missing = folder.path / "missing.cue";
     write_cue(small_disc(), own);
     write_cue(small_disc(), last);
     const fs::path text = folder.write("text.iso", std::string(100000, 'x'));
@@ -175,16 +173,12 @@ TEST(Disc, IsTheFirstThatCanBeUsed) {
     remember_paths(remembered.name, {last});
     const struct {
         fs::path configured, named, chosen;
-    } cases[] = {{own, "", own},
-                 {own, last, last},
-                 {own, folder.path / "last.bin", last}, // a track: its sheet knows the others
-                 {own, missing, ""},                    // what was asked for, or nothing
-                 {missing, "", last},
-                 {"", "", last},
-                 {text, "", text}}; // after a warning
+    } cases[] = {
+        {own, "", own},      {own, last, last}, {own, folder.path / "last.bin", last}, // a track: its sheet knows the others
+        {own, missing, ""},                                                            // what was asked for, or nothing
+        {missing, "", last}, {"", "", last},    {text, "", text}};                     // after a warning
     for (const auto& c : cases)
-        EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, "", nullptr), c.chosen)
-            << c.configured << c.named;
+        EXPECT_EQ(resolve_disc_for_runtime(c.configured, c.named, "", nullptr), c.chosen) << c.configured << c.named;
     fs::remove(remembered.path);
     EXPECT_EQ(resolve_disc_for_runtime(missing, "", "", nullptr), "") << "and nobody to ask";
 }

@@ -14,9 +14,8 @@ namespace {
 
 constexpr u32 PROGRAM = 0x80010000, STACK = 0x801FFF00;
 using Code = std::vector<u32>;
-constexpr char TITLE[] =
-    "[game]\nname = 'T'\nexe = 'dump/GAME.EXE'\ndisc = 'test.iso'\nload_address = '0x80010000'\n"
-    "text_size = '0x800'\n[toveliler]\nseeds = 's'\n";
+constexpr char TITLE[] = "[game]\nname = 'T'\nexe = 'dump/GAME.EXE'\ndisc = 'test.iso'\nload_address = '0x80010000'\n"
+                         "text_size = '0x800'\n[toveliler]\nseeds = 's'\n";
 
 constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 constexpr u32 jalr(u32 rs) { return rs << 21 | RA << 11 | 9; }
@@ -57,16 +56,13 @@ struct Player {
     fs::path program = fs::absolute("bin/psxtovel");
 
     ProcessStart start(std::vector<std::string> arguments) const {
-        arguments.insert(arguments.begin(),
-                         {program.string(), "--headless", "--memcard-dir", folder.path.string()});
+        arguments.insert(arguments.begin(), {program.string(), "--headless", "--memcard-dir", folder.path.string()});
         ProcessStart start;
         start.arguments = std::move(arguments);
         start.folder = folder.path.string();
         return start;
     }
-    ProcessResult run(std::vector<std::string> arguments) const {
-        return process_run(start(arguments), 600000);
-    }
+    ProcessResult run(std::vector<std::string> arguments) const { return process_run(start(arguments), 600000); }
     std::string report() const { return read_all(folder.path / "psx_last_run_report.json"); }
 };
 
@@ -95,14 +91,13 @@ TEST_P(GuestThat, EndsWithAReport) {
     expect_report(player, "reason", GetParam().reason);
 }
 
-const Guest GUESTS[] = {
-    {"Returns", {jr(RA), addiu(V0, ZERO, 7)}, 0, "atexit"},
-    {"JumpsNowhere", {lui(T0, 0x1234), jr(T0), NOP}, 1, "FAIL-FAST unknown dispatch: addr=0x12340000"},
-    {"JumpsBetweenInstructions",
-     {lui(T0, 0x8001), ori(T0, T0, 2), jr(T0), NOP},
-     1,
-     "the guest's kernel gave up: system error E 4, cause 0x00000010 at 0x80010008, ra 0x"},
-    {"Breaks", {0x0000000D}, 1, "BREAK @ PC=0x80010000, code=0x00000"}};
+const Guest GUESTS[] = {{"Returns", {jr(RA), addiu(V0, ZERO, 7)}, 0, "atexit"},
+                        {"JumpsNowhere", {lui(T0, 0x1234), jr(T0), NOP}, 1, "FAIL-FAST unknown dispatch: addr=0x12340000"},
+                        {"JumpsBetweenInstructions",
+                         {lui(T0, 0x8001), ori(T0, T0, 2), jr(T0), NOP},
+                         1,
+                         "the guest's kernel gave up: system error E 4, cause 0x00000010 at 0x80010008, ra 0x"},
+                        {"Breaks", {0x0000000D}, 1, "BREAK @ PC=0x80010000, code=0x00000"}};
 INSTANTIATE_TEST_SUITE_P(Host, GuestThat, testing::ValuesIn(GUESTS),
                          [](const auto& info) { return std::string(info.param.name); });
 
@@ -141,10 +136,7 @@ TEST_P(EndlessGuest, CanBeStopped) {
 
 const Loop LOOPS[] = {
     {"Waits", {beq(ZERO, ZERO, -1), NOP}, SIGINT, "signal_sigint"},
-    {"CallsItself",
-     {addiu(SP, SP, -24), sw(RA, 20, SP), jal(PROGRAM + 0x10), NOP},
-     SIGTERM,
-     "signal_sigterm"},
+    {"CallsItself", {addiu(SP, SP, -24), sw(RA, 20, SP), jal(PROGRAM + 0x10), NOP}, SIGTERM, "signal_sigterm"},
     {"WaitsWithoutInterrupts", {mtc0(ZERO, SR), beq(ZERO, ZERO, -1), NOP}, SIGTERM, "signal_sigterm"}};
 INSTANTIATE_TEST_SUITE_P(Host, EndlessGuest, testing::ValuesIn(LOOPS),
                          [](const auto& info) { return std::string(info.param.name); });
@@ -215,8 +207,7 @@ TEST(Program, KnowsTheTitlesProgramBehindALoader) {
     player.folder.write("game.toml", TITLE);
     const ProcessResult result = player.run({"--game", "game.toml"});
     EXPECT_EQ(result.exit_code, 0);
-    EXPECT_NE(result.output.find("text image guard armed (0x80010000..0x80010800, disc GAME.EXE)"),
-              std::string::npos)
+    EXPECT_NE(result.output.find("text image guard armed (0x80010000..0x80010800, disc GAME.EXE)"), std::string::npos)
         << result.output;
 }
 
@@ -227,8 +218,7 @@ TEST(Program, GivesEachGameItsOwnSavestates) {
     player.folder.write("game.toml", TITLE);
     const fs::path states = player.folder.path / "savestates/openbios";
     std::vector<fs::path> found;
-    for (const std::vector<std::string>& way :
-         {std::vector<std::string>{"--disc", "test.iso"}, {"--game", "game.toml"}}) {
+    for (const std::vector<std::string>& way : {std::vector<std::string>{"--disc", "test.iso"}, {"--game", "game.toml"}}) {
         fs::remove_all(states);
         player.run(way);
         for (const fs::directory_entry& entry : fs::directory_iterator(states)) found.push_back(entry.path());
@@ -243,8 +233,7 @@ TEST(Program, RecordsItsWayWhenAsked) {
     setenv("PSX_FNTRACE_ALL", "1", 1);
     player.run({"--disc", "test.iso"});
     unsetenv("PSX_FNTRACE_ALL");
-    EXPECT_NE(read_all(player.folder.path / "psx_cps_exit_trace.json").find("\"target\":\"0x80010000\""),
-              std::string::npos);
+    EXPECT_NE(read_all(player.folder.path / "psx_cps_exit_trace.json").find("\"target\":\"0x80010000\""), std::string::npos);
 }
 
 TEST(Program, ReportsToWhoeverWaitsOrMeasures) {
@@ -275,13 +264,11 @@ TEST(Program, DoesNotPlayAloneWhenAskedToPlayOverTheNet) {
     write_disc(player.folder.path / "test.iso", {jr(RA), NOP});
     const ProcessResult result = player.run({"--disc", "test.iso", "--net-slot", "1"});
     EXPECT_EQ(result.exit_code, 1);
-    EXPECT_NE(result.output.find("psxtovel: netplay start failed (-1) — "), std::string::npos)
-        << result.output;
+    EXPECT_NE(result.output.find("psxtovel: netplay start failed (-1) — "), std::string::npos) << result.output;
     player.folder.write("game.toml", std::string(TITLE) + "[netplay]\nrequired_tracks = 3\n");
     const ProcessResult other = player.run({"--game", "game.toml", "--disc", "test.iso", "--net-slot", "1"});
     EXPECT_EQ(other.exit_code, 1);
-    EXPECT_NE(other.output.find("Disc has 1 track(s); netplay requires 3"), std::string::npos)
-        << other.output;
+    EXPECT_NE(other.output.find("Disc has 1 track(s); netplay requires 3"), std::string::npos) << other.output;
 }
 
 } // namespace

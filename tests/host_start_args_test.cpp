@@ -71,8 +71,7 @@ TEST(StartArgs, AreReadAsDocumented) {
         {{"--netplay"}, "net=1"},
         {{"--net-slot", "1", "--net-input-player", "no number"}, "net=1 slot=1 player=0"},
         {{"--net-delay", "3", "--net-session-id", "4000000000"}, "net=1 delay=3 session=4000000000"},
-        {{"--net-bind", long_text.c_str(), "--net-peer", "p:1"},
-         "net=1 bind=" + long_text.substr(0, 63) + " peer=p:1"},
+        {{"--net-bind", long_text.c_str(), "--net-peer", "p:1"}, "net=1 bind=" + long_text.substr(0, 63) + " peer=p:1"},
     };
     for (const auto& c : cases) EXPECT_EQ(summary(read(c.arguments)), c.summary);
 }

@@ -22,8 +22,7 @@ struct Key {
     const char* name;
     u32 modifiers;
     bool matches(int action) const {
-        return host_keymap_match_event(action, SDL_GetKeyFromName(name), SDL_GetScancodeFromName(name),
-                                       modifiers);
+        return host_keymap_match_event(action, SDL_GetKeyFromName(name), SDL_GetScancodeFromName(name), modifiers);
     }
     bool is_held_for(int action) const {
         bool keys[SDL_SCANCODE_COUNT] = {};
@@ -93,11 +92,9 @@ TEST_F(HostKeys, MayBeTheSignsOfTheFileItself) {
         int action;
         Key key;
     } cases[] = {
-        {HOST_TURBO, {",", 0}},         {HOST_REWIND, {",", SDL_KMOD_CTRL}},
-        {HOST_REWIND, {"F5", 0}},       {HOST_SAVE_STATE_MENU, {"#", 0}},
-        {HOST_SCANLINES, {"F2", 0}},    {HOST_TURBO_TOGGLE, {"#", SDL_KMOD_CTRL}},
-        {HOST_DISPLAY_PERF, {"F3", 0}}, {HOST_DISPLAY_PERF, {"F4", 0}},
-        {HOST_CAPTURE_MARK, {";", 0}},
+        {HOST_TURBO, {",", 0}},           {HOST_REWIND, {",", SDL_KMOD_CTRL}}, {HOST_REWIND, {"F5", 0}},
+        {HOST_SAVE_STATE_MENU, {"#", 0}}, {HOST_SCANLINES, {"F2", 0}},         {HOST_TURBO_TOGGLE, {"#", SDL_KMOD_CTRL}},
+        {HOST_DISPLAY_PERF, {"F3", 0}},   {HOST_DISPLAY_PERF, {"F4", 0}},      {HOST_CAPTURE_MARK, {";", 0}},
     };
     for (const auto& c : cases) EXPECT_TRUE(c.key.matches(c.action)) << c.key.name << " for " << c.action;
     EXPECT_FALSE((Key{",", 0}.matches(HOST_DISPLAY_PERF))) << "nothing stands between these";
@@ -108,9 +105,8 @@ TEST_F(HostKeys, ThatDoSomethingArentAlsoTheGames) {
     const auto press = [](const char* name, u32 modifiers, bool repeat = false) {
         SDL_Event event = {};
         event.type = SDL_EVENT_KEY_DOWN;
-        event.key = {
-            SDL_EVENT_KEY_DOWN,    0, 0,    0,     0, SDL_GetScancodeFromName(name), SDL_GetKeyFromName(name),
-            SDL_Keymod(modifiers), 0, true, repeat};
+        event.key = {SDL_EVENT_KEY_DOWN,    0, 0,    0,     0, SDL_GetScancodeFromName(name), SDL_GetKeyFromName(name),
+                     SDL_Keymod(modifiers), 0, true, repeat};
         if (!psx_local_mouse_event(event)) hotkey_key_down(event.key);
         bool keys[SDL_SCANCODE_COUNT] = {};
         keys[event.key.scancode] = true;

@@ -111,8 +111,7 @@ TEST_F(Input, AGamepadPressesTheConsolesButtons) {
     EXPECT_FALSE(sio_get_pad_connected(1));
 
     start("gamepad", "", PLAYER_DIGITAL);
-    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2 | PAD_RIGHT))
-        << "the stick too";
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2 | PAD_RIGHT)) << "the stick too";
 }
 
 TEST_F(Input, IsCapturedWithoutReachingTheGame) {
@@ -188,7 +187,7 @@ TEST_F(Input, AJogconsMotorPushesOrPullsBack) {
         u8 command, strength;
         bool inverted;
         PsxJogconFfb force;
-    } cases[] = {{1, 15, false, {32767, 0}}, {2, 15, false, {-32767, 0}}, {1, 5, true, {-10922, 0}},
+    } cases[] = {{1, 15, false, {32767, 0}},  {2, 15, false, {-32767, 0}}, {1, 5, true, {-10922, 0}},
                  {3, 0xFF, true, {0, 32767}}, {0, 15, false, {}},          {1, 0xF0, false, {}}};
     for (const auto& c : cases) {
         g_jogcon_ffb_invert = c.inverted;
@@ -221,12 +220,11 @@ TEST_F(Input, GamepadBindingsComeFromTheFile) {
     EXPECT_NE(read("input.ini").find("\nrs_right = rightx+\n"), std::string::npos) << "written when missing";
 
     const std::string guid = g_players[0].device;
-    write("input.ini",
-          "[controller]\ndeadzone = 99999\n[mapping]\ncross = b, lefttrigger- ; and nothing else\n"
-          "ls_up = dpup\nstart = nonsense, leftx\n[mapping." +
-              guid +
-              "]\ncircle = a\n"
-              "[gamepads]\ncross = x\n[[[\n=\nno equals sign\n[mapping.");
+    write("input.ini", "[controller]\ndeadzone = 99999\n[mapping]\ncross = b, lefttrigger- ; and nothing else\n"
+                       "ls_up = dpup\nstart = nonsense, leftx\n[mapping." +
+                           guid +
+                           "]\ncircle = a\n"
+                           "[gamepads]\ncross = x\n[[[\n=\nno equals sign\n[mapping.");
     start("auto", "", PLAYER_ANALOG);
     EXPECT_EQ(controller_deadzone, 32767);
     gamepad.press(SDL_GAMEPAD_BUTTON_SOUTH);
@@ -234,8 +232,7 @@ TEST_F(Input, GamepadBindingsComeFromTheFile) {
     EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CIRCLE));
     gamepad.press(SDL_GAMEPAD_BUTTON_EAST);
     gamepad.press(SDL_GAMEPAD_BUTTON_DPAD_UP);
-    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CIRCLE | PAD_CROSS | PAD_UP))
-        << "the general map came first";
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CIRCLE | PAD_CROSS | PAD_UP)) << "the general map came first";
     u8 sticks[4];
     sio_get_pad_sticks(0, sticks);
     EXPECT_EQ(sticks[1], 0) << "and so did its stick";
@@ -256,8 +253,7 @@ struct Keys {
 
 TEST_F(Input, KeyBindingsComeFromTheFile) {
     psx_keybinds_init(folder);
-    EXPECT_EQ(psx_keybinds_pad_word(Keys({"X", "Up", "Right Shift"}).down, 1),
-              pressed(PAD_CROSS | PAD_UP | PAD_SELECT));
+    EXPECT_EQ(psx_keybinds_pad_word(Keys({"X", "Up", "Right Shift"}).down, 1), pressed(PAD_CROSS | PAD_UP | PAD_SELECT));
     const std::string written = read("keybinds.ini");
     EXPECT_NE(written.find("\n[player5]\nup        = Up\n"), std::string::npos);
 
@@ -274,8 +270,7 @@ TEST_F(Input, KeyBindingsComeFromTheFile) {
                  {"S", 0},
                  {"Z", PAD_SQUARE},
                  {"P", 0}};
-    for (const auto& c : cases)
-        EXPECT_EQ(psx_keybinds_pad_word(Keys({c.key}).down, 1), pressed(c.buttons)) << c.key;
+    for (const auto& c : cases) EXPECT_EQ(psx_keybinds_pad_word(Keys({c.key}).down, 1), pressed(c.buttons)) << c.key;
     EXPECT_EQ(psx_keybinds_pad_word(Keys({"Up", "X"}).down, 2), pressed(PAD_CROSS));
     u8 sticks[4] = {0x80, 0x80, 0x80, 0x80};
     psx_keybinds_sticks(Keys({"J", "Down"}).down, 1, sticks);
@@ -315,12 +310,10 @@ TEST_F(Input, ASessionHasKeysOfItsOwn) {
 }
 
 TEST_F(Input, FilesThatCannotBeReadStay) {
-    for (const char* name : {"input.ini", "keybinds.ini"})
-        std::filesystem::create_directory(folder + "/" + name);
+    for (const char* name : {"input.ini", "keybinds.ini"}) std::filesystem::create_directory(folder + "/" + name);
     load_input_config(folder);
     psx_keybinds_save();
-    for (const char* name : {"input.ini", "keybinds.ini"})
-        EXPECT_TRUE(std::filesystem::is_directory(folder + "/" + name));
+    for (const char* name : {"input.ini", "keybinds.ini"}) EXPECT_TRUE(std::filesystem::is_directory(folder + "/" + name));
 }
 
 // --- Motors ---------------------------------------------------------------------------------------------------------

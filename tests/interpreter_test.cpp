@@ -17,9 +17,7 @@ using namespace mips;
 enum : u32 { CODE = 0x80010000, DATA = 0x80020000, KERNEL_CODE = 0x80008000, VECTOR = 0x80000080 };
 enum Way { DECODED, ONE_AT_A_TIME };
 
-constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) {
-    return rs << 21 | rt << 16 | rd << 11 | function;
-}
+constexpr u32 three(u32 function, u32 rd, u32 rs, u32 rt) { return rs << 21 | rt << 16 | rd << 11 | function; }
 constexpr u32 shift(u32 function, u32 rd, u32 rt, u32 by) { return rt << 16 | rd << 11 | by << 6 | function; }
 constexpr u32 jal(u32 target) { return 3u << 26 | (target >> 2 & 0x3FFFFFF); }
 constexpr u32 jalr(u32 rd, u32 rs) { return rs << 21 | rd << 11 | 9; }
@@ -127,8 +125,7 @@ TEST_P(Interpreter, LoadsExtend) {
         u32 opcode;
         i32 offset;
         u32 result;
-    } loads[] = {
-        {32, 0, 0xFFFFFFF4}, {36, 3, 0x81}, {33, 2, 0xFFFF8182}, {37, 0, 0xF3F4}, {35, 0, 0x8182F3F4}};
+    } loads[] = {{32, 0, 0xFFFFFFF4}, {36, 3, 0x81}, {33, 2, 0xFFFF8182}, {37, 0, 0xF3F4}, {35, 0, 0x8182F3F4}};
     for (auto& load : loads) {
         run_code({imm_op(load.opcode, S0, V0, load.offset)});
         EXPECT_EQ(cpu->gpr[V0], load.result) << load.opcode;
@@ -162,9 +159,8 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
     const struct {
         const char* name;
         u32 word, code;
-    } cases[] = {{"lw", lw(T0, 0, S0), 4},          {"lh", imm_op(33, S0, T0, 0), 4},
-                 {"lhu", imm_op(37, S0, T0, 0), 4}, {"sw", sw(T0, 0, S0), 5},
-                 {"sh", imm_op(41, S0, T0, 0), 5},  {"jr", jr(S0), 4}};
+    } cases[] = {{"lw", lw(T0, 0, S0), 4}, {"lh", imm_op(33, S0, T0, 0), 4}, {"lhu", imm_op(37, S0, T0, 0), 4},
+                 {"sw", sw(T0, 0, S0), 5}, {"sh", imm_op(41, S0, T0, 0), 5}, {"jr", jr(S0), 4}};
     for (auto& c : cases) {
         cpu->cop0[SR] = 0x401;
         run_code({NOP, c.word, NOP});
@@ -182,13 +178,7 @@ TEST_P(Interpreter, MisalignedAccessesRaiseAddressErrors) {
 // Programs without a handler are better off when these are reported or do what they always did: see Calculates.
 TEST_P(Interpreter, OtherFaultsReachAProgramsOwnHandler) {
     place(VECTOR, {mfc0(V0, EPC), mfc0(V1, CAUSE), NOP, jr(ZERO), NOP});
-    enum : u32 {
-        FETCH_ERROR = 6 << 2,
-        BREAK = 9 << 2,
-        UNKNOWN = 10 << 2,
-        NO_COPROCESSOR = 11 << 2,
-        OVERFLOWED = 12 << 2
-    };
+    enum : u32 { FETCH_ERROR = 6 << 2, BREAK = 9 << 2, UNKNOWN = 10 << 2, NO_COPROCESSOR = 11 << 2, OVERFLOWED = 12 << 2 };
     const struct {
         const char* name;
         u32 word, cause, epc = CODE + 4;
@@ -220,16 +210,15 @@ TEST_P(Interpreter, ALoadedValueComesOneInstructionLate) {
         const char* name;
         std::initializer_list<u32> code; // T0 is 1, memory holds 7 and 9
         u32 v0, v1;
-    } cases[] = {
-        {"the next one finds the old value", {lw(T0, 0, S0), move(V0, T0), move(V1, T0)}, 1, 7},
-        {"a branch too", {lw(T0, 0, S0), beq(T0, V0, 2), move(V1, T0), move(V0, T0)}, 1, 7},
-        {"a store too", {lw(T0, 0, S0), sw(T0, 8, S0), lw(V0, 8, S0), lw(V1, 0, S0), NOP}, 1, 7},
-        {"a second load takes the place", {lw(T0, 0, S0), lw(T0, 4, S0), move(V0, T0), move(V1, T0)}, 1, 9},
-        {"a later write wins", {lw(T0, 0, S0), addiu(T0, ZERO, 3), move(V0, T0), move(V1, T0)}, 3, 3},
-        {"a pair of unaligned loads is one",
-         {imm_op(34, S0, T0, 1), imm_op(38, S0, T0, 2), move(V1, T0), move(V0, T0)},
-         0x70000,
-         0x70001}};
+    } cases[] = {{"the next one finds the old value", {lw(T0, 0, S0), move(V0, T0), move(V1, T0)}, 1, 7},
+                 {"a branch too", {lw(T0, 0, S0), beq(T0, V0, 2), move(V1, T0), move(V0, T0)}, 1, 7},
+                 {"a store too", {lw(T0, 0, S0), sw(T0, 8, S0), lw(V0, 8, S0), lw(V1, 0, S0), NOP}, 1, 7},
+                 {"a second load takes the place", {lw(T0, 0, S0), lw(T0, 4, S0), move(V0, T0), move(V1, T0)}, 1, 9},
+                 {"a later write wins", {lw(T0, 0, S0), addiu(T0, ZERO, 3), move(V0, T0), move(V1, T0)}, 3, 3},
+                 {"a pair of unaligned loads is one",
+                  {imm_op(34, S0, T0, 1), imm_op(38, S0, T0, 2), move(V1, T0), move(V0, T0)},
+                  0x70000,
+                  0x70001}};
     cpu->gpr[S0] = DATA;
     for (auto& c : cases) {
         for (u32 at : {u32(CODE), CODE + 0xFC, u32(KERNEL_CODE)}) { // 0xFC: across the end of a decoded block
@@ -344,8 +333,7 @@ public:
         m_length = 20 + below(300);
         for (u32 n = 0; n < m_length; n++) m_words.push_back(next_instruction(n));
         i32 turn = -(i32)m_words.size() - 3;
-        for (u32 word : {NOP, addiu(S7, S7, -1), bne(S7, ZERO, turn + 1), arithmetic(), jr(ZERO), NOP})
-            m_words.push_back(word);
+        for (u32 word : {NOP, addiu(S7, S7, -1), bne(S7, ZERO, turn + 1), arithmetic(), jr(ZERO), NOP}) m_words.push_back(word);
         for (u32& reg : m_registers) reg = below(4) ? m_random() : below(8);
         u32 end = m_start + 4 * (u32)m_words.size();
         m_registers[ZERO] = 0;
@@ -400,8 +388,7 @@ private:
                         : imm_op(8 + below(8), reg(), rd, (i32)below(0x10000));
     }
     u32 memory_access() {
-        static const u32 opcodes[] = {32, 33, 34, 35, 36, 37, 38, 32, 33, 34,
-                                      35, 36, 37, 38, 40, 41, 42, 43, 46};
+        static const u32 opcodes[] = {32, 33, 34, 35, 36, 37, 38, 32, 33, 34, 35, 36, 37, 38, 40, 41, 42, 43, 46};
         u32 opcode = one_of(opcodes), width = opcode & 3, offset = below(200);
         if (width == 1) offset &= ~1u;
         if (width == 3) offset &= ~3u;
@@ -409,9 +396,7 @@ private:
         return imm_op(opcode, below(8) ? S0 + below(2) : (u32)S2, reg(), (i32)offset);
     }
     // Into the program itself, but not into what comes next: how soon that is seen isn't defined.
-    u32 code_change(u32 n) {
-        return n + 9 < m_length ? sw(S4, (i32)(4 * (n + 9 + below(m_length - n - 9))), S3) : NOP;
-    }
+    u32 code_change(u32 n) { return n + 9 < m_length ? sw(S4, (i32)(4 * (n + 9 + below(m_length - n - 9))), S3) : NOP; }
     u32 branch(u32 n) {
         i32 ahead = 1 + (i32)below(std::min(m_length - n - 1, 40u));
         switch (below(7)) {

@@ -16,21 +16,15 @@
 namespace {
 using namespace mips;
 
-enum : u32 {
-    VECTOR = 0x80000080,
-    MAIN = 0x80010000,
-    CALLS = 0x500,
-    I_STAT = 0x1F801070,
-    I_MASK = 0x1F801074
-};
+enum : u32 { VECTOR = 0x80000080, MAIN = 0x80010000, CALLS = 0x500, I_STAT = 0x1F801070, I_MASK = 0x1F801074 };
 enum : u32 { ALLOW = 0x401 }; // status register: interrupts on, hardware line open
 
 u32 word_at(u32 address) { return psx_guest_read_word(address); }
 
 // Acknowledges everything, counts the call, returns.
 void place_plain_handler() {
-    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1),
-                   sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
+    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO),
+                   mfc0(K0, EPC), NOP, jr(K0), RFE});
 }
 
 // Waits until the handler was called `calls` times, then ends the guest.
@@ -70,8 +64,8 @@ TEST_F(Interrupts, EachVerticalBlankCallsTheHandlerOnce) {
 TEST_F(Interrupts, AMaskedInterruptWaitsForTheStatusRegister) {
     place_plain_handler();
     // counts down for longer than a frame, notes the calls so far, then opens up
-    place(MAIN, {lui(T0, 10), bne(T0, ZERO, -1), addiu(T0, T0, -1), lw(S0, CALLS, ZERO), ori(T1, ZERO, ALLOW),
-                 mtc0(T1, SR), beq(ZERO, ZERO, 1), NOP, lw(S0 + 1, CALLS, ZERO), NOP, jr(ZERO), NOP});
+    place(MAIN, {lui(T0, 10), bne(T0, ZERO, -1), addiu(T0, T0, -1), lw(S0, CALLS, ZERO), ori(T1, ZERO, ALLOW), mtc0(T1, SR),
+                 beq(ZERO, ZERO, 1), NOP, lw(S0 + 1, CALLS, ZERO), NOP, jr(ZERO), NOP});
     psx_write_word(I_MASK, 1);
     run_from(cpu, MAIN);
     EXPECT_EQ(cpu->gpr[S0], 0u);
@@ -85,11 +79,10 @@ TEST_F(Interrupts, TheEventsTellWhatOneWaitsFor) {
         u32 status;
         std::vector<u32> handler;
         PsxIrqGate gate;
-    } cases[] = {
-        {0, {}, GATE_DISABLED},
-        {ONLY_SOFTWARES, {}, GATE_MASKED},
-        {ALLOW, {acknowledge, addiu(K1, ZERO, 2000), bne(K1, ZERO, -1), addiu(K1, K1, -1)}, GATE_IN_HANDLER},
-        {ALLOW, {}, GATE_COOLDOWN}};
+    } cases[] = {{0, {}, GATE_DISABLED},
+                 {ONLY_SOFTWARES, {}, GATE_MASKED},
+                 {ALLOW, {acknowledge, addiu(K1, ZERO, 2000), bne(K1, ZERO, -1), addiu(K1, K1, -1)}, GATE_IN_HANDLER},
+                 {ALLOW, {}, GATE_COOLDOWN}};
     event_ring_arm();
     for (const auto& c : cases) {
         cpu = power_on();
@@ -114,15 +107,14 @@ TEST_F(Interrupts, TheEventsTellWhatOneWaitsFor) {
 TEST_F(Interrupts, ASoftwareInterruptComesBeforeTheNextInstruction) {
     // the handler takes the request back and notes where it was called
     place(VECTOR, {mtc0(ZERO, CAUSE), mfc0(K0, EPC), NOP, sw(K0, CALLS, ZERO), jr(K0), RFE});
-    place(MAIN, {ori(T0, ZERO, 0x301), mtc0(T0, SR), ori(T0, ZERO, 0x100), mtc0(T0, CAUSE),
-                 lw(S0, CALLS, ZERO), NOP, jr(ZERO), NOP});
+    place(MAIN,
+          {ori(T0, ZERO, 0x301), mtc0(T0, SR), ori(T0, ZERO, 0x100), mtc0(T0, CAUSE), lw(S0, CALLS, ZERO), NOP, jr(ZERO), NOP});
     run_from(cpu, MAIN);
     EXPECT_EQ(cpu->gpr[S0], MAIN + 16);
 }
 
 TEST_F(Interrupts, AHandlerThatAcknowledgesNothingDoesNotStarveTheGuest) {
-    place(VECTOR,
-          {lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
+    place(VECTOR, {lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
     place_waiting_main(10);
     allow(1 << IRQ_TIMER0);
     start_timer(100);
@@ -132,9 +124,8 @@ TEST_F(Interrupts, AHandlerThatAcknowledgesNothingDoesNotStarveTheGuest) {
 }
 
 TEST_F(Interrupts, OneThatComesWhileItsHandlerRunsIsNotHeldBack) {
-    place(VECTOR,
-          {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), addiu(K1, ZERO, 100), bne(K1, ZERO, -1), addiu(K1, K1, -1),
-           lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
+    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), addiu(K1, ZERO, 100), bne(K1, ZERO, -1), addiu(K1, K1, -1),
+                   lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO), mfc0(K0, EPC), NOP, jr(K0), RFE});
     place_waiting_main(10);
     allow(1 << IRQ_TIMER0);
     start_timer(100);
@@ -145,15 +136,14 @@ TEST_F(Interrupts, OneThatComesWhileItsHandlerRunsIsNotHeldBack) {
 TEST_F(Interrupts, TheHandlerMayContinueAnotherThread) {
     enum : u32 { OTHER_PC = 0x510, OTHER_SP = 0x514, THREAD_B = 0x80020000 };
     // swaps program counter and stack of the running thread with the ones stored
-    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1),
-                   sw(K1, CALLS, ZERO), lw(K1, OTHER_SP, ZERO), sw(SP, OTHER_SP, ZERO), addiu(SP, K1, 0),
-                   lw(K0, OTHER_PC, ZERO), mfc0(K1, EPC), NOP, sw(K1, OTHER_PC, ZERO), jr(K0), RFE});
+    place(VECTOR, {lui(K0, 0x1F80), sw(ZERO, 0x1070, K0), lw(K1, CALLS, ZERO), NOP, addiu(K1, K1, 1), sw(K1, CALLS, ZERO),
+                   lw(K1, OTHER_SP, ZERO), sw(SP, OTHER_SP, ZERO), addiu(SP, K1, 0), lw(K0, OTHER_PC, ZERO), mfc0(K1, EPC), NOP,
+                   sw(K1, OTHER_PC, ZERO), jr(K0), RFE});
     psx_host_write_word(OTHER_PC, THREAD_B);
     psx_host_write_word(OTHER_SP, 0x801F0000);
-    place(MAIN, {addiu(S0, S0, 1), lw(T0, CALLS, ZERO), addiu(T1, ZERO, 2001), bne(T0, T1, -4), NOP, jr(ZERO),
-                 NOP});
-    place(THREAD_B, {addiu(S0 + 1, S0 + 1, 1), lw(T2, CALLS, ZERO), addiu(S0 + 2, ZERO, 2001),
-                     bne(T2, S0 + 2, -4), NOP, jr(ZERO), NOP});
+    place(MAIN, {addiu(S0, S0, 1), lw(T0, CALLS, ZERO), addiu(T1, ZERO, 2001), bne(T0, T1, -4), NOP, jr(ZERO), NOP});
+    place(THREAD_B,
+          {addiu(S0 + 1, S0 + 1, 1), lw(T2, CALLS, ZERO), addiu(S0 + 2, ZERO, 2001), bne(T2, S0 + 2, -4), NOP, jr(ZERO), NOP});
     allow(1 << IRQ_TIMER0);
     start_timer(1000);
     cpu->gpr[SP] = 0x801FFF00;
@@ -254,8 +244,8 @@ TEST(IdleSkip, AWaitingLoopEndsAtTheSameCycle) {
 // How many cycles after its timer's interrupt the handler reads the timer: the most minus the fewest of many times.
 u32 spread_of_delays(CPUState* cpu) {
     enum : u32 { LOOP = 0x80010400, TIMES = 100, FIRST = 0x80020000, TIMER = 0x1100 };
-    place(VECTOR, {lui(K0, 0x1F80), lw(K1, TIMER, K0), sw(ZERO, 0x1070, K0), sw(K1, 0, S0), addiu(S0, S0, 4),
-                   mfc0(K0, EPC), NOP, jr(K0), RFE});
+    place(VECTOR, {lui(K0, 0x1F80), lw(K1, TIMER, K0), sw(ZERO, 0x1070, K0), sw(K1, 0, S0), addiu(S0, S0, 4), mfc0(K0, EPC),
+                   NOP, jr(K0), RFE});
     u32 at = LOOP;
     for (int i = 0; i < 150; i++) at = place(at, {NOP});
     place(at, {bne(S0, T0, -151), NOP, jr(ZERO), NOP});

@@ -39,13 +39,11 @@ protected:
         EXPECT_EQ(read_text_file(path(name), text, 1 << 20), FileRead::ok) << name;
         return text;
     }
-    bool holds(const char* name, const std::string& lines) const {
-        return read(name).find(lines) != std::string::npos;
-    }
+    bool holds(const char* name, const std::string& lines) const { return read(name).find(lines) != std::string::npos; }
 
     // Each test has files of its own: stores that are read stay.
-    const fs::path folder = fs::temp_directory_path() / "launcher_bindings_test" /
-                            testing::UnitTest::GetInstance()->current_test_info()->name();
+    const fs::path folder =
+        fs::temp_directory_path() / "launcher_bindings_test" / testing::UnitTest::GetInstance()->current_test_info()->name();
     const std::string config = path("config.ini");
     TovelLauncherCGameInfo info = {};
     LauncherModel model;
@@ -75,9 +73,8 @@ TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
     EXPECT_EQ(model.hotkey_labels[0], "Alt+Return");
     launcher_binds_set_hotkey(&model, 4, 'f', 0x40 | 0x01); // Ctrl and Shift
     launcher_binds_set_hotkey(&model, 0, 0, 0);
-    EXPECT_EQ(read("config.ini"),
-              "[Other]\nturbo = 1\n\n[keymap]\n; mine\nTurbo = Ctrl+Shift+F\nRewind=F5 # back\n"
-              "TurboToggle = F9\nFullscreen = None\n\n[Last]\n");
+    EXPECT_EQ(read("config.ini"), "[Other]\nturbo = 1\n\n[keymap]\n; mine\nTurbo = Ctrl+Shift+F\nRewind=F5 # back\n"
+                                  "TurboToggle = F9\nFullscreen = None\n\n[Last]\n");
 
     for (const char key : {',', '#'}) { // signs that the file uses itself
         launcher_binds_set_hotkey(&model, 4, u32(key), 0x40);
@@ -114,10 +111,9 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
     EXPECT_STREQ(model.settings.guid[0], "cd34");
 
     const std::string file = read("input.ini");
-    EXPECT_TRUE(
-        file.starts_with("; mine\n[controller]\ndeadzone = 99\n\n[gamepads]\nAB12 = Old Pad\ncd34 = Mine\n\n"
-                         "[mapping]\nleft = dpleft\nright = dpright\ncross = b, a\nls_up = NONE\n\n"
-                         "[mapping.cd34]\ndeadzone  = 10\nname_custom = 1\nup        = dpup\n"))
+    EXPECT_TRUE(file.starts_with("; mine\n[controller]\ndeadzone = 99\n\n[gamepads]\nAB12 = Old Pad\ncd34 = Mine\n\n"
+                                 "[mapping]\nleft = dpleft\nright = dpright\ncross = b, a\nls_up = NONE\n\n"
+                                 "[mapping.cd34]\ndeadzone  = 10\nname_custom = 1\nup        = dpup\n"))
         << file;
 
     launcher_binds_delete_psx_gamepad(&model, 1);
@@ -126,10 +122,9 @@ TEST_F(Bindings, GamepadsKeepTheirLayoutAndPlayer) {
 }
 
 // Short, with lists, comments and an order of its own.
-constexpr char BY_HAND[] =
-    "; by hand\r\n\r\n[mapping.AB12]\r\n; jump with both\r\ncross = a, rightshoulder ; yes\r\n"
-    "square=x;duck\r\ncircle = none # off\r\nDEADZONE = 20\r\n\r\n[gamepads]\r\nAB12 = Pad #1\r\n"
-    "; general\r\n[mapping]\r\nl2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end";
+constexpr char BY_HAND[] = "; by hand\r\n\r\n[mapping.AB12]\r\n; jump with both\r\ncross = a, rightshoulder ; yes\r\n"
+                           "square=x;duck\r\ncircle = none # off\r\nDEADZONE = 20\r\n\r\n[gamepads]\r\nAB12 = Pad #1\r\n"
+                           "; general\r\n[mapping]\r\nl2 = lefttrigger, leftshoulder\r\nnonsense\r\n; the end";
 
 TEST_F(Bindings, AFileWrittenByHandStaysAsItIs) {
     write("input.ini", BY_HAND);
@@ -177,8 +172,7 @@ TEST_F(Bindings, GamepadsOfOneModelStayApart) {
         launcher_binds_sync_psx_pad_sources(&model, pads + first, count);
         return std::pair(model.settings.pad_id[0], model.settings.pad_id[1]);
     };
-    for (const int player : {0, 1})
-        launcher_model_set_source(&model, player, SOURCE_GAMEPAD, 0, nullptr, nullptr);
+    for (const int player : {0, 1}) launcher_model_set_source(&model, player, SOURCE_GAMEPAD, 0, nullptr, nullptr);
     EXPECT_EQ(sync(0, 2), std::pair(7, 8));
     EXPECT_EQ(sync(0, 2), std::pair(7, 8));
     EXPECT_EQ(sync(1, 1), std::pair(8, 8)) << "the first one was pulled out";
@@ -215,8 +209,7 @@ TEST_F(Bindings, OtherConsolesHaveFilesOfTheirOwn) {
     start("SUPER NINTENDO");
     launcher_model_set_source(&model, 0, SOURCE_GAMEPAD, 1, "Pad", "ab12");
     launcher_binds_set_pad_button(&model, 1, 4, PAD_BINDING_BUTTON, 2, 0); // A
-    EXPECT_TRUE(holds("config.ini",
-                      "Controls = DpadUp, DpadDown, DpadLeft, DpadRight, Back, Start, X, A, Y, X, Lb, Rb"));
+    EXPECT_TRUE(holds("config.ini", "Controls = DpadUp, DpadDown, DpadLeft, DpadRight, Back, Start, X, A, Y, X, Lb, Rb"));
     launcher_binds_save_snes_gamepad(&model, 1);
     EXPECT_TRUE(launcher_binds_snes_profile_exists(&model, 1));
     launcher_binds_delete_snes_gamepad(&model, 1);

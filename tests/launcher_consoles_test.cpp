@@ -64,8 +64,7 @@ TEST(RomPatch, CopiesAsBpsSays) {
     EXPECT_EQ(out, bytes(target));
     EXPECT_FALSE(rom_patch_apply(bytes("abcdeg"), patch, out)); // another file
     EXPECT_TRUE(out.empty());
-    EXPECT_FALSE(
-        rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // goes on
+    EXPECT_FALSE(rom_patch_apply(bytes(source), bps(source, target, "\x84\x81X\x86\x86\x8B\x84\x80"), out)); // goes on
     for (size_t i = 0; i < patch.size(); i++) {
         std::vector<u8> damaged = patch;
         damaged[i] ^= 0x10;
@@ -92,8 +91,7 @@ protected:
 };
 
 TEST_F(Cartridge, IsHeldAgainstKnownOnes) {
-    const TovelLauncherCKnownDump known[] = {
-        {"Game (Europe)", nullptr, nullptr, "352441C2", "Yours is newer.", 0}};
+    const TovelLauncherCKnownDump known[] = {{"Game (Europe)", nullptr, nullptr, "352441C2", "Yours is newer.", 0}};
     info.title = "Game";
     info.expected_crc32 = crc32_compute("abd", 3);
     info.expected_crc32_set = 1;
@@ -102,12 +100,11 @@ TEST_F(Cartridge, IsHeldAgainstKnownOnes) {
     const struct {
         std::string_view content;
         const char *headline, *message;
-    } cases[] = {
-        {"abd"sv, "ROM verified", ""},
-        {"abc"sv, "Wrong ROM", "This is Game (Europe). Game needs the ROM it was built from (CRC32 "},
-        {"PK\3\4...."sv, "Archive, not a ROM", "This is a ZIP archive, not a ROM."},
-        {"other"sv, "ROM not recognized", "This file matches no known dump"},
-        {""sv, "ROM unreadable", "This file is empty."}};
+    } cases[] = {{"abd"sv, "ROM verified", ""},
+                 {"abc"sv, "Wrong ROM", "This is Game (Europe). Game needs the ROM it was built from (CRC32 "},
+                 {"PK\3\4...."sv, "Archive, not a ROM", "This is a ZIP archive, not a ROM."},
+                 {"other"sv, "ROM not recognized", "This file matches no known dump"},
+                 {""sv, "ROM unreadable", "This file is empty."}};
     launcher_model_init(&model, nullptr, &info, nullptr);
     for (const auto& c : cases) {
         launcher_model_set_rom(&model, file("game.sfc", bytes(c.content)));
@@ -145,9 +142,8 @@ TEST_F(Cartridge, WritesOnlySettingsThatChanged) {
     launcher_settings_save(&settings, &before, &info);
     std::string written;
     ASSERT_EQ(read_text_file("config.ini", written, 1 << 20), FileRead::ok);
-    EXPECT_EQ(written,
-              "[Graphics]\nWindowScale = 3 # mine\nFullscreen = 9\n[Sound]\nVolume = 55\n\n[Controller]\n"
-              "SourceP1 = 2\n\n[GamepadMap]\nEnableGamepad1 = true\n");
+    EXPECT_EQ(written, "[Graphics]\nWindowScale = 3 # mine\nFullscreen = 9\n[Sound]\nVolume = 55\n\n[Controller]\n"
+                       "SourceP1 = 2\n\n[GamepadMap]\nEnableGamepad1 = true\n");
 }
 
 TEST(FrameFilters, BlendFramesAndSoftenFlashes) {
@@ -179,8 +175,7 @@ TEST(FrameFilters, BlendFramesAndSoftenFlashes) {
 }
 
 TEST(UdpPorts, AreFoundAndWritten) {
-    for (const auto& [endpoint, port] :
-         {std::pair("host:7781", 7781), {"host:0", 7777}, {"host:", 7777}, {"host", 7777}})
+    for (const auto& [endpoint, port] : {std::pair("host:7781", 7781), {"host:0", 7777}, {"host:", 7777}, {"host", 7777}})
         EXPECT_EQ(launcher_endpoint_port(endpoint), port);
     char text[32] = ":5000";
     EXPECT_EQ(launcher_endpoint_set_port(text, sizeof text, 7780), 0);

@@ -89,8 +89,7 @@ TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
     }
     const struct {
         int code, usable;
-    } chords[] = {{0, 0},      {26, 26},     {50, 1272},   {111, 111},
-                  {500, 1272}, {1000, 1272}, {1003, 1003}, {-5, 1272}};
+    } chords[] = {{0, 0}, {26, 26}, {50, 1272}, {111, 111}, {500, 1272}, {1000, 1272}, {1003, 1003}, {-5, 1272}};
     for (const auto& [code, usable] : chords) {
         Trip trip;
         trip.settings.rewind_pad = code;
@@ -104,12 +103,9 @@ TEST(LauncherSettings, WindowsAndChordsFitTheLauncher) {
 }
 
 TEST(LauncherSettings, DevicesAreKnownByTheirText) {
-    const std::pair<const char*, int> devices[] = {{"", SOURCE_NONE},
-                                                   {" None ", SOURCE_NONE},
-                                                   {"  Keyboard ", SOURCE_KEYBOARD},
-                                                   {"controller", SOURCE_GAMEPAD}};
-    for (const auto& [text, source] : devices)
-        EXPECT_EQ(PSXTovelV4::launcher_source_from_device(text), source) << text;
+    const std::pair<const char*, int> devices[] = {
+        {"", SOURCE_NONE}, {" None ", SOURCE_NONE}, {"  Keyboard ", SOURCE_KEYBOARD}, {"controller", SOURCE_GAMEPAD}};
+    for (const auto& [text, source] : devices) EXPECT_EQ(PSXTovelV4::launcher_source_from_device(text), source) << text;
 }
 
 // --- Questions ---
@@ -181,8 +177,7 @@ TEST_F(Adapter, TellsWhetherADiscWillDoOverTheNet) {
     title.required_disc_fps = {disc.fingerprint, ""};
     EXPECT_TRUE(verify("first.iso").fingerprint_ok) << "its own goes before the title's";
     EXPECT_FALSE(verify("second.iso").fingerprint_ok);
-    EXPECT_STREQ(verify("second.iso").message,
-                 "Disc TOC fingerprint does not match this build's required dump.");
+    EXPECT_STREQ(verify("second.iso").message, "Disc TOC fingerprint does not match this build's required dump.");
 }
 
 TEST_F(Adapter, ExaminesTheWholeDiscBesideTheWindow) {
@@ -227,8 +222,7 @@ TEST_F(Adapter, TellsWhichBiosWillDo) {
     EXPECT_STREQ(verify(nullptr).message, "PlayStation BIOS required (SCPH1001.BIN).");
     g_own_bios_allowed = true;
     EXPECT_STREQ(verify("none.bin").message, "BIOS file not found.");
-    EXPECT_STREQ(verify("long.bin").message,
-                 "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
+    EXPECT_STREQ(verify("long.bin").message, "BIOS must be exactly 524288 bytes (got 524289). Use SCPH1001.BIN.");
     EXPECT_FALSE(verify("zeros.bin").accepted);
     EXPECT_FALSE(verify("zeros.bin").needs_build); // no build makes it known
     u32 crc = 0;
@@ -259,8 +253,7 @@ TEST_F(Adapter, ConvertsRawDumps) {
     }
     folder.write("my dump.bin", dump);
     folder.write("other.bin", dump.substr(1));
-    folder.write("my dump.cue",
-                 "FILE \"my dump.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n");
+    folder.write("my dump.cue", "FILE \"my dump.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n");
     char out[256], small[8], message[200];
     const auto convert = [&](const char* name) {
         return ae_prepare_disc(path(name).c_str(), out, sizeof out, message, sizeof message);

@@ -89,26 +89,23 @@ TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
         i32 from, to;
         const char* shows;
     } cases[] = {
-        {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 6, 1,
-         "1x"},
-        {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 0, 2,
-         "2x"},
-        {&TovelLauncherCSettings::window_width, launcher_model_cycle_window_size,
-         launcher_model_window_size_label, 960, 1280, "1280 × 960"},
-        {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps,
-         launcher_model_interp_fps_label, 100, 90, "90 fps"},
-        {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps,
-         launcher_model_interp_fps_label, 240, 0, "Display refresh"},
-        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label, 0, LAUNCHER_VSYNC_OFF,
-         "Off"},
-        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label,
-         LAUNCHER_VSYNC_ADAPTIVE, LAUNCHER_VSYNC_ON, "On"},
-        {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter,
-         launcher_model_texture_filter_label, 0, 7, "Smooth"},
-        {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter,
-         launcher_model_texture_filter_label, 7, 3, "Sharp"},
-        {&TovelLauncherCSettings::rewind_interval, launcher_model_cycle_rewind_interval,
-         launcher_model_rewind_interval_label, 30, 1, "1"},
+        {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 6, 1, "1x"},
+        {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 0, 2, "2x"},
+        {&TovelLauncherCSettings::window_width, launcher_model_cycle_window_size, launcher_model_window_size_label, 960, 1280,
+         "1280 × 960"},
+        {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps, launcher_model_interp_fps_label, 100, 90,
+         "90 fps"},
+        {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps, launcher_model_interp_fps_label, 240, 0,
+         "Display refresh"},
+        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label, 0, LAUNCHER_VSYNC_OFF, "Off"},
+        {&TovelLauncherCSettings::vsync, launcher_model_cycle_vsync, launcher_model_vsync_label, LAUNCHER_VSYNC_ADAPTIVE,
+         LAUNCHER_VSYNC_ON, "On"},
+        {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter, launcher_model_texture_filter_label, 0,
+         7, "Smooth"},
+        {&TovelLauncherCSettings::texture_filter, launcher_model_toggle_texture_filter, launcher_model_texture_filter_label, 7,
+         3, "Sharp"},
+        {&TovelLauncherCSettings::rewind_interval, launcher_model_cycle_rewind_interval, launcher_model_rewind_interval_label,
+         30, 1, "1"},
     };
     for (const auto& c : cases) {
         model.settings.*c.setting = c.from;
@@ -129,10 +126,7 @@ TEST_F(Launcher, ListsWhatASettingCanShowWithoutChangingIt) {
     std::string labels;
     launcher_model_each_cycle_label(
         &model, launcher_model_cycle_freq, launcher_model_freq_label,
-        [](const char* label, int, void* user) {
-            *static_cast<std::string*>(user) += std::string(label) + ",";
-        },
-        &labels);
+        [](const char* label, int, void* user) { *static_cast<std::string*>(user) += std::string(label) + ","; }, &labels);
     EXPECT_EQ(labels, "44100 Hz,48000 Hz,32040 Hz,32000 Hz,");
     EXPECT_EQ(model.settings.audio_freq, 44100);
 }
@@ -216,8 +210,7 @@ TEST_F(Launcher, AsksBeforeABiosIsBuiltIn) {
 
 std::atomic<bool> g_may_finish;
 
-int build(const char* in, char* out, size_t size, char* message, size_t message_size,
-          LauncherProgressFn progress, void* user) {
+int build(const char* in, char* out, size_t size, char* message, size_t message_size, LauncherProgressFn progress, void* user) {
     progress(user, 0.5f, "Half way");
     progress(user, -1, ""); // says nothing new
     while (!g_may_finish) std::this_thread::yield();
@@ -335,8 +328,7 @@ TEST_F(Launcher, KeepsACardWhenANewOneCannotBeWritten) {
     launcher_model_new_memcard(&model, 0, (folder / "new.mcd").c_str());
     EXPECT_EQ(file_size(folder / "new.mcd"), 131072);
     launcher_model_new_memcard(&model, 0, (folder / "nowhere/new.mcd").c_str());
-    launcher_model_set_memcard_path(&model, 0,
-                                    (folder / std::string(600, 'x')).c_str()); // more than can be kept
+    launcher_model_set_memcard_path(&model, 0, (folder / std::string(600, 'x')).c_str()); // more than can be kept
     EXPECT_EQ(model.error.substr(0, 22), "That path is too long:");
     EXPECT_EQ(model.settings.memcard_path[0], (folder / "new.mcd").string());
 }

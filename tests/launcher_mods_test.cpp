@@ -41,14 +41,13 @@ struct ModPages : testing::Test, ModsFolder {
     void SetUp() override {
         const fs::path archive = folder.write(
             "glow.psxmod",
-            zip({{"manifest.toml",
-                  manifest_head("glow", "1.0.0", "author = \"Ann\"\n") + feature("f", true) + feature("g") +
-                      integer_option("f", "speed", 0, 100, 20) + "step = 10\n" +
-                      "[[resource]]\nfeature = \"g\"\nid = \"song\"\nlabel = \"Song\"\nrequired = true\n"}}));
+            zip({{"manifest.toml", manifest_head("glow", "1.0.0", "author = \"Ann\"\n") + feature("f", true) + feature("g") +
+                                       integer_option("f", "speed", 0, 100, 20) + "step = 10\n" +
+                                       "[[resource]]\nfeature = \"g\"\nid = \"song\"\nlabel = \"Song\"\nrequired = true\n"}}));
         const fs::path song = folder.write("song.bin", "la la");
-        const fs::path dialog = folder.write(
-            "zenity", "#!/bin/sh\ncase \"$*\" in\n*\"Install Mod Package\"*) echo '" + archive.string() +
-                          "';;\n*Song*) echo '" + song.string() + "';;\nesac\n");
+        const fs::path dialog =
+            folder.write("zenity", "#!/bin/sh\ncase \"$*\" in\n*\"Install Mod Package\"*) echo '" + archive.string() +
+                                       "';;\n*Song*) echo '" + song.string() + "';;\nesac\n");
         fs::permissions(dialog, fs::perms::owner_all);
         setenv("PATH", (folder.path.string() + ":" + env_text("PATH")).c_str(), 1);
         ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
@@ -68,8 +67,7 @@ struct ModPages : testing::Test, ModsFolder {
     void play(const std::string& script) {
         char path[1024];
         setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; view:mods; wait:4; " + script + "; quit").c_str(), 1);
-        tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (folder.path / "game.cue").c_str(),
-                                  path, sizeof path);
+        tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (folder.path / "game.cue").c_str(), path, sizeof path);
     }
     std::string enabled() const { // ids of the features that are
         std::string ids;

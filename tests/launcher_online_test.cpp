@@ -32,10 +32,9 @@ void write_text(const fs::path& path, const std::string& text) {
 }
 
 TEST(Moderation, ReadsWhatPlayersWriteByHand) {
-    write_text(FOLDER / "moderation.ini",
-               "early = Nobody\n[Ignored]\nx = Wrong section\n[ignored]\n; note\n  a1 = Ann \r\n" +
-                   std::string(39, 'l') + " = Long\n" + std::string(40, 'm') +
-                   " = Too long\n= None\n[blocked]\nb1\n");
+    write_text(FOLDER / "moderation.ini", "early = Nobody\n[Ignored]\nx = Wrong section\n[ignored]\n; note\n  a1 = Ann \r\n" +
+                                              std::string(39, 'l') + " = Long\n" + std::string(40, 'm') +
+                                              " = Too long\n= None\n[blocked]\nb1\n");
     EXPECT_TRUE(tovel_moderation_load(FOLDER));
     ASSERT_EQ(tovel_moderation_entries().size(), 3u);
     EXPECT_EQ(tovel_moderation_entries()[0].label, "Ann");
@@ -54,9 +53,8 @@ TEST(Moderation, KeepsAccountsAndNotNames) {
     tovel_moderation_set("c1", "Cid", MODERATION_BLOCKED);
     tovel_moderation_set("a=b", "Odd", MODERATION_BLOCKED);
     EXPECT_EQ(tovel_moderation_blocked_list(), "b1;c1");
-    EXPECT_NE(
-        moderation_file().find("\n[ignored]\na1 = Ann [blocked] b2 = x\n\n[blocked]\nb1 = Ben\nc1 = Cid\n"),
-        std::string::npos)
+    EXPECT_NE(moderation_file().find("\n[ignored]\na1 = Ann [blocked] b2 = x\n\n[blocked]\nb1 = Ben\nc1 = Cid\n"),
+              std::string::npos)
         << moderation_file();
     tovel_moderation_set("b1", "", MODERATION_NONE);
     ASSERT_TRUE(tovel_moderation_load(FOLDER));
@@ -163,8 +161,8 @@ struct Window {
     int play(const std::string& script) { // in a window of 1100 by 880
         char path[1024];
         setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; " + script + "; quit").c_str(), 1);
-        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (FOLDER / "game.cue").c_str(),
-                                         path, sizeof path);
+        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (FOLDER / "game.cue").c_str(), path,
+                                         sizeof path);
     }
 };
 
@@ -185,9 +183,8 @@ TEST(OnlinePages, JoinWithAPasswordAndTalk) {
     Window window;
     window.play("view:netplay; wait:6; click:700,222; wait:5; text:wrong; wait:2; key:Return; wait:4; quit");
     EXPECT_FALSE(window.layer.in_room);
-    window.play(
-        "view:netplay; wait:6; click:700,222; wait:5; text:secret; wait:2; key:Return; wait:6; "
-        "click:850,737; wait:3; text:  Hello 😀🫿 ; wait:3; key:Return; wait:4; key:Return; wait:3");
+    window.play("view:netplay; wait:6; click:700,222; wait:5; text:secret; wait:2; key:Return; wait:6; "
+                "click:850,737; wait:3; text:  Hello 😀🫿 ; wait:3; key:Return; wait:4; key:Return; wait:3");
     EXPECT_TRUE(window.layer.was_called("join two"));
     ASSERT_EQ(window.layer.room_chat.size(), 2u);
     EXPECT_STREQ(window.layer.room_chat[1].text, "Hello 😀🫿"); // no font has the second one
@@ -257,8 +254,7 @@ TEST(OnlinePages, OfferAMatchEverywhereAndOnlyWhileItWaits) {
         SessionLayer& layer = *static_cast<SessionLayer*>(user);
         if (layer.in_room) layer.match_state = 0;
     };
-    EXPECT_EQ(window.play("view:netplay_mode; wait:6; click:360,492; wait:8; click:980,826; wait:6"),
-              LAUNCHER_PLAY);
+    EXPECT_EQ(window.play("view:netplay_mode; wait:6; click:360,492; wait:8; click:980,826; wait:6"), LAUNCHER_PLAY);
 }
 
 TEST(OnlinePages, OpenAfterAMatch) {
@@ -271,8 +267,7 @@ TEST(OnlinePages, OpenAfterAMatch) {
 TEST(OnlinePages, StayClosedWithoutALayer) {
     Window window;
     window.info.netplay = nullptr;
-    EXPECT_EQ(window.play("view:netplay; wait:3; view:lobby; wait:3; view:netplay_mode; wait:3"),
-              LAUNCHER_CLOSED);
+    EXPECT_EQ(window.play("view:netplay; wait:3; view:lobby; wait:3; view:netplay_mode; wait:3"), LAUNCHER_CLOSED);
     EXPECT_TRUE(window.layer.calls.empty());
 }
 

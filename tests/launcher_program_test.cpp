@@ -40,8 +40,7 @@ struct Installed {
 #define EXPECT_TOLD(text, part) EXPECT_NE((text).find(part), std::string::npos) << text
 #define EXPECT_NOT_TOLD(text, part) EXPECT_EQ((text).find(part), std::string::npos) << text
 
-constexpr char RUNS[] = "psxtovel runtime: executing from PC=",
-               CLOSED[] = "psxtovel: launcher closed; exiting.\n";
+constexpr char RUNS[] = "psxtovel runtime: executing from PC=", CLOSED[] = "psxtovel: launcher closed; exiting.\n";
 constexpr char PLAY[] = "wait:5; click:980,822; wait:100000";
 
 // --- The launcher ---
@@ -54,8 +53,7 @@ TEST(Launcher, PlaysWithWhatWasSetInIt) {
     EXPECT_TOLD(result.output, RUNS);
     EXPECT_TOLD(game.settings(), "window_width      = 1920\n");
     EXPECT_NOT_TOLD(game.settings(), "[disc]"); // it is the title's own
-    EXPECT_FALSE(fs::exists(game.folder.path / "bios.cfg"))
-        << "that would say that the player wants no other";
+    EXPECT_FALSE(fs::exists(game.folder.path / "bios.cfg")) << "that would say that the player wants no other";
 }
 
 TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
@@ -70,8 +68,7 @@ TEST(Launcher, ForgetsDiscsThatArentTheTitles) {
 
 TEST(Launcher, LeavesTheSettingsAloneWhenNothingIsChanged) {
     const Installed game;
-    const std::string settings =
-        "# mine\n[video]\nfov_scale = 1.5\nrenderer = 'vulkan'\n"; // not offered here
+    const std::string settings = "# mine\n[video]\nfov_scale = 1.5\nrenderer = 'vulkan'\n"; // not offered here
     game.folder.write("settings.toml", settings);
     setenv("PSX_VSYNC", "0", 1);
     const ProcessResult result = game.run({"--bios", "bios/openbios.bin"}, "wait:5; quit");
@@ -84,9 +81,8 @@ TEST(Launcher, LeavesTheSettingsAloneWhenNothingIsChanged) {
 
 TEST(Launcher, DoesNotPlayAnothersDisc) {
     const Installed game;
-    game.folder.write("game.toml",
-                      "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
-                      "[toveliler]\nseeds = 's'\n");
+    game.folder.write("game.toml", "[game]\nname = 'T'\nid = 'SLES-00001'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
+                                   "[toveliler]\nseeds = 's'\n");
     const ProcessResult result = game.run({}, "wait:5; click:980,822; wait:20; quit");
     EXPECT_TOLD(result.output, CLOSED);
     EXPECT_NOT_TOLD(result.output, RUNS);
@@ -163,19 +159,17 @@ struct Package : testing::Test {
     }
     void declare(const std::string& id, const std::string& backend, const std::string& rest = "") const {
         game.folder.write("regional-launch.toml",
-                          fmt::format("[[profile]]\nid = '{}'\nsha256 = '{}'\nsize = {}\nbackend = '{}'\n{}",
-                                      id, digest, size, backend, rest));
+                          fmt::format("[[profile]]\nid = '{}'\nsha256 = '{}'\nsize = {}\nbackend = '{}'\n{}", id, digest, size,
+                                      backend, rest));
     }
     std::string own() const {
-        return fmt::format("[[profile]]\nid = 'OWN-00001'\nsha256 = '{}'\nsize = 1\nbackend = 'psxtovel'\n",
-                           digest);
+        return fmt::format("[[profile]]\nid = 'OWN-00001'\nsha256 = '{}'\nsize = 1\nbackend = 'psxtovel'\n", digest);
     }
 };
 
 TEST_F(Package, StartsTheProgramThatADiscBelongsTo) {
     declare("SLUS-12345", "other", own());
-    EXPECT_EQ(game.run({"--disc", "other.iso", "--regional-probe"}).output,
-              "regional profile=SLUS-12345 backend=other\n");
+    EXPECT_EQ(game.run({"--disc", "other.iso", "--regional-probe"}).output, "regional profile=SLUS-12345 backend=other\n");
     EXPECT_FALSE(fs::exists(game.folder.path / "europe-selection.toml"));
     const std::string disc = (game.folder.path / "other.iso").string();
     const ProcessResult result = game.run({"--game", "x", "--headless", "--disc", "other.iso"});

@@ -62,10 +62,8 @@ TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
     Window window;
     const std::string game = disc("game.cue");
     // PLAY stands in the corner.
-    EXPECT_EQ(
-        window.play(("size:900x700; wait:3; shot:" + picture + "; click:780,655; wait:20; quit").c_str(),
-                    game.c_str()),
-        LAUNCHER_PLAY);
+    EXPECT_EQ(window.play(("size:900x700; wait:3; shot:" + picture + "; click:780,655; wait:20; quit").c_str(), game.c_str()),
+              LAUNCHER_PLAY);
     EXPECT_EQ(window.path, game);
 
     int width, height;
@@ -105,8 +103,7 @@ TEST(LauncherWindow, RefusesAMatchThatItDoesNotKnow) {
     EXPECT_STREQ(env_text("TOVEL_NETPLAY_LAUNCH"), "");
     std::string status;
     ASSERT_EQ(read_text_file(record + ".status", status, 1000), FileRead::ok);
-    EXPECT_TRUE(status.starts_with("{\"ok\":false,\"why\":\"this build of the game cannot start a match"))
-        << status;
+    EXPECT_TRUE(status.starts_with("{\"ok\":false,\"why\":\"this build of the game cannot start a match")) << status;
 }
 
 TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
@@ -114,8 +111,7 @@ TEST(LauncherWindow, StoresAChordWhenItsFirstButtonIsReleased) {
     const struct {
         std::vector<int> pressed;
         int released, code;
-    } cases[] = {
-        {{L1, A}, L1, 1000 + (1 << L1 | 1 << A)}, {{A}, A, A + 1}, {{SELECT}, SELECT, -1}, {{L1}, A, -1}};
+    } cases[] = {{{L1, A}, L1, 1000 + (1 << L1 | 1 << A)}, {{A}, A, A + 1}, {{SELECT}, SELECT, -1}, {{L1}, A, -1}};
     const auto model = std::make_unique<LauncherModel>();
     model->info.host_shortcut_count = 1;
     model->direct_shortcut = -1;
@@ -191,15 +187,13 @@ TEST(FilePicker, KeepsThePagesWaitingForTheDesktopsDialog) {
     desktop_dialog("exec sleep 1000");
     Window window;
     const std::string browse = "click:215,723; wait:3; ", play = "click:980,822; wait:3; ";
-    EXPECT_EQ(
-        window.play(("size:1100x880; wait:3; " + browse + play + "quit").c_str(), disc("game.cue").c_str()),
-        LAUNCHER_CLOSED);
+    EXPECT_EQ(window.play(("size:1100x880; wait:3; " + browse + play + "quit").c_str(), disc("game.cue").c_str()),
+              LAUNCHER_CLOSED);
 }
 
 TEST(FilePicker, NeverWritesACardOverTheGame) {
     desktop_dialog("exit 255"); // the launcher's own browser steps in
-    const std::string game = disc("game.cue"),
-                      make_new = "size:1100x880; wait:3; click:686,522; wait:1; idle; wait:3; ",
+    const std::string game = disc("game.cue"), make_new = "size:1100x880; wait:3; click:686,522; wait:1; idle; wait:3; ",
                       save = "click:295,678; wait:3; quit";
     for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(FOLDER / name);
     Window window;

@@ -36,9 +36,7 @@ private:
     int socket_;
 };
 
-const char* answer_hello(const char* line) {
-    return strcmp(line, "hello") == 0 ? "hello yourself\n" : nullptr;
-}
+const char* answer_hello(const char* line) { return strcmp(line, "hello") == 0 ? "hello yourself\n" : nullptr; }
 
 class LineServerTest : public testing::Test {
 protected:
@@ -81,8 +79,7 @@ TEST_F(LineServerTest, ALateAnswerReachesNobody) {
     start(200);
     char line[LINE_BYTES];
     std::unique_ptr<Connection> first;
-    for (int tries = 0; !line_server_take(server_, line);
-         tries++) { // on a slow machine it may be forgotten before
+    for (int tries = 0; !line_server_take(server_, line); tries++) { // on a slow machine it may be forgotten before
         if (tries % 100 == 0) first = std::make_unique<Connection>(port_, "one\n");
         usleep(1000);
     }

@@ -131,10 +131,9 @@ TEST(MakeDisc, StreamsSoundLikeTheirSource) {
                         const int nibble = static_cast<i8>(g[16 + 4 * k + pair] << (side ? 0 : 4)) >> 4;
                         constexpr int filters[4][2] = {{0, 0}, {60, 0}, {115, -52}, {98, -55}};
                         const int* f = filters[parameter >> 4];
-                        const double value =
-                            std::clamp(std::floor((old[side] * f[0] + older[side] * f[1] + 32) / 64) +
-                                           nibble * (4096 >> (parameter & 15)),
-                                       -32768.0, 32767.0);
+                        const double value = std::clamp(std::floor((old[side] * f[0] + older[side] * f[1] + 32) / 64) +
+                                                            nibble * (4096 >> (parameter & 15)),
+                                                        -32768.0, 32767.0);
                         older[side] = old[side];
                         old[side] = value;
                         if (frame < 100 || frame > 18000) continue; // the source begins and ends suddenly

@@ -42,8 +42,8 @@ inline void set_up() {
     mdec_write(DATA, 0x40000001);
     for (int table = 0; table < 2; table++)
         for (int i = 0; i < 64; i += 4)
-            mdec_write(DATA, MDEC_QUANT_TABLE[i] | MDEC_QUANT_TABLE[i + 1] << 8 |
-                                 MDEC_QUANT_TABLE[i + 2] << 16 | u32(MDEC_QUANT_TABLE[i + 3]) << 24);
+            mdec_write(DATA, MDEC_QUANT_TABLE[i] | MDEC_QUANT_TABLE[i + 1] << 8 | MDEC_QUANT_TABLE[i + 2] << 16 |
+                                 u32(MDEC_QUANT_TABLE[i + 3]) << 24);
     mdec_write(DATA, 0x60000000);
     const auto factor = [](int i) {
         const int row = i / 8, column = i % 8;
@@ -77,8 +77,7 @@ inline Picture test_picture(int width, int height) {
             const bool disc = dx * dx + dy * dy < height * height / 16.0;
             const double wave = 8 * std::sin(x * 0.7) * std::cos(y * 0.5);
             const double shade[3] = {60 + 120.0 * x / width, 40 + 140.0 * y / height, 150 - 90.0 * x / width};
-            for (int i = 0; i < 3; i++)
-                picture.rgb.push_back(u8(std::clamp(shade[i] + wave + (disc ? 30 : 0), 0.0, 255.0)));
+            for (int i = 0; i < 3; i++) picture.rgb.push_back(u8(std::clamp(shade[i] + wave + (disc ? 30 : 0), 0.0, 255.0)));
         }
     }
     return picture;

@@ -163,8 +163,7 @@ TEST(MdecColor, ChannelsClampAndWrapLikeTheChip) {
         u8 r, b;
     };
     const Case cases[] = {
-        {0, 0, 0, 128, 128},     {100, 50, 0, 255, 228}, {127, 127, 0, 0, 255},
-        {-128, 0, -128, 0, 255}, {0, 0, -128, 128, 0},
+        {0, 0, 0, 128, 128}, {100, 50, 0, 255, 228}, {127, 127, 0, 0, 255}, {-128, 0, -128, 0, 255}, {0, 0, -128, 128, 0},
     };
     for (const MdecPaths& paths : {MDEC_PLAIN, MDEC_FAST}) {
         for (const Case& c : cases) {

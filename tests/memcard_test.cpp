@@ -26,9 +26,7 @@ struct CardFiles : testing::Test {
         const MemcardChoice only_first[] = {{nullptr, true}, {nullptr, false}};
         memcard_init_slots(folder.c_str(), only_first);
     }
-    void put(const std::vector<u8>& content) {
-        ASSERT_TRUE(write_file_atomic(file, content.data(), content.size()));
-    }
+    void put(const std::vector<u8>& content) { ASSERT_TRUE(write_file_atomic(file, content.data(), content.size())); }
     std::vector<u8> content() {
         std::vector<u8> bytes;
         read_file(file, bytes, 1 << 20);

@@ -22,8 +22,7 @@ struct Menu {
     int changes = 0;
     TovelRuntimeUi* ui = nullptr;
 
-    void add(const char* id, const char* section, u32 kind = UI_TOGGLE, i32 min = 0, i32 max = 1,
-             i32 step = 1) {
+    void add(const char* id, const char* section, u32 kind = UI_TOGGLE, i32 min = 0, i32 max = 1, i32 step = 1) {
         items.push_back({id, section, id, nullptr, kind, min, max, step, nullptr, 0, nullptr});
         values[id] = min;
     }
@@ -59,9 +58,7 @@ struct Menu {
     }
     ~Menu() { tovel_runtime_ui_destroy(ui); }
 
-    bool press(u32 command, bool repeat = false) {
-        return tovel_runtime_ui_handle_input(ui, command, true, repeat);
-    }
+    bool press(u32 command, bool repeat = false) { return tovel_runtime_ui_handle_input(ui, command, true, repeat); }
     void press_all(std::initializer_list<u32> commands) {
         for (const u32 command : commands) press(command);
     }
@@ -79,8 +76,8 @@ using Rows = std::vector<std::string>;
 
 TEST(MenuModel, DerivesSectionsAndFoldersFromPaths) {
     Menu menu;
-    for (const char* path : {"Display", "Display/Advanced", "Display/Advanced/More", "Display/Advanced",
-                             "/Bad", "Bad/", "Bad//Path", "Displayx"})
+    for (const char* path :
+         {"Display", "Display/Advanced", "Display/Advanced/More", "Display/Advanced", "/Bad", "Bad/", "Bad//Path", "Displayx"})
         menu.add("item", path);
     menu.add("plain", nullptr);
     menu.create();
@@ -185,8 +182,7 @@ TEST(MenuPages, AskBeforeTheyCloseTheGame) {
 
     menu.press(UI_ACCEPT);
     std::vector<u32> pixels(320 * 240);
-    for (int frame = 0; frame < 180; frame++)
-        tovel_runtime_ui_render_argb8888(menu.ui, pixels.data(), 320, 240, 320 * 4);
+    for (int frame = 0; frame < 180; frame++) tovel_runtime_ui_render_argb8888(menu.ui, pixels.data(), 320, 240, 320 * 4);
     menu.press(UI_ACCEPT); // too late
     EXPECT_EQ(menu.actions.size(), 1u);
 }
@@ -198,16 +194,14 @@ TEST(MenuPages, OfferWhatIsAskedFor) {
     EXPECT_EQ(tovel_runtime_ui_create_standard(&desc), nullptr);
     desc.pages = UI_PAGE_VIEW_MODE | UI_PAGE_WINDOW_SCALE | UI_PAGE_BACKDROP | u64(1) << 60;
     desc.view_modes = UI_VIEW_ADAPTIVE;
-    const TovelRuntimeUiItem extra = {"mine", "Mine", "Mine",  nullptr, UI_ACTION, 0,
-                                      0,      0,      nullptr, 0,       nullptr};
+    const TovelRuntimeUiItem extra = {"mine", "Mine", "Mine", nullptr, UI_ACTION, 0, 0, 0, nullptr, 0, nullptr};
     desc.extra_items = &extra;
     desc.extra_count = 1;
     menu.ui = tovel_runtime_ui_create_standard(&desc);
     EXPECT_EQ(menu.ui->sections, (Rows{"Display", "Mine"}));
     menu.values["display.window_scale"] = 8;
     menu.press_all({UI_MENU, UI_ACCEPT, UI_RIGHT, UI_DOWN, UI_RIGHT});
-    EXPECT_EQ(menu.rows(),
-              (Rows{"Window scale=8", "> View mode=Adaptive", "Game dimming=0", "Menu opacity=0"}));
+    EXPECT_EQ(menu.rows(), (Rows{"Window scale=8", "> View mode=Adaptive", "Game dimming=0", "Menu opacity=0"}));
     EXPECT_EQ(menu.values["display.view_mode"], 2);
 }
 
@@ -221,13 +215,11 @@ TEST(MenuPicture, FitsItsFrame) {
     for (int i = 0; i < 20; i++) menu.press(UI_DOWN);
     const struct {
         int width, height, panel_x, panel_width, unit;
-    } sizes[] = {
-        {320, 240, 38, 244, 1}, {640, 447, 198, 244, 1}, {640, 480, 76, 488, 2}, {200, 100, 6, 188, 1}};
+    } sizes[] = {{320, 240, 38, 244, 1}, {640, 447, 198, 244, 1}, {640, 480, 76, 488, 2}, {200, 100, 6, 188, 1}};
     for (const auto& size : sizes) {
         constexpr u32 BEYOND = 0x12345678, ACCENT = 0xFF2D7CFF, BAR = 0xFF202C45;
         std::vector<u32> pixels(size_t(size.width + 8) * size.height, BEYOND);
-        tovel_runtime_ui_render_argb8888(menu.ui, pixels.data(), size.width, size.height,
-                                         (size.width + 8) * 4);
+        tovel_runtime_ui_render_argb8888(menu.ui, pixels.data(), size.width, size.height, (size.width + 8) * 4);
         const auto at = [&](int x, int y) { return pixels[size_t(y) * (size.width + 8) + x]; };
         EXPECT_EQ(at(size.width, size.height - 1), BEYOND);
         const int middle = size.height / 2;
@@ -275,8 +267,7 @@ TEST(MenuHost, KnowsWhatActsAtOnce) {
     for (const auto& c : cases) {
         EXPECT_EQ(psx_host_video_live_changes(&running, &c.wanted), c.live);
         EXPECT_EQ(psx_host_video_restart_bits_backend(&running, &c.wanted, true), c.restart);
-        EXPECT_EQ(psx_host_video_restart_bits_backend(&running, &c.wanted, false),
-                  c.restart_without_rescaling);
+        EXPECT_EQ(psx_host_video_restart_bits_backend(&running, &c.wanted, false), c.restart_without_rescaling);
     }
     EXPECT_EQ(psx_host_video_live_changes(nullptr, &running), 0u);
 }
@@ -322,8 +313,7 @@ TEST(DiscTray, SaysWhyADiscCantBeChanged) {
     EXPECT_EQ(psx_disc_tray_auto_poll(2, true), DISC_TRAY_NO_ROSTER);
     EXPECT_EQ(psx_disc_tray_log(nullptr), before + 4);
     EXPECT_EQ(log[before % DISC_TRAY_LOG_ENTRIES].requested, 2);
-    EXPECT_STREQ(psx_disc_tray_origin_name(log[(before + 1) % DISC_TRAY_LOG_ENTRIES].origin),
-                 "hotkey_reinsert");
+    EXPECT_STREQ(psx_disc_tray_origin_name(log[(before + 1) % DISC_TRAY_LOG_ENTRIES].origin), "hotkey_reinsert");
     EXPECT_STREQ(psx_disc_tray_result_name(9), "unknown");
 }
 

@@ -21,10 +21,10 @@ struct ModArchiveTest : testing::Test, ModsFolder {
     }
 };
 
-static const std::string MANIFEST =
-    manifest_head("pack", "1.0.0") + "disc_sha256 = \"" + std::string(64, 'd') + "\"\n" + feature("f", true) +
-    "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_raw\"\n" + "offset = 0\nfile = \"data/big\"\nsha256 = \"" +
-    sha256_text(std::string(100000, 'x')) + "\"\n";
+static const std::string MANIFEST = manifest_head("pack", "1.0.0") + "disc_sha256 = \"" + std::string(64, 'd') + "\"\n" +
+                                    feature("f", true) + "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_raw\"\n" +
+                                    "offset = 0\nfile = \"data/big\"\nsha256 = \"" + sha256_text(std::string(100000, 'x')) +
+                                    "\"\n";
 static std::vector<ZipFile> good_files() {
     return {{"manifest.toml", MANIFEST},
             {"data/", "", false},
@@ -40,8 +40,7 @@ TEST_F(ModArchiveTest, GoodOnesAreInstalledOnce) {
     EXPECT_EQ(read_all(target / "data/big"), std::string(100000, 'x'));
     EXPECT_EQ(read_all(target / "notes"), "n");
     EXPECT_TRUE(std::filesystem::exists(target / "empty"));
-    EXPECT_TRUE(
-        manager.resolve("", "", std::string(64, 'd'), false).ok); // finds its payload without another scan
+    EXPECT_TRUE(manager.resolve("", "", std::string(64, 'd'), false).ok); // finds its payload without another scan
     const size_t before = left();
     EXPECT_FALSE(install(zip(good_files())));
     EXPECT_EQ(error, "package version is already installed");
@@ -52,12 +51,8 @@ TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
     const std::string good = zip({{"manifest.toml", MANIFEST}, {"data/big", std::string(100000, 'x')}});
     const size_t end = good.size() - 22, directory = load_le32(&good[end + 16]);
     const size_t second = directory + 46 + 13; // behind the manifest's entry
-    const auto with = [&](size_t at, const std::string& bytes) {
-        return std::string(good).replace(at, bytes.size(), bytes);
-    };
-    const auto named = [&](const std::string& name) {
-        return zip({{"manifest.toml", MANIFEST}, {name, "x"}});
-    };
+    const auto with = [&](size_t at, const std::string& bytes) { return std::string(good).replace(at, bytes.size(), bytes); };
+    const auto named = [&](const std::string& name) { return zip({{"manifest.toml", MANIFEST}, {name, "x"}}); };
     const struct {
         std::string archive, message;
     } rows[] = {
@@ -79,8 +74,7 @@ TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
         {named("a/b/.."), "unsafe ZIP path: a/b/.."},
         {named("a//"), "unsafe ZIP path: a//"},
         {with(second + 24, le(0x10000000, 4)), "expanded archive exceeds the size limit"},
-        {with(second + 24, le(0x0FFF0000, 4)),
-         "cannot inflate ZIP entry: data/big"}, // no stream grows that much
+        {with(second + 24, le(0x0FFF0000, 4)), "cannot inflate ZIP entry: data/big"}, // no stream grows that much
         {with(second + 24, le(99999, 4)), "cannot inflate ZIP entry: data/big"},
         {with(second + 24, le(100001, 4)), "cannot inflate ZIP entry: data/big"},
         {with(second + 16, le(0, 4)), "ZIP entry checksum failed: data/big"},
@@ -106,8 +100,8 @@ TEST_F(ModArchiveTest, HostileOnesLeaveNothing) {
 
 TEST_F(ModArchiveTest, LeftoversOfACrashAreNamed) {
     const std::string archive = zip(good_files());
-    const auto leftover = manager.root / ".staging" /
-                          ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
+    const auto leftover =
+        manager.root / ".staging" / ("install-" + std::to_string(crc32_compute(archive.data(), archive.size())));
     std::filesystem::create_directories(leftover);
     EXPECT_FALSE(install(archive));
     EXPECT_EQ(error, "install staging path already exists; remove " + leftover.string());
@@ -120,8 +114,7 @@ TEST(ModInflate, EndsWhereTheArchiveSays) {
     const u8* data = reinterpret_cast<const u8*>(packed.data());
     EXPECT_TRUE(inflate_deflate(data, packed.size(), 259, out));
     EXPECT_EQ(std::string(out.begin(), out.end()), text);
-    for (const u64 size : {u64(0), u64(258), u64(260)})
-        EXPECT_FALSE(inflate_deflate(data, packed.size(), size, out));
+    for (const u64 size : {u64(0), u64(258), u64(260)}) EXPECT_FALSE(inflate_deflate(data, packed.size(), size, out));
     EXPECT_FALSE(inflate_deflate(data, packed.size() - 1, 259, out));
     EXPECT_TRUE(inflate_deflate(reinterpret_cast<const u8*>("\3\0"), 2, 0, out)); // nothing but an end
 }

@@ -72,8 +72,8 @@ int turn_into_negcon(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXMo
 }
 
 TEST_F(ModControllersTest, TransformsStayWithinWhatTheyAllow) {
-    PSXModPadTransform transform = {.allowed_types = 1 << PAD_NEGCON, .initial_type = PAD_ANALOG,
-                                    .transform = turn_into_negcon};
+    PSXModPadTransform transform = {
+        .allowed_types = 1 << PAD_NEGCON, .initial_type = PAD_ANALOG, .transform = turn_into_negcon};
     EXPECT_FALSE(psx_mod_set_pad_transform(0, &transform)) << "it may not begin as that";
     transform.initial_type = PAD_NEGCON;
     ASSERT_TRUE(psx_mod_set_pad_transform(0, &transform));

@@ -38,7 +38,8 @@ struct ModDiscTest : testing::Test, ModsFolder {
     }
     void start(const std::string& rules) {
         add("p", "format_version = 11\nid = \"p\"\nversion = \"1.0.0\"\nname = \"p\"\n[[target]]\ngame_id = \"*\"\n"
-                 "disc_sha256 = \"" + digest() + "\"\n" + feature("f", true) + rules);
+                 "disc_sha256 = \"" +
+                     digest() + "\"\n" + feature("f", true) + rules);
         ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
         ASSERT_TRUE(mod_runtime_commit(image, &error, true)) << error;
         mod_runtime_activate_plugins();
@@ -57,8 +58,7 @@ TEST_F(ModDiscTest, ShowsPatchesAndOverlaysToDriveAndPlugins) {
     start(patch("disc_user", u64(sector) * 2048 + 10, hex_text({&stock[10], 2}),
                 "aabb") + // below: across a sector's end
           "[[overlay]]\nfeature = \"f\"\ntarget = \"disc_user\"\noffset = " +
-          std::to_string(u64(sector) * 2048 + 2044) + "\nfile = \"over\"\nsha256 = \"" +
-          sha256_text("0123456789") + "\"\n");
+          std::to_string(u64(sector) * 2048 + 2044) + "\nfile = \"over\"\nsha256 = \"" + sha256_text("0123456789") + "\"\n");
     std::vector<u8> expected = stock;
     expected[10] = 0xAA, expected[11] = 0xBB;
     std::copy_n("0123456789", 10, &expected[2044]);
@@ -97,13 +97,12 @@ TEST_F(ModDiscTest, TheTitlesOtherDiscsStayAsTheyAre) {
 }
 
 TEST_F(ModDiscTest, ModsForAnotherRevisionAreToldAtOnce) {
-    add("p", manifest_head("p") + feature("f", true) +
-                 patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[6], 1}), "22"));
+    add("p",
+        manifest_head("p") + feature("f", true) + patch("disc_user", u64(sector) * 2048 + 5, hex_text({&stock[6], 1}), "22"));
     ASSERT_NE(stock[5], stock[6]);
     ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
     EXPECT_FALSE(mod_runtime_commit(image, &error, true));
-    EXPECT_EQ(error,
-              "p/f: made for another revision of the disc (sector " + std::to_string(sector) + " differs)");
+    EXPECT_EQ(error, "p/f: made for another revision of the disc (sector " + std::to_string(sector) + " differs)");
 }
 
 TEST_F(ModDiscTest, AnUnexpectedByteLeavesTheDiscAsItIs) {
@@ -126,8 +125,8 @@ TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
     for (const size_t at : {0, 2336}) sectors.replace(at, 8, std::string("\0\0\x08\0\0\0\x08\0", 8));
     const auto verified = [&](const char* id, const std::string& data) {
         folder.write(id, data);
-        return "[[resource]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\nlabel = \"R\"\nsize = " +
-               std::to_string(data.size()) + "\nsha256 = \"" + sha256_text(data) + "\"\n";
+        return "[[resource]]\nfeature = \"f\"\nid = \"" + std::string(id) +
+               "\"\nlabel = \"R\"\nsize = " + std::to_string(data.size()) + "\nsha256 = \"" + sha256_text(data) + "\"\n";
     };
     mod_register_activation_plugin("a", [] {
         const PsxModCddaTrackSpec rows[] = {{"audio", 0, 2, 0}, {nullptr, 0, 0, 2}};
@@ -168,15 +167,15 @@ TEST_F(ModDiscTest, PluginsAddSectorsAndReplaceAudio) {
 
 TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
     // What stands for the decoder copies the patch and counts.
-    const std::filesystem::path decoder = folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " +
-                                                                      (folder.path / "runs").string() + "\n");
+    const std::filesystem::path decoder =
+        folder.write("decoder", "#!/bin/sh\ncp \"$6\" \"$7\"\necho >> " + (folder.path / "runs").string() + "\n");
     std::filesystem::permissions(decoder, std::filesystem::perms::owner_all);
     setenv("PSXTOVEL_XDELTA3", decoder.c_str(), 1);
     const auto commit = [&](const std::string& bytes, const std::string& disc, int option) {
         folder.write("mods/installed/big/1.0.0/delta", bytes);
-        add("big", manifest_head("big") + "[[derived_disc]]\npatch = \"delta\"\npatch_sha256 = \"" +
-                       sha256_text(bytes) + "\"\noutput_size = " + std::to_string(bytes.size()) +
-                       "\noutput_sha256 = \"" + sha256_text(bytes) + "\"\n");
+        add("big", manifest_head("big") + "[[derived_disc]]\npatch = \"delta\"\npatch_sha256 = \"" + sha256_text(bytes) +
+                       "\"\noutput_size = " + std::to_string(bytes.size()) + "\noutput_sha256 = \"" + sha256_text(bytes) +
+                       "\"\n");
         add("other", manifest_head("other") + feature("f", true) + integer_option("f", "n", 0, 9, option));
         EXPECT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
         EXPECT_TRUE(mod_runtime_catalog().set_enabled("big", true, &error)) << error;
@@ -234,15 +233,13 @@ TEST_F(ModDiscTest, PacksAreBuiltOnceAndFoundAgain) {
         ASSERT_NE(psx_resident_derived(pack.get(), 0, &first, &second, nullptr, &size), nullptr);
         EXPECT_EQ(second, 8u);
         for (const auto& entry : std::filesystem::directory_iterator(folder.path / "packs"))
-            if (!strcmp(state, "verified") &&
-                entry.path().stem().string().size() == 64) { // a damaged one is built anew
+            if (!strcmp(state, "verified") && entry.path().stem().string().size() == 64) { // a damaged one is built anew
                 std::string bytes = read_all(entry.path());
                 bytes.back()++;
                 std::ofstream(entry.path(), std::ios::binary) << bytes;
             }
     }
-    for (int i = 0; i < 5; i++)
-        EXPECT_EQ(read_all(folder.path / ("packs/photos" + std::to_string(i) + ".pack")), "mine");
+    for (int i = 0; i < 5; i++) EXPECT_EQ(read_all(folder.path / ("packs/photos" + std::to_string(i) + ".pack")), "mine");
     const PSXResidentFile changed[] = {{FILE_NAME, 1}};
     spec.files = changed, spec.file_count = 1;
     EXPECT_EQ(psx_resident_prepare(&spec), nullptr);

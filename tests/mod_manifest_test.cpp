@@ -61,10 +61,8 @@ TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
     } rows[] = {
         {"format_version = 11", "format_version = 12", "unsupported format_version"},
         {"format_version = 11", "format_version = 4294967297", "unsupported format_version"},
-        {"format_version = 11", "format_version = 12\nchannel = \"odd\"",
-         "channel must be stable, experimental or developer"},
-        {"format_version = 11", "format_version = 8",
-         "media preparation requires format_version 9 and a valid provider id"},
+        {"format_version = 11", "format_version = 12\nchannel = \"odd\"", "channel must be stable, experimental or developer"},
+        {"format_version = 11", "format_version = 8", "media preparation requires format_version 9 and a valid provider id"},
         {"full.package", ".package", "invalid package id"},
         {"1.2.0-beta", "1.2", "invalid semantic version"},
         {"1.2.0-beta", "1.2.0-/../../../x", "invalid semantic version"}, // versions name folders
@@ -83,38 +81,30 @@ TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
         {"default = 9", "default = 10", "invalid integer bounds/default"},
         {"default = \"wide\"", "default = \"odd\"", "choice default is not declared"},
         {"type = \"boolean\"", "type = \"odd\"", "unknown option type"},
-        {"type = \"boolean\"", "type = \"boolean\"\ndisabled_by = \"sw\"",
-         "option disabled_by references itself"},
+        {"type = \"boolean\"", "type = \"boolean\"\ndisabled_by = \"sw\"", "option disabled_by references itself"},
         {"type = \"boolean\"", "type = \"boolean\"\ndisabled_by = \"low\"",
          "option disabled_by must name a boolean option in the same feature"},
         {"size = 536870912", "size = 536870913", "invalid verified media identity or format"},
         {"label = \"Medium\"", "label = \"\"", "resource label is empty"},
-        {"label = \"Medium\"", "label = \"M\"\nshared_source = \"s\"",
-         "shared_source requires an input resource and valid id"},
+        {"label = \"Medium\"", "label = \"M\"\nshared_source = \"s\"", "shared_source requires an input resource and valid id"},
         {"label = \"Medium\"", "label = \"M\"\ndefault = \"../x\"",
          "resource default must be a safe package-relative file or folder"},
         {"prepare = \"maker\"", "", "source inputs require a trusted preparer"},
-        {"nondecreasing", "nonincreasing",
-         "constraint defaults are invalid: Low must be greater than or equal to High"},
+        {"nondecreasing", "nonincreasing", "constraint defaults are invalid: Low must be greater than or equal to High"},
         {"[\"low\", \"high\"]", "[\"low\"]", "ordered_integer requires at least two options"},
-        {"[\"low\", \"high\"]", "[\"low\", \"mode\"]",
-         "ordered_integer must reference same-feature integer options"},
+        {"[\"low\", \"high\"]", "[\"low\", \"mode\"]", "ordered_integer must reference same-feature integer options"},
         {"[\"low\", \"high\"]", "[\"low\", \"low\"]", "ordered_integer contains a duplicate option"},
         {"requires_feature = \"g\"", "requires_feature = \"g\"\nrequires_option = \"o\"",
          "requires_feature option constraint requires both requires_option and requires_value"},
-        {"requires_feature = \"x\"", "requires_feature = \"x\"\nodd = 1",
-         "requirement has unknown field: odd"},
+        {"requires_feature = \"x\"", "requires_feature = \"x\"\nodd = 1", "requirement has unknown field: odd"},
         {"package = \"base\"", "package = \"full.package\"",
          "requirement names its own package; use a requires_feature [[constraint]] instead"},
         {"{mode = \"tall\"}", "{mode = \"odd\"}", "requirement condition has invalid option value"},
         {"when_value = \"true\"\n", "", "patch condition requires both when_option and when_value"},
-        {"when_value = \"true\"", "when_value = \"true\"\nwhen = {sw = \"false\"}",
-         "patch has conflicting conditions for sw"},
+        {"when_value = \"true\"", "when_value = \"true\"\nwhen = {sw = \"false\"}", "patch has conflicting conditions for sw"},
         {"address = 0x80010000", "address = 0xFFFFFFFD", "main_exe patch exceeds 32-bit guest address space"},
-        {"address = 0x80010000", "address = 9223372036854775807",
-         "main_exe patch exceeds 32-bit guest address space"},
-        {"replace = \"00000001\"", "replace = \"000001\"",
-         "patch expected/replace must be equal-length non-empty hex"},
+        {"address = 0x80010000", "address = 9223372036854775807", "main_exe patch exceeds 32-bit guest address space"},
+        {"replace = \"00000001\"", "replace = \"000001\"", "patch expected/replace must be equal-length non-empty hex"},
         {"replace = \"00000001\"", "replace = \"00000001\"\nfields = []",
          "patch requires exactly one of replace, replace_from, or fields"},
         {"value = 3}", "value = 4}", "when_integer equality value is not selectable"},
@@ -136,13 +126,10 @@ TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
         {"data\\\\over.bin", "data/empty.bin", "overlay payload is empty"},
         {"data\\\\over.bin\"", "manifest.toml\"", "overlay payload checksum failed"},
         {"resource_offset = 90", "resource_offset = 91", "overlay resource slice is out of bounds"},
-        {"resource_offset = 90", "resource_offset = 9223372036854775807",
-         "overlay resource slice is out of bounds"},
+        {"resource_offset = 90", "resource_offset = 9223372036854775807", "overlay resource slice is out of bounds"},
         {"enabled = false}", "enabled = false, odd = 1}", "overlay when_feature has unknown field: odd"},
-        {"disc_sha256", "exe_sha256",
-         "feature disc overlays require an exact disc_sha256 on every [[target]]"},
-        {"\"host_only\"", "\"odd\"",
-         "plugin netplay must be \"local_view\", \"input\", \"host_output\", or \"host_only\""},
+        {"disc_sha256", "exe_sha256", "feature disc overlays require an exact disc_sha256 on every [[target]]"},
+        {"\"host_only\"", "\"odd\"", "plugin netplay must be \"local_view\", \"input\", \"host_output\", or \"host_only\""},
         {"[[plugin]]", "[[plugin]]\nfeature = \"g\"\nid = \"two\"\n[[plugin]]",
          "feature g: a netplay = \"host_only\" plugin's feature may contribute nothing but host_only "
          "plugins"},
@@ -185,8 +172,8 @@ TEST_F(ManifestTest, TextsAreLookedThroughBeforeTheyAreParsed) {
         EXPECT_EQ(error, row.message + "\n --> manifest.toml");
     }
     const std::string dots = "Contents " + repeated("[.", 2000); // in texts they mean nothing
-    ASSERT_TRUE(read("author = '" + dots + "'\ndescription = \"\"\"\n" + dots + "\"\"\"\"\n#" + dots +
-                     "\nconflicts = [" + repeated("\"other\", ", 2000) + "\"last\"]\n" + manifest_head("a")))
+    ASSERT_TRUE(read("author = '" + dots + "'\ndescription = \"\"\"\n" + dots + "\"\"\"\"\n#" + dots + "\nconflicts = [" +
+                     repeated("\"other\", ", 2000) + "\"last\"]\n" + manifest_head("a")))
         << error;
     EXPECT_EQ(package.description, dots + "\"");
     EXPECT_EQ(package.conflicts.size(), 2001u);
@@ -194,14 +181,12 @@ TEST_F(ManifestTest, TextsAreLookedThroughBeforeTheyAreParsed) {
 
 TEST_F(ManifestTest, OlderFormatsLackWhatCameLater) {
     const std::string head = manifest_head("a") + feature("f") + integer_option("f", "n", 0, 9, 0);
-    const std::string patch =
-        "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = 0\nexpected = \"00\"\n";
+    const std::string patch = "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = 0\nexpected = \"00\"\n";
     const struct {
         int version;
         std::string text, message;
     } rows[] = {
-        {2, patch + "replace_from = {option = \"n\", encoding = \"u8\"}",
-         "replace_from requires format_version 2"},
+        {2, patch + "replace_from = {option = \"n\", encoding = \"u8\"}", "replace_from requires format_version 2"},
         {3, "[[constraint]]", "constraints require format_version 3"},
         {4, patch + "fields = [{replace = \"01\"}]", "sparse patch fields require format_version 4"},
         {5, "[[resource]]", "resources require format_version 5"},
@@ -211,16 +196,14 @@ TEST_F(ManifestTest, OlderFormatsLackWhatCameLater) {
          "verified media requires format_version 8"},
         {9, "[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\nhidden = true",
          "source bindings require format_version 9"},
-        {11, "[[feature]]\nid = \"v\"\nname = \"V\"\nvsync = \"off\"",
-         "feature vsync requires format_version 11"},
+        {11, "[[feature]]\nid = \"v\"\nname = \"V\"\nvsync = \"off\"", "feature vsync requires format_version 11"},
     };
     for (const auto& row : rows)
         for (const int version : {row.version - 1, row.version}) {
             std::string text = head + row.text;
             text.replace(0, 19, "format_version = " + std::to_string(version));
             read(text);
-            EXPECT_EQ(error == row.message, version < row.version)
-                << version << " " << row.message << ": " << error;
+            EXPECT_EQ(error == row.message, version < row.version) << version << " " << row.message << ": " << error;
         }
 }
 
@@ -260,10 +243,8 @@ TEST(ModTexts, VersionsAreOrderedAndMatched) {
 }
 
 TEST(ModTexts, NamesStayInTheirFolder) {
-    for (const char* name : {"a", "a/b", "a/./b", "a/../b", "a\\b", "a..b/c"})
-        EXPECT_TRUE(safe_archive_name(name)) << name;
-    for (const std::string name :
-         {"", "/a", "\\a", "c:a", "..", "../a", "a/../../b", "..\\a", ".", "a/..", "a/", "a//"})
+    for (const char* name : {"a", "a/b", "a/./b", "a/../b", "a\\b", "a..b/c"}) EXPECT_TRUE(safe_archive_name(name)) << name;
+    for (const std::string name : {"", "/a", "\\a", "c:a", "..", "../a", "a/../../b", "..\\a", ".", "a/..", "a/", "a//"})
         EXPECT_FALSE(safe_archive_name(name)) << name;
     EXPECT_TRUE(safe_archive_name(std::string(512, 'a')));
     EXPECT_FALSE(safe_archive_name(std::string(513, 'a')));

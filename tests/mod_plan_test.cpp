@@ -9,14 +9,12 @@ using Errors = std::vector<std::string>;
 
 static std::string patch(const std::string& feature, const std::string& address, const std::string& expected,
                          const std::string& what) {
-    return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address +
-           "\nexpected = \"" + expected + "\"\n" + what + "\n";
+    return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address + "\nexpected = \"" +
+           expected + "\"\n" + what + "\n";
 }
-static std::string overlay(const std::string& feature, int offset, const std::string& data,
-                           const std::string& more = "") {
-    return "[[overlay]]\nfeature = \"" + feature +
-           "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) + "\nfile = \"" + data +
-           "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;
+static std::string overlay(const std::string& feature, int offset, const std::string& data, const std::string& more = "") {
+    return "[[overlay]]\nfeature = \"" + feature + "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) +
+           "\nfile = \"" + data + "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;
 }
 // Overlays want to know the disc.
 static std::string disc_head(const std::string& id) {
@@ -46,17 +44,15 @@ TEST_F(ModPlanTest, TextIsExact) {
                  patch("f", "0x80010008", "01020304",
                        "fields = [{offset = 2, option = \"n\", encoding = \"u16le\", addend = 1}, {replace = "
                        "\"ff\"}]") +
-                 overlay("f", 4096, "data") +
-                 "[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\ndefault = \"data\"\n");
+                 overlay("f", 4096, "data") + "[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\ndefault = \"data\"\n");
     add("z", manifest_head("z") + feature("only", true));
     ModResolution found = plan();
     EXPECT_EQ(found.errors, Errors());
     ASSERT_TRUE(found.ok);
     manager.set_feature_option("b", "f", "n", "258", &error);
     found = plan();
-    const std::string text =
-        canonical_resolution(found.packages, found.selections, found.writes, found.overlays,
-                             found.derived_discs, found.plugins, found.resources, "disc");
+    const std::string text = canonical_resolution(found.packages, found.selections, found.writes, found.overlays,
+                                                  found.derived_discs, found.plugins, found.resources, "disc");
     EXPECT_EQ(text, "source_disc=disc\n"
                     "z@1.0.0\n"
                     "feature:only=enabled\n"
@@ -82,17 +78,12 @@ TEST_F(ModPlanTest, ValuesAreEncoded) {
         {"encoding = \"u8\"", "05", 5, {}},
         {"encoding = \"u8\", omit_when_default = true", "07", 3, {}}, // the default
         {"encoding = \"u8\", omit_when_default = true", "05", 5, {5}},
-        {"encoding = \"mips_lui_ori_u32\"",
-         "0000043c00008434",
-         0x12345678,
-         {0x34, 0x12, 4, 0x3C, 0x78, 0x56, 0x84, 0x34}},
+        {"encoding = \"mips_lui_ori_u32\"", "0000043c00008434", 0x12345678, {0x34, 0x12, 4, 0x3C, 0x78, 0x56, 0x84, 0x34}},
     };
     for (const auto& row : rows) {
         const bool small = std::string(row.how).find("u8") != std::string::npos;
-        add("p", manifest_head("p") + feature("f", true) +
-                     integer_option("f", "n", 0, small ? 255 : 0x7FFFFFFF, 3) +
-                     patch("f", "16", row.expected,
-                           std::string("replace_from = {option = \"n\", ") + row.how + "}"));
+        add("p", manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, small ? 255 : 0x7FFFFFFF, 3) +
+                     patch("f", "16", row.expected, std::string("replace_from = {option = \"n\", ") + row.how + "}"));
         manager.selections["p"].features["f"].values["n"] = std::to_string(row.value);
         const ModResolution found = plan();
         EXPECT_TRUE(found.ok);
@@ -107,8 +98,7 @@ TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
     add("a", manifest_head("a") + "[[dependency]]\nid = \"b\"\n" + on);
     add("b", manifest_head("b", "1.0.0", "conflicts = [\"c\"]\n") + "[[dependency]]\nid = \"a\"\n" + on);
     add("c", manifest_head("c", "1.0.0", "resolver = \"builtin:odd\"\n") +
-                 "[[dependency]]\nid = \"a\"\nversion = \">1.0.0\"\n" + on +
-                 integer_option("f", "n", 0, 9, 1));
+                 "[[dependency]]\nid = \"a\"\nversion = \">1.0.0\"\n" + on + integer_option("f", "n", 0, 9, 1));
     add("d", manifest_head("d") + "exe_sha256 = \"other\"\n" + on);
     add("e", manifest_head("e") + "[[dependency]]\nid = \"d\"\n" + on);
     manager.selections["c"].features["f"].values["n"] = "10";
@@ -116,9 +106,8 @@ TEST_F(ModPlanTest, SelectionProblemsAreAllReported) {
     const ModResolution found = plan();
     EXPECT_FALSE(found.ok);
     EXPECT_TRUE(found.packages.empty());
-    EXPECT_EQ(found.errors, (Errors{"package does not target this game/image: d", "b conflicts with c",
-                                    "c requires a >1.0.0", "c/f: invalid value for n",
-                                    "c: built-in resolver is unavailable: odd",
+    EXPECT_EQ(found.errors, (Errors{"package does not target this game/image: d", "b conflicts with c", "c requires a >1.0.0",
+                                    "c/f: invalid value for n", "c: built-in resolver is unavailable: odd",
                                     "e requires enabled package d", "dependency cycle includes a"}));
 }
 
@@ -200,8 +189,7 @@ TEST_F(ModPlanTest, OverlaysAgreeWithWritesAndEachOther) {
         EXPECT_EQ(found.overlays.size(), row.overlays);
     }
     const auto changed = folder.write("mods/installed/a/1.0.0/abc", "abd"); // since the scan
-    std::filesystem::last_write_time(changed,
-                                     std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    std::filesystem::last_write_time(changed, std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
     EXPECT_EQ(manager.resolve("GAME", "", std::string(64, 'd'), false).errors,
               (Errors{"a/f: overlay payload changed after installation"}));
 }
@@ -239,11 +227,9 @@ TEST_F(ModPlanTest, ResolversOfTheProgramAddWrites) {
 
 // A thousand small patches and one large one beneath them.
 TEST_F(ModPlanTest, ManyWritesAreQuicklyCompared) {
-    std::string text =
-        manifest_head("p") + feature("f", true) +
-        patch("f", "0", std::string(8000, '0'), "fields = [{offset = 3999, replace = \"01\"}]");
-    for (int i = 0; i < 1000; i++)
-        text += patch("f", std::to_string(i * 3), "000000", "replace = \"000102\"");
+    std::string text = manifest_head("p") + feature("f", true) +
+                       patch("f", "0", std::string(8000, '0'), "fields = [{offset = 3999, replace = \"01\"}]");
+    for (int i = 0; i < 1000; i++) text += patch("f", std::to_string(i * 3), "000000", "replace = \"000102\"");
     add("p", text);
     const ModResolution found = plan();
     EXPECT_TRUE(found.ok);

@@ -40,8 +40,7 @@ struct ModPluginsTest : testing::Test, ModsFolder {
     }
     // A package that switches the plugins on, in this order.
     void activate(std::initializer_list<const char*> plugins, const std::string& rules = "") {
-        std::string text =
-            manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4) + rules;
+        std::string text = manifest_head("p") + feature("f", true) + integer_option("f", "n", 0, 9, 4) + rules;
         for (const char* id : plugins) text += "[[plugin]]\nfeature = \"f\"\nid = \"" + std::string(id) + "\"\n";
         add("p", text);
         ASSERT_TRUE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error)) << error;
@@ -182,8 +181,8 @@ TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
 
 TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
     const auto patch = [](u32 address, const char* from, const char* to) {
-        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) +
-               "\nexpected = \"" + from + "\"\nreplace = \"" + to + "\"\n";
+        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) + "\nexpected = \"" +
+               from + "\"\nreplace = \"" + to + "\"\n";
     };
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x1111});
@@ -208,8 +207,8 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
 
 TEST_F(ModPluginsTest, RefusedPlansStayOutWhenStatesAreLoaded) {
     const auto patch = [](u32 address, const char* from, const char* to) {
-        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) +
-               "\nexpected = \"" + from + "\"\nreplace = \"" + to + "\"\n";
+        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) + "\nexpected = \"" +
+               from + "\"\nreplace = \"" + to + "\"\n";
     };
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x7777}); // another revision

@@ -137,8 +137,7 @@ TEST_F(ModProviderTest, RemovedVersionsLeaveTheOthers) {
     start();
     const auto disc = folder.write("disc.iso", "disc");
     for (const char* version : {"1.0.0", "2.0.0"}) { // the first hides ours
-        const auto archive =
-            folder.write("a.psxmod", zip({{"manifest.toml", manifest_head("a", version) + feature("f")}}));
+        const auto archive = folder.write("a.psxmod", zip({{"manifest.toml", manifest_head("a", version) + feature("f")}}));
         ASSERT_TRUE(table.install(nullptr, archive.c_str())) << last_error();
     }
     ASSERT_TRUE(mod_runtime_commit(disc, &error, true)) << error;
@@ -161,8 +160,7 @@ TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
     for (const std::string text : {"enabled=1", "format_version = 3"}) {
         folder.write("mods/state.toml", text);
         EXPECT_FALSE(mod_runtime_initialize(folder.path / "mods", "GAME", 0, {}, &error));
-        EXPECT_NE(error.find("The file was kept as:\n" + (folder.path / "mods/state.toml.bad").string()),
-                  std::string::npos)
+        EXPECT_NE(error.find("The file was kept as:\n" + (folder.path / "mods/state.toml.bad").string()), std::string::npos)
             << error;
         EXPECT_EQ(table.feature_count(nullptr), 1);
         EXPECT_TRUE(table.feature_enable(nullptr, "a", "f", 1)) << last_error();
@@ -171,8 +169,7 @@ TEST_F(ModProviderTest, DamagedChoicesAreSetAside) {
         EXPECT_TRUE(feature_at(0).enabled);
     }
     EXPECT_EQ(read_all(folder.path / "mods/state.toml.bad"), "enabled=1");
-    EXPECT_EQ(read_all(folder.path / "mods/state.toml.bad2"), "format_version = 3")
-        << "the first may be the better one";
+    EXPECT_EQ(read_all(folder.path / "mods/state.toml.bad2"), "format_version = 3") << "the first may be the better one";
 }
 
 // As on a full disk.
@@ -208,8 +205,7 @@ TEST_F(ModProviderTest, LongNamesCanBeChangedToo) {
     EXPECT_TRUE(table.feature_enable(nullptr, feature.package_id, feature.id, 1)) << last_error();
     TovelLauncherCModOption option;
     ASSERT_TRUE(table.feature_option_get(nullptr, feature.package_id, feature.id, 0, &option));
-    EXPECT_TRUE(table.feature_set_option(nullptr, feature.package_id, feature.id, option.id, "5"))
-        << last_error();
+    EXPECT_TRUE(table.feature_set_option(nullptr, feature.package_id, feature.id, option.id, "5")) << last_error();
     EXPECT_TRUE(feature_at(0).enabled);
 }
 
@@ -223,8 +219,7 @@ TEST(BundledMods, NameThePluginsThatThereAre) {
     EXPECT_EQ(audit.undeclared, (std::vector<std::string>{"hlv.mouse-look", "hlv.widescreen"}))
         << "only a title's own package can offer these";
     for (const std::string& id : audit.declared)
-        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx."))
-            << id; // a title's are in the program alone
+        EXPECT_TRUE(mod_plugin_registered(id) || !id.starts_with("psx.")) << id; // a title's are in the program alone
 }
 
 // --- Over the net ---
@@ -237,8 +232,9 @@ TEST_F(ModProviderTest, PlayersWithoutLobbyAgreeByFingerprint) {
     EXPECT_EQ(mod_runtime_session_plan_fp(), mod_runtime_fingerprint());
     const std::string agreed = mod_runtime_fingerprint();
     mod_runtime_end_netplay();
-    add("b", "format_version = 11\nid = \"b\"\nversion = \"1.0.0\"\nname = \"b\"\n[[target]]\ngame_id = \"*\"\ndisc_sha256 = \"" +
-                 std::string(64, '0') + "\"\n" + feature("f"));
+    add("b",
+        "format_version = 11\nid = \"b\"\nversion = \"1.0.0\"\nname = \"b\"\n[[target]]\ngame_id = \"*\"\ndisc_sha256 = \"" +
+            std::string(64, '0') + "\"\n" + feature("f"));
     start(); // with a mod more, for another disc, and off
     ASSERT_TRUE(mod_runtime_commit_for_netplay(disc, &error)) << error;
     EXPECT_EQ(mod_runtime_fingerprint(), agreed);

@@ -18,9 +18,8 @@ struct ModResourcesTest : testing::Test, ModsFolder {};
 // --- Paths ---
 
 TEST_F(ModResourcesTest, ChoiceThenPackageThenGenerated) {
-    const auto package =
-        add("p", manifest_head("p") + feature("f", true) + resource("own", "default = \"file\"") +
-                     resource("link", "default = \"out\"") + resource("pack", "format = \"folder\""));
+    const auto package = add("p", manifest_head("p") + feature("f", true) + resource("own", "default = \"file\"") +
+                                      resource("link", "default = \"out\"") + resource("pack", "format = \"folder\""));
     folder.write("mods/installed/p/1.0.0/file", "");
     std::filesystem::create_symlink(folder.write("secret", ""), package / "out");
     scan();
@@ -45,8 +44,8 @@ TEST_F(ModResourcesTest, PreparersMakeWhatIsDeclared) {
     static std::string s_output;
     media_preparers().clear();
     const std::string source = "input_only = true\nrequired = true\nshared_source = \"disc\"";
-    add("p", manifest_head("p", "1.0.0", "prepare = \"maker\"\n") + feature("f", true) +
-                 resource("in", source) + resource("out", "required = true\n" + verified("made")));
+    add("p", manifest_head("p", "1.0.0", "prepare = \"maker\"\n") + feature("f", true) + resource("in", source) +
+                 resource("out", "required = true\n" + verified("made")));
     add("q", manifest_head("q", "1.0.0", "prepare = \"maker\"\n") + feature("f") + resource("in", source));
     scan();
     ASSERT_EQ(error, "");
@@ -67,25 +66,21 @@ TEST_F(ModResourcesTest, PreparersMakeWhatIsDeclared) {
     EXPECT_FALSE(prepare());
     EXPECT_EQ(error, "p: select The in");
     // One file for everybody who names the source.
-    ASSERT_TRUE(manager.set_feature_resource_path("q", "f", "in", folder.write("donor", "d"), &error))
-        << error;
+    ASSERT_TRUE(manager.set_feature_resource_path("q", "f", "in", folder.write("donor", "d"), &error)) << error;
     s_output = "in";
     EXPECT_FALSE(prepare());
     EXPECT_EQ(error, "preparer returned an undeclared or unverified output");
     s_output = "out";
-    EXPECT_FALSE(
-        prepare([](float, const std::string& text) { return text != "Verifying prepared content"; }));
+    EXPECT_FALSE(prepare([](float, const std::string& text) { return text != "Verifying prepared content"; }));
     EXPECT_EQ(error, "Preparation canceled.");
     EXPECT_EQ(manager.feature_resource_path("p", "f", "out"), "");
-    EXPECT_EQ(manager.resolve("GAME", "", "", false).errors,
-              (Errors{"p/f: required resource not selected: out"}));
+    EXPECT_EQ(manager.resolve("GAME", "", "", false).errors, (Errors{"p/f: required resource not selected: out"}));
     EXPECT_TRUE(manager.resolve("GAME", "", "", true).ok); // only a look
 
     EXPECT_TRUE(prepare()) << error;
     EXPECT_EQ(manager.feature_resource_path("p", "f", "out"), s_made);
     folder.write("made", "mode");
-    EXPECT_EQ(manager.resolve("GAME", "", "", false).errors,
-              (Errors{"p/f: out: donor SHA-256 does not match"}));
+    EXPECT_EQ(manager.resolve("GAME", "", "", false).errors, (Errors{"p/f: out: donor SHA-256 does not match"}));
     folder.write("made", "made");
     const ModResolution plan = manager.resolve("GAME", "", "", false);
     ASSERT_EQ(plan.resources.size(), 1u);
@@ -99,8 +94,7 @@ struct ModMediaTest : testing::Test {
     TempFolder folder;
     std::shared_ptr<const std::vector<u8>> data;
 
-    std::string load(const std::string& format, const std::filesystem::path& path, u64 size,
-                     const std::string& digest) {
+    std::string load(const std::string& format, const std::filesystem::path& path, u64 size, const std::string& digest) {
         std::string error = "untouched";
         data = std::make_shared<std::vector<u8>>(1);
         const bool loaded = load_mod_media(path, format, size, digest, data, &error);
@@ -120,8 +114,7 @@ TEST_F(ModMediaTest, DiscsOfEveryKindGiveTheSameBytes) {
         EXPECT_TRUE(data && std::equal(data->begin(), data->end(), user_data.begin(), user_data.end(),
                                        [](u8 a, char b) { return a == u8(b); }));
     }
-    EXPECT_EQ(load("psx-disc", folder.path / "a.cue", user_data.size() - 2048, digest),
-              "donor data-track size does not match");
+    EXPECT_EQ(load("psx-disc", folder.path / "a.cue", user_data.size() - 2048, digest), "donor data-track size does not match");
     EXPECT_EQ(load("psx-disc", folder.path / "none.cue", 2048, digest), "cannot open donor disc");
     EXPECT_EQ(load("psx-disc", folder.write("zero.iso", std::string(40 * 2048, 0)), 40 * 2048, digest),
               "donor disc is not a 2048-byte ISO9660 volume");
@@ -133,10 +126,8 @@ TEST_F(ModMediaTest, CartridgesComeInThreeOrders) {
     std::string halves = rom, words = rom;
     for (int i = 0; i < 64; i++) halves[i] = rom[i ^ 1], words[i] = rom[i ^ 3];
     const std::string digest = sha256_text(rom);
-    for (const std::string& dump : {rom, halves, words})
-        EXPECT_EQ(load("n64-rom", folder.write("rom", dump), 64, digest), "");
-    EXPECT_EQ(load("n64-rom", folder.write("rom", std::string(64, 1)), 64, digest),
-              "unrecognized N64 ROM byte order");
+    for (const std::string& dump : {rom, halves, words}) EXPECT_EQ(load("n64-rom", folder.write("rom", dump), 64, digest), "");
+    EXPECT_EQ(load("n64-rom", folder.write("rom", std::string(64, 1)), 64, digest), "unrecognized N64 ROM byte order");
     EXPECT_EQ(load("n64-rom", folder.write("rom", std::string(62, 1)), 62, digest), "invalid N64 ROM size");
     EXPECT_EQ(load("file", folder.path / "rom", 64, digest), "donor file size does not match");
     EXPECT_EQ(load("file", folder.path / "rom", 62, digest), "donor SHA-256 does not match");

@@ -12,17 +12,14 @@
 using namespace PSXTovelV4;
 
 // The head of a manifest of the newest format; tables follow.
-inline std::string manifest_head(const std::string& id, const std::string& version = "1.0.0",
-                                 const std::string& more = "") {
-    return "format_version = 11\nid = \"" + id + "\"\nversion = \"" + version + "\"\nname = \"" + id +
-           "\"\n" + more + "[[target]]\ngame_id = \"*\"\n";
+inline std::string manifest_head(const std::string& id, const std::string& version = "1.0.0", const std::string& more = "") {
+    return "format_version = 11\nid = \"" + id + "\"\nversion = \"" + version + "\"\nname = \"" + id + "\"\n" + more +
+           "[[target]]\ngame_id = \"*\"\n";
 }
 inline std::string feature(const std::string& id, bool on = false) {
-    return "[[feature]]\nid = \"" + id + "\"\nname = \"The " + id +
-           "\"\ndefault_enabled = " + (on ? "true" : "false") + "\n";
+    return "[[feature]]\nid = \"" + id + "\"\nname = \"The " + id + "\"\ndefault_enabled = " + (on ? "true" : "false") + "\n";
 }
-inline std::string integer_option(const std::string& feature, const std::string& id, int low, int high,
-                                  int value) {
+inline std::string integer_option(const std::string& feature, const std::string& id, int low, int high, int value) {
     return "[[option]]\nfeature = \"" + feature + "\"\nid = \"" + id + "\"\nlabel = \"Label " + id +
            "\"\ntype = \"integer\"\nmin = " + std::to_string(low) + "\nmax = " + std::to_string(high) +
            "\ndefault = " + std::to_string(value) + "\n";
@@ -171,10 +168,9 @@ struct ModsFolder {
     ModPackageManager manager{folder.path / "mods"};
     std::string error;
 
-    std::filesystem::path add(const std::string& id, const std::string& manifest,
-                              const std::string& version = "1.0.0", const std::string& root = "installed") {
-        return folder.write("mods/" + root + "/" + id + "/" + version + "/manifest.toml", manifest)
-            .parent_path();
+    std::filesystem::path add(const std::string& id, const std::string& manifest, const std::string& version = "1.0.0",
+                              const std::string& root = "installed") {
+        return folder.write("mods/" + root + "/" + id + "/" + version + "/manifest.toml", manifest).parent_path();
     }
     // Scans; everything added has to be in the catalog.
     void scan() {
@@ -217,14 +213,12 @@ inline std::string zip(const std::vector<ZipFile>& files) {
     for (const ZipFile& file : files) {
         const std::string data = file.deflate ? deflated(file.data) : file.data;
         const std::string about = le(file.deflate ? 8 : 0, 2) + le(0, 4) +
-                                  le(crc32_compute(file.data.data(), file.data.size()), 4) +
-                                  le(data.size(), 4) + le(file.data.size(), 4) + le(file.name.size(), 2) +
-                                  le(0, 2);
-        directory += "PK\1\2" + le(20, 2) + le(20, 2) + le(0, 2) + about + le(0, 10) + le(archive.size(), 4) +
-                     file.name;
+                                  le(crc32_compute(file.data.data(), file.data.size()), 4) + le(data.size(), 4) +
+                                  le(file.data.size(), 4) + le(file.name.size(), 2) + le(0, 2);
+        directory += "PK\1\2" + le(20, 2) + le(20, 2) + le(0, 2) + about + le(0, 10) + le(archive.size(), 4) + file.name;
         archive += "PK\3\4" + le(20, 2) + le(0, 2) + about + file.name + data;
     }
     const size_t begin = archive.size();
-    return archive + directory + "PK\5\6" + le(0, 4) + le(files.size(), 2) + le(files.size(), 2) +
-           le(directory.size(), 4) + le(begin, 4) + le(0, 2);
+    return archive + directory + "PK\5\6" + le(0, 4) + le(files.size(), 2) + le(files.size(), 2) + le(directory.size(), 4) +
+           le(begin, 4) + le(0, 2);
 }

@@ -26,7 +26,7 @@ TitleScreen look(const std::filesystem::path& mods) {
     const std::string picture = mods / "picture.png";
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--mods", mods, "--pad", "180: start; 186:",
-                       "--seconds", "11", "--vram", picture};
+                       "--seconds",   "11",     "--vram",          picture};
     TitleScreen screen = {process_run(start, RUN_TIMEOUT_MS).output, {}, {}};
     int w = 0, h = 0, channels;
     stbi_uc* pixels = stbi_load(picture.c_str(), &w, &h, &channels, 3);
@@ -48,8 +48,7 @@ TEST(ModRoad, InstallsRunsAndLeavesNothing) {
 
     ASSERT_TRUE(mods->install(nullptr, "mods/foxfire.psxmod")) << mods->error(nullptr);
     ASSERT_EQ(mods->feature_count(nullptr), 4);
-    ASSERT_TRUE(mods->feature_set_option(nullptr, "ember-eddy.foxfire", "aurora", "stars", "255"))
-        << mods->error(nullptr);
+    ASSERT_TRUE(mods->feature_set_option(nullptr, "ember-eddy.foxfire", "aurora", "stars", "255")) << mods->error(nullptr);
     ASSERT_TRUE(mods->commit(nullptr, "title/title.cue")) << mods->error(nullptr);
     const TitleScreen modded = look(folder.path);
     EXPECT_NE(modded.output.find("applied mod plan " + mod_runtime_fingerprint()), std::string::npos) << modded.output;

@@ -5,15 +5,14 @@
 
 using Errors = std::vector<std::string>;
 
-static std::string constraint(const std::string& feature, const std::string& needs,
-                              const std::string& more = "") {
-    return "[[constraint]]\nfeature = \"" + feature +
-           "\"\nkind = \"requires_feature\"\nrequires_feature = \"" + needs + "\"\n" + more;
+static std::string constraint(const std::string& feature, const std::string& needs, const std::string& more = "") {
+    return "[[constraint]]\nfeature = \"" + feature + "\"\nkind = \"requires_feature\"\nrequires_feature = \"" + needs +
+           "\"\n" + more;
 }
-static std::string requirement(const std::string& feature, const std::string& package,
-                               const std::string& needs, const std::string& more = "") {
-    return "[[requirement]]\nfeature = \"" + feature + "\"\npackage = \"" + package +
-           "\"\nrequires_feature = \"" + needs + "\"\n" + more;
+static std::string requirement(const std::string& feature, const std::string& package, const std::string& needs,
+                               const std::string& more = "") {
+    return "[[requirement]]\nfeature = \"" + feature + "\"\npackage = \"" + package + "\"\nrequires_feature = \"" + needs +
+           "\"\n" + more;
 }
 
 struct ModSelectionTest : testing::Test, ModsFolder {
@@ -77,17 +76,15 @@ TEST_F(ModSelectionTest, WhatElseLiesInTheOldCatalogStays) {
 // --- Edits ---
 
 TEST_F(ModSelectionTest, FeaturesPullAlongWhatTheyNeed) {
-    add("p", manifest_head("p") + feature("a") + feature("b") + feature("c") +
-                 integer_option("b", "o", 0, 9, 1) +
-                 constraint("a", "b", "requires_option = \"o\"\nrequires_value = \"2\"\n") +
-                 constraint("b", "a") + constraint("c", "a"));
+    add("p", manifest_head("p") + feature("a") + feature("b") + feature("c") + integer_option("b", "o", 0, 9, 1) +
+                 constraint("a", "b", "requires_option = \"o\"\nrequires_value = \"2\"\n") + constraint("b", "a") +
+                 constraint("c", "a"));
     scan();
     ASSERT_EQ(error, "");
     EXPECT_TRUE(manager.set_feature_enabled("p", "c", true, &error)) << error;
     for (const char* id : {"a", "b", "c"}) EXPECT_TRUE(manager.feature_enabled("p", id)) << id;
     EXPECT_EQ(manager.feature_option_value("p", "b", "o"), "2");
-    EXPECT_TRUE(manager.set_feature_option("p", "b", "o", "3", &error))
-        << error; // a no longer has what it needs
+    EXPECT_TRUE(manager.set_feature_option("p", "b", "o", "3", &error)) << error; // a no longer has what it needs
     for (const char* id : {"a", "b", "c"}) EXPECT_FALSE(manager.feature_enabled("p", id)) << id;
 }
 
@@ -96,8 +93,7 @@ TEST_F(ModSelectionTest, TangledRequirementsEnd) {
     std::string text = manifest_head("p");
     for (int i = 0; i <= 60; i++) text += feature("f" + std::to_string(i));
     for (int i = 0; i < 60; i++)
-        for (int j = i + 1; j <= std::min(i + 2, 60); j++)
-            text += constraint("f" + std::to_string(i), "f" + std::to_string(j));
+        for (int j = i + 1; j <= std::min(i + 2, 60); j++) text += constraint("f" + std::to_string(i), "f" + std::to_string(j));
     add("p", text);
     scan();
     EXPECT_TRUE(manager.set_feature_enabled("p", "f0", true, &error)) << error;
@@ -105,11 +101,10 @@ TEST_F(ModSelectionTest, TangledRequirementsEnd) {
 }
 
 TEST_F(ModSelectionTest, RefusedEditsChangeNothing) {
-    add("p",
-        manifest_head("p") + feature("f", true) + integer_option("f", "low", 0, 9, 1) +
-            integer_option("f", "high", 0, 9, 5) +
-            "[[constraint]]\nfeature = \"f\"\nkind = \"ordered_integer\"\ndirection = \"nondecreasing\"\n"
-            "options = [\"low\", \"high\"]\n[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\n");
+    add("p", manifest_head("p") + feature("f", true) + integer_option("f", "low", 0, 9, 1) +
+                 integer_option("f", "high", 0, 9, 5) +
+                 "[[constraint]]\nfeature = \"f\"\nkind = \"ordered_integer\"\ndirection = \"nondecreasing\"\n"
+                 "options = [\"low\", \"high\"]\n[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\n");
     add("old", manifest_head("old") + "[[option]]\nid = \"o\"\nlabel = \"O\"\ntype = \"boolean\"\n");
     scan();
     ASSERT_EQ(error, "");
@@ -117,8 +112,7 @@ TEST_F(ModSelectionTest, RefusedEditsChangeNothing) {
         EXPECT_FALSE(done) << message;
         EXPECT_EQ(error, message);
     };
-    expect(manager.set_feature_option("p", "f", "low", "6", &error),
-           "p/f: Label low must be less than or equal to Label high");
+    expect(manager.set_feature_option("p", "f", "low", "6", &error), "p/f: Label low must be less than or equal to Label high");
     EXPECT_EQ(manager.feature_option_value("p", "f", "low"), "1");
     expect(manager.set_feature_option("p", "f", "low", "10", &error), "invalid feature option value");
     expect(manager.set_feature_option("p", "f", "none", "1", &error), "unknown feature option");
@@ -127,8 +121,7 @@ TEST_F(ModSelectionTest, RefusedEditsChangeNothing) {
     expect(manager.set_enabled("none", true, &error), "package is not installed");
     expect(manager.set_option("p", "low", "1", &error), "feature-style package options must name a feature");
     expect(manager.set_option("old", "o", "1", &error), "invalid option value");
-    expect(manager.set_feature_resource_path("p", "f", "r", folder.path, &error),
-           "selected resource path is not a file");
+    expect(manager.set_feature_resource_path("p", "f", "r", folder.path, &error), "selected resource path is not a file");
     expect(manager.set_feature_resource_path("p", "f", "r", folder.write("\xFF", ""), &error),
            "selected resource path is not UTF-8 text"); // state.toml couldn't hold it
     expect(manager.set_quick_visible("p", "none", true, &error), "unknown feature: p/none");
@@ -137,8 +130,8 @@ TEST_F(ModSelectionTest, RefusedEditsChangeNothing) {
 // --- Between packages ---
 
 TEST_F(ModSelectionTest, PackagesSwitchOnWhatTheyNeed) {
-    add("a", manifest_head("a") + feature("f", true) + integer_option("f", "n", 0, 9, 1) +
-                 requirement("f", "b", "g") + requirement("f", "c", "h", "when = {n = \"2\"}\n"));
+    add("a", manifest_head("a") + feature("f", true) + integer_option("f", "n", 0, 9, 1) + requirement("f", "b", "g") +
+                 requirement("f", "c", "h", "when = {n = \"2\"}\n"));
     add("b", manifest_head("b") + feature("g") + requirement("g", "c", "i", "version = \"^2.0.0\"\n"));
     add("c", manifest_head("c") + feature("h") + feature("i"));
     scan();
@@ -199,8 +192,7 @@ TEST_F(ModSelectionTest, StateIsWrittenAndReadBack) {
     EXPECT_TRUE(manager.save_state(&error));
     EXPECT_EQ(state(), "") << "nothing to keep";
 
-    add("a",
-        manifest_head("a") + feature("f") + feature("g", true) + integer_option("g", "dotted.id", 0, 9, 0));
+    add("a", manifest_head("a") + feature("f") + feature("g", true) + integer_option("g", "dotted.id", 0, 9, 0));
     add("old", manifest_head("old") + "[[option]]\nid = \"o\"\nlabel = \"O\"\ntype = \"boolean\"\n");
     scan();
     manager.select_version("a", "1.0.0", &error);
@@ -283,8 +275,7 @@ TEST_F(ModSelectionTest, UnreadableStateIsNeverWrittenOver) {
         {"format_version = 2\n[sources]\na = 1", "invalid shared source binding"},
         {"format_version = 2\n[quick_mods]\na = 1", nullptr},
         {"format_version = 2\n[[package]]\nid = \"A\"", "invalid state package id"},
-        {"format_version = 2\n[[package]]\nid = \"a\"\nvalues = {a = 1.5}",
-         "state option values must be scalar"},
+        {"format_version = 2\n[[package]]\nid = \"a\"\nvalues = {a = 1.5}", "state option values must be scalar"},
         {"format_version = 2\n[[package]]\nid = \"a\"\nvalues = {a = -3, b = true}", nullptr},
         {"format_version = 2\n[[feature]]\npackage_id = \"a\"\nid = \"\"", "invalid state feature identity"},
         {"format_version = 1\n[[feature]]", nullptr},

@@ -43,8 +43,7 @@ struct MotionTest : testing::Test {
     std::unique_ptr<PsxMotionSet, void (*)(PsxMotionSet*)> set{psx_motion_set_create(4), psx_motion_set_destroy};
     PsxMotionStats stats;
 
-    u32 two_frames(u32 type, const Values& older, const Values& newer, const double* limits = nullptr,
-                   u32 gap = 1) {
+    u32 two_frames(u32 type, const Values& older, const Values& newer, const double* limits = nullptr, u32 gap = 1) {
         for (const Values* pose : {&older, &newer}) {
             write(type, *pose);
             psx_motion_begin(set.get(), pose == &older ? 0 : gap);

@@ -93,8 +93,7 @@ TEST_F(NetplayProfile, MeetsTheGuestInSessionsOnly) {
     place(MAIN, {3u << 26 | (FUNCTION >> 2 & 0x3FFFFFF), NOP, jr(ZERO), NOP});
     EXPECT_FALSE(psx_game_register_netplay_function_entry(FUNCTION, nullptr));
     ASSERT_TRUE(psx_game_register_netplay_function_entry(FUNCTION, [](CPUState*, u32) { s_seen += "seen"; }));
-    ASSERT_TRUE(psx_game_register_netplay_function_filter(
-        FUNCTION, [](CPUState* ctx, u32) { return int(ctx->gpr[V0] = 2); }));
+    ASSERT_TRUE(psx_game_register_netplay_function_filter(FUNCTION, [](CPUState* ctx, u32) { return int(ctx->gpr[V0] = 2); }));
     for (const u32 session : {0u, 1u}) {
         g_netplay_active = int(session);
         run_from(cpu, MAIN);

@@ -35,8 +35,7 @@ struct Machine {
         return after == others.begin() ? PsxNetPad() : std::prev(after)->second; // he holds what he held
     }
     void put_pads() {
-        const PsxNetPad mine = own.contains(tick) ? own[tick] : PsxNetPad(),
-                        his = used[tick] = others_pad(tick);
+        const PsxNetPad mine = own.contains(tick) ? own[tick] : PsxNetPad(), his = used[tick] = others_pad(tick);
         psx_pad_apply_to_sio(slot, &mine);
         psx_pad_apply_to_sio(!slot, &his);
     }

@@ -145,8 +145,7 @@ TEST(StartTraceDeathTest, IsOffUnlessTheVariableIsOne) {
         psx_start_consumer_note(0, psx_start_consumer_offline_frame(), 0xFFFF);
         exit(0);
     };
-    for (const char* value : {"11", "true", ""})
-        EXPECT_EXIT(trace(value), testing::ExitedWithCode(0), "^$") << value;
+    for (const char* value : {"11", "true", ""}) EXPECT_EXIT(trace(value), testing::ExitedWithCode(0), "^$") << value;
     EXPECT_EXIT(trace("1"), testing::ExitedWithCode(0),
                 "start-bisect ON.*\n.*n=1 mode=offline path=offline wall_ms=[0-9]+ sim=1 sdl=1 cap=1 deb=na "
                 "sio=1 latch=0 tip_hold=0 resim=0\n.*start-consumer ON.*\n.*n=1 mode=offline sim=1 slot=0 "
@@ -160,8 +159,7 @@ TEST(StartTraceDeathTest, TellsWhatChanged) {
         const struct {
             u32 slot, sim;
             u16 buttons;
-        } notes[] = {{0, 1, HELD}, {0, 1, HELD}, {0, 1, FREE}, {0, 2, FREE},
-                     {0, 3, HELD}, {2, 3, FREE}, {3, 3, HELD}};
+        } notes[] = {{0, 1, HELD}, {0, 1, HELD}, {0, 1, FREE}, {0, 2, FREE}, {0, 3, HELD}, {2, 3, FREE}, {3, 3, HELD}};
         for (const auto& note : notes) psx_start_consumer_note(note.slot, note.sim, note.buttons);
         exit(0);
     };

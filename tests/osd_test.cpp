@@ -69,8 +69,7 @@ TEST(Osd, ShowsTheMessageInPlaceOfTheStatus) {
     host_osd_push("", 0);
     ASSERT_TRUE(host_osd_image(s_text, 640));
     osd_draw_text("Game 60 FPS", wanted);
-    EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
-              picture(wanted, 0, 0, wanted.width, wanted.height));
+    EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height), picture(wanted, 0, 0, wanted.width, wanted.height));
 
     const u32 version = s_text.version;
     ASSERT_TRUE(host_osd_image(s_text, 640));
@@ -80,8 +79,7 @@ TEST(Osd, ShowsTheMessageInPlaceOfTheStatus) {
     host_osd_set_diagnostics("one", "two");
     ASSERT_TRUE(host_osd_image(s_text, 640));
     osd_draw_text("State saved\none\ntwo", wanted);
-    EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
-              picture(wanted, 0, 0, wanted.width, wanted.height));
+    EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height), picture(wanted, 0, 0, wanted.width, wanted.height));
     host_osd_push(std::string(80, 'm').c_str(), 1);
     host_osd_set_diagnostics(nullptr, nullptr);
 }
@@ -104,8 +102,7 @@ TEST(Osd, BreaksLinesToFitThePicture) {
         host_osd_push(c.message, 60000);
         ASSERT_TRUE(host_osd_image(s_text, host_osd_layout(c.width, c.height).room));
         osd_draw_text(c.shown, s_wanted);
-        EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height),
-                  picture(s_wanted, 0, 0, s_wanted.width, s_wanted.height))
+        EXPECT_EQ(picture(s_text, 0, 0, s_text.width, s_text.height), picture(s_wanted, 0, 0, s_wanted.width, s_wanted.height))
             << c.message;
     }
     host_osd_push("-", 1);

@@ -26,13 +26,11 @@ struct Played {
 };
 
 // What the guest and --report print, and what became of the libraries.
-Played run(std::vector<std::string> program, std::vector<std::string> options,
-           std::vector<std::string> environment = {}) {
+Played run(std::vector<std::string> program, std::vector<std::string> options, std::vector<std::string> environment = {}) {
     enum { RUN_TIMEOUT_MS = 900000 };
     ProcessStart start;
     start.arguments = {"bin/run_exe", "--report"};
-    for (const auto* more : {&program, &options})
-        start.arguments.insert(start.arguments.end(), more->begin(), more->end());
+    for (const auto* more : {&program, &options}) start.arguments.insert(start.arguments.end(), more->begin(), more->end());
     start.environment = std::move(environment);
     Played played = {process_run(start, RUN_TIMEOUT_MS).output, ""};
     std::string& shown = played.shown;
@@ -45,9 +43,9 @@ Played run(std::vector<std::string> program, std::vector<std::string> options,
 
 // The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
 Played play(std::vector<std::string> options, std::vector<std::string> environment = {}) {
-    return run({"--disc", "title/title.cue", "--seconds", "12", "--pad",
-                "180: start; 186:; 300: start; 306:; 330: cross; 336:"},
-               std::move(options), std::move(environment));
+    return run(
+        {"--disc", "title/title.cue", "--seconds", "12", "--pad", "180: start; 186:; 300: start; 306:; 330: cross; 336:"},
+        std::move(options), std::move(environment));
 }
 
 std::vector<fs::path> files_below(const fs::path& folder, const char* extension) {
@@ -67,8 +65,7 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     const size_t libraries = files_below(cache.path, ".so").size();
     ASSERT_GT(libraries, 0u) << first.overlays;
     EXPECT_EQ(files_below(cache.path, ".ranges").size(), libraries);
-    EXPECT_NE(first.overlays.find(" of " + std::to_string(libraries) + " libraries"), std::string::npos)
-        << first.overlays;
+    EXPECT_NE(first.overlays.find(" of " + std::to_string(libraries) + " libraries"), std::string::npos) << first.overlays;
 
     const Played second = play({"--overlays", cache.path});
     EXPECT_EQ(second.shown, expected) << second.overlays;
@@ -119,9 +116,9 @@ TEST(Overlays, AreMadeByTheCompilerThatWasAskedFor) {
         const char *requested, *override;
         bool has_gcc;
         OverlayBackend expected;
-    } cases[] = {{"", "", true, BACKEND_GCC},          {"auto", "", false, BACKEND_TCC},
-                 {"gcc", "", false, BACKEND_GCC},      {"auto-no-gcc", "", true, BACKEND_TCC},
-                 {"gcc", "tcc", true, BACKEND_TCC},    {"tcc", "foo", true, BACKEND_TCC},
+    } cases[] = {{"", "", true, BACKEND_GCC},        {"auto", "", false, BACKEND_TCC},
+                 {"gcc", "", false, BACKEND_GCC},    {"auto-no-gcc", "", true, BACKEND_TCC},
+                 {"gcc", "tcc", true, BACKEND_TCC},  {"tcc", "foo", true, BACKEND_TCC},
                  {"whatever", "", true, BACKEND_GCC}};
     for (const auto& c : cases) {
         setenv("PSX_OVERLAY_BACKEND", c.override, 1);
@@ -212,8 +209,15 @@ std::string build_library(const TempFolder& cache, const char* name, std::vector
     cache.write(std::string(name) + ".ranges", manifest);
     const std::string source = cache.write("library.c", LIBRARY), library = cache.path / (std::string(name) + ".so");
     ProcessStart start;
-    start.arguments = {"cc", "-shared", "-fPIC", "-w", source, "-o", library,
-                       "-DGPR=" + std::to_string(offsetof(CPUState, gpr)), "-DPC=" + std::to_string(offsetof(CPUState, pc))};
+    start.arguments = {"cc",
+                       "-shared",
+                       "-fPIC",
+                       "-w",
+                       source,
+                       "-o",
+                       library,
+                       "-DGPR=" + std::to_string(offsetof(CPUState, gpr)),
+                       "-DPC=" + std::to_string(offsetof(CPUState, pc))};
     for (const std::string& define : defines) start.arguments.push_back("-D" + define);
     const ProcessResult result = process_run(start, 60000);
     EXPECT_EQ(result.exit_code, 0) << result.output;
@@ -261,8 +265,7 @@ TEST(Library, RunsWhileMemoryHoldsItsCode) {
     EXPECT_EQ(call_code(cpu), (u32)BY_GUEST);
     overlay_loader_init(cache.path.c_str(), "TEST", 0);
     const std::string path = build_library(cache, "00040000_00000001", {"ABI=0x22", "PAIR=7"});
-    ASSERT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 1)
-        << overlay_loader_last_msg();
+    ASSERT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 1) << overlay_loader_last_msg();
     EXPECT_EQ(overlay_loader_commit_published(overlay_loader_prepare_published(path.c_str())), 0); // it is there already
     EXPECT_EQ(call_code(cpu), (u32)BY_LIBRARY);
 
@@ -297,8 +300,7 @@ TEST(Library, RunsWhileMemoryHoldsItsCode) {
 
 TEST(Library, ChecksForInterruptsAsOftenAsItIsTold) {
     CPUState* cpu = power_on();
-    const auto block_end =
-        (void (*)(CPUState*, u32))overlay_loader_callbacks()->slots[SLOT_overlay_ci_at_wrapper];
+    const auto block_end = (void (*)(CPUState*, u32))overlay_loader_callbacks()->slots[SLOT_overlay_ci_at_wrapper];
     const auto count_checks = [&] {
         const u64 before = psx_interrupt_stats().checks;
         for (int i = 0; i < 6; i++) {

@@ -152,9 +152,8 @@ ProcessStart shell(const std::string& script) {
 TEST(Process, ArgumentsFolderAndEnvironmentArrive) {
     setenv("PLATFORM_TEST_OLD", "old", 1);
     setenv("PLATFORM_TEST_KEPT", "kept", 1);
-    ProcessStart start =
-        shell("printf '%s|' \"$@\" \"$PLATFORM_TEST_OLD\" \"$PLATFORM_TEST_KEPT\" \"$PWD\"; cat; "
-              "printf error >&2; exit 3");
+    ProcessStart start = shell("printf '%s|' \"$@\" \"$PLATFORM_TEST_OLD\" \"$PLATFORM_TEST_KEPT\" \"$PWD\"; cat; "
+                               "printf error >&2; exit 3");
     start.arguments.insert(start.arguments.end(), {"sh", "two words", "$HOME; \"'", ""});
     start.environment = {"PLATFORM_TEST_OLD=new"};
     start.folder = "/usr";
@@ -280,10 +279,9 @@ TEST(Clock, StampsDates) {
         i64 seconds;
         const char* stamp;
     } cases[] = {
-        {0, "1970-01-01T00:00:00Z"},          {951782400, "2000-02-29T00:00:00Z"},
-        {951868799, "2000-02-29T23:59:59Z"},  {951868800, "2000-03-01T00:00:00Z"},
-        {1735689599, "2024-12-31T23:59:59Z"}, {4107542400, "2100-03-01T00:00:00Z"},
-        {-5, "1970-01-01T00:00:00Z"},         {INT64_MAX, "9999-12-31T23:59:59Z"},
+        {0, "1970-01-01T00:00:00Z"},         {951782400, "2000-02-29T00:00:00Z"},  {951868799, "2000-02-29T23:59:59Z"},
+        {951868800, "2000-03-01T00:00:00Z"}, {1735689599, "2024-12-31T23:59:59Z"}, {4107542400, "2100-03-01T00:00:00Z"},
+        {-5, "1970-01-01T00:00:00Z"},        {INT64_MAX, "9999-12-31T23:59:59Z"},
     };
     for (const auto& c : cases) {
         char stamp[24];
@@ -349,9 +347,8 @@ TEST(Environment, AnEmptyVariableCountsAsNotSet) {
 }
 
 TEST_F(Dialogs, AskTheDesktopsProgram) {
-    const std::string script =
-        "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\ncase \"$*\" in *Cancel*) exit 1;; "
-        "*Broken*) exit 255;; esac\necho '/discs/a b.cue'\n";
+    const std::string script = "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.asked\"\ncase \"$*\" in *Cancel*) exit 1;; "
+                               "*Broken*) exit 255;; esac\necho '/discs/a b.cue'\n";
     const std::string old_path = env_text("PATH");
     const auto install = [&](const char* name) {
         ASSERT_TRUE(write_file_atomic(path / name, script.data(), script.size()));
@@ -373,9 +370,8 @@ TEST_F(Dialogs, AskTheDesktopsProgram) {
                                             "(*.[cC][uU][eE] *.[cC][hH][dD])\n");
     install("zenity");
     EXPECT_EQ(dialog_choose(FileChoice::open_file, "Select \"disc\"", filters, path), "/discs/a b.cue");
-    EXPECT_EQ(text(path / "zenity.asked"),
-              "--file-selection\n--title=Select \"disc\"\n--filename=" + path.string() +
-                  "/\n--file-filter=Disc images | *.[cC][uU][eE] *.[cC][hH][dD]\n");
+    EXPECT_EQ(text(path / "zenity.asked"), "--file-selection\n--title=Select \"disc\"\n--filename=" + path.string() +
+                                               "/\n--file-filter=Disc images | *.[cC][uU][eE] *.[cC][hH][dD]\n");
     EXPECT_EQ(end_of("Cancel"), DialogState::cancelled);
     EXPECT_EQ(end_of("Broken"), DialogState::failed);
     setenv("PATH", old_path.c_str(), 1);

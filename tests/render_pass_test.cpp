@@ -44,7 +44,7 @@ TEST(Phases, AreWhereTheDisplayShowsItsPictures) {
     u32 candidates;
     EXPECT_EQ(plan({100, 400, 0, 1000, 0, -1, 16}, &candidates), (List{6554, 32768, 58982}));
     EXPECT_EQ(candidates, 3u);
-    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{}); // too near to the frames around them
+    EXPECT_EQ(plan({10, 990, 0, 1000, 0, -1, 16}), List{});                    // too near to the frames around them
     EXPECT_EQ(plan({50, 100, 0, 1000, 1, 3, 16}), (List{9830, 36045, 55706})); // the 2nd, 6th and 9th of 10
     EXPECT_EQ(plan({50, 100, 0, 1000, 0, 0, 16}), List{});
     EXPECT_EQ(plan({50, 100, 0, 1000, 0, 1, 16}).size(), 1u); // to learn what it costs
@@ -113,8 +113,7 @@ TEST(PassAccesses, ReachWhatDraws) {
                  {0x1F8010F4, 0, 4, STORE_IS_DONE},     {0x1F801104, 0, 2, DROP_TIMERS},
                  {0x1F801800, 0, 1, DROP_CDROM},        {0x1F801804, 0, 1, DROP_OTHER},
                  {0x1F801D80, 0, 2, DROP_SPU},          {0x1F801070, 0, 4, STORE_IS_DONE}};
-    for (auto& c : cases)
-        EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
+    for (auto& c : cases) EXPECT_EQ(render_pass_mmio_class(c.address, c.value, c.size), c.result) << std::hex << c.address;
 }
 
 TEST(PassAccesses, ToVramAreKeptFirst) {
@@ -151,10 +150,9 @@ struct Passes : testing::Test {
         render_pass_reset_session();
         show();
         // A piece of a game: it counts on in memory, and draws a rectangle in the colour that comes out.
-        place(DRAW,
-              {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0),
-               sw(T1, 0x20, S0), lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0),
-               sw(ZERO, 0x1810, S0), lui(T2, HEIGHT), ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
+        place(DRAW, {lui(T0, 0x8002), lw(T1, 0, T0), lui(S0, 0x1F80), addiu(T1, T1, 0x10), sw(T1, 0, T0), sw(T1, 0x20, S0),
+                     lui(T2, 0x6000), 0x01495025 /* or t2, t2, t1 */, sw(T2, 0x1810, S0), sw(ZERO, 0x1810, S0), lui(T2, HEIGHT),
+                     ori(T2, T2, WIDTH), sw(T2, 0x1810, S0), jr(RA), NOP});
     }
     ~Passes() {
         gl_renderer_set_interpolation(false, 60, 60, 60, BLEND_LINEAR);
@@ -194,7 +192,7 @@ i32 draw(CPUState* cpu, void*, u32) {
 TEST_F(Passes, LeaveNothingBehind) {
     const RenderPassCallback callbacks[] = {
         draw, [](CPUState* c, void*, u32) { return draw(c, nullptr, 0) - 1; }, // not wanted after all
-        [](CPUState* c, void* test, u32) { // in places where nobody expects it
+        [](CPUState* c, void* test, u32) {                                     // in places where nobody expects it
             c->write_word(((Passes*)test)->mod_memory, 5);
             c->write_word(DRAW, NOP);
             c->write_word(0x1F801100, 77);
@@ -237,8 +235,7 @@ TEST_F(Passes, LeaveWidePicturesAsTheyWere) {
     static std::vector<u32> s_before;
     s_before = wide_picture();
     const i32 drawn = pass([](CPUState*, void*, u32) {
-        gpu_rig::gp0(
-            {gpu_rig::command(gpu_rig::RECTANGLE, 0xFF), gpu_rig::xy(-50, 0), gpu_rig::xy(420, 200)});
+        gpu_rig::gp0({gpu_rig::command(gpu_rig::RECTANGLE, 0xFF), gpu_rig::xy(-50, 0), gpu_rig::xy(420, 200)});
         return i32(wide_picture() != s_before);
     });
     EXPECT_EQ(drawn, 1);
@@ -257,8 +254,7 @@ TEST_F(Passes, ThatGoWrongAreEnded) {
                       return 1;
                   },
                   &RenderPassStats::overruns},
-                 {"the disc drive's state",
-                  [](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; },
+                 {"the disc drive's state", [](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; },
                   &RenderPassStats::refused_reads}};
     for (auto& c : cases) {
         const u64 before = state_hash(cpu), cycle = psx_cycle_count;
@@ -300,11 +296,10 @@ TEST_F(Passes, SeeFromElsewhere) {
             change(wrong = p);
             return !psx_mod_render_view(&wrong);
         };
-        return i32(psx_mod_render_view(&p) && refuses([](GteRenderPose& w) { w.size--; }) &&
-                   refuses([](GteRenderPose& w) { w.rotation[8] = 4097; }) &&
-                   refuses([](GteRenderPose& w) { w.matrix[3] = 1.002; }) &&
-                   refuses([](GteRenderPose& w) { w.translation[0] = NAN; }) &&
-                   refuses([](GteRenderPose& w) { w.projective = 1; }));
+        return i32(
+            psx_mod_render_view(&p) && refuses([](GteRenderPose& w) { w.size--; }) &&
+            refuses([](GteRenderPose& w) { w.rotation[8] = 4097; }) && refuses([](GteRenderPose& w) { w.matrix[3] = 1.002; }) &&
+            refuses([](GteRenderPose& w) { w.translation[0] = NAN; }) && refuses([](GteRenderPose& w) { w.projective = 1; }));
     };
     EXPECT_EQ(pass(callback), 1);
     GteRenderPose after;
@@ -314,8 +309,8 @@ TEST_F(Passes, SeeFromElsewhere) {
 
 // Part of a function, with the function that it calls.
 TEST_F(Passes, RunPiecesOfFunctions) {
-    place(MAIN, {addiu(A0, ZERO, 1), 3u << 26 | (BUSY >> 2 & 0x3FFFFFF), addiu(A0, A0, 1), addiu(A0, A0, 1),
-                 addiu(A0, A0, 64)});
+    place(MAIN,
+          {addiu(A0, ZERO, 1), 3u << 26 | (BUSY >> 2 & 0x3FFFFFF), addiu(A0, A0, 1), addiu(A0, A0, 1), addiu(A0, A0, 64)});
     place(BUSY, {jr(RA), addiu(A0, A0, 8)});
     const RenderPassCallback callback = [](CPUState* c, void*, u32) {
         const bool whole = psx_mod_run_guest_span(c, MAIN, MAIN + 16) && c->gpr[A0] == 11;
@@ -330,9 +325,8 @@ TEST_F(Passes, RunPiecesOfFunctions) {
 // A game runs to its end, with a pass for each frame that it draws or without any.
 TEST_F(Passes, AreNotNoticedByAGame) {
     enum : u32 { FRAMES = S0 + 2 };
-    place(MAIN, {addiu(FRAMES, ZERO, 50), 3u << 26 | (DRAW >> 2 & 0x3FFFFFF), NOP, addiu(A0, ZERO, 3000),
-                 bne(A0, ZERO, -1), addiu(A0, A0, -1), addiu(FRAMES, FRAMES, -1), bne(FRAMES, ZERO, -7), NOP,
-                 jr(ZERO), NOP});
+    place(MAIN, {addiu(FRAMES, ZERO, 50), 3u << 26 | (DRAW >> 2 & 0x3FFFFFF), NOP, addiu(A0, ZERO, 3000), bne(A0, ZERO, -1),
+                 addiu(A0, A0, -1), addiu(FRAMES, FRAMES, -1), bne(FRAMES, ZERO, -7), NOP, jr(ZERO), NOP});
     const StateBytes start = boot_state_save_buffer(cpu, 0, 0);
     const PsxStopCallback entered = [](CPUState*, void* test) {
         if (!g_psx_render_pass_active) static_cast<Passes*>(test)->pass(draw);
@@ -373,7 +367,8 @@ TEST_F(Passes, CanBeTraced) {
 
     EXPECT_EQ(pass([](CPUState* c, void*, u32) {
                   constexpr u32 ENVIRONMENT = 21;
-                  const bool times = !psx_mod_frame_trace_stage_end(ENVIRONMENT) && psx_mod_frame_trace_stage_begin(ENVIRONMENT) &&
+                  const bool times = !psx_mod_frame_trace_stage_end(ENVIRONMENT) &&
+                                     psx_mod_frame_trace_stage_begin(ENVIRONMENT) &&
                                      psx_mod_frame_trace_stage_end(ENVIRONMENT) && !psx_mod_frame_trace_stage_begin(29);
                   return i32(draw(c, nullptr, 0) && times && psx_mod_frame_trace_note("a note that is longer than its place"));
               }),

@@ -120,10 +120,7 @@ TEST(Pads, AnswerQuestionsInConfigurationMode) {
         {"motor 1", {1, 0x46, 0, 1, 0, 0, 0, 0, 0}, {0, 0, 1, 2, 0, 10}, {0, 0, 1, 1, 1, 20}},
         {"both motors", {1, 0x47, 0, 0, 0, 0, 0, 0, 0}, {0, 0, 2, 0, 1, 0}, {0, 0, 2, 0, 1, 0}},
         {"modes", {1, 0x4C, 0, 1, 0, 0, 0, 0, 0}, {0, 0, 0, 4, 0, 0}, {0, 0, 3, 0, 0, 0}},
-        {"motor map",
-         {1, 0x4D, 0, 0, 1, 9, 9, 9, 9},
-         {255, 255, 255, 255, 255, 255},
-         {255, 255, 255, 255, 255, 255}},
+        {"motor map", {1, 0x4D, 0, 0, 1, 9, 9, 9, 9}, {255, 255, 255, 255, 255, 255}, {255, 255, 255, 255, 255, 255}},
         {"new motor map", {1, 0x4D, 0, 0, 1, 9, 9, 9, 9}, {0, 1, 9, 9, 9, 9}, {0, 1, 9, 9, 9, 9}},
         {"leave", {1, 0x43, 0, 0, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0}, {0, 0, 0, 0, 0, 0}},
     };
@@ -201,8 +198,7 @@ Bytes write_command(u32 frame, u8 fill, u8 checksum_error = 0) {
 }
 
 TEST_F(Cards, GiveAFrameWithItsChecksum) {
-    const Bytes header =
-        long_bytes(140, {0xFF, 8, 0x5A, 0x5D, 0, 0, 0x5C, 0x5D, 0, 0, 'M', 'C'}, 0, {0x0E, 0, 'G'});
+    const Bytes header = long_bytes(140, {0xFF, 8, 0x5A, 0x5D, 0, 0, 0x5C, 0x5D, 0, 0, 'M', 'C'}, 0, {0x0E, 0, 'G'});
     expect_packet(read_command(0), header, "the header");
 
     const Bytes no_frame = exchange(read_command(1024)).answers;
@@ -226,8 +222,8 @@ TEST_F(Cards, TakeAFrameIntoTheirFile) {
     EXPECT_EQ(byte_in_file(500), 0xFF);
     EXPECT_EQ(exchange(write_command(1024, 0x42)).answers.back(), 0xFF) << "no such frame";
 
-    expect_packet(write_command(500, 0x42),
-                  long_bytes(138, {0xFF, 0, 0x5A, 0x5D, 0, 1, 0xF4}, 0, {0x5C, 0x5D, 'G'}), "frame 500");
+    expect_packet(write_command(500, 0x42), long_bytes(138, {0xFF, 0, 0x5A, 0x5D, 0, 1, 0xF4}, 0, {0x5C, 0x5D, 'G'}),
+                  "frame 500");
     EXPECT_EQ(byte_in_file(500), 0x42);
 }
 

@@ -59,8 +59,7 @@ struct Sites : testing::Test {
         cpu->gpr[V0] = 0;
         u64 began = psx_cycle_count;
         run_from(cpu, CALLER);
-        return {cpu->gpr[V0], psx_guest_read_word(DATA + 16), psx_guest_read_word(DATA + 20),
-                psx_cycle_count - began};
+        return {cpu->gpr[V0], psx_guest_read_word(DATA + 16), psx_guest_read_word(DATA + 20), psx_cycle_count - began};
     }
 };
 
@@ -70,9 +69,7 @@ void add_100(CPUState* cpu, SiteStep& step, void*) {
     EXPECT_EQ(cpu->pc, step.address);
     cpu->gpr[V0] += 100;
 }
-void replace_immediate(CPUState*, SiteStep& step, void*) {
-    step.instruction = (step.instruction & ~0xFFFFu) | 4;
-}
+void replace_immediate(CPUState*, SiteStep& step, void*) { step.instruction = (step.instruction & ~0xFFFFu) | 4; }
 void shift_by_4(CPUState*, SiteStep& step, void*) { step.shift = 4; }
 void to_scratchpad(CPUState*, SiteStep& step, void*) { step.shift = (i32)(0x1F800000 - DATA); }
 void leave_out(CPUState*, SiteStep& step, void*) { step.done = true; }

@@ -91,8 +91,7 @@ TEST(SpuMemory, touching_the_watched_address_interrupts) {
         std::function<void()> miss, hit;
     };
     const Case cases[] = {
-        {"DMA write", 0x800,
-         [] { spu_write(TRANSFER_ADDRESS, 0x7F8 / 8), spu_dma_write(0), spu_dma_write(0); },
+        {"DMA write", 0x800, [] { spu_write(TRANSFER_ADDRESS, 0x7F8 / 8), spu_dma_write(0), spu_dma_write(0); },
          [] { spu_dma_write(0); }},
         {"DMA read", 0x800, [] { spu_write(TRANSFER_ADDRESS, 0x7F8 / 8), spu_dma_read(), spu_dma_read(); },
          [] { spu_dma_read(); }},
@@ -157,8 +156,7 @@ TEST(SpuMemory, the_next_interrupt_is_told_beforehand) {
                 spu_write(voice(i, REPEAT), any(0xA00));
             }
             key(KEY_ON, 0x3F);
-            static constexpr u32 AREAS[][2] = {
-                {0, 0x1000}, {0x1000, 0x4000}, {0x78000, 0x8000}, {0x50000, 0x100}};
+            static constexpr u32 AREAS[][2] = {{0, 0x1000}, {0x1000, 0x4000}, {0x78000, 0x8000}, {0x50000, 0x100}};
             const u32* area = AREAS[round % 4];
             spu_write(IRQ_ADDRESS, static_cast<u16>((area[0] + any(area[1])) / 8));
             spu_write(CONTROL, static_cast<u16>(ENABLED | IRQ_ON | any(2) << 7));

@@ -195,8 +195,7 @@ static Play play_everything(u32 seed, int pace) {
     spu_register_sample_bank(7, data.data(), 0x4000);
     for (u32 i = 0; i < 32; ++i) configure(i, i < 10 || i >= 30 ? any(0x10000) : any(0x1000));
     spu_write(REVERB_START, static_cast<u16>(0xF000 + any(0xF00)));
-    for (const u32 reg :
-         {REVERB_LEFT, REVERB_RIGHT, CD_LEFT, CD_RIGHT, REVERB_VOICES, REVERB_VOICES + 2, NOISE})
+    for (const u32 reg : {REVERB_LEFT, REVERB_RIGHT, CD_LEFT, CD_RIGHT, REVERB_VOICES, REVERB_VOICES + 2, NOISE})
         spu_write(reg, any(0x10000));
     std::vector<i16> track(2 * 3000);
     for (i16& sample : track) sample = static_cast<i16>(random());
@@ -205,8 +204,7 @@ static Play play_everything(u32 seed, int pace) {
     Play play = {};
     for (int step = 0; step < 40; ++step) {
         const int number = any(24);
-        for (const u32 reg : {VOLUME_LEFT, VOLUME_RIGHT, ADSR_LOW, ADSR_HIGH})
-            spu_write(voice(number, reg), any(0x10000));
+        for (const u32 reg : {VOLUME_LEFT, VOLUME_RIGHT, ADSR_LOW, ADSR_HIGH}) spu_write(voice(number, reg), any(0x10000));
         spu_write(voice(number, PITCH), any(0x4000));
         // Some play what the mix itself writes: the capture buffers and the reverb's work area.
         static constexpr u32 STARTS[] = {0x1000, 0x1000, 0x4000, 0xF00, 0x77F00, 0x7FF80, 0};
@@ -235,7 +233,6 @@ TEST(SpuMix, sounds_the_same_however_often_it_is_asked) {
     for (u32 seed = 1; seed <= 12; ++seed) {
         const Play one_by_one = play_everything(seed, 1);
         EXPECT_GT(*std::max_element(one_by_one.heard.begin(), one_by_one.heard.end()), 100);
-        for (const int pace : {7, 64, 300})
-            EXPECT_TRUE(play_everything(seed, pace) == one_by_one) << seed << " by " << pace;
+        for (const int pace : {7, 64, 300}) EXPECT_TRUE(play_everything(seed, pace) == one_by_one) << seed << " by " << pace;
     }
 }

@@ -12,13 +12,11 @@
 
 namespace spu_rig {
 
-constexpr u32 MAIN_LEFT = 0x1F801D80, MAIN_RIGHT = 0x1F801D82, REVERB_LEFT = 0x1F801D84,
-              REVERB_RIGHT = 0x1F801D86, KEY_ON = 0x1F801D88, KEY_OFF = 0x1F801D8C, NOISE = 0x1F801D94,
-              REVERB_VOICES = 0x1F801D98, END_FLAGS = 0x1F801D9C, REVERB_START = 0x1F801DA2,
-              IRQ_ADDRESS = 0x1F801DA4, TRANSFER_ADDRESS = 0x1F801DA6, FIFO = 0x1F801DA8,
+constexpr u32 MAIN_LEFT = 0x1F801D80, MAIN_RIGHT = 0x1F801D82, REVERB_LEFT = 0x1F801D84, REVERB_RIGHT = 0x1F801D86,
+              KEY_ON = 0x1F801D88, KEY_OFF = 0x1F801D8C, NOISE = 0x1F801D94, REVERB_VOICES = 0x1F801D98, END_FLAGS = 0x1F801D9C,
+              REVERB_START = 0x1F801DA2, IRQ_ADDRESS = 0x1F801DA4, TRANSFER_ADDRESS = 0x1F801DA6, FIFO = 0x1F801DA8,
               CONTROL = 0x1F801DAA, STATUS = 0x1F801DAE, CD_LEFT = 0x1F801DB0, CD_RIGHT = 0x1F801DB2;
-constexpr u32 VOLUME_LEFT = 0, VOLUME_RIGHT = 2, PITCH = 4, START = 6, ADSR_LOW = 8, ADSR_HIGH = 10,
-              LEVEL = 12, REPEAT = 14;
+constexpr u32 VOLUME_LEFT = 0, VOLUME_RIGHT = 2, PITCH = 4, START = 6, ADSR_LOW = 8, ADSR_HIGH = 10, LEVEL = 12, REPEAT = 14;
 inline u32 voice(int number, u32 reg) { return 0x1F801C00 + number * 16 + reg; }
 
 constexpr u16 ENABLED = 0xC000; // control: on, not muted
@@ -61,8 +59,7 @@ inline std::vector<double> left_of(const std::vector<i16>& frames) {
 
 inline void upload(u32 address, std::span<const u8> bytes) {
     spu_write(TRANSFER_ADDRESS, static_cast<u16>(address / 8));
-    for (size_t i = 0; i + 1 < bytes.size(); i += 2)
-        spu_write(FIFO, static_cast<u16>(bytes[i] | bytes[i + 1] << 8));
+    for (size_t i = 0; i + 1 < bytes.size(); i += 2) spu_write(FIFO, static_cast<u16>(bytes[i] | bytes[i + 1] << 8));
 }
 
 enum Ending { PLAYS_ON = 0, ENDS = 1, LOOPS = 3 };
@@ -81,11 +78,9 @@ inline std::vector<u8> encode(std::span<const double> samples, Ending ending) {
                 u8 block[16] = {static_cast<u8>(filter << 4 | shift)};
                 double last = state[0], before = state[1], error = 0;
                 for (int i = 0; i < 28; ++i) {
-                    const double guess =
-                        std::floor((last * FILTERS[filter][0] + before * FILTERS[filter][1] + 32) / 64);
+                    const double guess = std::floor((last * FILTERS[filter][0] + before * FILTERS[filter][1] + 32) / 64);
                     const double unit = 4096 >> shift;
-                    const int code =
-                        static_cast<int>(std::clamp(std::round((samples[at + i] - guess) / unit), -8.0, 7.0));
+                    const int code = static_cast<int>(std::clamp(std::round((samples[at + i] - guess) / unit), -8.0, 7.0));
                     const double sample = std::clamp(code * unit + guess, -32768.0, 32767.0);
                     error += (sample - samples[at + i]) * (sample - samples[at + i]);
                     before = last;
@@ -110,8 +105,7 @@ inline std::vector<u8> encode(std::span<const double> samples, Ending ending) {
 // A tone of whole periods, so that it loops without a seam.
 inline std::vector<u8> tone(int samples, int periods, double amplitude, Ending ending = LOOPS) {
     std::vector<double> wave;
-    for (int i = 0; i < samples; ++i)
-        wave.push_back(amplitude * std::sin(2 * std::numbers::pi * periods * i / samples));
+    for (int i = 0; i < samples; ++i) wave.push_back(amplitude * std::sin(2 * std::numbers::pi * periods * i / samples));
     return encode(wave, ending);
 }
 

@@ -17,8 +17,7 @@ static SpuShadowInfo info() {
 static std::vector<i16> play_melody(int notes) {
     std::vector<i16> heard;
     for (int i = 0; i < notes; ++i) {
-        set_up_voice(0, 0x1000, static_cast<u16>(0x300 + i * 7 % 12 * 0x40),
-                     static_cast<u16>(0x1000 + i * 5 % 7 * 0x600));
+        set_up_voice(0, 0x1000, static_cast<u16>(0x300 + i * 7 % 12 * 0x40), static_cast<u16>(0x1000 + i * 5 % 7 * 0x600));
         spu_write(voice(0, ADSR_HIGH), 0x4D00); // fades while it sounds
         key(KEY_ON, 1);
         const std::vector<i16> part = hear(14000);

@@ -101,8 +101,7 @@ TEST(SpuVoice, a_note_decays_to_its_sustain_level_and_fades_when_released) {
     pass_frames(44100);
     EXPECT_NEAR(level_of(23), 8 * 0x800, 0x100);
     key(KEY_OFF, 1 << 23);
-    EXPECT_NEAR(frames_until([&] { return spu_get_voice_state(23, &state), !state.active; }), 8 * 0x800 / 16,
-                20);
+    EXPECT_NEAR(frames_until([&] { return spu_get_voice_state(23, &state), !state.active; }), 8 * 0x800 / 16, 20);
     EXPECT_EQ(hear(100), std::vector<i16>(200, 0));
 }
 
@@ -116,8 +115,7 @@ TEST(SpuVoice, block_flags_end_or_repeat_a_sample) {
     spu_write(voice(0, REPEAT), 0x7000);
     key(KEY_ON, 1);
     pass_frames(1);
-    EXPECT_EQ(spu_read(voice(0, REPEAT)), SAMPLE / 8)
-        << "a block marked as loop start becomes the repeat address";
+    EXPECT_EQ(spu_read(voice(0, REPEAT)), SAMPLE / 8) << "a block marked as loop start becomes the repeat address";
     pass_frames(27);
     EXPECT_FALSE(end_flag());
     pass_frames(1);

@@ -67,8 +67,7 @@ TEST(State, ContinuesFromWhereverItWasTaken) {
         in_card_exchange += sio_card_protocol_active();
         busy::run_to_frame(cpu, end);
         EXPECT_EQ(sections_of(busy::save(cpu)), expected) << "state " << i;
-        EXPECT_EQ(s_sound, std::vector<i16>(sound.begin() + i64(s_sound_before[i]), sound.end()))
-            << "state " << i;
+        EXPECT_EQ(s_sound, std::vector<i16>(sound.begin() + i64(s_sound_before[i]), sound.end())) << "state " << i;
     }
     EXPECT_GT(in_card_exchange, 0);
 }
@@ -84,8 +83,7 @@ struct GuestRun {
 GuestRun run(const TempFolder& folder, std::vector<std::string> arguments) {
     const std::string wav = folder.path / "sound.wav", card = folder.path / "card.mcd";
     arguments.insert(arguments.begin(), "bin/run_exe");
-    arguments.insert(arguments.end(),
-                     {"--disc", "guest/test_disc.iso", "--card1", card, "--wav", wav, "--report"});
+    arguments.insert(arguments.end(), {"--disc", "guest/test_disc.iso", "--card1", card, "--wav", wav, "--report"});
     ProcessStart start;
     start.arguments = arguments;
     start.errors = ProcessOutput::inherited;

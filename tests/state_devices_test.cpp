@@ -27,17 +27,12 @@ struct Device {
     }
     bool load(const StateBytes& section) const { return read(section.data(), u32(section.size())); }
 };
-const Device GPU = {"picture chip", gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate,
-                    gpu_snapshot_read};
-const Device SPU = {"sound chip", spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate,
-                    spu_snapshot_read};
-const Device DISC = {"disc drive", cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate,
-                     cdrom_snapshot_read};
+const Device GPU = {"picture chip", gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read};
+const Device SPU = {"sound chip", spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read};
+const Device DISC = {"disc drive", cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate, cdrom_snapshot_read};
 const Device DMA = {"DMA", dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read};
-const Device SERIAL = {"serial port", sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate,
-                       sio_snapshot_read};
-const Device MOVIE = {"movie decoder", mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate,
-                      mdec_snapshot_read};
+const Device SERIAL = {"serial port", sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read};
+const Device MOVIE = {"movie decoder", mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read};
 const Device DEVICES[] = {GPU, SPU, DISC, DMA, SERIAL, MOVIE};
 
 class StateDevices : public testing::Test {
@@ -61,8 +56,7 @@ TEST_F(StateDevices, KnowTheirOlderLayouts) {
             EXPECT_FALSE(c.device.load(StateBytes(whole.begin(), whole.begin() + i64(size) - 1)));
             StateBytes now = c.device.save();
             ASSERT_EQ(now.size(), whole.size());
-            EXPECT_TRUE(std::equal(old.begin(), old.begin() + 500, now.begin()))
-                << c.device.name << " " << size;
+            EXPECT_TRUE(std::equal(old.begin(), old.begin() + 500, now.begin())) << c.device.name << " " << size;
         }
         EXPECT_TRUE(c.device.load(whole));
         EXPECT_EQ(c.device.save(), whole) << c.device.name;

@@ -35,8 +35,7 @@ struct File {
     void set(HeaderField field, u32 value) { store_le32(&header[field * 4], value); }
     u32 get(HeaderField field) const { return load_le32(&header[field * 4]); }
     Section& section(u32 tag) {
-        return *std::find_if(sections.begin(), sections.end(),
-                             [=](const Section& s) { return s.tag == tag; });
+        return *std::find_if(sections.begin(), sections.end(), [=](const Section& s) { return s.tag == tag; });
     }
     void remove(u32 tag) {
         std::erase_if(sections, [=](const Section& s) { return s.tag == tag; });
@@ -61,9 +60,7 @@ protected:
     CPUState* cpu = busy::power_on();
     u32 bios = memory_get_bios_checksum();
     StateFile() { EXPECT_TRUE(busy::load(cpu, busy::first_state())); }
-    bool load(const StateBytes& bytes) {
-        return boot_state_load_buffer(bytes.data(), bytes.size(), bios, ENTRY_PC, cpu);
-    }
+    bool load(const StateBytes& bytes) { return boot_state_load_buffer(bytes.data(), bytes.size(), bios, ENTRY_PC, cpu); }
     std::string reasons(const StateBytes& bytes) {
         std::string reason;
         EXPECT_FALSE(boot_state_check_buffer(bytes.data(), bytes.size(), bios, ENTRY_PC, &reason));
@@ -78,10 +75,9 @@ TEST_F(StateFile, HoldsTheMachineInItsOrder) {
 
     struct {
         u32 tag, size;
-    } const expected[] = {{1, 524},    {2, 1 << 21}, {3, 1024},    {4, 12},   {5, 48},
-                          {6, 8},      {7, 288},     {8, 1 << 20}, {9, 3316}, {10, 1 << 19},
-                          {11, 23744}, {12, 253},    {13, 565},    {23, 16},  {15, 0},
-                          {16, 4096},  {14, 64},     {18, 4},      {21, 0},   {20, 48}};
+    } const expected[] = {{1, 524},     {2, 1 << 21}, {3, 1024},     {4, 12},     {5, 48},   {6, 8},    {7, 288},
+                          {8, 1 << 20}, {9, 3316},    {10, 1 << 19}, {11, 23744}, {12, 253}, {13, 565}, {23, 16},
+                          {15, 0},      {16, 4096},   {14, 64},      {18, 4},     {21, 0},   {20, 48}};
     ASSERT_EQ(file.sections.size(), std::size(expected));
     for (size_t i = 0; i < std::size(expected); i++) {
         const Section& section = file.sections[i];
@@ -104,8 +100,7 @@ TEST_F(StateFile, SaysWhyItDoesntFit) {
         {{{MAGIC, 1}, {ABI, 35}}, "magic=00000001(want 50535842),abi_tag=35(want 34)"},
         {{{VERSION, 6}}, "version=6(want 7..9)"},
         {{{VERSION, 10}, {ENTRY, 4}}, "version=10(want 7..9),entry=00000004(want 80010000)"},
-        {{{CODEGEN, 0}, {CODEGEN_VERSION, 17}},
-         "codegen_hash=00000000(want 67FB3A9E),codegen_ver=17(want 18)"},
+        {{{CODEGEN, 0}, {CODEGEN_VERSION, 17}}, "codegen_hash=00000000(want 67FB3A9E),codegen_ver=17(want 18)"},
         {{{LAYOUT, 0x9B1A660D ^ LAYOUT_8MB}, {VERSION, 1}, {BIOS, 0}}, "main_ram=8MiB(want 2MiB)"},
         {{{LAYOUT, 0}}, "enhancement_memory_layout_or_execution_profile"},
     };

@@ -65,9 +65,7 @@ protected:
         psx_rewind_set_enabled(true);
     }
     ~Rewind() override { psx_rewind_shutdown(); }
-    void play(int frames) {
-        busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames), psx_rewind_note_frame);
-    }
+    void play(int frames) { busy::run_to_frame(cpu, interrupts_vblank_count() + u64(frames), psx_rewind_note_frame); }
     void serve_browser() { busy::run_to_frame(cpu, 0); } // stops at the next block end
     u64 now = 1000;
     void hold(bool left, bool right, bool accept, bool cancel, int ms = 20) {

@@ -29,22 +29,19 @@ protected:
         savestate_set_title_blocked(false);
     }
     void configure(const std::string& game = "") {
-        savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios",
-                            memory_get_bios_checksum(), game);
+        savestate_configure(folder.path, memory_get_bios_checksum(), 0x80010000, "openbios", memory_get_bios_checksum(), game);
     }
     std::string name_of(int slot) { return fs::path(savestate_slot_path(slot)).filename(); }
     // Until everything asked for is done.
     void play() {
-        for (int i = 0; i < 1000 && savestate_pending(); i++)
-            busy::run_to_frame(cpu, interrupts_vblank_count() + 1);
+        for (int i = 0; i < 1000 && savestate_pending(); i++) busy::run_to_frame(cpu, interrupts_vblank_count() + 1);
     }
 };
 
 TEST_F(StateSlots, AreNamedAfterWhatTheyBelongTo) {
     const std::string mods(64, 'a');
     configure("ABCD-12345");
-    EXPECT_EQ(savestate_slot_path(3),
-              (folder.path / "openbios/ABCD-12345/state_80010000_slot03.pst").string());
+    EXPECT_EQ(savestate_slot_path(3), (folder.path / "openbios/ABCD-12345/state_80010000_slot03.pst").string());
     configure();
     EXPECT_EQ(savestate_slot_path(3), (folder.path / "openbios/state_80010000_slot03.pst").string());
     savestate_set_disc_scope(2);
@@ -136,8 +133,7 @@ TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
     EXPECT_FALSE(savestate_request_load(1));
 
     StateBytes elsewhere = busy::save(cpu);
-    for (const u32 pc :
-         {0x80000080u, 0x90000000u, 0x1F801000u, 0x80010002u}) { // an exception vector, and no code at all
+    for (const u32 pc : {0x80000080u, 0x90000000u, 0x1F801000u, 0x80010002u}) { // an exception vector, and no code at all
         store_le32(&elsewhere[36 + 16 + 128], pc);
         write_file_atomic(savestate_slot_path(1), elsewhere.data(), elsewhere.size());
         ASSERT_TRUE(savestate_request_load(1));
@@ -163,10 +159,9 @@ TEST_F(StateSlots, CanBeClosedByTheTitle) {
 }
 
 TEST_F(StateSlots, ShowWhatWasOnTheScreen) {
-    gpu_write_gp1(0x03000000); // display on
-    gpu_write_gp1(0x05000000); // from the corner...
-    for (u32 x = 0; x < 1024 * 240; x++)
-        gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
+    gpu_write_gp1(0x03000000);                                                               // display on
+    gpu_write_gp1(0x05000000);                                                               // from the corner...
+    for (u32 x = 0; x < 1024 * 240; x++) gpu_get_vram()[x] = x % 1024 < 160 ? 0x1F : 0x7C00; // ...half red, half blue
     ASSERT_TRUE(savestate_request_save(7));
     static StateThumbnail now, read;
     savestate_capture_thumb(now);

@@ -35,8 +35,7 @@ TEST(Shedding, TriesAPairNowAndThen) {
     EXPECT_FALSE(stereo_shed_policy_should_shed(&p, 1000));
     stereo_shed_policy_note_pair(&p, 50, 1000, true);
     for (const u64 start : {1000, 1040}) {
-        for (u64 t = start + 10; t < start + 40; t += 10)
-            EXPECT_TRUE(stereo_shed_policy_should_shed(&p, t)) << t;
+        for (u64 t = start + 10; t < start + 40; t += 10) EXPECT_TRUE(stereo_shed_policy_should_shed(&p, t)) << t;
         EXPECT_FALSE(stereo_shed_policy_should_shed(&p, start + 40)); // a try
         stereo_shed_policy_note_pair(&p, start == 1000 ? 30 : 15, start + 40, true);
     }
@@ -155,8 +154,7 @@ TEST_F(Stereo, KeepsTheLastPairWhenOneFails) {
     const struct {
         const char* reason;
         RenderEyeCallback draw;
-    } cases[] = {{"eye_refused_or_discarded",
-                  [](CPUState* c, void*, u32 eye) { return eye ? 0 : draw(c, nullptr, 1); }},
+    } cases[] = {{"eye_refused_or_discarded", [](CPUState* c, void*, u32 eye) { return eye ? 0 : draw(c, nullptr, 1); }},
                  {"eye_abort", [](CPUState* c, void*, u32) { return i32(c->read_byte(0x1F801800)) + 1; }}};
     for (const auto& c : cases) {
         const u64 before = state_hash(cpu);
@@ -175,12 +173,9 @@ TEST_F(Stereo, CanGoToMemory) {
     const RenderPassRequest area = {sizeof area, 0, 0, 0, 64, 32};
     std::vector<u8> pixels(64 * 32 * 8);
     static int s_runs;
-    const RenderPassCallback callback = [](CPUState* c, void* eye, u32) {
-        return s_runs++, draw(c, nullptr, eye != nullptr);
-    };
+    const RenderPassCallback callback = [](CPUState* c, void* eye, u32) { return s_runs++, draw(c, nullptr, eye != nullptr); };
     const auto capture = [&](size_t bytes) {
-        return psx_mod_render_capture_rgba_pair(cpu, &area, callback, nullptr, this, pixels.data(),
-                                                u32(bytes));
+        return psx_mod_render_capture_rgba_pair(cpu, &area, callback, nullptr, this, pixels.data(), u32(bytes));
     };
     EXPECT_EQ(capture(pixels.size() - 1), 0);
     EXPECT_EQ(s_runs, 0);
@@ -219,8 +214,7 @@ TEST(OpenXr, PosesBecomeCameras) {
     EXPECT_FALSE(vr_pose_to_transform({{0, 0, 0, 2}, {}}, ahead, 100, rotation, moved));
     EXPECT_FALSE(vr_pose_to_transform({{0, 0, 0, 1}, {NAN}}, ahead, 100, rotation, moved));
     ASSERT_TRUE(vr_pose_to_transform({{0, 0, 0, 1}, {1, 2, 3}}, ahead, 100, rotation, moved));
-    EXPECT_TRUE(moved[0] == 100 && moved[1] == -200 &&
-                moved[2] == -300); // the guest's y points down, its z ahead
+    EXPECT_TRUE(moved[0] == 100 && moved[1] == -200 && moved[2] == -300); // the guest's y points down, its z ahead
 
     // Who turns to the left sees on the right what was ahead.
     GteRenderPose view;

@@ -40,7 +40,8 @@ struct Packs : testing::Test {
     // All 64 x 32 texels of an upload at 640, 0 with 16 colours.
     HdTextureDrawQuery draw() { return {640, 0, 0, 0, 63, 0, 31, 0, 480, vram.data()}; }
     static SharedImage wait_for(ImageCache& images, u64 key, const std::string& path) {
-        for (int i = 0; i < 500 && images.request(key, path) == 0; i++) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        for (int i = 0; i < 500 && images.request(key, path) == 0; i++)
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
         return images.acquire(key);
     }
 };
@@ -86,14 +87,12 @@ TEST_F(Packs, HashNamedPicturesFollowTheirUpload) {
 // A loaded state brings all of VRAM at once; the game won't upload again what it believes is there.
 TEST_F(Packs, PicturesOutliveALoadedState) {
     const std::vector<u16> pixels = words(UPLOAD);
-    DuckTextureKey key = {
-        .source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
+    DuckTextureKey key = {.source_width = 16, .source_height = 32, .width = 64, .height = 32, .palette_max = 15};
     key.source_hash = duck_texture_hash_words_le(pixels.data(), pixels.size());
     key.palette_hash = duck_texture_hash_words_le(&vram[480 * TEXTURE_VRAM_W], 16);
     write_picture(folder / "keyed/replacements" / (duck_texture_stem(key) + ".png"), 128, 64);
-    write_picture(folder / fmt::format("hashed/{:08X}-index.png",
-                                       hd_texture_crc32_words_le(pixels.data(), pixels.size())),
-                  128, 64);
+    write_picture(folder / fmt::format("hashed/{:08X}-index.png", hd_texture_crc32_words_le(pixels.data(), pixels.size())), 128,
+                  64);
     // The draw as the renderer asks for it. What isn't known at once may be so later, or be decoded later.
     const auto is_shown = [](bool in_time) {
         const u8 texels[4] = {0, 0, 63, 31};
@@ -174,13 +173,13 @@ TEST_F(Packs, NamesSayWhatIsReplaced) {
 }
 
 TEST_F(Packs, WhatWasDumpedCanBeReplaced) {
-    std::ofstream(folder / "config.yaml") << "DumpTextureWidthThreshold: 1 # all\nReducePaletteRange: perhaps\nNoSuchOption: 1\n";
+    std::ofstream(folder / "config.yaml")
+        << "DumpTextureWidthThreshold: 1 # all\nReducePaletteRange: perhaps\nNoSuchOption: 1\n";
     {
         const auto pack = DuckTexturePack::open(folder.string(), &error);
         ASSERT_TRUE(pack) << error;
-        EXPECT_EQ(
-            pack->notes(),
-            "invalid config.yaml boolean: ReducePaletteRange; unsupported config.yaml option: NoSuchOption");
+        EXPECT_EQ(pack->notes(),
+                  "invalid config.yaml boolean: ReducePaletteRange; unsupported config.yaml option: NoSuchOption");
         ASSERT_TRUE(pack->track_upload(640, 0, 16, 32, vram.data()));
         EXPECT_TRUE(pack->dump_draw(draw(), false));
         EXPECT_FALSE(pack->dump_draw(draw(), false));
@@ -230,9 +229,7 @@ TEST_F(Packs, LargePacksAreLookedAtInTheBackground) {
     fs::create_directories(replacements);
     ASSERT_TRUE(png_write(large.c_str(), SIDE, SIDE, 4, noise.data()));
     std::string found, message;
-    const auto fits = [&] {
-        return gpu_hd_textures_validate_install(folder.string(), "SLZZ-09017", &found, &message);
-    };
+    const auto fits = [&] { return gpu_hd_textures_validate_install(folder.string(), "SLZZ-09017", &found, &message); };
     const auto wait = [] {
         for (int i = 0; i < 6000 && gpu_hd_textures_is_validating(); i++)
             std::this_thread::sleep_for(std::chrono::milliseconds(10));

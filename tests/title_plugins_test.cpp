@@ -17,8 +17,7 @@ struct PluggedProgram {
         fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
         fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
         fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
-        folder.write("game.toml",
-                     "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n");
+        folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n");
         folder.write("mods/installed/p/1.0.0/manifest.toml",
                      manifest_head("p") + feature("f", true) +
                          "[[option]]\nfeature = \"f\"\nid = \"name\"\nlabel = \"Name\"\ntype = \"choice\"\ndefault = \"you\"\n"

@@ -30,8 +30,7 @@ TEST(Title, SailsTheSameFromEveryKindOfImage) {
     write_iso(disc, iso);
     write_chd(disc, chd);
     const std::string first = play("title/title.cue", SAIL, "9");
-    EXPECT_NE(first.find("\nriver\ncycles="), std::string::npos)
-        << first; // ends with a digest of the machine
+    EXPECT_NE(first.find("\nriver\ncycles="), std::string::npos) << first; // ends with a digest of the machine
     EXPECT_EQ(play("title/title.cue", SAIL, "9"), first);
     EXPECT_EQ(play(iso, SAIL, "9"), first);
     EXPECT_EQ(play(chd, SAIL, "9"), first);
@@ -47,8 +46,7 @@ TEST(Title, PlaysByItselfWithoutALatePictureAndWithAllInstruments) {
     TempFolder out;
     const std::string wav = out.path / "title.wav";
     const std::string shown = play("title/title.cue", "0:", "70", {"--wav", wav});
-    EXPECT_NE(shown.find("film\nfilm: 196 pictures\ntitle\n0 late pictures\ndemo\n"), std::string::npos)
-        << shown;
+    EXPECT_NE(shown.find("film\nfilm: 196 pictures\ntitle\n0 late pictures\ndemo\n"), std::string::npos) << shown;
     // The demo sings without a fault, so the whole valley plays: some 3900. A few voices alone reach 1900.
     constexpr size_t TEN_SECONDS = 10 * 44100 * 2;
     const std::vector<i16> sound = read_wav(wav).samples;
@@ -62,7 +60,8 @@ TEST(Title, RiverIsDrawnPrecisely) {
     double precise = 0, in_part = 0, in_perspective = 0;
     const size_t report = shown.find("precise: ");
     ASSERT_NE(report, std::string::npos) << shown;
-    sscanf(shown.c_str() + report, "precise: %lf%% of %*u triangles, %lf%% in part; %lf%%", &precise, &in_part, &in_perspective);
+    sscanf(shown.c_str() + report, "precise: %lf%% of %*u triangles, %lf%% in part; %lf%%", &precise, &in_part,
+           &in_perspective);
     EXPECT_GT(precise, 95);
     EXPECT_GT(in_perspective, 90);
     EXPECT_EQ(play("title/title.cue", SAIL, "20", {"--precise", "--interpret"}), shown);

@@ -1,8 +1,8 @@
 // The game's texts in another language, and its options kept from run to run.
 #include "runtime/core/events.h"
+#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/mods/kept_options.h"
-#include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/render/backend.h"
 #include "runtime/translation/text_xlate.h"
 #include "tests/disc_rig.h"
@@ -65,8 +65,7 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
     EXPECT_EQ(text_at(call_with(HELLO + std::string(2, 0)), 2), "\x82\x67"); // H
     text_xlate_set_language("jp");
     EXPECT_EQ(call_with(HELLO + std::string(2, 0)), u32(TEXT));
-    EXPECT_NE(text_xlate_debug_json("stats").find("\"apply\":false,\"capture\":false,\"table_entries\":1"),
-              std::string::npos);
+    EXPECT_NE(text_xlate_debug_json("stats").find("\"apply\":false,\"capture\":false,\"table_entries\":1"), std::string::npos);
 }
 
 TEST_F(TranslationTest, EachArgumentHasItsOwnText) {

@@ -69,8 +69,8 @@ struct OneFunction {
     PsxGameDispatchEntry rows[1];
     PsxCodeRange ranges[1] = {{start, sizeof code}};
     u16 index[4] = {1, 0, 0, 0};
-    PsxProgramTables program = {
-        "one function", hash.c_str(), start & 0x1FFFFF, (start & 0x1FFFFF) + 16, rows, 1, ranges, 1, index};
+    PsxProgramTables program = {"one function", hash.c_str(), start & 0x1FFFFF, (start & 0x1FFFFF) + 16, rows, 1, ranges, 1,
+                                index};
     const PsxProgramTables* programs[2] = {&program, nullptr};
     PsxCodeTables tables = {nullptr, programs, nullptr};
     CPUState* cpu = power_on();
@@ -143,8 +143,7 @@ TEST(Guards, DropTheTitlesNullStoresAndNobodyElses) {
             g_psx_slow_access |= slow_access;
             run_from(title.cpu, address);
             g_psx_slow_access &= ~slow_access;
-            EXPECT_EQ(psx_guest_read_word(0), address == NULL_STORE ? 1u : 0x55u)
-                << address << ' ' << slow_access;
+            EXPECT_EQ(psx_guest_read_word(0), address == NULL_STORE ? 1u : 0x55u) << address << ' ' << slow_access;
             if (address != NULL_STORE) continue;
             psx_use_code_tables(nullptr); // another program with the same store
             psx_program_loaded(address, (const u8*)code, sizeof code);
@@ -156,9 +155,8 @@ TEST(Guards, DropTheTitlesNullStoresAndNobodyElses) {
 }
 
 TEST(Translated, TheTitleRunsAsInterpreted) {
-    const std::vector<std::string> command = {"bin/run_exe", "--disc",           "title/title.cue",
-                                              "--pad",       "900: start; 905:", "--seconds",
-                                              "25",          "--report"};
+    const std::vector<std::string> command = {
+        "bin/run_exe", "--disc", "title/title.cue", "--pad", "900: start; 905:", "--seconds", "25", "--report"};
     std::vector<std::string> interpreted = command;
     interpreted.push_back("--interpret");
     for (const char* interrupts_are_precise : {"0", "1"}) {
@@ -172,8 +170,7 @@ TEST(Translated, TheTitleRunsAsInterpreted) {
 
 TEST(Lockstep, FindsNothingInOurPrograms) {
     for (const char* name : {"cpu", "jumps", "geometry", "patches", "threads"}) {
-        ProcessResult checked =
-            run({"bin/run_exe", std::string("guest/test_") + name + ".exe", "--lockstep"});
+        ProcessResult checked = run({"bin/run_exe", std::string("guest/test_") + name + ".exe", "--lockstep"});
         EXPECT_NE(checked.output.find("\"found\":0"), std::string::npos) << name << checked.output;
     }
 }
@@ -240,12 +237,10 @@ void write_program(const std::string& path, const std::vector<u32>& main, const 
 
 TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
     using namespace mips;
-    const u32 call = 3u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF),
-              a0_plus_a1 = A0 << 21 | A1 << 16 | A0 << 11 | 33;
+    const u32 call = 3u << 26 | ((CODE + 0x400) >> 2 & 0x3FFFFFF), a0_plus_a1 = A0 << 21 | A1 << 16 | A0 << 11 | 33;
     const std::vector<u32> reads_argument = {lw(V0, 8, A0), NOP, jr(RA), NOP},
-                           reads_stack = {
-                               addiu(SP, SP, -32), lw(A0, 32 + 16, SP), NOP, lw(V0, 8, A0), NOP, jr(RA),
-                               addiu(SP, SP, 32)};
+                           reads_stack = {addiu(SP, SP, -32), lw(A0, 32 + 16, SP), NOP, lw(V0, 8, A0), NOP, jr(RA),
+                                          addiu(SP, SP, 32)};
     const struct {
         const char* what;
         std::vector<u32> main, called;
@@ -253,14 +248,8 @@ TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
     } cases[] = {
         {"an argument", {lui(A0, 0x1F80), call, addiu(A0, A0, 64), jr(RA), NOP}, reads_argument, true},
         {"on the stack", {lui(A0, 0x1F80), call, sw(A0, 16, SP), jr(RA), NOP}, reads_stack, true},
-        {"from one of two calls",
-         {lui(A0, 0x1F80), call, NOP, lui(A0, 0x8010), call, NOP, jr(RA), NOP},
-         reads_argument,
-         false},
-        {"less another one",
-         {lui(A0, 0x1F80), lui(A1, 0xE080), call, a0_plus_a1, jr(RA), NOP},
-         reads_argument,
-         false},
+        {"from one of two calls", {lui(A0, 0x1F80), call, NOP, lui(A0, 0x8010), call, NOP, jr(RA), NOP}, reads_argument, false},
+        {"less another one", {lui(A0, 0x1F80), lui(A1, 0xE080), call, a0_plus_a1, jr(RA), NOP}, reads_argument, false},
     };
     std::filesystem::create_directories(OUT);
     const std::string program = std::string(OUT) + "/calls.exe";
@@ -276,8 +265,7 @@ TEST(Translate, FollowsScratchpadPointersIntoFunctions) {
 
 TEST(Translate, LeavesUnchangedFilesAlone) {
     std::filesystem::remove_all(OUT);
-    const std::vector<std::string> command = {"bin/translate", "guest/test_hello.exe", "--out", OUT, "--name",
-                                              "hello"};
+    const std::vector<std::string> command = {"bin/translate", "guest/test_hello.exe", "--out", OUT, "--name", "hello"};
     ASSERT_EQ(run(command).exit_code, 0);
     const std::string file = std::string(OUT) + "/hello_full_00.c";
     const auto long_ago = std::filesystem::last_write_time(file) - std::chrono::hours(1);

@@ -73,9 +73,9 @@ struct Scene {
     void (*draw)();
     int wrong; // pixels of 307200 that may differ by more than a shade
 };
-const Scene SCENES[] = {{"fill_rule", fill_rule, 400}, {"shading", shading, 400},   {"blending", blending, 0},
+const Scene SCENES[] = {{"fill_rule", fill_rule, 400}, {"shading", shading, 400},    {"blending", blending, 0},
                         {"masks", masks, 0},           {"palettes", palettes, 8000}, {"texture_windows", texture_windows, 8000},
-                        {"lines", lines, 2500},        {"copies", copies, 0},       {"clipping", clipping, 300}};
+                        {"lines", lines, 2500},        {"copies", copies, 0},        {"clipping", clipping, 300}};
 
 void compare(int scale, int more_wrong) {
     for (const Scene& scene : SCENES) {
@@ -102,7 +102,8 @@ void expect_same_display(void (*draw)()) {
     const auto channel = [](u32 pixel, int shift) { return int(pixel >> shift & 0xFF); };
     for (size_t i = 0; i < software.display.size(); i++)
         for (const int shift : {0, 8, 16, 24})
-            ASSERT_NEAR(channel(software.display[i], shift), channel(vulkan.display[i / 320 * 2 * 640 + i % 320 * 2], shift), 17)
+            ASSERT_NEAR(channel(software.display[i], shift), channel(vulkan.display[i / 320 * 2 * 640 + i % 320 * 2], shift),
+                        17)
                 << i % 320 << " " << i / 320;
 }
 TEST(VulkanWindow, CanBeReadBack) { expect_same_display(blending); }
@@ -120,8 +121,7 @@ TEST(VulkanWindow, KeepsWhatIsPendingWhileItsSettingsChange) {
 }
 
 TEST(VulkanWindow, ShowsMovies) {
-    const Shot software = shoot(GR_SOFTWARE, 1, letterboxed_movie, true),
-               vulkan = shoot(GR_VULKAN, 1, letterboxed_movie, true);
+    const Shot software = shoot(GR_SOFTWARE, 1, letterboxed_movie, true), vulkan = shoot(GR_VULKAN, 1, letterboxed_movie, true);
     EXPECT_EQ(software.rgb, vulkan.rgb);
 }
 

@@ -54,7 +54,7 @@ protected:
 TEST_F(Widescreen, MarginFollowsFromAspectAndMode) {
     const struct {
         int num, den, mode, margin;
-    } cases[] = {{16, 9, WS_RATIO, 53}, {21, 9, WS_RATIO, 120},      {16, 10, WS_RATIO, 32},      {5, 4, WS_RATIO, -9},
+    } cases[] = {{16, 9, WS_RATIO, 53}, {21, 9, WS_RATIO, 120},      {16, 10, WS_RATIO, 32},       {5, 4, WS_RATIO, -9},
                  {0, 0, WS_RATIO, 0},   {16, 9, WS_NATIVE_WIDE, 53}, {21, 9, WS_NATIVE_WIDE, 120}, {16, 9, WS_OFF, 0}};
     for (const auto& c : cases) {
         gpu_ws_configure(c.num, c.den, 0, 0, c.mode);
@@ -220,7 +220,7 @@ TEST_F(Widescreen, DisplayGoesToTheNewEdgesInWholeGroups) {
     const struct {
         u32 x, y, width;
         i32 shift;
-    } pieces[] = {{8, 10, 16, -53}, {26, 10, 16, -53}, {296, 10, 16, 53},
+    } pieces[] = {{8, 10, 16, -53}, {26, 10, 16, -53},  {296, 10, 16, 53},
                   {90, 200, 16, 0}, {110, 200, 100, 0}, {214, 200, 16, 0}}; // a line of text in the middle
     put(LAYER, {WORLD});
     put(WORLD, {3 << 24 | FRONT_LAYER, 0x60FFFFFF, 100 << 16 | 8, 16 << 16 | 16});
@@ -254,12 +254,8 @@ TEST_F(Widescreen, ViewLeansWhereTheCameraCanNotGo) {
     const struct {
         i32 max, camera;
         WidescreenView view;
-    } cases[] = {{1000, 20, {20, 86, -33, 0, 0}},
-                 {1000, 500, {53, 53, 0, 0, 0}},
-                 {1000, 990, {96, 10, 43, 0, 0}},
-                 {40, 20, {20, 20, 0, 33, 33}},
-                 {41, 20, {20, 21, -1, 32, 33}},
-                 {1000, 1001, {53, 53, 0, 0, 0}}};
+    } cases[] = {{1000, 20, {20, 86, -33, 0, 0}}, {1000, 500, {53, 53, 0, 0, 0}}, {1000, 990, {96, 10, 43, 0, 0}},
+                 {40, 20, {20, 20, 0, 33, 33}},   {41, 20, {20, 21, -1, 32, 33}}, {1000, 1001, {53, 53, 0, 0, 0}}};
     for (const auto& c : cases) {
         psx_host_write_half(MAX, u32(c.max));
         psx_host_write_half(CAMERA, u32(c.camera));

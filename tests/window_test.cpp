@@ -41,24 +41,21 @@ TEST(PictureLayout, LeavesBarsOnlyWhereThePictureIsSmaller) {
         bool is_43;
         PictureArea area;
     } cases[] = {
-        {1280, 240, true, {0, 0, 1280, 960}},   {1280, 200, true, {0, 80, 1280, 800}},
-        {1280, 200, false, {0, 0, 1280, 960}},  {1280, 480, true, {0, 0, 1280, 960}},
-        {1706, 240, true, {213, 0, 1280, 960}}, {1706, 240, false, {0, 0, 1706, 960}},
+        {1280, 240, true, {0, 0, 1280, 960}}, {1280, 200, true, {0, 80, 1280, 800}},  {1280, 200, false, {0, 0, 1280, 960}},
+        {1280, 480, true, {0, 0, 1280, 960}}, {1706, 240, true, {213, 0, 1280, 960}}, {1706, 240, false, {0, 0, 1706, 960}},
         {1280, 0, true, {0, 479, 1280, 1}},
     };
     for (const auto& c : cases) {
         const PictureArea area = present_layout(c.logical_w, 960, c.lines, c.is_43);
         EXPECT_TRUE(area.x == c.area.x && area.y == c.area.y && area.w == c.area.w && area.h == c.area.h)
-            << c.logical_w << ", " << c.lines << " lines: " << area.x << " " << area.y << " " << area.w << " "
-            << area.h;
+            << c.logical_w << ", " << c.lines << " lines: " << area.x << " " << area.y << " " << area.w << " " << area.h;
     }
 }
 
 // --- Smoothing ---
 
 TEST(Smoothing, BlendsANewFrameAfterARepeatedOne) {
-    const u32 dark = 0xFF202020, light = 0xFF404040, between = 0xFF303030, white = 0xFFFFFFFF,
-              black = 0xFF000000;
+    const u32 dark = 0xFF202020, light = 0xFF404040, between = 0xFF303030, white = 0xFFFFFFFF, black = 0xFF000000;
     const struct {
         u32 drawn, shown;
     } frames[] = {
@@ -129,16 +126,14 @@ protected:
 
 void fill_vram() {
     u32 random = 1;
-    for (u32 i = 0; i < VRAM_PIXELS; i++)
-        gpu_get_vram()[i] = u16((random = random * 1664525 + 1013904223) >> 16);
+    for (u32 i = 0; i < VRAM_PIXELS; i++) gpu_get_vram()[i] = u16((random = random * 1664525 + 1013904223) >> 16);
 }
 
 // Pixels of the window that differ from the picture, given as a function of the guest's coordinates.
 template <typename Color> int count_differences(const Screenshot& shot, Color color) {
     EXPECT_TRUE(shot.width == 640 && shot.height == 480) << shot.width << " x " << shot.height;
     int different = 0;
-    for (size_t i = 0; i < shot.pixels.size(); i++)
-        different += shot.pixels[i] != color(i % 640 / 2, i / 640 / 2);
+    for (size_t i = 0; i < shot.pixels.size(); i++) different += shot.pixels[i] != color(i % 640 / 2, i / 640 / 2);
     return different;
 }
 
@@ -149,9 +144,7 @@ TEST_F(Window, ShowsTheDisplayedPartOfVram) {
     show_display(64, 17, true);
     const Screenshot shot = take_screenshot();
     EXPECT_EQ(shot.pixels.at(0), 0xFFFFFFu); // white is white
-    EXPECT_EQ(count_differences(
-                  shot, [&](size_t x, size_t y) { return window_color(picture[y * VRAM_WIDTH + x]); }),
-              0);
+    EXPECT_EQ(count_differences(shot, [&](size_t x, size_t y) { return window_color(picture[y * VRAM_WIDTH + x]); }), 0);
 
     show_display(64, 17, false);
     EXPECT_EQ(count_differences(take_screenshot(), [](size_t, size_t) { return 0u; }), 0);

@@ -32,8 +32,8 @@ std::vector<u64> identity_of(const HdTextureDrawQuery& q, const Palette& palette
                             u64(q.u_min) | u64(q.v_min) << 8 | u64(q.u_max) << 16 | u64(q.v_max) << 24,
                             duck_texture_hash_rect(q.vram, words), duck_texture_hash_words_le(palette.words, palette.count)};
     for (const DuckTexturePack::Part& p : parts)
-        key.insert(key.end(), {p.entry, u64(u32(p.x)) << 32 | u32(p.y), u64(p.w) << 32 | p.h, u64(u32(p.clip_x)) << 32 | u32(p.clip_y),
-                               u64(p.clip_w) << 32 | p.clip_h});
+        key.insert(key.end(), {p.entry, u64(u32(p.x)) << 32 | u32(p.y), u64(p.w) << 32 | p.h,
+                               u64(u32(p.clip_x)) << 32 | u32(p.clip_y), u64(p.clip_w) << 32 | p.clip_h});
     return key;
 }
 
@@ -105,8 +105,7 @@ struct Side {
     u32 begin = 0; // the first pixel that the part supplies
     std::vector<Place> places;
 
-    Side(i32 first_texel, u32 texels, u32 pixels, i32 clip, u32 clip_length, i32 origin, u32 length,
-         u32 picture) {
+    Side(i32 first_texel, u32 texels, u32 pixels, i32 clip, u32 clip_length, i32 origin, u32 length, u32 picture) {
         const auto inside = [&](double at) { return u32(std::clamp<double>(at, 0, picture - 1)); };
         begin = u32(std::clamp<double>(std::floor(double(clip - first_texel) * pixels / texels), 0, pixels));
         for (u32 i = begin; i < pixels; i++) {
@@ -122,8 +121,7 @@ struct Side {
     }
 };
 
-Color filtered(const Color* upper, const Color* lower, const Side::Place& x, double y_share, bool semi,
-               Color nearest) {
+Color filtered(const Color* upper, const Color* lower, const Side::Place& x, double y_share, bool semi, Color nearest) {
     const Color around[] = {upper[x.before], upper[x.after], lower[x.before], lower[x.after]};
     double r = 0, g = 0, b = 0, sum = 0;
     for (int i = 0; i < 4; i++) {
@@ -135,14 +133,12 @@ Color filtered(const Color* upper, const Color* lower, const Side::Place& x, dou
     return {u8(r / sum + 0.5), u8(g / sum + 0.5), u8(b / sum + 0.5), nearest.a};
 }
 
-void draw_part(const DuckTexturePack::Part& p, const TextureImage& image, const HdTextureDrawQuery& q,
-               bool linear, Color* out, u32 w, u32 h) {
+void draw_part(const DuckTexturePack::Part& p, const TextureImage& image, const HdTextureDrawQuery& q, bool linear, Color* out,
+               u32 w, u32 h) {
     const Side columns(q.u_min, q.u_max - q.u_min + 1u, w, p.clip_x, p.clip_w, p.x, p.w, image.width);
     const Side rows(q.v_min, q.v_max - q.v_min + 1u, h, p.clip_y, p.clip_h, p.y, p.h, image.height);
     const bool semi = p.from->key.semi_transparent;
-    const auto row_of = [&](u32 y) {
-        return reinterpret_cast<const Color*>(image.pixels.data()) + size_t(y) * image.width;
-    };
+    const auto row_of = [&](u32 y) { return reinterpret_cast<const Color*>(image.pixels.data()) + size_t(y) * image.width; };
     out += size_t(rows.begin) * w + columns.begin;
     for (const Side::Place& y : rows.places) {
         const Color *row = row_of(y.nearest), *upper = row_of(y.before), *lower = row_of(y.after);
@@ -162,7 +158,8 @@ void draw_part(const DuckTexturePack::Part& p, const TextureImage& image, const 
 SharedComposition compose_texture(const HdTextureDrawQuery& q, const std::vector<DuckTexturePack::Part>& parts) {
     const Palette palette = read_palette(q);
     const u32 per_word = q.texels_per_word(), tw = q.u_max - q.u_min + 1u, th = q.v_max - q.v_min + 1u;
-    const VramArea words = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word - q.u_min / per_word + 1, th};
+    const VramArea words = {q.page_x + q.u_min / per_word, q.page_y + u32(q.v_min), q.u_max / per_word - q.u_min / per_word + 1,
+                            th};
     if (words.right() > TEXTURE_VRAM_W || words.bottom() > TEXTURE_VRAM_H) return nullptr;
     std::vector<u64> key = identity_of(q, palette, words, parts);
     const u64 all = parts.size() >= 64 ? ~u64(0) : (u64(1) << parts.size()) - 1;
@@ -193,9 +190,7 @@ SharedComposition compose_texture(const HdTextureDrawQuery& q, const std::vector
     draw_game_texture(q, palette, reinterpret_cast<u32*>(c->image.pixels.data()), w, h);
     const bool linear = pack.options().ReplacementScaleLinearFilter;
     for (size_t i = 0; i < parts.size(); i++)
-        if (images[i])
-            draw_part(parts[i], *images[i], q, linear, reinterpret_cast<Color*>(c->image.pixels.data()), w,
-                      h);
+        if (images[i]) draw_part(parts[i], *images[i], q, linear, reinterpret_cast<Color*>(c->image.pixels.data()), w, h);
     g_textures->diag.composition_builds++;
     g_textures->diag.composition_pixels += u64(w) * h;
     g_textures->composition_bytes += c->image.pixels.size();

@@ -2,8 +2,7 @@
 #include "runtime/mods/texture_banks.h"
 #include "textures/session.h"
 
-static bool build_query(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4], u32 window,
-                        HdTextureDrawQuery* q) {
+static bool build_query(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4], u32 window, HdTextureDrawQuery* q) {
     const int mode = texpage >> 7 & 3;
     if (!g_textures_vram || mode == 3) return false;
     for (int i = 0; i < 2; i++)
@@ -22,15 +21,7 @@ static bool build_query(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4]
             high[axis] = std::max(high[axis], moved);
         }
     }
-    *q = {u16((texpage & 15) * 64),
-          u16(texpage & 16 ? 256 : 0),
-          u8(mode),
-          low[0],
-          high[0],
-          low[1],
-          high[1],
-          clut_x,
-          clut_y,
+    *q = {u16((texpage & 15) * 64), u16(texpage & 16 ? 256 : 0), u8(mode), low[0], high[0], low[1], high[1], clut_x, clut_y,
           g_textures_vram};
     return true;
 }
@@ -45,8 +36,7 @@ static void dump_query(const HdTextureDrawQuery& q, bool semi) {
     textures_check_dumps(s);
 }
 
-void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4], u32 window,
-                                  bool semi) {
+void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int texels[4], u32 window, bool semi) {
     HdTextureDrawQuery q;
     if (!g_textures || !g_textures->dump || !g_textures->dump_error.empty()) return;
     if (!build_query(texpage, clut_x, clut_y, texels, window, &q)) return;
@@ -56,8 +46,8 @@ void gpu_hd_textures_observe_draw(u16 texpage, u16 clut_x, u16 clut_y, const int
 
 namespace {
 
-bool answer(GpuHdTextureImage* out, const std::shared_ptr<const TextureImage>& image, u64 key,
-            const VramArea& at, GpuHdTextureMode mode) {
+bool answer(GpuHdTextureImage* out, const std::shared_ptr<const TextureImage>& image, u64 key, const VramArea& at,
+            GpuHdTextureMode mode) {
     *out = {image->pixels.data(),
             image->width,
             image->height,
@@ -94,10 +84,9 @@ bool from_hash_pack(const HdTextureDrawQuery& q, GpuHdTextureImage* out) {
     if (pack.match(q, &m) != HdTexturePack::MATCHED) return false;
     g_textures->diag.matched_draws++;
     const u32 per_word = q.texels_per_word();
-    const VramArea at = {q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y,
-                         per_word * m.width, m.height};
-    return show(pack.images, m.key, m.entry->path, at,
-                u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE, out);
+    const VramArea at = {q.u_min - per_word * m.src_x - q.u_min % per_word, q.v_min - m.src_y, per_word * m.width, m.height};
+    return show(pack.images, m.key, m.entry->path, at, u32(m.key) == ANY_PALETTE ? HD_TEXTURE_INDEXED : HD_TEXTURE_AS_PAGE,
+                out);
 }
 
 bool from_duck_pack(const HdTextureDrawQuery& q, bool semi, GpuHdTextureImage* out) {
@@ -143,5 +132,4 @@ void note_cache(bool evicted) {
 
 } // namespace
 
-const GlTextureSource TEXTURES_FOR_OPENGL = {acquire, release, note_cache, mod_texture_bank_pixels,
-                                             mod_texture_bank_batchable};
+const GlTextureSource TEXTURES_FOR_OPENGL = {acquire, release, note_cache, mod_texture_bank_pixels, mod_texture_bank_batchable};

@@ -17,18 +17,30 @@ u8 widen(u32 five_bits) { return u8((five_bits * 255 + 15) / 31); }
 
 } // namespace
 
-void DuckTexturePack::dump_record(const UploadTracker::Source& source,
-                                  const UploadTracker::PaletteRecord& r) {
+void DuckTexturePack::dump_record(const UploadTracker::Source& source, const UploadTracker::PaletteRecord& r) {
     constexpr size_t NAMES_KEPT = 8192;
-    const VramArea region = source.is_page && options_.DumpFullTexturePages ? VramArea{0, 0, source.area.w, source.area.h} : r.region;
+    const VramArea region =
+        source.is_page && options_.DumpFullTexturePages ? VramArea{0, 0, source.area.w, source.area.h} : r.region;
     const u32 per_word = 4u >> r.mode, width = region.w * per_word;
     if (r.mode == 2 && !options_.DumpC16Textures) return;
     if (width < options_.DumpTextureWidthThreshold || region.h < options_.DumpTextureHeightThreshold) return;
 
     const auto row = [&](u32 y) { return source.pixels.data() + size_t(region.y + y) * source.area.w + region.x; };
-    DuckTextureKey key = {source.hash, r.palette_hash, u16(source.area.w), u16(source.area.h), u16(region.x * per_word),
-                          u16(region.y), u16(width), u16(region.h), source.is_page, r.mode,
-                          u8(r.semi && !options_.DumpTextureForceAlphaChannel), 0, u8(r.mode == 2 ? 0 : r.mode ? 255 : 15)};
+    DuckTextureKey key = {source.hash,
+                          r.palette_hash,
+                          u16(source.area.w),
+                          u16(source.area.h),
+                          u16(region.x * per_word),
+                          u16(region.y),
+                          u16(width),
+                          u16(region.h),
+                          source.is_page,
+                          r.mode,
+                          u8(r.semi && !options_.DumpTextureForceAlphaChannel),
+                          0,
+                          u8(r.mode == 2 ? 0
+                             : r.mode    ? 255
+                                         : 15)};
     if (source.is_page) {
         std::vector<u16> words;
         for (u32 y = 0; y < region.h; y++) words.insert(words.end(), row(y), row(y) + region.w);
@@ -93,8 +105,7 @@ bool DuckTexturePack::dump_draw(const HdTextureDrawQuery& q, bool semi) {
     bool is_new = false;
     uploads_.each_upload(*area, [&](UploadTracker::Source& source, const UploadTracker::Piece& piece) {
         source.used = true;
-        if (wanted && !options_.DumpTexturePages)
-            is_new |= uploads_.record(source, area->cut_to(piece.area), q, semi);
+        if (wanted && !options_.DumpTexturePages) is_new |= uploads_.record(source, area->cut_to(piece.area), q, semi);
     });
     if (UploadTracker::Source* page = wanted && options_.DumpTexturePages ? uploads_.page_of(q) : nullptr)
         is_new = uploads_.record(*page, *area, q, semi);

@@ -18,8 +18,7 @@ struct DuckTextureKey {
     u32 texels_per_word() const { return 4u >> texture_mode; }
 };
 bool valid_key(const DuckTextureKey& key);
-std::string
-duck_texture_stem(const DuckTextureKey& key); // the file's name without extension; empty for a bad key
+std::string duck_texture_stem(const DuckTextureKey& key); // the file's name without extension; empty for a bad key
 std::optional<DuckTextureKey> duck_texture_parse_name(const std::string& name);
 u64 duck_texture_hash_words_le(const u16* words, size_t count);
 u64 duck_texture_hash_rect(const u16* vram, const VramArea& area); // rows one after the other

@@ -50,8 +50,7 @@ void DuckTexturePack::add_entry(const DuckTextureKey& key, const std::string& pa
     } else {
         const u64 place = u64(key.offset_x) << 48 | u64(key.offset_y) << 32 | u64(key.width) << 16 | key.height;
         std::vector<PageRegion>& regions = page_regions_[key.texture_mode];
-        const auto [region, is_new] =
-            region_numbers_[key.texture_mode].try_emplace(place, u32(regions.size()));
+        const auto [region, is_new] = region_numbers_[key.texture_mode].try_emplace(place, u32(regions.size()));
         if (is_new) regions.push_back({{key.offset_x, key.offset_y, key.width, key.height}, {}});
         regions[region->second].entries[key.source_hash].push_back(position);
         page_palettes_[key.texture_mode][{key.palette_min, key.palette_max}].insert(key.palette_hash);
@@ -138,16 +137,30 @@ struct Option {
     bool DuckTextureOptions::*flag;
     u32 DuckTextureOptions::*cache;
 };
-#define NUMBER(name) {#name, &DuckTextureOptions::name, nullptr, nullptr}
-#define FLAG(name) {#name, nullptr, &DuckTextureOptions::name, nullptr}
-#define CACHE(name) {#name, nullptr, nullptr, &DuckTextureOptions::name}
-const Option OPTIONS[] = {
-    NUMBER(MaxVRAMWriteSplits), NUMBER(MaxVRAMWriteCoalesceWidth), NUMBER(MaxVRAMWriteCoalesceHeight),
-    NUMBER(DumpTextureWidthThreshold), NUMBER(DumpTextureHeightThreshold), NUMBER(DumpVRAMWriteWidthThreshold),
-    NUMBER(DumpVRAMWriteHeightThreshold), FLAG(DumpTexturePages), FLAG(DumpFullTexturePages),
-    FLAG(DumpTextureForceAlphaChannel), FLAG(DumpVRAMWriteForceAlphaChannel), FLAG(DumpC16Textures),
-    FLAG(ReducePaletteRange), FLAG(ConvertCopiesToWrites), FLAG(ReplacementScaleLinearFilter),
-    CACHE(MaxHashCacheEntries), CACHE(MaxHashCacheVRAMUsageMB), CACHE(MaxReplacementCacheVRAMUsage)};
+#define NUMBER(name)                                                                                                           \
+    { #name, &DuckTextureOptions::name, nullptr, nullptr }
+#define FLAG(name)                                                                                                             \
+    { #name, nullptr, &DuckTextureOptions::name, nullptr }
+#define CACHE(name)                                                                                                            \
+    { #name, nullptr, nullptr, &DuckTextureOptions::name }
+const Option OPTIONS[] = {NUMBER(MaxVRAMWriteSplits),
+                          NUMBER(MaxVRAMWriteCoalesceWidth),
+                          NUMBER(MaxVRAMWriteCoalesceHeight),
+                          NUMBER(DumpTextureWidthThreshold),
+                          NUMBER(DumpTextureHeightThreshold),
+                          NUMBER(DumpVRAMWriteWidthThreshold),
+                          NUMBER(DumpVRAMWriteHeightThreshold),
+                          FLAG(DumpTexturePages),
+                          FLAG(DumpFullTexturePages),
+                          FLAG(DumpTextureForceAlphaChannel),
+                          FLAG(DumpVRAMWriteForceAlphaChannel),
+                          FLAG(DumpC16Textures),
+                          FLAG(ReducePaletteRange),
+                          FLAG(ConvertCopiesToWrites),
+                          FLAG(ReplacementScaleLinearFilter),
+                          CACHE(MaxHashCacheEntries),
+                          CACHE(MaxHashCacheVRAMUsageMB),
+                          CACHE(MaxReplacementCacheVRAMUsage)};
 
 template <typename T> bool read_number(const std::string& text, T& out) {
     T value = 0;
@@ -216,7 +229,8 @@ void DuckTexturePack::read_config() {
         }
         in_aliases = key == "Aliases";
         if (in_aliases) continue;
-        const Option* option = std::find_if(std::begin(OPTIONS), std::end(OPTIONS), [&](const Option& o) { return o.key == key; });
+        const Option* option =
+            std::find_if(std::begin(OPTIONS), std::end(OPTIONS), [&](const Option& o) { return o.key == key; });
         if (option == std::end(OPTIONS))
             note("unsupported config.yaml option: " + key);
         else if (option->number && !read_number(value, options_.*option->number))

@@ -31,9 +31,7 @@ struct DuckTexturePack::Matching {
         const u16* words = query.vram + palette.y * TEXTURE_VRAM_W + palette.x;
         return duck_texture_hash_words_le(words, last - first + 1u);
     }
-    bool palette_fits(const DuckTextureKey& k) const {
-        return hash_of_colors(k.palette_min, k.palette_max) == k.palette_hash;
-    }
+    bool palette_fits(const DuckTextureKey& k) const { return hash_of_colors(k.palette_min, k.palette_max) == k.palette_hash; }
 
     void add(u64 number, const Entry& entry, i32 x, i32 y, const VramArea* upload_texels) {
         const DuckTextureKey& k = entry.key;
@@ -48,8 +46,8 @@ struct DuckTexturePack::Matching {
         const Part part = {number, &entry, x, y, k.width, k.height, left, top, u32(right - left), u32(bottom - top)};
         const auto identity = [](const Part& p) {
             const DuckTextureKey& key = p.from->key;
-            return std::tuple(key.kind, key.texture_mode, key.source_hash, key.palette_hash, key.palette_min, key.palette_max, p.x,
-                              p.y, p.w, p.h, p.clip_x, p.clip_y, p.clip_w, p.clip_h);
+            return std::tuple(key.kind, key.texture_mode, key.source_hash, key.palette_hash, key.palette_min, key.palette_max,
+                              p.x, p.y, p.w, p.h, p.clip_x, p.clip_y, p.clip_w, p.clip_h);
         };
         for (Part& known : parts) {
             if (identity(known) != identity(part)) continue;
@@ -80,16 +78,14 @@ void DuckTexturePack::match_uploads(Matching& m) {
         source.used = true;
         const auto known = upload_entries_[q.mode].find(source.hash);
         if (known == upload_entries_[q.mode].end()) return;
-        const VramArea texels = {u32((i32(piece.area.x) - q.page_x) * per_word),
-                                 u32(i32(piece.area.y) - q.page_y), piece.area.w * u32(per_word),
-                                 piece.area.h};
+        const VramArea texels = {u32((i32(piece.area.x) - q.page_x) * per_word), u32(i32(piece.area.y) - q.page_y),
+                                 piece.area.w * u32(per_word), piece.area.h};
         for (u32 position : known->second) {
             const Entry& entry = entries_[position];
             const DuckTextureKey& k = entry.key;
             m.over_budget |= ++examined > EXAMINATIONS_MAX;
             if (m.over_budget) return;
-            if (k.source_width != source.area.w || k.source_height != source.area.h || !m.palette_fits(k))
-                continue;
+            if (k.source_width != source.area.w || k.source_height != source.area.h || !m.palette_fits(k)) continue;
             m.add(position + 1, entry, k.offset_x + (i32(source.area.x) - q.page_x) * per_word,
                   k.offset_y + i32(source.area.y) - q.page_y, &texels);
         }
@@ -120,27 +116,22 @@ void DuckTexturePack::match_pages(Matching& m) {
         m.over_budget |= m.hashed_bytes > HASHED_BYTES_MAX;
         if (known == region.entries.end()) continue;
         for (u32 position : known->second)
-            if (m.palette_fits(entries_[position].key))
-                m.add(position + 1, entries_[position], i32(t.x), i32(t.y), nullptr);
+            if (m.palette_fits(entries_[position].key)) m.add(position + 1, entries_[position], i32(t.x), i32(t.y), nullptr);
     }
 }
 
-DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQuery& q, bool semi,
-                                                          std::vector<Part>* out) {
+DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQuery& q, bool semi, std::vector<Part>* out) {
     out->clear();
     const std::optional<VramArea> sampled = duck_texture_query_area(q);
     if (!sampled) return NO_MATCH;
     if (search_.has_found()) track_found(q.vram);
     const VramArea palette = duck_texture_palette_area(q);
     const u64 palette_hash =
-        palette.empty()
-            ? 0
-            : duck_texture_hash_words_le(q.vram + palette.y * TEXTURE_VRAM_W + palette.x, palette.w);
+        palette.empty() ? 0 : duck_texture_hash_words_le(q.vram + palette.y * TEXTURE_VRAM_W + palette.x, palette.w);
     // A palette counts by its colours: it comes and goes far more often than the texture.
-    const u64 place =
-        u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.w) << 23;
-    const VramResults<Answer>::Key key = {
-        place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max, palette_hash};
+    const u64 place = u64(q.page_x) | u64(q.page_y) << 10 | u64(q.mode) << 20 | u64(semi) << 22 | u64(palette.w) << 23;
+    const VramResults<Answer>::Key key = {place << 32 | u32(q.u_min) << 24 | u32(q.u_max) << 16 | u32(q.v_min) << 8 | q.v_max,
+                                          palette_hash};
     if (const Answer* known = answers_.find(key)) {
         *out = known->parts;
         return known->result;
@@ -156,8 +147,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
     }
     for (const Part& part : m.parts)
         if (part.from->duplicate) result = AMBIGUOUS;
-    if (m.over_budget && !std::exchange(budget_noted_, true))
-        note("page candidate geometry/hash budget exceeded");
+    if (m.over_budget && !std::exchange(budget_noted_, true)) note("page candidate geometry/hash budget exceeded");
     if (m.over_budget || (result == MATCHED && m.parts.size() > PARTS_MAX)) result = FAILED;
     if (result != MATCHED) m.parts.clear();
     // Pages lie below uploads, and large pictures below small ones.
@@ -176,8 +166,7 @@ DuckTexturePack::MatchResult DuckTexturePack::match_parts(const HdTextureDrawQue
 // --- What lies in VRAM ---
 
 bool DuckTexturePack::has_upload(u64 source_hash) const {
-    return std::ranges::any_of(upload_entries_,
-                               [&](const auto& entries) { return entries.count(source_hash) != 0; });
+    return std::ranges::any_of(upload_entries_, [&](const auto& entries) { return entries.count(source_hash) != 0; });
 }
 
 bool DuckTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram) {

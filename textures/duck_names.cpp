@@ -52,7 +52,8 @@ static constexpr const char* MODES[] = {"P4", "P8", "C16"};
 
 std::string duck_texture_stem(const DuckTextureKey& k) {
     if (!valid_key(k)) return "";
-    std::string stem = fmt::format("{}-{}{}-{:016X}", KINDS[k.kind], k.semi_transparent ? "ST" : "", MODES[k.texture_mode], k.source_hash);
+    std::string stem =
+        fmt::format("{}-{}{}-{:016X}", KINDS[k.kind], k.semi_transparent ? "ST" : "", MODES[k.texture_mode], k.source_hash);
     if (k.texture_mode != 2) stem += fmt::format("-{:016X}", k.palette_hash);
     stem += fmt::format("-{}x{}-{}-{}-{}x{}", k.source_width, k.source_height, k.offset_x, k.offset_y, k.width, k.height);
     if (k.texture_mode != 2) stem += fmt::format("-P{}-{}", k.palette_min, k.palette_max);

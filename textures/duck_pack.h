@@ -46,9 +46,7 @@ public:
     // --- What lies in VRAM ---
     void invalidate(u32 x, u32 y, u32 w, u32 h) { uploads_.written(x, y, w, h); }
     bool track_upload(u32 x, u32 y, u32 w, u32 h, const u16* vram);
-    void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) {
-        uploads_.begin_copy(sx, sy, dx, dy, w, h);
-    }
+    void begin_copy(u32 sx, u32 sy, u32 dx, u32 dy, u32 w, u32 h) { uploads_.begin_copy(sx, sy, dx, dy, w, h); }
     void end_copy(const u16* vram) { uploads_.end_copy(vram); }
     void reset_tracking();
     void restage(const u16* vram);            // all of it came from elsewhere
@@ -60,8 +58,7 @@ public:
     // --- Dumps ---
     bool dump_draw(const HdTextureDrawQuery& query, bool semi); // something new was seen
     void flush_dumps();                                         // waits until all is written
-    std::string
-    take_dump_error(); // why dumps were lost since the last call; empty: none was. They may be written anew
+    std::string take_dump_error(); // why dumps were lost since the last call; empty: none was. They may be written anew
     u64 dumps_queued() const { return dumps_queued_; }
     u64 pending_sources() const { return uploads_.due(); }
 

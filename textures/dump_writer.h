@@ -15,7 +15,7 @@ public:
 
     void write(const std::string& path, TextureImage image); // waits while too much is waiting
     void finish();                                           // waits for all
-    std::string take_error(); // what went wrong since the last call; empty: nothing
+    std::string take_error();                                // what went wrong since the last call; empty: nothing
 
 private:
     struct Job {

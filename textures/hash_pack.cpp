@@ -24,8 +24,7 @@ std::optional<u32> hex32(const std::string& text) {
 }
 
 std::optional<u64> key_of_file(const fs::path& path) {
-    return lowered(path.extension().string()) == ".png" ? hd_texture_parse_key(path.stem().string())
-                                                        : std::nullopt;
+    return lowered(path.extension().string()) == ".png" ? hd_texture_parse_key(path.stem().string()) : std::nullopt;
 }
 
 } // namespace
@@ -183,8 +182,7 @@ void HdTexturePack::rebuild_index() {
 u32 HdTexturePack::track_upload(u32 x, u32 y, u32 w, u32 h, const u16* pixels) {
     invalidate(x, y, w, h);
     const u64 serial = tracking_.next_serial++;
-    Upload& upload =
-        tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
+    Upload& upload = tracking_.uploads[serial] = {hd_texture_crc32_words_le(pixels, size_t(w) * h), w, h, {}, {}};
     x %= TEXTURE_VRAM_W, y %= TEXTURE_VRAM_H;
     for (const VramArea& piece : vram_pieces(x, y, w, h)) // what went around the edge begins behind the rest
         upload.fragments.push_back({piece, piece.x == x ? 0 : TEXTURE_VRAM_W - x, piece.y == y ? 0 : TEXTURE_VRAM_H - y});
@@ -239,8 +237,8 @@ int HdTexturePack::debug_uploads_at(u32 x, u32 y, std::string* json) const {
             if (!f.at.contains(point)) continue;
             *json += fmt::format(
                 R"({}{{"serial":{},"hash":"{:08x}","w":{},"h":{},"rect":[{},{},{},{}],"src":[{},{}],"in_pack":{}}})",
-                count++ ? "," : "", serial, upload.hash, upload.width, upload.height, f.at.x, f.at.y, f.at.w,
-                f.at.h, f.src_x, f.src_y, int(has_texture(upload.hash)));
+                count++ ? "," : "", serial, upload.hash, upload.width, upload.height, f.at.x, f.at.y, f.at.w, f.at.h, f.src_x,
+                f.src_y, int(has_texture(upload.hash)));
             break;
         }
     }
@@ -258,7 +256,8 @@ static bool covers(const HdTexturePack::Upload& upload, const VramArea& area) {
 HdTexturePack::MatchResult HdTexturePack::match(const HdTextureDrawQuery& q, Match* out) const {
     const u32 per_word = q.texels_per_word();
     const auto ranges = [](u32 low, u32 high) { // texels go around at the page's end
-        return high < low ? std::vector<std::pair<u32, u32>>{{low, 255}, {0, high}} : std::vector<std::pair<u32, u32>>{{low, high}};
+        return high < low ? std::vector<std::pair<u32, u32>>{{low, 255}, {0, high}}
+                          : std::vector<std::pair<u32, u32>>{{low, high}};
     };
     std::vector<VramArea> sampled;
     for (auto [v0, v1] : ranges(q.v_min, q.v_max))

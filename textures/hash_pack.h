@@ -14,7 +14,7 @@ constexpr u32 ANY_PALETTE = 0xFFFFFFFF;
 
 u32 hd_texture_crc32_words_le(const u16* words, size_t count);
 u32 hd_texture_hash_clut(const u16* vram, u32 x, u32 y, int mode); // 0 without a palette
-std::optional<u64> hd_texture_parse_key(const std::string& text);   // "12AB-index": texture in the high half, palette in the low
+std::optional<u64> hd_texture_parse_key(const std::string& text);  // "12AB-index": texture in the high half, palette in the low
 
 class HdTexturePack {
 public:

@@ -156,24 +156,24 @@ void ImageCache::keep(const Picture& picture, const SharedImage& image) {
 
 void ImageCache::preload(std::vector<Picture> pictures, u64 cap, u32 threads,
                          std::function<void(const TexturePreloadStats&)> done) {
-    preload_.start([this, pictures = std::move(pictures), cap, threads,
-                    done = std::move(done)](const BackgroundJob::GoesOn& goes_on) {
-        std::atomic<u64> reserved = 0;
-        std::atomic<int> resident = 0, over_cap = 0;
-        const u32 errors = texture_preload_run(pictures.size(), threads, [&](size_t i) {
-            TextureImage size;
-            if (!goes_on() || !read_size(pictures[i].path, &size)) return;
-            const u64 bytes = u64(size.width) * size.height * 4;
-            const bool fits = reserved.fetch_add(bytes) + bytes <= cap;
-            const SharedImage image = fits ? load(pictures[i].path, bytes) : nullptr;
-            over_cap += !fits;
-            resident += image != nullptr;
-            if (image)
-                keep(pictures[i], image);
-            else
-                reserved -= bytes;
+    preload_.start(
+        [this, pictures = std::move(pictures), cap, threads, done = std::move(done)](const BackgroundJob::GoesOn& goes_on) {
+            std::atomic<u64> reserved = 0;
+            std::atomic<int> resident = 0, over_cap = 0;
+            const u32 errors = texture_preload_run(pictures.size(), threads, [&](size_t i) {
+                TextureImage size;
+                if (!goes_on() || !read_size(pictures[i].path, &size)) return;
+                const u64 bytes = u64(size.width) * size.height * 4;
+                const bool fits = reserved.fetch_add(bytes) + bytes <= cap;
+                const SharedImage image = fits ? load(pictures[i].path, bytes) : nullptr;
+                over_cap += !fits;
+                resident += image != nullptr;
+                if (image)
+                    keep(pictures[i], image);
+                else
+                    reserved -= bytes;
+            });
+            const int count = int(pictures.size());
+            if (goes_on()) done({count, resident, over_cap, count - resident - over_cap, int(errors), reserved});
         });
-        const int count = int(pictures.size());
-        if (goes_on()) done({count, resident, over_cap, count - resident - over_cap, int(errors), reserved});
-    });
 }

@@ -38,8 +38,7 @@ public:
     Info info();
 
     // Decodes what fits under the cap, to stay, while the caller goes on. `done` hears of the end, on another thread.
-    void preload(std::vector<Picture> pictures, u64 cap, u32 threads,
-                 std::function<void(const TexturePreloadStats&)> done);
+    void preload(std::vector<Picture> pictures, u64 cap, u32 threads, std::function<void(const TexturePreloadStats&)> done);
 
 private:
     enum State { QUEUED, DECODING, READY, FAILED };

@@ -72,8 +72,7 @@ std::string fault_of(const Picture& picture) {
         !texture_image_decode(file.data(), file.size(), TEXTURE_BYTES_MAX, &image, &error))
         return "Invalid image " + name + ": " + error;
     const DuckTextureKey& key = picture.key;
-    if (image.width % key.width || image.height % key.height ||
-        image.width / key.width != image.height / key.height)
+    if (image.width % key.width || image.height % key.height || image.width / key.width != image.height / key.height)
         return "Replacement image has an incompatible scale: " + name;
     return "";
 }
@@ -113,9 +112,7 @@ private:
     bool is_known(const Picture& picture) {
         std::lock_guard lock(mutex_);
         const auto known = verdicts_.find(picture.path);
-        if (known == verdicts_.end() || known->second.size != picture.size ||
-            known->second.time != picture.time)
-            return false;
+        if (known == verdicts_.end() || known->second.size != picture.size || known->second.time != picture.time) return false;
         if (!known->second.fault.empty()) throw std::runtime_error(known->second.fault);
         return true;
     }

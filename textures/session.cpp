@@ -19,9 +19,7 @@ u64 g_textures_generation = 1;
 // --- Dumps ---
 
 static std::atomic<bool> s_tells_dump_failure; // to the player
-bool gpu_hd_textures_take_dump_failure() {
-    return s_tells_dump_failure && s_tells_dump_failure.exchange(false);
-}
+bool gpu_hd_textures_take_dump_failure() { return s_tells_dump_failure && s_tells_dump_failure.exchange(false); }
 
 void textures_check_dumps(GpuHdTextureSession& s) {
     const std::string error = s.duck_pack->take_dump_error();
@@ -51,19 +49,16 @@ bool looks_hash_named(const fs::path& root) {
 void preload(GpuHdTextureSession& s) {
     constexpr u64 CAP = u64(512) << 20;
     constexpr u32 THREADS = 4;
-    const std::vector<ImageCache::Picture> pictures =
-        s.hash_pack ? s.hash_pack->pictures() : s.duck_pack->pictures();
+    const std::vector<ImageCache::Picture> pictures = s.hash_pack ? s.hash_pack->pictures() : s.duck_pack->pictures();
     if (pictures.empty()) return;
     const auto start = std::chrono::steady_clock::now();
     (s.hash_pack ? s.hash_pack->images : s.duck_pack->images)
         .preload(pictures, CAP, THREADS, [start](const TexturePreloadStats& stats) {
-            const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(
-                std::chrono::steady_clock::now() - start);
+            const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
             log_plain_error("psxtovel: texture pack: preloaded %d/%d images (%.1f MiB) in %lld ms%s; %d over "
                             "the %u MiB preload cap, "
                             "%d failed (%d worker errors); the rest decode on demand",
-                            stats.resident, stats.candidates, double(stats.bytes) / (1 << 20),
-                            (long long)took.count(),
+                            stats.resident, stats.candidates, double(stats.bytes) / (1 << 20), (long long)took.count(),
                             stats.resident == stats.candidates ? " (complete)" : " (partial)", stats.over_cap,
                             unsigned(CAP >> 20), stats.failed, stats.worker_errors);
         });
@@ -190,17 +185,14 @@ void gpu_hd_textures_invalidate(int x, int y, int w, int h) {
 }
 
 void gpu_hd_textures_track_upload(int x, int y, int w, int h) {
-    if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > int(TEXTURE_VRAM_W) ||
-        h > int(TEXTURE_VRAM_H))
-        return;
+    if (!g_textures || !g_textures_vram || w < 1 || h < 1 || w > int(TEXTURE_VRAM_W) || h > int(TEXTURE_VRAM_H)) return;
     const VramArea area = {u32(x) % TEXTURE_VRAM_W, u32(y) % TEXTURE_VRAM_H, u32(w), u32(h)};
     HdTexturePack* hash_pack = g_textures->hash_pack.get();
     if (area.w == TEXTURE_VRAM_W && area.h == TEXTURE_VRAM_H) { // a loaded state
         if (hash_pack) hash_pack->restage(g_textures_vram);
         return g_textures->duck_pack->restage(g_textures_vram);
     }
-    if (hash_pack)
-        hash_pack->track_upload(area.x, area.y, area.w, area.h, vram_words(g_textures_vram, area).data());
+    if (hash_pack) hash_pack->track_upload(area.x, area.y, area.w, area.h, vram_words(g_textures_vram, area).data());
     g_textures->duck_pack->track_upload(area.x, area.y, area.w, area.h, g_textures_vram);
 }
 
@@ -209,8 +201,7 @@ void gpu_hd_textures_begin_copy(int sx, int sy, int dx, int dy, int w, int h) {
     if (w < 1 || h < 1 || w > int(TEXTURE_VRAM_W) || h > int(TEXTURE_VRAM_H)) return reset_tracking();
     const u32 x = u32(dx) % TEXTURE_VRAM_W, y = u32(dy) % TEXTURE_VRAM_H;
     if (g_textures->hash_pack) g_textures->hash_pack->invalidate(x, y, u32(w), u32(h));
-    g_textures->duck_pack->begin_copy(u32(sx) % TEXTURE_VRAM_W, u32(sy) % TEXTURE_VRAM_H, x, y, u32(w),
-                                      u32(h));
+    g_textures->duck_pack->begin_copy(u32(sx) % TEXTURE_VRAM_W, u32(sy) % TEXTURE_VRAM_H, x, y, u32(w), u32(h));
 }
 
 void gpu_hd_textures_end_copy() {

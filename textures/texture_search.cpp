@@ -7,8 +7,9 @@
 
 void TextureSearch::start(const u16* vram) {
     if (wanted_.empty()) return;
-    job_.start([this, words = std::vector<u16>(vram, vram + TEXTURE_VRAM_WORDS)](
-                   const BackgroundJob::GoesOn& goes_on) { search(words, goes_on); });
+    job_.start([this, words = std::vector<u16>(vram, vram + TEXTURE_VRAM_WORDS)](const BackgroundJob::GoesOn& goes_on) {
+        search(words, goes_on);
+    });
 }
 
 void TextureSearch::stop() {
@@ -37,14 +38,12 @@ void TextureSearch::search(const std::vector<u16>& vram, const BackgroundJob::Go
 }
 
 void TextureSearch::search_column(const std::vector<u16>& vram, u32 x, u32 w, const ByHeight& hashes) {
-    const std::vector<u16> column =
-        vram_words(vram.data(), {x, 0, w, TEXTURE_VRAM_H}); // each place's words lie in one piece
+    const std::vector<u16> column = vram_words(vram.data(), {x, 0, w, TEXTURE_VRAM_H}); // each place's words lie in one piece
     for (const auto& [h, wanted] : hashes)
         for (u32 y = 0; y + h <= TEXTURE_VRAM_H; y++) {
             const u16 *first = &column[y * w], *last = first + w * h;
             if (!wanted.count(duck_texture_hash_words_le(first, w * h))) continue;
-            if (std::all_of(first, last, [&](u16 word) { return word == *first; }))
-                continue; // one colour lies everywhere
+            if (std::all_of(first, last, [&](u16 word) { return word == *first; })) continue; // one colour lies everywhere
             std::lock_guard lock(mutex_);
             found_.push_back({x, y, w, h});
             has_found_ = true;

@@ -24,8 +24,7 @@ private:
 
     std::map<u32, ByHeight> wanted_; // by width; in words
     std::mutex mutex_;
-    std::vector<VramArea>
-        found_; // a search that was ended may still add to them: whoever takes them compares once more
+    std::vector<VramArea> found_; // a search that was ended may still add to them: whoever takes them compares once more
     std::atomic<bool> has_found_ = false;
     BackgroundJob job_;
 };

@@ -16,7 +16,7 @@ void gpu_hd_textures_set_dump_enabled(bool on);
 void gpu_hd_textures_suppress_dumps(bool on); // for frames that never were
 bool gpu_hd_textures_dump_enabled();
 bool gpu_hd_textures_take_dump_failure(); // whether dumping ended since the last question, because a file couldn't be written
-extern bool g_gpu_hd_textures_on; // either of the two
+extern bool g_gpu_hd_textures_on;         // either of the two
 inline bool gpu_hd_textures_active() { return g_gpu_hd_textures_on; }
 
 // Whether a folder holds a pack for the game, with every picture in order. `out_root` is then what to configure. The pictures of

@@ -29,8 +29,7 @@ void UploadTracker::remove(Sources::iterator at) {
 UploadTracker::Source* UploadTracker::capture(const VramArea& area, const u16* vram) {
     const u64 bytes = u64(area.w) * area.h * 2;
     if (bytes > budget()) return nullptr;
-    while (held_.snapshot_bytes + bytes > budget() || held_.pieces >= PIECES_MAX ||
-           held_.sources.size() >= SOURCES_MAX)
+    while (held_.snapshot_bytes + bytes > budget() || held_.pieces >= PIECES_MAX || held_.sources.size() >= SOURCES_MAX)
         remove(held_.sources.begin());
     const u64 number = held_.next_number++;
     Source& source = held_.sources[number];
@@ -52,13 +51,10 @@ const UploadTracker::Source* UploadTracker::add_upload(u32 x, u32 y, u32 w, u32 
     auto last = held_.sources.end();
     while (last != held_.sources.begin())
         if (!(--last)->second.is_page) break;
-    if (last != held_.sources.end() && !last->second.is_page && !last->second.used &&
-        !last->second.pieces[0].splits) {
+    if (last != held_.sources.end() && !last->second.is_page && !last->second.used && !last->second.pieces[0].splits) {
         const VramArea before = last->second.area;
-        const bool beside =
-            w <= options_.MaxVRAMWriteCoalesceWidth && y == before.y && h == before.h && x == before.right();
-        const bool below = h <= options_.MaxVRAMWriteCoalesceHeight && x == before.x && w == before.w &&
-                           y == before.bottom();
+        const bool beside = w <= options_.MaxVRAMWriteCoalesceWidth && y == before.y && h == before.h && x == before.right();
+        const bool below = h <= options_.MaxVRAMWriteCoalesceHeight && x == before.x && w == before.w && y == before.bottom();
         if (beside || below) {
             remove(last);
             area = area.with(before);
@@ -78,8 +74,7 @@ void UploadTracker::cut(const VramArea& area) {
         const auto at = held_.sources.find(number);
         Source& source = at->second;
         if (source.is_page) {
-            if (source.area.meets(area) || (!source.palette.empty() && source.palette.meets(area)))
-                remove(at);
+            if (source.area.meets(area) || (!source.palette.empty() && source.palette.meets(area))) remove(at);
             continue;
         }
         std::vector<Piece> kept;
@@ -87,8 +82,7 @@ void UploadTracker::cut(const VramArea& area) {
             if (!piece.area.meets(area))
                 kept.push_back(piece);
             else if (piece.splits < options_.MaxVRAMWriteSplits && held_.pieces + 4 <= PIECES_MAX)
-                for (const VramArea& remains : vram_remains(piece.area, area))
-                    kept.push_back({remains, piece.splits + 1});
+                for (const VramArea& remains : vram_remains(piece.area, area)) kept.push_back({remains, piece.splits + 1});
         }
         held_.pieces += kept.size() - source.pieces.size();
         source.pieces = std::move(kept);
@@ -146,13 +140,11 @@ void UploadTracker::end_copy(const u16* vram) {
 // --- Draws ---
 
 UploadTracker::Source* UploadTracker::page_of(const HdTextureDrawQuery& q) {
-    const VramArea page = {q.page_x, q.page_y, 256 / q.texels_per_word(), 256},
-                   palette = duck_texture_palette_area(q);
+    const VramArea page = {q.page_x, q.page_y, 256 / q.texels_per_word(), 256}, palette = duck_texture_palette_area(q);
     if (q.mode < 2 && palette.empty()) return nullptr;
     for (u64 number : held_.index.under(std::array{VramArea{page.x, page.y, 1, 1}})) {
         Source& known = held_.sources.at(number);
-        if (known.is_page && known.mode == q.mode && known.area == page && known.palette == palette)
-            return &known;
+        if (known.is_page && known.mode == q.mode && known.area == page && known.palette == palette) return &known;
     }
     Source* source = capture(page, q.vram);
     if (!source) return nullptr;
@@ -179,9 +171,7 @@ bool UploadTracker::record(Source& source, const VramArea& area, const HdTexture
         record.palette_hash = duck_texture_hash_words_le(record.palette.data(), palette.w);
     }
     for (PaletteRecord& known : source.records) {
-        if (known.mode != record.mode || known.palette_hash != record.palette_hash ||
-            known.palette != record.palette)
-            continue;
+        if (known.mode != record.mode || known.palette_hash != record.palette_hash || known.palette != record.palette) continue;
         if (q.mode < 2 && (known.clut_x != q.clut_x || known.clut_y != q.clut_y)) continue;
         const VramArea grown = known.region.with(record.region);
         const bool changed = !(grown == known.region) || (semi && !known.semi);
@@ -190,8 +180,7 @@ bool UploadTracker::record(Source& source, const VramArea& area, const HdTexture
         source.dirty |= changed;
         return changed;
     }
-    for (auto oldest = held_.sources.begin(); held_.records >= RECORDS_MAX; ++oldest)
-        finish_records(oldest->second);
+    for (auto oldest = held_.sources.begin(); held_.records >= RECORDS_MAX; ++oldest) finish_records(oldest->second);
     source.records.push_back(record);
     source.dirty = true;
     held_.records++;

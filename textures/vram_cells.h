@@ -83,9 +83,7 @@ public:
         const auto known = older_.find(key);
         return known != older_.end() && fresh(known->second) ? &keep(key, std::move(known->second)) : nullptr;
     }
-    void add(const Key& key, const VramArea& source, Value value) {
-        keep(key, {source, clock_.now(), std::move(value)});
-    }
+    void add(const Key& key, const VramArea& source, Value value) { keep(key, {source, clock_.now(), std::move(value)}); }
 
 private:
     struct Result {
@@ -94,15 +92,11 @@ private:
         Value value;
     };
     struct Hash {
-        size_t operator()(const Key& key) const {
-            return size_t((key.a ^ key.b >> 29) * 0x9E3779B97F4A7C15u ^ key.b);
-        }
+        size_t operator()(const Key& key) const { return size_t((key.a ^ key.b >> 29) * 0x9E3779B97F4A7C15u ^ key.b); }
     };
     using Table = std::unordered_map<Key, Result, Hash>;
 
-    const Value* fresh(const Result& r) const {
-        return clock_.unchanged(r.source, r.time) ? &r.value : nullptr;
-    }
+    const Value* fresh(const Result& r) const { return clock_.unchanged(r.source, r.time) ? &r.value : nullptr; }
     const Value& keep(const Key& key, Result result) {
         if (recent_.size() >= kept_) {
             older_ = std::move(recent_);

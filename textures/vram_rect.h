@@ -17,9 +17,7 @@ struct VramArea {
     u32 bottom() const { return y + h; }
     bool operator==(const VramArea&) const = default;
     bool meets(const VramArea& o) const { return x < o.right() && o.x < right() && y < o.bottom() && o.y < bottom(); }
-    bool contains(const VramArea& o) const {
-        return x <= o.x && y <= o.y && right() >= o.right() && bottom() >= o.bottom();
-    }
+    bool contains(const VramArea& o) const { return x <= o.x && y <= o.y && right() >= o.right() && bottom() >= o.bottom(); }
     VramArea with(const VramArea& o) const {
         if (empty()) return o;
         const u32 left = std::min(x, o.x), top = std::min(y, o.y);

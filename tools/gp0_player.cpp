@@ -69,7 +69,6 @@ int main(int argc, char** argv) {
     int area[] = {0, 0, VRAM_WIDTH, VRAM_HEIGHT};
     for (int i = 3; i < argc; i++) area[i - 3] = std::atoi(argv[i]);
     const auto [x, y, w, h] = area;
-    if (w <= 0 || h <= 0 || w > int(VRAM_WIDTH) || h > int(VRAM_HEIGHT))
-        refuse("no such part of the video memory");
+    if (w <= 0 || h <= 0 || w > int(VRAM_WIDTH) || h > int(VRAM_HEIGHT)) refuse("no such part of the video memory");
     return write_picture(argv[2], x, y, w, h) ? 0 : 1;
 }

@@ -8,9 +8,8 @@
 #include <charconv>
 
 // In the order of their bits.
-static const char* const BUTTONS[16] = {"select",   "l3",     "r3",    "start", "up", "right",
-                                        "down",     "left",   "l2",    "r2",    "l1", "r1",
-                                        "triangle", "circle", "cross", "square"};
+static const char* const BUTTONS[16] = {"select", "l3", "r3", "start", "up",       "right",  "down",  "left",
+                                        "l2",     "r2", "l1", "r1",    "triangle", "circle", "cross", "square"};
 
 // Calls `take` with each trimmed piece until it returns false.
 template <typename Take> static bool split(const std::string& text, const char* separators, Take take) {
@@ -35,20 +34,17 @@ static bool read_entry(const std::string& text, PadScriptEntry& entry) {
     if (error != std::errc() || colon == end || *colon != ':') return false;
     entry.buttons = PAD_NO_BUTTONS;
     const std::string names = trimmed(std::string(colon + 1, end));
-    return names.empty() ||
-           split(names, "+", [&](const std::string& name) { return press(name, entry.buttons); });
+    return names.empty() || split(names, "+", [&](const std::string& name) { return press(name, entry.buttons); });
 }
 
 bool read_pad_script(const std::string& argument, std::vector<PadScriptEntry>& out, std::string& error) {
     std::string text = argument;
-    if (file_exists(argument) && read_text_file(argument, text, 1 << 20, &error) != FileRead::ok)
-        return false;
+    if (file_exists(argument) && read_text_file(argument, text, 1 << 20, &error) != FileRead::ok) return false;
     return split(text, "\n;", [&](const std::string& line) {
         const std::string entry = trimmed(line.substr(0, line.find('#')));
         if (entry.empty()) return true;
         out.push_back({});
-        if (read_entry(entry, out.back()) && (out.size() < 2 || out.end()[-2].frame <= out.back().frame))
-            return true;
+        if (read_entry(entry, out.back()) && (out.size() < 2 || out.end()[-2].frame <= out.back().frame)) return true;
         error = "not \"FRAME: BUTTON + BUTTON\", or earlier than the entry before: " + entry;
         return false;
     });

@@ -191,8 +191,7 @@ Options read_options(int argc, char** argv) {
             options.program = arg;
         }
     }
-    if (!options.program && !options.disc && !options.load)
-        refuse("neither program nor disc given; see --help", nullptr);
+    if (!options.program && !options.disc && !options.load) refuse("neither program nor disc given; see --help", nullptr);
     return options;
 }
 
@@ -220,8 +219,7 @@ void stop_here(CPUState*, void*) { psx_stop_guest(); }
 void end_run(CPUState* cpu, u32 pc) {
     CPUState state = *cpu;
     state.pc = pc;
-    if (s_save && !boot_state_save(&state, memory_get_bios_checksum(), s_entry_pc, s_save))
-        refuse("cannot write", s_save);
+    if (s_save && !boot_state_save(&state, memory_get_bios_checksum(), s_entry_pc, s_save)) refuse("cannot write", s_save);
     psx_stop_guest();
 }
 
@@ -245,8 +243,7 @@ void check_time() {
 std::vector<PadScriptEntry> s_pad_script;
 
 void press_buttons() {
-    if (!s_pad_script.empty())
-        sio_set_pad_state_slot(0, pad_script_buttons(s_pad_script, interrupts_vblank_count()));
+    if (!s_pad_script.empty()) sio_set_pad_state_slot(0, pad_script_buttons(s_pad_script, interrupts_vblank_count()));
 }
 
 void translate_overlays() {
@@ -281,11 +278,9 @@ void check_frame() {
 // Returns the exit code.
 int report_self_check() {
     const SelfCheckResult& result = psx_selfcheck_result();
-    printf("self-check: %llu frames, %llu different", (unsigned long long)result.frames,
-           (unsigned long long)result.differing);
+    printf("self-check: %llu frames, %llu different", (unsigned long long)result.frames, (unsigned long long)result.differing);
     if (result.differing)
-        printf("; first frame %llu in %s, byte 0x%X", (unsigned long long)result.first_frame, result.section,
-               result.offset);
+        printf("; first frame %llu in %s, byte 0x%X", (unsigned long long)result.first_frame, result.section, result.offset);
     printf("\n");
     return result.differing != 0;
 }
@@ -299,8 +294,7 @@ int report_lockstep() {
 
 void plug_in(const Options& options) {
     std::string error;
-    if (options.pad && !read_pad_script(options.pad, s_pad_script, error))
-        refuse("pad script", error.c_str());
+    if (options.pad && !read_pad_script(options.pad, s_pad_script, error)) refuse("pad script", error.c_str());
     sio_set_pad_connected(0, true);
     press_buttons();
     memcard_init_slots(nullptr, options.cards);
@@ -319,8 +313,7 @@ void draw_behind_the_scenes() {
 void open_window(const char* program) {
     SessionOptions options;
     options.window.title = program;
-    options.input.players[0].mode =
-        PLAYER_DIGITAL; // as without a window, and as the simplest programs want it
+    options.input.players[0].mode = PLAYER_DIGITAL; // as without a window, and as the simplest programs want it
     if (!session_start(options)) exit(EXIT_FAILURE);
 }
 
@@ -566,8 +559,7 @@ int main(int argc, char** argv) {
     debug_server_shutdown();
     if (options.overlays) end_overlays();
     if (session_quit_requested()) s_exit_code = 0;
-    if (options.vram && !write_vram(options.vram))
-        refuse("cannot write", options.vram); // the window takes the renderer along
+    if (options.vram && !write_vram(options.vram)) refuse("cannot write", options.vram); // the window takes the renderer along
     if (options.window) session_end();
     fflush(stdout);
     if (options.wav && !end_recording()) refuse("cannot write", options.wav);

@@ -6,9 +6,7 @@ namespace {
 
 enum : u32 { RESULT = 1u << 2, ARGUMENTS = 0xF0, SXY0 = 12, SXYP = 15 };
 
-bool is_screen_position(Instruction i) {
-    return i.opcode() == OP_COP2 && i.rs() == 0 && i.rd() >= SXY0 && i.rd() <= SXYP;
-}
+bool is_screen_position(Instruction i) { return i.opcode() == OP_COP2 && i.rs() == 0 && i.rd() >= SXY0 && i.rd() <= SXYP; }
 // The register that is moved; 0: it is no move.
 u32 moved_register(Instruction i) {
     const bool moves = i.opcode() == OP_SPECIAL && (i.function() == FN_ADDU || i.function() == FN_OR);
@@ -46,8 +44,7 @@ private:
             const Instruction i = {image_.word(pc)};
             const u32 written = 1u << written_register(i) & ~1u;
             if (i.opcode() == OP_SW && (words >> i.rt() & 1)) carrying_.insert(pc);
-            const bool gets_one =
-                i.opcode() == OP_LW || is_screen_position(i) || (words >> moved_register(i) & 1);
+            const bool gets_one = i.opcode() == OP_LW || is_screen_position(i) || (words >> moved_register(i) & 1);
             words = gets_one ? words | written : words & ~written;
         }
         bool changed = false;
@@ -91,6 +88,4 @@ private:
 
 } // namespace
 
-std::set<u32> find_carried_words(const Image& image, const Routine& routine) {
-    return Search(image, routine).run();
-}
+std::set<u32> find_carried_words(const Image& image, const Routine& routine) { return Search(image, routine).run(); }

@@ -130,8 +130,10 @@ void make(const Job& job, Workshop& workshop, const std::string& folder, Tally& 
     const bool is_made = workshop.make(name, {{name + ".c", job.source.code}}, manifest, 1, error);
     (is_made ? tally.ok : tally.failed)++;
     std::lock_guard lock(s_output);
-    if (is_made) printf("PSX_SHARD_PUBLISHED %s/%s.so\n", folder.c_str(), name.c_str());
-    else fprintf(stderr, "translate: %s: %s\n", name.c_str(), error.c_str());
+    if (is_made)
+        printf("PSX_SHARD_PUBLISHED %s/%s.so\n", folder.c_str(), name.c_str());
+    else
+        fprintf(stderr, "translate: %s: %s\n", name.c_str(), error.c_str());
 }
 
 // --- Capture files ---

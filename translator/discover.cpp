@@ -16,8 +16,7 @@ bool shows_load_delay(const Image& image, u32 address) {
     if (!is_load(load) || !load.rt() || !image.region_of(address + 4)) return false;
     Instruction next = {image.word(address + 4)};
     bool is_same = is_load(next) && next.rt() == load.rt();
-    if (is_same)
-        return next.opcode() != OP_LWL && next.opcode() != OP_LWR; // these two merge with the new value
+    if (is_same) return next.opcode() != OP_LWL && next.opcode() != OP_LWR; // these two merge with the new value
     return read_registers(next) >> load.rt() & 1;
 }
 
@@ -59,22 +58,16 @@ bool is_ordinary(Instruction i) {
 // What is known of the registers' values along a straight run of instructions.
 class Values {
 public:
-    std::optional<u32> constant(u32 reg) const {
-        return known_[reg].kind == CONSTANT ? read(reg) : std::nullopt;
-    }
+    std::optional<u32> constant(u32 reg) const { return known_[reg].kind == CONSTANT ? read(reg) : std::nullopt; }
     // The table that the register's value was read from.
-    std::optional<u32> table(u32 reg) const {
-        return known_[reg].kind == FROM_TABLE ? read(reg) : std::nullopt;
-    }
+    std::optional<u32> table(u32 reg) const { return known_[reg].kind == FROM_TABLE ? read(reg) : std::nullopt; }
 
     void pass(Instruction i) {
         Value a = known_[i.rs()], b = known_[i.rt()], result;
         switch (i.opcode()) {
         case OP_LUI: result = {CONSTANT, i.immediate() << 16}; break;
         case OP_ADDI:
-        case OP_ADDIU:
-            result = a.kind == FROM_TABLE ? Value{} : Value{a.kind, a.value + i.signed_immediate()};
-            break;
+        case OP_ADDIU: result = a.kind == FROM_TABLE ? Value{} : Value{a.kind, a.value + i.signed_immediate()}; break;
         case OP_ORI: result = a.kind == CONSTANT ? Value{CONSTANT, a.value | i.immediate()} : Value{}; break;
         case OP_LW:
             if (a.kind == INDEXED) result = {FROM_TABLE, a.value + i.signed_immediate()};
@@ -160,8 +153,7 @@ private:
             Instruction i = at(pc);
             if (is_odd(image_, pc)) {
                 // An unknown instruction ends what we understand.
-                bool ends =
-                    !instruction_is_supported(i) || (i.opcode() == OP_SPECIAL && i.function() == FN_BREAK);
+                bool ends = !instruction_is_supported(i) || (i.opcode() == OP_SPECIAL && i.function() == FN_BREAK);
                 if (ends) return;
                 // The interpreter mustn't stop between a load and an instruction that finds the old value.
                 return add(pc + 4 * (1 + is_control_transfer(i)), shows_load_delay(image_, pc) ? 0 : ENTRY);
@@ -231,10 +223,8 @@ private:
     // Code that nobody was seen to call has to follow the end of other code, and to decode cleanly up to its own end.
     bool looks_like_function(u32 address) {
         if (!flags(address) || has(address, FUNCTION)) return false;
-        bool follows_end =
-            !flags(address - 8) || is_unconditional(at(address - 8)) || at(address - 4).word == 0;
-        bool opens_frame =
-            at(address).opcode() == OP_ADDIU && at(address).rs() == SP && at(address).rt() == SP;
+        bool follows_end = !flags(address - 8) || is_unconditional(at(address - 8)) || at(address - 4).word == 0;
+        bool opens_frame = at(address).opcode() == OP_ADDIU && at(address).rs() == SP && at(address).rt() == SP;
         if (!follows_end && !opens_frame) return false;
         if (has(address, CODE)) return has(address, LEADER);
         for (u32 n = 0, pc = address; n < LONGEST_FUNCTION && flags(pc + 4); n++, pc += 4) {
@@ -381,8 +371,7 @@ private:
             std::sort(routine.blocks.begin(), routine.blocks.end(),
                       [](const Block& a, const Block& b) { return a.start < b.start; });
         }
-        std::sort(routines.begin(), routines.end(),
-                  [](const Routine& a, const Routine& b) { return a.entry < b.entry; });
+        std::sort(routines.begin(), routines.end(), [](const Routine& a, const Routine& b) { return a.entry < b.entry; });
         return routines;
     }
 
@@ -397,8 +386,7 @@ private:
 
 bool is_odd_alone(Instruction i) {
     switch (i.opcode()) {
-    case OP_SPECIAL:
-        return i.function() == FN_SYSCALL || i.function() == FN_BREAK || !is_known_function(i.function());
+    case OP_SPECIAL: return i.function() == FN_SYSCALL || i.function() == FN_BREAK || !is_known_function(i.function());
     case OP_COP0: return !instruction_is_supported(i) || !is_move_from_coprocessor(i);
     }
     return !instruction_is_supported(i);
@@ -414,8 +402,7 @@ bool is_odd(const Image& image, u32 address) {
     Instruction slot = {image.word(address + 4)};
     // A branch may be run once more when its delay slot turns out odd, so it mustn't change what it reads.
     bool links_its_source = i.opcode() == OP_SPECIAL && i.function() == FN_JALR && i.rd() == i.rs();
-    bool links_on_condition =
-        i.opcode() == OP_REGIMM && (i.rt() & 16) && !(i.rt() == RT_BGEZAL && i.rs() == 0);
+    bool links_on_condition = i.opcode() == OP_REGIMM && (i.rt() & 16) && !(i.rt() == RT_BGEZAL && i.rs() == 0);
     return links_its_source || links_on_condition || is_control_transfer(slot) || is_odd_alone(slot);
 }
 

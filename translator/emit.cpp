@@ -85,8 +85,7 @@ private:
     }
     static std::string has_all_lines(const Loop& loop) {
         std::string all;
-        for (auto [line, address] : loop.lines)
-            all += format("%spsx_is_fetched(0x%08Xu)", all.empty() ? "" : " && ", address);
+        for (auto [line, address] : loop.lines) all += format("%spsx_is_fetched(0x%08Xu)", all.empty() ? "" : " && ", address);
         return all;
     }
 
@@ -105,8 +104,7 @@ private:
     // `lost`: cycles that a load would have saved without the wait.
     static void fetch(Text& c, u32 address, u32 lost = 0) {
         std::string more = lost ? format(" + %u", lost) : "";
-        c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu)%s;", address, address,
-               more.c_str());
+        c.line("if (RARELY(!psx_is_fetched(0x%08Xu))) left -= psx_fetch_line(0x%08Xu)%s;", address, address, more.c_str());
     }
 
     // In front of an instruction that begins a line inside of the part. Fetching it ends shadows.
@@ -185,8 +183,8 @@ private:
         if (part.count == 0 || !is_cached(part.start)) {
             c.line("arrival = psx_arrive(left, shadow, 0x%08Xu, %u);", part.start, part.key);
         } else {
-            c.line("arrival = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start,
-                   part.key, (unsigned long long)all_.free_in(part));
+            c.line("arrival = psx_arrive_quickly(left, shadow, 0x%08Xu, %u, 0x%llXull);", part.start, part.key,
+                   (unsigned long long)all_.free_in(part));
         }
         take_arrival(c);
         c.line("goto %s;", label(BEGIN, version).c_str());
@@ -214,8 +212,7 @@ private:
             begins_again_ = false;
             c.close();
         }
-        if (leaving.is_known && !leaving.shadow.is_none())
-            return arrive_in(c, part, leaving.shadow, is_fetched);
+        if (leaving.is_known && !leaving.shadow.is_none()) return arrive_in(c, part, leaving.shadow, is_fetched);
         if (!leaving.is_known) {
             // Uncached code fetches its first instruction: only a load right before outlasts that.
             c.open(is_cached(part.start) || !part.count ? "shadow" : "shadow & SHADOW_PENDING");
@@ -237,13 +234,11 @@ private:
     void leave(Text& c, const std::string& address, Leaving leaving, bool is_return) {
         locals_.write_back(c, locals_.changed);
         std::string next = flow_to(address, leaving);
-        c.line(is_return ? "return (PsxFlow){left, " + next + "};"
-                         : "return psx_call(ctx, left, " + next + ");");
+        c.line(is_return ? "return (PsxFlow){left, " + next + "};" : "return psx_call(ctx, left, " + next + ");");
     }
 
     void go_to(Text& c, u32 address, Leaving leaving) {
-        if (const Part* part = all_.find(address))
-            return go_to_part(c, *part, leaving, has_just_fetched(address));
+        if (const Part* part = all_.find(address)) return go_to_part(c, *part, leaving, has_just_fetched(address));
         leave(c, format("0x%08Xu", address), leaving, false);
     }
 
@@ -337,8 +332,7 @@ private:
         InstructionWriter instructions(all_, part, feeling_.count(version) != 0, locals_);
         Text& c = texts_[version];
         std::string condition;
-        if (part.looks_at_time)
-            c.line("if (RARELY(left < %u)) %s", part.longest, instructions.stop(0).c_str());
+        if (part.looks_at_time) c.line("if (RARELY(left < %u)) %s", part.longest, instructions.stop(0).c_str());
         for (u32 n = 0; n < part.count; n++) {
             u32 address = part.start + 4 * n;
             if (n && is_cached(address) && address % 16 == 0) fetch_line(c, instructions, part.moments[n]);

@@ -75,8 +75,7 @@ bool is_overlay_at(u32 load_address, u64 size) {
 bool read_overlay(const std::string& path, u32 load_address, Image& image, std::string& error) {
     if (read_file(path, image.bytes, RAM_END, &error) != FileRead::ok) return false;
     u32 size = (u32)image.bytes.size() & ~3u;
-    if (!is_overlay_at(load_address, size))
-        return fail(error, path, "the overlay doesn't fit into memory at its load address");
+    if (!is_overlay_at(load_address, size)) return fail(error, path, "the overlay doesn't fit into memory at its load address");
     image.kind = Image::OVERLAY;
     image.regions = {{load_address, size, 0, true}};
     return true;

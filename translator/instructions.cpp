@@ -44,8 +44,7 @@ void InstructionWriter::look_at_reach(Text& c, u32 n, const Reach& reach) {
     std::string base = read(reach.base);
     auto at_offset = [&](i32 offset) { return format("%s + 0x%Xu", base.c_str(), (u32)offset); };
     std::string low = at_offset(reach.low), high = at_offset(reach.high);
-    c.line("if (RARELY(psx_is_odd_reach(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach.align,
-           stop(n).c_str());
+    c.line("if (RARELY(psx_is_odd_reach(%s, %s, %u))) %s", low.c_str(), high.c_str(), reach.align, stop(n).c_str());
     c.line("m%u = g_psx_ram + ((%s) & g_psx_ram_mask);", reach.base, low.c_str());
     if (reach.has_stores)
         c.line("w%u = IS_WATCHED(%s) | IS_WATCHED(%s);", reach.base, at_offset(reach.store_low).c_str(),
@@ -72,8 +71,7 @@ void InstructionWriter::load(Text& c, u32 n, Instruction i) {
     case OP_LWC2: wait_for_engine(c, n); return set_engine(c, i.rt(), value);
     case OP_LW: {
         std::string from = reach ? read(i.rs()) + format(" + 0x%Xu", i.signed_immediate()) : "a";
-        if (all_.carries_word(address(n)))
-            c.line("if (RARELY(g_pgxp_active)) pgxp_follow_load(%u, %s);", i.rt(), from.c_str());
+        if (all_.carries_word(address(n))) c.line("if (RARELY(g_pgxp_active)) pgxp_follow_load(%u, %s);", i.rt(), from.c_str());
     }
     }
     locals_.write(c, i.rt(), value);
@@ -107,8 +105,7 @@ void InstructionWriter::store(Text& c, u32 n, Instruction i) {
     } else {
         c.line("if (RARELY(" + is_odd + ")) {");
     }
-    c.line("    if (!psx_store_oddly(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n),
-           stop(n).c_str());
+    c.line("    if (!psx_store_oddly(%s, %s, %u, 0x%08Xu)) %s", to.c_str(), value.c_str(), size, address(n), stop(n).c_str());
     c.line("} else {");
     c.line("    " + place(i, reach, "RAM") + " = " + cast + value + ";");
     c.line("}");
@@ -152,8 +149,7 @@ void InstructionWriter::multiply(Text& c, u32 n, Instruction i) {
     std::string a = read(i.rs()), b = read(i.rt());
     const char* factor = is_signed ? "(i64)(i32)" : "(u64)";
     c.line("product = (u64)(%s%s * %s%s);", factor, a.c_str(), factor, b.c_str());
-    start_calculation(
-        c, n, format(is_signed ? "psx_mult_latency_s((i32)%s)" : "psx_mult_latency_u(%s)", a.c_str()));
+    start_calculation(c, n, format(is_signed ? "psx_mult_latency_s((i32)%s)" : "psx_mult_latency_u(%s)", a.c_str()));
     locals_.write(c, LO, "(u32)product");
     locals_.write(c, HI, "(u32)(product >> 32)");
 }
@@ -205,18 +201,15 @@ void InstructionWriter::coprocessor2(Text& c, u32 n, Instruction i) {
         is_engine_done_ = true;
         locals_.write(c, i.rt(), format("ctx->gte_%s[%u]", is_control ? "ctrl" : "data", i.rd()));
         if (all_.carries_word(address(n)))
-            c.line("if (RARELY(g_pgxp_active)) pgxp_hooks_table.cop2(ctx, 0x%08Xu, %s, 0);", i.word,
-                   read(i.rt()).c_str());
+            c.line("if (RARELY(g_pgxp_active)) pgxp_hooks_table.cop2(ctx, 0x%08Xu, %s, 0);", i.word, read(i.rt()).c_str());
     }
 }
 
 // --- Arithmetic ------------------------------------------------------------------------------------------------
 
 // Overflow may be an exception.
-void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const std::string& a,
-                            const std::string& b) {
-    c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(),
-           stop(n).c_str());
+void InstructionWriter::add(Text& c, u32 n, const char* operation, u32 to, const std::string& a, const std::string& b) {
+    c.line("if (RARELY(__builtin_%s_overflow((i32)%s, (i32)%s, &sum))) %s", operation, a.c_str(), b.c_str(), stop(n).c_str());
     locals_.write(c, to, "(u32)sum");
 }
 
@@ -231,8 +224,7 @@ void InstructionWriter::special(Text& c, u32 n, Instruction i) {
     auto move = [&](const std::string& value) {
         set(value);
         if (all_.carries_word(address(n)))
-            c.line("if (RARELY(g_pgxp_active)) g_pgxp_registers[%u] = g_pgxp_registers[%u];", i.rd(),
-                   i.rs() | i.rt());
+            c.line("if (RARELY(g_pgxp_active)) g_pgxp_registers[%u] = g_pgxp_registers[%u];", i.rd(), i.rs() | i.rt());
     };
     switch (i.function()) {
     case FN_SLL: return set(i.shift() ? b + " << " + shift : b);
@@ -249,8 +241,7 @@ void InstructionWriter::special(Text& c, u32 n, Instruction i) {
     case FN_MULTU: return multiply(c, n, i);
     case FN_DIV:
     case FN_DIVU:
-        c.line("psx_divide%s(%s, %s, &lo, &hi);", i.function() == FN_DIV ? "" : "_unsigned", a.c_str(),
-               b.c_str());
+        c.line("psx_divide%s(%s, %s, &lo, &hi);", i.function() == FN_DIV ? "" : "_unsigned", a.c_str(), b.c_str());
         locals_.wrote(bit(HI) | bit(LO));
         return start_calculation(c, n, "DIVIDE_LATENCY");
     case FN_ADD: return add(c, n, "add", i.rd(), a, b);

@@ -8,8 +8,8 @@ class InstructionWriter {
 public:
     // `in_shadow`: the part was entered in that of an earlier load.
     InstructionWriter(const Parts& all, const Part& part, bool in_shadow, Locals& locals)
-        : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals),
-          has_engine_(part.is_engine_done), is_engine_done_(part.is_engine_done) {}
+        : all_(all), part_(part), in_shadow_(in_shadow), reaches_(all, part), locals_(locals), has_engine_(part.is_engine_done),
+          is_engine_done_(part.is_engine_done) {}
 
     void write(Text& c, u32 n);
     // What the branch or jump at n decides before its delay slot runs. Returns the condition.

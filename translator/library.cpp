@@ -98,7 +98,7 @@ std::vector<SourceFile> write_bios_library(const Image& image, const std::vector
     enum : u32 { FILES = 16 };
     std::vector<SourceFile> files = write_sources(image, routines, {"bios", FILES, true});
     for (SourceFile& file : files) file.text = import_names() + file.text;
-    files.back().text += "\n" + imports() +
-                         "EXPORT const PsxBiosBackend* psx_bios_module_backend(void) { return &bios_psx_bios_backend; }\n";
+    files.back().text +=
+        "\n" + imports() + "EXPORT const PsxBiosBackend* psx_bios_module_backend(void) { return &bios_psx_bios_backend; }\n";
     return files;
 }

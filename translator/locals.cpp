@@ -7,9 +7,7 @@
 static std::string name_of(u32 n) {
     return n == 0 ? "0u" : n == HI ? "hi" : n == LO ? "lo" : n == READY ? "ready" : format("r%u", n);
 }
-static std::string in_context(u32 n) {
-    return n == HI ? "ctx->hi" : n == LO ? "ctx->lo" : format("ctx->gpr[%u]", n);
-}
+static std::string in_context(u32 n) { return n == HI ? "ctx->hi" : n == LO ? "ctx->lo" : format("ctx->gpr[%u]", n); }
 
 std::string Locals::read(u32 n) {
     read_at_start_ |= bit(n) & ~held;
@@ -45,8 +43,8 @@ static std::string stop_label(Registers changed, bool is_early) {
 
 std::string Locals::stop(const Moment& now, u32 address) {
     std::string since = now.is_early() ? std::to_string(now.n) : "SINCE_LOAD";
-    places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", address, now.cycles, since.c_str(),
-                             now.shadow.reg, now.shadow.slots, now.shadow.pending | now.shadow.free << 1));
+    places_.push_back(format("{0x%08Xu, %u, %s, %u, %u, %u}", address, now.cycles, since.c_str(), now.shadow.reg,
+                             now.shadow.slots, now.shadow.pending | now.shadow.free << 1));
     stops_.insert({changed, now.is_early()});
     read_at_start_ |= changed & ~held;
     return format("{ at = %zu; goto %s; }", places_.size(), stop_label(changed, now.is_early()).c_str());

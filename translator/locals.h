@@ -33,7 +33,6 @@ public:
 
 private:
     std::vector<std::string> places_;
-    std::set<std::pair<Registers, bool>>
-        stops_; // what to write back, and whether an earlier shadow may be there
+    std::set<std::pair<Registers, bool>> stops_; // what to write back, and whether an earlier shadow may be there
     Registers read_at_start_ = 0, bases_ = 0;
 };

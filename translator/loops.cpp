@@ -59,8 +59,7 @@ std::vector<Loop> find_loops(const Parts& all) {
     for (auto [head, last] : find_jumps_back(all)) {
         Loop loop = {head, last, {}};
         if (!is_cached(loop.head) || !is_suitable(all, loop)) continue;
-        for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last;
-             ++at) {
+        for (auto at = all.parts.lower_bound(loop.head); at != all.parts.end() && at->first <= loop.last; ++at) {
             const Part& part = at->second;
             if (can_pass_without(all, loop, part.start)) continue;
             for (u32 address = part.start; address < part.behind(); address += 4) {
@@ -70,7 +69,6 @@ std::vector<Loop> find_loops(const Parts& all) {
         }
         if (loop.lines.size() <= MOST_LINES) loops.push_back(std::move(loop));
     }
-    std::sort(loops.begin(), loops.end(),
-              [](const Loop& a, const Loop& b) { return a.last - a.head < b.last - b.head; });
+    std::sort(loops.begin(), loops.end(), [](const Loop& a, const Loop& b) { return a.last - a.head < b.last - b.head; });
     return loops;
 }

@@ -90,15 +90,14 @@ Options read_options(int argc, char** argv) {
     if (!options.captures.empty() && !options.libraries.empty()) return options;
     if (options.image.empty() || options.out.empty() == options.library.empty())
         refuse("an image and --out are needed; see --help");
-    if (options.naming.name.empty())
-        options.naming.name = std::filesystem::path(options.image).filename().string();
+    if (options.naming.name.empty()) options.naming.name = std::filesystem::path(options.image).filename().string();
     return options;
 }
 
 Image read_image(const Options& options) {
     Image image;
     std::string error;
-    bool is_read = options.load_address ? read_overlay(options.image, options.load_address, image, error)
+    bool is_read = options.load_address                  ? read_overlay(options.image, options.load_address, image, error)
                    : file_size(options.image) == 0x80000 ? read_bios(options.image, options.kernel, image, error)
                                                          : read_program(options.image, image, error);
     if (!is_read || (!options.seeds.empty() && !read_seeds(options.seeds, image, error))) refuse(error);
@@ -108,13 +107,12 @@ Image read_image(const Options& options) {
 // Libraries work with the program's own data: one of another build would destroy it.
 void check_program() {
     const char* wanted = env_text("PSX_OVERLAY_CODEGEN_HASH");
-    if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH ||
-        env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
+    if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH || env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
         return;
     char own[9];
     snprintf(own, sizeof own, "%08X", PSX_OVERLAY_CODEGEN_HASH);
-    refuse("stale overlay toolchain: this one has the codegen hash " + std::string(own) +
-           ", but the program that runs has " + wanted + ". Start the program again, or install both anew.");
+    refuse("stale overlay toolchain: this one has the codegen hash " + std::string(own) + ", but the program that runs has " +
+           wanted + ". Start the program again, or install both anew.");
 }
 
 // Leaves a file alone that has the text already: nothing needs to be compiled again then.

@@ -29,8 +29,7 @@ Registers registers_written(Instruction i) {
 }
 
 Parts::Parts(const Image& from, const Routine& routine)
-    : image(from), scratchpad_accesses_(routine.scratchpad_accesses),
-      carried_words_(find_carried_words(from, routine)) {
+    : image(from), scratchpad_accesses_(routine.scratchpad_accesses), carried_words_(find_carried_words(from, routine)) {
     for (const Block& block : routine.blocks) add(block);
     follow_registers(routine.entry);
     find_looks_at_time(routine.entry);
@@ -114,8 +113,7 @@ void Parts::add(Block block, bool is_engine_done) {
         if (uses_geometry_engine(i)) is_engine_done = !is_gte_command(i);
         used |= registers_read(i) | registers_written(i);
 
-        bool waits_in_shadow =
-            reads_result(i) && (now.is_early() || (now.shadow.slots && !now.shadow.pending));
+        bool waits_in_shadow = reads_result(i) && (now.is_early() || (now.shadow.slots && !now.shadow.pending));
         if (waits_in_shadow) {
             part.ends_waiting = true;
             if (now.n < part.count || block.end == End::ODD) cut_behind(now.n);
@@ -163,9 +161,8 @@ void Parts::follow_registers(u32 entry) {
             changed |= written;
             held |= written;
         }
-        part.for_each_successor([&](u32 next, bool called) {
-            called ? reach(next, 0, ALL_REGISTERS) : reach(next, changed, held);
-        });
+        part.for_each_successor(
+            [&](u32 next, bool called) { called ? reach(next, 0, ALL_REGISTERS) : reach(next, changed, held); });
     }
 }
 

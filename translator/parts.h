@@ -40,7 +40,7 @@ struct Part : Block {
     bool ends_waiting;           // MFHI or MFLO came last, and waits in a shadow
     bool is_engine_done;         // the geometry engine with its last command, on every way here
     bool ends_reading_engine;    // MFC2 or CFC2 came last: if it waited, that casts a shadow
-    std::vector<u32> refetches; // instructions that go on in a part of their own when they have to be fetched
+    std::vector<u32> refetches;  // instructions that go on in a part of their own when they have to be fetched
 
     // Nothing may be due before the part is left, nor in the parts behind it up to the next ones that look again.
     bool looks_at_time = false;

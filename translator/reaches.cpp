@@ -34,8 +34,7 @@ bool Reaches::join(Reach& reach, Instruction i) {
     if ((offset - reach.low) & (i32)std::min(align, reach.align)) return false;
     // The reach isn't aligned as well as the newcomer: it takes over the newcomer's grid.
     i32 from = align > reach.align ? offset : reach.low;
-    i32 low = std::min(down_to(std::min(offset, reach.low), from), from),
-        high = up_to(std::max(offset, reach.high), from);
+    i32 low = std::min(down_to(std::min(offset, reach.low), from), from), high = up_to(std::max(offset, reach.high), from);
     if (high - low > LONGEST) return false;
     if (is_store(i)) {
         i32 store_low = reach.has_stores ? std::min(reach.store_low, offset) : offset;

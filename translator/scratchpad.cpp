@@ -47,9 +47,7 @@ void pass(Pointers& pointers, Instruction i) {
     case OP_ADDIU:
         if (i.rs() == SP && i.rt() == SP) { // a new frame: what the caller left lies further up
             const u32 words = (u32)std::abs(offset) / 4;
-            pointers.frame = words >= FRAME ? 0
-                             : offset < 0   ? pointers.frame << words
-                                            : pointers.frame >> words;
+            pointers.frame = words >= FRAME ? 0 : offset < 0 ? pointers.frame << words : pointers.frame >> words;
             return;
         }
         times = a < 0 || is_near((u32)offset) ? a : 0;
@@ -73,8 +71,7 @@ void hand_over(Handed& handed, u32 function, Pointers pointers) {
     if (!is_new) known->second = known->second & pointers;
 }
 
-std::set<u32> follow_pointers(const Image& image, const Routine& routine, const Handed& arguments,
-                              Handed& handed) {
+std::set<u32> follow_pointers(const Image& image, const Routine& routine, const Handed& arguments, Handed& handed) {
     std::map<u32, const Block*> blocks;
     std::map<u32, Pointers> pointers; // on every way into a block
     for (const Block& block : routine.blocks) blocks[block.start] = &block;
@@ -122,8 +119,7 @@ void find_scratchpad_accesses(const Image& image, std::vector<Routine>& routines
     Handed arguments;
     for (u32 n = 0; n <= DEPTH; n++) {
         Handed handed;
-        for (Routine& routine : routines)
-            routine.scratchpad_accesses = follow_pointers(image, routine, arguments, handed);
+        for (Routine& routine : routines) routine.scratchpad_accesses = follow_pointers(image, routine, arguments, handed);
         if (handed == arguments) return;
         arguments = std::move(handed);
     }

@@ -11,14 +11,14 @@
 // The compiler mustn't move computations to where they would have to be kept in memory: guest registers take all of the
 // host's. Machine code computes things that nobody needs and compares registers with themselves.
 const char SOURCE_HEAD[] = "/* Written by the translator. */\n"
-                        "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
-                        "#pragma GCC target(\"general-regs-only\")\n"
-                        "#pragma GCC optimize(\"no-gcse\", \"no-tree-pre\")\n"
-                        "#endif\n"
-                        "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
-                        "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"
-                        "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
-                        "#pragma GCC diagnostic ignored \"-Wtype-limits\"\n";
+                           "#if defined(__x86_64__) && defined(__GNUC__) && !defined(__clang__)\n"
+                           "#pragma GCC target(\"general-regs-only\")\n"
+                           "#pragma GCC optimize(\"no-gcse\", \"no-tree-pre\")\n"
+                           "#endif\n"
+                           "#pragma GCC diagnostic ignored \"-Wunused-variable\"\n"
+                           "#pragma GCC diagnostic ignored \"-Wunused-but-set-variable\"\n"
+                           "#pragma GCC diagnostic ignored \"-Wtautological-compare\"\n"
+                           "#pragma GCC diagnostic ignored \"-Wtype-limits\"\n";
 
 // Consecutive blocks join into one range.
 std::vector<PsxCodeRange> ranges_of(const Routine& routine) {
@@ -70,9 +70,7 @@ public:
     }
 
 private:
-    std::string function(const Routine& routine) const {
-        return name_ + format("_func_%08X", key_of(routine.entry));
-    }
+    std::string function(const Routine& routine) const { return name_ + format("_func_%08X", key_of(routine.entry)); }
     std::string declaration(const Routine& routine) const {
         return "PsxFlow " + function(routine) + "(CPUState* ctx, i32 left, u64 next);\n";
     }
@@ -115,8 +113,7 @@ private:
             std::vector<PsxCodeRange> own = ranges_of(routine);
             for (const Block& block : routine.blocks)
                 if (block.is_entry && !own.empty())
-                    rows.push_back(
-                        {key_of(block.start), block.start, &routine, (u32)ranges_.size(), (u32)own.size()});
+                    rows.push_back({key_of(block.start), block.start, &routine, (u32)ranges_.size(), (u32)own.size()});
             ranges_.insert(ranges_.end(), own.begin(), own.end());
         }
         std::sort(rows.begin(), rows.end(), [](const Row& a, const Row& b) { return a.key < b.key; });
@@ -125,8 +122,7 @@ private:
 
     std::string ranges() const {
         std::string text = "\nstatic const PsxCodeRange ranges[] = {\n";
-        for (const PsxCodeRange& range : ranges_)
-            text += format("    {0x%08Xu, %u},\n", range.start, range.length);
+        for (const PsxCodeRange& range : ranges_) text += format("    {0x%08Xu, %u},\n", range.start, range.length);
         return text + "    {0, 0}};\n";
     }
 
@@ -139,8 +135,7 @@ private:
         for (size_t i = 0; i < all.size(); i++) {
             const Row& row = all[i];
             u32 resume = row.address == row.routine->entry ? 0 : row.address;
-            text += format("    {0x%08Xu, 0x%08Xu, %u, %u, ", row.address, resume, row.first_range,
-                           row.range_count);
+            text += format("    {0x%08Xu, 0x%08Xu, %u, %u, ", row.address, resume, row.first_range, row.range_count);
             text += function(*row.routine) + "},\n";
             index[(row.address - region.start) / 4] = (u32)i + 1;
         }
@@ -149,20 +144,17 @@ private:
         u32 lo = region.start & 0x1FFFFFFF;
         text += "};\n\nconst PsxProgramTables " + name_ + "_tables = {\n    \"" + naming_.name + "\",\n";
         text += "    \"" + sha256_text(std::span(&image_.bytes[region.offset], region.size)) + "\",\n";
-        return text + format("    0x%08Xu, 0x%08Xu, rows, %zu, ranges, %zu, row_of_word};\n", lo,
-                             lo + region.size, all.size(), ranges_.size());
+        return text + format("    0x%08Xu, 0x%08Xu, rows, %zu, ranges, %zu, row_of_word};\n", lo, lo + region.size, all.size(),
+                             ranges_.size());
     }
 
-    u32 hash(const Row& row) const {
-        return hash_of(image_, &ranges_[row.first_range], row.range_count);
-    }
+    u32 hash(const Row& row) const { return hash_of(image_, &ranges_[row.first_range], row.range_count); }
 
     std::string overlay_tables() {
         std::vector<Row> all = rows();
         std::string text = ranges() + "\nstatic const PsxOverlayEntry rows[] = {\n";
         for (const Row& row : all) {
-            text += format("    {0x%08Xu, %u, %u, 0x%08Xu, ", row.address, row.first_range, row.range_count,
-                           hash(row));
+            text += format("    {0x%08Xu, %u, %u, 0x%08Xu, ", row.address, row.first_range, row.range_count, hash(row));
             text += function(*row.routine) + "},\n";
         }
         text += "    {0, 0, 0, 0, 0}};\n\nconst PsxOverlayTables " + name_ + "_tables = {";
@@ -176,14 +168,12 @@ private:
         for (const Row& row : all) {
             const PsxCodeRange &first = ranges_[row.first_range], &last = (&first)[row.range_count - 1];
             std::string body = format("0x%08Xu, 0x%08Xu},\n", first.start, last.start + last.length);
-            text += format("    {0x%08Xu, 0x%08Xu, ", row.key, row.address) + function(*row.routine) + ", " +
-                    body;
+            text += format("    {0x%08Xu, 0x%08Xu, ", row.key, row.address) + function(*row.routine) + ", " + body;
             if (!is_kernel(row.key)) continue;
             bodies += format("    {0x%08Xu, ", row.key) + body;
             body_count++;
         }
-        text += "    {0, 0, 0, 0, 0}};\n\nstatic const PsxBiosKernelBody kernel_bodies[] = {\n" + bodies +
-                "    {0, 0, 0}};\n";
+        text += "    {0, 0, 0, 0, 0}};\n\nstatic const PsxBiosKernelBody kernel_bodies[] = {\n" + bodies + "    {0, 0, 0}};\n";
 
         const std::vector<u8>& rom = image_.bytes;
         u32 sum = 0, crc = ~crc32_update(0xFFFFFFFF, rom.data(), rom.size());
@@ -208,7 +198,6 @@ private:
 
 } // namespace
 
-std::vector<SourceFile> write_sources(const Image& image, const std::vector<Routine>& routines,
-                                      const Naming& naming) {
+std::vector<SourceFile> write_sources(const Image& image, const std::vector<Routine>& routines, const Naming& naming) {
     return Sources(image, routines, naming).write();
 }

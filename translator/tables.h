@@ -9,8 +9,8 @@ struct SourceFile {
 };
 
 struct Naming {
-    std::string name; // of the image: names of files and functions begin with it
-    u32 files = 1;    // that functions are spread over, by their addresses
+    std::string name;        // of the image: names of files and functions begin with it
+    u32 files = 1;           // that functions are spread over, by their addresses
     bool in_library = false; // of a BIOS: the program that loads it has the dispatcher
 };
 
@@ -21,5 +21,4 @@ extern const char SOURCE_HEAD[];
 std::vector<PsxCodeRange> ranges_of(const Routine& routine);
 u32 hash_of(const Image& image, const PsxCodeRange* ranges, u32 count);
 
-std::vector<SourceFile> write_sources(const Image& image, const std::vector<Routine>& routines,
-                                      const Naming& naming);
+std::vector<SourceFile> write_sources(const Image& image, const std::vector<Routine>& routines, const Naming& naming);

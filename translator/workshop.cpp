@@ -67,10 +67,10 @@ bool Workshop::compile(const std::string& name, const std::vector<SourceFile>& s
         const std::string source = work_ + "/" + sources[i].name, object = source + ".o";
         std::string fault;
         // Common: each source of a library names what it gets from the runtime.
-        const bool is_made = write_file_fast(source, sources[i].text.data(), sources[i].text.size(), &fault) &&
-                             run_compiler({"-c", "-O2", "-w", "-fPIC", "-fvisibility=hidden", "-fcommon", "-I", work_, source,
-                                           "-o", object},
-                                          fault);
+        const bool is_made =
+            write_file_fast(source, sources[i].text.data(), sources[i].text.size(), &fault) &&
+            run_compiler({"-c", "-O2", "-w", "-fPIC", "-fvisibility=hidden", "-fcommon", "-I", work_, source, "-o", object},
+                         fault);
         std::lock_guard guard(lock);
         link.push_back(object);
         if (!is_made) error = fault;

@@ -39,13 +39,13 @@
 #define COP0_CAUSE $13
 #define COP0_EPC $14
 
-#define FUNCTION(name)                                                                                       \
-    .globl name;                                                                                             \
-    .type name, @function;                                                                                   \
-    .ent name;                                                                                               \
+#define FUNCTION(name)                                                                                                         \
+    .globl name;                                                                                                               \
+    .type name, @function;                                                                                                     \
+    .ent name;                                                                                                                 \
     name:
-#define END(name)                                                                                            \
-    .end name;                                                                                               \
+#define END(name)                                                                                                              \
+    .end name;                                                                                                                 \
     .size name, .- name
 
 /* Byte offsets into a thread block's register area, which starts 8 bytes into the block. */

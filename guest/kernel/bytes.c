@@ -53,8 +53,7 @@ void* fill_bytes(void* to, int value, u32 count) {
         u32 four = value | value << 8;
         four |= four << 16;
         u32* word = (u32*)byte;
-        for (; count >= 16; count -= 16, word += 4)
-            word[0] = four, word[1] = four, word[2] = four, word[3] = four;
+        for (; count >= 16; count -= 16, word += 4) word[0] = four, word[1] = four, word[2] = four, word[3] = four;
         byte = (u8*)word;
     }
     while (count--) *byte++ = value;

@@ -119,8 +119,7 @@ static int sector_at(const Card* card, const File* file) {
     int block = file->sector;
     u32 position = file->position;
     if (position >= file->size) return -1;
-    for (; position >= BLOCK_BYTES && block != NO_BLOCK; position -= BLOCK_BYTES)
-        block = card->blocks[block].next;
+    for (; position >= BLOCK_BYTES && block != NO_BLOCK; position -= BLOCK_BYTES) block = card->blocks[block].next;
     return block == NO_BLOCK ? -1 : (block + 1) * BLOCK_SECTORS + (int)position / CARD_SECTOR_BYTES;
 }
 
@@ -231,9 +230,7 @@ static int job_run(Card* card, Job job) {
 
 /* ---- Calls on cards ---- */
 
-int card_load(u32 port) {
-    return job_start(card_of(port), (Job){.kind = LOAD_DIRECTORY, .port = port, .background = 1});
-}
+int card_load(u32 port) { return job_start(card_of(port), (Job){.kind = LOAD_DIRECTORY, .port = port, .background = 1}); }
 
 int card_format_automatically(int flag) {
     int old = s_formats_by_itself;
@@ -369,12 +366,9 @@ static int transfer_once(File* file, void* buffer, int length, JobKind kind) {
     Card* card = known_card(file);
     if (!card) return -1;
     if (!find_again(card, file)) return file_fail(file, ERROR_NOT_FOUND);
-    if (length <= 0 || length % CARD_SECTOR_BYTES || file->position % CARD_SECTOR_BYTES)
-        return file_fail(file, ERROR_ARGUMENT);
-    if (file->position >= file->size || (u32)length > file->size - file->position)
-        return file_fail(file, ERROR_ARGUMENT);
-    Job job = {
-        .kind = kind, .port = file->port, .step = length / CARD_SECTOR_BYTES, .file = file, .buffer = buffer};
+    if (length <= 0 || length % CARD_SECTOR_BYTES || file->position % CARD_SECTOR_BYTES) return file_fail(file, ERROR_ARGUMENT);
+    if (file->position >= file->size || (u32)length > file->size - file->position) return file_fail(file, ERROR_ARGUMENT);
+    Job job = {.kind = kind, .port = file->port, .step = length / CARD_SECTOR_BYTES, .file = file, .buffer = buffer};
     if (file->mode & MODE_BACKGROUND) {
         job.background = 1;
         return job_start(card, job) ? 0 : file_fail(file, ERROR_IO);
@@ -390,9 +384,7 @@ static int transfer(File* file, void* buffer, int length, JobKind kind) {
 }
 
 int card_file_read(File* file, void* to, int length) { return transfer(file, to, length, READ_FILE); }
-int card_file_write(File* file, const void* from, int length) {
-    return transfer(file, (void*)from, length, WRITE_FILE);
-}
+int card_file_write(File* file, const void* from, int length) { return transfer(file, (void*)from, length, WRITE_FILE); }
 int card_file_close(File* file) { return (void)file, 0; }
 
 /* ---- Directory ---- */
@@ -447,9 +439,7 @@ static int change_state(File* file, const char* name, u8 from, int change) {
 }
 
 int card_file_erase(File* file, const char* name) { return change_state(file, name, FIRST, DELETED); }
-int card_file_undelete(File* file, const char* name) {
-    return change_state(file, name, FIRST + DELETED, -DELETED);
-}
+int card_file_undelete(File* file, const char* name) { return change_state(file, name, FIRST + DELETED, -DELETED); }
 
 static int rename_once(File* file, const char* name, const char* new_name) {
     Card* card = open_card(file);

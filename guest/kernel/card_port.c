@@ -44,9 +44,7 @@ static void finish(u32 spec) {
     s_current = 0;
     s_last_port = request->port;
     request->command = 0;
-    s_slot_status[request - s_requests] = spec == SPEC_DONE      ? CARD_READY
-                                          : spec == SPEC_TIMEOUT ? CARD_NO_ANSWER
-                                                                 : CARD_FAILED;
+    s_slot_status[request - s_requests] = spec == SPEC_DONE ? CARD_READY : spec == SPEC_TIMEOUT ? CARD_NO_ANSWER : CARD_FAILED;
     if (request->done) request->done(spec, request->port);
 }
 
@@ -60,8 +58,7 @@ static u32 take_answer(CardRequest* request, int answer) {
     }
     if (position == AT_MARK1) return answer == 0x5A ? 0 : SPEC_ERROR;
     if (position == AT_MARK2) return answer != 0x5D ? SPEC_ERROR : request->command == 'S' ? SPEC_DONE : 0;
-    if (request->command == 'W')
-        return position < WRITE_END ? 0 : answer == END_GOOD ? SPEC_DONE : SPEC_ERROR;
+    if (request->command == 'W') return position < WRITE_END ? 0 : answer == END_GOOD ? SPEC_DONE : SPEC_ERROR;
     if (position < READ_DATA) return 0;
     if (position < READ_CHECK) {
         request->buffer[position - READ_DATA] = answer;
@@ -131,9 +128,7 @@ int card_request(const CardRequest* wanted) {
     if (!card_started || request->command) return 0;
     u32 sr = interrupts_off();
     *request = *wanted;
-    s_slot_status[slot] = wanted->command == 'R'   ? CARD_READING
-                          : wanted->command == 'W' ? CARD_WRITING
-                                                   : CARD_ASKING;
+    s_slot_status[slot] = wanted->command == 'R' ? CARD_READING : wanted->command == 'W' ? CARD_WRITING : CARD_ASKING;
     interrupts_restore(sr);
     return 1;
 }

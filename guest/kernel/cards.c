@@ -39,12 +39,8 @@ static int request(int command, u32 port, u32 sector, void* buffer, int accept_n
     return card_request(&wanted);
 }
 
-int card_read(u32 port, u32 sector, u8* to) {
-    return to ? request('R', port, sector, to, 0, tell_sector) : 0;
-}
-int card_write(u32 port, u32 sector, u8* from) {
-    return from ? request('W', port, sector, from, 0, tell_sector) : 0;
-}
+int card_read(u32 port, u32 sector, u8* to) { return to ? request('R', port, sector, to, 0, tell_sector) : 0; }
+int card_write(u32 port, u32 sector, u8* from) { return from ? request('W', port, sector, from, 0, tell_sector) : 0; }
 
 /* Any write makes the card forget that it is new. */
 int card_write_test(u32 port) {

@@ -137,10 +137,7 @@ static int print_arguments(const char* at, va_list arguments) {
             u32 value = va_arg(arguments, u32);
             if (half) value = (u16)value;
             int decimal = *at == 'u' || *at == 'U', octal = *at == 'o' || *at == 'O';
-            const char* prefix = !format.alternate || !value || decimal ? ""
-                                 : octal                                ? "0"
-                                 : *at == 'X'                           ? "0X"
-                                                                        : "0x";
+            const char* prefix = !format.alternate || !value || decimal ? "" : octal ? "0" : *at == 'X' ? "0X" : "0x";
             written += put_number(&format, value, decimal ? 10 : octal ? 8 : 16, prefix, *at == 'X');
             break;
         }
@@ -171,9 +168,7 @@ int console_open(File* file, const char* path, u32 mode) {
     return file->flags & DEVICE_CHARACTER ? 0 : -1;
 }
 static int console_close(File* file) { return (void)file, 0; }
-int console_ioctl(File* file, int command, int argument) {
-    return (void)file, (void)command, (void)argument, 0;
-}
+int console_ioctl(File* file, int command, int argument) { return (void)file, (void)command, (void)argument, 0; }
 
 enum { READ = 1, WRITE = 2 };
 

@@ -77,8 +77,7 @@ static void take_sector(void) {
     DMA_ADDRESS(DMA_CHANNEL) = (u32)s_to & 0xFFFFFF;
     DMA_BLOCKS(DMA_CHANNEL) = 1 << 16 | s_sector_words;
     DMA_CONTROL(DMA_CHANNEL) = DMA_BUSY | DMA_TRIGGER;
-    for (Patience patience = {STATUS_PATIENCE};
-         DMA_CONTROL(DMA_CHANNEL) & DMA_BUSY && is_patient(&patience);) {
+    for (Patience patience = {STATUS_PATIENCE}; DMA_CONTROL(DMA_CHANNEL) & DMA_BUSY && is_patient(&patience);) {
     }
     DISC_BANK = 0;
     DISC_REG3 = 0;

@@ -23,9 +23,7 @@ static const u8* directory_sector(u32 sector) {
 
 static u32 read_word(const u8* at) { return at[0] | at[1] << 8 | at[2] << 16 | (u32)at[3] << 24; }
 
-static Place place_of(const u8* record) {
-    return (Place){read_word(record + 2), read_word(record + 10), record[25] >> 1 & 1};
-}
+static Place place_of(const u8* record) { return (Place){read_word(record + 2), read_word(record + 10), record[25] >> 1 & 1}; }
 
 static int read_volume(void) {
     s_buffered = 0;
@@ -50,8 +48,7 @@ static const u8* record_at(const Place* directory, u32* offset) {
         if (!sector) return 0;
         const u8* record = sector + within;
         u32 length = record[0];
-        if (length >= 34 && within + length <= DISC_SECTOR && record[32] && 33u + record[32] <= length)
-            return record;
+        if (length >= 34 && within + length <= DISC_SECTOR && record[32] && 33u + record[32] <= length) return record;
         *offset += DISC_SECTOR - within;
     }
     return 0;
@@ -60,8 +57,7 @@ static const u8* record_at(const Place* directory, u32* offset) {
 /* Name in upper case; a version that the pattern doesn't ask for is left out. */
 static void name_of(const u8* record, char* name, int with_version) {
     int length = record[32] < LONGEST_NAME ? record[32] : LONGEST_NAME;
-    for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++)
-        *name++ = to_upper(record[33 + i]);
+    for (int i = 0; i < length && (with_version || record[33 + i] != ';'); i++) *name++ = to_upper(record[33 + i]);
     *name = 0;
 }
 
@@ -165,8 +161,7 @@ int disc_file_read(File* file, void* to, int length) {
     u32 left = (file->size - file->position + DISC_SECTOR - 1) / DISC_SECTOR;
     u32 sectors = (u32)length / DISC_SECTOR;
     if (sectors > left) sectors = left;
-    if (!disc_read(file->sector + file->position / DISC_SECTOR, sectors, to))
-        return file_fail(file, ERROR_IO);
+    if (!disc_read(file->sector + file->position / DISC_SECTOR, sectors, to)) return file_fail(file, ERROR_IO);
     file->position += sectors * DISC_SECTOR;
     return sectors * DISC_SECTOR;
 }
@@ -204,8 +199,7 @@ DirectoryEntry* disc_file_next(File* file, DirectoryEntry* entry) {
 
 DirectoryEntry* disc_file_first(File* file, const char* path, DirectoryEntry* entry) {
     file->position = 0;
-    if (!find_directory(path, &s_searched, s_pattern))
-        return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
+    if (!find_directory(path, &s_searched, s_pattern)) return file_fail(file, ERROR_NOT_FOUND), (DirectoryEntry*)0;
     if (!*s_pattern) text_copy(s_pattern, "*");
     return disc_file_next(file, entry);
 }

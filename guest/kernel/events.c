@@ -26,8 +26,7 @@ void deliver_event(u32 class, u32 spec) {
 void undeliver_event(u32 class, u32 spec) {
     Event* end = events_end();
     for (Event* event = tables.events; event < end; event++)
-        if (event->status == EVENT_READY && event->mode == EVENT_MARKS && event->class == class &&
-            event->spec == spec)
+        if (event->status == EVENT_READY && event->mode == EVENT_MARKS && event->class == class && event->spec == spec)
             event->status = EVENT_WAITING;
 }
 

@@ -121,8 +121,7 @@ static int transfer(int handle, void* memory, int length, int command) {
     if (!file) return -1;
     Device* device = file->device;
     if (device->flags & DEVICE_FILES) {
-        if (command == 1)
-            return device->read ? device->read(file, memory, length) : file_fail(file, ERROR_ARGUMENT);
+        if (command == 1) return device->read ? device->read(file, memory, length) : file_fail(file, ERROR_ARGUMENT);
         return device->write ? device->write(file, memory, length) : file_fail(file, ERROR_ARGUMENT);
     }
     if (!device->in_out) return file_fail(file, ERROR_ARGUMENT);
@@ -145,8 +144,7 @@ int file_close(int handle) {
 int file_control(int handle, int command, int argument) {
     File* file = file_of(handle);
     if (!file) return -1;
-    return file->device->ioctl ? file->device->ioctl(file, command, argument)
-                               : file_fail(file, ERROR_ARGUMENT);
+    return file->device->ioctl ? file->device->ioctl(file, command, argument) : file_fail(file, ERROR_ARGUMENT);
 }
 
 int file_is_console(int handle) {
@@ -164,18 +162,16 @@ int file_put_character(int c, int handle) {
     return file_write(handle, &byte, 1);
 }
 
-int file_error(int handle) {
-    return handle >= 0 && handle < FILE_COUNT ? (int)tables.files[handle].error : -1;
-}
+int file_error(int handle) { return handle >= 0 && handle < FILE_COUNT ? (int)tables.files[handle].error : -1; }
 
 /* ---- Directories ---- */
 
 /* Calls on names need a file record only for the length of the call; a search keeps its own for nextfile. */
-#define CALL_DEVICE(name, function, failure, ...)                                                            \
-    File file = {0};                                                                                         \
-    const char* path;                                                                                        \
-    if (!find_device(&file, name, &path)) return file_fail(0, ERROR_NO_DEVICE), failure;                     \
-    if (!file.device->function) return file_fail(0, ERROR_ARGUMENT), failure;                                \
+#define CALL_DEVICE(name, function, failure, ...)                                                                              \
+    File file = {0};                                                                                                           \
+    const char* path;                                                                                                          \
+    if (!find_device(&file, name, &path)) return file_fail(0, ERROR_NO_DEVICE), failure;                                       \
+    if (!file.device->function) return file_fail(0, ERROR_ARGUMENT), failure;                                                  \
     return file.device->function(__VA_ARGS__)
 
 int directory_change(const char* name) { CALL_DEVICE(name, cd, 0, &file, path); }
@@ -187,8 +183,7 @@ int device_test(const char* name) { CALL_DEVICE(name, test, 0, &file, path); }
 int file_rename(const char* name, const char* new_name) {
     File old = {0}, renamed = {0};
     const char *path, *new_path;
-    if (!find_device(&old, name, &path) || !find_device(&renamed, new_name, &new_path))
-        return file_fail(0, ERROR_NO_DEVICE), 0;
+    if (!find_device(&old, name, &path) || !find_device(&renamed, new_name, &new_path)) return file_fail(0, ERROR_NO_DEVICE), 0;
     if (old.device != renamed.device || old.port != renamed.port) return file_fail(0, ERROR_OTHER_DEVICE), 0;
     return old.device->rename ? old.device->rename(&old, path, &renamed, new_path) : 0;
 }

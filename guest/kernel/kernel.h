@@ -165,9 +165,7 @@ static inline u32 interrupts_off(void) {
     return sr;
 }
 
-static inline void interrupts_restore(u32 sr) {
-    __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(sr) : "memory");
-}
+static inline void interrupts_restore(u32 sr) { __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(sr) : "memory"); }
 
 /* As programs expect it: interrupts of devices on. */
 static inline void interrupts_on(void) { interrupts_restore(interrupts_off() | 0x401); }
@@ -199,9 +197,7 @@ typedef struct Patience {
 } Patience;
 int patience_left(Patience* patience);
 /* Once for each turn of a loop; looks at the timer now and then. */
-static inline int is_patient(Patience* patience) {
-    return ++patience->turns % 256 || patience_left(patience);
-}
+static inline int is_patient(Patience* patience) { return ++patience->turns % 256 || patience_left(patience); }
 
 /* ---- Events and threads ---- */
 

@@ -23,9 +23,7 @@ int timer_restart(u32 timer) {
     return 1;
 }
 
-static u32 timer_interrupt(u32 timer) {
-    return timer == 3 ? (u32)IRQ_VBLANK : (u32)IRQ_TIMER0 << (timer & 3);
-}
+static u32 timer_interrupt(u32 timer) { return timer == 3 ? (u32)IRQ_VBLANK : (u32)IRQ_TIMER0 << (timer & 3); }
 
 int timer_interrupt_on(u32 timer) {
     I_MASK |= timer_interrupt(timer);
@@ -137,10 +135,10 @@ enum { ROW = 94 };
 static const GlyphRun s_sign_runs[] = {
     {0 * ROW, ROW},     {1 * ROW, 14},      {1 * ROW + 25, 8}, {1 * ROW + 41, 7},
     {1 * ROW + 59, 15}, {1 * ROW + 81, 8},  {1 * ROW + 93, 1}, {2 * ROW + 15, 10}, /* digits */
-    {2 * ROW + 32, 26}, {2 * ROW + 64, 26}, /* capital and small letters */
-    {3 * ROW, 83},      {4 * ROW, 86},      /* the two kana */
-    {5 * ROW, 24},      {5 * ROW + 32, 24}, /* Greek */
-    {6 * ROW, 33},      {6 * ROW + 48, 33}, /* Cyrillic */
+    {2 * ROW + 32, 26}, {2 * ROW + 64, 26},                                        /* capital and small letters */
+    {3 * ROW, 83},      {4 * ROW, 86},                                             /* the two kana */
+    {5 * ROW, 24},      {5 * ROW + 32, 24},                                        /* Greek */
+    {6 * ROW, 33},      {6 * ROW + 48, 33},                                        /* Cyrillic */
     {7 * ROW, 32},
 };
 

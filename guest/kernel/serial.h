@@ -21,23 +21,15 @@ void pad_set_output(const u8* first, u32 first_size, const u8* second, u32 secon
 /* ---- Cards, one 128-byte sector at a time ---- */
 
 enum { CARD_SECTOR_BYTES = 128, CARD_SECTORS = 0x400 };
-enum {
-    CARD_READY = 1,
-    CARD_READING = 2,
-    CARD_WRITING = 4,
-    CARD_ASKING = 8,
-    CARD_NO_ANSWER = 0x11,
-    CARD_FAILED = 0x21
-};
+enum { CARD_READY = 1, CARD_READING = 2, CARD_WRITING = 4, CARD_ASKING = 8, CARD_NO_ANSWER = 0x11, CARD_FAILED = 0x21 };
 
 typedef struct CardRequest {
     u8 command; /* 'R', 'W', 'S' for the status only; 0: none */
     u8 port;    /* 0 or 0x10, + 1 to 3 on a multitap */
     u16 sector;
     u8* buffer;
-    u8 accept_new; /* a card that was changed is no error */
-    void (*done)(u32 spec,
-                 u32 port); /* called from the interrupt with the event spec that says how it ended */
+    u8 accept_new;                    /* a card that was changed is no error */
+    void (*done)(u32 spec, u32 port); /* called from the interrupt with the event spec that says how it ended */
 } CardRequest;
 
 /* Hands in a request for its slot (`done` may be called before this returns); -> 1, or 0 while the slot is busy or

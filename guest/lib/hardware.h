@@ -45,13 +45,7 @@ enum {
 #define DMA_CONTROL(channel) REG32(0x1F801088 + (channel)*16)
 #define DMA_ENABLE REG32(0x1F8010F0)
 #define DMA_INTERRUPT REG32(0x1F8010F4)
-enum {
-    DMA_FROM_RAM = 1,
-    DMA_SYNC_BLOCKS = 1 << 9,
-    DMA_SYNC_LIST = 2 << 9,
-    DMA_BUSY = 1 << 24,
-    DMA_TRIGGER = 1 << 28
-};
+enum { DMA_FROM_RAM = 1, DMA_SYNC_BLOCKS = 1 << 9, DMA_SYNC_LIST = 2 << 9, DMA_BUSY = 1 << 24, DMA_TRIGGER = 1 << 28 };
 
 /* Graphics. */
 #define GPU_DATA REG32(0x1F801810)
@@ -82,12 +76,7 @@ enum {
 #define DISC_REG1 REG8(0x1F801801)
 #define DISC_REG2 REG8(0x1F801802)
 #define DISC_REG3 REG8(0x1F801803)
-enum {
-    DISC_PARAMETERS_EMPTY = 1 << 3,
-    DISC_PARAMETERS_FREE = 1 << 4,
-    DISC_ANSWER_READY = 1 << 5,
-    DISC_BUSY = 1 << 7
-};
+enum { DISC_PARAMETERS_EMPTY = 1 << 3, DISC_PARAMETERS_FREE = 1 << 4, DISC_ANSWER_READY = 1 << 5, DISC_BUSY = 1 << 7 };
 
 /* Sound: main volume, for silencing the unit. */
 #define SOUND_VOLUME_LEFT REG16(0x1F801D80)

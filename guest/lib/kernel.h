@@ -56,12 +56,7 @@ void longjmp(JumpBuffer* buffer, int value) __attribute__((noreturn));
 
 /* ---- Events ---- */
 enum { EVENT_CALLS = 0x1000, EVENT_MARKS = 0x2000 };
-enum {
-    CLASS_VBLANK = 0xF2000003,
-    CLASS_TIMER = 0xF2000000,
-    CLASS_CARD_FILE = 0xF4000001,
-    CLASS_CARD = 0xF0000011
-};
+enum { CLASS_VBLANK = 0xF2000003, CLASS_TIMER = 0xF2000000, CLASS_CARD_FILE = 0xF4000001, CLASS_CARD = 0xF0000011 };
 int OpenEvent(u32 class, u32 spec, u32 mode, void (*function)(void));
 int CloseEvent(int event);
 int EnableEvent(int event);

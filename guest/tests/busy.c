@@ -63,12 +63,7 @@ static void turn_disc(void) {
 
 /* ---- Movie: the same macroblocks with other brightness each time ---- */
 
-enum {
-    MACROBLOCKS = 12,
-    CODE_WORDS = MACROBLOCKS * 6,
-    PIXEL_WORDS = MACROBLOCKS * 128,
-    END_OF_BLOCK = 0xFE00
-};
+enum { MACROBLOCKS = 12, CODE_WORDS = MACROBLOCKS * 6, PIXEL_WORDS = MACROBLOCKS * 128, END_OF_BLOCK = 0xFE00 };
 static u32 s_codes[CODE_WORDS], s_pixels[PIXEL_WORDS];
 
 static void start_movie(void) {
@@ -85,8 +80,7 @@ static void decode_movie(void) {
     if (!is_idle(0) || !is_idle(1)) return;
     see(s_pixels[s_picture % PIXEL_WORDS]);
     s_picture++;
-    for (int i = 0; i < CODE_WORDS; i++)
-        s_codes[i] = END_OF_BLOCK << 16 | 4 << 10 | ((s_picture * 7 + i * 13) & 0x3FF);
+    for (int i = 0; i < CODE_WORDS; i++) s_codes[i] = END_OF_BLOCK << 16 | 4 << 10 | ((s_picture * 7 + i * 13) & 0x3FF);
     MOVIE_DATA = 0x38000000 | CODE_WORDS;
     start_dma(0, s_codes, CODE_WORDS, DMA_FROM_RAM);
     start_dma(1, s_pixels, PIXEL_WORDS, 0);
@@ -127,8 +121,7 @@ static void draw(void) {
 static u32 s_sample[64];
 
 static void start_sound(void) {
-    for (int i = 0; i < 64; i++)
-        s_sample[i] = i % 4 ? 0x13572468 * (u32)i : i == 60 ? 0x0304 : i == 0 ? 0x0404 : 0x0004;
+    for (int i = 0; i < 64; i++) s_sample[i] = i % 4 ? 0x13572468 * (u32)i : i == 60 ? 0x0304 : i == 0 ? 0x0404 : 0x0004;
     SOUND(0x1A6) = 0x200;
     SOUND(0x1AA) = 0xC0A0;
     start_dma(4, s_sample, 64, DMA_FROM_RAM);

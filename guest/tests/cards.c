@@ -66,8 +66,7 @@ static void check_files(void) {
     file = open("bu00:GAME-ONE", READ | BACKGROUND);
     s_pads[0][1] = 0;
     int started = read(file, s_loaded, sizeof s_loaded);
-    printf("background read %d: %s, equal %d\n", started, wait(0),
-           memcmp(s_save, s_loaded, sizeof s_save) == 0);
+    printf("background read %d: %s, equal %d\n", started, wait(0), memcmp(s_save, s_loaded, sizeof s_save) == 0);
     close(file);
     printf("pad read meanwhile: %x\n", s_pads[0][1]);
 

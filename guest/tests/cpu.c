@@ -63,8 +63,7 @@ static void sort(i32* from, i32* to) {
 }
 
 static void check_division(void) {
-    static const i32 numbers[] = {0,  1,   -1,  2,     -2,     3,          7,          -7,
-                                  10, -10, 255, 65535, -65536, 0x7FFFFFFF, -0x7FFFFFFF};
+    static const i32 numbers[] = {0, 1, -1, 2, -2, 3, 7, -7, 10, -10, 255, 65535, -65536, 0x7FFFFFFF, -0x7FFFFFFF};
     enum { NUMBERS = sizeof numbers / sizeof *numbers };
     u32 sum = 0;
     for (int a = 0; a < NUMBERS; a++) {

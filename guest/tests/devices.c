@@ -59,8 +59,7 @@ static char s_text[80];
 static u32 s_length;
 static int take_text(File* file, int command) {
     if (command != 2) return 0;
-    for (u32 i = 0; i < file->length && s_length < sizeof s_text - 1; i++)
-        s_text[s_length++] = file->address[i];
+    for (u32 i = 0; i < file->length && s_length < sizeof s_text - 1; i++) s_text[s_length++] = file->address[i];
     return file->length;
 }
 static int succeed(void) { return 0; }

@@ -31,8 +31,7 @@ static void check_files(void) {
     printf("read %d: %.12s, at %d, closed %d\n", got, s_buffer, lseek(file, 0, 1), close(file) == file);
     file = open("cdrom:\\DATA\\NUMBERS.TXT;1", 1);
     got = read(file, s_buffer, sizeof s_buffer);
-    printf("read %d: %x, then %d, error %x\n", got, sum_of(s_buffer, got), read(file, s_buffer, SECTOR),
-           errno());
+    printf("read %d: %x, then %d, error %x\n", got, sum_of(s_buffer, got), read(file, s_buffer, SECTOR), errno());
     lseek(file, 3 * SECTOR, 0);
     got = read(file, s_buffer, SECTOR);
     printf("fourth sector %d: %x, odd length %d\n", got, sum_of(s_buffer, got), read(file, s_buffer, 100));

@@ -110,10 +110,7 @@ static u32 system_call(u32 number) {
 
 static u32 load_from(u32 address) {
     register u32 v0 __asm__("$2") = 0;
-    __asm__ volatile(".set noreorder\n\tlw $2, 0(%1)\n\tnop\n\tnop\n\t.set reorder"
-                     : "+r"(v0)
-                     : "r"(address)
-                     : "memory");
+    __asm__ volatile(".set noreorder\n\tlw $2, 0(%1)\n\tnop\n\tnop\n\t.set reorder" : "+r"(v0) : "r"(address) : "memory");
     return v0;
 }
 
@@ -141,13 +138,7 @@ __asm__(".set noreorder\n.balign 16\n"
 extern void in_new_line(void);
 
 static void check_faults(void) {
-    enum {
-        LAST_RESORT = 0x40,
-        BREAK = 13,
-        NO_INSTRUCTION = 0x7C000000,
-        COPROCESSOR_3 = 0x4C000000,
-        LW_FROM_1 = 0x8C020001
-    };
+    enum { LAST_RESORT = 0x40, BREAK = 13, NO_INSTRUCTION = 0x7C000000, COPROCESSOR_3 = 0x4C000000, LW_FROM_1 = 0x8C020001 };
     static const u32 words[] = {BREAK, NO_INSTRUCTION, COPROCESSOR_3, LW_FROM_1};
     void (**table_a)(void) = (void (**)(void))0xA0000200;
     void (*kernels)(void) = table_a[LAST_RESORT];

@@ -5,8 +5,7 @@ static void check_printf(void) {
     int written = 0;
     printf("[%d] [%5d] [%-5d] [%05d] [%+d] [% d] [%.3d]\n", -42, -42, -42, -42, 42, 42, 7);
     printf("[%u] [%x] [%X] [%#x] [%#o] [%08x] [%p]\n", -1, 0xBEEF, 0xBEEF, 0xBEEF, 8, 0xBEEF, (void*)0x1234);
-    printf("[%s] [%8s] [%-8s] [%.2s] [%*s] [%c] [%3c] [%%]\n", "text", "text", "text", "text", 6, "text", 'a',
-           'b');
+    printf("[%s] [%8s] [%-8s] [%.2s] [%*s] [%c] [%3c] [%%]\n", "text", "text", "text", "text", 6, "text", 'a', 'b');
     printf("[%hd] [%ld] [%s] %n\n", 0x12345, 99L, (char*)0, &written);
     printf("%d characters\n", written);
     printf("[%5-d] [%5+d] [%*-d] [%20d]\n", 42, 42, 5, 42, 42);
@@ -31,8 +30,7 @@ static void check_text(void) {
     printf(" whole: %s\n", text);
     printf("%s %s %s %s\n", strchr(text, 't'), strrchr(text, 't'), strstr(text, "th"), strpbrk(text, "w,"));
     printf("%u %u\n", strspn(text, "eon"), strcspn(text, " "));
-    printf("%d %d %d %d\n", strcmp("abc", "abc"), strcmp("abc", "abd"), strcmp("b", "a"),
-           strncmp("abc", "abd", 2));
+    printf("%d %d %d %d\n", strcmp("abc", "abc"), strcmp("abc", "abd"), strcmp("b", "a"), strncmp("abc", "abd", 2));
     printf("%d %d %d\n", strcmp(0, 0), strcmp(0, "a"), strcmp("a", 0));
     strncpy(text, "ab", 5);
     printf("%d %d %c%c\n", memcmp(text, "ab\0\0\0", 5), text[5] != 0, toupper('q'), tolower('Q'));

@@ -31,8 +31,7 @@ static void draw_into(int top) {
 }
 
 static void draw_bars(void) {
-    static const u32 colors[] = {0xFFFFFF, 0x00FFFF, 0xFFFF00, 0x00FF00,
-                                 0xFF00FF, 0x0000FF, 0xFF0000, 0x000000};
+    static const u32 colors[] = {0xFFFFFF, 0x00FFFF, 0xFFFF00, 0x00FF00, 0xFF00FF, 0x0000FF, 0xFF0000, 0x000000};
     for (int i = 0; i < WIDTH / BAR; i++) {
         draw(0x60000000 | colors[i]);
         draw(point(i * BAR, 0));
@@ -60,7 +59,8 @@ static void count_frame(void) { s_frames++; }
 
 static void wait_vblank(void) {
     int frame = s_frames;
-    while (s_frames == frame) {}
+    while (s_frames == frame) {
+    }
 }
 
 static void show(int standard, int frames) {

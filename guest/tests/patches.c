@@ -60,8 +60,7 @@ static void replace_opening(void) {
 
 static void check_handler(void) {
     u32* card = (u32*)address_in(s_handler + 0x70 / 4);
-    printf("card routine called %d, in low memory %d\n", is_register_call(s_handler[0x78 / 4]),
-           (u32)card < 0x8000);
+    printf("card routine called %d, in low memory %d\n", is_register_call(s_handler[0x78 / 4]), (u32)card < 0x8000);
     change(call_at_every_exception);
     int frames = count_frames();
     printf("frames %d, exceptions seen %d\n", frames, s_exceptions >= 3);
@@ -130,8 +129,7 @@ static void check_vector(void) {
 
 static void clear_pad_code(void) {
     static const u16 places[][2] = {{0x3D8, 0x10}, {0x4E0, 0x10}, {0x594, 0x2C}, {0x62C, 0x24}, {0x1988, 4}};
-    for (u32 i = 0; i < sizeof places / sizeof *places; i++)
-        memset(s_pads + places[i][0] / 4, 0, places[i][1]);
+    for (u32 i = 0; i < sizeof places / sizeof *places; i++) memset(s_pads + places[i][0] / 4, 0, places[i][1]);
 }
 
 static int s_vblank_left;
@@ -164,8 +162,7 @@ static int frames_left_by_pads(void) {
 static void check_pads(void) {
     void (*polling_on)(void) = (void (*)(void))(s_pads + 0x884 / 4);
     void (*polling_off)(void) = (void (*)(void))(s_pads + 0x894 / 4);
-    void (*set_output)(const u8*, int, const u8*, int) =
-        (void (*)(const u8*, int, const u8*, int))(s_pads + 0x7A0 / 4);
+    void (*set_output)(const u8*, int, const u8*, int) = (void (*)(const u8*, int, const u8*, int))(s_pads + 0x7A0 / 4);
     static u8 motors[2];
     set_output(motors, 2, motors, 2);
     polling_on();

@@ -6,9 +6,7 @@
 static volatile int s_calls;
 static void count_call(void) { s_calls++; }
 
-static int about(int value, int wanted, int tolerance) {
-    return value >= wanted - tolerance && value <= wanted + tolerance;
-}
+static int about(int value, int wanted, int tolerance) { return value >= wanted - tolerance && value <= wanted + tolerance; }
 
 static void wait_frame(int event) {
     TestEvent(event);

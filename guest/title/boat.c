@@ -87,11 +87,11 @@ static void draw_ember(const Boat* boat, const Matrix* turned, u32 ticks) {
         const Picture* face = &g_pictures[PICTURE_FACE_AWAKE + boat->mood];
         u32 blink = boat->mood == AWAKE && ticks % 190 > 183;
         if (blink) face = &g_pictures[PICTURE_FACE_ASLEEP];
-        draw_stretched(layer - 1, face, wick.x - width / 4, wick.y - height * 45 / 100, width / 2,
-                       height * 27 / 100, PLAIN, BLEND_HALF);
+        draw_stretched(layer - 1, face, wick.x - width / 4, wick.y - height * 45 / 100, width / 2, height * 27 / 100, PLAIN,
+                       BLEND_HALF);
     }
-    draw_stretched(layer, &g_pictures[PICTURE_EMBER_0 + (ticks / 5 & 3)], wick.x - width / 2, wick.y - height,
-                   width, height, PLAIN, BLEND_HALF);
+    draw_stretched(layer, &g_pictures[PICTURE_EMBER_0 + (ticks / 5 & 3)], wick.x - width / 2, wick.y - height, width, height,
+                   PLAIN, BLEND_HALF);
     i32 light = 150 + (flicker * 14 >> 12);
     glow_draw(x, y - (120 * size >> 12), z + 30, 900 * size >> 12, color_scale(0x2060C0, light));
     glow_draw(x, y - (120 * size >> 12), z + 40, 2600 * size >> 12, color_scale(0x0C2450, light));

@@ -16,9 +16,7 @@ void course_load(void) { file_load("COURSE.BIN", s_file, COURSE_SIZE); }
 
 int course_rows(void) { return (int)COURSE->rows; }
 const Row* course_row(int number) { return &COURSE->row[clamp(number, 0, (i32)COURSE->rows - 2)]; }
-const Thing* course_things(int number) {
-    return (const Thing*)&COURSE->row[COURSE->rows] + course_row(number)->things;
-}
+const Thing* course_things(int number) { return (const Thing*)&COURSE->row[COURSE->rows] + course_row(number)->things; }
 
 static i32 between(i32 a, i32 b, i32 way) { return a + ((b - a) * (way & (ROW - 1)) / ROW); }
 

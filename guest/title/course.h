@@ -16,20 +16,7 @@ typedef struct Row {
     u8 ground[2][4][2]; /* two triangles between each pair of points: material * 4 + tone */
 } Row;
 
-typedef enum ThingKind {
-    FIR,
-    BIRCH,
-    BUSH,
-    LAMP,
-    HOUSE,
-    REEDS,
-    ROCK,
-    GATE,
-    CRANE,
-    SAPLING,
-    LOG,
-    LIGHTHOUSE
-} ThingKind;
+typedef enum ThingKind { FIR, BIRCH, BUSH, LAMP, HOUSE, REEDS, ROCK, GATE, CRANE, SAPLING, LOG, LIGHTHOUSE } ThingKind;
 
 typedef struct Thing {
     u16 row, way;

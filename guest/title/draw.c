@@ -209,8 +209,7 @@ static u32* put_quad(int layer, const Picture* picture, u32 color, Blend blend) 
     return p;
 }
 
-void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color,
-                    Blend blend) {
+void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend) {
     u32* p = put_quad(layer, picture, color, blend);
     p[1] = at(x, y);
     p[3] = at(x + width, y);
@@ -222,8 +221,7 @@ void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Bl
     draw_stretched(layer, picture, x, y, picture->width, picture->height, color, blend);
 }
 
-void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color,
-                 Blend blend) {
+void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color, Blend blend) {
     u32* p = put_quad(layer, picture, color, blend);
     i32 s = sine(angle) * size >> 12, c = cosine(angle) * size >> 12;
     i32 width = picture->width, height = picture->height;

@@ -111,13 +111,11 @@ void draw_mode(int layer, Blend blend);
 void draw_box(int layer, int x, int y, int width, int height, u32 color, int see_through);
 /* See-through where the picture is so; `blend` says how. */
 void draw_picture(int layer, const Picture* picture, int x, int y, u32 color, Blend blend);
-void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color,
-                    Blend blend);
+void draw_stretched(int layer, const Picture* picture, int x, int y, int width, int height, u32 color, Blend blend);
 /* A picture that repeats after 256 pixels, over the whole width of the screen; `shift` is what stands at the
  * left. */
 void draw_panorama(int layer, const Picture* picture, int shift, int y);
 /* Around its middle, by an angle of 4096ths and a size of 4096ths. */
-void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color,
-                 Blend blend);
+void draw_turned(int layer, const Picture* picture, int x, int y, i32 angle, i32 size, u32 color, Blend blend);
 
 #endif

@@ -40,8 +40,7 @@ void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b) {
 }
 
 void matrix_rotate(Matrix* out, i32 pitch, i32 yaw, i32 roll) {
-    i32 sp = sine(pitch), cp = cosine(pitch), sy = sine(yaw), cy = cosine(yaw), sr = sine(roll),
-        cr = cosine(roll);
+    i32 sp = sine(pitch), cp = cosine(pitch), sy = sine(yaw), cy = cosine(yaw), sr = sine(roll), cr = cosine(roll);
     Matrix x = {{{ONE, 0, 0}, {0, cp, -sp}, {0, sp, cp}}};
     Matrix y = {{{cy, 0, sy}, {0, ONE, 0}, {-sy, 0, cy}}};
     Matrix z = {{{cr, -sr, 0}, {sr, cr, 0}, {0, 0, ONE}}};

@@ -24,9 +24,7 @@ typedef union Matrix {
 
 i32 sine(i32 angle);
 static inline i32 cosine(i32 angle) { return sine(angle + TURN / 4); }
-static inline i32 clamp(i32 value, i32 least, i32 most) {
-    return value < least ? least : value > most ? most : value;
-}
+static inline i32 clamp(i32 value, i32 least, i32 most) { return value < least ? least : value > most ? most : value; }
 /* The same row of numbers each time it is started with the same seed. */
 i32 random_number(u32* seed, i32 below);
 
@@ -37,11 +35,11 @@ void matrix_multiply(Matrix* out, const Matrix* a, const Matrix* b);
 
 #define GTE_SET(reg, value) __asm__ volatile("mtc2 %0, $" #reg : : "r"(value))
 #define GTE_SET_CONTROL(reg, value) __asm__ volatile("ctc2 %0, $" #reg : : "r"(value))
-#define GTE_GET(reg)                                                                                         \
-    ({                                                                                                       \
-        i32 got;                                                                                             \
-        __asm__ volatile("mfc2 %0, $" #reg "\n\tnop" : "=r"(got));                                           \
-        got;                                                                                                 \
+#define GTE_GET(reg)                                                                                                           \
+    ({                                                                                                                         \
+        i32 got;                                                                                                               \
+        __asm__ volatile("mfc2 %0, $" #reg "\n\tnop" : "=r"(got));                                                             \
+        got;                                                                                                                   \
     })
 /* A register that was just written reaches the engine two instructions later. */
 #define GTE_RUN(command) __asm__ volatile("nop\n\tnop\n\tcop2 " #command)
@@ -60,9 +58,7 @@ static inline void gte_set_vertices(const Vertex* a, const Vertex* b, const Vert
                      : "r"(a), "r"(b), "r"(c), "m"(*a), "m"(*b), "m"(*c));
 }
 
-static inline void gte_set_vertex(const Vertex* a) {
-    __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $1, 4(%0)" : : "r"(a), "m"(*a));
-}
+static inline void gte_set_vertex(const Vertex* a) { __asm__ volatile("lwc2 $0, 0(%0)\n\tlwc2 $1, 4(%0)" : : "r"(a), "m"(*a)); }
 
 static inline void gte_set_rotation(const Matrix* m) {
     GTE_SET_CONTROL(0, m->words[0]);

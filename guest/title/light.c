@@ -78,8 +78,7 @@ void light_set_hour(i32 hour) {
     const u32* a = (const u32*)&LIGHTS[clamp(hour / HOUR, 0, LIGHT_COUNT - 1)];
     const u32* b = (const u32*)&LIGHTS[clamp(hour / HOUR + 1, 0, LIGHT_COUNT - 1)];
     u32* mixed = (u32*)&g_light;
-    for (u32 i = 0; i < sizeof g_light / sizeof *mixed; i++)
-        mixed[i] = color_between(a[i], b[i], hour % HOUR);
+    for (u32 i = 0; i < sizeof g_light / sizeof *mixed; i++) mixed[i] = color_between(a[i], b[i], hour % HOUR);
 }
 
 static u16 pixel(u32 color) {
@@ -108,8 +107,7 @@ void light_draw_palettes(void) {
         sky[1 + i] = pixel(color_between(g_light.sky[stop], g_light.sky[stop + 1], part));
     }
     for (int i = 0; i < CLOUD_SHADES; i++)
-        sky[CLOUD + i] =
-            pixel(color_between(g_light.cloud_shade, g_light.cloud_light, i * 256 / CLOUD_SHADES));
+        sky[CLOUD + i] = pixel(color_between(g_light.cloud_shade, g_light.cloud_light, i * 256 / CLOUD_SHADES));
     sky[CLOUD_EDGE] = pixel(g_light.cloud_edge);
     draw_palette(0, 240, sky, SKY_COLORS);
     mix_hills(hills, g_light.far_lit, g_light.far_shade, 36);

@@ -14,10 +14,9 @@ typedef struct Overlay {
 } Overlay;
 
 /* Put this into one source of each overlay. */
-#define OVERLAY(function)                                                                                    \
-    extern u8 overlay_bss_start[], overlay_bss_end[];                                                        \
-    __attribute__((section(".overlay"), used)) static const Overlay s_overlay = {                            \
-        function, overlay_bss_start, overlay_bss_end}
+#define OVERLAY(function)                                                                                                      \
+    extern u8 overlay_bss_start[], overlay_bss_end[];                                                                          \
+    __attribute__((section(".overlay"), used)) static const Overlay s_overlay = {function, overlay_bss_start, overlay_bss_end}
 
 /* How a voyage went. */
 typedef struct Voyage {

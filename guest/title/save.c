@@ -68,9 +68,7 @@ void save_load(void) {
 /* Wide letters, as the console's card screen shows them. */
 static void write_title(u8* to, const char* text) {
     for (; *text; text++) {
-        u32 code = *text >= 'A' && *text <= 'Z' ? 0x8260 + (u32)(*text - 'A')
-                   : *text == '&'               ? 0x8195
-                                                : 0x8140;
+        u32 code = *text >= 'A' && *text <= 'Z' ? 0x8260 + (u32)(*text - 'A') : *text == '&' ? 0x8195 : 0x8140;
         *to++ = (u8)(code >> 8);
         *to++ = (u8)code;
     }

@@ -15,15 +15,7 @@ typedef struct Sound {
 #define SPU(offset) REG16(0x1F801C00 + (offset))
 #define VOICE(number, offset) SPU((number)*16 + (offset))
 
-enum {
-    VOLUME_LEFT = 0,
-    VOLUME_RIGHT = 2,
-    PITCH = 4,
-    START = 6,
-    ATTACK_DECAY = 8,
-    SUSTAIN_RELEASE = 10,
-    LEVEL = 12
-};
+enum { VOLUME_LEFT = 0, VOLUME_RIGHT = 2, PITCH = 4, START = 6, ATTACK_DECAY = 8, SUSTAIN_RELEASE = 10, LEVEL = 12 };
 enum {
     MAIN_LEFT = 0x180,
     MAIN_RIGHT = 0x182,
@@ -155,8 +147,7 @@ static int choose_voice(void) {
 
 /* 4096 for the sample's own speed at 44100 Hz. */
 static u16 speed(const Sound* sound, int pitch) {
-    static const u16 within[13] = {4096, 4340, 4598, 4871, 5161, 5468, 5793,
-                                   6137, 6502, 6889, 7298, 7732, 8192};
+    static const u16 within[13] = {4096, 4340, 4598, 4871, 5161, 5468, 5793, 6137, 6502, 6889, 7298, 7732, 8192};
     i32 way = pitch * 256 - sound->pitch + 10 * 12 * 256;
     i32 octave = way / (12 * 256), rest = way % (12 * 256);
     i32 low = within[rest >> 8], high = within[(rest >> 8) + 1];
@@ -186,9 +177,7 @@ static u32 interrupts_off(void) {
     __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(status & ~1u) : "memory");
     return status;
 }
-static void interrupts_restore(u32 status) {
-    __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(status) : "memory");
-}
+static void interrupts_restore(u32 status) { __asm__ volatile("mtc0 %0, $12\n\tnop\n\tnop" : : "r"(status) : "memory"); }
 
 int sound_play(int number, int pitch, int volume, int pan, int frames) {
     const Sound* sound = &s_sounds[number];

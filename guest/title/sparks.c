@@ -11,8 +11,8 @@ static void draw_standing(int picture, i32 x, i32 y, i32 z, i32 width, i32 heigh
     if (w < 1) w = 1;
     if (h < 1) h = 1;
     if (w > 500 || h > 500) return;
-    draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2,
-                   point.y - h / 2, w, h, color, BLEND_ADD);
+    draw_stretched(layer < 0 ? layer_of_depth(point.depth) : layer, &g_pictures[picture], point.x - w / 2, point.y - h / 2, w,
+                   h, color, BLEND_ADD);
 }
 
 void glow_draw(i32 x, i32 y, i32 z, i32 size, u32 color) {
@@ -90,7 +90,7 @@ void sparks_draw(int steps) {
         spark->vy += GRAVITY * steps;
         spark->life -= steps;
         if (spark->life > 0)
-            draw_standing(PICTURE_SPARK, spark->x, spark->y, spark->z, 46, 46,
-                          color_scale(spark->color, spark->life * 6 + 40), -1);
+            draw_standing(PICTURE_SPARK, spark->x, spark->y, spark->z, 46, 46, color_scale(spark->color, spark->life * 6 + 40),
+                          -1);
     }
 }

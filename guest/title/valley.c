@@ -12,8 +12,7 @@ enum { HAZE_FROM = 2600, HAZE_FULL = 13000 };
 static void prepare_colors(void) {
     for (int i = 0; i < GROUNDS; i++) {
         u32 lit = g_light.ground[i >> 2];
-        u32 shaded = rgb((lit & 0xFF) * (g_light.shade & 0xFF) >> 8,
-                         (lit >> 8 & 0xFF) * (g_light.shade >> 8 & 0xFF) >> 8,
+        u32 shaded = rgb((lit & 0xFF) * (g_light.shade & 0xFF) >> 8, (lit >> 8 & 0xFF) * (g_light.shade >> 8 & 0xFF) >> 8,
                          (lit >> 16) * (g_light.shade >> 16) >> 8);
         SCRATCH->ground[i] = color_between(shaded, lit, (i & 3) * 85);
     }
@@ -106,8 +105,7 @@ static void draw_banks(const Slice* near, const Slice* far, const Row* row) {
         const u32 *close = near->points + side * 5, *away = far->points + side * 5;
         for (int i = 3; i >= 0; i--) {
             int first = row->ground[side][i][0], second = row->ground[side][i][1];
-            draw_fold(layer, close[i], close[i + 1], away[i], near->ground[first], near->ground[first],
-                      far->ground[first]);
+            draw_fold(layer, close[i], close[i + 1], away[i], near->ground[first], near->ground[first], far->ground[first]);
             draw_fold(layer, close[i + 1], away[i + 1], away[i], near->ground[second], far->ground[second],
                       far->ground[second]);
         }
@@ -123,8 +121,7 @@ static void draw_water(const Slice* near, const Slice* far, i32 number, u32 tick
     u32 flow = falls ? 0 : (u32)(number * 32 - (i32)(ticks / 2)) & 63;
     u32 v_near = water->v + flow, v_far = v_near + 32;
     for (int i = 0; i < WATER_POINTS - 1; i++) {
-        if (out_of_sight(close[i], close[i + 1], away[i]) && out_of_sight(close[i + 1], away[i], away[i + 1]))
-            continue;
+        if (out_of_sight(close[i], close[i + 1], away[i]) && out_of_sight(close[i + 1], away[i], away[i + 1])) continue;
         u32 left = water->u + across[i], right = water->u + across[i + 1];
         u32* p = put(LAYER_WATER, 12);
         p[0] = CODE_QUAD | CODE_SHADED | CODE_TEXTURED | far->water[(number + 1 + i) % 3];
@@ -166,8 +163,7 @@ static void draw_sun_and_moon(int horizon, int turn) {
         u32 shine = color_scale(lights[i].light, clamp(height * 5 + 150, 0, 256));
         draw_picture(LAYER_SUN, picture, x - picture->width / 2, y - picture->height / 2, PLAIN, BLEND_HALF);
         draw_stretched(LAYER_SUN, &g_pictures[PICTURE_HALO], x - 110, y - 110, 220, 220, shine, BLEND_ADD);
-        draw_stretched(LAYER_RIPPLES, &g_pictures[PICTURE_HALO], x - 26, horizon - 70, 52, 180, shine,
-                       BLEND_ADD);
+        draw_stretched(LAYER_RIPPLES, &g_pictures[PICTURE_HALO], x - 26, horizon - 70, 52, 180, shine, BLEND_ADD);
     }
 }
 
@@ -194,8 +190,8 @@ static void draw_birds(const Camera* camera, u32 ticks) {
     for (int i = 0; i < BIRDS; i++) {
         i32 rank = (i + 1) / 2, side = i & 1 ? 1 : -1;
         i32 bob = sine((i32)ticks * 17 + i * 700) * 40 >> 12;
-        ScreenPoint body = camera_project(camera->x + way + side * rank * 330, camera->y - 1250 + bob,
-                                          camera->z + 6500 - rank * 420);
+        ScreenPoint body =
+            camera_project(camera->x + way + side * rank * 330, camera->y - 1250 + bob, camera->z + 6500 - rank * 420);
         if (!body.depth) continue;
         int span = camera_scale(WING, body.depth), lift = sine((i32)ticks * 80 + i * 900) * span >> 13;
         for (int wing = 0; wing < 2; wing++) {

@@ -12,20 +12,17 @@
 
 static struct { std::string config = "config.ini", keybinds = "keybinds.ini"; } s_paths;
 
-
 // Rows as the launcher shows them, which is not the order in keybinds.ini.
 static constexpr const char* PSX_ROWS[LAUNCHER_PAD_ROWS] = {
-    "up",    "down",    "left",    "right",    "triangle", "circle",  "cross",   "square",
-    "l1",    "l2",      "r1",      "r2",       "l3",       "r3",      "start",   "select",
-    "ls_up", "ls_down", "ls_left", "ls_right", "rs_up",    "rs_down", "rs_left", "rs_right"};
+    "up", "down", "left",  "right",  "triangle", "circle",  "cross",   "square",   "l1",    "l2",      "r1",      "r2",
+    "l3", "r3",   "start", "select", "ls_up",    "ls_down", "ls_left", "ls_right", "rs_up", "rs_down", "rs_left", "rs_right"};
 
 static int key_row(u32 row) { return row < LAUNCHER_PAD_ROWS ? psx_keybinds_row(PSX_ROWS[row]) : -1; }
 
 TuiPadBindsStore& psx_pad_binds() {
     static const TuiPadBindsSpec s_spec = [] {
         TuiPadBindsSpec spec = {{}, 0, 10, first_input_ini()};
-        for (const std::string_view name : PSX_ROWS)
-            spec.rows.push_back(*std::ranges::find(pad_rows(), name, &PadRow::name));
+        for (const std::string_view name : PSX_ROWS) spec.rows.push_back(*std::ranges::find(pad_rows(), name, &PadRow::name));
         return spec;
     }();
     return tui_pad_binds(s_spec, sibling_path(s_paths.keybinds, "input.ini"));
@@ -33,24 +30,20 @@ TuiPadBindsStore& psx_pad_binds() {
 
 // --- Labels -----------------------------------------------------------------------------------------------------------
 
-static std::string key_label(u32 control) {
-    return control ? psx_keybinds_control_name(int(control)) : "(unbound)";
-}
+static std::string key_label(u32 control) { return control ? psx_keybinds_control_name(int(control)) : "(unbound)"; }
 
 void reload_player_display(LauncherModel* model, int player) {
     const int index = player - 1;
     const ConsoleBindings* other = console_bindings(model);
     for (u32 row = 0; row < LAUNCHER_PAD_ROWS; row++) {
         const auto control = [&](u32 slot) {
-            return other ? other->key(index, row, slot)
-                         : u32(psx_keybinds_control(player, key_row(row), slot == 1));
+            return other ? other->key(index, row, slot) : u32(psx_keybinds_control(player, key_row(row), slot == 1));
         };
         model->key_labels[index][row] = key_label(control(0));
         model->alternate_key_labels[index][row] = key_label(control(1));
-        model->pad_labels[index][row] =
-            !other             ? tui_pad_binds_label(psx_pad_binds(), model->settings.guid[index], row)
-            : other->pad_label ? other->pad_label(model, index, row)
-                               : "(unbound)";
+        model->pad_labels[index][row] = !other ? tui_pad_binds_label(psx_pad_binds(), model->settings.guid[index], row)
+                                        : other->pad_label ? other->pad_label(model, index, row)
+                                                           : "(unbound)";
     }
 }
 
@@ -94,8 +87,7 @@ void launcher_binds_set_hotkey(LauncherModel* model, u32 hotkey, u32 keycode, u3
         if (modifiers & SDL_KMOD_ALT) text = "Alt+" + text;
         if (modifiers & SDL_KMOD_CTRL) text = "Ctrl+" + text;
     }
-    launcher_ini_kv_write(s_paths.config.c_str(), "KeyMap", HOTKEYS[hotkey].key,
-                          text.empty() ? "None" : text.c_str());
+    launcher_ini_kv_write(s_paths.config.c_str(), "KeyMap", HOTKEYS[hotkey].key, text.empty() ? "None" : text.c_str());
     model->hotkey_labels[hotkey] = text.empty() ? "(unbound)" : text;
 }
 

@@ -18,17 +18,13 @@ static bool plays_with_gamepad(const LauncherModel* model, int index) {
 // Whether another of the first players has a gamepad with this GUID, or this very one.
 static bool is_taken(const LauncherModel* model, const std::string& guid, int by_other_than, int players) {
     for (int i = 0; i < players; i++)
-        if (i != by_other_than && plays_with_gamepad(model, i) && !guid.empty() &&
-            guid == model->settings.guid[i])
-            return true;
+        if (i != by_other_than && plays_with_gamepad(model, i) && !guid.empty() && guid == model->settings.guid[i]) return true;
     return false;
 }
 
-static bool is_held(const LauncherModel* model, const LauncherGamepadInfo& pad, int by_other_than,
-                    int players) {
+static bool is_held(const LauncherModel* model, const LauncherGamepadInfo& pad, int by_other_than, int players) {
     for (int i = 0; i < players; i++)
-        if (i != by_other_than && plays_with_gamepad(model, i) && int(pad.id) == model->settings.pad_id[i])
-            return true;
+        if (i != by_other_than && plays_with_gamepad(model, i) && int(pad.id) == model->settings.pad_id[i]) return true;
     return false;
 }
 
@@ -38,8 +34,7 @@ static const LauncherGamepadInfo* find_pad(const LauncherModel* model, int index
     const LauncherGamepadInfo* found = nullptr;
     int best = -1;
     for (const LauncherGamepadInfo& pad : pads) {
-        const int fits = 2 * !is_held(model, pad, index, LAUNCHER_PLAYERS) +
-                         (int(pad.id) == model->settings.pad_id[index]);
+        const int fits = 2 * !is_held(model, pad, index, LAUNCHER_PLAYERS) + (int(pad.id) == model->settings.pad_id[index]);
         if (strcmp(pad.guid, model->settings.guid[index]) || fits <= best) continue;
         found = &pad;
         best = fits;
@@ -63,8 +58,7 @@ static void give_pad(LauncherModel* model, int index, const LauncherGamepadInfo&
 // --- Every frame ------------------------------------------------------------------------------------------------------
 
 static void find_a_pad(LauncherModel* model, int index, Pads pads) {
-    if (const LauncherGamepadInfo* pad = choose_pad(model, index, pads, LAUNCHER_PLAYERS))
-        return give_pad(model, index, *pad);
+    if (const LauncherGamepadInfo* pad = choose_pad(model, index, pads, LAUNCHER_PLAYERS)) return give_pad(model, index, *pad);
     for (const PadProfile& known : psx_pad_binds().file.profiles) {
         if (is_taken(model, known.guid, index, LAUNCHER_PLAYERS)) continue;
         const std::string name = tui_pad_binds_name(psx_pad_binds(), known.guid);
@@ -111,8 +105,7 @@ bool launcher_binds_psx_known_at(int index, char* guid, int guid_size, char* nam
     if (index < 0 || index >= launcher_binds_psx_known_count()) return false;
     const std::string& found = psx_pad_binds().file.profiles[size_t(index)].guid;
     if (guid && guid_size > 0) copy_text(guid, size_t(guid_size), found.c_str());
-    if (name && name_size > 0)
-        copy_text(name, size_t(name_size), tui_pad_binds_name(psx_pad_binds(), found).c_str());
+    if (name && name_size > 0) copy_text(name, size_t(name_size), tui_pad_binds_name(psx_pad_binds(), found).c_str());
     return true;
 }
 
@@ -141,8 +134,7 @@ void launcher_binds_apply_psx_pad_profile(LauncherModel* model, int index) {
 }
 
 static const char* guid_of(const LauncherModel* model, int player) { // "": that player has no known gamepad
-    const bool has_one =
-        is_playstation(model) && is_player_number(player) && plays_with_gamepad(model, player - 1);
+    const bool has_one = is_playstation(model) && is_player_number(player) && plays_with_gamepad(model, player - 1);
     return has_one ? model->settings.guid[player - 1] : "";
 }
 
@@ -192,7 +184,6 @@ void launcher_binds_prepare_psx_launch(LauncherModel* model, const LauncherGamep
             copy_text(s.pad_name[i], pad->name);
         else if (!is_usable_pad_name(s.pad_name[i]))
             copy_text(s.pad_name[i], pad_fallback_name(s.guid[i]).c_str());
-        tui_pad_binds_save_profile(psx_pad_binds(), s.guid[i], s.pad_name[i], is_custom,
-                                   std::clamp(s.deadzone[i], 0, 100));
+        tui_pad_binds_save_profile(psx_pad_binds(), s.guid[i], s.pad_name[i], is_custom, std::clamp(s.deadzone[i], 0, 100));
     }
 }

@@ -32,8 +32,7 @@ bool is_header_of(const std::string& line, const std::string& section) {
 }
 
 bool sets_key(const char* text, const std::string& key) {
-    return same_in_any_case(std::string_view(text).substr(0, key.size()), key) &&
-           *after_blanks(text + key.size()) == '=';
+    return same_in_any_case(std::string_view(text).substr(0, key.size()), key) && *after_blanks(text + key.size()) == '=';
 }
 
 // The key's line; else one that was made a comment. `end` when there is neither.

@@ -59,8 +59,7 @@ static void load(TuiPadBindsStore& store) {
     store.is_unwritten = false;
     change(store, [&](PadFile& file) {
         heal_cardinals(*store.spec, file, "");
-        for (size_t i = 0; i < file.profiles.size(); i++)
-            heal_cardinals(*store.spec, file, std::string(file.profiles[i].guid));
+        for (size_t i = 0; i < file.profiles.size(); i++) heal_cardinals(*store.spec, file, std::string(file.profiles[i].guid));
     });
 }
 
@@ -68,8 +67,8 @@ static void load(TuiPadBindsStore& store) {
 
 TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& path) {
     static std::list<TuiPadBindsStore> s_stores; // references to them stay valid
-    const auto known = std::find_if(s_stores.begin(), s_stores.end(),
-                                    [&](const TuiPadBindsStore& store) { return store.spec == &spec; });
+    const auto known =
+        std::find_if(s_stores.begin(), s_stores.end(), [&](const TuiPadBindsStore& store) { return store.spec == &spec; });
     TuiPadBindsStore& store = known == s_stores.end() ? s_stores.emplace_back() : *known;
     if (store.spec == &spec && store.path == path) return store;
     store.spec = &spec;
@@ -78,9 +77,7 @@ TuiPadBindsStore& tui_pad_binds(const TuiPadBindsSpec& spec, const std::string& 
     return store;
 }
 
-void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path) {
-    load(tui_pad_binds(spec, path));
-}
+void tui_pad_binds_init(const TuiPadBindsSpec& spec, const std::string& path) { load(tui_pad_binds(spec, path)); }
 
 // --- Asking -----------------------------------------------------------------------------------------------------------
 
@@ -116,8 +113,7 @@ static std::string source_name(int kind, int index, int sign) {
 }
 
 // `edit` finds the gamepad among the known ones.
-template <typename Edit>
-static void change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
+template <typename Edit> static void change_profile(TuiPadBindsStore& store, const std::string& guid, const Edit& edit) {
     constexpr size_t MOST_PROFILES = 16; // a file that holds more keeps them
     if (guid.empty()) return;
     change(store, [&](PadFile& file) {
@@ -128,12 +124,10 @@ static void change_profile(TuiPadBindsStore& store, const std::string& guid, con
     });
 }
 
-void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index,
-                       int sign) {
+void tui_pad_binds_set(TuiPadBindsStore& store, const std::string& guid, u32 row, int kind, int index, int sign) {
     if (row >= store.spec->rows.size()) return;
-    change_profile(store, guid, [&](PadFile& file, const PadProfile&) {
-        set_pad_sources(file, guid, row, source_name(kind, index, sign));
-    });
+    change_profile(store, guid,
+                   [&](PadFile& file, const PadProfile&) { set_pad_sources(file, guid, row, source_name(kind, index, sign)); });
 }
 
 void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid) {
@@ -146,8 +140,7 @@ void tui_pad_binds_reset(TuiPadBindsStore& store, const std::string& guid) {
     });
 }
 
-void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name,
-                            int deadzone) {
+void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, const std::string& name, int deadzone) {
     change_profile(store, guid, [&](PadFile& file, const PadProfile& profile) {
         const bool is_custom = profile.name_is_custom;
         const bool is_better = is_usable_pad_name(name) && (!is_custom || profile.name.empty());
@@ -156,8 +149,8 @@ void tui_pad_binds_remember(TuiPadBindsStore& store, const std::string& guid, co
     });
 }
 
-void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name,
-                                bool name_is_custom, int deadzone) {
+void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid, const std::string& name, bool name_is_custom,
+                                int deadzone) {
     const int wanted = std::clamp(deadzone < 0 ? store.spec->deadzone : deadzone, 0, 100);
     change_profile(store, guid, [&](PadFile& file, const PadProfile& profile) {
         if (wanted != profile.deadzone) set_pad_deadzone(file, guid, wanted);
@@ -167,8 +160,7 @@ void tui_pad_binds_save_profile(TuiPadBindsStore& store, const std::string& guid
 
 void tui_pad_binds_rename(TuiPadBindsStore& store, const std::string& guid, const std::string& name) {
     if (name.empty()) return;
-    change_profile(store, guid,
-                   [&](PadFile& file, const PadProfile&) { set_pad_name(file, guid, name, true); });
+    change_profile(store, guid, [&](PadFile& file, const PadProfile&) { set_pad_name(file, guid, name, true); });
 }
 
 void tui_pad_binds_delete(TuiPadBindsStore& store, const std::string& guid) {

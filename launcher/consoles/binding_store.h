@@ -16,7 +16,6 @@ struct ConsoleBindings { // players and rows from 0; functions may be null
     void (*reset_keys)(int player);
     void (*reset_pad)(LauncherModel* model, int player);
 };
-extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_BINDINGS, GAME_BOY_BINDINGS,
-    GENERIC_BINDINGS;
+extern const ConsoleBindings SNES_BINDINGS, N64_BINDINGS, NES_BINDINGS, GENESIS_BINDINGS, GAME_BOY_BINDINGS, GENERIC_BINDINGS;
 
 const ConsoleBindings* console_bindings(const LauncherModel* model); // null for the console that plays discs

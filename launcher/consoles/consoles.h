@@ -23,8 +23,7 @@ void launcher_model_password_commit(LauncherModel* model, const char* text);
 void launcher_model_set_rom_patch(LauncherModel* model, const char* path);
 void launcher_model_clear_rom_patch(LauncherModel* model);
 void launcher_model_toggle_rom_patch(LauncherModel* model);
-bool launcher_model_prepare_rom_patch(
-    LauncherModel* model); // before a launch; false: rom_patch_status says why
+bool launcher_model_prepare_rom_patch(LauncherModel* model); // before a launch; false: rom_patch_status says why
 void launcher_model_toggle_msu1(LauncherModel* model);
 void launcher_model_set_msu1_dir(LauncherModel* model, const char* folder);
 void launcher_model_apply_msu1_patch(LauncherModel* model); // to a copy of the game

@@ -89,8 +89,7 @@ int tovel_frame_blend_apply(tovel_frame_blend* blend, u32* pixels, int width, in
     return 1;
 }
 
-int tovel_frame_blend_apply_holding(tovel_frame_blend* blend, u32* pixels, int width, int height,
-                                    int stride) {
+int tovel_frame_blend_apply_holding(tovel_frame_blend* blend, u32* pixels, int width, int height, int stride) {
     const Frame frame = {pixels, width, height, stride};
     if (!blend || !frame.is_valid() || !blend->last.matches(frame)) return 0;
     for (int y = 0; y < height; y++)
@@ -165,8 +164,7 @@ int tovel_flash_guard_apply(tovel_flash_guard* guard, u32* pixels, int width, in
     const bool softens = distance > guard->limit && (guard->consecutive < 2 || guard->hold_frames);
     const int weight = softens ? std::clamp(guard->limit * 256 / distance, 1, 255) : 256;
     for (int y = 0; softens && y < height; y++)
-        for (int x = 0; x < width; x++)
-            frame.row(y)[x] = moved(guard->output.row(y)[x], frame.row(y)[x], weight);
+        for (int x = 0; x < width; x++) frame.row(y)[x] = moved(guard->output.row(y)[x], frame.row(y)[x], weight);
     guard->output.keep(frame);
     guard->shown = softens ? measure(frame) : now;
     guard->consecutive = softens ? guard->consecutive + 1 : 0;

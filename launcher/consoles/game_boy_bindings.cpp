@@ -11,17 +11,14 @@
 enum { ROWS = 8, SLOTS = 2, SCANCODES = 512 };
 
 static constexpr const char* s_rows[ROWS] = {"up", "down", "left", "right", "a", "b", "start", "select"};
-static constexpr u32 s_usual[ROWS][SLOTS] = {{82, 26}, {81, 22}, {80, 4}, {79, 7},
-                                             {29, 13}, {27, 14}, {40, 0}, {42, 229}};
+static constexpr u32 s_usual[ROWS][SLOTS] = {{82, 26}, {81, 22}, {80, 4}, {79, 7}, {29, 13}, {27, 14}, {40, 0}, {42, 229}};
 
 static u32 s_keys[ROWS][SLOTS];
 static std::string s_path;
 
 static std::string line_start(u32 row, u32 slot) { return fmt::format("keyboard.{}.{}", s_rows[row], slot); }
 
-static std::string key_before(const std::string& line) {
-    return lowered(trimmed(line.substr(0, line.find('='))));
-}
+static std::string key_before(const std::string& line) { return lowered(trimmed(line.substr(0, line.find('=')))); }
 
 static void save() {
     std::string text;
@@ -34,8 +31,8 @@ static void save() {
             const std::string start = line_start(row, slot);
             const u32 key = s_keys[row][slot];
             const std::string wanted = start + "=" + (key ? fmt::format("key:{}", key) : "none");
-            const auto at = std::find_if(lines.begin(), lines.end(),
-                                         [&](const std::string& line) { return key_before(line) == start; });
+            const auto at =
+                std::find_if(lines.begin(), lines.end(), [&](const std::string& line) { return key_before(line) == start; });
             if (at == lines.end())
                 lines.push_back(wanted);
             else
@@ -52,8 +49,7 @@ static void keep_one_place(u32 key) {
     for (const bool chosen : {true, false})
         for (u32 slot = 0; slot < SLOTS; slot++)
             for (u32 row = 0; row < ROWS; row++)
-                if (!kept && s_keys[row][slot] == key && (key != s_usual[row][slot]) == chosen)
-                    kept = &s_keys[row][slot];
+                if (!kept && s_keys[row][slot] == key && (key != s_usual[row][slot]) == chosen) kept = &s_keys[row][slot];
     for (auto& row : s_keys)
         for (u32& other : row)
             if (other == key && &other != kept) other = 0;
@@ -71,8 +67,7 @@ static void load(const std::string& path) {
                 for (u32 slot = 0; slot < SLOTS; slot++) {
                     u32 code = 0;
                     if (key != line_start(row, slot)) continue;
-                    s_keys[row][slot] =
-                        sscanf(value.c_str(), "key:%u", &code) == 1 && code < SCANCODES ? code : 0;
+                    s_keys[row][slot] = sscanf(value.c_str(), "key:%u", &code) == 1 && code < SCANCODES ? code : 0;
                 }
         });
     for (u32 code = 1; code < SCANCODES; code++) keep_one_place(code);

@@ -13,10 +13,9 @@ static constexpr struct {
     const char* name;
     u32 usual;   // scancode
     int on_page; // row of the pages; -1: it has none
-} s_rows[ROWS] = {{"a", 27, 4},   {"b", 29, 5},    {"x", 22, 6},      {"y", 4, 7},
-                  {"l", 6, 8},    {"r", 25, 9},    {"start", 40, 10}, {"select", 229, 11},
-                  {"up", 82, 0},  {"down", 81, 1}, {"left", 80, 2},   {"right", 79, 3},
-                  {"l2", 20, -1}, {"r2", 8, -1},   {"l3", 0, -1},     {"r3", 0, -1}};
+} s_rows[ROWS] = {{"a", 27, 4},      {"b", 29, 5},        {"x", 22, 6},  {"y", 4, 7},     {"l", 6, 8},     {"r", 25, 9},
+                  {"start", 40, 10}, {"select", 229, 11}, {"up", 82, 0}, {"down", 81, 1}, {"left", 80, 2}, {"right", 79, 3},
+                  {"l2", 20, -1},    {"r2", 8, -1},       {"l3", 0, -1}, {"r3", 0, -1}};
 
 static u32 s_keys[PLAYERS][ROWS];
 static std::string s_path;
@@ -41,8 +40,7 @@ static void save() {
     for (int player = 0; player < PLAYERS; player++) {
         text += fmt::format("\n[player{}]\n", player + 1);
         for (int row = 0; row < ROWS; row++)
-            text += fmt::format("{:<7} = {}\n", s_rows[row].name,
-                                psx_keybinds_control_name(int(s_keys[player][row])));
+            text += fmt::format("{:<7} = {}\n", s_rows[row].name, psx_keybinds_control_name(int(s_keys[player][row])));
     }
     write_file_atomic(s_path, text.data(), text.size());
 }
@@ -58,15 +56,11 @@ static void load(const std::string& path) {
     const FileRead found = read_text_file(s_path, text, 1 << 20);
     if (found == FileRead::missing) save();
     int player = -1;
-    const auto enter_section = [&](const std::string& name) {
-        player = name == "player1" ? 0 : name == "player2" ? 1 : -1;
-    };
-    read_ini(text, IniComments::whole_lines, enter_section,
-             [&](const std::string& key, const std::string& value) {
-                 for (int row = 0; player >= 0 && row < ROWS; row++)
-                     if (key == s_rows[row].name)
-                         s_keys[player][row] = u32(psx_keybinds_control_named(value));
-             });
+    const auto enter_section = [&](const std::string& name) { player = name == "player1" ? 0 : name == "player2" ? 1 : -1; };
+    read_ini(text, IniComments::whole_lines, enter_section, [&](const std::string& key, const std::string& value) {
+        for (int row = 0; player >= 0 && row < ROWS; row++)
+            if (key == s_rows[row].name) s_keys[player][row] = u32(psx_keybinds_control_named(value));
+    });
 }
 
 static u32* key_of(int player, u32 page_row, u32 slot) {
@@ -93,5 +87,4 @@ static void reset_keys(int player) {
     save();
 }
 
-const ConsoleBindings GENERIC_BINDINGS = {nullptr, "keybinds.ini", load,       key,    set_key,
-                                          nullptr, nullptr,        reset_keys, nullptr};
+const ConsoleBindings GENERIC_BINDINGS = {nullptr, "keybinds.ini", load, key, set_key, nullptr, nullptr, reset_keys, nullptr};

@@ -12,13 +12,10 @@ static void flip(i32& flag) { flag = !flag; }
 int launcher_model_pak_ports(const LauncherModel* model) {
     int players = std::clamp<int>(model->info.players, 1, LAUNCHER_PLAYERS);
     if (!strcmp(model->profile->id, "psx") && !model->settings.multitap) players = std::min(players, 2);
-    return std::min<int>(players,
-                         model->profile->pak_per_player ? LAUNCHER_PAK_PORTS : model->info.pak_ports);
+    return std::min<int>(players, model->profile->pak_per_player ? LAUNCHER_PAK_PORTS : model->info.pak_ports);
 }
 
-static bool has_port(const LauncherModel* model, int port) {
-    return port >= 0 && port < launcher_model_pak_ports(model);
-}
+static bool has_port(const LauncherModel* model, int port) { return port >= 0 && port < launcher_model_pak_ports(model); }
 
 bool launcher_model_tpak_enabled(const LauncherModel* model, int port) {
     if (!has_port(model, port)) return false;
@@ -27,8 +24,7 @@ bool launcher_model_tpak_enabled(const LauncherModel* model, int port) {
 }
 
 void launcher_model_toggle_tpak(LauncherModel* model, int port) {
-    if (has_port(model, port))
-        model->settings.tpak_state[port] = launcher_model_tpak_enabled(model, port) ? -1 : 1;
+    if (has_port(model, port)) model->settings.tpak_state[port] = launcher_model_tpak_enabled(model, port) ? -1 : 1;
 }
 
 void lm_inspect_tpak(LauncherModel* model, int port) {
@@ -66,8 +62,7 @@ void launcher_model_set_solar_zip(LauncherModel* model, const char* text) {
     if (model->info.solar_offered) copy_text(model->settings.solar_zip, trimmed(text_or(text, "")).c_str());
 }
 void launcher_model_set_solar_country(LauncherModel* model, const char* text) {
-    if (model->info.solar_offered)
-        copy_text(model->settings.solar_country, trimmed(text_or(text, "")).c_str());
+    if (model->info.solar_offered) copy_text(model->settings.solar_country, trimmed(text_or(text, "")).c_str());
 }
 void launcher_model_set_solar_source(LauncherModel* model, int source) {
     if (model->info.solar_offered) model->settings.solar_source = source != 0;
@@ -79,15 +74,12 @@ void launcher_model_set_solar_full_sun(LauncherModel* model, int watts) {
     if (model->info.solar_offered) model->settings.solar_full_sun = std::clamp(watts, 300, 1200);
 }
 
-bool launcher_model_virtual_stylus_available(const LauncherModel* model) {
-    return model->info.stylus_offered;
-}
+bool launcher_model_virtual_stylus_available(const LauncherModel* model) { return model->info.stylus_offered; }
 bool launcher_model_virtual_stylus_enabled(const LauncherModel* model) {
     return model->info.stylus_offered && model->settings.virtual_stylus >= 0;
 }
 void launcher_model_toggle_virtual_stylus(LauncherModel* model) {
-    if (model->info.stylus_offered)
-        model->settings.virtual_stylus = model->settings.virtual_stylus >= 0 ? -1 : 1;
+    if (model->info.stylus_offered) model->settings.virtual_stylus = model->settings.virtual_stylus >= 0 ? -1 : 1;
 }
 
 static void toggle_zapper(LauncherModel* model, bool& flag) {
@@ -99,9 +91,7 @@ static void toggle_zapper(LauncherModel* model, bool& flag) {
     model->settings.zapper_crosshair = model->zapper_crosshair ? 1 : -1;
 }
 void launcher_model_toggle_zapper_mouse(LauncherModel* model) { toggle_zapper(model, model->zapper_mouse); }
-void launcher_model_toggle_zapper_crosshair(LauncherModel* model) {
-    toggle_zapper(model, model->zapper_crosshair);
-}
+void launcher_model_toggle_zapper_crosshair(LauncherModel* model) { toggle_zapper(model, model->zapper_crosshair); }
 
 void launcher_model_begin_camera_capture(LauncherModel* model, u32 action) {
     if (action >= LAUNCHER_CAMERA_KEYS) return;
@@ -126,8 +116,7 @@ void launcher_model_set_hdpack_dir(LauncherModel* model, const char* folder) {
 // --- Which cartridge was played ---------------------------------------------------------------------------------------
 
 void lm_persist_cart_rom(const LauncherModel* model) {
-    if (model->info.codegen_present || launcher_model_disc_count(model) > 1 || model->profile->disc_media)
-        return;
+    if (model->info.codegen_present || launcher_model_disc_count(model) > 1 || model->profile->disc_media) return;
     if (!file_opens(model->game.path)) return;
     if (launcher_model_rom_has_fingerprint(model) && !launcher_model_rom_verified(model)) return;
     std::error_code error;

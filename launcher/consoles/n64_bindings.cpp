@@ -17,8 +17,7 @@ enum Device { KEYBOARD, PAD };
 struct Field {
     int kind, number; // of KINDS; 0: unbound
 };
-static constexpr const char* KINDS[] = {"none",  "key",    "button",   "axis+",
-                                        "axis-", "joybtn", "joyaxis+", "joyaxis-"};
+static constexpr const char* KINDS[] = {"none", "key", "button", "axis+", "axis-", "joybtn", "joyaxis+", "joyaxis-"};
 enum { KEY = 1, BUTTON, AXIS_UP, AXIS_DOWN };
 
 static constexpr const char* DEVICE_NAMES[DEVICES] = {"kb", "pad"};
@@ -56,8 +55,7 @@ static void reset(Device device) {
     for (u32 row = 0; row < ROWS; row++)
         for (u32 slot = 0; slot < SLOTS; slot++) {
             const u32 key = s_rows[row].keys[slot];
-            s_fields[device][row][slot] =
-                device == PAD ? s_rows[row].pads[slot] : Field{key ? KEY : 0, int(key)};
+            s_fields[device][row][slot] = device == PAD ? s_rows[row].pads[slot] : Field{key ? KEY : 0, int(key)};
         }
 }
 
@@ -71,8 +69,8 @@ static void save() {
             for (u32 slot = 0; slot < SLOTS; slot++) {
                 const Field& field = s_fields[device][row][slot];
                 if (field.kind)
-                    text += fmt::format("{}.{}.{}={}:{}\n", DEVICE_NAMES[device], s_rows[row].name, slot,
-                                        KINDS[field.kind], field.number);
+                    text += fmt::format("{}.{}.{}={}:{}\n", DEVICE_NAMES[device], s_rows[row].name, slot, KINDS[field.kind],
+                                        field.number);
             }
     write_file_atomic(s_path, text.data(), text.size());
 }
@@ -80,8 +78,7 @@ static void save() {
 static Field read_field(const std::string& text) {
     const size_t colon = std::min(text.find(':'), text.size());
     for (int kind = 1; kind < int(std::size(KINDS)); kind++)
-        if (text.substr(0, colon) == KINDS[kind])
-            return {kind, atoi(text.substr(std::min(colon + 1, text.size())).c_str())};
+        if (text.substr(0, colon) == KINDS[kind]) return {kind, atoi(text.substr(std::min(colon + 1, text.size())).c_str())};
     return {};
 }
 
@@ -95,8 +92,7 @@ static void load(const std::string& path) {
         for (int device = 0; device < DEVICES; device++)
             for (u32 row = 0; row < ROWS; row++)
                 for (u32 slot = 0; slot < SLOTS; slot++) {
-                    if (key != lowered(fmt::format("{}.{}.{}", DEVICE_NAMES[device], s_rows[row].name, slot)))
-                        continue;
+                    if (key != lowered(fmt::format("{}.{}.{}", DEVICE_NAMES[device], s_rows[row].name, slot))) continue;
                     s_fields[device][row][slot] = read_field(value);
                     if (slot == 0) s_fields[device][row][1] = {}; // its line follows, if it has one
                 }
@@ -145,12 +141,10 @@ static TuiPadBindsStore& pads() {
 }
 
 static std::string field_label(const Field& field) {
-    static constexpr const char* buttons[] = {"A",     "B",        "X",          "Y",          "Back",
-                                              "Guide", "Start",    "L3",         "R3",         "LB",
-                                              "RB",    "D-Pad Up", "D-Pad Down", "D-Pad Left", "D-Pad Right"};
-    static constexpr const char* axes[2][6] = {
-        {"L-Stick Right", "L-Stick Down", "R-Stick Right", "R-Stick Down", "LT", "RT"},
-        {"L-Stick Left", "L-Stick Up", "R-Stick Left", "R-Stick Up", "LT", "RT"}};
+    static constexpr const char* buttons[] = {"A",  "B",  "X",  "Y",        "Back",       "Guide",      "Start",      "L3",
+                                              "R3", "LB", "RB", "D-Pad Up", "D-Pad Down", "D-Pad Left", "D-Pad Right"};
+    static constexpr const char* axes[2][6] = {{"L-Stick Right", "L-Stick Down", "R-Stick Right", "R-Stick Down", "LT", "RT"},
+                                               {"L-Stick Left", "L-Stick Up", "R-Stick Left", "R-Stick Up", "LT", "RT"}};
     const u32 number = u32(field.number);
     if (field.kind == BUTTON) return number < std::size(buttons) ? buttons[number] : "Button";
     const bool down = field.kind == AXIS_DOWN;
@@ -180,8 +174,7 @@ static void reset_pad(LauncherModel* model, int index) {
     if (has_text(guid)) tui_pad_binds_reset(pads(), guid);
 }
 
-const ConsoleBindings N64_BINDINGS = {"n64",     "input.cfg", load,       key,      set_key,
-                                      pad_label, set_pad,     reset_keys, reset_pad};
+const ConsoleBindings N64_BINDINGS = {"n64", "input.cfg", load, key, set_key, pad_label, set_pad, reset_keys, reset_pad};
 
 void launcher_binds_save_n64_gamepad(LauncherModel* model, int player) {
     const char* guid = guid_of(model, player - 1);
@@ -189,8 +182,7 @@ void launcher_binds_save_n64_gamepad(LauncherModel* model, int player) {
     const char* name = model->settings.pad_name[player - 1];
     const PadProfile* profile = pads().file.find(guid);
     tui_pad_binds_save_profile(pads(), guid, is_usable_pad_name(name) ? name : pad_fallback_name(guid),
-                               profile && profile->name_is_custom,
-                               std::clamp(model->settings.deadzone[player - 1], 0, 100));
+                               profile && profile->name_is_custom, std::clamp(model->settings.deadzone[player - 1], 0, 100));
     launcher_binds_refresh(model);
 }
 
@@ -207,7 +199,6 @@ void launcher_binds_delete_n64_gamepad(LauncherModel* model, int player) {
     if (guid.empty()) return;
     tui_pad_binds_delete(pads(), guid);
     for (int i = 0; i < LAUNCHER_PLAYERS; i++)
-        if (guid == guid_of(model, i))
-            launcher_model_set_source(model, i, SOURCE_KEYBOARD, 0, nullptr, nullptr);
+        if (guid == guid_of(model, i)) launcher_model_set_source(model, i, SOURCE_KEYBOARD, 0, nullptr, nullptr);
     launcher_binds_refresh(model);
 }

@@ -11,16 +11,14 @@
 enum { PLAYERS = 4, ROWS = 8 };
 
 static constexpr const char* s_rows[ROWS] = {"up", "down", "left", "right", "a", "b", "start", "select"};
-static constexpr u32 s_usual[PLAYERS][ROWS] = {
-    {82, 81, 80, 79, 29, 27, 40, 49}, {26, 22, 4, 7, 14, 15, 49, 229}, {}, {}};
+static constexpr u32 s_usual[PLAYERS][ROWS] = {{82, 81, 80, 79, 29, 27, 40, 49}, {26, 22, 4, 7, 14, 15, 49, 229}, {}, {}};
 
 static constexpr struct {
     const char* name;
     u32 usual;
-} s_camera[LAUNCHER_CAMERA_KEYS] = {{"look_up", 96},       {"look_down", 90}, {"look_left", 92},
-                                    {"look_right", 94},    {"roll_left", 95}, {"roll_right", 97},
-                                    {"zoom_in", 87},       {"zoom_out", 86},  {"sprite_smaller", 89},
-                                    {"sprite_larger", 91}, {"reset", 93},     {"toggle", 98}};
+} s_camera[LAUNCHER_CAMERA_KEYS] = {{"look_up", 96},        {"look_down", 90},     {"look_left", 92}, {"look_right", 94},
+                                    {"roll_left", 95},      {"roll_right", 97},    {"zoom_in", 87},   {"zoom_out", 86},
+                                    {"sprite_smaller", 89}, {"sprite_larger", 91}, {"reset", 93},     {"toggle", 98}};
 
 static struct {
     std::string path;
@@ -65,10 +63,9 @@ crosshair = true
 # Names are positional (a=bottom, b=right, x=left, y=top on an Xbox pad).
 )";
     for (int pad = 1; pad <= 2; pad++)
-        text += fmt::format(
-            "\n[gamepad{}]\na = a,b\nb = x,y\nselect = back\nstart = start\nup = dpup\ndown = dpdown\n"
-            "left = dpleft\nright = dpright\ndeadzone = 16000\nanalog = true\n",
-            pad);
+        text += fmt::format("\n[gamepad{}]\na = a,b\nb = x,y\nselect = back\nstart = start\nup = dpup\ndown = dpdown\n"
+                            "left = dpleft\nright = dpright\ndeadzone = 16000\nanalog = true\n",
+                            pad);
     return text;
 }
 
@@ -81,9 +78,7 @@ static void write_key(const char* section, const char* key, const std::string& v
     launcher_ini_kv_write(s_nes.path.c_str(), section, key, value.c_str());
 }
 
-static void write_camera(u32 action) {
-    write_key("camera", s_camera[action].name, name_of(s_nes.camera[action]));
-}
+static void write_camera(u32 action) { write_key("camera", s_camera[action].name, name_of(s_nes.camera[action])); }
 
 static void load(const std::string& path) {
     s_nes.path = path;
@@ -119,13 +114,9 @@ static void load(const std::string& path) {
 
 // --- Pads -------------------------------------------------------------------------------------------------------------
 
-static bool is_key(int player, u32 row, u32 slot) {
-    return player >= 0 && player < PLAYERS && row < ROWS && slot == 0;
-}
+static bool is_key(int player, u32 row, u32 slot) { return player >= 0 && player < PLAYERS && row < ROWS && slot == 0; }
 
-static u32 key(int player, u32 row, u32 slot) {
-    return is_key(player, row, slot) ? s_nes.keys[player][row] : 0;
-}
+static u32 key(int player, u32 row, u32 slot) { return is_key(player, row, slot) ? s_nes.keys[player][row] : 0; }
 
 static void set_key(int player, u32 row, u32 slot, u32 key) {
     if (!is_key(player, row, slot)) return;
@@ -134,12 +125,10 @@ static void set_key(int player, u32 row, u32 slot, u32 key) {
 }
 
 static void reset_keys(int player) {
-    for (u32 row = 0; player >= 0 && player < PLAYERS && row < ROWS; row++)
-        set_key(player, row, 0, s_usual[player][row]);
+    for (u32 row = 0; player >= 0 && player < PLAYERS && row < ROWS; row++) set_key(player, row, 0, s_usual[player][row]);
 }
 
-const ConsoleBindings NES_BINDINGS = {"nes",   "keybinds.ini", load,       key,    set_key,
-                                      nullptr, nullptr,        reset_keys, nullptr};
+const ConsoleBindings NES_BINDINGS = {"nes", "keybinds.ini", load, key, set_key, nullptr, nullptr, reset_keys, nullptr};
 
 // --- Light gun and camera ---------------------------------------------------------------------------------------------
 

@@ -68,22 +68,18 @@ static std::string make_patched(LauncherModel* model) {
     if (read_file(model->game.path, source, LARGEST_FILE) != FileRead::ok ||
         read_file(s.rom_patch_path, patch, LARGEST_FILE) != FileRead::ok)
         return "Could not read the source ROM or patch file.";
-    if (!rom_patch_apply(source, patch, patched))
-        return "Patch rejected: wrong source, invalid data, or checksum failure.";
+    if (!rom_patch_apply(source, patch, patched)) return "Patch rejected: wrong source, invalid data, or checksum failure.";
     const std::string sha1 = sha1_of(patched);
-    if (has_text(info.rom_patch_expected_sha1) &&
-        !same_text_any_case(info.rom_patch_expected_sha1, sha1.c_str()))
+    if (has_text(info.rom_patch_expected_sha1) && !same_text_any_case(info.rom_patch_expected_sha1, sha1.c_str()))
         return "This executable was built for a different patch release.";
 
     const std::string name = model->game.sha1 + "-" + sha1_of(patch) + extension_of(model->game.path);
     const std::string file = (std::filesystem::path(info.rom_patch_cache_dir) / name).string();
-    if (!write_file_atomic(file, patched.data(), patched.size()))
-        return "Could not write the patched-ROM cache.";
+    if (!write_file_atomic(file, patched.data(), patched.size())) return "Could not write the patched-ROM cache.";
     model->game.prepared_path = file;
     model->patched_rom_sha1 = sha1;
     copy_text(s.rom_patch_sha1, sha1.c_str());
-    copy_text(s.rom_patch_crc32,
-              fmt::format("{:08x}", crc32_compute(patched.data(), patched.size())).c_str());
+    copy_text(s.rom_patch_crc32, fmt::format("{:08x}", crc32_compute(patched.data(), patched.size())).c_str());
     copy_text(s.rom_patch_source, model->game.path.c_str());
     return "";
 }
@@ -119,8 +115,7 @@ void launcher_model_apply_msu1_patch(LauncherModel* model) {
         read_file(patch_path, patch, LARGEST_FILE) != FileRead::ok || !ips_apply(source, patch, patched))
         return log_plain_error("launcher: IPS patch failed (%s)", patch_path);
     const std::filesystem::path game = model->game.path;
-    const std::string file =
-        (game.parent_path() / (game.stem().string() + ".msu1" + game.extension().string())).string();
+    const std::string file = (game.parent_path() / (game.stem().string() + ".msu1" + game.extension().string())).string();
     if (!write_file_atomic(file, patched.data(), patched.size()))
         return log_plain_error("launcher: cannot write %s", file.c_str());
     log_plain_error("launcher: wrote MSU-1 patched ROM: %s", file.c_str());

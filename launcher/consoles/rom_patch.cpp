@@ -19,8 +19,8 @@ PatchFormat ips_detect_format(Bytes patch) {
 }
 
 bool rom_patch_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
-    const bool applied = ips_detect_format(patch) == PatchFormat::bps ? bps_apply(source, patch, out)
-                                                                      : ips_apply(source, patch, out);
+    const bool applied =
+        ips_detect_format(patch) == PatchFormat::bps ? bps_apply(source, patch, out) : ips_apply(source, patch, out);
     if (!applied) out = {};
     return applied;
 }
@@ -109,10 +109,8 @@ bool bps_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
 
     BpsReader reader = {patch.subspan(4, patch.size() - 4 - FOOTER)};
     u64 source_size, target_size, metadata_size;
-    if (!reader.number(source_size) || !reader.number(target_size) || !reader.number(metadata_size))
-        return false;
-    if (source_size != source.size() || target_size > LARGEST_RESULT || metadata_size > reader.rest.size())
-        return false;
+    if (!reader.number(source_size) || !reader.number(target_size) || !reader.number(metadata_size)) return false;
+    if (source_size != source.size() || target_size > LARGEST_RESULT || metadata_size > reader.rest.size()) return false;
     reader.rest = reader.rest.subspan(metadata_size);
 
     out.assign(target_size, 0);
@@ -134,16 +132,14 @@ bool bps_apply(Bytes source, Bytes patch, std::vector<u8>& out) {
             reader.rest = reader.rest.subspan(length);
             break;
         case SOURCE_COPY:
-            if (!reader.move(source_at) || u64(source_at) > source.size() ||
-                length > source.size() - u64(source_at))
+            if (!reader.move(source_at) || u64(source_at) > source.size() || length > source.size() - u64(source_at))
                 return false;
             std::copy_n(source.begin() + source_at, length, out.begin() + i64(at));
             source_at += i64(length);
             break;
         case TARGET_COPY:
             if (!reader.move(target_at) || u64(target_at) >= at) return false;
-            for (u64 i = 0; i < length; i++)
-                out[at + i] = out[u64(target_at) + i]; // may read what it just wrote
+            for (u64 i = 0; i < length; i++) out[at + i] = out[u64(target_at) + i]; // may read what it just wrote
             target_at += i64(length);
             break;
         }

@@ -14,13 +14,10 @@ constexpr u64 LARGEST_SAVE = 16 << 20;
 
 static bool copy_file(const std::string& from, const std::string& to) {
     std::vector<u8> data;
-    return read_file(from, data, LARGEST_SAVE) == FileRead::ok &&
-           write_file_atomic(to, data.data(), data.size());
+    return read_file(from, data, LARGEST_SAVE) == FileRead::ok && write_file_atomic(to, data.data(), data.size());
 }
 
-static bool keep_backup(const std::string& save) {
-    return !file_exists(save) || copy_file(save, save + ".bak");
-}
+static bool keep_backup(const std::string& save) { return !file_exists(save) || copy_file(save, save + ".bak"); }
 
 void launcher_model_import_sram(LauncherModel* model, const char* from) {
     const std::string save = text_or(model->info.battery_save_path, "");
@@ -44,16 +41,13 @@ static u8 check_byte(const u8* digits) {
     return u8(hash);
 }
 
-static size_t record_offset(const LauncherModel* model) {
-    return size_t(std::max(model->info.password_record_offset, 0));
-}
+static size_t record_offset(const LauncherModel* model) { return size_t(std::max(model->info.password_record_offset, 0)); }
 
 static std::string digits_in(const std::vector<u8>& save, size_t offset) {
     if (save.size() < offset + RECORD_SIZE) return "";
     const u8* record = &save[offset];
     const u8* digits = record + DIGITS_AT;
-    const bool valid =
-        !memcmp(record, TAG, sizeof TAG) && record[VERSION_AT] == 1 && record[CHECK_AT] == check_byte(digits);
+    const bool valid = !memcmp(record, TAG, sizeof TAG) && record[VERSION_AT] == 1 && record[CHECK_AT] == check_byte(digits);
     std::string text;
     for (int i = 0; valid && i < DIGITS; i++) {
         if (digits[i] < 1 || digits[i] > 8) return "";
@@ -87,8 +81,7 @@ static bool parse_digits(const char* text, u8 digits[DIGITS]) {
 static void write_digits(const LauncherModel* model, const u8* digits) {
     const char* path = model->info.password_save_path;
     const size_t offset = record_offset(model);
-    const size_t usual_size =
-        model->info.password_save_size > 0 ? size_t(model->info.password_save_size) : 2048;
+    const size_t usual_size = model->info.password_save_size > 0 ? size_t(model->info.password_save_size) : 2048;
     std::vector<u8> save;
     if (read_file(path, save, LARGEST_SAVE) == FileRead::failed) return;
     save.resize(std::max({save.size(), usual_size, offset + RECORD_SIZE}));

@@ -62,8 +62,8 @@ const Row ROWS[] = {
 #undef TEXT
 
 template <typename T, typename S> T* member(S* settings, const Row& row) {
-    return reinterpret_cast<T*>(
-        reinterpret_cast<std::conditional_t<std::is_const_v<S>, const char, char>*>(settings) + row.offset);
+    return reinterpret_cast<T*>(reinterpret_cast<std::conditional_t<std::is_const_v<S>, const char, char>*>(settings) +
+                                row.offset);
 }
 
 bool is_offered(const Row& row, const Info* info) { return !row.gate || info->*row.gate; }
@@ -91,9 +91,7 @@ std::string written(const Row& row, const Settings* settings) {
 
 } // namespace
 
-bool launcher_settings_supported(const Info* info) {
-    return info && same_text_any_case(info->system_name, "SUPER NINTENDO");
-}
+bool launcher_settings_supported(const Info* info) { return info && same_text_any_case(info->system_name, "SUPER NINTENDO"); }
 
 void launcher_settings_load(Settings* settings, const Info* info) {
     std::string text;
@@ -103,8 +101,7 @@ void launcher_settings_load(Settings* settings, const Info* info) {
         text, IniComments::whole_lines, [&](const std::string& name) { section = name; },
         [&](const std::string& key, const std::string& value) {
             for (const Row& row : ROWS) {
-                if (section != lowered(row.section) || key != lowered(row.key) || !is_offered(row, info))
-                    continue;
+                if (section != lowered(row.section) || key != lowered(row.key) || !is_offered(row, info)) continue;
                 if (!row.text_size)
                     read_number(row, value, *member<i32>(settings, row));
                 else if (value.size() < row.text_size)

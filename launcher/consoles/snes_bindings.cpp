@@ -17,20 +17,16 @@ using Order = std::array<std::string, ROWS>; // names of gamepad buttons; "" for
 
 static const Order USUAL_ORDER = {"DpadUp", "DpadDown", "DpadLeft", "DpadRight", "Back", "Start",
                                   "B",      "A",        "Y",        "X",         "Lb",   "Rb"};
-static constexpr u32 PLACES[ROWS] = {0, 1, 2,  3,  6, 7,
-                                     8, 9, 10, 11, 5, 4}; // in the order, of the pages' rows
+static constexpr u32 PLACES[ROWS] = {0, 1, 2, 3, 6, 7, 8, 9, 10, 11, 5, 4}; // in the order, of the pages' rows
 
-static const char* config_file(const LauncherModel* model) {
-    return text_or(model->info.config_ini_path, "config.ini");
-}
+static const char* config_file(const LauncherModel* model) { return text_or(model->info.config_ini_path, "config.ini"); }
 static bool is_snes(const LauncherModel* model, int index) {
     return console_bindings(model) == &SNES_BINDINGS && index >= 0 && index < PLAYERS;
 }
 
 // --- config.ini -------------------------------------------------------------------------------------------------------
 
-static std::string read_value(const LauncherModel* model, const std::string& section,
-                              const std::string& key) {
+static std::string read_value(const LauncherModel* model, const std::string& section, const std::string& key) {
     std::string text, found;
     read_text_file(config_file(model), text, 16 << 20);
     bool inside = false;
@@ -87,14 +83,11 @@ static std::string pad_label(const LauncherModel* model, int index, u32 row) {
 }
 
 static std::string token_for(int kind, int index, int sign) {
-    static constexpr const char* buttons[] = {"A",     "B",      "X",        "Y",        "Back",
-                                              "Guide", "Start",  "L3",       "R3",       "Lb",
-                                              "Rb",    "DpadUp", "DpadDown", "DpadLeft", "DpadRight"};
+    static constexpr const char* buttons[] = {"A",  "B",  "X",  "Y",      "Back",     "Guide",    "Start",    "L3",
+                                              "R3", "Lb", "Rb", "DpadUp", "DpadDown", "DpadLeft", "DpadRight"};
     if (kind == PAD_BINDING_BUTTON && index >= 0 && index < int(std::size(buttons))) return buttons[index];
     if (kind != PAD_BINDING_AXIS || sign < 0) return "";
-    return index == SDL_GAMEPAD_AXIS_LEFT_TRIGGER    ? "L2"
-           : index == SDL_GAMEPAD_AXIS_RIGHT_TRIGGER ? "R2"
-                                                     : "";
+    return index == SDL_GAMEPAD_AXIS_LEFT_TRIGGER ? "L2" : index == SDL_GAMEPAD_AXIS_RIGHT_TRIGGER ? "R2" : "";
 }
 
 static void set_pad(LauncherModel* model, int index, u32 row, int kind, int number, int sign) {
@@ -110,13 +103,10 @@ static void reset_pad(LauncherModel* model, int index) {
 
 static void load(const std::string& path) { GENERIC_BINDINGS.load(path); }
 static u32 key(int player, u32 row, u32 slot) { return GENERIC_BINDINGS.key(player, row, slot); }
-static void set_key(int player, u32 row, u32 slot, u32 key) {
-    GENERIC_BINDINGS.set_key(player, row, slot, key);
-}
+static void set_key(int player, u32 row, u32 slot, u32 key) { GENERIC_BINDINGS.set_key(player, row, slot, key); }
 static void reset_keys(int player) { GENERIC_BINDINGS.reset_keys(player); }
 
-const ConsoleBindings SNES_BINDINGS = {"snes",    "keybinds.ini", load,       key,      set_key,
-                                       pad_label, set_pad,        reset_keys, reset_pad};
+const ConsoleBindings SNES_BINDINGS = {"snes", "keybinds.ini", load, key, set_key, pad_label, set_pad, reset_keys, reset_pad};
 
 // --- Saved gamepads ---------------------------------------------------------------------------------------------------
 
@@ -124,20 +114,17 @@ static std::string profile_section(const LauncherModel* model,
                                    int player) { // "": that player has no known gamepad
     const int index = player - 1;
     if (!is_snes(model, index) || model->settings.source[index] != SOURCE_GAMEPAD) return "";
-    return has_text(model->settings.guid[index]) ? std::string("Controller.") + model->settings.guid[index]
-                                                 : "";
+    return has_text(model->settings.guid[index]) ? std::string("Controller.") + model->settings.guid[index] : "";
 }
 
 bool launcher_binds_snes_profile_exists(const LauncherModel* model, int player) {
     const std::string section = profile_section(model, player);
-    return !section.empty() &&
-           (!read_value(model, section, "Controls").empty() || !read_value(model, section, "Name").empty());
+    return !section.empty() && (!read_value(model, section, "Controls").empty() || !read_value(model, section, "Name").empty());
 }
 
 static void write_profile(const LauncherModel* model, const std::string& section,
                           std::initializer_list<std::pair<const char*, std::string>> values) {
-    for (const auto& [key, value] : values)
-        launcher_ini_kv_write(config_file(model), section.c_str(), key, value.c_str());
+    for (const auto& [key, value] : values) launcher_ini_kv_write(config_file(model), section.c_str(), key, value.c_str());
 }
 
 void launcher_binds_save_snes_gamepad(LauncherModel* model, int player) {
@@ -160,15 +147,13 @@ void launcher_binds_rename_snes_gamepad(LauncherModel* model, int player, const 
 void launcher_binds_delete_snes_gamepad(LauncherModel* model, int player) {
     const std::string section = profile_section(model, player);
     if (!section.empty())
-        write_profile(model, section,
-                      {{"Controls", ""}, {"Name", ""}, {"Deadzone", ""}, {"NameCustom", "0"}});
+        write_profile(model, section, {{"Controls", ""}, {"Name", ""}, {"Deadzone", ""}, {"NameCustom", "0"}});
 }
 
 void launcher_binds_apply_snes_pad_profile(LauncherModel* model, int player) {
     const std::string section = profile_section(model, player);
     if (section.empty()) return;
-    const std::string controls = read_value(model, section, "Controls"),
-                      name = read_value(model, section, "Name");
+    const std::string controls = read_value(model, section, "Controls"), name = read_value(model, section, "Name");
     const std::string deadzone = read_value(model, section, "Deadzone");
     if (!controls.empty()) write_order(model, player - 1, order_from(controls));
     model->settings.deadzone[player - 1] = deadzone.empty() ? 10 : std::clamp(atoi(deadzone.c_str()), 0, 100);
@@ -182,8 +167,7 @@ void launcher_binds_hydrate_snes_pad_names(LauncherModel* model, const LauncherG
         if (s.source[index] != SOURCE_GAMEPAD) continue;
         for (int i = 0; i < count && !has_text(s.guid[index]); i++) {
             if (!has_text(pads[i].guid) || !strcmp(pads[i].guid, s.guid[!index])) continue;
-            launcher_model_set_source(model, index, SOURCE_GAMEPAD, int(pads[i].id), pads[i].name,
-                                      pads[i].guid);
+            launcher_model_set_source(model, index, SOURCE_GAMEPAD, int(pads[i].id), pads[i].name, pads[i].guid);
             launcher_binds_apply_snes_pad_profile(model, index + 1);
         }
         for (int i = 0; i < count; i++) {

@@ -6,9 +6,7 @@
 
 namespace fs = std::filesystem;
 
-bool launcher_model_bios_applies(const LauncherModel* model) {
-    return model->info.bios_applies && !model->bios.overridden;
-}
+bool launcher_model_bios_applies(const LauncherModel* model) { return model->info.bios_applies && !model->bios.overridden; }
 
 bool launcher_model_bios_missing(const LauncherModel* model) {
     return launcher_model_bios_applies(model) && !model->bios.accepted;
@@ -25,9 +23,9 @@ static LauncherBios verify_bios(const LauncherModel* model, const std::string& p
         return bios;
     }
     TovelLauncherCBiosVerify result = {};
-    const int answered = info.bios_verify_for ? info.bios_verify_for(info.bios_verify_user, path.c_str(),
-                                                                     model->game.path.c_str(), &result)
-                                              : info.bios_verify(path.c_str(), &result);
+    const int answered = info.bios_verify_for
+                             ? info.bios_verify_for(info.bios_verify_user, path.c_str(), model->game.path.c_str(), &result)
+                             : info.bios_verify(path.c_str(), &result);
     if (!answered && !path.empty()) {
         bios.message = "BIOS verification failed.";
         return bios;
@@ -38,8 +36,7 @@ static LauncherBios verify_bios(const LauncherModel* model, const std::string& p
     bios.crc_mismatch = result.crc_mismatch;
     bios.needs_build = result.needs_build && !path.empty();
     bios.message = result.message;
-    if (path.empty() && bios.accepted && bios.message.empty() && !info.bios_optional)
-        bios.message = "Using OpenBIOS.";
+    if (path.empty() && bios.accepted && bios.message.empty() && !info.bios_optional) bios.message = "Using OpenBIOS.";
     return bios;
 }
 
@@ -92,9 +89,8 @@ void launcher_model_request_bios_path(LauncherModel* model, const char* path) {
         model->bios.change_pending = true;
         launcher_model_set_bios_path(model, wanted.c_str());
         if (model->bios.message.empty())
-            model->bios.message =
-                "This retail BIOS is not compiled into the current build. Generate & rebuild to add it "
-                "(or Use OpenBIOS).";
+            model->bios.message = "This retail BIOS is not compiled into the current build. Generate & rebuild to add it "
+                                  "(or Use OpenBIOS).";
     }
 }
 
@@ -109,10 +105,9 @@ const char* launcher_model_bios_prepare_title(const LauncherModel* model) {
 }
 
 const char* launcher_model_bios_prepare_note(const LauncherModel* model) {
-    return text_or(
-        model->info.bios_prepare_note,
-        "This BIOS is not part of the build yet. Preparing it compiles a backend from your own image on this "
-        "machine, once; no disc or rebuild is needed. Or switch back to OpenBIOS to play now.");
+    return text_or(model->info.bios_prepare_note,
+                   "This BIOS is not part of the build yet. Preparing it compiles a backend from your own image on this "
+                   "machine, once; no disc or rebuild is needed. Or switch back to OpenBIOS to play now.");
 }
 
 const char* launcher_model_bios_prepare_button(const LauncherModel* model) {
@@ -128,8 +123,7 @@ static void build_bios_in(LauncherModel* model) {
     if (model->job.running) return;
     if (launcher_model_bios_prepare_available(model) && has_text(model->settings.bios_path))
         return launcher_model_begin_bios_prepare(model);
-    if (model->info.toolchain_step && !model->setup.toolchain_ready &&
-        !check_toolchain(model)) { // that comes first
+    if (model->info.toolchain_step && !model->setup.toolchain_ready && !check_toolchain(model)) { // that comes first
         model->setup.open = true;
         model->setup.media_step = false;
         return;
@@ -157,8 +151,8 @@ void launcher_model_bios_confirm_cancel(LauncherModel* model) {
 // --- PLAY with a BIOS that can't be used yet --------------------------------------------------------------------------
 
 bool launcher_model_bios_blocks_play(const LauncherModel* model) {
-    return launcher_model_bios_applies(model) && !model->job.running && game_is_identified(model) &&
-           disc_is_accepted(model) && has_text(model->settings.bios_path) &&
+    return launcher_model_bios_applies(model) && !model->job.running && game_is_identified(model) && disc_is_accepted(model) &&
+           has_text(model->settings.bios_path) &&
            (model->bios.needs_build || (!model->info.bios_optional && !model->bios.accepted));
 }
 
@@ -182,8 +176,8 @@ bool launcher_model_setup_media_confirm_only(const LauncherModel* model) {
 }
 
 bool launcher_model_setup_needs_bios_regen(const LauncherModel* model) {
-    return model->info.codegen_present && launcher_model_bios_applies(model) &&
-           has_text(model->settings.bios_path) && model->bios.needs_build;
+    return model->info.codegen_present && launcher_model_bios_applies(model) && has_text(model->settings.bios_path) &&
+           model->bios.needs_build;
 }
 
 const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model) {
@@ -192,8 +186,7 @@ const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model) 
     if (model->info.bios_prepare) return nullptr;
     if (!can_prepare_disc(model)) return "Generate is unavailable (project/SDK not found)";
     if (!game_is_identified(model)) return "Select a disc image first";
-    if (launcher_model_discs_ready_count(model) < launcher_model_disc_count(model))
-        return "Locate every disc of the set first";
+    if (launcher_model_discs_ready_count(model) < launcher_model_disc_count(model)) return "Locate every disc of the set first";
     return disc_is_accepted(model) ? nullptr : "Disc image not accepted";
 }
 

@@ -18,9 +18,7 @@ static u32 begin(LauncherModel* model, u32 row, u32 slot, bool pad) {
 }
 
 u32 launcher_model_begin_capture(LauncherModel* model, u32 row) { return begin(model, row, 0, false); }
-u32 launcher_model_begin_capture_slot(LauncherModel* model, u32 row, u32 slot) {
-    return begin(model, row, slot == 1, false);
-}
+u32 launcher_model_begin_capture_slot(LauncherModel* model, u32 row, u32 slot) { return begin(model, row, slot == 1, false); }
 u32 launcher_model_begin_pad_capture(LauncherModel* model, u32 row) { return begin(model, row, 0, true); }
 void launcher_model_cancel_capture(LauncherModel* model) { model->capture = {}; }
 

@@ -7,9 +7,7 @@
 
 int launcher_model_disc_count(const LauncherModel* model) { return model->info.disc_roster_count; }
 
-static bool is_slot(const LauncherModel* model, int slot) {
-    return slot >= 0 && slot < launcher_model_disc_count(model);
-}
+static bool is_slot(const LauncherModel* model, int slot) { return slot >= 0 && slot < launcher_model_disc_count(model); }
 
 int launcher_model_disc_selected(const LauncherModel* model) {
     const int count = launcher_model_disc_count(model);
@@ -56,8 +54,7 @@ bool launcher_model_disc_ready(const LauncherModel* model, int slot) {
 
 int launcher_model_discs_ready_count(const LauncherModel* model) {
     int ready = 0;
-    for (int slot = 0; slot < launcher_model_disc_count(model); slot++)
-        ready += launcher_model_disc_ready(model, slot);
+    for (int slot = 0; slot < launcher_model_disc_count(model); slot++) ready += launcher_model_disc_ready(model, slot);
     return ready;
 }
 
@@ -101,8 +98,7 @@ void match_disc_slot(LauncherModel* model) {
             continue;
         model->disc_slot = slot;
         // A cue sheet from another folder is the same disc, and the one that the player has.
-        if (model->game.path != launcher_model_disc_path(model, slot))
-            model->disc_paths[slot] = model->game.path;
+        if (model->game.path != launcher_model_disc_path(model, slot)) model->disc_paths[slot] = model->game.path;
         return;
     }
     model->disc_paths[launcher_model_disc_selected(model)] = model->game.path;
@@ -118,8 +114,7 @@ static std::string renumbered(const std::string& path, const std::string& word, 
     for (size_t at = 0; at < path.size();) {
         const size_t after = at + word.size() + number.size();
         const bool matches = after <= path.size() && same_in_any_case(path.substr(at, word.size()), word) &&
-                             !path.compare(at + word.size(), number.size(), number) &&
-                             !isdigit((unsigned char)path[after]);
+                             !path.compare(at + word.size(), number.size(), number) && !isdigit((unsigned char)path[after]);
         if (!matches) {
             result += path[at++];
             continue;

@@ -10,14 +10,12 @@
 #include <vector>
 
 bool game_is_identified(const LauncherModel* model) {
-    return !model->game.path.empty() &&
-           (!model->profile->disc_media || (model->disc_checked && model->disc.identified));
+    return !model->game.path.empty() && (!model->profile->disc_media || (model->disc_checked && model->disc.identified));
 }
 
 bool disc_is_accepted(const LauncherModel* model) {
-    return !model->profile->disc_media ||
-           (model->disc_checked &&
-            (model->disc.verdict == DISC_VERDICT_VERIFIED || model->disc.verdict == DISC_VERDICT_WARNINGS));
+    return !model->profile->disc_media || (model->disc_checked && (model->disc.verdict == DISC_VERDICT_VERIFIED ||
+                                                                   model->disc.verdict == DISC_VERDICT_WARNINGS));
 }
 
 // --- Cartridges: what they are held against ---------------------------------------------------------------------------
@@ -70,19 +68,17 @@ static const char* archive_kind(std::span<const u8> file) {
     } archives[] = {{"PK\3\4", "ZIP"}, {"PK\5\6", "ZIP"},       {"PK\7\x8", "ZIP"},
                     {"Rar!", "RAR"},   {"7z\xBC\xAF", "7-Zip"}, {"\x1F\x8B", "gzip"}};
     for (const auto& archive : archives)
-        if (file.size() >= archive.start.size() &&
-            !memcmp(file.data(), archive.start.data(), archive.start.size()))
+        if (file.size() >= archive.start.size() && !memcmp(file.data(), archive.start.data(), archive.start.size()))
             return archive.kind;
     return nullptr;
 }
 
-static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& info,
-                                                const LauncherGameFile& game) {
+static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& info, const LauncherGameFile& game) {
     const TovelLauncherCKnownDump* found = nullptr;
     for (int i = 0; i < info.known_dump_count; i++) {
         const TovelLauncherCKnownDump& dump = info.known_dumps[i];
-        const bool matches = same_digits(dump.sha256, game.sha256) || same_digits(dump.sha1, game.sha1) ||
-                             same_digits(dump.crc32, game.crc32);
+        const bool matches =
+            same_digits(dump.sha256, game.sha256) || same_digits(dump.sha1, game.sha1) || same_digits(dump.crc32, game.crc32);
         if (matches && (!found || (dump.accepted && !found->accepted))) found = &dump;
     }
     return found;
@@ -90,20 +86,16 @@ static const TovelLauncherCKnownDump* find_dump(const TovelLauncherCGameInfo& in
 
 static void hold_against_known(const TovelLauncherCGameInfo& info, LauncherGameFile& game) {
     game.crc32_matches = info.expected_crc32_set && game.crc32 == fmt::format("{:08X}", info.expected_crc32);
-    for (u64 i = 0; i < info.known_sha256_count; i++)
-        game.sha256_matches |= hex_text(info.known_sha256[i]) == game.sha256;
-    for (u64 i = 0; i < info.known_sha1_count; i++)
-        game.sha1_matches |= same_digits(info.known_sha1[i], game.sha1);
+    for (u64 i = 0; i < info.known_sha256_count; i++) game.sha256_matches |= hex_text(info.known_sha256[i]) == game.sha256;
+    for (u64 i = 0; i < info.known_sha1_count; i++) game.sha1_matches |= same_digits(info.known_sha1[i], game.sha1);
 }
 
 static void judge(LauncherModel* model, std::span<const u8> file) {
     const TovelLauncherCGameInfo& info = model->info;
     LauncherGameFile& game = model->game;
     const TovelLauncherCKnownDump* dump = find_dump(info, game);
-    const std::string needs =
-        fmt::format("{} needs {}.", text_or(info.title, "This game"), requirement(info));
-    const std::string note =
-        has_text(info.required_dump_note) ? std::string(" ") + info.required_dump_note : "";
+    const std::string needs = fmt::format("{} needs {}.", text_or(info.title, "This game"), requirement(info));
+    const std::string note = has_text(info.required_dump_note) ? std::string(" ") + info.required_dump_note : "";
     if (dump) game.dump_name = text_or(dump->name, "");
     if (game.crc32_matches || game.sha256_matches || game.sha1_matches || (dump && dump->accepted)) {
         game.verdict = RomVerdict::verified;
@@ -115,20 +107,18 @@ static void judge(LauncherModel* model, std::span<const u8> file) {
         game.verdict = RomVerdict::not_verified;
     } else if (const char* kind = archive_kind(file)) {
         game.verdict = RomVerdict::archive;
-        game.message =
-            fmt::format("This is a {0} archive, not a {1}. Extract it first, then select the {1} file that "
-                        "was inside.",
-                        kind, info.media_noun);
+        game.message = fmt::format("This is a {0} archive, not a {1}. Extract it first, then select the {1} file that "
+                                   "was inside.",
+                                   kind, info.media_noun);
     } else {
         game.verdict = RomVerdict::not_recognized;
         char described[256] = "";
         if (info.describe_dump && info.describe_dump(game.path.c_str(), described, sizeof described))
             game.message = fmt::format("This file matches no known dump. {} {}{}", described, needs, note);
         else
-            game.message = fmt::format(
-                "This file matches no known dump: it may be another revision or region, a hack, a "
-                "translation or a bad dump. {}{}",
-                needs, note);
+            game.message = fmt::format("This file matches no known dump: it may be another revision or region, a hack, a "
+                                       "translation or a bad dump. {}{}",
+                                       needs, note);
     }
 }
 
@@ -166,8 +156,7 @@ static void take_verdict(LauncherModel* model) {
 }
 
 void launcher_model_poll_disc(LauncherModel* model) {
-    if (model->disc_checked && model->info.disc_examined && model->info.disc_examined(&model->disc))
-        take_verdict(model);
+    if (model->disc_checked && model->info.disc_examined && model->info.disc_examined(&model->disc)) take_verdict(model);
 }
 
 static void verify_disc(LauncherModel* model) {
@@ -248,11 +237,9 @@ std::string launcher_model_rom_headline(const LauncherModel* model) {
 
 std::string launcher_model_rom_report(const LauncherModel* model) {
     const LauncherGameFile& game = model->game;
-    std::string report =
-        fmt::format("{}: {}\nFile: {}\n", model->info.title, launcher_model_rom_headline(model),
-                    game.path.empty() ? "(none)" : game.path);
-    if (!game.sha256.empty())
-        report += fmt::format("SHA-256: {}\nSHA-1: {}\nCRC32: {}\n", game.sha256, game.sha1, game.crc32);
+    std::string report = fmt::format("{}: {}\nFile: {}\n", model->info.title, launcher_model_rom_headline(model),
+                                     game.path.empty() ? "(none)" : game.path);
+    if (!game.sha256.empty()) report += fmt::format("SHA-256: {}\nSHA-1: {}\nCRC32: {}\n", game.sha256, game.sha1, game.crc32);
     if (!game.dump_name.empty()) report += fmt::format("Identified as: {}\n", game.dump_name);
     const std::string required = requirement(model->info);
     if (!required.empty()) report += fmt::format("Required: {}\n", required);

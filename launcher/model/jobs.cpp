@@ -51,8 +51,7 @@ bool miss(const char* what) {
 bool make(LauncherMakeFn callback, const char* missing) {
     LauncherPrepJob& job = s_job;
     if (!callback) return miss(missing);
-    return callback(job.input.c_str(), job.output, sizeof job.output, job.error, sizeof job.error,
-                    take_progress, nullptr);
+    return callback(job.input.c_str(), job.output, sizeof job.output, job.error, sizeof job.error, take_progress, nullptr);
 }
 
 bool call_host() {
@@ -63,17 +62,14 @@ bool call_host() {
         if (host.prepare_disc_with_progress || !host.prepare_disc)
             return make(host.prepare_disc_with_progress, "No prepare callback.");
         [[fallthrough]];
-    case CONVERT_DUMP:
-        return host.prepare_disc(job.input.c_str(), job.output, sizeof job.output, job.error,
-                                 sizeof job.error);
+    case CONVERT_DUMP: return host.prepare_disc(job.input.c_str(), job.output, sizeof job.output, job.error, sizeof job.error);
     case REBUILD: return make(host.rebuild, "No rebuild callback.");
     case PGO_OPTIMIZE: return make(host.pgo_optimize, "No PGO optimize callback.");
     case FMV_TIMING: return make(host.fmv_timing, "No FMV timing optimize callback.");
     case TOOLCHAIN:
         if (!host.ensure_toolchain_with_progress) return miss("No toolchain ensure callback.");
-        return host.ensure_toolchain_with_progress(job.mode,
-                                                   job.archive.empty() ? nullptr : job.archive.c_str(),
-                                                   job.error, sizeof job.error, take_progress, nullptr);
+        return host.ensure_toolchain_with_progress(job.mode, job.archive.empty() ? nullptr : job.archive.c_str(), job.error,
+                                                   sizeof job.error, take_progress, nullptr);
     case BIOS_PREPARE:
         if (!host.bios_prepare) return miss("No BIOS prepare callback.");
         return host.bios_prepare(job.input.c_str(), job.error, sizeof job.error, take_progress, nullptr);
@@ -92,8 +88,8 @@ struct JobTexts {
     const char *title, *status;
 };
 
-void start(LauncherModel* model, JobKind kind, const std::string& input, JobTexts texts,
-           ToolchainMode mode = DOWNLOAD, const std::string& archive = "") {
+void start(LauncherModel* model, JobKind kind, const std::string& input, JobTexts texts, ToolchainMode mode = DOWNLOAD,
+           const std::string& archive = "") {
     LauncherPrepJob& job = s_job;
     if (job.thread.joinable()) job.thread.join();
     job.kind = kind;
@@ -122,8 +118,7 @@ void start(LauncherModel* model, JobKind kind, const std::string& input, JobText
 
 void launcher_model_start_prepare_disc(LauncherModel* model, const char* path) {
     const TovelLauncherCGameInfo& info = model->info;
-    if (model->job.running || !has_text(path) || (!info.prepare_disc && !info.prepare_disc_with_progress))
-        return;
+    if (model->job.running || !has_text(path) || (!info.prepare_disc && !info.prepare_disc_with_progress)) return;
     if (model->game.path != path) {
         launcher_model_set_rom(model, path);
         remember_setup(model);
@@ -142,17 +137,16 @@ static bool has_game(LauncherModel* model, const char* otherwise) {
 }
 
 void launcher_model_start_rebuild(LauncherModel* model) {
-    if (model->job.running || !model->info.rebuild || !has_game(model, "Select a ROM before rebuilding."))
-        return;
+    if (model->job.running || !model->info.rebuild || !has_game(model, "Select a ROM before rebuilding.")) return;
     start(model, REBUILD, model->game.path, {"", text_or(model->info.rebuild_status, "Building game…")});
 }
 
 void launcher_model_begin_bios_prepare(LauncherModel* model) {
     const TovelLauncherCGameInfo& info = model->info;
     if (model->job.running || !info.bios_prepare || !has_text(model->settings.bios_path)) return;
-    start(model, BIOS_PREPARE, model->settings.bios_path,
-          {launcher_model_bios_prepare_title(model),
-           text_or(info.bios_prepare_progress, "Compiling your BIOS for this build…")});
+    start(
+        model, BIOS_PREPARE, model->settings.bios_path,
+        {launcher_model_bios_prepare_title(model), text_or(info.bios_prepare_progress, "Compiling your BIOS for this build…")});
 }
 
 void launcher_model_request_pgo_optimize(LauncherModel* model) {
@@ -166,8 +160,7 @@ void launcher_model_pgo_confirm_accept(LauncherModel* model) {
     if (model->job.running || !model->info.pgo_optimize) return;
     if (!has_game(model, "Select a disc image before optimizing FMV.")) return;
     start(model, PGO_OPTIMIZE, model->game.path,
-          {"Optimize FMV Playback",
-           text_or(model->info.pgo_status, "Optimizing FMV (instrument → train → rebuild)…")});
+          {"Optimize FMV Playback", text_or(model->info.pgo_status, "Optimizing FMV (instrument → train → rebuild)…")});
 }
 
 void launcher_model_request_fmv_timing_optimize(LauncherModel* model) {
@@ -181,8 +174,7 @@ void launcher_model_fmv_timing_confirm_accept(LauncherModel* model) {
     if (model->job.running || !model->info.fmv_timing) return;
     if (!has_game(model, "Select a disc image before applying FMV timing.")) return;
     start(model, FMV_TIMING, model->game.path,
-          {"Apply FMV Timing Opt",
-           text_or(model->info.fmv_timing_status, "Regenerating sources and rebuilding…")});
+          {"Apply FMV Timing Opt", text_or(model->info.fmv_timing_status, "Regenerating sources and rebuilding…")});
 }
 
 void launcher_model_start_ensure_toolchain(LauncherModel* model) {
@@ -206,8 +198,8 @@ void launcher_model_start_ensure_toolchain(LauncherModel* model) {
                      : JobTexts{"Installing build tools…", "Downloading portable cmake/clang…"},
               update ? DOWNLOAD_UPDATE : DOWNLOAD);
     } else if (!setup.archive.empty()) {
-        start(model, TOOLCHAIN, "", {"Installing build tools…", "Installing toolchain from zip…"},
-              INSTALL_ARCHIVE, setup.archive);
+        start(model, TOOLCHAIN, "", {"Installing build tools…", "Installing toolchain from zip…"}, INSTALL_ARCHIVE,
+              setup.archive);
     } else if (info.toolchain_update_available) {
         model->error = "Select a cmake-clang-v1 toolchain zip, or enable automatic download.";
     } else if (model->error.empty()) {
@@ -253,10 +245,9 @@ static void apply_disc(LauncherModel* model) {
 
 static void apply_result(LauncherModel* model) {
     const TovelLauncherCGameInfo& info = model->info;
-    static constexpr const char* usual_errors[] = {"Disc prepare failed.",      "Rebuild failed.",
-                                                   "Toolchain install failed.", "FMV optimize failed.",
-                                                   "FMV timing apply failed.",  "BIOS prepare failed.",
-                                                   "Disc prepare failed."};
+    static constexpr const char* usual_errors[] = {
+        "Disc prepare failed.",     "Rebuild failed.",      "Toolchain install failed.", "FMV optimize failed.",
+        "FMV timing apply failed.", "BIOS prepare failed.", "Disc prepare failed."};
     const bool makes_file = s_job.kind != TOOLCHAIN && s_job.kind != BIOS_PREPARE;
     if (!s_job.ok || (makes_file && !s_job.output[0])) return fail(model, usual_errors[s_job.kind]);
     switch (s_job.kind) {
@@ -265,15 +256,11 @@ static void apply_result(LauncherModel* model) {
         launcher_model_set_rom(model, s_job.output);
         model->status = "Disc ready.";
         return;
-    case REBUILD:
-        return apply_build(model, text_or(info.rebuild_done, "Build complete."),
-                           "Build complete — restarting…");
+    case REBUILD: return apply_build(model, text_or(info.rebuild_done, "Build complete."), "Build complete — restarting…");
     case PGO_OPTIMIZE:
-        return apply_build(model, text_or(info.pgo_done, "FMV optimize complete."),
-                           "FMV optimize complete — restarting…");
+        return apply_build(model, text_or(info.pgo_done, "FMV optimize complete."), "FMV optimize complete — restarting…");
     case FMV_TIMING:
-        return apply_build(model, text_or(info.fmv_timing_done, "FMV timing applied."),
-                           "FMV timing applied — restarting…");
+        return apply_build(model, text_or(info.fmv_timing_done, "FMV timing applied."), "FMV timing applied — restarting…");
     case TOOLCHAIN:
         model->setup.toolchain_ready = model->setup.media_step = true;
         model->setup.keep_current = model->setup.update_available = false;

@@ -12,9 +12,9 @@ static bool is_in_other_slot(LauncherModel* model, int slot, const char* path) {
     namespace fs = std::filesystem;
     const char* other = model->settings.memcard_path[1 - slot];
     std::error_code error;
-    const bool is_same = has_text(path) && has_text(other) &&
-                         (fs::equivalent(path, other, error) ||
-                          fs::weakly_canonical(path, error) == fs::weakly_canonical(other, error));
+    const bool is_same =
+        has_text(path) && has_text(other) &&
+        (fs::equivalent(path, other, error) || fs::weakly_canonical(path, error) == fs::weakly_canonical(other, error));
     model->error = is_same ? fmt::format("That memory card is in slot {} already.", 2 - slot) : "";
     return is_same;
 }
@@ -35,8 +35,7 @@ void launcher_model_set_memcard_path(LauncherModel* model, int slot, const char*
 }
 
 void launcher_model_new_memcard(LauncherModel* model, int slot, const char* path) {
-    if (!is_slot(slot) || !has_text(path) || !path_fits(model, path) || is_in_other_slot(model, slot, path))
-        return;
+    if (!is_slot(slot) || !has_text(path) || !path_fits(model, path) || is_in_other_slot(model, slot, path)) return;
     const bool is_written = memcard_format_file(path) == 0;
     model->error = is_written ? "" : "The new memory card could not be written there.";
     if (is_written) launcher_model_set_memcard_path(model, slot, path);

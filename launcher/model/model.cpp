@@ -12,8 +12,7 @@
 static int disc_slots_in(const TovelLauncherCGameInfo& info) {
     if (!info.disc_roster) return 0;
     int count = 0;
-    while (count < std::min<int>(info.disc_roster_count, LAUNCHER_DISCS) &&
-           has_text(info.disc_roster[count].default_path))
+    while (count < std::min<int>(info.disc_roster_count, LAUNCHER_DISCS) && has_text(info.disc_roster[count].default_path))
         count++;
     return count;
 }
@@ -25,25 +24,21 @@ static void check_choices(TovelLauncherCChoices& choices, bool needs_values = fa
 static void fill_gaps(TovelLauncherCGameInfo& info) {
     info.title = text_or(info.title, "Unknown Game");
     info.media_noun = text_or(info.media_noun, "ROM");
-    for (const char** text : {&info.region_label, &info.system_name, &info.system_id})
-        *text = text_or(*text, "");
+    for (const char** text : {&info.region_label, &info.system_name, &info.system_id}) *text = text_or(*text, "");
     info.players = info.players == 0 ? 2 : std::clamp<int>(info.players, 1, LAUNCHER_PLAYERS);
     info.pad_kind = std::clamp(info.pad_kind, 0, 2);
-    info.host_shortcut_count =
-        info.host_shortcut_labels ? std::clamp<int>(info.host_shortcut_count, 0, LAUNCHER_SHORTCUTS) : 0;
+    info.host_shortcut_count = info.host_shortcut_labels ? std::clamp<int>(info.host_shortcut_count, 0, LAUNCHER_SHORTCUTS) : 0;
     if (info.fast_forward_speed < 1) info.fast_forward_speed = 2;
     info.fast_forward_max = std::max(info.fast_forward_max, info.fast_forward_speed);
     if (info.fast_forward_scale < 1 || info.fast_forward_scale > 1000) info.fast_forward_scale = 1;
     if (!info.known_dumps || info.known_dump_count < 1) info.known_dumps = nullptr, info.known_dump_count = 0;
     if (!info.known_sha256) info.known_sha256_count = 0;
     if (!info.known_sha1) info.known_sha1_count = 0;
-    if (!info.renderer_labels || info.renderer_count < 1)
-        info.renderer_labels = nullptr, info.renderer_count = 0;
+    if (!info.renderer_labels || info.renderer_count < 1) info.renderer_labels = nullptr, info.renderer_count = 0;
     info.renderer_count = std::min(info.renderer_count, 8);
     info.disc_roster_count = disc_slots_in(info);
     info.pak_ports = std::clamp<int>(info.pak_ports, 0, LAUNCHER_PAK_PORTS);
-    for (TovelLauncherCChoices* choices :
-         {&info.screen_kinds, &info.languages, &info.display_layouts, &info.aspects})
+    for (TovelLauncherCChoices* choices : {&info.screen_kinds, &info.languages, &info.display_layouts, &info.aspects})
         check_choices(*choices);
     check_choices(info.internal_resolutions, true);
     check_choices(info.texture_filters, true);
@@ -53,9 +48,8 @@ static void fill_gaps(TovelLauncherCGameInfo& info) {
 
 static void end_texts(TovelLauncherCSettings& s) { // fields of the host that may not end
     const auto end = [](auto&... fields) { ((fields[sizeof fields - 1] = 0), ...); };
-    end(s.msu1_dir, s.bios_path, s.memcard_path[0], s.memcard_path[1], s.audio_device, s.hdpack_dir,
-        s.player_name, s.solar_zip, s.solar_country, s.shader_path, s.rom_patch_path, s.rom_patch_source,
-        s.rom_patch_sha1, s.rom_patch_crc32, s.renderer);
+    end(s.msu1_dir, s.bios_path, s.memcard_path[0], s.memcard_path[1], s.audio_device, s.hdpack_dir, s.player_name, s.solar_zip,
+        s.solar_country, s.shader_path, s.rom_patch_path, s.rom_patch_source, s.rom_patch_sha1, s.rom_patch_crc32, s.renderer);
     for (int i = 0; i < LAUNCHER_PLAYERS; i++) end(s.guid[i], s.pad_name[i]);
     for (int i = 0; i < LAUNCHER_PAK_PORTS; i++) end(s.tpak_rom[i], s.tpak_save[i]);
 }
@@ -74,10 +68,9 @@ void normalize_settings(LauncherModel* model) {
         s.linear_filtering = s.linear_filtering != 0;
         if (s.linear_filtering) s.sharp_scaling = 0;
     }
-    s.fast_forward_speed =
-        s.fast_forward_speed < 1
-            ? info.fast_forward_speed
-            : std::clamp(s.fast_forward_speed, info.fast_forward_speed, info.fast_forward_max);
+    s.fast_forward_speed = s.fast_forward_speed < 1
+                               ? info.fast_forward_speed
+                               : std::clamp(s.fast_forward_speed, info.fast_forward_speed, info.fast_forward_max);
 }
 
 static int slot_of_disc_number(const LauncherModel* model, int number) {
@@ -91,9 +84,8 @@ static int slot_of_disc_number(const LauncherModel* model, int number) {
 
 static const LauncherProfile* choose_profile(const TovelLauncherCGameInfo& info) {
     if (const LauncherProfile* profile = launcher_profile_by_name(info.system_name)) return profile;
-    const bool sounds_like_playstation = info.pad_modes_offered || info.display_extras_offered ||
-                                         info.renderer_offered || info.internal_resolution_offered ||
-                                         info.bios_applies;
+    const bool sounds_like_playstation = info.pad_modes_offered || info.display_extras_offered || info.renderer_offered ||
+                                         info.internal_resolution_offered || info.bios_applies;
     return !has_text(info.system_name) && sounds_like_playstation ? launcher_profile_by_name("PLAYSTATION")
                                                                   : &launcher_default_profile();
 }
@@ -132,17 +124,16 @@ static void begin_setup(LauncherModel* model) {
 
 // --- Its life ---------------------------------------------------------------------------------------------------------
 
-void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings,
-                         const TovelLauncherCGameInfo* info, const char* rom_path) {
+void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
+                         const char* rom_path) {
     *model = {};
     if (info) model->info = *info;
     fill_gaps(model->info);
     if (settings) model->settings = *settings;
     end_texts(model->settings);
     model->disc_slot = slot_of_disc_number(model, model->settings.disc_selected);
-    model->direct_shortcut = model->info.direct_shortcut <= model->info.host_shortcut_count
-                                 ? std::max(model->info.direct_shortcut, 0) - 1
-                                 : -1;
+    model->direct_shortcut =
+        model->info.direct_shortcut <= model->info.host_shortcut_count ? std::max(model->info.direct_shortcut, 0) - 1 : -1;
     normalize_settings(model);
     model->profile = choose_profile(model->info);
     set_up_players(model);
@@ -150,8 +141,7 @@ void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* set
 
     choose_first_game(model, rom_path);
     launcher_model_refresh_bios_status(model);
-    for (int slot = 0; slot < 2; slot++)
-        launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
+    for (int slot = 0; slot < 2; slot++) launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
     launcher_model_apply_renderer_settings(model);
     for (int port = 0; port < LAUNCHER_PAK_PORTS; port++) lm_inspect_tpak(model, port);
     launcher_model_password_reload(model);
@@ -199,8 +189,7 @@ void launcher_model_restore_defaults(LauncherModel* model) {
     normalize_settings(model);
     store_disc_number(model);
     launcher_model_refresh_bios_status(model);
-    for (int slot = 0; slot < 2; slot++)
-        launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
+    for (int slot = 0; slot < 2; slot++) launcher_model_set_memcard_path(model, slot, model->settings.memcard_path[slot]);
     launcher_model_apply_renderer_settings(model);
     model->confirm_restore_defaults = false;
 }

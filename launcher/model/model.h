@@ -28,9 +28,7 @@ enum LauncherView {
     VIEW_SIGN_IN,
     LAUNCHER_VIEWS
 };
-constexpr bool is_netplay_view(int view) {
-    return view == VIEW_NETPLAY || (view >= VIEW_LOBBY && view <= VIEW_SIGN_IN);
-}
+constexpr bool is_netplay_view(int view) { return view == VIEW_NETPLAY || (view >= VIEW_LOBBY && view <= VIEW_SIGN_IN); }
 
 enum LauncherAction : u32 { ACTION_NONE, ACTION_PLAY, ACTION_QUIT, ACTION_RELAUNCH };
 
@@ -103,7 +101,7 @@ struct LauncherCapture { // of the next key or button
 };
 
 struct LauncherModPages {
-    char search[96] = ""; // of both pages
+    char search[96] = "";           // of both pages
     int feature = -1, package = -1; // selected, as the provider counts them
     bool feature_is_new = false;    // its list has to scroll there
     bool shows_packages = false;
@@ -139,8 +137,7 @@ struct LauncherModel {
     int direct_shortcut = -1; // host shortcut that has a chord of the title's own
     LauncherCapture capture;
     // Filled from the files of bindings (bindings.h).
-    std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS],
-        alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
+    std::string key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS], alternate_key_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
     std::string pad_labels[LAUNCHER_PLAYERS][LAUNCHER_PAD_ROWS];
     std::string hotkey_labels[LAUNCHER_HOTKEYS], camera_labels[LAUNCHER_CAMERA_KEYS];
 
@@ -164,8 +161,8 @@ struct LauncherModel {
 
 // --- Its life --------------------------------------------------------------------------------------------------------
 // Either record may be null. `rom_path`: the game's file as the host knows it, or null.
-void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings,
-                         const TovelLauncherCGameInfo* info, const char* rom_path);
+void launcher_model_init(LauncherModel* model, const TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
+                         const char* rom_path);
 void launcher_model_commit(const LauncherModel* model, TovelLauncherCSettings* out); // `out` may be null
 
 void launcher_model_set_view(LauncherModel* model, int view);
@@ -187,15 +184,13 @@ const char* launcher_view_name(u32 index);
 const char* launcher_model_relay_error_text(const char* id, bool no_connection); // null: none
 
 // --- Which mods are shown --------------------------------------------------------------------------------------------
-bool launcher_mod_feature_concealed(const TovelLauncherCModProvider* provider,
-                                    const TovelLauncherCModFeature* feature);
-bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider,
-                                 const TovelLauncherCModFeature* feature);
+bool launcher_mod_feature_concealed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
+bool launcher_mod_feature_listed(const TovelLauncherCModProvider* provider, const TovelLauncherCModFeature* feature);
 bool launcher_mod_package_listed(const TovelLauncherCModProvider* provider, const char* package_id);
 int launcher_mod_listed_feature_count(const TovelLauncherCModProvider* provider);
 
 // --- The game's file -------------------------------------------------------------------------------------------------
-void launcher_model_poll_disc(LauncherModel* model); // every frame: discs are examined beside the window
+void launcher_model_poll_disc(LauncherModel* model);                       // every frame: discs are examined beside the window
 void launcher_model_set_rom(LauncherModel* model, const char* path);       // null: none
 const char* launcher_model_effective_rom_path(const LauncherModel* model); // what the game will use
 bool launcher_model_rom_verified(const LauncherModel* model);
@@ -240,8 +235,7 @@ const char* launcher_model_bios_prepare_button(const LauncherModel* model);
 // --- First-run setup -------------------------------------------------------------------------------------------------
 bool launcher_model_setup_media_confirm_only(const LauncherModel* model);
 bool launcher_model_setup_needs_bios_regen(const LauncherModel* model);
-const char*
-launcher_model_setup_bios_regen_blocker(const LauncherModel* model); // null: nothing is in the way
+const char* launcher_model_setup_bios_regen_blocker(const LauncherModel* model); // null: nothing is in the way
 bool launcher_model_can_start_bios_regen(const LauncherModel* model);
 void launcher_model_setup_start_bios_regen(LauncherModel* model);
 bool launcher_model_can_advance_toolchain(const LauncherModel* model);

@@ -36,15 +36,13 @@ void launcher_model_toggle_multitap(LauncherModel* model) {
 constexpr int DIGITAL_ONLY = 2; // pad_kind
 
 bool launcher_model_multitap_analog_available(const LauncherModel* model) {
-    return launcher_model_multitap_available(model) &&
-           (model->info.pad_modes_offered || model->info.pad_kind != DIGITAL_ONLY);
+    return launcher_model_multitap_available(model) && (model->info.pad_modes_offered || model->info.pad_kind != DIGITAL_ONLY);
 }
 bool launcher_model_multitap_analog_enabled(const LauncherModel* model) {
     return launcher_model_multitap_analog_available(model) && model->settings.multitap_analog;
 }
 void launcher_model_toggle_multitap_analog(LauncherModel* model) {
-    if (launcher_model_multitap_analog_available(model))
-        model->settings.multitap_analog = !model->settings.multitap_analog;
+    if (launcher_model_multitap_analog_available(model)) model->settings.multitap_analog = !model->settings.multitap_analog;
 }
 
 int launcher_model_netplay_room_max_players(const LauncherModel* model, bool hosting) {
@@ -65,8 +63,7 @@ u32 launcher_model_active_button_count(const LauncherModel* model, int player) {
     const LauncherProfile& profile = *model->profile;
     const i32 type = model->settings.pad_type[player_index(player)];
     for (u32 i = 0; i < profile.pad_type_count; i++)
-        if (profile.pad_types[i].type == type)
-            return std::min(profile.pad_types[i].button_count, LAUNCHER_PAD_ROWS);
+        if (profile.pad_types[i].type == type) return std::min(profile.pad_types[i].button_count, LAUNCHER_PAD_ROWS);
     return std::min(profile.button_count, LAUNCHER_PAD_ROWS);
 }
 
@@ -79,8 +76,7 @@ void launcher_model_set_pad_mode(LauncherModel* model, int player, int type) {
     if (!profile.pad_type_count) chosen = std::clamp<int>(type, PLAYER_ANALOG, PLAYER_DIGITAL);
 }
 
-void launcher_model_set_source(LauncherModel* model, int player, int source, int pad_id, const char* name,
-                               const char* guid) {
+void launcher_model_set_source(LauncherModel* model, int player, int source, int pad_id, const char* name, const char* guid) {
     TovelLauncherCSettings& s = model->settings;
     player = player_index(player);
     const bool is_gamepad = source == SOURCE_GAMEPAD;
@@ -101,8 +97,7 @@ void launcher_model_cycle_player_src(LauncherModel* model, int player) {
 std::string launcher_model_player_src_label(const LauncherModel* model, int player) {
     player = player_index(player);
     switch (model->settings.source[player]) {
-    case SOURCE_KEYBOARD:
-        return player == 0 && model->settings.mouse_source ? "Keyboard + Mouse" : "Keyboard";
+    case SOURCE_KEYBOARD: return player == 0 && model->settings.mouse_source ? "Keyboard + Mouse" : "Keyboard";
     case SOURCE_GAMEPAD: return text_or(model->settings.pad_name[player], "Gamepad");
     default: return "None";
     }
@@ -118,8 +113,7 @@ void launcher_model_deadzone_delta(LauncherModel* model, int player, int delta) 
 }
 void launcher_model_cycle_deadzone_pct(LauncherModel* model) {
     const int next = std::clamp(model->settings.deadzone[0], 0, 50) / 5 * 5 + 5;
-    for (int player = 0; player < CONTROLLER_PORTS; player++)
-        model->settings.deadzone[player] = next > 50 ? 0 : next;
+    for (int player = 0; player < CONTROLLER_PORTS; player++) model->settings.deadzone[player] = next > 50 ? 0 : next;
 }
 std::string launcher_model_deadzone_pct_label(const LauncherModel* model) {
     return fmt::format("{}%", model->settings.deadzone[0]);

@@ -17,18 +17,15 @@ constexpr const char* PSX_BUTTONS[] = {
     "L-Stick Up", "L-Stick Down", "L-Stick Left", "L-Stick Right",
     "R-Stick Up", "R-Stick Down", "R-Stick Left", "R-Stick Right",
 };
-constexpr u8 PSX_BIND_ORDER[] = {0,  1,  2,  3,  16, 17, 18, 19, 6,  5,  7,  4,
-                                 20, 21, 22, 23, 8,  9,  10, 11, 14, 15, 12, 13};
+constexpr u8 PSX_BIND_ORDER[] = {0, 1, 2, 3, 16, 17, 18, 19, 6, 5, 7, 4, 20, 21, 22, 23, 8, 9, 10, 11, 14, 15, 12, 13};
 static_assert(sizeof PSX_BIND_ORDER == count_of(PSX_BUTTONS));
 
-constexpr const char* SNES_BUTTONS[] = {"Up", "Down", "Left", "Right", "A",     "B",
-                                        "X",  "Y",    "L",    "R",     "Start", "Select"};
-constexpr const char* N64_BUTTONS[] = {
-    "A", "B",    "Z",      "Start",  "D-Pad Up", "D-Pad Down", "D-Pad Left", "D-Pad Right", "L",
-    "R", "C Up", "C Down", "C Left", "C Right",  "Stick Up",   "Stick Down", "Stick Left",  "Stick Right"};
+constexpr const char* SNES_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", "X", "Y", "L", "R", "Start", "Select"};
+constexpr const char* N64_BUTTONS[] = {"A",          "B",           "Z",        "Start",      "D-Pad Up",   "D-Pad Down",
+                                       "D-Pad Left", "D-Pad Right", "L",        "R",          "C Up",       "C Down",
+                                       "C Left",     "C Right",     "Stick Up", "Stick Down", "Stick Left", "Stick Right"};
 constexpr const char* NES_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", "Start", "Select"};
-constexpr const char* GENESIS_BUTTONS[] = {"Up", "Down",  "Left", "Right", "A", "B",
-                                           "C",  "Start", "X",    "Y",     "Z", "Mode"};
+constexpr const char* GENESIS_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", "C", "Start", "X", "Y", "Z", "Mode"};
 constexpr const char* GBA_BUTTONS[] = {"Up", "Down", "Left", "Right", "A", "B", "L", "R", "Start", "Select"};
 
 // --- Panels ----------------------------------------------------------------------------------------------------------
@@ -48,8 +45,7 @@ constexpr const char* GENESIS_FILES[] = {"*.md", "*.gen", "*.bin"};
 constexpr const char* GBA_FILES[] = {"*.gba"};
 constexpr const char* GB_FILES[] = {"*.gb", "*.gbc"};
 constexpr const char* NDS_FILES[] = {"*.nds"};
-template <size_t N>
-constexpr TovelLauncherCPatterns files(const char* const (&patterns)[N], const char* label) {
+template <size_t N> constexpr TovelLauncherCPatterns files(const char* const (&patterns)[N], const char* label) {
     return {patterns, N, label};
 }
 
@@ -61,8 +57,8 @@ constexpr u32 hotkeys(std::initializer_list<int> shown) {
 constexpr u32 USUAL_HOTKEYS = 0x7FF;
 
 // --- Consoles --------------------------------------------------------------------------------------------------------
-constexpr LauncherProfile cartridge(const char* id, const char* name, int players, const char* const* buttons,
-                                    u32 button_count, TovelLauncherCPatterns patterns) {
+constexpr LauncherProfile cartridge(const char* id, const char* name, int players, const char* const* buttons, u32 button_count,
+                                    TovelLauncherCPatterns patterns) {
     LauncherProfile p = {};
     p.id = id;
     p.system_name = name;
@@ -112,8 +108,8 @@ constexpr LauncherProfile game_boy_advance() {
 }
 
 constexpr LauncherProfile nintendo_ds() {
-    LauncherProfile p = cartridge("nds", "NINTENDO DS", 1, SNES_BUTTONS, count_of(SNES_BUTTONS),
-                                  files(NDS_FILES, "Nintendo DS ROM (.nds)"));
+    LauncherProfile p =
+        cartridge("nds", "NINTENDO DS", 1, SNES_BUTTONS, count_of(SNES_BUTTONS), files(NDS_FILES, "Nintendo DS ROM (.nds)"));
     p.dashboard_panels = DASHBOARD_IDENTITY;
     return p;
 }
@@ -127,10 +123,8 @@ constexpr LauncherProfile PROFILES[] = {
               files(NES_FILES, "NES ROM (.nes)")),
     cartridge("genesis", "GENESIS", 4, GENESIS_BUTTONS, count_of(GENESIS_BUTTONS),
               files(GENESIS_FILES, "Genesis ROM (.md .gen .bin)")),
-    cartridge("gb", "GAME BOY", 1, NES_BUTTONS, count_of(NES_BUTTONS),
-              files(GB_FILES, "Game Boy ROM (.gb .gbc)")),
-    cartridge("gbc", "GAME BOY COLOR", 1, NES_BUTTONS, count_of(NES_BUTTONS),
-              files(GB_FILES, "Game Boy Color ROM (.gb .gbc)")),
+    cartridge("gb", "GAME BOY", 1, NES_BUTTONS, count_of(NES_BUTTONS), files(GB_FILES, "Game Boy ROM (.gb .gbc)")),
+    cartridge("gbc", "GAME BOY COLOR", 1, NES_BUTTONS, count_of(NES_BUTTONS), files(GB_FILES, "Game Boy Color ROM (.gb .gbc)")),
     game_boy_advance(),
     nintendo_ds(),
 };

@@ -24,9 +24,7 @@ std::string launcher_model_renderer_label(const LauncherModel* model) {
     return launcher_model_renderer_label_at(model, launcher_model_renderer_id(model));
 }
 
-const char* launcher_model_renderer_note(const LauncherModel* model) {
-    return text_or(model->info.renderer_note, "");
-}
+const char* launcher_model_renderer_note(const LauncherModel* model) { return text_or(model->info.renderer_note, ""); }
 
 void launcher_model_set_renderer(LauncherModel* model, int index) {
     if (index < 0 || index >= launcher_model_renderer_count(model)) return;
@@ -35,8 +33,7 @@ void launcher_model_set_renderer(LauncherModel* model, int index) {
 }
 
 void launcher_model_toggle_renderer(LauncherModel* model) {
-    launcher_model_set_renderer(model, (launcher_model_renderer_id(model) + 1) %
-                                           launcher_model_renderer_count(model));
+    launcher_model_set_renderer(model, (launcher_model_renderer_id(model) + 1) % launcher_model_renderer_count(model));
 }
 
 void launcher_model_apply_renderer_settings(LauncherModel* model) {
@@ -55,15 +52,11 @@ bool launcher_model_render_pipeline_offered(const LauncherModel* model) {
     return model->info.render_pipeline_offered && launcher_model_renderer_label(model).starts_with("OpenGL");
 }
 
-bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model) {
-    return model->settings.render_thread;
-}
+bool launcher_model_render_pipeline_children_enabled(const LauncherModel* model) { return model->settings.render_thread; }
 
 // --- Internal resolution ----------------------------------------------------------------------------------------------
 
-int launcher_model_internal_resolution_count(const LauncherModel* model) {
-    return model->info.internal_resolutions.count;
-}
+int launcher_model_internal_resolution_count(const LauncherModel* model) { return model->info.internal_resolutions.count; }
 
 bool launcher_model_internal_resolution_offered(const LauncherModel* model) {
     return launcher_model_internal_resolution_count(model) > 0;

@@ -39,8 +39,7 @@ static int choice_with_value(const TovelLauncherCChoices& choices, i32 value) { 
 
 void launcher_model_each_cycle_label(const LauncherModel* model, void (*cycle)(LauncherModel*),
                                      std::string (*label)(const LauncherModel*),
-                                     void (*callback)(const char* label, int position, void* user),
-                                     void* user) {
+                                     void (*callback)(const char* label, int position, void* user), void* user) {
     constexpr int MOST = 64;
     static LauncherModel s_cycle_probe; // too large for the stack
     std::vector<std::string> seen;
@@ -79,9 +78,7 @@ std::string launcher_model_window_size_label(const LauncherModel* model) {
     return fmt::format("{} × {}", width, width * shape.height / shape.width);
 }
 
-void launcher_model_set_fullscreen(LauncherModel* model, int mode) {
-    model->settings.fullscreen = clamped_index(mode, 3);
-}
+void launcher_model_set_fullscreen(LauncherModel* model, int mode) { model->settings.fullscreen = clamped_index(mode, 3); }
 void launcher_model_cycle_fullscreen(LauncherModel* model) { step(model->settings.fullscreen, 3); }
 void launcher_model_toggle_fullscreen(LauncherModel* model) { flip(model->settings.fullscreen); }
 std::string launcher_model_fullscreen_label(const LauncherModel* model) {
@@ -175,9 +172,7 @@ void launcher_model_toggle_filter(LauncherModel* model) {
     if (model->settings.linear_filtering) model->settings.sharp_scaling = 0;
 }
 
-static int scaling_filter(const TovelLauncherCSettings& s) {
-    return s.sharp_scaling ? 2 : s.linear_filtering ? 1 : 0;
-}
+static int scaling_filter(const TovelLauncherCSettings& s) { return s.sharp_scaling ? 2 : s.linear_filtering ? 1 : 0; }
 
 void launcher_model_cycle_scaling_filter(LauncherModel* model) {
     if (!model->info.scaling_filter_offered) return;
@@ -259,8 +254,7 @@ int launcher_model_screen_kind_count(const LauncherModel* model) {
 }
 const char* launcher_model_screen_kind_name(const LauncherModel* model, int index) {
     const int place = clamped_index(index, launcher_model_screen_kind_count(model));
-    return model->info.screen_kinds.count ? text_or(model->info.screen_kinds.labels[place], "")
-                                          : SCREEN_KINDS[place];
+    return model->info.screen_kinds.count ? text_or(model->info.screen_kinds.labels[place], "") : SCREEN_KINDS[place];
 }
 void launcher_model_set_screen_kind(LauncherModel* model, int index) {
     if (!model->info.screen_kind_offered) return;
@@ -284,8 +278,7 @@ void launcher_model_set_scanline_strength_pct(LauncherModel* model, int percent)
 }
 void launcher_model_toggle_scanlines(LauncherModel* model) {
     flip(model->settings.scanlines);
-    if (model->settings.scanlines)
-        model->settings.scanline_strength = launcher_model_scanline_strength_pct(model);
+    if (model->settings.scanlines) model->settings.scanline_strength = launcher_model_scanline_strength_pct(model);
 }
 
 // --- Frames and the display -------------------------------------------------------------------------------------------
@@ -302,8 +295,8 @@ void launcher_model_set_vsync(LauncherModel* model, int mode) {
     if (model->info.vsync_offered && mode >= LAUNCHER_VSYNC_ON && mode <= LAUNCHER_VSYNC_ADAPTIVE) model->settings.vsync = mode;
 }
 void launcher_model_cycle_vsync(LauncherModel* model) {
-    launcher_model_set_vsync(
-        model, next_of({LAUNCHER_VSYNC_ON, LAUNCHER_VSYNC_OFF, LAUNCHER_VSYNC_ADAPTIVE}, model->settings.vsync, LAUNCHER_VSYNC_OFF));
+    launcher_model_set_vsync(model, next_of({LAUNCHER_VSYNC_ON, LAUNCHER_VSYNC_OFF, LAUNCHER_VSYNC_ADAPTIVE},
+                                            model->settings.vsync, LAUNCHER_VSYNC_OFF));
 }
 void launcher_model_toggle_vsync(LauncherModel* model) {
     launcher_model_set_vsync(model, model->settings.vsync == LAUNCHER_VSYNC_OFF ? LAUNCHER_VSYNC_ON : LAUNCHER_VSYNC_OFF);
@@ -329,16 +322,12 @@ std::string launcher_model_vsync_forced_off_by(const LauncherModel* model) {
 void launcher_model_cycle_freq(LauncherModel* model) {
     model->settings.audio_freq = next_of({32000, 44100, 48000, 32040}, model->settings.audio_freq, 32000);
 }
-std::string launcher_model_freq_label(const LauncherModel* model) {
-    return fmt::format("{} Hz", model->settings.audio_freq);
-}
+std::string launcher_model_freq_label(const LauncherModel* model) { return fmt::format("{} Hz", model->settings.audio_freq); }
 void launcher_model_volume_delta(LauncherModel* model, int delta) {
     model->settings.volume = std::clamp(model->settings.volume + delta, 0, 100);
 }
 void launcher_model_toggle_spu_hq(LauncherModel* model) { flip(model->settings.spu_hq); }
-void launcher_model_set_audio_device(LauncherModel* model, const char* name) {
-    copy_text(model->settings.audio_device, name);
-}
+void launcher_model_set_audio_device(LauncherModel* model, const char* name) { copy_text(model->settings.audio_device, name); }
 std::string launcher_model_audio_device_label(const LauncherModel* model) {
     return text_or(model->settings.audio_device, "(system default)");
 }
@@ -364,9 +353,7 @@ std::string launcher_model_rewind_interval_label(const LauncherModel* model) {
     const i32 interval = model->settings.rewind_interval;
     return std::to_string(next_of({1, 4, 8, 12, 15, 30}, interval, 0) ? interval : 15);
 }
-void launcher_model_cycle_language(LauncherModel* model) {
-    step(model->settings.language, model->info.languages.count);
-}
+void launcher_model_cycle_language(LauncherModel* model) { step(model->settings.language, model->info.languages.count); }
 std::string launcher_model_language_label(const LauncherModel* model) {
     return choice_label(model->info.languages, model->settings.language);
 }

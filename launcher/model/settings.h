@@ -104,5 +104,4 @@ void launcher_model_set_internal_resolution(LauncherModel* model, int index);
 // Every label that a setting can show, for lists and widths. The model stays as it is.
 void launcher_model_each_cycle_label(const LauncherModel* model, void (*cycle)(LauncherModel*),
                                      std::string (*label)(const LauncherModel*),
-                                     void (*callback)(const char* label, int position, void* user),
-                                     void* user);
+                                     void (*callback)(const char* label, int position, void* user), void* user);

@@ -1,9 +1,7 @@
 // What may be done now, and the end of first-run setup.
 #include "launcher/model/model_local.h"
 
-static bool bios_is_ready(const LauncherModel* model) {
-    return !model->info.bios_applies || model->bios.accepted;
-}
+static bool bios_is_ready(const LauncherModel* model) { return !model->info.bios_applies || model->bios.accepted; }
 
 bool launcher_model_can_launch(const LauncherModel* model) {
     if (!model || model->job.running || !game_is_identified(model) || !bios_is_ready(model)) return false;
@@ -13,8 +11,7 @@ bool launcher_model_can_launch(const LauncherModel* model) {
 }
 
 bool launcher_model_can_finish_setup(const LauncherModel* model) {
-    if (!model || model->job.running || !game_is_identified(model) || !bios_is_ready(model) ||
-        !disc_is_accepted(model))
+    if (!model || model->job.running || !game_is_identified(model) || !bios_is_ready(model) || !disc_is_accepted(model))
         return false;
     const int discs = launcher_model_disc_count(model);
     if (discs > 1 && launcher_model_discs_ready_count(model) < discs) return false;
@@ -40,8 +37,8 @@ bool launcher_model_netplay_available(const LauncherModel* model) {
 
 bool launcher_model_netplay_disc_ok(const LauncherModel* model) {
     if (!launcher_model_netplay_available(model)) return false;
-    return !model->profile->disc_media || (launcher_model_rom_verified(model) && model->disc.fingerprint_ok &&
-                                           has_text(model->disc.fingerprint));
+    return !model->profile->disc_media ||
+           (launcher_model_rom_verified(model) && model->disc.fingerprint_ok && has_text(model->disc.fingerprint));
 }
 
 // --- Build tools ------------------------------------------------------------------------------------------------------
@@ -61,8 +58,8 @@ static bool update_is_pending(const LauncherModel* model) {
 bool launcher_model_can_advance_toolchain(const LauncherModel* model) {
     if (!model || model->job.running) return model && !model->info.toolchain_step;
     const LauncherSetup& setup = model->setup;
-    return !model->info.toolchain_step || (setup.toolchain_ready && !update_is_pending(model)) ||
-           setup.media_step || setup.automatic_download || !setup.archive.empty() ||
+    return !model->info.toolchain_step || (setup.toolchain_ready && !update_is_pending(model)) || setup.media_step ||
+           setup.automatic_download || !setup.archive.empty() ||
            !model->info.toolchain_update_available; // the player may have installed them meanwhile
 }
 

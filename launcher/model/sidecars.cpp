@@ -25,9 +25,7 @@ bool path_fits(LauncherModel* model, const char* path) {
     return fits;
 }
 
-static const char* game_file(const LauncherModel* model) {
-    return text_or(model->info.rom_cache_name, "rom.cfg");
-}
+static const char* game_file(const LauncherModel* model) { return text_or(model->info.rom_cache_name, "rom.cfg"); }
 
 std::string remembered_game(const LauncherModel* model) {
     for (const char* name : {game_file(model), "rom.cfg", "disc.cfg"})
@@ -45,14 +43,11 @@ static void remember_bios_file(const LauncherModel* model) {
     remember("bios.cfg", {launcher_model_bios_applies(model) ? model->settings.bios_path : ""}, model);
 }
 
-void remember_cartridge(const LauncherModel* model, const std::string& path) {
-    remember(game_file(model), {path}, model);
-}
+void remember_cartridge(const LauncherModel* model, const std::string& path) { remember(game_file(model), {path}, model); }
 
 void remember_bios(const LauncherModel* model) {
     remember_bios_file(model);
-    if (model->info.persist_setup)
-        model->info.persist_setup(model->info.persist_setup_user, "", model->settings.bios_path);
+    if (model->info.persist_setup) model->info.persist_setup(model->info.persist_setup_user, "", model->settings.bios_path);
 }
 
 void remember_setup(const LauncherModel* model) {
@@ -66,8 +61,6 @@ void remember_setup(const LauncherModel* model) {
     remember("disc.cfg", {ready.begin(), ready.end()}, model);
     remember_bios_file(model);
     if (model->info.persist_setup)
-        model->info.persist_setup(model->info.persist_setup_user, model->game.path.c_str(),
-                                  model->settings.bios_path);
-    if (discs > 1 && model->info.persist_setup_discs)
-        model->info.persist_setup_discs(ready.data(), int(ready.size()));
+        model->info.persist_setup(model->info.persist_setup_user, model->game.path.c_str(), model->settings.bios_path);
+    if (discs > 1 && model->info.persist_setup_discs) model->info.persist_setup_discs(ready.data(), int(ready.size()));
 }

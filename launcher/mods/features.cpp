@@ -15,8 +15,8 @@ struct ModFeatureListItem {
 
 bool mod_feature_less(const ModFeatureListItem& a, const ModFeatureListItem& b) {
     const auto key = [](const TovelLauncherCModFeature& f) {
-        return std::tuple<std::string_view, std::string_view, std::string_view, std::string_view>(
-            f.group, f.name, f.package_id, f.id);
+        return std::tuple<std::string_view, std::string_view, std::string_view, std::string_view>(f.group, f.name, f.package_id,
+                                                                                                  f.id);
     };
     return key(*a.feature) < key(*b.feature);
 }
@@ -26,8 +26,7 @@ std::vector<ModFeatureListItem> listed_features(const TovelLauncherCModProvider&
     const int count = mods.feature_count(mods.user_data);
     for (int i = 0; i < count; i++) {
         const auto feature = std::make_shared<TovelLauncherCModFeature>();
-        if (mods.feature_get(mods.user_data, i, feature.get()) &&
-            launcher_mod_feature_listed(&mods, feature.get()))
+        if (mods.feature_get(mods.user_data, i, feature.get()) && launcher_mod_feature_listed(&mods, feature.get()))
             listed.push_back({i, feature});
     }
     std::stable_sort(listed.begin(), listed.end(), mod_feature_less);
@@ -39,17 +38,15 @@ bool matches(const TovelLauncherCModFeature& f, const char* search) {
     const char* channel = f.channel == MOD_CHANNEL_EXPERIMENTAL ? "EXPERIMENTAL"
                           : f.channel == MOD_CHANNEL_DEVELOPER  ? "DEVELOPER"
                                                                 : "";
-    return contains_any_case(fmt::format("{} {} {} {} {} {} {} {} {}", f.name, f.id, f.group, f.author,
-                                         f.description, f.package_name, f.package_id, f.diagnostic,
-                                         tr(channel)),
+    return contains_any_case(fmt::format("{} {} {} {} {} {} {} {} {}", f.name, f.id, f.group, f.author, f.description,
+                                         f.package_name, f.package_id, f.diagnostic, tr(channel)),
                              search);
 }
 
 // --- Switches ---------------------------------------------------------------------------------------------------------
 
 std::string source_of(const TovelLauncherCModFeature& f) {
-    return fmt::format("{}{}{}", text_or(f.package_name, f.package_id), f.package_version[0] ? "  " : "",
-                       f.package_version);
+    return fmt::format("{}{}{}", text_or(f.package_name, f.package_id), f.package_version[0] ? "  " : "", f.package_version);
 }
 
 // All or nothing: when one stays on, those before it go on again.
@@ -74,19 +71,13 @@ void disable_all(LauncherModel* model) {
 
 // --- The list ---------------------------------------------------------------------------------------------------------
 
-constexpr char EXPERIMENTAL[] =
-    "Works, but has not been validated on this game. Expect rough edges, and turn it off "
-    "if something looks wrong.";
-constexpr char DEVELOPER[] =
-    "A work-in-progress instrument rather than a player feature. Released builds do not "
-    "include it -- you are seeing it because this is a local build.";
+constexpr char EXPERIMENTAL[] = "Works, but has not been validated on this game. Expect rough edges, and turn it off "
+                                "if something looks wrong.";
+constexpr char DEVELOPER[] = "A work-in-progress instrument rather than a player feature. Released builds do not "
+                             "include it -- you are seeing it because this is a local build.";
 
-const char* channel_text(int channel) {
-    return channel == MOD_CHANNEL_EXPERIMENTAL ? EXPERIMENTAL : DEVELOPER;
-}
-const char* channel_name(int channel) {
-    return channel == MOD_CHANNEL_EXPERIMENTAL ? "EXPERIMENTAL" : "DEVELOPER";
-}
+const char* channel_text(int channel) { return channel == MOD_CHANNEL_EXPERIMENTAL ? EXPERIMENTAL : DEVELOPER; }
+const char* channel_name(int channel) { return channel == MOD_CHANNEL_EXPERIMENTAL ? "EXPERIMENTAL" : "DEVELOPER"; }
 
 void draw_marks(const TovelLauncherCModFeature& feature, const LauncherTheme& theme) {
     if (feature.has_diagnostic) {
@@ -110,17 +101,15 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     ImGui::SetCursorPosY(top + (HEIGHT - ImGui::GetFrameHeight()) / 2);
     bool enabled = feature.enabled;
     if (ImGui::Checkbox("##enabled", &enabled)) change_mod_feature(model, feature, enabled);
-    tooltip(fmt::format("{} {}\n{}{}{}", tr(feature.enabled ? "Disable" : "Enable"), feature.name,
-                        feature.description, feature.has_diagnostic ? "\n" : "",
-                        feature.has_diagnostic ? feature.diagnostic : "")
+    tooltip(fmt::format("{} {}\n{}{}{}", tr(feature.enabled ? "Disable" : "Enable"), feature.name, feature.description,
+                        feature.has_diagnostic ? "\n" : "", feature.has_diagnostic ? feature.diagnostic : "")
                 .c_str());
     ImGui::SameLine(0, 8);
     ImGui::AlignTextToFramePadding();
     draw_marks(feature, theme);
     ImGui::SetCursorPosY(top);
     const bool alone = !strcmp(feature.name, feature.package_name); // in a package of its own
-    if (mod_row(feature.name, alone ? feature.package_version : source_of(feature),
-                item.index == model->mods.feature, HEIGHT))
+    if (mod_row(feature.name, alone ? feature.package_version : source_of(feature), item.index == model->mods.feature, HEIGHT))
         model->mods.feature = item.index;
     if (model->mods.feature_is_new && item.index == model->mods.feature) {
         ImGui::SetScrollHereY();
@@ -130,8 +119,7 @@ void draw_row(LauncherModel* model, const ModFeatureListItem& item, const Launch
     ImGui::PopID();
 }
 
-void draw_list(LauncherModel* model, const std::vector<ModFeatureListItem>& rows, bool any_listed,
-               const LauncherTheme& theme) {
+void draw_list(LauncherModel* model, const std::vector<ModFeatureListItem>& rows, bool any_listed, const LauncherTheme& theme) {
     if (rows.empty()) muted_text(any_listed ? "No matching features." : "No mod features installed.");
     for (size_t i = 0; i < rows.size();) {
         const std::string group = rows[i].feature->group;
@@ -151,8 +139,7 @@ void draw_head(LauncherModel* model, const TovelLauncherCModFeature& feature, co
     wrapped_text(feature.name, theme.text);
     ImGui::SetWindowFontScale(1);
     if (feature.channel != MOD_CHANNEL_STABLE) {
-        ImGui::TextColored(color(channel_color(feature.channel, theme)), "%s",
-                           tr(channel_name(feature.channel)));
+        ImGui::TextColored(color(channel_color(feature.channel, theme)), "%s", tr(channel_name(feature.channel)));
         if (feature.group[0]) ImGui::SameLine(0, 10);
     }
     if (feature.group[0]) muted_text(feature.group);
@@ -160,8 +147,7 @@ void draw_head(LauncherModel* model, const TovelLauncherCModFeature& feature, co
     draw_linkified_mod_author(feature.author, feature.links, feature.link_count, theme);
     draw_mod_source(feature.source_name, feature.source_url);
     bool quick = feature.quick;
-    if (model->info.quick_controls && mods.feature_set_quick &&
-        ImGui::Checkbox(tr("Show in Quick Mods"), &quick) &&
+    if (model->info.quick_controls && mods.feature_set_quick && ImGui::Checkbox(tr("Show in Quick Mods"), &quick) &&
         !mods.feature_set_quick(mods.user_data, feature.package_id, feature.id, quick))
         mod_note_error(model);
     gap(4);
@@ -174,12 +160,10 @@ void draw_camera(LauncherModel* model, const TovelLauncherCModFeature& feature, 
     if (!feature.camera_controls) return;
     mod_heading("3D camera controls", theme);
     if (!feature.enabled)
-        return wrapped_text(tr("Enable this feature to expose its camera bindings on the Controller page."),
-                            theme.faint);
-    wrapped_text(
-        tr("This mod adds live camera input. Review the current right-stick and keyboard bindings before "
-           "playing."),
-        theme.faint);
+        return wrapped_text(tr("Enable this feature to expose its camera bindings on the Controller page."), theme.faint);
+    wrapped_text(tr("This mod adds live camera input. Review the current right-stick and keyboard bindings before "
+                    "playing."),
+                 theme.faint);
     if (ImGui::Button(tr("Review Camera Bindings"))) launcher_model_open_config(model, 0);
 }
 
@@ -195,8 +179,8 @@ void draw_diagnostics(const TovelLauncherCModProvider& mods, const TovelLauncher
         wrapped_text(d.message, d.severity == WARNING ? theme.warning : theme.faint);
         if (d.code[0]) wrapped_text(fmt::format("{}: {}", tr("Resource"), d.code), theme.faint);
         if (d.other_feature[0])
-            wrapped_text(fmt::format("{}: {}{}{}", tr("Also involved"), d.other_package,
-                                     d.other_package[0] ? " / " : "", d.other_feature),
+            wrapped_text(fmt::format("{}: {}{}{}", tr("Also involved"), d.other_package, d.other_package[0] ? " / " : "",
+                                     d.other_feature),
                          theme.faint);
     }
 }

@@ -6,8 +6,7 @@
 #include <fmt/core.h>
 
 static bool has_resources(const TovelLauncherCModProvider* mods) {
-    return mods && mods->feature_resource_count && mods->feature_resource_get &&
-           mods->feature_resource_set_path;
+    return mods && mods->feature_resource_count && mods->feature_resource_get && mods->feature_resource_set_path;
 }
 
 static bool is_folder(const TovelLauncherCModResource& resource) {
@@ -27,15 +26,13 @@ static std::vector<std::string> split_patterns(const char* text) {
 // --- Asking for them --------------------------------------------------------------------------------------------------
 
 void pick_mod_feature_resource(LauncherModel* model, const char* package, const char* feature,
-                               const TovelLauncherCModResource& resource,
-                               std::function<void(const char* path, bool ok)> done) {
+                               const TovelLauncherCModResource& resource, std::function<void(const char* path, bool ok)> done) {
     if (!model || !has_resources(model->info.mod_provider)) return;
-    const auto chosen = [model, package = std::string(package), feature = std::string(feature),
-                         id = std::string(resource.id), label = std::string(resource.label),
-                         done = std::move(done)](const char* path) {
+    const auto chosen = [model, package = std::string(package), feature = std::string(feature), id = std::string(resource.id),
+                         label = std::string(resource.label), done = std::move(done)](const char* path) {
         const TovelLauncherCModProvider& mods = *model->info.mod_provider;
-        const bool ok = path && mods.feature_resource_set_path(mods.user_data, package.c_str(),
-                                                               feature.c_str(), id.c_str(), path);
+        const bool ok =
+            path && mods.feature_resource_set_path(mods.user_data, package.c_str(), feature.c_str(), id.c_str(), path);
         if (ok)
             mod_note_done(model, fmt::format("{} verified. Changes apply on PLAY.", label));
         else if (path)
@@ -45,25 +42,21 @@ void pick_mod_feature_resource(LauncherModel* model, const char* package, const 
     if (is_folder(resource))
         ui_pick_folder(model, resource.label, chosen);
     else
-        ui_pick_file(model, resource.label, split_patterns(resource.patterns), resource.file_description,
-                     chosen);
+        ui_pick_file(model, resource.label, split_patterns(resource.patterns), resource.file_description, chosen);
 }
 
 // One after the other; whoever cancels isn't asked for the next.
-void prompt_missing_mod_resources(LauncherModel* model, const std::string& package,
-                                  const std::string& feature, int start) {
+void prompt_missing_mod_resources(LauncherModel* model, const std::string& package, const std::string& feature, int start) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!has_resources(mods)) return;
     const int count = mods->feature_resource_count(mods->user_data, package.c_str(), feature.c_str());
     for (int i = start; i < count; i++) {
         TovelLauncherCModResource resource = {};
-        if (!mods->feature_resource_get(mods->user_data, package.c_str(), feature.c_str(), i, &resource))
-            continue;
+        if (!mods->feature_resource_get(mods->user_data, package.c_str(), feature.c_str(), i, &resource)) continue;
         if (!resource.required || resource.path[0]) continue;
         const auto go_on = [=, label = std::string(resource.label)](const char* path, bool ok) {
             if (ok) return prompt_missing_mod_resources(model, package, feature, i + 1);
-            if (!path)
-                model->error = fmt::format("{} not selected. Select it under Files before PLAY.", label);
+            if (!path) model->error = fmt::format("{} not selected. Select it under Files before PLAY.", label);
         };
         return pick_mod_feature_resource(model, package.c_str(), feature.c_str(), resource, go_on);
     }
@@ -131,16 +124,14 @@ static void draw_resource(LauncherModel* model, const TovelLauncherCModFeature& 
     gap(4);
 }
 
-void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature,
-                    const LauncherTheme& theme) {
+void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     if (!has_resources(mods)) return;
     const int count = mods->feature_resource_count(mods->user_data, feature.package_id, feature.id);
     if (count > 0) mod_heading("Files", theme);
     for (int i = 0; i < count; i++) {
         TovelLauncherCModResource resource = {};
-        if (!mods->feature_resource_get(mods->user_data, feature.package_id, feature.id, i, &resource))
-            continue;
+        if (!mods->feature_resource_get(mods->user_data, feature.package_id, feature.id, i, &resource)) continue;
         ImGui::PushID(resource.id);
         draw_resource(model, feature, resource, theme);
         ImGui::PopID();

@@ -21,5 +21,4 @@ void draw_mod_feature_option(LauncherModel* model, const TovelLauncherCModFeatur
                              const TovelLauncherCModOption& option);
 // Asks for a resource's file or folder. `done` may be empty; a null path: cancelled.
 void pick_mod_feature_resource(LauncherModel* model, const char* package, const char* feature,
-                               const TovelLauncherCModResource& resource,
-                               std::function<void(const char* path, bool ok)> done);
+                               const TovelLauncherCModResource& resource, std::function<void(const char* path, bool ok)> done);

@@ -30,12 +30,9 @@ bool contains_any_case(std::string_view text, std::string_view part);
 
 // --- Options: true when the player has set another value, which is then in `value` ------------------------------------
 using ModChoiceGet = std::function<bool(int index, TovelLauncherCModChoice& out)>;
-bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get,
-                     std::string& value);
+bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value);
 i64 mod_integer_on_grid(i64 value, const TovelLauncherCModOption& option);
 
 // --- Files of the player's own that a feature needs -------------------------------------------------------------------
-void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature,
-                    const LauncherTheme& theme);
-void prompt_missing_mod_resources(LauncherModel* model, const std::string& package,
-                                  const std::string& feature, int start);
+void draw_mod_files(LauncherModel* model, const TovelLauncherCModFeature& feature, const LauncherTheme& theme);
+void prompt_missing_mod_resources(LauncherModel* model, const std::string& package, const std::string& feature, int start);

@@ -73,12 +73,9 @@ static bool draw_mod_text_option(const TovelLauncherCModOption& option, std::str
 
 // --- Choices ----------------------------------------------------------------------------------------------------------
 
-static const char* shown_as(const TovelLauncherCModChoice& choice) {
-    return text_or(choice.label, choice.value);
-}
+static const char* shown_as(const TovelLauncherCModChoice& choice) { return text_or(choice.label, choice.value); }
 
-static bool draw_mod_choice_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get,
-                                   std::string& value) {
+static bool draw_mod_choice_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value) {
     TovelLauncherCModChoice choice = {};
     std::string preview = option.value;
     for (int i = 0; i < option.choice_count; i++)
@@ -103,8 +100,7 @@ static bool draw_mod_choice_option(const TovelLauncherCModOption& option, const 
 
 // --- Any of them ------------------------------------------------------------------------------------------------------
 
-bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get,
-                     std::string& value) {
+bool draw_mod_option(const TovelLauncherCModOption& option, const ModChoiceGet& choice_get, std::string& value) {
     ImGui::PushID(option.id);
     ImGui::BeginGroup();
     bool changed = false;
@@ -129,14 +125,13 @@ void draw_mod_feature_option(LauncherModel* model, const TovelLauncherCModFeatur
                              const TovelLauncherCModOption& option) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     const ModChoiceGet choice_get = [&](int index, TovelLauncherCModChoice& out) {
-        return mods.feature_choice_get && mods.feature_choice_get(mods.user_data, feature.package_id,
-                                                                  feature.id, option.id, index, &out);
+        return mods.feature_choice_get &&
+               mods.feature_choice_get(mods.user_data, feature.package_id, feature.id, option.id, index, &out);
     };
     std::string value;
     ImGui::BeginDisabled(option.disabled);
     const bool changed = draw_mod_option(option, choice_get, value);
     ImGui::EndDisabled();
     if (changed && !option.disabled)
-        mod_changed(model, mods.feature_set_option(mods.user_data, feature.package_id, feature.id, option.id,
-                                                   value.c_str()));
+        mod_changed(model, mods.feature_set_option(mods.user_data, feature.package_id, feature.id, option.id, value.c_str()));
 }

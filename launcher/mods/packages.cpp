@@ -7,8 +7,7 @@
 namespace {
 
 bool mod_text_matches(const char* query, const TovelLauncherCModPackage& package) {
-    return contains_any_case(
-        fmt::format("{} {} {} {}", package.name, package.id, package.author, package.description), query);
+    return contains_any_case(fmt::format("{} {} {} {}", package.name, package.id, package.author, package.description), query);
 }
 
 bool listed_package(const TovelLauncherCModProvider& mods, int index, TovelLauncherCModPackage& out) {
@@ -84,8 +83,7 @@ void draw_removal(LauncherModel* model, const TovelLauncherCModPackage& package)
     ImGui::EndPopup();
 }
 
-bool option_matches(const char* search, TovelLauncherCModPackage package,
-                    const TovelLauncherCModOption& option) {
+bool option_matches(const char* search, TovelLauncherCModPackage package, const TovelLauncherCModOption& option) {
     copy_text(package.name, option.label);
     copy_text(package.description, fmt::format("{} {}", option.description, option.group).c_str());
     return mod_text_matches(search, package);
@@ -98,8 +96,7 @@ void draw_options(LauncherModel* model, const TovelLauncherCModPackage& package,
     bool first = true;
     for (int i = 0; i < package.option_count; i++) {
         TovelLauncherCModOption option = {};
-        if (!mods.option_get(mods.user_data, package.id, i, &option) ||
-            !option_matches(model->mods.search, package, option))
+        if (!mods.option_get(mods.user_data, package.id, i, &option) || !option_matches(model->mods.search, package, option))
             continue;
         if (first || group != option.group) mod_heading(text_or(option.group, "General"), theme);
         first = false;
@@ -116,8 +113,7 @@ void draw_options(LauncherModel* model, const TovelLauncherCModPackage& package,
 void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
     const TovelLauncherCModProvider& mods = *model->info.mod_provider;
     TovelLauncherCModPackage package;
-    if (!listed_package(mods, model->mods.package, package))
-        return muted_text("Install or select a package to configure it.");
+    if (!listed_package(mods, model->mods.package, package)) return muted_text("Install or select a package to configure it.");
     ImGui::PushID(package.id);
     ImGui::SetWindowFontScale(1.25f);
     ImGui::TextUnformatted(package.name);
@@ -131,8 +127,7 @@ void draw_detail(LauncherModel* model, const LauncherTheme& theme) {
     gap(8);
     bool enabled = package.any_enabled;
     if (!tells_features(mods) && mods.enable) {
-        if (ImGui::Checkbox(tr("Enabled"), &enabled))
-            mod_changed(model, mods.enable(mods.user_data, package.id, enabled));
+        if (ImGui::Checkbox(tr("Enabled"), &enabled)) mod_changed(model, mods.enable(mods.user_data, package.id, enabled));
         ImGui::SameLine();
     }
     draw_versions(model, package);

@@ -116,8 +116,7 @@ bool contains_any_case(std::string_view text, std::string_view part) {
 
 void mod_link(const char* text, const char* url) {
     const std::string_view address = url;
-    if (!address.starts_with("https://") && !address.starts_with("http://"))
-        return ImGui::TextUnformatted(text);
+    if (!address.starts_with("https://") && !address.starts_with("http://")) return ImGui::TextUnformatted(text);
     ImGui::TextColored(color(g_th->note), "%s", text);
     const ImVec2 from = ImGui::GetItemRectMin(), to = ImGui::GetItemRectMax();
     if (ImGui::IsItemHovered()) {
@@ -171,25 +170,21 @@ static void draw_rom_patch(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::Checkbox(tr("Enable ROM patch"), &apply)) launcher_model_toggle_rom_patch(model);
     ImGui::SameLine();
     if (ImGui::Button(tr("Browse..."), {95, 0}))
-        ui_pick_file(model, "Select ROM patch", {"*.ips", "*.bps"}, "ROM patches",
-                     [model](const char* chosen) {
-                         if (chosen) launcher_model_set_rom_patch(model, chosen);
-                     });
+        ui_pick_file(model, "Select ROM patch", {"*.ips", "*.bps"}, "ROM patches", [model](const char* chosen) {
+            if (chosen) launcher_model_set_rom_patch(model, chosen);
+        });
     ImGui::SameLine();
     if (button_if(!path.empty(), tr("Clear"), {70, 0})) launcher_model_clear_rom_patch(model);
-    muted_text(path.empty() ? "No patch selected"
-                            : elide_left(path, ImGui::GetContentRegionAvail().x).c_str());
+    muted_text(path.empty() ? "No patch selected" : elide_left(path, ImGui::GetContentRegionAvail().x).c_str());
     tooltip(path.c_str());
     if (!model->rom_patch_status.empty()) wrapped_text(model->rom_patch_status, theme.warning);
     end_panel();
 }
 
 static void draw_load_errors(const TovelLauncherCModProvider& mods) {
-    const int count =
-        mods.load_error_count && mods.load_error_get ? mods.load_error_count(mods.user_data) : 0;
+    const int count = mods.load_error_count && mods.load_error_get ? mods.load_error_count(mods.user_data) : 0;
     if (count < 1) return;
-    const std::string title =
-        fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
+    const std::string title = fmt::format("{} mod package{} could not be loaded###load_errors", count, count == 1 ? "" : "s");
     if (!ImGui::CollapsingHeader(title.c_str())) return;
     wrapped_text("These are not installed. Fix the manifest and restart.", g_th->faint);
     for (int i = 0; i < count; i++) {
@@ -201,8 +196,7 @@ static void draw_load_errors(const TovelLauncherCModProvider& mods) {
 }
 
 bool tells_features(const TovelLauncherCModProvider& mods) {
-    return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable &&
-           mods.feature_set_option;
+    return mods.feature_count && mods.feature_get && mods.feature_option_get && mods.feature_enable && mods.feature_set_option;
 }
 
 void draw_mods(LauncherModel* model, const LauncherTheme& theme, int) {

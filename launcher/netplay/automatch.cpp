@@ -17,10 +17,9 @@ static void np_automatch_queue(LauncherModel* model, const char* id) {
 void draw_automatch_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const Net net(model);
     bool& open = model->netplay.open.automatch;
-    wrapped_text(
-        tr("Pick a queue. The server owns these settings for the whole match -- both players agreed to them "
-           "by queueing here, so neither side can change them once a pair is found."),
-        theme.faint);
+    wrapped_text(tr("Pick a queue. The server owns these settings for the whole match -- both players agreed to them "
+                    "by queueing here, so neither side can change them once a pair is found."),
+                 theme.faint);
     gap(4);
     const int count = net.count(&NetLayer::queue_count);
     if (count < 1) wrapped_text(tr("This server has no automatch queues."), theme.warning);
@@ -75,8 +74,8 @@ void draw_match_found_dialog(LauncherModel* model, const LauncherTheme& theme) {
         return muted_text("If they decline you go back to the front of the queue, not the back.");
     }
     if (known)
-        ImGui::TextColored(color(offer.seconds > LAST_SECONDS ? theme.text : theme.warning),
-                           "Auto-declines in %ds", offer.seconds);
+        ImGui::TextColored(color(offer.seconds > LAST_SECONDS ? theme.text : theme.warning), "Auto-declines in %ds",
+                           offer.seconds);
     if (ImGui::Button(tr("Accept"), {140, 34})) net(&NetLayer::match_answer, 1);
     ImGui::SameLine();
     if (ImGui::Button(tr("Decline"), {140, 34})) net(&NetLayer::match_answer, 0);
@@ -94,9 +93,8 @@ struct Automatch {
 };
 
 static Automatch automatch_now(const Net& net) {
-    Automatch a = {net(&NetLayer::automatch_offered) != 0, net(&NetLayer::match_state),
-                   net(&NetLayer::queue_waiting), tr("Automatch"),
-                   "Queue for a match against anyone else waiting"};
+    Automatch a = {net(&NetLayer::automatch_offered) != 0, net(&NetLayer::match_state), net(&NetLayer::queue_waiting),
+                   tr("Automatch"), "Queue for a match against anyone else waiting"};
     const int seconds = std::max(net(&NetLayer::queue_seconds), 0);
     if (a.state == QUEUED) a.label = fmt::format("{} {}:{:02}", tr("Queued"), seconds / 60, seconds % 60);
     a.label = emoji_display("⚡ " + a.label);
@@ -107,8 +105,8 @@ static Automatch automatch_now(const Net& net) {
     else if (!a.can_press())
         a.help = "Answer the match offer to continue";
     else if (a.state == QUEUED)
-        a.help = a.waiting < 1 ? "Nobody else is waiting yet - click to leave"
-                               : "Others are waiting in this queue - click to leave";
+        a.help =
+            a.waiting < 1 ? "Nobody else is waiting yet - click to leave" : "Others are waiting in this queue - click to leave";
     return a;
 }
 
@@ -169,13 +167,11 @@ void draw_browser_footer(LauncherModel* model, const LauncherTheme& theme) {
         if (ImGui::Button(tr("Join Direct"), {LAST_WIDTH, HEIGHT})) open_join_direct(model);
         return;
     }
-    if (neon_cta("##np_automatch", automatch.label.c_str(), {LAST_WIDTH, HEIGHT}, automatch.can_press(),
-                 false))
+    if (neon_cta("##np_automatch", automatch.label.c_str(), {LAST_WIDTH, HEIGHT}, automatch.can_press(), false))
         press_automatch(model, automatch);
     tooltip(automatch.help);
     if (automatch.state != QUEUED) return;
     const std::string waiting = fmt::format("{} waiting", automatch.waiting);
-    ImGui::SetCursorPos(
-        {right + (LAST_WIDTH - ImGui::CalcTextSize(waiting.c_str()).x) / 2, at.y + HEIGHT + 2});
+    ImGui::SetCursorPos({right + (LAST_WIDTH - ImGui::CalcTextSize(waiting.c_str()).x) / 2, at.y + HEIGHT + 2});
     ImGui::TextColored(color(theme.faint), "%s", waiting.c_str());
 }

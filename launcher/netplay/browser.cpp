@@ -15,9 +15,7 @@ bool is_port_text(const char* text) {
     return *text != '-' && error == std::errc() && rest == end && port >= 1 && port <= 65535;
 }
 
-std::string disc_refusal(const LauncherModel* model, const char* usual) {
-    return text_or(model->disc.message, usual);
-}
+std::string disc_refusal(const LauncherModel* model, const char* usual) { return text_or(model->disc.message, usual); }
 
 // --- The list's life --------------------------------------------------------------------------------------------------
 
@@ -95,8 +93,7 @@ struct JoinTexts {
     const char *wrong_password, *no_lobby, *failed;
 };
 
-static bool join(LauncherModel* model, const TovelLauncherCNetplayLobby& lobby, const char* password,
-                 const JoinTexts& texts) {
+static bool join(LauncherModel* model, const TovelLauncherCNetplayLobby& lobby, const char* password, const JoinTexts& texts) {
     enum { WRONG_PASSWORD = -2, NO_LOBBY = -3 };
     const Net net(model);
     LauncherNetplayPages& pages = model->netplay;
@@ -108,16 +105,13 @@ static bool join(LauncherModel* model, const TovelLauncherCNetplayLobby& lobby, 
     }
     const int result = net(&NetLayer::join, &lobby, password, bind);
     if (result) {
-        pages.status = result == WRONG_PASSWORD ? texts.wrong_password
-                       : result == NO_LOBBY     ? texts.no_lobby
-                                                : texts.failed;
+        pages.status = result == WRONG_PASSWORD ? texts.wrong_password : result == NO_LOBBY ? texts.no_lobby : texts.failed;
         return false;
     }
     pages.room.is_lan = !strncmp(lobby.id, "lan:", 4);
     pages.room.address = pages.room.is_lan ? lobby.id + 4 : "";
-    pages.room.max_players = lobby.max_players > 1
-                                 ? std::min<int>(lobby.max_players, LAUNCHER_PLAYERS)
-                                 : launcher_model_netplay_room_max_players(model, pages.room.is_lan);
+    pages.room.max_players = lobby.max_players > 1 ? std::min<int>(lobby.max_players, LAUNCHER_PLAYERS)
+                                                   : launcher_model_netplay_room_max_players(model, pages.room.is_lan);
     pages.status.clear();
     return true;
 }
@@ -142,8 +136,7 @@ static void np_join_selected(LauncherModel* model) {
         return;
     }
     join(model, lobby, "",
-         {"Could not join lobby.",
-          "No LAN/Direct IP lobby at that address. If the host is online, join from the server list.",
+         {"Could not join lobby.", "No LAN/Direct IP lobby at that address. If the host is online, join from the server list.",
           "Could not join lobby."});
 }
 
@@ -152,9 +145,8 @@ void draw_join_dialog(LauncherModel* model, const LauncherTheme& theme) {
     muted_text("Password");
     ImGui::SetNextItemWidth(320);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
-    const bool entered =
-        ImGui::InputText("##join_password", pages.joining.password, sizeof pages.joining.password,
-                         ImGuiInputTextFlags_Password | ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered = ImGui::InputText("##join_password", pages.joining.password, sizeof pages.joining.password,
+                                          ImGuiInputTextFlags_Password | ImGuiInputTextFlags_EnterReturnsTrue);
     if (!pages.status.empty()) wrapped_text(pages.status, theme.warning, 320);
     gap(4);
     if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.join = false;
@@ -169,32 +161,27 @@ void draw_join_dialog(LauncherModel* model, const LauncherTheme& theme) {
 
 void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
     LauncherNetplayPages& pages = model->netplay;
-    wrapped_text(
-        tr("Join a LAN/Direct IP lobby by IP (or pick a LAN row from the lobby list after Refresh — hosts "
-           "announce via UDP broadcast). The host must create with LAN/Direct IP Only checked and keep the "
-           "waiting room open. Use their LAN IP on the same network, or their Public IP with UDP "
-           "port-forwarded to the host PC. Online lobbies are joined from the server list."),
-        theme.faint);
+    wrapped_text(tr("Join a LAN/Direct IP lobby by IP (or pick a LAN row from the lobby list after Refresh — hosts "
+                    "announce via UDP broadcast). The host must create with LAN/Direct IP Only checked and keep the "
+                    "waiting room open. Use their LAN IP on the same network, or their Public IP with UDP "
+                    "port-forwarded to the host PC. Online lobbies are joined from the server list."),
+                 theme.faint);
     gap(4);
     muted_text("Host IP");
     ImGui::SetNextItemWidth(280);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
-    ImGui::InputText("##direct_ip", pages.joining.address, sizeof pages.joining.address,
-                     ImGuiInputTextFlags_CharsNoBlank);
+    ImGui::InputText("##direct_ip", pages.joining.address, sizeof pages.joining.address, ImGuiInputTextFlags_CharsNoBlank);
     muted_text("Port");
     ImGui::SetNextItemWidth(160);
-    ImGui::InputText("##direct_port", pages.joining.port, sizeof pages.joining.port,
-                     ImGuiInputTextFlags_CharsDecimal);
+    ImGui::InputText("##direct_port", pages.joining.port, sizeof pages.joining.port, ImGuiInputTextFlags_CharsDecimal);
     muted_text("Password (optional)");
     ImGui::SetNextItemWidth(280);
-    ImGui::InputText("##direct_password", pages.joining.password, sizeof pages.joining.password,
-                     ImGuiInputTextFlags_Password);
+    ImGui::InputText("##direct_password", pages.joining.password, sizeof pages.joining.password, ImGuiInputTextFlags_Password);
     if (!pages.status.empty()) wrapped_text(pages.status, theme.warning);
     gap(4);
     if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.join_direct = false;
     ImGui::SameLine();
-    if (button_if(pages.joining.address[0] && is_port_text(pages.joining.port), tr("Join Direct"),
-                  {140, 32})) {
+    if (button_if(pages.joining.address[0] && is_port_text(pages.joining.port), tr("Join Direct"), {140, 32})) {
         const std::string id = fmt::format("lan:{}:{}", pages.joining.address, pages.joining.port);
         TovelLauncherCNetplayLobby lobby = {};
         copy_text(lobby.id, id.c_str());
@@ -241,9 +228,8 @@ static void draw_lobby_row(LauncherModel* model, int index, const TovelLauncherC
     std::string marks = lobby.kind == 1 || lobby.locked ? " " : "";
     if (lobby.kind == 1) marks += " [PSX-Link]";
     if (lobby.locked) marks += " [locked]";
-    const std::string name =
-        elide_right(emoji_display(text_or(lobby.name, "Unnamed lobby")),
-                    ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(marks.c_str()).x);
+    const std::string name = elide_right(emoji_display(text_or(lobby.name, "Unnamed lobby")),
+                                         ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(marks.c_str()).x);
     ImGui::TextUnformatted((name + marks).c_str());
     ImGui::TableNextColumn();
     center(line);
@@ -273,11 +259,9 @@ static void draw_lobbies(LauncherModel* model, const Net& net, const LauncherThe
     if (!launcher_model_netplay_disc_ok(model) && status != refusal) wrapped_text(refusal, theme.faint);
     gap(4);
     ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, {14, 3});
-    if (ImGui::BeginTable("netplay_lobby_table", 5,
-                          ImGuiTableFlags_BordersInnerH | ImGuiTableFlags_PadOuterX)) {
+    if (ImGui::BeginTable("netplay_lobby_table", 5, ImGuiTableFlags_BordersInnerH | ImGuiTableFlags_PadOuterX)) {
         ImGui::TableSetupColumn(tr("Lobby"), ImGuiTableColumnFlags_WidthStretch);
-        for (const auto& [title, width] :
-             {std::pair("Players", 64), {"Spectators", 94}, {"Latency", 72}, {"Join", 66}})
+        for (const auto& [title, width] : {std::pair("Players", 64), {"Spectators", 94}, {"Latency", 72}, {"Join", 66}})
             ImGui::TableSetupColumn(tr(title), ImGuiTableColumnFlags_WidthFixed, float(width));
         ImGui::TableHeadersRow();
         const int count = net.count(&NetLayer::lobby_count);
@@ -302,8 +286,7 @@ static void draw_lobbies(LauncherModel* model, const Net& net, const LauncherThe
 
 static void draw_whereabouts(const TovelLauncherCNetplayOnlinePlayer& player, const LauncherTheme& theme) {
     if (!player.in_lobby) return muted_text("Browsing");
-    ImGui::TextColored(color(player.hosting ? theme.good : theme.text), "%s",
-                       tr(player.hosting ? "Hosting" : "In lobby"));
+    ImGui::TextColored(color(player.hosting ? theme.good : theme.text), "%s", tr(player.hosting ? "Hosting" : "In lobby"));
     tooltip(emoji_display(player.lobby).c_str());
 }
 
@@ -363,8 +346,7 @@ void draw_netplay(LauncherModel* model, const LauncherTheme& theme, int) {
     begin_frame(model, net);
     const ImVec2 room = ImGui::GetContentRegionAvail();
     const bool online = !is_lan(model);
-    const bool players =
-        online && room.x >= 880 && net.has_all(&NetLayer::online_count, &NetLayer::online_get);
+    const bool players = online && room.x >= 880 && net.has_all(&NetLayer::online_count, &NetLayer::online_get);
     const bool chat = online && room.y > 430 && net(&NetLayer::is_connected) &&
                       net.has_all(SERVER_CHAT.count, SERVER_CHAT.send, SERVER_CHAT.get);
     const float height = chat ? room.y - CHAT_HEIGHT - 10 : 0;

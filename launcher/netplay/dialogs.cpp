@@ -43,8 +43,7 @@ void draw_netplay_dialogs(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
         if (dialog.width > 0) ImGui::SetNextWindowSize({dialog.width, 0});
         const ImGuiWindowFlags fits = dialog.width > 0 ? 0 : ImGuiWindowFlags_AlwaysAutoResize;
-        if (!ImGui::BeginPopupModal(dialog.title, nullptr,
-                                    fits | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize))
+        if (!ImGui::BeginPopupModal(dialog.title, nullptr, fits | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoResize))
             continue;
         if (&dialog == shown) dialog.draw(model, theme);
         if (&dialog != shown || !dialog.is_open(model)) ImGui::CloseCurrentPopup();

@@ -19,8 +19,7 @@ bool offers_sign_in(const Net& net) {
 
 std::string np_effective_name(const LauncherModel* model) {
     const Net net(model);
-    const std::string account =
-        net(&NetLayer::auth_state) == SIGNED_IN ? net.text(&NetLayer::account_name) : "";
+    const std::string account = net(&NetLayer::auth_state) == SIGNED_IN ? net.text(&NetLayer::account_name) : "";
     return account.empty() ? model->settings.player_name : account;
 }
 
@@ -31,8 +30,7 @@ void np_open_name_modal(LauncherModel* model) {
 }
 
 bool netplay_shows_name(const LauncherModel* model) {
-    return launcher_model_netplay_available(model) &&
-           (model->view == VIEW_NETPLAY || model->view == VIEW_NETPLAY_MODE);
+    return launcher_model_netplay_available(model) && (model->view == VIEW_NETPLAY || model->view == VIEW_NETPLAY_MODE);
 }
 
 void draw_netplay_name_button(LauncherModel* model, float width, float height) {
@@ -67,36 +65,30 @@ static constexpr struct {
     {"missing_endpoints", "Peer connection info missing — have guests rejoin, then retry Play."},
     {"host_slot_fixed", "Host stays in seat 1. Rearrange guests among the other seats."},
     {"not_host", "Only the host can start the match."},
-    {"not_all_ready",
-     "Lobby server is outdated (ready gate). Retry Play, or redeploy tovel-net-server main."},
-    {"connect_timeout_ice",
-     "Online connection timed out. Allow the game through your firewall, then rejoin and retry."},
+    {"not_all_ready", "Lobby server is outdated (ready gate). Retry Play, or redeploy tovel-net-server main."},
+    {"connect_timeout_ice", "Online connection timed out. Allow the game through your firewall, then rejoin and retry."},
     {"connect_timeout_lan",
      "LAN connection timed out. Check the address, firewall, and that both players are still in the lobby."},
     {"peer_disconnected", "The other player stopped responding. Rejoin to retry."},
     {"transport_unavailable", "Online transport could not start. This build must include ICE/NAT traversal."},
     {"netplay_start_failed", "Netplay could not start. Check the log and retry."},
-    {"disc_mismatch",
-     "Disc dump does not match the host (TOC / tracks). Mount the same supported .cue dump."},
+    {"disc_mismatch", "Disc dump does not match the host (TOC / tracks). Mount the same supported .cue dump."},
     {"version_mismatch", "Game version does not match the lobby."},
     {"game_mismatch", "This lobby is for a different game."},
     {"peer_needs_mods", "Cannot start yet: a player is missing mods this lobby uses. Open Mods to see who, "
                         "or turn the mod off."},
     {"peer_not_ready", "Cannot start yet: a player has not selected their copy of the game."},
     {"local_not_ready", "Cannot start yet: select your copy of the game first."},
-    {"peer_needs_files",
-     "Cannot start yet: a player has not selected the files this lobby's mods need (a ROM of "
-     "another game)."},
-    {"need_mods",
-     "This lobby needs mods you do not have. Open Mods to see which, install them, then join again."},
+    {"peer_needs_files", "Cannot start yet: a player has not selected the files this lobby's mods need (a ROM of "
+                         "another game)."},
+    {"need_mods", "This lobby needs mods you do not have. Open Mods to see which, install them, then join again."},
     {"mod_offer_too_large", "Too many mods installed to announce to the lobby. Remove some and try again."},
 };
 
 static std::string error_text(const Net& net, const std::string& code) {
     for (const auto& error : ERRORS)
         if (code == error.code) return error.text;
-    if (const char* relay = launcher_model_relay_error_text(code.c_str(), net(&NetLayer::relay_active, 0)))
-        return relay;
+    if (const char* relay = launcher_model_relay_error_text(code.c_str(), net(&NetLayer::relay_active, 0))) return relay;
     if (code != "cooldown") return fmt::format("Lobby error: {}", code);
     const std::string reason = net.text(&NetLayer::matchmaking_error);
     return fmt::format("Matchmaking: {}", reason.empty() ? "Cooldown For Declining" : reason);
@@ -131,8 +123,7 @@ static bool apply_mods(LauncherModel* model, const Net& net, u32 session) {
         refused = {};
         if (mods->commit_netplay(mods->user_data, launcher_model_effective_rom_path(model))) return true;
         model->error = text_or(mods->error ? mods->error(mods->user_data) : "", "");
-        refused = {now, model->error.empty() ? "this lobby's mods could not be applied on this machine."
-                                             : model->error};
+        refused = {now, model->error.empty() ? "this lobby's mods could not be applied on this machine." : model->error};
     }
     model->netplay.status = fmt::format("Cannot start: {}", refused.why);
     return false;
@@ -172,8 +163,7 @@ void draw_display_choice(LauncherModel* model) {
     ImGui::Spacing();
 }
 
-void np_copyable_readonly_input(const char* id, const std::string& text, float width,
-                                const LauncherTheme& theme) {
+void np_copyable_readonly_input(const char* id, const std::string& text, float width, const LauncherTheme& theme) {
     constexpr float DARKER = 0.65f;
     const ThemeColor& p = theme.panel;
     const ImVec4 back = {p.r * DARKER, p.g * DARKER, p.b * DARKER, p.a};
@@ -185,8 +175,8 @@ void np_copyable_readonly_input(const char* id, const std::string& text, float w
     ImGui::PopStyleColor(4);
 }
 
-static bool np_mode_card(const LauncherTheme& theme, const char* id, const char* title, const char* text,
-                         float width, bool primary) {
+static bool np_mode_card(const LauncherTheme& theme, const char* id, const char* title, const char* text, float width,
+                         bool primary) {
     constexpr float HEIGHT = 150, ROUNDING = 10, LEFT = 20;
     ImGui::PushID(id);
     const ImVec2 at = ImGui::GetCursorScreenPos(), end = {at.x + width, at.y + HEIGHT};
@@ -194,14 +184,10 @@ static bool np_mode_card(const LauncherTheme& theme, const char* id, const char*
     const bool lit = ImGui::IsItemHovered() || ImGui::IsItemFocused();
     ImDrawList* draw = ImGui::GetWindowDrawList();
     draw->AddRectFilled(at, end, packed(lit ? theme.hovered : theme.panel), ROUNDING);
-    draw->AddRect(at, end,
-                  packed(!lit      ? theme.border
-                         : primary ? theme.accent
-                                   : theme.note),
-                  ROUNDING, 0, lit ? 2 : 1);
+    draw->AddRect(at, end, packed(!lit ? theme.border : primary ? theme.accent : theme.note), ROUNDING, 0, lit ? 2 : 1);
     draw->AddText({at.x + LEFT, at.y + 18}, packed(primary ? theme.accent : theme.text), tr(title));
-    draw->AddText(ImGui::GetFont(), ImGui::GetFontSize(), {at.x + LEFT, at.y + 50}, packed(theme.faint),
-                  tr(text), nullptr, width - 48);
+    draw->AddText(ImGui::GetFont(), ImGui::GetFontSize(), {at.x + LEFT, at.y + 50}, packed(theme.faint), tr(text), nullptr,
+                  width - 48);
     ImGui::PopID();
     return pressed;
 }
@@ -212,9 +198,7 @@ static void go_to_lobbies(LauncherModel* model, int mode, const char* status) {
     model->netplay.list_requested = false;
     model->netplay.status = status;
 }
-static void go_online(LauncherModel* model) {
-    go_to_lobbies(model, NETPLAY_ONLINE, "Connecting to lobby server…");
-}
+static void go_online(LauncherModel* model) { go_to_lobbies(model, NETPLAY_ONLINE, "Connecting to lobby server…"); }
 
 // A sign-in that is being checked gets some seconds before guests may go on.
 static bool is_checked_quietly(LauncherModel* model, int state) {
@@ -232,16 +216,14 @@ static void draw_sign_in_state(const Net& net, int state, bool quiet, const Laun
     constexpr float WIDTH = 760;
     const std::string error = net.text(&NetLayer::signin_error);
     if (state == SIGN_IN_CHECKING)
-        muted_text(quiet ? "Checking your saved sign-in…"
-                         : "Still checking your saved sign-in — you can continue as a guest.");
+        muted_text(quiet ? "Checking your saved sign-in…" : "Still checking your saved sign-in — you can continue as a guest.");
     if (state == SIGNED_IN) {
         muted_text("Signed in as");
         ImGui::SameLine(0, 6);
         ImGui::TextColored(color(theme.good), "%s", emoji_display(net.text(&NetLayer::account_name)).c_str());
     }
     if (state == NOT_SIGNED_IN)
-        wrapped_text(fmt::format("Not signed in{}{}", error.empty() ? "" : " — ", error), theme.warning,
-                     WIDTH);
+        wrapped_text(fmt::format("Not signed in{}{}", error.empty() ? "" : " — ", error), theme.warning, WIDTH);
 }
 
 void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, int) {
@@ -253,17 +235,15 @@ void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, in
     eyebrow_tracked("NETPLAY");
     gap(4);
     const float room = ImGui::GetContentRegionAvail().x;
-    if (!model->netplay.status.empty())
-        wrapped_text(model->netplay.status, theme.warning, std::min(WIDEST_TEXT, room));
-    wrapped_text(tr("How do you want to play? You can change this any time by coming back here."),
-                 theme.faint, std::min(WIDEST_TEXT, room));
+    if (!model->netplay.status.empty()) wrapped_text(model->netplay.status, theme.warning, std::min(WIDEST_TEXT, room));
+    wrapped_text(tr("How do you want to play? You can change this any time by coming back here."), theme.faint,
+                 std::min(WIDEST_TEXT, room));
     gap(18);
     const float width = room > 900 ? 420 : (room - 30) / 2;
-    if (np_mode_card(
-            theme, "lan", "LAN / Direct IP",
-            "Play with someone on your network, or connect straight to an address they give you. No account, "
-            "no lobby server.",
-            width, false))
+    if (np_mode_card(theme, "lan", "LAN / Direct IP",
+                     "Play with someone on your network, or connect straight to an address they give you. No account, "
+                     "no lobby server.",
+                     width, false))
         go_to_lobbies(model, NETPLAY_LAN, "");
     ImGui::SameLine(0, CARD_GAP);
 
@@ -271,14 +251,13 @@ void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, in
     const int state = offered ? net(&NetLayer::auth_state) : 0;
     const bool quiet = is_checked_quietly(model, state);
     ImGui::BeginDisabled(quiet);
-    const bool online = np_mode_card(
-        theme, "online", "Online Netplay",
-        !offered ? "Find players on the lobby server. This server does not offer sign-in, so you will play "
-                   "as a guest."
-        : quiet
-            ? "Checking your saved sign-in…"
-            : "Find players on the lobby server. Sign in with Discord so your name is yours across sessions.",
-        width, true);
+    const bool online =
+        np_mode_card(theme, "online", "Online Netplay",
+                     !offered ? "Find players on the lobby server. This server does not offer sign-in, so you will play "
+                                "as a guest."
+                     : quiet  ? "Checking your saved sign-in…"
+                              : "Find players on the lobby server. Sign in with Discord so your name is yours across sessions.",
+                     width, true);
     ImGui::EndDisabled();
     if (online && (!offered || state == SIGNED_IN))
         go_online(model);
@@ -296,9 +275,8 @@ static void draw_waiting(LauncherModel* model, const Net& net, const LauncherThe
     const double now = ImGui::GetTime();
     if (!since) since = now;
     ImGui::TextColored(color(theme.accent), "%s", tr("Waiting for Discord…"));
-    wrapped_text(
-        tr("Finish signing in on the page that opened in your browser. This screen will move on by itself."),
-        theme.faint, 640);
+    wrapped_text(tr("Finish signing in on the page that opened in your browser. This screen will move on by itself."),
+                 theme.faint, 640);
     if (now - since <= PATIENCE) return;
     gap(8);
     muted_text("Still waiting. If the browser never opened, or you closed the page, start again:");
@@ -316,14 +294,12 @@ void draw_sign_in(LauncherModel* model, const LauncherTheme& theme, int) {
     if (state == SIGNED_IN) return go_online(model);
     eyebrow_tracked("SIGN IN");
     gap(4);
-    wrapped_text(
-        tr("Signing in with Discord gives you a name that is yours across sessions and devices, on this "
-           "server and any other that uses it."),
-        theme.text, WIDTH);
-    wrapped_text(
-        tr("Online play on this server needs an account. LAN and Direct IP do not — go back and pick those "
-           "to play without signing in."),
-        theme.faint, WIDTH);
+    wrapped_text(tr("Signing in with Discord gives you a name that is yours across sessions and devices, on this "
+                    "server and any other that uses it."),
+                 theme.text, WIDTH);
+    wrapped_text(tr("Online play on this server needs an account. LAN and Direct IP do not — go back and pick those "
+                    "to play without signing in."),
+                 theme.faint, WIDTH);
     gap(16);
     if (state == SIGN_IN_CHECKING) {
         draw_waiting(model, net, theme);

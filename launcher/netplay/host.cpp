@@ -29,14 +29,11 @@ void np_read_network_settings(LauncherModel* model) {
         const std::string line = text.substr(at, end - at);
         at = end + 1;
         const size_t equals = line.find('=');
-        const std::string key = line.substr(0, equals),
-                          value = equals == std::string::npos ? "" : line.substr(equals + 1);
+        const std::string key = line.substr(0, equals), value = equals == std::string::npos ? "" : line.substr(equals + 1);
         if (value.empty()) continue;
         if (key == "lobby_url") copy_text(pages.server.url, value.c_str());
-        if (key == "preferred_ip")
-            pages.hosting.preferred_address = pages.hosting.address = value.substr(0, 63);
-        if (key == "preferred_port" && is_port_text(value.c_str()))
-            copy_text(pages.hosting.port, value.c_str());
+        if (key == "preferred_ip") pages.hosting.preferred_address = pages.hosting.address = value.substr(0, 63);
+        if (key == "preferred_port" && is_port_text(value.c_str())) copy_text(pages.hosting.port, value.c_str());
     }
     if (pages.server.url[0] && url != pages.server.url) net(&NetLayer::lobby_url_set, pages.server.url);
 }
@@ -45,8 +42,7 @@ void np_save_network_settings(LauncherModel* model) {
     const LauncherNetplayPages& pages = model->netplay;
     const std::string text = fmt::format(
         "lobby_url={}\npreferred_ip={}\npreferred_port={}\n", pages.server.url,
-        pages.hosting.preferred_address.empty() ? pages.hosting.address : pages.hosting.preferred_address,
-        pages.hosting.port);
+        pages.hosting.preferred_address.empty() ? pages.hosting.address : pages.hosting.preferred_address, pages.hosting.port);
     const std::string path = settings_path(model);
     std::error_code error;
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), error);
@@ -57,14 +53,12 @@ void draw_server_dialog(LauncherModel* model, const LauncherTheme&) {
     LauncherNetplayPages& pages = model->netplay;
     muted_text("Lobby server URL");
     ImGui::SetNextItemWidth(440);
-    const bool entered =
-        ImGui::InputText("##lobby_server_url", pages.server.edit, sizeof pages.server.edit,
-                         ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CharsNoBlank);
+    const bool entered = ImGui::InputText("##lobby_server_url", pages.server.edit, sizeof pages.server.edit,
+                                          ImGuiInputTextFlags_EnterReturnsTrue | ImGuiInputTextFlags_CharsNoBlank);
     gap(4);
     if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.server = false;
     ImGui::SameLine();
-    const bool saved =
-        button_if(pages.server.edit[0], tr("Save"), {120, 32}) || (entered && pages.server.edit[0]);
+    const bool saved = button_if(pages.server.edit[0], tr("Save"), {120, 32}) || (entered && pages.server.edit[0]);
     if (!saved) return;
     copy_text(pages.server.url, pages.server.edit);
     const Net net(model);
@@ -82,8 +76,7 @@ void np_refresh_host_ip(LauncherModel* model) {
     LauncherNetplayPages& pages = model->netplay;
     auto& known = pages.hosting.addresses;
     const auto add = [&](const char* address, const char* label) {
-        if (*address &&
-            std::ranges::find(known, address, &LauncherNetplayPages::Address::address) == known.end())
+        if (*address && std::ranges::find(known, address, &LauncherNetplayPages::Address::address) == known.end())
             known.push_back({address, label});
     };
     known.clear();
@@ -105,8 +98,7 @@ void np_refresh_host_ip(LauncherModel* model) {
     const std::string& wanted =
         pages.hosting.preferred_address.empty() ? pages.hosting.address : pages.hosting.preferred_address;
     const auto found = std::ranges::find(known, wanted, &LauncherNetplayPages::Address::address);
-    pages.hosting.address = pages.hosting.preferred_address =
-        (found == known.end() ? known.begin() : found)->address;
+    pages.hosting.address = pages.hosting.preferred_address = (found == known.end() ? known.begin() : found)->address;
 }
 
 // --- Creating ---------------------------------------------------------------------------------------------------------
@@ -121,8 +113,7 @@ void open_host_dialog(LauncherModel* model) {
     if (name.empty()) return np_open_name_modal(model);
     if (!is_lan(model)) np_connect_and_list(model);
     np_refresh_host_ip(model);
-    if (!pages.hosting.name[0])
-        copy_text(pages.hosting.name, emoji_display(fmt::format("{}'s Lobby", name)).c_str());
+    if (!pages.hosting.name[0]) copy_text(pages.hosting.name, emoji_display(fmt::format("{}'s Lobby", name)).c_str());
     pages.hosting.password[0] = 0;
     pages.hosting.name_error.clear();
     pages.hosting.error.clear();
@@ -144,8 +135,7 @@ static bool find_port(bool lan, char* endpoint, size_t size) {
 }
 
 static int max_players_offered(const LauncherModel* model) {
-    return std::clamp<int>(launcher_model_netplay_room_max_players(model, is_lan(model)), 2,
-                           LAUNCHER_PLAYERS);
+    return std::clamp<int>(launcher_model_netplay_room_max_players(model, is_lan(model)), 2, LAUNCHER_PLAYERS);
 }
 
 // "": it is open.
@@ -164,8 +154,8 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
     net(&NetLayer::prediction_set, pages.room.prediction);
     net(&NetLayer::input_delay_set, pages.room.input_delay);
     const std::string name = emoji_restore(text_or(pages.hosting.name, "Netplay Lobby"));
-    const int result = net(&NetLayer::host_create, name.c_str(), endpoint, pages.hosting.password,
-                           &model->settings, int(lan), pages.hosting.max_players);
+    const int result = net(&NetLayer::host_create, name.c_str(), endpoint, pages.hosting.password, &model->settings, int(lan),
+                           pages.hosting.max_players);
     if (result == PORT_IS_BUSY) return port_is_busy(lan, pages.hosting.port);
     if (result) return "Could not create lobby.";
     copy_text(pages.hosting.port, std::to_string(launcher_endpoint_port(endpoint)).c_str());
@@ -181,8 +171,7 @@ static std::string create_lobby(LauncherModel* model, const Net& net) {
 
 // True: the lobby's kind decides how many can play.
 static bool draw_lobby_kind(const Net& net) {
-    static constexpr const char* kinds[] = {"Standard — 1 console, 2 players",
-                                            "PSX-Link — 2 consoles, 4 players"};
+    static constexpr const char* kinds[] = {"Standard — 1 console, 2 players", "PSX-Link — 2 consoles, 4 players"};
     if (!net(&NetLayer::lobby_kinds_offered)) return false;
     const int kind = net(&NetLayer::lobby_kind_get) == 1;
     muted_text("Lobby Type");
@@ -206,8 +195,7 @@ static void draw_max_players(LauncherModel* model, const Net& net, bool has_kind
     ImGui::BeginDisabled(has_kind || most < 3);
     if (ImGui::BeginCombo("##host_max_players", std::to_string(pages.hosting.max_players).c_str())) {
         for (int players = 2; players <= most; players++) {
-            if (!ImGui::Selectable(std::to_string(players).c_str(), players == pages.hosting.max_players))
-                continue;
+            if (!ImGui::Selectable(std::to_string(players).c_str(), players == pages.hosting.max_players)) continue;
             pages.hosting.max_players = players;
             if (!net.has(&NetLayer::max_players_set)) continue;
             const int rollback = net(&NetLayer::max_players_set, players);
@@ -228,11 +216,9 @@ static void draw_max_players(LauncherModel* model, const Net& net, bool has_kind
 }
 
 static void draw_spectators(const LauncherModel* model, const Net& net) {
-    if (is_lan(model) || !net.has_all(&NetLayer::spectators_allowed_get, &NetLayer::spectators_allowed_set))
-        return;
+    if (is_lan(model) || !net.has_all(&NetLayer::spectators_allowed_get, &NetLayer::spectators_allowed_set)) return;
     bool allowed = net(&NetLayer::spectators_allowed_get);
-    if (ImGui::Checkbox(tr("Allow Spectators"), &allowed))
-        net(&NetLayer::spectators_allowed_set, int(allowed));
+    if (ImGui::Checkbox(tr("Allow Spectators"), &allowed)) net(&NetLayer::spectators_allowed_set, int(allowed));
     ImGui::SameLine(0, 10);
     muted_text("up to 4, on top of the players");
 }
@@ -249,14 +235,12 @@ static void draw_endpoint(LauncherModel* model, const LauncherTheme& theme) {
     if (pages.hosting.addresses.size() < 2) {
         np_copyable_readonly_input("##host_ip", pages.hosting.address, 290, theme);
     } else {
-        const auto current = std::ranges::find(pages.hosting.addresses, pages.hosting.address,
-                                               &LauncherNetplayPages::Address::address);
+        const auto current =
+            std::ranges::find(pages.hosting.addresses, pages.hosting.address, &LauncherNetplayPages::Address::address);
         ImGui::SetNextItemWidth(290);
-        if (ImGui::BeginCombo("##host_ip",
-                              current == pages.hosting.addresses.end() ? "" : shown(*current).c_str())) {
+        if (ImGui::BeginCombo("##host_ip", current == pages.hosting.addresses.end() ? "" : shown(*current).c_str())) {
             for (const auto& address : pages.hosting.addresses) {
-                if (!ImGui::Selectable(shown(address).c_str(), address.address == pages.hosting.address))
-                    continue;
+                if (!ImGui::Selectable(shown(address).c_str(), address.address == pages.hosting.address)) continue;
                 pages.hosting.address = pages.hosting.preferred_address = address.address;
                 np_save_network_settings(model);
             }
@@ -265,8 +249,7 @@ static void draw_endpoint(LauncherModel* model, const LauncherTheme& theme) {
     }
     ImGui::SameLine(port_column);
     ImGui::SetNextItemWidth(110);
-    ImGui::InputText("##host_port", pages.hosting.port, sizeof pages.hosting.port,
-                     ImGuiInputTextFlags_CharsDecimal);
+    ImGui::InputText("##host_port", pages.hosting.port, sizeof pages.hosting.port, ImGuiInputTextFlags_CharsDecimal);
     if (ImGui::IsItemDeactivatedAfterEdit()) np_save_network_settings(model);
 }
 
@@ -285,18 +268,15 @@ void draw_host_dialog(LauncherModel* model, const LauncherTheme& theme) {
     draw_endpoint(model, theme);
     muted_text("Password (optional)");
     ImGui::SetNextItemWidth(WIDTH);
-    ImGui::InputText("##host_password", pages.hosting.password, sizeof pages.hosting.password,
-                     ImGuiInputTextFlags_Password);
+    ImGui::InputText("##host_password", pages.hosting.password, sizeof pages.hosting.password, ImGuiInputTextFlags_Password);
     gap(6);
     if (ImGui::Button(tr("Cancel"), {120, 32})) pages.open.host = false;
     ImGui::SameLine();
     const bool disc_ok = launcher_model_netplay_disc_ok(model);
     const bool has_address = !pages.hosting.address.empty() && pages.hosting.address != "Unavailable";
-    const bool pressed =
-        button_if(disc_ok && has_address && is_port_text(pages.hosting.port), tr("Create Lobby"), {150, 32});
+    const bool pressed = button_if(disc_ok && has_address && is_port_text(pages.hosting.port), tr("Create Lobby"), {150, 32});
     if (!disc_ok) tooltip(disc_refusal(model, "Mount the supported .cue dump for netplay.").c_str());
-    if (pressed && pages.hosting.name[0] &&
-        net(&NetLayer::name_rejected, emoji_restore(pages.hosting.name).c_str())) {
+    if (pressed && pages.hosting.name[0] && net(&NetLayer::name_rejected, emoji_restore(pages.hosting.name).c_str())) {
         pages.hosting.name_error = "That lobby name can't be used. Please rename the lobby.";
     } else if (pressed) {
         pages.hosting.error = create_lobby(model, net);

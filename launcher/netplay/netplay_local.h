@@ -14,9 +14,7 @@ using NetLayer = TovelLauncherCNetplayCallbacks;
 
 // Texts of the layer's records come from the net: they end, whatever was sent.
 template <size_t N> void end_text(char (&field)[N]) { field[N - 1] = 0; }
-inline void end_texts(TovelLauncherCNetplayLobby& r) {
-    end_text(r.id), end_text(r.name), end_text(r.country);
-}
+inline void end_texts(TovelLauncherCNetplayLobby& r) { end_text(r.id), end_text(r.name), end_text(r.country); }
 inline void end_texts(TovelLauncherCNetplayOnlinePlayer& r) {
     end_text(r.name), end_text(r.account), end_text(r.country), end_text(r.lobby);
 }
@@ -37,8 +35,7 @@ inline void end_texts(TovelLauncherCNetplayPlanEntry& r) {
 struct Net {
     const NetLayer* layer;
 
-    explicit Net(const LauncherModel* model)
-        : layer(launcher_model_netplay_available(model) ? model->info.netplay : nullptr) {}
+    explicit Net(const LauncherModel* model) : layer(launcher_model_netplay_available(model) ? model->info.netplay : nullptr) {}
     template <typename F> bool has(F NetLayer::*slot) const { return layer && layer->*slot; }
     template <typename... F> bool has_all(F NetLayer::*... slots) const { return (has(slots) && ...); }
     template <typename R, typename... P>
@@ -46,12 +43,10 @@ struct Net {
         return has(slot) ? (layer->*slot)(layer->user_data, arguments...) : R();
     }
     // For those that answer 0 when all is well.
-    template <typename... P>
-    bool succeeds(int (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
+    template <typename... P> bool succeeds(int (*NetLayer::*slot)(void*, P...), std::type_identity_t<P>... arguments) const {
         return has(slot) && (layer->*slot)(layer->user_data, arguments...) == 0;
     }
-    template <typename Record>
-    bool get(int (*NetLayer::*slot)(void*, int, Record*), int index, Record& out) const {
+    template <typename Record> bool get(int (*NetLayer::*slot)(void*, int, Record*), int index, Record& out) const {
         out = {};
         const bool found = has(slot) && (layer->*slot)(layer->user_data, index, &out);
         end_texts(out);
@@ -74,8 +69,7 @@ void np_try_launch(LauncherModel* model);
 std::string mods_of_match(const LauncherModel* model, const Net& net); // changes when applying them may
 bool is_lan(const LauncherModel* model);
 void draw_display_choice(LauncherModel* model);
-void np_copyable_readonly_input(const char* id, const std::string& text, float width,
-                                const LauncherTheme& theme);
+void np_copyable_readonly_input(const char* id, const std::string& text, float width, const LauncherTheme& theme);
 
 // --- Lobbies ----------------------------------------------------------------------------------------------------------
 void np_connect_and_list(LauncherModel* model);
@@ -103,14 +97,12 @@ struct ChatPanelIo {
     int (*NetLayer::*get)(void*, int, TovelLauncherCNetplayChatLine*);
     const char *id, *title, *empty, *hint, *failure;
 };
-void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const ChatPanelIo& io,
-                     LauncherNetplayPages::Chat& chat);
+void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const ChatPanelIo& io, LauncherNetplayPages::Chat& chat);
 
 // --- Dialogs: drawn while their flag is set, one at a time ------------------------------------------------------------
 bool np_match_offered(const LauncherModel* model);
 bool np_swap_asked(const LauncherModel* model);
 using DrawDialog = void(LauncherModel* model, const LauncherTheme& theme);
 DrawDialog draw_name_dialog, draw_report_dialog, draw_moderation_dialog, draw_host_dialog, draw_join_dialog,
-    draw_join_direct_dialog, draw_server_dialog, draw_automatch_dialog, draw_match_found_dialog,
-    draw_room_settings_dialog, draw_room_mods_dialog, draw_swap_dialog, draw_rom_needed_dialog,
-    draw_files_dialog;
+    draw_join_direct_dialog, draw_server_dialog, draw_automatch_dialog, draw_match_found_dialog, draw_room_settings_dialog,
+    draw_room_mods_dialog, draw_swap_dialog, draw_rom_needed_dialog, draw_files_dialog;

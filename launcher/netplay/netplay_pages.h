@@ -5,8 +5,7 @@
 #include "launcher/model/model.h"
 #include "launcher/theme.h"
 
-void netplay_follow_room(
-    LauncherModel* model); // every frame: the view goes where the layer says the player is
+void netplay_follow_room(LauncherModel* model); // every frame: the view goes where the layer says the player is
 
 // --- Views ------------------------------------------------------------------------------------------------------------
 void draw_netplay_mode_page(LauncherModel* model, const LauncherTheme& theme, int width);

@@ -23,8 +23,8 @@ void np_draw_country_flag(const LauncherTheme& theme, const char* code) {
 
 // --- What can be done about a player ----------------------------------------------------------------------------------
 
-static void menu_switch(const char* label, const char* help, bool on, bool enabled, int level,
-                        const char* account, const char* name) {
+static void menu_switch(const char* label, const char* help, bool on, bool enabled, int level, const char* account,
+                        const char* name) {
     if (ImGui::MenuItem(tr(label), nullptr, on, enabled))
         tovel_moderation_set(account, name, on ? int(MODERATION_NONE) : level);
     tooltip(help);
@@ -43,11 +43,9 @@ void np_player_menu(LauncherModel* model, const char* account, const char* name,
     const int level = tovel_moderation_level(account);
     const bool blocked = level == MODERATION_BLOCKED;
     menu_switch("Ignore Player",
-                blocked ? "Already blocked, which includes this"
-                        : "Hide their chat. They can still be in your lobby.",
+                blocked ? "Already blocked, which includes this" : "Hide their chat. They can still be in your lobby.",
                 level != MODERATION_NONE, !blocked, MODERATION_IGNORED, account, name);
-    menu_switch("Block Player",
-                "Hide their chat, hide them from the lists, and ask the matchmaker not to pair you.", blocked,
+    menu_switch("Block Player", "Hide their chat, hide them from the lists, and ask the matchmaker not to pair you.", blocked,
                 true, MODERATION_BLOCKED, account, name);
     if (has_text(message) && Net(model).has(&NetLayer::report)) {
         ImGui::Separator();
@@ -93,8 +91,7 @@ void draw_report_dialog(LauncherModel* model, const LauncherTheme& theme) {
     }
     muted_text("Anything to add (optional)");
     ImGui::SetNextItemWidth(460);
-    ImGui::InputTextWithHint("##report_note", tr("What happened, in a sentence"), pages.report.note,
-                             sizeof pages.report.note);
+    ImGui::InputTextWithHint("##report_note", tr("What happened, in a sentence"), pages.report.note, sizeof pages.report.note);
     wrapped_text(tr("The server already has the message and records its own copy, along with a little of the "
                     "conversation around it. Nothing is sent from here except the reason and your note."),
                  theme.faint, 460);
@@ -127,8 +124,7 @@ static void draw_moderation_table(const LauncherTheme& theme) {
         ImGui::AlignTextToFramePadding();
         ImGui::TextUnformatted(emoji_display(text_or(entry.label.c_str(), "(unknown)")).c_str());
         ImGui::TableNextColumn();
-        ImGui::TextColored(color(blocked ? theme.warning : theme.faint), "%s",
-                           tr(blocked ? "Blocked" : "Ignored"));
+        ImGui::TextColored(color(blocked ? theme.warning : theme.faint), "%s", tr(blocked ? "Blocked" : "Ignored"));
         ImGui::TableNextColumn();
         if (ImGui::Button(tr("Remove"), {84, 0})) removed = entry.id;
         ImGui::PopID();
@@ -142,9 +138,7 @@ void draw_moderation_dialog(LauncherModel* model, const LauncherTheme& theme) {
         muted_text("Nobody is ignored or blocked.");
         muted_text("Right-click a player's name to add one.");
     } else {
-        wrapped_text(
-            tr("Names are only labels -- the list follows the account, so renaming does not escape it."),
-            theme.faint);
+        wrapped_text(tr("Names are only labels -- the list follows the account, so renaming does not escape it."), theme.faint);
         draw_moderation_table(theme);
     }
     gap(4);
@@ -160,10 +154,8 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
     if (state == SIGNED_IN) {
         muted_text("Signed in as");
         ImGui::SameLine(0, 6);
-        const std::string name = net.text(&NetLayer::account_name),
-                          handle = net.text(&NetLayer::account_handle);
-        ImGui::TextColored(color(theme.good), "%s",
-                           name.empty() ? tr("Signed in") : emoji_display(name).c_str());
+        const std::string name = net.text(&NetLayer::account_name), handle = net.text(&NetLayer::account_handle);
+        ImGui::TextColored(color(theme.good), "%s", name.empty() ? tr("Signed in") : emoji_display(name).c_str());
         if (!handle.empty()) {
             ImGui::SameLine(0, 6);
             muted_text(("@" + handle).c_str());
@@ -174,18 +166,14 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
         }
     } else if (state == SIGN_IN_CHECKING) {
         ImGui::TextColored(color(theme.accent), "%s", tr("Waiting for Discord…"));
-        wrapped_text(tr("Finish signing in on the page that opened in your browser, then come back here."),
-                     theme.faint, WIDTH);
+        wrapped_text(tr("Finish signing in on the page that opened in your browser, then come back here."), theme.faint, WIDTH);
     } else {
-        wrapped_text(
-            tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a "
-               "guest."),
-            theme.faint, WIDTH);
+        wrapped_text(tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a "
+                        "guest."),
+                     theme.faint, WIDTH);
         const std::string reason = net.text(&NetLayer::signin_error);
         if (ImGui::Button(tr("Sign in with Discord"), {200, 32}))
-            error = net.succeeds(&NetLayer::signin_begin) ? ""
-                    : reason.empty()                      ? "Could not start the sign-in."
-                                                          : reason;
+            error = net.succeeds(&NetLayer::signin_begin) ? "" : reason.empty() ? "Could not start the sign-in." : reason;
         if (state == NOT_SIGNED_IN && !reason.empty()) wrapped_text(reason, theme.warning, WIDTH);
     }
     gap(2);
@@ -202,8 +190,7 @@ static void save_name(LauncherModel* model, const Net& net) {
         pages.naming.error = "That name is too long.";
         return;
     }
-    if (net(&NetLayer::name_rejected, name) ||
-        (signed_in && !net.succeeds(&NetLayer::account_name_set, name))) {
+    if (net(&NetLayer::name_rejected, name) || (signed_in && !net.succeeds(&NetLayer::account_name_set, name))) {
         pages.naming.error = "That name can't be used. Please pick another one.";
         return;
     }
@@ -223,12 +210,11 @@ void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const Net net(model);
     const bool signs_in = offers_sign_in(net);
     if (signs_in) draw_sign_in_part(model, net, theme);
-    muted_text(signs_in && net(&NetLayer::auth_state) == SIGNED_IN ? "Display name (other players see this)"
-                                                                   : "Player name");
+    muted_text(signs_in && net(&NetLayer::auth_state) == SIGNED_IN ? "Display name (other players see this)" : "Player name");
     ImGui::SetNextItemWidth(320);
     if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
-    const bool entered = emoji_input("##player_name", "", pages.naming.edit, sizeof pages.naming.edit,
-                                     ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered =
+        emoji_input("##player_name", "", pages.naming.edit, sizeof pages.naming.edit, ImGuiInputTextFlags_EnterReturnsTrue);
     if (ImGui::IsItemEdited()) pages.naming.error.clear();
     if (!pages.naming.error.empty()) wrapped_text(pages.naming.error, theme.warning, 320);
     gap(4);
@@ -242,18 +228,15 @@ void draw_name_dialog(LauncherModel* model, const LauncherTheme& theme) {
         }
     }
     ImGui::SameLine();
-    if (button_if(pages.naming.edit[0], tr("Save"), {120, 32}) || (entered && pages.naming.edit[0]))
-        save_name(model, net);
+    if (button_if(pages.naming.edit[0], tr("Save"), {120, 32}) || (entered && pages.naming.edit[0])) save_name(model, net);
 }
 
 // --- Chat -------------------------------------------------------------------------------------------------------------
 
-static void draw_chat_line(LauncherModel* model, const TovelLauncherCNetplayChatLine& line,
-                           const LauncherTheme& theme) {
+static void draw_chat_line(LauncherModel* model, const TovelLauncherCNetplayChatLine& line, const LauncherTheme& theme) {
     if (line.is_notice) return wrapped_text(emoji_display(line.text), theme.faint);
     if (!line.is_local && tovel_moderation_is_ignored(line.account)) return;
-    ImGui::TextColored(color(line.is_local ? theme.good : theme.note), "%s",
-                       emoji_display(text_or(line.sender, "?")).c_str());
+    ImGui::TextColored(color(line.is_local ? theme.good : theme.note), "%s", emoji_display(text_or(line.sender, "?")).c_str());
     if (!line.is_local) np_player_menu(model, line.account, line.sender, line.message);
     ImGui::SameLine(0, 6);
     wrapped_text(emoji_display(line.text), theme.text);
@@ -293,8 +276,8 @@ void draw_chat_panel(LauncherModel* model, const LauncherTheme& theme, const Cha
     ImGui::SetNextItemWidth(ImGui::GetContentRegionAvail().x - 80);
     if (chat.refocus) ImGui::SetKeyboardFocusHere();
     chat.refocus = false;
-    const bool entered = emoji_input("##chat_edit", tr(io.hint), chat.input, sizeof chat.input,
-                                     ImGuiInputTextFlags_EnterReturnsTrue);
+    const bool entered =
+        emoji_input("##chat_edit", tr(io.hint), chat.input, sizeof chat.input, ImGuiInputTextFlags_EnterReturnsTrue);
     ImGui::SameLine(0, 8);
     const bool pressed = ImGui::Button(tr("Send"), {72, 0});
     chat.refocus = entered;

@@ -19,8 +19,7 @@ static void lobby_pick_game_rom(LauncherModel* model) {
 static const LobbySnapshot& room_of_frame(LauncherModel* model) {
     static LobbySnapshot s_room;
     static int s_frame = -1;
-    if (std::exchange(s_frame, ImGui::GetFrameCount()) != ImGui::GetFrameCount())
-        s_room = np_lobby_snapshot(model);
+    if (std::exchange(s_frame, ImGui::GetFrameCount()) != ImGui::GetFrameCount()) s_room = np_lobby_snapshot(model);
     return s_room;
 }
 
@@ -28,8 +27,7 @@ static void offer_memory_card(const LauncherModel* model, const Net& net) {
     if (strcmp(model->profile->id, "psx")) return;
     const LauncherMemcard& card = model->cards[0];
     const bool chosen = model->settings.memcard_path[0][0];
-    const bool offer =
-        model->settings.memcard_enabled[0] >= 0 && (!chosen || !card.inspected || card.formatted);
+    const bool offer = model->settings.memcard_enabled[0] >= 0 && (!chosen || !card.inspected || card.formatted);
     net(&NetLayer::memcard_offer, int(offer), -1);
 }
 
@@ -38,9 +36,7 @@ static bool is_swap_asked(const Net& net) {
     int seat = -1;
     return net(&NetLayer::swap_request_get, name, int(sizeof name), &seat);
 }
-static bool declines_swaps(const LauncherModel* model) {
-    return ImGui::GetTime() < model->netplay.room.swaps_declined_until;
-}
+static bool declines_swaps(const LauncherModel* model) { return ImGui::GetTime() < model->netplay.room.swaps_declined_until; }
 
 static void ask_when_needed(LauncherModel* model, const Net& net, const LobbySnapshot& room) {
     LauncherNetplayPages& pages = model->netplay;
@@ -80,8 +76,7 @@ void draw_lobby(LauncherModel* model, const LauncherTheme& theme, int) {
     const ImVec2 size = ImGui::GetContentRegionAvail();
     const bool wide = size.x >= TWO_COLUMNS;
     constexpr float BELOW = 240;
-    begin_box("lobby_seats",
-              {wide ? size.x - SIDE - BETWEEN : 0, wide ? 0 : std::max(size.y - BELOW, 0.55f * size.y)});
+    begin_box("lobby_seats", {wide ? size.x - SIDE - BETWEEN : 0, wide ? 0 : std::max(size.y - BELOW, 0.55f * size.y)});
     draw_seats(model, room, theme);
     ImGui::EndChild();
     if (wide) ImGui::SameLine(0, BETWEEN);
@@ -111,13 +106,11 @@ void draw_swap_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const int base = net(&NetLayer::spectators_enabled) ? net(&NetLayer::spectator_base, 0) : 0;
     ImGui::Text("%s wants to swap seats with you.", emoji_display(text_or(name, "Another player")).c_str());
     if (seat >= 0)
-        wrapped_text(
-            base <= 0 || seat < base
-                ? fmt::format("They are in P{}; you would move there.", seat + 1)
-                : fmt::format(
-                      "They are watching from S{}; you would move there and they would take your seat.",
-                      seat - base + 1),
-            theme.faint, 420);
+        wrapped_text(base <= 0 || seat < base
+                         ? fmt::format("They are in P{}; you would move there.", seat + 1)
+                         : fmt::format("They are watching from S{}; you would move there and they would take your seat.",
+                                       seat - base + 1),
+                     theme.faint, 420);
     gap(4);
     const bool swap = ImGui::Button(tr("Swap"), {120, 32});
     ImGui::SameLine();
@@ -129,14 +122,12 @@ void draw_swap_dialog(LauncherModel* model, const LauncherTheme& theme) {
 
 void draw_rom_needed_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const char *title = text_or(model->info.title, "this game"), *noun = model->info.media_noun;
-    wrapped_text(
-        fmt::format("Every player runs the match from their own copy of {}. Select your {} so the match can "
-                    "start.",
-                    title, noun),
-        theme.text);
+    wrapped_text(fmt::format("Every player runs the match from their own copy of {}. Select your {} so the match can "
+                             "start.",
+                             title, noun),
+                 theme.text);
     if (!model->game.path.empty())
-        wrapped_text(fmt::format("{} is not a recognized copy of {}.", model->game.name, title),
-                     theme.warning);
+        wrapped_text(fmt::format("{} is not a recognized copy of {}.", model->game.name, title), theme.warning);
     gap(4);
     if (ImGui::Button(fmt::format("Select {}…", noun).c_str(), {180, 32})) lobby_pick_game_rom(model);
     ImGui::SameLine();
@@ -165,8 +156,7 @@ static void draw_room_address(LauncherModel* model, const Net& net, const Launch
     if (!pages.room.is_lan) {
         const std::string url = net.text(&NetLayer::lobby_url_get);
         muted_text("Lobby Server");
-        np_copyable_readonly_input("##lobby_server",
-                                   url.empty() ? text_or(pages.server.url, "lobby server") : url, 430, theme);
+        np_copyable_readonly_input("##lobby_server", url.empty() ? text_or(pages.server.url, "lobby server") : url, 430, theme);
         char relay[200] = "";
         if (!net(&NetLayer::relay_info, relay, int(sizeof relay))) return;
         end_text(relay);
@@ -187,8 +177,7 @@ static void draw_room_address(LauncherModel* model, const Net& net, const Launch
     muted_text("Port");
     np_copyable_readonly_input("##lobby_ip", pages.room.address.substr(0, colon), 300, theme);
     ImGui::SameLine(port_column);
-    np_copyable_readonly_input("##lobby_port",
-                               colon == std::string::npos ? "7777" : pages.room.address.substr(colon + 1), 96,
+    np_copyable_readonly_input("##lobby_port", colon == std::string::npos ? "7777" : pages.room.address.substr(colon + 1), 96,
                                theme);
     muted_text("Public IP Address");
     np_copyable_readonly_input("##lobby_public_ip", pages.room.public_address, 300, theme);
@@ -220,8 +209,7 @@ static void draw_connection_kind(const Net& net) {
     for (int i = 0; i < count; i++) {
         int id = 0;
         const char* label = net(&NetLayer::connection_kind_get, i, &id);
-        if (has_text(label) && ImGui::Selectable(label, id == current))
-            net(&NetLayer::connection_kind_set, id);
+        if (has_text(label) && ImGui::Selectable(label, id == current)) net(&NetLayer::connection_kind_set, id);
     }
     ImGui::EndCombo();
 }
@@ -297,8 +285,7 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
     if (launcher_model_multitap_analog_available(model)) {
         i32& setting = model->settings.multitap_analog;
         bool analog = net.has(&NetLayer::multitap_analog_get) ? net(&NetLayer::multitap_analog_get) : setting;
-        if (ImGui::Checkbox(tr("Multitap analog (hack)"), &analog))
-            net(&NetLayer::multitap_analog_set, int(setting = analog));
+        if (ImGui::Checkbox(tr("Multitap analog (hack)"), &analog)) net(&NetLayer::multitap_analog_set, int(setting = analog));
         tooltip("Host-enforced DualShock sticks on multitap tap seats for this match. Off = faithful digital "
                 "taps. "
                 "Peers apply the host setting at launch.");
@@ -348,11 +335,10 @@ static const char* why_not_start(const LobbySnapshot& room) { // null: it can
     return room.seated < 2               ? "Waiting for another player to join"
            : !room.local_ready           ? "Select your copy of the game first"
            : !room.missing_files.empty() ? "Select the files this lobby's mods need first"
-           : room.not_ready > 0
-               ? "Waiting for every player to be ready (their copy of the game, or this lobby's "
-                 "mods)"
-           : room.needing_files > 0 ? "Waiting for every player to select the files this lobby's mods need"
-                                    : nullptr;
+           : room.not_ready > 0          ? "Waiting for every player to be ready (their copy of the game, or this lobby's "
+                                           "mods)"
+           : room.needing_files > 0      ? "Waiting for every player to select the files this lobby's mods need"
+                                         : nullptr;
 }
 
 static void leave_lobby(LauncherModel* model, const Net& net) {
@@ -381,25 +367,21 @@ void draw_room_footer(LauncherModel* model, const LauncherTheme& theme) {
         pages.room.settings_read = false;
         pages.open.room_settings = true;
     }
-    tooltip(room.is_host ? "Room address, match settings, and the mod plan"
-                         : "Room address and the settings the host chose");
+    tooltip(room.is_host ? "Room address, match settings, and the mod plan" : "Room address and the settings the host chose");
     if (model->info.mod_provider) {
         ImGui::SameLine(0, 10);
-        if (ImGui::Button(tr(room.is_host ? "Mods" : "View Mods"), {130, HEIGHT}))
-            pages.open.room_mods = true;
+        if (ImGui::Button(tr(room.is_host ? "Mods" : "View Mods"), {130, HEIGHT})) pages.open.room_mods = true;
         tooltip(room.is_host ? "Pick the mods everyone in this lobby will run"
                              : "See the mods the host has enabled for this lobby");
     }
     ImGui::SetCursorPos({ImGui::GetContentRegionMax().x - PLAY_WIDTH, at.y});
     if (room.is_host) {
         const char* reason = why_not_start(room);
-        if (neon_cta("##lobby_play", tr("PLAY"), {PLAY_WIDTH, HEIGHT}, !reason, true))
-            start_match(model, net, room);
+        if (neon_cta("##lobby_play", tr("PLAY"), {PLAY_WIDTH, HEIGHT}, !reason, true)) start_match(model, net, room);
         tooltip(reason);
     } else if (!room.local_ready) {
         const std::string label = fmt::format("Select {}…", model->info.media_noun);
-        if (neon_cta("##lobby_select_rom", label.c_str(), {PLAY_WIDTH, HEIGHT}, true, false))
-            lobby_pick_game_rom(model);
+        if (neon_cta("##lobby_select_rom", label.c_str(), {PLAY_WIDTH, HEIGHT}, true, false)) lobby_pick_game_rom(model);
         tooltip("The match cannot start until you select your copy of the game.");
     } else {
         ImGui::SetCursorPosY(at.y + (HEIGHT - ImGui::GetTextLineHeight()) / 2);

@@ -17,14 +17,13 @@ static std::vector<std::string> split(const std::string& text, char separator) {
 }
 
 template <typename Visit>
-static void each_file(const TovelLauncherCModProvider* mods, const std::string& package,
-                      const std::string& feature, const Visit& visit) {
+static void each_file(const TovelLauncherCModProvider* mods, const std::string& package, const std::string& feature,
+                      const Visit& visit) {
     if (!mods || !mods->feature_resource_count || !mods->feature_resource_get) return;
     const int count = mods->feature_resource_count(mods->user_data, package.c_str(), feature.c_str());
     for (int i = 0; i < count; i++) {
         TovelLauncherCModResource resource = {};
-        if (mods->feature_resource_get(mods->user_data, package.c_str(), feature.c_str(), i, &resource))
-            visit(resource);
+        if (mods->feature_resource_get(mods->user_data, package.c_str(), feature.c_str(), i, &resource)) visit(resource);
     }
 }
 
@@ -33,8 +32,7 @@ static void each_file(const TovelLauncherCModProvider* mods, const std::string& 
 std::vector<LobbyMissingFile> lobby_local_missing_files(const LauncherModel* model, const Net& net) {
     std::vector<LobbyMissingFile> missing;
     const auto is_listed = [&](const char* label) {
-        return std::ranges::any_of(missing,
-                                   [&](const auto& file) { return !strcmp(file.resource.label, label); });
+        return std::ranges::any_of(missing, [&](const auto& file) { return !strcmp(file.resource.label, label); });
     };
     const int count = net.count(&NetLayer::plan_count);
     for (int i = 0; i < count; i++) {
@@ -53,8 +51,8 @@ std::string lobby_files_labels(const LauncherModel* model, const char* files) {
     std::vector<std::string> labels;
     for (const std::string& item : split(files, ';')) {
         const size_t colon = std::min(item.find(':'), item.size());
-        each_file(model->info.mod_provider, item.substr(0, colon),
-                  item.substr(std::min(colon + 1, item.size())), [&](const auto& resource) {
+        each_file(model->info.mod_provider, item.substr(0, colon), item.substr(std::min(colon + 1, item.size())),
+                  [&](const auto& resource) {
                       if (resource.required && std::ranges::find(labels, resource.label) == labels.end())
                           labels.push_back(resource.label);
                   });
@@ -66,11 +64,10 @@ std::string lobby_files_labels(const LauncherModel* model, const char* files) {
 
 void draw_files_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const Net net(model);
-    wrapped_text(tr(net(&NetLayer::is_host)
-                        ? "Mods enabled for this lobby use files from your own copy of other games. "
-                          "Select them before you start the match."
-                        : "The host enabled mods that use files from your own copy of other games. "
-                          "Select them so the match can start."),
+    wrapped_text(tr(net(&NetLayer::is_host) ? "Mods enabled for this lobby use files from your own copy of other games. "
+                                              "Select them before you start the match."
+                                            : "The host enabled mods that use files from your own copy of other games. "
+                                              "Select them so the match can start."),
                  theme.text);
     for (const LobbyMissingFile& file : lobby_local_missing_files(model, net)) {
         const TovelLauncherCModResource& resource = file.resource;
@@ -116,8 +113,7 @@ std::string mods_of_match(const LauncherModel* model, const Net& net) {
     for (int i = 0; i < features; i++) {
         if (!mods.feature_get(user, i, &feature)) continue;
         add(feature.package_id, feature.id, feature.enabled);
-        each_file(&mods, feature.package_id, feature.id,
-                  [&](const auto& file) { add(file.path, file.verified); });
+        each_file(&mods, feature.package_id, feature.id, [&](const auto& file) { add(file.path, file.verified); });
     }
     return all;
 }
@@ -132,8 +128,7 @@ static void draw_host_feature(LauncherModel* model, const Net& net, const TovelL
     bool enabled = feature.enabled;
     if (ImGui::Checkbox("##en", &enabled) && mods.feature_enable) {
         model->error.clear();
-        if (!mods.feature_enable(mods.user_data, feature.package_id, feature.id, enabled))
-            mod_note_error(model);
+        if (!mods.feature_enable(mods.user_data, feature.package_id, feature.id, enabled)) mod_note_error(model);
         net(&NetLayer::plan_changed);
     }
     ImGui::SameLine();
@@ -144,9 +139,8 @@ static void draw_host_feature(LauncherModel* model, const Net& net, const TovelL
         tooltip(feature.diagnostic);
     }
     ImGui::SameLine(0, 6);
-    muted_text(fmt::format("({}{}{})", feature.package_name, feature.package_version[0] ? " " : "",
-                           feature.package_version)
-                   .c_str());
+    muted_text(
+        fmt::format("({}{}{})", feature.package_name, feature.package_version[0] ? " " : "", feature.package_version).c_str());
     ImGui::Indent(34);
     for (int i = 0; feature.enabled && mods.feature_option_get && i < feature.option_count; i++) {
         TovelLauncherCModOption option = {}, after = {};
@@ -170,8 +164,7 @@ static void draw_host_mods(LauncherModel* model, const Net& net, const LauncherT
     int listed = 0;
     for (int i = 0; i < count; i++) {
         TovelLauncherCModFeature feature = {};
-        if (!mods.feature_get(mods.user_data, i, &feature) || !launcher_mod_feature_listed(&mods, &feature))
-            continue;
+        if (!mods.feature_get(mods.user_data, i, &feature) || !launcher_mod_feature_listed(&mods, &feature)) continue;
         draw_host_feature(model, net, feature, theme);
         listed++;
     }
@@ -186,13 +179,12 @@ static void download_one(LauncherModel* model, const Net& net, int index, const 
     constexpr int BUSY = -2;
     const int result = net(&NetLayer::download, index);
     if (result)
-        model->netplay.status = result == BUSY
-                                    ? fmt::format("Already downloading — let it finish, then get {}.", name)
-                                    : fmt::format("Could not start the download for {}.", name);
+        model->netplay.status = result == BUSY ? fmt::format("Already downloading — let it finish, then get {}.", name)
+                                               : fmt::format("Could not start the download for {}.", name);
 }
 
-static void draw_plan_entry(LauncherModel* model, const Net& net, int index,
-                            const TovelLauncherCNetplayPlanEntry& entry, const LauncherTheme& theme) {
+static void draw_plan_entry(LauncherModel* model, const Net& net, int index, const TovelLauncherCNetplayPlanEntry& entry,
+                            const LauncherTheme& theme) {
     constexpr int FAILED = -2;
     const int percent = net.has(&NetLayer::transfer_percent) ? net(&NetLayer::transfer_percent) : -1;
     const char* state = net(&NetLayer::download_state, index) == FAILED ? "download failed"
@@ -214,10 +206,9 @@ static void draw_plan_entry(LauncherModel* model, const Net& net, int index,
     if (ImGui::ArrowButton("##get", ImGuiDir_Down)) download_one(model, net, index, entry.name);
     ImGui::EndDisabled();
     tooltip(percent >= 0 && percent < 100 ? fmt::format("Downloading… {}%", percent).c_str()
-            : possible ? fmt::format("Download {} {} from the host", entry.name, entry.version).c_str()
-                       : fmt::format("{} {} cannot be downloaded from the host in this build", entry.name,
-                                     entry.version)
-                             .c_str());
+            : possible
+                ? fmt::format("Download {} {} from the host", entry.name, entry.version).c_str()
+                : fmt::format("{} {} cannot be downloaded from the host in this build", entry.name, entry.version).c_str());
 }
 
 static void draw_transfer(LauncherModel* model, const Net& net, int missing, const LauncherTheme& theme) {
@@ -227,18 +218,14 @@ static void draw_transfer(LauncherModel* model, const Net& net, int missing, con
         ImGui::SameLine();
         if (ImGui::Button(tr("Cancel"), {100, 0})) net(&NetLayer::transfer_cancel);
     } else if (missing > 0 && net(&NetLayer::downloads_supported)) {
-        wrapped_text(
-            fmt::format(
-                "Download All fetches the {} missing mod(s) one after another; the arrow beside a row "
-                "fetches just that one. Downloading runs the host's code on your machine — only accept "
-                "mods from a host you trust.",
-                missing),
-            theme.faint);
-        if (ImGui::Button(tr(missing > 1 ? "Download All" : "Download"), {200, 32}) &&
-            !net.succeeds(&NetLayer::download_all))
-            model->netplay.status =
-                "The download did not start. Leave and re-join to be offered these mods, or install "
-                "them yourself.";
+        wrapped_text(fmt::format("Download All fetches the {} missing mod(s) one after another; the arrow beside a row "
+                                 "fetches just that one. Downloading runs the host's code on your machine — only accept "
+                                 "mods from a host you trust.",
+                                 missing),
+                     theme.faint);
+        if (ImGui::Button(tr(missing > 1 ? "Download All" : "Download"), {200, 32}) && !net.succeeds(&NetLayer::download_all))
+            model->netplay.status = "The download did not start. Leave and re-join to be offered these mods, or install "
+                                    "them yourself.";
     } else if (missing > 0) {
         wrapped_text(tr("This build cannot download mods from the host yet. Install them yourself to play. "
                         "You can stay "
@@ -252,8 +239,7 @@ static void draw_transfer(LauncherModel* model, const Net& net, int missing, con
 }
 
 static void draw_guest_mods(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
-    wrapped_text(tr("The host picks this lobby's mods. You will run this set when the match starts."),
-                 theme.faint);
+    wrapped_text(tr("The host picks this lobby's mods. You will run this set when the match starts."), theme.faint);
     const int count = net.count(&NetLayer::plan_count);
     int missing = 0;
     bool other_dump = false;
@@ -270,8 +256,7 @@ static void draw_guest_mods(LauncherModel* model, const Net& net, const Launcher
     if (count < 1) muted_text("No mods enabled — vanilla match.");
     ImGui::EndChild();
     if (missing)
-        wrapped_text(fmt::format("{} mod(s) unavailable. The match cannot start until they are.", missing),
-                     theme.warning);
+        wrapped_text(fmt::format("{} mod(s) unavailable. The match cannot start until they are.", missing), theme.warning);
     else
         wrapped_text(tr("You have every mod this lobby needs."), theme.good);
     if (other_dump)
@@ -284,8 +269,7 @@ static void draw_guest_mods(LauncherModel* model, const Net& net, const Launcher
 
 void draw_room_mods_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const Net net(model);
-    if (model->info.mod_provider)
-        (net(&NetLayer::is_host) ? draw_host_mods : draw_guest_mods)(model, net, theme);
+    if (model->info.mod_provider) (net(&NetLayer::is_host) ? draw_host_mods : draw_guest_mods)(model, net, theme);
     if (!model->netplay.status.empty()) wrapped_text(model->netplay.status, theme.warning);
     gap(4);
     if (ImGui::Button(tr("Close"), {120, 32})) model->netplay.open.room_mods = false;

@@ -27,8 +27,7 @@ LobbySnapshot np_lobby_snapshot(LauncherModel* model) {
     room.capacity = room_capacity(model, net);
     if (net(&NetLayer::spectators_enabled)) {
         room.spectator_base = net(&NetLayer::spectator_base, 0);
-        if (room.spectator_base > 0)
-            room.spectator_slots = std::clamp(net(&NetLayer::spectator_slots), 0, MOST_SPECTATORS);
+        if (room.spectator_base > 0) room.spectator_slots = std::clamp(net(&NetLayer::spectator_slots), 0, MOST_SPECTATORS);
     }
     const int count = net.count(&NetLayer::member_count);
     for (int i = 0; i < count; i++) {
@@ -45,8 +44,7 @@ LobbySnapshot np_lobby_snapshot(LauncherModel* model) {
     }
     room.missing_files = lobby_local_missing_files(model, net);
     room.local_ready = launcher_model_can_launch(model);
-    room.linked =
-        room.capacity > 3 && (net(&NetLayer::lobby_kind_get) == 1 || net(&NetLayer::lobby_kinds_offered));
+    room.linked = room.capacity > 3 && (net(&NetLayer::lobby_kind_get) == 1 || net(&NetLayer::lobby_kinds_offered));
     return room;
 }
 
@@ -67,8 +65,7 @@ struct SeatTable { // players, or spectators
 
 const TovelLauncherCNetplaySeat* member_at(const LobbySnapshot& room, int seat) {
     const int spectator = seat - room.spectator_base;
-    if (room.spectator_slots && spectator >= 0 && spectator < room.spectator_slots)
-        return &room.spectators[spectator];
+    if (room.spectator_slots && spectator >= 0 && spectator < room.spectator_slots) return &room.spectators[spectator];
     return seat >= 0 && seat < LAUNCHER_PLAYERS ? &room.seats[seat] : nullptr;
 }
 
@@ -88,8 +85,7 @@ void drop_member(LauncherModel* model, const LobbySnapshot& room, int from, cons
     } else if (!member->is_local) {
         return;
     } else if (!other.name[0]) {
-        if (!net(&NetLayer::request_seat, to))
-            status = fmt::format("Could not move to {} (seat refused by the host).", place);
+        if (!net(&NetLayer::request_seat, to)) status = fmt::format("Could not move to {} (seat refused by the host).", place);
     } else if (!net.has(&NetLayer::request_swap)) {
         status = fmt::format("{} is taken.", place);
     } else if (!net.succeeds(&NetLayer::request_swap, to)) {
@@ -118,13 +114,12 @@ void draw_handle(const LauncherModel* model, const LobbySnapshot& room, const Se
     const float height = ImGui::GetTextLineHeight();
     ImGui::InvisibleButton("##member_drag_handle", {WIDTH, height});
     const bool movable =
-        seat.name[0] && (room.is_host || (seat.is_local && (net.has(&NetLayer::request_seat) ||
-                                                            net.has(&NetLayer::request_swap))));
+        seat.name[0] &&
+        (room.is_host || (seat.is_local && (net.has(&NetLayer::request_seat) || net.has(&NetLayer::request_swap))));
     if (!movable) return;
     const ImU32 ink = packed(ImGui::IsItemHovered() ? theme.text : theme.faint);
     for (const float y : {0.3f, 0.5f, 0.7f})
-        ImGui::GetWindowDrawList()->AddLine({at.x + 2, at.y + y * height},
-                                            {at.x + 2 + LINE, at.y + y * height}, ink, 2);
+        ImGui::GetWindowDrawList()->AddLine({at.x + 2, at.y + y * height}, {at.x + 2 + LINE, at.y + y * height}, ink, 2);
     if (!ImGui::BeginDragDropSource()) return;
     const int number = table.base + row;
     ImGui::SetDragDropPayload(DRAGGED, &number, sizeof number);
@@ -161,37 +156,30 @@ void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLaunc
     const char* click_off = room.is_host ? "\nClick to turn it off." : "";
     const char* click_on = room.is_host ? "\nClick to allow P2's card." : "";
     if (!allowed)
-        tooltip(fmt::format(
-                    "Guest memory cards are turned off by the host — the match uses the\nhost's slot choices "
-                    "only.{}",
-                    click_on)
+        tooltip(fmt::format("Guest memory cards are turned off by the host — the match uses the\nhost's slot choices "
+                            "only.{}",
+                            click_on)
                     .c_str());
     else if (in_use)
-        tooltip(fmt::format(
-                    "P2's memory card is in: {} brings their slot-1 card and it becomes\nslot 2 for everyone "
-                    "this match. The host's slot-2 card is not used.{}",
-                    name, click_off)
+        tooltip(fmt::format("P2's memory card is in: {} brings their slot-1 card and it becomes\nslot 2 for everyone "
+                            "this match. The host's slot-2 card is not used.{}",
+                            name, click_off)
                     .c_str());
     else if (!seat.can_bring_card)
         tooltip(fmt::format("{}'s launcher cannot bring a memory card (older build).", name).c_str());
     else if (!seat.has_card)
-        tooltip(seat.is_local
-                    ? "No memory card enabled in your slot 1. Enable one on the\ndashboard to bring it to "
-                      "the match."
-                    : fmt::format("{} has no slot-1 memory card to bring.", name).c_str());
+        tooltip(seat.is_local ? "No memory card enabled in your slot 1. Enable one on the\ndashboard to bring it to "
+                                "the match."
+                              : fmt::format("{} has no slot-1 memory card to bring.", name).c_str());
     else
-        tooltip(seat.is_local
-                    ? "Your slot-1 memory card can be slot 2 for everyone this match. Click to turn it on."
-                    : fmt::format("{} has a memory card but has not offered it. Only {} can turn\nthat on.",
-                                  name, name)
-                          .c_str());
+        tooltip(
+            seat.is_local
+                ? "Your slot-1 memory card can be slot 2 for everyone this match. Click to turn it on."
+                : fmt::format("{} has a memory card but has not offered it. Only {} can turn\nthat on.", name, name).c_str());
 }
 
-void draw_status(const LauncherModel* model, const TovelLauncherCNetplaySeat& seat,
-                 const LauncherTheme& theme) {
-    const auto show = [](const ThemeColor& c, const char* text) {
-        ImGui::TextColored(color(c), "%s", tr(text));
-    };
+void draw_status(const LauncherModel* model, const TovelLauncherCNetplaySeat& seat, const LauncherTheme& theme) {
+    const auto show = [](const ThemeColor& c, const char* text) { ImGui::TextColored(color(c), "%s", tr(text)); };
     if (!seat.name[0]) return show(theme.faint, "Waiting");
     const char* help = nullptr;
     std::string files;
@@ -214,14 +202,12 @@ void draw_status(const LauncherModel* model, const TovelLauncherCNetplaySeat& se
     }
     std::string text = text_or(help, "");
     if (seat.bios_known)
-        text += fmt::format("{}BIOS: {}{}", text.empty() ? "" : "\n",
-                            seat.runs_openbios ? "OpenBIOS" : "SCPH-1001",
+        text += fmt::format("{}BIOS: {}{}", text.empty() ? "" : "\n", seat.runs_openbios ? "OpenBIOS" : "SCPH-1001",
                             seat.has_retail_bios ? "" : " (no SCPH dump)");
     tooltip(text.c_str());
 }
 
-void draw_kick(const LauncherModel* model, const LobbySnapshot& room, const TovelLauncherCNetplaySeat& seat,
-               int number) {
+void draw_kick(const LauncherModel* model, const LobbySnapshot& room, const TovelLauncherCNetplaySeat& seat, int number) {
     const Net net(model);
     if (!seat.name[0] || !room.is_host || seat.is_local) return;
     const bool possible = net.has(&NetLayer::kick) && !seat.is_host;
@@ -239,8 +225,7 @@ void draw_lobby_seat_row(LauncherModel* model, const LobbySnapshot& room, const 
     const ImVec2 at = ImGui::GetCursorPos();
     const auto center = [&](float height) { ImGui::SetCursorPosY(at.y + (HEIGHT - 6 - height) / 2); };
     ImGui::Selectable("##member_row_drop", seat.is_local != 0,
-                      ImGuiSelectableFlags_SpanAllColumns | ImGuiSelectableFlags_AllowItemOverlap,
-                      {0, HEIGHT - 6});
+                      ImGuiSelectableFlags_SpanAllColumns | ImGuiSelectableFlags_AllowItemOverlap, {0, HEIGHT - 6});
     take_drop(model, room, table, row);
     ImGui::SetCursorPosX(at.x);
     center(line);
@@ -268,8 +253,7 @@ void draw_lobby_seat_row(LauncherModel* model, const LobbySnapshot& room, const 
     draw_kick(model, room, seat, table.base + row);
 }
 
-void draw_table(LauncherModel* model, const LobbySnapshot& room, const SeatTable& table,
-                const LauncherTheme& theme) {
+void draw_table(LauncherModel* model, const LobbySnapshot& room, const SeatTable& table, const LauncherTheme& theme) {
     ImGui::PushStyleVar(ImGuiStyleVar_CellPadding, {8, 3});
     if (ImGui::BeginTable(table.id, 5, ImGuiTableFlags_BordersInnerH)) {
         ImGui::TableSetupColumn("slot", ImGuiTableColumnFlags_WidthFixed, 50);
@@ -295,8 +279,7 @@ void draw_linked_consoles(LauncherModel* model, const LobbySnapshot& room, const
     muted_text("Console A — Players 1 & 2");
     draw_table(model, room, {"lobby_players_a", room.seats, 0, 2, 0, false}, theme);
     muted_text("Console B — Players 3 & 4");
-    draw_table(model, room, {"lobby_players_b", room.seats, 2, std::min(room.capacity, 4) - 2, 0, false},
-               theme);
+    draw_table(model, room, {"lobby_players_b", room.seats, 2, std::min(room.capacity, 4) - 2, 0, false}, theme);
     const bool nobody = !room.seats[2].name[0] && (room.capacity == 3 || !room.seats[3].name[0]);
     if (nobody) muted_text("Console B is empty — the match will start as a standard 2-player race.");
 }
@@ -304,15 +287,12 @@ void draw_linked_consoles(LauncherModel* model, const LobbySnapshot& room, const
 void draw_spectators(LauncherModel* model, const LobbySnapshot& room, const LauncherTheme& theme) {
     if (!room.spectator_slots) return;
     muted_text("Spectators");
-    draw_table(model, room,
-               {"lobby_spectators", room.spectators, 0, room.spectator_slots, room.spectator_base, true},
-               theme);
+    draw_table(model, room, {"lobby_spectators", room.spectators, 0, room.spectator_slots, room.spectator_base, true}, theme);
     for (const TovelLauncherCNetplaySeat& seat : room.spectators)
         if (seat.name[0] && seat.is_host)
-            wrapped_text(tr(seat.is_local
-                                ? "You are hosting from the spectator table: you keep save states and the "
-                                  "host controls; your controller is not in the game."
-                                : "The host is spectating and still runs the match."),
+            wrapped_text(tr(seat.is_local ? "You are hosting from the spectator table: you keep save states and the "
+                                            "host controls; your controller is not in the game."
+                                          : "The host is spectating and still runs the match."),
                          theme.faint);
 }
 
@@ -328,14 +308,11 @@ void draw_bios_agreement(const LobbySnapshot& room, const LauncherTheme& theme) 
     }
     if (room.seated < 2 && !host_seated) return;
     const bool agreed = host_has_ours || all_have_retail;
-    const char* text =
-        host_has_ours ? "Host has selected OpenBIOS for this session."
-        : all_have_retail
-            ? "All users agree on proprietary BIOS SCPH1001.bin for this session."
-            : "1 or more users lacks proprietary BIOS, using OpenBIOS for this session instead.";
+    const char* text = host_has_ours     ? "Host has selected OpenBIOS for this session."
+                       : all_have_retail ? "All users agree on proprietary BIOS SCPH1001.bin for this session."
+                                         : "1 or more users lacks proprietary BIOS, using OpenBIOS for this session instead.";
     wrapped_text(tr(text), agreed ? theme.good : theme.warning);
-    wrapped_text(tr("Note: Save states are not cross compatible with SCPH1001 and OpenBIOS sessions"),
-                 theme.faint);
+    wrapped_text(tr("Note: Save states are not cross compatible with SCPH1001 and OpenBIOS sessions"), theme.faint);
 }
 
 void draw_swap_result(LauncherModel* model, const Net& net, const LauncherTheme& theme) {
@@ -366,12 +343,11 @@ void draw_seats(LauncherModel* model, const LobbySnapshot& room, const LauncherT
         draw_table(model, room, {"lobby_players", room.seats, 0, room.capacity, 0, false}, theme);
     }
     const TovelLauncherCNetplaySeat& second = room.seats[1];
-    const bool cards_allowed =
-        !net.has(&NetLayer::guest_cards_allowed) || net(&NetLayer::guest_cards_allowed);
+    const bool cards_allowed = !net.has(&NetLayer::guest_cards_allowed) || net(&NetLayer::guest_cards_allowed);
     if (is_playstation(model) && second.name[0] && second.offers_card && cards_allowed)
-        wrapped_text(fmt::format("P2 ({}) brings their memory card — it is slot 2 for everyone this match.",
-                                 emoji_display(second.name)),
-                     theme.faint);
+        wrapped_text(
+            fmt::format("P2 ({}) brings their memory card — it is slot 2 for everyone this match.", emoji_display(second.name)),
+            theme.faint);
     draw_spectators(model, room, theme);
     if (is_playstation(model)) draw_bios_agreement(room, theme);
     draw_swap_result(model, net, theme);

@@ -21,11 +21,11 @@ std::string utf8_text(u32 letter);
 bool tovel_emoji_scan(std::string_view text, size_t from, size_t& start, size_t& length);
 
 bool tovel_emoji_render(std::string_view sequence, int size, TovelEmojiImage& out); // `size` pixels high
-const char* tovel_emoji_backend_name(); // "none": nothing can be drawn
+const char* tovel_emoji_backend_name();                                             // "none": nothing can be drawn
 
 // --- Flags: 26 by 26 pictures; a row for each first letter, a column for each second -----------------------------------
 bool tovel_emoji_flags_load(const char* png_path); // false: the sheet from before stays
-bool tovel_emoji_flags_has(char a, char b); // in either case
+bool tovel_emoji_flags_has(char a, char b);        // in either case
 bool tovel_emoji_flags_code(std::string_view sequence, char& a, char& b);
 bool tovel_emoji_flags_render(char a, char b, int height, TovelEmojiImage& out);
 

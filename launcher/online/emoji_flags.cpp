@@ -14,8 +14,7 @@ static struct {
 } s_sheet;
 
 static const u8* cell_pixels(int row, int column) {
-    return &s_sheet
-                .pixels[size_t(row * s_sheet.cell_height * s_sheet.width + column * s_sheet.cell_width) * 4];
+    return &s_sheet.pixels[size_t(row * s_sheet.cell_height * s_sheet.width + column * s_sheet.cell_width) * 4];
 }
 
 static bool has_ink(int row, int column) {
@@ -29,16 +28,10 @@ static bool has_ink(int row, int column) {
 bool tovel_emoji_flags_load(const char* png_path) {
     int width = 0, height = 0;
     u8* pixels = launcher_image_load_rgba(png_path, &width, &height);
-    const bool fits =
-        pixels && width >= LETTERS && height >= LETTERS && !(width % LETTERS) && !(height % LETTERS);
+    const bool fits = pixels && width >= LETTERS && height >= LETTERS && !(width % LETTERS) && !(height % LETTERS);
     if (fits) {
-        s_sheet = {{pixels, pixels + size_t(width) * size_t(height) * 4},
-                   width,
-                   width / LETTERS,
-                   height / LETTERS,
-                   {}};
-        for (int i = 0; i < LETTERS * LETTERS; i++)
-            s_sheet.present[size_t(i)] = has_ink(i / LETTERS, i % LETTERS);
+        s_sheet = {{pixels, pixels + size_t(width) * size_t(height) * 4}, width, width / LETTERS, height / LETTERS, {}};
+        for (int i = 0; i < LETTERS * LETTERS; i++) s_sheet.present[size_t(i)] = has_ink(i / LETTERS, i % LETTERS);
     }
     launcher_image_free(pixels);
     return fits;
@@ -58,8 +51,7 @@ bool tovel_emoji_flags_code(std::string_view sequence, char& a, char& b) {
     constexpr u32 REGIONAL_A = 0x1F1E6;
     if (sequence.size() != 8) return false;
     size_t length;
-    const u32 first = utf8_letter(sequence, 0, length) - REGIONAL_A,
-              second = utf8_letter(sequence, 4, length) - REGIONAL_A;
+    const u32 first = utf8_letter(sequence, 0, length) - REGIONAL_A, second = utf8_letter(sequence, 4, length) - REGIONAL_A;
     if (first >= LETTERS || second >= LETTERS) return false;
     a = char('A' + first);
     b = char('A' + second);
@@ -72,8 +64,7 @@ bool tovel_emoji_flags_render(char a, char b, int height, TovelEmojiImage& out) 
     out.width = int(float(s_sheet.cell_width) * float(height) / float(s_sheet.cell_height) + 0.5f);
     out.height = height;
     if (out.width > 0)
-        emoji_scale(cell_pixels(place_of(a), place_of(b)), s_sheet.width, s_sheet.cell_width,
-                    s_sheet.cell_height, out);
+        emoji_scale(cell_pixels(place_of(a), place_of(b)), s_sheet.width, s_sheet.cell_width, s_sheet.cell_height, out);
     return out.width > 0;
 }
 
@@ -81,11 +72,9 @@ void emoji_scale(const u8* rgba, int stride, int width, int height, TovelEmojiIm
     out.pixels.assign(size_t(out.width) * size_t(out.height) * 4, 0);
     u8* pixel = out.pixels.data();
     for (int y = 0; y < out.height; y++) {
-        const int top = y * height / out.height,
-                  bottom = std::clamp((y + 1) * height / out.height, top + 1, height);
+        const int top = y * height / out.height, bottom = std::clamp((y + 1) * height / out.height, top + 1, height);
         for (int x = 0; x < out.width; x++, pixel += 4) {
-            const int left = x * width / out.width,
-                      right = std::clamp((x + 1) * width / out.width, left + 1, width);
+            const int left = x * width / out.width, right = std::clamp((x + 1) * width / out.width, left + 1, width);
             float sum[4] = {};
             for (int row = top; row < bottom; row++)
                 for (int column = left; column < right; column++) {

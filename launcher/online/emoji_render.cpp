@@ -32,9 +32,8 @@ FT_Face emoji_font() {
 
 // Fonts of pictures have them in a few sizes: the largest is scaled down.
 bool choose_size(FT_Face font, int size) {
-    return FT_IS_SCALABLE(font)
-               ? !FT_Set_Pixel_Sizes(font, 0, u32(size))
-               : font->num_fixed_sizes > 0 && !FT_Select_Size(font, font->num_fixed_sizes - 1);
+    return FT_IS_SCALABLE(font) ? !FT_Set_Pixel_Sizes(font, 0, u32(size))
+                                : font->num_fixed_sizes > 0 && !FT_Select_Size(font, font->num_fixed_sizes - 1);
 }
 
 u8 straight(u8 channel, u8 alpha) { return alpha ? u8(std::min(channel * 255 / alpha, 255)) : 0; }
@@ -47,8 +46,7 @@ std::vector<u8> rgba_of(const FT_Bitmap& bitmap) {
             const u8* row = bitmap.buffer + i64(y) * bitmap.pitch;
             if (bitmap.pixel_mode == FT_PIXEL_MODE_BGRA) {
                 const u8* p = row + x * 4;
-                pixels.insert(pixels.end(),
-                              {straight(p[2], p[3]), straight(p[1], p[3]), straight(p[0], p[3]), p[3]});
+                pixels.insert(pixels.end(), {straight(p[2], p[3]), straight(p[1], p[3]), straight(p[0], p[3]), p[3]});
             } else {
                 pixels.insert(pixels.end(), {255, 255, 255, row[x]});
             }
@@ -58,15 +56,13 @@ std::vector<u8> rgba_of(const FT_Bitmap& bitmap) {
 
 bool draw_glyph(u32 glyph, int size, TovelEmojiImage& out) {
     const FT_Face font = emoji_font();
-    if (!glyph || !choose_size(font, size) || FT_Load_Glyph(font, glyph, FT_LOAD_COLOR | FT_LOAD_RENDER))
-        return false;
+    if (!glyph || !choose_size(font, size) || FT_Load_Glyph(font, glyph, FT_LOAD_COLOR | FT_LOAD_RENDER)) return false;
     const FT_Bitmap& bitmap = font->glyph->bitmap;
     const bool known = bitmap.pixel_mode == FT_PIXEL_MODE_BGRA || bitmap.pixel_mode == FT_PIXEL_MODE_GRAY;
     if (!known || !bitmap.width || !bitmap.rows) return false;
     const std::vector<u8> pixels = rgba_of(bitmap);
     const int width = int(bitmap.width), height = int(bitmap.rows);
-    const float scale =
-        std::min(float(size) / float(height), FT_IS_SCALABLE(font) ? 1.f : float(size) / float(height));
+    const float scale = std::min(float(size) / float(height), FT_IS_SCALABLE(font) ? 1.f : float(size) / float(height));
     out.width = std::max(int(float(width) * scale + 0.5f), 1);
     out.height = std::max(int(float(height) * scale + 0.5f), 1);
     emoji_scale(pixels.data(), width, width, height, out);
@@ -114,8 +110,8 @@ std::vector<Glyph> glyphs_of(std::string_view sequence) {
 
 // Left alone, skin, tags and the wish to be an emoji only changed the letter before them.
 bool is_drawn(u32 letter) {
-    return letter != 0x200D && letter != 0xFE0F && letter != 0x20E3 &&
-           !(letter >= 0x1F3FB && letter <= 0x1F3FF) && letter < 0xE0000;
+    return letter != 0x200D && letter != 0xFE0F && letter != 0x20E3 && !(letter >= 0x1F3FB && letter <= 0x1F3FF) &&
+           letter < 0xE0000;
 }
 
 bool draw_with_font(std::string_view sequence, int size, TovelEmojiImage& out) {
@@ -123,8 +119,7 @@ bool draw_with_font(std::string_view sequence, int size, TovelEmojiImage& out) {
         size_t length;
         TovelEmojiImage picture;
         if (glyph.at && !is_drawn(utf8_letter(sequence, glyph.at, length))) continue;
-        if (!draw_glyph(glyph.number, size, picture) || out.width + picture.width > LARGEST_SIDE)
-            return false;
+        if (!draw_glyph(glyph.number, size, picture) || out.width + picture.width > LARGEST_SIDE) return false;
         put_beside(picture, size, out);
     }
     return out.width > 0;

@@ -41,9 +41,7 @@ static void read_entries(const std::string& text) {
         at = end + 1;
         if (line.empty() || line[0] == '#' || line[0] == ';') continue;
         if (line[0] == '[') {
-            level = line == "[ignored]"   ? MODERATION_IGNORED
-                    : line == "[blocked]" ? MODERATION_BLOCKED
-                                          : MODERATION_NONE;
+            level = line == "[ignored]" ? MODERATION_IGNORED : line == "[blocked]" ? MODERATION_BLOCKED : MODERATION_NONE;
             continue;
         }
         const size_t equals = std::min(line.find('='), line.size());
@@ -89,28 +87,21 @@ bool tovel_moderation_save() {
         std::string section;
         for (const ModerationEntry& entry : s_list.entries)
             if (entry.level == level) section += entry.id + " = " + entry.label + "\n";
-        if (!section.empty())
-            text += (level == MODERATION_IGNORED ? "\n[ignored]\n" : "\n[blocked]\n") + section;
+        if (!section.empty()) text += (level == MODERATION_IGNORED ? "\n[ignored]\n" : "\n[blocked]\n") + section;
     }
     return write_file_atomic(s_list.path, text.data(), text.size());
 }
 
 // --- The list ---------------------------------------------------------------------------------------------------------
 
-static auto find(const std::string& id) {
-    return std::ranges::find(s_list.entries, id, &ModerationEntry::id);
-}
+static auto find(const std::string& id) { return std::ranges::find(s_list.entries, id, &ModerationEntry::id); }
 
 int tovel_moderation_level(const std::string& id) {
     const auto entry = find(id);
     return entry == s_list.entries.end() ? int(MODERATION_NONE) : entry->level;
 }
-bool tovel_moderation_is_ignored(const std::string& id) {
-    return tovel_moderation_level(id) != MODERATION_NONE;
-}
-bool tovel_moderation_is_blocked(const std::string& id) {
-    return tovel_moderation_level(id) == MODERATION_BLOCKED;
-}
+bool tovel_moderation_is_ignored(const std::string& id) { return tovel_moderation_level(id) != MODERATION_NONE; }
+bool tovel_moderation_is_blocked(const std::string& id) { return tovel_moderation_level(id) == MODERATION_BLOCKED; }
 const std::vector<ModerationEntry>& tovel_moderation_entries() { return s_list.entries; }
 
 void tovel_moderation_set(const std::string& id, const std::string& label, int level) {

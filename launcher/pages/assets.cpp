@@ -12,8 +12,7 @@ namespace fs = std::filesystem;
 std::string asset(const char* name) {
     std::string path = text_or(name, "");
     std::replace(path.begin(), path.end(), '\\', '/');
-    const bool has_drive =
-        path.size() > 2 && isalpha((unsigned char)path[0]) && path[1] == ':' && path[2] == '/';
+    const bool has_drive = path.size() > 2 && isalpha((unsigned char)path[0]) && path[1] == ':' && path[2] == '/';
     return path.starts_with('/') || has_drive ? path : program_folder() + "/" + path;
 }
 
@@ -41,10 +40,8 @@ std::vector<std::string> launcher_artwork::scan(const std::string& root, const s
     if (!is_folder_name(id)) return paths;
     for (const fs::directory_entry& entry : fs::directory_iterator(fs::path(root) / id, error)) {
         const std::string extension = lowered(entry.path().extension().string());
-        const bool is_picture =
-            extension == ".png" || extension == ".jpg" || extension == ".jpeg" || extension == ".tga";
-        if (is_picture && !entry.is_symlink(error) && entry.is_regular_file(error) &&
-            entry.file_size(error) <= LARGEST)
+        const bool is_picture = extension == ".png" || extension == ".jpg" || extension == ".jpeg" || extension == ".tga";
+        if (is_picture && !entry.is_symlink(error) && entry.is_regular_file(error) && entry.file_size(error) <= LARGEST)
             paths.push_back(entry.path().string());
     }
     const auto order = [](const std::string& path) {

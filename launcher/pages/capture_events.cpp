@@ -95,9 +95,7 @@ static bool fits_button(u32 row, int button) {
     return row < DPAD_ROWS ? button == int(row) + SDL_GAMEPAD_BUTTON_DPAD_UP : !is_dpad;
 }
 
-static bool fits_axis(u32 row, int axis) {
-    return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || row >= FIRST_STICK_ROW;
-}
+static bool fits_axis(u32 row, int axis) { return axis >= SDL_GAMEPAD_AXIS_LEFT_TRIGGER || row >= FIRST_STICK_ROW; }
 
 // A button that was held before the capture began doesn't end it.
 static void release_button(LauncherModel* model, int button) {
@@ -105,8 +103,7 @@ static void release_button(LauncherModel* model, int button) {
     if (!(chord >> button & 1)) return;
     if (chord & (chord - 1)) return bind_shortcut(model, 1000 + int(chord));
     if (button == SDL_GAMEPAD_BUTTON_BACK) return; // it is held for the others
-    bind_shortcut(model, launcher_model_assist_pad_button_capture_binding(model, int(model->capture.target),
-                                                                          u32(button)));
+    bind_shortcut(model, launcher_model_assist_pad_button_capture_binding(model, int(model->capture.target), u32(button)));
 }
 
 static void take_button(LauncherModel* model, int pad, int button) {

@@ -31,13 +31,9 @@ static void pak_body_transfer(LauncherModel* model, const LauncherTheme& theme, 
     ImGui::BeginGroup();
     const std::string title = !has_cartridge ? "Empty" : known ? text_or(info.title, "") : "";
     const std::string shown = title.empty() ? name_of(s.tpak_rom[port]) : title;
-    ImGui::TextColored(color(has_cartridge ? theme.text : theme.faint), "%s",
-                       elide_left(shown, width).c_str());
-    std::string owner = !has_cartridge                  ? "No cartridge"
-                        : known && has_text(info.owner) ? info.owner
-                                                        : "No save data";
-    if (known && has_text(info.owner) && has_text(info.owner_id))
-        owner += std::string("  ·  ID ") + info.owner_id;
+    ImGui::TextColored(color(has_cartridge ? theme.text : theme.faint), "%s", elide_left(shown, width).c_str());
+    std::string owner = !has_cartridge ? "No cartridge" : known && has_text(info.owner) ? info.owner : "No save data";
+    if (known && has_text(info.owner) && has_text(info.owner_id)) owner += std::string("  ·  ID ") + info.owner_id;
     muted_text(elide_left(owner, width).c_str());
     ImGui::EndGroup();
 
@@ -56,14 +52,12 @@ static void pak_body_transfer(LauncherModel* model, const LauncherTheme& theme, 
     ImGui::EndGroup();
 
     muted_text("Battery save");
-    ImGui::TextUnformatted(has_text(s.tpak_save[port]) ? name_of(s.tpak_save[port]).c_str()
-                                                       : tr("Default (runtime chooses)"));
+    ImGui::TextUnformatted(has_text(s.tpak_save[port]) ? name_of(s.tpak_save[port]).c_str() : tr("Default (runtime chooses)"));
     const float half = (ImGui::GetContentRegionAvail().x - ImGui::GetStyle().ItemSpacing.x) / 2;
     if (ImGui::Button(tr("Browse save..."), {half, 0}))
-        ui_pick_file(model, "Select battery save", {"*.srm"}, "Game Boy battery save (.srm)",
-                     [=](const char* path) {
-                         if (path) launcher_model_set_tpak_save(model, port, path);
-                     });
+        ui_pick_file(model, "Select battery save", {"*.srm"}, "Game Boy battery save (.srm)", [=](const char* path) {
+            if (path) launcher_model_set_tpak_save(model, port, path);
+        });
     ImGui::SameLine();
     if (ImGui::Button(tr("Use default"), {half, 0})) launcher_model_set_tpak_save(model, port, "");
 }
@@ -100,8 +94,8 @@ struct EditedText {
 };
 
 // "Edit" beside the value; while it is edited a field, "Save" and "Cancel".
-static void text_row(const char* label, EditedText& edited, const std::string& value, const char* when_empty,
-                     size_t size, const LauncherTheme& theme, const std::function<void(const char*)>& store) {
+static void text_row(const char* label, EditedText& edited, const std::string& value, const char* when_empty, size_t size,
+                     const LauncherTheme& theme, const std::function<void(const char*)>& store) {
     ImGui::PushID(label);
     row_label(label, theme);
     if (!edited.editing) {
@@ -114,8 +108,7 @@ static void text_row(const char* label, EditedText& edited, const std::string& v
         }
     } else {
         ImGui::SetNextItemWidth(200);
-        const bool entered =
-            ImGui::InputText("##edit", edited.text, size, ImGuiInputTextFlags_EnterReturnsTrue);
+        const bool entered = ImGui::InputText("##edit", edited.text, size, ImGuiInputTextFlags_EnterReturnsTrue);
         ImGui::SameLine();
         const bool saved = ImGui::Button(tr("Save"));
         ImGui::SameLine();
@@ -150,17 +143,15 @@ void panel_solar_draw(LauncherModel* model, const LauncherTheme* theme) {
     if (s.solar_source) {
         int level = s.solar_manual_step;
         row_label("Level", *theme);
-        if (ImGui::SliderInt("##solarlevel", &level, 0, 8, "%d / 8"))
-            launcher_model_set_solar_manual_step(model, level);
+        if (ImGui::SliderInt("##solarlevel", &level, 0, 8, "%d / 8")) launcher_model_set_solar_manual_step(model, level);
     } else {
-        text_row("Postal code", s_zip, s.solar_zip, "(not set — sensor stays dark)", sizeof s.solar_zip,
-                 *theme, [model](const char* text) { launcher_model_set_solar_zip(model, text); });
+        text_row("Postal code", s_zip, s.solar_zip, "(not set — sensor stays dark)", sizeof s.solar_zip, *theme,
+                 [model](const char* text) { launcher_model_set_solar_zip(model, text); });
         text_row("Country", s_country, text_or(s.solar_country, "us"), "us", sizeof s.solar_country, *theme,
                  [model](const char* text) { launcher_model_set_solar_country(model, text); });
         int watts = s.solar_full_sun > 0 ? s.solar_full_sun : 900;
         row_label("Full sun", *theme);
-        if (ImGui::SliderInt("##solarfullsun", &watts, 300, 1200, "%d W/m²"))
-            launcher_model_set_solar_full_sun(model, watts);
+        if (ImGui::SliderInt("##solarfullsun", &watts, 300, 1200, "%d W/m²")) launcher_model_set_solar_full_sun(model, watts);
         tooltip("Irradiance that reads as a full gauge. Lower it in winter or at high latitude.");
     }
     ImGui::PopItemWidth();
@@ -173,8 +164,8 @@ void draw_save_row(LauncherModel* model, const LauncherTheme& theme) {
     static EditedText s_password;
     const TovelLauncherCGameInfo& info = model->info;
     if (has_text(info.password_text_path) || has_text(info.password_save_path))
-        text_row(text_or(info.password_label, text_or(info.password_record_label, "Password")), s_password,
-                 model->password, "(Not set)", sizeof s_password.text, theme,
+        text_row(text_or(info.password_label, text_or(info.password_record_label, "Password")), s_password, model->password,
+                 "(Not set)", sizeof s_password.text, theme,
                  [model](const char* text) { launcher_model_password_commit(model, text); });
     if (!has_text(info.battery_save_path)) return;
     const bool exists = file_exists(info.battery_save_path);
@@ -185,10 +176,9 @@ void draw_save_row(LauncherModel* model, const LauncherTheme& theme) {
         muted_text("no save yet");
     ImGui::SameLine();
     if (ImGui::Button(tr("Import")))
-        ui_pick_file(model, "Import SRAM save", {"*.srm", "*.sav"}, "Battery save (.srm .sav)",
-                     [model](const char* path) {
-                         if (path) launcher_model_import_sram(model, path);
-                     });
+        ui_pick_file(model, "Import SRAM save", {"*.srm", "*.sav"}, "Battery save (.srm .sav)", [model](const char* path) {
+            if (path) launcher_model_import_sram(model, path);
+        });
     ImGui::SameLine();
     if (button_if(exists, tr("Clear"))) launcher_model_clear_sram(model);
 }

@@ -11,23 +11,19 @@
 #include <algorithm>
 #include <fmt/core.h>
 
-static void title(const char* text, const LauncherTheme& theme) {
-    ImGui::TextColored(color(theme.accent), "%s", tr(text));
-}
+static void title(const char* text, const LauncherTheme& theme) { ImGui::TextColored(color(theme.accent), "%s", tr(text)); }
 
 static void draw_mouse(LauncherModel* model, const LauncherTheme& theme) {
     static constexpr const char* buttons[] = {"Left click", "Right click", "Middle click"};
     const TovelLauncherCSettings& s = model->settings;
     const int player = model->config_player;
-    if (!model->info.mouse_offered || player != 0 || s.source[0] != SOURCE_KEYBOARD || !s.mouse_source)
-        return;
+    if (!model->info.mouse_offered || player != 0 || s.source[0] != SOURCE_KEYBOARD || !s.mouse_source) return;
     begin_panel("cfg_mouse");
     title("MOUSE", theme);
     float sensitivity = s.mouse_sensitivity;
     row_label("Sensitivity", theme);
     ImGui::SetNextItemWidth(240);
-    if (ImGui::SliderFloat("##mouse_sensitivity", &sensitivity, 0.01f, 0.5f, "%.2f",
-                           ImGuiSliderFlags_AlwaysClamp))
+    if (ImGui::SliderFloat("##mouse_sensitivity", &sensitivity, 0.01f, 0.5f, "%.2f", ImGuiSliderFlags_AlwaysClamp))
         launcher_model_set_mouse_sensitivity(model, sensitivity);
     bool invert_x = s.mouse_invert_x, invert_y = s.mouse_invert_y;
     ImGui::SameLine(0, 20);
@@ -35,8 +31,7 @@ static void draw_mouse(LauncherModel* model, const LauncherTheme& theme) {
     ImGui::SameLine(0, 20);
     if (ImGui::Checkbox(tr("Invert Y"), &invert_y)) launcher_model_toggle_mouse_invert_y(model);
     const auto name = [&](int row) {
-        return row >= 0 && u32(row) < model->profile->button_count ? tr(model->profile->buttons[row])
-                                                                   : tr("None");
+        return row >= 0 && u32(row) < model->profile->button_count ? tr(model->profile->buttons[row]) : tr("None");
     };
     const float column = ImGui::GetContentRegionAvail().x / 3, left = ImGui::GetCursorPosX();
     for (int i = 0; i < 3; i++) {
@@ -45,8 +40,7 @@ static void draw_mouse(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::SetNextItemWidth(std::min(left + float(i + 1) * column - ImGui::GetCursorPosX() - 12, 180.f));
         if (!ImGui::BeginCombo(fmt::format("##mouse_button{}", i).c_str(), name(s.mouse_binds[i]))) continue;
         for (int row = -1; row < int(model->profile->button_count); row++)
-            if (ImGui::Selectable(name(row), row == s.mouse_binds[i]))
-                launcher_model_set_mouse_bind(model, i, row);
+            if (ImGui::Selectable(name(row), row == s.mouse_binds[i])) launcher_model_set_mouse_bind(model, i, row);
         ImGui::EndCombo();
     }
     end_panel();
@@ -72,8 +66,7 @@ static void draw_motion(LauncherModel* model, const LauncherTheme& theme) {
     float sensitivity = model->settings.gyro_sensitivity;
     row_label("Gyro sensitivity", theme);
     ImGui::SetNextItemWidth(240);
-    if (ImGui::SliderFloat("##gyro_sensitivity", &sensitivity, 0.25f, 4, "%.2fx",
-                           ImGuiSliderFlags_AlwaysClamp))
+    if (ImGui::SliderFloat("##gyro_sensitivity", &sensitivity, 0.25f, 4, "%.2fx", ImGuiSliderFlags_AlwaysClamp))
         launcher_model_set_gyro_sensitivity(model, sensitivity);
     const LauncherGamepadInfo* pad = connected_pad(model);
     if (!pad || !pad->motion_valid) {
@@ -85,8 +78,7 @@ static void draw_motion(LauncherModel* model, const LauncherTheme& theme) {
     const float middle = at.x + METER.x / 2, tip = middle + output / MOST * METER.x / 2;
     ImDrawList* draw = ImGui::GetWindowDrawList();
     draw->AddRectFilled(at, end, packed(theme.button), theme.rounding);
-    draw->AddRectFilled({std::min(middle, tip), at.y + 3}, {std::max(middle, tip), end.y - 3},
-                        packed(theme.accent), 3);
+    draw->AddRectFilled({std::min(middle, tip), at.y + 3}, {std::max(middle, tip), end.y - 3}, packed(theme.accent), 3);
     draw->AddLine({middle, at.y}, {middle, end.y}, packed(theme.faint));
     ImGui::Dummy(METER);
     muted_text(fmt::format("Output {:+.0f} / 1536   Sensor {:+.2f} rad/s", output, pad->motion_rate).c_str());
@@ -97,12 +89,10 @@ static void draw_motion(LauncherModel* model, const LauncherTheme& theme) {
 
 static bool has_camera(const LauncherModel* model) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
-    const int count =
-        mods && mods->feature_count && mods->feature_get ? mods->feature_count(mods->user_data) : 0;
+    const int count = mods && mods->feature_count && mods->feature_get ? mods->feature_count(mods->user_data) : 0;
     for (int i = 0; i < count; i++) {
         TovelLauncherCModFeature feature = {};
-        if (mods->feature_get(mods->user_data, i, &feature) && feature.enabled && feature.camera_controls)
-            return true;
+        if (mods->feature_get(mods->user_data, i, &feature) && feature.enabled && feature.camera_controls) return true;
     }
     return false;
 }
@@ -122,8 +112,7 @@ static void draw_camera(LauncherModel* model, const LauncherTheme& theme) {
             ImGui::PushID(int(i));
             row_label(actions[i], theme);
             align_right(130);
-            const char* label =
-                listening ? "[ press... ]" : text_or(model->camera_labels[i].c_str(), "(unbound)");
+            const char* label = listening ? "[ press... ]" : text_or(model->camera_labels[i].c_str(), "(unbound)");
             if (ImGui::Button(label, {130, 0})) launcher_model_begin_camera_capture(model, i);
             ImGui::PopID();
         }

@@ -33,8 +33,7 @@ static void draw_rename(LauncherModel* model, bool open) {
     ImGui::TextUnformatted(tr("Display name for this gamepad:"));
     ImGui::SetNextItemWidth(320);
     const bool entered =
-        ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) &&
-        s_name[0];
+        ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) && s_name[0];
     const bool cancelled = ImGui::Button(tr("Cancel"), {120, 0}) || escape_pressed();
     ImGui::SameLine();
     const bool confirmed = button_if(s_name[0], tr("OK"), {120, 0}) || entered;
@@ -63,8 +62,7 @@ static void draw_source(LauncherModel* model, const LauncherTheme& theme) {
     int deadzone = std::clamp(model->settings.deadzone[player], 0, 100);
     row_label("Deadzone", theme);
     ImGui::SetNextItemWidth(240);
-    if (ImGui::SliderInt("##dz", &deadzone, 0, deadzone < 51 ? 50 : 100, "%d%%",
-                         ImGuiSliderFlags_AlwaysClamp))
+    if (ImGui::SliderInt("##dz", &deadzone, 0, deadzone < 51 ? 50 : 100, "%d%%", ImGuiSliderFlags_AlwaysClamp))
         launcher_model_set_deadzone(model, player, deadzone);
     end_panel();
 }
@@ -95,8 +93,7 @@ static void draw_pad_binding(LauncherModel* model, u32 row) {
     const std::string& label = model->pad_labels[model->config_player][row];
     const bool listening = captures(model, true) && model->capture.target == row;
     const char* prompt = model->capture.wait_for_release ? "[ release button... ]" : "[ press a button... ]";
-    const bool pressed =
-        capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
+    const bool pressed = capture_button(label.empty() ? "(unbound)" : label.c_str(), listening, prompt, {PAD_BUTTON, 0});
     if (ImGui::CalcTextSize(label.c_str()).x > PAD_BUTTON) tooltip(label.c_str()); // a list that has no room
     if (!pressed) return;
     launcher_model_cancel_capture(model);
@@ -116,14 +113,12 @@ static std::string other_uses(const LauncherModel* model, u32 row, u32 slot, con
     return uses;
 }
 
-static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u32 row, u32 slot,
-                             float width) {
+static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u32 row, u32 slot, float width) {
     const int player = model->config_player;
     const std::string label = (slot ? model->alternate_key_labels : model->key_labels)[player][row];
     const bool bound = !label.empty() && label != "(unbound)";
     const std::string others = bound ? other_uses(model, row, slot, label) : "";
-    const bool listening =
-        captures(model, false) && model->capture.target == row && model->capture.slot == slot;
+    const bool listening = captures(model, false) && model->capture.target == row && model->capture.slot == slot;
     const ThemeColor& ink = !others.empty() ? theme.warning : bound ? theme.text : theme.faint;
     ImGui::PushID(int(slot));
     ImGui::PushStyleColor(ImGuiCol_Text, color(ink));
@@ -137,9 +132,8 @@ static void draw_key_binding(LauncherModel* model, const LauncherTheme& theme, u
         launcher_model_begin_capture_slot(model, row, slot);
     } else if (!listening && ImGui::IsItemHovered()) {
         const char* which = slot ? "Alternate" : "Primary";
-        tooltip(fmt::format("{} bind: {}{}{}\nClick to rebind (key or mouse button), right-click to clear",
-                            which, bound ? label : "(unbound)",
-                            others.empty() ? "" : "\nAlso bound to: ", others)
+        tooltip(fmt::format("{} bind: {}{}{}\nClick to rebind (key or mouse button), right-click to clear", which,
+                            bound ? label : "(unbound)", others.empty() ? "" : "\nAlso bound to: ", others)
                     .c_str());
         if (ImGui::IsMouseReleased(ImGuiMouseButton_Right) && bound && !model->capture.any())
             launcher_binds_set_button_slot(model, player + 1, row, slot, 0);
@@ -151,16 +145,12 @@ static void draw_grid(LauncherModel* model, const LauncherTheme& theme, bool pad
     constexpr float BETWEEN = 6;
     const u32 count = launcher_model_active_button_count(model, model->config_player);
     float label_width = 90;
-    for (u32 i = 0; i < count; i++)
-        label_width = std::max(label_width, ImGui::CalcTextSize(tr(button_name(model, i))).x + 20);
+    for (u32 i = 0; i < count; i++) label_width = std::max(label_width, ImGui::CalcTextSize(tr(button_name(model, i))).x + 20);
     const float room = ImGui::GetContentRegionAvail().x, least_key = button_width("(unbound)", 0);
     const float needed = label_width + 8 + (pad ? PAD_BUTTON : 2 * least_key + BETWEEN);
     const u32 columns = u32(std::clamp(room / needed, 1.f, 3.f)), rows = (count + columns - 1) / columns;
-    const float key_width =
-        std::clamp((room / float(columns) - label_width - BETWEEN - 16) / 2, least_key, 112.f);
-    if (!ImGui::BeginTable(pad ? "psx_pad_binds" : "psx_key_binds", int(columns),
-                           ImGuiTableFlags_SizingFixedFit))
-        return;
+    const float key_width = std::clamp((room / float(columns) - label_width - BETWEEN - 16) / 2, least_key, 112.f);
+    if (!ImGui::BeginTable(pad ? "psx_pad_binds" : "psx_key_binds", int(columns), ImGuiTableFlags_SizingFixedFit)) return;
     for (u32 line = 0; line < rows; line++) {
         ImGui::TableNextRow();
         for (u32 column = 0; column < columns; column++) {
@@ -192,10 +182,10 @@ static void draw_capture_hint(const LauncherModel* model, const LauncherTheme& t
     const LauncherCapture& capture = model->capture;
     const char* all = capture.map_all ? " — Map All" : "";
     const char* name = button_name(model, capture.target);
-    const std::string what =
-        !pad ? fmt::format("Map {} to {}", capture.slot ? "an alternate key / mouse button" : "a key", name)
-        : capture.wait_for_release ? "Release Button"
-                                   : fmt::format("Map an input to {}", name);
+    const std::string what = !pad
+                                 ? fmt::format("Map {} to {}", capture.slot ? "an alternate key / mouse button" : "a key", name)
+                             : capture.wait_for_release ? "Release Button"
+                                                        : fmt::format("Map an input to {}", name);
     ImGui::TextColored(color(theme.warning), "%s (Esc cancels, Backspace unbinds)%s", what.c_str(), all);
 }
 
@@ -204,8 +194,7 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     const int number = model->config_player + 1;
     const bool pad = has_known_pad(model);
     begin_panel("cfg_binds");
-    ImGui::TextColored(color(theme.accent),
-                       pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
+    ImGui::TextColored(color(theme.accent), pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
     if (!pad) {
         constexpr float BETWEEN = 16;
         const char* hint = tr("(click to rebind, right-click to clear; yellow = bound more than once)");
@@ -227,8 +216,7 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
         s_saved_until = ImGui::GetTime() + NOTICE_SECONDS;
     }
     draw_capture_hint(model, theme, pad);
-    if (ImGui::GetTime() < s_saved_until)
-        ImGui::TextColored(color(theme.accent), "%s", tr("Input Profile Saved!"));
+    if (ImGui::GetTime() < s_saved_until) ImGui::TextColored(color(theme.accent), "%s", tr("Input Profile Saved!"));
     end_panel();
 }
 

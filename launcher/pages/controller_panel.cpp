@@ -33,16 +33,14 @@ void add_pads(std::vector<KnownPad>& pads, const std::string& guid, const std::s
     };
     int count = 0;
     for (const LauncherGamepadInfo& pad : std::span(g_pads, size_t(g_pad_count)))
-        if (guid == pad.guid)
-            add(own_name || !strcmp(pad.name, "Gamepad") ? name : pad.name, int(pad.id), ++count);
+        if (guid == pad.guid) add(own_name || !strcmp(pad.name, "Gamepad") ? name : pad.name, int(pad.id), ++count);
     if (!count) add(name, 0, 1);
 }
 
 std::vector<KnownPad> known_pads(const LauncherModel* model, int player) {
     std::vector<KnownPad> pads;
     char guid[40], name[64];
-    for (int i = 0; launcher_binds_psx_known_at(i, guid, sizeof guid, name, sizeof name); i++)
-        add_pads(pads, guid, name);
+    for (int i = 0; launcher_binds_psx_known_at(i, guid, sizeof guid, name, sizeof name); i++) add_pads(pads, guid, name);
     if (model->settings.source[player] == SOURCE_GAMEPAD)
         add_pads(pads, model->settings.guid[player], model->settings.pad_name[player]);
     for (int i = 0; i < g_pad_count; i++) add_pads(pads, g_pads[i].guid, g_pads[i].name);
@@ -52,8 +50,7 @@ std::vector<KnownPad> known_pads(const LauncherModel* model, int player) {
 bool is_used_by_other(const LauncherModel* model, const KnownPad& pad, int player) {
     const TovelLauncherCSettings& s = model->settings;
     for (int i = 0; i < launcher_model_visible_player_count(model); i++)
-        if (i != player && s.source[i] == SOURCE_GAMEPAD && pad.guid == s.guid[i] && pad.id == s.pad_id[i])
-            return true;
+        if (i != player && s.source[i] == SOURCE_GAMEPAD && pad.guid == s.guid[i] && pad.id == s.pad_id[i]) return true;
     return false;
 }
 
@@ -82,8 +79,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
         const std::string number = pad.number > 1 ? fmt::format(" ({})", pad.number) : "";
         const std::string state = pad.id ? "" : std::string(" ") + tr("(disconnected)");
         const std::string label = fmt::format("{}{}{}##{}{}", pad.name, number, state, pad.guid, pad.number);
-        const bool selected =
-            s.source[player] == SOURCE_GAMEPAD && pad.guid == s.guid[player] && pad.id == s.pad_id[player];
+        const bool selected = s.source[player] == SOURCE_GAMEPAD && pad.guid == s.guid[player] && pad.id == s.pad_id[player];
         const auto flags = is_used_by_other(model, pad, player) ? ImGuiSelectableFlags_Disabled : 0;
         if (!ImGui::Selectable(label.c_str(), selected, flags)) continue;
         launcher_model_set_source(model, player, SOURCE_GAMEPAD, pad.id, pad.name.c_str(), pad.guid.c_str());
@@ -96,8 +92,7 @@ void draw_source_selectables(LauncherModel* model, int player) {
 
 static const LauncherTexture& pad_picture(const LauncherModel* model, int player) {
     if (!g_pictures.pad_analog.id) return g_pictures.pad;
-    return model->settings.pad_type[player] == PLAYER_DIGITAL ? g_pictures.pad_digital
-                                                              : g_pictures.pad_analog;
+    return model->settings.pad_type[player] == PLAYER_DIGITAL ? g_pictures.pad_digital : g_pictures.pad_analog;
 }
 
 static void draw_pad_modes(LauncherModel* model, const LauncherTheme& theme, int player) {
@@ -118,8 +113,7 @@ static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, 
     const LauncherTexture& picture = pad_picture(model, player);
     if (picture.id) {
         constexpr float WIDTH = 220, HEIGHT = 143;
-        ImGui::SetCursorPosX(ImGui::GetCursorPosX() +
-                             std::max((ImGui::GetContentRegionAvail().x - WIDTH) / 2, 0.f));
+        ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((ImGui::GetContentRegionAvail().x - WIDTH) / 2, 0.f));
         image_fit(picture, WIDTH, HEIGHT);
         gap(6);
     }
@@ -134,14 +128,10 @@ static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, 
     if (ImGui::Button(tr("Configure"), {half, 32})) launcher_model_open_config(model, player);
     ImGui::SameLine(0, theme.gap);
     const i32 source = model->settings.source[player];
-    const bool is_there =
-        source == SOURCE_KEYBOARD || (source == SOURCE_GAMEPAD && model->settings.pad_id[player]);
-    const char* state = tr(is_there                   ? "connected"
-                           : source == SOURCE_GAMEPAD ? "disconnected"
-                                                      : "not assigned");
+    const bool is_there = source == SOURCE_KEYBOARD || (source == SOURCE_GAMEPAD && model->settings.pad_id[player]);
+    const char* state = tr(is_there ? "connected" : source == SOURCE_GAMEPAD ? "disconnected" : "not assigned");
     const ThemeColor& ink = is_there ? theme.good : theme.faint;
-    ImGui::SetCursorPosX(ImGui::GetCursorPosX() +
-                         std::max((half - 18 - ImGui::CalcTextSize(state).x) / 2, 0.f));
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((half - 18 - ImGui::CalcTextSize(state).x) / 2, 0.f));
     const ImVec2 at = ImGui::GetCursorScreenPos(), center = {at.x + 5, at.y + 16};
     if (is_there)
         ImGui::GetWindowDrawList()->AddCircleFilled(center, 5, packed(ink));
@@ -157,17 +147,15 @@ void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme) {
     static int s_player_tab;
     const int players = launcher_model_visible_player_count(model);
     if (s_player_tab >= players) s_player_tab = 0;
-    const float width =
-        std::min(120.f, (ImGui::GetContentRegionAvail().x - 4 * float(players - 1)) / float(players));
+    const float width = std::min(120.f, (ImGui::GetContentRegionAvail().x - 4 * float(players - 1)) / float(players));
     for (int player = 0; players > 1 && player < players; player++) {
         const bool current = player == s_player_tab;
         ImGui::PushStyleColor(ImGuiCol_Button, color(current ? theme->accent : theme->button));
         ImGui::PushStyleColor(ImGuiCol_Text, color(current                          ? theme->on_accent
                                                    : model->settings.source[player] ? theme->text
                                                                                     : theme->faint));
-        const std::string label = width < 80
-                                      ? fmt::format("P{}###ptab{}", player + 1, player)
-                                      : fmt::format("{} {}###ptab{}", tr("PLAYER"), player + 1, player);
+        const std::string label = width < 80 ? fmt::format("P{}###ptab{}", player + 1, player)
+                                             : fmt::format("{} {}###ptab{}", tr("PLAYER"), player + 1, player);
         if (ImGui::Button(label.c_str(), {width, 30})) s_player_tab = player;
         ImGui::PopStyleColor(2);
         if (player < players - 1) ImGui::SameLine(0, 4);

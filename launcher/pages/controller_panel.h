@@ -10,8 +10,8 @@ struct ImVec2;
 
 void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme);
 void panel_controller_config_draw(LauncherModel* model, const LauncherTheme* theme); // of config_player
-void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme); // mouse, motion, camera, light gun
-void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme); // keys and buttons for what the host does
+void draw_controller_extras(LauncherModel* model, const LauncherTheme& theme);       // mouse, motion, camera, light gun
+void draw_shortcuts(LauncherModel* model, const LauncherTheme& theme);               // keys and buttons for what the host does
 // Shows the prompt while it listens for an input. True: pressed.
 bool capture_button(const char* label, bool listening, const char* prompt, ImVec2 size);
 void draw_source_selectables(LauncherModel* model, int player); // inside an open combo

@@ -81,8 +81,7 @@ static struct {
 static int insert_waiting(ImGuiInputTextCallbackData* data) {
     if (s_typed.waiting.empty()) return 0;
     const int from = std::min(data->SelectionStart, data->SelectionEnd);
-    if (data->HasSelection())
-        data->DeleteChars(from, std::max(data->SelectionStart, data->SelectionEnd) - from);
+    if (data->HasSelection()) data->DeleteChars(from, std::max(data->SelectionStart, data->SelectionEnd) - from);
     data->InsertChars(data->CursorPos, s_typed.waiting.c_str());
     data->ClearSelection();
     s_typed.waiting.clear();
@@ -90,8 +89,8 @@ static int insert_waiting(ImGuiInputTextCallbackData* data) {
 }
 
 bool emoji_input(const char* id, const char* hint, char* text, size_t size, int flags) {
-    const bool entered = ImGui::InputTextWithHint(id, hint, text, size,
-                                                  flags | ImGuiInputTextFlags_CallbackAlways, insert_waiting);
+    const bool entered =
+        ImGui::InputTextWithHint(id, hint, text, size, flags | ImGuiInputTextFlags_CallbackAlways, insert_waiting);
     if (ImGui::IsItemActive()) s_typed.last_frame = ImGui::GetFrameCount();
     return entered;
 }
@@ -118,8 +117,7 @@ static void draw_box(u8* pixels, int width) { // with a clear margin: letters st
     for (int y = 0; y <= last; y++)
         for (int x = 0; x <= last; x++) {
             const bool line = std::min({x, y, last - x, last - y}) == 1;
-            memset(pixels + (size_t(place->Y + y) * size_t(width) + size_t(place->X + x)) * 4, line ? 255 : 0,
-                   4);
+            memset(pixels + (size_t(place->Y + y) * size_t(width) + size_t(place->X + x)) * 4, line ? 255 : 0, 4);
         }
 }
 
@@ -131,15 +129,14 @@ void emoji_add_letters(int pixels) {
         for (size_t i = 0; i < g_emoji.sprites.size(); i++) draw(i);
     }
     const int side = box_side();
-    g_emoji.box = atlas->AddCustomRectFontGlyph(atlas->Fonts[0], ImWchar(BOX), side, side, float(side),
-                                                {0, float(pixels - side) / 2});
+    g_emoji.box =
+        atlas->AddCustomRectFontGlyph(atlas->Fonts[0], ImWchar(BOX), side, side, float(side), {0, float(pixels - side) / 2});
     for (size_t i = 0; i < g_emoji.sprites.size(); i++) {
         Sprite& sprite = g_emoji.sprites[i];
         const int width = sprite.image.width, height = sprite.image.height;
         if (!width) continue;
-        sprite.place =
-            atlas->AddCustomRectFontGlyph(atlas->Fonts[0], ImWchar(FIRST_MARKER + i), width, height,
-                                          float(width + 1), {0, float(pixels - height) / 2});
+        sprite.place = atlas->AddCustomRectFontGlyph(atlas->Fonts[0], ImWchar(FIRST_MARKER + i), width, height,
+                                                     float(width + 1), {0, float(pixels - height) / 2});
     }
     g_emoji.dirty = false;
 }

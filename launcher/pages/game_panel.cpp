@@ -31,8 +31,7 @@ static void load_covers(const LauncherModel* model) {
     g_artwork.serial = model->disc.serial;
     const char* regional = model->info.regional_artwork;
     i64 pixels = 0;
-    for (const std::string& path :
-         launcher_artwork::scan(has_text(regional) ? regional : asset("artwork"), g_artwork.serial)) {
+    for (const std::string& path : launcher_artwork::scan(has_text(regional) ? regional : asset("artwork"), g_artwork.serial)) {
         LauncherTexture texture;
         launcher_texture_load(&texture, path.c_str());
         const i64 size = i64(texture.width) * texture.height;
@@ -49,8 +48,7 @@ static void draw_enlarged_cover(const LauncherTexture& cover) {
     const ImVec2 display = ImGui::GetIO().DisplaySize;
     ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Appearing, {0.5f, 0.5f});
     ImGui::SetNextWindowSize({0.8f * display.x, 0.85f * display.y}, ImGuiCond_Appearing);
-    if (!ImGui::BeginPopupModal("Cover gallery", &g_artwork.enlarged, ImGuiWindowFlags_NoSavedSettings))
-        return;
+    if (!ImGui::BeginPopupModal("Cover gallery", &g_artwork.enlarged, ImGuiWindowFlags_NoSavedSettings)) return;
     const ImVec2 room = ImGui::GetContentRegionAvail();
     hero_boxart_centered(cover, room.x, std::max(room.y - 2 * ImGui::GetFrameHeightWithSpacing(), 1.f));
     if (ImGui::Button(tr("Close")) || escape_pressed()) {
@@ -80,11 +78,9 @@ static void draw_gallery(const LauncherModel* model, float width, float height) 
     const ImVec2 below = ImGui::GetCursorPos();
     if (count > 1) {
         ImGui::SetCursorPos({at.x, at.y + height / 2});
-        if (ImGui::ArrowButton("##cover_previous", ImGuiDir_Left))
-            g_artwork.index = (g_artwork.index + count - 1) % count;
+        if (ImGui::ArrowButton("##cover_previous", ImGuiDir_Left)) g_artwork.index = (g_artwork.index + count - 1) % count;
         ImGui::SetCursorPos({at.x + width - arrow, at.y + height / 2});
-        if (ImGui::ArrowButton("##cover_next", ImGuiDir_Right))
-            g_artwork.index = (g_artwork.index + 1) % count;
+        if (ImGui::ArrowButton("##cover_next", ImGuiDir_Right)) g_artwork.index = (g_artwork.index + 1) % count;
         ImGui::SetCursorPos(below);
         muted_text(fmt::format("{} / {}", g_artwork.index + 1, count).c_str());
     }
@@ -128,8 +124,7 @@ static void draw_disc_choice(LauncherModel* model) {
     ImGui::SetNextItemWidth(-1);
     if (!ImGui::BeginCombo("##disc_selection", launcher_model_disc_label(model, selected).c_str())) return;
     for (int i = 0; i < launcher_model_disc_count(model); i++) {
-        if (ImGui::Selectable(launcher_model_disc_label(model, i).c_str(), i == selected))
-            launcher_model_select_disc(model, i);
+        if (ImGui::Selectable(launcher_model_disc_label(model, i).c_str(), i == selected)) launcher_model_select_disc(model, i);
         if (i == selected) ImGui::SetItemDefaultFocus();
     }
     ImGui::EndCombo();
@@ -156,14 +151,9 @@ void draw_verdict_block(LauncherModel* model, const LauncherTheme& theme, float 
                has_text(disc.serial) && !(disc.identified && rejected));
         kv_row("Region", text_or(disc.region, "—"), theme, checked && (rejected || has_text(disc.region)),
                has_text(disc.region));
-        kv_row("ISO header",
-               !checked          ? "—"
-               : disc.identified ? "OK"
-                                 : "Mismatch",
-               theme, checked, disc.identified);
+        kv_row("ISO header", !checked ? "—" : disc.identified ? "OK" : "Mismatch", theme, checked, disc.identified);
         if (tells_tracks && checked && (disc.track_count > 0 || has_text(disc.message)))
-            kv_row("Tracks", disc.track_count > 0 ? std::to_string(disc.track_count) : "—", theme, true,
-                   disc.fingerprint_ok);
+            kv_row("Tracks", disc.track_count > 0 ? std::to_string(disc.track_count) : "—", theme, true, disc.fingerprint_ok);
         ImGui::EndTable();
     }
     const bool concerns = disc.verdict != DISC_VERDICT_VERIFIED || (tells_tracks && !disc.fingerprint_ok);
@@ -177,12 +167,10 @@ static void draw_headline(const LauncherModel* model, const LauncherTheme& theme
     const bool verified = launcher_model_rom_verified(model);
     state_mark(verified, theme);
     ImGui::SameLine(0, 6);
-    ImGui::TextColored(color(verified ? theme.good : theme.warning), "%s",
-                       launcher_model_rom_headline(model).c_str());
+    ImGui::TextColored(color(verified ? theme.good : theme.warning), "%s", launcher_model_rom_headline(model).c_str());
     if (model->game.message.empty()) return;
     wrapped_text(model->game.message, theme.faint);
-    if (ImGui::SmallButton(tr("Copy details")))
-        ImGui::SetClipboardText(launcher_model_rom_report(model).c_str());
+    if (ImGui::SmallButton(tr("Copy details"))) ImGui::SetClipboardText(launcher_model_rom_report(model).c_str());
     tooltip("Copy this file's checksums and the required ROM");
 }
 
@@ -205,15 +193,13 @@ static void draw_browse_buttons(LauncherModel* model, const LauncherTheme& theme
     const bool numbered = launcher_model_disc_count(model) > 1 && number > 0;
     const std::string which = numbered ? fmt::format("{} {}", noun, number) : noun;
     const TovelLauncherCPatterns& own = model->info.rom_patterns;
-    const TovelLauncherCPatterns patterns =
-        own.patterns && own.count > 0 ? own : model->profile->rom_patterns;
+    const TovelLauncherCPatterns patterns = own.patterns && own.count > 0 ? own : model->profile->rom_patterns;
     const std::string title = fmt::format("Select {}", which);
     if (ImGui::Button(fmt::format("{} {}", tr("Browse For"), which).c_str(), {width, 34}))
         request_rom_picker(model, title.c_str(), patterns, false);
     const bool available = launcher_native_file_picker_available();
     if (available && !g_native_picker_failed) return;
-    wrapped_text(available ? "The desktop file picker could not run."
-                           : "No desktop file picker (zenity/kdialog) found.",
+    wrapped_text(available ? "The desktop file picker could not run." : "No desktop file picker (zenity/kdialog) found.",
                  theme.faint);
     if (!available) return; // the button opens the browser by itself
     if (!ImGui::Button(fmt::format("{} {} (built-in)", tr("Browse For"), noun).c_str(), {width, 28})) return;
@@ -243,9 +229,8 @@ static void draw_msu1_offer(LauncherModel* model, const LauncherTheme& theme) {
     gap(10);
     begin_panel("msu1_patch_block");
     ImGui::TextColored(color(theme.warning), "%s", tr("MSU-1 patch available"));
-    wrapped_text(text_or(model->info.msu1_patch_prompt,
-                         "An MSU-1 patch exists for this game. Patch a copy beside your ROM "
-                         "(the original is never modified)?"),
+    wrapped_text(text_or(model->info.msu1_patch_prompt, "An MSU-1 patch exists for this game. Patch a copy beside your ROM "
+                                                        "(the original is never modified)?"),
                  theme.faint);
     gap(8);
     if (ImGui::Button(tr("Patch ROM"), {-1, 32})) launcher_model_apply_msu1_patch(model);
@@ -257,8 +242,7 @@ static void draw_msu1_offer(LauncherModel* model, const LauncherTheme& theme) {
 
 static bool has_saves(const LauncherModel* model) {
     const TovelLauncherCGameInfo& info = model->info;
-    return has_text(info.password_text_path) || has_text(info.password_save_path) ||
-           has_text(info.battery_save_path);
+    return has_text(info.password_text_path) || has_text(info.password_save_path) || has_text(info.battery_save_path);
 }
 
 // The cover gets what everything else in the card left of the window in the last frame.
@@ -285,14 +269,12 @@ void panel_game_draw(LauncherModel* model, const LauncherTheme* theme) {
         draw_cartridge(model, *theme, width);
     gap(12);
     if (model->info.disc_selection_locked) {
-        wrapped_text(tr("This disc was chosen before the game started. To change it, quit and start again."),
-                     theme->faint);
+        wrapped_text(tr("This disc was chosen before the game started. To change it, quit and start again."), theme->faint);
     } else {
         draw_browse_buttons(model, *theme, width);
         draw_conversion(model, width);
     }
-    if (has_text(model->info.bios_name) && launcher_model_bios_missing(model))
-        draw_missing_bios(model, *theme);
+    if (has_text(model->info.bios_name) && launcher_model_bios_missing(model)) draw_missing_bios(model, *theme);
     if (!model->error.empty()) wrapped_text(model->error, theme->warning);
     if (model->msu1_patch_offered) draw_msu1_offer(model, *theme);
     if (has_saves(model)) {

@@ -36,17 +36,12 @@ void imgui_input_init() {
     static constexpr struct {
         ImGuiKey key;
         int scancode;
-    } keys[] = {{ImGuiKey_Tab, 43},        {ImGuiKey_LeftArrow, 80},
-                {ImGuiKey_RightArrow, 79}, {ImGuiKey_UpArrow, 82},
-                {ImGuiKey_DownArrow, 81},  {ImGuiKey_PageUp, 75},
-                {ImGuiKey_PageDown, 78},   {ImGuiKey_Home, 74},
-                {ImGuiKey_End, 77},        {ImGuiKey_Insert, 73},
-                {ImGuiKey_Delete, 76},     {ImGuiKey_Backspace, 42},
-                {ImGuiKey_Space, 44},      {ImGuiKey_Enter, 40},
-                {ImGuiKey_Escape, 41},     {ImGuiKey_KeypadEnter, 88},
-                {ImGuiKey_A, 4},           {ImGuiKey_C, 6},
-                {ImGuiKey_V, 25},          {ImGuiKey_X, 27},
-                {ImGuiKey_Y, 28},          {ImGuiKey_Z, 29}};
+    } keys[] = {{ImGuiKey_Tab, 43},       {ImGuiKey_LeftArrow, 80}, {ImGuiKey_RightArrow, 79}, {ImGuiKey_UpArrow, 82},
+                {ImGuiKey_DownArrow, 81}, {ImGuiKey_PageUp, 75},    {ImGuiKey_PageDown, 78},   {ImGuiKey_Home, 74},
+                {ImGuiKey_End, 77},       {ImGuiKey_Insert, 73},    {ImGuiKey_Delete, 76},     {ImGuiKey_Backspace, 42},
+                {ImGuiKey_Space, 44},     {ImGuiKey_Enter, 40},     {ImGuiKey_Escape, 41},     {ImGuiKey_KeypadEnter, 88},
+                {ImGuiKey_A, 4},          {ImGuiKey_C, 6},          {ImGuiKey_V, 25},          {ImGuiKey_X, 27},
+                {ImGuiKey_Y, 28},         {ImGuiKey_Z, 29}};
     ImGuiIO& io = ImGui::GetIO();
     for (const auto& key : keys) io.KeyMap[key.key] = key.scancode;
     io.GetClipboardTextFn = clipboard_text;
@@ -130,8 +125,7 @@ void imgui_input_new_frame(const LauncherPlatform& shell, bool gamepads_move) {
     io.MousePos = {s_input.x, s_input.y};
     std::copy(std::begin(s_input.held), std::end(s_input.held), io.MouseDown);
     for (size_t i = 0; i < s_input.held_keys.size(); i++) io.KeysDown[i] = s_input.held_keys[i];
-    if (!io.WantTextInput)
-        io.KeysDown[SCANCODE_SPACE] |= io.KeysDown[SCANCODE_ENTER]; // it presses buttons too
+    if (!io.WantTextInput) io.KeysDown[SCANCODE_SPACE] |= io.KeysDown[SCANCODE_ENTER]; // it presses buttons too
 
     io.ConfigFlags &= ~ImGuiConfigFlags_NavEnableGamepad;
     if (gamepads_move) io.ConfigFlags |= ImGuiConfigFlags_NavEnableGamepad;

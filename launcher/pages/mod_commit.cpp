@@ -77,8 +77,7 @@ bool LauncherModPreparation::read_revision(const TovelLauncherCModProvider* mods
     return false;
 }
 
-void LauncherModPreparation::observe(const TovelLauncherCModProvider* mods, const char* game,
-                                     u64 new_revision) {
+void LauncherModPreparation::observe(const TovelLauncherCModProvider* mods, const char* game, u64 new_revision) {
     provider = mods;
     path = text_or(game, "");
     revision = new_revision;
@@ -86,8 +85,8 @@ void LauncherModPreparation::observe(const TovelLauncherCModProvider* mods, cons
     failed = false;
 }
 
-LauncherModPreparation::Answer LauncherModPreparation::request(const TovelLauncherCModProvider* mods,
-                                                               const char* game, bool launch) {
+LauncherModPreparation::Answer LauncherModPreparation::request(const TovelLauncherCModProvider* mods, const char* game,
+                                                               bool launch) {
     int answer = 0;
     error_text.clear();
     try {
@@ -153,10 +152,8 @@ void mod_prepare_in_background(LauncherModel* model) {
     const TovelLauncherCModProvider* mods = model->info.mod_provider;
     const std::string game = launcher_model_effective_rom_path(model);
     if (!preparation || preparation->job.running || model->info.resume_mode || game.empty()) return;
-    if (!mods || !mods->prepare_supported || !mods->commit || !mods->prepare || !mods->prepare_revision)
-        return;
-    const bool same_game =
-        preparation->observing && preparation->provider == mods && preparation->path == game;
+    if (!mods || !mods->prepare_supported || !mods->commit || !mods->prepare || !mods->prepare_revision) return;
+    const bool same_game = preparation->observing && preparation->provider == mods && preparation->path == game;
     if (same_game && preparation->failed) return;
     u64 revision;
     if (!preparation->read_revision(mods, revision)) {

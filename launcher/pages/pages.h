@@ -7,8 +7,7 @@
 #include "launcher/theme.h"
 
 // Runs until the player has chosen. The launcher's window is open.
-LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model,
-                                    const LauncherTheme* theme);
+LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model, const LauncherTheme* theme);
 
 // --- Views -----------------------------------------------------------------------------------------------------------
 void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width); // the whole window

@@ -50,9 +50,7 @@ struct Picker {
 
 } // namespace
 
-bool picker_is_open(bool in_wizard) {
-    return g_picker.shown != Shown::nothing && g_picker.request.in_wizard == in_wizard;
-}
+bool picker_is_open(bool in_wizard) { return g_picker.shown != Shown::nothing && g_picker.request.in_wizard == in_wizard; }
 
 void close_picker() {
     launcher_file_dialog().close();
@@ -68,25 +66,21 @@ static void builtin_picker_finish(const char* path) {
 
 void ui_pick(LauncherModel* model, PickRequest request) {
     static constexpr const char* titles[] = {"Select file", "Save file", "Select folder"};
-    static constexpr FileChoice choices[] = {FileChoice::open_file, FileChoice::save_file,
-                                             FileChoice::open_folder};
+    static constexpr FileChoice choices[] = {FileChoice::open_file, FileChoice::save_file, FileChoice::open_folder};
     if (request.title.empty()) request.title = titles[int(request.kind)];
     const bool by_gamepad = imgui_input_gamepad_activates(); // which moves in this window alone
-    if (by_gamepad || !launcher_native_file_picker_available())
-        return open_builtin_picker(model, std::move(request));
+    if (by_gamepad || !launcher_native_file_picker_available()) return open_builtin_picker(model, std::move(request));
     std::vector<FileFilter> filters;
-    if (!request.patterns.empty())
-        filters.push_back({text_or(request.label.c_str(), "Files"), request.patterns});
+    if (!request.patterns.empty()) filters.push_back({text_or(request.label.c_str(), "Files"), request.patterns});
     launcher_file_dialog().open(choices[int(request.kind)], request.title, filters, request.start);
     g_picker = {};
     g_picker.request = std::move(request);
     g_picker.shown = Shown::desktop_dialog;
 }
 
-void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::string> patterns,
-                  const char* label, std::function<void(const char* path)> chosen) {
-    ui_pick(model, {PickKind::open_file, title, std::move(patterns), text_or(label, ""), "", false,
-                    std::move(chosen)});
+void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::string> patterns, const char* label,
+                  std::function<void(const char* path)> chosen) {
+    ui_pick(model, {PickKind::open_file, title, std::move(patterns), text_or(label, ""), "", false, std::move(chosen)});
 }
 
 void ui_pick_folder(LauncherModel* model, const char* title, std::function<void(const char* path)> chosen) {
@@ -101,8 +95,7 @@ static void set_patterns(PickRequest& request, TovelLauncherCPatterns patterns) 
     request.label = text_or(patterns.label, "");
 }
 
-PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns,
-                             bool in_wizard) {
+PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard) {
     PickRequest request;
     request.title = text_or(title, "Select game file");
     request.in_wizard = in_wizard;
@@ -112,8 +105,7 @@ PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLaunc
     return request;
 }
 
-void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns,
-                        bool in_wizard) {
+void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard) {
     PickRequest request = rom_pick_request(model, title, patterns, in_wizard);
     request.chosen = [model](const char* path) {
         if (path) launcher_model_set_rom(model, path);
@@ -121,8 +113,8 @@ void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCP
     ui_pick(model, std::move(request));
 }
 
-void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
-                              TovelLauncherCPatterns patterns, bool in_wizard) {
+void request_disc_slot_picker(LauncherModel* model, int slot, const char* title, TovelLauncherCPatterns patterns,
+                              bool in_wizard) {
     PickRequest request = rom_pick_request(model, title, patterns, in_wizard);
     request.chosen = [model, slot](const char* path) {
         if (path) launcher_model_set_disc_path(model, slot, path);
@@ -130,11 +122,9 @@ void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
     ui_pick(model, std::move(request));
 }
 
-void request_dump_picker(LauncherModel* model, bool in_wizard,
-                         void (*chosen)(LauncherModel*, const char* path)) {
+void request_dump_picker(LauncherModel* model, bool in_wizard, void (*chosen)(LauncherModel*, const char* path)) {
     static constexpr const char* patterns[] = {"*.cue", "*.bin", "*.car"};
-    PickRequest request =
-        rom_pick_request(model, "Select raw disc dump to convert", {patterns, 3, "Disc dump"}, in_wizard);
+    PickRequest request = rom_pick_request(model, "Select raw disc dump to convert", {patterns, 3, "Disc dump"}, in_wizard);
     request.chosen = [model, chosen](const char* path) {
         if (path) chosen(model, path);
     };
@@ -172,15 +162,13 @@ void open_builtin_picker(LauncherModel* model, PickRequest request) {
     std::error_code error;
     const fs::path start = request.start;
     const bool is_named = request.kind == PickKind::save_file ? !is_folder(start) : is_file(start);
-    const fs::path candidates[] = {is_named ? start.parent_path() : start,
-                                   fs::path(model->game.path).parent_path(),
+    const fs::path candidates[] = {is_named ? start.parent_path() : start, fs::path(model->game.path).parent_path(),
                                    fs::path(env_text("TOVEL_APPIMAGE_PATH")).parent_path(), env_text("HOME")};
     const fs::path* folder = std::find_if(std::begin(candidates), std::end(candidates), is_folder);
     g_picker = {};
     g_picker.request = std::move(request);
     show_folder(folder == std::end(candidates) ? fs::current_path(error) : *folder);
-    if (is_named && g_picker.request.kind != PickKind::folder)
-        copy_text(g_picker.name, start.filename().c_str());
+    if (is_named && g_picker.request.kind != PickKind::folder) copy_text(g_picker.name, start.filename().c_str());
     g_picker.shown = Shown::browser;
     g_picker.focus_name = true;
 }
@@ -190,8 +178,7 @@ bool builtin_picker_matches(const std::string& file, const std::vector<std::stri
     return patterns.empty() || std::any_of(patterns.begin(), patterns.end(), [&](const std::string& given) {
                const std::string pattern = lowered(given);
                if (pattern == "*" || pattern == "*.*") return true;
-               return pattern.starts_with('*') ? name.ends_with(pattern.substr(1))
-                                               : !pattern.empty() && name == pattern;
+               return pattern.starts_with('*') ? name.ends_with(pattern.substr(1)) : !pattern.empty() && name == pattern;
            });
 }
 
@@ -240,8 +227,7 @@ static void draw_list() {
         for (int i = clipper.DisplayStart; i < clipper.DisplayEnd; i++) {
             const PickerEntry& entry = g_picker.entries[size_t(i)];
             const std::string label = (entry.is_folder ? "[Folder] " : "") + entry.name + "##entry";
-            if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name,
-                                  ImGuiSelectableFlags_DontClosePopups))
+            if (ImGui::Selectable(label.c_str(), entry.name == g_picker.name, ImGuiSelectableFlags_DontClosePopups))
                 choose_entry(entry);
         }
     ImGui::EndChild();
@@ -296,8 +282,7 @@ static void confirm() {
         g_picker.error = "Type a file name to save as.";
     } else if (!is_folder(named.parent_path())) {
         g_picker.error = "That folder does not exist.";
-    } else if (const fs::path target = saved_as(named);
-               !fs::exists(target, error) || g_picker.overwrite_armed) {
+    } else if (const fs::path target = saved_as(named); !fs::exists(target, error) || g_picker.overwrite_armed) {
         builtin_picker_finish(target.c_str());
     } else {
         g_picker.overwrite_armed = true;
@@ -318,8 +303,7 @@ static void draw_browser(const LauncherTheme& theme) {
     const bool escapes = escape_pressed();
     ImGui::TextUnformatted(g_picker.request.title.c_str());
     muted_text("Built-in browser (no desktop file-picker service required)");
-    if (!g_picker.request.label.empty())
-        muted_text(fmt::format("Showing: {}", g_picker.request.label).c_str());
+    if (!g_picker.request.label.empty()) muted_text(fmt::format("Showing: {}", g_picker.request.label).c_str());
     gap(6);
     draw_folder_row();
     draw_list();
@@ -345,9 +329,8 @@ static void draw_browser(const LauncherTheme& theme) {
 static void take_choice(LauncherModel* model, const std::string& path) {
     const PickRequest& request = g_picker.request;
     if (request.kind == PickKind::open_file && !builtin_picker_matches(path, request.patterns)) {
-        g_picker.error =
-            "That file type is not allowed for this picker.\nPlease choose a file matching the filter "
-            "(for PlayStation discs, select the .cue sheet).";
+        g_picker.error = "That file type is not allowed for this picker.\nPlease choose a file matching the filter "
+                         "(for PlayStation discs, select the .cue sheet).";
         return;
     }
     const fs::path target = request.kind == PickKind::save_file ? saved_as(path) : fs::path(path);
@@ -366,16 +349,13 @@ static void draw_waiting(LauncherModel* model, const LauncherTheme& theme) {
     else
         ImGui::TextUnformatted(tr("Waiting for the file dialog…"));
     gap(6);
-    if (ImGui::Button(tr(refused ? "OK" : "Cancel"), {100, 34}) || escapes)
-        return builtin_picker_finish(nullptr);
+    if (ImGui::Button(tr(refused ? "OK" : "Cancel"), {100, 34}) || escapes) return builtin_picker_finish(nullptr);
     if (refused) return;
     switch (launcher_file_dialog().state()) {
     case DialogState::open: return;
     case DialogState::chosen: return take_choice(model, launcher_file_dialog().path());
     case DialogState::cancelled: return builtin_picker_finish(nullptr);
-    case DialogState::failed:
-        g_native_picker_failed = true;
-        return open_builtin_picker(model, std::move(g_picker.request));
+    case DialogState::failed: g_native_picker_failed = true; return open_builtin_picker(model, std::move(g_picker.request));
     }
 }
 

@@ -21,19 +21,16 @@ struct PickRequest {
 };
 
 void ui_pick(LauncherModel* model, PickRequest request);
-void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::string> patterns,
-                  const char* label, std::function<void(const char* path)> chosen);
+void ui_pick_file(LauncherModel* model, const char* title, std::vector<std::string> patterns, const char* label,
+                  std::function<void(const char* path)> chosen);
 void ui_pick_folder(LauncherModel* model, const char* title, std::function<void(const char* path)> chosen);
 
 // --- For what the launcher itself needs; null texts: as usual ---------------------------------------------------------
-PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns,
-                             bool in_wizard);
-void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns,
-                        bool in_wizard);
-void request_disc_slot_picker(LauncherModel* model, int slot, const char* title,
-                              TovelLauncherCPatterns patterns, bool in_wizard);
-void request_dump_picker(LauncherModel* model, bool in_wizard,
-                         void (*chosen)(LauncherModel*, const char* path));
+PickRequest rom_pick_request(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard);
+void request_rom_picker(LauncherModel* model, const char* title, TovelLauncherCPatterns patterns, bool in_wizard);
+void request_disc_slot_picker(LauncherModel* model, int slot, const char* title, TovelLauncherCPatterns patterns,
+                              bool in_wizard);
+void request_dump_picker(LauncherModel* model, bool in_wizard, void (*chosen)(LauncherModel*, const char* path));
 void request_bios_picker(LauncherModel* model, const char* title, bool in_wizard);
 
 // --- While the player chooses: the pages wait, the window doesn't -----------------------------------------------------

@@ -28,8 +28,7 @@ void ask(const char* title, bool open, LauncherModel* model, const LauncherTheme
          std::span<const Paragraph> paragraphs, std::span<const Answer> answers) {
     if (open && !ImGui::IsPopupOpen(title)) ImGui::OpenPopup(title);
     ImGui::SetNextWindowPos(ImGui::GetMainViewport()->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
-    if (!ImGui::BeginPopupModal(title, nullptr, ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoMove))
-        return;
+    if (!ImGui::BeginPopupModal(title, nullptr, ImGuiWindowFlags_AlwaysAutoResize | ImGuiWindowFlags_NoMove)) return;
     if (!open) ImGui::CloseCurrentPopup();
     for (const Paragraph& paragraph : paragraphs) {
         if (!has_text(paragraph.text)) continue;
@@ -48,8 +47,7 @@ void ask(const char* title, bool open, LauncherModel* model, const LauncherTheme
 
 bool can_build_bios(const LauncherModel* model) {
     return launcher_model_bios_prepare_available(model) ||
-           (!model->game.path.empty() &&
-            (model->info.prepare_disc || model->info.prepare_disc_with_progress));
+           (!model->game.path.empty() && (model->info.prepare_disc || model->info.prepare_disc_with_progress));
 }
 
 void use_openbios(LauncherModel* model) {
@@ -64,12 +62,10 @@ void ask_about_bios(LauncherModel* model, const LauncherTheme& theme) {
     const std::string selected = "Selected: " + chosen, current = "Current selection: " + chosen;
 
     const Paragraph change[] = {
-        {Tone::text,
-         prepares
-             ? launcher_model_bios_prepare_note(model)
-             : "This retail BIOS is not compiled into the current build yet. Generate & rebuild will emit "
-               "its BIOS C and rebuild the game binary with your current disc and toolchain. OpenBIOS "
-               "switches never need this — use Use OpenBIOS instead."},
+        {Tone::text, prepares ? launcher_model_bios_prepare_note(model)
+                              : "This retail BIOS is not compiled into the current build yet. Generate & rebuild will emit "
+                                "its BIOS C and rebuild the game binary with your current disc and toolchain. OpenBIOS "
+                                "switches never need this — use Use OpenBIOS instead."},
         {Tone::muted, selected.c_str()},
         {Tone::warning, model->bios.message.c_str()}};
     const Answer change_answers[] = {{build, 200, launcher_model_bios_confirm_accept, can_build_bios},
@@ -78,12 +74,10 @@ void ask_about_bios(LauncherModel* model, const LauncherTheme& theme) {
     ask("Switch BIOS?", model->bios.change_pending, model, theme, 420, change, change_answers);
 
     const Paragraph blocked[] = {
-        {Tone::text,
-         prepares
-             ? launcher_model_bios_prepare_note(model)
-             : "The selected retail BIOS is not compiled into this build. Generate & rebuild with it (same "
-               "disc and toolchain), switch to OpenBIOS to Play without rebuilding, or cancel and keep the "
-               "current selection."},
+        {Tone::text, prepares ? launcher_model_bios_prepare_note(model)
+                              : "The selected retail BIOS is not compiled into this build. Generate & rebuild with it (same "
+                                "disc and toolchain), switch to OpenBIOS to Play without rebuilding, or cancel and keep the "
+                                "current selection."},
         {Tone::muted, current.c_str()},
         {Tone::warning, model->bios.message.c_str()}};
     const Answer blocked_answers[] = {{build, 200, launcher_model_bios_play_generate, can_build_bios},
@@ -94,16 +88,13 @@ void ask_about_bios(LauncherModel* model, const LauncherTheme& theme) {
 
 void ask_about_builds(LauncherModel* model, const LauncherTheme& theme) {
     static constexpr Paragraph films[] = {
-        {Tone::text,
-         "This will rebuild an instrumented binary, run the intro FMV in PGO training mode (video window "
-         "open — do "
-         "not close or interact with it), then rebuild the game with those profiles. Existing generated C is "
-         "reused; the setup wizard is not run."},
-        {Tone::warning,
-         "Expect several minutes. Keep this launcher open until training finishes, then the optimized binary "
-         "relaunches."},
-        {Tone::muted,
-         "Each peer may run this independently for rollback netplay. Digests must still match."}};
+        {Tone::text, "This will rebuild an instrumented binary, run the intro FMV in PGO training mode (video window "
+                     "open — do "
+                     "not close or interact with it), then rebuild the game with those profiles. Existing generated C is "
+                     "reused; the setup wizard is not run."},
+        {Tone::warning, "Expect several minutes. Keep this launcher open until training finishes, then the optimized binary "
+                        "relaunches."},
+        {Tone::muted, "Each peer may run this independently for rollback netplay. Digests must still match."}};
     static constexpr Answer films_answers[] = {{"Start training", 160, launcher_model_pgo_confirm_accept},
                                                {"Cancel", 100, launcher_model_pgo_confirm_cancel}};
     ask("Optimize FMV Playback?", model->confirm_pgo, model, theme, 460, films, films_answers);
@@ -112,12 +103,10 @@ void ask_about_builds(LauncherModel* model, const LauncherTheme& theme) {
         {Tone::text, "This regenerates game C from game.toml (including load_charge_batch for VLC leaves), "
                      "then rebuilds. It "
                      "does not disable load-delay and does not run PGO training."},
-        {Tone::warning,
-         "Expect a few minutes for generate + rebuild. The launcher will relaunch the new binary when done."},
+        {Tone::warning, "Expect a few minutes for generate + rebuild. The launcher will relaunch the new binary when done."},
         {Tone::muted, "Both peers need the same load_charge_batch setting for matching rollback digests."}};
-    static constexpr Answer timing_answers[] = {
-        {"Generate & rebuild", 180, launcher_model_fmv_timing_confirm_accept},
-        {"Cancel", 100, launcher_model_fmv_timing_confirm_cancel}};
+    static constexpr Answer timing_answers[] = {{"Generate & rebuild", 180, launcher_model_fmv_timing_confirm_accept},
+                                                {"Cancel", 100, launcher_model_fmv_timing_confirm_cancel}};
     ask("Apply FMV Timing Opt?", model->confirm_fmv_timing, model, theme, 460, timing, timing_answers);
 }
 
@@ -128,21 +117,18 @@ void draw_questions(LauncherModel* model, const LauncherTheme& theme) {
     ask_about_builds(model, theme);
 
     const Paragraph skip[] = {
-        {Tone::text,
-         launcher_settings_supported(&model->info)
-             ? "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
-               "set \"SkipLauncher = 0\" in config.ini to bring it back."
-             : "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
-               "set \"skip_launcher = false\" in settings.toml to bring it back."}};
+        {Tone::text, launcher_settings_supported(&model->info)
+                         ? "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
+                           "set \"SkipLauncher = 0\" in config.ini to bring it back."
+                         : "The launcher will no longer appear - the game boots straight in. Run with \"--launcher\" or "
+                           "set \"skip_launcher = false\" in settings.toml to bring it back."}};
     static constexpr Answer skip_answers[] = {{"Cancel", 120, launcher_model_skip_cancel},
                                               {"Skip on Boot", 140, launcher_model_skip_confirm}};
     ask("Skip the launcher on boot?", model->confirm_skip_launcher, model, theme, 420, skip, skip_answers);
 
-    static constexpr Paragraph defaults[] = {
-        {Tone::text, "This resets display, audio, controller, and launcher choices. Your "
-                     "selected ROM, SRAM, and save states are not changed."}};
+    static constexpr Paragraph defaults[] = {{Tone::text, "This resets display, audio, controller, and launcher choices. Your "
+                                                          "selected ROM, SRAM, and save states are not changed."}};
     static constexpr Answer defaults_answers[] = {{"Cancel", 120, launcher_model_cancel_restore_defaults},
                                                   {"Restore Defaults", 150, launcher_model_restore_defaults}};
-    ask("Restore default settings?", model->confirm_restore_defaults, model, theme, 420, defaults,
-        defaults_answers);
+    ask("Restore default settings?", model->confirm_restore_defaults, model, theme, 420, defaults, defaults_answers);
 }

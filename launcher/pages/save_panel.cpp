@@ -80,8 +80,7 @@ static void draw_memcard_slot(LauncherModel* model, const LauncherTheme& theme, 
         ImGui::SameLine();
     }
     ImGui::BeginGroup();
-    const std::string path = model->settings.memcard_path[slot],
-                      name = path.substr(path.find_last_of("/\\") + 1);
+    const std::string path = model->settings.memcard_path[slot], name = path.substr(path.find_last_of("/\\") + 1);
     const std::string title = name.empty() ? fmt::format("{} {}", tr("Memory Card"), slot + 1) : name;
     ImGui::TextUnformatted(elide_left(title, ImGui::GetContentRegionAvail().x).c_str());
     if (!path.empty()) tooltip(path.c_str());

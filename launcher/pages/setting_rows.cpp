@@ -7,14 +7,14 @@
 
 float settings_fit_w(const char* label, const LauncherTheme& theme, float content_width, bool with_arrow) {
     constexpr float LEAST = 150;
-    const float wanted = std::max(LEAST, content_width + 2 * ImGui::GetStyle().FramePadding.x +
-                                             (with_arrow ? ImGui::GetFrameHeight() : 0));
+    const float wanted =
+        std::max(LEAST, content_width + 2 * ImGui::GetStyle().FramePadding.x + (with_arrow ? ImGui::GetFrameHeight() : 0));
     const float room = ImGui::GetContentRegionAvail().x - ImGui::CalcTextSize(tr(label)).x - theme.gap;
     return wanted <= room ? wanted : std::max(room, LEAST);
 }
 
-void SettingRow::cycle(const char* label, void (*next)(LauncherModel*),
-                       std::string (*text)(const LauncherModel*), const char* help) const {
+void SettingRow::cycle(const char* label, void (*next)(LauncherModel*), std::string (*text)(const LauncherModel*),
+                       const char* help) const {
     float widest = 0;
     launcher_model_each_cycle_label(
         model, next, text,
@@ -25,8 +25,7 @@ void SettingRow::cycle(const char* label, void (*next)(LauncherModel*),
         &widest);
     const float width = settings_fit_w(label, theme, widest, false);
     row_label_right(label, theme, width);
-    if (ImGui::Button((std::string(tr(text(model).c_str())) + "###" + label).c_str(), {width, 30}))
-        next(model);
+    if (ImGui::Button((std::string(tr(text(model).c_str())) + "###" + label).c_str(), {width, 30})) next(model);
     tooltip(help);
 }
 
@@ -37,8 +36,8 @@ void SettingRow::toggle(const char* label, i32 value, void (*flip)(LauncherModel
     tooltip(help);
 }
 
-void SettingRow::choose(const char* label, std::span<const Choice> choices, int value,
-                        void (*set)(LauncherModel*, int), const char* help) const {
+void SettingRow::choose(const char* label, std::span<const Choice> choices, int value, void (*set)(LauncherModel*, int),
+                        const char* help) const {
     float widest = 0;
     const char* shown = "";
     for (const Choice& choice : choices) {

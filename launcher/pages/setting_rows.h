@@ -18,7 +18,7 @@ struct SettingRow { // where a row's control goes and what it says
         int value;
         std::string label;
     };
-    void choose(const char* label, std::span<const Choice> choices, int value,
-                void (*set)(LauncherModel*, int), const char* help = nullptr) const;
+    void choose(const char* label, std::span<const Choice> choices, int value, void (*set)(LauncherModel*, int),
+                const char* help = nullptr) const;
 };
 float settings_fit_w(const char* label, const LauncherTheme& theme, float content_width, bool with_arrow);

@@ -16,11 +16,9 @@
 // --- Columns: the picture at the left, everything else at the right ---------------------------------------------------
 
 void draw_settings(LauncherModel* model, const LauncherTheme& theme, int) {
-    if (model->info.settings_kept_on_close)
-        muted_text("Changes are saved when you press Play or close the launcher.");
+    if (model->info.settings_kept_on_close) muted_text("Changes are saved when you press Play or close the launcher.");
     const float room = ImGui::GetContentRegionAvail().x, half = (room - theme.gap) / 2;
-    const bool two_columns =
-        half >= ImGui::CalcTextSize(tr("Affine background smoothing")).x + 150 + 3 * theme.gap;
+    const bool two_columns = half >= ImGui::CalcTextSize(tr("Affine background smoothing")).x + 150 + 3 * theme.gap;
     const char* const* panels = model->profile->settings_panels;
     const auto draw = [&](const char* id) {
         const LauncherPanel* panel = find_composed(panels, id, model);
@@ -110,8 +108,7 @@ void panel_input_draw(LauncherModel* model, const LauncherTheme* theme) {
                    "taps). Saved to "
                    "game.toml / settings. Netplay hosts can enforce this for the lobby.");
     if (launcher_model_virtual_stylus_available(model))
-        row.toggle("Virtual Stylus", launcher_model_virtual_stylus_enabled(model),
-                   launcher_model_toggle_virtual_stylus);
+        row.toggle("Virtual Stylus", launcher_model_virtual_stylus_enabled(model), launcher_model_toggle_virtual_stylus);
     end_panel();
 }
 
@@ -128,17 +125,14 @@ static void draw_bios(LauncherModel* model, const LauncherTheme& theme) {
     row_label("BIOS", theme);
     ImGui::TextUnformatted(elide_left(chosen, ImGui::GetContentRegionAvail().x).c_str());
     if (!path.empty()) tooltip(path.c_str());
-    if (!model->bios.message.empty())
-        wrapped_text(model->bios.message, model->bios.accepted ? theme.faint : theme.warning);
+    if (!model->bios.message.empty()) wrapped_text(model->bios.message, model->bios.accepted ? theme.faint : theme.warning);
     if (!model->error.empty()) wrapped_text(model->error, theme.warning);
     draw_bios_build(model, theme);
     if (ImGui::Button(tr("Select BIOS..."))) request_bios_picker(model, nullptr, false);
     ImGui::SameLine();
-    if (button_if(!path.empty(), tr(named ? "Clear" : "Use OpenBIOS")))
-        launcher_model_request_bios_path(model, "");
-    tooltip(named ? fmt::format(
-                        "Forget this file and look for {} automatically (beside the game, then in bios/).",
-                        model->info.bios_name)
+    if (button_if(!path.empty(), tr(named ? "Clear" : "Use OpenBIOS"))) launcher_model_request_bios_path(model, "");
+    tooltip(named ? fmt::format("Forget this file and look for {} automatically (beside the game, then in bios/).",
+                                model->info.bios_name)
                         .c_str()
             : path.empty() ? "OpenBIOS is already selected."
                            : "Switch to the built-in OpenBIOS (no rebuild).");
@@ -155,14 +149,11 @@ void panel_system_draw(LauncherModel* model, const LauncherTheme* theme) {
                         "rollback netplay: each peer may optimize independently."),
                      theme->faint);
         const bool has_game = !model->game.path.empty();
-        if (button_if(!model->job.running && has_game, tr("Optimize FMV Playback")))
-            launcher_model_request_pgo_optimize(model);
-        tooltip(
-            model->job.running ? "A build job is already running."
-            : !has_game
-                ? "Select a disc image first."
-                : "Instruments the game, plays the opening movie for about three minutes and rebuilds with "
-                  "the existing generated code, without the setup wizard.");
+        if (button_if(!model->job.running && has_game, tr("Optimize FMV Playback"))) launcher_model_request_pgo_optimize(model);
+        tooltip(model->job.running ? "A build job is already running."
+                : !has_game        ? "Select a disc image first."
+                                   : "Instruments the game, plays the opening movie for about three minutes and rebuilds with "
+                                     "the existing generated code, without the setup wizard.");
     }
     end_panel();
 }
@@ -182,8 +173,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
     const u32 shown = shown_hotkeys(model);
     float label_width = 0;
     for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++)
-        if (shown >> i & 1)
-            label_width = std::max(label_width, ImGui::CalcTextSize(tr(launcher_hotkey_name(i))).x + 16);
+        if (shown >> i & 1) label_width = std::max(label_width, ImGui::CalcTextSize(tr(launcher_hotkey_name(i))).x + 16);
     const int columns = std::clamp(int(ImGui::GetContentRegionAvail().x / COLUMN), 1, 3);
     if (ImGui::BeginTable("hk", columns)) {
         for (u32 i = 0; i < LAUNCHER_HOTKEYS; i++) {
@@ -196,8 +186,7 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
             ImGui::SameLine(0, 0);
             ImGui::SetCursorPosX(columns > 1 ? x + label_width : ImGui::GetContentRegionMax().x - BUTTON);
             const bool listening = model->capture.hotkey && model->capture.hotkey_index == i;
-            const char* label =
-                listening ? "[ press... ]" : text_or(model->hotkey_labels[i].c_str(), "(unbound)");
+            const char* label = listening ? "[ press... ]" : text_or(model->hotkey_labels[i].c_str(), "(unbound)");
             if (listening) ImGui::PushStyleColor(ImGuiCol_Button, color(theme->accent));
             if (ImGui::Button(label, {BUTTON, 0})) launcher_model_begin_hk_capture(model, i);
             if (listening) ImGui::PopStyleColor();

@@ -26,8 +26,7 @@ static const char* about_tools(const LauncherModel* model, bool update) {
     if (update)
         return "found a newer portable cmake/clang pack. Update now (recommended), keep your current install "
                "for this session, or install from an offline zip.";
-    if (model->setup.toolchain_ready)
-        return "builds game sources on your machine. The build tools for it are installed.";
+    if (model->setup.toolchain_ready) return "builds game sources on your machine. The build tools for it are installed.";
     if (model->info.toolchain_update_available)
         return "builds game sources on your machine. Install the portable cmake/clang pack (cmake-clang-v1), "
                "or provide a matching zip for offline setup.";
@@ -40,20 +39,17 @@ static void draw_tools_source(LauncherModel* model, const LauncherTheme& theme, 
     LauncherSetup& setup = model->setup;
     ImGui::TextUnformatted(tr("1. Portable toolchain"));
     if (model->info.toolchain_update_available) {
-        ImGui::Checkbox(
-            tr(update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc"),
-            &setup.automatic_download);
+        ImGui::Checkbox(tr(update ? "Download toolchain update##tc" : "Download latest portable toolchain##tc"),
+                        &setup.automatic_download);
         wrapped_text(tr("Automatic download pulls the latest cmake-clang-v1 release and caches it for reuse "
                         "across titles. Uncheck to browse a local zip instead, for offline machines."),
                      theme.faint);
     }
     if (!setup.installed_version.empty())
-        muted_text(
-            fmt::format("Installed: {}   Latest: {}", setup.installed_version, setup.latest_version).c_str());
+        muted_text(fmt::format("Installed: {}   Latest: {}", setup.installed_version, setup.latest_version).c_str());
     if (setup.automatic_download) return;
     row_label("Toolchain zip", theme);
-    ImGui::TextUnformatted(setup.archive.empty() ? tr("(none selected)")
-                                                 : elide_left(setup.archive, 400).c_str());
+    ImGui::TextUnformatted(setup.archive.empty() ? tr("(none selected)") : elide_left(setup.archive, 400).c_str());
     if (ImGui::Button(tr("Browse zip…##tc")))
         ui_pick(model, {PickKind::open_file,
                         "Select cmake-clang-v1 toolchain zip",
@@ -82,8 +78,7 @@ static void draw_tools_page(LauncherModel* model, const LauncherTheme& theme) {
     if (!can_advance) tooltip("Enable automatic download or select a toolchain zip");
     ImGui::SameLine();
     if (update) {
-        if (ImGui::Button(tr("Skip for now##tc_skip"), {130, 34}))
-            launcher_model_skip_toolchain_update(model);
+        if (ImGui::Button(tr("Skip for now##tc_skip"), {130, 34})) launcher_model_skip_toolchain_update(model);
         tooltip("Keep the installed toolchain for this session.");
         ImGui::SameLine();
     }
@@ -97,16 +92,14 @@ static void draw_media_heading(const LauncherModel* model, const LauncherTheme& 
     const bool bios = launcher_model_bios_applies(model);
     if (launcher_model_setup_needs_bios_regen(model)) {
         if (launcher_model_bios_prepare_available(model))
-            return heading(theme, launcher_model_bios_prepare_title(model),
-                           launcher_model_bios_prepare_note(model));
+            return heading(theme, launcher_model_bios_prepare_title(model), launcher_model_bios_prepare_note(model));
         return heading(
             theme, "Rebuild required for this BIOS",
-            fmt::format(
-                "{} was built against a different BIOS. Keep your selection below and choose Generate & "
-                "rebuild "
-                "to compile this one in (you need a disc image for that), or switch back to OpenBIOS to play "
-                "now.",
-                title));
+            fmt::format("{} was built against a different BIOS. Keep your selection below and choose Generate & "
+                        "rebuild "
+                        "to compile this one in (you need a disc image for that), or switch back to OpenBIOS to play "
+                        "now.",
+                        title));
     }
     if (launcher_model_setup_media_confirm_only(model))
         return heading(theme, fmt::format("Confirm {}{}", bios ? "BIOS and " : "", noun),
@@ -131,10 +124,8 @@ static void draw_bios_section(LauncherModel* model, const LauncherTheme& theme) 
     const std::string path = model->settings.bios_path;
     ImGui::TextUnformatted(tr("1. PlayStation BIOS (optional)"));
     wrapped_text(path.empty() ? "OpenBIOS" : elide_left(path, ImGui::GetContentRegionAvail().x), theme.faint);
-    wrapped_text(tr("Optional — OpenBIOS is used unless you browse for a retail dump (exactly 512 KB)."),
-                 theme.faint);
-    if (ImGui::Button(tr("Browse BIOS##setup")))
-        request_bios_picker(model, "Select PlayStation BIOS (SCPH1001.BIN)", true);
+    wrapped_text(tr("Optional — OpenBIOS is used unless you browse for a retail dump (exactly 512 KB)."), theme.faint);
+    if (ImGui::Button(tr("Browse BIOS##setup"))) request_bios_picker(model, "Select PlayStation BIOS (SCPH1001.BIN)", true);
     ImGui::SameLine();
     if (button_if(!path.empty(), tr("Use OpenBIOS##setup"))) launcher_model_request_bios_path(model, "");
     tooltip(path.empty() ? "OpenBIOS is already selected." : "Switch to bundled OpenBIOS (no rebuild).");
@@ -144,9 +135,8 @@ static void draw_bios_section(LauncherModel* model, const LauncherTheme& theme) 
 
 static void draw_disc_list(LauncherModel* model, const LauncherTheme& theme) {
     const int count = launcher_model_disc_count(model);
-    muted_text(fmt::format("{} of {} located - all discs are required.",
-                           launcher_model_discs_ready_count(model), count)
-                   .c_str());
+    muted_text(
+        fmt::format("{} of {} located - all discs are required.", launcher_model_discs_ready_count(model), count).c_str());
     begin_panel("##setup_discs");
     for (int slot = 0; slot < count; slot++) {
         ImGui::PushID(slot);
@@ -156,16 +146,12 @@ static void draw_disc_list(LauncherModel* model, const LauncherTheme& theme) {
         ImGui::TextUnformatted(launcher_model_disc_label(model, slot).c_str());
         ImGui::SameLine();
         const float room = ImGui::GetContentRegionAvail().x - 100;
-        muted_text(ready ? elide_left(launcher_model_disc_path(model, slot), room).c_str()
-                         : "(not selected)");
-        tooltip(fmt::format("Look for a file named:\n{}", launcher_model_disc_suggested_name(model, slot))
-                    .c_str());
+        muted_text(ready ? elide_left(launcher_model_disc_path(model, slot), room).c_str() : "(not selected)");
+        tooltip(fmt::format("Look for a file named:\n{}", launcher_model_disc_suggested_name(model, slot)).c_str());
         align_right(88);
         if (ImGui::Button(tr("Browse"), {88, 0}))
             request_disc_slot_picker(
-                model, slot,
-                fmt::format("Select {} (.cue/.bin/.car/.chd)", launcher_model_disc_label(model, slot))
-                    .c_str(),
+                model, slot, fmt::format("Select {} (.cue/.bin/.car/.chd)", launcher_model_disc_label(model, slot)).c_str(),
                 model->profile->rom_patterns, true);
         ImGui::PopID();
     }
@@ -182,10 +168,9 @@ static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
     const char* noun = model->info.media_noun;
     const std::string& path = model->game.path;
     if (model->profile->disc_media)
-        wrapped_text(
-            tr("Select a .cue sheet with its track files beside it, or a .chd. A single .bin or .iso holds "
-               "only the first track."),
-            theme.faint);
+        wrapped_text(tr("Select a .cue sheet with its track files beside it, or a .chd. A single .bin or .iso holds "
+                        "only the first track."),
+                     theme.faint);
     if (path.empty()) {
         muted_text("(none selected)");
         ImGui::SameLine();
@@ -194,8 +179,8 @@ static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
         wrapped_text(elide_left(path, ImGui::GetContentRegionAvail().x), theme.faint);
     }
     if (ImGui::Button(fmt::format("Browse {}##setup", noun).c_str()))
-        request_rom_picker(model, fmt::format("Select {} (.cue/.bin/.car/.chd)", noun).c_str(),
-                           model->profile->rom_patterns, true);
+        request_rom_picker(model, fmt::format("Select {} (.cue/.bin/.car/.chd)", noun).c_str(), model->profile->rom_patterns,
+                           true);
     if (model->profile->disc_media) draw_verdict_block(model, theme, ImGui::GetContentRegionAvail().x);
     const std::string name = lowered(path);
     if (name.ends_with(".bin") || name.ends_with(".img"))
@@ -214,20 +199,16 @@ static void draw_generate_section(LauncherModel* model, const LauncherTheme& the
     gap(10);
     ImGui::Text("%d. %s", number, tr(generates ? "Generate from disc" : "Convert raw dump (optional)"));
     wrapped_text(
-        tr(text_or(
-            info.setup_action_note,
-            generates
-                ? "Uses the selected disc image with the local SDK, then verifies digests against the game "
-                  "identity. Always point Generate at the .cue when one exists."
-                : "If your disc image is a raw dump that this game cannot boot directly, convert it here. "
-                  "Output is written next to the game.")),
+        tr(text_or(info.setup_action_note,
+                   generates ? "Uses the selected disc image with the local SDK, then verifies digests against the game "
+                               "identity. Always point Generate at the .cue when one exists."
+                             : "If your disc image is a raw dump that this game cannot boot directly, convert it here. "
+                               "Output is written next to the game.")),
         theme.faint);
-    const char* label =
-        text_or(info.setup_action_label, generates ? "Generate & rebuild…" : "Convert raw dump…");
+    const char* label = text_or(info.setup_action_label, generates ? "Generate & rebuild…" : "Convert raw dump…");
     if (generates) {
         const bool ready = launcher_model_rom_verified(model);
-        if (button_if(ready, tr(label)))
-            launcher_model_start_prepare_disc(model, std::string(model->game.path).c_str());
+        if (button_if(ready, tr(label))) launcher_model_start_prepare_disc(model, std::string(model->game.path).c_str());
         if (!ready) tooltip(fmt::format("Select a verified {} first", info.media_noun).c_str());
     } else if (ImGui::Button(tr(label))) {
         request_dump_picker(model, true, launcher_model_start_prepare_disc);
@@ -237,9 +218,8 @@ static void draw_generate_section(LauncherModel* model, const LauncherTheme& the
 static const char* why_not_finish(const LauncherModel* model) {
     if (model->job.running) return "Wait for the current job to finish";
     if (launcher_model_bios_missing(model))
-        return launcher_model_bios_prepare_available(model)
-                   ? "Prepare this BIOS first, or switch to OpenBIOS"
-                   : "Generate & rebuild with this BIOS first, or switch to OpenBIOS";
+        return launcher_model_bios_prepare_available(model) ? "Prepare this BIOS first, or switch to OpenBIOS"
+                                                            : "Generate & rebuild with this BIOS first, or switch to OpenBIOS";
     return model->game.path.empty() ? "Select a disc first" : "Disc mount / track layout not accepted";
 }
 
@@ -270,12 +250,10 @@ static void draw_media_page(LauncherModel* model, const LauncherTheme& theme) {
     if (ImGui::Button(tr("Quit"), {100, 34})) model->action = ACTION_QUIT;
     ImGui::SameLine();
     const bool can_finish = launcher_model_can_finish_setup(model);
-    const std::string finish =
-        launcher_model_setup_media_confirm_only(model)
-            ? fmt::format("Confirm {}{}", launcher_model_bios_applies(model) ? "BIOS and " : "", noun)
-            : "Continue to launcher";
-    if (button_if(can_finish, tr(finish.c_str()), {button_width(finish.c_str(), 200), 34}))
-        launcher_model_finish_setup(model);
+    const std::string finish = launcher_model_setup_media_confirm_only(model)
+                                   ? fmt::format("Confirm {}{}", launcher_model_bios_applies(model) ? "BIOS and " : "", noun)
+                                   : "Continue to launcher";
+    if (button_if(can_finish, tr(finish.c_str()), {button_width(finish.c_str(), 200), 34})) launcher_model_finish_setup(model);
     if (!can_finish) tooltip(why_not_finish(model));
 }
 
@@ -286,8 +264,7 @@ static void draw_setup_progress(const LauncherModel* model, const LauncherTheme&
     const bool warns = status.starts_with("WARNING") || status.find("Do not close") != std::string::npos ||
                        status.find("DO NOT") != std::string::npos;
     ImGui::TextColored(color(theme.accent), "%s", text_or(model->job.title.c_str(), tr("Setup")));
-    wrapped_text(fmt::format("Please wait — {} is working. Do not close this window.", model->info.title),
-                 theme.faint);
+    wrapped_text(fmt::format("Please wait — {} is working. Do not close this window.", model->info.title), theme.faint);
     gap(14);
     wrapped_text(status, warns ? theme.warning : theme.text);
     if (model->job.closes_after) wrapped_text(tr("Closing when preparation finishes."), theme.text);
@@ -302,8 +279,7 @@ static bool begin_modal(const char* title, float width, bool wanted) {
     ImGui::SetNextWindowPos(view->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
     ImGui::SetNextWindowSizeConstraints({width, 0}, {width, 0.92f * view->Size.y});
     if (!ImGui::BeginPopupModal(title, nullptr,
-                                ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoCollapse |
-                                    ImGuiWindowFlags_AlwaysAutoResize))
+                                ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_AlwaysAutoResize))
         return false;
     if (!wanted) ImGui::CloseCurrentPopup();
     return true;
@@ -315,8 +291,7 @@ void draw_setup_wizard_modal(LauncherModel* model, const LauncherTheme& theme) {
         draw_setup_progress(model, theme);
         ImGui::EndPopup();
     }
-    if (!begin_modal("First-run setup", browsing ? 760 : 640, model->setup.open && !model->job.running))
-        return;
+    if (!begin_modal("First-run setup", browsing ? 760 : 640, model->setup.open && !model->job.running)) return;
     if (browsing)
         draw_builtin_rom_picker_contents(model, theme, false);
     else if (model->info.toolchain_step && !model->setup.media_step)

@@ -16,11 +16,8 @@
 static std::string pad_button_label(int button) {
     static constexpr struct {
         const char *sdl, *console;
-    } names[] = {{"back", "select"},
-                 {"leftstick", "l3"},
-                 {"rightstick", "r3"},
-                 {"leftshoulder", "l1"},
-                 {"rightshoulder", "r1"}};
+    } names[] = {
+        {"back", "select"}, {"leftstick", "l3"}, {"rightstick", "r3"}, {"leftshoulder", "l1"}, {"rightshoulder", "r1"}};
     const char* name = SDL_GetGamepadStringForButton(static_cast<SDL_GamepadButton>(button));
     for (const auto& known : names)
         if (name && !strcmp(name, known.sdl)) return known.console;
@@ -53,8 +50,7 @@ static void draw_shortcut_hotkey(LauncherModel* model, u32 i) {
     const u32 hotkey = HOTKEYS[i];
     const bool listening = model->capture.hotkey && model->capture.hotkey_index == hotkey;
     ImGui::PushID(int(i * 2));
-    if (capture_button(text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)"), listening, "[ key... ]",
-                       {-1, 0}))
+    if (capture_button(text_or(model->hotkey_labels[hotkey].c_str(), "(unbound)"), listening, "[ key... ]", {-1, 0}))
         launcher_model_begin_hk_capture(model, hotkey);
     ImGui::PopID();
 }
@@ -113,8 +109,7 @@ static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) 
     const auto scale = float(info.fast_forward_scale);
     const float least = float(info.fast_forward_speed) / scale, most = float(info.fast_forward_max) / scale;
     const auto store = [&](float speed) {
-        if (std::isfinite(speed))
-            s.fast_forward_speed = int(std::lround(std::clamp(speed, least, most) * scale));
+        if (std::isfinite(speed)) s.fast_forward_speed = int(std::lround(std::clamp(speed, least, most) * scale));
     };
     muted_text("FAST FORWARD");
     float speed = float(s.fast_forward_speed) / scale;
@@ -162,16 +157,15 @@ void draw_assist_tools(LauncherModel* model, const LauncherTheme& theme, int) {
     bool enabled = s.assist_enabled;
     if (ImGui::Checkbox(tr("Enable Assist Tools / Cheats"), &enabled)) s.assist_enabled = enabled;
     gap(8);
-    wrapped_text(tr(text_or(info.assist_note,
-                            "This optional host mode enables game-specific convenience features. The game "
-                            "window should disclose when it is active.")),
+    wrapped_text(tr(text_or(info.assist_note, "This optional host mode enables game-specific convenience features. The game "
+                                              "window should disclose when it is active.")),
                  theme.faint);
     if (info.fast_forward_scale < 2 && info.fast_forward_speed < info.fast_forward_max) {
         eyebrow_tracked("FAST-FORWARD SPEED");
         muted_text("Target emulation speed while Fast-forward is held or latched.");
         ImGui::SetNextItemWidth(360);
-        ImGui::SliderInt("##assist_fast_forward_speed", &s.fast_forward_speed, info.fast_forward_speed,
-                         info.fast_forward_max, "%dx", ImGuiSliderFlags_AlwaysClamp);
+        ImGui::SliderInt("##assist_fast_forward_speed", &s.fast_forward_speed, info.fast_forward_speed, info.fast_forward_max,
+                         "%dx", ImGuiSliderFlags_AlwaysClamp);
     }
     if (info.host_shortcut_count) {
         eyebrow_tracked("ASSIST CONTROLS");

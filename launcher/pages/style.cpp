@@ -36,8 +36,7 @@ static void make_letters(float size, float scale) {
     config.MergeMode = true;
     for (const auto& font : others) {
         config.PixelSnapH = font.ranges == SYMBOLS;
-        if (file_exists(font.file))
-            atlas->AddFontFromFileTTF(font.file.c_str(), size * scale, &config, font.ranges);
+        if (file_exists(font.file)) atlas->AddFontFromFileTTF(font.file.c_str(), size * scale, &config, font.ranges);
     }
     emoji_add_letters(int(size * scale + 0.5f));
     atlas->Build();
@@ -66,11 +65,11 @@ static void make_style(const LauncherTheme& theme) {
         {theme.border, {ImGuiCol_Border, ImGuiCol_ScrollbarGrab, ImGuiCol_Separator}},
         {theme.button, {ImGuiCol_FrameBg, ImGuiCol_Button}},
         {theme.button_hovered,
-         {ImGuiCol_FrameBgHovered, ImGuiCol_FrameBgActive, ImGuiCol_ScrollbarGrabHovered,
-          ImGuiCol_ButtonHovered, ImGuiCol_Header, ImGuiCol_HeaderHovered}},
+         {ImGuiCol_FrameBgHovered, ImGuiCol_FrameBgActive, ImGuiCol_ScrollbarGrabHovered, ImGuiCol_ButtonHovered,
+          ImGuiCol_Header, ImGuiCol_HeaderHovered}},
         {theme.accent,
-         {ImGuiCol_CheckMark, ImGuiCol_ButtonActive, ImGuiCol_HeaderActive, ImGuiCol_SliderGrab,
-          ImGuiCol_SliderGrabActive, ImGuiCol_PlotHistogram}},
+         {ImGuiCol_CheckMark, ImGuiCol_ButtonActive, ImGuiCol_HeaderActive, ImGuiCol_SliderGrab, ImGuiCol_SliderGrabActive,
+          ImGuiCol_PlotHistogram}},
         {theme.panel, {ImGuiCol_TitleBg, ImGuiCol_TitleBgActive}},
         {theme.hovered, {ImGuiCol_TableHeaderBg, ImGuiCol_TableRowBgAlt}},
         {theme.note, {ImGuiCol_NavHighlight}},
@@ -94,8 +93,7 @@ void apply_scale(const LauncherPlatform& shell, const LauncherTheme& theme) {
 LauncherPictures g_pictures;
 
 static void load_picture(LauncherTexture& texture, const char* name) {
-    if (name && *name)
-        launcher_texture_load(&texture, asset((std::string("assets/img/") + name).c_str()).c_str());
+    if (name && *name) launcher_texture_load(&texture, asset((std::string("assets/img/") + name).c_str()).c_str());
 }
 
 // Pictures of pads without transparency stand on a plain colour.
@@ -125,17 +123,16 @@ void load_pictures(const LauncherModel& model) {
     load_picture(p.verdict_bad, "verdict_bad.tga");
     load_picture(p.verdict_none, "verdict_none.tga");
     if (!profile.pak_per_player && !model.info.pak_ports) return;
-    static constexpr const char* cartridges[] = {"cart_empty.tga", "cart_red.tga", "cart_blue.tga",
-                                                 "cart_yellow.tga", "cart_green.tga"};
+    static constexpr const char* cartridges[] = {"cart_empty.tga", "cart_red.tga", "cart_blue.tga", "cart_yellow.tga",
+                                                 "cart_green.tga"};
     for (size_t i = 0; i < std::size(cartridges); i++) load_picture(p.cartridges[i], cartridges[i]);
     load_picture(p.transfer_pak, "tpak_empty.tga");
 }
 
 void free_pictures() {
     LauncherPictures& p = g_pictures;
-    for (LauncherTexture* texture :
-         {&p.box_art, &p.pad, &p.pad_analog, &p.pad_digital, &p.brand, &p.wordmark, &p.memory_card,
-          &p.verdict_ok, &p.verdict_warning, &p.verdict_bad, &p.verdict_none, &p.transfer_pak})
+    for (LauncherTexture* texture : {&p.box_art, &p.pad, &p.pad_analog, &p.pad_digital, &p.brand, &p.wordmark, &p.memory_card,
+                                     &p.verdict_ok, &p.verdict_warning, &p.verdict_bad, &p.verdict_none, &p.transfer_pak})
         launcher_texture_free(texture);
     for (LauncherTexture& texture : p.cartridges) launcher_texture_free(&texture);
     p = {};

@@ -42,8 +42,7 @@ static std::string preset_label(const fs::path& relative) {
 
 static bool shader_path_matches(const std::string& preset, const char* stored) {
     std::error_code error;
-    return has_text(stored) &&
-           (fs::equivalent(preset, stored, error) || fs::equivalent(preset, asset(stored), error));
+    return has_text(stored) && (fs::equivalent(preset, stored, error) || fs::equivalent(preset, asset(stored), error));
 }
 
 static void refresh_shader_presets(const char* stored) {
@@ -57,16 +56,15 @@ static void refresh_shader_presets(const char* stored) {
     g_shader_presets.clear();
     std::error_code error;
     const fs::path root = asset("assets/shaders");
-    for (auto entry = fs::recursive_directory_iterator(root, error);
-         !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+    for (auto entry = fs::recursive_directory_iterator(root, error); !error && entry != fs::recursive_directory_iterator();
+         entry.increment(error)) {
         std::error_code status;
         if (!entry->is_regular_file(status) || !is_shader(entry->path())) continue;
         const std::string label = preset_label(entry->path().lexically_relative(root));
         const std::string path = entry->path().generic_string();
         if (!label.empty()) g_shader_presets.push_back({label, path, shader_path_matches(path, stored)});
     }
-    std::sort(g_shader_presets.begin(), g_shader_presets.end(),
-              [](auto& a, auto& b) { return a.label < b.label; });
+    std::sort(g_shader_presets.begin(), g_shader_presets.end(), [](auto& a, auto& b) { return a.label < b.label; });
 }
 
 static void choose_shader(LauncherModel* model, const std::string& preset) {
@@ -105,8 +103,7 @@ static void draw_shader_row(LauncherModel* model, const LauncherTheme& theme) {
 
 using Choice = SettingRow::Choice;
 
-static std::vector<Choice> numbered(int count, std::string (*label)(const LauncherModel*, int),
-                                    const LauncherModel* model) {
+static std::vector<Choice> numbered(int count, std::string (*label)(const LauncherModel*, int), const LauncherModel* model) {
     std::vector<Choice> choices;
     for (int i = 0; i < count; i++) choices.push_back({i, label(model, i)});
     return choices;
@@ -114,8 +111,8 @@ static std::vector<Choice> numbered(int count, std::string (*label)(const Launch
 
 static void draw_resolution(const SettingRow& row) {
     LauncherModel* model = row.model;
-    const std::vector<Choice> choices = numbered(launcher_model_internal_resolution_count(model),
-                                                 launcher_model_internal_resolution_label_at, model);
+    const std::vector<Choice> choices =
+        numbered(launcher_model_internal_resolution_count(model), launcher_model_internal_resolution_label_at, model);
     row.choose("Internal resolution", choices, launcher_model_internal_resolution_index(model),
                launcher_model_set_internal_resolution,
                "Renders the game at this height, not an upscale.\nCost grows with the square of the "
@@ -130,23 +127,21 @@ static void draw_resolution(const SettingRow& row) {
 }
 
 static void draw_vsync(const SettingRow& row) {
-    static const Choice modes[] = {{LAUNCHER_VSYNC_OFF, "Off"}, {LAUNCHER_VSYNC_ON, "On"}, {LAUNCHER_VSYNC_ADAPTIVE, "Adaptive"}};
+    static const Choice modes[] = {
+        {LAUNCHER_VSYNC_OFF, "Off"}, {LAUNCHER_VSYNC_ON, "On"}, {LAUNCHER_VSYNC_ADAPTIVE, "Adaptive"}};
     const std::string mod = launcher_model_vsync_forced_off_by(row.model);
     ImGui::BeginDisabled(!mod.empty());
-    row.choose(
-        "VSync", modes, mod.empty() ? row.model->settings.vsync : LAUNCHER_VSYNC_OFF, launcher_model_set_vsync,
-        "On: the swap waits for the panel — no tearing.\nOff: swap immediately — lowest display latency, may "
-        "tear.\nAdaptive: vsync while the game keeps up, immediate when it drops below the refresh "
-        "rate.\n\nThe runtime "
-        "still paces frames to the console's own rate either way, so Off does not run the game fast.");
+    row.choose("VSync", modes, mod.empty() ? row.model->settings.vsync : LAUNCHER_VSYNC_OFF, launcher_model_set_vsync,
+               "On: the swap waits for the panel — no tearing.\nOff: swap immediately — lowest display latency, may "
+               "tear.\nAdaptive: vsync while the game keeps up, immediate when it drops below the refresh "
+               "rate.\n\nThe runtime "
+               "still paces frames to the console's own rate either way, so Off does not run the game fast.");
     ImGui::EndDisabled();
     if (!mod.empty()) wrapped_text(std::string(tr("Off while this mod is on:")) + " " + mod, row.theme.faint);
 }
 
 static void flip_render_thread(LauncherModel* m) { m->settings.render_thread = !m->settings.render_thread; }
-static void flip_present_thread(LauncherModel* m) {
-    m->settings.present_thread = !m->settings.present_thread;
-}
+static void flip_present_thread(LauncherModel* m) { m->settings.present_thread = !m->settings.present_thread; }
 static void flip_smooth_motion(LauncherModel* m) { m->settings.smooth_motion = !m->settings.smooth_motion; }
 
 static void draw_threads(const SettingRow& row) {
@@ -198,14 +193,12 @@ static void draw_rewind(const SettingRow& row) {
 }
 
 static void draw_run_ahead(const SettingRow& row) {
-    static const Choice frames[] = {
-        {0, "Off"}, {1, "1 frame"}, {2, "2 frames"}, {3, "3 frames"}, {4, "4 frames"}};
-    row.choose(
-        "Run-ahead", frames, row.model->settings.run_ahead, launcher_model_set_run_ahead,
-        "Emulate ahead and show a frame from the future, so\nthe game's own input lag is hidden. Each frame "
-        "of "
-        "depth\ncosts one extra emulated frame -- start at 1.\n\nLocal only: the runtime turns it off during "
-        "netplay,\nwhere a peer's input cannot be predicted.");
+    static const Choice frames[] = {{0, "Off"}, {1, "1 frame"}, {2, "2 frames"}, {3, "3 frames"}, {4, "4 frames"}};
+    row.choose("Run-ahead", frames, row.model->settings.run_ahead, launcher_model_set_run_ahead,
+               "Emulate ahead and show a frame from the future, so\nthe game's own input lag is hidden. Each frame "
+               "of "
+               "depth\ncosts one extra emulated frame -- start at 1.\n\nLocal only: the runtime turns it off during "
+               "netplay,\nwhere a peer's input cannot be predicted.");
 }
 
 static void draw_hd_textures(const SettingRow& row) {
@@ -231,13 +224,11 @@ static void draw_size_rows(const SettingRow& row) {
     if (info.display_extras_offered)
         row.cycle("Window size", launcher_model_cycle_window_size, launcher_model_window_size_label);
     else
-        row.choose("Window scale", scales, std::max(model->settings.window_scale, 1),
-                   launcher_model_set_scale);
+        row.choose("Window scale", scales, std::max(model->settings.window_scale, 1), launcher_model_set_scale);
     if (info.integer_scale_offered)
         row.toggle("Integer scaling", model->settings.integer_scale, launcher_model_toggle_integer_scale);
     if (launcher_model_renderer_offered(model)) {
-        row.choose("Renderer",
-                   numbered(launcher_model_renderer_count(model), launcher_model_renderer_label_at, model),
+        row.choose("Renderer", numbered(launcher_model_renderer_count(model), launcher_model_renderer_label_at, model),
                    launcher_model_renderer_id(model), launcher_model_set_renderer);
         const char* note = launcher_model_renderer_note(model);
         if (has_text(note)) wrapped_text(tr(note), row.theme.faint);
@@ -254,8 +245,8 @@ static void draw_size_rows(const SettingRow& row) {
     if (info.display_layouts.count)
         row.cycle("Screen layout", launcher_model_cycle_display_layout, launcher_model_display_layout_label);
     if (info.aspects.count || model->profile->aspects)
-        row.cycle(text_or(info.aspect_label, "Aspect ratio"), launcher_model_cycle_aspect,
-                  launcher_model_aspect_label, info.aspect_note);
+        row.cycle(text_or(info.aspect_label, "Aspect ratio"), launcher_model_cycle_aspect, launcher_model_aspect_label,
+                  info.aspect_note);
 }
 
 static void draw_filter_rows(const SettingRow& row) {
@@ -265,8 +256,7 @@ static void draw_filter_rows(const SettingRow& row) {
     if (info.scaling_filter_offered)
         row.cycle("Scaling filter", launcher_model_cycle_scaling_filter, launcher_model_scaling_filter_label);
     else if (info.texture_filter_offered || info.texture_filters.count)
-        row.cycle("Texture filtering", launcher_model_toggle_texture_filter,
-                  launcher_model_texture_filter_label);
+        row.cycle("Texture filtering", launcher_model_toggle_texture_filter, launcher_model_texture_filter_label);
     else if (!info.linear_filtering_withheld)
         row.toggle("Linear filtering", s.linear_filtering, launcher_model_toggle_filter);
     if (info.frame_blend_offered)
@@ -274,8 +264,7 @@ static void draw_filter_rows(const SettingRow& row) {
                    "Average each frame with the previous one.\nSteadies alternate-frame flicker "
                    "transparency\n(thrusters, "
                    "explosions) as a CRT would; costs a\nlittle motion ghosting.");
-    if (info.antialiasing_offered)
-        row.cycle("Antialiasing", launcher_model_cycle_aa, launcher_model_aa_label);
+    if (info.antialiasing_offered) row.cycle("Antialiasing", launcher_model_cycle_aa, launcher_model_aa_label);
     if (info.fmv_filter_offered) {
         const bool hard_pixels = info.antialiasing_offered && !s.antialiasing;
         ImGui::BeginDisabled(hard_pixels);
@@ -286,8 +275,7 @@ static void draw_filter_rows(const SettingRow& row) {
     if (info.affine_filter_offered)
         row.toggle("Affine background smoothing", s.affine_filter, launcher_model_toggle_affine_filter);
     if (info.shaders_offered) draw_shader_row(model, row.theme);
-    if (info.screen_kind_offered)
-        row.cycle("Screen model", launcher_model_cycle_screen_kind, launcher_model_screen_kind_label);
+    if (info.screen_kind_offered) row.cycle("Screen model", launcher_model_cycle_screen_kind, launcher_model_screen_kind_label);
     if (info.scanlines_offered) draw_scanlines(row);
 }
 
@@ -301,9 +289,7 @@ void panel_video_draw(LauncherModel* model, const LauncherTheme* theme) {
     draw_filter_rows(row);
     if (info.frame_interp_offered && launcher_model_renderer_id(model) != 0) {
         row.toggle("Frame interpolation", s.frame_interp, launcher_model_toggle_frame_interp);
-        if (s.frame_interp)
-            row.cycle("Presentation target", launcher_model_cycle_interp_fps,
-                      launcher_model_interp_fps_label);
+        if (s.frame_interp) row.cycle("Presentation target", launcher_model_cycle_interp_fps, launcher_model_interp_fps_label);
     }
     if (info.vsync_offered) draw_vsync(row);
     if (info.skip_fmv_offered) row.toggle("Skip FMVs", s.skip_fmv, launcher_model_toggle_skip_fmv);

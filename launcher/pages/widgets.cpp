@@ -30,9 +30,9 @@ void begin_panel(const char* id, float width, bool border) {
     constexpr float UNKNOWN = 200;
     const ImGuiID key = ImGui::GetID(id);
     if (!border) ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));
-    const bool visible = ImGui::BeginChild(id, {width, s_panels.heights.GetFloat(key, UNKNOWN)}, border,
-                                           ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse |
-                                               ImGuiWindowFlags_NavFlattened);
+    const bool visible =
+        ImGui::BeginChild(id, {width, s_panels.heights.GetFloat(key, UNKNOWN)}, border,
+                          ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoScrollWithMouse | ImGuiWindowFlags_NavFlattened);
     if (!border) ImGui::PopStyleColor();
     s_panels.open.push_back({key, visible, border});
 }
@@ -42,15 +42,12 @@ void end_panel() {
     const ImGuiStyle& style = ImGui::GetStyle();
     const float below = panel.border ? style.WindowPadding.y : 0;
     if (panel.visible)
-        s_panels.heights.SetFloat(panel.key,
-                                  std::max(ImGui::GetCursorPosY() - style.ItemSpacing.y + below, 1.f));
+        s_panels.heights.SetFloat(panel.key, std::max(ImGui::GetCursorPosY() - style.ItemSpacing.y + below, 1.f));
     s_panels.open.pop_back();
     ImGui::EndChild();
 }
 
-void begin_box(const char* id, ImVec2 size) {
-    ImGui::BeginChild(id, size, true, ImGuiWindowFlags_NavFlattened);
-}
+void begin_box(const char* id, ImVec2 size) { ImGui::BeginChild(id, size, true, ImGuiWindowFlags_NavFlattened); }
 
 void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags) {
     ImGui::PushStyleColor(ImGuiCol_ChildBg, ImVec4(0, 0, 0, 0));
@@ -138,14 +135,12 @@ static const char* label_tooltip(const char* label) {
                   "simulation "
                   "speed."},
         {"Renderer", "Choose the graphics backend. OpenGL is needed for external texture replacements."},
-        {"Internal resolution",
-         "Choose the resolution used to draw the game; higher settings require more GPU work."},
+        {"Internal resolution", "Choose the resolution used to draw the game; higher settings require more GPU work."},
         {"Dynamic resolution", "Allow internal resolution to decrease when the GPU cannot keep up."},
         {"Lowest resolution", "Lowest resolution permitted by dynamic resolution."},
         {"Antialiasing", "Smooth polygon edges; higher quality can require more GPU work."},
         {"FMV filtering", "Choose how original video frames are scaled. This does not add video detail."},
-        {"Language",
-         "Select the launcher interface language. The game's own language may be selected separately."},
+        {"Language", "Select the launcher interface language. The game's own language may be selected separately."},
     };
     for (const auto& known : tooltips)
         if (!strcmp(known.label, label)) return known.text;
@@ -166,8 +161,7 @@ void state_mark(Mark mark, const LauncherTheme& theme) {
     const float size = ImGui::GetTextLineHeight();
     const ImVec2 at = ImGui::GetCursorScreenPos();
     const auto line = [&](float x1, float y1, float x2, float y2) {
-        draw->AddLine({at.x + x1 * size, at.y + y1 * size}, {at.x + x2 * size, at.y + y2 * size}, packed(ink),
-                      2);
+        draw->AddLine({at.x + x1 * size, at.y + y1 * size}, {at.x + x2 * size, at.y + y2 * size}, packed(ink), 2);
     };
     if (mark == Mark::good) {
         line(0.2f, 0.55f, 0.42f, 0.76f);
@@ -203,15 +197,12 @@ void align_right(float width) {
 }
 
 float button_width(const char* label, float least) {
-    return std::max(least,
-                    ImGui::CalcTextSize(tr(label), nullptr, true).x + 2 * ImGui::GetStyle().FramePadding.x);
+    return std::max(least, ImGui::CalcTextSize(tr(label), nullptr, true).x + 2 * ImGui::GetStyle().FramePadding.x);
 }
 
 // --- Buttons ----------------------------------------------------------------------------------------------------------
 
-bool escape_pressed() {
-    return !ImGui::IsAnyItemActive() && imgui_input_cancels();
-}
+bool escape_pressed() { return !ImGui::IsAnyItemActive() && imgui_input_cancels(); }
 
 bool button_if(bool enabled, const char* label, ImVec2 size) {
     ImGui::BeginDisabled(!enabled);
@@ -234,8 +225,7 @@ static void draw_neon(ImVec2 from, ImVec2 to, bool hovered) {
     draw->AddRectFilled(from, to, packed(theme.pressed), theme.rounding);
     const ImU32 top = packed(theme.accent), bottom = packed(theme.pressed);
     const float inset = theme.rounding / 2; // the gradient has corners
-    draw->AddRectFilledMultiColor({from.x + inset, from.y + 1}, {to.x - inset, to.y - 1}, top, top, bottom,
-                                  bottom);
+    draw->AddRectFilledMultiColor({from.x + inset, from.y + 1}, {to.x - inset, to.y - 1}, top, top, bottom, bottom);
     draw->AddRect(from, to, packed(theme.accent, hovered ? 0.9f : 0.5f), theme.rounding);
 }
 
@@ -253,9 +243,7 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
         draw->AddRectFilled(from, to, packed(theme.button), theme.rounding);
         draw->AddRect(from, to, packed(theme.border), theme.rounding);
     }
-    if (focused)
-        draw->AddRect(grown(from, -2), grown(to, 2), packed(theme.note), theme.rounding + 2, 0,
-                      theme.focus_ring);
+    if (focused) draw->AddRect(grown(from, -2), grown(to, 2), packed(theme.note), theme.rounding + 2, 0, theme.focus_ring);
 
     constexpr float TRIANGLE = 11, TRIANGLE_GAP = 10;
     const ImVec2 text = ImGui::CalcTextSize(label);
@@ -263,8 +251,7 @@ bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool
     const float x = (from.x + to.x - text.x - before) / 2, middle = (from.y + to.y) / 2;
     const ImU32 ink = packed(enabled ? theme.on_accent : theme.faint);
     if (primary)
-        draw->AddTriangleFilled({x, middle - 0.55f * TRIANGLE}, {x, middle + 0.55f * TRIANGLE},
-                                {x + TRIANGLE, middle}, ink);
+        draw->AddTriangleFilled({x, middle - 0.55f * TRIANGLE}, {x, middle + 0.55f * TRIANGLE}, {x + TRIANGLE, middle}, ink);
     draw->AddText({x + before, middle - text.y / 2}, ink, label);
     return pressed;
 }
@@ -280,9 +267,7 @@ static ImVec2 fitted(const LauncherTexture& texture, float max_width, float max_
     return {float(texture.width) * scale, float(texture.height) * scale};
 }
 
-static bool is_there(const LauncherTexture& texture) {
-    return texture.id && texture.width > 0 && texture.height > 0;
-}
+static bool is_there(const LauncherTexture& texture) { return texture.id && texture.width > 0 && texture.height > 0; }
 
 void image_fit(const LauncherTexture& texture, float max_width, float max_height) {
     if (is_there(texture))
@@ -292,8 +277,7 @@ void image_fit(const LauncherTexture& texture, float max_width, float max_height
 }
 
 static void center(float width) {
-    ImGui::SetCursorPosX(ImGui::GetCursorPosX() +
-                         std::max((ImGui::GetContentRegionAvail().x - width) / 2, 0.f));
+    ImGui::SetCursorPosX(ImGui::GetCursorPosX() + std::max((ImGui::GetContentRegionAvail().x - width) / 2, 0.f));
 }
 
 // A disc's case, for games without a cover.
@@ -341,6 +325,5 @@ void draw_crt_background(ImVec2 at, ImVec2 size) {
     draw->AddRectFilledMultiColor(at, {end.x, at.y + GLOW}, glow, glow, none, none);
     if (!theme.scanlines) return;
     ImDrawList* front = ImGui::GetForegroundDrawList();
-    for (float y = at.y; y < end.y; y += LINE_DISTANCE)
-        front->AddLine({at.x, y}, {end.x, y}, packed(theme.scanline));
+    for (float y = at.y; y < end.y; y += LINE_DISTANCE) front->AddLine({at.x, y}, {end.x, y}, packed(theme.scanline));
 }

@@ -26,8 +26,8 @@ void gap(float height);                           // empty space
 void eyebrow_tracked(const char* text); // a heading: "DISPLAY"
 void muted_text(const char* text);
 void wrapped_text(const std::string& text, const ThemeColor& c, float width = 0); // 0: to the edge
-void tooltip(const char* text);                               // for the last item, also while it is disabled
-std::string elide_left(const std::string& text, float width); // "…end of a path"
+void tooltip(const char* text);                                // for the last item, also while it is disabled
+std::string elide_left(const std::string& text, float width);  // "…end of a path"
 std::string elide_right(const std::string& text, float width); // "Beginning of a name…"
 
 // --- Rows ------------------------------------------------------------------------------------------------------------
@@ -36,11 +36,8 @@ void row_label_right(const char* text, const LauncherTheme& theme,
                      float control_width); // the control ends at the edge
 enum class Mark { bad, warning, good };
 void state_mark(Mark mark, const LauncherTheme& theme);
-inline void state_mark(bool ok, const LauncherTheme& theme) {
-    state_mark(ok ? Mark::good : Mark::bad, theme);
-}
-void kv_row(const char* key, const std::string& value, const LauncherTheme& theme, bool has_mark = false,
-            bool ok = false);
+inline void state_mark(bool ok, const LauncherTheme& theme) { state_mark(ok ? Mark::good : Mark::bad, theme); }
+void kv_row(const char* key, const std::string& value, const LauncherTheme& theme, bool has_mark = false, bool ok = false);
 
 // --- Buttons and pictures --------------------------------------------------------------------------------------------
 bool neon_cta(const char* id, const char* label, ImVec2 size, bool enabled, bool primary);

@@ -52,28 +52,22 @@ void request_close(FrontEnd& f) {
     (f.preparation.job.running ? f.preparation.close_requested : f.shell->close_requested) = true;
 }
 
-bool is_press(const SDL_Event& event) {
-    return event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
-}
-bool is_release(const SDL_Event& event) {
-    return event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP;
-}
+bool is_press(const SDL_Event& event) { return event.type == SDL_EVENT_KEY_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_DOWN; }
+bool is_release(const SDL_Event& event) { return event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP; }
 
 void take_event(FrontEnd& f, SDL_Event event) {
     to_logical_units(event, f.shell->pointer_scale);
     if (event.type == SDL_EVENT_QUIT) return request_close(f);
-    if (!f.preparation.job.running && f.model->capture.any() && !is_release(event))
-        return capture_event(f.model, event);
+    if (!f.preparation.job.running && f.model->capture.any() && !is_release(event)) return capture_event(f.model, event);
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN) f.pad_nav_armed = true;
     imgui_input_event(event);
 }
 
 // Without an event the next picture may differ from this one.
 bool is_moving(const FrontEnd& f) {
-    return f.preparation.job.running || f.model->job.running || f.model->capture.any() ||
-           picker_is_open(false) || picker_is_open(true) || is_netplay_view(f.model->view) ||
-           imgui_input_gamepad_holds() || ImGui::IsAnyItemActive() || launcher_debug_active() ||
-           f.frames_left > 0;
+    return f.preparation.job.running || f.model->job.running || f.model->capture.any() || picker_is_open(false) ||
+           picker_is_open(true) || is_netplay_view(f.model->view) || imgui_input_gamepad_holds() || ImGui::IsAnyItemActive() ||
+           launcher_debug_active() || f.frames_left > 0;
 }
 
 void take_events(FrontEnd& f) {
@@ -128,15 +122,15 @@ void start_commit(FrontEnd& f) {
     const LauncherModel& model = *f.model;
     LauncherModCommitJob& job = f.preparation.job;
     const bool idle = !job.running && model.action == ACTION_NONE && !f.shell->close_requested;
-    if (idle && !model.game.path.empty() && !model.job.running && !is_netplay_view(model.view) &&
-        !ImGui::IsAnyItemActive() && !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup))
+    if (idle && !model.game.path.empty() && !model.job.running && !is_netplay_view(model.view) && !ImGui::IsAnyItemActive() &&
+        !ImGui::IsPopupOpen("", ImGuiPopupFlags_AnyPopup))
         mod_prepare_in_background(f.model);
     if (job.start_pending) job.start();
 }
 
 void draw_commit(const FrontEnd& f) {
-    constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
-                                       ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings;
+    constexpr ImGuiWindowFlags FIXED =
+        ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoCollapse | ImGuiWindowFlags_NoSavedSettings;
     const ImGuiViewport* view = ImGui::GetMainViewport();
     draw_crt_background(view->Pos, view->Size);
     ImGui::SetNextWindowPos(view->GetCenter(), ImGuiCond_Always, {0.5f, 0.5f});
@@ -145,9 +139,8 @@ void draw_commit(const FrontEnd& f) {
     ImGui::TextUnformatted(tr("Preparing your game..."));
     const float position = float(ImGui::GetTime() - double(i64(ImGui::GetTime()))); // there is no end to tell
     ImGui::ProgressBar(position, {-1, 12}, "");
-    ImGui::TextWrapped("%s", tr(f.preparation.close_requested
-                                    ? "Closing when preparation finishes."
-                                    : "Checking and preparing your selected content. Please wait."));
+    ImGui::TextWrapped("%s", tr(f.preparation.close_requested ? "Closing when preparation finishes."
+                                                              : "Checking and preparing your selected content. Please wait."));
     ImGui::End();
 }
 
@@ -242,8 +235,7 @@ void clean_up(FrontEnd& f) {
 
 } // namespace
 
-LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model,
-                                    const LauncherTheme* theme) {
+LauncherAction launcher_backend_run(LauncherPlatform* shell, LauncherModel* model, const LauncherTheme* theme) {
     FrontEnd f = {};
     f.shell = shell;
     f.model = model;

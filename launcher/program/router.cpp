@@ -33,14 +33,11 @@ static void show_focus_ring() { ImGui::GetCurrentContext()->NavDisableHighlight 
 static void focus_last_item() { ImGui::SetFocusID(ImGui::GetItemID(), ImGui::GetCurrentWindow()); }
 
 // B or Escape leaves the page, unless it had something else to end.
-static bool leaves_page() {
-    return !s_focus.elsewhere && imgui_input_cancels();
-}
+static bool leaves_page() { return !s_focus.elsewhere && imgui_input_cancels(); }
 
 // --- Dashboard --------------------------------------------------------------------------------------------------------
 
-static void draw_panels(LauncherModel* model, const LauncherTheme& theme,
-                        std::initializer_list<const char*> ids) {
+static void draw_panels(LauncherModel* model, const LauncherTheme& theme, std::initializer_list<const char*> ids) {
     for (const char* id : ids) {
         const LauncherPanel* panel = find_composed(model->profile->dashboard_panels, id, model);
         if (!panel) continue;
@@ -52,8 +49,7 @@ static void draw_panels(LauncherModel* model, const LauncherTheme& theme,
 void draw_dashboard(LauncherModel* model, const LauncherTheme& theme, int width) {
     constexpr int TWO_COLUMNS = 820;
     g_game_visible_h = ImGui::GetContentRegionAvail().y;
-    if (width < TWO_COLUMNS)
-        return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
+    if (width < TWO_COLUMNS) return draw_panels(model, theme, {"game", "controller", "tpak", "identity", "save"});
     begin_container("dash_l", {400, 0});
     // Up from PLAY is the other column; without a disc it is the button that chooses one.
     ImGui::PushItemFlag(ImGuiItemFlags_NoNav, s_focus.on_play);
@@ -84,14 +80,10 @@ static constexpr struct {
     int view;
     void (*draw)(LauncherModel* model, const LauncherTheme& theme, int width);
 } s_views[] = {
-    {VIEW_SETTINGS, draw_settings},
-    {VIEW_CONTROLLER, draw_controller},
-    {VIEW_MODS, draw_mods},
-    {VIEW_NETPLAY, draw_netplay},
-    {VIEW_LOBBY, draw_lobby},
-    {VIEW_NETPLAY_MODE, draw_netplay_mode_page},
-    {VIEW_SIGN_IN, draw_sign_in},
-    {VIEW_ASSIST_TOOLS, draw_assist_tools},
+    {VIEW_SETTINGS, draw_settings}, {VIEW_CONTROLLER, draw_controller},
+    {VIEW_MODS, draw_mods},         {VIEW_NETPLAY, draw_netplay},
+    {VIEW_LOBBY, draw_lobby},       {VIEW_NETPLAY_MODE, draw_netplay_mode_page},
+    {VIEW_SIGN_IN, draw_sign_in},   {VIEW_ASSIST_TOOLS, draw_assist_tools},
     {VIEW_CREDITS, draw_credits},
 };
 
@@ -130,8 +122,7 @@ static void draw_view_buttons(LauncherModel* model) {
         int view;
         bool shown, enabled;
     };
-    const int back =
-        model->view == VIEW_NETPLAY || model->view == VIEW_SIGN_IN ? VIEW_NETPLAY_MODE : VIEW_DASHBOARD;
+    const int back = model->view == VIEW_NETPLAY || model->view == VIEW_SIGN_IN ? VIEW_NETPLAY_MODE : VIEW_DASHBOARD;
     const bool home = model->view == VIEW_DASHBOARD;
     const ViewButton buttons[] = {
         {"Settings", VIEW_SETTINGS, home, true},
@@ -141,8 +132,7 @@ static void draw_view_buttons(LauncherModel* model) {
         {"< Back", back, !home && model->view != VIEW_LOBBY, true},
     };
     constexpr float WIDTH = 110, HEIGHT = 33, GAP = 6;
-    const auto count =
-        float(std::count_if(std::begin(buttons), std::end(buttons), [](auto& b) { return b.shown; }));
+    const auto count = float(std::count_if(std::begin(buttons), std::end(buttons), [](auto& b) { return b.shown; }));
     constexpr float NAME_WIDTH = 170;
     const bool has_name = netplay_shows_name(model);
     const float width = count * WIDTH + (count - 1) * GAP + (has_name ? NAME_WIDTH + GAP : 0);
@@ -154,10 +144,8 @@ static void draw_view_buttons(LauncherModel* model) {
     }
     for (const ViewButton& button : buttons) {
         if (!button.shown) continue;
-        if (button_if(button.enabled, tr(button.label), {WIDTH, HEIGHT}))
-            launcher_model_set_view(model, button.view);
-        if (!home && s_focus.view != model->view)
-            focus_last_item(); // not PLAY: a second press mustn't start the game
+        if (button_if(button.enabled, tr(button.label), {WIDTH, HEIGHT})) launcher_model_set_view(model, button.view);
+        if (!home && s_focus.view != model->view) focus_last_item(); // not PLAY: a second press mustn't start the game
         if (!button.enabled) tooltip("Please select a valid game disc first.");
         ImGui::SameLine(0, GAP);
     }
@@ -174,8 +162,7 @@ static void draw_head_rule(const LauncherTheme& theme) {
     const float width = ImGui::GetContentRegionAvail().x;
     const ImU32 strong = packed(theme.accent, 0.9f), weak = packed(theme.accent, 0.15f);
     draw->AddRectFilledMultiColor(at, {at.x + width / 2, at.y + 2}, strong, weak, weak, strong);
-    draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 2}, weak, strong, strong,
-                                  weak);
+    draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 2}, weak, strong, strong, weak);
     for (int layer = 3; layer >= 1; layer--) {
         const float radius = 2 * float(layer);
         draw->AddRectFilled({at.x + width / 4, at.y - radius}, {at.x + 3 * width / 4, at.y + 2 + radius},
@@ -190,11 +177,9 @@ static std::string why_not_play(const LauncherModel* model) {
     const char* noun = model->info.media_noun;
     if (model->info.bios_named && launcher_model_bios_missing(model))
         return fmt::format("Select the {} first", text_or(model->info.bios_name, "BIOS"));
-    if (launcher_model_bios_missing(model))
-        return "Select a valid BIOS first (or Use OpenBIOS when this build allows it).";
+    if (launcher_model_bios_missing(model)) return "Select a valid BIOS first (or Use OpenBIOS when this build allows it).";
     if (model->job.running) return "Wait for the current setup job to finish";
-    if (model->game.path.empty() || !model->profile->disc_media)
-        return fmt::format("Select a valid {} first", noun);
+    if (model->game.path.empty() || !model->profile->disc_media) return fmt::format("Select a valid {} first", noun);
     return fmt::format("Select a verified {} first", noun);
 }
 
@@ -214,8 +199,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     const ImU32 none = packed(theme.border, 0), middle = packed(theme.accent, 0.7f);
     ImDrawList* draw = ImGui::GetWindowDrawList();
     draw->AddRectFilledMultiColor(at, {at.x + width / 2, at.y + 1.5f}, none, middle, middle, none);
-    draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 1.5f}, middle, none, none,
-                                  middle);
+    draw->AddRectFilledMultiColor({at.x + width / 2, at.y}, {at.x + width, at.y + 1.5f}, middle, none, none, middle);
 
     ImGui::SetCursorPosY(top);
     if (draw_netplay_footer(model, theme)) return;
@@ -237,8 +221,7 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
     }
     ImGui::SetCursorPos({play_at, top});
     const bool enabled = launcher_model_can_launch(model) || launcher_model_bios_blocks_play(model);
-    if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true))
-        press_play(model);
+    if (neon_cta("##play", tr(model->info.resume_mode ? "RESUME" : "PLAY"), PLAY, enabled, true)) press_play(model);
     if (model->view == VIEW_DASHBOARD) {
         ImGui::SetItemDefaultFocus();
         if (s_focus.view != model->view || leaves_page()) focus_last_item();
@@ -251,10 +234,9 @@ static void draw_footer(LauncherModel* model, const LauncherTheme& theme) {
 // --- All of it --------------------------------------------------------------------------------------------------------
 
 void draw_ui(LauncherModel* model, const LauncherTheme& theme, int width) {
-    constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize |
-                                       ImGuiWindowFlags_NoMove | ImGuiWindowFlags_NoScrollbar |
-                                       ImGuiWindowFlags_NoSavedSettings | ImGuiWindowFlags_NoBackground |
-                                       ImGuiWindowFlags_NoBringToFrontOnFocus;
+    constexpr ImGuiWindowFlags FIXED = ImGuiWindowFlags_NoTitleBar | ImGuiWindowFlags_NoResize | ImGuiWindowFlags_NoMove |
+                                       ImGuiWindowFlags_NoScrollbar | ImGuiWindowFlags_NoSavedSettings |
+                                       ImGuiWindowFlags_NoBackground | ImGuiWindowFlags_NoBringToFrontOnFocus;
     constexpr float FOOT = 92;
     static const bool s_ring_stays = env_is_1("RAZ_NAV_ALWAYS");
     if (s_ring_stays) show_focus_ring();

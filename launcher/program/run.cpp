@@ -59,34 +59,30 @@ static void read_window_size(const std::string& file, int& width, int& height) {
 
 static void write_window_size(const std::string& file, const LauncherPlatform& shell) {
     if (file.empty() || !is_dimension(shell.width) || !is_dimension(shell.height)) return;
-    const std::string text =
-        fmt::format("# Launcher dimensions in logical UI units.\nlogical_width={}\nlogical_height={}\n",
-                    shell.width, shell.height);
+    const std::string text = fmt::format("# Launcher dimensions in logical UI units.\nlogical_width={}\nlogical_height={}\n",
+                                         shell.width, shell.height);
     write_file_atomic(file, text.data(), text.size());
 }
 
 // --- One run ----------------------------------------------------------------------------------------------------------
 
-static int finish(const LauncherModel& model, LauncherAction action, TovelLauncherCSettings* settings,
-                  const char* rom_path, char* out_path, size_t out_size) {
+static int finish(const LauncherModel& model, LauncherAction action, TovelLauncherCSettings* settings, const char* rom_path,
+                  char* out_path, size_t out_size) {
     if (action != ACTION_PLAY && action != ACTION_RELAUNCH) {
         if (settings) settings->netplay_launch = {};
         return LAUNCHER_CLOSED;
     }
-    if (out_path && out_size)
-        copy_text(out_path, out_size, text_or(launcher_model_effective_rom_path(&model), rom_path));
+    if (out_path && out_size) copy_text(out_path, out_size, text_or(launcher_model_effective_rom_path(&model), rom_path));
     if (action == ACTION_PLAY) return LAUNCHER_PLAY;
     s_relaunch_path = model.relaunch_path;
     return LAUNCHER_RELAUNCH;
 }
 
-int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* settings,
-                              const TovelLauncherCGameInfo* info, const void*, const char* rom_path,
-                              char* out_path, size_t out_size) {
+int tovel_launcher_run_window(const char* title, TovelLauncherCSettings* settings, const TovelLauncherCGameInfo* info,
+                              const void*, const char* rom_path, char* out_path, size_t out_size) {
     s_relaunch_path.clear();
     if (launcher_file_picker_selftest()) return LAUNCHER_CLOSED;
-    if (*env_text("TOVEL_NETPLAY_LAUNCH"))
-        return netplay_handoff(settings, info, rom_path, out_path, out_size);
+    if (*env_text("TOVEL_NETPLAY_LAUNCH")) return netplay_handoff(settings, info, rom_path, out_path, out_size);
     launcher_boot_timing_mark("tui:run_window:enter");
 
     const std::string file = size_file(info);
@@ -126,8 +122,7 @@ void launcher_boot_timing_mark(const char* label) {
     static u64 s_last = s_start;
     const u64 now = monotonic_ns();
     const auto ms = [](u64 ns) { return double(ns) / 1e6; };
-    fprintf(stderr, "[boot-timing] +%7.1f ms  total %7.1f ms  %s\n", ms(now - s_last), ms(now - s_start),
-            text_or(label, "?"));
+    fprintf(stderr, "[boot-timing] +%7.1f ms  total %7.1f ms  %s\n", ms(now - s_last), ms(now - s_start), text_or(label, "?"));
     fflush(stderr);
     s_last = now;
 }

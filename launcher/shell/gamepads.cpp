@@ -33,8 +33,7 @@ static void close_slot(LauncherPadSlot& slot) {
 }
 
 static LauncherPadSlot* open_slot(const LauncherGamepadInfo& info) {
-    LauncherPadSlot* slot =
-        std::find_if(s_open, std::end(s_open), [](const LauncherPadSlot& s) { return !s.pad; });
+    LauncherPadSlot* slot = std::find_if(s_open, std::end(s_open), [](const LauncherPadSlot& s) { return !s.pad; });
     if (slot == std::end(s_open)) return nullptr;
     *slot = {info.id, SDL_OpenGamepad(info.id), false};
     if (!slot->pad) return nullptr;

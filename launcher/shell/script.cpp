@@ -23,7 +23,7 @@ struct Script {
     std::vector<std::string> commands;
     size_t next = 0;
     int wait = 0;
-    char text[256]; // of the event under way
+    char text[256];             // of the event under way
     SDL_JoystickID gamepad = 0; // a real one to everybody else
     int held_button = -1;       // on it, for one step
 } s_script;
@@ -113,10 +113,9 @@ void view(Step& step) {
     static constexpr struct {
         const char* name;
         int view;
-    } views[] = {
-        {"dashboard", VIEW_DASHBOARD}, {"settings", VIEW_SETTINGS}, {"controller", VIEW_CONTROLLER},
-        {"netplay", VIEW_NETPLAY},     {"mods", VIEW_MODS},         {"assist_tools", VIEW_ASSIST_TOOLS},
-        {"credits", VIEW_CREDITS},     {"lobby", VIEW_LOBBY},       {"netplay_mode", VIEW_NETPLAY_MODE}};
+    } views[] = {{"dashboard", VIEW_DASHBOARD}, {"settings", VIEW_SETTINGS}, {"controller", VIEW_CONTROLLER},
+                 {"netplay", VIEW_NETPLAY},     {"mods", VIEW_MODS},         {"assist_tools", VIEW_ASSIST_TOOLS},
+                 {"credits", VIEW_CREDITS},     {"lobby", VIEW_LOBBY},       {"netplay_mode", VIEW_NETPLAY_MODE}};
     for (const auto& known : views)
         if (!strcmp(known.name, step.argument)) launcher_model_set_view(step.model, known.view);
 }
@@ -221,8 +220,8 @@ bool run_step(LauncherPlatform* shell, LauncherModel* model) {
     const size_t colon = std::min(line.find(':'), line.size());
     const std::string name = line.substr(0, colon);
     Step step = {line.c_str() + std::min(colon + 1, line.size()), shell, model};
-    const Command* command = std::find_if(std::begin(COMMANDS), std::end(COMMANDS),
-                                          [&](const Command& known) { return name == known.name; });
+    const Command* command =
+        std::find_if(std::begin(COMMANDS), std::end(COMMANDS), [&](const Command& known) { return name == known.name; });
     const bool is_known = command != std::end(COMMANDS);
     if (!model && !(is_known && command->of_window)) return false;
     script.next++;
@@ -250,9 +249,7 @@ void launcher_debug_init() {
 
 bool launcher_debug_active() { return !s_script.commands.empty(); }
 
-bool launcher_debug_step_pending(LauncherPlatform* shell) {
-    return launcher_debug_active() && run_step(shell, nullptr);
-}
+bool launcher_debug_step_pending(LauncherPlatform* shell) { return launcher_debug_active() && run_step(shell, nullptr); }
 
 void launcher_debug_step(LauncherPlatform* shell, LauncherModel* model) {
     if (!launcher_debug_active() || model->action != ACTION_NONE) return;
@@ -266,7 +263,6 @@ bool launcher_capture_png(const char* path, int width, int height) {
     p_glPixelStorei(GL_PACK_ALIGNMENT, 1);
     p_glReadPixels(0, 0, width, height, GL_RGB, GL_UNSIGNED_BYTE, pixels.data());
     for (int top = 0, bottom = height - 1; top < bottom; top++, bottom--)
-        std::swap_ranges(&pixels[row * size_t(top)], &pixels[row * size_t(top)] + row,
-                         &pixels[row * size_t(bottom)]);
+        std::swap_ranges(&pixels[row * size_t(top)], &pixels[row * size_t(top)] + row, &pixels[row * size_t(bottom)]);
     return png_write(path, u32(width), u32(height), 3, pixels.data(), PngData::compressed);
 }

@@ -17,8 +17,7 @@ static bool read_image_file(const char* path, std::vector<u8>& file) {
 static u8* decode(const std::vector<u8>& file, int* width, int* height, int largest_side) {
     constexpr i64 MOST_PIXELS = 1 << 24;
     const int size = int(file.size());
-    if (!stbi_info_from_memory(file.data(), size, width, height, nullptr) || *width < 1 || *height < 1)
-        return nullptr;
+    if (!stbi_info_from_memory(file.data(), size, width, height, nullptr) || *width < 1 || *height < 1) return nullptr;
     if (i64(*width) * *height > MOST_PIXELS || std::max(*width, *height) > largest_side) return nullptr;
     return stbi_load_from_memory(file.data(), size, width, height, nullptr, 4);
 }
@@ -72,9 +71,7 @@ static LauncherTexture* load(LauncherTexture* out, const char* path, bool has_ke
     return out;
 }
 
-LauncherTexture* launcher_texture_load(LauncherTexture* out, const char* path) {
-    return load(out, path, false, 0);
-}
+LauncherTexture* launcher_texture_load(LauncherTexture* out, const char* path) { return load(out, path, false, 0); }
 LauncherTexture* launcher_texture_load_colorkey(LauncherTexture* out, const char* path, int tolerance) {
     return load(out, path, true, std::max(tolerance, 0));
 }

@@ -22,8 +22,7 @@ WindowSize fit_launcher_window(WindowSize wished, WindowSize area) {
     const WindowSize room = {area.width - AROUND, area.height - AROUND};
     const bool fits = wished.width <= room.width && wished.height <= room.height;
     if (fits || room.width <= 0 || room.height <= 0) return wished;
-    const float scale =
-        std::min(float(room.width) / float(wished.width), float(room.height) / float(wished.height));
+    const float scale = std::min(float(room.width) / float(wished.width), float(room.height) / float(wished.height));
     const auto scaled = [&](int size, int room_for_it, int least) {
         const int smaller = int(float(size) * scale);
         return smaller < least && room_for_it >= least ? least : std::min(smaller, room_for_it);
@@ -34,8 +33,7 @@ WindowSize fit_launcher_window(WindowSize wished, WindowSize area) {
 // For tests of other displays.
 static bool forced_area(WindowSize& area) {
     WindowSize forced;
-    if (sscanf(env_text("RAZ_FORCE_USABLE_BOUNDS"), "%dx%d", &forced.width, &forced.height) != 2)
-        return false;
+    if (sscanf(env_text("RAZ_FORCE_USABLE_BOUNDS"), "%dx%d", &forced.width, &forced.height) != 2) return false;
     if (forced.width <= 0 || forced.height <= 0) return false;
     area = forced;
     return true;
@@ -100,8 +98,7 @@ static void place_window(LauncherPlatform* shell, WindowSize wished) {
     SDL_GetWindowBordersSize(window, &top, &left, &bottom, &right);
     const int margin = 2 * int(16 * scale);
     const WindowSize room = {area.w - left - right - margin, area.h - top - bottom - margin};
-    const bool too_large =
-        room.width > 0 && room.height > 0 && (target.width > room.width || target.height > room.height);
+    const bool too_large = room.width > 0 && room.height > 0 && (target.width > room.width || target.height > room.height);
     SDL_SetWindowSize(window, too_large ? std::min(target.width, room.width) : target.width,
                       too_large ? std::min(target.height, room.height) : target.height);
     center_in(window, area, top, left, bottom, right);
@@ -127,8 +124,8 @@ bool launcher_platform_open(LauncherPlatform* shell, const char* title, int widt
         return false;
     }
     const int version = SDL_GetVersion();
-    log_plain_error("[launcher] SDL runtime %d.%d.%d (%s)", version / 1000000, version / 1000 % 1000,
-                    version % 1000, SDL_GetRevision());
+    log_plain_error("[launcher] SDL runtime %d.%d.%d (%s)", version / 1000000, version / 1000 % 1000, version % 1000,
+                    SDL_GetRevision());
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 3);
     SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
@@ -172,8 +169,7 @@ void launcher_platform_set_icon(LauncherPlatform* shell, const char* path) {
     int width, height;
     u8* pixels = shell && shell->window ? launcher_image_load_rgba(path, &width, &height) : nullptr;
     if (!pixels) return;
-    if (SDL_Surface* icon =
-            SDL_CreateSurfaceFrom(width, height, SDL_PIXELFORMAT_ABGR8888, pixels, width * 4)) {
+    if (SDL_Surface* icon = SDL_CreateSurfaceFrom(width, height, SDL_PIXELFORMAT_ABGR8888, pixels, width * 4)) {
         SDL_SetWindowIcon(shell->window, icon);
         SDL_DestroySurface(icon);
     }

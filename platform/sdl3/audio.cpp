@@ -22,8 +22,7 @@ struct sdl3_AudioStream {
 
 static void feed_device(void* userdata, Uint8* out, int length) {
     auto* stream = static_cast<sdl3_AudioStream*>(userdata);
-    if (stream->callback)
-        stream->callback(stream->userdata, stream, std::max(0, length - stream->queued()), length);
+    if (stream->callback) stream->callback(stream->userdata, stream, std::max(0, length - stream->queued()), length);
     const int given = std::min(length, stream->queued());
     if (given > 0) memcpy(out, stream->data.data() + stream->taken, given);
     memset(out + given, stream->silence, length - given);
@@ -54,8 +53,7 @@ sdl3_AudioStream* sdl3_OpenAudioDeviceStream(sdl3_AudioDeviceID device, const sd
     wanted.samples = static_cast<Uint16>(device_frames(spec->freq));
     wanted.callback = feed_device;
     wanted.userdata = stream;
-    stream->device =
-        SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0); // converts to what the device wants
+    stream->device = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0); // converts to what the device wants
     if (!stream->device) {
         delete stream;
         return nullptr;
@@ -90,8 +88,7 @@ bool sdl3_PutAudioStreamData(sdl3_AudioStream* stream, const void* data, int len
     if (!stream || !data || length < 0) return false;
     sdl3_LockAudioStream(stream);
     if (stream->taken > stream->data.size() / 2) {
-        stream->data.erase(stream->data.begin(),
-                           stream->data.begin() + static_cast<ptrdiff_t>(stream->taken));
+        stream->data.erase(stream->data.begin(), stream->data.begin() + static_cast<ptrdiff_t>(stream->taken));
         stream->taken = 0;
     }
     const auto* bytes = static_cast<const Uint8*>(data);

@@ -11,8 +11,7 @@ float desktop_scale(SDL_Window* window) {
     SDL_VERSION(&info.version);
     if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return 1;
     void* x11 = dlopen("libX11.so.6", RTLD_LAZY | RTLD_NOLOAD); // SDL has loaded it
-    const auto get_default =
-        x11 ? reinterpret_cast<decltype(&XGetDefault)>(dlsym(x11, "XGetDefault")) : nullptr;
+    const auto get_default = x11 ? reinterpret_cast<decltype(&XGetDefault)>(dlsym(x11, "XGetDefault")) : nullptr;
     const char* dpi = get_default ? get_default(info.info.x11.display, "Xft", "dpi") : nullptr;
     const float scale = dpi ? strtof(dpi, nullptr) / 96 : 0;
     if (x11) dlclose(x11); // SDL keeps it

@@ -79,8 +79,7 @@ static bool translate(const SDL_Event& from, sdl3_Event& to) {
         to.wheel.x = from.wheel.preciseX;
         to.wheel.y = from.wheel.preciseY;
         to.wheel.direction = from.wheel.direction;
-        place_in_window(from.wheel.windowID, from.wheel.mouseX, from.wheel.mouseY, to.wheel.mouse_x,
-                        to.wheel.mouse_y);
+        place_in_window(from.wheel.windowID, from.wheel.mouseX, from.wheel.mouseY, to.wheel.mouse_x, to.wheel.mouse_y);
         return true;
     case SDL_CONTROLLERAXISMOTION:
         to.type = SDL3_EVENT_GAMEPAD_AXIS_MOTION;

@@ -3,12 +3,8 @@
 
 #include "joystick_local.h"
 
-static SDL_GameController* sdl2(SDL_Gamepad* gamepad) {
-    return reinterpret_cast<SDL_GameController*>(gamepad);
-}
-static SDL_Gamepad* sdl3(SDL_GameController* controller) {
-    return reinterpret_cast<SDL_Gamepad*>(controller);
-}
+static SDL_GameController* sdl2(SDL_Gamepad* gamepad) { return reinterpret_cast<SDL_GameController*>(gamepad); }
+static SDL_Gamepad* sdl3(SDL_GameController* controller) { return reinterpret_cast<SDL_Gamepad*>(controller); }
 
 sdl3_JoystickID* sdl3_GetGamepads(int* count) {
     sdl3_JoystickID* ids = sdl3_GetJoysticks(nullptr);
@@ -19,9 +15,7 @@ sdl3_JoystickID* sdl3_GetGamepads(int* count) {
     if (count) *count = found;
     return ids;
 }
-const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id) {
-    return SDL_GameControllerNameForIndex(device_index(id));
-}
+const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id) { return SDL_GameControllerNameForIndex(device_index(id)); }
 
 bool sdl3_IsGamepad(sdl3_JoystickID id) { return SDL_IsGameController(device_index(id)); }
 SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id) { return sdl3(SDL_GameControllerOpen(device_index(id))); }
@@ -65,10 +59,8 @@ bool sdl3_GamepadHasSensor(SDL_Gamepad* gamepad, sdl3_SensorType type) {
     return SDL_GameControllerHasSensor(sdl2(gamepad), static_cast<SDL_SensorType>(type));
 }
 bool sdl3_SetGamepadSensorEnabled(SDL_Gamepad* gamepad, sdl3_SensorType type, bool enabled) {
-    return SDL_GameControllerSetSensorEnabled(sdl2(gamepad), static_cast<SDL_SensorType>(type),
-                                              SDL_bool(enabled)) == 0;
+    return SDL_GameControllerSetSensorEnabled(sdl2(gamepad), static_cast<SDL_SensorType>(type), SDL_bool(enabled)) == 0;
 }
 bool sdl3_GetGamepadSensorData(SDL_Gamepad* gamepad, sdl3_SensorType type, float* data, int count) {
-    return SDL_GameControllerGetSensorData(sdl2(gamepad), static_cast<SDL_SensorType>(type), data, count) ==
-           0;
+    return SDL_GameControllerGetSensorData(sdl2(gamepad), static_cast<SDL_SensorType>(type), data, count) == 0;
 }

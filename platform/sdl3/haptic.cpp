@@ -5,9 +5,7 @@
 
 static SDL_Haptic* sdl2(sdl3_Haptic* haptic) { return reinterpret_cast<SDL_Haptic*>(haptic); }
 
-static SDL_HapticDirection sdl2(const sdl3_HapticDirection& in) {
-    return {in.type, {in.dir[0], in.dir[1], in.dir[2]}};
-}
+static SDL_HapticDirection sdl2(const sdl3_HapticDirection& in) { return {in.type, {in.dir[0], in.dir[1], in.dir[2]}}; }
 
 static SDL_HapticEffect sdl2(const sdl3_HapticEffect& in) {
     SDL_HapticEffect out = {};
@@ -33,8 +31,7 @@ static SDL_HapticEffect sdl2(const sdl3_HapticEffect& in) {
 }
 
 sdl3_Haptic* sdl3_OpenHapticFromJoystick(sdl3_Joystick* joystick) {
-    return reinterpret_cast<sdl3_Haptic*>(
-        SDL_HapticOpenFromJoystick(reinterpret_cast<SDL_Joystick*>(joystick)));
+    return reinterpret_cast<sdl3_Haptic*>(SDL_HapticOpenFromJoystick(reinterpret_cast<SDL_Joystick*>(joystick)));
 }
 void sdl3_CloseHaptic(sdl3_Haptic* haptic) { SDL_HapticClose(sdl2(haptic)); }
 Uint32 sdl3_GetHapticFeatures(sdl3_Haptic* haptic) { return SDL_HapticQuery(sdl2(haptic)); }
@@ -50,7 +47,5 @@ bool sdl3_UpdateHapticEffect(sdl3_Haptic* haptic, int effect, const sdl3_HapticE
 bool sdl3_RunHapticEffect(sdl3_Haptic* haptic, int effect, Uint32 iterations) {
     return SDL_HapticRunEffect(sdl2(haptic), effect, iterations) == 0;
 }
-bool sdl3_StopHapticEffect(sdl3_Haptic* haptic, int effect) {
-    return SDL_HapticStopEffect(sdl2(haptic), effect) == 0;
-}
+bool sdl3_StopHapticEffect(sdl3_Haptic* haptic, int effect) { return SDL_HapticStopEffect(sdl2(haptic), effect) == 0; }
 bool sdl3_StopHapticEffects(sdl3_Haptic* haptic) { return SDL_HapticStopAll(sdl2(haptic)) == 0; }

@@ -14,27 +14,20 @@ int device_index(sdl3_JoystickID id) {
 sdl3_JoystickID* sdl3_GetJoysticks(int* count) {
     const int found = SDL_NumJoysticks();
     if (count) *count = found > 0 ? found : 0;
-    auto* ids =
-        static_cast<sdl3_JoystickID*>(SDL_calloc(size_t(found > 0 ? found : 0) + 1, sizeof(sdl3_JoystickID)));
+    auto* ids = static_cast<sdl3_JoystickID*>(SDL_calloc(size_t(found > 0 ? found : 0) + 1, sizeof(sdl3_JoystickID)));
     for (int i = 0; ids && i < found; i++) ids[i] = instance_id(SDL_JoystickGetDeviceInstanceID(i));
     return ids;
 }
 
-sdl3_JoystickID sdl3_GetJoystickID(sdl3_Joystick* joystick) {
-    return instance_id(SDL_JoystickInstanceID(sdl2(joystick)));
-}
+sdl3_JoystickID sdl3_GetJoystickID(sdl3_Joystick* joystick) { return instance_id(SDL_JoystickInstanceID(sdl2(joystick))); }
 
 static sdl3_GUID sdl3_guid(SDL_JoystickGUID guid) {
     sdl3_GUID out;
     SDL_memcpy(out.data, guid.data, sizeof out.data);
     return out;
 }
-sdl3_GUID sdl3_GetJoystickGUID(sdl3_Joystick* joystick) {
-    return sdl3_guid(SDL_JoystickGetGUID(sdl2(joystick)));
-}
-sdl3_GUID sdl3_GetJoystickGUIDForID(sdl3_JoystickID id) {
-    return sdl3_guid(SDL_JoystickGetDeviceGUID(device_index(id)));
-}
+sdl3_GUID sdl3_GetJoystickGUID(sdl3_Joystick* joystick) { return sdl3_guid(SDL_JoystickGetGUID(sdl2(joystick))); }
+sdl3_GUID sdl3_GetJoystickGUIDForID(sdl3_JoystickID id) { return sdl3_guid(SDL_JoystickGetDeviceGUID(device_index(id))); }
 void sdl3_GUIDToString(sdl3_GUID guid, char* text, int size) {
     SDL_JoystickGUID same;
     SDL_memcpy(same.data, guid.data, sizeof same.data);
@@ -70,9 +63,7 @@ sdl3_JoystickID sdl3_AttachVirtualJoystick(const sdl3_VirtualJoystickDesc* desc)
     const int index = SDL_JoystickAttachVirtualEx(&sdl2_desc);
     return index < 0 ? 0 : instance_id(SDL_JoystickGetDeviceInstanceID(index));
 }
-bool sdl3_DetachVirtualJoystick(sdl3_JoystickID id) {
-    return SDL_JoystickDetachVirtual(device_index(id)) == 0;
-}
+bool sdl3_DetachVirtualJoystick(sdl3_JoystickID id) { return SDL_JoystickDetachVirtual(device_index(id)) == 0; }
 bool sdl3_SetJoystickVirtualAxis(sdl3_Joystick* joystick, int axis, Sint16 value) {
     return SDL_JoystickSetVirtualAxis(sdl2(joystick), axis, value) == 0;
 }

@@ -4,15 +4,9 @@
 #include <SDL2/SDL.h>
 
 // One byte a key, 0 or 1, in both.
-const bool* sdl3_GetKeyboardState(int* count) {
-    return reinterpret_cast<const bool*>(SDL_GetKeyboardState(count));
-}
-sdl3_Scancode sdl3_GetScancodeFromName(const char* name) {
-    return static_cast<sdl3_Scancode>(SDL_GetScancodeFromName(name));
-}
-const char* sdl3_GetScancodeName(sdl3_Scancode scancode) {
-    return SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode));
-}
+const bool* sdl3_GetKeyboardState(int* count) { return reinterpret_cast<const bool*>(SDL_GetKeyboardState(count)); }
+sdl3_Scancode sdl3_GetScancodeFromName(const char* name) { return static_cast<sdl3_Scancode>(SDL_GetScancodeFromName(name)); }
+const char* sdl3_GetScancodeName(sdl3_Scancode scancode) { return SDL_GetScancodeName(static_cast<SDL_Scancode>(scancode)); }
 sdl3_Keycode sdl3_GetKeyFromName(const char* name) { return sdl3_Keycode(SDL_GetKeyFromName(name)); }
 const char* sdl3_GetKeyName(sdl3_Keycode key) { return SDL_GetKeyName(SDL_Keycode(key)); }
 sdl3_Keymod sdl3_GetModState() { return sdl3_Keymod(SDL_GetModState()); }

@@ -14,9 +14,7 @@ bool sdl3_GL_SetAttribute(int attribute, int value) {
     return SDL_GL_SetAttribute(static_cast<SDL_GLattr>(attribute), value) == 0;
 }
 
-sdl3_GLContext sdl3_GL_CreateContext(SDL_Window* window) {
-    return static_cast<sdl3_GLContext>(SDL_GL_CreateContext(window));
-}
+sdl3_GLContext sdl3_GL_CreateContext(SDL_Window* window) { return static_cast<sdl3_GLContext>(SDL_GL_CreateContext(window)); }
 
 bool sdl3_GL_DestroyContext(sdl3_GLContext context) {
     if (!context) return false;
@@ -24,9 +22,7 @@ bool sdl3_GL_DestroyContext(sdl3_GLContext context) {
     return true;
 }
 
-bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context) {
-    return SDL_GL_MakeCurrent(window, context) == 0;
-}
+bool sdl3_GL_MakeCurrent(SDL_Window* window, sdl3_GLContext context) { return SDL_GL_MakeCurrent(window, context) == 0; }
 
 sdl3_GLContext sdl3_GL_GetCurrentContext() { return static_cast<sdl3_GLContext>(SDL_GL_GetCurrentContext()); }
 

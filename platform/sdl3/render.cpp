@@ -21,23 +21,16 @@ const char* sdl3_GetRendererName(SDL_Renderer* renderer) {
     return SDL_GetRendererInfo(renderer, &info) == 0 ? info.name : nullptr;
 }
 
-bool sdl3_SetRenderVSync(SDL_Renderer* renderer, int vsync) {
-    return SDL_RenderSetVSync(renderer, vsync) == 0;
-}
-bool sdl3_GetRenderOutputSize(SDL_Renderer* renderer, int* w, int* h) {
-    return SDL_GetRendererOutputSize(renderer, w, h) == 0;
-}
+bool sdl3_SetRenderVSync(SDL_Renderer* renderer, int vsync) { return SDL_RenderSetVSync(renderer, vsync) == 0; }
+bool sdl3_GetRenderOutputSize(SDL_Renderer* renderer, int* w, int* h) { return SDL_GetRendererOutputSize(renderer, w, h) == 0; }
 
-bool sdl3_SetRenderLogicalPresentation(SDL_Renderer* renderer, int w, int h,
-                                       SDL_RendererLogicalPresentation mode) {
+bool sdl3_SetRenderLogicalPresentation(SDL_Renderer* renderer, int w, int h, SDL_RendererLogicalPresentation mode) {
     const bool whole_numbers = mode == SDL_LOGICAL_PRESENTATION_INTEGER_SCALE;
     if (mode == SDL_LOGICAL_PRESENTATION_DISABLED) w = h = 0;
-    return SDL_RenderSetIntegerScale(renderer, SDL_bool(whole_numbers)) == 0 &&
-           SDL_RenderSetLogicalSize(renderer, w, h) == 0;
+    return SDL_RenderSetIntegerScale(renderer, SDL_bool(whole_numbers)) == 0 && SDL_RenderSetLogicalSize(renderer, w, h) == 0;
 }
 
-bool sdl3_GetRenderLogicalPresentation(SDL_Renderer* renderer, int* w, int* h,
-                                       SDL_RendererLogicalPresentation* mode) {
+bool sdl3_GetRenderLogicalPresentation(SDL_Renderer* renderer, int* w, int* h, SDL_RendererLogicalPresentation* mode) {
     if (!renderer) return false;
     int width, height;
     SDL_RenderGetLogicalSize(renderer, &width, &height);
@@ -55,8 +48,7 @@ bool sdl3_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, 
 }
 bool sdl3_RenderClear(SDL_Renderer* renderer) { return SDL_RenderClear(renderer) == 0; }
 
-bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3_FRect* from,
-                        const sdl3_FRect* to) {
+bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3_FRect* from, const sdl3_FRect* to) {
     SDL_Rect source;
     SDL_FRect target;
     if (from) source = {int(from->x), int(from->y), int(from->w), int(from->h)};
@@ -65,8 +57,8 @@ bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3
 }
 
 bool sdl3_RenderGeometryRaw(SDL_Renderer* renderer, SDL_Texture* texture, const float* xy, int xy_stride,
-                            const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride,
-                            int num_vertices, const void* indices, int num_indices, int size_indices) {
+                            const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride, int num_vertices,
+                            const void* indices, int num_indices, int size_indices) {
     const auto byte = [](float value) { return Uint8(SDL_clamp(value, 0.f, 1.f) * 255 + 0.5f); };
     static std::vector<SDL_Color> s_colors;
     s_colors.clear();
@@ -75,8 +67,8 @@ bool sdl3_RenderGeometryRaw(SDL_Renderer* renderer, SDL_Texture* texture, const 
         const auto& c = *reinterpret_cast<const sdl3_FColor*>(at);
         s_colors.push_back({byte(c.r), byte(c.g), byte(c.b), byte(c.a)});
     }
-    return SDL_RenderGeometryRaw(renderer, texture, xy, xy_stride, s_colors.data(), sizeof(SDL_Color), uv,
-                                 uv_stride, num_vertices, indices, num_indices, size_indices) == 0;
+    return SDL_RenderGeometryRaw(renderer, texture, xy, xy_stride, s_colors.data(), sizeof(SDL_Color), uv, uv_stride,
+                                 num_vertices, indices, num_indices, size_indices) == 0;
 }
 
 bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect) {
@@ -109,8 +101,7 @@ sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer, const sdl3_Rect* rec
     std::vector<Uint32> pixels(size_t(area.w) * area.h);
     // SDL 2 reads in pixels only while there are no logical ones.
     SDL_RenderSetLogicalSize(renderer, 0, 0);
-    const int failed =
-        SDL_RenderReadPixels(renderer, &area, SDL_PIXELFORMAT_ARGB8888, pixels.data(), area.w * 4);
+    const int failed = SDL_RenderReadPixels(renderer, &area, SDL_PIXELFORMAT_ARGB8888, pixels.data(), area.w * 4);
     SDL_RenderSetLogicalSize(renderer, logical_w, logical_h);
     if (failed) return nullptr;
     sdl3_Surface view = {0, SDL_PIXELFORMAT_ARGB8888, area.w, area.h, area.w * 4, pixels.data(), 1, nullptr};
@@ -123,8 +114,7 @@ bool sdl3_RenderPresent(SDL_Renderer* renderer) {
     return true;
 }
 
-SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access,
-                                int w, int h) {
+SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access, int w, int h) {
     SDL_Texture* texture = SDL_CreateTexture(renderer, format, access, w, h);
     if (texture) SDL_SetTextureScaleMode(texture, SDL_ScaleModeLinear); // what SDL3 starts with
     return texture;

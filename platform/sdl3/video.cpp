@@ -27,9 +27,7 @@ static bool get_bounds(BoundsQuery query, SDL_DisplayID display, sdl3_Rect* rect
     return true;
 }
 
-bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect) {
-    return get_bounds(SDL_GetDisplayBounds, display, rect);
-}
+bool sdl3_GetDisplayBounds(SDL_DisplayID display, sdl3_Rect* rect) { return get_bounds(SDL_GetDisplayBounds, display, rect); }
 bool sdl3_GetDisplayUsableBounds(SDL_DisplayID display, sdl3_Rect* rect) {
     return get_bounds(SDL_GetDisplayUsableBounds, display, rect);
 }
@@ -98,8 +96,7 @@ SDL_Window* sdl3_GetKeyboardFocus(void) { return SDL_GetKeyboardFocus(); }
 bool sdl3_SetWindowRelativeMouseMode(SDL_Window*, bool on) { return SDL_SetRelativeMouseMode(on ? SDL_TRUE : SDL_FALSE) == 0; }
 
 SDL_Window* sdl3_CreateWindow(const char* title, int w, int h, Uint64 flags) {
-    return SDL_CreateWindow(title, SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, w, h,
-                            static_cast<Uint32>(flags));
+    return SDL_CreateWindow(title, SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED, w, h, static_cast<Uint32>(flags));
 }
 const char* sdl3_GetCurrentVideoDriver() { return SDL_GetCurrentVideoDriver(); }
 
@@ -108,11 +105,11 @@ Uint64 sdl3_GetWindowFlags(SDL_Window* window) { return SDL_GetWindowFlags(windo
 const char* sdl3_GetWindowTitle(SDL_Window* window) { return SDL_GetWindowTitle(window); }
 
 // SDL 2's setters tell nothing; they fail only without a window.
-#define SETTER(name, parameters, call)                                                                       \
-    bool name parameters {                                                                                   \
-        if (!window) return false;                                                                           \
-        call;                                                                                                \
-        return true;                                                                                         \
+#define SETTER(name, parameters, call)                                                                                         \
+    bool name parameters {                                                                                                     \
+        if (!window) return false;                                                                                             \
+        call;                                                                                                                  \
+        return true;                                                                                                           \
     }
 SETTER(sdl3_SetWindowTitle, (SDL_Window * window, const char* title), SDL_SetWindowTitle(window, title))
 SETTER(sdl3_GetWindowPosition, (SDL_Window * window, int* x, int* y), SDL_GetWindowPosition(window, x, y))
@@ -152,8 +149,7 @@ bool sdl3_SetWindowBordered(SDL_Window* window, bool on) {
 bool sdl3_SetWindowIcon(SDL_Window* window, sdl3_Surface* icon) {
     if (!window || !icon) return false;
     const int bits = static_cast<int>(SDL_BITSPERPIXEL(icon->format));
-    SDL_Surface* surface =
-        SDL_CreateRGBSurfaceWithFormatFrom(icon->pixels, icon->w, icon->h, bits, icon->pitch, icon->format);
+    SDL_Surface* surface = SDL_CreateRGBSurfaceWithFormatFrom(icon->pixels, icon->w, icon->h, bits, icon->pitch, icon->format);
     if (!surface) return false;
     SDL_SetWindowIcon(window, surface);
     SDL_FreeSurface(surface);
@@ -203,9 +199,7 @@ bool sdl3_SetClipboardText(const char* text) { return SDL_SetClipboardText(text)
 bool sdl3_OpenURL(const char* url) { return SDL_OpenURL(url) == 0; }
 char* sdl3_GetClipboardText() { return SDL_GetClipboardText(); }
 
-void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y) {
-    SDL_WarpMouseInWindow(window, int(x), int(y));
-}
+void sdl3_WarpMouseInWindow(SDL_Window* window, float x, float y) { SDL_WarpMouseInWindow(window, int(x), int(y)); }
 
 bool sdl3_ShowCursor() { return SDL_ShowCursor(SDL_ENABLE) >= 0; }
 bool sdl3_HideCursor() { return SDL_ShowCursor(SDL_DISABLE) >= 0; }

@@ -243,8 +243,7 @@ static void open_device(int buffer_ms) {
     s_queue_underruns = s_known_underruns = 0;
     s_drc_ready = !s_queues && start_ring(buffer_ms);
     if (!s_queues && !s_drc_ready) return;
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) &&
-        psx_sdl_audio_open(RATE, s_queues ? nullptr : sdl_drc_callback)) {
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) && psx_sdl_audio_open(RATE, s_queues ? nullptr : sdl_drc_callback)) {
         audio_trace_set_tap_rate(AUDIO_TAP_HOST, RATE);
         psx_sdl_audio_resume();
         return;
@@ -276,8 +275,8 @@ void audio_stop() {
     s_fade_in_left = s_silent_left = 0;
 }
 
-int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows,
-                        double* correction, i32* legacy, i32* rate) {
+int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows, double* correction, i32* legacy,
+                        i32* rate) {
     const bool open = psx_sdl_audio_is_open();
     const RabStats ring = ring_stats();
     *fill_ms = s_drc_ready ? ring.fill_ms : psx_sdl_audio_queued_size() * 1000.0 / (RATE * 4);

@@ -27,8 +27,8 @@ int host_volume_get();
 void host_volume_set(int percent);
 
 // What is kept ready and how the clocks agree. Returns 0, and zeros but for the rate, when there is no device.
-int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows,
-                        double* correction, i32* legacy, i32* rate);
+int psx_audio_out_stats(double* fill_ms, double* target_ms, u64* underruns, u64* overflows, double* correction, i32* legacy,
+                        i32* rate);
 
 // Discarding the sound of hurried loads.
 extern i32 g_turbo_audio_sink_enabled;

@@ -29,13 +29,10 @@ void rab_config_defaults(RabConfig* config) {
 
 static double blackman(double x) { // -1..1
     if (x <= -1 || x >= 1) return 0;
-    return 0.42 - 0.5 * std::cos(std::numbers::pi * (x + 1)) +
-           0.08 * std::cos(2 * std::numbers::pi * (x + 1));
+    return 0.42 - 0.5 * std::cos(std::numbers::pi * (x + 1)) + 0.08 * std::cos(2 * std::numbers::pi * (x + 1));
 }
 
-static double sinc(double x) {
-    return std::fabs(x) < 1e-9 ? 1 : std::sin(std::numbers::pi * x) / (std::numbers::pi * x);
-}
+static double sinc(double x) { return std::fabs(x) < 1e-9 ? 1 : std::sin(std::numbers::pi * x) / (std::numbers::pi * x); }
 
 static void make_filter(const RabConfig& config, float* filter) {
     const int half = config.taps / 2;
@@ -142,11 +139,8 @@ static void steer(RabState& s, int frames) {
     s.err_filtered += dt_ms / (c.filter_ms + dt_ms) * (error - s.err_filtered);
 
     const double wanted = c.kp * s.err_filtered + s.integral;
-    const bool winding_up =
-        (wanted > c.max_adjust && s.err_filtered >= 0) || (wanted < -c.max_adjust && s.err_filtered <= 0);
-    if (!winding_up)
-        s.integral =
-            std::clamp(s.integral + c.ki * dt_ms / 1000 * s.err_filtered, -c.max_adjust, c.max_adjust);
+    const bool winding_up = (wanted > c.max_adjust && s.err_filtered >= 0) || (wanted < -c.max_adjust && s.err_filtered <= 0);
+    if (!winding_up) s.integral = std::clamp(s.integral + c.ki * dt_ms / 1000 * s.err_filtered, -c.max_adjust, c.max_adjust);
 
     const double reach = c.slew_pct_per_s / 100 * dt_ms / 1000;
     s.adjust += std::clamp(std::clamp(wanted, -c.max_adjust, c.max_adjust) - s.adjust, -reach, reach);
@@ -158,8 +152,8 @@ static bool next_frame(RabState& s, float fade) {
     const int taps = s.config.taps, channels = s.config.channels;
     const u64 whole = static_cast<u64>(s.read_pos);
     if (!s.primed || whole + taps / 2 >= s.write_pos) return false;
-    const int phase = std::min(static_cast<int>((s.read_pos - static_cast<double>(whole)) * s.config.phases),
-                               s.config.phases - 1);
+    const int phase =
+        std::min(static_cast<int>((s.read_pos - static_cast<double>(whole)) * s.config.phases), s.config.phases - 1);
     const float* row = s.filter + phase * taps;
     u64 slot = (whole + 1 - taps / 2) % s.ring_frames;
     float sums[2] = {};
@@ -191,8 +185,7 @@ int rab_pull(RabState* state, i16* out, int frames) {
         s.stats.underruns += s.primed && !fed && !s.paused;
         s.gain = fed ? std::min(1.0f, s.gain + fade) : std::max(0.0f, s.gain - fade);
         for (int c = 0; c < channels; ++c)
-            out[i * channels + c] =
-                static_cast<i16>(std::lrintf(std::clamp(s.last[c] * s.gain * 32768, -32768.0f, 32767.0f)));
+            out[i * channels + c] = static_cast<i16>(std::lrintf(std::clamp(s.last[c] * s.gain * 32768, -32768.0f, 32767.0f)));
     }
     s.stats.pulled += std::max(frames, 0);
     return frames;

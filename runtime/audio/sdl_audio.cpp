@@ -20,8 +20,7 @@ bool psx_sdl_audio_open(int rate, PsxAudioPull pull) {
     if (s_audio_stream) return false;
     const SDL_AudioSpec spec = {SDL_AUDIO_S16LE, 2, rate};
     s_audio_pull = pull;
-    s_audio_stream =
-        SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, pull ? feed : nullptr, nullptr);
+    s_audio_stream = SDL_OpenAudioDeviceStream(SDL_AUDIO_DEVICE_DEFAULT_PLAYBACK, &spec, pull ? feed : nullptr, nullptr);
     return s_audio_stream != nullptr;
 }
 

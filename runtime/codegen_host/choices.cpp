@@ -17,8 +17,7 @@ void codegen_remember(const char* name, const std::vector<fs::path>& paths) {
 }
 
 void codegen_remember_bios() {
-    codegen_remember("bios.cfg", g_codegen.bios.empty() ? std::vector<fs::path>()
-                                                        : std::vector<fs::path>{g_codegen.bios});
+    codegen_remember("bios.cfg", g_codegen.bios.empty() ? std::vector<fs::path>() : std::vector<fs::path>{g_codegen.bios});
 }
 
 std::string codegen_remembered_bios() {
@@ -48,6 +47,5 @@ void host_persist_setup_discs(const char* const* discs, int count) {
     g_codegen.discs.clear();
     for (int i = 0; i < count && i < LAUNCHER_DISCS; i++)
         if (has_text(discs[i])) g_codegen.discs.push_back(discs[i]);
-    if (!g_codegen.discs.empty())
-        codegen_remember("disc.cfg", {g_codegen.discs.begin(), g_codegen.discs.end()});
+    if (!g_codegen.discs.empty()) codegen_remember("disc.cfg", {g_codegen.discs.begin(), g_codegen.discs.end()});
 }

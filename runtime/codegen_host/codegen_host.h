@@ -17,8 +17,8 @@ struct CodegenHostConfig {
     const char* config_relpath;
     const char* game_dispatch; // there when the game's code was translated
     const char* build_dir_name;
-    const char* cmake_target; // without this and the next there is no host
-    const char* exe_basename; // in the build's folder
+    const char* cmake_target;        // without this and the next there is no host
+    const char* exe_basename;        // in the build's folder
     const char* desc_helper_rebuild; // what the setup says about it
 };
 extern const CodegenHostConfig kCodegenConfig;

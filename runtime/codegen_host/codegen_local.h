@@ -65,8 +65,7 @@ constexpr char PACK_MARK[] = "vantorr-toolchain.json"; // in every pack that was
 // Whether it is such a pack: nothing else in the cache folders may be moved, replaced or removed.
 bool is_our_pack(const std::filesystem::path& folder);
 // BASE/NAME+ENDING where nothing lies yet, or one of our packs; else another name.
-std::filesystem::path place_for_pack(const std::filesystem::path& base, const std::string& name,
-                                     const char* ending = "");
+std::filesystem::path place_for_pack(const std::filesystem::path& base, const std::string& name, const char* ending = "");
 std::string read_pack_version(const std::filesystem::path& pack);
 void write_project_toolchain_stamp(const std::filesystem::path& bin);
 

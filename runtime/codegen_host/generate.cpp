@@ -39,8 +39,10 @@ void handle_progress_line(const std::string& line, CodegenProgress progress, Not
     notes.take(message, event == "error");
     const size_t number = line.find("\"pct\":");
     const float fraction = number == line.npos ? SAME_FRACTION : strtof(line.c_str() + number + 6, nullptr);
-    if (event == "phase") progress(fraction, message.empty() ? field(line, "phase") : message);
-    else if ((event == "log" || event == "error") && !message.empty()) progress(SAME_FRACTION, message);
+    if (event == "phase")
+        progress(fraction, message.empty() ? field(line, "phase") : message);
+    else if ((event == "log" || event == "error") && !message.empty())
+        progress(SAME_FRACTION, message);
 }
 
 std::string describe_failure(int exit_code, const Notes& notes) {
@@ -57,22 +59,20 @@ std::string generate(const char* disc, CodegenProgress progress) {
     if (!has_text(disc)) return "No disc selected.";
     if (error = host_preflight_project_root(); !error.empty() || !codegen_has_tools(progress, error)) return error;
     progress(0.02f, "Starting psxtovel generate…");
-    const std::string bios =
-        host.chose_bios ? host.bios : absolutize_existing_file(codegen_remembered_bios());
+    const std::string bios = host.chose_bios ? host.bios : absolutize_existing_file(codegen_remembered_bios());
     host_persist_setup(nullptr, disc, bios.c_str());
     log_plain_error("psxtovel-codegen: generate disc=%s bios=%s", disc, bios.empty() ? "(OpenBIOS)" : bios.c_str());
 
     ProcessStart start;
-    start.arguments = {host.python, host.cli, "generate", "--project-root", host.root, "--config", host.game_toml,
-                       "--disc", fs::absolute(disc)};
+    start.arguments = {host.python, host.cli,       "generate", "--project-root",  host.root,
+                       "--config",  host.game_toml, "--disc",   fs::absolute(disc)};
     if (!bios.empty()) start.arguments.insert(start.arguments.end(), {"--bios", bios});
     start.arguments.insert(start.arguments.end(), {"--build-dir", host.build, "--gen-marker",
                                                    fs::path(host.config->game_dispatch).filename(), "--json-progress"});
     start.folder = host.root;
     Notes notes;
     const auto take = [&](const std::string& line) { handle_progress_line(line, progress, notes); };
-    if (const int exit_code = process_run_lines(start, take, notes.last_error))
-        return describe_failure(exit_code, notes);
+    if (const int exit_code = process_run_lines(start, take, notes.last_error)) return describe_failure(exit_code, notes);
     const std::string now = std::to_string(wall_clock_seconds()) + "\n";
     write_file_atomic(host.root / GENERATE_STAMP, now.data(), now.size());
     progress(1, "Generate complete");

@@ -25,7 +25,8 @@ static bool find_root_from(const fs::path& start) {
     enum { LEVELS = 10 };
     fs::path folder = start;
     for (int level = 0; level < LEVELS && !folder.empty(); level++, folder = folder.parent_path())
-        for (const fs::path& place : {folder, folder.filename() == "releases" ? folder.parent_path() / "src/current" : fs::path()})
+        for (const fs::path& place :
+             {folder, folder.filename() == "releases" ? folder.parent_path() / "src/current" : fs::path()})
             if (!place.empty() && looks_like_project_root(place)) {
                 g_codegen.root = place;
                 return true;
@@ -47,7 +48,8 @@ std::string host_preflight_project_root() {
     const std::string root = g_codegen.root;
     if (!error && PSXTovelV4::relative_to_folder(g_codegen.root, temporary) != g_codegen.root)
         return "This game is running from a temporary folder (" + root +
-               "), usually because the downloaded ZIP was opened without extracting it. Extract the whole ZIP to a normal folder, "
+               "), usually because the downloaded ZIP was opened without extracting it. Extract the whole ZIP to a normal "
+               "folder, "
                "then run the game from there.";
     const std::string probe = g_codegen.root / ".psxtovel_write_probe";
     if (!write_file_fast(probe, "", 0))

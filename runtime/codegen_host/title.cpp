@@ -20,8 +20,7 @@ const CodegenHostConfig kCodegenConfig = {
 
 // The setup would refuse every other game's disc.
 void psx_game_codegen_setup_apply(TovelLauncherCGameInfo* info) {
-    if (std::string_view(info->title) == kCodegenConfig.display_name)
-        psxtovel_codegen_host_apply(info, &kCodegenConfig);
+    if (std::string_view(info->title) == kCodegenConfig.display_name) psxtovel_codegen_host_apply(info, &kCodegenConfig);
 }
 void psx_game_codegen_relaunch_or_exit(const char* disc) { psxtovel_codegen_host_relaunch_or_exit(disc); }
 void psx_game_codegen_forward_if_built(int argc, char** argv) {

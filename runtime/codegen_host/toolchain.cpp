@@ -66,22 +66,18 @@ static bool is_somebody_elses(const fs::path& place) {
 
 fs::path place_for_pack(const fs::path& base, const std::string& name, const char* ending) {
     fs::path place = base / (name + ending);
-    for (int number = 2; is_somebody_elses(place); number++)
-        place = base / (name + "-" + std::to_string(number) + ending);
+    for (int number = 2; is_somebody_elses(place); number++) place = base / (name + "-" + std::to_string(number) + ending);
     return place;
 }
 
 // The player may keep other things there, too.
 static fs::path find_pack_in_cache(const fs::path& base) {
-    const auto is_pack = [](const fs::path& folder) {
-        return is_our_pack(folder) && file_exists(folder / "bin/cmake");
-    };
+    const auto is_pack = [](const fs::path& folder) { return is_our_pack(folder) && file_exists(folder / "bin/cmake"); };
     for (const char* name : {"latest", "offline"})
         if (is_pack(base / name)) return base / name;
     std::error_code error;
     for (const fs::directory_entry& entry : fs::directory_iterator(base, error))
-        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN &&
-            is_pack(entry.path()))
+        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN && is_pack(entry.path()))
             return entry.path();
     return {};
 }
@@ -160,8 +156,8 @@ bool toolchain_bin_is_healthy(const fs::path& bin) {
     std::error_code error;
     const std::string probe = fs::temp_directory_path(error) / ("psxtovel-tc-probe-" + std::to_string(getpid()));
     constexpr char PROGRAM[] = "int main(void){return 0;}\n";
-    const bool builds = write_file_fast(probe + ".cpp", PROGRAM, sizeof PROGRAM - 1) &&
-                        works({compiler, probe + ".cpp", "-o", probe + ".out"});
+    const bool builds =
+        write_file_fast(probe + ".cpp", PROGRAM, sizeof PROGRAM - 1) && works({compiler, probe + ".cpp", "-o", probe + ".out"});
     fs::remove(probe + ".cpp", error);
     fs::remove(probe + ".out", error);
     return builds;
@@ -194,8 +190,9 @@ static bool set_aside(const fs::path& bin) {
         fs::remove_all(aside, error);
         fs::rename(pack, aside, error);
         fs::remove(stamp_file(), error);
-        g_codegen.repair_note = "Portable toolchain is installed but cannot compile/link (path or library error). Redownload the "
-                                "latest pack.";
+        g_codegen.repair_note =
+            "Portable toolchain is installed but cannot compile/link (path or library error). Redownload the "
+            "latest pack.";
         return !error;
     }
     return false;
@@ -212,15 +209,12 @@ int host_toolchain_is_ready() {
     return 0;
 }
 
-const char* host_toolchain_repair_note() {
-    return g_codegen.repair_note.empty() ? nullptr : g_codegen.repair_note.c_str();
-}
+const char* host_toolchain_repair_note() { return g_codegen.repair_note.empty() ? nullptr : g_codegen.repair_note.c_str(); }
 
 bool find_python() {
     const fs::path pack = g_codegen.toolchain.parent_path();
-    for (const std::string& python :
-         {std::string(env_text("VANTORR_PYTHON")), std::string(env_text("PYTHON")),
-          (pack / "python/bin/python3").string(), find_program("python3")})
+    for (const std::string& python : {std::string(env_text("VANTORR_PYTHON")), std::string(env_text("PYTHON")),
+                                      (pack / "python/bin/python3").string(), find_program("python3")})
         if (!python.empty() && file_exists(python)) {
             g_codegen.python = python;
             return true;

@@ -1,8 +1,8 @@
 // Installing a pack of build tools that the player has as a ZIP file, for all games of this machine.
 #include "common/log.h"
+#include "launcher/text.h"
 #include "platform/files.h"
 #include "runtime/codegen_host/codegen_local.h"
-#include "launcher/text.h"
 
 #include <stdexcept>
 
@@ -51,8 +51,7 @@ static void point_latest_to(const fs::path& installed, const fs::path& latest) {
 static void remove_others(const fs::path& base, const fs::path& installed) {
     std::vector<fs::path> older;
     for (const fs::directory_entry& entry : fs::directory_iterator(base))
-        if (entry.path() != installed && !entry.is_symlink() && is_our_pack(entry.path()))
-            older.push_back(entry.path());
+        if (entry.path() != installed && !entry.is_symlink() && is_our_pack(entry.path())) older.push_back(entry.path());
     for (const fs::path& pack : older) fs::remove_all(pack);
 }
 
@@ -63,8 +62,7 @@ static void install(const fs::path& zip, CodegenProgress progress) {
     // It must work before it takes anything's place.
     need(toolchain_bin_is_healthy(pack / "bin"), "Extracted toolchain but it cannot build a program here.");
     progress(0.7f, "Installing into shared toolchain cache…");
-    if (!is_our_pack(pack))
-        need(write_file_fast(pack / PACK_MARK, "{}\n", 3), "Cannot write into " + pack.string());
+    if (!is_our_pack(pack)) need(write_file_fast(pack / PACK_MARK, "{}\n", 3), "Cannot write into " + pack.string());
     const fs::path installed = place_for_pack(base, folder_name(pack));
     fs::remove_all(installed);
     fs::rename(pack, installed);
@@ -77,8 +75,8 @@ static void install(const fs::path& zip, CodegenProgress progress) {
 }
 
 // Build tools are programs: none are fetched from anywhere, since nobody could tell whether they are the right ones.
-int host_ensure_toolchain_with_progress(int, const char* zip, char* message, size_t message_size,
-                                        LauncherProgressFn report, void* user) {
+int host_ensure_toolchain_with_progress(int, const char* zip, char* message, size_t message_size, LauncherProgressFn report,
+                                        void* user) {
     const CodegenProgress progress = {report, user};
     auto fail = [&](const std::string& why) {
         copy_text(message, message_size, why.c_str());

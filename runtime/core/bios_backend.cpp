@@ -57,8 +57,7 @@ const PsxBiosBackend* psx_bios_registered(int index) {
 }
 
 const PsxBiosBackend* psx_bios_find(const char* id) {
-    return id ? find_if([id](const PsxBiosImage& image) { return strcmp(image.image_id, id) == 0; })
-              : nullptr;
+    return id ? find_if([id](const PsxBiosImage& image) { return strcmp(image.image_id, id) == 0; }) : nullptr;
 }
 const PsxBiosBackend* psx_bios_bundled() {
     return find_if([](const PsxBiosImage& image) { return image.bundled != 0; });

@@ -30,9 +30,7 @@ const PsxCodeTables* s_tables = &s_no_tables;
 // Words of RAM and ROM for which a table has a row, so that all others are known at once.
 enum : u32 { RAM_WORDS = 0x800000 / 4, ROM_WORDS = 0x80000 / 4 };
 std::bitset<RAM_WORDS + ROM_WORDS> s_has_row;
-u32 word_of(u32 address) {
-    return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4;
-}
+u32 word_of(u32 address) { return address & NOT_MAIN_RAM ? RAM_WORDS + (address >> 2) % ROM_WORDS : (address & 0x7FFFFF) / 4; }
 
 enum : u32 { SHELL_RAM = 0x30000, ROM = 0x1FC00000, USER_RAM = 0x10000 };
 
@@ -136,8 +134,7 @@ PsxCode find_in_user_ram(u32 pc) {
 // The code there was made for another segment's address, so that the interpreter runs it each time.
 void note_other_segment(const CPUState* ctx, u32 pc) {
     const auto note = [&](u32 home, SegmentMissKind kind) {
-        psx_segment_miss_record_kind(pc, home, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(),
-                                     kind);
+        psx_segment_miss_record_kind(pc, home, ctx->gpr[31], ctx->gpr[29], (u32)interrupts_vblank_count(), kind);
     };
     if (const PsxGameDispatchEntry* row = game_row_in_any_segment(pc)) {
         if (row->address != pc) note(row->address, MISS_GAME);
@@ -175,10 +172,9 @@ bool has_text(const PsxProgramTables* program, u32 load_address, const u8* bytes
 }
 
 // A BIOS that runs interpreted from whatever image is loaded.
-const PsxBiosImage s_plain_image = {
-    0x500, 0x4BA0, 0x1E4D4, SHELL_RAM, 0, BIOS_ROM_BYTES, 0, 0, "", "OPENBIOS", 1};
-const PsxBiosBackend s_plain_bios = {
-    &s_plain_image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0, nullptr};
+const PsxBiosImage s_plain_image = {0x500, 0x4BA0, 0x1E4D4, SHELL_RAM, 0, BIOS_ROM_BYTES, 0, 0, "", "OPENBIOS", 1};
+const PsxBiosBackend s_plain_bios = {&s_plain_image, OpenBIOS_psx_dispatch, OpenBIOS_psx_dispatch_call, nullptr, 0, nullptr, 0,
+                                     nullptr};
 
 } // namespace
 

@@ -30,9 +30,7 @@ void psx_charge_fractions(u64 fractions) {
 }
 
 // The counter after so many plain cycles from now.
-static u64 counter_after(u64 cycles) {
-    return psx_cycle_count + ((cycles * g_psx_gcs_recip_q16 + s_fraction) >> 16);
-}
+static u64 counter_after(u64 cycles) { return psx_cycle_count + ((cycles * g_psx_gcs_recip_q16 + s_fraction) >> 16); }
 
 // What is ready at a cycle to come stays as many plain cycles away as it was, less those that pass.
 static u64 ready_after(u64 ready, u32 cycles) {

@@ -40,13 +40,9 @@ void psx_cycle_freeze_end(const PsxCycleWindowSave* save) {
     if (save) psx_guest_cycle_scale_restore(save->scale);
 }
 
-int psx_cycle_uncharged_begin(PsxCycleWindowSave* save, u64 budget) {
-    return begin(save, budget, nullptr, UNCHARGED);
-}
+int psx_cycle_uncharged_begin(PsxCycleWindowSave* save, u64 budget) { return begin(save, budget, nullptr, UNCHARGED); }
 
-u64 psx_cycle_uncharged_counted() {
-    return s_window == UNCHARGED || s_window == THAWED ? psx_cycle_count - s_start : 0;
-}
+u64 psx_cycle_uncharged_counted() { return s_window == UNCHARGED || s_window == THAWED ? psx_cycle_count - s_start : 0; }
 
 int psx_cycle_uncharged_end(const PsxCycleWindowSave* save) {
     bool uncharged = save && s_window == UNCHARGED;

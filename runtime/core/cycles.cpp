@@ -47,8 +47,7 @@ static const GuestDevice s_devices[] = {
     // a timer whose interrupt is still waiting has nothing new to say
     {"timers", timers_advance, [] { return timers_cycles_to_irq(~i_stat); }, timers_cycles_to_irq},
     {"vblank", interrupts_advance_cycles, interrupts_cycles_to_event, interrupts_cycles_to_vblank_irq},
-    {"spu", psx_spu_sample_event_service, psx_spu_sample_event_cycles_to_next,
-     psx_spu_sample_event_cycles_to_irq},
+    {"spu", psx_spu_sample_event_service, psx_spu_sample_event_cycles_to_next, psx_spu_sample_event_cycles_to_irq},
 };
 
 static void find_next_event() {
@@ -103,9 +102,7 @@ void psx_set_single_steps(bool on) {
     s_single_steps = on;
     psx_devices_changed();
 }
-u32 psx_devices_lag() {
-    return g_psx_guest_time_frozen ? 0 : (u32)(psx_cycle_count - g_psx_devices_synced_cycle);
-}
+u32 psx_devices_lag() { return g_psx_guest_time_frozen ? 0 : (u32)(psx_cycle_count - g_psx_devices_synced_cycle); }
 
 void psx_advance_cycles(u32 cycles) {
     psx_cycle_count += cycles;

@@ -180,8 +180,7 @@ void dispatch_watch_address(u32 address) {
         s_watched[i].count++;
         return;
     }
-    if (s_watched_count == sizeof s_watched / sizeof *s_watched)
-        psx_fatal_halt("too many watched guest addresses");
+    if (s_watched_count == sizeof s_watched / sizeof *s_watched) psx_fatal_halt("too many watched guest addresses");
     s_watched[s_watched_count++] = {p, 1};
     filter_of(p) = true;
     forget_code();

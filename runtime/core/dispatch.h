@@ -56,15 +56,15 @@ int psx_game_address_in_text(u32 address);
 int psx_game_is_function_entry(u32 address);
 
 // --- State that others look at ---
-extern int g_psx_dispatch_depth;      // active dispatcher frames
-extern u64 g_dispatch_static_hits;    // how often it handed over to the BIOS's translated code
+extern int g_psx_dispatch_depth;   // active dispatcher frames
+extern u64 g_dispatch_static_hits; // how often it handed over to the BIOS's translated code
 
 // Where the guest is, for all who report it. An interrupt's handler leaves it as it was.
 struct GuestPlace {
     u32 function;     // the translated one, or where the interpreter took over
     bool interpreted; // there is no translated code for it
-    u32 pc;    // what was there for the interpreter alone last: device registers, the kernel's instructions
-    u32 moves; // how often that was somewhere else
+    u32 pc;           // what was there for the interpreter alone last: device registers, the kernel's instructions
+    u32 moves;        // how often that was somewhere else
 };
 extern GuestPlace g_guest_place;
 inline void note_odd_instruction(u32 pc) {

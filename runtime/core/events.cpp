@@ -41,9 +41,7 @@ void interrupts_events_init() {
     interrupts_events_resync();
 }
 
-u32 interrupts_cycles_to_vblank() {
-    return s_since_vblank >= g_psx_vblank_cycles ? 0 : g_psx_vblank_cycles - s_since_vblank;
-}
+u32 interrupts_cycles_to_vblank() { return s_since_vblank >= g_psx_vblank_cycles ? 0 : g_psx_vblank_cycles - s_since_vblank; }
 
 // The kernel's card and pad exchange breaks when the vertical blank's handler cuts in, so the blank waits for it.
 // An exchange that got stuck holds it back for ten frames only.
@@ -78,9 +76,7 @@ u32 interrupts_cycles_to_event() {
     return cycles ? cycles : (u32)std::min<u64>(cycles_held_back(), NEVER);
 }
 
-u32 interrupts_cycles_to_vblank_irq(u32 mask) {
-    return mask & 1u << IRQ_VBLANK ? interrupts_cycles_to_vblank() : NEVER;
-}
+u32 interrupts_cycles_to_vblank_irq(u32 mask) { return mask & 1u << IRQ_VBLANK ? interrupts_cycles_to_vblank() : NEVER; }
 
 // --- Sound interrupt ---
 // The chip mixes when someone looks. A guest that waits for its interrupt doesn't look, so the cycle at which it may

@@ -139,8 +139,7 @@ static u32 registers_that_matter(const CPUState* ctx, u32 block) {
             return is_above_0 ? 1u << reg : 0;
         };
         const bool compares_two = branch.opcode() == OP_BEQ || branch.opcode() == OP_BNE;
-        if (compares_two)
-            matter |= matters_beside(branch.rs(), branch.rt()) | matters_beside(branch.rt(), branch.rs());
+        if (compares_two) matter |= matters_beside(branch.rs(), branch.rt()) | matters_beside(branch.rt(), branch.rs());
         return branch.opcode() == OP_SPECIAL ? matter | 1u << branch.rs() : matter;
     }
     return ~0u;
@@ -161,8 +160,7 @@ static void note_head(const CPUState* ctx, u32 pc) {
 // The word that was the pass's only store, if that counted it down.
 static u8* counted_word() {
     u8* const word = g_guest_changed_word;
-    const bool is_only =
-        !s_witnesses && g_guest_store_count == s_loop.stores + 1 && word == s_loop.changed_word;
+    const bool is_only = !s_witnesses && g_guest_store_count == s_loop.stores + 1 && word == s_loop.changed_word;
     return is_only && word && is_site(s_loop.head) && value_of(word) == s_loop.word_value - 1 ? word : nullptr;
 }
 

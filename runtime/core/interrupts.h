@@ -68,9 +68,9 @@ void psx_snapshot_host_call_restore(u32 depth); // some ended by a jump
 
 // --- Diagnostics ---
 struct InterruptStats {
-    u64 checks;                    // block ends that had something to look at
-    u64 taken;                     // interrupts
-    u64 deliveries[IRQ_LINES + 1]; // for each line pending at entry; the last counts software interrupts
+    u64 checks;                     // block ends that had something to look at
+    u64 taken;                      // interrupts
+    u64 deliveries[IRQ_LINES + 1];  // for each line pending at entry; the last counts software interrupts
     u64 line_cycles[IRQ_LINES + 1]; // the same for the time of their handlers
     u64 exits, escapes;             // handlers that are over; those of them that went on elsewhere
     u64 handler_cycles;

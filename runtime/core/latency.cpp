@@ -29,9 +29,7 @@ static const struct {
 static bool is_ram(u32 address) { return !(address & NOT_MAIN_RAM) && address < 0xC0000000; }
 static bool is_scratchpad(u32 physical) { return physical >= 0x1F800000 && physical < 0x1F800400; }
 
-static u32 latency_of(u32 address, u32 size) {
-    return is_ram(address) ? (u32)RAM_LATENCY : psx_load_latency(address, size);
-}
+static u32 latency_of(u32 address, u32 size) { return is_ram(address) ? (u32)RAM_LATENCY : psx_load_latency(address, size); }
 
 void psx_charge_load(CPUState* ctx, u32 address, u32 rt, u32 size) {
     if (!s_charge_loads) return;
@@ -112,14 +110,10 @@ void psx_muldiv_wait(CPUState* ctx) {
 
 u32 psx_gte_cmd_latency(u32 command) {
     static const u8 latency[64] = {
-        14, 14, 0,  0,  0,  0, 7,  0,
-        0,  0,  0,  0,  5,  0, 0,  0, // 01 RTPS, 06 NCLIP, 0C OP
-        7,  7,  7,  18, 12, 0, 43, 0,
-        0,  0,  7,  16, 10, 0, 13, 0, // 10 DPCS INTPL MVMVA NCDS CDP, 16 NCDT, 1B NCCS CC, 1E NCS
-        29, 0,  0,  0,  0,  0, 0,  0,
-        4,  7,  16, 0,  0,  4, 4,  0, // 20 NCT, 28 SQR DCPL DPCT, 2D AVSZ3 AVSZ4
-        22, 0,  0,  0,  0,  0, 0,  0,
-        0,  0,  0,  0,  0,  4, 4,  38, // 30 RTPT, 3D GPF GPL NCCT
+        14, 14, 0, 0,  0,  0, 7,  0, 0, 0, 0,  0,  5,  0, 0,  0,  // 01 RTPS, 06 NCLIP, 0C OP
+        7,  7,  7, 18, 12, 0, 43, 0, 0, 0, 7,  16, 10, 0, 13, 0,  // 10 DPCS INTPL MVMVA NCDS CDP, 16 NCDT, 1B NCCS CC, 1E NCS
+        29, 0,  0, 0,  0,  0, 0,  0, 4, 7, 16, 0,  0,  4, 4,  0,  // 20 NCT, 28 SQR DCPL DPCT, 2D AVSZ3 AVSZ4
+        22, 0,  0, 0,  0,  0, 0,  0, 0, 0, 0,  0,  0,  4, 4,  38, // 30 RTPT, 3D GPF GPL NCCT
     };
     return latency[command & 0x3F];
 }

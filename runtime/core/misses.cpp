@@ -63,8 +63,7 @@ u32 psx_segment_miss_summary(u32* address, u32* home, u64* count, u32* kind, u32
 }
 
 void psx_unknown_dispatch_record(u32 address, u32 physical, u32 ra, u32 a0, u32 a1) {
-    s_unknown[s_unknown_total % UNKNOWN] = {
-        s_unknown_total, address, physical, ra, a0, a1, (u32)interrupts_vblank_count()};
+    s_unknown[s_unknown_total % UNKNOWN] = {s_unknown_total, address, physical, ra, a0, a1, (u32)interrupts_vblank_count()};
     s_unknown_total++;
 }
 u64 psx_unknown_dispatch_total() { return s_unknown_total; }

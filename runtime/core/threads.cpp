@@ -13,14 +13,7 @@ namespace {
 
 enum : u32 { PROCESS_BLOCK = 0x108, THREADS_BASE = 0x110, THREADS_SIZE = 0x114 };
 // Offsets in a thread's control block.
-enum : u32 {
-    TCB_REGISTERS = 8,
-    TCB_PC = 0x88,
-    TCB_HI = 0x8C,
-    TCB_LO = 0x90,
-    TCB_SR = 0x94,
-    TCB_CAUSE = 0x98
-};
+enum : u32 { TCB_REGISTERS = 8, TCB_PC = 0x88, TCB_HI = 0x8C, TCB_LO = 0x90, TCB_SR = 0x94, TCB_CAUSE = 0x98 };
 enum : u32 { K0 = 26 };
 
 void load_registers(CPUState* ctx, u32 tcb) {
@@ -128,8 +121,7 @@ void run_guest_thread(void* param) {
 // Continues `to` on its own host stack. Returns when a thread switches back to the caller's, whose context is then in
 // ctx again.
 void switch_fibre(CPUState* ctx, u32 from, u32 to, u32 resume_pc) {
-    if (!s_main_fibre && !(s_main_fibre = psx_fiber_convert_thread()))
-        trap_crash("psx_fiber_convert_thread failed");
+    if (!s_main_fibre && !(s_main_fibre = psx_fiber_convert_thread())) trap_crash("psx_fiber_convert_thread failed");
 
     HostThread* caller = host_thread_for(from);
     caller->fibre = psx_fiber_current();
@@ -170,9 +162,8 @@ void psx_threads_reset() {
 // --- ChangeThread ---
 
 int psx_can_change_thread(CPUState* ctx, u32 target) {
-    return psx_get_in_exception() ||
-           (psx_tcb_is_valid(ctx, psx_sched_current_tcb(ctx)) && psx_tcb_is_valid(ctx, target) &&
-            psx_tcb_status(ctx, target) == TCB_USED);
+    return psx_get_in_exception() || (psx_tcb_is_valid(ctx, psx_sched_current_tcb(ctx)) && psx_tcb_is_valid(ctx, target) &&
+                                      psx_tcb_status(ctx, target) == TCB_USED);
 }
 
 int psx_change_thread(CPUState* ctx, u32 target) {

@@ -63,9 +63,7 @@ static u32 divider(u32 i) {
     return 1;
 }
 
-static u32 ticks_to_target(const Timer& t) {
-    return t.count == t.target ? 0x10000 : (t.target - t.count) & 0xFFFF;
-}
+static u32 ticks_to_target(const Timer& t) { return t.count == t.target ? 0x10000 : (t.target - t.count) & 0xFFFF; }
 
 static void fire(u32 i) {
     Timer& t = s_timers[i];

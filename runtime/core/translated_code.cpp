@@ -36,8 +36,8 @@ void translated_code_allow(u32 address, PsxCode code) {
         s_allowed = grown;
         s_allowed_space = space;
     }
-    PsxCode* place = address & NOT_MAIN_RAM ? &g_psx_rom_code[(address & 0x7FFFF) >> 2]
-                                            : &g_psx_ram_code[(address & 0x7FFFFF) >> 2];
+    PsxCode* place =
+        address & NOT_MAIN_RAM ? &g_psx_rom_code[(address & 0x7FFFF) >> 2] : &g_psx_ram_code[(address & 0x7FFFFF) >> 2];
     if (!*place) s_allowed[s_allowed_count++] = place;
     *place = code;
 }
@@ -72,8 +72,7 @@ static bool can_take_shadow(const CPUState* ctx) {
 
 static u32 take_shadow(CPUState* ctx) {
     LoadShadow shadow = {ctx->load_cur, ctx->load_ready[ctx->load_cur]};
-    if (ctx->load_pending != NO_LOAD)
-        shadow = {ctx->load_pending, (u8)ctx->load_latency, true, shadow.slots != 0};
+    if (ctx->load_pending != NO_LOAD) shadow = {ctx->load_pending, (u8)ctx->load_latency, true, shadow.slots != 0};
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_pending = NO_LOAD;
     return pack(shadow);
@@ -96,9 +95,7 @@ static void put_back(CPUState* ctx, PsxFlow flow) {
 // --- Running --------------------------------------------------------------------------------------------------
 
 // Otherwise the code has no entry there, or what begins there is nothing that anybody can run.
-static bool has_moved(PsxFlow from, PsxFlow to) {
-    return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left;
-}
+static bool has_moved(PsxFlow from, PsxFlow to) { return (to.next & ~(u64)EVERYBODY_OUT) != from.next || to.left != from.left; }
 
 static bool run(CPUState* ctx, PsxCode code, PsxFlow flow, u32 return_pc) {
     bool moved = false;
@@ -219,8 +216,7 @@ PsxFlow psx_step_aside(CPUState* ctx, i32 left, u32 shadow, const PsxPlace* plac
 
 // --- Functions of separately built libraries --------------------------------------------------------------------
 
-PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*),
-                                      void (*flush_cycles)()) {
+PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*), void (*flush_cycles)()) {
     u32 epoch = s_epoch;
     char* floor = g_psx_stack_floor;
     put_back(ctx, {left, next});
@@ -242,8 +238,7 @@ void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry) {
 PsxFlow psx_enter(i32 left, u64 next, const PsxEntry* entries, u32 count, u32* entry) {
     u32 pc = (u32)next;
     const PsxEntry *end = entries + count,
-                   *found = std::lower_bound(entries, end, pc,
-                                             [](const PsxEntry&e, u32 address) { return e.pc < address; });
+                   *found = std::lower_bound(entries, end, pc, [](const PsxEntry&e, u32 address) { return e.pc < address; });
     bool is_there = !(next & EVERYBODY_OUT) && found != end && found->pc == pc;
     *entry = is_there ? (u32)(found - entries) : (u32)NO_ENTRY;
     if (!is_there) return {left, next};
@@ -303,12 +298,6 @@ KEEPS_REGISTERS u64 psx_fetch_early(i32 left, u32 shadow, u32 pc, u32 since) {
     u32 fill = psx_icache_fill(pc);
     return fill ? (u32)left - fill - psx_early(shadow, since) : (u32)left | (u64)shadow << 32;
 }
-KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) {
-    return arrive_at(left, shadow, pc, count);
-}
-KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) {
-    return pack(shadow_after(shadow, pc, count));
-}
-KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc) {
-    return store_oddly(address, value, size, pc);
-}
+KEEPS_REGISTERS u64 psx_arrive(i32 left, u32 shadow, u32 pc, u32 count) { return arrive_at(left, shadow, pc, count); }
+KEEPS_REGISTERS u32 psx_outlive(u32 shadow, u32 pc, u32 count) { return pack(shadow_after(shadow, pc, count)); }
+KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc) { return store_oddly(address, value, size, pc); }

@@ -19,8 +19,7 @@ bool translated_code_run(CPUState* ctx, PsxCode code, u32 pc, u32 return_pc);
 
 // --- The form that separately built libraries have (runtime/include/overlay_library.h) -----------------------------
 // Calls such a function from translated code.
-PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*),
-                                      void (*flush_cycles)());
+PsxFlow translated_code_call_function(CPUState* ctx, i32 left, u64 next, void (*function)(CPUState*), void (*flush_cycles)());
 // The other way round: calls translated code from ctx->pc, or from `entry` when that is 0.
 extern "C" void psx_run_as_function(CPUState* ctx, PsxCode code, u32 entry);
 

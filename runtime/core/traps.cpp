@@ -38,8 +38,8 @@ void trap_crashf(const char* format, ...) {
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot) {
     u32 &sr = ctx->cop0[COP0_SR], &cause = ctx->cop0[COP0_CAUSE];
     ctx->cop0[COP0_EPC] = epc;
-    cause = (cause & ~(CAUSE_DELAY_SLOT | CAUSE_COPROCESSOR | CAUSE_CODE)) | code << 2 |
-            (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
+    cause =
+        (cause & ~(CAUSE_DELAY_SLOT | CAUSE_COPROCESSOR | CAUSE_CODE)) | code << 2 | (in_delay_slot ? CAUSE_DELAY_SLOT : 0u);
     u32 vector = sr & SR_ROM_VECTORS ? 0xBFC00180 : 0x80000080;
     sr = (sr & ~SR_MODE_STACK) | (sr << 2 & 0x3C);
     // no load casts its shadow into the handler: how long it is, is only known for the code that was to come
@@ -90,15 +90,14 @@ static bool event_tells_program() {
 
 bool psx_program_handles_faults() {
     enum : u32 { UNRESOLVED_EXCEPTION = 0x80000300 }; // entry 40 of table A: the kernel's last resort
-    return vector_is_replaced() || is_programs(psx_guest_read_word(UNRESOLVED_EXCEPTION)) ||
-           chain_has_programs_handler() || event_tells_program();
+    return vector_is_replaced() || is_programs(psx_guest_read_word(UNRESOLVED_EXCEPTION)) || chain_has_programs_handler() ||
+           event_tells_program();
 }
 
 // --- Traps that instructions ask for ---
 
 static int enter_kernel(CPUState* ctx) {
-    if (psx_guest_read_word(0x80000080) == 0)
-        trap_crashf("SYSCALL %u with no handler @ PC=0x%08X", ctx->gpr[4], ctx->pc);
+    if (psx_guest_read_word(0x80000080) == 0) trap_crashf("SYSCALL %u with no handler @ PC=0x%08X", ctx->gpr[4], ctx->pc);
     ctx->pc = psx_enter_exception(ctx, SYSTEM_CALL, ctx->pc, false);
     return 1;
 }
@@ -193,8 +192,7 @@ void add_places_in_ram(u32 value) {
     int count = (int)std::min<u64>(g_disp_tail_seq, 32);
     s_report.add("\n  dispatch_tail (last %d of %llu):\n", count, (unsigned long long)g_disp_tail_seq);
     for (int i = 0; i < count; i++)
-        s_report.add("    [%3d] 0x%08X\n", i,
-                     g_disp_tail[(g_disp_tail_seq - count + i) % DISPATCH_TAIL_ENTRIES].address);
+        s_report.add("    [%3d] 0x%08X\n", i, g_disp_tail[(g_disp_tail_seq - count + i) % DISPATCH_TAIL_ENTRIES].address);
     add_places_in_ram(address);
     add_places_in_ram(address & ~3u);
     fputs(s_report.text, stderr);

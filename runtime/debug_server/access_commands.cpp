@@ -12,15 +12,7 @@
 
 namespace {
 
-enum Kind : u8 {
-    RAM_WRITE,
-    SCRATCHPAD_WRITE,
-    REGISTER_WRITE,
-    REGISTER_READ,
-    RAM_READ,
-    SCRATCHPAD_READ,
-    KINDS
-};
+enum Kind : u8 { RAM_WRITE, SCRATCHPAD_WRITE, REGISTER_WRITE, REGISTER_READ, RAM_READ, SCRATCHPAD_READ, KINDS };
 const char* const KIND_NAMES[KINDS] = {"ramw", "spw", "mmiow", "mmior", "ramr", "spr"};
 
 struct Access {
@@ -137,8 +129,7 @@ static void list_all(const DebugRequest& request, DebugReply& reply) {
     const int offset = request.number("offset", 0, 0, MOST_ACCESSES);
     reply.number("frame", s_wanted_frame).number("total", i64(s_count)).number("overflow", i64(s_missed));
     reply.number("offset", offset);
-    list_accesses(reply, size_t(offset), 0, request.number("count", 1500, 1, 4000),
-                  request.number("kind", -1));
+    list_accesses(reply, size_t(offset), 0, request.number("count", 1500, 1, 4000), request.number("kind", -1));
 }
 
 static void list_register_reads(const DebugRequest& request, DebugReply& reply) {
@@ -147,7 +138,6 @@ static void list_register_reads(const DebugRequest& request, DebugReply& reply) 
     list_accesses(reply, 0, offset, request.number("count", 1500, 1, 4000), REGISTER_READ);
 }
 
-static const DebugCommand s_commands[] = {{"record_frame", record_frame_accesses},
-                                          {"record_frame_dump", list_all},
-                                          {"record_reads_dump", list_register_reads}};
+static const DebugCommand s_commands[] = {
+    {"record_frame", record_frame_accesses}, {"record_frame_dump", list_all}, {"record_reads_dump", list_register_reads}};
 const DebugFamily ACCESS_COMMANDS = s_commands;

@@ -41,8 +41,7 @@ template <const char* KEY> static void show_function(DebugReply& reply, u64 n, c
 
 // Between two numbers of the sequence; without them the latest ones, newest first.
 template <const char* KEY>
-static void list_functions(const DebugRequest& request, DebugReply& reply, const char* low_key,
-                           const char* high_key) {
+static void list_functions(const DebugRequest& request, DebugReply& reply, const char* low_key, const char* high_key) {
     const DebugAddresses wanted(request, low_key, high_key);
     RingList how = ring_list(request, 256, FNTRACE_RECORDS, NEWEST_FIRST);
     how.first = request.big_number("seq_lo", 0);
@@ -135,9 +134,7 @@ Registers registers(const CPUState* ctx) {
     return {ctx->pc, r[RA], r[SP], r[S0], r[S3]};
 }
 
-u32 call_target(const CPUState* ctx, Instruction i) {
-    return i.opcode() == OP_JAL ? i.jump_target(ctx->pc) : ctx->gpr[i.rs()];
-}
+u32 call_target(const CPUState* ctx, Instruction i) { return i.opcode() == OP_JAL ? i.jump_target(ctx->pc) : ctx->gpr[i.rs()]; }
 
 void begin_call(CPUState* ctx, void*) {
     u32 word = 0;
@@ -189,9 +186,7 @@ void watch_calls(u32 low, u32 high) {
     }
 }
 
-void tell_window(DebugReply& reply) {
-    reply.flag("armed", s_low < s_high).hex("lo", s_low).hex("hi", s_high);
-}
+void tell_window(DebugReply& reply) { reply.flag("armed", s_low < s_high).hex("lo", s_low).hex("hi", s_high); }
 
 void list_calls(DebugReply& reply) {
     tell_window(reply);
@@ -213,8 +208,7 @@ static void callret_watch(const DebugRequest& request, DebugReply& reply) {
         reply.set_ok(false);
         reply.text("error", "lo without hi");
         tell_window(reply);
-        reply.text("note",
-                   "pass BOTH lo and hi (hi > lo) to arm, or disarm=true to stop; window left unchanged");
+        reply.text("note", "pass BOTH lo and hi (hi > lo) to arm, or disarm=true to stop; window left unchanged");
     } else if (request.flag("disarm") == 1 || (has_low && !has_high)) {
         stop_watching();
         tell_window(reply);

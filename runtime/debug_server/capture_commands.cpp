@@ -92,8 +92,7 @@ void capture_frame(const CPUState& cpu, u32 frame) {
         s_begins_with_state = false;
         empty_ring(s_fingerprints);
     }
-    s_fingerprints.push({frame, crc32_compute(g_psx_ram, g_psx_ram_size),
-                         crc32_compute(g_psx_scratchpad, SCRATCHPAD_BYTES),
+    s_fingerprints.push({frame, crc32_compute(g_psx_ram, g_psx_ram_size), crc32_compute(g_psx_scratchpad, SCRATCHPAD_BYTES),
                          crc32_compute(cpu.gpr, sizeof cpu.gpr), psx_cycle_count});
 }
 

@@ -26,13 +26,11 @@ static void tell_cards(const DebugRequest&, DebugReply& reply) {
 
 static void read_card(const DebugRequest& request, DebugReply& reply) {
     static u8 card[CARD_BYTES];
-    const int slot = request.number("slot", 0), offset = request.number("offset", 0),
-              length = request.number("len", 256);
+    const int slot = request.number("slot", 0), offset = request.number("offset", 0), length = request.number("len", 256);
     if (slot < 0 || slot >= int(CARD_SLOTS)) return reply.fail("bad slot");
     if (offset < 0 || offset > int(CARD_BYTES)) return reply.fail("bad offset");
     if (length <= 0) return reply.fail("bad len");
-    const int got =
-        memcard_is_present(slot) ? memcard_debug_read_buffer(slot, u32(offset), u32(length), card) : 0;
+    const int got = memcard_is_present(slot) ? memcard_debug_read_buffer(slot, u32(offset), u32(length), card) : 0;
     if (got <= 0) return reply.fail("slot empty or read failed");
     reply.number("slot", slot).number("offset", offset).number("len", got).bytes("hex", card, size_t(got));
 }
@@ -64,13 +62,12 @@ static void list_transactions(const DebugRequest& request, DebugReply& reply) {
     const auto is_wanted = [slot](u64, const CardTransaction& t) { return slot < 0 || t.slot == slot; };
     Ring<CardTransaction>& closed = sio_debug_rings().transactions;
     const CardTransaction* open = sio_debug_open_transaction();
-    const RingView ring = {closed.total() + (open != nullptr),
-                           closed.total() + (open != nullptr) - closed.oldest(),
+    const RingView ring = {closed.total() + (open != nullptr), closed.total() + (open != nullptr) - closed.oldest(),
                            [&](u64 n) { return n == closed.total() ? open : closed.get(n); }};
     reply.number("total_closed", i64(closed.total())).flag("open", open).number("slot_filter", slot);
-    const int count = list_ring(
-        reply, ring, ring_list(request, 16, 65536), is_wanted,
-        [&](DebugReply& to, u64 n, const CardTransaction& t) { add_transaction(to, n, t, &t == open); });
+    const int count =
+        list_ring(reply, ring, ring_list(request, 16, 65536), is_wanted,
+                  [&](DebugReply& to, u64 n, const CardTransaction& t) { add_transaction(to, n, t, &t == open); });
     reply.number("count", count);
 }
 

@@ -43,8 +43,7 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
 static void dump_sector(const DebugRequest& request, DebugReply& reply) {
     u8 bytes[2340];
     const int offset = std::max(request.number("offset", 0), 0);
-    const int length =
-        cdrom_debug_copy_last_sector(offset, request.number("len", 128, 1, sizeof bytes), bytes);
+    const int length = cdrom_debug_copy_last_sector(offset, request.number("len", 128, 1, sizeof bytes), bytes);
     const CdromDebugState s = cdrom_debug_snapshot();
     reply.object("current").number("available", s.sector_available).number("read_pos", s.sector_position);
     reply.number("size", s.sector_size).close();
@@ -241,8 +240,7 @@ static void select_disc(const DebugRequest& request, DebugReply& reply) {
 static void list_tray(const DebugRequest&, DebugReply& reply) {
     const PsxDiscTrayLogEntry* log;
     const u64 total = psx_disc_tray_log(&log);
-    const RingView tray = {total, DISC_TRAY_LOG_ENTRIES,
-                           [&](u64 n) { return &log[n % DISC_TRAY_LOG_ENTRIES]; }};
+    const RingView tray = {total, DISC_TRAY_LOG_ENTRIES, [&](u64 n) { return &log[n % DISC_TRAY_LOG_ENTRIES]; }};
     list_ring(reply, tray, {DISC_TRAY_LOG_ENTRIES, LATEST_ONES, "events"}, EVERY_ENTRY,
               [](DebugReply& to, u64, const PsxDiscTrayLogEntry& e) {
                   to.object().number("seq", i64(e.sequence)).number("cycle", i64(e.cycles));

@@ -23,8 +23,7 @@ static void list_dispatches(const DebugRequest& request, DebugReply& reply) {
 }
 
 static void list_stack_changes(const DebugRequest& request, DebugReply& reply) {
-    const RingView changes = {g_spdom_seq, STACK_DOMAIN_RECORDS,
-                              [](u64 n) { return &g_spdom_ring[n % STACK_DOMAIN_RECORDS]; }};
+    const RingView changes = {g_spdom_seq, STACK_DOMAIN_RECORDS, [](u64 n) { return &g_spdom_ring[n % STACK_DOMAIN_RECORDS]; }};
     list_ring(reply, changes, ring_list(request, 64, STACK_DOMAIN_RECORDS), EVERY_ENTRY,
               [](DebugReply& to, u64 n, const StackDomainRecord& r) {
                   to.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).number("frame", r.frame);
@@ -95,8 +94,7 @@ static void list_unknown_addresses(const DebugRequest& request, DebugReply& repl
     const std::map<u32, u32> counts = count_unknown_addresses();
     const int tail = request.number("tail", 0, 0, 65536);
     reply.number("unique", i64(counts.size())).array("summary");
-    for (const auto& [physical, count] : counts)
-        reply.object().hex("phys", physical).number("count", count).close();
+    for (const auto& [physical, count] : counts) reply.object().hex("phys", physical).number("count", count).close();
     reply.close();
     list_ring(reply, unknown_addresses(), {tail, LATEST_ONES, "entries", "tail"}, EVERY_ENTRY,
               [](DebugReply& to, u64 n, const UnknownDispatch& u) {

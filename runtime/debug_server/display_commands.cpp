@@ -52,7 +52,7 @@ static const ShownFrame* find_frame(const DebugRequest& request, DebugReply& rep
     const ShownFrame* found = s_frames && frame >= 0 ? &s_frames[u32(frame) % FRAMES] : nullptr;
     const char* reason = frame < 0                                  ? "missing frame"
                          : !request.text("path", path, sizeof path) ? "missing path"
-                         : !s_frames ? "display ring not started (display_ring_stats does it)"
+                         : !s_frames                                ? "display ring not started (display_ring_stats does it)"
                          : !found->is_there || found->frame != u32(frame) ? "frame not in display ring"
                                                                           : nullptr;
     if (reason) reply.fail(reason);
@@ -63,8 +63,7 @@ static void get_picture(const DebugRequest& request, DebugReply& reply) {
     char path[512];
     const ShownFrame* f = find_frame(request, reply, path);
     if (!f) return;
-    if (f->display.disabled || f->display.width <= 0 || f->display.height <= 0)
-        return reply.fail("display disabled");
+    if (f->display.disabled || f->display.width <= 0 || f->display.height <= 0) return reply.fail("display disabled");
     const DebugPicture picture = picture_of(f->vram, f->display);
     if (!write_picture(path, picture)) return reply.fail("cannot open file");
     reply.number("frame", f->frame).text("path", path).number("width", picture.width);

@@ -16,8 +16,7 @@ static void add_lists(DebugReply& reply) {
     reply.object("gpu_ot_chcr").number("reads_total", i64(lists.reads));
     reply.number("reads_in_walk", i64(lists.polls)).number("cancel_ring_count", i64(lists.cancels));
     reply.hex("initiator_pc", lists.store_pc).close();
-    const RingView cancelled = {lists.cancels, lists.CANCELS,
-                                [&](u64 n) { return &lists.cancelled[n % lists.CANCELS]; }};
+    const RingView cancelled = {lists.cancels, lists.CANCELS, [&](u64 n) { return &lists.cancelled[n % lists.CANCELS]; }};
     add_entries(reply, cancelled, {DmaListStats::CANCELS, LATEST_ONES, "gpu_ot_cancels"}, EVERY_ENTRY,
                 [](DebugReply& to, u64, const DmaListCancel& c) {
                     to.object().hex("pc", c.store_pc).hex("chcr", c.chcr).number("nodes", c.nodes);
@@ -38,9 +37,7 @@ static void tell_state(const DebugRequest&, DebugReply& reply) {
     add_lists(reply);
 }
 
-static const char* name_of_event(char kind) {
-    return kind == 'S' ? "start" : kind == 'W' ? "write" : "complete";
-}
+static const char* name_of_event(char kind) { return kind == 'S' ? "start" : kind == 'W' ? "write" : "complete"; }
 
 static void list_trace(const DebugRequest& request, DebugReply& reply) {
     list_ring(reply, dma_debug_rings().trace, ring_list(request, 256, 16384), EVERY_ENTRY,
@@ -86,8 +83,7 @@ static void list_disc_transfers(const DebugRequest& request, DebugReply& reply) 
 
 static void list_disc_loads(const DebugRequest& request, DebugReply& reply) {
     const DebugRange lbas = {request.number("lba_lo", -1), request.number("lba_hi", -1)};
-    const int most =
-        std::min(request.number("tail", 256, 0, 65536), request.number("max_entries", 65536, 0, 65536));
+    const int most = std::min(request.number("tail", 256, 0, 65536), request.number("max_entries", 65536, 0, 65536));
     list_ring(
         reply, dma_debug_rings().disc_loads, {most, LATEST_ONES, "entries", "count"},
         [=](u64, const DmaDiscLoad& load) { return lbas.holds(load.lba); },
@@ -99,8 +95,7 @@ static void list_disc_loads(const DebugRequest& request, DebugReply& reply) {
 // --- The processor standing still for drawing lists -------------------------------------------------------------------
 
 static void tell_holds(const DebugRequest&, DebugReply& reply) {
-    const DmaHoldTotals &all = dma_debug_rings().hold_totals,
-                        &exceptions = dma_debug_rings().exception_hold_totals;
+    const DmaHoldTotals &all = dma_debug_rings().hold_totals, &exceptions = dma_debug_rings().exception_hold_totals;
     reply.number("frame", i64(interrupts_vblank_count())).number("count", i64(all.count));
     reply.number("held_cycles", i64(all.held_cycles)).number("host_us", i64(all.host_microseconds));
     reply.number("words", i64(all.words)).number("steps", i64(all.steps));
@@ -122,9 +117,8 @@ static void list_holds(const DebugRequest& request, DebugReply& reply) {
         });
 }
 
-static const DebugCommand s_commands[] = {
-    {"dma_state", tell_state},        {"dma_trace_dump", list_trace},
-    {"dma_trace_clear", clear_trace}, {"dma_cdrom_history", list_disc_transfers},
-    {"cd_read_log", list_disc_loads}, {"dma_hold_stats", tell_holds},
-    {"dma_hold_ring", list_holds}};
+static const DebugCommand s_commands[] = {{"dma_state", tell_state},        {"dma_trace_dump", list_trace},
+                                          {"dma_trace_clear", clear_trace}, {"dma_cdrom_history", list_disc_transfers},
+                                          {"cd_read_log", list_disc_loads}, {"dma_hold_stats", tell_holds},
+                                          {"dma_hold_ring", list_holds}};
 const DebugFamily DMA_COMMANDS = s_commands;

@@ -89,8 +89,7 @@ void record_frame(const CPUState& cpu, u32 frame) {
     record.sio_ctrl = sio.ctrl;
     for (u32 slot = 0; slot < SNAPSHOTS; slot++) {
         const u32 address = record.snapshot_address[slot] = s_snapshot_addresses[slot];
-        for (u32 i = 0; address && i < SNAPSHOT_BYTES; i++)
-            record.snapshot[slot][i] = u8(psx_guest_read_byte(address + i));
+        for (u32 i = 0; address && i < SNAPSHOT_BYTES; i++) record.snapshot[slot][i] = u8(psx_guest_read_byte(address + i));
     }
 }
 
@@ -137,8 +136,7 @@ void add_latest_frames(DebugReply& reply, const char* key, int count) {
 
 // --- Many frames --------------------------------------------------------------------------------------------------
 
-template <typename Show>
-static void list_frames(const DebugRequest& request, DebugReply& reply, const char* key, Show show) {
+template <typename Show> static void list_frames(const DebugRequest& request, DebugReply& reply, const char* key, Show show) {
     const int start = request.number("start", -1), end = request.number("end", -1);
     if (start < 0 || end < 0) return reply.fail("missing start/end");
     if (i64(end) - start >= MOST_LISTED) return reply.fail("max 200 frames per request");
@@ -203,9 +201,8 @@ static void read_frame_ram(const DebugRequest& request, DebugReply& reply) {
     reply.fail("address not in any snapshot region for this frame");
 }
 
-static const DebugCommand s_commands[] = {
-    {"history", tell_history},         {"get_frame", get_frame},
-    {"frame_range", frame_range},      {"frame_timeseries", frame_timeseries},
-    {"set_snapshot", set_snapshot},    {"get_snapshots", get_snapshots},
-    {"read_frame_ram", read_frame_ram}};
+static const DebugCommand s_commands[] = {{"history", tell_history},         {"get_frame", get_frame},
+                                          {"frame_range", frame_range},      {"frame_timeseries", frame_timeseries},
+                                          {"set_snapshot", set_snapshot},    {"get_snapshots", get_snapshots},
+                                          {"read_frame_ram", read_frame_ram}};
 const DebugFamily FRAME_COMMANDS = s_commands;

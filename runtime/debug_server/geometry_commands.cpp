@@ -79,8 +79,8 @@ static void tell_corrections(const DebugRequest&, DebugReply& reply) {
     add_switches(reply);
     // Those of whole words stand together.
     bool in_words = false;
-#define TELL(name)                                                                                           \
-    if (!in_words && !strncmp(#name, "word_", 5)) reply.object("word"), in_words = true;                     \
+#define TELL(name)                                                                                                             \
+    if (!in_words && !strncmp(#name, "word_", 5)) reply.object("word"), in_words = true;                                       \
     reply.number(&#name[in_words ? 5 : 0], i64(stats.name));
     PGXP_COUNTERS(TELL)
 #undef TELL
@@ -95,8 +95,7 @@ static void list_shadows(const DebugRequest& request, DebugReply& reply) {
     request.text("space", space, sizeof space);
     request.word("addr", &address);
     const int kind = !strcmp(space, "gpr") ? PGXP_GPR : !strcmp(space, "gte") ? PGXP_GTE : PGXP_MEMORY;
-    const u32 first = kind == PGXP_MEMORY ? address : u32(request.number("index", 0)),
-              step = kind == PGXP_MEMORY ? 4 : 1;
+    const u32 first = kind == PGXP_MEMORY ? address : u32(request.number("index", 0)), step = kind == PGXP_MEMORY ? 4 : 1;
     const int count = request.number("count", 1, 1, 256);
     reply.array("slots");
     for (u32 i = 0; i < u32(count); i++) {
@@ -127,12 +126,10 @@ static void list_stores(const DebugRequest& request, DebugReply& reply) {
     const bool by_pc = request.word("pc", &pc);
     const int frame = request.number("frame", -1);
     const auto wanted = [&](u64, const PGXPStoreRecord& r) {
-        return r.address >= low && r.address < high && (!by_pc || r.pc == pc) &&
-               (frame < 0 || r.frame == u32(frame));
+        return r.address >= low && r.address < high && (!by_pc || r.pc == pc) && (frame < 0 || r.frame == u32(frame));
     };
-    list_ring(reply, records_of(pgxp_store_ring),
-              {request.number("count", 1024, 1, 65536), LATEST_ONES, "stores", "count"}, wanted,
-              [](DebugReply& to, u64, const PGXPStoreRecord& r) {
+    list_ring(reply, records_of(pgxp_store_ring), {request.number("count", 1024, 1, 65536), LATEST_ONES, "stores", "count"},
+              wanted, [](DebugReply& to, u64, const PGXPStoreRecord& r) {
                   to.object().number("seq", i64(r.sequence)).number("f", r.frame).hex("pc", r.pc);
                   to.hex("a", r.address).hex("v", r.value).hex("op", r.kind, 2).number("reg", r.reg);
                   to.number("src_live", r.was_current).number("src_flags", r.old_flags);
@@ -143,8 +140,8 @@ static void list_stores(const DebugRequest& request, DebugReply& reply) {
 
 static void list_triangles(const DebugRequest& request, DebugReply& reply) {
     const int frame = request.number("frame", -1), pass = request.number("pass", -1);
-    const int x0 = request.number("x0", -2048), y0 = request.number("y0", -2048),
-              x1 = request.number("x1", 2047), y1 = request.number("y1", 2047);
+    const int x0 = request.number("x0", -2048), y0 = request.number("y0", -2048), x1 = request.number("x1", 2047),
+              y1 = request.number("y1", 2047);
     const bool by_place = strstr(request.line, "\"x0\"") != nullptr;
     const auto wanted = [&](u64, const PGXPTriangleRecord& r) {
         if ((frame >= 0 && r.frame != u32(frame)) || (pass >= 0 && r.in_checkpoint != u8(pass))) return false;
@@ -153,8 +150,7 @@ static void list_triangles(const DebugRequest& request, DebugReply& reply) {
             inside |= v.x16 >> 16 >= x0 && v.x16 >> 16 <= x1 && v.y16 >> 16 >= y0 && v.y16 >> 16 <= y1;
         return inside;
     };
-    list_ring(reply, records_of(pgxp_tri_ring),
-              {request.number("count", 4096, 1, 16384), LATEST_ONES, "tris", "count"}, wanted,
+    list_ring(reply, records_of(pgxp_tri_ring), {request.number("count", 4096, 1, 16384), LATEST_ONES, "tris", "count"}, wanted,
               [](DebugReply& to, u64, const PGXPTriangleRecord& r) {
                   to.object().number("seq", i64(r.sequence)).number("f", r.frame).hex("a", r.source);
                   to.hex("op", r.opcode, 2).number("pass", r.in_checkpoint).array("v");
@@ -168,13 +164,12 @@ static void list_triangles(const DebugRequest& request, DebugReply& reply) {
 
 static void list_misses(const DebugRequest& request, DebugReply& reply) {
     const int most = std::max(request.number("count", 256), 0);
-    list_ring(reply, records_of(pgxp_word_miss_ring), {most}, EVERY_ENTRY,
-              [](DebugReply& to, u64, const PGXPMissRecord& r) {
-                  const char* const reasons[] = {"?", "untracked", "mismatch", "partial", "no_z"};
-                  to.object().number("seq", i64(r.sequence)).hex("addr", r.address);
-                  to.hex("packet", u32(r.live)).hex("shadow", r.noted).hex("flags", r.flags, 2);
-                  to.number("live", r.was_current).text("reason", reasons[r.kind < 5 ? r.kind : 0]).close();
-              });
+    list_ring(reply, records_of(pgxp_word_miss_ring), {most}, EVERY_ENTRY, [](DebugReply& to, u64, const PGXPMissRecord& r) {
+        const char* const reasons[] = {"?", "untracked", "mismatch", "partial", "no_z"};
+        to.object().number("seq", i64(r.sequence)).hex("addr", r.address);
+        to.hex("packet", u32(r.live)).hex("shadow", r.noted).hex("flags", r.flags, 2);
+        to.number("live", r.was_current).text("reason", reasons[r.kind < 5 ? r.kind : 0]).close();
+    });
 }
 
 // --- The engine ---

@@ -121,8 +121,7 @@ static void list_display_events(const DebugRequest& request, DebugReply& reply) 
     const u64 total = timeline.total();
     const u32 oldest = total && timeline.get(timeline.oldest()) ? held.frame : 0;
     const u32 newest = total && timeline.get(total - 1) ? held.frame : 0;
-    const int last = request.number("to", int(newest), 0, INT_MAX),
-              first = std::max(request.number("from", last - 7), 0);
+    const int last = request.number("to", int(newest), 0, INT_MAX), first = std::max(request.number("from", last - 7), 0);
     if (last < first) return reply.fail("to < from");
     reply.numbers("frames", oldest, newest);
     const int shown = list_ring(
@@ -174,14 +173,9 @@ static void get_quads(const DebugRequest&, DebugReply& reply) {
     }
 }
 
-static const DebugCommand s_commands[] = {{"gpu_state", tell_state},
-                                          {"gpu_opcodes", count_commands},
-                                          {"gpu_ring_stats", tell_command_ring},
-                                          {"gpu_frame_dump", list_commands},
-                                          {"gp1_dump", list_control_writes},
-                                          {"gpu_timeline", list_display_events},
-                                          {"a0_history", list_uploads},
-                                          {"c0_history", list_downloads},
-                                          {"capture_quads", capture_quads},
-                                          {"get_quads", get_quads}};
+static const DebugCommand s_commands[] = {
+    {"gpu_state", tell_state},         {"gpu_opcodes", count_commands},   {"gpu_ring_stats", tell_command_ring},
+    {"gpu_frame_dump", list_commands}, {"gp1_dump", list_control_writes}, {"gpu_timeline", list_display_events},
+    {"a0_history", list_uploads},      {"c0_history", list_downloads},    {"capture_quads", capture_quads},
+    {"get_quads", get_quads}};
 const DebugFamily GPU_COMMANDS = s_commands;

@@ -48,8 +48,7 @@ static void control_session(const DebugRequest& request, DebugReply& reply) {
     tell_session(request, reply);
 }
 
-static void add_pose(DebugReply& reply, const char* position_key, const char* orientation_key,
-                     const XrPose& pose) {
+static void add_pose(DebugReply& reply, const char* position_key, const char* orientation_key, const XrPose& pose) {
     reply.array(position_key);
     for (const float part : pose.position) reply.real(nullptr, part, 9);
     reply.close().array(orientation_key);

@@ -12,19 +12,14 @@
 // --- Input ------------------------------------------------------------------------------------------------------------
 
 // Without "down": pressed and let go.
-static void push(const DebugRequest& request, DebugReply& reply,
-                 bool (*push_one)(const char* name, bool down)) {
+static void push(const DebugRequest& request, DebugReply& reply, bool (*push_one)(const char* name, bool down)) {
     char name[64] = "";
     request.text("name", name, sizeof name);
     const int down = request.flag("down");
     reply.set_ok(down < 0 ? push_one(name, true) && push_one(name, false) : push_one(name, down));
 }
-static void push_key(const DebugRequest& request, DebugReply& reply) {
-    push(request, reply, psx_debug_push_host_key);
-}
-static void push_button(const DebugRequest& request, DebugReply& reply) {
-    push(request, reply, psx_debug_push_host_button);
-}
+static void push_key(const DebugRequest& request, DebugReply& reply) { push(request, reply, psx_debug_push_host_key); }
+static void push_button(const DebugRequest& request, DebugReply& reply) { push(request, reply, psx_debug_push_host_button); }
 // Hotkeys that draw the machine's insides over the picture. There are none.
 static void push_debug_hotkey(const DebugRequest& request, DebugReply& reply) {
     const int key = request.number("key", -1);
@@ -49,9 +44,7 @@ static void tell_turbo(const DebugRequest&, DebugReply& reply) { reply.number("e
 
 // --- Menus ------------------------------------------------------------------------------------------------------------
 
-static void tell_menu_host(const DebugRequest&, DebugReply& reply) {
-    reply.members(psx_debug_menu_host_json().c_str());
-}
+static void tell_menu_host(const DebugRequest&, DebugReply& reply) { reply.members(psx_debug_menu_host_json().c_str()); }
 
 static void use_disc_menu(const DebugRequest& request, DebugReply& reply) {
     static const struct {
@@ -63,10 +56,7 @@ static void use_disc_menu(const DebugRequest& request, DebugReply& reply) {
         {"close", [](const DebugRequest&) { return psx_runtime_menu_close(), true; }},
         {"select", [](const DebugRequest& r) { return psx_runtime_menu_select_disc(r.number("n", 0)); }},
         {"insert", [](const DebugRequest&) { return psx_runtime_menu_insert(); }},
-        {"input",
-         [](const DebugRequest& r) {
-             return psx_runtime_menu_input(u32(r.number("button", -1)), false), true;
-         }},
+        {"input", [](const DebugRequest& r) { return psx_runtime_menu_input(u32(r.number("button", -1)), false), true; }},
     };
     char wanted[32] = "status";
     request.text("op", wanted, sizeof wanted);

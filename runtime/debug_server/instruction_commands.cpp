@@ -34,10 +34,7 @@ static void list_instructions(const DebugRequest& request, DebugReply& reply) {
     reply.hex("pc_lo", wanted.low).hex("pc_hi", wanted.high).number("changed_only", only_changes);
     list_ring(
         reply, g_instruction_trace, ring_list(request, 256, INSTRUCTION_RECORDS),
-        [&](u64 n, const InstructionRecord& r) {
-            return wanted.hold(r.pc) && (!only_changes || changes_s0(n, r));
-        },
-        show);
+        [&](u64 n, const InstructionRecord& r) { return wanted.hold(r.pc) && (!only_changes || changes_s0(n, r)); }, show);
 }
 
 static void write_instructions(const DebugRequest& request, DebugReply& reply, const char* usual_path,
@@ -47,15 +44,13 @@ static void write_instructions(const DebugRequest& request, DebugReply& reply, c
     if (!request.text("path", path, sizeof path)) snprintf(path, sizeof path, "%s", usual_path);
     DebugReply file;
     file.begin_plain();
-    const int count = add_entries(file, g_instruction_trace,
-                                  {INSTRUCTION_RECORDS, LATEST_ONES, "instructions"}, wanted, show);
+    const int count = add_entries(file, g_instruction_trace, {INSTRUCTION_RECORDS, LATEST_ONES, "instructions"}, wanted, show);
     const std::string& text = file.finish();
     if (!write_file_fast(path, text.data(), text.size())) return reply.fail("open failed");
     reply.text("file", path).number("entries", count);
 }
 static void save_instructions(const DebugRequest& request, DebugReply& reply) {
-    write_instructions(request, reply, "dirty_insn_log.json",
-                       [](u64, const InstructionRecord&) { return true; });
+    write_instructions(request, reply, "dirty_insn_log.json", [](u64, const InstructionRecord&) { return true; });
 }
 
 // --- Of these the jumps and branches that were taken, and where they led ----------------------------------------------
@@ -81,9 +76,7 @@ static void list_jumps(const DebugRequest& request, DebugReply& reply) {
     reply.hex("target_lo", targets.low).hex("target_hi", targets.high);
     list_ring(
         reply, g_instruction_trace, ring_list(request, 256, INSTRUCTION_RECORDS),
-        [&](u64 n, const InstructionRecord& r) {
-            return leaves(n, r) && targets.hold(g_instruction_trace.get(n + 1)->pc);
-        },
+        [&](u64 n, const InstructionRecord& r) { return leaves(n, r) && targets.hold(g_instruction_trace.get(n + 1)->pc); },
         [](DebugReply& to, u64 n, const InstructionRecord& r) {
             to.object().number("seq", i64(n)).hex("pc", r.pc);
             to.hex("target", g_instruction_trace.get(n + 1)->pc);
@@ -180,8 +173,7 @@ void note_load(const CPUState* cpu, u32 pc) {
     if (!psx_peek_word(pc, &word)) return;
     const Instruction i = {word};
     const u32 address = cpu->gpr[i.rs()] + i.signed_immediate();
-    if (i.opcode() != OP_LW || i.rt() != RA || !psx_peek_word(address, &value) || value != s_load.value)
-        return;
+    if (i.opcode() != OP_LW || i.rt() != RA || !psx_peek_word(address, &value) || value != s_load.value) return;
     s_load.instruction = word;
     s_load.address = address;
     s_load.moment.keep(cpu, pc);
@@ -189,8 +181,7 @@ void note_load(const CPUState* cpu, u32 pc) {
 
 void watch(const CPUState* cpu, u32 pc) {
     const u32 physical = pc & 0x1FFFFFFF;
-    if (s_stretch.moment.wanted && physical >= s_stretch.low && physical < s_stretch.high)
-        s_stretch.moment.keep(cpu, pc);
+    if (s_stretch.moment.wanted && physical >= s_stretch.low && physical < s_stretch.high) s_stretch.moment.keep(cpu, pc);
     if (s_load.moment.wanted) note_load(cpu, pc);
     if (!s_stretch.moment.wanted && !s_load.moment.wanted) instruction_trace_watch(nullptr);
 }

@@ -9,8 +9,7 @@ static void tell_stats(const DebugRequest&, DebugReply& reply) {
     reply.array("per_pc").close().zeros({"per_pc_matching", "per_pc_skipped", "per_pc_emitted"});
     reply.number("blocks_run", i64(g_dirty_ram_blocks_run)).number("insns_run", i64(g_dirty_ram_insns_run));
     reply.number("aborts", i64(g_interpreter_unsupported.count)).array("dirty_bitmap_words");
-    for (u32 i = 0; i < dirty_ram_get_bitmap_word_count(); i++)
-        reply.hex(nullptr, dirty_ram_get_bitmap_word(i));
+    for (u32 i = 0; i < dirty_ram_get_bitmap_word_count(); i++) reply.hex(nullptr, dirty_ram_get_bitmap_word(i));
     u64 mismatches;
     TextMismatch last;
     dirty_ram_text_exact_mismatch_stats(&mismatches, &last);
@@ -32,8 +31,7 @@ static void tell_unsupported(const DebugRequest&, DebugReply& reply) {
 
 static void choose_checks(const DebugRequest& request) {
     const int first = request.number("lo", -1), last = request.number("hi", -1);
-    if (const int only_counts = request.flag("record_only"); only_counts >= 0)
-        ls_set_record_only(only_counts);
+    if (const int only_counts = request.flag("record_only"); only_counts >= 0) ls_set_record_only(only_counts);
     if (first >= 0 && last >= 0) ls_set_window(u32(first), u32(last));
 }
 

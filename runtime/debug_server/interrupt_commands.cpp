@@ -51,12 +51,8 @@ static void list_masks(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     constexpr u32 MASK = 0x1F801074;
     Ring<AccessRecord>& ring = register_writes();
-    static constexpr auto sets = [](const AccessRecord& r) {
-        return bool(r.value & ~r.i_mask & 1 << IRQ_SIO);
-    };
-    static constexpr auto clears = [](const AccessRecord& r) {
-        return bool(~r.value & r.i_mask & 1 << IRQ_SIO);
-    };
+    static constexpr auto sets = [](const AccessRecord& r) { return bool(r.value & ~r.i_mask & 1 << IRQ_SIO); };
+    static constexpr auto clears = [](const AccessRecord& r) { return bool(~r.value & r.i_mask & 1 << IRQ_SIO); };
     int set = 0, cleared = 0;
     for (u64 n = ring.oldest(); n < ring.total(); n++) {
         const AccessRecord& r = *ring.get(n);
@@ -68,8 +64,7 @@ static void list_masks(const DebugRequest& request, DebugReply& reply) {
     how.count = "count";
     const bool only_cleared = request.flag("only_b7c") == 1;
     list_ring(
-        reply, ring, how,
-        [=](u64, const AccessRecord& r) { return r.address == MASK && (!only_cleared || clears(r)); },
+        reply, ring, how, [=](u64, const AccessRecord& r) { return r.address == MASK && (!only_cleared || clears(r)); },
         [](DebugReply& to, u64 n, const AccessRecord& r) {
             to.object().number("seq", i64(n)).hex("old", r.i_mask, 3).hex("new", r.value, 3);
             to.hex("func", r.function).hex("pc", r.store_pc).number("w", r.size).number("b7s", sets(r));

@@ -32,9 +32,7 @@ static void tell_console(const DebugRequest& request, DebugReply& reply) {
 
 // --- Calls of its functions: recorded from the first question on ------------------------------------------------------
 
-static RingView<const BiosCall* (*)(u64)> calls() {
-    return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry};
-}
+static RingView<const BiosCall* (*)(u64)> calls() { return {psx_hle_ring_seq(), BIOS_CALL_RECORDS, psx_hle_ring_entry}; }
 
 static void list_calls(const DebugRequest& request, DebugReply& reply) {
     psx_hle_ring_arm();
@@ -53,9 +51,7 @@ static void list_calls(const DebugRequest& request, DebugReply& reply) {
     reply.number("start", i64(std::max(how.first, calls().oldest())));
     list_ring(
         reply, calls(), how,
-        [=](u64, const BiosCall& call) {
-            return (fn < 0 || u32(fn) == call.function) && (route < 0 || route == call.kind);
-        },
+        [=](u64, const BiosCall& call) { return (fn < 0 || u32(fn) == call.function) && (route < 0 || route == call.kind); },
         [](DebugReply& to, u64 n, const BiosCall& call) {
             to.object().number("seq", i64(n)).number("cycle", i64(call.cycle));
             to.number("cycle_last", i64(call.cycle_last)).hex("vec", call.vector, 1);

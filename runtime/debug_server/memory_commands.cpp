@@ -56,8 +56,8 @@ void check_watchpoints(u32 frame) {
         if (!point.active) continue;
         const u8 now = u8(psx_guest_read_byte(point.address));
         if (now == point.value) continue;
-        log_plain_error(R"({"event":"watchpoint","addr":"0x%08X","old":"0x%02X","new":"0x%02X","frame":%u})",
-                        point.address, point.value, now, frame);
+        log_plain_error(R"({"event":"watchpoint","addr":"0x%08X","old":"0x%02X","new":"0x%02X","frame":%u})", point.address,
+                        point.value, now, frame);
         point.value = now;
     }
 }

@@ -48,8 +48,8 @@ static void tell_resident(const DebugRequest&, DebugReply& reply) {
 static void list_resident_reads(const DebugRequest& request, DebugReply& reply) {
     const int most = request.number("count", 4096);
     if (most <= 0) return reply.fail("count must be positive");
-    const std::string events = psx_resident_events_json(request.number("frame_lo", 0, 0, INT_MAX),
-                                                        request.number("frame_hi", -1), most);
+    const std::string events =
+        psx_resident_events_json(request.number("frame_lo", 0, 0, INT_MAX), request.number("frame_hi", -1), most);
     reply.members(events.substr(1, events.size() - 2).c_str());
 }
 

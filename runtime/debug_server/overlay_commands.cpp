@@ -34,8 +34,7 @@ static void list_candidates(const DebugRequest& request, DebugReply& reply) {
     const bool has_address = request.word("pc", &address);
     if (has_address) reply.hex("pc", address);
     reply.array("candidates");
-    for (const OverlayFunction& f :
-         has_address ? overlay_loader_functions_at(address) : overlay_loader_functions()) {
+    for (const OverlayFunction& f : has_address ? overlay_loader_functions_at(address) : overlay_loader_functions()) {
         if (reply.is_full()) break;
         reply.object().hex("addr", f.address).text("library", f.library.c_str()).hex("crc32", f.crc);
         reply.flag("in_memory", f.in_memory).flag("may_run", f.may_run).close();
@@ -94,9 +93,7 @@ static void list_built_in(const DebugRequest& request, DebugReply& reply) {
     u32 low = 0, high = 0x20000000;
     request.word("addr_lo", &low);
     request.word("addr_hi", &high);
-    std::erase_if(places, [&](const Place& p) {
-        return (p.address & 0x1FFFFFFF) < low || (p.address & 0x1FFFFFFF) >= high;
-    });
+    std::erase_if(places, [&](const Place& p) { return (p.address & 0x1FFFFFFF) < low || (p.address & 0x1FFFFFFF) >= high; });
     for (const Place& place : places) {
         variants += place.variants;
         hits += place.hits;
@@ -106,8 +103,7 @@ static void list_built_in(const DebugRequest& request, DebugReply& reply) {
     reply.number("range_variants", variants).number("range_hits", hits);
 
     std::erase_if(places, [](const Place& place) { return !place.hits; });
-    std::stable_sort(places.begin(), places.end(),
-                     [](const Place& a, const Place& b) { return a.hits > b.hits; });
+    std::stable_sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.hits > b.hits; });
     reply.number("range_hit_entries", i64(places.size())).array("top");
     places.resize(std::min(places.size(), size_t(request.number("limit", 64, 0, 1024))));
     for (const Place& place : places) {
@@ -201,8 +197,7 @@ static void make_all_checks(const DebugRequest&, DebugReply& reply) {
 static void block(const DebugRequest& request, DebugReply& reply) {
     if (request.flag("clear") == 1) overlay_loader_native_block_clear();
     u32 address;
-    if (request.word("addr", &address) && overlay_loader_native_block_add(address) < 0)
-        return reply.fail("too many functions");
+    if (request.word("addr", &address) && overlay_loader_native_block_add(address) < 0) return reply.fail("too many functions");
     const std::vector<u32>& blocked = overlay_loader_native_blocked();
     reply.number("count", i64(blocked.size())).array("blocked");
     for (const u32 function : blocked) reply.hex(nullptr, function);

@@ -68,8 +68,7 @@ int next_buttons(int port) {
 void set_buttons(int port, int buttons) {
     if (buttons >= 0)
         sio_set_pad_state_slot(port, u16(buttons));
-    else if (s_held[port] >= 0 &&
-             sio_get_pad_buttons_slot(port) == s_held[port]) // nobody else has taken over
+    else if (s_held[port] >= 0 && sio_get_pad_buttons_slot(port) == s_held[port]) // nobody else has taken over
         sio_set_pad_state_slot(port, PAD_NO_BUTTONS);
     s_held[port] = buttons;
 }
@@ -93,8 +92,7 @@ void override_pads() {
         OwnPad& own = s_own[port];
         plug_in(pad.connected, own.connected, sio_get_pad_connected(port),
                 [port](int connected) { sio_set_pad_connected(port, connected); });
-        plug_in(pad.type, own.type, int(sio_get_pad_analog(port)),
-                [port](int type) { sio_request_pad_type(port, u32(type)); });
+        plug_in(pad.type, own.type, int(sio_get_pad_analog(port)), [port](int type) { sio_request_pad_type(port, u32(type)); });
         const PadOverride& moved = port == 0 && s_has_host_pad && !pad.has_sticks ? s_host_pad : pad;
         const u8(&at)[4] = moved.sticks;
         if (moved.has_sticks) sio_set_pad_sticks(port, at[0], at[1], at[2], at[3]);
@@ -172,8 +170,7 @@ static void hold_host_pad(const DebugRequest& request, DebugReply& reply) {
 
 static void set_input(const DebugRequest& request, DebugReply& reply) {
     char layer[16];
-    if (request.text("layer", layer, sizeof layer) && !strcmp(layer, "host"))
-        return hold_host_pad(request, reply);
+    if (request.text("layer", layer, sizeof layer) && !strcmp(layer, "host")) return hold_host_pad(request, reply);
     u32 buttons = 0;
     const bool has_buttons = request.word("buttons", &buttons);
     hold(request, reply, has_buttons, buttons, 0);

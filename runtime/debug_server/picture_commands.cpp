@@ -21,8 +21,7 @@ DebugPicture picture_of(const u16* vram, const GpuDisplayInfo& display) {
     picture.rgb.resize(size_t(picture.width) * picture.height * 3);
     u8* to = picture.rgb.data();
     for (u32 y = 0; y < picture.height; y++)
-        for (u32 x = 0; x < picture.width; x++, to += 3)
-            gpu_display_pixel_rgb_in(vram, &display, x, y, to, to + 1, to + 2);
+        for (u32 x = 0; x < picture.width; x++, to += 3) gpu_display_pixel_rgb_in(vram, &display, x, y, to, to + 1, to + 2);
     return picture;
 }
 
@@ -34,9 +33,7 @@ static DebugPicture picture_of(const u32* argb, int width, int height) {
     return picture;
 }
 
-bool write_picture(const char* path, const DebugPicture& p) {
-    return png_write(path, p.width, p.height, 3, p.rgb.data());
-}
+bool write_picture(const char* path, const DebugPicture& p) { return png_write(path, p.width, p.height, 3, p.rgb.data()); }
 
 // Takes a picture, or says why there is none.
 using TakePicture = const char* (*)(const DebugRequest& request, DebugPicture& out);
@@ -72,12 +69,10 @@ static const char* take_fine_display(const DebugRequest&, DebugPicture& out) {
     const int width = std::min<i32>(d.width, MOST_COLUMNS), height = std::min<i32>(d.height, MOST_LINES);
     int scale = std::max(gr_scale(), 1);
     std::vector<u32> pixels(size_t(width) * size_t(height) * size_t(scale) * size_t(scale));
-    const u32 written =
-        gr_render_display_hires(pixels.data(), u32(width * scale) * 4, d.x, d.y, width, height);
+    const u32 written = gr_render_display_hires(pixels.data(), u32(width * scale) * 4, d.x, d.y, width, height);
     if (written != pixels.size()) {
         scale = 1;
-        if (!gr_render_display(pixels.data(), u32(width) * 4, d.x, d.y, width, height))
-            return "no display surface";
+        if (!gr_render_display(pixels.data(), u32(width) * 4, d.x, d.y, width, height)) return "no display surface";
     }
     out = picture_of(pixels.data(), width * scale, height * scale);
     return nullptr;
@@ -89,8 +84,7 @@ static const char* take_wide_display(const DebugRequest& request, DebugPicture& 
     if (!gr_wide_supported()) return "active backend has no wide compositor";
     if (!ws_native_wide_active()) return "native-wide not engaged (extra=0; need a wide game frame)";
     if (const char* reason = find_display(d)) return reason;
-    const int scale = std::max(gr_scale(), 1), width = ws_nw_present_width() * scale,
-              height = d.height * scale;
+    const int scale = std::max(gr_scale(), 1), width = ws_nw_present_width() * scale, height = d.height * scale;
     std::vector<u32> pixels(size_t(width) * size_t(height));
     const int key = request.number("base_x", wide_key(d));
     if (!gr_render_wide_display(pixels.data(), u32(width) * 4, key, d.y, d.height))
@@ -148,8 +142,7 @@ template <size_t N> struct Name {
     char text[N];
     constexpr Name(const char (&from)[N]) { std::copy_n(from, N, text); }
 };
-template <Name USUAL_PATH, TakePicture TAKE>
-static void shoot(const DebugRequest& request, DebugReply& reply) {
+template <Name USUAL_PATH, TakePicture TAKE> static void shoot(const DebugRequest& request, DebugReply& reply) {
     save(request, reply, USUAL_PATH.text, TAKE);
 }
 
@@ -159,8 +152,7 @@ struct Rect {
     int x, y, w, h;
 };
 static Rect wanted_rect(const DebugRequest& request) {
-    return {request.number("x", 0), request.number("y", 0), request.number("w", 8, 1, 128),
-            request.number("h", 1, 1, 128)};
+    return {request.number("x", 0), request.number("y", 0), request.number("w", 8, 1, 128), request.number("h", 1, 1, 128)};
 }
 
 static void add_pixels(DebugReply& reply, const Rect& r, const std::vector<u16>& pixels) {
@@ -210,16 +202,15 @@ static void compare_card(const DebugRequest&, DebugReply& reply) {
     }
 }
 
-static const DebugCommand s_commands[] = {
-    {"screenshot", shoot<"psx_screenshot.png", take_shown_display>},
-    {"screenshot_file", shoot<"psx_screenshot.png", take_display>},
-    {"screenshot_hires", shoot<"psx_screenshot_hires.png", take_fine_display>},
-    {"screenshot_wide_hires", shoot<"psx_screenshot_wide_hires.png", take_wide_display>},
-    {"wide_shot", shoot<"psx_wide.png", take_wide_display>},
-    {"wide_full", shoot<"psx_wide_full.png", take_wide_surface>},
-    {"host_osd_shot", shoot<"psx_host_osd.png", take_host_texts>},
-    {"dump_buffer", shoot<"psx_buffer.png", take_buffer>},
-    {"vram_peek", peek_vram},
-    {"gl_fbo_peek", peek_card},
-    {"gl_vram_diff", compare_card}};
+static const DebugCommand s_commands[] = {{"screenshot", shoot<"psx_screenshot.png", take_shown_display>},
+                                          {"screenshot_file", shoot<"psx_screenshot.png", take_display>},
+                                          {"screenshot_hires", shoot<"psx_screenshot_hires.png", take_fine_display>},
+                                          {"screenshot_wide_hires", shoot<"psx_screenshot_wide_hires.png", take_wide_display>},
+                                          {"wide_shot", shoot<"psx_wide.png", take_wide_display>},
+                                          {"wide_full", shoot<"psx_wide_full.png", take_wide_surface>},
+                                          {"host_osd_shot", shoot<"psx_host_osd.png", take_host_texts>},
+                                          {"dump_buffer", shoot<"psx_buffer.png", take_buffer>},
+                                          {"vram_peek", peek_vram},
+                                          {"gl_fbo_peek", peek_card},
+                                          {"gl_vram_diff", compare_card}};
 const DebugFamily PICTURE_COMMANDS = s_commands;

@@ -133,8 +133,7 @@ void come_to_place(CPUState* cpu, void* user) {
 }
 
 void forget_places() {
-    for (u32 i = 0; i < s_place_count; i++)
-        dispatch_call_no_more(s_places[i].address, come_to_place, &s_places[i]);
+    for (u32 i = 0; i < s_place_count; i++) dispatch_call_no_more(s_places[i].address, come_to_place, &s_places[i]);
     s_place_count = 0;
     s_samples.arm(SAMPLES);
 }
@@ -196,13 +195,12 @@ void read_initial_probes() {
     const char* text = env_text("PSX_CYC_WATCH");
     if (!*text) return;
     char* after;
-    const u32 anchor = u32(strtoul(text, &after, 0)),
-              end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
+    const u32 anchor = u32(strtoul(text, &after, 0)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
     if (anchor && watch_places(anchor, end, env_number("PSX_CYC_WATCH_N", USUAL_VISITS)))
         log_warn("cyc_watch armed from boot pc=0x%08X end=0x%08X n=%d", anchor, end, s_watch.most);
 }
 
-static const DebugCommand s_commands[] = {
-    {"cyc_watch", watch_cycles}, {"cyc_watch_dump", list_cycles}, {"cyc_watch_clear", forget_cycles},
-    {"pc_probe_arm", probe},     {"pc_probe_dump", list_probes},  {"pc_probe_clear", forget_probes}};
+static const DebugCommand s_commands[] = {{"cyc_watch", watch_cycles},        {"cyc_watch_dump", list_cycles},
+                                          {"cyc_watch_clear", forget_cycles}, {"pc_probe_arm", probe},
+                                          {"pc_probe_dump", list_probes},     {"pc_probe_clear", forget_probes}};
 const DebugFamily PROBE_COMMANDS = s_commands;

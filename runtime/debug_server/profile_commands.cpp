@@ -28,16 +28,14 @@ static Phase phase_of(const CycleSample& s) {
     constexpr u32 KERNEL_BYTES = 0x10000;
     const u32 physical = s.fn & 0x1FFFFFFF;
     if (s.phase) return INTERPRETED;
-    return physical >= KERNEL_BYTES && physical < RAM_BYTES_MAX && !psx_game_address_in_text(s.fn) ? NATIVE
-                                                                                                   : STATIC;
+    return physical >= KERNEL_BYTES && physical < RAM_BYTES_MAX && !psx_game_address_in_text(s.fn) ? NATIVE : STATIC;
 }
 
 struct SampleChoice {
     u32 first_frame, last_frame;
     Phase phase;
     bool holds(const CycleSample& s) const {
-        return s.frame >= first_frame && s.frame <= last_frame &&
-               (phase == ANY_PHASE || phase == phase_of(s));
+        return s.frame >= first_frame && s.frame <= last_frame && (phase == ANY_PHASE || phase == phase_of(s));
     }
 };
 
@@ -74,10 +72,8 @@ static void cycle_profile(const DebugRequest& request, DebugReply& reply) {
     request.text("key", key, sizeof key);
 
     u64 rows = 0, weight = 0;
-    if (path[0] && !guest_cycle_profile_write_csv(path, first, last, &rows, &weight))
-        return reply.fail("cannot open path");
-    const CycleSample none = {}, *oldest = samples.get(samples.oldest()),
-                      *newest = samples.get(samples.total() - 1);
+    if (path[0] && !guest_cycle_profile_write_csv(path, first, last, &rows, &weight)) return reply.fail("cannot open path");
+    const CycleSample none = {}, *oldest = samples.get(samples.oldest()), *newest = samples.get(samples.total() - 1);
     if (!oldest || !newest) oldest = newest = &none;
     reply.number("period", guest_cycle_profile_period()).number("total", i64(samples.total()));
     reply.number("capacity", CYCLE_SAMPLES).number("oldest_frame", oldest->frame);
@@ -98,8 +94,7 @@ static void tell_phases(const DebugRequest& request, DebugReply& reply) {
     Ring<CycleSample>& samples = guest_cycle_profile();
     Ring<DmaHold>& holds = dma_debug_rings().holds;
     const int seconds = request.number("window", 10, 1, 62);
-    const u64 span = u64(seconds) * CYCLES_PER_SECOND,
-              start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
+    const u64 span = u64(seconds) * CYCLES_PER_SECOND, start = psx_cycle_count - std::min<u64>(psx_cycle_count, span);
     u64 all = 0, in_handlers = 0, spent[PHASES] = {}, hold = holds.total();
     for (u64 n = samples.total(); n-- > samples.oldest() && samples.get(n)->cycle >= start;) {
         const CycleSample& s = *samples.get(n);
@@ -152,8 +147,6 @@ static void tell_stack(const DebugRequest&, DebugReply& reply) {
     reply.close().close();
 }
 
-static const DebugCommand s_commands[] = {{"gcp_ring", cycle_profile},
-                                          {"phase_profile", tell_phases},
-                                          {"phase_hot", tell_hot_code},
-                                          {"stack_profile", tell_stack}};
+static const DebugCommand s_commands[] = {
+    {"gcp_ring", cycle_profile}, {"phase_profile", tell_phases}, {"phase_hot", tell_hot_code}, {"stack_profile", tell_stack}};
 const DebugFamily PROFILE_COMMANDS = s_commands;

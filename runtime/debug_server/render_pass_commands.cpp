@@ -41,14 +41,9 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
         for (const auto& [key, count] : counts) reply.number(key, i64(count));
     };
     add({{"plans", s.plans}, {"planned", s.phases}, {"wanted", s.candidates}, {"passes", s.commits}});
-    add({{"pass_attempts", s.attempts},
-         {"argument_refused", s.bad_arguments},
-         {"status_refused", s.refused}});
+    add({{"pass_attempts", s.attempts}, {"argument_refused", s.bad_arguments}, {"status_refused", s.refused}});
     add({{"begin_refused", s.not_begun}, {"checkpoint_refused", s.no_checkpoint}, {"discarded", s.declined}});
-    add({{"aborted", s.faults},
-         {"watchdog", s.overruns},
-         {"vram_leaks", s.vram_leaks},
-         {"device_reads", s.refused_reads}});
+    add({{"aborted", s.faults}, {"watchdog", s.overruns}, {"vram_leaks", s.vram_leaks}, {"device_reads", s.refused_reads}});
     add({{"verify_checks", s.verified}, {"verify_mismatch", s.mismatches}});
     add({{"spans", s.spans_run}, {"span_failures", s.spans_failed}, {"guest_cycles_last", s.last_cycles}});
     reply.hex("last_device_read", g_render_pass_refused_read.address);
@@ -60,14 +55,8 @@ static void tell_passes(const DebugRequest&, DebugReply& reply) {
     reply.real("avg_end_ms", s.end_ms, 3).real("avg_restore_ms", s.restore_ms, 3);
     u64 bytes = 0;
     const u32 textures = gl_renderer_pass_image_textures(&bytes);
-    add({{"promotions", g.promotions},
-         {"pass_presents", g.presents},
-         {"blended_presents", g.blends},
-         {"expired", g.expired}});
-    add({{"late_presents", g.late},
-         {"unmatched_flips", g.unmatched},
-         {"early_presents", g.early},
-         {"cost_us", g.cost_us}});
+    add({{"promotions", g.promotions}, {"pass_presents", g.presents}, {"blended_presents", g.blends}, {"expired", g.expired}});
+    add({{"late_presents", g.late}, {"unmatched_flips", g.unmatched}, {"early_presents", g.early}, {"cost_us", g.cost_us}});
     add({{"cost_rewarms", g.rewarms}, {"frame_images", g.frames}, {"journaled", g.journaled}});
     add({{"backups_reused", g.backups_reused}, {"image_textures", textures}, {"image_bytes", bytes}});
     add_planning(reply);
@@ -81,8 +70,7 @@ enum { MOST_WRITTEN_PAIRS = 100 };
 
 static void add_views(DebugReply& reply, const char* key, const GteRenderView (&views)[2]) {
     reply.array(key);
-    for (const GteRenderView& v : views)
-        reply.numbers(nullptr, v.view_offset[0], v.view_offset[1], v.view_offset[2]);
+    for (const GteRenderView& v : views) reply.numbers(nullptr, v.view_offset[0], v.view_offset[1], v.view_offset[2]);
     reply.close();
 }
 
@@ -197,8 +185,7 @@ static void list_attempts(const DebugRequest& request, DebugReply& reply) {
     add_entries(reply, ring, how, EVERY_ENTRY, events ? add_trace_events : add_record);
 }
 
-static const DebugCommand s_commands[] = {
-    {"render_pass_stats", tell_passes}, {"render_pass_refuse", refuse_passes},
-    {"render_pass_dump", write_passes}, {"stereo_stats", tell_pairs},
-    {"stereo_dump", write_pairs},       {"frame_trace", list_attempts}};
+static const DebugCommand s_commands[] = {{"render_pass_stats", tell_passes}, {"render_pass_refuse", refuse_passes},
+                                          {"render_pass_dump", write_passes}, {"stereo_stats", tell_pairs},
+                                          {"stereo_dump", write_pairs},       {"frame_trace", list_attempts}};
 const DebugFamily RENDER_PASS_COMMANDS = s_commands;

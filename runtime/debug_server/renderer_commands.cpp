@@ -55,8 +55,7 @@ static void leave_out_wide(const DebugRequest& request, DebugReply& reply) {
     reply.number("mode", gl_renderer_get_ws_ablate());
 }
 
-static const DebugCommand s_commands[] = {
-    {"gl_coh_ring", list_vram_events},  {"batch_sites", list_batch_ends},
-    {"vk_perf", tell_vulkan_frames},    {"gl_texwin_batch", switch_window_batches},
-    {"gl_wide_fast", switch_wide_copy}, {"gl_ws_ablate", leave_out_wide}};
+static const DebugCommand s_commands[] = {{"gl_coh_ring", list_vram_events},  {"batch_sites", list_batch_ends},
+                                          {"vk_perf", tell_vulkan_frames},    {"gl_texwin_batch", switch_window_batches},
+                                          {"gl_wide_fast", switch_wide_copy}, {"gl_ws_ablate", leave_out_wide}};
 const DebugFamily RENDERER_COMMANDS = s_commands;

@@ -14,8 +14,7 @@ const char* const REGISTER_NAMES[32] = {"zero", "at", "v0", "v1", "a0", "a1", "a
 
 void DebugReply::add_quoted(const char* value) {
     text_ += '"';
-    if (strpbrk(value, "\"\\") ||
-        std::any_of(value, value + strlen(value), [](char c) { return u8(c) < ' '; })) {
+    if (strpbrk(value, "\"\\") || std::any_of(value, value + strlen(value), [](char c) { return u8(c) < ' '; })) {
         std::string escaped(6 * strlen(value) + 1, 0);
         json_escape_string(escaped.data(), escaped.size(), value);
         text_ += escaped.c_str();
@@ -44,8 +43,7 @@ DebugReply& DebugReply::real(const char* key, double value, int decimals) {
     char digits[400]; // the largest has 309 before the point
     begin_member(key);
     if (std::isfinite(value))
-        text_.append(digits,
-                     std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, decimals).ptr);
+        text_.append(digits, std::to_chars(digits, std::end(digits), value, std::chars_format::fixed, decimals).ptr);
     else
         text_ += "null";
     return *this;

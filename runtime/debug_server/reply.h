@@ -40,7 +40,7 @@ public:
 
     void fail(const char* message); // instead of all that was written
     void stay_silent();             // there is no answer
-    void set_ok(bool ok); // for commands that report more than a message when they fail; before any member
+    void set_ok(bool ok);           // for commands that report more than a message when they fail; before any member
     bool is_full() const { return is_answer_ && text_.size() >= MOST_BYTES; } // lists end here
 
     // --- For the server ---

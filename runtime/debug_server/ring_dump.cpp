@@ -20,8 +20,7 @@ std::string debug_server_dump_rings() {
     reply.object("caps");
     for (const auto& ring : RINGS) reply.number(ring.short_key, ring.most);
     reply.close();
-    for (const auto& ring : RINGS)
-        ring.add ? ring.add(reply, ring.key, ring.most) : void(reply.array(ring.key).close());
+    for (const auto& ring : RINGS) ring.add ? ring.add(reply, ring.key, ring.most) : void(reply.array(ring.key).close());
     const std::string& text = reply.finish();
     return text.substr(1, text.rfind('}') - 1);
 }

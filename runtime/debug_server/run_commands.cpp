@@ -42,9 +42,7 @@ static void ping(const DebugRequest&, DebugReply& reply) {
 
 static void quit(const DebugRequest&, DebugReply&) { s_quit = true; }
 
-static void tell_frame(const DebugRequest&, DebugReply& reply) {
-    reply.number("frame", i64(interrupts_vblank_count()));
-}
+static void tell_frame(const DebugRequest&, DebugReply& reply) { reply.number("frame", i64(interrupts_vblank_count())); }
 
 // "on" 1 adds a level, 0 takes one away; with "frames" the level comes back after so many of them.
 static void host_pause(const DebugRequest& request, DebugReply& reply) {
@@ -62,16 +60,13 @@ static void host_pause(const DebugRequest& request, DebugReply& reply) {
 }
 
 // Tools that still ask for the old way to stop learn what there is instead.
-static const char PAUSE[] =
-    "pause is removed; query a ring buffer (fn_entry_tail, wtrace_dump, gpu_frame_dump, etc.) "
-    "instead of synthesizing a snapshot";
+static const char PAUSE[] = "pause is removed; query a ring buffer (fn_entry_tail, wtrace_dump, gpu_frame_dump, etc.) "
+                            "instead of synthesizing a snapshot";
 static const char CONTINUE[] = "continue is removed (pause is removed; nothing to resume)";
-static const char STEP[] =
-    "step is removed; query a ring buffer over the window of interest instead of advancing N "
-    "frames synchronously";
-static const char RUN_TO_FRAME[] =
-    "run_to_frame is removed; use frame_range / read_frame_ram against the live frame "
-    "ring buffer instead";
+static const char STEP[] = "step is removed; query a ring buffer over the window of interest instead of advancing N "
+                           "frames synchronously";
+static const char RUN_TO_FRAME[] = "run_to_frame is removed; use frame_range / read_frame_ram against the live frame "
+                                   "ring buffer instead";
 template <const char* TEXT> static void refuse(const DebugRequest&, DebugReply& reply) { reply.fail(TEXT); }
 
 // --- Does it hang? ----------------------------------------------------------------------------------------------------
@@ -85,12 +80,10 @@ static void add_latest_functions_by_count(DebugReply& reply, u64 window) {
     reply.hex("recent_func_min", counts.empty() ? 0 : counts.begin()->first);
     reply.hex("recent_func_max", counts.empty() ? 0 : counts.rbegin()->first);
     std::vector<std::pair<u32, u32>> order(counts.begin(), counts.end());
-    std::stable_sort(order.begin(), order.end(),
-                     [](const auto& a, const auto& b) { return a.second > b.second; });
+    std::stable_sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.second > b.second; });
     if (order.size() > 16) order.resize(16);
     reply.array("hist");
-    for (const auto& [function, count] : order)
-        reply.object().hex("func", function).number("count", count).close();
+    for (const auto& [function, count] : order) reply.object().hex("func", function).number("count", count).close();
     reply.close();
 }
 
@@ -128,11 +121,10 @@ static void check_for_freeze(const DebugRequest& request, DebugReply& reply) {
     reply.zeros({"exception_reentry_blocks", "async_rfe_set", "async_rfe_fire", "reach_dirty", "reach_traps",
                  "dirty_ram_guard_yields", "run_to", "pczero_in_exc", "nestgate_depth", "nestgate_rfepend",
                  "nestgate_escreason", "nestgate_iec"});
-    for (const char* key : {"async_rfe_resume_pc", "dirty_safe_resume_pc", "reach_async", "pczero_addr",
-                            "pczero_ra", "pczero_async_rfe", "pczero_dirty_safe"})
+    for (const char* key : {"async_rfe_resume_pc", "dirty_safe_resume_pc", "reach_async", "pczero_addr", "pczero_ra",
+                            "pczero_async_rfe", "pczero_dirty_safe"})
         reply.hex(key, 0);
-    add_latest_functions_by_count(
-        reply, u64(request.number("window", DISPATCH_TAIL_ENTRIES, 1, DISPATCH_TAIL_ENTRIES)));
+    add_latest_functions_by_count(reply, u64(request.number("window", DISPATCH_TAIL_ENTRIES, 1, DISPATCH_TAIL_ENTRIES)));
 }
 
 static const DebugCommand s_commands[] = {

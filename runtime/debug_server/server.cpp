@@ -111,9 +111,8 @@ static void look_at_stuck_guest() {
 // The guest is past saving, but it can still be looked into.
 static void stay_for_questions(const char* reason) {
     if (!s_server || !s_cpu) return;
-    log_plain_error(
-        "FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
-        reason, s_port);
+    log_plain_error("FATAL: %s — emulation halted; TCP debug server stays live on port %d for post-mortem ring queries.",
+                    reason, s_port);
     while (!wants_quit() && !psx_exit_requested()) {
         serve(s_cpu->pc);
         sleep_ns(PAUSE_NAP_NS);
@@ -156,8 +155,8 @@ static const char* answer_ping(const char* line) {
 bool debug_server_init(int port) {
     if (port <= 0) port = DEFAULT_PORT;
     std::string error;
-    s_server = line_server_start(
-        {port, "psx-dbg-io", answer_ping, "{\"ok\":false,\"err\":\"emu busy or frozen\"}\n", 30000}, &error);
+    s_server =
+        line_server_start({port, "psx-dbg-io", answer_ping, "{\"ok\":false,\"err\":\"emu busy or frozen\"}\n", 30000}, &error);
     if (!s_server) {
         log_warn("debug server can't listen on 127.0.0.1:%d: %s", port, error.c_str());
         return false;

@@ -52,8 +52,7 @@ static bool read_window(const DebugRequest& request, DebugReply& reply, const ch
         reply.fail(strcmp(key, "seq") == 0 ? "missing seq" : "missing byte_seq");
         return false;
     }
-    *window = {center - request.number("before", 8, 0, 1 << 20),
-               center + request.number("after", 16, 0, 1 << 20)};
+    *window = {center - request.number("before", 8, 0, 1 << 20), center + request.number("after", 16, 0, 1 << 20)};
     reply.number(key, center);
     return true;
 }
@@ -77,8 +76,8 @@ static void list_bytes_around(const DebugRequest& request, DebugReply& reply) {
     Window window;
     if (!read_window(request, reply, "seq", &window)) return;
     list_ring(
-        reply, sio_debug_rings().bytes, {1 << 20},
-        [=](u64, const SioTraceByte& e) { return window.holds(e.sequence); }, add_byte);
+        reply, sio_debug_rings().bytes, {1 << 20}, [=](u64, const SioTraceByte& e) { return window.holds(e.sequence); },
+        add_byte);
 }
 
 // --- Interrupts -------------------------------------------------------------------------------------------------------
@@ -96,10 +95,7 @@ static int list_irqs_in(const DebugRequest& request, DebugReply& reply, int coun
     reply.number("src_filter", source);
     return list_ring(
         reply, sio_debug_rings().irqs, {count},
-        [=](u64, const SioTraceIrq& e) {
-            return (source < 0 || e.source == source) && window.holds(e.sequence);
-        },
-        add_irq);
+        [=](u64, const SioTraceIrq& e) { return (source < 0 || e.source == source) && window.holds(e.sequence); }, add_irq);
 }
 
 static void list_irqs(const DebugRequest& request, DebugReply& reply) {
@@ -111,8 +107,7 @@ static void list_irqs_around(const DebugRequest& request, DebugReply& reply) {
     if (read_window(request, reply, "byte_seq", &window)) list_irqs_in(request, reply, 1 << 20, window);
 }
 
-static const DebugCommand s_commands[] = {
-    {"sio_state", tell_state},   {"pace_state", tell_pace},
-    {"sio_trace", list_bytes},   {"sio_trace_window", list_bytes_around},
-    {"sio_irq_dump", list_irqs}, {"sio_irq_window", list_irqs_around}};
+static const DebugCommand s_commands[] = {{"sio_state", tell_state},   {"pace_state", tell_pace},
+                                          {"sio_trace", list_bytes},   {"sio_trace_window", list_bytes_around},
+                                          {"sio_irq_dump", list_irqs}, {"sio_irq_window", list_irqs_around}};
 const DebugFamily SIO_COMMANDS = s_commands;

@@ -103,8 +103,7 @@ static void add_host_output(DebugReply& reply) {
     double fill = 0, target = 0, correction = 0;
     u64 underruns = 0, overflows = 0;
     i32 legacy = 1, rate = 44100;
-    const int active =
-        psx_audio_out_stats(&fill, &target, &underruns, &overflows, &correction, &legacy, &rate);
+    const int active = psx_audio_out_stats(&fill, &target, &underruns, &overflows, &correction, &legacy, &rate);
     reply.object("out").number("active", active).text("mode", legacy ? "legacy-push" : "bridge-pull");
     reply.number("host_rate", rate).real("fill_ms", fill, 1).real("target_ms", target, 1);
     reply.number("underruns", i64(underruns)).number("overflow_drops", i64(overflows));
@@ -131,8 +130,8 @@ static void tell_audio(const DebugRequest&, DebugReply& reply) {
     reply.number("drops", i64(spu_output_overflow_drops()));
 }
 
-static const DebugCommand s_commands[] = {
-    {"spu_status", tell_status}, {"spu_voices", list_voices},        {"spu_ram", read_memory},
-    {"spu_events", list_events}, {"spu_events_reset", clear_events}, {"audio_events", list_audio_events},
-    {"audio_stats", tell_audio}};
+static const DebugCommand s_commands[] = {{"spu_status", tell_status},        {"spu_voices", list_voices},
+                                          {"spu_ram", read_memory},           {"spu_events", list_events},
+                                          {"spu_events_reset", clear_events}, {"audio_events", list_audio_events},
+                                          {"audio_stats", tell_audio}};
 const DebugFamily SOUND_COMMANDS = s_commands;

@@ -20,18 +20,14 @@ static void request_savestate(const DebugRequest& request, DebugReply& reply) {
     if (!request.text("op", operation, sizeof operation)) return reply.fail("missing op");
     const bool save = !strcmp(operation, "save"), load = !strcmp(operation, "load");
     if (!save && !load) return reply.fail("op must be save|load");
-    if (psx_netplay_active() && !psx_netplay_is_host())
-        return reply.fail("savestate refused (netplay guest; host-only)");
+    if (psx_netplay_active() && !psx_netplay_is_host()) return reply.fail("savestate refused (netplay guest; host-only)");
     if (!(save ? savestate_request_save(slot) : savestate_request_load(slot)))
-        return reply.fail(
-            "savestate request refused (LLE run cannot load states; check slot / configuration / "
-            "netplay host)");
+        return reply.fail("savestate request refused (LLE run cannot load states; check slot / configuration / "
+                          "netplay host)");
     reply.text("op", operation).number("slot", slot);
 }
 
-static void tell_savestate_status(const DebugRequest&, DebugReply& reply) {
-    reply.members(savestate_status_json().c_str());
-}
+static void tell_savestate_status(const DebugRequest&, DebugReply& reply) { reply.members(savestate_status_json().c_str()); }
 
 static void tell_rewind_status(const DebugRequest&, DebugReply& reply) {
     reply.flag("enabled", psx_rewind_enabled()).flag("open", psx_rewind_is_open());

@@ -60,15 +60,12 @@ void read_watched_stores() {
 // --- Watched memory ---------------------------------------------------------------------------------------------------
 
 static bool read_range(const DebugRequest& request, DebugReply& reply, u32* low, u32* high) {
-    const char* missing = !request.word("lo", low)    ? "missing lo"
-                          : !request.word("hi", high) ? "missing hi"
-                                                      : nullptr;
+    const char* missing = !request.word("lo", low) ? "missing lo" : !request.word("hi", high) ? "missing hi" : nullptr;
     if (missing) reply.fail(missing);
     return !missing;
 }
 
-static void tell_place(DebugReply& reply, int place, const char* refusal,
-                       std::span<const TraceRange> ranges) {
+static void tell_place(DebugReply& reply, int place, const char* refusal, std::span<const TraceRange> ranges) {
     if (place < 0) return reply.fail(refusal);
     reply.number("slot", place).hex("lo", ranges[size_t(place)].low).hex("hi", ranges[size_t(place)].high);
 }
@@ -76,8 +73,7 @@ static void tell_place(DebugReply& reply, int place, const char* refusal,
 static void watch_stores(const DebugRequest& request, DebugReply& reply) {
     constexpr char REFUSAL[] = "max ranges reached, or not a range of main RAM";
     u32 low, high;
-    if (read_range(request, reply, &low, &high))
-        tell_place(reply, store_trace_add(low, high), REFUSAL, store_trace_ranges());
+    if (read_range(request, reply, &low, &high)) tell_place(reply, store_trace_add(low, high), REFUSAL, store_trace_ranges());
 }
 
 static void watch_only_stores(const DebugRequest& request, DebugReply& reply) {
@@ -102,9 +98,7 @@ static void list_ranges(DebugReply& reply, std::span<const TraceRange> ranges) {
         reply.object().number("slot", i64(i)).hex("lo", ranges[i].low).hex("hi", ranges[i].high).close();
     reply.close();
 }
-static void list_watched_stores(const DebugRequest&, DebugReply& reply) {
-    list_ranges(reply, store_trace_ranges());
-}
+static void list_watched_stores(const DebugRequest&, DebugReply& reply) { list_ranges(reply, store_trace_ranges()); }
 
 static void dump_stores(const DebugRequest& request, DebugReply& reply, Ring<AccessRecord>& ring) {
     const DebugAddresses places(request, "addr_lo", "addr_hi"), code(request, "pc_lo", "pc_hi");
@@ -112,14 +106,10 @@ static void dump_stores(const DebugRequest& request, DebugReply& reply, Ring<Acc
     reply.hex("pc_lo", code.low).hex("pc_hi", code.high);
     list_ring(
         reply, ring, ring_list(request, 256, 2048, FIRST_ONES),
-        [&](u64, const AccessRecord& r) {
-            return places.hold(r.address) && code.hold(r.store_pc) && frames.holds(r.frame);
-        },
+        [&](u64, const AccessRecord& r) { return places.hold(r.address) && code.hold(r.store_pc) && frames.holds(r.frame); },
         show_store);
 }
-static void dump_latest_stores(const DebugRequest& request, DebugReply& reply) {
-    dump_stores(request, reply, store_trace());
-}
+static void dump_latest_stores(const DebugRequest& request, DebugReply& reply) { dump_stores(request, reply, store_trace()); }
 static void dump_first_stores(const DebugRequest& request, DebugReply& reply) {
     reply.number("stored", i64(first_store_trace().total()));
     dump_stores(request, reply, first_store_trace());
@@ -136,9 +126,7 @@ static void tell_first_stores(const DebugRequest& request, DebugReply& reply) {
     reply.flag("full", ring.capacity() && ring.total() == ring.capacity());
     reply.number("env_ranges", s_ranges_from_start).text("env_error", s_start_error);
 }
-template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) {
-    empty_ring(RING());
-}
+template <Ring<AccessRecord>& RING()> static void empty(const DebugRequest&, DebugReply&) { empty_ring(RING()); }
 
 // --- What became of each address --------------------------------------------------------------------------------------
 
@@ -234,26 +222,21 @@ static void watch_reads(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     tell_place(reply, register_reads_add(low, high), "max ranges reached", register_read_ranges());
 }
-static void list_watched_reads(const DebugRequest&, DebugReply& reply) {
-    list_ranges(reply, register_read_ranges());
-}
+static void list_watched_reads(const DebugRequest&, DebugReply& reply) { list_ranges(reply, register_read_ranges()); }
 
 static void tell_reads(const DebugRequest&, DebugReply& reply) {
     tell_ring(reply, register_reads());
     reply.number("ranges", i64(register_read_ranges().size()));
 }
 
-template <Ring<AccessRecord>& RING()>
-static void dump_registers(const DebugRequest& request, DebugReply& reply) {
+template <Ring<AccessRecord>& RING()> static void dump_registers(const DebugRequest& request, DebugReply& reply) {
     if (!register_trace_arm()) return reply.fail("oom");
     const DebugRange frames = frames_wanted(request);
     u32 address;
     const bool any = !request.word("addr", &address);
     list_ring(
         reply, RING(), ring_list(request, 65536, ACCESS_RECORDS, FIRST_ONES),
-        [&](u64, const AccessRecord& r) {
-            return (any || r.address == (address & 0x1FFFFFFF)) && frames.holds(r.frame);
-        },
+        [&](u64, const AccessRecord& r) { return (any || r.address == (address & 0x1FFFFFFF)) && frames.holds(r.frame); },
         show_register_access);
 }
 

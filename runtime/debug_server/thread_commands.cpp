@@ -13,12 +13,7 @@ static void show_thread_event(DebugReply& reply, u64 n, const ThreadEvent& e) {
     reply.hex("current_state", e.current_state).hex("target_state", e.target_state).hex("target_pc", e.pc);
     reply.hex("func", e.function).hex("store_pc", e.store_pc).hex("ra", e.ra).hex("sp", e.sp);
     reply.hex("a0", e.a0).hex("a1", e.a1).hex("a2", e.a2).hex("a3", e.a3);
-    reply.hex("s0", e.s0)
-        .hex("s1", e.s1)
-        .hex("s2", e.s2)
-        .hex("s3", e.s3)
-        .hex("sr", e.status)
-        .hex("epc", e.epc);
+    reply.hex("s0", e.s0).hex("s1", e.s1).hex("s2", e.s2).hex("s3", e.s3).hex("sr", e.status).hex("epc", e.epc);
     reply.hex("saved_pc", e.saved_pc).hex("saved_sr", e.saved_status).hex("saved_sp", e.saved_sp);
     reply.hex("saved_ra", e.saved_ra).hex("istat", e.i_stat).hex("imask", e.i_mask);
     reply.number("frame", e.frame).number("in_exc", e.in_exception).close();
@@ -43,8 +38,8 @@ static void list_threads(const DebugRequest& request, DebugReply& reply) {
     list_ring(
         reply, thread_trace(), how,
         [&](u64, const ThreadEvent& e) {
-            const bool is_it = (!thread || e.current == thread || e.target == thread) &&
-                               (!current || e.current == current) && (!target || e.target == target);
+            const bool is_it = (!thread || e.current == thread || e.target == thread) && (!current || e.current == current) &&
+                               (!target || e.target == target);
             return is_it && (kind < 0 || u32(kind) == e.kind) && frames.holds(e.frame);
         },
         show_thread_event);
@@ -93,8 +88,7 @@ public:
             if (store.cycle > event.cycle) break;
             for (u32 i = 0; i < PARITY_WORDS; i++) {
                 const u32 word = choice.words[i] & 0x1FFFFFFF;
-                if (!choice.words[i] || !TraceRange{word, word + 4}.holds(store.address, store.size))
-                    continue;
+                if (!choice.words[i] || !TraceRange{word, word + 4}.holds(store.address, store.size)) continue;
                 last_[i] = &store;
                 thread_[i] = current_;
             }
@@ -124,8 +118,8 @@ private:
 };
 
 bool is_same_wait(const ParityEvent& a, const ParityEvent& b) {
-    return a.kind == THREAD_DISPATCH && b.kind == THREAD_DISPATCH && a.saved_pc == b.saved_pc &&
-           a.state == b.state && std::equal(a.values, a.values + PARITY_WORDS, b.values);
+    return a.kind == THREAD_DISPATCH && b.kind == THREAD_DISPATCH && a.saved_pc == b.saved_pc && a.state == b.state &&
+           std::equal(a.values, a.values + PARITY_WORDS, b.values);
 }
 
 } // namespace

@@ -49,10 +49,8 @@ static void tell_resolution(const DebugRequest&, DebugReply& reply) {
 // As the menu does it: at once where that is possible, and kept in the player's settings.
 static void set_resolution(const DebugRequest& request, DebugReply& reply) {
     constexpr int ABSENT = -1000000;
-    const int lines = request.number("internal_resolution", ABSENT),
-              supersample = request.number("supersample", ABSENT);
-    if (lines == ABSENT && supersample == ABSENT)
-        return reply.fail("video_set needs internal_resolution and/or supersample");
+    const int lines = request.number("internal_resolution", ABSENT), supersample = request.number("supersample", ABSENT);
+    if (lines == ABSENT && supersample == ABSENT) return reply.fail("video_set needs internal_resolution and/or supersample");
     if (lines != ABSENT && lines != IR_DISPLAY && lines != IR_AUTO && (lines < 1 || lines > 8640))
         return reply.fail("invalid internal_resolution (1 native, -1 match display, -2 auto, 2..8640 lines)");
     if (supersample != ABSENT && (supersample < 1000 || supersample > 4000))
@@ -87,8 +85,7 @@ static void force_level(const DebugRequest& request, DebugReply& reply) {
 static void check_steps(const DebugRequest& request, DebugReply& reply) {
     char levels[256];
     if (!request.text("seq", levels, sizeof levels)) return reply.fail("need seq");
-    if (gl_renderer_dynamic_resolution_ceiling() < 2)
-        return reply.fail("runtime scale steps are not available");
+    if (gl_renderer_dynamic_resolution_ceiling() < 2) return reply.fail("runtime scale steps are not available");
     const auto digest = [] { return crc32_compute(gpu_get_vram(), gpu_get_vram_bytes()); };
     DynresStats now;
     gl_renderer_dynres_stats(&now);
@@ -117,8 +114,7 @@ static void check_steps(const DebugRequest& request, DebugReply& reply) {
 // --- Colours and textures ---------------------------------------------------------------------------------------------
 
 // A setting that is one number.
-template <auto SET, int (*GET)()>
-static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
+template <auto SET, int (*GET)()> static void use_setting(const DebugRequest& request, DebugReply& reply, const char* key) {
     if (const int value = request.number(key, -1); value >= 0) SET(value);
     reply.number(key, GET());
 }
@@ -147,13 +143,11 @@ static std::string change_textures(const DebugRequest& request, const GpuHdTextu
     const int replacements = request.number("replacements", -1), dump = request.number("dump", -1);
     const bool reload = request.number("reload", 0) != 0;
     if (replacements == -1 && dump == -1 && !reload) return "";
-    if (replacements < -1 || replacements > 1 || dump < -1 || dump > 1)
-        return "replacements and dump must be 0 or 1";
+    if (replacements < -1 || replacements > 1 || dump < -1 || dump > 1) return "replacements and dump must be 0 or 1";
     if (now.root.empty()) return "no texture pack is configured; enable the mod and click Play";
     std::string message;
     if (replacements >= 0) {
-        const bool done =
-            gpu_hd_textures_configure(now.root, replacements, dump < 0 ? now.dump : dump, &message);
+        const bool done = gpu_hd_textures_configure(now.root, replacements, dump < 0 ? now.dump : dump, &message);
         return done ? "" : message;
     }
     if (dump >= 0) gpu_hd_textures_set_dump_enabled(dump);
@@ -163,8 +157,7 @@ static std::string change_textures(const DebugRequest& request, const GpuHdTextu
 static void use_hd_textures(const DebugRequest& request, DebugReply& reply) {
     GpuHdTextureDiag d;
     gpu_hd_textures_get_diag(&d);
-    if (const std::string problem = change_textures(request, d); !problem.empty())
-        return reply.fail(problem.c_str());
+    if (const std::string problem = change_textures(request, d); !problem.empty()) return reply.fail(problem.c_str());
     gpu_hd_textures_get_diag(&d);
     reply.text("root", d.root.c_str()).flag("active", d.active).flag("replacements", d.replacements);
     reply.flag("dump", d.dump).number("format", d.format).text("backend", renderer_name());
@@ -193,20 +186,13 @@ static void use_hd_textures(const DebugRequest& request, DebugReply& reply) {
 
 static void list_uploads_at(const DebugRequest& request, DebugReply& reply) {
     std::string uploads;
-    const int count =
-        gpu_hd_textures_debug_uploads_at(request.number("x", 0), request.number("y", 0), &uploads);
+    const int count = gpu_hd_textures_debug_uploads_at(request.number("x", 0), request.number("y", 0), &uploads);
     reply.number("count", count).members(("\"uploads\":[" + uploads + "]").c_str());
 }
 
-static const DebugCommand s_commands[] = {{"video_info", tell_resolution},
-                                          {"video_set", set_resolution},
-                                          {"dynres", tell_dynamic},
-                                          {"dynres_force", force_level},
-                                          {"dynres_check", check_steps},
-                                          {"dithering", set_dithering},
-                                          {"texture_filter", set_texture_filter},
-                                          {"texture_lod", set_texture_detail},
-                                          {"accurate_blending", set_blending},
-                                          {"hd_textures", use_hd_textures},
-                                          {"hd_uploads", list_uploads_at}};
+static const DebugCommand s_commands[] = {
+    {"video_info", tell_resolution},        {"video_set", set_resolution},       {"dynres", tell_dynamic},
+    {"dynres_force", force_level},          {"dynres_check", check_steps},       {"dithering", set_dithering},
+    {"texture_filter", set_texture_filter}, {"texture_lod", set_texture_detail}, {"accurate_blending", set_blending},
+    {"hd_textures", use_hd_textures},       {"hd_uploads", list_uploads_at}};
 const DebugFamily VIDEO_COMMANDS = s_commands;

@@ -1,7 +1,7 @@
 // Pictures wider than the console's.
 #include "runtime/debug_server/commands.h"
-#include "runtime/gpu/gpu.h"
 #include "runtime/frame/mod_video.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/gpu/state.h"
 #include "runtime/gte/enhancements.h"
 #include "runtime/opengl/gl_renderer.h"
@@ -30,8 +30,7 @@ static bool read_hex(const DebugRequest& request, const char* key, u32* out) {
 
 static void switch_native_wide(const DebugRequest& request, DebugReply& reply) {
     if (const int on = request.number("on", -1); on >= 0) psx_ws_set_native_wide(on);
-    if (const int on = request.number("projection_correction", -1); on >= 0)
-        psx_mod_set_native_wide_projection_correction(on);
+    if (const int on = request.number("projection_correction", -1); on >= 0) psx_mod_set_native_wide_projection_correction(on);
     WidescreenDebug state;
     gpu_ws_get_debug(&state);
     u64 corrected;
@@ -67,8 +66,7 @@ static void switch_tagged_rects(const DebugRequest& request, DebugReply& reply) 
 
 // --- Backdrops ---
 
-template <typename Value>
-static void store_if_given(const DebugRequest& request, const char* key, Value& out) {
+template <typename Value> static void store_if_given(const DebugRequest& request, const char* key, Value& out) {
     if (const int value = request.number(key, -1); value >= 0) out = Value(std::min(value, 32767));
 }
 
@@ -84,8 +82,7 @@ static void stretch_backdrops(const DebugRequest& request, DebugReply& reply) {
     reply.number("wide_cur", ws_native_wide_active()).number("base", g_gpu.draw_area_left);
     reply.number("wide_w", ws_nw_present_width()).number("off", ws_nw_offset());
     char text[96];
-    snprintf(text, sizeof text,
-             "\"bd_lo\":\"%08x\",\"bd_hi\":\"%08x\",\"src_lo\":\"%08x\",\"src_hi\":\"%08x\"", g_ws_gate.lo,
+    snprintf(text, sizeof text, "\"bd_lo\":\"%08x\",\"bd_hi\":\"%08x\",\"src_lo\":\"%08x\",\"src_hi\":\"%08x\"", g_ws_gate.lo,
              g_ws_gate.hi, g_bdg_src_lo, g_bdg_src_hi);
     reply.members(text).close();
 }
@@ -94,10 +91,7 @@ static void set_backdrop_margin(const DebugRequest& request, DebugReply& reply) 
     if (const int margin = request.number("m", NOT_GIVEN); margin != NOT_GIVEN) g_ws_bd_margin = margin;
     const int m = g_ws_bd_margin;
     reply.number("margin", m);
-    reply.text("mode", m == BACKDROP_ADAPTIVE ? "adaptive"
-                       : m < 0                ? "whole-row"
-                       : m > 0                ? "widen-cols"
-                                              : "off");
+    reply.text("mode", m == BACKDROP_ADAPTIVE ? "adaptive" : m < 0 ? "whole-row" : m > 0 ? "widen-cols" : "off");
 }
 
 // One kind of primitive is stretched, to see which it is.
@@ -114,14 +108,12 @@ static void stretch_some(const DebugRequest& request, DebugReply& reply) {
     reply.number("mode", gate.mode).number("on", g_wide_rules.stretch);
     reply.number("pct", g_wide_rules.stretch_percent);
     char text[64];
-    snprintf(text, sizeof text, "\"lo\":\"%08x\",\"hi\":\"%08x\",\"clut\":\"%04x\"", gate.lo, gate.hi,
-             gate.clut);
+    snprintf(text, sizeof text, "\"lo\":\"%08x\",\"hi\":\"%08x\",\"clut\":\"%04x\"", gate.lo, gate.hi, gate.clut);
     reply.members(text).number("matched", g_dbg_match_n).number("matched_tagged", g_dbg_match_tagged);
     reply.number("applied", g_bdg_applied);
 }
 
-template <size_t SIZE, size_t (*WRITE)(char*, size_t)>
-static void tell_members(const DebugRequest&, DebugReply& reply) {
+template <size_t SIZE, size_t (*WRITE)(char*, size_t)> static void tell_members(const DebugRequest&, DebugReply& reply) {
     char* text = static_cast<char*>(malloc(SIZE));
     if (!text) return reply.fail("alloc failed");
     WRITE(text, SIZE);
@@ -132,8 +124,7 @@ static void tell_members(const DebugRequest&, DebugReply& reply) {
 // --- Distant geometry ---
 
 static void expand_dome(const DebugRequest& request, DebugReply& reply) {
-    const int on = request.number("on", 1) != 0, num = request.number("num", 16),
-              den = request.number("den", 9);
+    const int on = request.number("on", 1) != 0, num = request.number("num", 16), den = request.number("den", 9);
     gte_ws_set_dome_expand(on, num, den);
     reply.number("on", on).number("num", num).number("den", den);
 }
@@ -187,8 +178,7 @@ static void tell_cone_site(const DebugRequest& request, DebugReply& reply) {
     u32 address;
     WidescreenConeSiteDebug site;
     if (!read_hex(request, "address", &address)) return reply.fail("missing address");
-    if (!gpu_ws_get_aspect_cone_site_debug(address, &site))
-        return reply.fail("aspect-cone site not configured");
+    if (!gpu_ws_get_aspect_cone_site_debug(address, &site)) return reply.fail("aspect-cone site not configured");
     const AspectConeCounts& c = site.counts;
     reply.hex("address", site.address).number("calls", i64(c.calls));
     reply.number("identity_43", i64(c.identity_43)).number("vanilla_keep", i64(c.vanilla_keep));

@@ -51,11 +51,10 @@ static void get_image(const DebugRequest& request, DebugReply& reply) {
     if ((frame < 0 && sequence < 0) || !request.text("path", path, sizeof path))
         return reply.fail("need frame or sequence and path");
     PresentImage image;
-    const bool held = sequence >= 0 ? present_image_ring_get_sequence(u32(sequence), image)
-                                    : present_image_ring_get(u32(frame), image);
+    const bool held =
+        sequence >= 0 ? present_image_ring_get_sequence(u32(sequence), image) : present_image_ring_get(u32(frame), image);
     if (!held) return reply.fail("image not in presented-image ring");
-    if (!png_write(path, u32(image.width), PRESENT_IMAGE_HEIGHT, 3, image.rgb.data()))
-        return reply.fail("png write failed");
+    if (!png_write(path, u32(image.width), PRESENT_IMAGE_HEIGHT, 3, image.rgb.data())) return reply.fail("png write failed");
     reply.number("frame", image.frame).number("sequence", image.sequence);
     reply.number("width", image.width).number("height", PRESENT_IMAGE_HEIGHT);
 }
@@ -64,8 +63,7 @@ static void get_image(const DebugRequest& request, DebugReply& reply) {
 
 static void tell_cadence(const DebugRequest& request, DebugReply& reply) {
     char text[512];
-    psx_video_telemetry_cadence_json(request.number("window_ms", 0), request.number("reset", 0), text,
-                                     sizeof text);
+    psx_video_telemetry_cadence_json(request.number("window_ms", 0), request.number("reset", 0), text, sizeof text);
     reply.members(text);
 }
 
@@ -152,8 +150,7 @@ static void tell_interpolation(const DebugRequest&, DebugReply& reply) {
 static void set_aspect(const DebugRequest& request, DebugReply& reply) {
     const u32 num = u32(request.number("num", -1)), den = u32(request.number("den", -1));
     const bool adaptive = request.number("adaptive", 0) != 0;
-    if (!(adaptive ? psx_mod_set_adaptive_display_aspect(num, den)
-                   : psx_mod_set_fixed_display_aspect(num, den)))
+    if (!(adaptive ? psx_mod_set_adaptive_display_aspect(num, den) : psx_mod_set_fixed_display_aspect(num, den)))
         return reply.fail("invalid display aspect (4:3 or wider, terms 1..99)");
     reply.number("num", num).number("den", den).number("adaptive", adaptive);
 }

@@ -138,8 +138,7 @@ void store_trace_note(u32 index, u32 size, u32 value) {
 // --- Device registers ---
 
 bool register_trace_arm() {
-    if (!g_register_trace)
-        g_register_trace = s_register_writes.arm(ACCESS_RECORDS) && s_register_reads.arm(ACCESS_RECORDS);
+    if (!g_register_trace) g_register_trace = s_register_writes.arm(ACCESS_RECORDS) && s_register_reads.arm(ACCESS_RECORDS);
     return g_register_trace;
 }
 Ring<AccessRecord>& register_writes() { return s_register_writes; }

@@ -57,8 +57,7 @@ void card_read_summary_reset() {
 
 static void wait_for_store(bool on) {
     g_psx_store_callback = on ? card_data_writes_check : nullptr;
-    g_psx_slow_access =
-        on ? g_psx_slow_access | SLOW_STORE_CALLBACK : g_psx_slow_access & ~SLOW_STORE_CALLBACK;
+    g_psx_slow_access = on ? g_psx_slow_access | SLOW_STORE_CALLBACK : g_psx_slow_access & ~SLOW_STORE_CALLBACK;
 }
 
 void card_data_writes_arm(u8 byte, u8 step, u16 data_index, u8 slot) {

@@ -48,9 +48,8 @@ static void add_time(JsonText& out) {
     const sys_seconds at{seconds(now)};
     const year_month_day date{floor<days>(at)};
     const i64 second = now % 86400;
-    out.format("  \"timestamp\": \"%04d-%02u-%02uT%02d:%02d:%02dZ\",\n", int(date.year()),
-               unsigned(date.month()), unsigned(date.day()), int(second / 3600), int(second / 60 % 60),
-               int(second % 60));
+    out.format("  \"timestamp\": \"%04d-%02u-%02uT%02d:%02d:%02dZ\",\n", int(date.year()), unsigned(date.month()),
+               unsigned(date.day()), int(second / 3600), int(second / 60 % 60), int(second % 60));
 }
 
 static void add_header(JsonText& out, const char* reason) {
@@ -63,16 +62,13 @@ static void add_header(JsonText& out, const char* reason) {
     out.raw(",\n");
     out.format("  \"build\": \"%s\",\n", g_psx_build);
     add_time(out);
-    out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(interrupts_vblank_count()),
-               g_psx_dispatch_depth);
-    out.format("  \"last_func_addr\": \"0x%08X\",\n  \"last_store_pc\": \"0x%08X\",\n",
-               g_guest_place.function, g_debug_last_store_pc);
+    out.format("  \"frame\": %llu,\n  \"dispatch_depth\": %d,\n", ull(interrupts_vblank_count()), g_psx_dispatch_depth);
+    out.format("  \"last_func_addr\": \"0x%08X\",\n  \"last_store_pc\": \"0x%08X\",\n", g_guest_place.function,
+               g_debug_last_store_pc);
     const UnsupportedInstruction& unsupported = g_interpreter_unsupported;
-    out.format(
-        "  \"interp_unsupported\": {\"midblock_count\": %llu, \"pc\": \"0x%08X\", \"insn\": \"0x%08X\", "
-        "\"reason\": \"%s\"},\n",
-        ull(unsupported.count), unsupported.pc, unsupported.word,
-        unsupported.reason ? unsupported.reason : "(none)");
+    out.format("  \"interp_unsupported\": {\"midblock_count\": %llu, \"pc\": \"0x%08X\", \"insn\": \"0x%08X\", "
+               "\"reason\": \"%s\"},\n",
+               ull(unsupported.count), unsupported.pc, unsupported.word, unsupported.reason ? unsupported.reason : "(none)");
 }
 
 // --- The guest ---
@@ -80,10 +76,10 @@ static void add_header(JsonText& out, const char* reason) {
 static void add_processor(JsonText& out, const CPUState* cpu) {
     if (!cpu) return out.raw("  \"cpu\": null,\n");
     const u32* c = cpu->cop0;
-    out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n",
-               cpu->pc, cpu->hi, cpu->lo);
-    out.format("    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n", c[COP0_SR],
-               c[COP0_CAUSE], c[COP0_EPC]);
+    out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n", cpu->pc, cpu->hi,
+               cpu->lo);
+    out.format("    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n", c[COP0_SR], c[COP0_CAUSE],
+               c[COP0_EPC]);
     out.format("    \"iec\": %u,\n    \"im2\": %u,\n    \"gpr\": [", c[COP0_SR] & 1, c[COP0_SR] >> 10 & 1);
     for (u32 i = 0; i < 32; i++) out.format("%s\"0x%08X\"", i ? "," : "", cpu->gpr[i]);
     out.raw("]\n  },\n");
@@ -117,9 +113,7 @@ static u32 called_function(u32 ra) {
 }
 
 static void add_memory(JsonText& out, const CPUState* cpu, bool has_scratchpad) {
-    const auto before = [](u32 address, u32 distance) {
-        return address < distance ? address : address - distance;
-    };
+    const auto before = [](u32 address, u32 distance) { return address < distance ? address : address - distance; };
     const u32 ra = cpu ? cpu->gpr[31] & ~3u : 0, s0 = cpu ? cpu->gpr[16] & ~3u : 0;
     const u32 function = cpu ? called_function(ra) : 0;
     const struct {
@@ -134,8 +128,7 @@ static void add_memory(JsonText& out, const CPUState* cpu, bool has_scratchpad) 
     for (const auto& peek : std::span(peeks, std::size(peeks) - !has_scratchpad)) {
         u8 bytes[SCRATCHPAD_BYTES];
         const u32 got = crash_peek_guest(peek.address, bytes, peek.size);
-        out.format("%s\"%s\":{\"addr\":\"0x%08X\",\"len\":%u,\"hex\":", separator, peek.name, peek.address,
-                   got);
+        out.format("%s\"%s\":{\"addr\":\"0x%08X\",\"len\":%u,\"hex\":", separator, peek.name, peek.address, got);
         out.hex(bytes, got);
         out.raw("}");
         separator = ",";
@@ -158,8 +151,7 @@ void report_guest(JsonText& out, const CPUState* cpu, bool scratchpad_apart) {
 // "name": {"total", "count" and a list of the latest `count`}
 template <typename Entry>
 static void add_tail(JsonText& out, const char* name, const char* list, u64 total, u64 count, Entry entry) {
-    out.format("  \"%s\": {\n    \"total\": %llu,\n    \"count\": %llu,\n    \"%s\": [", name, ull(total),
-               ull(count), list);
+    out.format("  \"%s\": {\n    \"total\": %llu,\n    \"count\": %llu,\n    \"%s\": [", name, ull(total), ull(count), list);
     for (u64 i = total - count; i < total; i++) {
         if (i != total - count) out.raw(",");
         entry(i);
@@ -178,10 +170,9 @@ static void add_unknown_dispatches(JsonText& out) {
     const u64 total = psx_unknown_dispatch_total();
     add_tail(out, "unknown_dispatch_tail", "entries", total, std::min<u64>(total, 50), [&](u64 i) {
         const UnknownDispatch& d = *psx_unknown_dispatch_get(i);
-        out.format(
-            "{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\","
-            "\"a1\":\"0x%08X\",\"frame\":%u}",
-            ull(d.sequence), d.address, d.physical, d.ra, d.a0, d.a1, d.frame);
+        out.format("{\"seq\":%llu,\"addr\":\"0x%08X\",\"phys\":\"0x%08X\",\"ra\":\"0x%08X\",\"a0\":\"0x%08X\","
+                   "\"a1\":\"0x%08X\",\"frame\":%u}",
+                   ull(d.sequence), d.address, d.physical, d.ra, d.a0, d.a1, d.frame);
     });
     out.raw(",\n");
 }
@@ -194,8 +185,8 @@ static void add_segment_misses(JsonText& out) {
     out.format("  \"segment_misses\": {\n    \"total\": %llu,\n    \"unique\": %u,\n    \"top\": [",
                ull(psx_segment_miss_total()), psx_segment_miss_unique());
     for (u32 i = 0; i < listed; i++)
-        out.format("%s{\"pc\":\"0x%08X\",\"home\":\"0x%08X\",\"count\":%llu,\"kind\":\"%s\"}", i ? "," : "",
-                   address[i], home[i], ull(count[i]), psx_segment_miss_kind_name(kind[i]));
+        out.format("%s{\"pc\":\"0x%08X\",\"home\":\"0x%08X\",\"count\":%llu,\"kind\":\"%s\"}", i ? "," : "", address[i],
+                   home[i], ull(count[i]), psx_segment_miss_kind_name(kind[i]));
     out.raw("]\n  },\n");
 }
 
@@ -204,13 +195,11 @@ static void add_segment_misses(JsonText& out) {
 static void add_stack_profile(JsonText& out) {
     Ring<StackDepth>& ring = g_stack_profile;
     if (!ring.armed()) return;
-    out.format("  \"stack_profile\": {\"now\":{\"f\":%u,\"kb\":%u},\"max_kb\":%u,", g_stack_now.frame,
-               g_stack_now.kib, g_stack_deepest.kib);
-    out.format("\"stride\":%u,\"count\":%llu,\"samples\":[", STACK_PROFILE_STRIDE,
-               ull(ring.total() - ring.oldest()));
+    out.format("  \"stack_profile\": {\"now\":{\"f\":%u,\"kb\":%u},\"max_kb\":%u,", g_stack_now.frame, g_stack_now.kib,
+               g_stack_deepest.kib);
+    out.format("\"stride\":%u,\"count\":%llu,\"samples\":[", STACK_PROFILE_STRIDE, ull(ring.total() - ring.oldest()));
     for (u64 n = ring.oldest(); n < ring.total(); n++)
-        out.format("%s{\"f\":%u,\"kb\":%u}", n == ring.oldest() ? "" : ",", ring.get(n)->frame,
-                   ring.get(n)->kib);
+        out.format("%s{\"f\":%u,\"kb\":%u}", n == ring.oldest() ? "" : ",", ring.get(n)->frame, ring.get(n)->kib);
     out.raw("]},\n");
 }
 
@@ -218,16 +207,15 @@ static void add_stack_profile(JsonText& out) {
 static void add_unrecorded(JsonText& out) {
     out.raw("  \"recursion_func\": \"0x00000000\",\n");
     out.raw("  \"recent_fn\": {\"total\":0,\"count\":0,\"addrs\":[]},\n");
-    out.format("  \"dirty_block_tail\": {\"total\":%llu,\"count\":0,\"entries\":[]},\n",
-               ull(g_dirty_ram_blocks_run));
+    out.format("  \"dirty_block_tail\": {\"total\":%llu,\"count\":0,\"entries\":[]},\n", ull(g_dirty_ram_blocks_run));
 }
 
 static void add_overlays(JsonText& out) {
     const OverlayCounters c = overlay_loader_get_counters();
     out.format("  \"overlay_loader\": {\"active\":%d,\"registered\":%llu,\"valid_count\":%llu,",
                overlay_loader_get_native_exec(), ull(c.functions), ull(c.loaded));
-    out.format("\"regions_checked\":%llu,\"invalidations\":%llu,\"disp_native\":%llu}\n", ull(c.compared),
-               ull(c.replaced), ull(c.found));
+    out.format("\"regions_checked\":%llu,\"invalidations\":%llu,\"disp_native\":%llu}\n", ull(c.compared), ull(c.replaced),
+               ull(c.found));
 }
 
 // --- The whole ---
@@ -245,9 +233,7 @@ bool write_report(const char* path, std::initializer_list<std::string_view> part
     return close(file) == 0 && written;
 }
 
-static void write_last_run(const JsonText& out) {
-    write_report("psx_last_run_report.json", {{out.text(), out.length()}});
-}
+static void write_last_run(const JsonText& out) { write_report("psx_last_run_report.json", {{out.text(), out.length()}}); }
 
 void psx_crash_trace_dump(const char* reason, const CrashInfo* crash) {
     JsonText out(s_buffer, sizeof s_buffer);

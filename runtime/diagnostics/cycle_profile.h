@@ -24,5 +24,4 @@ u32 guest_cycle_profile_period(); // 0 until then
 Ring<CycleSample>& guest_cycle_profile();
 
 // The samples of these frames, first and last included, as a table. False when the file can't be written.
-bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count,
-                                   u64* weight_sum);
+bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_frame, u64* count, u64* weight_sum);

@@ -52,9 +52,14 @@ void record_stack_domain(CPUState* cpu, u32 address) {
     u32 sp = cpu->gpr[29], previous = g_fntrace_last_sp;
     g_fntrace_last_sp = sp;
     if (!previous) return;
-    g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RECORDS] = {
-        g_spdom_seq, psx_cycle_count, previous, sp,
-        address,     cpu->gpr[31],    thread_trace_current(), (u32)interrupts_vblank_count()};
+    g_spdom_ring[g_spdom_seq % STACK_DOMAIN_RECORDS] = {g_spdom_seq,
+                                                        psx_cycle_count,
+                                                        previous,
+                                                        sp,
+                                                        address,
+                                                        cpu->gpr[31],
+                                                        thread_trace_current(),
+                                                        (u32)interrupts_vblank_count()};
     g_spdom_seq++;
 }
 
@@ -136,8 +141,7 @@ void fntrace_mark_game_started(CPUState* cpu) {
 void fntrace_maybe_mark_game_started(CPUState* cpu, u32 address) {
     if (s_game_started || !s_game_entry_phys) return;
     bool at_entry = (address & 0x1FFFFFFF) == s_game_entry_phys;
-    if (at_entry || (psx_game_address_in_text(address) && psx_game_text_native_ok(address)))
-        fntrace_mark_game_started(cpu);
+    if (at_entry || (psx_game_address_in_text(address) && psx_game_text_native_ok(address))) fntrace_mark_game_started(cpu);
 }
 
 // --- Armed functions ---

@@ -9,7 +9,7 @@ const char* wedge_kind_name(int kind);
 struct WedgeSample {
     u64 frame;
     u64 exceptions; // taken so far
-    u32 moves; // outside of handlers: between places where the guest needed more than arithmetic and memory
+    u32 moves;      // outside of handlers: between places where the guest needed more than arithmetic and memory
     u32 current_func, last_store_pc;
 };
 // `functions`: how many different guest functions ran in that time, 9 for more than 8, -1 not known. `movie_plays`: whether a

@@ -60,8 +60,7 @@ Sample look() {
     const InterruptStats& stats = psx_interrupt_stats();
     u64 exceptions = 0;
     for (u64 count : stats.deliveries) exceptions += count;
-    WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function,
-                         g_debug_last_store_pc};
+    WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function, g_debug_last_store_pc};
     if (psx_get_in_exception() && s_watch.seen) { // the handler isn't what may hang
         const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;
         wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc};
@@ -117,32 +116,31 @@ int classify() {
 // --- Text ---
 
 void add_sample(JsonText& out, const char* separator, const Sample& s) {
-    out.format("%s{\"wall\":%" PRId64 ",\"frame\":%" PRIu64 ",\"cyc\":%" PRIu64 ",\"exc_re\":%" PRIu64,
-               separator, s.wall, s.frame, s.cycle, s.wedge.exceptions);
+    out.format("%s{\"wall\":%" PRId64 ",\"frame\":%" PRIu64 ",\"cyc\":%" PRIu64 ",\"exc_re\":%" PRIu64, separator, s.wall,
+               s.frame, s.cycle, s.wedge.exceptions);
     out.format(",\"dirty_insns\":%" PRIu64 ",\"cur_fn\":\"0x%08X\",\"store_pc\":\"0x%08X\"", s.interpreted,
                s.wedge.current_func, s.wedge.last_store_pc);
-    out.format(",\"i_stat\":\"0x%08X\",\"i_mask\":\"0x%08X\",\"sio_stat\":\"0x%04X\",\"sio_ctrl\":\"0x%04X\"",
-               s.i_stat, s.i_mask, s.port_status, s.port_control);
-    out.format(",\"in_exc\":%d,\"mc_max\":%u,\"t1_count\":%u,\"t1_irq_fired\":%" PRIu64 "}", s.in_exception,
-               s.card_step, s.timer1, s.timer1_fired);
+    out.format(",\"i_stat\":\"0x%08X\",\"i_mask\":\"0x%08X\",\"sio_stat\":\"0x%04X\",\"sio_ctrl\":\"0x%04X\"", s.i_stat,
+               s.i_mask, s.port_status, s.port_control);
+    out.format(",\"in_exc\":%d,\"mc_max\":%u,\"t1_count\":%u,\"t1_irq_fired\":%" PRIu64 "}", s.in_exception, s.card_step,
+               s.timer1, s.timer1_fired);
 }
 
 // Tells a game that waits for its card or a timer from one that goes round.
 void add_devices(JsonText& out) {
     const SioDebugState port = sio_debug_state();
     const SioStats& stats = sio_debug_stats();
-    out.format("  \"sio_irq_pending\":%d,\n  \"sio_irq_countdown\":%d,\n", port.acknowledge_pending,
-               port.acknowledge_cycles);
+    out.format("  \"sio_irq_pending\":%d,\n  \"sio_irq_countdown\":%d,\n", port.acknowledge_pending, port.acknowledge_cycles);
     out.format("  \"sio_stat\":\"0x%04X\",\n  \"sio_ctrl\":\"0x%04X\",\n", port.stat, port.ctrl);
-    out.format("  \"sio_card_active\":%d,\n  \"mc_max_state\":%u,\n  \"tx_writes\":%u,\n",
-               sio_card_protocol_active(), stats.card_furthest_step, stats.writes);
+    out.format("  \"sio_card_active\":%d,\n  \"mc_max_state\":%u,\n  \"tx_writes\":%u,\n", sio_card_protocol_active(),
+               stats.card_furthest_step, stats.writes);
     TimersSnapshot timers;
     timers_get_snapshot(&timers);
     const u32 mode = timers.modes[1];
-    out.format("  \"t1_count\":%u,\n  \"t1_target\":%u,\n  \"t1_mode\":\"0x%04X\",\n", timers.counts[1],
-               timers.targets[1], mode);
-    out.format("  \"t1_clock_src\":%u,\n  \"t1_irq_on_target\":%u,\n  \"t1_irq_fired\":%" PRIu64 ",\n",
-               mode >> 8 & 3, mode >> 4 & 1, timers_fired(1));
+    out.format("  \"t1_count\":%u,\n  \"t1_target\":%u,\n  \"t1_mode\":\"0x%04X\",\n", timers.counts[1], timers.targets[1],
+               mode);
+    out.format("  \"t1_clock_src\":%u,\n  \"t1_irq_on_target\":%u,\n  \"t1_irq_fired\":%" PRIu64 ",\n", mode >> 8 & 3,
+               mode >> 4 & 1, timers_fired(1));
 }
 
 void add_head(JsonText& out) {
@@ -154,17 +152,15 @@ void add_head(JsonText& out) {
                s_watch.backend, now.wall, now.frame, now.cycle);
     out.format("  \"current_func\":\"0x%08X\",\n  \"last_store_pc\":\"0x%08X\",\n", now.wedge.current_func,
                now.wedge.last_store_pc);
-    out.format("  \"total_checks\":%" PRIu64 ",\n  \"dispatch_count\":%" PRIu64 ",\n", interrupts.checks,
-               g_disp_tail_seq);
-    out.format("  \"in_exception\":%d,\n  \"exception_entries\":%" PRIu64 ",\n", now.in_exception,
-               now.wedge.exceptions);
+    out.format("  \"total_checks\":%" PRIu64 ",\n  \"dispatch_count\":%" PRIu64 ",\n", interrupts.checks, g_disp_tail_seq);
+    out.format("  \"in_exception\":%d,\n  \"exception_entries\":%" PRIu64 ",\n", now.in_exception, now.wedge.exceptions);
     out.format("  \"i_stat\":\"0x%08X\",\n  \"i_mask\":\"0x%08X\",\n", now.i_stat, now.i_mask);
     out.format("  \"vblank_raise_count\":%" PRIu64 ",\n  \"vblank_deliver_count\":%" PRIu64 ",\n", now.frame,
                interrupts.deliveries[IRQ_VBLANK]);
     out.format("  \"irq_deliver_count\":%" PRIu64 ",\n", now.wedge.exceptions);
     add_devices(out);
-    out.format("  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n",
-               g_dirty_ram_blocks_run, now.interpreted);
+    out.format("  \"dirty_ram_blocks\":%" PRIu64 ",\n  \"dirty_ram_insns\":%" PRIu64 ",\n", g_dirty_ram_blocks_run,
+               now.interpreted);
     out.format("  \"automatic_freeze_dumps\":%u,\n  \"failed_freeze_dumps\":%u,\n  \"suppressed_freeze_events\":%u,\n"
                "  \"automatic_freeze_dump_limit\":2,\n  \"fatal\":",
                p.written, p.failed, p.suppressed);
@@ -180,7 +176,8 @@ void add_ring(JsonText& out, const char* name) {
 void add_stack(JsonText& out) {
     constexpr int DEEPEST = 128;
     u64 frames[DEEPEST];
-    const int count = current_thread_id() == s_watch.emulation_thread ? 0 : thread_stack(s_watch.emulation_thread, frames, DEEPEST);
+    const int count =
+        current_thread_id() == s_watch.emulation_thread ? 0 : thread_stack(s_watch.emulation_thread, frames, DEEPEST);
     static LoadedModule s_modules[REPORTED_MODULES];
     const int modules = loaded_modules(s_modules, REPORTED_MODULES);
     out.raw("[");
@@ -249,9 +246,9 @@ bool write_dump(int kind, bool with_recorders) {
     std::string recorders;
     if (with_recorders && g_freeze_dump_rings) recorders = "  " + g_freeze_dump_rings() + ",\n";
     char name[128];
-    snprintf(name, sizeof name, "psx_freeze_dump_%s_%" PRId64 "_%u.json", s_watch.backend, i64(time(nullptr)), s_watch.dumps_begun++);
-    const bool written =
-        write_report(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
+    snprintf(name, sizeof name, "psx_freeze_dump_%s_%" PRId64 "_%u.json", s_watch.backend, i64(time(nullptr)),
+             s_watch.dumps_begun++);
+    const bool written = write_report(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
     if (!written) unlink(name);
     s_dumping = false;
     return written;
@@ -282,6 +279,5 @@ void freeze_heartbeat_start(const char* backend) {
 void freeze_heartbeat_set_paused(bool paused) { s_paused = paused; }
 
 void freeze_heartbeat_fatal_dump(bool in_handler) {
-    if (s_watch.emulation_thread && s_watch.seen && !s_fatal_dumped.exchange(true))
-        write_dump(WEDGE_FATAL, !in_handler);
+    if (s_watch.emulation_thread && s_watch.seen && !s_fatal_dumped.exchange(true)) write_dump(WEDGE_FATAL, !in_handler);
 }

@@ -29,8 +29,7 @@ void psx_guest_tty_putchar(unsigned ch) {
     const unsigned char before = s_guest_tty_ring[(s_guest_tty_total + RING_BYTES - 1) % RING_BYTES];
     s_guest_tty_ring[s_guest_tty_total++ % RING_BYTES] = (unsigned char)ch;
     if (s_redirect) {
-        if (s_shows_all || ch != '\r')
-            putc(s_shows_all ? (int)(ch & 0xFF) : shown((unsigned char)ch, before), s_redirect);
+        if (s_shows_all || ch != '\r') putc(s_shows_all ? (int)(ch & 0xFF) : shown((unsigned char)ch, before), s_redirect);
         return;
     }
     if (ch == '\n') return log_line();
@@ -41,8 +40,7 @@ void psx_guest_tty_putchar(unsigned ch) {
 u64 psx_guest_tty_snapshot(unsigned char* buf, u64 size, u64* total) {
     if (total) *total = s_guest_tty_total;
     u64 count = std::min({size, (u64)RING_BYTES, s_guest_tty_total});
-    for (u64 i = 0; buf && i < count; i++)
-        buf[i] = s_guest_tty_ring[(s_guest_tty_total - count + i) % RING_BYTES];
+    for (u64 i = 0; buf && i < count; i++) buf[i] = s_guest_tty_ring[(s_guest_tty_total - count + i) % RING_BYTES];
     return count;
 }
 

@@ -56,9 +56,8 @@ void report_fault(JsonText& out, const CrashInfo& crash) {
     s_module_count = loaded_modules(s_modules, REPORTED_MODULES);
     const u64 at = crash.instruction_pointer;
     const LoadedModule* module = module_of(at, s_modules, s_module_count);
-    out.format(
-        "  \"seh\": {\n    \"code\": \"0x%08X\",\n    \"address\": \"0x%llx\",\n    \"access\": \"%s\",\n",
-        exception_code(crash.signal), ull(at), access_name(crash));
+    out.format("  \"seh\": {\n    \"code\": \"0x%08X\",\n    \"address\": \"0x%llx\",\n    \"access\": \"%s\",\n",
+               exception_code(crash.signal), ull(at), access_name(crash));
     out.format("    \"fault_addr\": \"0x%llx\",\n    \"rip\": \"0x%llX\",\n    \"rsp\": \"0x%llX\",\n",
                ull(crash.signal == SIGSEGV ? crash.fault_address : 0), ull(at), ull(crash.stack_pointer));
     out.format("    \"stack_base\": \"0x%llX\",\n    \"stack_limit\": \"0x%llX\",\n    \"thread_id\": %d,\n",
@@ -70,8 +69,7 @@ void report_fault(JsonText& out, const CrashInfo& crash) {
     out.raw("    \"module\": ");
     report_text(out, module ? module->path : "", 520);
     const u64 base = module ? module->base : 0;
-    out.format(",\n    \"module_base\": \"0x%llx\",\n    \"module_offset\": \"0x%llX\",\n", ull(base),
-               ull(at - base));
+    out.format(",\n    \"module_base\": \"0x%llx\",\n    \"module_offset\": \"0x%llX\",\n", ull(base), ull(at - base));
     add_stack_scan(out, crash.stack_pointer);
     out.raw("  },\n");
 }
@@ -88,12 +86,10 @@ static bool follows_call(u64 address) {
 #else
 static bool follows_call(u64 address) {
     const u8* next = reinterpret_cast<const u8*>(address);
-    if (next[-5] == 0xE8 || (next[-6] == 0xFF && next[-5] == 0x15))
-        return true;                                                // to a fixed address; through a table
-    if (next[-4] == 0xFF && (next[-3] & 0xF8) == 0x50) return true; // through a record, near its start
+    if (next[-5] == 0xE8 || (next[-6] == 0xFF && next[-5] == 0x15)) return true; // to a fixed address; through a table
+    if (next[-4] == 0xFF && (next[-3] & 0xF8) == 0x50) return true;              // through a record, near its start
     const u8 operand = next[-2] & 0xF8;
-    return next[-3] == 0xFF &&
-           (operand == 0xD0 || operand == 0x10); // through a register; a record's first field
+    return next[-3] == 0xFF && (operand == 0xD0 || operand == 0x10); // through a register; a record's first field
 }
 #endif
 
@@ -114,8 +110,7 @@ struct Frames {
         last = offset;
         if (run_count <= MOST_RUNS) runs[run_count - 1] = {offset, runs[run_count - 1].count + 1};
 
-        Entry* kind =
-            std::find_if(kinds, kinds + kind_count, [&](const Entry& k) { return k.offset == offset; });
+        Entry* kind = std::find_if(kinds, kinds + kind_count, [&](const Entry& k) { return k.offset == offset; });
         if (kind != kinds + kind_count)
             kind->count++;
         else if (kind_count < MOST_KINDS)
@@ -162,8 +157,7 @@ void report_native_stack(JsonText& out, const CrashInfo* crash) {
                ull(program.base), ull(program.text_lo - program.base), ull(program.text_hi - program.base));
     const u32 runs = std::min<u32>(s_frames.run_count, Frames::MOST_RUNS);
     add_frames(out, "frames", s_frames.runs, runs);
-    out.format(",\n    \"total_frames\": %u,\n    \"runs_emitted\": %u,\n", s_frames.total,
-               s_frames.run_count);
+    out.format(",\n    \"total_frames\": %u,\n    \"runs_emitted\": %u,\n", s_frames.total, s_frames.run_count);
     add_frames(out, "histogram", s_frames.kinds, s_frames.kind_count);
     out.raw("\n  },\n");
 }

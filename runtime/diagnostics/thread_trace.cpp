@@ -126,8 +126,7 @@ void parity_trace_note(const CPUState* cpu, u32 kind, u32 pc) {
     ParityEvent event = {
         psx_cycle_count, u32(interrupts_vblank_count()), kind, thread, pc, cpu->gpr[31], cpu->gpr[29], 0, 0, {}};
     if (s_choice.thread) event.saved_pc = peek(s_choice.thread + SAVED_PC), event.state = peek(s_choice.thread);
-    std::transform(s_choice.words, s_choice.words + PARITY_WORDS, event.values,
-                   [](u32 word) { return word ? peek(word) : 0; });
+    std::transform(s_choice.words, s_choice.words + PARITY_WORDS, event.values, [](u32 word) { return word ? peek(word) : 0; });
     s_frozen = s_choice.trigger && pc == s_choice.trigger;
     if (s_frozen) event.kind = THREAD_TRIGGER;
     s_parity.push(event);

@@ -42,8 +42,8 @@ struct chd_file;
 chd_error chd_open(const char* path, int mode, chd_file* parent, chd_file** chd);
 const chd_header* chd_get_header(chd_file* chd);
 // The `index`th entry with this tag. Copies at most `capacity` bytes; the last three may be null.
-chd_error chd_get_metadata(chd_file* chd, u32 tag, u32 index, void* output, u32 capacity, u32* length,
-                           u32* found_tag, u8* flags);
+chd_error chd_get_metadata(chd_file* chd, u32 tag, u32 index, void* output, u32 capacity, u32* length, u32* found_tag,
+                           u8* flags);
 // Unpacks one hunk: `hunkbytes` bytes.
 chd_error chd_read(chd_file* chd, u32 hunk, void* buffer);
 void chd_close(chd_file* chd);

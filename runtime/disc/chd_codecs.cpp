@@ -77,14 +77,12 @@ private:
 class Flac {
 public:
     Flac() {
-        const auto status =
-            decoder_ ? FLAC__stream_decoder_init_stream(decoder_, on_read, nullptr, on_tell, nullptr, nullptr,
-                                                        on_frame, nullptr, on_error, this)
-                     : FLAC__STREAM_DECODER_INIT_STATUS_MEMORY_ALLOCATION_ERROR;
+        const auto status = decoder_ ? FLAC__stream_decoder_init_stream(decoder_, on_read, nullptr, on_tell, nullptr, nullptr,
+                                                                        on_frame, nullptr, on_error, this)
+                                     : FLAC__STREAM_DECODER_INIT_STATUS_MEMORY_ALLOCATION_ERROR;
         input_ = HEADER;
         input_size_ = sizeof HEADER;
-        ready_ = status == FLAC__STREAM_DECODER_INIT_STATUS_OK &&
-                 FLAC__stream_decoder_process_until_end_of_metadata(decoder_);
+        ready_ = status == FLAC__STREAM_DECODER_INIT_STATUS_OK && FLAC__stream_decoder_process_until_end_of_metadata(decoder_);
     }
     ~Flac() {
         if (decoder_) FLAC__stream_decoder_delete(decoder_);
@@ -107,8 +105,7 @@ public:
             if (FLAC__stream_decoder_get_state(decoder_) == FLAC__STREAM_DECODER_END_OF_STREAM) break;
         }
         u64 position = 0;
-        if (failed_ || out_left_ > 0 || !FLAC__stream_decoder_get_decode_position(decoder_, &position))
-            return 0;
+        if (failed_ || out_left_ > 0 || !FLAC__stream_decoder_get_decode_position(decoder_, &position)) return 0;
         return position <= packed_size ? position : 0;
     }
 
@@ -119,8 +116,7 @@ private:
 
     static Flac& self(void* client) { return *static_cast<Flac*>(client); }
 
-    static FLAC__StreamDecoderReadStatus on_read(const FLAC__StreamDecoder*, FLAC__byte* buffer,
-                                                 size_t* bytes, void* client) {
+    static FLAC__StreamDecoderReadStatus on_read(const FLAC__StreamDecoder*, FLAC__byte* buffer, size_t* bytes, void* client) {
         Flac& f = self(client);
         *bytes = std::min(*bytes, f.input_size_ - f.input_at_);
         if (*bytes == 0) return FLAC__STREAM_DECODER_READ_STATUS_END_OF_STREAM;
@@ -129,8 +125,7 @@ private:
         return FLAC__STREAM_DECODER_READ_STATUS_CONTINUE;
     }
 
-    static FLAC__StreamDecoderTellStatus on_tell(const FLAC__StreamDecoder*, FLAC__uint64* position,
-                                                 void* client) {
+    static FLAC__StreamDecoderTellStatus on_tell(const FLAC__StreamDecoder*, FLAC__uint64* position, void* client) {
         *position = self(client).input_at_;
         return FLAC__STREAM_DECODER_TELL_STATUS_OK;
     }
@@ -139,8 +134,7 @@ private:
                                                    const FLAC__int32* const* samples, void* client) {
         Flac& f = self(client);
         const u32 count = frame->header.blocksize;
-        if (frame->header.channels != 2 || frame->header.bits_per_sample != 16 ||
-            u64(count) * 4 > f.out_left_) {
+        if (frame->header.channels != 2 || frame->header.bits_per_sample != 16 || u64(count) * 4 > f.out_left_) {
             f.failed_ = true;
             return FLAC__STREAM_DECODER_WRITE_STATUS_ABORT;
         }
@@ -225,8 +219,7 @@ public:
         if (length > packed_size - header) return false;
         const u8* streams = packed + header;
         if (!sectors_.unpack(streams, length, sectors(), frames * CD_SECTOR_SIZE) ||
-            !subcode_.unpack(streams + length, packed_size - header - length, subcode(frames),
-                             frames * CHD_SUBCODE_SIZE))
+            !subcode_.unpack(streams + length, packed_size - header - length, subcode(frames), frames * CHD_SUBCODE_SIZE))
             return false;
         join(hunk, frames);
         for (size_t i = 0; i < frames; i++) {
@@ -248,8 +241,7 @@ public:
     bool decode(const u8* packed, size_t packed_size, u8* hunk, size_t hunk_size) override {
         const size_t frames = hunk_size / CHD_FRAME_SIZE;
         const size_t taken = flac_.unpack(packed, packed_size, sectors(), frames * CD_SECTOR_SIZE, true);
-        if (taken == 0 ||
-            !subcode_.unpack(packed + taken, packed_size - taken, subcode(frames), frames * CHD_SUBCODE_SIZE))
+        if (taken == 0 || !subcode_.unpack(packed + taken, packed_size - taken, subcode(frames), frames * CHD_SUBCODE_SIZE))
             return false;
         join(hunk, frames);
         return true;

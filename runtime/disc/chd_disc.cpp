@@ -132,8 +132,7 @@ std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>
     auto chd = std::make_unique<CHDState>();
     if (chd_open(path.c_str(), CHD_OPEN_READ, nullptr, &chd->file) != CHDERR_NONE) return nullptr;
     const chd_header& header = *chd_get_header(chd->file);
-    if (header.hunkbytes == 0 || header.hunkbytes % CHD_FRAME_SIZE || header.hunkbytes > CHD_MAX_HUNK_SIZE)
-        return nullptr;
+    if (header.hunkbytes == 0 || header.hunkbytes % CHD_FRAME_SIZE || header.hunkbytes > CHD_MAX_HUNK_SIZE) return nullptr;
     chd->frames_per_hunk = header.hunkbytes / CHD_FRAME_SIZE;
     chd->hunk.resize(header.hunkbytes);
     const u64 stored_frames = header.logicalbytes / CHD_FRAME_SIZE;
@@ -152,12 +151,11 @@ std::unique_ptr<CHDState> open_chd(const std::string& path, std::vector<CDTrack>
 
         // Addresses begin behind the first track's pregap.
         const bool is_first = tracks.empty();
-        const u32 pregap_lba = lba,
-                  stored_pregap = track.pregap_stored ? std::min(track.pregap, track.frames) : 0;
+        const u32 pregap_lba = lba, stored_pregap = track.pregap_stored ? std::min(track.pregap, track.frames) : 0;
         const u32 skipped = is_first ? stored_pregap : 0;
         if (!track.pregap_stored && !is_first) add(track.pregap, track.mode, false);
-        tracks.push_back({static_cast<i32>(track.number), track.mode == CHDTrackMode::AUDIO,
-                          lba + stored_pregap - skipped, pregap_lba});
+        tracks.push_back(
+            {static_cast<i32>(track.number), track.mode == CHDTrackMode::AUDIO, lba + stored_pregap - skipped, pregap_lba});
         const u64 next = frame + (track.frames + TRACK_ALIGNMENT - 1) / TRACK_ALIGNMENT * TRACK_ALIGNMENT;
         frame += skipped;
         add(track.frames - skipped, track.mode, true);

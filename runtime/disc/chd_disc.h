@@ -7,16 +7,7 @@
 namespace PS1 {
 
 // The order of the format's own type codes.
-enum class CHDTrackMode {
-    MODE1,
-    MODE1_RAW,
-    MODE2,
-    MODE2_FORM1,
-    MODE2_FORM2,
-    MODE2_FORM_MIX,
-    MODE2_RAW,
-    AUDIO
-};
+enum class CHDTrackMode { MODE1, MODE1_RAW, MODE2, MODE2_FORM1, MODE2_FORM2, MODE2_FORM_MIX, MODE2_RAW, AUDIO };
 
 struct CHDSpan {
     u32 start_lba;

@@ -59,8 +59,8 @@ chd_error read_metadata(chd_file& f, u64 offset) {
     while (offset != 0 && f.metadata.size() < MAX_METADATA_ENTRIES) {
         u8 entry[16];
         if (!f.read(offset, entry, sizeof entry)) return CHDERR_INVALID_FILE;
-        const Metadata m = {static_cast<u32>(chd_get(entry, 4)), static_cast<u32>(chd_get(entry + 5, 3)),
-                            offset + sizeof entry, entry[4]};
+        const Metadata m = {static_cast<u32>(chd_get(entry, 4)), static_cast<u32>(chd_get(entry + 5, 3)), offset + sizeof entry,
+                            entry[4]};
         if (!f.contains(m.offset, m.length)) return CHDERR_INVALID_FILE;
         f.metadata.push_back(m);
         offset = chd_get(entry + 8, 8);
@@ -102,16 +102,14 @@ chd_error read_all(chd_file& f) {
     if (!f.read(0, h, 16) || std::memcmp(h, "MComprHD", 8) != 0) return CHDERR_INVALID_FILE;
     f.header.version = static_cast<u32>(chd_get(h + 12, 4));
     if (f.header.version == 3 || f.header.version == 4) return CHDERR_UNSUPPORTED_VERSION;
-    if (f.header.version != 5 || chd_get(h + 8, 4) != CHD_HEADER_SIZE || !f.read(0, h, sizeof h))
-        return CHDERR_INVALID_FILE;
+    if (f.header.version != 5 || chd_get(h + 8, 4) != CHD_HEADER_SIZE || !f.read(0, h, sizeof h)) return CHDERR_INVALID_FILE;
 
     for (int slot = 0; slot < 4; slot++) f.codecs[slot] = static_cast<u32>(chd_get(h + 16 + 4 * slot, 4));
     const u64 logical_size = chd_get(h + 32, 8), map = chd_get(h + 40, 8), metadata = chd_get(h + 48, 8);
     const u64 hunk_size = chd_get(h + 56, 4), unit_size = chd_get(h + 60, 4);
     if (std::any_of(h + 104, h + CHD_HEADER_SIZE, [](u8 b) { return b != 0; })) return CHDERR_REQUIRES_PARENT;
-    if (logical_size == 0 || logical_size > CHD_MAX_LOGICAL_SIZE || hunk_size == 0 ||
-        hunk_size > CHD_MAX_HUNK_SIZE || hunk_size % CHD_FRAME_SIZE || unit_size == 0 ||
-        hunk_size % unit_size)
+    if (logical_size == 0 || logical_size > CHD_MAX_LOGICAL_SIZE || hunk_size == 0 || hunk_size > CHD_MAX_HUNK_SIZE ||
+        hunk_size % CHD_FRAME_SIZE || unit_size == 0 || hunk_size % unit_size)
         return CHDERR_INVALID_FILE;
     f.header.logicalbytes = logical_size;
     f.header.hunkbytes = static_cast<u32>(hunk_size);
@@ -140,8 +138,8 @@ chd_error chd_open(const char* path, int mode, chd_file* parent, chd_file** chd)
 
 const chd_header* chd_get_header(chd_file* chd) { return &chd->header; }
 
-chd_error chd_get_metadata(chd_file* chd, u32 tag, u32 index, void* output, u32 capacity, u32* length,
-                           u32* found_tag, u8* flags) {
+chd_error chd_get_metadata(chd_file* chd, u32 tag, u32 index, void* output, u32 capacity, u32* length, u32* found_tag,
+                           u8* flags) {
     for (const Metadata& entry : chd->metadata) {
         if (entry.tag != tag || index-- > 0) continue;
         if (!chd->read(entry.offset, output, std::min(entry.length, capacity))) return CHDERR_READ_ERROR;
@@ -167,8 +165,7 @@ chd_error chd_read(chd_file* chd, u32 number, void* buffer) {
         if (!decoder) decoder = chd_make_decoder(chd->codecs[hunk.type], size);
         chd->packed.resize(size);
         if (!chd->read(hunk.offset, chd->packed.data(), hunk.length)) return CHDERR_READ_ERROR;
-        if (!decoder || !decoder->decode(chd->packed.data(), hunk.length, out, size))
-            return CHDERR_DECOMPRESSION_ERROR;
+        if (!decoder || !decoder->decode(chd->packed.data(), hunk.length, out, size)) return CHDERR_DECOMPRESSION_ERROR;
     }
     return chd_crc16(out, size) == hunk.crc ? CHDERR_NONE : CHDERR_DECOMPRESSION_ERROR;
 }

@@ -15,8 +15,7 @@ constexpr Tables make_tables() {
         t[0][i] = static_cast<u16>(value);
     }
     for (size_t row = 1; row < 8; row++)
-        for (size_t i = 0; i < 256; i++)
-            t[row][i] = static_cast<u16>(t[row - 1][i] << 8 ^ t[0][t[row - 1][i] >> 8]);
+        for (size_t i = 0; i < 256; i++) t[row][i] = static_cast<u16>(t[row - 1][i] << 8 ^ t[0][t[row - 1][i] >> 8]);
     return t;
 }
 
@@ -27,8 +26,8 @@ constexpr Tables s_tables = make_tables();
 u16 chd_crc16(const u8* data, size_t length, u16 crc) {
     const Tables& t = s_tables;
     for (; length >= 8; data += 8, length -= 8)
-        crc = t[7][data[0] ^ crc >> 8] ^ t[6][data[1] ^ (crc & 0xFF)] ^ t[5][data[2]] ^ t[4][data[3]] ^
-              t[3][data[4]] ^ t[2][data[5]] ^ t[1][data[6]] ^ t[0][data[7]];
+        crc = t[7][data[0] ^ crc >> 8] ^ t[6][data[1] ^ (crc & 0xFF)] ^ t[5][data[2]] ^ t[4][data[3]] ^ t[3][data[4]] ^
+              t[2][data[5]] ^ t[1][data[6]] ^ t[0][data[7]];
     for (; length > 0; data++, length--) crc = static_cast<u16>(crc << 8 ^ t[0][*data ^ crc >> 8]);
     return crc;
 }

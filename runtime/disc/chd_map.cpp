@@ -53,8 +53,7 @@ struct CodeTree {
                 if (lengths[symbol] != length) continue;
                 if (code >> length) return false;
                 const u32 first = code << (LONGEST_CODE - length), count = 1u << (LONGEST_CODE - length);
-                for (u32 i = first; i < first + count; i++)
-                    table[i] = {static_cast<u8>(symbol), static_cast<u8>(length)};
+                for (u32 i = first; i < first + count; i++) table[i] = {static_cast<u8>(symbol), static_cast<u8>(length)};
                 code++;
                 used++;
             }
@@ -102,8 +101,7 @@ bool read_types(BitReader& in, const CodeTree& tree, std::vector<ChdHunk>& hunks
 
 } // namespace
 
-std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape,
-                                  std::vector<ChdHunk>& hunks) {
+std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape& shape, std::vector<ChdHunk>& hunks) {
     if (packed.size() < CHD_MAP_HEADER_SIZE) return {};
     const u8* header = packed.data();
     u64 offset = chd_get(header + 4, 6);
@@ -125,16 +123,14 @@ std::optional<u16> chd_unpack_map(std::span<const u8> packed, const ChdMapShape&
             hunk.crc = static_cast<u16>(in.read(16));
             hunk.offset = offset;
             const bool known = hunk.type == CHD_PLAIN || (shape.known_slots >> hunk.type & 1);
-            if (!known || hunk.length > shape.hunk_size || offset > shape.file_size ||
-                hunk.length > shape.file_size - offset)
+            if (!known || hunk.length > shape.hunk_size || offset > shape.file_size || hunk.length > shape.file_size - offset)
                 return {};
             record[0] = hunk.type;
             chd_put(record + 1, 3, hunk.length);
             chd_put(record + 4, 6, offset);
             chd_put(record + 10, 2, hunk.crc);
             offset += hunk.length;
-        } else if (hunk.type == CHD_SAME_AS || hunk.type == CHD_SAME_AS_LAST ||
-                   hunk.type == CHD_SAME_AS_NEXT) {
+        } else if (hunk.type == CHD_SAME_AS || hunk.type == CHD_SAME_AS_LAST || hunk.type == CHD_SAME_AS_NEXT) {
             if (hunk.type == CHD_SAME_AS) same_as = in.read(hunk_bits);
             if (hunk.type == CHD_SAME_AS_NEXT) same_as++;
             if (same_as >= i) return {}; // only backwards: no circles

@@ -23,15 +23,13 @@ namespace {
 using Sector = std::array<u8, PS1::USER_DATA_SIZE>;
 
 constexpr u32 DESCRIPTOR_LBA = 16;
-constexpr u64 SCAN_SIZE = 16 << 20; // the boot file's name stands near the disc's beginning
+constexpr u64 SCAN_SIZE = 16 << 20;                   // the boot file's name stands near the disc's beginning
 constexpr u64 READ_SIZE = 400 * PS1::RAW_SECTOR_SIZE; // whole sectors, for images that are read by them
 
 bool is_letter(char c) { return c >= 'A' && c <= 'Z'; }
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
-std::string_view as_text(std::span<const u8> bytes) {
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+std::string_view as_text(std::span<const u8> bytes) { return {reinterpret_cast<const char*>(bytes.data()), bytes.size()}; }
 
 // "ABCD-12345" from a boot file's name such as "ABCD_123.45"; empty when the name has another form.
 std::string serial_from_name(std::string_view name) {
@@ -52,28 +50,25 @@ bool take_descriptor(DiscIdentity& identity, const Sector& sector) {
 }
 
 std::string toc_fingerprint(const PS1::ISOReader& disc, i32 track_count) {
-    std::string text = "psxtovel-toc-v1\ntracks=" + std::to_string(track_count) +
-                       "\nleadout=" + std::to_string(disc.GetSectorCount()) + "\n";
+    std::string text =
+        "psxtovel-toc-v1\ntracks=" + std::to_string(track_count) + "\nleadout=" + std::to_string(disc.GetSectorCount()) + "\n";
     for (i32 i = 1; i <= track_count; i++)
         text += "t=" + std::to_string(i) + ",a=" + (disc.TrackIsAudio(i) ? '1' : '0') +
-                ",start=" + std::to_string(disc.TrackStartLBA(i)) +
-                ",pregap=" + std::to_string(disc.TrackPregapLBA(i)) + "\n";
+                ",start=" + std::to_string(disc.TrackStartLBA(i)) + ",pregap=" + std::to_string(disc.TrackPregapLBA(i)) + "\n";
     return sha256_text(text);
 }
 
 // What the mounted disc tells.
 void fill_toc_from_mount(DiscIdentity& identity, PS1::ISOReader& disc) {
     if (!disc.IsOpen()) {
-        identity.message =
-            "Could not mount the disc image for TOC inspection (missing track FILE or unreadable cue).";
+        identity.message = "Could not mount the disc image for TOC inspection (missing track FILE or unreadable cue).";
         return;
     }
     identity.toc_available = true;
     Sector descriptor;
     if (disc.ReadSector(DESCRIPTOR_LBA, descriptor.data()) && take_descriptor(identity, descriptor)) {
         u8 settings[4096];
-        identity.serial =
-            scan_boot_serial({settings, disc.ReadFile("SYSTEM.CNF", settings, sizeof settings)});
+        identity.serial = scan_boot_serial({settings, disc.ReadFile("SYSTEM.CNF", settings, sizeof settings)});
     }
     identity.track_count = std::max(disc.TrackCount(), 1);
     identity.leadout_lba = disc.GetSectorCount();
@@ -93,8 +88,7 @@ bool contains_serial(std::span<const u8> scanned, const DiscIdentity& identity, 
 
 void scan(std::span<const u8> bytes, DiscIdentity& identity, const std::string& expected_serial) {
     if (identity.serial.empty()) identity.serial = scan_boot_serial(bytes);
-    if (identity.has_expected_serial)
-        identity.serial_match = contains_serial(bytes, identity, expected_serial);
+    if (identity.has_expected_serial) identity.serial_match = contains_serial(bytes, identity, expected_serial);
 }
 
 // Whether SYSTEM.CNF has told everything that a scan is for.
@@ -119,8 +113,7 @@ struct ImageBytes {
     const char *no_header, *no_scan, *no_checksum;
 };
 
-void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::string& expected_serial,
-                    Crc crc) {
+void identify_image(DiscIdentity& identity, const ImageBytes& image, const std::string& expected_serial, Crc crc) {
     identity.opened = true;
     if (!identity.iso_found) {
         identity.message = image.no_header;
@@ -160,8 +153,8 @@ bool is_old_chd(const fs::path& path) {
     return error == CHDERR_UNSUPPORTED_VERSION;
 }
 
-void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& path,
-                  const std::string& expected_serial, Crc crc) {
+void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& path, const std::string& expected_serial,
+                  Crc crc) {
     if (!disc.IsOpen()) {
         identity.message = "Could not open or decode the CHD disc image.";
         if (is_old_chd(path)) identity.message += " It has an old format: convert it to CHD version 5.";
@@ -186,16 +179,14 @@ void identify_chd(DiscIdentity& identity, PS1::ISOReader& disc, const fs::path& 
 }
 
 // Looks at the file itself, so that a disc is recognised even when its cue sheet is unusable.
-void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
-                   const std::string& expected_serial, Crc crc) {
+void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution, const std::string& expected_serial, Crc crc) {
     std::error_code error;
     const u64 size = fs::file_size(resolution.data_path, error); // an error for anything but a plain file
     std::ifstream file;
     if (!error) file.open(resolution.data_path, std::ios::binary);
     if (error || !file) {
-        identity.message = !resolution.note.empty()
-                               ? resolution.note
-                               : "Could not open the disc image or its CUE-referenced BIN file.";
+        identity.message =
+            !resolution.note.empty() ? resolution.note : "Could not open the disc image or its CUE-referenced BIN file.";
         return;
     }
     const auto read = [&](u64 at, std::span<u8> out) {
@@ -205,15 +196,13 @@ void identify_file(DiscIdentity& identity, const DiscPathResolution& resolution,
         return static_cast<u64>(file.gcount()) == out.size();
     };
     Sector descriptor;
-    for (const u64 at :
-         {DESCRIPTOR_LBA * u64(PS1::RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
+    for (const u64 at : {DESCRIPTOR_LBA * u64(PS1::RAW_SECTOR_SIZE) + 24, DESCRIPTOR_LBA * u64(descriptor.size())})
         if (!identity.iso_found && read(at, descriptor)) take_descriptor(identity, descriptor);
     constexpr char NO_SCAN[] = "The ISO header is present, but the image could not be scanned.";
-    identify_image(identity,
-                   {size, size, read, read,
-                    "No ISO9660 CD001 header was found at the standard PS1 disc locations.", NO_SCAN,
-                    NO_SCAN},
-                   expected_serial, crc);
+    identify_image(
+        identity,
+        {size, size, read, read, "No ISO9660 CD001 header was found at the standard PS1 disc locations.", NO_SCAN, NO_SCAN},
+        expected_serial, crc);
 }
 
 } // namespace
@@ -240,9 +229,8 @@ std::string region_from_serial(const std::string& serial) {
     constexpr struct {
         const char *prefix, *region;
     } rows[] = {
-        {"SCUS", "NTSC-U"}, {"SLUS", "NTSC-U"}, {"LSP9", "NTSC-U"}, {"SCES", "PAL"},
-        {"SLES", "PAL"},    {"SCED", "PAL"},    {"SLED", "PAL"},    {"SCPS", "NTSC-J"},
-        {"SLPS", "NTSC-J"}, {"SLPM", "NTSC-J"}, {"SCPM", "NTSC-J"}, {"ESPM", "NTSC-J"},
+        {"SCUS", "NTSC-U"}, {"SLUS", "NTSC-U"}, {"LSP9", "NTSC-U"}, {"SCES", "PAL"},    {"SLES", "PAL"},    {"SCED", "PAL"},
+        {"SLED", "PAL"},    {"SCPS", "NTSC-J"}, {"SLPS", "NTSC-J"}, {"SLPM", "NTSC-J"}, {"SCPM", "NTSC-J"}, {"ESPM", "NTSC-J"},
     };
     const std::string prefix = uppered(serial.substr(0, 4));
     for (const auto& row : rows)
@@ -269,9 +257,8 @@ void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& 
     identity.netplay_ok = why.empty();
 }
 
-DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_serial, u32 expected_crc,
-                           bool compare_crc, bool compute_crc, const NetplayDiscExpect* netplay,
-                           std::stop_token stop) {
+DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_serial, u32 expected_crc, bool compare_crc,
+                           bool compute_crc, const NetplayDiscExpect* netplay, std::stop_token stop) {
     DiscIdentity identity;
     identity.has_expected_serial = !expected_serial.empty();
     identity.crc_check_requested = compare_crc;
@@ -285,8 +272,7 @@ DiscIdentity identify_disc(const fs::path& chosen, const std::string& expected_s
 
     const bool chd = path_has_extension_ci(resolution.mount_path, ".chd");
     if (chd)
-        identify_chd(identity, disc, resolution.mount_path, expected_serial,
-                     {expected_crc, compute_crc, stop});
+        identify_chd(identity, disc, resolution.mount_path, expected_serial, {expected_crc, compute_crc, stop});
     else
         identify_file(identity, resolution, expected_serial, {expected_crc, compute_crc, stop});
     if (netplay) {

@@ -45,9 +45,9 @@ struct NetplayDiscExpect {
 
 // Takes the path as the player chose it. The checksum reads the whole disc and belongs on a job thread, which `stop`
 // ends early: then there is no checksum.
-DiscIdentity identify_disc(const std::filesystem::path& chosen, const std::string& expected_serial = {},
-                           u32 expected_crc = 0, bool compare_crc = false, bool compute_crc = false,
-                           const NetplayDiscExpect* netplay = nullptr, std::stop_token stop = {});
+DiscIdentity identify_disc(const std::filesystem::path& chosen, const std::string& expected_serial = {}, u32 expected_crc = 0,
+                           bool compare_crc = false, bool compute_crc = false, const NetplayDiscExpect* netplay = nullptr,
+                           std::stop_token stop = {});
 
 void apply_netplay_disc_expect(DiscIdentity& identity, const NetplayDiscExpect& expect);
 

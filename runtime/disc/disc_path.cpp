@@ -86,9 +86,8 @@ std::string why_unusable(const CueSheet& sheet, const fs::path& cue) {
     const std::string begin = "The cue sheet " + quoted(cue);
     if (!sheet.opened) return begin + " could not be read.";
     if (sheet.has_non_binary_file())
-        return begin +
-               " references a non-BINARY track payload (WAVE/MP3), which has no fixed sector geometry and "
-               "cannot be mounted.";
+        return begin + " references a non-BINARY track payload (WAVE/MP3), which has no fixed sector geometry and "
+                       "cannot be mounted.";
     if (sheet.files.empty()) return begin + " names no FILE.";
     std::string missing;
     for (const CueFileRef& file : sheet.files)
@@ -110,9 +109,8 @@ void resolve_cue(DiscPathResolution& r) {
     }
     r.mount_path = r.data_path = absolute_or_self(fallback);
     r.cue_fallback = true;
-    r.note = "The cue sheet " + quoted(r.requested) +
-             " does not resolve to a usable BINARY payload; falling back to " + quoted(r.mount_path) +
-             ". CD audio tracks described by the cue will not be available.";
+    r.note = "The cue sheet " + quoted(r.requested) + " does not resolve to a usable BINARY payload; falling back to " +
+             quoted(r.mount_path) + ". CD audio tracks described by the cue will not be available.";
 }
 
 void resolve_image(DiscPathResolution& r) {
@@ -123,9 +121,8 @@ void resolve_image(DiscPathResolution& r) {
     if (!sheet.files.empty()) r.data_path = sheet.files[sheet.data_file_index()].path;
     r.mounted_via_cue = r.cue_auto_selected = true;
     if (sheet.tracks.size() > 1)
-        r.note = "Mounting " + quoted(r.mount_path) + " instead of " + quoted(r.requested) +
-                 " so the disc's " + std::to_string(sheet.tracks.size()) +
-                 " tracks (including CD audio) are available.";
+        r.note = "Mounting " + quoted(r.mount_path) + " instead of " + quoted(r.requested) + " so the disc's " +
+                 std::to_string(sheet.tracks.size()) + " tracks (including CD audio) are available.";
 }
 
 } // namespace

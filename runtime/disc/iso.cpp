@@ -31,13 +31,9 @@ static int read(IsoHandle disc, int lba, bool raw, void* buffer, int length) {
     return done;
 }
 
-int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length) {
-    return read(disc, lba, false, buffer, length);
-}
+int iso_read_sector(IsoHandle disc, int lba, void* buffer, int length) { return read(disc, lba, false, buffer, length); }
 
-int iso_read_raw_sector(IsoHandle disc, int lba, void* buffer, int length) {
-    return read(disc, lba, true, buffer, length);
-}
+int iso_read_raw_sector(IsoHandle disc, int lba, void* buffer, int length) { return read(disc, lba, true, buffer, length); }
 
 static u32 mods_audio_tracks() { return g_iso_content ? g_iso_content->audio_track_count() : 0; }
 
@@ -47,8 +43,7 @@ int iso_read_cdda_sector(IsoHandle disc, int lba, void* buffer, int length) {
     u8* sector = static_cast<u8*>(buffer);
     u32 image_lba;
     const IsoAudio audio = g_iso_content->read_audio(u32(lba), sector, &image_lba);
-    return audio == IsoAudio::read ||
-           (audio == IsoAudio::from_image && disc->ReadRawSector(image_lba, sector));
+    return audio == IsoAudio::read || (audio == IsoAudio::from_image && disc->ReadRawSector(image_lba, sector));
 }
 
 // --- The table of contents ---

@@ -76,8 +76,8 @@ std::optional<ISOFileEntry> find_disc_file(const DiscSectorReader& read, const s
         if (found && !found->directory) return std::nullopt;
         const std::string name = path.substr(at, end - at);
         std::vector<ISOFileEntry> files = list_folder(read, folder.lba, folder.size);
-        const auto entry = std::ranges::find_if(
-            files, [&](const ISOFileEntry& file) { return same_in_any_case(file.name, name); });
+        const auto entry =
+            std::ranges::find_if(files, [&](const ISOFileEntry& file) { return same_in_any_case(file.name, name); });
         if (entry == files.end()) return std::nullopt;
         found = std::move(*entry);
         if (found->directory && found->size == 0) found->size = USER_DATA_SIZE;
@@ -99,9 +99,7 @@ bool ISOReader::ParseVolumeDescriptor() {
     return true;
 }
 
-std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) {
-    return list_folder(SectorReader(), lba, size);
-}
+std::vector<ISOFileEntry> ISOReader::ListFilesByLBA(u32 lba, u32 size) { return list_folder(SectorReader(), lba, size); }
 
 std::vector<ISOFileEntry> ISOReader::ListFiles(const std::string& directory) {
     ISOFileEntry entry = {{}, root_.lba, root_.size, true};

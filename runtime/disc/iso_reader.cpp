@@ -60,8 +60,7 @@ bool on_disc(i32 sectors) { return sectors >= 0 && sectors <= static_cast<i32>(M
 // The sheet of a disc: files of sectors only, no more tracks than a disc can have, every position on it.
 bool mountable(const CueSheet& cue) {
     return cue.opened && !cue.files.empty() && cue.files.size() <= MAX_TRACKS && !cue.has_non_binary_file() &&
-           cue.tracks.size() <= MAX_TRACKS &&
-           std::all_of(cue.tracks.begin(), cue.tracks.end(), [](const CueTrack& t) {
+           cue.tracks.size() <= MAX_TRACKS && std::all_of(cue.tracks.begin(), cue.tracks.end(), [](const CueTrack& t) {
                return on_disc(t.index0) && on_disc(t.index1) && on_disc(t.pregap) && on_disc(t.postgap);
            });
 }
@@ -75,9 +74,7 @@ CueSheet sheet_for(const std::string& path) {
     return sheet;
 }
 
-u32 track_begin(const CueTrack& track) {
-    return static_cast<u32>(track.has_index0 ? track.index0 : track.index1);
-}
+u32 track_begin(const CueTrack& track) { return static_cast<u32>(track.has_index0 ? track.index0 : track.index1); }
 
 } // namespace
 
@@ -117,8 +114,7 @@ bool ISOReader::OpenFiles(const CueSheet& cue) {
         if (!open_track_file(cue.files[i].path, cue, i, file)) return false;
         const u64 count = file.size / (file.raw ? RAW_SECTOR_SIZE : USER_DATA_SIZE);
         if (count > MAX_DISC_SECTORS) return false;
-        segments_.push_back(
-            {cue.files[i].path.string(), std::move(file.stream), 0, static_cast<u32>(count), file.raw});
+        segments_.push_back({cue.files[i].path.string(), std::move(file.stream), 0, static_cast<u32>(count), file.raw});
     }
     path_ = segments_.front().path;
     return BuildMap(cue);
@@ -150,14 +146,12 @@ bool ISOReader::BuildMap(const CueSheet& cue) {
             const u32 pregap_lba = lba;
             if (!is_first) add(static_cast<u32>(track.pregap), -1, 0);
             const u32 index1 = static_cast<u32>(track.index1);
-            tracks_.push_back(
-                {track.number, track.audio, lba + (index1 > begin ? index1 - begin : 0), pregap_lba});
+            tracks_.push_back({track.number, track.audio, lba + (index1 > begin ? index1 - begin : 0), pregap_lba});
 
             if (track.postgap > 0) {
                 const bool last = t + 1 == cue.tracks.size() || cue.tracks[t + 1].file_index != s;
-                const u32 end = last
-                                    ? segment.sector_count
-                                    : std::clamp(track_begin(cue.tracks[t + 1]), begin, segment.sector_count);
+                const u32 end =
+                    last ? segment.sector_count : std::clamp(track_begin(cue.tracks[t + 1]), begin, segment.sector_count);
                 add(end - begin, id, begin);
                 add(static_cast<u32>(track.postgap), -1, 0);
                 position = end;
@@ -206,8 +200,7 @@ bool ISOReader::ReadRawSector(u32 lba, u8* buffer) {
     const BinSpan* span = SpanForLBA(lba);
     if (!span) return false;
     if (span->segment < 0) return std::memset(buffer, 0, RAW_SECTOR_SIZE), true;
-    return segments_[static_cast<size_t>(span->segment)].raw &&
-           ReadFromFile(*span, lba, 0, RAW_SECTOR_SIZE, buffer);
+    return segments_[static_cast<size_t>(span->segment)].raw && ReadFromFile(*span, lba, 0, RAW_SECTOR_SIZE, buffer);
 }
 
 u32 ISOReader::GetSectorCount() const { return chd_ ? chd_->total_frames : total_sectors_; }

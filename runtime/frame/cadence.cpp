@@ -1,9 +1,9 @@
 #include "runtime/frame/cadence.h"
 
 #include "common/log.h"
+#include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/core/timers.h"
-#include "platform/clock.h"
 #include "runtime/frame/present_local.h"
 #include "runtime/host/window.h"
 
@@ -75,8 +75,7 @@ static Panel probe_panel(SDL_DisplayID display) {
         const int w = current->w, h = current->h;
         SDL_DisplayMode** modes = SDL_GetFullscreenDisplayModes(current->displayID, nullptr);
         for (int i = 0; modes && modes[i]; i++)
-            if (modes[i]->w == w && modes[i]->h == h)
-                panel.max_hz = std::max<double>(panel.max_hz, modes[i]->refresh_rate);
+            if (modes[i]->w == w && modes[i]->h == h) panel.max_hz = std::max<double>(panel.max_hz, modes[i]->refresh_rate);
         SDL_free(modes);
     }
     replace_from_environment("PSX_HOST_REFRESH_HZ", panel.hz);
@@ -89,11 +88,9 @@ static void log_pacing(double guest_hz) {
     if (g_host_refresh_hz <= 0)
         log_info("host refresh unknown; keeping %.2f Hz pacing", guest_hz);
     else if (panel_matches_guest(g_guest_frame_period_ms, g_host_refresh_hz))
-        log_info("sync-to-host-refresh: pacing to %.1f Hz panel (%.4f ms/frame)", g_host_refresh_hz,
-                 g_frame_period_ms);
+        log_info("sync-to-host-refresh: pacing to %.1f Hz panel (%.4f ms/frame)", g_host_refresh_hz, g_frame_period_ms);
     else
-        log_info("host panel %.1f Hz does not match guest cadence; keeping %.2f Hz pacing", g_host_refresh_hz,
-                 guest_hz);
+        log_info("host panel %.1f Hz does not match guest cadence; keeping %.2f Hz pacing", g_host_refresh_hz, guest_hz);
 }
 
 void refresh_host_display_cadence(bool force) {
@@ -147,15 +144,11 @@ void log_present_cadence() {
     else if (g_video_vsync == VSYNC_OFF)
         log_info("present cadence: wall-clock pacer (%.4f ms/frame)", period);
     else if (psx_present_vsync_owns_cadence())
-        log_info("present cadence: driver vsync (%.1f Hz panel; wall-clock cap %.4f ms/frame)", panel,
-                 period);
+        log_info("present cadence: driver vsync (%.1f Hz panel; wall-clock cap %.4f ms/frame)", panel, period);
     else if (present_effective_swap_interval())
-        log_info("present cadence: wall-clock pacer (%.4f ms/frame); synchronized swaps on %.0f Hz panel",
-                 period, panel);
+        log_info("present cadence: wall-clock pacer (%.4f ms/frame); synchronized swaps on %.0f Hz panel", period, panel);
     else if (panel > 0)
-        log_info("present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off on %.0f Hz panel",
-                 period, panel);
+        log_info("present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off on %.0f Hz panel", period, panel);
     else
-        log_info("present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off (host refresh unknown)",
-                 period);
+        log_info("present cadence: wall-clock pacer (%.4f ms/frame); driver vsync off (host refresh unknown)", period);
 }

@@ -73,8 +73,7 @@ static void serve_disc_requests() {
 
 static void tell_of_texture_dumps() {
     constexpr int SHOWN_MS = 5000;
-    if (gpu_hd_textures_take_dump_failure())
-        host_osd_push("Texture dumping ended: a file can't be written.", SHOWN_MS);
+    if (gpu_hd_textures_take_dump_failure()) host_osd_push("Texture dumping ended: a file can't be written.", SHOWN_MS);
 }
 
 // False: the player wants the run to end.
@@ -160,8 +159,7 @@ static void wait_for_session() {
     netplay_barrier_admit();
     psx_netplay_rb_flush_resume();
     if (g_headless || session_quit_requested() || psx_netplay_is_resimulating() || psx_netplay_rb_tip_holding()) return;
-    if (psx_netplay_catchup_budget() > 0 && !psx_start_bisect_no_catchup())
-        return psx_netplay_catchup_consume_frame();
+    if (psx_netplay_catchup_budget() > 0 && !psx_start_bisect_no_catchup()) return psx_netplay_catchup_consume_frame();
     if (g_frame_period_ms > 0) wait_for(g_frame_period_ms);
 }
 

@@ -26,8 +26,8 @@ constexpr int FRAMES = 300, EVERY_FRAME = 32, THEN_EVERY = 15;
 
 // What only ever grows; the protocol shows by how much in the last frame.
 struct Counters {
-    u64 words, presents, vblanks, vblanks_delivered, vblanks_acknowledged, stores, cycles, checks, idle_skips,
-        idle_cycles, host_ns;
+    u64 words, presents, vblanks, vblanks_delivered, vblanks_acknowledged, stores, cycles, checks, idle_skips, idle_cycles,
+        host_ns;
 };
 
 Counters read_counters() {
@@ -91,37 +91,31 @@ void print_line(bool turbo, bool reached, const Counters& now, const PresentCoun
     const CPUState* cpu = debug_cpu_ptr;
     const u32 gp = cpu->gpr[28], sr = cpu->cop0[COP0_SR];
     constexpr u32 PROCESS_BLOCK = 0x108; // its first word is the running thread's control block
-    const auto since = [&](u64 Counters::*counter) {
-        return (unsigned long long)(now.*counter - last.*counter);
-    };
-    fprintf(
-        stderr,
-        "post_load_probe #%d: live=0x%08X ra=0x%08X func=0x%08X store=0x%08X idle=0x%08X disp=%d turbo=%d "
-        "reached=%d swap=%llu skip=%llu force=%d rect_dirty=%d fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
-        s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_guest_place.function, g_debug_last_store_pc,
-        psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, turbo, reached, since(&Counters::presents),
-        (unsigned long long)shown.skipped, shown.forced,
-        gl_renderer_present_rect_dirty(d.x, d.y, d.width, d.height), d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
-    fprintf(stderr, "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) ", cd.pending,
-            cd.pending_command, cd.pending_delay, cd.reading, cd.read_delay, cdrom_xa_stream_active(),
-            cdrom_savestate_cd_wait_active(), cdrom_savestate_boost_vblanks_remaining());
-    fprintf(
-        stderr,
-        "exc=%d istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d stores=%llu "
-        "sr=0x%08X iec=%d im2=%d cause=0x%08X cyc=%llu host_ms=%.2f chk=%llu idle_skip(n=%llu cyc=%llu)\n",
-        psx_get_in_exception(), i_stat, i_mask, since(&Counters::vblanks),
-        since(&Counters::vblanks_delivered), since(&Counters::vblanks_acknowledged),
-        peek(peek(PROCESS_BLOCK)), int(peek(gp + 0x9F8)), int(peek(gp + 0xA48)), since(&Counters::stores), sr,
-        int(sr & 1), int(sr >> 10 & 1), cpu->cop0[COP0_CAUSE], since(&Counters::cycles),
-        double(since(&Counters::host_ns)) / 1e6, since(&Counters::checks), since(&Counters::idle_skips),
-        since(&Counters::idle_cycles));
+    const auto since = [&](u64 Counters::*counter) { return (unsigned long long)(now.*counter - last.*counter); };
+    fprintf(stderr,
+            "post_load_probe #%d: live=0x%08X ra=0x%08X func=0x%08X store=0x%08X idle=0x%08X disp=%d turbo=%d "
+            "reached=%d swap=%llu skip=%llu force=%d rect_dirty=%d fb=%dx%d@(%d,%d) dis=%d d24=%d gp0=%llu ",
+            s_probe.frame, g_debug_block_pc, cpu->gpr[31], g_guest_place.function, g_debug_last_store_pc,
+            psx_idle_skip_stats().last_pc, g_psx_dispatch_depth, turbo, reached, since(&Counters::presents),
+            (unsigned long long)shown.skipped, shown.forced, gl_renderer_present_rect_dirty(d.x, d.y, d.width, d.height),
+            d.width, d.height, d.x, d.y, d.disabled, d.is_24bit, since(&Counters::words));
+    fprintf(stderr, "cd(pend=%d cmd=0x%02X dly=%d read=%d rdly=%d xa=%d wait=%d boost=%d) ", cd.pending, cd.pending_command,
+            cd.pending_delay, cd.reading, cd.read_delay, cdrom_xa_stream_active(), cdrom_savestate_cd_wait_active(),
+            cdrom_savestate_boost_vblanks_remaining());
+    fprintf(stderr,
+            "exc=%d istat=0x%X imask=0x%X vb(r=%llu d=%llu a=%llu) tcb=0x%08X gp9f8=%d gpA48=%d stores=%llu "
+            "sr=0x%08X iec=%d im2=%d cause=0x%08X cyc=%llu host_ms=%.2f chk=%llu idle_skip(n=%llu cyc=%llu)\n",
+            psx_get_in_exception(), i_stat, i_mask, since(&Counters::vblanks), since(&Counters::vblanks_delivered),
+            since(&Counters::vblanks_acknowledged), peek(peek(PROCESS_BLOCK)), int(peek(gp + 0x9F8)), int(peek(gp + 0xA48)),
+            since(&Counters::stores), sr, int(sr & 1), int(sr >> 10 & 1), cpu->cop0[COP0_CAUSE], since(&Counters::cycles),
+            double(since(&Counters::host_ns)) / 1e6, since(&Counters::checks), since(&Counters::idle_skips),
+            since(&Counters::idle_cycles));
 }
 
 void end_stall() {
-    fprintf(stderr,
-            "post_load_probe STALL_END at #%d after %d vblanks (func=0x%08X live=0x%08X ra=0x%08X disp=%d)\n",
-            s_probe.frame, s_probe.stalled_frames, g_guest_place.function, g_debug_block_pc,
-            debug_cpu_ptr->gpr[31], g_psx_dispatch_depth);
+    fprintf(stderr, "post_load_probe STALL_END at #%d after %d vblanks (func=0x%08X live=0x%08X ra=0x%08X disp=%d)\n",
+            s_probe.frame, s_probe.stalled_frames, g_guest_place.function, g_debug_block_pc, debug_cpu_ptr->gpr[31],
+            g_psx_dispatch_depth);
     s_probe.functions.print("stall_pcs", "end");
     s_probe.live.print("live_pcs", "end");
     s_probe.stalled_frames = 0;
@@ -146,9 +140,7 @@ void post_load_probe_arm() {
     s_probe = {};
     s_probe.left = FRAMES;
     s_probe.last = read_counters();
-    fprintf(stderr,
-            "savestate: post_load_probe armed (%d vblanks; PSX_POST_LOAD_PROBE=1; live_pc/ci/adv diag on)\n",
-            FRAMES);
+    fprintf(stderr, "savestate: post_load_probe armed (%d vblanks; PSX_POST_LOAD_PROBE=1; live_pc/ci/adv diag on)\n", FRAMES);
 }
 
 void post_load_probe_on_vblank(bool turbo, bool reached) {

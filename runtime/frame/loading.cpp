@@ -1,7 +1,7 @@
 #include "runtime/frame/loading.h"
 
-#include "runtime/core/events.h"
 #include "platform/clock.h"
+#include "runtime/core/events.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/mdec/mdec.h"
 #include "runtime/devices/sio/pads.h"
@@ -62,11 +62,10 @@ static bool hurries(bool loads) {
 }
 
 bool load_is_hurried() {
-    const bool loads =
-        fntrace_is_game_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
+    const bool loads = fntrace_is_game_started() && (cdrom_load_in_progress() || cdrom_savestate_cd_wait_active());
     const bool hurried = hurries(loads) || psx_bios_hle_boot_turbo_active();
-    note_transition({u32(interrupts_vblank_count()), u32(psx_host_mono_ms()), u16(s_load_run),
-                     cdrom_data_read_active(), loads, hurried});
+    note_transition(
+        {u32(interrupts_vblank_count()), u32(psx_host_mono_ms()), u16(s_load_run), cdrom_data_read_active(), loads, hurried});
     g_turbo_loads_frames += hurried;
     return hurried;
 }
@@ -91,8 +90,7 @@ static bool movie_plays() {
 // The guest believes that the last frame was reached, or that the player has seen enough.
 static void end_movie() {
     if (g_fmv_skip_total_table)
-        psx_host_write_half(g_fmv_skip_total_table + 2 * psx_guest_read_byte(g_fmv_skip_movie_id),
-                            g_fmv_skip_end_total);
+        psx_host_write_half(g_fmv_skip_total_table + 2 * psx_guest_read_byte(g_fmv_skip_movie_id), g_fmv_skip_end_total);
     else
         sio_set_pad_state_slot(0, u16(~PAD_START));
 }

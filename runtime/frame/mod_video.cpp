@@ -62,11 +62,10 @@ int psx_mod_set_adaptive_display_aspect(u32 num, u32 den) {
     s_ws_adaptive_max_den = den;
     const int now_num = g_video_aspect_num, now_den = g_video_aspect_den;
     if (unlimited)
-        log_info("mod selected adaptive display aspect (initial %d:%d, fit to window, no upper aspect limit)",
-                 now_num, now_den);
+        log_info("mod selected adaptive display aspect (initial %d:%d, fit to window, no upper aspect limit)", now_num,
+                 now_den);
     else
-        log_info("mod selected adaptive display aspect (initial %d:%d, range 4:3 through %u:%u)", now_num,
-                 now_den, num, den);
+        log_info("mod selected adaptive display aspect (initial %d:%d, range 4:3 through %u:%u)", now_num, now_den, num, den);
     return 1;
 }
 
@@ -172,8 +171,7 @@ int psx_mod_set_frame_interpolation(u32 fps) {
     g_frame_interpolation = true;
     g_frame_interpolation_fps = int(fps);
     apply_present_cadence();
-    constexpr char KIND[] = "presentation-only temporal blending",
-                   END[] = "guest timing remains stock (no motion vectors)";
+    constexpr char KIND[] = "presentation-only temporal blending", END[] = "guest timing remains stock (no motion vectors)";
     if (fps)
         log_info("mod selected %s at %u presents/s; %s", KIND, fps, END);
     else
@@ -256,6 +254,5 @@ int psx_mod_set_bezel_artwork(const char* path) {
 // --- Start-up ---------------------------------------------------------------------------------------------------------
 
 void mod_video_start() {
-    if (gr_backend() == GR_OPENGL && !s_bezel_path.empty())
-        gl_renderer_load_bezel(s_bezel_path.c_str());
+    if (gr_backend() == GR_OPENGL && !s_bezel_path.empty()) gl_renderer_load_bezel(s_bezel_path.c_str());
 }

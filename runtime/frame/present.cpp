@@ -103,8 +103,7 @@ static void watch_for_movie(bool is_24bit) {
 
 static void draw_movie_frame(const GpuDisplayInfo& d, const Picture& picture) {
     const u32 margin = u32(g_video_depth24_trailing_margin);
-    const bool drawn =
-        gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
+    const bool drawn = gpu_depth24_stage_scanout(gpu_get_vram(), &d, picture.pixels, u32(d.width), margin) != 0;
     if (drawn && s_movie.black_frames == 0) return;
     if (drawn) s_movie.black_frames--;
     std::fill_n(picture.pixels, size_t(picture.width) * picture.height, 0xFF000000);
@@ -137,8 +136,7 @@ static bool draw_wide_frame(const GpuDisplayInfo& d, Picture& picture) {
     picture.width = ws_nw_present_width() * picture.scale;
     picture.height = picture.lines * picture.scale;
     picture.pixels = picture_memory(size_t(picture.width) * picture.height);
-    if (!picture.pixels ||
-        !gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, picture.lines))
+    if (!picture.pixels || !gr_render_wide_display(picture.pixels, u32(picture.width) * 4, wide_key(d), d.y, picture.lines))
         return false;
     gpu_color_scanout(picture.pixels, size_t(picture.width) * picture.height);
     return true;

@@ -33,9 +33,7 @@ static bool goes_through_memory() {
 }
 
 // A picture that lasts as long as the guest's frame would slow down whoever is in a hurry.
-static void let_interpolate(bool wanted) {
-    gl_renderer_set_interpolation_suspended(!wanted || fast_forward_speed() != 0);
-}
+static void let_interpolate(bool wanted) { gl_renderer_set_interpolation_suspended(!wanted || fast_forward_speed() != 0); }
 
 static bool show_vram(const GpuDisplayInfo& d, bool is_43) {
     if (goes_through_memory()) return false;
@@ -56,8 +54,7 @@ static bool show_wide(const GpuDisplayInfo& d) {
 static void show(const Picture& picture) {
     let_interpolate(false);
     gl_renderer_note_present_depth24(picture.movie);
-    gl_renderer_present(picture.pixels, picture.width, picture.height, picture.lines, g_video_aa,
-                        picture.is_43);
+    gl_renderer_present(picture.pixels, picture.width, picture.height, picture.lines, g_video_aa, picture.is_43);
     gl_renderer_render_thread_frame_boundary();
 }
 
@@ -76,8 +73,7 @@ static bool show_again() {
 // Blended pictures come more often than the guest's frames, and keep their own time.
 static void set_swap_interval(int interval) {
     // A display that follows the game can show more than it happens to at the moment.
-    const double most_hz =
-        g_video_vsync == VSYNC_VARIABLE_REFRESH ? g_host_refresh_max_hz : g_host_refresh_hz;
+    const double most_hz = g_video_vsync == VSYNC_VARIABLE_REFRESH ? g_host_refresh_max_hz : g_host_refresh_hz;
     const double guest_hz = g_frame_period_ms > 0 ? 1000 / g_frame_period_ms : 0;
     gl_renderer_frame_gen_configure(most_hz, guest_hz);
     gl_renderer_set_swap_interval(g_frame_interpolation ? 0 : interval);

@@ -28,7 +28,7 @@ struct Presenter {
     bool (*show_wide)(const GpuDisplayInfo& d);
     void (*show)(const Picture& picture);
     void (*show_blank)();
-    bool (*show_again)(); // the last picture, with what is drawn over it now; false: there is none
+    bool (*show_again)();                    // the last picture, with what is drawn over it now; false: there is none
     void (*set_swap_interval)(int interval); // 0: doesn't wait for the display; -1: only when in time
     void (*set_aspect)();                    // as g_video_aspect_num and g_video_aspect_den have it now
 };

@@ -54,8 +54,7 @@ static SDL_Renderer* create_renderer() {
 // The picture has coordinates of its own; texts, menus and screenshots go by the window.
 static void use_window_coordinates(bool on) {
     SDL_SetRenderLogicalPresentation(s_renderer, on ? 0 : s_logical_w, on ? 0 : s_logical_h,
-                                     on ? SDL_LOGICAL_PRESENTATION_DISABLED
-                                        : SDL_LOGICAL_PRESENTATION_LETTERBOX);
+                                     on ? SDL_LOGICAL_PRESENTATION_DISABLED : SDL_LOGICAL_PRESENTATION_LETTERBOX);
 }
 
 static void set_aspect() {
@@ -77,8 +76,7 @@ static bool start() {
 
 static bool fit_texture(int width, int height) {
     if (s_screen.texture && s_screen.width == width && s_screen.height == height) return true;
-    SDL_Texture* texture =
-        SDL_CreateTexture(s_renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
+    SDL_Texture* texture = SDL_CreateTexture(s_renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height);
     if (!texture) {
         log_error("SDL_CreateTexture %dx%d failed: %s", width, height, SDL_GetError());
         return false;
@@ -149,13 +147,10 @@ static bool show_again() {
 
 static void show_picture(const Picture& picture) {
     const size_t count = size_t(picture.width) * picture.height;
-    smooth_60_present(picture.pixels, u32(picture.width), u32(picture.height),
-                      !picture.movie && !picture.is_43);
-    if (!picture.movie && picture.scale == 1 && !g_smooth_60fps)
-        blend_with_previous(picture.pixels, u32(count));
+    smooth_60_present(picture.pixels, u32(picture.width), u32(picture.height), !picture.movie && !picture.is_43);
+    if (!picture.movie && picture.scale == 1 && !g_smooth_60fps) blend_with_previous(picture.pixels, u32(count));
 
-    present_image_ring_push_argb(u32(interrupts_vblank_count()), picture.pixels, picture.width,
-                                 picture.height);
+    present_image_ring_push_argb(u32(interrupts_vblank_count()), picture.pixels, picture.width, picture.height);
     constexpr int SOFTWARE_WINDOW = 3;
     gpu_timeline_note(GPU_TIMELINE_PRESENT, SOFTWARE_WINDOW, picture.height << 16 | picture.width);
 

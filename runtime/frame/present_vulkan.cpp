@@ -26,5 +26,13 @@ static void show(const Picture& p) {
 
 static bool show_again() { return vk_renderer_present_again(); }
 
-const Presenter VULKAN_PRESENTER = {window_flags, start, vk_renderer_shutdown, show_vram, show_wide, show,
-                                    vk_renderer_present_blank, show_again, vk_renderer_set_present_mode, set_aspect};
+const Presenter VULKAN_PRESENTER = {window_flags,
+                                    start,
+                                    vk_renderer_shutdown,
+                                    show_vram,
+                                    show_wide,
+                                    show,
+                                    vk_renderer_present_blank,
+                                    show_again,
+                                    vk_renderer_set_present_mode,
+                                    set_aspect};

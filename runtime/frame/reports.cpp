@@ -42,8 +42,8 @@ static void show_in_window(double fps, double speed) {
 
     VideoCadenceStats shown;
     psx_video_telemetry_cadence(1000, 0, &shown);
-    snprintf(text, sizeof text, "%s  [Game %.0f fps %.2fx%s] [Present %.1f fps, %u hitch, max %u ms]",
-             s_base_title, fps, speed, display_title, shown.fps, shown.hitches, shown.max_us / 1000);
+    snprintf(text, sizeof text, "%s  [Game %.0f fps %.2fx%s] [Present %.1f fps, %u hitch, max %u ms]", s_base_title, fps, speed,
+             display_title, shown.fps, shown.hitches, shown.max_us / 1000);
     SDL_SetWindowTitle(g_sdl_window, text);
 }
 
@@ -53,8 +53,7 @@ void fps_telemetry_tick() {
     if (!s_start_ns) {
         s_start_ns = now;
         s_start_frame = g_frame_count;
-        if (g_sdl_window && !*s_base_title)
-            snprintf(s_base_title, sizeof s_base_title, "%s", SDL_GetWindowTitle(g_sdl_window));
+        if (g_sdl_window && !*s_base_title) snprintf(s_base_title, sizeof s_base_title, "%s", SDL_GetWindowTitle(g_sdl_window));
         return;
     }
     const double seconds = double(now - s_start_ns) / 1e9;
@@ -64,8 +63,8 @@ void fps_telemetry_tick() {
     if (g_sdl_window) show_in_window(fps, speed);
     fprintf(stderr, "[FPS] game: %.1f fps (%.2fx) | frames: %llu", fps, speed, (unsigned long long)g_frame_count);
     if (NetplayTiming t; netplay_take_timing(&t))
-        fprintf(stderr, " | guest=%.2f ms/f admit=%.2f ms/f replay=%.0f%% present_gap_p95=%u ms max=%u ms (n=%u)",
-                t.guest_ms, t.admit_ms, t.repeated, t.gap_p95, t.gap_most, t.frames);
+        fprintf(stderr, " | guest=%.2f ms/f admit=%.2f ms/f replay=%.0f%% present_gap_p95=%u ms max=%u ms (n=%u)", t.guest_ms,
+                t.admit_ms, t.repeated, t.gap_p95, t.gap_most, t.frames);
     fputc('\n', stderr);
     fflush(stderr);
     s_start_ns = now;

@@ -13,8 +13,7 @@ static bool write_picture(const char* path, const SDL_Surface& rgb) {
     const size_t row_bytes = size_t(rgb.w) * 3;
     std::vector<u8> rows(row_bytes * rgb.h);
     for (int y = 0; y < rgb.h; y++)
-        memcpy(rows.data() + y * row_bytes, static_cast<const u8*>(rgb.pixels) + size_t(y) * rgb.pitch,
-               row_bytes);
+        memcpy(rows.data() + y * row_bytes, static_cast<const u8*>(rgb.pixels) + size_t(y) * rgb.pitch, row_bytes);
     return png_write(path, u32(rgb.w), u32(rgb.h), 3, rows.data());
 }
 

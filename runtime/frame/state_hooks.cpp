@@ -21,11 +21,7 @@ void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(bl
 
 static void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
     char text[40];
-    snprintf(text, sizeof text, "%s slot %d",
-             is_load ? ok ? "Loaded" : "Load failed"
-             : ok    ? "Saved"
-                     : "Save failed",
-             slot + 1);
+    snprintf(text, sizeof text, "%s slot %d", is_load ? ok ? "Loaded" : "Load failed" : ok ? "Saved" : "Save failed", slot + 1);
     if (!is_load && ok) psx_savestate_menu_note_slots_changed();
     host_osd_push(text, 2000);
 }

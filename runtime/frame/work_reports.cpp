@@ -5,8 +5,8 @@
 #include "platform/environment.h"
 #include "runtime/audio/audio.h"
 #include "runtime/diagnostics/audio_trace.h"
-#include "runtime/gpu/gpu.h"
 #include "runtime/frame_generation/frame_generation.h"
+#include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/overlay/capture.h"
@@ -98,8 +98,7 @@ Work read_work() {
     now.spu_frames = audio_trace_tap_total(AUDIO_TAP_SPU);
     double target_ms;
     i32 queued, rate;
-    psx_audio_out_stats(&now.audio_fill_ms, &target_ms, &now.underruns, &now.overflows, &now.audio_correction, &queued,
-                        &rate);
+    psx_audio_out_stats(&now.audio_fill_ms, &target_ms, &now.underruns, &now.overflows, &now.audio_correction, &queued, &rate);
     if (gr_backend() == GR_OPENGL) gl_renderer_runtime_diag(&now.uploads);
     return now;
 }
@@ -159,30 +158,26 @@ static void report_bench(const Work& from, const Work& to) {
                    ms(to.ns[WORK_GUEST] - from.ns[WORK_GUEST]), ms(to.ns[WORK_WAIT] - from.ns[WORK_WAIT]),
                    ms(to.ns[WORK_CAPTURE] - from.ns[WORK_CAPTURE]), Count(to.instructions - from.instructions),
                    Count(to.blocks - from.blocks), native(&OverlayCounters::found), native(&OverlayCounters::loaded),
-                   native(&OverlayCounters::replaced), native(&OverlayCounters::compared),
-                   Count(to.captures - from.captures));
+                   native(&OverlayCounters::replaced), native(&OverlayCounters::compared), Count(to.captures - from.captures));
 }
 
 static void report_cadence(const Work& from, const Work& to) {
     const double passed = seconds(to.at - from.at);
     const auto each_second = [&](u64 before, u64 now) { return double(now - before) / passed; };
     const auto share = [&](WorkKind kind) { return ms(to.ns[kind] - from.ns[kind]) / passed; };
-    const auto upload = [&](u64 GlUploadCosts::*count) {
-        return each_second(from.uploads.*count, to.uploads.*count);
-    };
-    log_info(
-        "runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
-        "corr=%+.5f; GL upload=%.1f calls/s %.1f rect/s %.2f Mpix/s, cpu=%.1f tex=%.1f draw=%.1f ms/s; work "
-        "guest=%.1f pacer=%.1f autocapture=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
-        "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%llu",
-        each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
-        Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
-        upload(&GlUploadCosts::flushes), upload(&GlUploadCosts::rects), upload(&GlUploadCosts::pixels) / 1e6,
-        upload(&GlUploadCosts::convert_ns) / 1e6, upload(&GlUploadCosts::upload_ns) / 1e6,
-        upload(&GlUploadCosts::blit_ns) / 1e6, share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE),
-        each_second(from.instructions, to.instructions), each_second(from.blocks, to.blocks),
-        Count(to.native.found - from.native.found), Count(to.native.loaded - from.native.loaded),
-        Count(to.native.compared - from.native.compared), Count(to.captures - from.captures));
+    const auto upload = [&](u64 GlUploadCosts::*count) { return each_second(from.uploads.*count, to.uploads.*count); };
+    log_info("runtime cadence: guest=%.2f Hz, spu=%.1f Hz, audio_fill=%.1f ms, underruns=+%llu, overflows=+%llu, "
+             "corr=%+.5f; GL upload=%.1f calls/s %.1f rect/s %.2f Mpix/s, cpu=%.1f tex=%.1f draw=%.1f ms/s; work "
+             "guest=%.1f pacer=%.1f autocapture=%.1f ms/s, dirty=%.0f insn/s %.0f dispatch/s; overlay "
+             "native=+%llu loads=+%llu revalidations=+%llu; capture overlays=+%llu",
+             each_second(from.frames, to.frames), each_second(from.spu_frames, to.spu_frames), to.audio_fill_ms,
+             Count(to.underruns - from.underruns), Count(to.overflows - from.overflows), to.audio_correction,
+             upload(&GlUploadCosts::flushes), upload(&GlUploadCosts::rects), upload(&GlUploadCosts::pixels) / 1e6,
+             upload(&GlUploadCosts::convert_ns) / 1e6, upload(&GlUploadCosts::upload_ns) / 1e6,
+             upload(&GlUploadCosts::blit_ns) / 1e6, share(WORK_GUEST), share(WORK_WAIT), share(WORK_CAPTURE),
+             each_second(from.instructions, to.instructions), each_second(from.blocks, to.blocks),
+             Count(to.native.found - from.native.found), Count(to.native.loaded - from.native.loaded),
+             Count(to.native.compared - from.native.compared), Count(to.captures - from.captures));
 }
 
 static u64 s_frame_end;

@@ -38,19 +38,15 @@ static std::vector<SourcePoint> gather(const FgPrimList& list, u32 view) {
     std::vector<SourcePoint> points;
     for (const FgPrim& prim : list)
         for (int i = 0; prim.view_key == view && i < 3; i++)
-            if (prim.id[i])
-                points.push_back(
-                    {prim.id[i], {prim.seen[i][0], prim.seen[i][1], prim.seen[i][2]}, prim.h[i]});
+            if (prim.id[i]) points.push_back({prim.id[i], {prim.seen[i][0], prim.seen[i][1], prim.seen[i][2]}, prim.h[i]});
     std::sort(points.begin(), points.end(), [](auto& a, auto& b) { return order_of(a) < order_of(b); });
-    points.erase(std::unique(points.begin(), points.end(),
-                             [](auto& a, auto& b) { return order_of(a) == order_of(b); }),
+    points.erase(std::unique(points.begin(), points.end(), [](auto& a, auto& b) { return order_of(a) == order_of(b); }),
                  points.end());
     return points;
 }
 
 // A thing may be drawn more than once. Then its corner has to be clearly nearer to one of its kind than to all others.
-static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from,
-                                    const std::vector<SourcePoint>& to) {
+static std::vector<Pair> find_pairs(const std::vector<SourcePoint>& from, const std::vector<SourcePoint>& to) {
     std::vector<Pair> pairs;
     for (const SourcePoint& q : to) {
         auto p = std::lower_bound(from.begin(), from.end(), q.id, [](auto& a, u32 id) { return a.id < id; });
@@ -116,10 +112,8 @@ template <typename Pairs, typename Wanted> static Motion fit_motion(const Pairs&
     const double xx = s[0][0], yy = s[1][1], zz = s[2][2];
     const double yz = s[1][2] - s[2][1], zx = s[2][0] - s[0][2], xy = s[0][1] - s[1][0];
     const double xy2 = s[0][1] + s[1][0], zx2 = s[2][0] + s[0][2], yz2 = s[1][2] + s[2][1];
-    double n[4][4] = {{xx + yy + zz, yz, zx, xy},
-                      {yz, xx - yy - zz, xy2, zx2},
-                      {zx, xy2, -xx + yy - zz, yz2},
-                      {xy, zx2, yz2, -xx - yy + zz}};
+    double n[4][4] = {
+        {xx + yy + zz, yz, zx, xy}, {yz, xx - yy - zz, xy2, zx2}, {zx, xy2, -xx + yy - zz, yz2}, {xy, zx2, yz2, -xx - yy + zz}};
     Motion motion;
     strongest_direction(n, motion.q);
     double length = 0;
@@ -136,8 +130,7 @@ static u32 mark_inliers(std::vector<Pair>& pairs, const Motion& motion, float to
     const FgRotation r = fg_rotation(motion.q);
     u32 count = 0;
     for (Pair& pair : pairs) {
-        const double tolerance =
-            tolerance_px * std::max(std::abs(pair.to.at[2]), 1.0f) / std::max(pair.to.h, 1.0f);
+        const double tolerance = tolerance_px * std::max(std::abs(pair.to.at[2]), 1.0f) / std::max(pair.to.h, 1.0f);
         const FgVec error = r * fg_vec(pair.from.at) + motion.t - fg_vec(pair.to.at);
         pair.inlier = tolerance * tolerance > error.square();
         count += pair.inlier;
@@ -176,8 +169,8 @@ static double median_depth(const std::vector<SourcePoint>& points) {
 }
 
 // Null: it is ok.
-static const char* fit_view(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params,
-                            FgViewFit& view, std::vector<Pair>& pairs) {
+static const char* fit_view(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgViewFit& view,
+                            std::vector<Pair>& pairs) {
     const std::vector<SourcePoint> points = gather(placed, view.key);
     pairs = find_pairs(gather(reference, view.key), points);
     view.gathered = u32(points.size());
@@ -193,8 +186,7 @@ static const char* fit_view(const FgPrimList& reference, const FgPrimList& place
     view.t[0] = motion.t.x, view.t[1] = motion.t.y, view.t[2] = motion.t.z;
 
     const double median = median_depth(points);
-    if (float(view.inliers) < float(view.pairs) * params.min_inlier_share ||
-        int(view.inliers) < params.min_pairs)
+    if (float(view.inliers) < float(view.pairs) * params.min_inlier_share || int(view.inliers) < params.min_pairs)
         return "few inliers";
     if (2 * std::acos(std::min(std::abs(view.q[0]), 1.0)) > params.max_turn) return "camera turned too far";
     if (median > 0 && std::sqrt(motion.t.square()) > median * params.max_move) return "camera moved too far";
@@ -203,8 +195,8 @@ static const char* fit_view(const FgPrimList& reference, const FgPrimList& place
 
 // --- All of them ---
 
-static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 key, int index,
-                       const std::vector<Pair>& pairs, std::vector<FgVertexPlace>& places) {
+static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 key, int index, const std::vector<Pair>& pairs,
+                       std::vector<FgVertexPlace>& places) {
     for (size_t i = 0; i < placed.size(); i++) {
         const FgPrim& prim = placed[i];
         for (size_t c = 0; prim.view_key == key && c < 3; c++) {
@@ -212,10 +204,9 @@ static void place_view(const FgPrimList& placed, const FgCamParams& params, u32 
             FgVertexPlace& place = places[3 * i + c];
             place = {FG_CAMERA, i8(index), false, {}};
             const SourcePoint wanted = {prim.id[c], {prim.seen[c][0], prim.seen[c][1], prim.seen[c][2]}, 0};
-            const auto pair =
-                std::lower_bound(pairs.begin(), pairs.end(), wanted, [](const Pair& a, const SourcePoint& b) {
-                    return order_of(a.to) < order_of(b);
-                });
+            const auto pair = std::lower_bound(pairs.begin(), pairs.end(), wanted, [](const Pair& a, const SourcePoint& b) {
+                return order_of(a.to) < order_of(b);
+            });
             if (pair == pairs.end() || order_of(pair->to) != order_of(wanted)) continue;
             place.matched = true;
             const double moved = std::sqrt((fg_vec(pair->from.at) - fg_vec(wanted.at)).square());
@@ -235,8 +226,7 @@ static void place_neighbours(const FgPrimList& placed, std::vector<FgVertexPlace
         if (std::any_of(c, c + 3, is_object))
             for (int k = 0; k < 3; k++)
                 if (c[k].state == FG_CAMERA && !c[k].matched) c[k].state = FG_NEIGHBOUR;
-        const auto known =
-            std::count_if(c, c + 3, [](const FgVertexPlace& p) { return p.state != FG_UNCHANGED; });
+        const auto known = std::count_if(c, c + 3, [](const FgVertexPlace& p) { return p.state != FG_UNCHANGED; });
         i8 view = -1;
         for (int k = 0; k < 3; k++)
             if (c[k].view >= 0) view = c[k].view;
@@ -251,8 +241,8 @@ static bool fail(FgCamFit* fit, const char* message) {
     return false;
 }
 
-bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params,
-                FgCamFit* fit, std::vector<FgVertexPlace>* places) {
+bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
+                std::vector<FgVertexPlace>* places) {
     *fit = {};
     fit->freeze_small_views = params.freeze_small_views;
     fit->prims = u32(placed.size());

@@ -76,17 +76,16 @@ struct FgCamFit {
     float largest_view() const;
     bool is_small(int index) const; // an inset, a mirror
 };
-bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params,
-                FgCamFit* fit, std::vector<FgVertexPlace>* places);
+bool fg_cam_fit(const FgPrimList& reference, const FgPrimList& placed, const FgCamParams& params, FgCamFit* fit,
+                std::vector<FgVertexPlace>* places);
 
 // --- Positions at a moment t between the frames: 0 the reference, 1 the placed one (placement.cpp) ---
 
 // Of all corners, three a triangle. gaps, if wanted: what opens at each view's left, top, right and bottom, in pixels.
-void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t,
-                  float* x, float* y, float (*gaps)[4]);
+void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x, float* y,
+                  float (*gaps)[4]);
 // What is flat slides towards where the other frame has it, when that is nearer than `tolerance` pixels.
-void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y,
-                 float tolerance);
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance);
 std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other,
                                float tolerance); // small ones that do
 

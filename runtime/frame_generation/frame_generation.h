@@ -9,10 +9,7 @@
 #include <cstddef>
 
 void gl_renderer_set_frame_generation(int on);
-enum FgMethod {
-    FG_REDRAW,
-    FG_REPROJECTION
-}; // or the guest's pictures are bent, and only things in motion drawn again
+enum FgMethod { FG_REDRAW, FG_REPROJECTION }; // or the guest's pictures are bent, and only things in motion drawn again
 void gl_renderer_set_frame_generation_method(int method);
 void gl_renderer_frame_gen_configure(double refresh_hz, double guest_hz); // of the display; 0: unknown
 // Not for a while, because the scale of the pictures is changing.

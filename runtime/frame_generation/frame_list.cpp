@@ -57,8 +57,8 @@ static void close_list() {
     for (const Capture& capture : s_captures) {
         if (!capture.area.overlaps(display)) continue;
         FgPrim prim = capture.prim;
-        const int area[] = {capture.area.x0 - display.x0, capture.area.y0 - display.y0,
-                            capture.area.x1 - display.x0, capture.area.y1 - display.y0};
+        const int area[] = {capture.area.x0 - display.x0, capture.area.y0 - display.y0, capture.area.x1 - display.x0,
+                            capture.area.y1 - display.y0};
         u32 words[4];
         std::memcpy(words, area, sizeof words);
         prim.match_key = fg_hash(prim.match_key, words, 4);
@@ -132,8 +132,7 @@ constexpr u64 bits(int first, int last) { return (bit(last + 1) - 1) & ~(bit(fir
 constexpr u64 SHAPES = bits(RTH_FLAT_TRIANGLE, RTH_SHADED_LINE) | bit(RTH_PROJECTED_TRIANGLE);
 constexpr u64 WRITES = bit(RTH_FILL) | bit(RTH_COPY) | bit(RTH_TRANSFER);
 constexpr u64 KEPT = bits(RTH_SEMI_TRANSPARENCY, RTH_FILL) | SHAPES | bits(RTH_DRAW_AREA, RTH_DRAW_OFFSET) |
-                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) |
-                     bit(RTH_DITHER);
+                     bits(RTH_WIDE_VIEW, RTH_WIDE_CLEAR_MARGINS) | bit(RTH_WIDE_RULES) | bit(RTH_DEPTH) | bit(RTH_DITHER);
 
 static void use_source(FgPrim& prim) {
     constexpr float SAME_PLACE = 1.5f;
@@ -253,8 +252,7 @@ void fg_replay(const FgPair& frames, float t, float (*gaps)[4]) {
             replay.draw_triangle(command);
         } else if (SHAPES & bit(command.op)) {
             RecordedTriangle triangle;
-            if (!g_draw.area.overlaps(list.display) || gl_recorded_triangle(command.op, payload, &triangle))
-                continue;
+            if (!g_draw.area.overlaps(list.display) || gl_recorded_triangle(command.op, payload, &triangle)) continue;
             drawn = true;
             gl_replay(command.op, payload);
         } else {

@@ -103,8 +103,7 @@ static bool fit_surfaces(const FgList& list) {
 
 // Where the camera's motion has opened a strip at a view's edge, the guest's picture shows through. `area`: of the display,
 // and what lies beside it in a wide picture.
-static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const FgSpot& from,
-                      const FgSpot& to) {
+static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const FgSpot& from, const FgSpot& to) {
     for (u32 i = 0; i < s_fit.views; i++) {
         const float* r = s_fit.view[i].rect;
         const VramRect v = {int(r[0]), int(r[1]), int(r[2]), int(r[3])};
@@ -113,8 +112,7 @@ static void fill_gaps(const float gaps[FG_VIEWS][4], const VramRect& area, const
         };
         const auto fill = [&](int x, int y, int w, int h) {
             const VramRect part = vram_rect(x, y, w, h).clipped(area);
-            if (part.valid())
-                fg_copy_area(from.at(part.x0, part.y0), to.at(part.x0, part.y0), part.width(), part.height());
+            if (part.valid()) fg_copy_area(from.at(part.x0, part.y0), to.at(part.x0, part.y0), part.width(), part.height());
         };
         const int right = strip(2, v.width()), bottom = strip(3, v.height());
         fill(v.x0, v.y0, strip(0, v.width()), v.height());
@@ -129,8 +127,7 @@ namespace {
 // The renderer as the guest's next frame has it, back in place when a picture is done.
 class KeepRenderer {
 public:
-    KeepRenderer()
-        : m_gl(g_gl), m_draw(g_draw), m_precise(g_precise), m_depth(g_depth), m_rules(g_recorded_rules) {}
+    KeepRenderer() : m_gl(g_gl), m_draw(g_draw), m_precise(g_precise), m_depth(g_depth), m_rules(g_recorded_rules) {}
     ~KeepRenderer() {
         g_gl = m_gl;
         g_draw = m_draw;
@@ -175,8 +172,7 @@ struct Spots {
 // The guest's picture is there already. From now on the renderer draws on our surfaces.
 static Spots begin_on_own_surfaces(const FgList& source, const FgList& newer, int slot) {
     const int w = newer.display.width(), h = newer.display.height();
-    const Spots spots = {{s_surface.fbo, source.display.x0, source.display.y0},
-                         {s_wide_surface.fbo, 0, source.display.y0}};
+    const Spots spots = {{s_surface.fbo, source.display.x0, source.display.y0}, {s_wide_surface.fbo, 0, source.display.y0}};
     fg_copy_area({g_gl.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle, w, h);
     g_gl.hr_tex = s_surface.tex, g_gl.hr_fbo = s_surface.fbo, g_gl.hr_rb = s_surface.rb;
     g_gl.wide.current = -1;
@@ -198,21 +194,19 @@ static Spots begin_on_own_surfaces(const FgList& source, const FgList& newer, in
 }
 
 // `was`: the renderer with the guest's surfaces.
-static void redraw(const FgPair& frames, float t, const FgList& newer, int slot, const GlRenderer& was,
-                   const Spots& spots) {
+static void redraw(const FgPair& frames, float t, const FgList& newer, int slot, const GlRenderer& was, const Spots& spots) {
     const int h = newer.display.height(), left = newer.left();
     float gaps[FG_VIEWS][4];
     fg_replay(frames, t, gaps);
-    fill_gaps(gaps, vram_rect(0, 0, newer.display.width(), h),
-              {was.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle);
+    fill_gaps(gaps, vram_rect(0, 0, newer.display.width(), h), {was.hr_fbo, newer.display.x0, newer.display.y0}, spots.middle);
     if (slot < 0) return;
     const FgSpot guests = {was.wide.slots[slot].fbo, 0, newer.display.y0};
     fill_gaps(gaps, vram_rect(left, 0, newer.width(), h), guests.at(-left, 0), spots.whole.at(-left, 0));
 }
 
 // False: too much of it would be wrong.
-static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot,
-                       const GlRenderer& was, const Spots& spots) {
+static bool draw_moved(const FgPair& frames, float phase, const FgList& newer, int slot, const GlRenderer& was,
+                       const Spots& spots) {
     if (g_fg_settings.reproject) {
         const RpResult result = !s_fit.ok   ? RP_CANT
                                 : slot >= 0 ? fg_reproject(frames, phase, spots.whole, &spots.middle)
@@ -243,8 +237,7 @@ static void show_generated() {
 // one's place, where the guest may already be busy with its next frame, but not on this surface.
 static bool draw_picture_at(float phase) {
     const FgList &newer = *s_pending.newer, &older = *s_pending.older;
-    const FgList &source = s_pending.moves_older ? older : newer,
-                 &other = s_pending.moves_older ? newer : older;
+    const FgList &source = s_pending.moves_older ? older : newer, &other = s_pending.moves_older ? newer : older;
     const int slot = wide_slot_of(newer), w = newer.display.width(), h = newer.display.height();
     const bool wide_fits = !newer.wide || (slot >= 0 && newer.wide_width == g_gl.wide.width);
     if (!source.valid || !other.valid || g_gl.hiw || !wide_fits || !fit_surfaces(newer)) return false;
@@ -260,8 +253,7 @@ static bool draw_picture_at(float phase) {
     if (!drawn) return false;
     if (source.display.y0 != newer.display.y0 || source.display.x0 != newer.display.x0) {
         fg_copy_area(spots.middle, {s_surface.fbo, newer.display.x0, newer.display.y0}, w, h);
-        if (slot >= 0)
-            fg_copy_area(spots.whole, {s_wide_surface.fbo, 0, newer.display.y0}, g_gl.wide.width, h);
+        if (slot >= 0) fg_copy_area(spots.whole, {s_wide_surface.fbo, 0, newer.display.y0}, g_gl.wide.width, h);
     }
     show_generated();
     return true;
@@ -328,8 +320,7 @@ static void look_for_trouble(u64 now, bool stale) {
     constexpr double MOST_WAITING = 0.25; // of the frame's time
     constexpr u64 CHEAP_NS = 3000000;
     static u64 s_waited_before;
-    const bool recently = has_shown_recently(now),
-               cheap = g_fg_settings.reproject && s_last_cost.cpu_ns < CHEAP_NS;
+    const bool recently = has_shown_recently(now), cheap = g_fg_settings.reproject && s_last_cost.cpu_ns < CHEAP_NS;
     if (g_fg_settings.late.exchange(false)) {
         const bool counts = recently && !cheap;
         (counts ? g_fg_report.trips_late : g_fg_report.ignored_late)++;
@@ -357,8 +348,7 @@ static void collect_costs(double budget) {
 static const char* unfit(const FgList* older, const FgList* newer) {
     if (!older || !older->valid) return "older list invalid";
     if (!newer || !newer->valid) return "newer list invalid";
-    if (older->display.width() != newer->display.width() ||
-        older->display.height() != newer->display.height())
+    if (older->display.width() != newer->display.width() || older->display.height() != newer->display.height())
         return "display size changed";
     if (older->wide != newer->wide || older->wide_width != newer->wide_width) return "wide width changed";
     return nullptr;
@@ -409,8 +399,7 @@ static bool fit_frames(const FgList& older, const FgList& newer, int n) {
     const FgViewFit* main = &s_fit.view[0];
     for (const FgViewFit& view : s_fit.view)
         if (view.gathered > main->gathered) main = &view;
-    const bool in_place =
-        !newer.wide || older.display.x0 == newer.display.x0; // there is one wide picture for each buffer
+    const bool in_place = !newer.wide || older.display.x0 == newer.display.x0; // there is one wide picture for each buffer
     s_pending.moves_older = s_fit.ok && main->t[2] > 0 && in_place;
     if (!s_pending.moves_older) fg_cam_fit(older.prims, newer.prims, params, &s_fit, &s_places);
     widen_views(newer);

@@ -13,9 +13,7 @@ int fg_slots(double period, double rate) {
     return slots;
 }
 
-double fg_plan_hz(double period, double rate) {
-    return period <= 0 || rate <= 0 ? rate : fg_slots(period, rate) / period;
-}
+double fg_plan_hz(double period, double rate) { return period <= 0 || rate <= 0 ? rate : fg_slots(period, rate) / period; }
 
 int fg_plan(double period, double rate, double real_cost, double gen_cost, double share, int cap) {
     if (period <= 0 || rate <= 0 || cap <= 0) return 0;

@@ -27,8 +27,7 @@ static Camera camera_at(const FgViewFit& view, double t) {
     const double w = view.q[0], sine = std::sqrt(std::max(1 - w * w, 0.0));
     double q[4] = {1, 0, 0, 0};
     if (sine > 1e-9) {
-        const double angle = std::acos(std::min(std::abs(w), 1.0)) * t,
-                     part = (w < 0 ? -1 : 1) * std::sin(angle) / sine;
+        const double angle = std::acos(std::min(std::abs(w), 1.0)) * t, part = (w < 0 ? -1 : 1) * std::sin(angle) / sine;
         q[0] = std::cos(angle);
         for (int i = 1; i < 4; i++) q[i] = part * view.q[i];
     }
@@ -55,11 +54,9 @@ bool fg_view_affine_older(const FgCamFit* fit, int view, float t, float m[9], fl
 
 // --- Corners whose place in space is known ---
 
-static std::vector<Shift> move_known(const FgPrimList& list, FgCamFit& fit,
-                                     const std::vector<FgVertexPlace>& places, float t) {
+static std::vector<Shift> move_known(const FgPrimList& list, FgCamFit& fit, const std::vector<FgVertexPlace>& places, float t) {
     Camera to[FG_VIEWS], from[FG_VIEWS];
-    for (u32 i = 0; i < fit.views; i++)
-        to[i] = camera_at(fit.view[i], t), from[i] = camera_at(fit.view[i], 1);
+    for (u32 i = 0; i < fit.views; i++) to[i] = camera_at(fit.view[i], t), from[i] = camera_at(fit.view[i], 1);
     std::vector<Shift> shifts(places.size(), Shift{0, 0});
     for (size_t i = 0; i < places.size(); i++) {
         const FgVertexPlace& place = places[i];
@@ -109,9 +106,7 @@ private:
 
 } // namespace
 
-static bool is_known(const FgVertexPlace& place) {
-    return place.state == FG_CAMERA || place.state == FG_OBJECT;
-}
+static bool is_known(const FgVertexPlace& place) { return place.state == FG_CAMERA || place.state == FG_OBJECT; }
 
 // Corners in the middle of another triangle's edge stay on it, or a crack would open there.
 static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector<FgVertexPlace>& places,
@@ -122,8 +117,7 @@ static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector
     const auto key = [](int x, int y) { return u64(u32(x)) << 32 | u32(y); };
     std::unordered_multimap<u64, size_t> loose;
     for (size_t i = 0; i < places.size(); i++)
-        if (places[i].state == FG_NEIGHBOUR)
-            loose.emplace(key(cell(list[i / 3].x[i % 3]), cell(list[i / 3].y[i % 3])), i);
+        if (places[i].state == FG_NEIGHBOUR) loose.emplace(key(cell(list[i / 3].x[i % 3]), cell(list[i / 3].y[i % 3])), i);
     std::vector<bool> solved(places.size());
     std::vector<float> nearest(loose.empty() ? 0 : places.size(), 0.75f);
     for (size_t i = 0; !loose.empty() && i < places.size(); i++) {
@@ -144,8 +138,7 @@ static std::vector<bool> snap_to_edges(const FgPrimList& list, const std::vector
                     if (u <= 0 || u >= 1 || away >= nearest[k]) continue;
                     nearest[k] = away;
                     solved[k] = true;
-                    shifts[k] = {shifts[i].x + (shifts[j].x - shifts[i].x) * u,
-                                 shifts[i].y + (shifts[j].y - shifts[i].y) * u};
+                    shifts[k] = {shifts[i].x + (shifts[j].x - shifts[i].x) * u, shifts[i].y + (shifts[j].y - shifts[i].y) * u};
                 }
             }
     }
@@ -178,13 +171,11 @@ static void follow_triangles(const FgPrimList& list, FgCamFit& fit, const std::v
 }
 
 // Corners that met still do.
-static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places,
-                 std::vector<Shift>& shifts) {
+static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& places, std::vector<Shift>& shifts) {
     Meetings meetings;
     const auto each = [&](auto visit) {
         for (size_t i = 0; i < places.size(); i++)
-            if (places[i].state != FG_UNCHANGED)
-                visit(list[i / 3].x[i % 3], list[i / 3].y[i % 3], places[i].view, shifts[i]);
+            if (places[i].state != FG_UNCHANGED) visit(list[i / 3].x[i % 3], list[i / 3].y[i % 3], places[i].view, shifts[i]);
     };
     each([&](float x, float y, int view, Shift& shift) { meetings.add(x, y, view, shift); });
     each([&](float x, float y, int view, Shift& shift) { meetings.mean(x, y, view, &shift); });
@@ -192,8 +183,8 @@ static void weld(const FgPrimList& list, const std::vector<FgVertexPlace>& place
 
 // --- All of them ---
 
-void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t,
-                  float* x, float* y, float (*gaps)[4]) {
+void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVertexPlace>& places, float t, float* x, float* y,
+                  float (*gaps)[4]) {
     if (gaps) memset(gaps, 0, FG_VIEWS * sizeof *gaps);
     for (size_t i = 0; i < list.size() * 3; i++) x[i] = list[i / 3].x[i % 3], y[i] = list[i / 3].y[i % 3];
     fit->clamped = fit->guessed = 0;
@@ -205,8 +196,7 @@ void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVer
 
     for (size_t i = 0; i < places.size(); i++) {
         const int view = places[i].view;
-        if (places[i].state == FG_UNCHANGED || (fit->freeze_small_views && view >= 0 && fit->is_small(view)))
-            continue;
+        if (places[i].state == FG_UNCHANGED || (fit->freeze_small_views && view >= 0 && fit->is_small(view))) continue;
         const float old_x = x[i], old_y = y[i];
         x[i] += shifts[i].x, y[i] += shifts[i].y;
         if (!gaps || view < 0) continue;
@@ -260,10 +250,8 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
         int steps = 0;
         for (size_t j = next; j < other.size() && steps < MOST_STEPS; j++) {
             const FgPrim& match = other[j];
-            if (match.is_flat() && (match.match_key != own.match_key || match.view_key != own.view_key))
-                steps++;
-            if (!match.is_flat() || match.match_key != own.match_key || match.view_key != own.view_key)
-                continue;
+            if (match.is_flat() && (match.match_key != own.match_key || match.view_key != own.view_key)) steps++;
+            if (!match.is_flat() || match.match_key != own.match_key || match.view_key != own.view_key) continue;
             next = j + 1;
             float most = 0;
             for (int c = 0; c < 3; c++)
@@ -274,8 +262,7 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
     }
 }
 
-void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y,
-                 float tolerance) {
+void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance) {
     if (t <= 0 || t >= 1) return;
     match_flat(list, other, tolerance, [&](size_t i, const FgPrim& match) {
         for (size_t c = 0; c < 3; c++) {
@@ -289,9 +276,7 @@ std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, 
     constexpr float SMALL = 48;
     std::vector<bool> flags(list.size());
     match_flat(list, other, tolerance, [&](size_t i, const FgPrim&) {
-        const auto extent = [](const float c[3]) {
-            return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]});
-        };
+        const auto extent = [](const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); };
         flags[i] = extent(list[i].x) <= SMALL && extent(list[i].y) <= SMALL;
     });
     return flags;

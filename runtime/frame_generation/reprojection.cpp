@@ -77,9 +77,7 @@ static struct {
 // --- What the pictures show ---
 
 static float extent(const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); }
-static bool is_within(const FgPrim& prim, float w, float h) {
-    return extent(prim.x) <= w && extent(prim.y) <= h;
-}
+static bool is_within(const FgPrim& prim, float w, float h) { return extent(prim.x) <= w && extent(prim.y) <= h; }
 static bool is_large(const FgPrim& prim) { return !is_within(prim, 96, 64); }
 constexpr int ELEMENT_W = 160, ELEMENT_H = 120; // the largest parts of a display
 
@@ -88,9 +86,7 @@ static int view_of(const FgCamFit& fit, const FgPrim& prim) {
         if (fit.view[i].key == prim.view_key) return int(i);
     return -1;
 }
-static bool bends(const FgCamFit& fit, int view) {
-    return view >= 0 && fit.view[view].ok && !fit.is_small(view);
-}
+static bool bends(const FgCamFit& fit, int view) { return view >= 0 && fit.view[view].ok && !fit.is_small(view); }
 static bool is_inset(const FgCamFit& fit, const FgPrim& prim) {
     const int view = view_of(fit, prim);
     return view >= 0 && fit.is_small(view);
@@ -101,8 +97,7 @@ static float depth_unit(const FgPrimList& prims) {
     std::vector<float> ratios;
     for (const FgPrim& prim : prims)
         for (int c = 0; c < 3; c++)
-            if (prim.id[c] && prim.seen[c][2] >= 1 && prim.depth[c] >= 1)
-                ratios.push_back(prim.seen[c][2] / prim.depth[c]);
+            if (prim.id[c] && prim.seen[c][2] >= 1 && prim.depth[c] >= 1) ratios.push_back(prim.seen[c][2] / prim.depth[c]);
     if (ratios.size() < 16) return 1;
     const auto middle = ratios.begin() + std::ptrdiff_t(ratios.size() / 2);
     std::nth_element(ratios.begin(), middle, ratios.end());
@@ -142,8 +137,7 @@ static Corner corner_of(const FgPair& frames, size_t i) {
     const FgPrim& prim = frames.placed.prims[i / 3];
     const float *now = prim.seen[i % 3], *before = place.seen, h = prim.h[i % 3];
     if (place.state != FG_OBJECT || now[2] < 1 || before[2] < 1) return {place.state, 0};
-    return {place.state,
-            h * std::hypot(now[0] / now[2] - before[0] / before[2], now[1] / now[2] - before[1] / before[2])};
+    return {place.state, h * std::hypot(now[0] / now[2] - before[0] / before[2], now[1] / now[2] - before[1] / before[2])};
 }
 
 static std::vector<Classified> classify_placed(const FgPair& frames, const std::vector<bool>& needles) {
@@ -152,10 +146,8 @@ static std::vector<Classified> classify_placed(const FgPair& frames, const std::
     std::vector<Classified> all;
     all.reserve(prims.size());
     for (size_t i = 0; i < prims.size(); i++) {
-        const Corner corners[] = {corner_of(frames, 3 * i), corner_of(frames, 3 * i + 1),
-                                  corner_of(frames, 3 * i + 2)};
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, prims[i], corners));
+        const Corner corners[] = {corner_of(frames, 3 * i), corner_of(frames, 3 * i + 1), corner_of(frames, 3 * i + 2)};
+        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i]) : solid(frames.fit, prims[i], corners));
     }
     return all;
 }
@@ -175,8 +167,7 @@ static std::vector<Classified> classify_reference(const FgPair& frames, const st
             const auto known = corners.find(prims[i].id[c]);
             own[c] = known == corners.end() ? Corner{FG_CAMERA, 0} : known->second;
         }
-        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i])
-                                         : solid(frames.fit, prims[i], own));
+        all.push_back(prims[i].is_flat() ? flat(frames.fit, prims[i], unit, needles[i]) : solid(frames.fit, prims[i], own));
     }
     return all;
 }
@@ -230,8 +221,7 @@ static void add_elements(const FgList& list, const FgCamFit& fit, const std::vec
     for (size_t i = first_element(list, fit); i < list.prims.size(); i++) {
         const FgPrim& prim = list.prims[i];
         const float w = extent(prim.x), h = extent(prim.y);
-        if (!needles[i] && is_element(w, h) && !is_light(list.commands[prim.command], w, h))
-            add_triangle(prim, {STILL, 0, {}});
+        if (!needles[i] && is_element(w, h) && !is_light(list.commands[prim.command], w, h)) add_triangle(prim, {STILL, 0, {}});
     }
 }
 
@@ -246,8 +236,7 @@ static float unplaced_share(const FgList& list, const FgCamFit& fit) {
         const float w = extent(p.x), h = extent(p.y);
         if (!in_world || !p.is_flat() || !is_large(p) || is_light(list.commands[p.command], w, h)) continue;
         if (std::min({p.depth[0], p.depth[1], p.depth[2]}) < 1)
-            area +=
-                std::abs((p.x[1] - p.x[0]) * (p.y[2] - p.y[0]) - (p.x[2] - p.x[0]) * (p.y[1] - p.y[0])) / 2;
+            area += std::abs((p.x[1] - p.x[0]) * (p.y[2] - p.y[0]) - (p.x[2] - p.x[0]) * (p.y[1] - p.y[0])) / 2;
     }
     return area / std::max(fit.largest_view(), 1.0f);
 }
@@ -289,16 +278,14 @@ static void draw_map(Picture& picture, const FgList& list, const FgCamFit& fit) 
     if (!picture.map.fbo) return;
     gl_rest();
     p_glBindFramebuffer(GL_FRAMEBUFFER, picture.map.fbo);
-    p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER,
-                                depth_stencil(2 * w, 2 * h));
+    p_glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depth_stencil(2 * w, 2 * h));
     p_glViewport(0, 0, 2 * w, 2 * h);
     clear_map(list, fit);
     p_glUseProgram(s_gl.map);
     p_glUniform4f(s_gl.map_area, float(list.left()), 0, float(w), float(h));
     p_glBindVertexArray(s_gl.vao);
     p_glBindBuffer(GL_ARRAY_BUFFER, s_gl.vbo);
-    p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(s_vertices.size() * sizeof(MapVertex)), s_vertices.data(),
-                   GL_STREAM_DRAW);
+    p_glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(s_vertices.size() * sizeof(MapVertex)), s_vertices.data(), GL_STREAM_DRAW);
     // What bends hides by its depth; the rest lies over it in the guest's order.
     p_glEnable(GL_DEPTH_TEST);
     for (size_t from = 0, to; from < s_vertices.size(); from = to) {
@@ -326,8 +313,7 @@ static void find_lenses(const FgPair& frames) {
     }
     for (int v = 0; v < FG_VIEWS; v++) {
         const double n = sums[v][3];
-        s_pair.lenses[v] =
-            n > 0 ? Lens{float(sums[v][0] / n), float(sums[v][1] / n), float(sums[v][2] / n)} : Lens{0, 0, 1};
+        s_pair.lenses[v] = n > 0 ? Lens{float(sums[v][0] / n), float(sums[v][1] / n), float(sums[v][2] / n)} : Lens{0, 0, 1};
     }
 }
 
@@ -343,8 +329,7 @@ static void prepare(const FgPair& frames, Picture& placed, Picture* reference) {
         const bool is_placed = &list == &frames.placed;
         s_vertices.clear();
         add_shapes(list, classified);
-        add_elements(is_placed ? frames.reference : frames.placed, frames.fit,
-                     is_placed ? other_needles : needles);
+        add_elements(is_placed ? frames.reference : frames.placed, frames.fit, is_placed ? other_needles : needles);
         draw_map(picture, list, frames.fit);
     };
     const std::vector<Classified> classified = classify_placed(frames, needles);
@@ -400,8 +385,8 @@ void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h) {
     p_glDisable(GL_SCISSOR_TEST);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
-    p_glBlitFramebuffer(from.x * s, from.y * s, (from.x + w) * s, (from.y + h) * s, to.x * s, to.y * s,
-                        (to.x + w) * s, (to.y + h) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    p_glBlitFramebuffer(from.x * s, from.y * s, (from.x + w) * s, (from.y + h) * s, to.x * s, to.y * s, (to.x + w) * s,
+                        (to.y + h) * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
 static void draw_into(const FgSpot& to, int w, int h) {
@@ -454,8 +439,7 @@ static void draw_still(const Picture& near, const Picture* other, const FgSpot& 
 
 static Picture* picture_of(const FgList& list, int w, int h) {
     for (Picture& picture : s_pictures)
-        if (picture.frame == list.frame && picture.colors.fbo && picture.colors.w == w &&
-            picture.colors.h == h)
+        if (picture.frame == list.frame && picture.colors.fbo && picture.colors.w == w && picture.colors.h == h)
             return &picture;
     return nullptr;
 }
@@ -500,8 +484,7 @@ static GLuint build(const char* vertex, const char* fragment) {
     if (!program) return 0;
     static constexpr const char* SAMPLERS[] = {"u_src", "u_map", "u_other"};
     p_glUseProgram(program);
-    for (int i = 0; i < int(std::size(SAMPLERS)); i++)
-        p_glUniform1i(p_glGetUniformLocation(program, SAMPLERS[i]), i);
+    for (int i = 0; i < int(std::size(SAMPLERS)); i++) p_glUniform1i(p_glGetUniformLocation(program, SAMPLERS[i]), i);
     p_glUniform1i(p_glGetUniformLocation(program, "u_debug"), env_number("PSX_RP_DEBUG", 0));
     return program;
 }

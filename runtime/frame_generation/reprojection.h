@@ -11,7 +11,7 @@ struct FgSpot { // on a surface of the renderer, in native pixels
 };
 void fg_copy_area(const FgSpot& from, const FgSpot& to, int w, int h);
 
-bool rp_start(); // makes its programs; false: it can't be done here
+bool rp_start();                                              // makes its programs; false: it can't be done here
 void rp_keep_picture(const FgList& list, const FgSpot& from); // the frame as the guest has drawn it
 enum RpResult {
     RP_DRAWN,

@@ -91,9 +91,7 @@ int gl_renderer_frame_gen_json(char* text, size_t size) {
     const auto number = [&](const char* name, double value, int decimals) {
         json.format(",\"%s\":%.*f", name, decimals, value);
     };
-    const auto say = [&](const char* name, const char* reason) {
-        json.format(",\"%s\":\"%s\"", name, reason ? reason : "");
-    };
+    const auto say = [&](const char* name, const char* reason) { json.format(",\"%s\":\"%s\"", name, reason ? reason : ""); };
     count("enabled", g_frame_generator != nullptr);
     count("active", g_frame_generator && g_gl.rth_on && fg_breaker_open(&breaker, now));
     count("forced", g_fg_settings.forced);

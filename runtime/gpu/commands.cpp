@@ -58,8 +58,7 @@ static void read_transfer_rectangle(u16* x, u16* y, u16* w, u16* h) {
 // Pixels with the mask bit stay. What was there can't change while the upload lasts, so it is fetched once.
 static void fetch_masked_pixels() {
     const GpuState& g = g_gpu;
-    if (g.check_mask_bit)
-        gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
+    if (g.check_mask_bit) gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
 }
 
 void gp0_start_upload() {
@@ -77,8 +76,7 @@ void gp0_resume_upload() {
     const GpuState& g = g_gpu;
     const bool open = g.gp0_state == GP0_UPLOAD;
     gr_vram_upload_set_open(open);
-    if (open)
-        gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
+    if (open) gr_vram_transfer_out(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, s_upload_pixels);
 }
 
 void gp0_add_upload(u16* vram) {
@@ -106,17 +104,13 @@ static void finish_upload() {
     hand_over(0, g.vram_write_h, g.vram_write_w);
     gr_vram_upload_set_open(0);
     if (g.display_depth && g.vram_write_w >= 256 && g.d24_present_hold <= 0)
-        g.d24_upload_x1 =
-            std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_WIDTH));
+        g.d24_upload_x1 = std::max(g.d24_upload_x1, std::min<u32>(g.vram_write_x + g.vram_write_w, VRAM_WIDTH));
     g.gp0_state = GP0_COMMAND;
     g.vram_write_remaining = 0;
-    if (g_gpu_upload_hook)
-        g_gpu_upload_hook(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
+    if (g_gpu_upload_hook) g_gpu_upload_hook(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h);
 }
 
-static u16* next_upload_pixel() {
-    return s_upload_pixels + g_gpu.vram_write_row * g_gpu.vram_write_w + g_gpu.vram_write_col;
-}
+static u16* next_upload_pixel() { return s_upload_pixels + g_gpu.vram_write_row * g_gpu.vram_write_w + g_gpu.vram_write_col; }
 
 static void upload_pixel(u16 pixel) {
     GpuState& g = g_gpu;
@@ -139,8 +133,7 @@ static void upload_word(u32 word) {
 // As many words as only bring pixels into a row that goes on behind them: nearly all of an upload.
 static u32 upload_within_row(const u8* words, u32 source, u32 count) {
     GpuState& g = g_gpu;
-    if (g.gp0_state != GP0_UPLOAD || g.check_mask_bit || g.set_mask_bit || g_psx_vram_dirty_tracking ||
-        g_gpu_upload_record)
+    if (g.gp0_state != GP0_UPLOAD || g.check_mask_bit || g.set_mask_bit || g_psx_vram_dirty_tracking || g_gpu_upload_record)
         return 0;
     const u32 taken = std::min(count, (g.vram_write_w - g.vram_write_col - 1u) / 2);
     if (!taken) return 0;
@@ -191,8 +184,7 @@ static void start_polyline(u32 word) {
 static void polyline_vertex(u32 word, bool draw) {
     GpuState& g = g_gpu;
     const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(parse_vertex(word));
-    if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH &&
-        std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT) {
+    if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH && std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT) {
         if (g.gp0_state == GP0_SHADED_POLYLINE)
             gr_draw_shaded_line(from.x, from.y, g.polyline_prev_c, to.x, to.y, g.polyline_color);
         else

@@ -49,9 +49,8 @@ void gpu_note_control_write(u32 word) {
     static const CPUState s_none = {};
     const CPUState& cpu = debug_cpu_ptr ? *debug_cpu_ptr : s_none;
     const u32* gpr = cpu.gpr;
-    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc,
-                               g_guest_place.function, gpr[RA], gpr[SP], gpr[A0], gpr[A1], cpu.cop0[COP0_SR],
-                               cpu.cop0[COP0_EPC]});
+    g_gpu_control_writes.push({u32(interrupts_vblank_count()), word, g_debug_last_store_pc, g_guest_place.function, gpr[RA],
+                               gpr[SP], gpr[A0], gpr[A1], cpu.cop0[COP0_SR], cpu.cop0[COP0_EPC]});
 }
 
 void gpu_note_command(const u32* words, int count, u32 source) {
@@ -100,9 +99,7 @@ void gpu_note_download(u16 x, u16 y, u16 w, u16 h) {
 }
 
 u32 gpu_get_a0_count() { return s_upload_count; }
-const GpuTransferRecord* gpu_get_a0_history(u32 index) {
-    return index < s_upload_count ? &s_uploads[index] : nullptr;
-}
+const GpuTransferRecord* gpu_get_a0_history(u32 index) { return index < s_upload_count ? &s_uploads[index] : nullptr; }
 
 u64 gpu_get_c0_total() { return s_download_count; }
 u32 gpu_get_c0_count() { return u32(s_download_count < DOWNLOADS ? s_download_count : DOWNLOADS); }

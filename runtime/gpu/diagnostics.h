@@ -17,9 +17,9 @@ void gpu_note_command(const u32* words, int count, u32 source);
 // The last of them, and of the writes to the control port, with the guest's place at that moment. Recorded while armed.
 struct GpuCommandRecord {
     u32 frame;
-    u32 source;       // guest address of its first word, or NO_SOURCE
-    u32 pc, function; // of the latest store that took the bus; translated guest function that was entered last
-    u32 ra;           // the guest's register then
+    u32 source;           // guest address of its first word, or NO_SOURCE
+    u32 pc, function;     // of the latest store that took the bus; translated guest function that was entered last
+    u32 ra;               // the guest's register then
     u32 count, words[12]; // of a polyline just the first
 };
 struct GpuControlRecord {

@@ -140,9 +140,7 @@ static u32 screen_color(const ColorLut* lut, u16 pixel) {
 
 constexpr u32 ROW_BYTES = VRAM_WIDTH * 2;
 
-static const u8* row_bytes(const u16* vram, u32 y) {
-    return reinterpret_cast<const u8*>(vram + y % VRAM_HEIGHT * VRAM_WIDTH);
-}
+static const u8* row_bytes(const u16* vram, u32 y) { return reinterpret_cast<const u8*>(vram + y % VRAM_HEIGHT * VRAM_WIDTH); }
 
 static u32 pixel24(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y) {
     const u32 at = 3 * x + 2 * (u32(d->x) % VRAM_WIDTH);
@@ -158,8 +156,7 @@ static u32 display_pixel(const u16* vram, const GpuDisplayInfo* d, u32 x, u32 y)
     return argb((p & 31u) << 3, (p >> 5 & 31u) << 3, (p >> 10 & 31u) << 3);
 }
 
-void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g,
-                              u8* b) {
+void gpu_display_pixel_rgb_in(const u16* vram_copy, const GpuDisplayInfo* d, u32 x, u32 y, u8* r, u8* g, u8* b) {
     const u32 color = display_pixel(vram_copy, d, x, y);
     *r = u8(color >> 16);
     *g = u8(color >> 8);
@@ -174,14 +171,14 @@ void gpu_display_thumbnail(u32* to, u32 width, u32 height) {
     const u16* vram = gpu_get_vram();
     const u32 w = d.width > 0 ? u32(d.width) : 320, h = d.height > 0 ? u32(d.height) : 240;
     for (u32 y = 0; y < height; y++)
-        for (u32 x = 0; x < width; x++)
-            *to++ = BLACK | display_pixel(vram, &d, x * w / width, y * h / height);
+        for (u32 x = 0; x < width; x++) *to++ = BLACK | display_pixel(vram, &d, x * w / width, y * h / height);
 }
 
 void gpu_color_scanout(u32* pixels, size_t count) {
     const ColorLut* lut = screen_lut();
     if (!lut) return;
-    for (u32& p : std::span(pixels, count)) p = screen_color(lut, u16((p >> 19 & 31) | (p >> 11 & 31) << 5 | (p >> 3 & 31) << 10));
+    for (u32& p : std::span(pixels, count))
+        p = screen_color(lut, u16((p >> 19 & 31) | (p >> 11 & 31) << 5 | (p >> 3 & 31) << 10));
 }
 
 // --- 24-bit pictures ---
@@ -193,8 +190,7 @@ static u32 uploaded_pixels(u32 x) {
     return bytes > 3 ? bytes / 3 : 0;
 }
 
-u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst, u32 width,
-                              u32 trailing_margin) {
+u32 gpu_depth24_stage_scanout(const u16* vram, const GpuDisplayInfo* d, u32* dst, u32 width, u32 trailing_margin) {
     if (!vram || !d || !dst || !width || d->frame_height <= 0) return 0;
     std::fill_n(dst, size_t(width) * u32(d->frame_height), BLACK);
     if (d->content_offset < 0 || d->content_offset >= d->frame_height) return 0;

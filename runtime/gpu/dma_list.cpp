@@ -22,9 +22,7 @@ u32 dma_gpu_ll_cycles_to_event(const DmaGpuLinkedList* walk) {
     return walk->wait ? walk->wait : 1;
 }
 
-static u32 mapped(const DmaGpuLlOps* ops, void* ctx, u32 addr) {
-    return ops->map_addr ? ops->map_addr(ctx, addr) : addr;
-}
+static u32 mapped(const DmaGpuLlOps* ops, void* ctx, u32 addr) { return ops->map_addr ? ops->map_addr(ctx, addr) : addr; }
 
 static int wanted(const DmaGpuLinkedList* walk, const DmaGpuLlOps* ops, void* ctx) {
     return !ops->begin_packet || ops->begin_packet(ctx, walk->node_addr, walk->node_words);

@@ -13,16 +13,13 @@ bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
     return right < area_left || left > area_right || bottom < i32(g.draw_area_top) || top > i32(g.draw_area_bottom);
 }
 
-static void set_blending(u32 command) {
-    gr_set_semi_transparency(int(command >> 25 & 1), int(g_gpu.semi_transparency));
-}
+static void set_blending(u32 command) { gr_set_semi_transparency(int(command >> 25 & 1), int(g_gpu.semi_transparency)); }
 
 // --- drawing environment ---
 
 static void apply_draw_area() {
     const GpuState& g = g_gpu;
-    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right),
-                     int(g.draw_area_bottom));
+    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right), int(g.draw_area_bottom));
     split_trace_note_draw_area();
     if (g_ws_on) ws_nw_sync_target();
 }
@@ -108,8 +105,7 @@ template <typename Draw> static void draw_divider(Draw draw) {
 static void line(const u32* words) {
     const bool shaded = words[0] >> 28 & 1;
     Vertex from = parse_vertex(words[1]), to = parse_vertex(words[shaded ? 3 : 2]);
-    if (std::abs(to.x - from.x) > MAX_PRIMITIVE_WIDTH || std::abs(to.y - from.y) > MAX_PRIMITIVE_HEIGHT)
-        return;
+    if (std::abs(to.x - from.x) > MAX_PRIMITIVE_WIDTH || std::abs(to.y - from.y) > MAX_PRIMITIVE_HEIGHT) return;
     if (g_ws_on) {
         const auto [top, bottom] = std::minmax(from.y, to.y);
         if (!shaded && from.x == to.x && ws_draws_divider(from.x, top, from.x + 1, bottom + 1)) {
@@ -121,8 +117,7 @@ static void line(const u32* words) {
         from.x = x[0], to.x = x[1];
     }
     from = with_offset(from), to = with_offset(to);
-    if (draw_area_misses(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x),
-                         std::max(from.y, to.y)))
+    if (draw_area_misses(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)))
         return;
     set_blending(words[0]);
     if (shaded)
@@ -149,8 +144,7 @@ static Size rectangle_size(u32 kind, bool textured, u32 word) {
     return {i32(std::min(w, 1023u)), i32(std::min(h, 511u))};
 }
 
-static void draw_host_sprite(const WideSprite& sprite, const Vertex& at, int u, int v, u16 clut_x, u16 clut_y,
-                             u16 texpage) {
+static void draw_host_sprite(const WideSprite& sprite, const Vertex& at, int u, int v, u16 clut_x, u16 clut_y, u16 texpage) {
     constexpr int SIZE = 16;
     const GpuBackendExtras* const extras = gr_extras();
     if (sprite.bank && (!extras || !extras->select_texture_bank_live_clut(sprite.bank))) return;

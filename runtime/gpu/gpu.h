@@ -39,8 +39,8 @@ extern u64 g_frame_count;
 
 // While playing over the net, the host's frame is only owed then, never more than one. It runs at the first block end
 // at which a state could be saved, and no card is being read or written.
-int gpu_vblank_arm_deferred_present();  // how many were owed before
-int gpu_vblank_flush_present();         // 0: nothing is owed any more
+int gpu_vblank_arm_deferred_present();    // how many were owed before
+int gpu_vblank_flush_present();           // 0: nothing is owed any more
 void gpu_vblank_clear_deferred_present(); // another state was loaded
 
 // --- what is displayed ---

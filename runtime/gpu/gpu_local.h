@@ -11,18 +11,14 @@ extern u16 g_vram[VRAM_PIXELS];
 [[noreturn]] void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word);
 
 // A command's 24-bit colour as a VRAM pixel.
-inline u16 color15(u32 color) {
-    return u16((color >> 3 & 31) | (color >> 11 & 31) << 5 | (color >> 19 & 31) << 10);
-}
+inline u16 color15(u32 color) { return u16((color >> 3 & 31) | (color >> 11 & 31) << 5 | (color >> 19 & 31) << 10); }
 
 inline i32 sign_extend_11(u32 value) { return i32(value << 21) >> 21; }
 
 struct Vertex {
     i32 x, y;
 };
-inline Vertex parse_vertex(u32 word) {
-    return {g_ws_full_x ? i16(word) : sign_extend_11(word), sign_extend_11(word >> 16)};
-}
+inline Vertex parse_vertex(u32 word) { return {g_ws_full_x ? i16(word) : sign_extend_11(word), sign_extend_11(word >> 16)}; }
 inline Vertex with_offset(Vertex v) { return {v.x + g_gpu.draw_offset_x, v.y + g_gpu.draw_offset_y}; }
 
 // The console refuses anything larger, rather than clip it.
@@ -34,7 +30,7 @@ bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom); // all inclusiv
 void gp0_abort(); // drops a half-received command; what an upload brought so far stays
 void gp0_start_upload();
 void gp0_start_download();
-void gp0_resume_upload(); // after another state was loaded
+void gp0_resume_upload();       // after another state was loaded
 void gp0_add_upload(u16* vram); // what the open one has brought so far
 
 // --- execute.cpp, polygons.cpp ---

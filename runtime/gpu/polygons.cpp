@@ -13,7 +13,7 @@ namespace {
 struct Corner {
     Vertex at;
     u32 word_index; // of its position
-    u32 color; // 24 bits
+    u32 color;      // 24 bits
     int u, v;
 };
 
@@ -57,22 +57,20 @@ static bool fits(const Polygon& p, int i, int j, int k) {
     if (std::max({a.x, b.x, c.x}) - std::min({a.x, b.x, c.x}) <= MAX_PRIMITIVE_WIDTH &&
         std::max({a.y, b.y, c.y}) - std::min({a.y, b.y, c.y}) <= MAX_PRIMITIVE_HEIGHT)
         return true;
-    return g_gpu_precise &&
-           precise_triangle_fits({p.corner[i].word_index, p.corner[j].word_index, p.corner[k].word_index});
+    return g_gpu_precise && precise_triangle_fits({p.corner[i].word_index, p.corner[j].word_index, p.corner[k].word_index});
 }
 
 static void send_triangle(const Polygon& p, int i, int j, int k) {
     const Corner &a = p.corner[i], &b = p.corner[j], &c = p.corner[k];
     if (p.textured && p.shaded)
-        gr_draw_shaded_textured_triangle(a.at.x, a.at.y, a.u, a.v, a.color, b.at.x, b.at.y, b.u, b.v, b.color,
-                                         c.at.x, c.at.y, c.u, c.v, c.color, p.clut_x, p.clut_y, p.texpage,
-                                         int(p.command >> 24 & 1));
+        gr_draw_shaded_textured_triangle(a.at.x, a.at.y, a.u, a.v, a.color, b.at.x, b.at.y, b.u, b.v, b.color, c.at.x, c.at.y,
+                                         c.u, c.v, c.color, p.clut_x, p.clut_y, p.texpage, int(p.command >> 24 & 1));
     else if (p.textured)
-        gr_draw_textured_triangle(a.at.x, a.at.y, a.u, a.v, b.at.x, b.at.y, b.u, b.v, c.at.x, c.at.y, c.u,
-                                  c.v, p.clut_x, p.clut_y, p.texpage);
+        gr_draw_textured_triangle(a.at.x, a.at.y, a.u, a.v, b.at.x, b.at.y, b.u, b.v, c.at.x, c.at.y, c.u, c.v, p.clut_x,
+                                  p.clut_y, p.texpage);
     else if (p.shaded)
-        gr_draw_gouraud_triangle(a.at.x, a.at.y, color15(a.color), b.at.x, b.at.y, color15(b.color), c.at.x,
-                                 c.at.y, color15(c.color));
+        gr_draw_gouraud_triangle(a.at.x, a.at.y, color15(a.color), b.at.x, b.at.y, color15(b.color), c.at.x, c.at.y,
+                                 color15(c.color));
     else
         gr_draw_flat_triangle(a.at.x, a.at.y, b.at.x, b.at.y, c.at.x, c.at.y, color15(p.command));
 }
@@ -102,8 +100,8 @@ static bool is_rectangle(const Polygon& p) {
 static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex& high) {
     const i32 w = high.x - low.x, h = high.y - low.y;
     if (p.corners != 4 || p.shaded || w <= 0 || h <= 0 || !is_rectangle(p)) return false;
-    if (g_gpu_precise && precise_quad_needs_triangles({p.corner[0].word_index, p.corner[1].word_index,
-                                                       p.corner[2].word_index, p.corner[3].word_index}))
+    if (g_gpu_precise && precise_quad_needs_triangles(
+                             {p.corner[0].word_index, p.corner[1].word_index, p.corner[2].word_index, p.corner[3].word_index}))
         return false;
     if (!p.textured) {
         if (p.command >> 25 & 1) gr_draw_flat_rect(low.x, low.y, w, h, color15(p.command));
@@ -112,8 +110,8 @@ static bool draw_as_rectangle(const Polygon& p, const Vertex& low, const Vertex&
     // Texels have to run along the same sides.
     const Corner *top_left = &p.corner[0], *top_right = &p.corner[1], *bottom_left = &p.corner[2];
     const Corner* bottom_right = &p.corner[3];
-    if (top_left->at.y != top_right->at.y || top_left->v != top_right->v ||
-        bottom_left->v != bottom_right->v || top_left->u != bottom_left->u || top_right->u != bottom_right->u)
+    if (top_left->at.y != top_right->at.y || top_left->v != top_right->v || bottom_left->v != bottom_right->v ||
+        top_left->u != bottom_left->u || top_right->u != bottom_right->u)
         return false;
     const int u0 = top_left->at.x == low.x ? top_left->u : top_right->u;
     const int u1 = top_left->at.x == low.x ? top_right->u : top_left->u;
@@ -187,13 +185,11 @@ void gp0_draw_polygon() {
 
     gr_set_semi_transparency(int(p.command >> 25 & 1), int(g.semi_transparency));
     if (p.textured && !p.shaded)
-        gr_set_color_modulation(u8(p.command), u8(p.command >> 8), u8(p.command >> 16),
-                                int(p.command >> 24 & 1));
+        gr_set_color_modulation(u8(p.command), u8(p.command >> 8), u8(p.command >> 16), int(p.command >> 24 & 1));
     if (g_gpu_shaded_quads_armed && quad && p.shaded && !p.textured) note_shaded_quad(p);
 
     if (g_mod_texture_packets && !quad)
-        if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf))
-            return draw_from_bank(p, bank);
+        if (const u32 bank = mod_texture_packet_bank(g.gp0_cmd_source_addr, g.gp0_cmd_buf)) return draw_from_bank(p, bank);
     if (first && second && draw_as_rectangle(p, low, high)) return;
     if (first) draw_triangle(p, 0, 1, 2);
     if (second) draw_triangle(p, 2, 1, 3);

@@ -19,8 +19,7 @@ static u32 s_power_on_video_mode;
 
 void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word) {
     char message[96];
-    std::snprintf(message, sizeof message, "GPU %s command 0x%02X (word 0x%08X)", port_and_problem, opcode,
-                  word);
+    std::snprintf(message, sizeof message, "GPU %s command 0x%02X (word 0x%08X)", port_and_problem, opcode, word);
     psx_fatal_halt(message);
 }
 
@@ -84,14 +83,13 @@ u32 gpu_read_gpustat() {
 u32 gpu_status() {
     const GpuState& g = g_gpu;
     constexpr u32 READY = 1u << 26 | 1u << 28; // for a command, for a DMA block: commands finish at once
-    return (g.texpage_x & 15) | (g.texpage_y & 1) << 4 | (g.semi_transparency & 3) << 5 |
-           (g.texpage_colors & 3) << 7 | (g.dither_enabled & 1) << 9 | (g.draw_to_display & 1) << 10 |
-           (g.set_mask_bit & 1) << 11 | (g.check_mask_bit & 1) << 12 | (g.interlace_field & 1) << 13 |
-           (g.reverse_flag & 1) << 14 | (g.texture_disable & 1) << 15 | (g.hres2 & 1) << 16 |
-           (g.hres1 & 3) << 17 | (g.vres & 1) << 19 | (g.video_mode & 1) << 20 | (g.display_depth & 1) << 21 |
-           (g.vertical_interlace & 1) << 22 | (g.display_disabled & 1) << 23 | (g.irq1_flag & 1) << 24 |
-           u32((g.dma_direction & 3) != 0) << 25 | (g.vram_read_active & 1) << 27 |
-           (g.dma_direction & 3) << 29 | (g.lcf & 1) << 31 | READY;
+    return (g.texpage_x & 15) | (g.texpage_y & 1) << 4 | (g.semi_transparency & 3) << 5 | (g.texpage_colors & 3) << 7 |
+           (g.dither_enabled & 1) << 9 | (g.draw_to_display & 1) << 10 | (g.set_mask_bit & 1) << 11 |
+           (g.check_mask_bit & 1) << 12 | (g.interlace_field & 1) << 13 | (g.reverse_flag & 1) << 14 |
+           (g.texture_disable & 1) << 15 | (g.hres2 & 1) << 16 | (g.hres1 & 3) << 17 | (g.vres & 1) << 19 |
+           (g.video_mode & 1) << 20 | (g.display_depth & 1) << 21 | (g.vertical_interlace & 1) << 22 |
+           (g.display_disabled & 1) << 23 | (g.irq1_flag & 1) << 24 | u32((g.dma_direction & 3) != 0) << 25 |
+           (g.vram_read_active & 1) << 27 | (g.dma_direction & 3) << 29 | (g.lcf & 1) << 31 | READY;
 }
 
 u32 gpu_read_gpuread() {
@@ -185,6 +183,4 @@ void gpu_write_gp1(u32 word) {
 // --- video memory ---
 
 u32 gpu_get_vram_bytes() { return sizeof g_vram; }
-u16 gpu_vram_peek(u32 x, u32 y) {
-    return x < VRAM_WIDTH && y < VRAM_HEIGHT ? gr_vram_read(int(x), int(y)) : 0;
-}
+u16 gpu_vram_peek(u32 x, u32 y) { return x < VRAM_WIDTH && y < VRAM_HEIGHT ? gr_vram_read(int(x), int(y)) : 0; }

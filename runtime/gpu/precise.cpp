@@ -151,8 +151,8 @@ bool precise_triangle_fits(const u32 (&word_indices)[3]) {
         if (c.address == NO_SOURCE || !gte_precision_load_word(c.address, c.word, &x, &y, &depth)) return false;
         const bool at_edge = c.decoded.y == -1024 || c.decoded.y == 1023;
         if (y >> 16 != c.decoded.y || at_edge || x <= -4096 * 65536 || x >= 4096 * 65536) return false;
-        const bool agrees = x >> 16 == c.decoded.x || (c.decoded.x == 1023 && x >= 1023 * 65536) ||
-                            (c.decoded.x == -1024 && x < -1023 * 65536);
+        const bool agrees =
+            x >> 16 == c.decoded.x || (c.decoded.x == 1023 && x >= 1023 * 65536) || (c.decoded.x == -1024 && x < -1023 * 65536);
         if (!agrees) return false;
     }
     return true;
@@ -248,8 +248,7 @@ void prepare_precise_triangle(const PreciseCorner at[3], bool textured) {
     if (extras) {
         const auto [x0, x1] = std::minmax({corners[0].decoded.x, corners[1].decoded.x, corners[2].decoded.x});
         const auto [y0, y1] = std::minmax({corners[0].decoded.y, corners[1].decoded.y, corners[2].decoded.y});
-        extras->note_wide_triangle_recovery(
-            wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
+        extras->note_wide_triangle_recovery(wide && (x1 - x0 > MAX_PRIMITIVE_WIDTH || y1 - y0 > MAX_PRIMITIVE_HEIGHT));
     }
     if (gte_fg_source_enabled()) tell_sources(corners, at);
     const bool corrected = gte_geometry_correction_enabled();

@@ -13,8 +13,8 @@ void gpu_texture_correction_stats(u64* seen, u64* armed, u64* off, u64* no_sourc
 void gpu_pgxp_rederive_enable();
 void gpu_projection_tracking_update();
 
-int gpu_render_projective_enabled();  // a mod wants render passes drawn so, and one is being drawn right now
-int gpu_render_projective_begin();    // 0: couldn't
+int gpu_render_projective_enabled(); // a mod wants render passes drawn so, and one is being drawn right now
+int gpu_render_projective_begin();   // 0: couldn't
 void gpu_render_projective_end();
 
 // --- The picture chip's own use. Corners of the next triangle: which word of the command, and where it will be drawn. ---

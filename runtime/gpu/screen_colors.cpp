@@ -39,8 +39,7 @@ static Matrix inverse(const Matrix& a) {
         const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
         return a.m[i1][j1] * a.m[i2][j2] - a.m[i1][j2] * a.m[i2][j1];
     };
-    const double determinant =
-        a.m[0][0] * cofactor(0, 0) + a.m[0][1] * cofactor(0, 1) + a.m[0][2] * cofactor(0, 2);
+    const double determinant = a.m[0][0] * cofactor(0, 0) + a.m[0][1] * cofactor(0, 1) + a.m[0][2] * cofactor(0, 2);
     Matrix out;
     for (int i = 0; i < 3; i++)
         for (int j = 0; j < 3; j++) out.m[i][j] = cofactor(j, i) / determinant;
@@ -91,9 +90,7 @@ struct Model {
 } // namespace
 
 static Model model_for(const ColorLutParams& params) {
-    const auto gamma = [&](double usual) {
-        return 2.4 + 0.4 * std::min(params.strength < 0 ? usual : params.strength, 1.0);
-    };
+    const auto gamma = [&](double usual) { return 2.4 + 0.4 * std::min(params.strength < 0 ? usual : params.strength, 1.0); };
     switch (params.kind) {
     case GPU_SCREEN_CRT: return {&TUBE, gamma(0), 0.92, 0.004};
     case GPU_SCREEN_COMPOSITE: return {&TUBE, gamma(0.25), 0.9, 0.012};
@@ -117,13 +114,11 @@ static void fill_identity(ColorLut* lut) {
 
 static void fill_model(ColorLut* lut, const ColorLutParams& params) {
     const Model model = model_for(params);
-    const Matrix convert =
-        inverse(rgb_to_xyz(params.primaries == 1 ? DISPLAY_P3 : SRGB)) * rgb_to_xyz(*model.primaries);
+    const Matrix convert = inverse(rgb_to_xyz(params.primaries == 1 ? DISPLAY_P3 : SRGB)) * rgb_to_xyz(*model.primaries);
     double light[32];
     for (int i = 0; i < 32; i++) light[i] = std::min(1.0, std::pow(i / 31.0, model.gamma) * model.peak);
     for (u32 color = 0; color < 32768; color++) {
-        const Vector out =
-            convert * Vector{{light[color & 31], light[color >> 5 & 31], light[color >> 10 & 31]}};
+        const Vector out = convert * Vector{{light[color & 31], light[color >> 5 & 31], light[color >> 10 & 31]}};
         for (int i = 0; i < 3; i++)
             lut->rgb[color][i] = encode(std::clamp(out.v[i], 0.0, 1.0) * (1 - model.floor) + model.floor);
     }

@@ -23,20 +23,16 @@ static void present_word(ByteReader& in, GpuState& g) {
 template <typename Io, typename State> static void fields(Io& io, State& g) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     each(g.texpage_x, g.texpage_y, g.semi_transparency, g.texpage_colors, g.dither_enabled, g.draw_to_display,
-         g.texture_disable, g.texture_window_value, g.set_mask_bit, g.check_mask_bit, g.interlace_field,
-         g.reverse_flag, g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom,
-         g.draw_offset_x, g.draw_offset_y);
-    each(g.hres1, g.hres2, g.vres, g.video_mode, g.display_depth, g.vertical_interlace, g.display_disabled,
-         g.irq1_flag, g.dma_direction, g.lcf, g.display_area_x, g.display_area_y, g.h_display_x1,
-         g.h_display_x2, g.v_display_y1, g.v_display_y2, g.gpuread_latch);
-    each(g.gp0_state, g.gp0_cmd_buf, g.gp0_words_collected, g.gp0_words_needed, g.gp0_next_source_addr,
-         g.gp0_cmd_source_addr);
-    each(g.polyline_color, g.polyline_prev_x, g.polyline_prev_y, g.polyline_prev_c, g.polyline_semi_trans,
-         g.polyline_has_prev);
+         g.texture_disable, g.texture_window_value, g.set_mask_bit, g.check_mask_bit, g.interlace_field, g.reverse_flag,
+         g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom, g.draw_offset_x, g.draw_offset_y);
+    each(g.hres1, g.hres2, g.vres, g.video_mode, g.display_depth, g.vertical_interlace, g.display_disabled, g.irq1_flag,
+         g.dma_direction, g.lcf, g.display_area_x, g.display_area_y, g.h_display_x1, g.h_display_x2, g.v_display_y1,
+         g.v_display_y2, g.gpuread_latch);
+    each(g.gp0_state, g.gp0_cmd_buf, g.gp0_words_collected, g.gp0_words_needed, g.gp0_next_source_addr, g.gp0_cmd_source_addr);
+    each(g.polyline_color, g.polyline_prev_x, g.polyline_prev_y, g.polyline_prev_c, g.polyline_semi_trans, g.polyline_has_prev);
     each(g.vram_write_x, g.vram_write_y, g.vram_write_w, g.vram_write_h, g.vram_write_col, g.vram_write_row,
          g.vram_write_remaining);
-    each(g.vram_read_active, g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col,
-         g.vram_read_row);
+    each(g.vram_read_active, g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col, g.vram_read_row);
     io.value(g.d24_upload_x1);
     present_word(io, g);
     io.value(g.d24_prev_disp_h);
@@ -45,18 +41,18 @@ template <typename Io, typename State> static void fields(Io& io, State& g) {
 // --- What a chip could really be in ------------------------------------------------------------------------
 
 static bool registers_are_sound(const GpuState& g) {
-    for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit,
-                     g.check_mask_bit, g.interlace_field, g.reverse_flag, g.hres2, g.vres, g.video_mode,
-                     g.display_depth, g.vertical_interlace, g.display_disabled, g.irq1_flag, g.lcf})
+    for (u32 flag : {g.texpage_y, g.dither_enabled, g.draw_to_display, g.texture_disable, g.set_mask_bit, g.check_mask_bit,
+                     g.interlace_field, g.reverse_flag, g.hres2, g.vres, g.video_mode, g.display_depth, g.vertical_interlace,
+                     g.display_disabled, g.irq1_flag, g.lcf})
         if (flag > 1) return false;
-    for (u32 ten_bits : {g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom,
-                         g.display_area_x, g.v_display_y1, g.v_display_y2, g.d24_prev_disp_h})
+    for (u32 ten_bits : {g.draw_area_left, g.draw_area_top, g.draw_area_right, g.draw_area_bottom, g.display_area_x,
+                         g.v_display_y1, g.v_display_y2, g.d24_prev_disp_h})
         if (ten_bits > 1023) return false;
     for (i32 offset : {g.draw_offset_x, g.draw_offset_y})
         if (offset < -1024 || offset > 1023) return false;
-    return g.texpage_x < 16 && g.semi_transparency < 4 && g.texpage_colors < 4 && g.hres1 < 4 &&
-           g.dma_direction < 4 && g.texture_window_value < 1 << 20 && g.display_area_y < VRAM_HEIGHT &&
-           g.h_display_x1 < 4096 && g.h_display_x2 < 4096 && g.d24_upload_x1 <= VRAM_WIDTH;
+    return g.texpage_x < 16 && g.semi_transparency < 4 && g.texpage_colors < 4 && g.hres1 < 4 && g.dma_direction < 4 &&
+           g.texture_window_value < 1 << 20 && g.display_area_y < VRAM_HEIGHT && g.h_display_x1 < 4096 &&
+           g.h_display_x2 < 4096 && g.d24_upload_x1 <= VRAM_WIDTH;
 }
 
 struct Transfer {
@@ -70,8 +66,7 @@ struct Transfer {
 static bool command_is_sound(const GpuState& g) {
     const i32 words = gpu_gp0_command_word_count(u8(g.gp0_cmd_buf[0] >> 24));
     switch (g.gp0_state) {
-    case GP0_PARAMETER:
-        return g.gp0_words_needed == words && g.gp0_words_collected > 0 && g.gp0_words_collected < words;
+    case GP0_PARAMETER: return g.gp0_words_needed == words && g.gp0_words_collected > 0 && g.gp0_words_collected < words;
     case GP0_FLAT_POLYLINE:
     case GP0_SHADED_POLYLINE: return g.polyline_semi_trans < 2 && u32(g.polyline_has_prev) < 4;
     default: return g.gp0_state <= GP0_UPLOAD;
@@ -87,11 +82,9 @@ static bool parse(const u8* data, u32 size, GpuState& g) {
     fields(in, g);
     const Transfer upload = {g.vram_write_x, g.vram_write_y,   g.vram_write_w,
                              g.vram_write_h, g.vram_write_col, g.vram_write_row};
-    const Transfer download = {g.vram_read_x, g.vram_read_y,   g.vram_read_w,
-                               g.vram_read_h, g.vram_read_col, g.vram_read_row};
-    return in.finished() && registers_are_sound(g) && command_is_sound(g) &&
-           is_vertex(g.polyline_prev_x, g.polyline_prev_y) && upload.is_sound(g.gp0_state == GP0_UPLOAD) &&
-           g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
+    const Transfer download = {g.vram_read_x, g.vram_read_y, g.vram_read_w, g.vram_read_h, g.vram_read_col, g.vram_read_row};
+    return in.finished() && registers_are_sound(g) && command_is_sound(g) && is_vertex(g.polyline_prev_x, g.polyline_prev_y) &&
+           upload.is_sound(g.gp0_state == GP0_UPLOAD) && g.vram_read_active < 2 && download.is_sound(g.vram_read_active);
 }
 
 // --- Writing and reading -----------------------------------------------------------------------------------
@@ -113,8 +106,7 @@ bool gpu_snapshot_validate(const u8* data, u32 size) {
 static void tell_renderer() {
     const GpuState& g = g_gpu;
     gr_set_texture_window(g.texture_window_value);
-    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right),
-                     int(g.draw_area_bottom));
+    gr_set_draw_area(int(g.draw_area_left), int(g.draw_area_top), int(g.draw_area_right), int(g.draw_area_bottom));
     gr_set_draw_offset(g.draw_offset_x, g.draw_offset_y);
     gr_set_mask_bits(int(g.set_mask_bit), int(g.check_mask_bit));
     gr_set_dither(int(g.dither_enabled));

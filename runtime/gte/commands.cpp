@@ -50,8 +50,7 @@ void set_mac_and_ir(GteOp& op, const GteSums& sums) {
 // MAC1..MAC3 as the newest of three colours. The code byte always comes from RGBC.
 void push_color(GteOp& op) {
     u32 rgb = op.data[RGBC] & 0xFF000000;
-    for (int i = 0; i < 3; i++)
-        rgb |= u32(gte_clamp(op, i32(op.data[MAC1 + i]) >> 4, 0, 0xFF, FLAG_RED >> i)) << (8 * i);
+    for (int i = 0; i < 3; i++) rgb |= u32(gte_clamp(op, i32(op.data[MAC1 + i]) >> 4, 0, 0xFF, FLAG_RED >> i)) << (8 * i);
     op.data[RGB0] = op.data[RGB1];
     op.data[RGB1] = op.data[RGB2];
     op.data[RGB2] = rgb;
@@ -65,8 +64,8 @@ void light(GteOp& op, int vector) {
 
 // The colour of that light, with the background's.
 void light_color(GteOp& op) {
-    set_mac_and_ir(op, gte_transform(op, gte_halves(op.ctrl + LIGHT_COLOR), ir(op, 0), ir(op, 1), ir(op, 2),
-                                     op.ctrl + BACKGROUND));
+    set_mac_and_ir(op,
+                   gte_transform(op, gte_halves(op.ctrl + LIGHT_COLOR), ir(op, 0), ir(op, 1), ir(op, 2), op.ctrl + BACKGROUND));
 }
 
 GteSums surface_color(const GteOp& op) {

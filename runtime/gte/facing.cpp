@@ -126,7 +126,8 @@ i32 gte_facing(const CPUState* cpu, i32 area) {
     s_previous = s_last;
     s_previous.is_known &= !is_quiet();
     s_last = {area, 0, false, false, false, 0};
-    if (gpu_ws_precise_nclip_enabled() && !is_quiet()) look_closely(cpu->gte_data, gte_seen_plane(u16(cpu->gte_ctrl[PLANE])), area);
+    if (gpu_ws_precise_nclip_enabled() && !is_quiet())
+        look_closely(cpu->gte_data, gte_seen_plane(u16(cpu->gte_ctrl[PLANE])), area);
     return side_in_projection(sxy, area);
 }
 
@@ -137,8 +138,8 @@ int gte_nclip_native_wide_sign(i32 native, i32* out_sign) { return answer(s_last
 int gte_nclip_native_wide_previous_sign(i32 native, i32* out_sign) { return answer(s_previous, native, out_sign); }
 
 int gte_nclip_zero_positive(i32 native, u32 site) {
-    const bool known = native == 0 && s_last.native == 0 && s_exact_enabled && gpu_ws_precise_nclip_enabled() && s_last.is_known &&
-                       s_last.is_exact_zero && s_last.generation == g_gte_generation;
+    const bool known = native == 0 && s_last.native == 0 && s_exact_enabled && gpu_ws_precise_nclip_enabled() &&
+                       s_last.is_known && s_last.is_exact_zero && s_last.generation == g_gte_generation;
     if (is_quiet()) return 0;
     const bool positive = known && s_last.precise > 0;
     s_sites.count(site, positive, !known);

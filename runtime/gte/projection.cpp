@@ -41,8 +41,7 @@ struct Projected {
 };
 
 inline Projected project_vertex(GteOp& op, const GteHalf* v, u32 plane) {
-    const GteSums sums =
-        gte_transform(op, gte_halves(op.ctrl + ROTATION), v[0], v[1], v[2], op.ctrl + TRANSLATION);
+    const GteSums sums = gte_transform(op, gte_halves(op.ctrl + ROTATION), v[0], v[1], v[2], op.ctrl + TRANSLATION);
     const GteSeen seen = gte_see(op, sums, plane);
     const i64 x = i64(seen.quotient) * seen.ir[0] + i32(op.ctrl[OFX]);
     const i64 y = i64(seen.quotient) * seen.ir[1] + i32(op.ctrl[OFY]);

@@ -71,8 +71,8 @@ void gte_note_source(CPUState* cpu, u32 sxy, u32 vector) {
     const u32 key = cpu->gpr[31] & 0x1FFFFFFF;
     i32 seen[3];
     for (int r = 0; r < 3; r++)
-        seen[r] = i32((i64(i32(cpu->gte_ctrl[TRANSLATION + r])) * 4096 + m[3 * r] * vertex[0] +
-                       m[3 * r + 1] * vertex[1] + m[3 * r + 2] * vertex[2]) >>
+        seen[r] = i32((i64(i32(cpu->gte_ctrl[TRANSLATION + r])) * 4096 + m[3 * r] * vertex[0] + m[3 * r + 1] * vertex[1] +
+                       m[3 * r + 2] * vertex[2]) >>
                       12);
     if (!++s_last_source) s_last_source = 1;
     GteSourceRecord& r = s_source_records[s_last_source % SOURCE_RECORDS];

@@ -17,9 +17,7 @@ bool g_gte_view_changed, g_gte_replay;
 
 // --- Settings ---
 
-static int screen_side(int size) {
-    return std::min(size, 0x7FFF);
-} // no screen has more, and the sums stay whole
+static int screen_side(int size) { return std::min(size, 0x7FFF); } // no screen has more, and the sums stay whole
 
 struct DistantCaller {
     u32 site, count;
@@ -31,16 +29,14 @@ static struct {
     DistantCaller entries[48];
 } s_probe;
 
-static struct {
-    i32 min = INT32_MAX, max, count, far;
-} s_depths;
+static struct { i32 min = INT32_MAX, max, count, far; } s_depths;
 
 void gte_view_update() {
     const GteView& v = g_gte_view;
     const GteRenderPose& pose = v.pose;
     const bool moved = pose.view.view_offset[0] || pose.view.view_offset[1] || pose.view.view_offset[2];
-    g_gte_view_changed = v.x_num != v.x_den || v.plane_num != v.plane_den || v.dome || v.rotates || moved ||
-                         pose.projective || s_probe.on || g_gte_sources || v.is_watched;
+    g_gte_view_changed = v.x_num != v.x_den || v.plane_num != v.plane_den || v.dome || v.rotates || moved || pose.projective ||
+                         s_probe.on || g_gte_sources || v.is_watched;
 }
 
 void gte_set_display_aspect(int num, int den) {

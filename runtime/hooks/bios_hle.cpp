@@ -22,9 +22,8 @@ u32 s_shell; // physical, 0 once it was skipped
 Ring<BiosCall> s_ring;
 
 bool is_same(const BiosCall& a, const BiosCall& b) {
-    return a.vector == b.vector && a.function == b.function && a.a0 == b.a0 && a.a1 == b.a1 && a.a2 == b.a2 &&
-           a.a3 == b.a3 && a.ra == b.ra && a.thread == b.thread && a.kind == b.kind &&
-           a.in_exception == b.in_exception;
+    return a.vector == b.vector && a.function == b.function && a.a0 == b.a0 && a.a1 == b.a1 && a.a2 == b.a2 && a.a3 == b.a3 &&
+           a.ra == b.ra && a.thread == b.thread && a.kind == b.kind && a.in_exception == b.in_exception;
 }
 
 void record(CPUState* ctx, u32 vector, BiosCallKind kind) {
@@ -151,16 +150,13 @@ int bios_hle_dispatch(CPUState* ctx, u32 physical) {
         return 1;
     }
     if (physical != VECTOR_A && physical != VECTOR_B && physical != VECTOR_C) return 0;
-    bool is_event_call =
-        physical == VECTOR_B && ctx->gpr[T1] >= 7 && ctx->gpr[T1] <= 13 && ctx->gpr[T1] != 10;
+    bool is_event_call = physical == VECTOR_B && ctx->gpr[T1] >= 7 && ctx->gpr[T1] <= 13 && ctx->gpr[T1] != 10;
     bool by_host = s_calls && is_event_call;
     record(ctx, physical, by_host ? BIOS_CALL_HOST : BIOS_CALL_GUEST);
     return by_host && run_event_call(ctx);
 }
 
-void update_hook() {
-    g_psx_bios_hle_hook = s_calls || s_boot_skip || s_ring.armed() ? bios_hle_dispatch : nullptr;
-}
+void update_hook() { g_psx_bios_hle_hook = s_calls || s_boot_skip || s_ring.armed() ? bios_hle_dispatch : nullptr; }
 
 } // namespace
 

@@ -20,13 +20,7 @@ namespace {
 
 // Memory that functions work on: RAM, and the scratchpad behind it.
 enum : u32 { SCRATCHPAD = RAM_BYTES_MAX, WINDOW = SCRATCHPAD + SCRATCHPAD_BYTES, PAGE = 4096 };
-enum : u32 {
-    NO_PLACE = ~0u,
-    MAGIC = 0x31534450,
-    MOST_BYTES = 4 << 20,
-    STACK_BYTES = 0x8000,
-    LONGEST_CALL = 1 << 28
-};
+enum : u32 { NO_PLACE = ~0u, MAGIC = 0x31534450, MOST_BYTES = 4 << 20, STACK_BYTES = 0x8000, LONGEST_CALL = 1 << 28 };
 
 struct Stats {
     u64 enters, replays, armed, ok, poisoned, misses, bytes, cycles;
@@ -47,8 +41,7 @@ struct Bytes {
     std::vector<u8> data;
 
     void add(u32 place, u8 byte) {
-        if (ranges.empty() || ranges.back().start + ranges.back().length != place)
-            ranges.push_back({place, 0});
+        if (ranges.empty() || ranges.back().start + ranges.back().length != place) ranges.push_back({place, 0});
         ranges.back().length++;
         data.push_back(byte);
     }
@@ -72,8 +65,7 @@ u32* result_register(CPUState* ctx, u32 i) {
 }
 
 u8* host_byte(u32 place) {
-    return place < SCRATCHPAD ? memory_get_ram_ptr() + place
-                              : memory_get_scratchpad_ptr() + (place - SCRATCHPAD);
+    return place < SCRATCHPAD ? memory_get_ram_ptr() + place : memory_get_scratchpad_ptr() + (place - SCRATCHPAD);
 }
 
 // --- Recording ---
@@ -184,19 +176,18 @@ void keep(Shard& shard) {
     if (s_folder.empty()) return;
     std::error_code error;
     fs::create_directories(s_folder, error);
-    std::vector<u8> file(256 + 8 * (shard.read.ranges.size() + shard.written.ranges.size()) +
-                         shard.read.data.size() + shard.written.data.size());
+    std::vector<u8> file(256 + 8 * (shard.read.ranges.size() + shard.written.ranges.size()) + shard.read.data.size() +
+                         shard.written.data.size());
     ByteWriter out(file.data(), file.size());
-    u32 sizes[4] = {(u32)shard.read.ranges.size(), (u32)shard.written.ranges.size(),
-                    (u32)shard.read.data.size(), (u32)shard.written.data.size()};
+    u32 sizes[4] = {(u32)shard.read.ranges.size(), (u32)shard.written.ranges.size(), (u32)shard.read.data.size(),
+                    (u32)shard.written.data.size()};
     header_fields(out, shard, sizes);
     for (const Bytes* bytes : {&shard.read, &shard.written}) {
         for (Range range : bytes->ranges) out.put_u32(range.start), out.put_u32(range.length);
         out.bytes(bytes->data.data(), bytes->data.size());
     }
     char name[32];
-    snprintf(name, sizeof name, "%08X_%08X.dss", shard.key,
-             crc32_compute(shard.read.data.data(), shard.read.data.size()));
+    snprintf(name, sizeof name, "%08X_%08X.dss", shard.key, crc32_compute(shard.read.data.data(), shard.read.data.size()));
     write_file_atomic(s_folder / name, file.data(), out.size());
 }
 
@@ -221,8 +212,7 @@ bool read_shard(const std::vector<u8>& file, u32 key, Shard& shard) {
     u32 sizes[4];
     bool is_ours = file.size() >= 8 && load_le32(file.data()) == MAGIC && load_le32(file.data() + 4) == key;
     if (is_ours) header_fields(in, shard, sizes);
-    return is_ours && !in.failed() && shard.cycles <= LONGEST_CALL &&
-           read_bytes(in, sizes[0], sizes[2], shard.read) &&
+    return is_ours && !in.failed() && shard.cycles <= LONGEST_CALL && read_bytes(in, sizes[0], sizes[2], shard.read) &&
            read_bytes(in, sizes[1], sizes[3], shard.written) && in.finished();
 }
 
@@ -235,8 +225,7 @@ void ds_load_key(u32 key) {
     for (const auto& entry : fs::directory_iterator(s_folder, error)) {
         std::vector<u8> file;
         Shard shard = {};
-        if (entry.path().filename().string().rfind(prefix, 0) != 0 || entry.path().extension() != ".dss")
-            continue;
+        if (entry.path().filename().string().rfind(prefix, 0) != 0 || entry.path().extension() != ".dss") continue;
         if (read_file(entry.path(), file, 16 << 20) == FileRead::ok && read_shard(file, key, shard))
             s_shards.push_back(std::move(shard));
     }
@@ -258,8 +247,7 @@ bool finds_the_same(CPUState* ctx, const Shard& shard, u32 key) {
 void replay(CPUState* ctx, const Shard& shard) {
     const u8* data = shard.written.data.data();
     for (Range range : shard.written.ranges) {
-        u32 address =
-            range.start < SCRATCHPAD ? 0x80000000 + range.start : 0x1F800000 + range.start - SCRATCHPAD;
+        u32 address = range.start < SCRATCHPAD ? 0x80000000 + range.start : 0x1F800000 + range.start - SCRATCHPAD;
         psx_host_write_block(address, data, range.length);
         data += range.length;
     }
@@ -295,8 +283,7 @@ void remember(CPUState* ctx, const CPUState& before, u64 cycles) {
     for (u32 i = 0; i < RESULTS; i++) shard.results[i] = *result_register(ctx, i);
     take_touched_bytes([&](u32 place) {
         if (s_touch[place] & WAS_READ) shard.read.add(place, s_before[place]);
-        if ((s_touch[place] & WAS_WRITTEN) && !is_dead_stack(place, ctx->gpr[SP]))
-            shard.written.add(place, *host_byte(place));
+        if ((s_touch[place] & WAS_WRITTEN) && !is_dead_stack(place, ctx->gpr[SP])) shard.written.add(place, *host_byte(place));
     });
     keep(shard);
     s_shards.push_back(std::move(shard));
@@ -304,13 +291,12 @@ void remember(CPUState* ctx, const CPUState& before, u64 cycles) {
 }
 
 bool used_coprocessors(const CPUState* ctx, const CPUState& before) {
-    return memcmp(ctx->cop0, before.cop0, sizeof ctx->cop0 + sizeof ctx->gte_data + sizeof ctx->gte_ctrl) !=
-           0;
+    return memcmp(ctx->cop0, before.cop0, sizeof ctx->cop0 + sizeof ctx->gte_data + sizeof ctx->gte_ctrl) != 0;
 }
 
 // Stands in for each of the functions.
 int call_function(CPUState* ctx) {
-    if (!s_enabled || s_recorded) return 0; // one inside another just runs
+    if (!s_enabled || s_recorded) return 0;     // one inside another just runs
     if (psx_guest_cycle_scale() != 1) return 0; // a shard's cycles are the console's
     u32 key = func_override_physical();
     s_stats.enters++;
@@ -352,13 +338,12 @@ void ds_note_thread_switch() {
 int ds_stats_json(char* buffer, i32 size) {
     using ull = unsigned long long;
     const Stats& s = s_stats;
-    return snprintf(
-        buffer, size > 0 ? (size_t)size : 0,
-        "\"enabled\":%d,\"enters\":%llu,\"replays\":%llu,\"captures_armed\":%llu,\"captures_ok\":%llu,"
-        "\"captures_poisoned\":%llu,\"verify_fail\":%llu,\"shards\":%zu,\"bytes_replayed\":%llu,"
-        "\"cyc_credited\":%llu,\"recording\":%d,\"last_key\":\"0x%08X\",\"last_poison_key\":\"0x%08X\","
-        "\"poison_mmio\":%u,\"poison_dma\":%u,\"poison_thread\":%u,\"poison_budget\":%u,\"poison_stale\":0",
-        s_enabled, (ull)s.enters, (ull)s.replays, (ull)s.armed, (ull)s.ok, (ull)s.poisoned, (ull)s.misses,
-        s_shards.size(), (ull)s.bytes, (ull)s.cycles, s_recorded != nullptr, s.last_key, s.last_poison_key,
-        s.by_device, s.by_dma, s.by_thread, s.by_size);
+    return snprintf(buffer, size > 0 ? (size_t)size : 0,
+                    "\"enabled\":%d,\"enters\":%llu,\"replays\":%llu,\"captures_armed\":%llu,\"captures_ok\":%llu,"
+                    "\"captures_poisoned\":%llu,\"verify_fail\":%llu,\"shards\":%zu,\"bytes_replayed\":%llu,"
+                    "\"cyc_credited\":%llu,\"recording\":%d,\"last_key\":\"0x%08X\",\"last_poison_key\":\"0x%08X\","
+                    "\"poison_mmio\":%u,\"poison_dma\":%u,\"poison_thread\":%u,\"poison_budget\":%u,\"poison_stale\":0",
+                    s_enabled, (ull)s.enters, (ull)s.replays, (ull)s.armed, (ull)s.ok, (ull)s.poisoned, (ull)s.misses,
+                    s_shards.size(), (ull)s.bytes, (ull)s.cycles, s_recorded != nullptr, s.last_key, s.last_poison_key,
+                    s.by_device, s.by_dma, s.by_thread, s.by_size);
 }

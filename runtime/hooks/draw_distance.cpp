@@ -23,8 +23,7 @@ static void arm(bool on) {
 
 int psx_draw_distance_set_clamp_sites(const DrawDistanceSite* sites, i32 count) {
     if (s_wanted) arm(false);
-    if (count > MAX_SITES)
-        log_warn("[[draw_distance.clamp]] lists %d sites; keeping the first %d", count, MAX_SITES);
+    if (count > MAX_SITES) log_warn("[[draw_distance.clamp]] lists %d sites; keeping the first %d", count, MAX_SITES);
     s_count = sites ? std::clamp<i32>(count, 0, MAX_SITES) : 0;
     std::copy_n(sites, s_count, s_sites);
     for (i32 i = 0; i < s_count; i++) s_sites[i].reg &= 31;

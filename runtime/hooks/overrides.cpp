@@ -56,8 +56,7 @@ Override* find(u32 physical) {
 bool guard_holds(const Override& entry) {
     for (u32 i = 0; i < entry.guard_count; i++) {
         u32 word;
-        if (!psx_peek_word((entry.physical | 0x80000000) + 4 * i, &word) || word != entry.guard[i])
-            return false;
+        if (!psx_peek_word((entry.physical | 0x80000000) + 4 * i, &word) || word != entry.guard[i]) return false;
     }
     return true;
 }
@@ -92,8 +91,8 @@ int func_override_add(const char* name, u32 address, FuncOverride function, int 
     return add(name, address, entry, nullptr);
 }
 
-int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard,
-                              int guard_count, int credit) {
+int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard, int guard_count,
+                              int credit) {
     if (!guard || guard_count < 1 || guard_count > (int)MAX_GUARD) return OVERRIDE_BAD_ARGUMENT;
     Override entry = {};
     entry.function = function;
@@ -102,8 +101,8 @@ int func_override_add_guarded(const char* name, u32 address, FuncOverride functi
     return add(name, address, entry, guard);
 }
 
-static int add_package(const char* name, u32 address, FuncOverride function, const u32* guard,
-                       u32 guard_count, int credit, FuncOverrideWrapper wrapper, const void* context) {
+static int add_package(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count, int credit,
+                       FuncOverrideWrapper wrapper, const void* context) {
     if (guard_count > MAX_GUARD) return OVERRIDE_BAD_ARGUMENT;
     Override entry = {};
     entry.function = function;
@@ -115,14 +114,13 @@ static int add_package(const char* name, u32 address, FuncOverride function, con
     return add(name, address, entry, guard);
 }
 
-int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard,
-                              u32 guard_count, int credit) {
+int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
+                              int credit) {
     return add_package(name, address, function, guard, guard_count, credit, nullptr, nullptr);
 }
 
-int func_override_add_package_scoped(const char* name, u32 address, FuncOverride function, const u32* guard,
-                                     u32 guard_count, int credit, FuncOverrideWrapper wrapper,
-                                     const void* context) {
+int func_override_add_package_scoped(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
+                                     int credit, FuncOverrideWrapper wrapper, const void* context) {
     if (!wrapper || !context) return OVERRIDE_BAD_ARGUMENT;
     return add_package(name, address, function, guard, guard_count, credit, wrapper, context);
 }
@@ -177,8 +175,8 @@ template <typename T, typename U> static void give(T* to, U value) {
     if (to) *to = (T)value;
 }
 
-int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64* calls, u64* guard_misses,
-                         int* guard_count, int* credit) {
+int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64* calls, u64* guard_misses, int* guard_count,
+                         int* credit) {
     if (i < 0 || i >= (int)s_count) return 0;
     const Override& entry = s_overrides[i];
     if (name && name_size) snprintf(name, name_size, "%s", entry.name);

@@ -18,14 +18,13 @@ enum FuncOverrideResult : int { OVERRIDE_ADDED, OVERRIDE_TABLE_FULL, OVERRIDE_BA
 // `guard`: up to four instruction words that must stand at the address, else the guest function runs.
 // `credit`: cycles that the call takes; -1 when the function charges its own.
 int func_override_add(const char* name, u32 address, FuncOverride function, int credit);
-int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard,
-                              int guard_count, int credit);
+int func_override_add_guarded(const char* name, u32 address, FuncOverride function, const u32* guard, int guard_count,
+                              int credit);
 // For mods; dropped together by func_override_reset_package_armed, which returns how many there were.
-int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard,
-                              u32 guard_count, int credit);
-int func_override_add_package_scoped(const char* name, u32 address, FuncOverride function, const u32* guard,
-                                     u32 guard_count, int credit, FuncOverrideWrapper wrapper,
-                                     const void* context);
+int func_override_add_package(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
+                              int credit);
+int func_override_add_package_scoped(const char* name, u32 address, FuncOverride function, const u32* guard, u32 guard_count,
+                                     int credit, FuncOverrideWrapper wrapper, const void* context);
 int func_override_reset_package_armed();
 void func_override_install();
 
@@ -41,8 +40,8 @@ u32 func_override_physical(); // the address that it stands in for; 0 when none 
 int func_override_count();
 // 0 behind the last one. Null pointers are left out.
 int func_override_get(int i, char* name, size_t name_size, u32* physical, u64* calls);
-int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64* calls, u64* guard_misses,
-                         int* guard_count, int* credit);
+int func_override_get_ex(int i, char* name, size_t name_size, u32* physical, u64* calls, u64* guard_misses, int* guard_count,
+                         int* credit);
 
 // The run loop calls this where escapes land: the host functions that ran are gone.
 void func_override_reset_after_escape();

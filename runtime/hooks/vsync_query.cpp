@@ -32,9 +32,8 @@ u64 s_calls, s_known, s_unknown; // by whether the pointers are as they should b
 
 bool reads_what_it_should() {
     u32 status, timer;
-    return psx_peek_word(s_routine.gpustat_pointer, &status) &&
-           psx_peek_word(s_routine.timer1_pointer, &timer) && (status & 0x1FFFFFFF) == GPU_STATUS &&
-           (timer & 0x1FFFFFFF) == TIMER1_COUNT;
+    return psx_peek_word(s_routine.gpustat_pointer, &status) && psx_peek_word(s_routine.timer1_pointer, &timer) &&
+           (status & 0x1FFFFFFF) == GPU_STATUS && (timer & 0x1FFFFFFF) == TIMER1_COUNT;
 }
 
 // Whose calls these are, as far as they may skip.
@@ -91,13 +90,12 @@ void psx_vsync_query_hle_set_horizon_any(i32 on) { s_any = on != 0; }
 
 int psx_vsync_query_hle_stats_json(char* buffer, i32 size) {
     using ull = unsigned long long;
-    return snprintf(
-        buffer, size > 0 ? (size_t)size : 0,
-        "\"enabled\":%d,\"horizon_enabled\":%d,\"extra_horizon_enabled\":%d,\"horizon_any\":%d,"
-        "\"calls\":%llu,\"handled\":%llu,\"fallback_mode\":0,\"fallback_diagnostic\":0,"
-        "\"fallback_layout\":%llu,\"horizon_sites\":%u,\"horizon_hits\":%llu,\"horizon_cycles\":%llu,"
-        "\"extra_horizon_sites\":%u,\"extra_horizon_hits\":%llu,\"extra_horizon_cycles\":%llu",
-        s_enabled && s_routine.function, s_horizon, s_extra_horizon, s_any, (ull)s_calls, (ull)s_known,
-        (ull)s_unknown, s_sites.count, (ull)s_sites.hits, (ull)s_sites.cycles, s_extra_sites.count,
-        (ull)s_extra_sites.hits, (ull)s_extra_sites.cycles);
+    return snprintf(buffer, size > 0 ? (size_t)size : 0,
+                    "\"enabled\":%d,\"horizon_enabled\":%d,\"extra_horizon_enabled\":%d,\"horizon_any\":%d,"
+                    "\"calls\":%llu,\"handled\":%llu,\"fallback_mode\":0,\"fallback_diagnostic\":0,"
+                    "\"fallback_layout\":%llu,\"horizon_sites\":%u,\"horizon_hits\":%llu,\"horizon_cycles\":%llu,"
+                    "\"extra_horizon_sites\":%u,\"extra_horizon_hits\":%llu,\"extra_horizon_cycles\":%llu",
+                    s_enabled && s_routine.function, s_horizon, s_extra_horizon, s_any, (ull)s_calls, (ull)s_known,
+                    (ull)s_unknown, s_sites.count, (ull)s_sites.hits, (ull)s_sites.cycles, s_extra_sites.count,
+                    (ull)s_extra_sites.hits, (ull)s_extra_sites.cycles);
 }

@@ -44,8 +44,8 @@ std::string bios_accepted_images() {
         const PsxBiosImage& image = *backend->image;
         if (image.bundled) continue;
         const bool is_built_later = !backend->tables && psx_bios_module_supported();
-        list += (list.empty() ? "" : ", ") + std::string(image.image_id) + " (" +
-                std::to_string(image.size / 1024) + (is_built_later ? " KB, built on first use)" : " KB)");
+        list += (list.empty() ? "" : ", ") + std::string(image.image_id) + " (" + std::to_string(image.size / 1024) +
+                (is_built_later ? " KB, built on first use)" : " KB)");
     }
     return list.empty() ? "(this build ships its own BIOS)" : list;
 }
@@ -53,8 +53,7 @@ std::string bios_accepted_images() {
 bool validate_bios_for_launch(const fs::path& p) {
     u32 crc = 0;
     u64 size = 0;
-    if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size))
-        return psx_bios_activate(backend);
+    if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size)) return psx_bios_activate(backend);
     char text[512];
     snprintf(text, sizeof text,
              "That BIOS (%llu bytes, CRC32 %08X) is not an image this build was compiled from.\n\n"
@@ -156,8 +155,7 @@ static fs::path pick_bios() {
                              "Dump from your own console or otherwise legally obtain it.\n\n"
                              "(This is NOT the game disc — that is asked for next.)";
     launcher_information((title + " — PlayStation BIOS needed").c_str(), text);
-    const std::vector<FileFilter> filters = {{"PlayStation BIOS (*.bin)", {"*.bin"}},
-                                             {"All Files (*.*)", {"*"}}};
+    const std::vector<FileFilter> filters = {{"PlayStation BIOS (*.bin)", {"*.bin"}}, {"All Files (*.*)", {"*"}}};
     const std::string question = title + " — Step 1 of 2: select PlayStation BIOS (" + accepted + ")";
     fs::path picked;
     while (pick_runtime_file(question, filters, picked, "--bios")) {

@@ -9,8 +9,7 @@
 
 // The player's own choice if it can be used, else the program's own BIOS, else what the player picks. Its backend is
 // active then. Empty: none, and the player knows why.
-std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0,
-                                               bool cli_given);
+std::filesystem::path resolve_bios_for_runtime(const std::string& cli_bios, const char* argv0, bool cli_given);
 
 // What the launcher begins with: the image of the command line, the last one, or one that lies near the program and is
 // remembered then. Empty: the program's own.
@@ -22,8 +21,7 @@ extern bool g_own_bios_allowed; // a title may insist on another
 void register_known_bios_images();
 
 // --- Images ---
-const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& p, u32* crc = nullptr,
-                                            u64* size = nullptr);
+const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& p, u32* crc = nullptr, u64* size = nullptr);
 bool validate_bios_for_launch(const std::filesystem::path& p); // and activates it; tells the player why not
 std::string bios_accepted_images();                            // for messages
 

@@ -41,9 +41,7 @@ static u64 read_program(const BootProgram& program, std::span<u8> bytes) {
 static bool read_header(BootProgram& program) {
     u8 start[EXE_HEADER_BYTES];
     ExeHeader header;
-    if (program.file.empty() ||
-        read_exe_header({start, read_program(program, start)}, g_psx_ram_size, header))
-        return false;
+    if (program.file.empty() || read_exe_header({start, read_program(program, start)}, g_psx_ram_size, header)) return false;
     program.entry = header.entry;
     program.load_address = header.load_address;
     program.size = header.size;
@@ -66,8 +64,7 @@ BootProgram find_boot_program(const fs::path& path, const fs::path& described) {
     BootProgram booted = {name.empty() ? "PSX.EXE" : name, 0, 0, 0, path, {}};
     const bool boots = read_header(booted);
     const std::string wanted = described.filename().string();
-    if (boots && same_in_any_case(booted.file.substr(booted.file.find_last_of("/\\") + 1), wanted))
-        return booted;
+    if (boots && same_in_any_case(booted.file.substr(booted.file.find_last_of("/\\") + 1), wanted)) return booted;
 
     // The disc's own copy comes first: another edition of the game may begin elsewhere.
     BootProgram loaded = {wanted, 0, 0, 0, path, {}}, local = {described.string(), 0, 0, 0, {}, {}};
@@ -95,8 +92,7 @@ static bool game_is_there() {
 static void game_has_started(CPUState*) {
     s_known = true;
     const u32 at = s_program.load_address & g_psx_ram_mask;
-    psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at,
-                       std::min(s_program.size, g_psx_ram_size - at));
+    psx_program_loaded(s_program.load_address, memory_get_ram_ptr() + at, std::min(s_program.size, g_psx_ram_size - at));
     dirty_ram_clear_image_baseline();
     if (boot_program_is_own_title())
         memory_clear_low_boot_scratch(); // it counts on zeros where the kernel leaves its vectors' copy
@@ -120,8 +116,7 @@ void boot_program_was_restored() {
     if (s_known || !fntrace_is_game_started()) return;
     const std::vector<u8> file = read_whole_program();
     if (file.empty()) return;
-    psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES,
-                       u32(file.size()) - EXE_HEADER_BYTES);
+    psx_program_loaded(s_program.load_address, file.data() + EXE_HEADER_BYTES, u32(file.size()) - EXE_HEADER_BYTES);
     overlay_watch_invalidate_after_ram_restore();
     s_known = true;
 }

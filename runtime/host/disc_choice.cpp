@@ -49,11 +49,9 @@ int roster_index_for_disc(const std::vector<fs::path>& roster, const fs::path& d
     return -1;
 }
 
-PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title,
-                                                      const fs::path& disc) {
-    PSXTovelV4::NetplayDiscExpect expect = {title.require_cue, title.required_tracks,
-                                            title.has_required_leadout_lba, title.required_leadout_lba,
-                                            title.required_disc_fp};
+PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const fs::path& disc) {
+    PSXTovelV4::NetplayDiscExpect expect = {title.require_cue, title.required_tracks, title.has_required_leadout_lba,
+                                            title.required_leadout_lba, title.required_disc_fp};
     const size_t number = size_t(roster_index_for_disc(title.discs, disc));
     if (number < title.required_disc_fps.size() && !title.required_disc_fps[number].empty())
         expect.required_disc_fp = title.required_disc_fps[number];
@@ -71,11 +69,10 @@ fs::path resolve_selected_disc(const std::vector<fs::path>& roster, int number, 
 DiscImageCheck validate_disc_image(const fs::path& p, const std::string& usual_id) {
     const std::string expected_id = expected_serial_for_disc(p, usual_id);
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(p, expected_id);
-    DiscImageCheck check = {disc.opened, disc.iso_found, expected_id.empty() || disc.serial_match,
-                            disc.message};
+    DiscImageCheck check = {disc.opened, disc.iso_found, expected_id.empty() || disc.serial_match, disc.message};
     if (check.found && check.header_readable && !check.id_matches && check.message.empty()) {
-        check.message = "The disc header is readable, but it does not contain the expected game ID " +
-                        uppered(expected_id) + " in the early disc metadata.";
+        check.message = "The disc header is readable, but it does not contain the expected game ID " + uppered(expected_id) +
+                        " in the early disc metadata.";
     }
     return check;
 }
@@ -85,9 +82,8 @@ bool validate_disc_for_launch(const fs::path& p, const std::string& expected_id)
     if (!check.found)
         launcher_warning("Disc Image Not Found", check.message + "\n\nSelected path:\n" + p.string());
     else if (!check.header_readable || !check.id_matches)
-        launcher_warning("Disc Image Warning", check.message +
-                                                   "\n\nThis may be the wrong game or a corrupt image. The "
-                                                   "runtime will try to run it anyway.");
+        launcher_warning("Disc Image Warning", check.message + "\n\nThis may be the wrong game or a corrupt image. The "
+                                                               "runtime will try to run it anyway.");
     return check.found;
 }
 
@@ -101,10 +97,9 @@ static fs::path find_configured(const fs::path& configured, const char* argv0) {
 
 static fs::path pick_disc(const std::string& expected_id) {
     const std::vector<std::string> images = {"*.cue", "*.bin", "*.img", "*.iso", "*.car", "*.chd"};
-    const std::vector<FileFilter> filters = {
-        {"PS1 Disc Images (*.cue;*.bin;*.img;*.iso;*.car;*.chd)", images}, {"All Files (*.*)", {"*"}}};
-    const std::string title =
-        std::string("Select ") + g_title_name + " disc image (.cue / .bin / .img / .iso / .car / .chd)";
+    const std::vector<FileFilter> filters = {{"PS1 Disc Images (*.cue;*.bin;*.img;*.iso;*.car;*.chd)", images},
+                                             {"All Files (*.*)", {"*"}}};
+    const std::string title = std::string("Select ") + g_title_name + " disc image (.cue / .bin / .img / .iso / .car / .chd)";
     fs::path picked;
     while (pick_runtime_file(title, filters, picked, "--disc")) {
         picked = normalize_disc_path_for_launch(picked);
@@ -116,8 +111,7 @@ static fs::path pick_disc(const std::string& expected_id) {
 }
 
 // In the order in which they count. Whoever names one wants that one.
-static std::vector<fs::path> candidates(const fs::path& configured, const std::string& named,
-                                        const char* argv0) {
+static std::vector<fs::path> candidates(const fs::path& configured, const std::string& named, const char* argv0) {
     if (!named.empty()) return {normalize_disc_path_for_launch(named)};
     return {find_configured(configured, argv0),
             resolve_persisted_disc_path(remembered_path("disc.cfg"), exe_dir_from_argv(argv0))};
@@ -131,12 +125,11 @@ fs::path known_disc(const fs::path& configured, const std::string& cli_disc, con
     return {};
 }
 
-fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc,
-                                  const std::string& expected_id, const char* argv0) {
+fs::path resolve_disc_for_runtime(const fs::path& configured, const std::string& cli_disc, const std::string& expected_id,
+                                  const char* argv0) {
     std::error_code error;
     for (const fs::path& disc : candidates(configured, cli_disc, argv0))
-        if ((!cli_disc.empty() || fs::exists(disc, error)) && validate_disc_for_launch(disc, expected_id))
-            return disc;
+        if ((!cli_disc.empty() || fs::exists(disc, error)) && validate_disc_for_launch(disc, expected_id)) return disc;
     return cli_disc.empty() ? pick_disc(expected_id) : fs::path();
 }
 
@@ -146,10 +139,9 @@ bool mount_disc(const fs::path& disc) {
     cdrom_init(disc.c_str());
     if (cdrom_has_disc()) return true;
     const PSXTovelV4::DiscPathResolution resolved = PSXTovelV4::resolve_disc_path(disc);
-    std::string text =
-        "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
-        "would boot with an empty drive.\n\nSelected:\n" +
-        disc.string();
+    std::string text = "The disc image was found and verified, but the CD-ROM drive could not mount it, so the game "
+                       "would boot with an empty drive.\n\nSelected:\n" +
+                       disc.string();
     if (resolved.mount_path != disc) text += "\nMounted as:\n" + resolved.mount_path.string();
     if (!resolved.note.empty()) text += "\n\n" + resolved.note;
     text += "\n\nIf this is a .cue, check that every FILE line it names exists next to it; "

@@ -12,13 +12,11 @@ struct NetplayDiscExpect;
 
 // The first usable disc of `cli_disc`, which leaves no others when given, `configured`, the one remembered in disc.cfg,
 // and what the player picks. Says what is wrong with those it refuses. Empty: none.
-std::filesystem::path resolve_disc_for_runtime(const std::filesystem::path& configured,
-                                               const std::string& cli_disc, const std::string& expected_id,
-                                               const char* argv0);
+std::filesystem::path resolve_disc_for_runtime(const std::filesystem::path& configured, const std::string& cli_disc,
+                                               const std::string& expected_id, const char* argv0);
 
 // The first of them that is there, unchecked and without asking anybody. Empty: none.
-std::filesystem::path known_disc(const std::filesystem::path& configured, const std::string& cli_disc,
-                                 const char* argv0);
+std::filesystem::path known_disc(const std::filesystem::path& configured, const std::string& cli_disc, const char* argv0);
 
 struct DiscImageCheck {
     bool found;           // the image can be opened
@@ -32,19 +30,16 @@ bool validate_disc_for_launch(const std::filesystem::path& p, const std::string&
 
 // The file to mount for a chosen one: the cue sheet of a track, say.
 std::filesystem::path normalize_disc_path_for_launch(const std::filesystem::path& p);
-std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p,
-                                                  const std::filesystem::path& base);
+std::filesystem::path resolve_persisted_disc_path(const std::filesystem::path& p, const std::filesystem::path& base);
 
 // --- Titles with several discs. A player's own image is known by its file name, whatever its kind ---
 // The serials that belong to them; another image may then carry any. Without serials all are the one expected game.
-void set_disc_serials(const std::vector<std::filesystem::path>& discs,
-                      const std::vector<std::string>& serials);
+void set_disc_serials(const std::vector<std::filesystem::path>& discs, const std::vector<std::string>& serials);
 std::string expected_serial_for_disc(const std::filesystem::path& disc, const std::string& expected_id);
 int roster_index_for_disc(const std::vector<std::filesystem::path>& roster,
                           const std::filesystem::path& disc); // from 0; -1: none of them
 // What everyone's copy of that disc must be like before the title is played over the net.
-PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title,
-                                                      const std::filesystem::path& disc);
+PSXTovelV4::NetplayDiscExpect netplay_expect_for_disc(const PSXTovelV4::GameConfig& title, const std::filesystem::path& disc);
 // The disc of that number, from 1; `current` stays when it is that one.
 std::filesystem::path resolve_selected_disc(const std::vector<std::filesystem::path>& roster, int number,
                                             const std::filesystem::path& current);

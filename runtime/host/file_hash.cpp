@@ -13,8 +13,7 @@ PsxFileHashResult psx_sha256_file(const std::filesystem::path& path, u8 digest[3
     const auto piece = std::make_unique<u8[]>(PIECE);
     PsxSha256Ctx hash;
     psx_sha256_init(&hash);
-    while (const size_t count = fread(piece.get(), 1, PIECE, file.get()))
-        psx_sha256_update(&hash, piece.get(), count);
+    while (const size_t count = fread(piece.get(), 1, PIECE, file.get())) psx_sha256_update(&hash, piece.get(), count);
     if (ferror(file.get())) return FILE_HASH_READ_ERROR;
     psx_sha256_final(&hash, digest);
     return FILE_HASH_OK;

@@ -39,8 +39,7 @@ static bool leave_fullscreen(SDL_Window* window, const SDL_DisplayMode* next) {
 
 static bool cover_desktop(SDL_Window* window, SDL_DisplayID display) {
     SDL_Rect bounds;
-    if (!display || !SDL_GetDisplayBounds(display, &bounds) || !leave_fullscreen(window, nullptr))
-        return false;
+    if (!display || !SDL_GetDisplayBounds(display, &bounds) || !leave_fullscreen(window, nullptr)) return false;
     SDL_RestoreWindow(window);
     SDL_SyncWindow(window);
     SDL_SetWindowBordered(window, false);
@@ -62,13 +61,10 @@ static bool choose_mode(SDL_DisplayID display, SDL_DisplayMode* chosen) {
     const SDL_DisplayMode* current = SDL_GetDesktopDisplayMode(display);
     if (!current) return false;
     const SDL_DisplayMode desktop = *current;
-    if (!SDL_GetClosestFullscreenDisplayMode(display, desktop.w, desktop.h, desktop.refresh_rate, true,
-                                             chosen))
-        return false;
+    if (!SDL_GetClosestFullscreenDisplayMode(display, desktop.w, desktop.h, desktop.refresh_rate, true, chosen)) return false;
     const double hz = wanted_refresh_hz();
     SDL_DisplayMode other;
-    if (hz > 0 &&
-        SDL_GetClosestFullscreenDisplayMode(display, desktop.w, desktop.h, float(hz), true, &other) &&
+    if (hz > 0 && SDL_GetClosestFullscreenDisplayMode(display, desktop.w, desktop.h, float(hz), true, &other) &&
         other.w == desktop.w && other.h == desktop.h && std::abs(other.refresh_rate - hz) <= 0.002 * hz)
         *chosen = other;
     return true;

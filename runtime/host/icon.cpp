@@ -22,9 +22,7 @@ const char* psx_window_icon_path() {
 void psx_apply_window_icon(SDL_Window* window) {
     constexpr u64 LARGEST_FILE = 16 << 20;
     std::vector<u8> file;
-    if (!window || !*psx_window_icon_path() ||
-        read_file(psx_window_icon_path(), file, LARGEST_FILE) != FileRead::ok)
-        return;
+    if (!window || !*psx_window_icon_path() || read_file(psx_window_icon_path(), file, LARGEST_FILE) != FileRead::ok) return;
     int w, h;
     stbi_uc* pixels = stbi_load_from_memory(file.data(), int(file.size()), &w, &h, nullptr, 4);
     if (!pixels) return;

@@ -12,8 +12,8 @@ static CPUState s_program; // as the fault found it
 // The kernel has yet to print what it knows, and changes its thread's registers meanwhile.
 static void note_fault(CPUState* cpu, void*) {
     const char kind = char(cpu->gpr[4]);
-    const int length = snprintf(s_reason, sizeof s_reason, "the guest's kernel gave up: system error %c %d",
-                                kind, int(cpu->gpr[5]));
+    const int length =
+        snprintf(s_reason, sizeof s_reason, "the guest's kernel gave up: system error %c %d", kind, int(cpu->gpr[5]));
     s_program = *cpu;
     const u32 thread = psx_sched_current_tcb(cpu);
     if (kind != 'E' || !thread) return; // no exception led here

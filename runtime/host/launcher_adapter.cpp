@@ -22,10 +22,8 @@ LauncherAdapter g_launcher_adapter;
 // --- Discs ---
 
 static int disc_verdict(const PSXTovelV4::DiscIdentity& disc) {
-    if (!disc.opened || !disc.iso_found || (disc.has_expected_serial && !disc.serial_match))
-        return DISC_VERDICT_REJECTED;
-    return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS
-                                                                            : DISC_VERDICT_VERIFIED;
+    if (!disc.opened || !disc.iso_found || (disc.has_expected_serial && !disc.serial_match)) return DISC_VERDICT_REJECTED;
+    return disc.crc_check_requested && disc.crc_computed && !disc.crc_match ? DISC_VERDICT_WARNINGS : DISC_VERDICT_VERIFIED;
 }
 
 static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdict) {
@@ -33,22 +31,20 @@ static std::string disc_message(const PSXTovelV4::DiscIdentity& disc, int verdic
     if (verdict == DISC_VERDICT_VERIFIED) return "";
     if (verdict == DISC_VERDICT_WARNINGS)
         return fmt::format("This is {}, but not the edition that it was made for. It may not work.", game);
-    if (!disc.opened || !disc.iso_found)
-        return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
+    if (!disc.opened || !disc.iso_found) return disc.message.empty() ? "This is no PlayStation disc image." : disc.message;
     return fmt::format("This is another game's disc{}. {} needs {}. To play it, start psxtovel --disc FILE.",
                        disc.serial.empty() ? "" : " (" + disc.serial + ")", game, g_launcher_adapter.serial);
 }
 
 // The checksum covers the whole image. `has_matched` tells whether it was read to its end and is the title's.
-static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum,
-                                           std::stop_token stop = {}, bool* has_matched = nullptr) {
+static TovelLauncherCDiscVerify judge_disc(const std::string& path, bool with_checksum, std::stop_token stop = {},
+                                           bool* has_matched = nullptr) {
     const LauncherAdapter& game = g_launcher_adapter;
     const std::string expected = expected_serial_for_disc(path, game.serial);
     const PSXTovelV4::NetplayDiscExpect over_net =
         game.over_net ? netplay_expect_for_disc(*game.over_net, path) : PSXTovelV4::NetplayDiscExpect();
-    const PSXTovelV4::DiscIdentity disc =
-        PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum, with_checksum,
-                                  game.over_net ? &over_net : nullptr, std::move(stop));
+    const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(path, expected, game.crc, with_checksum, with_checksum,
+                                                                    game.over_net ? &over_net : nullptr, std::move(stop));
     const bool is_ours = disc.has_expected_serial && disc.serial_match;
     if (has_matched) *has_matched = disc.crc_match;
     TovelLauncherCDiscVerify answer = {};
@@ -96,8 +92,7 @@ static std::string examined_disc(const std::string& path) {
     std::error_code error;
     const u64 size = fs::file_size(image, error);
     const i64 time = fs::last_write_time(image, error).time_since_epoch().count();
-    return fmt::format("{}\nsize={} time={} crc32={:08X}\n", image.string(), size, time,
-                       g_launcher_adapter.crc);
+    return fmt::format("{}\nsize={} time={} crc32={:08X}\n", image.string(), size, time, g_launcher_adapter.crc);
 }
 
 static void stop_examination() {
@@ -114,8 +109,7 @@ int ae_disc_recognise(const char* path, TovelLauncherCDiscVerify* out) {
     if (!g_launcher_adapter.has_crc || out->verdict != DISC_VERDICT_VERIFIED) return 1;
     constexpr u64 LONGEST = 1 << 16;
     const std::string examined = examined_disc(path);
-    if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined)
-        return 1;
+    if (std::string last; read_text_file(examined_file(), last, LONGEST) == FileRead::ok && last == examined) return 1;
     s_examination.thread = std::jthread([disc = std::string(path), examined](std::stop_token stop) {
         bool has_matched = false;
         s_examination.answer = judge_disc(disc, true, std::move(stop), &has_matched);
@@ -141,8 +135,7 @@ static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answ
     const std::string file = resolve_bios_path(path, g_launcher_adapter.argv0.c_str());
     const i64 size = file_size(file);
     if (size < 0) return "BIOS file not found.";
-    if (size != BIOS_BYTES)
-        return fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.", BIOS_BYTES, size, BIOS_LABEL);
+    if (size != BIOS_BYTES) return fmt::format("BIOS must be exactly {} bytes (got {}). Use {}.", BIOS_BYTES, size, BIOS_LABEL);
     u32 crc = 0;
     u64 read = 0;
     const PsxBiosBackend* backend = bios_backend_for_file(file, &crc, &read);
@@ -168,9 +161,8 @@ int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out) {
         return 1;
     }
     out->accepted = g_own_bios_allowed && psx_bios_bundled();
-    copy_text(out->message, out->accepted
-                                ? "Using bundled OpenBIOS."
-                                : fmt::format("PlayStation BIOS required ({}).", BIOS_LABEL).c_str());
+    copy_text(out->message,
+              out->accepted ? "Using bundled OpenBIOS." : fmt::format("PlayStation BIOS required ({}).", BIOS_LABEL).c_str());
     return 1;
 }
 
@@ -182,8 +174,7 @@ int ae_bios_prepare(const char* path, char* message, size_t message_size, Launch
     const auto tell = [&](float fraction, const char* text) {
         if (progress) progress(user, fraction, text);
     };
-    const bool is_made =
-        backend && psx_bios_module_make(bios_module_source(file, backend, argv0), error, tell);
+    const bool is_made = backend && psx_bios_module_make(bios_module_source(file, backend, argv0), error, tell);
     if (message && message_size) copy_text(message, message_size, is_made ? "" : error.c_str());
     return is_made;
 }
@@ -224,8 +215,7 @@ static std::string convert(const char* source, fs::path& made) {
     if (!converter.start(start, &reason)) return reason;
     converter.wait();
     if (converter.exit_code())
-        return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.",
-                           converter.exit_code());
+        return fmt::format("prepare_disc.py failed (exit {}). Check the dump is 2448 bytes/sector.", converter.exit_code());
     const fs::path sheet = folder / fs::path(source).stem().concat(".cue");
     if (!file_exists(sheet)) return "prepare_disc finished but no .cue/.bin was written.";
     made = normalize_disc_path_for_launch(sheet);

@@ -6,7 +6,9 @@
 
 #include <string>
 
-namespace PSXTovelV4 { struct GameConfig; }
+namespace PSXTovelV4 {
+struct GameConfig;
+}
 
 struct LauncherAdapter {
     std::string serial; // of the game's disc; empty: any disc will do

@@ -47,26 +47,19 @@ constexpr Shortcut SHORTCUT_SETTINGS[] = {
     {SHORTCUT_REWIND, &UserSettings::has_rewind_pad, &UserSettings::rewind_pad},
     {SHORTCUT_SAVE_STATE_MENU, &UserSettings::has_save_state_menu_pad, &UserSettings::save_state_menu_pad},
     {SHORTCUT_FAST_FORWARD, &UserSettings::has_fast_forward_pad, &UserSettings::fast_forward_pad},
-    {SHORTCUT_FAST_FORWARD_TOGGLE, &UserSettings::has_fast_forward_toggle_pad,
-     &UserSettings::fast_forward_toggle_pad},
+    {SHORTCUT_FAST_FORWARD_TOGGLE, &UserSettings::has_fast_forward_toggle_pad, &UserSettings::fast_forward_toggle_pad},
 };
 
-int usable_code(const Shortcut& shortcut, int code) {
-    return usable_hotkey_code(code, UserSettings().*shortcut.code);
-}
+int usable_code(const Shortcut& shortcut, int code) { return usable_hotkey_code(code, UserSettings().*shortcut.code); }
 
 // --- Waiting for the display ---
 
 int vsync_mode(int setting) {
-    return setting == VSYNC_OFF ? LAUNCHER_VSYNC_OFF
-           : setting == VSYNC_ADAPTIVE ? LAUNCHER_VSYNC_ADAPTIVE
-                                       : LAUNCHER_VSYNC_ON;
+    return setting == VSYNC_OFF ? LAUNCHER_VSYNC_OFF : setting == VSYNC_ADAPTIVE ? LAUNCHER_VSYNC_ADAPTIVE : LAUNCHER_VSYNC_ON;
 }
 
 int vsync_setting(int mode) {
-    return mode == LAUNCHER_VSYNC_OFF        ? VSYNC_OFF
-           : mode == LAUNCHER_VSYNC_ADAPTIVE ? VSYNC_ADAPTIVE
-                                             : VSYNC_ON;
+    return mode == LAUNCHER_VSYNC_OFF ? VSYNC_OFF : mode == LAUNCHER_VSYNC_ADAPTIVE ? VSYNC_ADAPTIVE : VSYNC_ON;
 }
 
 // --- Devices ---
@@ -82,8 +75,7 @@ void show_player(const UserSettings& s, int player, TovelLauncherCSettings& out)
     out.source[player] = PSXTovelV4::launcher_source_from_device(device);
     out.deadzone[player] = (s.deadzone[player] * 100 + STICK_RANGE / 2) / STICK_RANGE;
     out.pad_type[player] = s.pad_mode[player];
-    if (out.source[player] == SOURCE_GAMEPAD && !is_any_gamepad(device))
-        copy_text(out.guid[player], device.c_str());
+    if (out.source[player] == SOURCE_GAMEPAD && !is_any_gamepad(device)) copy_text(out.guid[player], device.c_str());
 }
 
 std::string device_text(int source, const char* guid) {
@@ -92,16 +84,13 @@ std::string device_text(int source, const char* guid) {
     return has_text(guid) ? guid : "gamepad";
 }
 
-void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player,
-                 UserSettings& s) {
+void keep_player(const TovelLauncherCSettings& shown, const TovelLauncherCSettings& edited, int player, UserSettings& s) {
     if (edited.source[player] != shown.source[player] || strcmp(edited.guid[player], shown.guid[player]))
-        choose(s.has_device[player], s.device[player],
-               device_text(edited.source[player], edited.guid[player]));
+        choose(s.has_device[player], s.device[player], device_text(edited.source[player], edited.guid[player]));
     if (edited.pad_type[player] != shown.pad_type[player])
         choose(s.has_pad_mode[player], s.pad_mode[player], edited.pad_type[player]);
     if (edited.deadzone[player] != shown.deadzone[player])
-        choose(s.has_deadzone[player], s.deadzone[player],
-               std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100);
+        choose(s.has_deadzone[player], s.deadzone[player], std::clamp(edited.deadzone[player], 0, 100) * STICK_RANGE / 100);
 }
 
 // --- Memory cards ---
@@ -118,13 +107,10 @@ void keep_card(const TovelLauncherCSettings& shown, const TovelLauncherCSettings
 
 int PSXTovelV4::launcher_source_from_device(const std::string& device) {
     const std::string word = lowered(trimmed(device));
-    return word.empty() || word == "none" ? SOURCE_NONE
-           : word == "keyboard"           ? SOURCE_KEYBOARD
-                                          : SOURCE_GAMEPAD;
+    return word.empty() || word == "none" ? SOURCE_NONE : word == "keyboard" ? SOURCE_KEYBOARD : SOURCE_GAMEPAD;
 }
 
-void launcher_settings_from(const UserSettings& s, const GameLanguages& languages,
-                            TovelLauncherCSettings& out) {
+void launcher_settings_from(const UserSettings& s, const GameLanguages& languages, TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
     each_plain_setting([&](auto, auto setting, auto field) { out.*field = s.*setting; });
     out.window_scale = std::clamp(s.window_width / ONE_SCALE, 1, LARGEST_SCALE);
@@ -153,21 +139,16 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
     for (const int player : {0, 1}) keep_player(shown, edited, player, s);
     for (const Shortcut& shortcut : SHORTCUT_SETTINGS)
         if (shown.shortcut_pads[shortcut.number] != edited.shortcut_pads[shortcut.number])
-            choose(s.*shortcut.has, s.*shortcut.code,
-                   usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
+            choose(s.*shortcut.has, s.*shortcut.code, usable_code(shortcut, edited.shortcut_pads[shortcut.number]));
     if (shown.fast_forward_speed != edited.fast_forward_speed)
-        choose(s.has_fast_forward_speed, s.fast_forward_speed,
-               double(edited.fast_forward_speed) / SPEED_UNITS);
+        choose(s.has_fast_forward_speed, s.fast_forward_speed, double(edited.fast_forward_speed) / SPEED_UNITS);
     if (shown.language != edited.language && size_t(edited.language) < languages.size())
         choose(s.has_language, s.language, languages[size_t(edited.language)].code);
     if (strcmp(shown.bios_path, edited.bios_path)) {
         s.bios_path = edited.bios_path;
         s.has_bios_path = !s.bios_path.empty();
     }
-    keep_card(shown, edited, 0, s.has_memcard_card1, s.memcard_card1, s.has_memcard_enable1,
-              s.memcard_enable1);
-    keep_card(shown, edited, 1, s.has_memcard_card2, s.memcard_card2, s.has_memcard_enable2,
-              s.memcard_enable2);
-    if (strcmp(shown.player_name, edited.player_name))
-        choose(s.has_player_name, s.player_name, edited.player_name);
+    keep_card(shown, edited, 0, s.has_memcard_card1, s.memcard_card1, s.has_memcard_enable1, s.memcard_enable1);
+    keep_card(shown, edited, 1, s.has_memcard_card2, s.memcard_card2, s.has_memcard_enable2, s.memcard_enable2);
+    if (strcmp(shown.player_name, edited.player_name)) choose(s.has_player_name, s.player_name, edited.player_name);
 }

@@ -18,15 +18,11 @@ static void show(u32 kind, const char* title, const std::string& text) {
     SDL_ShowSimpleMessageBox(kind, title, text.c_str(), nullptr);
 }
 
-void launcher_warning(const char* title, const std::string& text) {
-    show(SDL_MESSAGEBOX_WARNING, title, text);
-}
-void launcher_information(const char* title, const std::string& text) {
-    show(SDL_MESSAGEBOX_INFORMATION, title, text);
-}
+void launcher_warning(const char* title, const std::string& text) { show(SDL_MESSAGEBOX_WARNING, title, text); }
+void launcher_information(const char* title, const std::string& text) { show(SDL_MESSAGEBOX_INFORMATION, title, text); }
 
-bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters,
-                       std::filesystem::path& chosen, const char* option) {
+bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters, std::filesystem::path& chosen,
+                       const char* option) {
     if (s_unattended) {
         log_error("headless — cannot prompt for '%s'.\n"
                   "  Supply it on the command line:  %s <path>   (or set it in game.toml).",

@@ -14,5 +14,5 @@ void launcher_warning(const char* title, const std::string& text);
 void launcher_information(const char* title, const std::string& text);
 
 // Asks for a file; `option` is what names it on the command line instead. False: cancelled.
-bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters,
-                       std::filesystem::path& chosen, const char* option);
+bool pick_runtime_file(const std::string& title, const std::vector<FileFilter>& filters, std::filesystem::path& chosen,
+                       const char* option);

@@ -49,17 +49,15 @@ bool is_same_file(const fs::path& a, const fs::path& b) {
 }
 
 fs::path backend_path(const std::string& name) {
-    if (name.empty() || fs::path(name).is_absolute())
-        throw std::runtime_error("Profile backend must be relative");
+    if (name.empty() || fs::path(name).is_absolute()) throw std::runtime_error("Profile backend must be relative");
     const fs::path path = fs::weakly_canonical(s_root / name), inside = path.lexically_relative(s_root);
-    if (inside.empty() || *inside.begin() == "..")
-        throw std::runtime_error("Profile backend escapes package");
+    if (inside.empty() || *inside.begin() == "..") throw std::runtime_error("Profile backend escapes package");
     return path;
 }
 
 void add_profile(const toml::value& row) {
-    Profile profile = {toml::find<std::string>(row, "id"), toml::find<std::string>(row, "sha256"),
-                       toml::find<i64>(row, "size"), backend_path(toml::find<std::string>(row, "backend"))};
+    Profile profile = {toml::find<std::string>(row, "id"), toml::find<std::string>(row, "sha256"), toml::find<i64>(row, "size"),
+                       backend_path(toml::find<std::string>(row, "backend"))};
     if (profile.id.empty() || profile.sha256.size() != 64 || profile.size <= 0)
         throw std::runtime_error("Invalid regional identity");
     for (const Profile& other : s_profiles)
@@ -83,11 +81,9 @@ void load() {
     if (folder.empty()) return;
     s_root = fs::weakly_canonical(folder);
     std::string text, error;
-    if (read_text_file(s_root / CATALOG, text, LONGEST_FILE, &error) != FileRead::ok)
-        throw std::runtime_error(error);
+    if (read_text_file(s_root / CATALOG, text, LONGEST_FILE, &error) != FileRead::ok) throw std::runtime_error(error);
     const toml::value catalog = parse_toml(text, CATALOG);
-    s_disc_selection_locked = catalog.contains("disc_selection_locked") &&
-                              catalog.at("disc_selection_locked").is_boolean() &&
+    s_disc_selection_locked = catalog.contains("disc_selection_locked") && catalog.at("disc_selection_locked").is_boolean() &&
                               catalog.at("disc_selection_locked").as_boolean();
     for (const toml::value& row : toml::find<toml::array>(catalog, "profile")) add_profile(row);
     const auto is_self = [](const Profile& profile) { return is_same_file(profile.backend, s_self); };
@@ -140,8 +136,8 @@ const Profile* identify(const fs::path& disc) {
     if (!identity.opened || identity.serial.empty()) return nullptr;
     const fs::path data = resolve_disc_path(disc).data_path;
     for (const Profile& profile : s_profiles)
-        if (profile.id == identity.serial && profile.size == ::file_size(data) &&
-            data_digest(data) == profile.sha256 && file_exists(profile.backend))
+        if (profile.id == identity.serial && profile.size == ::file_size(data) && data_digest(data) == profile.sha256 &&
+            file_exists(profile.backend))
             return &profile;
     return nullptr;
 }

@@ -26,6 +26,6 @@ int handoff(); // returns only when it failed, with the exit code
 const std::string& selected_disc(); // that this program was started for; "": none
 bool disc_selection_is_locked();
 std::filesystem::path title_file(); // the game.toml of this edition, there or not; "": any will do
-std::string artwork_folder(); // covers of this edition; "": none
+std::string artwork_folder();       // covers of this edition; "": none
 
 } // namespace PSXTovelV4::regional

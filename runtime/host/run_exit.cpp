@@ -35,8 +35,7 @@ static void write_calls(FILE* file) {
         fprintf(file,
                 "    {\"seq\":%llu,\"frame\":%u,\"target\":\"0x%08X\",\"ra\":\"0x%08X\",\"sp\":\"0x%08X\","
                 "\"a0\":\"0x%08X\",\"a1\":\"0x%08X\"}%s\n",
-                (unsigned long long)seq, r.frame, r.address, r.ra, r.sp, r.a0, r.a1,
-                seq + 1 < end ? "," : "");
+                (unsigned long long)seq, r.frame, r.address, r.ra, r.sp, r.a0, r.a1, seq + 1 < end ? "," : "");
     }
 }
 
@@ -46,8 +45,7 @@ static void write_stack(FILE* file, CPUState* cpu) {
     for (u32 i = 0; i < WORDS; i++) {
         u32 word = 0;
         psx_peek_word(base + 4 * i, &word);
-        fprintf(file, "    {\"addr\":\"0x%08X\",\"val\":\"0x%08X\"}%s\n", base + 4 * i, word,
-                i + 1 < WORDS ? "," : "");
+        fprintf(file, "    {\"addr\":\"0x%08X\",\"val\":\"0x%08X\"}%s\n", base + 4 * i, word, i + 1 < WORDS ? "," : "");
     }
 }
 
@@ -92,15 +90,13 @@ int run_and_exit(CPUState* cpu) {
     freeze_heartbeat_set_paused(true);
     if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
     write_exit_trace(cpu);
-    if (env_on("PSX_EXIT_HALT"))
-        psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
+    if (env_on("PSX_EXIT_HALT")) psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
     log_plain_info("psxtovel runtime: execution completed, PC=0x%08X", cpu->pc);
     log_plain_info("psxtovel runtime: [slice diag] slice_fired=%llu slice_irq_taken=%llu dirty_insns=%llu "
                    "exit_pc=0x%08X reason=%u iter=%u dispatchable=%u dirty=%u in_text=%u want=%u",
                    (unsigned long long)g_slice_fired, (unsigned long long)g_slice_irq_taken,
-                   (unsigned long long)g_dirty_ram_insns_run, g_slice_exit_pc, g_slice_exit_reason,
-                   g_slice_exit_iter, g_slice_exit_dispatchable, g_slice_exit_dirty, g_slice_exit_in_text,
-                   g_slice_exit_want);
+                   (unsigned long long)g_dirty_ram_insns_run, g_slice_exit_pc, g_slice_exit_reason, g_slice_exit_iter,
+                   g_slice_exit_dispatchable, g_slice_exit_dirty, g_slice_exit_in_text, g_slice_exit_want);
     shutdown_runtime();
     if (session_next() == AFTER_SESSION_EXIT) return EXIT_SUCCESS;
     return start_anew(session_next() == AFTER_SESSION_LAUNCHER, netplay_end_text());

@@ -13,13 +13,13 @@
 struct SessionOptions {
     WindowOptions window;
     int fullscreen = FULLSCREEN_OFF;
-    bool headless = false;  // nothing is shown, heard or waited for
+    bool headless = false;     // nothing is shown, heard or waited for
     bool draws_hidden = false; // headless, but OpenGL draws, in a hidden window
     int audio_buffer_ms = 180;
     InputOptions input;
 };
 bool session_start(const SessionOptions& options); // says why not
-bool session_start_sdl(); // for a window before the session's own
+bool session_start_sdl();                          // for a window before the session's own
 bool session_has_screen();                         // then: whether anybody could see it
 void session_end();                                // cards and settings are saved before
 

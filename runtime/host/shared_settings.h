@@ -20,14 +20,12 @@ template <typename Visit> void each_shared_setting(Visit visit) {
     using Player = PSXTovelV4::UserSettings;
     using Launcher = TovelLauncherCSettings;
     using Menu = PsxHostVideoSettings;
-    visit(SharedSetting<u32, int>{&Title::renderer, &Player::has_renderer, &Player::renderer,
-                                  &Launcher::renderer_id, &Menu::renderer});
+    visit(SharedSetting<u32, int>{&Title::renderer, &Player::has_renderer, &Player::renderer, &Launcher::renderer_id,
+                                  &Menu::renderer});
     visit(SharedSetting<bool, bool>{&Title::render_thread, &Player::has_render_thread, &Player::render_thread,
                                     &Launcher::render_thread, &Menu::render_thread});
-    visit(SharedSetting<bool, bool>{&Title::present_thread, &Player::has_present_thread,
-                                    &Player::present_thread, &Launcher::present_thread,
-                                    &Menu::present_thread});
-    visit(SharedSetting<bool, bool>{&Title::frame_generation, &Player::has_frame_generation,
-                                    &Player::frame_generation, &Launcher::smooth_motion,
-                                    &Menu::frame_generation});
+    visit(SharedSetting<bool, bool>{&Title::present_thread, &Player::has_present_thread, &Player::present_thread,
+                                    &Launcher::present_thread, &Menu::present_thread});
+    visit(SharedSetting<bool, bool>{&Title::frame_generation, &Player::has_frame_generation, &Player::frame_generation,
+                                    &Launcher::smooth_motion, &Menu::frame_generation});
 }

@@ -48,8 +48,7 @@ int psx_sdl_display_pixel_height(SDL_Window* window) {
 bool window_open(const WindowOptions& options) {
     int width = options.width, height;
     clamp_window_aspect(&width, &height, g_video_aspect_num, g_video_aspect_den);
-    const auto flags =
-        SDL_WINDOW_RESIZABLE | (options.hidden ? SDL_WINDOW_HIDDEN : 0) | present_window_flags();
+    const auto flags = SDL_WINDOW_RESIZABLE | (options.hidden ? SDL_WINDOW_HIDDEN : 0) | present_window_flags();
     g_sdl_window = SDL_CreateWindow(options.title, width, height, flags);
     if (!g_sdl_window) {
         log_plain_error("SDL_CreateWindow failed: %s", SDL_GetError());

@@ -70,9 +70,7 @@ static inline u32 psx_step_cost(CPUState* ctx, u32 a, u32 b, u32 c) {
     return cycles;
 }
 
-static inline void psx_cyc_step(CPUState* ctx, u32 a, u32 b, u32 c) {
-    psx_cyc_charge(psx_step_cost(ctx, a, b, c));
-}
+static inline void psx_cyc_step(CPUState* ctx, u32 a, u32 b, u32 c) { psx_cyc_charge(psx_step_cost(ctx, a, b, c)); }
 
 /* A load into rt, its own step included; `latency` is what the memory takes. Right behind another load the bus is
  * taken already, which saves two cycles. */

@@ -42,9 +42,7 @@ enum BranchRt : u32 { RT_BLTZ = 0, RT_BGEZ = 1, RT_BLTZAL = 16, RT_BGEZAL = 17 }
 // clang-format on
 
 inline bool is_load(Instruction i) { return i.opcode() >= OP_LB && i.opcode() <= OP_LWR; }
-inline bool is_store(Instruction i) {
-    return (i.opcode() >= OP_SB && i.opcode() <= OP_SWR) || i.opcode() == OP_SWC2;
-}
+inline bool is_store(Instruction i) { return (i.opcode() >= OP_SB && i.opcode() <= OP_SWR) || i.opcode() == OP_SWC2; }
 inline bool is_gte_command(Instruction i) { return i.opcode() == OP_COP2 && (i.rs() & 16); }
 // Commands and moves of the geometry engine, whose time depends on what it is still doing.
 inline bool uses_geometry_engine(Instruction i) {
@@ -87,8 +85,8 @@ inline bool instruction_is_supported(Instruction i) {
     case OP_COP0: return (rs & ~6u) == 0 || (rs == 16 && i.function() == 16);
     case OP_COP2: return (rs & ~6u) == 0 || (rs & 16);
     }
-    return op <= OP_LUI || (op >= OP_LB && op <= OP_LWR) || (op >= OP_SB && op <= OP_SW) || op == OP_SWR ||
-           op == OP_LWC2 || op == OP_SWC2;
+    return op <= OP_LUI || (op >= OP_LB && op <= OP_LWR) || (op >= OP_SB && op <= OP_SW) || op == OP_SWR || op == OP_LWC2 ||
+           op == OP_SWC2;
 }
 
 // The general registers that an instruction names, as source or destination: touching one ends the free slots of a

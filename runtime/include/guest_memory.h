@@ -11,7 +11,7 @@
 extern "C" {
 #endif
 
-extern u8* g_psx_ram;      /* main RAM, always 8 MiB of host memory */
+extern u8* g_psx_ram; /* main RAM, always 8 MiB of host memory */
 extern u8 g_psx_scratchpad[1024];
 extern u32 g_psx_ram_mask; /* 0x1FFFFF, or 0x7FFFFF with 8 MiB of guest RAM */
 

@@ -39,8 +39,8 @@ inline u32 pack(LoadShadow shadow) {
     return (u32)shadow.reg << (SHADOW_REG + 1) | shadow.slots | flags;
 }
 inline LoadShadow unpack_shadow(u32 shadow) {
-    return {(u8)(shadow >> (SHADOW_REG + 1) & 31), (u8)(shadow & SHADOW_SLOTS),
-            (shadow & SHADOW_PENDING) != 0, (shadow & SHADOW_FREE) != 0};
+    return {(u8)(shadow >> (SHADOW_REG + 1) & 31), (u8)(shadow & SHADOW_SLOTS), (shadow & SHADOW_PENDING) != 0,
+            (shadow & SHADOW_FREE) != 0};
 }
 
 inline bool touches(Instruction i, u32 reg) {

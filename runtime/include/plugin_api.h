@@ -59,12 +59,11 @@ int psx_mod_finish_function(CPUState* cpu);
 int psx_mod_register_guest_function_plugin(const char* id, u32 address, ModGuestFunctionFn callback);
 /* Before the instruction runs. `expected` is what must stand there. The second kind is for loads and stores. */
 int psx_mod_register_instruction_plugin(const char* id, u32 address, u32 expected, ModInstructionFn callback);
-int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected,
-                                           ModMemoryAddressFn callback);
+int psx_mod_register_memory_address_plugin(const char* id, u32 address, u32 expected, ModMemoryAddressFn callback);
 /* A host function in place of a guest one. The name is the plugin's id, or the id, ':' and a name of its own. `expected`: up
  * to four words that must stand at the address. `credit`: cycles that it takes; -1: it charges its own. */
-int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function,
-                                       const u32* expected, u32 expected_count, int credit);
+int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function, const u32* expected,
+                                       u32 expected_count, int credit);
 
 /* --- Options and files of the plugin's feature. 0, and an empty text: there is no value, or it doesn't fit --- */
 int psx_mod_current_option_value(const char* option, char* out, int size);
@@ -80,8 +79,7 @@ int psx_mod_option_live_capable(const char* package, const char* feature);
 int psx_mod_option_live_host_only(const char* package, const char* feature); /* other players don't notice */
 /* The player's selection, from the next start on. */
 int psx_mod_feature_enable(const char* package, const char* feature, int on);
-int psx_mod_feature_set_option(const char* package, const char* feature, const char* option,
-                               const char* value);
+int psx_mod_feature_set_option(const char* package, const char* feature, const char* option, const char* value);
 int psx_mod_save_selection(void);
 
 /* --- Guest memory; reads have the side effects of the guest's own --- */
@@ -104,10 +102,10 @@ int psx_mod_set_main_ram_8mb(int on); /* while activated */
 /* `return_address`: what the function finds in ra; nothing runs there. */
 u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3);
 /* In no time at all for the game, unless it takes more than `budget` cycles: `aborted` is 1 then, and the game pays. */
-u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2,
-                                 u32 a3, u64 budget, int* aborted);
-u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1,
-                                         u32 a2, u32 a3, u64 budget, int* aborted, u64* counted);
+u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3, u64 budget,
+                                 int* aborted);
+u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3,
+                                         u64 budget, int* aborted, u64* counted);
 
 /* --- The game's speed, and the console's --- */
 int psx_mod_game_started(void);
@@ -116,7 +114,7 @@ int psx_mod_set_disc_speed(u32 divisor, u32 instant);
 /* Loads run so many times as fast, 0: as fast as the host can, and go on so for some frames after the load. */
 int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames);
 void psx_mod_set_guest_cycle_scale_gate(int open); /* whether a title's faster processor is fast now */
-u32 psx_mod_guest_cycle_scale(void); /* so many times the console's; 1 while the gate is closed */
+u32 psx_mod_guest_cycle_scale(void);               /* so many times the console's; 1 while the gate is closed */
 void psx_mod_set_rewind_blocked(int blocked);
 void psx_mod_set_savestate_blocked(int blocked);
 /* Numbers in the game's instructions, which the title lists in groups (0 to 63): 0 is the game's own, 1 to 15 the title's. */
@@ -154,7 +152,7 @@ int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size);
 int psx_mod_mounted_disc(void); /* from 1; 0: there is only one */
 typedef int (*PsxModDiscRequest)(u32* flags);
 int psx_mod_set_disc_request_provider(PsxModDiscRequest provider); /* while activated; null removes */
-void psx_menu_set_disc_ops(const void* ops); /* for a title's own menu: kept, and given back */
+void psx_menu_set_disc_ops(const void* ops);                       /* for a title's own menu: kept, and given back */
 const void* psx_menu_disc_ops(void);
 
 /* --- Sound --- */
@@ -215,8 +213,7 @@ struct PSXModPadTransform {
     u32 initial_type;  /* that the game finds at the start */
     u32 reserved PSX_USUALLY(0);
     /* 0: `out` stays what it was */
-    int (*transform)(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXModPadTransform* self,
-                     u32 player);
+    int (*transform)(const PSXModPadFrame* in, PSXModPadOutput* out, const PSXModPadTransform* self, u32 player);
 };
 int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* transform); /* null removes */
 
@@ -233,8 +230,7 @@ typedef struct PSXModControllerPolicyQuery {
 } PSXModControllerPolicyQuery;
 typedef u32 (*PSXModControllerPolicy)(const PSXModControllerPolicyQuery* query); /* gives the mode */
 /* `config_capable`: a digital pad understands the commands that would change its mode, too. */
-int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode,
-                                               int config_capable);
+int psx_mod_set_controller_presentation_policy(u32 player, PSXModControllerPolicy policy, u32 initial_mode, int config_capable);
 int psx_mod_read_local_pad_sticks(u32 port, u8 out[4]); /* even of a digital pad; 0: nobody has any */
 
 /* Its small motor and its large one, for eight frames. */
@@ -266,7 +262,7 @@ typedef struct PSXModMousePolicy {
 /* While activated: */
 int psx_mod_set_local_mouse_policy(const PSXModMousePolicy* policy); /* one at a time */
 int psx_mod_set_local_mouse_persistent_capture(u32 on);              /* with the next: */
-int psx_mod_set_local_mouse_capture_across_transitions(u32 on); /* it stays taken while the game pauses */
+int psx_mod_set_local_mouse_capture_across_transitions(u32 on);      /* it stays taken while the game pauses */
 
 /* --- The picture --- */
 u32 psx_mod_display_width(void);
@@ -296,8 +292,8 @@ int psx_mod_set_fixed_display_aspect(u32 num, u32 den);
 int psx_mod_set_adaptive_display_aspect(u32 most_num, u32 most_den); /* the window's, up to this; 0:0: any */
 /* Flat pictures: 1 scales them both ways beyond 16:9. */
 int psx_mod_set_widescreen_hud_size(u32 proportional);
-int psx_mod_widescreen_x_margin(void);      /* columns beyond each side that the game is to count as seen */
-int psx_mod_widescreen_view_x_margin(void); /* those that are shown */
+int psx_mod_widescreen_x_margin(void);                       /* columns beyond each side that the game is to count as seen */
+int psx_mod_widescreen_view_x_margin(void);                  /* those that are shown */
 void psx_mod_set_widescreen_view_anchor(int on, int anchor); /* where they go, for this frame and the next */
 /* What a drawing command is: by its node in the list, for this frame and the next two. Anchors: -1 left, 0 middle, 1 right. */
 void psx_mod_tag_hud_primitive(u32 node, int anchor);
@@ -332,9 +328,9 @@ typedef struct PSXModNetplayProfile { /* texts stay valid; all but the first two
 } PSXModNetplayProfile;
 int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile); /* 0: there is one */
 const PSXModNetplayProfile* psx_mod_netplay_profile(void);                 /* null: none */
-int psx_mod_netplay_is_active(void);          /* this run's mods are the profile's */
-int psx_mod_netplay_set_aspect(int aspect);   /* 0: the profile hasn't got it */
-int psx_mod_netplay_rollback_supported(void); /* 1 without a profile, like the next */
+int psx_mod_netplay_is_active(void);                                       /* this run's mods are the profile's */
+int psx_mod_netplay_set_aspect(int aspect);                                /* 0: the profile hasn't got it */
+int psx_mod_netplay_rollback_supported(void);                              /* 1 without a profile, like the next */
 int psx_mod_netplay_savestates_supported(void);
 /* Code at guest functions, in sessions alone. */
 int psx_game_register_netplay_function_entry(u32 address, ModFunctionEntryFn callback);

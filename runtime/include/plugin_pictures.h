@@ -18,8 +18,7 @@ extern "C" {
 
 /* --- Start-up: a plugin asks for such pictures, as many a second as its option says; "display" or none: all it can show.
  * `flip_shown`: 1 when the function draws into the display buffer that is shown next, 0 for the one that is shown --- */
-int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option,
-                                      u32 flip_shown);
+int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown);
 int psx_mod_set_render_pass_flip(u32 flip_shown);
 
 /* --- For each of the guest's frames --- */
@@ -37,15 +36,13 @@ typedef struct RenderPassFrameRequest {
 /* Runs guest code on cpu; 0: what it drew is of no use. */
 typedef i32 (*RenderPassCallback)(CPUState* cpu, void* user, u32 phase);
 /* Returns how many pictures there are now. */
-u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw,
-                              void* user);
+u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user);
 /* The same step by step: which phases are worth a picture, and one picture. */
 u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity);
 i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 
 /* One player's own view of a game that is shared over the net. No session layer brings such views yet: refused. */
-i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
-                              void* user);
+i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user);
 int psx_mod_local_view_scope(void); /* 1 while `draw` of such a view runs */
 /* Passes run while a game is played over the net, too. */
 int psx_mod_set_render_pass_netplay(i32 on);
@@ -58,12 +55,11 @@ typedef struct RenderStereoRequest {
 } RenderStereoRequest;
 /* Runs guest code on cpu for one eye, 0 being the left one; 0: what it drew is of no use. */
 typedef i32 (*RenderEyeCallback)(CPUState* cpu, void* user, u32 eye);
-i32 psx_mod_render_stereo(CPUState* cpu, const RenderStereoRequest* request, RenderEyeCallback draw,
-                          void* user);
+i32 psx_mod_render_stereo(CPUState* cpu, const RenderStereoRequest* request, RenderEyeCallback draw, void* user);
 int psx_mod_set_stereo_presentation(u32 on); /* until then pairs are drawn, but not shown */
 /* Both pictures go to memory instead, the left one above the right one, in RGBA: w * h * 8 bytes. */
-i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
-                                     void* left_user, void* right_user, void* to, u32 to_bytes);
+i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
+                                     void* right_user, void* to, u32 to_bytes);
 /* Pairs that take longer are left out. 0: what the period allows. */
 double psx_mod_stereo_set_budget_ms(double ms);
 void psx_mod_stereo_reset_budget(void);

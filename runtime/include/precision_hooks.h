@@ -30,8 +30,7 @@ u32* pgxp_far_word(u32 address);
 /* Where a memory word's number stands; null where there can't be any. */
 static inline u32* pgxp_word(u32 address) {
     if (!(address & NOT_MAIN_RAM)) return g_pgxp_words + (address & g_psx_ram_mask) / 4;
-    if ((address & 0x1FFFFC00) == 0x1F800000)
-        return g_pgxp_words + PGXP_RAM_WORDS + address / 4 % PGXP_SCRATCH_WORDS;
+    if ((address & 0x1FFFFC00) == 0x1F800000) return g_pgxp_words + PGXP_RAM_WORDS + address / 4 % PGXP_SCRATCH_WORDS;
     return pgxp_far_word(address);
 }
 static inline int pgxp_word_is_noted(u32 address) {

@@ -135,8 +135,8 @@ static inline __attribute__((always_inline)) u32 psx_outlive_quickly(u32 shadow,
  * the function itself. */
 typedef struct PsxPlace {
     u32 pc;
-    u16 cycles; /* since `left` was up to date */
-    u8 since;   /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
+    u16 cycles;           /* since `left` was up to date */
+    u8 since;             /* instructions since the block was entered; SINCE_LOAD: it is known what was loaded last */
     u8 reg, slots, flags; /* that load's shadow; 1: pending, 2: free (load_shadow.h) */
 } PsxPlace;
 enum { SINCE_LOAD = 0xFF };
@@ -174,9 +174,9 @@ enum { ODD_ADDRESS = 0x5F800000 };
 typedef u32 __attribute__((may_alias)) PsxWord;
 typedef u16 __attribute__((may_alias)) PsxHalf;
 
-#define RAM_WORD(address) (*(PsxWord*)(g_psx_ram + ((address) & g_psx_ram_mask)))
-#define RAM_HALF(address) (*(PsxHalf*)(g_psx_ram + ((address) & g_psx_ram_mask)))
-#define RAM_BYTE(address) (g_psx_ram[(address) & g_psx_ram_mask])
+#define RAM_WORD(address) (*(PsxWord*)(g_psx_ram + ((address)&g_psx_ram_mask)))
+#define RAM_HALF(address) (*(PsxHalf*)(g_psx_ram + ((address)&g_psx_ram_mask)))
+#define RAM_BYTE(address) (g_psx_ram[(address)&g_psx_ram_mask])
 
 #define AT_WORD(from, offset) (*(PsxWord*)((from) + (offset)))
 #define AT_HALF(from, offset) (*(PsxHalf*)((from) + (offset)))
@@ -189,15 +189,15 @@ static inline int psx_is_odd_reach(u32 first, u32 last, u32 align) {
 
 /* The scratchpad. */
 #define IS_SCRATCHPAD(address, align) (((address) & (0x5FFFFC00u | (align))) == 0x1F800000u)
-#define SCRATCHPAD_WORD(address) (*(PsxWord*)(g_psx_scratchpad + ((address) & 0x3FF)))
-#define SCRATCHPAD_HALF(address) (*(PsxHalf*)(g_psx_scratchpad + ((address) & 0x3FF)))
-#define SCRATCHPAD_BYTE(address) (g_psx_scratchpad[(address) & 0x3FF])
+#define SCRATCHPAD_WORD(address) (*(PsxWord*)(g_psx_scratchpad + ((address)&0x3FF)))
+#define SCRATCHPAD_HALF(address) (*(PsxHalf*)(g_psx_scratchpad + ((address)&0x3FF)))
+#define SCRATCHPAD_BYTE(address) (g_psx_scratchpad[(address)&0x3FF])
 
 /* A store into a block of RAM that somebody watches, or outside of RAM. 0: it isn't done. Then it would change code, or
  * is neither to RAM nor to the scratchpad. */
 KEEPS_REGISTERS int psx_store_oddly(u32 address, u32 value, u32 size, u32 pc);
 
-#define IS_WATCHED(address) g_psx_block_watch[((address) & g_psx_ram_mask) >> WATCH_SHIFT]
+#define IS_WATCHED(address) g_psx_block_watch[((address)&g_psx_ram_mask) >> WATCH_SHIFT]
 
 /* --- Multiplier and divider ------------------------------------------------------------------------------ */
 

@@ -18,10 +18,9 @@ static constexpr struct {
     u16 button;
     u16 direction; // pressed too while the pad has no sticks
 } ROWS[PAD_ROWS] = {
-    {PAD_UP, 0},     {PAD_DOWN, 0},   {PAD_LEFT, 0},     {PAD_RIGHT, 0}, {PAD_CROSS, 0},
-    {PAD_CIRCLE, 0}, {PAD_SQUARE, 0}, {PAD_TRIANGLE, 0}, {PAD_L1, 0},    {PAD_R1, 0},
-    {PAD_L2, 0},     {PAD_R2, 0},     {PAD_L3, 0},       {PAD_R3, 0},    {PAD_START, 0},
-    {PAD_SELECT, 0}, {0, PAD_UP},     {0, PAD_DOWN},     {0, PAD_LEFT},  {0, PAD_RIGHT},
+    {PAD_UP, 0},       {PAD_DOWN, 0},   {PAD_LEFT, 0}, {PAD_RIGHT, 0}, {PAD_CROSS, 0}, {PAD_CIRCLE, 0}, {PAD_SQUARE, 0},
+    {PAD_TRIANGLE, 0}, {PAD_L1, 0},     {PAD_R1, 0},   {PAD_L2, 0},    {PAD_R2, 0},    {PAD_L3, 0},     {PAD_R3, 0},
+    {PAD_START, 0},    {PAD_SELECT, 0}, {0, PAD_UP},   {0, PAD_DOWN},  {0, PAD_LEFT},  {0, PAD_RIGHT},
 };
 
 struct StoredMap {
@@ -100,8 +99,7 @@ static bool find_source(const std::string& name, char sign, GamepadSource& out) 
     }
     const int button = SDL_GetGamepadButtonFromString(name.c_str());
     const int axis = SDL_GetGamepadAxisFromString(name.c_str());
-    out =
-        button >= 0 ? GamepadSource{BUTTON, button} : GamepadSource{sign == '-' ? NEGATIVE : POSITIVE, axis};
+    out = button >= 0 ? GamepadSource{BUTTON, button} : GamepadSource{sign == '-' ? NEGATIVE : POSITIVE, axis};
     return out.index >= 0;
 }
 
@@ -182,16 +180,13 @@ void psx_stick_to_dualshock(int x, int y, int deadzone, int anti_deadzone, u8* o
     const int start = std::clamp(anti_deadzone, 0, 32767);
     const double way = (std::min(distance, 32767.0) - deadzone) / (32767 - deadzone);
     const double scale = (start + (32767 - start) * way) / distance;
-    const auto as_byte = [&](int axis) {
-        return u8((std::clamp(int(std::lround(axis * scale)), -32768, 32767) + 32768) >> 8);
-    };
+    const auto as_byte = [&](int axis) { return u8((std::clamp(int(std::lround(axis * scale)), -32768, 32767) + 32768) >> 8); };
     *out_x = as_byte(x);
     *out_y = as_byte(y);
 }
 
 // A stick as it is when its rows are the real one's four directions, else what its rows press.
-static void read_stick(const GamepadMap& map, u32 first_row, SDL_Gamepad* gamepad, int x_axis, int deadzone,
-                       u8* out) {
+static void read_stick(const GamepadMap& map, u32 first_row, SDL_Gamepad* gamepad, int x_axis, int deadzone, u8* out) {
     using Sources = std::vector<GamepadSource>;
     const int y_axis = x_axis + 1;
     const auto* rows = &map[first_row];

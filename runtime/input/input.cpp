@@ -51,8 +51,7 @@ void input_start(const InputOptions& options) {
         const InputPlayer& chosen = options.players[port];
         set_player_device(g_players[port], chosen.device, chosen.mode);
         g_players[port].preferred_instance = chosen.instance;
-        g_players[port].deadzone =
-            chosen.deadzone < 0 ? controller_deadzone : std::min(chosen.deadzone, 32767);
+        g_players[port].deadzone = chosen.deadzone < 0 ? controller_deadzone : std::min(chosen.deadzone, 32767);
     }
     refresh_player_devices();
 }
@@ -79,8 +78,8 @@ void recover_disconnected_controllers() {
         if (player.kind != PlayerDevice::gamepad) continue;
         const bool detached = player.gamepad && !SDL_GamepadConnected(player.gamepad);
         if (detached)
-            log_plain_error("psxtovel input: detached controller slot=%d instance=%u; recovering",
-                            int(&player - g_players) + 1, player.instance);
+            log_plain_error("psxtovel input: detached controller slot=%d instance=%u; recovering", int(&player - g_players) + 1,
+                            player.instance);
         if (!detached && (player.gamepad || monotonic_ns() - last_retry < RETRY_NS)) continue;
         last_retry = monotonic_ns();
         return refresh_player_devices();
@@ -96,9 +95,7 @@ void apply_input_override_to_sio(u16 buttons) {
     const bool analog = controller_policy_resolve_mode(0, pad, false) == PLAYER_ANALOG;
     pad.type = player.wheel ? PAD_JOGCON : analog ? PAD_ANALOG : PAD_DIGITAL;
     if (analog) {
-        const auto follow = [&](u16 low, u16 high) {
-            return u8(~buttons & high ? 255 : ~buttons & low ? 0 : 0x80);
-        };
+        const auto follow = [&](u16 low, u16 high) { return u8(~buttons & high ? 255 : ~buttons & low ? 0 : 0x80); };
         pad.axis[0] = follow(PAD_LEFT, PAD_RIGHT);
         pad.axis[1] = follow(PAD_UP, PAD_DOWN);
     }

@@ -43,12 +43,8 @@ void tell(PSXModMouseEventKind kind, u64 time = 0, double dx = 0, double dy = 0)
 bool has_focus() { return s_mouse.window && SDL_GetKeyboardFocus() == s_mouse.window; }
 
 // Nobody else uses what the mouse would.
-bool is_free() {
-    return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used;
-}
-bool is_allowed() {
-    return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons);
-}
+bool is_free() { return s_mouse.installed && s_mouse.live && has_focus() && s_mouse.pad_is_analog && !s_mouse.stick_is_used; }
+bool is_allowed() { return is_free() && (s_mouse.buttons & PAD_START) && s_mouse.policy.allow(s_mouse.buttons); }
 
 int hold_control() {
     switch (s_mouse.policy.hold) {
@@ -210,8 +206,7 @@ void psx_local_mouse_pad(int type, u16 buttons, u8 axis[4]) {
     if (!look(now)) return;
     PSXModMouseSample sample;
     s_mouse.policy.sample(now, &sample);
-    if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF || sample.y > 0xFF)
-        return give_back();
+    if (sample.struct_size != sizeof sample || sample.active > 1 || sample.x > 0xFF || sample.y > 0xFF) return give_back();
     if (!sample.active) return;
     axis[2] = u8(sample.x);
     axis[3] = u8(sample.y);

@@ -46,9 +46,7 @@ static std::string guid_text(SDL_GUID guid) {
     return text;
 }
 
-static std::string guid_of(SDL_Gamepad* gamepad) {
-    return guid_text(SDL_GetJoystickGUID(SDL_GetGamepadJoystick(gamepad)));
-}
+static std::string guid_of(SDL_Gamepad* gamepad) { return guid_text(SDL_GetJoystickGUID(SDL_GetGamepadJoystick(gamepad))); }
 
 static bool looks_like_wheel(const std::string& name) {
     static const char* const words[] = {"wheel", "g29",           "g920",         "g923",    "g27",
@@ -80,8 +78,7 @@ static bool still_fits(const PlayerInput& player) {
 static bool belongs_to_other(SDL_JoystickID id, const PlayerInput& player) {
     const PlayerInput& other = other_player(player);
     if (other.gamepad && other.instance == id) return true;
-    return other.kind == PlayerDevice::gamepad && other.preferred_instance == id &&
-           player.preferred_instance != id;
+    return other.kind == PlayerDevice::gamepad && other.preferred_instance == id && player.preferred_instance != id;
 }
 
 // The one that this player had before, else one of the wanted kind, else any.
@@ -108,8 +105,7 @@ static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
     player.plugged_in = false;
     const int slot = port_of(player) + 1;
     log_plain_info("psxtovel runtime: opened controller for slot %d (instance %u): %s", slot, id, name);
-    if (player.wheel)
-        log_plain_info("psxtovel runtime: steering wheel detected for slot %d; using JogCon SIO input", slot);
+    if (player.wheel) log_plain_info("psxtovel runtime: steering wheel detected for slot %d; using JogCon SIO input", slot);
 }
 
 // --- The ports --------------------------------------------------------------------------------------------------------
@@ -135,10 +131,8 @@ static void plug_into_port(PlayerInput& player) {
 
 void refresh_player_devices() {
     for (PlayerInput& player : g_players) {
-        if (player.kind != PlayerDevice::gamepad || (player.gamepad && !still_fits(player)))
-            close_player(player);
-        if (player.kind == PlayerDevice::gamepad && !player.gamepad)
-            open_gamepad(player, choose_gamepad(player));
+        if (player.kind != PlayerDevice::gamepad || (player.gamepad && !still_fits(player))) close_player(player);
+        if (player.kind == PlayerDevice::gamepad && !player.gamepad) open_gamepad(player, choose_gamepad(player));
         if (player.gamepad) player.device = guid_of(player.gamepad);
         plug_into_port(player);
     }

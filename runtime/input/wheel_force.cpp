@@ -69,8 +69,8 @@ void open_wheel(Wheel& wheel, int port, SDL_Gamepad* gamepad) {
         wheel.device = nullptr;
         return;
     }
-    log_plain_info("psxtovel runtime: EXPERIMENTAL JogCon force feedback on slot %d (constant %s, spring %s)",
-                   port + 1, wheel.push < 0 ? "no" : "yes", wheel.spring < 0 ? "no" : "yes");
+    log_plain_info("psxtovel runtime: EXPERIMENTAL JogCon force feedback on slot %d (constant %s, spring %s)", port + 1,
+                   wheel.push < 0 ? "no" : "yes", wheel.spring < 0 ? "no" : "yes");
 }
 
 void play(SDL_Haptic* device, int effect, i16 strength, SDL_HapticEffect (*effect_of)(i16)) {
@@ -105,9 +105,8 @@ void wheel_force_frame(int port, SDL_Gamepad* gamepad, bool traced) {
     sio_get_pad_jogcon_motor(port, &command, &strength);
     const PsxJogconFfb wanted = jogcon_force(command, strength);
     if (traced && wanted != wheel.last)
-        log_plain_info("psxtovel ffb: slot=%d jogcon cmd=%u strength=%u constant=%d spring=%d host=%s",
-                       port + 1, command, strength, wanted.force, wanted.spring,
-                       wheel.device ? "wheel" : "none");
+        log_plain_info("psxtovel ffb: slot=%d jogcon cmd=%u strength=%u constant=%d spring=%d host=%s", port + 1, command,
+                       strength, wanted.force, wanted.spring, wheel.device ? "wheel" : "none");
     if (wanted == PsxJogconFfb()) return stop(wheel);
     wheel.last = wanted;
     if (!wheel.device) return;

@@ -37,10 +37,9 @@ Op decode_special(Instruction i) {
     static const struct {
         u8 function;
         OpKind kind;
-    } three_registers[] = {{FN_SLLV, DO_SLLV}, {FN_SRLV, DO_SRLV}, {FN_SRAV, DO_SRAV}, {FN_ADD, DO_ADD},
-                           {FN_ADDU, DO_ADDU}, {FN_SUB, DO_SUB},   {FN_SUBU, DO_SUBU}, {FN_AND, DO_AND},
-                           {FN_OR, DO_OR},     {FN_XOR, DO_XOR},   {FN_NOR, DO_NOR},   {FN_SLT, DO_SLT},
-                           {FN_SLTU, DO_SLTU}};
+    } three_registers[] = {{FN_SLLV, DO_SLLV}, {FN_SRLV, DO_SRLV}, {FN_SRAV, DO_SRAV}, {FN_ADD, DO_ADD}, {FN_ADDU, DO_ADDU},
+                           {FN_SUB, DO_SUB},   {FN_SUBU, DO_SUBU}, {FN_AND, DO_AND},   {FN_OR, DO_OR},   {FN_XOR, DO_XOR},
+                           {FN_NOR, DO_NOR},   {FN_SLT, DO_SLT},   {FN_SLTU, DO_SLTU}};
     u32 rs = i.rs(), rt = i.rt(), rd = i.rd();
     for (auto& row : three_registers)
         if (row.function == i.function()) return plain(row.kind, rs, rt, rd);
@@ -154,8 +153,7 @@ void decode_ops(Block& block, u32 first, u32 end, u32 address) {
     }
     for (u32 n = first; n < end; n++) decode_op(block, n, address);
     for (u32 n = first; n < end; n++)
-        if (is_ram_load(block.ops[n].kind))
-            block.ops[n].b = (u8)free_slots(block, n, n + 2, block.ops[n].c, RAM_LATENCY);
+        if (is_ram_load(block.ops[n].kind)) block.ops[n].b = (u8)free_slots(block, n, n + 2, block.ops[n].c, RAM_LATENCY);
 }
 
 // Decodes what changed since the last time.
@@ -209,8 +207,7 @@ u32 free_slots(const Block& block, u32 entered, u32 from, u32 reg, u32 most) {
 
 Block* interpreter_block(u32 address) {
     u32 p = address & 0x1FFFFFFF;
-    if (address >= 0xA0000000 || (address >= 0x20000000 && address < 0x80000000) || (address & 3))
-        return nullptr;
+    if (address >= 0xA0000000 || (address >= 0x20000000 && address < 0x80000000) || (address & 3)) return nullptr;
     if (!(address & NOT_MAIN_RAM)) {
         u32 n = (p & g_psx_ram_mask) >> WATCH_SHIFT, next = (n + 1) & (g_psx_ram_mask >> WATCH_SHIFT);
         Block* block = make_valid(s_ram_blocks[n], g_psx_ram + (n << WATCH_SHIFT), n << WATCH_SHIFT);

@@ -24,13 +24,11 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 #define X(name) &&run_##name,
 #define Y(name) &&line_end_##name,
 #define Z(name) &&slot_##name,
-    static const void* const run[] = {
-        PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X) && run_NEXT_BLOCK, &&run_ASIDE, &&odd,
-        PLAIN_OPERATIONS(Y) BRANCH_OPERATIONS(Y) && run_NEXT_BLOCK, &&run_ASIDE, &&odd};
+    static const void* const run[] = {PLAIN_OPERATIONS(X) BRANCH_OPERATIONS(X) && run_NEXT_BLOCK, &&run_ASIDE, &&odd,
+                                      PLAIN_OPERATIONS(Y) BRANCH_OPERATIONS(Y) && run_NEXT_BLOCK, &&run_ASIDE, &&odd};
 #define NEVER(name) &&odd_slot,
-    static const void* const run_in_slot[] = {
-        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot, &&odd_slot,
-        PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot, &&odd_slot};
+    static const void* const run_in_slot[] = {PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot, &&odd_slot,
+                                              PLAIN_OPERATIONS(Z) BRANCH_OPERATIONS(NEVER) && odd_slot, &&odd_slot, &&odd_slot};
 #undef NEVER
 #undef X
 #undef Y
@@ -56,33 +54,33 @@ FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc) {
 
 #define POSITION(op) ((u64)(op) / sizeof(Op))
 #define PC(op) ((u32)POSITION(op) * 4 + address)
-#define NEXT                                                                                                 \
-    do {                                                                                                     \
-        ++op;                                                                                                \
-        goto* run[op->kind];                                                                                 \
+#define NEXT                                                                                                                   \
+    do {                                                                                                                       \
+        ++op;                                                                                                                  \
+        goto* run[op->kind];                                                                                                   \
     } while (0)
 #define IS_FETCHED(pc) (g_psx_icache_tv[(pc) >> 2 & 0x3FF] == (pc))
 
     // The shadow goes into ctx and back around everything that may look there.
-#define GIVE_SHADOW                                                                                          \
-    if (free_from > POSITION(op)) {                                                                          \
-        ctx->load_pending = (u8)loaded;                                                                      \
-        ctx->load_latency = left;                                                                            \
-    } else {                                                                                                 \
-        ctx->load_cur = (u8)loaded;                                                                          \
-        ctx->load_ready[loaded] = (u8)left;                                                                  \
+#define GIVE_SHADOW                                                                                                            \
+    if (free_from > POSITION(op)) {                                                                                            \
+        ctx->load_pending = (u8)loaded;                                                                                        \
+        ctx->load_latency = left;                                                                                              \
+    } else {                                                                                                                   \
+        ctx->load_cur = (u8)loaded;                                                                                            \
+        ctx->load_ready[loaded] = (u8)left;                                                                                    \
     }
-#define TAKE_SHADOW                                                                                          \
-    loaded = ctx->load_cur;                                                                                  \
-    left = ctx->load_ready[loaded];                                                                          \
-    free_from = POSITION(op);                                                                                \
-    if (ctx->load_pending != NO_LOAD) {                                                                      \
-        loaded = ctx->load_pending;                                                                          \
-        left = ctx->load_latency;                                                                            \
-        free_from++;                                                                                         \
-    }                                                                                                        \
-    ctx->load_pending = NO_LOAD;                                                                             \
-    ctx->load_ready[ctx->load_cur] = 0;                                                                      \
+#define TAKE_SHADOW                                                                                                            \
+    loaded = ctx->load_cur;                                                                                                    \
+    left = ctx->load_ready[loaded];                                                                                            \
+    free_from = POSITION(op);                                                                                                  \
+    if (ctx->load_pending != NO_LOAD) {                                                                                        \
+        loaded = ctx->load_pending;                                                                                            \
+        left = ctx->load_latency;                                                                                              \
+        free_from++;                                                                                                           \
+    }                                                                                                                          \
+    ctx->load_pending = NO_LOAD;                                                                                               \
+    ctx->load_ready[ctx->load_cur] = 0;                                                                                        \
     ctx->load_cur = 0;
 
     TAKE_SHADOW

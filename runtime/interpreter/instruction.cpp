@@ -19,15 +19,13 @@ constexpr u8 special_use(u32 function) {
     case FN_DIVU: return READS_RS | READS_RT;
     }
     bool is_shift = function >= FN_SLLV && function <= FN_SRAV && function != FN_SLLV + 1;
-    bool is_arithmetic =
-        (function >= FN_ADD && function <= FN_NOR) || function == FN_SLT || function == FN_SLTU;
+    bool is_arithmetic = (function >= FN_ADD && function <= FN_NOR) || function == FN_SLT || function == FN_SLTU;
     return is_shift || is_arithmetic ? READS_RS | READS_RT | WRITES_RD : 0;
 }
 
 constexpr u8 opcode_use(u32 opcode) {
     if (opcode >= OP_ADDI && opcode <= OP_XORI) return READS_RS | WRITES_RT;
-    if (opcode >= OP_LB && opcode <= OP_LWR)
-        return READS_RS | LOADS_RT; // LWL and LWR merge, but don't touch, the old rt
+    if (opcode >= OP_LB && opcode <= OP_LWR) return READS_RS | LOADS_RT; // LWL and LWR merge, but don't touch, the old rt
     switch (opcode) {
     case OP_JAL: return WRITES_RA;
     case OP_LUI: return WRITES_RT;

@@ -47,8 +47,8 @@ struct FastRun {
 FastRun interpreter_run_fast(CPUState* ctx, u32 pc, u32 return_pc);
 inline bool interpreter_can_run_fast(const CPUState* ctx, u32 pc) {
     if (pc >= 0xA0000000) return false; // not cached: slow on the console too
-    bool is_plain = !g_psx_slow_access && !(g_pgxp_active && (g_pgxp_watchers & PGXP_SEES_ALL)) &&
-                    !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
+    bool is_plain =
+        !g_psx_slow_access && !(g_pgxp_active && (g_pgxp_watchers & PGXP_SEES_ALL)) && !(ctx->cop0[COP0_SR] & SR_ISOLATE_CACHE);
     bool has_one_shadow = ctx->load_pending == NO_LOAD || !ctx->load_ready[ctx->load_cur];
     return is_plain && has_one_shadow && !load_delay_is_armed();
 }

@@ -72,8 +72,7 @@ State s_translated_end, s_interpreted_end; // what was compared last
 // --- Running a stretch ------------------------------------------------------------------------------------------
 
 void undo(Stores& stores) {
-    for (u32 i = stores.count; i--;)
-        memcpy(g_psx_ram + stores.list[i].index, &stores.list[i].old, stores.list[i].size);
+    for (u32 i = stores.count; i--;) memcpy(g_psx_ram + stores.list[i].index, &stores.list[i].old, stores.list[i].size);
 }
 
 End run_translated_stretch(CPUState* ctx, PsxCode code, u64 next, u32 cycles) {
@@ -117,8 +116,7 @@ u64 time_further_on(const State& state, u32 pc) {
     memcpy(fetched, state.fetched, sizeof fetched);
     const CPUState& cpu = state.cpu;
     LoadShadow shadow = {cpu.load_cur, cpu.load_ready[cpu.load_cur]};
-    if (cpu.load_pending != NO_LOAD)
-        shadow = {cpu.load_pending, (u8)cpu.load_latency, true, shadow.slots != 0};
+    if (cpu.load_pending != NO_LOAD) shadow = {cpu.load_pending, (u8)cpu.load_latency, true, shadow.slots != 0};
     u64 time = state.cycle;
     for (u32 n = 0, word, slot = 0; n < 2 * RAM_LATENCY && psx_peek_word(pc, &word); n++, pc += 4) {
         u32* line = &fetched[pc >> 2 & 0x3FC];
@@ -148,8 +146,7 @@ bool states_differ(const State& translated, const State& interpreted, u32 pc) {
         if (differ("gte-ctrl", a.gte_ctrl[r], b.gte_ctrl[r], r)) return true;
     }
     for (u32 i = 0; i < sizeof interpreted.scratchpad; i++)
-        if (differ("write-val", interpreted.scratchpad[i], translated.scratchpad[i], 0, 0, 0x1F800000 + i))
-            return true;
+        if (differ("write-val", interpreted.scratchpad[i], translated.scratchpad[i], 0, 0, 0x1F800000 + i)) return true;
     if (differ("hi", a.hi, b.hi) || differ("lo", a.lo, b.lo)) return true;
     return differ("cycles", time_further_on(interpreted, pc), time_further_on(translated, pc));
 }
@@ -280,10 +277,8 @@ static bool check(CPUState* ctx, PsxCode code, u64 next) {
     }
     narrow_down(ctx, start, code, next, cycles);
     if (s_judge) {
-        s_judge->differed(
-            s_difference,
-            {&s_interpreted_end.cpu, s_interpreted_end.cycle - start.cycle, s_interpreted.count},
-            {&s_translated_end.cpu, s_translated_end.cycle - start.cycle, s_translated.count});
+        s_judge->differed(s_difference, {&s_interpreted_end.cpu, s_interpreted_end.cycle - start.cycle, s_interpreted.count},
+                          {&s_translated_end.cpu, s_translated_end.cycle - start.cycle, s_translated.count});
     } else {
         ls_set_window(0, 0);
     }

@@ -36,14 +36,13 @@ struct LockstepEnd {
 struct LockstepJudge {
     bool (*wants)(u32 entry);
     void (*agreed)(u32 entry);
-    void (*differed)(const LockstepDifference& difference, const LockstepEnd& interpreted,
-                     const LockstepEnd& translated);
+    void (*differed)(const LockstepDifference& difference, const LockstepEnd& interpreted, const LockstepEnd& translated);
 };
 void lockstep_set_judge(const LockstepJudge* judge); // null: nobody
 
 struct LockstepCounters {
     u64 checked;
-    u64 skipped; // stretches that began with something only the interpreter runs
+    u64 skipped;     // stretches that began with something only the interpreter runs
     u32 first, last; // the window
 };
 LockstepCounters lockstep_counters();

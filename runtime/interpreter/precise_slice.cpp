@@ -54,8 +54,7 @@ void psx_slice_end(const CPUState* ctx, u32 pc, SliceExit reason) {
     g_slice_exit_want = psx_cycle_count >= psx_slice_begins(due);
     g_slice_exit_dirty = dirty_ram_is_dirty(pc) != 0;
     g_slice_exit_in_text = psx_game_address_in_text(pc) != 0;
-    g_slice_exit_dispatchable =
-        !g_slice_exit_in_text || g_slice_exit_dirty || psx_game_is_function_entry(pc) != 0;
+    g_slice_exit_dispatchable = !g_slice_exit_in_text || g_slice_exit_dirty || psx_game_is_function_entry(pc) != 0;
 }
 
 static void take_interrupt(CPUState* ctx, u32 pc) {
@@ -85,8 +84,8 @@ bool psx_slice_takes(CPUState* ctx, u32 pc, bool sliced) {
 
 int psx_slice_block_impl(CPUState* ctx, u32 block_pc, u32 n_insns, int force) {
     if (!g_psx_precise_slice || psx_get_in_exception()) return 0;
-    bool is_due = (u64)n_insns + s_margin >= psx_devices_cycles_to_irq(i_mask) ||
-                  interrupts_next_delivery(ctx) <= psx_cycle_count;
+    bool is_due =
+        (u64)n_insns + s_margin >= psx_devices_cycles_to_irq(i_mask) || interrupts_next_delivery(ctx) <= psx_cycle_count;
     if (!is_due && !s_always && !force) return 0;
     return interpreter_run(ctx, block_pc, 0);
 }

@@ -115,9 +115,7 @@ void jump(Step& s, u32 target) {
 void branch(Step& s, bool taken) { jump(s, taken ? s.i.branch_target(s.pc) : s.pc + 8); }
 
 u32 load_size(Instruction i) {
-    return i.opcode() == OP_LB || i.opcode() == OP_LBU   ? 1
-           : i.opcode() == OP_LH || i.opcode() == OP_LHU ? 2
-                                                         : 4;
+    return i.opcode() == OP_LB || i.opcode() == OP_LBU ? 1 : i.opcode() == OP_LH || i.opcode() == OP_LHU ? 2 : 4;
 }
 
 u32 read_memory(const Step& s, u32 address, u32 size) {
@@ -125,9 +123,7 @@ u32 read_memory(const Step& s, u32 address, u32 size) {
     u32 rt = s.i.rt();
     if (s.usual) {
         psx_charge_load(ctx, s.usual->address, rt, size);
-        return size == 4   ? ctx->read_word(address)
-               : size == 2 ? ctx->read_half(address)
-                           : ctx->read_byte(address);
+        return size == 4 ? ctx->read_word(address) : size == 2 ? ctx->read_half(address) : ctx->read_byte(address);
     }
     return size == 4   ? psx_cyc_load_word(ctx, address, rt)
            : size == 2 ? psx_cyc_load_half(ctx, address, rt)
@@ -245,12 +241,8 @@ void special(Step& s) {
     case FN_MFLO: psx_muldiv_stall(ctx); return set(s, rd, ctx->lo);
     case FN_MTHI: ctx->hi = a; return;
     case FN_MTLO: ctx->lo = a; return;
-    case FN_MULT:
-        set_hi_lo(ctx, multiply_signed(a, b));
-        return psx_muldiv_set(ctx, psx_mult_latency_s((i32)usual_a));
-    case FN_MULTU:
-        set_hi_lo(ctx, multiply_unsigned(a, b));
-        return psx_muldiv_set(ctx, psx_mult_latency_u(usual_a));
+    case FN_MULT: set_hi_lo(ctx, multiply_signed(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_s((i32)usual_a));
+    case FN_MULTU: set_hi_lo(ctx, multiply_unsigned(a, b)); return psx_muldiv_set(ctx, psx_mult_latency_u(usual_a));
     case FN_DIV: set_hi_lo(ctx, divide_signed(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_DIVU: set_hi_lo(ctx, divide_unsigned(a, b)); return psx_muldiv_set(ctx, DIVIDE_LATENCY);
     case FN_ADD: return set_unless_overflow(s, rd, (i64)(i32)a + (i32)b);
@@ -306,8 +298,7 @@ void only_pass_time(Step& s) {
     if (is_control_transfer(i)) return jump(s, s.pc + 8);
     if (is_load(i)) return psx_charge_load(ctx, s.usual->address, i.rt(), load_size(i));
     if (is_gte_command(i)) return psx_gte_set(ctx, psx_gte_cmd_latency(i.word));
-    if (is_move_from_coprocessor(i))
-        return i.opcode() == OP_COP2 ? psx_gte_read(ctx, i.rt()) : psx_cyc_mfc0(ctx, i.rt());
+    if (is_move_from_coprocessor(i)) return i.opcode() == OP_COP2 ? psx_gte_read(ctx, i.rt()) : psx_cyc_mfc0(ctx, i.rt());
     if (uses_geometry_engine(i)) psx_gte_stall(ctx);
     if (i.opcode() == OP_LWC2) psx_charge_lwc2(ctx, s.usual->address);
     if (i.opcode() != OP_SPECIAL) return;

@@ -124,14 +124,12 @@ void psx_mod_memory_snapshot_write(u8* out) {
 
 bool psx_mod_memory_snapshot_validate(const u8* data, u32 size) {
     SnapshotHeader header = current_header();
-    return size >= sizeof header && size == psx_mod_memory_snapshot_bytes() &&
-           memcmp(data, &header, sizeof header) == 0;
+    return size >= sizeof header && size == psx_mod_memory_snapshot_bytes() && memcmp(data, &header, sizeof header) == 0;
 }
 
 bool psx_mod_memory_snapshot_read(const u8* data, u32 size) {
     if (!psx_mod_memory_snapshot_validate(data, size)) return false;
-    if (g_memory_guard && !(keep_range(s_mod, 0, s_mod.used) && keep_range(s_gpu_dma, 0, s_gpu_dma.used)))
-        return false;
+    if (g_memory_guard && !(keep_range(s_mod, 0, s_mod.used) && keep_range(s_gpu_dma, 0, s_gpu_dma.used))) return false;
     data += sizeof(SnapshotHeader);
     memcpy(s_mod.bytes, data, s_mod.used);
     memcpy(s_gpu_dma.bytes, data + s_mod.used, s_gpu_dma.used);

@@ -78,8 +78,7 @@ void psx_ram_apply_size_request() {
     const u32 before = g_psx_ram_size;
     g_psx_ram_size = s_want_8mb ? 0x800000 : 0x200000;
     g_psx_ram_mask = g_psx_ram_size - 1;
-    if (g_psx_ram_size > before)
-        memset(ram + before, 0, g_psx_ram_size - before); // an earlier machine may have used it
+    if (g_psx_ram_size > before) memset(ram + before, 0, g_psx_ram_size - before); // an earlier machine may have used it
 }
 int psx_ram_8mb_active() { return g_psx_ram_size > 0x200000; }
 u32 memory_get_ram_bytes() { return g_psx_ram_size; }
@@ -153,9 +152,7 @@ int psx_peek_word(u32 address, u32* out) {
 
 static bool is_scratchpad(u32 p) { return p >= 0x1F800000 && p < 0x1F800000 + SCRATCHPAD_BYTES; }
 
-int psx_peek_code(u32 address, u32* out) {
-    return !is_scratchpad(physical(address)) && psx_peek_word(address, out);
-}
+int psx_peek_code(u32 address, u32* out) { return !is_scratchpad(physical(address)) && psx_peek_word(address, out); }
 
 int memory_read_quietly(u32 address, u32 size, u32* value) {
     u32 p = physical(address);
@@ -177,9 +174,7 @@ int memory_write_quietly(u32 address, u32 size, u32 value) {
 
 // While the guest has its cache isolated, stores reach the cache (and a scratchpad that is mapped over it), never
 // memory. DMA and host writes don't pass through the processor's cache.
-static bool store_goes_to_cache() {
-    return (memory_get_sr() & SR_ISOLATE_CACHE) && !g_dma_exec_depth && !g_host_store_depth;
-}
+static bool store_goes_to_cache() { return (memory_get_sr() & SR_ISOLATE_CACHE) && !g_dma_exec_depth && !g_host_store_depth; }
 
 template <typename T> static void store_into_cache(u32 address, T value) {
     g_guest_store_count++;
@@ -209,8 +204,7 @@ template <typename T> static void store_ram(u32 index, T value) {
 }
 
 template <typename T> static void write_guest(u32 address, T value) {
-    if ((g_psx_slow_access & SLOW_STORE_CALLBACK) && !g_host_store_depth)
-        g_psx_store_callback(address, value, sizeof value);
+    if ((g_psx_slow_access & SLOW_STORE_CALLBACK) && !g_host_store_depth) g_psx_store_callback(address, value, sizeof value);
     if (g_pgxp_active && (g_host_store_depth || g_dma_exec_depth)) pgxp_invalidate_word(address);
     if (store_goes_to_cache()) return store_into_cache(address, value);
     if (g_memory_guard && (address >= KSEG2 || (address & NOT_MAIN_RAM)) &&

@@ -101,8 +101,7 @@ void dirty_ram_mark_executable_range(u32 address, u32 size) {
 void dirty_ram_clear_image_baseline() {
     if (g_overlay_region_floor <= KERNEL_END) return;
     u32 end = std::min(g_overlay_region_floor, g_psx_ram_size) >> 12;
-    for (u32 page = std::max<u32>(g_text_image_lo, KERNEL_END) >> 12; page < end; page++)
-        s_dirty_pages.clear(page);
+    for (u32 page = std::max<u32>(g_text_image_lo, KERNEL_END) >> 12; page < end; page++) s_dirty_pages.clear(page);
 }
 
 // --- Text of the running program ---
@@ -186,11 +185,10 @@ void decide_kernel_window() {
     s_kernel.rom_offset = image.kbless_rom_off;
     s_kernel.patches = psx_bios_kernel_patch_ranges;
     s_kernel.patch_count = env_on("PSX_KERNEL_PATCH_RANGES", true) ? psx_bios_kernel_patch_range_count : 0;
-    s_kernel.enabled =
-        env_on("PSX_KERNEL_BLESS", true) && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
+    s_kernel.enabled = env_on("PSX_KERNEL_BLESS", true) && psx_bios_kernel_body_count <= MAX_BODIES && s_kernel.span;
     if (s_kernel.enabled && (u64)s_kernel.rom_offset + s_kernel.span > BIOS_ROM_BYTES) {
-        fprintf(stderr, "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n",
-                s_kernel.rom_offset, s_kernel.span, BIOS_ROM_BYTES);
+        fprintf(stderr, "FATAL: psx_bios_image kbless window [0x%X,+0x%X) exceeds the %u-byte ROM\n", s_kernel.rom_offset,
+                s_kernel.span, BIOS_ROM_BYTES);
         exit(1);
     }
 }
@@ -198,8 +196,7 @@ void decide_kernel_window() {
 // Compares a body with its source in ROM, leaving out what the kernel rewrites at run time.
 bool body_matches_rom(u32 lo, u32 hi) {
     auto same = [](u32 from, u32 to) {
-        return from >= to ||
-               memcmp(ram + from, bios_rom + s_kernel.rom_offset + (from - s_kernel.lo), to - from) == 0;
+        return from >= to || memcmp(ram + from, bios_rom + s_kernel.rom_offset + (from - s_kernel.lo), to - from) == 0;
     };
     if (lo < s_kernel.lo || hi > s_kernel.lo + s_kernel.span || lo > hi) return false;
     u32 at = lo;
@@ -242,13 +239,11 @@ int psx_kernel_bless_dispatchable(u32 entry) {
 
 static void kernel_code_was_written(u32 index) {
     for (u32 i = 0; i < psx_bios_kernel_body_count && i < MAX_BODIES; i++)
-        if (index >= psx_bios_kernel_bodies[i].body_lo && index < psx_bios_kernel_bodies[i].body_hi)
-            forget_verdict(i);
+        if (index >= psx_bios_kernel_bodies[i].body_lo && index < psx_bios_kernel_bodies[i].body_hi) forget_verdict(i);
 }
 
 void psx_kernel_bless_note_range(u32 address, u32 size) {
-    if (s_kernel.enabled <= 0 || address >= s_kernel.lo + s_kernel.span || address + size <= s_kernel.lo)
-        return;
+    if (s_kernel.enabled <= 0 || address >= s_kernel.lo + s_kernel.span || address + size <= s_kernel.lo) return;
     for (u32 i = 0; i < psx_bios_kernel_body_count; i++) forget_verdict(i);
 }
 
@@ -299,8 +294,7 @@ void code_tracking_note_store(u32 index, u32 size, u32 value) {
 
 void code_tracking_watch_code(u32 address, u32 size) {
     u32 lo = fold(address);
-    if (size && lo < g_psx_ram_size)
-        watch_code(lo, std::min<u64>((u64)lo + size, g_psx_ram_size), WATCH_CODE);
+    if (size && lo < g_psx_ram_size) watch_code(lo, std::min<u64>((u64)lo + size, g_psx_ram_size), WATCH_CODE);
 }
 bool code_tracking_is_code(u32 index) { return s_code_words.test(index / 4); }
 

@@ -33,8 +33,7 @@ static bool moves_between_events(u32 offset) {
 
 // Registers that read the same again until a device has an event.
 static bool is_steady(u32 offset) {
-    return offset < 0x40 || (offset >= 0x70 && offset < 0x100) || offset == 0x800 || offset == 0x803 ||
-           offset == 0x814;
+    return offset < 0x40 || (offset >= 0x70 && offset < 0x100) || offset == 0x800 || offset == 0x803 || offset == 0x814;
 }
 
 static void begin_read(u32 p) {

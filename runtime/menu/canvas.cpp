@@ -63,8 +63,7 @@ static bool upload_letters(SDL_Renderer* renderer) {
     u8* pixels;
     int width, height;
     ImGui::GetIO().Fonts->GetTexDataAsRGBA32(&pixels, &width, &height);
-    s_canvas.letters =
-        SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ABGR8888, SDL_TEXTUREACCESS_STATIC, width, height);
+    s_canvas.letters = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ABGR8888, SDL_TEXTUREACCESS_STATIC, width, height);
     if (!s_canvas.letters) return false;
     SDL_UpdateTexture(s_canvas.letters, nullptr, pixels, width * 4);
     SDL_SetTextureBlendMode(s_canvas.letters, SDL_BLENDMODE_BLEND);
@@ -85,11 +84,10 @@ static void draw_list(SDL_Renderer* renderer, const ImDrawList& list) {
         if (clip.w <= 0 || clip.h <= 0) continue;
         const ImDrawVert* vertices = list.VtxBuffer.Data + command.VtxOffset;
         SDL_SetRenderClipRect(renderer, &clip);
-        SDL_RenderGeometryRaw(renderer, static_cast<SDL_Texture*>(command.GetTexID()), &vertices->pos.x,
-                              sizeof *vertices, s_colors.data() + command.VtxOffset, sizeof(SDL_FColor),
-                              &vertices->uv.x, sizeof *vertices, list.VtxBuffer.Size - int(command.VtxOffset),
-                              list.IdxBuffer.Data + command.IdxOffset, int(command.ElemCount),
-                              sizeof(ImDrawIdx));
+        SDL_RenderGeometryRaw(renderer, static_cast<SDL_Texture*>(command.GetTexID()), &vertices->pos.x, sizeof *vertices,
+                              s_colors.data() + command.VtxOffset, sizeof(SDL_FColor), &vertices->uv.x, sizeof *vertices,
+                              list.VtxBuffer.Size - int(command.VtxOffset), list.IdxBuffer.Data + command.IdxOffset,
+                              int(command.ElemCount), sizeof(ImDrawIdx));
     }
 }
 
@@ -125,8 +123,7 @@ static bool prepare_to_draw() {
 static void pass_on(const MenuMouse& mouse) {
     ImGuiIO& io = ImGui::GetIO();
     const bool is_there = mouse.x >= 0 && mouse.y >= 0;
-    io.MousePos = is_there ? ImVec2(mouse.x * io.DisplaySize.x, mouse.y * io.DisplaySize.y)
-                           : ImVec2(-FLT_MAX, -FLT_MAX);
+    io.MousePos = is_there ? ImVec2(mouse.x * io.DisplaySize.x, mouse.y * io.DisplaySize.y) : ImVec2(-FLT_MAX, -FLT_MAX);
     io.MouseDown[0] = mouse.held || mouse.clicked;
     io.MouseWheel = mouse.wheel;
 }
@@ -151,8 +148,7 @@ bool menu_canvas_begin(int width, int height, const MenuMouse& mouse, const std:
     const u64 now = monotonic_ns();
     ImGuiIO& io = ImGui::GetIO();
     io.DisplaySize = {float(width), float(height)};
-    io.DeltaTime =
-        s_canvas.last_ns && now > s_canvas.last_ns ? float(now - s_canvas.last_ns) / 1e9f : 1 / 60.f;
+    io.DeltaTime = s_canvas.last_ns && now > s_canvas.last_ns ? float(now - s_canvas.last_ns) / 1e9f : 1 / 60.f;
     s_canvas.last_ns = now;
     pass_on(mouse);
     ImGui::NewFrame();

@@ -17,21 +17,18 @@ static bool s_fallback_enabled = true;
 static char s_mounted[64];
 
 static TovelRuntimeUiItem s_items[] = {
-    {"media.disc", "Disc", "Selected disc", "Choose a disc, then select Insert disc and resume.", UI_CHOICE,
-     1, 1, 1, nullptr, 0, nullptr},
-    {"media.insert", "Disc", "Insert disc and resume", "Change the disc while keeping your game running.",
-     UI_ACTION, 0, 0, 0, nullptr, 0, nullptr},
-    {"system.resume", "Game", "Resume", "Return to your game without changing discs.", UI_ACTION, 0, 0, 0,
+    {"media.disc", "Disc", "Selected disc", "Choose a disc, then select Insert disc and resume.", UI_CHOICE, 1, 1, 1, nullptr,
+     0, nullptr},
+    {"media.insert", "Disc", "Insert disc and resume", "Change the disc while keeping your game running.", UI_ACTION, 0, 0, 0,
      nullptr, 0, nullptr},
+    {"system.resume", "Game", "Resume", "Return to your game without changing discs.", UI_ACTION, 0, 0, 0, nullptr, 0, nullptr},
 };
 
 static int get_value(void*, const TovelRuntimeUiItem*, i32* value) {
     *value = s_disc;
     return 1;
 }
-static int set_value(void*, const TovelRuntimeUiItem*, i32 value) {
-    return psx_runtime_menu_select_disc(value);
-}
+static int set_value(void*, const TovelRuntimeUiItem*, i32 value) { return psx_runtime_menu_select_disc(value); }
 static int is_enabled(void*, const TovelRuntimeUiItem* item) {
     return strncmp(item->id, "media.", 6) != 0 || (psx_disc_tray_disc_count() && !psx_netplay_active());
 }
@@ -79,9 +76,7 @@ bool psx_runtime_menu_open() {
 void psx_runtime_menu_close() { tovel_runtime_ui_close(s_ui); }
 bool psx_runtime_menu_is_open() { return tovel_runtime_ui_is_open(s_ui); }
 int psx_runtime_menu_selected_disc() { return s_disc; }
-void psx_runtime_menu_input(u32 command, bool repeat) {
-    tovel_runtime_ui_handle_input(s_ui, command, true, repeat);
-}
+void psx_runtime_menu_input(u32 command, bool repeat) { tovel_runtime_ui_handle_input(s_ui, command, true, repeat); }
 
 void psx_runtime_menu_set_fallback_enabled(bool on) {
     s_fallback_enabled = on;
@@ -89,8 +84,7 @@ void psx_runtime_menu_set_fallback_enabled(bool on) {
 }
 
 bool psx_runtime_menu_select_disc(int disc) {
-    if (!psx_runtime_menu_is_open() || disc < 1 || disc > psx_disc_tray_disc_count() || psx_netplay_active())
-        return false;
+    if (!psx_runtime_menu_is_open() || disc < 1 || disc > psx_disc_tray_disc_count() || psx_netplay_active()) return false;
     s_disc = disc;
     return true;
 }
@@ -103,9 +97,8 @@ bool psx_runtime_menu_insert() {
         return true;
     }
     if (!psx_disc_tray_mounted_disc()) snprintf(s_mounted, sizeof s_mounted, "No disc inserted");
-    tovel_runtime_ui_set_status(s_ui, result == DISC_TRAY_OPEN_FAILED
-                                          ? "Could not open that disc. Check its files."
-                                          : "Disc changes are unavailable in this game mode.");
+    tovel_runtime_ui_set_status(s_ui, result == DISC_TRAY_OPEN_FAILED ? "Could not open that disc. Check its files."
+                                                                      : "Disc changes are unavailable in this game mode.");
     return false;
 }
 
@@ -125,8 +118,7 @@ bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height)
 }
 
 bool psx_host_menu_overlay_image(const u32** pixels, int* width, int* height) {
-    return psx_runtime_menu_overlay_image(pixels, width, height) ||
-           psx_savestate_menu_overlay_image(pixels, width, height);
+    return psx_runtime_menu_overlay_image(pixels, width, height) || psx_savestate_menu_overlay_image(pixels, width, height);
 }
 
 OverlayImages psx_host_overlay_images() {

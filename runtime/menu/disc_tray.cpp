@@ -21,9 +21,7 @@ int psx_disc_tray_disc_count() {
     return count < 2 ? 0 : count;
 }
 int psx_disc_tray_mounted_disc() { return psx_disc_tray_disc_count() ? cdrom_disc_selected() : 0; }
-const char* psx_disc_tray_disc_path(int disc) {
-    return psx_disc_tray_disc_count() ? cdrom_disc_roster_path(disc) : nullptr;
-}
+const char* psx_disc_tray_disc_path(int disc) { return psx_disc_tray_disc_count() ? cdrom_disc_roster_path(disc) : nullptr; }
 
 static const void* s_title_ops;
 void psx_menu_set_disc_ops(const void* ops) { s_title_ops = ops; }
@@ -34,8 +32,8 @@ const char* psx_disc_tray_result_name(int result) {
     return result >= 0 && result < int(std::size(names)) ? names[result] : "unknown";
 }
 const char* psx_disc_tray_origin_name(int origin) {
-    static const char* const names[] = {
-        "unknown", "menu", "hotkey_reinsert", "debug_select", "debug_reinsert", "debug_menu", "auto"};
+    static const char* const names[] = {"unknown",    "menu", "hotkey_reinsert", "debug_select", "debug_reinsert",
+                                        "debug_menu", "auto"};
     return origin >= 0 && origin < int(std::size(names)) ? names[origin] : "unknown";
 }
 

@@ -29,8 +29,7 @@ u32 g_direct_shortcut_allowed;
 bool g_unlimited_speed;
 
 int usable_hotkey_code(int code, int otherwise) {
-    const bool is_usable =
-        code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) || code > 1000;
+    const bool is_usable = code == 0 || (code >= 1 && code <= 26) || (code >= 100 && code <= 111) || code > 1000;
     return is_usable ? code : otherwise;
 }
 
@@ -55,8 +54,7 @@ double manual_fast_forward_multiplier() {
     static const double s_environment = speed_from_environment();
     if (s_environment < 0) return -1;
     if (!s_environment && !std::isfinite(g_fast_forward_preference)) return USUAL;
-    const double speed =
-        s_environment > 0 ? s_environment : std::clamp(g_fast_forward_preference, SLOWEST, FASTEST);
+    const double speed = s_environment > 0 ? s_environment : std::clamp(g_fast_forward_preference, SLOWEST, FASTEST);
     return std::floor(speed * 10 + 0.5) / 10;
 }
 
@@ -85,8 +83,7 @@ void fast_forward_toggle_flip() {
 static constexpr int MASKS = 1000;
 
 static bool button_is_held(SDL_Gamepad* pad, int button) {
-    return button < SDL_GAMEPAD_BUTTON_COUNT &&
-           SDL_GetGamepadButton(pad, static_cast<SDL_GamepadButton>(button));
+    return button < SDL_GAMEPAD_BUTTON_COUNT && SDL_GetGamepadButton(pad, static_cast<SDL_GamepadButton>(button));
 }
 
 static bool may_act_alone(int shortcut) {
@@ -133,16 +130,14 @@ static void claim_buttons() {
         const u32 mask = u32(std::max(g_hotkey_pads[shortcut] - MASKS, 0));
         if (std::has_single_bit(mask) && may_act_alone(shortcut)) wanted |= mask;
     }
-    for (int button = 0; pad && button < SDL_GAMEPAD_BUTTON_COUNT; button++)
-        held |= u32(button_is_held(pad, button)) << button;
+    for (int button = 0; pad && button < SDL_GAMEPAD_BUTTON_COUNT; button++) held |= u32(button_is_held(pad, button)) << button;
     s_kept = (s_kept | wanted) & held;
     s_claimed = s_kept | wanted;
 }
 
 bool menu_chord_is_held() {
     SDL_Gamepad* pad = g_players[0].gamepad;
-    return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) &&
-           button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
+    return pad && button_is_held(pad, SDL_GAMEPAD_BUTTON_BACK) && button_is_held(pad, SDL_GAMEPAD_BUTTON_LEFT_STICK);
 }
 
 // --- Once per frame ---------------------------------------------------------------------------------------------------
@@ -182,10 +177,8 @@ void hotkeys_poll() {
     static bool s_menu_was_down, s_slots_was_down, s_rewind_was_down;
     claim_buttons();
     if (is_new(menu_chord_is_held(), s_menu_was_down) && psx_runtime_menu_open()) return;
-    if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open())
-        slots_open(0, true);
-    if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open())
-        toggle_rewind();
+    if (is_new(hotkey_shortcut_down(SHORTCUT_SAVE_STATE_MENU), s_slots_was_down) && !psx_rewind_is_open()) slots_open(0, true);
+    if (is_new(hotkey_shortcut_down(SHORTCUT_REWIND), s_rewind_was_down) && !slots_are_open()) toggle_rewind();
     poll_fast_forward();
 }
 
@@ -201,9 +194,7 @@ static void switch_scanlines() {
     psx_video_set_scanlines(on, -1);
     host_osd_push(on ? "Scanlines on" : "Scanlines off", 1200);
 }
-static void switch_readout() {
-    host_osd_push(fps_readout_toggle() ? "FPS readout on" : "FPS readout off", 1500);
-}
+static void switch_readout() { host_osd_push(fps_readout_toggle() ? "FPS readout on" : "FPS readout off", 1500); }
 static void reinsert_disc() {
     const bool done = psx_disc_tray_cycle(0, DISC_TRAY_HOTKEY) == DISC_TRAY_OK;
     host_osd_push(done ? "CD reinsert" : "Disc changes are unavailable in this game mode.", 1500);
@@ -212,9 +203,7 @@ static void refuse_capture_mark() { host_osd_push("Capture mark needs a debug-to
 static void change_volume(int steps) { host_volume_adjust(5 * steps); }
 
 void hotkey_key_down(const SDL_KeyboardEvent& key) {
-    const auto is = [&](int action) {
-        return host_keymap_match_event(action, key.key, key.scancode, key.mod);
-    };
+    const auto is = [&](int action) { return host_keymap_match_event(action, key.key, key.scancode, key.mod); };
     // A key that did something here isn't also the game's.
     const auto use = [&](auto act, auto... arguments) {
         psx_keybinds_suppress_for_all(key.scancode);

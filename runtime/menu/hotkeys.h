@@ -17,9 +17,9 @@ enum HotkeyShortcut {
 };
 extern int g_hotkey_pads[SHORTCUTS];
 int usable_hotkey_code(int code, int otherwise); // `otherwise` for what is none of these
-extern double g_fast_forward_preference; // so many times as fast; PSX_FAST_FORWARD_SPEED wins
-extern bool g_fast_forward_toggle_mode;  // on and off instead of held
-extern u32 g_direct_shortcut_allowed;    // bits of shortcuts that mods let act without Back
+extern double g_fast_forward_preference;         // so many times as fast; PSX_FAST_FORWARD_SPEED wins
+extern bool g_fast_forward_toggle_mode;          // on and off instead of held
+extern u32 g_direct_shortcut_allowed;            // bits of shortcuts that mods let act without Back
 
 // --- From the host's events -------------------------------------------------------------------------------------------
 void hotkey_key_down(const SDL_KeyboardEvent& key);

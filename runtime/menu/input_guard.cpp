@@ -1,8 +1,8 @@
 #include "runtime/menu/input_guard.h"
 
 #include "config/keybinds.h"
-#include "runtime/devices/sio/pads.h"
 #include "platform/clock.h"
+#include "runtime/devices/sio/pads.h"
 
 #include <SDL3/SDL.h>
 
@@ -19,8 +19,7 @@ void input_guard_open() {
 static bool key_is_held() {
     constexpr int RETURN = 40, SPACE = 44, KEYPAD_ENTER = 88, L = 15;
     const bool* keys = SDL_GetKeyboardState(nullptr);
-    return keys[RETURN] || keys[SPACE] || keys[KEYPAD_ENTER] || keys[L] ||
-           psx_keybinds_pad_word(keys, 1) != PAD_NO_BUTTONS;
+    return keys[RETURN] || keys[SPACE] || keys[KEYPAD_ENTER] || keys[L] || psx_keybinds_pad_word(keys, 1) != PAD_NO_BUTTONS;
 }
 
 static bool gamepad_button_is_held() {

@@ -36,8 +36,8 @@ enum : u32 {
 // for either, nothing. `live_capable`: the renderer can change its resolution as it runs.
 u32 psx_host_video_live_changes(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested);
 u32 psx_host_video_restart_bits(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested);
-u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running,
-                                        const PsxHostVideoSettings* requested, bool live_capable);
+u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested,
+                                        bool live_capable);
 
 // --- Provider and host ------------------------------------------------------------------------------------------------
 enum { MENU_EXIT_QUIT, MENU_EXIT_FRONT_END, MENU_EXIT_RELAUNCH };
@@ -71,7 +71,7 @@ struct PsxMenuProvider {
     const char* name;
     void* user; // first argument of all that follows
     int (*attach)(void* user, SDL_Window* window, void* gl_context, const PsxMenuHost* host); // 0: it won't
-    int (*event)(void* user, const void* sdl_event); // 1: it was for the menu
+    int (*event)(void* user, const void* sdl_event);                                          // 1: it was for the menu
     int (*is_open)(void* user);
     void (*set_open)(void* user, int open);
     void (*draw)(void* user, int width, int height); // see "Over the picture"
@@ -114,5 +114,5 @@ OverlayImages psx_host_overlay_images();
 // The sink is offered every event of the host first.
 void psx_host_set_input_sink(int (*sink)(const void* sdl_event, void* context), void* context);
 bool psx_host_input_sink_dispatch(const void* sdl_event); // true: that was for the sink alone
-void psx_host_set_ui_capture(bool on); // an open menu has keyboard, mouse and pads; the game's are at rest
+void psx_host_set_ui_capture(bool on);                    // an open menu has keyboard, mouse and pads; the game's are at rest
 bool psx_host_ui_capture_active();

@@ -1,7 +1,7 @@
 #include "runtime/menu/osd.h"
 
-#include "runtime/audio/audio.h"
 #include "platform/clock.h"
+#include "runtime/audio/audio.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd_draw.h"
 #include "runtime/state/rewind.h"
@@ -70,8 +70,7 @@ void break_lines(char* text, int columns) {
 
 // The message hides the status; what there is stands on lines of its own.
 void redraw_text() {
-    const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0],
-                           s_osd.diagnostics[1]};
+    const char* lines[] = {*s_osd.message ? s_osd.message : s_osd.status, s_osd.diagnostics[0], s_osd.diagnostics[1]};
     char text[3 * TEXT_BYTES + 3] = "";
     for (const char* line : lines) {
         if (!*line) continue;
@@ -156,8 +155,7 @@ bool host_osd_volume_image(OsdImage& bar) {
 }
 
 bool host_osd_needs_present() {
-    if (psx_rewind_needs_present() || psx_savestate_menu_needs_present() || psx_host_ui_capture_active())
-        return true;
+    if (psx_rewind_needs_present() || psx_savestate_menu_needs_present() || psx_host_ui_capture_active()) return true;
     std::lock_guard lock(s_mutex);
     expire();
     return has_text() || s_osd.volume_end || s_osd.needs_clear;

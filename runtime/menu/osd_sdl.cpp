@@ -39,8 +39,8 @@ static bool upload(SDL_Renderer* renderer, OsdTexture& t) {
     const OsdImage& image = t.image;
     if (!t.texture || t.width != image.width || t.height != image.height) {
         release(t);
-        t.texture = SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING,
-                                      image.width, image.height);
+        t.texture =
+            SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, image.width, image.height);
         if (!t.texture) return false;
         t.width = image.width;
         t.height = image.height;
@@ -61,9 +61,7 @@ static void draw_overlay(SDL_Renderer* renderer, OverlayTexture& t, const Overla
     if (!pixels) return;
     if (!t.texture || t.width != width || t.height != height) {
         release(t);
-        t = {
-            SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height),
-            width, height};
+        t = {SDL_CreateTexture(renderer, SDL_PIXELFORMAT_ARGB8888, SDL_TEXTUREACCESS_STREAMING, width, height), width, height};
         if (!t.texture) return;
         SDL_SetTextureBlendMode(t.texture, SDL_BLENDMODE_BLEND);
     }

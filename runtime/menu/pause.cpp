@@ -1,11 +1,11 @@
 // While a menu is open the guest stands still: the host stays in a loop of its own, inside the guest's vertical blank.
 #include "config/host_keymap.h"
 #include "launcher/runtime_ui.h"
+#include "platform/clock.h"
 #include "runtime/audio/audio.h"
 #include "runtime/devices/sio/pads.h"
 #include "runtime/diagnostics/freeze_watch.h"
 #include "runtime/frame/frame.h"
-#include "platform/clock.h"
 #include "runtime/frame/present.h"
 #include "runtime/host/events.h"
 #include "runtime/host/session.h"
@@ -33,8 +33,7 @@ static void offer_to_menu(const SDL_Event& event) { psx_host_input_sink_dispatch
 
 static void rewind_event(const SDL_Event& event) {
     const SDL_KeyboardEvent& key = event.key;
-    if (event.type == SDL_EVENT_KEY_DOWN && !key.repeat &&
-        host_keymap_match_event(HOST_REWIND, key.key, key.scancode, key.mod))
+    if (event.type == SDL_EVENT_KEY_DOWN && !key.repeat && host_keymap_match_event(HOST_REWIND, key.key, key.scancode, key.mod))
         psx_rewind_toggle();
 }
 
@@ -45,17 +44,14 @@ static void rewind_poll_nav() {
     capture_pad_slot_view(0, &pad, false, false);
     const auto pressed = [&](u16 button) { return !(pad.buttons & button); };
     SDL_Gamepad* gamepad = g_players[0].gamepad;
-    const auto held = [&](SDL_GamepadButton button) {
-        return gamepad && SDL_GetGamepadButton(gamepad, button);
-    };
+    const auto held = [&](SDL_GamepadButton button) { return gamepad && SDL_GetGamepadButton(gamepad, button); };
     const int x = gamepad ? SDL_GetGamepadAxis(gamepad, SDL_GAMEPAD_AXIS_LEFTX) : 0;
     psx_rewind_nav_held(keys[LEFT] || pressed(PAD_LEFT) || held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || x < -PUSHED,
-                        keys[RIGHT] || pressed(PAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) ||
-                            x > PUSHED,
+                        keys[RIGHT] || pressed(PAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || x > PUSHED,
                         keys[RETURN] || keys[SPACE] || pressed(PAD_CROSS) || held(SDL_GAMEPAD_BUTTON_SOUTH),
-                        keys[ESCAPE] || keys[BACKSPACE] || pressed(PAD_CIRCLE) || pressed(PAD_SELECT) ||
-                            pressed(PAD_R3) || held(SDL_GAMEPAD_BUTTON_EAST) ||
-                            held(SDL_GAMEPAD_BUTTON_BACK) || held(SDL_GAMEPAD_BUTTON_RIGHT_STICK),
+                        keys[ESCAPE] || keys[BACKSPACE] || pressed(PAD_CIRCLE) || pressed(PAD_SELECT) || pressed(PAD_R3) ||
+                            held(SDL_GAMEPAD_BUTTON_EAST) || held(SDL_GAMEPAD_BUTTON_BACK) ||
+                            held(SDL_GAMEPAD_BUTTON_RIGHT_STICK),
                         psx_host_mono_ms());
 }
 
@@ -114,8 +110,7 @@ static void note_held(const SDL_Event& event) {
     constexpr int AT_REST = 8000;
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_DOWN || event.type == SDL_EVENT_KEY_DOWN) s_is_held = true;
     if (event.type == SDL_EVENT_GAMEPAD_BUTTON_UP || event.type == SDL_EVENT_KEY_UP) s_is_held = false;
-    if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION)
-        s_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
+    if (event.type == SDL_EVENT_GAMEPAD_AXIS_MOTION) s_is_held = std::abs(int(event.gaxis.value)) > AT_REST;
 }
 
 // False: there was none.
@@ -162,8 +157,7 @@ static void hold(const PauseLoop& loop) {
     psx_local_mouse_reset(); // the menu is what it points at now
     s_is_held = false;
     audio_pause();
-    for (bool is_first = true; loop.lasts() && !session_quit_requested(); is_first = false)
-        round(loop, is_first);
+    for (bool is_first = true; loop.lasts() && !session_quit_requested(); is_first = false) round(loop, is_first);
     present_session_reset();
     audio_resync();
     input_guard_open();

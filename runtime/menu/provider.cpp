@@ -111,8 +111,7 @@ static void leave(int kind) {
 static void insert_disc() {
     const int result = s_host->disc_insert ? s_host->disc_insert(s_disc) : -1;
     if (result == 0) return tovel_runtime_ui_close(s_ui);
-    tell(result == 3 ? "Disc changes are unavailable in this game mode."
-                     : "That disc could not be inserted.");
+    tell(result == 3 ? "Disc changes are unavailable in this game mode." : "That disc could not be inserted.");
 }
 
 struct Action {
@@ -205,8 +204,7 @@ static bool opens_menu(const SDL_KeyboardEvent& key) {
 }
 
 static bool key_down(const SDL_KeyboardEvent& key) {
-    const bool open = tovel_runtime_ui_is_open(s_ui),
-               is_back = key.key == SDLK_ESCAPE || key.key == SDLK_BACKSPACE;
+    const bool open = tovel_runtime_ui_is_open(s_ui), is_back = key.key == SDLK_ESCAPE || key.key == SDLK_BACKSPACE;
     if (opens_menu(key) && !(open && is_back)) {
         input(UI_MENU);
         return true;
@@ -316,12 +314,12 @@ static void draw(int width, int height) {
 // --- The provider -----------------------------------------------------------------------------------------------------
 
 static TovelRuntimeUiItem s_extra[] = {
-    {"graphics.render_thread", "Graphics", "Render thread",
-     "Use a second CPU thread; restarts when this menu closes.", UI_TOGGLE, 0, 1, 1, nullptr, 0, nullptr},
-    {"media.disc", "Disc", "Selected disc", "Choose a disc, then Insert disc and resume.", UI_RANGE, 1, 1, 1,
+    {"graphics.render_thread", "Graphics", "Render thread", "Use a second CPU thread; restarts when this menu closes.",
+     UI_TOGGLE, 0, 1, 1, nullptr, 0, nullptr},
+    {"media.disc", "Disc", "Selected disc", "Choose a disc, then Insert disc and resume.", UI_RANGE, 1, 1, 1, nullptr, 0,
+     nullptr},
+    {"media.insert", "Disc", "Insert disc and resume", "Change the disc while the game keeps running.", UI_ACTION, 0, 0, 0,
      nullptr, 0, nullptr},
-    {"media.insert", "Disc", "Insert disc and resume", "Change the disc while the game keeps running.",
-     UI_ACTION, 0, 0, 0, nullptr, 0, nullptr},
 };
 
 static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
@@ -344,8 +342,7 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     desc.action = cb_action;
     desc.enabled = cb_enabled;
     desc.visibility = cb_visibility;
-    desc.pages =
-        UI_PAGE_FULLSCREEN | UI_PAGE_RESUME | UI_PAGE_PAUSE_IN_MENU | UI_PAGE_LAUNCHER | UI_PAGE_QUIT;
+    desc.pages = UI_PAGE_FULLSCREEN | UI_PAGE_RESUME | UI_PAGE_PAUSE_IN_MENU | UI_PAGE_LAUNCHER | UI_PAGE_QUIT;
     desc.extra_items = s_extra;
     desc.extra_count = disc_count() >= 2 ? 3 : 1;
     s_ui = tovel_runtime_ui_create_standard(&desc);
@@ -376,8 +373,7 @@ static void p_detach(void*) {
     s_host = nullptr;
 }
 
-static const PsxMenuProvider s_provider = {1,         "tovel-ui", nullptr, p_attach, p_event,
-                                           p_is_open, p_set_open, p_draw,  p_detach};
+static const PsxMenuProvider s_provider = {1, "tovel-ui", nullptr, p_attach, p_event, p_is_open, p_set_open, p_draw, p_detach};
 
 } // namespace tui_psx
 

@@ -21,17 +21,15 @@ u32 psx_host_video_restart_bits(const PsxHostVideoSettings* running, const PsxHo
     u32 bits = 0;
     if (running->renderer != requested->renderer) bits |= VIDEO_RESTART_RENDERER;
     if (running->scale != requested->scale) bits |= VIDEO_RESTART_SCALE;
-    if (running->render_thread != requested->render_thread ||
-        running->present_thread != requested->present_thread)
+    if (running->render_thread != requested->render_thread || running->present_thread != requested->present_thread)
         bits |= VIDEO_RESTART_THREADS;
     return bits;
 }
 
-u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running,
-                                        const PsxHostVideoSettings* requested, bool live_capable) {
+u32 psx_host_video_restart_bits_backend(const PsxHostVideoSettings* running, const PsxHostVideoSettings* requested,
+                                        bool live_capable) {
     u32 bits = psx_host_video_restart_bits(running, requested);
-    if (!live_capable && psx_host_video_live_changes(running, requested) & VIDEO_LIVE_RESOLUTION)
-        bits |= VIDEO_RESTART_SCALE;
+    if (!live_capable && psx_host_video_live_changes(running, requested) & VIDEO_LIVE_RESOLUTION) bits |= VIDEO_RESTART_SCALE;
     return bits;
 }
 

@@ -78,8 +78,7 @@ static u32 mh_video_apply(const PsxHostVideoSettings* requested) {
     std::lock_guard lock(s_posts.mutex);
     s_posts.wanted_video = *requested;
     u32 bits = video_restart_bits_for(*requested);
-    if (s_posts.netplay &&
-        psx_host_video_live_changes(&s_posts.video, requested) & ~u32(VIDEO_LIVE_FULLSCREEN))
+    if (s_posts.netplay && psx_host_video_live_changes(&s_posts.video, requested) & ~u32(VIDEO_LIVE_FULLSCREEN))
         bits |= VIDEO_AFTER_MATCH;
     return bits;
 }
@@ -173,15 +172,11 @@ static PsxMenuHost s_menu_host = {
 
 // --- Attaching --------------------------------------------------------------------------------------------------------
 
-static int ovl_sink(const void* event, void*) {
-    return s_attached->event ? s_attached->event(s_attached->user, event) : 0;
-}
+static int ovl_sink(const void* event, void*) { return s_attached->event ? s_attached->event(s_attached->user, event) : 0; }
 static void ovl_draw(int width, int height, void*) {
     if (s_attached->draw) s_attached->draw(s_attached->user, width, height);
 }
-static bool menu_is_open() {
-    return s_attached && s_attached->is_open && s_attached->is_open(s_attached->user);
-}
+static bool menu_is_open() { return s_attached && s_attached->is_open && s_attached->is_open(s_attached->user); }
 static void set_menu_open(bool open) {
     if (s_attached->set_open) s_attached->set_open(s_attached->user, open);
 }
@@ -211,13 +206,10 @@ void tovel_overlay_setup(const MenuOptions& options) {
     psx_runtime_menu_init();
     if (s_attached || !g_sdl_window || !env_on("PSX_OVERLAY", true)) return;
 
-    const PsxMenuProvider* provider =
-        psx_menu_provider() ? psx_menu_provider() : tovel_ui_psx_menu_provider();
+    const PsxMenuProvider* provider = psx_menu_provider() ? psx_menu_provider() : tovel_ui_psx_menu_provider();
     s_menu_host.assets_dir = s_assets.c_str();
     note_what_runs();
-    if (!provider->attach ||
-        !provider->attach(provider->user, g_sdl_window, SDL_GL_GetCurrentContext(), &s_menu_host))
-        return;
+    if (!provider->attach || !provider->attach(provider->user, g_sdl_window, SDL_GL_GetCurrentContext(), &s_menu_host)) return;
     s_attached = provider;
     psx_host_set_input_sink(ovl_sink, nullptr);
     psx_host_overlay_set_draw_cb(ovl_draw, nullptr);
@@ -320,13 +312,11 @@ std::string psx_debug_menu_host_json() {
     const PsxMenuProvider* provider = s_attached ? s_attached : psx_menu_provider();
     PsxHostVideoSettings video;
     psx_video_current(&video);
-    return fmt::format(
-        R"("provider":"{}","attached":{:d},"default_selection":{},"open":{:d},"paused":{:d},)"
-        R"("pause_depth":{},"ui_capture":{:d},"netplay":{},"internal_resolution":{},"fullscreen":{},)"
-        R"("render_thread":{},"frame_generation":{},"disc_count":{},"disc_mounted":{})",
-        provider && provider->name ? provider->name : "", s_attached != nullptr,
-        s_menu_host.default_selection, menu_is_open(), s_holds_guest, psx_host_pause_depth(),
-        psx_host_ui_capture_active(), psx_netplay_active(), video.resolution, video.fullscreen,
-        video.render_thread, video.frame_generation, psx_disc_tray_disc_count(),
-        psx_disc_tray_mounted_disc());
+    return fmt::format(R"("provider":"{}","attached":{:d},"default_selection":{},"open":{:d},"paused":{:d},)"
+                       R"("pause_depth":{},"ui_capture":{:d},"netplay":{},"internal_resolution":{},"fullscreen":{},)"
+                       R"("render_thread":{},"frame_generation":{},"disc_count":{},"disc_mounted":{})",
+                       provider && provider->name ? provider->name : "", s_attached != nullptr, s_menu_host.default_selection,
+                       menu_is_open(), s_holds_guest, psx_host_pause_depth(), psx_host_ui_capture_active(),
+                       psx_netplay_active(), video.resolution, video.fullscreen, video.render_thread, video.frame_generation,
+                       psx_disc_tray_disc_count(), psx_disc_tray_mounted_disc());
 }

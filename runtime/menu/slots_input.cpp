@@ -50,8 +50,7 @@ void savestate_menu_move(int delta) {
 
 void savestate_menu_submit(bool save) {
     const int slot = savestate_menu_slot;
-    if (savestate_title_blocked())
-        return host_osd_push("Save states are unavailable in this game mode", 1800);
+    if (savestate_title_blocked()) return host_osd_push("Save states are unavailable in this game mode", 1800);
     if (!save && !savestate_slot_exists(slot)) {
         char text[32];
         snprintf(text, sizeof text, "Slot %d is empty", slot + 1);
@@ -89,8 +88,7 @@ static void key_down(const SDL_KeyboardEvent& key) {
 }
 
 void slots_event(const SDL_Event& event) {
-    if (event.type == SDL_EVENT_KEY_UP && event.key.key == savestate_menu_open_key)
-        savestate_menu_open_key = 0;
+    if (event.type == SDL_EVENT_KEY_UP && event.key.key == savestate_menu_open_key) savestate_menu_open_key = 0;
     if (event.type == SDL_EVENT_KEY_DOWN && !event.key.repeat) key_down(event.key);
 }
 
@@ -109,8 +107,7 @@ static void step(SDL_Gamepad* pad) {
     const int x = SDL_GetGamepadAxis(pad, SDL_GAMEPAD_AXIS_LEFTX);
     int direction = 0;
     if (held(SDL_GAMEPAD_BUTTON_DPAD_LEFT) || held(SDL_GAMEPAD_BUTTON_DPAD_UP) || x < -PUSHED) direction = -1;
-    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || x > PUSHED)
-        direction = 1;
+    if (held(SDL_GAMEPAD_BUTTON_DPAD_RIGHT) || held(SDL_GAMEPAD_BUTTON_DPAD_DOWN) || x > PUSHED) direction = 1;
     const u64 now = psx_host_mono_ms();
     if (direction && (direction != s_direction || now - s_last_step_ms >= REPEAT_MS)) {
         savestate_menu_move(direction);

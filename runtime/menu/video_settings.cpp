@@ -55,8 +55,7 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
 static void keep(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
     if (s_settings_file.empty()) return;
     PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
-    if (settings.is_locked())
-        return log_warn("%s can't be read, so it isn't changed", s_settings_file.c_str());
+    if (settings.is_locked()) return log_warn("%s can't be read, so it isn't changed", s_settings_file.c_str());
     bool changed = false;
     const auto store = [&](i32 old_value, i32 value, bool& has, auto& setting) {
         if (old_value == value) return;
@@ -66,9 +65,8 @@ static void keep(const PsxHostVideoSettings& before, const PsxHostVideoSettings&
     };
     store(before.fullscreen, now.fullscreen, settings.has_fullscreen, settings.fullscreen);
     store(before.resolution, now.resolution, settings.has_internal_resolution, settings.internal_resolution);
-    each_shared_setting([&](const auto& row) {
-        store(before.*row.menu, now.*row.menu, settings.*row.has, settings.*row.setting);
-    });
+    each_shared_setting(
+        [&](const auto& row) { store(before.*row.menu, now.*row.menu, settings.*row.has, settings.*row.setting); });
     if (changed && !save_user_settings(s_settings_file, settings))
         log_warn("%s couldn't be written; the change is for now only", s_settings_file.c_str());
 }
@@ -98,8 +96,7 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     const u32 changes = psx_host_video_live_changes(&before, requested);
     const bool playing_over_net = psx_netplay_active() != 0;
     PsxHostVideoSettings now = *requested;
-    if (changes & VIDEO_LIVE_FULLSCREEN && !set_fullscreen(requested->fullscreen))
-        now.fullscreen = before.fullscreen;
+    if (changes & VIDEO_LIVE_FULLSCREEN && !set_fullscreen(requested->fullscreen)) now.fullscreen = before.fullscreen;
     if (changes & VIDEO_LIVE_FRAME_GENERATION && !playing_over_net) {
         if (gr_backend() == GR_OPENGL) gl_renderer_set_frame_generation(requested->frame_generation);
         s_running.frame_generation = requested->frame_generation;

@@ -42,8 +42,7 @@ static void ask_cd_speed() {
 
 static void ask_fast_loading() {
     constexpr u32 USUAL_SPEED = 4;
-    psx_mod_set_load_acceleration(
-        Option("uncapped").is_true() ? 0 : Option("multiplier").positive_or(USUAL_SPEED), 0);
+    psx_mod_set_load_acceleration(Option("uncapped").is_true() ? 0 : Option("multiplier").positive_or(USUAL_SPEED), 0);
 }
 
 // --- What the host reads ---
@@ -58,9 +57,7 @@ static void ask_image_filtering() {
                                psx_host_enh_parse_texture_filter(Option("texture_filtering").text),
                                psx_host_enh_parse_fmv_filter(Option("fmv_filtering").text));
 }
-static void ask_steady_geometry() {
-    pgxp_mod_request(1, Option("cpu_mode").is_true(), Option("culling").is_true());
-}
+static void ask_steady_geometry() { pgxp_mod_request(1, Option("cpu_mode").is_true(), Option("culling").is_true()); }
 static void ask_bezel() {
     char path[4096];
     if (psx_mod_current_resource_path("artwork", path, sizeof path))
@@ -81,16 +78,11 @@ static void ask_resolution() {
     psx_host_enh_request_resolution(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
-static int crt_filter_changed(const char*, const char*) {
-    return ask_crt_filter(), psx_host_enh_apply_live();
-}
-static int image_filtering_changed(const char*, const char*) {
-    return ask_image_filtering(), psx_host_enh_apply_live();
-}
+static int crt_filter_changed(const char*, const char*) { return ask_crt_filter(), psx_host_enh_apply_live(); }
+static int image_filtering_changed(const char*, const char*) { return ask_image_filtering(), psx_host_enh_apply_live(); }
 static int resolution_changed(const char*, const char*) {
     ask_resolution();
-    return psx_host_enh_apply_resolution_live(
-        psx_host_enh_parse_internal_resolution(Option("resolution").text));
+    return psx_host_enh_apply_resolution_live(psx_host_enh_parse_internal_resolution(Option("resolution").text));
 }
 
 // --- All of them ---

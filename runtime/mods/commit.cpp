@@ -23,17 +23,17 @@ bool preparation_continues(float progress, const char* message, std::string* err
 
 static bool is_for_certain_discs(const ModPackage& package) {
     return !package.prepare.empty() || !package.derived_discs.empty() ||
-           std::ranges::any_of(package.targets,
-                               [](const ModTarget& target) { return !target.disc_sha256.empty(); });
+           std::ranges::any_of(package.targets, [](const ModTarget& target) { return !target.disc_sha256.empty(); });
 }
 
 // Reads the whole disc, so only when there are mods that ask for it, or players who compare theirs.
 bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
     RuntimeMods& state = mods();
     std::string digest;
-    const bool asked = compared || std::ranges::any_of(state.catalog().packages, [](const auto& versions) {
-        return std::ranges::any_of(versions.second, [](const auto& entry) { return is_for_certain_discs(entry.second); });
-    });
+    const bool asked =
+        compared || std::ranges::any_of(state.catalog().packages, [](const auto& versions) {
+            return std::ranges::any_of(versions.second, [](const auto& entry) { return is_for_certain_discs(entry.second); });
+        });
     const bool known = !asked || measured_disc_digest(disc, digest, error);
     state.measured_disc = disc;
     state.disc_sha256 = digest;
@@ -41,8 +41,7 @@ bool measure_disc(const fs::path& disc, bool compared, std::string* error) {
 }
 
 fs::path player_cache_folder() {
-    const char *local = env_text("LOCALAPPDATA"), *cache = env_text("XDG_CACHE_HOME"),
-               *home = env_text("HOME");
+    const char *local = env_text("LOCALAPPDATA"), *cache = env_text("XDG_CACHE_HOME"), *home = env_text("HOME");
     return *local ? fs::path(local) : *cache ? fs::path(cache) : *home ? fs::path(home) / ".cache" : "";
 }
 
@@ -57,11 +56,9 @@ bool mod_runtime_prepare_resources(const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     if (!state.initialised) return timing.ok = true;
     const bool measured = disc == state.measured_disc && !state.disc_sha256.empty();
-    if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error))
-        return set_error(error, state.last_error);
-    timing.ok =
-        state.change_catalog().prepare_resources(state.game_id, disc, imports_folder(), &state.last_error,
-                                                 false, s_progress ? *s_progress : ModProgress());
+    if (!disc.empty() && !measured && !measure_disc(disc, false, &state.last_error)) return set_error(error, state.last_error);
+    timing.ok = state.change_catalog().prepare_resources(state.game_id, disc, imports_folder(), &state.last_error, false,
+                                                         s_progress ? *s_progress : ModProgress());
     return timing.ok || set_error(error, state.last_error);
 }
 
@@ -79,12 +76,10 @@ static bool stock_ranges_match(const ModResolution& plan, std::string* error) {
     for (const ModResolution::Overlay& overlay : plan.overlays) {
         if (overlay.expected_sha256.empty()) continue;
         std::string digest;
-        if (!sha256_disc_range(mods().measured_disc, overlay.target, overlay.offset, overlay.bytes->size(),
-                               digest, error))
+        if (!sha256_disc_range(mods().measured_disc, overlay.target, overlay.offset, overlay.bytes->size(), digest, error))
             return false;
         if (digest != overlay.expected_sha256)
-            return set_error(error, overlay.package + "/" + overlay.feature +
-                                        ": stock overlay range checksum failed");
+            return set_error(error, overlay.package + "/" + overlay.feature + ": stock overlay range checksum failed");
     }
     return timing.ok = true;
 }
@@ -95,19 +90,16 @@ static bool disc_writes_fit(const ModResolution& plan, const fs::path& image, st
     PS1::ISOReader disc;
     for (const ModResolution::Write& write : plan.writes) {
         if (write.target == ModPatchTarget::main_exe || image.empty()) continue;
-        if (!disc.IsOpen() && !disc.Open(image.string()))
-            return set_error(error, "cannot open disc: " + image.string());
+        if (!disc.IsOpen() && !disc.Open(image.string())) return set_error(error, "cannot open disc: " + image.string());
         const bool is_user = write.target == ModPatchTarget::disc_user;
         const u32 size = is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
         const u32 sector = u32(write.address / size), at = u32(write.address % size);
         u8 data[PS1::RAW_SECTOR_SIZE];
-        const std::string place = "sector " + std::to_string(sector),
-                          feature = write.package + "/" + write.feature;
+        const std::string place = "sector " + std::to_string(sector), feature = write.package + "/" + write.feature;
         if (!(is_user ? disc.ReadSector(sector, data) : disc.ReadRawSector(sector, data)))
             return set_error(error, feature + ": cannot read what it changes on the disc (" + place + ")");
         if (!std::ranges::equal(write.expected, std::span(data + at, write.expected.size())))
-            return set_error(error,
-                             feature + ": made for another revision of the disc (" + place + " differs)");
+            return set_error(error, feature + ": made for another revision of the disc (" + place + " differs)");
     }
     return timing.ok = true;
 }
@@ -124,19 +116,16 @@ static void save_selection() {
 // Everything that may fail.
 static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, std::string* error) {
     for (const ModResolution::ImplicitFeature& feature : plan.implicit_features)
-        log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(),
-                 feature.feature.c_str(), feature.required_by_package.c_str(),
-                 feature.required_by_feature.c_str());
+        log_info("mod feature %s/%s activated implicitly (required by %s/%s)", feature.package.c_str(), feature.feature.c_str(),
+                 feature.required_by_package.c_str(), feature.required_by_feature.c_str());
     if (!plan.ok) return set_error(error, joined(plan.errors));
     for (const ModResolution::Plugin& plugin : plan.plugins) {
-        if (plugin.id == "psx.hd-textures" && !texture_packs_fit(plugin.package, plugin.feature, {}, error))
-            return false;
+        if (plugin.id == "psx.hd-textures" && !texture_packs_fit(plugin.package, plugin.feature, {}, error)) return false;
     }
     for (const ModResolution::Resource& resource : plan.resources)
         if (use == PLAN_SHARED && (!resource.data || resource.data->empty() || resource.sha256.size() != 64))
             return set_error(error, resource.package + "/" + resource.feature +
-                                        ": netplay requires a verified size and SHA-256 for resource " +
-                                        resource.id);
+                                        ": netplay requires a verified size and SHA-256 for resource " + resource.id);
     if (use == PLAN_SHARED && !mod_runtime_verify_session_plan_fp(error)) return false;
     if (!stock_ranges_match(plan, error)) return false;
     {
@@ -149,8 +138,8 @@ static bool check_plan(const ModResolution& plan, PlanUse use, fs::path& disc, s
 
 static bool install_plan(ModResolution plan, PlanUse use, std::string* error) {
     RuntimeMods& state = mods();
-    const bool isolated = std::ranges::any_of(
-        plan.packages, [](const ModPackage* package) { return package->save_compatibility == "isolated"; });
+    const bool isolated =
+        std::ranges::any_of(plan.packages, [](const ModPackage* package) { return package->save_compatibility == "isolated"; });
     plan.packages.clear(); // they would be gone with the catalog's next scan
     state.diagnostics = plan.diagnostics;
     fs::path disc;
@@ -205,8 +194,8 @@ bool commit_selection(const fs::path& disc, PlanUse use, std::string* error) {
 
 bool mod_runtime_is_committed(const fs::path& disc) {
     const RuntimeMods& state = mods();
-    return has_plan() && !state.own_view && !state.from_profile &&
-           state.committed_edition == state.edition() && state.committed_disc == disc;
+    return has_plan() && !state.own_view && !state.from_profile && state.committed_edition == state.edition() &&
+           state.committed_disc == disc;
 }
 
 bool mod_runtime_commit(const fs::path& disc, std::string* error, bool local) {

@@ -5,9 +5,8 @@
 
 #include <algorithm>
 
-static_assert(sizeof(PSXModControllerState) == 28 && sizeof(PSXModPadFrame) == 44 &&
-              sizeof(PSXModPadOutput) == 40 && sizeof(PSXModPadTransform) == 24 &&
-              sizeof(PSXModControllerPolicyQuery) == 48);
+static_assert(sizeof(PSXModControllerState) == 28 && sizeof(PSXModPadFrame) == 44 && sizeof(PSXModPadOutput) == 40 &&
+              sizeof(PSXModPadTransform) == 24 && sizeof(PSXModControllerPolicyQuery) == 48);
 
 static constexpr u32 PLAYERS = 2, TYPES = 4, REPORT_EVERY = 600; // frames that are wrong
 
@@ -70,8 +69,8 @@ static PSXModControllerState ask(Source& source, u32 player) {
         if (source.bad_states++ % REPORT_EVERY == 0)
             log_error("mod controller source (player %u) returned an invalid state (struct_size %u, expected "
                       "%zu; buttons 0x%x lx %u ly %u rx %u ry %u analog %u); delivering neutral (%u so far)",
-                      player, state.struct_size, sizeof state, state.buttons, state.lx, state.ly, state.rx,
-                      state.ry, state.analog, source.bad_states);
+                      player, state.struct_size, sizeof state, state.buttons, state.lx, state.ly, state.rx, state.ry,
+                      state.analog, source.bad_states);
         return AT_REST;
     }
     if (!state.analog) state.lx = state.ly = state.rx = state.ry = 0x80;
@@ -118,8 +117,7 @@ int psx_mod_set_pad_transform(u32 player, const PSXModPadTransform* mod) {
         current = {{}, false, current.active || current.owes_release, 0};
         return 1;
     }
-    if (mod->struct_size != sizeof *mod || !mod->transform || mod->allowed_types >> TYPES ||
-        !allows(*mod, mod->initial_type)) {
+    if (mod->struct_size != sizeof *mod || !mod->transform || mod->allowed_types >> TYPES || !allows(*mod, mod->initial_type)) {
         log_error("mod pad transform (player %u) rejected: struct_size %u (expected %zu), callback %s, "
                   "allowed_types 0x%x, initial_type %u",
                   player, mod->struct_size, sizeof *mod, mod->transform ? "set" : "NULL", mod->allowed_types,
@@ -145,8 +143,7 @@ static PSXModPadOutput at_rest(u32 type) {
     return out;
 }
 
-bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXModPadOutput* previous,
-                           PSXModPadOutput* out) {
+bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXModPadOutput* previous, PSXModPadOutput* out) {
     if (player >= PLAYERS || !frame || !out) return false;
     Transform& current = s_transforms[player];
     if (!current.active) {

@@ -6,7 +6,7 @@
 
 // --- The input layer calls these ---
 void mod_add_rumble(u32 player, u8* small, u8* large); // to what the game wants; once a frame
-extern int g_mod_controller_mode_override[2]; // -1: none
+extern int g_mod_controller_mode_override[2];          // -1: none
 struct ModControllerPolicy {
     PSXModControllerPolicy choose; // null: there is no policy
     u32 initial_mode;
@@ -21,6 +21,5 @@ bool mod_controller_source_connected(u32 player);
 bool mod_controller_source_sample(u32 player, PSXModControllerState* state, bool* released);
 u32 mod_pad_transform_initial_type(u32 player); // 0xFFFFFFFF: nobody cares
 // What the game is to see; `previous` goes on when the plugin has nothing to say. False: there is no transform.
-bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXModPadOutput* previous,
-                           PSXModPadOutput* out);
+bool mod_pad_transform_run(u32 player, const PSXModPadFrame* frame, const PSXModPadOutput* previous, PSXModPadOutput* out);
 void mod_controllers_reset();

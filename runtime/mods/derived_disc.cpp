@@ -28,25 +28,22 @@ static fs::path find_decoder() {
 static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& output, std::string* error) {
     const fs::path decoder = find_decoder();
     if (!file_exists(decoder))
-        return set_error(error, "this mod needs the trusted xdelta3 decoder, but it is missing: " +
-                                    decoder.string() + ". Install the package xdelta3.");
+        return set_error(error, "this mod needs the trusted xdelta3 decoder, but it is missing: " + decoder.string() +
+                                    ". Install the package xdelta3.");
     const fs::path source = resolve_disc_path(mods().measured_disc).data_path;
     if (path_has_extension_ci(source, ".chd"))
-        return set_error(error, disc.package +
-                                    ": this mod changes the whole disc, which can't be done with a "
-                                    "compressed image (.chd). Choose the disc's .cue or .bin.");
+        return set_error(error, disc.package + ": this mod changes the whole disc, which can't be done with a "
+                                               "compressed image (.chd). Choose the disc's .cue or .bin.");
     log_info("building derived disc for %s...", disc.package.c_str());
     ProcessStart start;
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
     Process process;
     std::string why;
-    if (!process.start(start, &why))
-        return set_error(error, "cannot start trusted xdelta3 decoder (" + why + ")");
+    if (!process.start(start, &why)) return set_error(error, "cannot start trusted xdelta3 decoder (" + why + ")");
     process.wait();
     if (process.exit_code() != 0)
-        return set_error(error, "trusted xdelta3 decoder failed with exit code " +
-                                    std::to_string(process.exit_code()));
+        return set_error(error, "trusted xdelta3 decoder failed with exit code " + std::to_string(process.exit_code()));
     return true;
 }
 
@@ -77,8 +74,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     const ModResolution::DerivedDisc& disc = plan.derived_discs[0];
     std::string digest;
     if (!sha256_file(disc.patch, digest, error)) return false;
-    if (digest != disc.patch_sha256)
-        return set_error(error, disc.package + ": derived-disc patch checksum failed");
+    if (digest != disc.patch_sha256) return set_error(error, disc.package + ": derived-disc patch checksum failed");
 
     const std::string name = sha256_text(mods().disc_sha256 + disc.patch_sha256 + disc.output_sha256);
     const fs::path cache = mods().catalog().root / "cache", image = cache / (name + ".bin");

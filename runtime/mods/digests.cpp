@@ -19,8 +19,7 @@ namespace fs = std::filesystem;
 // A disc is the same whether it lies in one file, in one for each track, or in a compressed one: all its sectors count.
 static bool hash_sectors(const fs::path& image, u8 (&digest)[32], std::string* error) {
     PS1::ISOReader disc;
-    if (!disc.Open(image.string()))
-        return set_error(error, "cannot decode image fingerprint: " + image.string());
+    if (!disc.Open(image.string())) return set_error(error, "cannot decode image fingerprint: " + image.string());
     PsxSha256Ctx sha;
     psx_sha256_init(&sha);
     for (u32 lba = 0; lba < disc.GetSectorCount(); lba++) {
@@ -40,9 +39,9 @@ bool sha256_file(const fs::path& path, std::string& digest, std::string* error) 
     u8 bytes[32];
     const PsxFileHashResult result = psx_sha256_file(path, bytes);
     if (result != FILE_HASH_OK)
-        return set_error(error, (result == FILE_HASH_NOT_OPENED ? "cannot fingerprint image: "
-                                                                : "cannot finish fingerprinting image: ") +
-                                    path.string());
+        return set_error(
+            error, (result == FILE_HASH_NOT_OPENED ? "cannot fingerprint image: " : "cannot finish fingerprinting image: ") +
+                       path.string());
     digest = hex_text(bytes);
     return true;
 }
@@ -67,14 +66,13 @@ bool measured_disc_digest(const fs::path& disc, std::string& digest, std::string
 
 // --- A range of the stock disc, as an overlay expects it ---
 
-bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length,
-                       std::string& digest, std::string* error) {
+bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
+                       std::string* error) {
     const bool is_chd = path_has_extension_ci(image, ".chd"), is_user = target == ModPatchTarget::disc_user;
     PS1::ISOReader disc;
     if (!disc.Open(image.string()))
         return set_error(error,
-                         (is_chd ? "cannot open stock CHD range: " : "cannot open stock image range: ") +
-                             image.string());
+                         (is_chd ? "cannot open stock CHD range: " : "cannot open stock image range: ") + image.string());
     const u64 size = is_user ? PS1::USER_DATA_SIZE : PS1::RAW_SECTOR_SIZE;
     PsxSha256Ctx sha;
     psx_sha256_init(&sha);
@@ -86,8 +84,7 @@ bool sha256_disc_range(const fs::path& image, ModPatchTarget target, u64 offset,
                                            : "overlay expected range exceeds stock image");
         u8 sector[PS1::RAW_SECTOR_SIZE];
         if (!(is_user ? disc.ReadSector(u32(lba), sector) : disc.ReadRawSector(u32(lba), sector)))
-            return set_error(error, is_chd ? "cannot decode stock CHD overlay range"
-                                           : "cannot read stock image overlay range");
+            return set_error(error, is_chd ? "cannot decode stock CHD overlay range" : "cannot read stock image overlay range");
         psx_sha256_update(&sha, sector + at, count);
     }
     u8 bytes[32];

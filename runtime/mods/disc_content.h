@@ -9,6 +9,6 @@
 namespace PSXTovelV4 {
 int mod_runtime_disc_request(u32* flags);
 // Whole sectors of a file; `maximum` 0: of any size.
-bool mod_runtime_read_disc_file_sectors(const std::string& path, u32 maximum, std::vector<u8>& out,
-                                        u32& sector, u32& size, std::string* error);
+bool mod_runtime_read_disc_file_sectors(const std::string& path, u32 maximum, std::vector<u8>& out, u32& sector, u32& size,
+                                        std::string* error);
 } // namespace PSXTovelV4

@@ -95,18 +95,15 @@ int psx_mod_read_disc_file(const char* path, u8* out, u32 capacity, u32* size) {
     if (!path || open_file(path, disc, entry) || !is_fit(entry)) return 0;
     if (out || capacity) {
         if (!out || capacity < entry.size) return 0;
-        const auto copy = [&](u32 at, const u8* data) {
-            std::copy_n(data, std::min(entry.size - at, u32(USER)), out + at);
-        };
+        const auto copy = [&](u32 at, const u8* data) { std::copy_n(data, std::min(entry.size - at, u32(USER)), out + at); };
         if (read_file(disc, entry, copy)) return 0;
     }
     *size = entry.size;
     return 1;
 }
 
-bool PSXTovelV4::mod_runtime_read_disc_file_sectors(const std::string& path, u32 maximum,
-                                                    std::vector<u8>& out, u32& sector, u32& size,
-                                                    std::string* error) {
+bool PSXTovelV4::mod_runtime_read_disc_file_sectors(const std::string& path, u32 maximum, std::vector<u8>& out, u32& sector,
+                                                    u32& size, std::string* error) {
     out.clear();
     PS1::ISOReader disc;
     PS1::ISOFileEntry entry;

@@ -21,8 +21,7 @@ void index_disc_content() {
     for (size_t i = 0; i < plan.writes.size(); i++) {
         const Write& write = plan.writes[i];
         if (write.target == ModPatchTarget::disc_raw) disc.raw_writes[u32(write.address / RAW)].push_back(i);
-        if (write.target == ModPatchTarget::disc_user)
-            disc.user_writes[u32(write.address / USER)].push_back(i);
+        if (write.target == ModPatchTarget::disc_user) disc.user_writes[u32(write.address / USER)].push_back(i);
     }
     for (size_t i = 0; i < plan.overlays.size(); i++) {
         const Overlay& overlay = plan.overlays[i];
@@ -30,8 +29,7 @@ void index_disc_content() {
         const u32 size = is_raw ? RAW : USER;
         auto& index = is_raw ? disc.raw_overlays : disc.user_overlays;
         const u64 end = overlay.offset + overlay.bytes->size();
-        for (u64 sector = overlay.offset / size; sector * size < end; sector++)
-            index[u32(sector)].push_back(i);
+        for (u64 sector = overlay.offset / size; sector * size < end; sector++) index[u32(sector)].push_back(i);
     }
 }
 
@@ -73,8 +71,7 @@ static bool apply_writes(const std::vector<size_t>& indexes, u32 sector, u8* dat
            }) &&
            writes([](const Write& write, u8* at) {
                std::ranges::copy(write.replace, at);
-               for (const Write::Field& field : write.fields)
-                   std::ranges::copy(field.bytes, at + field.offset);
+               for (const Write::Field& field : write.fields) std::ranges::copy(field.bytes, at + field.offset);
                return true;
            });
 }
@@ -84,8 +81,7 @@ static void apply_overlays(const std::vector<size_t>& overlays, u8* data, u64 be
         const Overlay& overlay = mods().plan.overlays[i];
         const u64 from = std::max(begin, overlay.offset);
         const u64 to = std::min(begin + size, overlay.offset + overlay.bytes->size());
-        if (from < to)
-            memcpy(data + (from - begin), overlay.bytes->data() + (from - overlay.offset), to - from);
+        if (from < to) memcpy(data + (from - begin), overlay.bytes->data() + (from - overlay.offset), to - from);
     }
 }
 
@@ -140,8 +136,7 @@ static u32 extent_start() { return in_drive().extents.empty() ? 0 : in_drive().e
 
 static u32 sector_count(u32 image_sectors) {
     const auto& extents = in_drive().extents;
-    return extents.empty() ? image_sectors
-                           : std::max(image_sectors, extents.back().start + extents.back().count);
+    return extents.empty() ? image_sectors : std::max(image_sectors, extents.back().start + extents.back().count);
 }
 
 // Track 1 is the data track; 0 asks for the end.
@@ -170,9 +165,8 @@ void mod_runtime_enable_disc_patches() {
         patch, read_extent, extent_start, sector_count, audio_track_count, audio_track_start, read_audio};
     DiscContent& disc = mods().disc;
     disc.number = psx_mod_mounted_disc();
-    const bool any =
-        has_plan() && !(disc.extents.empty() && disc.tracks.empty() && disc.raw_writes.empty() &&
-                        disc.user_writes.empty() && disc.raw_overlays.empty() && disc.user_overlays.empty());
+    const bool any = has_plan() && !(disc.extents.empty() && disc.tracks.empty() && disc.raw_writes.empty() &&
+                                     disc.user_writes.empty() && disc.raw_overlays.empty() && disc.user_overlays.empty());
     g_iso_content = any ? &content : nullptr;
 }
 

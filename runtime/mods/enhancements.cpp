@@ -50,9 +50,7 @@ int psx_host_enh_apply_live() {
     return 1;
 }
 void psx_host_enh_set_resolution_applier(int (*apply)(int)) { s_resolution_applier = apply; }
-int psx_host_enh_apply_resolution_live(int resolution) {
-    return s_resolution_applier && s_resolution_applier(resolution);
-}
+int psx_host_enh_apply_resolution_live(int resolution) { return s_resolution_applier && s_resolution_applier(resolution); }
 
 // --- Texts ---
 
@@ -75,9 +73,7 @@ int psx_host_enh_parse_screen_kind(const char* text) {
     return look_up(text, {{"crt", 1}, {"composite", 2}, {"trinitron", 3}}, -1);
 }
 int psx_host_enh_parse_tristate(const char* text) { return look_up(text, {{"on", 1}, {"off", 0}}, -1); }
-int psx_host_enh_parse_smoothing(const char* text) {
-    return look_up(text, {{"smooth", 1}, {"sharp", 0}}, -1);
-}
+int psx_host_enh_parse_smoothing(const char* text) { return look_up(text, {{"smooth", 1}, {"sharp", 0}}, -1); }
 int psx_host_enh_parse_texture_filter(const char* text) {
     return look_up(text, {{"nearest", 0}, {"bilinear", 1}, {"xbr", 3}}, -1);
 }

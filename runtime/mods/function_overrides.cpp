@@ -27,8 +27,7 @@ std::vector<std::unique_ptr<PackageOverride>>& registered() {
 } // namespace
 
 static int invoke_package_override(CPUState* cpu, FuncOverride function, const void* context) {
-    return as_plugin(*static_cast<const PackageOverride*>(context)->owner, cpu,
-                     [&] { return function(cpu); });
+    return as_plugin(*static_cast<const PackageOverride*>(context)->owner, cpu, [&] { return function(cpu); });
 }
 
 void disarm_function_overrides() {
@@ -41,12 +40,13 @@ bool arm_function_overrides(std::string& error) {
     for (const auto& one : registered()) {
         const auto owner = std::ranges::find(plugins, one->plugin, &ModResolution::Plugin::id);
         if (owner == plugins.end()) continue;
-        const int result = mods().own_view ? OVERRIDE_BAD_ARGUMENT : func_override_add_package_scoped(
-            one->name.c_str(), one->address, one->function, one->expected_count ? one->expected : nullptr,
-            one->expected_count, one->credit, invoke_package_override, one.get());
+        const int result = mods().own_view ? OVERRIDE_BAD_ARGUMENT
+                                           : func_override_add_package_scoped(one->name.c_str(), one->address, one->function,
+                                                                              one->expected_count ? one->expected : nullptr,
+                                                                              one->expected_count, one->credit,
+                                                                              invoke_package_override, one.get());
         if (result != OVERRIDE_ADDED) {
-            error = "Cannot arm function override " + one->name + " (registration error " +
-                    std::to_string(result) + ")";
+            error = "Cannot arm function override " + one->name + " (registration error " + std::to_string(result) + ")";
             disarm_function_overrides();
             return false;
         }
@@ -58,11 +58,11 @@ bool arm_function_overrides(std::string& error) {
 
 } // namespace PSXTovelV4
 
-int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function,
-                                       const u32* expected, u32 expected_count, int credit) {
+int psx_mod_register_function_override(const char* name, u32 address, FuncOverride function, const u32* expected,
+                                       u32 expected_count, int credit) {
     using namespace PSXTovelV4;
-    if (!name || !(address & 0x1FFFFFFF) || address % 4 || !function || expected_count > 4 ||
-        (expected_count && !expected) || credit < -1)
+    if (!name || !(address & 0x1FFFFFFF) || address % 4 || !function || expected_count > 4 || (expected_count && !expected) ||
+        credit < -1)
         return 0;
     const std::string full = name, plugin = full.substr(0, full.find(':'));
     if (full.ends_with(':') || !valid_id(plugin)) return 0;

@@ -45,8 +45,8 @@ u32 psx_mod_call_guest(CPUState* cpu, u32 function, u32 return_address, u32 a0, 
     return changes_guest([&] { return cpu ? call(cpu, function, return_address, {a0, a1, a2, a3}) : 0; });
 }
 
-u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1,
-                                         u32 a2, u32 a3, u64 budget, int* aborted, u64* counted) {
+u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3,
+                                         u64 budget, int* aborted, u64* counted) {
     if (aborted) *aborted = 0;
     if (counted) *counted = 0;
     if (!cpu || plugin_only_looks()) return 0;
@@ -70,10 +70,9 @@ u32 psx_mod_call_guest_uncharged_counted(CPUState* cpu, u32 function, u32 return
     return result;
 }
 
-u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2,
-                                 u32 a3, u64 budget, int* aborted) {
-    return psx_mod_call_guest_uncharged_counted(cpu, function, return_address, a0, a1, a2, a3, budget, aborted,
-                                                nullptr);
+u32 psx_mod_call_guest_uncharged(CPUState* cpu, u32 function, u32 return_address, u32 a0, u32 a1, u32 a2, u32 a3, u64 budget,
+                                 int* aborted) {
+    return psx_mod_call_guest_uncharged_counted(cpu, function, return_address, a0, a1, a2, a3, budget, aborted, nullptr);
 }
 
 // --- Memory ---
@@ -110,8 +109,8 @@ u32 psx_mod_spu_private_voice_active() { return spu_private_voice_active(); }
 int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore) {
     enum : u32 { TRANSFER_ADDRESS = 0x1F801DA6, CONTROL = 0x1F801DAA, UNIT = 8 };
     enum : u16 { TRANSFER_MODE = 3 << 4, DMA_TO_SPU = 2 << 4 };
-    if (spu_address % UNIT || spu_address >= SPU_RAM_BYTES || length > SPU_RAM_BYTES ||
-        (address | length) % 4 || !is_in_ram(address, length) || plugin_only_looks())
+    if (spu_address % UNIT || spu_address >= SPU_RAM_BYTES || length > SPU_RAM_BYTES || (address | length) % 4 ||
+        !is_in_ram(address, length) || plugin_only_looks())
         return 0;
     spu_write(TRANSFER_ADDRESS, u16(spu_address / UNIT));
     const u16 control = spu_ctrl_read();
@@ -127,8 +126,8 @@ int psx_mod_psyq_load_image(u32 x, u32 y, u32 w, u32 h, u32 address) {
     enum : u32 { NO_DMA = 0x04000000, DMA_TO_GP0 = 0x04000002, FLUSH = 0x01000000, UPLOAD = 0xA0000000 };
     constexpr u32 BY_HAND = 15; // words; the library sends more by DMA
     const u32 words = (w * h + 1) / 2;
-    if (w < 1 || w > VRAM_WIDTH || h < 1 || h > VRAM_HEIGHT || x >= VRAM_WIDTH || y >= VRAM_HEIGHT ||
-        address % 4 || !is_in_ram(address, u64(words) * 4) || plugin_only_looks())
+    if (w < 1 || w > VRAM_WIDTH || h < 1 || h > VRAM_HEIGHT || x >= VRAM_WIDTH || y >= VRAM_HEIGHT || address % 4 ||
+        !is_in_ram(address, u64(words) * 4) || plugin_only_looks())
         return 0;
     gpu_write_gp1(NO_DMA);
     for (const u32 word : {u32(FLUSH), u32(UPLOAD), x | y << 16, w | h << 16}) gpu_write_gp0(word);

@@ -41,8 +41,7 @@ static void place_letter(CPUState* cpu, u32) {
     constexpr i16 LEFT_EDGE = 342, BOTTOM_EDGE = 20;
     const i16 x = i16(psx_mod_read_half(cpu->gpr[S2] + 4)), y = i16(psx_mod_read_half(cpu->gpr[S2] + 6));
     const u32 primitive = cpu->gpr[S3];
-    if (x >= LEFT_EDGE && y <= BOTTOM_EDGE)
-        gpu_ws_tag_hud_prim(is_draw_mode(primitive + 4) ? primitive + 4 : primitive, RIGHT);
+    if (x >= LEFT_EDGE && y <= BOTTOM_EDGE) gpu_ws_tag_hud_prim(is_draw_mode(primitive + 4) ? primitive + 4 : primitive, RIGHT);
 }
 
 static void place_ammunition(CPUState* cpu, u32) {

@@ -61,8 +61,7 @@ constexpr u32 physical(u32 address) { return address & 0x1FFFFFFF; }
 // True when a plugin did the guest function's work, or wants it left out.
 static bool run_entry_hooks(CPUState* cpu, u32 address) {
     const auto by_address = [](const EntryHook& hook, u32 wanted) { return hook.address < wanted; };
-    size_t i =
-        size_t(std::lower_bound(s_entries.begin(), s_entries.end(), address, by_address) - s_entries.begin());
+    size_t i = size_t(std::lower_bound(s_entries.begin(), s_entries.end(), address, by_address) - s_entries.begin());
     for (; i < s_entries.size() && s_entries[i].address == address; i++) {
         const EntryHook& hook = s_entries[i];
         const bool skip = as_plugin(*hook.plugin, cpu, [&] {
@@ -133,9 +132,8 @@ static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
         cpu->gpr[0] = 0;
     } else {
         const u32 before = access_address(cpu, step);
-        const u32 after = as_plugin(*hook.plugin, nullptr, [&] {
-            return hook.memory_address(cpu, step.address, step.instruction, before);
-        });
+        const u32 after =
+            as_plugin(*hook.plugin, nullptr, [&] { return hook.memory_address(cpu, step.address, step.instruction, before); });
         if ((before ^ after) & 3)
             psx_mod_counter_add("mod.memory_address.bad_alignment", 1);
         else
@@ -146,15 +144,13 @@ static void run_instruction_hook(CPUState* cpu, SiteStep& step, void* user) {
 // --- Sound and the vertical blank ---
 
 static void mix_plugin_pcm(i16* samples, int frames) {
-    for (const PcmHook& hook : s_pcm)
-        as_plugin(*hook.plugin, nullptr, [&] { hook.mix(samples, unsigned(frames)); });
+    for (const PcmHook& hook : s_pcm) as_plugin(*hook.plugin, nullptr, [&] { hook.mix(samples, unsigned(frames)); });
 }
 
 void mod_runtime_on_vblank() {
     g_mod_vblanks++;
     if (!has_plan() || mods().own_view) return;
-    for (const Plugin& plugin : mods().plan.plugins)
-        as_plugin(plugin, nullptr, [&] { mod_invoke_vblank_plugin(plugin.id); });
+    for (const Plugin& plugin : mods().plan.plugins) as_plugin(plugin, nullptr, [&] { mod_invoke_vblank_plugin(plugin.id); });
 }
 
 // --- Arming ---
@@ -178,10 +174,8 @@ void build_hook_tables() {
             hook.address = physical(hook.address);
             s_entries.push_back({hook, &plugin});
         }
-        for (const ModGuestFunction& function : mod_guest_functions(plugin.id))
-            s_functions.push_back({function, &plugin});
-        for (const ModInstructionHook& hook : mod_instruction_hooks(plugin.id))
-            s_instructions.push_back({hook, &plugin});
+        for (const ModGuestFunction& function : mod_guest_functions(plugin.id)) s_functions.push_back({function, &plugin});
+        for (const ModInstructionHook& hook : mod_instruction_hooks(plugin.id)) s_instructions.push_back({hook, &plugin});
         if (const ModPcmFn mix = mod_pcm_callback(plugin.id)) s_pcm.push_back({mix, &plugin});
     }
     std::ranges::stable_sort(s_entries, {}, &EntryHook::address);
@@ -196,9 +190,7 @@ void build_hook_tables() {
 
 static std::string s_activation_error;
 
-const char* mod_runtime_activation_error() {
-    return s_activation_error.empty() ? nullptr : s_activation_error.c_str();
-}
+const char* mod_runtime_activation_error() { return s_activation_error.empty() ? nullptr : s_activation_error.c_str(); }
 
 // What plugins set for an earlier run is gone, whether they run again or not.
 static void reset_what_plugins_set() {
@@ -220,8 +212,8 @@ static void reset_what_plugins_set() {
 }
 
 static void run_activation(const Plugin& plugin) {
-    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::plugin_callback,
-                                 plugin.package.c_str(), plugin.feature.c_str());
+    HostLaunchTimingScope timing(host_launch_timing_ring(), HostLaunchStage::plugin_callback, plugin.package.c_str(),
+                                 plugin.feature.c_str());
     as_plugin(plugin, nullptr, [&] { mod_invoke_activation_plugin(plugin.id); });
     timing.ok = true;
 }

@@ -41,9 +41,8 @@ int psx_mod_immediate_set_sites(const PSXTovelV4::ModImmediateSite* sites, int c
         std::ranges::copy(from->values, site.values);
         s_imm_sites[s_imm_site_count++] = site;
     }
-    std::sort(s_imm_sites, s_imm_sites + s_imm_site_count, [](const Site& a, const Site& b) {
-        return std::tie(a.address, a.expected) < std::tie(b.address, b.expected);
-    });
+    std::sort(s_imm_sites, s_imm_sites + s_imm_site_count,
+              [](const Site& a, const Site& b) { return std::tie(a.address, a.expected) < std::tie(b.address, b.expected); });
     return int(s_imm_site_count);
 }
 
@@ -52,7 +51,7 @@ int psx_mod_immediate_site_count() { return int(s_imm_site_count); }
 u32 psx_mod_immediate_patch(u32 address, u32 word) {
     const Site* end = s_imm_sites + s_imm_site_count;
     const Site* site = std::lower_bound<const Site*>(s_imm_sites, end, address & 0x1FFFFFFF,
-                                        [](const Site& s, u32 wanted) { return s.address < wanted; });
+                                                     [](const Site& s, u32 wanted) { return s.address < wanted; });
     while (site != end && site->address == (address & 0x1FFFFFFF) && site->expected != word) site++;
     if (site == end || site->address != (address & 0x1FFFFFFF)) return word;
     const u32 selector = s_selector[site->group];

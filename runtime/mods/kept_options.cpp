@@ -142,8 +142,8 @@ std::string game_options_debug_json() {
         const Kept& option = s_options[i];
         fields += fmt::format(R"({}{{"name":"{}","addr":"0x{:08X}","size":{},"min":{},"max":{},"loaded":{},)"
                               R"("valid":{},"cur":{}}})",
-                              i ? "," : "", option.name, option.address, option.size, option.min, option.max,
-                              option.saved, int(option.has_saved), value_in_memory(option));
+                              i ? "," : "", option.name, option.address, option.size, option.min, option.max, option.saved,
+                              int(option.has_saved), value_in_memory(option));
     }
     return fmt::format(R"({{"count":{},"have_file":{},"fopen":{},"matched":{},"rejected":{},"version_rejected":{},)"
                        R"("format_version":{},"path":{},"fields":[{}]}})",

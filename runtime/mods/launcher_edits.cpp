@@ -36,8 +36,7 @@ template <typename Edit> static int edit(const Edit& change) {
         if (ModPackageManager* waiting = waiting_selection()) change(*waiting, ignored); // that one is kept
         state.diagnostics.clear();
         if (!state.measured_disc.empty())
-            state.diagnostics =
-                state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+            state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
         return true;
     });
 }
@@ -47,8 +46,7 @@ template <typename Edit> static int edit(const Edit& change) {
 int provider_install(void*, const char* archive) {
     return archive && edit([&](ModPackageManager& catalog, std::string& error) {
                std::string id, version;
-               return catalog.install_archive(archive, &id, &version, &error) &&
-                      catalog.select_version(id, version, &error);
+               return catalog.install_archive(archive, &id, &version, &error) && catalog.select_version(id, version, &error);
            });
 }
 
@@ -98,29 +96,23 @@ int provider_feature_enable(void*, const char* package, const char* feature, int
            });
 }
 
-int provider_feature_set_option(void*, const char* package, const char* feature, const char* option,
-                                const char* value) {
+int provider_feature_set_option(void*, const char* package, const char* feature, const char* option, const char* value) {
     return package && feature && option && value && edit([&](ModPackageManager& catalog, std::string& error) {
                const WholeNames names = whole_names(package, feature, option);
-               if (is_package(catalog, names))
-                   return catalog.set_option(names.package, names.item, value, &error);
+               if (is_package(catalog, names)) return catalog.set_option(names.package, names.item, value, &error);
                const bool shows_pack = names.item == "replacements" && std::string_view(value) == "true" &&
                                        catalog.feature_enabled(names.package, names.feature);
-               return (!shows_pack ||
-                       texture_packs_fit(names.package, names.feature, {.shown = true}, &error)) &&
+               return (!shows_pack || texture_packs_fit(names.package, names.feature, {.shown = true}, &error)) &&
                       catalog.set_feature_option(names.package, names.feature, names.item, value, &error);
            });
 }
 
 int provider_feature_resource_set_path(void*, const char* package, const char* feature, const char* resource,
                                        const char* path) {
-    return package && feature && resource && path &&
-           edit([&](ModPackageManager& catalog, std::string& error) {
+    return package && feature && resource && path && edit([&](ModPackageManager& catalog, std::string& error) {
                const WholeNames names = whole_names(package, feature, resource);
-               return (!*path ||
-                       texture_packs_fit(names.package, names.feature, {names.item, path}, &error)) &&
-                      catalog.set_feature_resource_path(names.package, names.feature, names.item, path,
-                                                        &error);
+               return (!*path || texture_packs_fit(names.package, names.feature, {names.item, path}, &error)) &&
+                      catalog.set_feature_resource_path(names.package, names.feature, names.item, path, &error);
            });
 }
 

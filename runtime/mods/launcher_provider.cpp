@@ -25,8 +25,8 @@ template <typename Rows> static auto row_at(const Rows& rows, int index) -> decl
 namespace {
 
 struct Listing {
-    u64 edition = 0;                                   // of the catalog that it was made from
-    std::map<std::string, const ModPackage*> packages; // the chosen versions, by the id that is shown
+    u64 edition = 0;                                                       // of the catalog that it was made from
+    std::map<std::string, const ModPackage*> packages;                     // the chosen versions, by the id that is shown
     std::vector<std::pair<const ModPackage*, const ModFeature*>> features; // theirs
     std::set<std::string> needed; // packages of which another one has switched something on
 };
@@ -43,8 +43,7 @@ static const Listing& listing() {
         const ModPackage* package = catalog.selected_package(id);
         if (!package) continue;
         s_listing.packages.emplace(id.substr(0, SHOWN_ID), package);
-        for (const ModFeature& feature : package->features)
-            s_listing.features.emplace_back(package, &feature);
+        for (const ModFeature& feature : package->features) s_listing.features.emplace_back(package, &feature);
     }
     std::vector<ModResolution::ImplicitFeature> implicit;
     catalog.effective_selections(&implicit, nullptr, nullptr);
@@ -58,8 +57,7 @@ static const ModPackage* selected(const char* package) {
 }
 
 template <typename Items> static std::string whole_id(const Items& items, const std::string& shown) {
-    const auto found =
-        std::ranges::find_if(items, [&](const auto& item) { return is_shown_as(item.id, shown); });
+    const auto found = std::ranges::find_if(items, [&](const auto& item) { return is_shown_as(item.id, shown); });
     return found == items.end() ? shown : found->id;
 }
 
@@ -67,8 +65,7 @@ WholeNames whole_names(const char* id, const char* feature, const char* item) {
     const ModPackage* package = selected(id);
     if (!package) return {id, feature, item};
     const std::string name = whole_id(package->options, item);
-    return {package->id, whole_id(package->features, feature),
-            name == item ? whole_id(package->resources, item) : name};
+    return {package->id, whole_id(package->features, feature), name == item ? whole_id(package->resources, item) : name};
 }
 
 std::string whole_version(const std::string& package, const char* shown) {
@@ -82,8 +79,7 @@ std::string whole_version(const std::string& package, const char* shown) {
 }
 
 static bool is_in_use(const ModPackage& package) {
-    return listing().needed.contains(package.id) ||
-           std::ranges::any_of(package.features, [&](const ModFeature& feature) {
+    return listing().needed.contains(package.id) || std::ranges::any_of(package.features, [&](const ModFeature& feature) {
                return mods().catalog().feature_enabled(package.id, feature.id);
            });
 }
@@ -158,8 +154,7 @@ static bool concerns(const std::string& package, const std::string& feature, con
 static std::vector<const Diagnostic*> diagnostics_of(const char* package, const char* feature) {
     std::vector<const Diagnostic*> found;
     for (const Diagnostic& d : mods().diagnostics)
-        if (concerns(d.package, d.feature, package, feature) ||
-            concerns(d.other_package, d.other_feature, package, feature))
+        if (concerns(d.package, d.feature, package, feature) || concerns(d.other_package, d.other_feature, package, feature))
             found.push_back(&d);
     return found;
 }
@@ -201,8 +196,7 @@ static int diagnostic_count(void*, const char* package, const char* feature) {
     return package && feature ? int(diagnostics_of(package, feature).size()) : 0;
 }
 
-static int diagnostic_get(void*, const char* package, const char* feature, int index,
-                          TovelLauncherCModDiagnostic* out) {
+static int diagnostic_get(void*, const char* package, const char* feature, int index, TovelLauncherCModDiagnostic* out) {
     constexpr i32 ERROR = 2;
     if (!package || !feature || !out) return 0;
     const auto diagnostics = diagnostics_of(package, feature);
@@ -230,9 +224,8 @@ static std::string package_option_value(const ModPackage& package, const ModOpti
 
 static std::string option_value(const ModPackage& package, const ModOption& option) {
     const ModFeature* feature = find_feature(package, option.feature);
-    return feature && !feature->legacy
-               ? mods().catalog().feature_option_value(package.id, option.feature, option.id)
-               : package_option_value(package, option);
+    return feature && !feature->legacy ? mods().catalog().feature_option_value(package.id, option.feature, option.id)
+                                       : package_option_value(package, option);
 }
 
 static int put_option(const ModPackage& package, const ModOption& option, TovelLauncherCModOption& out) {
@@ -248,8 +241,7 @@ static int put_option(const ModPackage& package, const ModOption& option, TovelL
     out.max = option.max;
     out.step = option.step;
     out.choice_count = i32(option.choices.size());
-    const ModOption* other =
-        option.disabled_by.empty() ? nullptr : find_option(package, option.feature, option.disabled_by);
+    const ModOption* other = option.disabled_by.empty() ? nullptr : find_option(package, option.feature, option.disabled_by);
     out.disabled = other && option_value(package, *other) == "true";
     return 1;
 }
@@ -303,18 +295,14 @@ static std::vector<const ModResource*> resources_of(const char* id, const char* 
     return found;
 }
 
-static int feature_resource_count(void*, const char* id, const char* feature) {
-    return int(resources_of(id, feature).size());
-}
+static int feature_resource_count(void*, const char* id, const char* feature) { return int(resources_of(id, feature).size()); }
 
-static int feature_resource_get(void*, const char* id, const char* feature, int index,
-                                TovelLauncherCModResource* out) {
+static int feature_resource_get(void*, const char* id, const char* feature, int index, TovelLauncherCModResource* out) {
     const auto resources = resources_of(id, feature);
     const auto* row = row_at(resources, index);
     if (!row || !out) return 0;
     const ModResource& resource = **row;
-    const fs::path path =
-        mods().catalog().feature_resource_path(selected(id)->id, resource.feature, resource.id);
+    const fs::path path = mods().catalog().feature_resource_path(selected(id)->id, resource.feature, resource.id);
     const bool is_folder = resource.format == "directory" || resource.format == "folder";
     std::error_code problem;
     *out = {};
@@ -326,8 +314,7 @@ static int feature_resource_get(void*, const char* id, const char* feature, int 
     put(out->file_description, resource.file_description);
     put(out->kind, resource.format);
     out->required = resource.required;
-    out->verified =
-        !path.empty() && (is_folder ? fs::is_directory(path, problem) : fs::is_regular_file(path, problem));
+    out->verified = !path.empty() && (is_folder ? fs::is_directory(path, problem) : fs::is_regular_file(path, problem));
     put(out->status, out->verified ? "Selected" : path.empty() ? "Not selected" : "Selected path is missing");
     if (resource.texture_game_id.empty() || path.empty()) return 1;
     const TexturePackStatus pack = texture_pack_status(path.string(), resource.texture_game_id, false);

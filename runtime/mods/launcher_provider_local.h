@@ -22,10 +22,8 @@ int provider_enable(void*, const char* package, int on);
 int provider_select(void*, const char* package, const char* version);
 int provider_set_option(void*, const char* package, const char* option, const char* value);
 int provider_feature_enable(void*, const char* package, const char* feature, int on);
-int provider_feature_set_option(void*, const char* package, const char* feature, const char* option,
-                                const char* value);
-int provider_feature_resource_set_path(void*, const char* package, const char* feature, const char* resource,
-                                       const char* path);
+int provider_feature_set_option(void*, const char* package, const char* feature, const char* option, const char* value);
+int provider_feature_resource_set_path(void*, const char* package, const char* feature, const char* resource, const char* path);
 int provider_feature_set_quick(void*, const char* package, const char* feature, int on);
 int provider_commit(void*, const char* game);
 int provider_commit_netplay(void*, const char* game);

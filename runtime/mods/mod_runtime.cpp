@@ -28,14 +28,13 @@ static void make_texture_folder(ModPackageManager& catalog, const std::string& p
     const ModPackage* selected = catalog.selected_package(package);
     const ModResource* resource = selected ? find_resource(*selected, FEATURE, PACK) : nullptr;
     if (!resource || (resource->format != "directory" && resource->format != "folder")) return;
-    if (std::ranges::none_of(selected->targets, [](const ModTarget& target) {
-            return target.game_id == "*" || target.game_id == mods().game_id;
-        }))
+    if (std::ranges::none_of(selected->targets,
+                             [](const ModTarget& target) { return target.game_id == "*" || target.game_id == mods().game_id; }))
         return;
     if (!catalog.feature_resource_path(package, FEATURE, PACK).empty()) return;
     std::string problem;
-    if (catalog.set_generated_feature_resource_default(
-            package, FEATURE, PACK, "texture-packs/" + folder_name(mods().game_id), &problem)) {
+    if (catalog.set_generated_feature_resource_default(package, FEATURE, PACK, "texture-packs/" + folder_name(mods().game_id),
+                                                       &problem)) {
         const fs::path folder = catalog.feature_resource_path(package, FEATURE, PACK);
         std::error_code error;
         fs::create_directories(folder / "replacements", error);
@@ -65,12 +64,10 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     catalog.scan(&scan_fault);
     if (!catalog.load_state(&selection_fault)) {
         const fs::path aside = catalog.set_state_aside();
-        selection_fault = "The mods that were chosen can't be read, so the usual ones are on.\n\n" +
-                          selection_fault +
+        selection_fault = "The mods that were chosen can't be read, so the usual ones are on.\n\n" + selection_fault +
                           (aside.empty() ? "" : "\n\nThe file was kept as:\n" + aside.string());
     }
-    for (const std::string& warning : catalog.warnings)
-        log_error("mod manifest ignored: %s", warning.c_str());
+    for (const std::string& warning : catalog.warnings) log_error("mod manifest ignored: %s", warning.c_str());
     forget_lost_versions(catalog);
     for (const std::string& id : catalog.dormant_selections())
         log_info("mod selection kept but inactive: %s is not in this build's mod catalog", id.c_str());
@@ -103,8 +100,7 @@ std::string mod_runtime_fingerprint() { return mods().plan.fingerprint; }
 fs::path mod_runtime_effective_disc_path() { return mods().effective_disc; }
 
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature) {
-    const ModFeature* found =
-        mods().initialised ? mods().catalog().selected_feature(package, feature) : nullptr;
+    const ModFeature* found = mods().initialised ? mods().catalog().selected_feature(package, feature) : nullptr;
     return found && found->host_only;
 }
 

@@ -22,8 +22,8 @@ class ModPackageManager;
 // --- Start-up ---
 // `apply_address`: where the guest is when its program lies whole in memory; writes into it are made then. `executable`
 // may be empty. False: `error` says what couldn't be read; the run goes on with the rest.
-bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id,
-                            u32 apply_address, const std::filesystem::path& executable, std::string* error);
+bool mod_runtime_initialize(const std::filesystem::path& mods_root, const std::string& game_id, u32 apply_address,
+                            const std::filesystem::path& executable, std::string* error);
 // The game's entry, when only its disc tells.
 void mod_runtime_set_apply_address(u32 address);
 
@@ -34,8 +34,7 @@ bool mod_runtime_is_committed(const std::filesystem::path& disc);
 const std::string& mod_runtime_unsaved(); // why it couldn't be saved; empty: it is
 // The same for the launcher; a false answer of `progress` (fraction, or below 0, and a text) cancels.
 using ModProgress = std::function<bool(float, const std::string&)>;
-bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error,
-                                      const ModProgress& progress);
+bool mod_runtime_prepare_for_launcher(const std::filesystem::path& disc, std::string* error, const ModProgress& progress);
 bool mod_runtime_prepare_resources(const std::filesystem::path& disc, std::string* error);
 
 void mod_runtime_activate_plugins();
@@ -43,8 +42,8 @@ const char* mod_runtime_activation_error(); // null: none
 void mod_runtime_enable_disc_patches();
 
 // --- Asking ---
-ModPackageManager& mod_runtime_catalog(); // edits count from the next commit on
-std::string mod_runtime_fingerprint();    // of the committed plan
+ModPackageManager& mod_runtime_catalog();                // edits count from the next commit on
+std::string mod_runtime_fingerprint();                   // of the committed plan
 std::filesystem::path mod_runtime_effective_disc_path(); // empty: the stock disc
 bool mod_runtime_feature_host_only(const std::string& package, const std::string& feature);
 // For savestate_set_content_scope. False: `detail` says why states can't be used.

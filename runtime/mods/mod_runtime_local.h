@@ -48,15 +48,15 @@ public:
     std::vector<ModResolution::Diagnostic> diagnostics; // of what was resolved last, good or not
     std::string unsaved; // why the selection of the last commit is for this run only; empty: it is kept
     bool initialised = false, committed = false;
-    u64 committed_edition = 0; // of the catalog, when this machine's own selection was committed last...
+    u64 committed_edition = 0;            // of the catalog, when this machine's own selection was committed last...
     std::filesystem::path committed_disc; // ...and for which disc
     std::string game_id, last_error;
     std::string exe_sha256, disc_sha256; // may be empty
     std::filesystem::path measured_disc; // that disc_sha256 belongs to
     std::filesystem::path effective_disc;
 
-    bool from_profile = false; // the title's, for sessions (netplay_profile.h)
-    bool own_view = false;     // a session's plan that the others don't have: it may not change the game
+    bool from_profile = false;   // the title's, for sessions (netplay_profile.h)
+    bool own_view = false;       // a session's plan that the others don't have: it may not change the game
     bool isolated_saves = false; // the plan's states are of no use without it
 
     u32 apply_address = 0; // where the program lies whole in memory; 0: nobody has said so yet
@@ -81,8 +81,7 @@ inline bool has_plan() { return mods().initialised && mods().committed && mods()
 
 // Runs a plugin's callback: what it may do is that plugin's. No destructor puts the scope back, because a callback may call
 // the guest, which may leave by a long jump.
-template <typename Work>
-auto as_plugin(const ModResolution::Plugin& plugin, CPUState* cpu, const Work& work) {
+template <typename Work> auto as_plugin(const ModResolution::Plugin& plugin, CPUState* cpu, const Work& work) {
     const PluginScope outer = mods().scope;
     mods().scope = {&plugin, cpu, false};
     if constexpr (std::is_void_v<decltype(work())>) {
@@ -103,13 +102,11 @@ inline bool set_error(std::string* error, const std::string& text) {
 // --- Digests (digests.cpp) ---
 bool sha256_file(const std::filesystem::path& path, std::string& digest, std::string* error);
 bool measured_disc_digest(const std::filesystem::path& disc, std::string& digest, std::string* error);
-bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length,
-                       std::string& digest, std::string* error);
+bool sha256_disc_range(const std::filesystem::path& disc, ModPatchTarget target, u64 offset, u64 length, std::string& digest,
+                       std::string* error);
 
 // The plugin that runs may look at the guest, and no more.
-inline bool plugin_only_looks() {
-    return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output;
-}
+inline bool plugin_only_looks() { return mods().own_view && mods().scope.plugin && mods().scope.plugin->host_output; }
 // For what a plugin does to the guest. 0: refused.
 template <typename Work> auto changes_guest(const Work& work) {
     using Result = decltype(work());
@@ -120,21 +117,21 @@ template <typename Work> auto changes_guest(const Work& work) {
 void forget_lost_versions(ModPackageManager& catalog);
 
 // --- Installing a plan ---
-enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW }; // the last two: in a session
+enum PlanUse { PLAN_OWN_RUN, PLAN_SHARED, PLAN_OWN_VIEW };                                 // the last two: in a session
 bool commit_selection(const std::filesystem::path& disc, PlanUse use, std::string* error); // commit.cpp
 bool measure_disc(const std::filesystem::path& disc, bool compared, std::string* error);   // as above
-std::filesystem::path player_cache_folder(); // commit.cpp; empty: there is none
-bool preparation_continues(float progress, const char* message, std::string* error); // commit.cpp
+std::filesystem::path player_cache_folder();                                               // commit.cpp; empty: there is none
+bool preparation_continues(float progress, const char* message, std::string* error);       // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
 void index_disc_content(); // disc_patches.cpp
 void patch_raw_sector(u32 sector, u8* data);
 void patch_user_data(u32 sector, u8* data);
-void watch_for_program();           // program_writes.cpp
-void forget_program();              // as above
-void reset_live_option_overrides(); // options.cpp
+void watch_for_program();                                                                  // program_writes.cpp
+void forget_program();                                                                     // as above
+void reset_live_option_overrides();                                                        // options.cpp
 bool mod_feature_forced_vsync_off(const std::string& package, const std::string& feature); // as above
-void build_hook_tables();           // hooks.cpp
-void clear_hook_tables();           // as above
+void build_hook_tables();                                                                  // hooks.cpp
+void clear_hook_tables();                                                                  // as above
 
 // The player's own selection, while a session has another; else null (netplay_plan.cpp).
 ModPackageManager* waiting_selection();
@@ -155,8 +152,8 @@ struct TexturePackChange {
     std::string resource = {}, folder = {}; // only this one, and where it will lie
     bool shown = false;                     // they will be
 };
-bool texture_packs_fit(const std::string& package, const std::string& feature,
-                       const TexturePackChange& change, std::string* error);
+bool texture_packs_fit(const std::string& package, const std::string& feature, const TexturePackChange& change,
+                       std::string* error);
 
 // --- Function overrides (function_overrides.cpp) ---
 bool arm_function_overrides(std::string& error); // all that the plan's plugins have, or none

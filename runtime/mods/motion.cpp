@@ -16,13 +16,10 @@ struct Layout {
     int halves, words;
     u32 words_at;
 };
-static constexpr Layout LAYOUTS[] = {{},        {9, 3, 20}, {9, 3, 20}, {0, 3, 0},
-                                     {3, 0, 0}, {3, 0, 0},  {0, 1, 0},  {9, 0, 0}};
+static constexpr Layout LAYOUTS[] = {{}, {9, 3, 20}, {9, 3, 20}, {0, 3, 0}, {3, 0, 0}, {3, 0, 0}, {0, 1, 0}, {9, 0, 0}};
 constexpr int MOST_VALUES = 12;
 
-static bool has_rotation(u8 type) {
-    return type == MOTION_MATRIX || type == MOTION_PLACE || type == MOTION_ROTATION;
-}
+static bool has_rotation(u8 type) { return type == MOTION_MATRIX || type == MOTION_PLACE || type == MOTION_ROTATION; }
 
 // --- Guest memory ---
 
@@ -35,10 +32,8 @@ static void read_values(u32 type, u32 address, i32* out) {
 static void write_values(u32 type, u32 address, const i32* values) {
     const Layout& l = LAYOUTS[type];
     const i32 mask = type == MOTION_ANGLES ? 0xFFF : 0xFFFF;
-    for (int i = 0; i < l.halves && type != MOTION_PLACE; i++)
-        psx_mod_write_half(address + 2 * u32(i), u16(values[i] & mask));
-    for (int i = 0; i < l.words; i++)
-        psx_mod_write_word(address + l.words_at + 4 * u32(i), u32(values[l.halves + i]));
+    for (int i = 0; i < l.halves && type != MOTION_PLACE; i++) psx_mod_write_half(address + 2 * u32(i), u16(values[i] & mask));
+    for (int i = 0; i < l.words; i++) psx_mod_write_word(address + l.words_at + 4 * u32(i), u32(values[l.halves + i]));
 }
 
 static void to_values(const PsxGuestMatrix& m, i32* out) {
@@ -90,8 +85,7 @@ static void blend_values(u32 type, const i32* a, const i32* b, double t, i32* ou
     blend_lines(a + 9, b + 9, t, l.words, out + 9);
 }
 
-int psx_motion_blend_matrix(const PsxGuestMatrix* a, const PsxGuestMatrix* b, double t, double max_angle,
-                            PsxGuestMatrix* out) {
+int psx_motion_blend_matrix(const PsxGuestMatrix* a, const PsxGuestMatrix* b, double t, double max_angle, PsxGuestMatrix* out) {
     i32 from[MOST_VALUES], to[MOST_VALUES], values[MOST_VALUES];
     to_values(*a, from);
     to_values(*b, to);
@@ -229,9 +223,8 @@ static bool is_plausible(const Entry& a, const Entry& b, const Limits& limits) {
     const Layout& l = LAYOUTS[a.type];
     if (a.type == MOTION_ANGLES) {
         const double most = limits.angle * 4096 / (2 * std::numbers::pi);
-        return limits.angle <= 0 || std::equal(a.values, a.values + 3, b.values, [=](i32 x, i32 y) {
-                   return std::abs(angle_between(x, y)) <= most;
-               });
+        return limits.angle <= 0 || std::equal(a.values, a.values + 3, b.values,
+                                               [=](i32 x, i32 y) { return std::abs(angle_between(x, y)) <= most; });
     }
     if (!has_rotation(a.type)) return is_within(a.values, b.values, l.halves + l.words, limits.distance);
     return is_within(a.values + 9, b.values + 9, l.words, limits.distance) &&
@@ -300,8 +293,8 @@ int psx_motion_blend_at(PsxMotionSet* set, u32 type, u32 address, double t, void
     i32 values[MOST_VALUES];
     std::copy_n(e->values, MOST_VALUES, values);
     const u32 index = u32(e - now.entries.data());
-    const auto pair = std::lower_bound(set->pairs.begin(), set->pairs.end(), index,
-                                       [](const Pair& p, u32 i) { return p.now < i; });
+    const auto pair =
+        std::lower_bound(set->pairs.begin(), set->pairs.end(), index, [](const Pair& p, u32 i) { return p.now < i; });
     const bool paired = now.sorted && pair != set->pairs.end() && pair->now == index;
     if (paired) blend_values(type, set->before().entries[pair->before].values, e->values, t, values);
     hand_out(e->type, values, out);

@@ -54,7 +54,6 @@ void psx_motion_apply(PsxMotionSet* set, double t); // into guest memory
 int psx_motion_blend_at(PsxMotionSet* set, u32 type, u32 address, double t, void* out);
 
 // 0: they are further apart than max_angle (0: half a turn) or mirror each other, so `out` is b.
-int psx_motion_blend_matrix(const PsxGuestMatrix* a, const PsxGuestMatrix* b, double t, double max_angle,
-                            PsxGuestMatrix* out);
+int psx_motion_blend_matrix(const PsxGuestMatrix* a, const PsxGuestMatrix* b, double t, double max_angle, PsxGuestMatrix* out);
 void psx_motion_read_matrix(u32 address, PsxGuestMatrix* out);
 void psx_motion_write_matrix(u32 address, const PsxGuestMatrix* m, int with_rotation);

@@ -12,9 +12,7 @@ struct Quaternion {
     double w, x, y, z;
 };
 
-static double dot(const Quaternion& a, const Quaternion& b) {
-    return a.w * b.w + a.x * b.x + a.y * b.y + a.z * b.z;
-}
+static double dot(const Quaternion& a, const Quaternion& b) { return a.w * b.w + a.x * b.x + a.y * b.y + a.z * b.z; }
 
 i32 rounded(double value) {
     return std::isnan(value) ? 0 : i32(std::clamp(std::round(value), double(INT32_MIN), double(INT32_MAX)));
@@ -100,7 +98,6 @@ bool blend_rotation(const i32* a, const i32* b, double t, double max_angle, i32*
     const bool moves = half > 1e-6;
     const double p = moves ? std::sin((1 - t) * half) / std::sin(half) : 1 - t;
     const double q = (moves ? std::sin(t * half) / std::sin(half) : t) * (cosine < 0 ? -1 : 1);
-    store({p * from.w + q * to.w, p * from.x + q * to.x, p * from.y + q * to.y, p * from.z + q * to.z},
-          mirrors(b), out);
+    store({p * from.w + q * to.w, p * from.x + q * to.x, p * from.y + q * to.y, p * from.z + q * to.z}, mirrors(b), out);
     return true;
 }

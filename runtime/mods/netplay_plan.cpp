@@ -31,11 +31,9 @@ std::string mod_runtime_session_plan_fp() { return s_session_plan_fp; }
 std::string mod_runtime_plan_fingerprint_portable() {
     const RuntimeMods& state = mods();
     if (!state.initialised) return "";
-    const ModResolution plan =
-        state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    const ModResolution plan = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
     // Files of the player's own that nothing vouches for.
-    const bool is_portable =
-        std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
+    const bool is_portable = std::ranges::none_of(plan.resources, [](const auto& resource) { return resource.sha256.empty(); });
     return plan.ok && is_portable ? plan.fingerprint : "";
 }
 
@@ -45,8 +43,7 @@ bool mod_runtime_verify_session_plan_fp(std::string* error) {
     const std::string here = mod_runtime_plan_fingerprint_portable();
     if (here == s_session_plan_fp) return true;
     std::string text = "this machine resolves the session's mods differently from the host";
-    if (!here.empty())
-        text += " (host " + s_session_plan_fp.substr(0, SHOWN) + ", here " + here.substr(0, SHOWN) + ")";
+    if (!here.empty()) text += " (host " + s_session_plan_fp.substr(0, SHOWN) + ", here " + here.substr(0, SHOWN) + ")";
     return set_error(error, text);
 }
 
@@ -78,9 +75,9 @@ bool feat_csv_apply_options(ModPackageManager& catalog, const std::string& packa
                 return set_error(error, package + "/" + feature + ": malformed option in netplay mod plan");
             std::string why;
             if (!catalog.set_feature_option(package, feature, item.substr(0, tilde), item.substr(tilde + 1), &why))
-                return set_error(error, why.empty() ? package + "/" + feature + ": unsupported netplay option " +
-                                                          item.substr(0, tilde)
-                                                    : why);
+                return set_error(error, why.empty()
+                                            ? package + "/" + feature + ": unsupported netplay option " + item.substr(0, tilde)
+                                            : why);
         }
     }
     return true;
@@ -137,8 +134,7 @@ static bool commit_own_plan(const fs::path& disc, std::string* error) {
     s_session_plan_fp.clear();
     if (!mod_runtime_commit(disc, error, false)) return false;
     s_session_plan_fp = mod_runtime_plan_fingerprint_portable();
-    return s_session_plan_fp.size() == DIGITS ||
-           set_error(error, "LAN mods did not produce a verified content fingerprint.");
+    return s_session_plan_fp.size() == DIGITS || set_error(error, "LAN mods did not produce a verified content fingerprint.");
 }
 
 bool mod_runtime_commit_for_netplay(const fs::path& disc, std::string* error) {
@@ -188,8 +184,7 @@ static std::vector<FeatureKey> view_features(const ModResolution& plan) {
 static bool commit_view_features(const fs::path& disc, std::string* error) {
     RuntimeMods& state = mods();
     if (disc != state.measured_disc) measure_disc(disc, false, nullptr);
-    const ModResolution own =
-        state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
+    const ModResolution own = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, false);
     if (!own.ok) return set_error(error, own.errors.empty() ? "" : own.errors.front());
     const std::vector<FeatureKey> kept = view_features(own);
     if (kept.empty()) return true;
@@ -252,8 +247,7 @@ void mod_runtime_end_netplay() {
     state.change_catalog() = std::move(*s_own_selection);
     s_own_selection.reset();
     s_session_plan_fp.clear();
-    state.diagnostics =
-        state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
+    state.diagnostics = state.catalog().resolve(state.game_id, state.exe_sha256, state.disc_sha256, true).diagnostics;
 }
 
 } // namespace PSXTovelV4

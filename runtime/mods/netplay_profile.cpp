@@ -20,9 +20,7 @@ int psx_mod_register_netplay_profile(const PSXModNetplayProfile* profile) {
 const PSXModNetplayProfile* psx_mod_netplay_profile() { return s_profile.id ? &s_profile : nullptr; }
 int psx_mod_netplay_is_active() { return PSXTovelV4::mods().from_profile; }
 int psx_mod_netplay_rollback_supported() { return !s_profile.id || s_profile.rollback_supported; }
-int psx_mod_netplay_savestates_supported() {
-    return !psx_mod_netplay_is_active() || s_profile.savestates_supported;
-}
+int psx_mod_netplay_savestates_supported() { return !psx_mod_netplay_is_active() || s_profile.savestates_supported; }
 
 int psx_mod_netplay_set_aspect(int aspect) {
     if (aspect < 0 || aspect > int(s_profile.aspects)) return 0;
@@ -37,8 +35,8 @@ namespace fs = std::filesystem;
 // --- The options ---
 
 // The host's choice over the manifest's defaults, so that nothing of this player's own remains.
-static bool take_host_settings(ModPackageManager& catalog, const ModPackage& package,
-                               const PsxLobbyMatchCaps& host, std::string* error) {
+static bool take_host_settings(ModPackageManager& catalog, const ModPackage& package, const PsxLobbyMatchCaps& host,
+                               std::string* error) {
     const PsxLobbyModPackage& offer = host.packages[0];
     const std::string feature = s_profile.settings_feature, features = offer.features;
     if (host.package_count != 1 || package.id != offer.id || package.version != offer.version)
@@ -65,18 +63,15 @@ static bool prepare_profile_settings(ModResolution& plan, std::string& fingerpri
         return set_error(error, "Title netplay settings feature is not installed");
     if (!catalog.set_feature_enabled(package->id, feature, true, error)) return false;
     const PsxLobbyMatchCaps& host = *psx_lobby_match_caps();
-    if (host.valid && host.package_count > 0 && !take_host_settings(catalog, *package, host, error))
-        return false;
+    if (host.valid && host.package_count > 0 && !take_host_settings(catalog, *package, host, error)) return false;
 
     ModSelection& selection = plan.selections[package->id];
     selection.version = package->version;
     ModFeatureSelection& chosen = selection.features[feature];
     chosen.enabled = chosen.enabled_set = true;
     for (const ModOption& option : package->options)
-        if (option.feature == feature)
-            chosen.values[option.id] = catalog.feature_option_value(package->id, feature, option.id);
-    std::string text =
-        "title-netplay-settings-1\n" + package->id + "\n" + package->version + "\n" + feature + "\n";
+        if (option.feature == feature) chosen.values[option.id] = catalog.feature_option_value(package->id, feature, option.id);
+    std::string text = "title-netplay-settings-1\n" + package->id + "\n" + package->version + "\n" + feature + "\n";
     for (const auto& [option, value] : chosen.values) text += option + "=" + value + "\n";
     fingerprint = sha256_text(text);
     return true;
@@ -94,8 +89,7 @@ static bool wants_renderer(const ModResolution& plan) {
     if (!s_profile.renderer_plugin) return false;
     if (s_aspect) return true;
     if (!s_profile.renderer_option || !s_profile.renderer_value || !s_profile.settings_package) return false;
-    const auto& values =
-        plan.selections.at(s_profile.settings_package).features.at(s_profile.settings_feature).values;
+    const auto& values = plan.selections.at(s_profile.settings_package).features.at(s_profile.settings_feature).values;
     const auto chosen = values.find(s_profile.renderer_option);
     return chosen != values.end() && chosen->second == s_profile.renderer_value;
 }
@@ -107,8 +101,7 @@ static bool make_profile_plan(ModResolution& plan, std::string* error) {
     if (!prepare_profile_settings(plan, settings, error)) return false;
     const PsxLobbyMatchCaps& host = *psx_lobby_match_caps();
     const bool is_offered = host.valid && host.package_count > 0;
-    if (is_offered && settings.empty())
-        return set_error(error, "Title netplay profile does not accept package mod plans");
+    if (is_offered && settings.empty()) return set_error(error, "Title netplay profile does not accept package mod plans");
     if (is_offered && settings != host.plan_fingerprint)
         return set_error(error, "Title netplay settings fingerprint does not match the host offer");
 
@@ -127,8 +120,7 @@ static bool make_profile_plan(ModResolution& plan, std::string* error) {
             return set_error(error, "Title netplay renderer plugin is not registered");
         add_plugin(s_profile.renderer_plugin, false);
     }
-    plan.fingerprint =
-        sha256_text(std::string(s_profile.id) + "\n" + s_profile.simulation_plugin + "\n" + settings + "\n");
+    plan.fingerprint = sha256_text(std::string(s_profile.id) + "\n" + s_profile.simulation_plugin + "\n" + settings + "\n");
     return plan.ok = true;
 }
 

@@ -31,10 +31,9 @@ int psx_mod_option_value(const char* package, const char* feature, const char* o
     *out = 0;
     if (!package || !feature || !option || !has_plan()) return 0;
     const auto live = s_live_values.find(live_key(package, feature, option));
-    const std::string value =
-        live != s_live_values.end()
-            ? live->second
-            : mods().catalog().feature_option_value(mods().plan, package, feature, option);
+    const std::string value = live != s_live_values.end()
+                                  ? live->second
+                                  : mods().catalog().feature_option_value(mods().plan, package, feature, option);
     if (value.empty() || value.size() >= size) return 0;
     memcpy(out, value.c_str(), value.size() + 1);
     return 1;
@@ -44,9 +43,7 @@ int psx_mod_current_option_value(const char* option, char* out, int size) {
     const Plugin* plugin = mods().scope.plugin;
     if (!out || size <= 0) return 0;
     *out = 0;
-    return plugin ? psx_mod_option_value(plugin->package.c_str(), plugin->feature.c_str(), option, out,
-                                         u32(size))
-                  : 0;
+    return plugin ? psx_mod_option_value(plugin->package.c_str(), plugin->feature.c_str(), option, out, u32(size)) : 0;
 }
 
 // --- Changes while the game runs ---

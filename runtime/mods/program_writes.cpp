@@ -28,8 +28,7 @@ static void write_bytes(u32 address, const std::vector<u8>& bytes) {
 
 static void apply_main_write(const Write& write) {
     write_bytes(u32(write.address), write.replace);
-    for (const Write::Field& field : write.fields)
-        write_bytes(u32(write.address + field.offset), field.bytes);
+    for (const Write::Field& field : write.fields) write_bytes(u32(write.address + field.offset), field.bytes);
 }
 
 // What each changed address holds afterwards.
@@ -66,8 +65,8 @@ static std::vector<const Write*> program_writes() {
 // The first place that has neither; null: this is the program that the plan was made for.
 static const Write* first_foreign(const std::vector<const Write*>& writes) {
     const std::map<u32, u8> written = written_bytes();
-    const auto found = std::ranges::find_if(
-        writes, [&](const Write* write) { return !holds(*write) && !holds(*write, written); });
+    const auto found =
+        std::ranges::find_if(writes, [&](const Write* write) { return !holds(*write) && !holds(*write, written); });
     return found == writes.end() ? nullptr : *found;
 }
 
@@ -81,8 +80,7 @@ static void program_is_there(CPUState*, void*) {
     if (!std::ranges::all_of(writes, [](const Write* write) { return holds(*write); })) {
         const Write* other = first_foreign(writes);
         if (!other) return;
-        log_error("mod plan %s rejected at 0x%08X (expected-byte guard failed; booting unmodified)", plan,
-                  u32(other->address));
+        log_error("mod plan %s rejected at 0x%08X (expected-byte guard failed; booting unmodified)", plan, u32(other->address));
         mods().writes_refused = !mods().writes_applied;
         return;
     }
@@ -110,8 +108,7 @@ static void restore_writes() {
     if (mods().writes_refused && first_foreign(writes)) return; // all or nothing
     std::erase_if(writes, [](const Write* write) { return !holds(*write); });
     for (const Write* write : writes) apply_main_write(*write);
-    if (!writes.empty())
-        log_info("reapplied mod plan %s after savestate restore", mods().plan.fingerprint.c_str());
+    if (!writes.empty()) log_info("reapplied mod plan %s after savestate restore", mods().plan.fingerprint.c_str());
 }
 
 void mod_runtime_on_savestate_loaded() {

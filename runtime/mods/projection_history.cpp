@@ -129,8 +129,7 @@ static Projection read_projection(const CPUState* cpu, u32 command) {
 }
 
 static void write_view(CPUState* cpu, const PsxGuestMatrix& view) {
-    for (int i = 0; i < 4; i++)
-        cpu->gte_ctrl[i] = u16(view.rotation[2 * i]) | u32(u16(view.rotation[2 * i + 1])) << 16;
+    for (int i = 0; i < 4; i++) cpu->gte_ctrl[i] = u16(view.rotation[2 * i]) | u32(u16(view.rotation[2 * i + 1])) << 16;
     cpu->gte_ctrl[4] = u32(i32(view.rotation[8]));
     for (int i = 0; i < 3; i++) cpu->gte_ctrl[5 + i] = u32(view.translation[i]);
 }

@@ -25,15 +25,13 @@ static u32 rate_of(const char* text) {
     return is_number ? u32(strtoul(text, nullptr, 10)) : 0;
 }
 
-int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option,
-                                      u32 flip_shown) {
+int psx_mod_activate_render_pass_rate(const char* package, const char* feature, const char* option, u32 flip_shown) {
     char rate[16] = "";
     if (!package || !feature || !option) return 0;
     if (!psx_mod_option_value(package, feature, option, rate, sizeof rate)) *rate = 0;
     s_blends = false;
     return psx_mod_set_frame_interpolation_source(1) && psx_mod_set_render_pass_flip(flip_shown) &&
-           psx_mod_set_frame_interpolation_blend(BLEND_HOLD) &&
-           psx_mod_set_frame_interpolation(rate_of(rate));
+           psx_mod_set_frame_interpolation_blend(BLEND_HOLD) && psx_mod_set_frame_interpolation(rate_of(rate));
 }
 
 int psx_mod_set_render_pass_flip(u32 flip_shown) {
@@ -48,8 +46,7 @@ int psx_mod_render_pass_status() { return transaction_status(PASS_PICTURE); }
 int psx_mod_render_local_view_status() { return transaction_status(PASS_LOCAL_VIEW); }
 int psx_mod_render_stereo_status() { return render_stereo_status(); }
 
-i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
-                              void* user) {
+i32 psx_mod_render_local_view(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
     return render_local_view(cpu, request, draw, user);
 }
 int psx_mod_local_view_scope() { return 0; }
@@ -68,8 +65,7 @@ u32 psx_mod_render_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity) 
     return count;
 }
 
-i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
-                        void* user) {
+i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* user) {
     // A pass may end by a jump out of another plugin's callback.
     const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
     const i32 good = render_transaction(cpu, request, draw, user);
@@ -77,8 +73,7 @@ i32 psx_mod_render_pass(CPUState* cpu, const RenderPassRequest* request, RenderP
     return good;
 }
 
-u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw,
-                              void* user) {
+u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* request, RenderPassCallback draw, void* user) {
     // Where there can't be any pictures, blends are better than none.
     const int status = psx_mod_render_pass_status();
     const bool blends = status == PASS_REFUSED || status == PASS_DISABLED;
@@ -88,8 +83,7 @@ u32 psx_mod_render_pass_frame(CPUState* cpu, const RenderPassFrameRequest* reque
     u32 phases[MOST_PHASES], good = 0;
     const u32 count = psx_mod_render_pass_plan(request->period, request->offset, phases, MOST_PHASES);
     for (u32 i = 0; i < count; i++) {
-        const RenderPassRequest pass = {sizeof pass, phases[i],  request->x,
-                                        request->y,  request->w, request->h};
+        const RenderPassRequest pass = {sizeof pass, phases[i], request->x, request->y, request->w, request->h};
         good += u32(psx_mod_render_pass(cpu, &pass, draw, user));
     }
     return good;
@@ -104,8 +98,8 @@ i32 psx_mod_render_stereo(CPUState* cpu, const RenderStereoRequest* request, Ren
     return good;
 }
 
-i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw,
-                                     void* left_user, void* right_user, void* to, u32 to_bytes) {
+i32 psx_mod_render_capture_rgba_pair(CPUState* cpu, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
+                                     void* right_user, void* to, u32 to_bytes) {
     const PSXTovelV4::PluginScope scope = PSXTovelV4::mods().scope;
     const i32 good = render_stereo_capture(cpu, request, draw, left_user, right_user, to, to_bytes);
     PSXTovelV4::mods().scope = scope;
@@ -119,13 +113,11 @@ void psx_mod_stereo_reset_budget() { render_stereo_reset_budget(); }
 // --- Within a pass ---
 
 template <typename T, size_t N> static bool all_within(const T (&values)[N], T most) {
-    return std::all_of(values, values + N,
-                       [=](T value) { return value >= -most && value <= most; }); // NaN isn't
+    return std::all_of(values, values + N, [=](T value) { return value >= -most && value <= most; }); // NaN isn't
 }
 
 static bool is_pose(const GteRenderPose& p) {
-    const bool flags =
-        p.size >= sizeof p && p.projective <= 1 && p.use_matrix <= 1 && p.h_reference <= 0xFFFF;
+    const bool flags = p.size >= sizeof p && p.projective <= 1 && p.use_matrix <= 1 && p.h_reference <= 0xFFFF;
     const bool lens = !p.projective || (p.focal_x > 0 && p.focal_y > 0);
     const bool matrix = !p.use_matrix || (all_within(p.matrix, 1.001) && all_within(p.translation, 65536.0));
     return flags && lens && matrix && all_within(p.rotation, 4096) && all_within(p.view.view_offset, 65536);

@@ -49,8 +49,7 @@ static bool is_on_stock_disc(PS1::ISOReader& stock, const char* path, u32 size, 
     for (u32 at = 0; at < sectors.size(); at += SECTOR) {
         u8 sector[SECTOR];
         const u32 count = std::min(size - at, u32(SECTOR));
-        if (!stock.ReadSector(entry.lba + at / SECTOR, sector) || memcmp(sector, sectors.data() + at, count))
-            return false;
+        if (!stock.ReadSector(entry.lba + at / SECTOR, sector) || memcmp(sector, sectors.data() + at, count)) return false;
     }
     return true;
 }
@@ -58,8 +57,7 @@ static bool is_on_stock_disc(PS1::ISOReader& stock, const char* path, u32 size, 
 static bool add_file(PSXResidentSink& sink, PS1::ISOReader& stock, const PSXResidentFile& file) {
     std::vector<u8> sectors;
     PSXResidentPack::File record = {};
-    if (!mod_runtime_read_disc_file_sectors(file.path, 0, sectors, record.sector, record.size, &sink.error))
-        return false;
+    if (!mod_runtime_read_disc_file_sectors(file.path, 0, sectors, record.sector, record.size, &sink.error)) return false;
     record.rounded = u32(sectors.size());
     record.is_stock = is_on_stock_disc(stock, file.path, record.size, sectors);
     record.blob = u32(sink.pack.blobs.size());
@@ -94,8 +92,8 @@ int psx_resident_emit(PSXResidentSink* sink, const u8* bytes, u32 size, u32 firs
 // --- Preparing ---
 
 static bool is_valid(const PSXResidentSpec* spec) {
-    return spec && spec->struct_size >= sizeof *spec && spec->kind <= 1 && spec->title && spec->format &&
-           spec->files && spec->file_count &&
+    return spec && spec->struct_size >= sizeof *spec && spec->kind <= 1 && spec->title && spec->format && spec->files &&
+           spec->file_count &&
            std::all_of(spec->files, spec->files + spec->file_count, [](const auto& file) { return file.path; });
 }
 
@@ -111,8 +109,8 @@ static std::string disc_digest() {
 
 static void make_key(const PSXResidentSpec& spec, u8 key[32]) {
     const RuntimeMods& state = mods();
-    std::string text = fmt::format("{}\n{}\n{} {} {}\n{}\n{}\n", spec.title, spec.format, spec.kind,
-                                   spec.option, spec.file_count, state.plan.fingerprint, disc_digest());
+    std::string text = fmt::format("{}\n{}\n{} {} {}\n{}\n{}\n", spec.title, spec.format, spec.kind, spec.option,
+                                   spec.file_count, state.plan.fingerprint, disc_digest());
     for (u32 i = 0; i < spec.file_count; i++) text += fmt::format("{} {}\n", spec.files[i].is_stock, spec.files[i].path);
     psx_sha256_compute(text.data(), text.size(), key);
 }
@@ -261,8 +259,8 @@ Ring<ReadEvent> s_events;
 u32 psx_resident_record(const char* operation, int file, u32 sector, u32 bytes, u32 served) {
     constexpr u32 KEPT = 8192;
     if (!s_events.armed()) s_events.arm(KEPT);
-    s_events.push({interrupts_vblank_count(), psx_cycle_count, operation && *operation ? operation : "?",
-                   file, sector, bytes, served != 0});
+    s_events.push({interrupts_vblank_count(), psx_cycle_count, operation && *operation ? operation : "?", file, sector, bytes,
+                   served != 0});
     return served;
 }
 

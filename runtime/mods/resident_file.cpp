@@ -77,8 +77,7 @@ bool load_resident_pack(const fs::path& path, const u8 key[32], u32 files, PSXRe
     const u32 derived = in.get_u32(), blobs = in.get_u32();
     const bool is_right = !memcmp(in.take(DIGEST), key, DIGEST);
     const u64 payload = in.get_u64(), records = records_size(files, derived, blobs);
-    if (!is_ours || !is_right || payload > bytes.size() || HEADER + records + DIGEST + payload != bytes.size())
-        return false;
+    if (!is_ours || !is_right || payload > bytes.size() || HEADER + records + DIGEST + payload != bytes.size()) return false;
     u8 digest[DIGEST];
     psx_sha256_compute(bytes.data(), HEADER + records, digest);
     if (memcmp(digest, bytes.data() + HEADER + records, DIGEST)) return false;
@@ -133,8 +132,7 @@ static bool is_resident_pack(const fs::path& path) {
     char begin[8] = {};
     return path.extension() == ".pack" && name.size() == 2 * DIGEST &&
            name.find_first_not_of("0123456789abcdef") == std::string::npos &&
-           std::ifstream(path, std::ios::binary).read(begin, sizeof begin) &&
-           !memcmp(begin, MAGIC, sizeof begin);
+           std::ifstream(path, std::ios::binary).read(begin, sizeof begin) && !memcmp(begin, MAGIC, sizeof begin);
 }
 
 void prune_resident_packs(const fs::path& current, u32 keep) {

@@ -9,7 +9,6 @@ inline constexpr u64 LARGEST_PACK = u64(1) << 30;
 
 std::filesystem::path resident_cache_file(const u8 key[32]); // empty: there is no folder for it
 bool load_resident_pack(const std::filesystem::path& file, const u8 key[32], u32 files, PSXResidentPack& pack);
-bool save_resident_pack(const std::filesystem::path& file, const u8 key[32], const PSXResidentPack& pack,
-                        std::string* error);
+bool save_resident_pack(const std::filesystem::path& file, const u8 key[32], const PSXResidentPack& pack, std::string* error);
 void prune_resident_packs(const std::filesystem::path& current, u32 keep);
 void index_resident_files(PSXResidentPack& pack);

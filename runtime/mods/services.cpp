@@ -26,9 +26,7 @@ static u32 look_at(u32 address) {
 }
 
 u32 psx_mod_read_word(u32 address) { return plugin_only_looks() ? look_at(address & ~3u) : psx_read_word(address); }
-u16 psx_mod_read_half(u32 address) {
-    return u16(plugin_only_looks() ? look_at(address & ~1u) : psx_read_half(address));
-}
+u16 psx_mod_read_half(u32 address) { return u16(plugin_only_looks() ? look_at(address & ~1u) : psx_read_half(address)); }
 u8 psx_mod_read_byte(u32 address) { return u8(plugin_only_looks() ? look_at(address) : psx_read_byte(address)); }
 void psx_mod_write_word(u32 address, u32 value) {
     changes_guest([&] { psx_host_write_word(address, value); });
@@ -122,8 +120,7 @@ u64 g_mod_counter_overflow;
 void psx_mod_counter_add(const char* name, u32 delta) {
     if (!name || !*name) return;
     int i = 0;
-    while (i < g_mod_counter_count && g_mod_counters[i].name != name && strcmp(g_mod_counters[i].name, name))
-        i++;
+    while (i < g_mod_counter_count && g_mod_counters[i].name != name && strcmp(g_mod_counters[i].name, name)) i++;
     if (i == int(std::size(g_mod_counters))) {
         g_mod_counter_overflow += delta;
         return;
@@ -149,8 +146,7 @@ static const PSXTovelV4::ModResolution::Resource* current_resource(const char* i
     const auto* plugin = PSXTovelV4::mods().scope.plugin;
     if (!id || !*id || !plugin || !PSXTovelV4::has_plan()) return nullptr;
     for (const auto& resource : PSXTovelV4::mods().plan.resources)
-        if (resource.id == id && resource.package == plugin->package && resource.feature == plugin->feature)
-            return &resource;
+        if (resource.id == id && resource.package == plugin->package && resource.feature == plugin->feature) return &resource;
     return nullptr;
 }
 

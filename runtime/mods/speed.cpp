@@ -28,8 +28,7 @@ int psx_mod_set_disc_speed(u32 divisor, u32 instant) {
 
 int psx_mod_set_load_acceleration(u32 multiplier, u32 release_frames) {
     if (multiplier > 1024 || release_frames > 60) {
-        log_error("mod rejected load acceleration (multiplier %u, release frames %u)", multiplier,
-                  release_frames);
+        log_error("mod rejected load acceleration (multiplier %u, release frames %u)", multiplier, release_frames);
         return 0;
     }
     g_turbo_loads_enabled = true;

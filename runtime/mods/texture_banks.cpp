@@ -26,16 +26,13 @@ bool s_resolving, s_batching;
 
 } // namespace
 
-int psx_mod_texture_banks_supported() {
-    return gr_backend() == GR_OPENGL && gl_renderer_texture_banks_supported();
-}
+int psx_mod_texture_banks_supported() { return gr_backend() == GR_OPENGL && gl_renderer_texture_banks_supported(); }
 
 int psx_mod_define_texture_bank(u32 id, u32 width, u32 height, const u16* pixels) {
     Bank& bank = s_banks[id % BANKS];
     if (id % BANKS == 0 || !pixels || width < 1 || width > 1024 || height < 1 || height > 512) return 0;
     const u32 bytes = width * height * u32(sizeof *pixels);
-    if (bank.pixels)
-        return width == bank.width && height == bank.height && !memcmp(pixels, bank.pixels, bytes);
+    if (bank.pixels) return width == bank.width && height == bank.height && !memcmp(pixels, bank.pixels, bytes);
     if (bytes > MOST_BYTES - s_bank_bytes) return 0;
     bank.pixels = static_cast<u16*>(malloc(bytes));
     if (!bank.pixels) return 0;

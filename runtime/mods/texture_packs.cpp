@@ -19,18 +19,15 @@ TexturePackStatus texture_pack_status(const std::string& folder, const std::stri
     return status;
 }
 
-bool texture_packs_fit(const std::string& id, const std::string& feature, const TexturePackChange& change,
-                       std::string* error) {
+bool texture_packs_fit(const std::string& id, const std::string& feature, const TexturePackChange& change, std::string* error) {
     const ModPackageManager& catalog = mods().catalog();
     const ModPackage* package = catalog.selected_package(id);
-    if (!package || (!change.shown && catalog.feature_option_value(id, feature, "replacements") == "false"))
-        return true;
+    if (!package || (!change.shown && catalog.feature_option_value(id, feature, "replacements") == "false")) return true;
     for (const ModResource& resource : package->resources) {
         if (resource.feature != feature || resource.texture_game_id.empty()) continue;
         if (!change.resource.empty() && change.resource != resource.id) continue;
-        const std::string folder = change.resource.empty()
-                                       ? catalog.feature_resource_path(id, feature, resource.id).string()
-                                       : change.folder;
+        const std::string folder =
+            change.resource.empty() ? catalog.feature_resource_path(id, feature, resource.id).string() : change.folder;
         const TexturePackStatus status = texture_pack_status(folder, resource.texture_game_id, true);
         if (!status.fits) return set_error(error, status.message);
     }
@@ -64,8 +61,7 @@ int psx_mod_set_hd_texture_pack(const char* resource, int replacements, int dump
         log_error("HD textures: %s", message.c_str());
         return 0;
     }
-    log_info("HD textures: %s (replacements %s, dumping %s)", folder.c_str(), replacements ? "on" : "off",
-             dump ? "on" : "off");
+    log_info("HD textures: %s (replacements %s, dumping %s)", folder.c_str(), replacements ? "on" : "off", dump ? "on" : "off");
     return 1;
 }
 

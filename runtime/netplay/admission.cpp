@@ -116,8 +116,7 @@ void look_at_session(Wait& wait, u64 now) {
 }
 
 void end_stalled(const Wait& wait, const char* what, const char* reason) {
-    log_error("netplay %s timeout sim=%u stall=%s lead=%d — returning to lobby", what, wait.sim, wait.stall,
-              wait.lead);
+    log_error("netplay %s timeout sim=%u stall=%s lead=%d — returning to lobby", what, wait.sim, wait.stall, wait.lead);
     netplay_soft_exit(reason);
 }
 
@@ -157,8 +156,7 @@ void tell_about_wait(Wait& wait, u64 now) {
 bool has_parted(Wait& wait) {
     u32 tick = 0, local = 0, remote = 0;
     if (!psx_netplay_input_desync(&tick, &local, &remote)) return false;
-    if (!wait.told_desync)
-        log_error("netplay INPUT desync tick=%u local=%08x remote=%08x — stalled", tick, local, remote);
+    if (!wait.told_desync) log_error("netplay INPUT desync tick=%u local=%08x remote=%08x — stalled", tick, local, remote);
     return wait.told_desync = true;
 }
 
@@ -167,14 +165,12 @@ void stage_local_pad() {
     const int player = psx_netplay_input_player() == 1;
     const bool menu_has_input = psx_host_ui_capture_active();
     PsxNetPad pad;
-    if (!pad_ext_resolve(player, menu_has_input, &pad) && !pad_ext_resolve(!player, menu_has_input, &pad))
-        pad = {};
+    if (!pad_ext_resolve(player, menu_has_input, &pad) && !pad_ext_resolve(!player, menu_has_input, &pad)) pad = {};
     psx_netplay_normalize_pad(&pad);
     psx_netplay_stage_local(&pad);
     if (psx_start_bisect_spin_log())
-        psx_start_bisect_log("admit", psx_netplay_sim_tick(), netplay_sdl_start_held(player),
-                             !(pad.buttons & PAD_START), -1, -1, 0, psx_netplay_rb_tip_holding(),
-                             psx_netplay_is_resimulating());
+        psx_start_bisect_log("admit", psx_netplay_sim_tick(), netplay_sdl_start_held(player), !(pad.buttons & PAD_START), -1,
+                             -1, 0, psx_netplay_rb_tip_holding(), psx_netplay_is_resimulating());
 }
 
 // Escape opens the menu; but a player who was told that he waits wants to leave.

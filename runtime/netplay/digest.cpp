@@ -55,7 +55,6 @@ std::vector<NetplayDigestPart> netplay_digest_parts(const CPUState* cpu) {
 
 u32 netplay_digest(const CPUState* cpu) {
     u32 sum = ~0u;
-    for (const NetplayDigestPart& part : netplay_digest_parts(cpu))
-        sum = crc32_update(sum, &part.crc, sizeof part.crc);
+    for (const NetplayDigestPart& part : netplay_digest_parts(cpu)) sum = crc32_update(sum, &part.crc, sizeof part.crc);
     return ~sum;
 }

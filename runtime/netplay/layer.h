@@ -27,9 +27,7 @@ struct NetplayLayer {
     void (*take_match)(const TovelLauncherCNetplayLaunch*, PsxNetplayConfig*) = [](auto, auto) {};
 
     // --- Its life ---
-    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) {
-        return -1;
-    }; // 0, or a failure above it
+    int (*start)(const PsxNetplayConfig*) = [](const PsxNetplayConfig*) { return -1; }; // 0, or a failure above it
     void (*shutdown)() = [] {};
     int (*is_running)() = [] { return 0; }; // connected, beyond being started
 
@@ -79,8 +77,7 @@ struct NetplayLayer {
         if (sim) *sim = 0;
         if (lead) *lead = 0;
     };
-    int (*diag_snapshot)(char*, size_t, i32*, i32*) = [](char* kind, size_t size, i32* most_players,
-                                                         i32* players) {
+    int (*diag_snapshot)(char*, size_t, i32*, i32*) = [](char* kind, size_t size, i32* most_players, i32* players) {
         netplay_answer(kind, size, "off");
         if (most_players) *most_players = 0;
         if (players) *players = 0;

@@ -10,8 +10,8 @@
 #include <cstring>
 
 static_assert(sizeof(PsxNetplayConfig) == 312 && offsetof(PsxNetplayConfig, slots) == 60 &&
-              offsetof(PsxNetplayConfig, plan_fingerprint) == 112 &&
-              offsetof(PsxNetplayConfig, session_id) == 180 && offsetof(PsxNetplayConfig, peer) == 248);
+              offsetof(PsxNetplayConfig, plan_fingerprint) == 112 && offsetof(PsxNetplayConfig, session_id) == 180 &&
+              offsetof(PsxNetplayConfig, peer) == 248);
 
 void psx_netplay_config_defaults(PsxNetplayConfig* config) {
     if (config) *config = {};
@@ -43,18 +43,15 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
     read_number("PSX_NET_INPUT_PLAYER", config->input_player);
     read_number("PSX_NET_DELAY", config->delay);
     read_number("PSX_NET_PREDICTION", config->prediction);
-    if (const char* text = env_text("PSX_NET_SESSION_ID"); *text)
-        config->session_id = u32(strtoul(text, nullptr, 10));
+    if (const char* text = env_text("PSX_NET_SESSION_ID"); *text) config->session_id = u32(strtoul(text, nullptr, 10));
     read_address("PSX_NET_BIND", config->bind);
     read_address("PSX_NET_PEER", config->peer);
     read_choice("PSX_NET_TRANSPORT", config->transport,
                 {{"ice", NETPLAY_ICE}, {"ICE", NETPLAY_ICE}, {"lan", NETPLAY_LAN}, {"LAN", NETPLAY_LAN}});
     config->force_turn |= env_on("PSX_NET_FORCE_TURN");
-    read_choice("PSX_NET_MODE", config->mode,
-                {{"rollback", NETPLAY_ROLLBACK},
-                 {"rb", NETPLAY_ROLLBACK},
-                 {"delay", NETPLAY_DELAY},
-                 {"delay-sync", NETPLAY_DELAY}});
+    read_choice(
+        "PSX_NET_MODE", config->mode,
+        {{"rollback", NETPLAY_ROLLBACK}, {"rb", NETPLAY_ROLLBACK}, {"delay", NETPLAY_DELAY}, {"delay-sync", NETPLAY_DELAY}});
     if (!psx_mod_netplay_rollback_supported()) config->mode = NETPLAY_DELAY;
     config->guest_memcard = env_on("PSX_NET_GUEST_MEMCARD", config->guest_memcard);
     config->host_spectates = env_on("PSX_NET_HOST_SPECTATES", config->host_spectates);
@@ -64,8 +61,7 @@ void psx_netplay_apply_env(PsxNetplayConfig* config) {
 
 const char* netplay_start_failure(int code, const PsxNetplayConfig& config) {
     const char* reason = code < 0 ? "this build can't play over the net" : "the session couldn't be started";
-    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", code, reason, config.slot,
-              config.bind, config.peer);
+    log_error("netplay start failed (%d) — %s (slot=%d bind=%s peer=%s)", code, reason, config.slot, config.bind, config.peer);
     return reason;
 }
 

@@ -65,8 +65,7 @@ static const char* explain(const char* reason) {
 const char* netplay_end_text() { return s_end_text; }
 
 void netplay_soft_exit(const char* reason) {
-    if (!strcmp(reason, "netplay_peer_disconnect") && g_netplay_layer.boot_mismatch_ms())
-        reason = "netplay_boot_mismatch";
+    if (!strcmp(reason, "netplay_peer_disconnect") && g_netplay_layer.boot_mismatch_ms()) reason = "netplay_boot_mismatch";
     s_end_text = explain(reason);
     if (s_from_lobby)
         log_error("netplay ended (%s) — returning to lobby", s_end_text);

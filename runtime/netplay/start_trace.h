@@ -9,8 +9,7 @@ extern "C" {
 int psx_start_bisect_enabled();
 // Held (1) or not (0) as the devices have it, as it was captured, after debouncing, and in the serial port; -1: not
 // known there.
-void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch,
-                          int tip_hold, int resim);
+void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch, int tip_hold, int resim);
 
 // Each leaves out one thing that a waiting session does with input; the last one is the session layer's to read.
 int psx_start_bisect_no_gc_update_in_admit();

@@ -65,9 +65,7 @@ extern constinit const GpuBackend GL_BACKEND = {
 
 WideRules g_recorded_rules;
 
-static void replay_rules(const void* payload) {
-    std::memcpy(&g_recorded_rules, payload, sizeof g_recorded_rules);
-}
+static void replay_rules(const void* payload) { std::memcpy(&g_recorded_rules, payload, sizeof g_recorded_rules); }
 const WideRules& wide_rules() { return on_render_thread() ? g_recorded_rules : g_wide_rules; }
 
 static void record_rules() {
@@ -101,15 +99,12 @@ template <RthOp OP, typename... Args, void (*OPERATION)(Args...)> struct Recorde
             rt_cmd_commit();
         }
     }
-    static void replay(const void* payload) {
-        std::apply(OPERATION, *static_cast<const Arguments*>(payload));
-    }
+    static void replay(const void* payload) { std::apply(OPERATION, *static_cast<const Arguments*>(payload)); }
 };
 
 // An operation that has to know what was drawn.
 template <const char* REASON, auto OPERATION> struct Held;
-template <const char* REASON, typename Answer, typename... Args, Answer (*OPERATION)(Args...)>
-struct Held<REASON, OPERATION> {
+template <const char* REASON, typename Answer, typename... Args, Answer (*OPERATION)(Args...)> struct Held<REASON, OPERATION> {
     static Answer call(Args... args) {
         gl_enter(REASON);
         return OPERATION(args...);
@@ -172,8 +167,8 @@ static void replay_transfer(const void* payload) {
     glb_vram_transfer_in(t->x, t->y, t->w, t->h, reinterpret_cast<const u16*>(t + 1));
 }
 
-static constexpr char SCALE[] = "set_scale", FILTER[] = "texture_filter", READ[] = "vram_read",
-                      DISPLAY[] = "render_display", INIT[] = "init", WIDE[] = "render_wide_display";
+static constexpr char SCALE[] = "set_scale", FILTER[] = "texture_filter", READ[] = "vram_read", DISPLAY[] = "render_display",
+                      INIT[] = "init", WIDE[] = "render_wide_display";
 
 static constexpr GpuBackend recording_table() {
     GpuBackend t = {};
@@ -204,7 +199,7 @@ extern constinit const GpuBackend GL_RT_BACKEND = recording_table();
 
 void gl_replay(int op, const void* payload) {
     switch (op) {
-#define REPLAY(op, slot)                                                                                     \
+#define REPLAY(op, slot)                                                                                                       \
     case op: return Recorded<op, glb_##slot>::replay(payload);
         RECORDED_OPERATIONS(REPLAY)
     case RTH_DRAW_AREA: return Recorded<RTH_DRAW_AREA, glb_set_draw_area>::replay(payload);
@@ -226,11 +221,10 @@ bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
     const auto texel = [](int u, int v) { return u32(u) | u32(v) << 16; };
     switch (op) {
     case RTH_FLAT_TRIANGLE:
-        look_at<RTH_FLAT_TRIANGLE, glb_draw_flat_triangle>(payload, [&](int x0, int y0, int x1, int y1,
-                                                                        int x2, int y2, u16 color) {
-            *out = {
-                {float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op), color}, 2};
-        });
+        look_at<RTH_FLAT_TRIANGLE, glb_draw_flat_triangle>(
+            payload, [&](int x0, int y0, int x1, int y1, int x2, int y2, u16 color) {
+                *out = {{float(x0), float(x1), float(x2)}, {float(y0), float(y1), float(y2)}, {u32(op), color}, 2};
+            });
         return true;
     case RTH_GOURAUD_TRIANGLE:
         look_at<RTH_GOURAUD_TRIANGLE, glb_draw_gouraud_triangle>(
@@ -239,24 +233,23 @@ bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out) {
             });
         return true;
     case RTH_TEXTURED_TRIANGLE:
-        look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(
-            payload, [&](int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
-                         int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
-                *out = {{float(x0), float(x1), float(x2)},
-                        {float(y0), float(y1), float(y2)},
-                        {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage},
-                        7};
-            });
+        look_at<RTH_TEXTURED_TRIANGLE, glb_draw_textured_triangle>(payload, [&](int x0, int y0, int u0, int v0, int x1, int y1,
+                                                                                int u1, int v1, int x2, int y2, int u2, int v2,
+                                                                                u16 clut_x, u16 clut_y, u16 texpage) {
+            *out = {{float(x0), float(x1), float(x2)},
+                    {float(y0), float(y1), float(y2)},
+                    {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage},
+                    7};
+        });
         return true;
     case RTH_SHADED_TEXTURED_TRIANGLE:
         look_at<RTH_SHADED_TEXTURED_TRIANGLE, glb_draw_shaded_textured_triangle>(
-            payload, [&](int x0, int y0, int u0, int v0, u32, int x1, int y1, int u1, int v1, u32, int x2,
-                         int y2, int u2, int v2, u32, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
-                *out = {
-                    {float(x0), float(x1), float(x2)},
-                    {float(y0), float(y1), float(y2)},
-                    {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage, u32(raw)},
-                    8};
+            payload, [&](int x0, int y0, int u0, int v0, u32, int x1, int y1, int u1, int v1, u32, int x2, int y2, int u2,
+                         int v2, u32, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
+                *out = {{float(x0), float(x1), float(x2)},
+                        {float(y0), float(y1), float(y2)},
+                        {texel(u0, v0), texel(u1, v1), texel(u2, v2), u32(op), clut_x, clut_y, texpage, u32(raw)},
+                        8};
             });
         return true;
     default: return gl_requested_triangle(op, payload, out);
@@ -279,11 +272,9 @@ bool gl_recorded_rect(int op, const void* payload, VramRect* out) {
 VramRect gl_recorded_write(int op, const void* payload) {
     VramRect rect;
     if (op == RTH_FILL)
-        look_at<RTH_FILL, glb_fill_rect>(
-            payload, [&](int x, int y, int w, int h, u16) { rect = vram_rect(x, y, w, h); });
+        look_at<RTH_FILL, glb_fill_rect>(payload, [&](int x, int y, int w, int h, u16) { rect = vram_rect(x, y, w, h); });
     if (op == RTH_COPY)
-        look_at<RTH_COPY, glb_copy_rect>(
-            payload, [&](int, int, int x, int y, int w, int h) { rect = vram_rect(x, y, w, h); });
+        look_at<RTH_COPY, glb_copy_rect>(payload, [&](int, int, int x, int y, int w, int h) { rect = vram_rect(x, y, w, h); });
     if (op == RTH_TRANSFER) {
         const auto* t = static_cast<const Transfer*>(payload);
         rect = vram_rect(t->x, t->y, t->w, t->h);
@@ -294,11 +285,9 @@ VramRect gl_recorded_write(int op, const void* payload) {
 int gl_recorded_base(int op, const void* payload) {
     int base = 0;
     if (op == RTH_WIDE_TARGET) look_at<RTH_WIDE_TARGET, set_target>(payload, [&](int key) { base = key; });
-    if (op == RTH_WIDE_CLEAR)
-        look_at<RTH_WIDE_CLEAR, glb_wide_clear>(payload, [&](int key, int, int, u16) { base = key; });
+    if (op == RTH_WIDE_CLEAR) look_at<RTH_WIDE_CLEAR, glb_wide_clear>(payload, [&](int key, int, int, u16) { base = key; });
     if (op == RTH_WIDE_CLEAR_MARGINS)
-        look_at<RTH_WIDE_CLEAR_MARGINS, glb_wide_clear_margins>(
-            payload, [&](int key, int, int, u16, int) { base = key; });
+        look_at<RTH_WIDE_CLEAR_MARGINS, glb_wide_clear_margins>(payload, [&](int key, int, int, u16, int) { base = key; });
     return base;
 }
 

@@ -38,14 +38,13 @@ void glb_draw_line(int x0, int y0, int x1, int y1, u16 color);
 void glb_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1);
 
 // gl_textured.cpp
-void glb_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2,
-                                int y2, int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage);
-void glb_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
-                                       u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
-                                       u16 texpage, int raw);
+void glb_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                                u16 clut_x, u16 clut_y, u16 texpage);
+void glb_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
+                                       int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw);
 void glb_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage);
-void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
-                                   u16 clut_y, u16 texpage);
+void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                   u16 texpage);
 
 // gl_vram.cpp
 u32 glb_render_display(u32* out, u32 pitch, int x, int y, int w, int h);
@@ -64,5 +63,4 @@ void glb_wide_clear(int key, int y, int h, u16 color);
 void glb_wide_clear_margins(int key, int y, int h, u16 color, int sides);
 u32 glb_render_wide_display(u32* out, u32 pitch, int key, int y, int h);
 u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key);
-void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
-                            int semi_mode);
+void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode);

@@ -73,8 +73,7 @@ template <typename Vertex> static void flush(PendingBatch<Vertex>& pending, bool
             x0 = std::min(x0, v.x), x1 = std::max(x1, v.x);
             y0 = std::min(y0, v.y), y1 = std::max(y1, v.y);
         }
-        const VramRect box = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)),
-                              int(std::ceil(y1))};
+        const VramRect box = {int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))};
         share_batch(batch, pending.vertices, box);
     }
     gl_rest();

@@ -110,9 +110,9 @@ static void choose_scale() {
         g.hr_scale = 1;
         g.scale_clamp_reason = g.req_scale > window ? TOO_LARGE : 0;
     } else if (scale != g.req_scale) {
-        log_info("GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)",
-                 g.req_scale, scale, reasons & TOO_LARGE ? "texture limit " : "",
-                 reasons & TOO_MUCH_MEMORY ? "memory budget " : "", g.max_dim, budget);
+        log_info("GL internal scale %dx clamped to %dx (%s%s; GPU max texture %d, budget %llu MiB)", g.req_scale, scale,
+                 reasons & TOO_LARGE ? "texture limit " : "", reasons & TOO_MUCH_MEMORY ? "memory budget " : "", g.max_dim,
+                 budget);
     }
 }
 
@@ -124,8 +124,8 @@ static bool make_vram_surface() {
     GlSurface s;
     while (!make_surface(&s, 0, VRAM_W, g.hr_scale)) {
         if (g.hr_scale == 1) return false;
-        log_info("GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx", VRAM_W * g.hr_scale,
-                 VRAM_H * g.hr_scale, g.hr_scale, g.hr_scale - 1);
+        log_info("GL hr surface %dx%d (%dx) failed to allocate; retrying at %dx", VRAM_W * g.hr_scale, VRAM_H * g.hr_scale,
+                 g.hr_scale, g.hr_scale - 1);
         g.scale_alloc_retries++;
         g.out_scale = --g.hr_scale;
     }
@@ -198,13 +198,11 @@ int gl_renderer_init_context(SDL_Window* window) {
     dyn_start();
     const char* windowed = g.hiw ? " windowed" : "";
     if (g.cpu_auth_dual)
-        log_info(
-            "GL GPU pipeline ready (dual-raster, internal scale %dx%s, SW@1x authority, no FBO readback)",
-            g.out_scale, windowed);
+        log_info("GL GPU pipeline ready (dual-raster, internal scale %dx%s, SW@1x authority, no FBO readback)", g.out_scale,
+                 windowed);
     else
-        log_info(
-            "GL GPU pipeline ready (internal scale %dx%s, mask-bit stencil, texture window, GPU copy/upload)",
-            g.out_scale, windowed);
+        log_info("GL GPU pipeline ready (internal scale %dx%s, mask-bit stencil, texture window, GPU copy/upload)", g.out_scale,
+                 windowed);
     return 1;
 }
 

@@ -53,8 +53,8 @@ bool scratch_grow(int w, int h) {
     }
     static bool s_said;
     if (!s_said)
-        log_info("GL copy/stencil scratch %dx%d refused (GPU limit %d); kept at %dx%d", new_w, new_h,
-                 g.max_dim, g.scratch_w, g.scratch_h);
+        log_info("GL copy/stencil scratch %dx%d refused (GPU limit %d); kept at %dx%d", new_w, new_h, g.max_dim, g.scratch_w,
+                 g.scratch_h);
     s_said = true;
     return false;
 }
@@ -70,8 +70,7 @@ static void copy_to_scratch(GLuint fbo, int x, int y, int w, int h, int to_x = 0
 
 void clear_place(const Place& place, const VramRect& rect, const float rgba[4]) {
     begin_place(place);
-    clip_place(place,
-               VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip));
+    clip_place(place, VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip));
     p_glClearColor(rgba[0], rgba[1], rgba[2], rgba[3]);
     p_glClearStencil(rgba[3] != 0);
     p_glStencilMask(0xFF);
@@ -120,8 +119,7 @@ static void copy_rows(const VramCopy& c) {
     begin_place(place);
     each_part(c.dx, c.dy, c.w, c.h, [&](const VramRect& part) {
         const int x = ((part.x0 - c.dx) & (VRAM_W - 1)) - part.x0;
-        draw_blit(place, {g_gl.scratch_tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check},
-                  part);
+        draw_blit(place, {g_gl.scratch_tex, 1, x * s, -part.y0 * s, g_draw.mask_set, g_draw.mask_check}, part);
         mark_gpu_written(part);
         coh_record(COH_COPY, part);
     });
@@ -153,8 +151,7 @@ void glb_copy_rect(int sx, int sy, int dx, int dy, int w, int h) {
 
 // Piece by piece, so that the room for it stays small.
 void rebuild_stencil(const Place& place, const VramRect& rect) {
-    const VramRect all =
-        VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip);
+    const VramRect all = VramRect{rect.x0 + place.xoff, rect.y0, rect.x1 + place.xoff, rect.y1}.clipped(place.clip);
     if (!all.valid()) return;
     const int s = place.scale, piece = std::max(2048 / s, 1);
     const int w = std::min(all.width(), piece), h = std::min(all.height(), piece);

@@ -57,14 +57,12 @@ static void clear_depth() {
     flush_batches(SITE_DEPTH_CLEAR);
     // Wide pictures reach beyond the drawing area.
     const VramRect& area = g_draw.area;
-    const float x0 = float(area.x0 - VRAM_W), x1 = float(area.x1 + 1 + VRAM_W), y0 = float(area.y0),
-                y1 = float(area.y1 + 1);
+    const float x0 = float(area.x0 - VRAM_W), x1 = float(area.x1 + 1 + VRAM_W), y0 = float(area.y0), y1 = float(area.y1 + 1);
     const float corners[6][2] = {{x0, y0}, {x1, y0}, {x0, y1}, {x1, y0}, {x0, y1}, {x1, y1}};
     g_flat.key = {};
     g_flat.key.mask_set = g_draw.mask_set;
     g_flat.key.depth = DEPTH_CLEARS;
-    for (const auto& at : corners)
-        g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR};
+    for (const auto& at : corners) g_flat.vertices[g_flat.count++] = {at[0], at[1], 0, 0, 0, 0, 0, VERTEX_DEPTH_CLEAR};
     flush_flat(SITE_DEPTH_CLEAR);
     if (g_logs_triangles) write_depth_clear();
     s_counts.clears++;
@@ -126,9 +124,7 @@ static float seam_width() {
 // Moves the corners outward; shares[i] says how much of each old corner is in new corner i.
 template <typename Vertex> static bool grow(Vertex v[3], float width, float shares[3][3]) {
     const Vector p[] = {{v[0].x, v[0].y}, {v[1].x, v[1].y}, {v[2].x, v[2].y}};
-    const auto area = [](Vector a, Vector b, Vector c) {
-        return (c.y - a.y) * (b.x - a.x) - (c.x - a.x) * (b.y - a.y);
-    };
+    const auto area = [](Vector a, Vector b, Vector c) { return (c.y - a.y) * (b.x - a.x) - (c.x - a.x) * (b.y - a.y); };
     const float whole = area(p[0], p[1], p[2]);
     if (width <= 0 || std::abs(whole) < 1e-4f) return false;
     Vector normals[3]; // of the edge from corner i to the next
@@ -168,8 +164,7 @@ template <typename Vertex> static void carry_colors(Vertex v[3], const float sha
                 sum += weight * old[j];
                 weights += weight;
             }
-            if (std::abs(weights) > 1e-12f)
-                v[i].*channel = u8(std::clamp(sum / weights + 0.5f, 0.0f, 255.0f));
+            if (std::abs(weights) > 1e-12f) v[i].*channel = u8(std::clamp(sum / weights + 0.5f, 0.0f, 255.0f));
         }
     }
 }
@@ -220,9 +215,7 @@ void depth_complete(TexturedVertex vertices[3], DepthMode mode) { complete(verti
 
 // --- Settings and counts ---
 
-int gl_renderer_pgxp_render_wanted() {
-    return s_set.buffer || s_set.color_perspective || s_set.seam || g_gl.bcls_on;
-}
+int gl_renderer_pgxp_render_wanted() { return s_set.buffer || s_set.color_perspective || s_set.seam || g_gl.bcls_on; }
 int gl_renderer_set_pgxp_depth(int on) {
     gl_enter("set_pgxp_depth");
     depth_request_clear(0);

@@ -5,8 +5,7 @@ namespace {
 
 struct DrawProgram {
     GLuint id;
-    GLint shift, xoff, xhalf, xscale, xcenter, zbias, dither, accurate, bcls, badd, semipass, semimode,
-        maskset, aniso;
+    GLint shift, xoff, xhalf, xscale, xcenter, zbias, dither, accurate, bcls, badd, semipass, semimode, maskset, aniso;
     float place[5]; // that the uniforms have
 };
 
@@ -30,8 +29,7 @@ static bool make_draw_program(DrawProgram& p, const char* vertex, const char* fr
     const auto find = [&](const char* name) { return p_glGetUniformLocation(p.id, name); };
     p.shift = find("u_shift"), p.xoff = find("u_xoff"), p.xhalf = find("u_xhalf");
     p.xscale = find("u_xscale"), p.xcenter = find("u_xcenter"), p.zbias = find("u_zbias");
-    p.dither = find("u_dither"), p.accurate = find("u_accurate"), p.bcls = find("u_bcls"),
-    p.badd = find("u_badd");
+    p.dither = find("u_dither"), p.accurate = find("u_accurate"), p.bcls = find("u_bcls"), p.badd = find("u_badd");
     p.semipass = find("u_semipass"), p.semimode = find("u_semimode"), p.maskset = find("u_maskset");
     p.aniso = find("u_aniso");
     p_glUseProgram(p.id);
@@ -43,8 +41,7 @@ static bool make_draw_program(DrawProgram& p, const char* vertex, const char* fr
 
 static void add_attribute(int location, int count, GLenum type, bool normalized, int stride, size_t offset) {
     p_glEnableVertexAttribArray(GLuint(location));
-    p_glVertexAttribPointer(GLuint(location), count, type, normalized, stride,
-                            reinterpret_cast<const void*>(offset));
+    p_glVertexAttribPointer(GLuint(location), count, type, normalized, stride, reinterpret_cast<const void*>(offset));
 }
 static void add_integers(int location, int count, GLenum type, int stride, size_t offset) {
     p_glEnableVertexAttribArray(GLuint(location));
@@ -89,8 +86,7 @@ static void make_vertex_arrays() {
 bool gl_make_programs() {
     BlitProgram& b = s_blit_prog;
     b.id = build_program(BLIT_VERTEX, BLIT_FRAGMENT);
-    if (!b.id || !make_copy_programs() ||
-        !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT, false) ||
+    if (!b.id || !make_copy_programs() || !make_draw_program(s_flat_prog, FLAT_VERTEX, FLAT_FRAGMENT, false) ||
         !make_draw_program(s_textured_prog, TEXTURED_VERTEX, TEXTURED_FRAGMENT, true) ||
         !make_draw_program(s_enhanced_prog, TEXTURED_VERTEX, ENHANCED_FRAGMENT, true))
         return false;
@@ -141,8 +137,7 @@ void begin_place(const Place& place) {
 
 static void use_program(DrawProgram& p, const Place& place) {
     p_glUseProgram(p.id);
-    const float wanted[] = {float(place.scale), float(place.xoff), float(place.width) / 2, place.stretch,
-                            place.stretch_center};
+    const float wanted[] = {float(place.scale), float(place.xoff), float(place.width) / 2, place.stretch, place.stretch_center};
     if (std::equal(wanted, wanted + 5, p.place)) return;
     std::copy(wanted, wanted + 5, p.place);
     set_corner_shift(p.shift, place.scale);

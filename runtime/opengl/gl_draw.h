@@ -162,8 +162,7 @@ void draw_blit(const Place& place, const Blit& blit, const VramRect& rect);
 
 // Calls piece(rectangle) for each part of a rectangle that wraps round at VRAM's edges.
 template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece) {
-    const VramRect r =
-        vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
+    const VramRect r = vram_rect(x & (VRAM_W - 1), y & (VRAM_H - 1), std::min(w, VRAM_W), std::min(h, VRAM_H));
     for (int dy : {0, VRAM_H})
         for (int dx : {0, VRAM_W}) {
             const VramRect part = VramRect{r.x0 - dx, r.y0 - dy, r.x1 - dx, r.y1 - dy}.clipped(ALL_VRAM);
@@ -174,14 +173,14 @@ template <typename Piece> void each_part(int x, int y, int w, int h, Piece piece
 bool pass_refuses(const char* what, const VramRect& rect);
 void drop_uploads(); // that are pending
 bool on_render_thread();
-void dyn_start();                // once there is a context
-bool record_scale(int level);    // for the render thread; false: this one has the context, or has to take it
-int largest_scale(int wanted);   // that VRAM's surface has room for
+void dyn_start();              // once there is a context
+bool record_scale(int level);  // for the render thread; false: this one has the context, or has to take it
+int largest_scale(int wanted); // that VRAM's surface has room for
 const WideRules& wide_rules(); // as they were when what is being drawn was sent
-void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x,
-                         u16 clut_y, int raw, int semi, int perspective); // inside the near plane
-void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw,
-                             int semi, int perspective);
+void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x, u16 clut_y, int raw,
+                         int semi, int perspective); // inside the near plane
+void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
+                             int perspective);
 void free_tiles();
 
 // --- Copies (gl_copy.cpp) ---
@@ -201,8 +200,8 @@ struct VramCopy { // columns may wrap round at VRAM's edge
     int sx, sy, dx, dy, w, h;
 };
 void copy_between_tiles(const VramCopy& copy); // the source as VRAM's surface had it stands in the scratch
-bool wide_covered_by(int x, int w); // reaches across the whole console picture of the current wide one
-int wide_xoff();                    // column of the wide picture = VRAM column + this
+bool wide_covered_by(int x, int w);            // reaches across the whole console picture of the current wide one
+int wide_xoff();                               // column of the wide picture = VRAM column + this
 bool wide_make_slot(GlWideSlot* slot, int base, int scale);
 // Where a batch around `box` goes in the current wide picture; false: nowhere.
 bool wide_place_for(const Batch& batch, const VramRect& box, Place* out);

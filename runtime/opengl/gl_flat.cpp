@@ -149,11 +149,9 @@ static void add_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1, bool shaded
 }
 
 void glb_draw_line(int x0, int y0, int x1, int y1, u16 color) {
-    draw_both([&] { add_line(x0, y0, color, x1, y1, color, false); },
-              [&] { sw_draw_line(x0, y0, x1, y1, color); });
+    draw_both([&] { add_line(x0, y0, color, x1, y1, color, false); }, [&] { sw_draw_line(x0, y0, x1, y1, color); });
 }
 
 void glb_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
-    draw_both([&] { add_line(x0, y0, c0, x1, y1, c1, true); },
-              [&] { sw_draw_shaded_line(x0, y0, c0, x1, y1, c1); });
+    draw_both([&] { add_line(x0, y0, c0, x1, y1, c1, true); }, [&] { sw_draw_shaded_line(x0, y0, c0, x1, y1, c1); });
 }

@@ -95,8 +95,7 @@ static GLuint texture_of(const GpuHdTextureImage& image) {
     return texture;
 }
 
-GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], bool see_through,
-                      TexturedVertex v[3]) {
+GLuint hd_texture_for(u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], bool see_through, TexturedVertex v[3]) {
     GpuHdTextureImage image = {};
     if (!g_gl.hd_native_authority || g_bank.texture || !s_source || !s_source->acquire ||
         !s_source->acquire(g_gl.vram, texpage, clut_x, clut_y, limits, g_draw.window, see_through, &image))
@@ -183,8 +182,7 @@ int gl_renderer_select_texture_bank(u32 bank) { return select_bank(bank, false);
 int gl_renderer_select_texture_bank_live_clut(u32 bank) { return select_bank(bank, true); }
 
 bool bank_draws_alone(int semi) {
-    return g_bank.texture && semi >= 0 &&
-           !s_source->bank_batchable(g_bank.number, g_draw.mask_check, u32(semi));
+    return g_bank.texture && semi >= 0 && !s_source->bank_batchable(g_bank.number, g_draw.mask_check, u32(semi));
 }
 
 void forget_banks() { // they went with the context

@@ -24,9 +24,7 @@ struct VramRect {
     int height() const { return y1 - y0 + 1; }
     void add(const VramRect& r) { // the smallest around both
         if (!r.valid()) return;
-        *this = valid()
-                    ? VramRect{std::min(x0, r.x0), std::min(y0, r.y0), std::max(x1, r.x1), std::max(y1, r.y1)}
-                    : r;
+        *this = valid() ? VramRect{std::min(x0, r.x0), std::min(y0, r.y0), std::max(x1, r.x1), std::max(y1, r.y1)} : r;
     }
     VramRect clipped(const VramRect& r) const {
         return {std::max(x0, r.x0), std::max(y0, r.y0), std::min(x1, r.x1), std::min(y1, r.y1)};
@@ -75,8 +73,8 @@ struct GlRenderer {
     SDL_Window* win;
     void* ctx;             // SDL_GLContext; null: there is none
     int swap_interval = 1; // -1 adaptive
-    bool raster_ok; // the card draws; until then the software renderer does
-    bool rth_on;    // the render thread runs
+    bool raster_ok;        // the card draws; until then the software renderer does
+    bool rth_on;           // the render thread runs
 
     // Scales
     int req_scale = 1; // asked for
@@ -137,8 +135,7 @@ void gl_enter(const char* reason);
 
 GLuint compile_shader(GLenum type, const char* source);                                   // 0: says why not
 GLuint build_program(const char* vertex, const char* fragment, bool dual_source = false); // 0: says why not
-extern const char
-    GLSL_WHOLE_VIEWPORT[]; // vertex shader: one triangle over the viewport, drawn with empty_vao
+extern const char GLSL_WHOLE_VIEWPORT[]; // vertex shader: one triangle over the viewport, drawn with empty_vao
 
 GLuint make_texture(GLenum format, int w, int h);                // nearest, clamped; RGBA8 or R16UI
 bool make_fbo(GLuint* fbo, GLuint texture, GLuint rb);           // rb 0: no depth and stencil
@@ -210,8 +207,7 @@ struct GlTiles {
     u64 grows;
 };
 extern GlTiles g_tiles;
-const GlSurface*
-hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
+const GlSurface* hiw_ensure(int x0, int x1); // a tile with the columns from x0 to before x1; null: take VRAM's surface
 
 // --- The scale (gl_scale.cpp) ---
 
@@ -221,4 +217,4 @@ extern HostLedger g_host_ledger;
 // --- Record and depth ---
 
 void coh_record(GlCoherence kind, const VramRect& rect); // and marks present_dirty
-void depth_request_clear(int reason); // 0 switched, 1 drawing area, 2 fill, 3 jump, 4 new frame
+void depth_request_clear(int reason);                    // 0 switched, 1 drawing area, 2 fill, 3 jump, 4 new frame

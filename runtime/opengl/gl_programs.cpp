@@ -17,8 +17,7 @@ GLuint compile_shader(GLenum type, const char* source) {
 }
 
 GLuint build_program(const char* vertex, const char* fragment, bool dual_source) {
-    const GLuint stages[] = {compile_shader(GL_VERTEX_SHADER, vertex),
-                             compile_shader(GL_FRAGMENT_SHADER, fragment)};
+    const GLuint stages[] = {compile_shader(GL_VERTEX_SHADER, vertex), compile_shader(GL_FRAGMENT_SHADER, fragment)};
     GLuint program = stages[0] && stages[1] ? p_glCreateProgram() : 0;
     if (program) {
         for (GLuint stage : stages) p_glAttachShader(program, stage);

@@ -2,8 +2,7 @@
 #include "runtime/opengl/gl_draw.h"
 
 // What lies on one side of a plane: distance(corner) is linear in the corner and not negative there.
-template <typename Distance>
-static int clip(const ProjectedVertex* in, int count, ProjectedVertex* out, Distance distance) {
+template <typename Distance> static int clip(const ProjectedVertex* in, int count, ProjectedVertex* out, Distance distance) {
     int kept = 0;
     for (int i = 0; i < count; i++) {
         const ProjectedVertex &from = in[(i + count - 1) % count], &to = in[i];
@@ -19,8 +18,8 @@ static int clip(const ProjectedVertex* in, int count, ProjectedVertex* out, Dist
     return kept;
 }
 
-void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw,
-                             int semi, int perspective) {
+void draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
+                             int perspective) {
     if (!g_gl.raster_ok) return;
     // The drawing area and, beyond it, the wide picture.
     const VramRect& area = g_draw.area;

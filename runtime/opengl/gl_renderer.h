@@ -33,9 +33,8 @@ int gl_renderer_set_texture_window_batching(int on);
 int gl_renderer_get_texture_window_batching();
 
 // --- Video memory ---
-void gl_renderer_flush_cpu_uploads(); // before presenting
-void gl_renderer_set_cpu_auth_dual(
-    int on); // the software renderer draws too, and what the guest reads is its
+void gl_renderer_flush_cpu_uploads();       // before presenting
+void gl_renderer_set_cpu_auth_dual(int on); // the software renderer draws too, and what the guest reads is its
 // The card's words, row by row; 0 outside VRAM. Deferred: filled in when the render thread gets there.
 int gl_renderer_fbo_peek(int x, int y, int w, int h, u16* out);
 int gl_renderer_fbo_peek_deferred(int x, int y, int w, int h, u16* out);
@@ -54,10 +53,9 @@ int gl_renderer_vram_diff(GlVramDiff* out); // the card's words against those in
 int gl_renderer_render_thread_start(int max_frames); // frames that the guest may be ahead, 1 to 8
 void gl_renderer_render_thread_stop();
 int gl_renderer_render_thread_active();
-void gl_renderer_render_thread_frame_boundary(); // after each presented guest frame
-void gl_renderer_render_thread_sync(
-    const char* name);                         // from here to the next boundary this thread has the context
-int gl_renderer_render_thread_measure(int on); // answers what it was
+void gl_renderer_render_thread_frame_boundary();       // after each presented guest frame
+void gl_renderer_render_thread_sync(const char* name); // from here to the next boundary this thread has the context
+int gl_renderer_render_thread_measure(int on);         // answers what it was
 struct GlFrameCosts {
     u64 frames, cost_ns, cpu_ns, gpu_ns, gpu_frames, dropped; // totals
 };
@@ -69,8 +67,7 @@ int gl_renderer_set_dynamic_resolution(int on); // answers the highest scale, 0 
 int gl_renderer_dynamic_resolution_ceiling();
 int gl_renderer_internal_scale_live_capable();
 int gl_renderer_step_internal_scale_now(int level); // 1 when it is so
-u32 gl_renderer_set_internal_scale_live(
-    int scale); // and the ceiling with it; answers what it became, 0: nothing
+u32 gl_renderer_set_internal_scale_live(int scale); // and the ceiling with it; answers what it became, 0: nothing
 struct DynresStats {
     i32 scale, ceiling, pending;
     u64 steps, deferred, refused;
@@ -98,13 +95,13 @@ int gl_renderer_get_pgxp_depth();
 int gl_renderer_set_pgxp_color_perspective(int on);
 int gl_renderer_set_pgxp_seam(int mode);               // 0 off, 1 fine, 2 wide
 void gl_renderer_set_pgxp_depth_threshold(float rise); // of the mean depth between triangles: a new scene
-int gl_renderer_pgxp_render_wanted(); // whether positions and depths of vertices are of any use
+int gl_renderer_pgxp_render_wanted();                  // whether positions and depths of vertices are of any use
 void gl_renderer_pgxp_depth_clear_reasons(u64 out[5]);
 void gl_renderer_pgxp_render_stats(u64* depth_triangles, u64* depth_clears, u64* seam_triangles);
 
 int gl_renderer_projective_supported();
-void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x,
-                                         u16 clut_y, int raw, int semi, int perspective);
+void gl_renderer_draw_projected_triangle(const ProjectedVertex triangle[3], u16 texpage, u16 clut_x, u16 clut_y, int raw,
+                                         int semi, int perspective);
 
 // --- Replaced textures and texture banks ---
 // Where a picture lets through. The shader knows them by number.
@@ -126,8 +123,8 @@ struct GpuHdTextureImage {
 };
 // Whoever replaces textures, or brings banks, registers here. Null functions: it doesn't.
 struct GlTextureSource {
-    bool (*acquire)(const u16* vram, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window,
-                    bool see_through, GpuHdTextureImage* out);
+    bool (*acquire)(const u16* vram, u16 texpage, u16 clut_x, u16 clut_y, const u8 limits[4], u32 window, bool see_through,
+                    GpuHdTextureImage* out);
     void (*release)(GpuHdTextureImage* image, bool shown);
     void (*note_cache)(bool evicted);                      // a picture came to the card, or left it
     const u16* (*bank)(u32 bank, int* width, int* height); // VRAM's words; null: there is no such bank

@@ -99,13 +99,12 @@ int dyn_apply(int level) {
         st.hr_reallocs++;
         st.last_from = old, st.last_to = scale;
         st.last_ms = ms(start, end);
-        st.last_prep_ms = ms(start, drained), st.last_vram_ms = ms(drained, copied),
-        st.last_wide_ms = ms(copied, end);
+        st.last_prep_ms = ms(start, drained), st.last_vram_ms = ms(drained, copied), st.last_wide_ms = ms(copied, end);
     });
     static const bool s_timing = env_on("PSX_DYNRES_TIMING");
     if (s_timing)
-        log_info("dynamic resolution %dx -> %dx in %.2f ms (drain %.2f, VRAM %.2f, wide %.2f)", old, scale,
-                 ms(start, end), ms(start, drained), ms(drained, copied), ms(copied, end));
+        log_info("dynamic resolution %dx -> %dx in %.2f ms (drain %.2f, VRAM %.2f, wide %.2f)", old, scale, ms(start, end),
+                 ms(start, drained), ms(drained, copied), ms(copied, end));
     return 1;
 }
 
@@ -115,8 +114,8 @@ void dyn_start() {
     s_told_scale = g_gl.out_scale;
     if (!s_wanted || !possible() || g_gl.hr_scale < 2) return;
     g_gl.alloc_scale = g_gl.hr_scale;
-    log_info("GL dynamic resolution: levels 1x..%dx (surfaces allocated at the level, ceiling %dx)",
-             g_gl.alloc_scale, g_gl.alloc_scale);
+    log_info("GL dynamic resolution: levels 1x..%dx (surfaces allocated at the level, ceiling %dx)", g_gl.alloc_scale,
+             g_gl.alloc_scale);
 }
 
 int gl_renderer_set_dynamic_resolution(int on) {

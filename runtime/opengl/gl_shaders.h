@@ -9,20 +9,15 @@
 
 extern const char *const FLAT_VERTEX, *const FLAT_FRAGMENT;         // gl_draw_shaders.cpp
 extern const char *const TEXTURED_VERTEX, *const TEXTURED_FRAGMENT; // gl_texture_shaders.cpp
-extern const char* const ENHANCED_FRAGMENT;       // the same with filters and replaced textures
-extern const char BLIT_VERTEX[], BLIT_FRAGMENT[]; // gl_copy_shaders.cpp: a rectangle of another texture
-extern const char PACK_FRAGMENT[];                // the colour surface back into 16-bit words
-extern const char STENCIL_FRAGMENT[];             // passes where the mask bit is set
-extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[]; // a wide picture shown within another
-extern const char RESCALE_FRAGMENT[];                     // a surface at another scale
+extern const char* const ENHANCED_FRAGMENT;                         // the same with filters and replaced textures
+extern const char BLIT_VERTEX[], BLIT_FRAGMENT[];                   // gl_copy_shaders.cpp: a rectangle of another texture
+extern const char PACK_FRAGMENT[];                                  // the colour surface back into 16-bit words
+extern const char STENCIL_FRAGMENT[];                               // passes where the mask bit is set
+extern const char FEEDBACK_VERTEX[], FEEDBACK_FRAGMENT[];           // a wide picture shown within another
+extern const char RESCALE_FRAGMENT[];                               // a surface at another scale
 
 // Flags of a vertex.
-enum VertexFlags {
-    VERTEX_RAW = 1,
-    VERTEX_DITHERED = 2,
-    VERTEX_PERSPECTIVE_COLOR = 4,
-    VERTEX_DEPTH_CLEAR = 8
-};
+enum VertexFlags { VERTEX_RAW = 1, VERTEX_DITHERED = 2, VERTEX_PERSPECTIVE_COLOR = 4, VERTEX_DEPTH_CLEAR = 8 };
 
 // One text of several parts.
 template <size_t... N> constexpr auto joined(const char (&... parts)[N]) {

@@ -65,8 +65,7 @@ void glb_set_dither(int enable) { g_draw.dither = enable != 0; }
 
 void glb_set_draw_area(int x1, int y1, int x2, int y2) {
     const VramRect area = {x1, y1, x2, y2}, &old = g_draw.area;
-    if (g_depth_used && (x1 != old.x0 || y1 != old.y0 || x2 != old.x1 || y2 != old.y1))
-        depth_request_clear(1);
+    if (g_depth_used && (x1 != old.x0 || y1 != old.y0 || x2 != old.x1 || y2 != old.y1)) depth_request_clear(1);
     flush_batches(SITE_DRAW_AREA);
     g_draw.area = area;
     sw_set_draw_area(x1, y1, x2, y2);

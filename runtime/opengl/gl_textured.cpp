@@ -54,8 +54,7 @@ static Axis triangle_axis(const Corner c[3], int Corner::*t) {
     const i64 u[] = {c[0].*t, c[1].*t, c[2].*t};
     const i64 by_x = u[0] * (c[1].y - c[2].y) + u[1] * (c[2].y - c[0].y) + u[2] * (c[0].y - c[1].y);
     const i64 by_y = u[0] * (c[2].x - c[1].x) + u[1] * (c[0].x - c[2].x) + u[2] * (c[1].x - c[0].x);
-    const double right = double(by_x) / double(area), down = double(by_y) / double(area),
-                 either = right + down;
+    const double right = double(by_x) / double(area), down = double(by_y) / double(area), either = right + down;
     const bool one_way = by_x == 0 || by_y == 0; // runs along rows or columns
     return shown_texels(low, high, !one_way || either == 0 ? 0 : either > 0 ? 1 : -1, right, down);
 }
@@ -65,8 +64,7 @@ static Axis triangle_axis(const Corner c[3], int Corner::*t) {
 static int filter_of(const Texturing& t, bool given_limits) {
     if (g_bank.texture) return 0;
     // Only precise corners keep still enough for these two.
-    const bool precise =
-        (g_precise.has_position || g_precise.has_weight) && (!given_limits || g_precise.has_texels);
+    const bool precise = (g_precise.has_position || g_precise.has_weight) && (!given_limits || g_precise.has_texels);
     const int mode = g_draw.tex_filter == 2 && !precise ? 0 : g_draw.tex_filter;
     return mode | (precise && g_draw.tex_lod && !t.rectangle ? 16 : 0);
 }
@@ -76,12 +74,10 @@ static bool side_parts(const TexturedVertex a[3], const TexturedVertex b[3]) {
     for (int i = 0; i < 3; i++) {
         const TexturedVertex &from = a[i], &to = a[(i + 1) % 3];
         const auto side = [&](const TexturedVertex& p) { // doubles: exactly 0 for corners that both have
-            return (double(to.x) - from.x) * (double(p.y) - from.y) -
-                   (double(to.y) - from.y) * (double(p.x) - from.x);
+            return (double(to.x) - from.x) * (double(p.y) - from.y) - (double(to.y) - from.y) * (double(p.x) - from.x);
         };
         const double inside = side(a[(i + 2) % 3]);
-        if (std::all_of(b, b + 3, [&](const TexturedVertex& p) { return side(p) * inside <= 0; }))
-            return true;
+        if (std::all_of(b, b + 3, [&](const TexturedVertex& p) { return side(p) * inside <= 0; })) return true;
     }
     return false;
 }
@@ -100,8 +96,8 @@ static bool order_matters(const BatchKey& key, const TexturedVertex triangle[3])
 // What has to end the pending batch before this triangle; -1: nothing.
 static int reason_to_end(const BatchKey& key, const TexturedVertex triangle[3]) {
     const BatchKey& old = g_textured.key;
-    if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement ||
-        key.alone || old.alone)
+    if (key.texels != old.texels || key.live_clut != old.live_clut || key.replacement != old.replacement || key.alone ||
+        old.alone)
         return 0;
     if (key.semi != old.semi) return 1;
     if (key.mask_set != old.mask_set) return 2;
@@ -119,8 +115,7 @@ static int blend_key(int semi) { return semi < 0 || semi == 2 || g_draw.mask_che
 static void prepare_texels(const Texturing& t) {
     flush_cpu_upload();
     if (!g_gl.pack_dirty.valid()) return;
-    const int colors = std::min(t.texpage >> 7 & 3, 2), x = (t.texpage & 15) * 64,
-              y = (t.texpage >> 4 & 1) * 256;
+    const int colors = std::min(t.texpage >> 7 & 3, 2), x = (t.texpage & 15) * 64, y = (t.texpage >> 4 & 1) * 256;
     constexpr int PAGE_WORDS[] = {64, 128, 256}, CLUT_WORDS[] = {16, 256, 0};
     // Both wrap round at VRAM's right edge.
     const auto drawn = [&](int left, int top, int w, int h) {
@@ -168,8 +163,7 @@ static void add_triangle(const Corner corners[3], const Texturing& t, Axis u, Ax
     const GLuint replacement = hd_texture_for(t.texpage, t.clut_x, t.clut_y, limits, t.semi >= 0, out);
 
     const VramRect box =
-        VramRect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(
-            g_draw.area);
+        VramRect{int(std::floor(x0)), int(std::floor(y0)), int(std::ceil(x1)), int(std::ceil(y1))}.clipped(g_draw.area);
     mark_gpu_written(box);
     // The stencil learns nothing of the texels' own mask bits.
     if (!g_draw.mask_check && !g_draw.mask_set) g_gl.stencil_stale.add(box.clipped(ALL_VRAM));
@@ -217,44 +211,38 @@ static void draw_triangle(const Corner corners[3], const Texturing& t) {
 
 // --- The backend's operations ---
 
-void glb_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2,
-                                int y2, int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
+void glb_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                                u16 clut_x, u16 clut_y, u16 texpage) {
     draw_both(
         [&] {
             const u32 color = u32(g_draw.mod_r | g_draw.mod_g << 8 | g_draw.mod_b << 16);
-            const Corner corners[] = {
-                {x0, y0, u0, v0, color}, {x1, y1, u1, v1, color}, {x2, y2, u2, v2, color}};
+            const Corner corners[] = {{x0, y0, u0, v0, color}, {x1, y1, u1, v1, color}, {x2, y2, u2, v2, color}};
             draw_triangle(corners, {clut_x, clut_y, texpage, g_draw.mod_raw, false, g_draw.semi()});
         },
-        [&] {
-            sw_draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x, clut_y,
-                                      texpage);
-        });
+        [&] { sw_draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x, clut_y, texpage); });
 }
 
-void glb_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
-                                       u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
-                                       u16 texpage, int raw) {
+void glb_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
+                                       int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
     draw_both(
         [&] {
             const Corner corners[] = {{x0, y0, u0, v0, c0}, {x1, y1, u1, v1, c1}, {x2, y2, u2, v2, c2}};
             draw_triangle(corners, {clut_x, clut_y, texpage, raw != 0, false, g_draw.semi()});
         },
         [&] {
-            sw_draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2,
-                                             clut_x, clut_y, texpage, raw);
+            sw_draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x, clut_y,
+                                             texpage, raw);
         });
 }
 
-void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
-                                   u16 clut_y, u16 texpage) {
+void glb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                   u16 texpage) {
     draw_both(
         [&] {
             if (w <= 0 || h <= 0) return;
             const u32 color = u32(g_draw.mod_r | g_draw.mod_g << 8 | g_draw.mod_b << 16);
-            const Corner corners[] = {{x, y, u0, v0, color},     {x + w, y, u1, v0, color},
-                                      {x, y + h, u0, v1, color}, {x + w, y, u1, v0, color},
-                                      {x, y + h, u0, v1, color}, {x + w, y + h, u1, v1, color}};
+            const Corner corners[] = {{x, y, u0, v0, color},     {x + w, y, u1, v0, color}, {x, y + h, u0, v1, color},
+                                      {x + w, y, u1, v0, color}, {x, y + h, u0, v1, color}, {x + w, y + h, u1, v1, color}};
             const Texturing t = {clut_x, clut_y, texpage, g_draw.mod_raw, true, g_draw.semi()};
             const Axis u = shown_texels(std::min(u0, u1), std::max(u0, u1), u1 - u0, double(u1 - u0) / w, 0);
             const Axis v = shown_texels(std::min(v0, v1), std::max(v0, v1), v1 - v0, 0, double(v1 - v0) / h);
@@ -270,8 +258,8 @@ void glb_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut
 
 // --- Triangles in perspective ---
 
-void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x,
-                         u16 clut_y, int raw, int semi, int perspective) {
+void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 texpage, u16 clut_x, u16 clut_y, int raw,
+                         int semi, int perspective) {
     Corner corners[3];
     for (int i = 0; i < 3; i++) {
         const ProjectedVertex& p = fan[i];
@@ -285,8 +273,7 @@ void draw_precise_texels(const ProjectedVertex fan[3], const int limits[4], u16 
     g_precise.has_position = g_precise.has_texels = true;
     g_precise.has_weight = perspective != 0;
     g_precise.has_depth = false;
-    add_triangle(corners, {clut_x, clut_y, texpage, raw != 0, false, semi},
-                 shown_texels(limits[0], limits[2], 0, 0, 0), shown_texels(limits[1], limits[3], 0, 0, 0),
-                 true);
+    add_triangle(corners, {clut_x, clut_y, texpage, raw != 0, false, semi}, shown_texels(limits[0], limits[2], 0, 0, 0),
+                 shown_texels(limits[1], limits[3], 0, 0, 0), true);
     g_precise = {};
 }

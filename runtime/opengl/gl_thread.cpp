@@ -73,8 +73,8 @@ struct Projected {
     u16 texpage, clut_x, clut_y;
     int raw, semi, perspective;
 };
-void gl_renderer_draw_projected_triangle(const ProjectedVertex v[3], u16 texpage, u16 clut_x, u16 clut_y,
-                                         int raw, int semi, int perspective) {
+void gl_renderer_draw_projected_triangle(const ProjectedVertex v[3], u16 texpage, u16 clut_x, u16 clut_y, int raw, int semi,
+                                         int perspective) {
     const Projected p = {{v[0], v[1], v[2]}, texpage, clut_x, clut_y, raw, semi, perspective};
     if (record(RTH_PROJECTED_TRIANGLE, p)) return;
     gl_enter("projected_oversize");
@@ -167,8 +167,8 @@ static void bind(void*, bool on) {
 // --- Start, stop, frames ---
 
 static bool eligible() {
-    return g_gl.raster_ok && !g_gl.cpu_auth_dual && !g_gl.depth24_skip_up && !gpu_display_is_depth24() &&
-           !g_gl.pass_active && !psx_netplay_active() && !interpolation_runs() && gr_backend() == GR_OPENGL;
+    return g_gl.raster_ok && !g_gl.cpu_auth_dual && !g_gl.depth24_skip_up && !gpu_display_is_depth24() && !g_gl.pass_active &&
+           !psx_netplay_active() && !interpolation_runs() && gr_backend() == GR_OPENGL;
 }
 
 int gl_renderer_render_thread_start(int max_frames) {
@@ -224,14 +224,13 @@ int gl_renderer_render_thread_json(char* out, size_t size) {
         "\"frames_consumed\":%llu,\"presents\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%"
         "llu,\"oversize\":%"
         "llu,",
-        int(g_gl.rth_on), s.held, s.max_frames, n(s.records), n(s.bytes), n(s.frames_produced),
-        n(s.frames_consumed), n(g_presents.all), n(g_presents.stale), n(s.acquires), n(s.releases),
-        n(s.oversize));
+        int(g_gl.rth_on), s.held, s.max_frames, n(s.records), n(s.bytes), n(s.frames_produced), n(s.frames_consumed),
+        n(g_presents.all), n(g_presents.stale), n(s.acquires), n(s.releases), n(s.oversize));
     add("\"backpressure_waits\":%llu,\"backpressure_ms\":%.3f,\"ring_full_waits\":%llu,\"ring_full_ms\":%.3f,"
         "\"acquire_ms\":%.3f,\"render_busy_ms\":%.3f,\"render_idle_ms\":%.3f,\"ring_high_water\":%llu,"
         "\"recent_acquires\":[",
-        n(s.backpressure_waits), ms(s.backpressure_ns), n(s.ring_full_waits), ms(s.ring_full_ns),
-        ms(s.acquire_ns), ms(s.render_busy_ns), ms(s.render_idle_ns), n(s.ring_high_water));
+        n(s.backpressure_waits), ms(s.backpressure_ns), n(s.ring_full_waits), ms(s.ring_full_ns), ms(s.acquire_ns),
+        ms(s.render_busy_ns), ms(s.render_idle_ns), n(s.ring_high_water));
     RtAcquireEvent events[16];
     const int count = rt_acquire_events(events, 16);
     for (int i = 0; i < count; i++)

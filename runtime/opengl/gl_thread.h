@@ -90,10 +90,10 @@ struct RecordedTriangle {
 };
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
 bool gl_requested_triangle(int op, const void* payload,
-                           RecordedTriangle* out);       // those that aren't the chip's
+                           RecordedTriangle* out);                 // those that aren't the chip's
 bool gl_recorded_rect(int op, const void* payload, VramRect* out); // false: it is no rectangle
-VramRect gl_recorded_write(int op, const void* payload); // of fills, copies and uploads
-int gl_recorded_base(int op, const void* payload);       // of operations on one wide picture
+VramRect gl_recorded_write(int op, const void* payload);           // of fills, copies and uploads
+int gl_recorded_base(int op, const void* payload);                 // of operations on one wide picture
 // Replays a triangle with its corners elsewhere.
 void gl_replay_moved(int op, const void* payload, const float x[3], const float y[3]);
 
@@ -108,5 +108,4 @@ struct FrameGenerator {                                          // on the rende
     void (*end)();                                               // there too, before the renderer ends
     decltype(GpuBackendExtras::note_triangle_source) source;     // there too, while it records
 };
-extern const FrameGenerator*
-    g_frame_generator; // null: nobody. Changed only with the context on the emulation thread
+extern const FrameGenerator* g_frame_generator; // null: nobody. Changed only with the context on the emulation thread

@@ -64,8 +64,7 @@ static void draw_queue_into_tile(const Place& tile) {
     begin_place(tile);
     for (const QueuedBatch& queued : s_queue) {
         const VramRect& area = queued.batch.area;
-        const VramRect clip =
-            VramRect{area.x0 + tile.xoff, area.y0, area.x1 + tile.xoff, area.y1}.clipped(tile.clip);
+        const VramRect clip = VramRect{area.x0 + tile.xoff, area.y0, area.x1 + tile.xoff, area.y1}.clipped(tile.clip);
         if (!queued.in_tiles || !clip.valid()) continue;
         clip_place(tile, clip);
         draw_batch(queued.batch, tile);
@@ -75,8 +74,7 @@ static void draw_queue_into_tile(const Place& tile) {
 void drain_queue() {
     if (s_queue.empty()) return;
     for (bool textured : {false, true})
-        if (!s_vertices[textured].empty())
-            upload_vertices(textured, s_vertices[textured].data(), s_vertices[textured].size());
+        if (!s_vertices[textured].empty()) upload_vertices(textured, s_vertices[textured].data(), s_vertices[textured].size());
     each_tile(draw_queue_into_tile);
     for (const QueuedBatch& queued : s_queue) {
         if (!queued.in_wide) continue;
@@ -90,9 +88,7 @@ void drain_queue() {
 
 // --- Tiles ---
 
-static u64 tile_bytes(int columns) {
-    return u64(columns) * u64(g_gl.out_scale) * u64(g_gl.out_scale) * VRAM_H * 8;
-}
+static u64 tile_bytes(int columns) { return u64(columns) * u64(g_gl.out_scale) * u64(g_gl.out_scale) * VRAM_H * 8; }
 
 static void copy_colors(const GlSurface& from, const GlSurface& to) {
     const int x0 = std::max(from.x0, to.x0), x1 = std::min(from.x0 + from.width, to.x0 + to.width);
@@ -100,8 +96,8 @@ static void copy_colors(const GlSurface& from, const GlSurface& to) {
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
     p_glBlitFramebuffer((x0 - from.x0) * from.scale, 0, (x1 - from.x0) * from.scale, VRAM_H * from.scale,
-                        (x0 - to.x0) * to.scale, 0, (x1 - to.x0) * to.scale, VRAM_H * to.scale,
-                        GL_COLOR_BUFFER_BIT, GL_NEAREST);
+                        (x0 - to.x0) * to.scale, 0, (x1 - to.x0) * to.scale, VRAM_H * to.scale, GL_COLOR_BUFFER_BIT,
+                        GL_NEAREST);
 }
 
 // A tile for columns x0 to x1 - 1 in place of those that `replaces` picks; null when there is no room.
@@ -121,8 +117,8 @@ template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces
     if (!make_surface(&tile, x0, x1 - x0, s)) {
         static bool s_said;
         if (!s_said)
-            log_info("GL high-resolution window %dx%d failed to allocate; that display presents at 1x",
-                     (x1 - x0) * s, VRAM_H * s);
+            log_info("GL high-resolution window %dx%d failed to allocate; that display presents at 1x", (x1 - x0) * s,
+                     VRAM_H * s);
         s_said = true;
         return nullptr;
     }
@@ -143,9 +139,8 @@ template <typename Replaces> static GlSurface* add_tile(int x0, int x1, Replaces
     g_tiles.grows++;
     rebuild_stencil({tile.fbo, tile.width, tile.scale, -tile.x0, vram_rect(0, 0, tile.width, VRAM_H)},
                     vram_rect(x0, 0, tile.width, VRAM_H));
-    log_info("GL high-resolution window x=[%d,%d) at %dx: %dx%d (%llu MiB; %d tile%s)", x0, x1, s,
-             (x1 - x0) * s, VRAM_H * s, static_cast<unsigned long long>(tile_bytes(x1 - x0) >> 20), count,
-             count == 1 ? "" : "s");
+    log_info("GL high-resolution window x=[%d,%d) at %dx: %dx%d (%llu MiB; %d tile%s)", x0, x1, s, (x1 - x0) * s, VRAM_H * s,
+             static_cast<unsigned long long>(tile_bytes(x1 - x0) >> 20), count, count == 1 ? "" : "s");
     return &g_tiles.tiles[count - 1];
 }
 
@@ -188,8 +183,7 @@ const GlSurface* hiw_ensure(int x0, int x1) {
 }
 
 void free_tiles() {
-    for (int i = 0; i < g_tiles.count; i++)
-        free_surface(&g_tiles.tiles[i].tex, &g_tiles.tiles[i].fbo, &g_tiles.tiles[i].rb);
+    for (int i = 0; i < g_tiles.count; i++) free_surface(&g_tiles.tiles[i].tex, &g_tiles.tiles[i].fbo, &g_tiles.tiles[i].rb);
     g_tiles = {};
     free_surface(&s_stage.tex, &s_stage.fbo, nullptr);
     s_stage = {};
@@ -218,8 +212,8 @@ void copy_between_tiles(const VramCopy& c) {
     const auto stage = [&](GLuint fbo, int from_x, int from_y, int scale, int x, int columns) {
         p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
         p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, s_stage.fbo);
-        p_glBlitFramebuffer(from_x * scale, from_y * scale, (from_x + columns) * scale, (from_y + h) * scale,
-                            x * s, 0, (x + columns) * s, h * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        p_glBlitFramebuffer(from_x * scale, from_y * scale, (from_x + columns) * scale, (from_y + h) * scale, x * s, 0,
+                            (x + columns) * s, h * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     };
     stage(g_gl.scratch_fbo, 0, 0, g_gl.hr_scale, 0, c.w);
     each_part(c.sx, c.sy, c.w, h, [&](const VramRect& part) {

@@ -30,12 +30,8 @@ template <typename Vertex> static void write(char kind, DepthMode depth, int sem
     const VramRect& area = g_draw.area;
     fprintf(log, " area %d %d %d %d\n", area.x0, area.y0, area.x1, area.y1);
 }
-void write_triangle(const FlatVertex vertices[3], DepthMode depth, int semi) {
-    write('G', depth, semi, vertices);
-}
-void write_triangle(const TexturedVertex vertices[3], DepthMode depth, int semi) {
-    write('T', depth, semi, vertices);
-}
+void write_triangle(const FlatVertex vertices[3], DepthMode depth, int semi) { write('G', depth, semi, vertices); }
+void write_triangle(const TexturedVertex vertices[3], DepthMode depth, int semi) { write('T', depth, semi, vertices); }
 
 void write_depth_clear() {
     if (FILE* log = open_log()) fputs("C\n", log);

@@ -37,9 +37,7 @@ static bool join(VramRect& r, const VramRect& n) {
     both.add(n);
     const bool same_columns = n.x0 == r.x0 && n.x1 == r.x1 && r.y1 + 1 >= n.y0 && n.y1 >= r.y0 - 1;
     const bool same_rows = n.y0 == r.y0 && n.y1 == r.y1 && r.x1 + 1 >= n.x0 && n.x1 >= r.x0 - 1;
-    const auto is = [&](const VramRect& o) {
-        return o.x0 == both.x0 && o.y0 == both.y0 && o.x1 == both.x1 && o.y1 == both.y1;
-    };
+    const auto is = [&](const VramRect& o) { return o.x0 == both.x0 && o.y0 == both.y0 && o.x1 == both.x1 && o.y1 == both.y1; };
     if (!same_columns && !same_rows && !is(r) && !is(n)) return false;
     r = both;
     return true;
@@ -90,13 +88,11 @@ static void upload_words(const VramRect& r) {
     const u64 converted = monotonic_ns();
     p_glActiveTexture(GL_TEXTURE0);
     p_glBindTexture(GL_TEXTURE_2D, g_gl.up_tex);
-    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RGBA, GL_UNSIGNED_BYTE,
-                      s_colors);
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RGBA, GL_UNSIGNED_BYTE, s_colors);
     p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
     p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
     p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT,
-                      vram_at(r));
+    p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, vram_at(r));
     p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
     p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
     s_costs.pixels += u64(r.width()) * r.height();
@@ -120,8 +116,7 @@ void flush_cpu_upload() {
     const u64 start = monotonic_ns();
     const auto show = [&](const Place& place) {
         begin_place(place);
-        for (int i = 0; i < count; i++)
-            draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects[i]);
+        for (int i = 0; i < count; i++) draw_blit(place, {g_gl.up_tex, place.scale, 0, 0, false, false}, rects[i]);
     };
     show({g_gl.hr_fbo, VRAM_W, g_gl.hr_scale, 0, ALL_VRAM});
     each_tile([&](const Place& tile) { show(tile); });
@@ -149,8 +144,7 @@ void pack_flush() {
         p_glBindTexture(GL_TEXTURE_2D, g_gl.raw_tex);
         p_glPixelStorei(GL_UNPACK_ROW_LENGTH, VRAM_W);
         p_glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-        p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER,
-                          GL_UNSIGNED_SHORT, vram_at(r));
+        p_glTexSubImage2D(GL_TEXTURE_2D, 0, r.x0, r.y0, r.width(), r.height(), GL_RED_INTEGER, GL_UNSIGNED_SHORT, vram_at(r));
         p_glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
         p_glPixelStorei(GL_UNPACK_ROW_LENGTH, 0);
         return;
@@ -190,8 +184,7 @@ void gl_renderer_set_cpu_auth_dual(int on) {
 // --- Looking at the card's words ---
 
 static bool read_card(const VramRect& r, u16* out, GlCoherence kind) {
-    if (!g_gl.raster_ok || !r.valid() || r.x0 < 0 || r.y0 < 0 || r.x1 >= VRAM_W || r.y1 >= VRAM_H)
-        return false;
+    if (!g_gl.raster_ok || !r.valid() || r.x0 < 0 || r.y0 < 0 || r.x1 >= VRAM_W || r.y1 >= VRAM_H) return false;
     flush_batches(SITE_READ);
     flush_cpu_upload();
     g_gl.pack_dirty.add(r);
@@ -221,8 +214,7 @@ int gl_renderer_vram_diff(GlVramDiff* out) {
         const int x = i % VRAM_W, y = i / VRAM_W;
         around.add({x, y, x, y});
         // Samples from all over, not just the first few.
-        if (out->mismatches++ % 977 == 0 && out->samples < 8)
-            out->sample[out->samples++] = {x, y, g_gl.vram[i], words[i]};
+        if (out->mismatches++ % 977 == 0 && out->samples < 8) out->sample[out->samples++] = {x, y, g_gl.vram[i], words[i]};
     }
     out->x0 = around.x0, out->y0 = around.y0, out->x1 = around.x1, out->y1 = around.y1;
     free(words);
@@ -235,7 +227,7 @@ void gl_renderer_diag(GlPendingRects* out) {
     for (int i = 0; i < s_upload_count; i++) uploads.add(s_uploads[i]);
     const VramRect& pack = g_gl.pack_dirty;
     *out = {g_gl.cpu_dirty.valid(), s_upload_count, {}, pack.valid(), {}};
-    const auto copy = [](const VramRect& r, int (&to)[4]) {
+    const auto copy = [](const VramRect& r, int(&to)[4]) {
         if (r.valid()) to[0] = r.x0, to[1] = r.y0, to[2] = r.x1, to[3] = r.y1;
     };
     copy(uploads, out->up);
@@ -286,8 +278,7 @@ u32 glb_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
 
 // From the surface that has the picture at the scale of the output, in pieces that wrap at no edge of VRAM.
 u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
-    if (!g_gl.raster_ok || g_gl.depth24_skip_up || g_gl.out_scale == 1)
-        return glb_render_display(out, pitch, x, y, w, h);
+    if (!g_gl.raster_ok || g_gl.depth24_skip_up || g_gl.out_scale == 1) return glb_render_display(out, pitch, x, y, w, h);
     if (w <= 0 || h <= 0 || w > VRAM_W || h > VRAM_H) return 0;
     flush_drawing(SITE_READ);
     flush_cpu_upload();
@@ -298,9 +289,8 @@ u32 glb_render_display_hires(u32* out, u32 pitch, int x, int y, int w, int h) {
         const GlSurface* tile = hiw_ensure(part.x0, part.x1 + 1);
         if (g_gl.hiw && !tile) return;
         p_glBindFramebuffer(GL_FRAMEBUFFER, tile ? tile->fbo : g_gl.hr_fbo);
-        p_glReadPixels((part.x0 - (tile ? tile->x0 : 0)) * s, part.y0 * s, part.width() * s,
-                       part.height() * s, GL_BGRA, GL_UNSIGNED_BYTE,
-                       out + size_t(to_y) * (pitch / sizeof(u32)) + to_x);
+        p_glReadPixels((part.x0 - (tile ? tile->x0 : 0)) * s, part.y0 * s, part.width() * s, part.height() * s, GL_BGRA,
+                       GL_UNSIGNED_BYTE, out + size_t(to_y) * (pitch / sizeof(u32)) + to_x);
     });
     p_glPixelStorei(GL_PACK_ROW_LENGTH, 0);
     // Surfaces leave the lower bits of full colours empty.

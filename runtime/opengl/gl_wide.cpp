@@ -59,14 +59,13 @@ int wide_slot_for(int base) {
     const int scale = std::max(g_gl.alloc_scale, g_gl.out_scale);
     if (g_gl.max_dim > 0 && g_gl.max_dim < std::max(w.width, VRAM_H) * scale) {
         if (!s_refusal_said)
-            log_info("GL native-wide surface %dx%d at %dx exceeds the GPU limit %d; presenting 4:3",
-                     w.width * scale, VRAM_H * scale, scale, g_gl.max_dim);
+            log_info("GL native-wide surface %dx%d at %dx exceeds the GPU limit %d; presenting 4:3", w.width * scale,
+                     VRAM_H * scale, scale, g_gl.max_dim);
         s_refusal_said = true;
         return -1;
     }
     for (int i = 0; i < WIDE_SLOTS; i++)
-        if (!g_gl.wide.slots[i].fbo)
-            return wide_make_slot(&g_gl.wide.slots[i], base, g_gl.out_scale) ? i : -1;
+        if (!g_gl.wide.slots[i].fbo) return wide_make_slot(&g_gl.wide.slots[i], base, g_gl.out_scale) ? i : -1;
     return -1;
 }
 
@@ -86,8 +85,7 @@ void glb_wide_configure(int width, int margin) {
 void glb_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
     GlWide& w = g_gl.wide;
     if (!enabled) enabled = shift = pad_left = pad_right = 0;
-    if (w.view_enabled == enabled && w.view_shift == shift && w.view_pad_left == pad_left &&
-        w.view_pad_right == pad_right)
+    if (w.view_enabled == enabled && w.view_shift == shift && w.view_pad_left == pad_left && w.view_pad_right == pad_right)
         return;
     flush_batches(SITE_WIDE);
     w.view_enabled = enabled, w.view_shift = shift, w.view_pad_left = pad_left, w.view_pad_right = pad_right;
@@ -110,8 +108,7 @@ void glb_wide_disable_target() {
 
 bool wide_covered_by(int x, int w) {
     const GlWide& wide = g_gl.wide;
-    return wide.current >= 0 && center_width() > 0 && x <= wide.current_base &&
-           x + w - wide.current_base >= center_width();
+    return wide.current >= 0 && center_width() > 0 && x <= wide.current_base && x + w - wide.current_base >= center_width();
 }
 
 int backdrop_gate(const float x[3], bool textured) {
@@ -122,17 +119,14 @@ int backdrop_gate(const float x[3], bool textured) {
     if (rules.by_phase) return rules.backdrop;
     const float slack = rules.slack;
     const float left = float(w.current_base), right = left + float(center_width());
-    const bool inside =
-        std::min({x[0], x[1], x[2]}) >= left - slack && std::max({x[0], x[1], x[2]}) <= right + slack;
+    const bool inside = std::min({x[0], x[1], x[2]}) >= left - slack && std::max({x[0], x[1], x[2]}) <= right + slack;
     return center_width() > 0 && !rules.tagged && inside;
 }
 
 static void set_stretch(Place& place, int gate) {
     const GlWide& w = g_gl.wide;
     if (!gate || !wide_rules().stretch || center_width() <= 0) return;
-    const auto share = [](int percent, float otherwise) {
-        return percent > 0 ? float(percent) / 100 : otherwise;
-    };
+    const auto share = [](int percent, float otherwise) { return percent > 0 ? float(percent) / 100 : otherwise; };
     const float all = share(wide_rules().stretch_percent, float(w.width) / float(center_width()));
     place.stretch = gate == 2 ? -share(wide_rules().edge_percent, all) : all;
     place.stretch_center = float(w.current_base) + float(center_width()) / 2;
@@ -145,8 +139,7 @@ static Place draw_place(int gate) {
     place.xoff = wide_xoff();
     VramRect rows = g_draw.area;
     if (g_gl.pass_active) rows = rows.clipped(g_gl.pass_rect);
-    place.clip =
-        VramRect{w.view_pad_left, rows.y0, w.width - w.view_pad_right - 1, rows.y1}.clipped(place.clip);
+    place.clip = VramRect{w.view_pad_left, rows.y0, w.width - w.view_pad_right - 1, rows.y1}.clipped(place.clip);
     set_stretch(place, gate);
     return place;
 }
@@ -225,8 +218,8 @@ void wide_blit_center(int index) {
         if (from >= to) return;
         p_glBindFramebuffer(GL_READ_FRAMEBUFFER, fbo);
         p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, slot.fbo);
-        p_glBlitFramebuffer((from - x0) * scale, 0, (to - x0) * scale, VRAM_H * scale, left * s, 0,
-                            (left + to - from) * s, VRAM_H * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+        p_glBlitFramebuffer((from - x0) * scale, 0, (to - x0) * scale, VRAM_H * scale, left * s, 0, (left + to - from) * s,
+                            VRAM_H * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     };
     p_glDisable(GL_SCISSOR_TEST);
     if (g_gl.hiw) hiw_ensure(slot.base, slot.base + center_width());
@@ -271,8 +264,7 @@ u32 glb_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
 u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {
     const int slot = complete_picture(key);
     if (slot < 0) return 0;
-    const u32 w = u32(g_gl.wide.width * g_gl.wide.slots[slot].scale),
-              all = u32(VRAM_H * g_gl.wide.slots[slot].scale);
+    const u32 w = u32(g_gl.wide.width * g_gl.wide.slots[slot].scale), all = u32(VRAM_H * g_gl.wide.slots[slot].scale);
     const u32 rows = std::min(all, capacity / w);
     if (!rows) return 0;
     if (width) *width = int(w);
@@ -282,8 +274,7 @@ u32 glb_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key)
 
 // --- Pictures within pictures ---
 
-void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
-                            int semi_mode) {
+void glb_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode) {
     GlWide& wide = g_gl.wide;
     const int from = find_slot(key);
     if (!g_gl.raster_ok || wide.current < 0 || from < 0 || from == wide.current || w <= 0 || h <= 0) return;

@@ -34,9 +34,7 @@ int psx_openxr_enable(int on) {
     return !on;
 }
 
-int psx_openxr_session_active() {
-    return s_stats.compiled && s_stats.enabled && s_stats.running && s_stats.tracking;
-}
+int psx_openxr_session_active() { return s_stats.compiled && s_stats.enabled && s_stats.running && s_stats.tracking; }
 
 void psx_openxr_stats(OpenXrStats* out) {
     if (out) *out = s_stats;
@@ -49,17 +47,15 @@ static bool is_pose(const XrPose& pose) {
     float length = 0;
     for (const float part : pose.orientation) length += part * part;
     const auto near = [](float at) { return std::abs(at) <= FARTHEST; }; // NaN isn't
-    return std::all_of(pose.position, pose.position + 3, near) &&
-           std::abs(std::sqrt(length) - 1) <= TOLERANCE;
+    return std::all_of(pose.position, pose.position + 3, near) && std::abs(std::sqrt(length) - 1) <= TOLERANCE;
 }
 
 bool psx_openxr_surface_valid(const OpenXrSurface* s) {
     constexpr u32 LARGEST = 1024;
     const auto is_side = [](u32 pixels) { return pixels >= 1 && pixels <= LARGEST; };
     const auto is_length = [](float metres) { return metres >= 0.001f && metres <= 2; };
-    return s && s->size == sizeof *s && s->eye <= 1 && is_side(s->width) && is_side(s->height) &&
-           s->follows_head <= 1 && is_pose(s->pose) && is_length(s->width_m) && is_length(s->height_m) &&
-           s->rgba;
+    return s && s->size == sizeof *s && s->eye <= 1 && is_side(s->width) && is_side(s->height) && s->follows_head <= 1 &&
+           is_pose(s->pose) && is_length(s->width_m) && is_length(s->height_m) && s->rgba;
 }
 
 int psx_openxr_surface(const OpenXrSurface* surface) {
@@ -93,9 +89,7 @@ u64 psx_openxr_recenter() {
 // --- For mods ---
 
 int psx_mod_openxr_enable(int on) { return !g_psx_render_pass_active && psx_openxr_enable(on); }
-int psx_mod_openxr_surface(const OpenXrSurface* surface) {
-    return !g_psx_render_pass_active && psx_openxr_surface(surface);
-}
+int psx_mod_openxr_surface(const OpenXrSurface* surface) { return !g_psx_render_pass_active && psx_openxr_surface(surface); }
 int psx_mod_openxr_input(OpenXrInput* out) { return !g_psx_render_pass_active && psx_openxr_input(out); }
 int psx_mod_openxr_hands(OpenXrHands* out) { return psx_openxr_hands(out); }
 u64 psx_mod_openxr_recenter() { return psx_openxr_recenter(); }

@@ -1,9 +1,9 @@
 #include "runtime/openxr/ready_file.h"
 
 #include "common/log.h"
+#include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "platform/clock.h"
 #include "runtime/openxr/openxr.h"
 #include "runtime/state/savestate.h"
 
@@ -34,8 +34,8 @@ static std::string wanted_path() {
 static u64 pictures_before(const OpenXrStats& xr) {
     static u64 s_before, s_session;
     const SavestateStatus state = savestate_get_status();
-    const bool is_over = s_load.slot >= 0 && state.generation != s_load.loads_before && state.last_was_load &&
-                         state.last_slot == s_load.slot;
+    const bool is_over =
+        s_load.slot >= 0 && state.generation != s_load.loads_before && state.last_was_load && state.last_slot == s_load.slot;
     if (is_over && !state.last_ok) s_load.error = "state_load_failed";
     if (is_over) s_load.slot = -1;
     if (is_over || xr.session_generation != s_session) s_before = xr.submitted;

@@ -24,8 +24,7 @@ constexpr int FLIP[3] = {1, -1, -1};
 bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double scale, double (&rotation)[9],
                           double (&translation)[3]) {
     Matrix head, origin;
-    if (!(scale >= 1 && scale <= FARTHEST) || !matrix(pose.orientation, head) ||
-        !matrix(reference.orientation, origin))
+    if (!(scale >= 1 && scale <= FARTHEST) || !matrix(pose.orientation, head) || !matrix(reference.orientation, origin))
         return false;
     double moved[3];
     for (int row = 0; row < 3; row++) {
@@ -44,14 +43,13 @@ bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double sc
     return true;
 }
 
-bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, const VrFov& fov, int w,
-                     int h, GteRenderPose* out) {
+bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, const VrFov& fov, int w, int h,
+                     GteRenderPose* out) {
     constexpr int WIDEST = 1024, HIGHEST = 512;
     constexpr double ONE = 4096, PIXEL = 65536, NARROWEST = 0.01, WIDEST_ANGLE = 100;
     const double across = fov.right - fov.left, down = fov.up - fov.down;
     const auto is_angle = [](double tangents) { return tangents >= NARROWEST && tangents <= WIDEST_ANGLE; };
-    if (!out || w < 1 || w > WIDEST || h < 1 || h > HIGHEST || !is_angle(across) || !is_angle(down))
-        return false;
+    if (!out || w < 1 || w > WIDEST || h < 1 || h > HIGHEST || !is_angle(across) || !is_angle(down)) return false;
     GteRenderPose view = {};
     double turned[9], moved[3];
     if (!vr_pose_to_transform(pose, reference, scale, turned, moved)) return false;
@@ -61,9 +59,7 @@ bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, 
             view.matrix[3 * row + k] = turned[3 * k + row];
             view.translation[row] -= turned[3 * k + row] * moved[k];
         }
-    if (std::any_of(view.translation, view.translation + 3,
-                    [](double at) { return std::abs(at) > FARTHEST; }))
-        return false;
+    if (std::any_of(view.translation, view.translation + 3, [](double at) { return std::abs(at) > FARTHEST; })) return false;
     view.size = sizeof view;
     view.projective = view.use_matrix = 1;
     for (int i = 0; i < 9; i++) view.rotation[i] = i32(std::lround(view.matrix[i] * ONE));

@@ -17,5 +17,5 @@ struct VrFov { // tangents of the angles from straight ahead; left and down are 
 bool vr_pose_to_transform(const VrPose& pose, const VrPose& reference, double scale, double (&rotation)[9],
                           double (&translation)[3]);
 // What a render pass needs to see from there, in a picture of w x h pixels.
-bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, const VrFov& fov, int w,
-                     int h, GteRenderPose* out);
+bool vr_pose_to_view(const VrPose& pose, const VrPose& reference, double scale, const VrFov& fov, int w, int h,
+                     GteRenderPose* out);

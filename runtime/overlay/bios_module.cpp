@@ -50,8 +50,7 @@ static const PsxBiosBackend* complete(const PsxBiosBackend& made, const PsxBiosI
 static const PsxBiosBackend* connect(void* library, const PsxBiosImage& known, std::string& error) {
     const auto abi = reinterpret_cast<u32 (*)()>(library_symbol(library, "overlay_abi"));
     const auto init = reinterpret_cast<void (*)(PsxOverlayCallbacks*)>(library_symbol(library, "overlay_init"));
-    const auto backend =
-        reinterpret_cast<const PsxBiosBackend* (*)()>(library_symbol(library, "psx_bios_module_backend"));
+    const auto backend = reinterpret_cast<const PsxBiosBackend* (*)()>(library_symbol(library, "psx_bios_module_backend"));
     error = "not a BIOS module (exports missing)";
     if (!abi || !init || !backend) return nullptr;
     error = "it was made for another runtime";
@@ -91,14 +90,19 @@ static bool report_step(const std::string& line, const BiosModuleProgress& progr
     return false;
 }
 
-bool psx_bios_module_make(const BiosModuleSource& source, std::string& error,
-                          const BiosModuleProgress& progress) {
+bool psx_bios_module_make(const BiosModuleSource& source, std::string& error, const BiosModuleProgress& progress) {
     error = "no translator beside the program, or no compiler";
     if (!psx_bios_module_supported()) return false;
     char kernel[16];
     snprintf(kernel, sizeof kernel, "%X", source.image->kbless_rom_off);
     ProcessStart start;
-    start.arguments = {autocompile_own_tool(), source.file, "--library", library_path(source), "--kernel", kernel, "--jobs",
+    start.arguments = {autocompile_own_tool(),
+                       source.file,
+                       "--library",
+                       library_path(source),
+                       "--kernel",
+                       kernel,
+                       "--jobs",
                        std::to_string(std::clamp(std::thread::hardware_concurrency(), 1u, 16u))};
     start.environment = {overlay_codegen_variable()};
     start.low_priority = true;

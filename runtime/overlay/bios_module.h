@@ -19,7 +19,6 @@ bool psx_bios_module_is_cached(const BiosModuleSource& source);
 // Hears how far it is, from 0 to 1, and what is going on.
 using BiosModuleProgress = std::function<void(float fraction, const char* text)>;
 // Makes the library; takes up to a minute, on any thread. False, with the reason.
-bool psx_bios_module_make(const BiosModuleSource& source, std::string& error,
-                          const BiosModuleProgress& progress = {});
+bool psx_bios_module_make(const BiosModuleSource& source, std::string& error, const BiosModuleProgress& progress = {});
 // The backend, to be activated; null, with the reason. Makes the library first when there is none that can be used.
 const PsxBiosBackend* psx_bios_module_acquire(const BiosModuleSource& source, std::string& error);

@@ -52,14 +52,12 @@ std::unique_ptr<Library> read_library(const fs::path& path, Tier tier) {
     const char* text = library->path.c_str();
     if (!psx_overlay_cache_name_parse(path.filename().c_str(), &library->region, &library->tag)) return nullptr;
     if (!parse_manifest(manifest_path(library->path), library->manifest)) {
-        loader_log("no/empty manifest %s — library left to interpreter",
-                   manifest_path(library->path).c_str());
+        loader_log("no/empty manifest %s — library left to interpreter", manifest_path(library->path).c_str());
         return nullptr;
     }
     if (library->manifest.segment != cache_seg_from_path(path)) {
-        loader_log(
-            "manifest %s names segment 0x%08X, not its directory's 0x%08X -- library left to interpreter",
-            text, library->manifest.segment, cache_seg_from_path(path));
+        loader_log("manifest %s names segment 0x%08X, not its directory's 0x%08X -- library left to interpreter", text,
+                   library->manifest.segment, cache_seg_from_path(path));
         return nullptr;
     }
     std::error_code error;
@@ -119,9 +117,8 @@ void print_inventory() {
     fprintf(stderr, "overlay cache scan: %zu shared library file(s) indexed [arch=%s]\n", s_libraries.size(),
             overlay_loader_arch_abi());
     for (size_t i = 0; i < s_libraries.size(); i++)
-        fprintf(stderr, "  [%zu] %s (region=0x%08X, functions=%zu)\n", i,
-                fs::path(s_libraries[i]->path).filename().c_str(), s_libraries[i]->region,
-                s_libraries[i]->manifest.functions.size());
+        fprintf(stderr, "  [%zu] %s (region=0x%08X, functions=%zu)\n", i, fs::path(s_libraries[i]->path).filename().c_str(),
+                s_libraries[i]->region, s_libraries[i]->manifest.functions.size());
     fflush(stderr);
 }
 
@@ -135,9 +132,7 @@ const char* overlay_loader_arch_abi() {
 #endif
 }
 u32 overlay_loader_codegen_hash() { return PSX_OVERLAY_CODEGEN_HASH; }
-std::string overlay_codegen_variable() {
-    return fmt::format("PSX_OVERLAY_CODEGEN_HASH={:08X}", PSX_OVERLAY_CODEGEN_HASH);
-}
+std::string overlay_codegen_variable() { return fmt::format("PSX_OVERLAY_CODEGEN_HASH={:08X}", PSX_OVERLAY_CODEGEN_HASH); }
 std::string overlay_tier_folder(const char* tier) { return tier_root(tier) + "/" + tag_of_this_build(); }
 
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash) {
@@ -159,9 +154,8 @@ void overlay_loader_rescan() {
 }
 
 u32 overlay_loader_library_count(bool loaded_only) {
-    return (u32)std::count_if(s_libraries.begin(), s_libraries.end(), [&](auto& library) {
-        return !loaded_only || library->state == Library::LOADED;
-    });
+    return (u32)std::count_if(s_libraries.begin(), s_libraries.end(),
+                              [&](auto& library) { return !loaded_only || library->state == Library::LOADED; });
 }
 
 std::vector<std::string> overlay_library_paths() {

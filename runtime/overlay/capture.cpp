@@ -24,8 +24,7 @@ struct Capture {
 
     size_t bytes() const {
         size_t sum = 0;
-        for (const CapturedWindow& w : windows)
-            sum += w.bytes.size() + 4 * (w.executed.size() + w.entries.size());
+        for (const CapturedWindow& w : windows) sum += w.bytes.size() + 4 * (w.executed.size() + w.entries.size());
         return sum;
     }
 };
@@ -120,8 +119,8 @@ void overlay_capture_configure_history(bool enabled, const std::string& folder, 
         if (!isalnum((u8)c) && c != '-') c = '_';
     s_history = {enabled, folder, game.empty() ? "UNKNOWN" : game, session + "-p" + std::to_string(getpid()), 0, 0};
     if (enabled)
-        log_info("durable overlay capture history enabled (%s%s%s)", s_path.c_str(), folder.empty() ? "" : "; immutable dir=",
-                 folder.c_str());
+        log_info("durable overlay capture history enabled (%s%s%s)", s_path.c_str(),
+                 folder.empty() ? "" : "; immutable dir=", folder.c_str());
 }
 
 void overlay_capture_set_enabled(bool on) {

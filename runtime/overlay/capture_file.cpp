@@ -141,10 +141,11 @@ void log_capture(const std::string& path, const std::string& content, u64 signat
             copy.clear();
         }
     }
-    std::string line = text("{\"schema\":\"psxtovel overlay capture addendum v%d\",\"game\":\"%s\",\"session\":\"%s\",\"sequence\":%u,"
-                            "\"reason\":\"%s\",\"fnv64\":\"%016llX\",",
-                            copy.empty() ? 1 : 2, history.game_id.c_str(), history.session.c_str(), history.sequence, reason,
-                            (unsigned long long)signature);
+    std::string line =
+        text("{\"schema\":\"psxtovel overlay capture addendum v%d\",\"game\":\"%s\",\"session\":\"%s\",\"sequence\":%u,"
+             "\"reason\":\"%s\",\"fnv64\":\"%016llX\",",
+             copy.empty() ? 1 : 2, history.game_id.c_str(), history.session.c_str(), history.sequence, reason,
+             (unsigned long long)signature);
     if (copy.empty()) {
         line += "\"captures\":" + on_one_line(content) + "}";
     } else {

@@ -69,10 +69,11 @@ void check_paths(const std::vector<std::string>& command) {
             const fs::path path = s_folder.empty() ? fs::path(value) : fs::path(s_folder) / value;
             std::error_code error;
             if (!value.empty() && !fs::exists(path, error))
-                degrade("overlay autocompile cannot start: %s \"%s\" does not exist (resolved to \"%s\"). Every compile will fail "
-                        "and overlay execution will stay in the interpreter. Fix the path in [runtime] overlay_autocompile_cmd, "
-                        "or build the toveliler where it points.",
-                        flag.c_str(), value.c_str(), path.c_str());
+                degrade(
+                    "overlay autocompile cannot start: %s \"%s\" does not exist (resolved to \"%s\"). Every compile will fail "
+                    "and overlay execution will stay in the interpreter. Fix the path in [runtime] overlay_autocompile_cmd, "
+                    "or build the toveliler where it points.",
+                    flag.c_str(), value.c_str(), path.c_str());
         }
 }
 
@@ -82,7 +83,7 @@ std::vector<std::string> own_command() {
     const std::string tool = autocompile_own_tool();
     if (tool.empty()) return {};
     const u32 jobs = std::max(1u, std::thread::hardware_concurrency() / 2);
-    std::vector<std::string> command = {tool,     "--captures",          s_captures, "--libraries", library_folder(),
+    std::vector<std::string> command = {tool,     "--captures",        s_captures, "--libraries", library_folder(),
                                         "--jobs", std::to_string(jobs)};
     if (s_backend == BACKEND_TCC) command.insert(command.end(), {"--compiler", "tcc"});
     return command;
@@ -178,13 +179,18 @@ struct Lines {
     bool is_cut = false;
 
     void take(char c) {
-        if (c == '\n') end();
-        else if (line.size() == LONGEST_LINE) is_cut = true;
-        else if (c != '\r') line += c;
+        if (c == '\n')
+            end();
+        else if (line.size() == LONGEST_LINE)
+            is_cut = true;
+        else if (c != '\r')
+            line += c;
     }
     void end() {
-        if (is_cut) refuse_output();
-        else read_line(line);
+        if (is_cut)
+            refuse_output();
+        else
+            read_line(line);
         line.clear();
         is_cut = false;
     }
@@ -232,10 +238,11 @@ void note_failure() {
     s_fails++;
     s_retry_at_ms = now_ms() + std::min<u64>(FIRST_PAUSE_MS << std::min(s_consecutive_fails, 20u), LONGEST_PAUSE_MS);
     if (++s_consecutive_fails != 3) return;
-    degrade("overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled to native code, so overlay "
-            "execution stays in the interpreter. Check [runtime] overlay_autocompile_cmd in game.toml: every path in it must "
-            "resolve from the process working directory.",
-            s_consecutive_fails, s_run.exit_code);
+    degrade(
+        "overlay autocompile failed %u consecutive runs (last exit %d); nothing is being compiled to native code, so overlay "
+        "execution stays in the interpreter. Check [runtime] overlay_autocompile_cmd in game.toml: every path in it must "
+        "resolve from the process working directory.",
+        s_consecutive_fails, s_run.exit_code);
     log_plain_error("%s", s_run.tail.empty() ? "    (no output captured)" : s_run.tail.c_str());
 }
 
@@ -266,7 +273,8 @@ OverlayBackend overlay_backend_resolve(const std::string& requested, bool has_gc
         for (const auto& known : CHOICES)
             if (wish == known.name) choice = &known;
     s_backend = has_gcc ? choice->with_gcc : choice->without;
-    loader_log("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name, overlay_backend_name(s_backend), has_gcc);
+    loader_log("backend resolved: want=%s effective=%s (gcc_toolchain=%d)", choice->name, overlay_backend_name(s_backend),
+               has_gcc);
     return s_backend;
 }
 OverlayBackend overlay_backend_active() { return s_backend; }
@@ -290,7 +298,8 @@ void autocompile_configure(const std::string& command, const std::string& folder
     s_command = command.empty() ? own_command() : split(command);
     if (s_command.empty()) return;
     if (find_program(s_command[0]).empty())
-        degrade("overlay autocompile interpreter \"%s\" does not resolve on PATH; every compile run will fail and overlay execution "
+        degrade("overlay autocompile interpreter \"%s\" does not resolve on PATH; every compile run will fail and overlay "
+                "execution "
                 "will stay in the interpreter.",
                 s_command[0].c_str());
     check_paths(s_command);
@@ -383,14 +392,17 @@ int autocompile_status_json(char* buffer, size_t size) {
     json.string(s_degraded.c_str());
     json.format(",\"configured\":%d,\"state\":\"%s\",\"runs\":%u,\"fails\":%u,\"rescans\":%u,\"last_exit\":%d,"
                 "\"consecutive_fails\":%u,\"retry_ms\":%llu",
-                !s_command.empty(), !s_is_running ? "idle" : s_is_over ? "done" : "running", s_runs, s_fails,
-                s_published + s_runs - s_is_running, s_run.exit_code, s_consecutive_fails,
+                !s_command.empty(),
+                !s_is_running ? "idle"
+                : s_is_over   ? "done"
+                              : "running",
+                s_runs, s_fails, s_published + s_runs - s_is_running, s_run.exit_code, s_consecutive_fails,
                 (unsigned long long)(s_retry_at_ms > now ? s_retry_at_ms - now : 0));
     json.format(",\"shard_ok\":%u,\"shard_fail\":%u,\"shard_skipped\":%u,\"shard_fail_total\":%u,\"shard_result_seen\":%d",
                 s_run.ok, s_run.failed, s_run.skipped, s_failed_total, s_run.has_result);
     const Publications& p = s_publications;
-    json.format(",\"publish_ready\":%zu,\"publish_ready_highwater\":%u,\"publish_preparing\":%d",
-                s_ready.size(), p.most_ready, p.is_preparing);
+    json.format(",\"publish_ready\":%zu,\"publish_ready_highwater\":%u,\"publish_preparing\":%d", s_ready.size(), p.most_ready,
+                p.is_preparing);
     json.format(",\"publish_prepare_count\":%u,\"publish_prepare_fail\":%u,\"publish_prepare_retry\":%u,"
                 "\"publish_prepare_giveup\":%u",
                 p.prepared, s_run.refused, p.retried, p.given_up);

@@ -45,9 +45,7 @@ u32 word_at(u32 word) {
 }
 
 // The cached code of programs, in the segment that they use. The kernel has a translation of its own.
-bool is_program_code(u32 pc) {
-    return pc >> 29 == 4 && !(pc & (NOT_MAIN_RAM | 3)) && (pc & g_psx_ram_mask) >= USER_RAM;
-}
+bool is_program_code(u32 pc) { return pc >> 29 == 4 && !(pc & (NOT_MAIN_RAM | 3)) && (pc & g_psx_ram_mask) >= USER_RAM; }
 u32 word_of(u32 pc) { return (pc & g_psx_ram_mask) / 4; }
 
 // The guest came from a call, which stands in front of where it will return.

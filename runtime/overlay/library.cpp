@@ -49,7 +49,8 @@ static bool is_whole(const std::string& path, const Manifest& manifest, std::str
     std::vector<u8> file;
     if (read_file(path, file, LARGEST, &error) != FileRead::ok) return false;
     error = "the file is damaged";
-    return !manifest.has_file || (file.size() == manifest.file_size && crc32_compute(file.data(), file.size()) == manifest.file_crc);
+    return !manifest.has_file ||
+           (file.size() == manifest.file_size && crc32_compute(file.data(), file.size()) == manifest.file_crc);
 }
 
 bool library_is_whole(const std::string& path, std::string& error) {

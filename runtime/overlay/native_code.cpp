@@ -49,8 +49,7 @@ bool is_tried_before(const NativeFunction& a, const NativeFunction& b) {
 void take_in(std::vector<NativeFunction>& more) {
     std::stable_sort(more.begin(), more.end(), is_tried_before);
     std::vector<NativeFunction> all(s_functions.size() + more.size());
-    std::merge(more.begin(), more.end(), s_functions.begin(), s_functions.end(), all.begin(),
-               is_tried_before);
+    std::merge(more.begin(), more.end(), s_functions.begin(), s_functions.end(), all.begin(), is_tried_before);
     s_functions.swap(all);
     code_tables_renew();
 }
@@ -116,9 +115,9 @@ bool is_in_memory(NativeFunction& f) {
 // --- Functions of libraries -----------------------------------------------------------------------------------
 
 bool may_run(const NativeFunction& f) {
-    return !f.blocked && (!f.library || (s_runs && f.library->state != Library::REFUSED &&
-                                         !std::count(s_blocked_addresses.begin(), s_blocked_addresses.end(),
-                                                     physical(f.address))));
+    return !f.blocked &&
+           (!f.library || (s_runs && f.library->state != Library::REFUSED &&
+                           !std::count(s_blocked_addresses.begin(), s_blocked_addresses.end(), physical(f.address))));
 }
 
 // Stands in for a library's function that only knows the common form.
@@ -128,8 +127,7 @@ PsxFlow call_plain_function(CPUState* ctx, i32 left, u64 next) {
         return f.code == call_plain_function && may_run(f) && f.in_memory == NativeFunction::LOADED;
     });
     if (f == last) return {left, next};
-    return translated_code_call_function(ctx, left, next, library_function(*f->library, f->address),
-                                         f->library->flush_cycles);
+    return translated_code_call_function(ctx, left, next, library_function(*f->library, f->address), f->library->flush_cycles);
 }
 
 // Gives the functions of a library that was just loaded their code.
@@ -170,8 +168,8 @@ bool native_code_add(Library* library) {
     }
     for (const ManifestFunction& f : functions)
         if (man_structurally_valid(f))
-            s_added.push_back({f.entry, f.crc, f.range_count, f.ranges, nullptr, library,
-                               NativeFunction::UNKNOWN, 0, false, 0});
+            s_added.push_back(
+                {f.entry, f.crc, f.range_count, f.ranges, nullptr, library, NativeFunction::UNKNOWN, 0, false, 0});
     return true;
 }
 
@@ -207,9 +205,8 @@ PsxCode overlay_code_find(u32 address, PsxCode misfit) {
 }
 
 bool overlay_code_covers(u32 address) {
-    return std::any_of(s_functions.begin(), s_functions.end(), [&](NativeFunction& f) {
-        return is_in_ranges(f, physical(address)) && may_run(f) && is_in_memory(f);
-    });
+    return std::any_of(s_functions.begin(), s_functions.end(),
+                       [&](NativeFunction& f) { return is_in_ranges(f, physical(address)) && may_run(f) && is_in_memory(f); });
 }
 
 void overlay_code_for_each_address(void (*visit)(u32 address)) {

@@ -12,18 +12,18 @@
 #include <vector>
 
 struct OverlayOptions {
-    std::string cache_root;            // libraries go to folders below it
-    std::string game_id;               // of the disc
-    u32 config_hash = 0;               // of all settings that change what is translated
-    std::string captures;              // the file that captures are written to; beside the cache when empty
-    std::string backend;               // the compiler: "gcc", "tcc", "auto-no-gcc" or, when empty, "auto"
-    std::string compile_command;       // instead of our own translator; see compiler.h
-    std::string compile_command_tcc;   // the same when the compiler is tcc
-    std::string compile_folder;        // to run it in
-    bool compiles = true;              // false: only what the cache has
-    bool keeps_history = false;        // a log of captures beside them
-    std::string history_folder;        // and copies that nobody replaces
-    std::vector<u32> interpreted;      // functions that aren't to run natively
+    std::string cache_root;          // libraries go to folders below it
+    std::string game_id;             // of the disc
+    u32 config_hash = 0;             // of all settings that change what is translated
+    std::string captures;            // the file that captures are written to; beside the cache when empty
+    std::string backend;             // the compiler: "gcc", "tcc", "auto-no-gcc" or, when empty, "auto"
+    std::string compile_command;     // instead of our own translator; see compiler.h
+    std::string compile_command_tcc; // the same when the compiler is tcc
+    std::string compile_folder;      // to run it in
+    bool compiles = true;            // false: only what the cache has
+    bool keeps_history = false;      // a log of captures beside them
+    std::string history_folder;      // and copies that nobody replaces
+    std::vector<u32> interpreted;    // functions that aren't to run natively
 };
 
 // --- A run ---
@@ -63,7 +63,7 @@ const std::vector<u32>& overlay_loader_native_blocked();
 
 // Functions in the common form check for interrupts at no block end, or at each `rate`th. Never what a player wants.
 void overlay_loader_set_irq_suppress(int on, u32 rate);
-u64 overlay_loader_irq_checks_left_out(); // since that was set
+u64 overlay_loader_irq_checks_left_out();       // since that was set
 void overlay_loader_set_irq_budget(u32 cycles); // 0: at all block ends; else with so much time in between
 void overlay_loader_ignore_cdrom_irq(bool on);  // no check for the CD-ROM's interrupt alone
 
@@ -71,7 +71,7 @@ void overlay_loader_ignore_cdrom_irq(bool on);  // no check for the CD-ROM's int
 struct OverlayFunction {
     std::string library; // its file; empty: compiled into the program
     u32 address, crc;
-    u32 found; // times that the dispatcher asked and got it
+    u32 found;      // times that the dispatcher asked and got it
     bool in_memory; // the guest's code was this one when it was compared last
     bool may_run;
 };

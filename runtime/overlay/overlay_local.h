@@ -41,8 +41,7 @@ void (*library_function(const Library& library, u32 address))(CPUState*);
 // The folder that this program's own tool writes to, and that it reads.
 std::string overlay_tier_folder(const char* tier);
 std::vector<std::string> overlay_library_paths();
-std::string
-overlay_codegen_variable(); // tells our translator for which build it works; it refuses for others
+std::string overlay_codegen_variable(); // tells our translator for which build it works; it refuses for others
 
 // --- Their functions (native_code.cpp) ---
 

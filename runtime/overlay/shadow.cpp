@@ -15,12 +15,8 @@ DivergenceKind kind_of(const LockstepDifference& difference) {
     static constexpr struct {
         const char* name;
         DivergenceKind kind;
-    } KINDS[] = {{"pc", DIFFERENT_PC},
-                 {"reg", DIFFERENT_REGISTER},
-                 {"hi", DIFFERENT_HI},
-                 {"lo", DIFFERENT_LO},
-                 {"gte-data", DIFFERENT_GTE_DATA},
-                 {"gte-ctrl", DIFFERENT_GTE_CONTROL},
+    } KINDS[] = {{"pc", DIFFERENT_PC},        {"reg", DIFFERENT_REGISTER},      {"hi", DIFFERENT_HI},
+                 {"lo", DIFFERENT_LO},        {"gte-data", DIFFERENT_GTE_DATA}, {"gte-ctrl", DIFFERENT_GTE_CONTROL},
                  {"cycles", DIFFERENT_CYCLES}};
     for (const auto& known : KINDS)
         if (!strcmp(difference.kind, known.name)) return known.kind;
@@ -54,8 +50,8 @@ void note_difference(const LockstepDifference& d, const LockstepEnd& interpreted
         loader_log("native code at 0x%08X went wrong (%s): interpreted from now on", d.block, d.kind);
 }
 
-constexpr LockstepJudge JUDGE = {[](u32 entry) { return native_code_is_on_trial(entry, s_address); },
-                                 native_code_agreed, note_difference};
+constexpr LockstepJudge JUDGE = {[](u32 entry) { return native_code_is_on_trial(entry, s_address); }, native_code_agreed,
+                                 note_difference};
 
 } // namespace
 

@@ -26,8 +26,8 @@ struct Divergence {
     u64 sequence; // of the check
     u32 address;  // where translated code was entered
     DivergenceKind kind;
-    u32 index;                           // of the register
-    u64 native, interpreted;             // what differs
+    u32 index;               // of the register
+    u64 native, interpreted; // what differs
     u64 native_cycles, interpreter_cycles;
     u32 native_stores, interpreter_stores;
     u32 pc, store_address;

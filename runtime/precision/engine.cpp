@@ -61,9 +61,7 @@ int pgxp_project_precise(i64 mac1, i64 mac2, i64 mac3, int shift, int ir1, int i
     }
     if (sz3 != std::min<i64>(depth, 0xFFFF) || plane >= 2 * depth) return 0;
     const double scale = double(plane) * PIXEL / double(mac3);
-    const auto place = [](double at) {
-        return at < -268435456.0 ? -0x10000000 : i32(std::floor(std::min(at, 268435455.0)));
-    };
+    const auto place = [](double at) { return at < -268435456.0 ? -0x10000000 : i32(std::floor(std::min(at, 268435455.0))); };
     *x16 = place(double(mac1) * scale * double(x_num) / double(x_den) + ofx);
     *y16 = place(double(mac2) * scale + ofy);
     return result;
@@ -139,8 +137,7 @@ void pgxp_gte_mvmva(const PGXPMvmva* op) {
             precise |= vector[i].precise;
             const u32 reg = (op->translation == 0 ? 5 : 13) + i;
             term[i] = {0, false};
-            if (op->translation < 2)
-                term[i] = number(r.gtc_s[reg], note(r.gtc[reg]), i32(op->terms[i] >> 12));
+            if (op->translation < 2) term[i] = number(r.gtc_s[reg], note(r.gtc[reg]), i32(op->terms[i] >> 12));
             precise |= term[i].precise;
         }
     }

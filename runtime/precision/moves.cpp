@@ -5,8 +5,7 @@
 
 #include <optional>
 
-extern "C" const PsxPgxpHooks pgxp_hooks_table = {psx_pgxp_load, psx_pgxp_store, psx_pgxp_alu, psx_pgxp_muldiv,
-                                                  psx_pgxp_cop2};
+extern "C" const PsxPgxpHooks pgxp_hooks_table = {psx_pgxp_load, psx_pgxp_store, psx_pgxp_alu, psx_pgxp_muldiv, psx_pgxp_cop2};
 
 namespace {
 
@@ -183,16 +182,14 @@ Outcome special(Instruction i, u32 result, u32 a, u32 b) {
     case FN_MFLO: {
         const int from = i.function() == FN_MFHI ? PGXP_HI : PGXP_LO;
         const PGXPScalar& scalar = g_notes.reg.gpr_s[from];
-        return {g_pgxp_registers[from],
-                is_current(scalar, result) ? std::optional(scalar.exact) : std::nullopt};
+        return {g_pgxp_registers[from], is_current(scalar, result) ? std::optional(scalar.exact) : std::nullopt};
     }
     case FN_ADD:
     case FN_ADDU:
     case FN_SUB:
     case FN_SUBU: {
         const bool subtract = i.function() == FN_SUB || i.function() == FN_SUBU;
-        return {new_note(add_words(rs, a, rt, b, subtract, result)),
-                sum(i.rs(), a, i.rt(), b, subtract, result)};
+        return {new_note(add_words(rs, a, rt, b, subtract, result)), sum(i.rs(), a, i.rt(), b, subtract, result)};
     }
     case FN_AND:
     case FN_OR:
@@ -223,7 +220,8 @@ Outcome with_immediate(Instruction i, u32 result, u32 a) {
     case OP_ORI:
     case OP_XORI: {
         PGXPValue v = combine(rs, a, nullptr, 0, result);
-        if (i.opcode() == OP_ORI && !(a & 0xFFFF) && !(v.flags & PGXP_X_VALID)) set_half(v, 0, half_of(result, 0) * PIXEL, false);
+        if (i.opcode() == OP_ORI && !(a & 0xFFFF) && !(v.flags & PGXP_X_VALID))
+            set_half(v, 0, half_of(result, 0) * PIXEL, false);
         return {new_note(v), {}};
     }
     }
@@ -242,8 +240,7 @@ static u32 loaded_half(u32 address, u32 value) {
     set_half(v, 1, half_of(value, 1) * PIXEL, false);
     const int side = address >> 1 & 1;
     const PGXPValue& from = note_at(address);
-    if (has_half(from, value << 16 * side, side))
-        set_half(v, 0, precise_half(from, side), from.flags & HALF_LOOSE[side]);
+    if (has_half(from, value << 16 * side, side)) set_half(v, 0, precise_half(from, side), from.flags & HALF_LOOSE[side]);
     return new_note(v);
 }
 
@@ -291,8 +288,8 @@ static u32 with_half(PGXPValue v, u32 address, u32 value, u32 reg) {
     const i32 pixel = i16(value);
     const PGXPValue& from = note(g_pgxp_registers[reg]);
     const PGXPScalar& scalar = g_notes.reg.gpr_s[reg];
-    if (g_notes.cpu_mode && scalar.generation == g_notes.now && u16(scalar.raw) == u16(value) &&
-        scalar.exact > pixel - 1 && scalar.exact < pixel + 2)
+    if (g_notes.cpu_mode && scalar.generation == g_notes.now && u16(scalar.raw) == u16(value) && scalar.exact > pixel - 1 &&
+        scalar.exact < pixel + 2)
         set_half(v, side, i32(std::floor(scalar.exact * PIXEL)), std::floor(scalar.exact) != pixel);
     else if (has_half(from, value, 0))
         set_half(v, side, from.x16, from.flags & PGXP_X_LOOSE);
@@ -353,11 +350,8 @@ void psx_pgxp_alu(CPUState*, u32 instruction, u32 result, u32 a, u32 b) {
         return;
     }
     // Without CPU mode only what came from the geometry engine counts, no constants.
-    const bool is_followed =
-        cpu || (keeps_halves(i) && (number_of(i.rs(), a) | (is_special ? number_of(i.rt(), b) : 0)));
-    const Outcome outcome = !is_followed ? Outcome{}
-                            : is_special ? special(i, result, a, b)
-                                         : with_immediate(i, result, a);
+    const bool is_followed = cpu || (keeps_halves(i) && (number_of(i.rs(), a) | (is_special ? number_of(i.rt(), b) : 0)));
+    const Outcome outcome = !is_followed ? Outcome{} : is_special ? special(i, result, a, b) : with_immediate(i, result, a);
     g_pgxp_registers[to] = outcome.note;
     if (cpu) scalars[to] = outcome.exact ? PGXPScalar{*outcome.exact, result, g_notes.now} : PGXPScalar{};
 }
@@ -402,8 +396,7 @@ void psx_pgxp_cop2(CPUState*, u32 instruction, u32 value, u32 address) {
         if (g_notes.is_recorded) note_store(OP_SWC2, rt, note(r.gte[rt]), address, value, note(*word));
         return;
     }
-    const bool is_control = i.rs() & 2, is_write = i.rs() & 4, cpu = g_notes.cpu_mode,
-               counts = cpu || !is_control;
+    const bool is_control = i.rs() & 2, is_write = i.rs() & 4, cpu = g_notes.cpu_mode, counts = cpu || !is_control;
     PGXPScalar& scalar = is_control ? r.gtc_s[rd] : r.gte_s[rd];
     if (!is_write) {
         if (!rt) return;

@@ -55,8 +55,7 @@ void update_activity() { g_pgxp_active = g_notes.enabled && !g_notes.suppress; }
 
 bool allocate_notes() {
     if (!g_notes.notes) g_notes.notes = static_cast<PGXPValue*>(calloc(NOTES, sizeof(PGXPValue)));
-    if (!g_pgxp_words)
-        g_pgxp_words = static_cast<u32*>(calloc(PGXP_RAM_WORDS + PGXP_SCRATCH_WORDS, sizeof(u32)));
+    if (!g_pgxp_words) g_pgxp_words = static_cast<u32*>(calloc(PGXP_RAM_WORDS + PGXP_SCRATCH_WORDS, sizeof(u32)));
     return g_notes.notes && g_pgxp_words;
 }
 
@@ -144,8 +143,8 @@ int pgxp_suppress_end() {
 }
 
 void update_watchers() {
-    g_pgxp_watchers = (g_notes.cpu_mode || g_notes.is_recorded ? PGXP_SEES_ALL : 0) |
-                      (g_notes.checkpoint_depth ? PGXP_SEES_CHANGES : 0);
+    g_pgxp_watchers =
+        (g_notes.cpu_mode || g_notes.is_recorded ? PGXP_SEES_ALL : 0) | (g_notes.checkpoint_depth ? PGXP_SEES_CHANGES : 0);
 }
 
 int pgxp_set_cpu_mode(int on) {
@@ -231,9 +230,7 @@ int pgxp_capture_word_shadow(u32 address, u32 live, PGXPWordCapture* out) {
     return 1;
 }
 
-int pgxp_restore_word_shadow(u32 address, u32 live, const PGXPWordCapture* from) {
-    return restore(address, live, from, false);
-}
+int pgxp_restore_word_shadow(u32 address, u32 live, const PGXPWordCapture* from) { return restore(address, live, from, false); }
 int pgxp_restore_relocated_word_shadow(u32 address, u32 live, const PGXPWordCapture* from) {
     return restore(address, live, from, true);
 }

@@ -23,9 +23,7 @@ int pgxp_culling() { return s_culling; }
 
 // --- At start-up ---
 
-static struct {
-    bool on, cpu, cull;
-} s_mod_request;
+static struct { bool on, cpu, cull; } s_mod_request;
 
 void pgxp_mod_request(int on, int cpu, int cull) { s_mod_request = {on != 0, on && cpu, on && cull}; }
 int pgxp_mod_requested(int* cpu, int* cull) {
@@ -115,8 +113,8 @@ void pgxp_set_trace_sources(u32 (*pc)(), u32 (*frame)()) {
 void note_store(u8 kind, u32 reg, const PGXPValue& before, u32 address, u32 value, const PGXPValue& now) {
     if (!s_stores.records) return;
     const bool was = is_current(before), is = is_current(now);
-    s_stores.add({0, s_trace_frame ? s_trace_frame() : 0, s_trace_pc ? s_trace_pc() : 0, address, value, kind,
-                  u8(reg), was, 0, before.flags, is ? now.flags : u16(0), now.x16, now.y16});
+    s_stores.add({0, s_trace_frame ? s_trace_frame() : 0, s_trace_pc ? s_trace_pc() : 0, address, value, kind, u8(reg), was, 0,
+                  before.flags, is ? now.flags : u16(0), now.x16, now.y16});
 }
 
 void note_miss(u8 kind, u32 address, u32 live, const PGXPValue& note) {

@@ -43,13 +43,12 @@ Outcome find(u32 address, u32 word, const i32 pixel[2], bool probe, Candidate& c
         const i32 half = half_of(word, side), wrapped = i32(u32(half) << 21) >> 21;
         if (pixel[side] == wrapped && half != wrapped) c.at[side] += i64(pixel[side] - half) * PIXEL;
         const int sign = pixel[side] < 0 ? 3 : 0;
-        const bool wide = g_notes.preserve_projection && pixel[side] >= -1023 && pixel[side] <= 1022 &&
-                          (half >> 11 & 3) == sign;
+        const bool wide =
+            g_notes.preserve_projection && pixel[side] >= -1023 && pixel[side] <= 1022 && (half >> 11 & 3) == sign;
         if (!c.beyond && !is_plausible(c.at[side], pixel[side], c.loose[side], wide)) return Outcome::IMPLAUSIBLE;
     }
     for (int side : {0, 1})
-        if (g_notes.tolerance >= 0 && distance(c.at[side], pixel[side]) > g_notes.tolerance)
-            return Outcome::TOO_FAR;
+        if (g_notes.tolerance >= 0 && distance(c.at[side], pixel[side]) > g_notes.tolerance) return Outcome::TOO_FAR;
     return Outcome::FOUND;
 }
 
@@ -63,8 +62,7 @@ int pgxp_get_precise_vertex(u32 address, u32 word, i32 x, i32 y, i32* x16, i32* 
         // Mostly it lies inside its pixel, where nothing speaks against it.
         const PGXPValue& v = note(*number);
         constexpr u16 BOTH = PGXP_X_VALID | PGXP_Y_VALID;
-        if (is_current(v) && v.value == word && (v.flags & BOTH) == BOTH && v.x16 >> 16 == x &&
-            v.y16 >> 16 == y) {
+        if (is_current(v) && v.value == word && (v.flags & BOTH) == BOTH && v.x16 >> 16 == x && v.y16 >> 16 == y) {
             *x16 = v.x16;
             *y16 = v.y16;
             *depth = v.flags & PGXP_Z_VALID ? v.z : 0;

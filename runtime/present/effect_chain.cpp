@@ -111,8 +111,7 @@ bool find_source(Parser& p, const std::string& word, int& source) {
     }
     for (source = 0; source < current; source++)
         if (p.chain.passes[source].name == word) return true;
-    return p.fail("unknown input '%s' (source, mask, depth, history, previous or an earlier pass)",
-                  word.c_str());
+    return p.fail("unknown input '%s' (source, mask, depth, history, previous or an earlier pass)", word.c_str());
 }
 
 bool add_input(Parser& p) {
@@ -129,8 +128,7 @@ bool add_input(Parser& p) {
 
 bool set_scale(Parser& p) {
     float scale = 0;
-    if (!to_number(p.word(), false, scale) || scale <= 0 || scale > 4)
-        return p.fail("scale must be in (0, 4]");
+    if (!to_number(p.word(), false, scale) || scale <= 0 || scale > 4) return p.fail("scale must be in (0, 4]");
     p.pass().scale = scale;
     return true;
 }
@@ -165,8 +163,7 @@ constexpr Choice CHOICES[] = {
 bool choose(Parser& p, const Choice& choice) {
     const std::string word = p.word(KEYWORD_LENGTH);
     const bool on = word == choice.on;
-    if (!on && word != choice.off)
-        return p.fail("%s must be %s or %s", choice.directive, choice.off, choice.on);
+    if (!on && word != choice.off) return p.fail("%s must be %s or %s", choice.directive, choice.off, choice.on);
     p.pass().*choice.field = on;
     return true;
 }
@@ -219,8 +216,8 @@ bool check_passes(PfxChain& chain, std::string& error) {
 
 // --- Chains ---
 
-bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader,
-                     const std::string& folder, PfxChain& chain, std::string& error) {
+bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader, const std::string& folder,
+                     PfxChain& chain, std::string& error) {
     chain = {};
     chain.name = name.substr(0, NAME_LENGTH);
     error.clear();
@@ -251,8 +248,7 @@ bool pfx_chain_load_file(const std::string& path, PfxChain& chain, std::string& 
 }
 
 bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& error) {
-    if (const char* text = pfx_builtin_preset(name))
-        return pfx_chain_parse(text, name, pfx_builtin_only, "", chain, error);
+    if (const char* text = pfx_builtin_preset(name)) return pfx_chain_parse(text, name, pfx_builtin_only, "", chain, error);
     chain = {};
     error = "unknown preset '" + name + "'";
     return false;
@@ -276,8 +272,7 @@ constexpr char BUILTIN[] = "builtin:";
 
 static bool is_builtin(const std::string& argument) { return argument.starts_with(BUILTIN); }
 
-bool pfx_builtin_only(const std::string& argument, const std::string&, std::string& shader,
-                      std::string& error) {
+bool pfx_builtin_only(const std::string& argument, const std::string&, std::string& shader, std::string& error) {
     if (!is_builtin(argument)) {
         error = "built-in presets take built-in shaders only: '" + argument + "'";
         return false;
@@ -295,8 +290,7 @@ static bool is_absolute(const std::string& path) {
     return path[0] == '/' || path[0] == '\\' || (path.size() > 1 && path[1] == ':');
 }
 
-bool pfx_file_loader(const std::string& argument, const std::string& folder, std::string& shader,
-                     std::string& error) {
+bool pfx_file_loader(const std::string& argument, const std::string& folder, std::string& shader, std::string& error) {
     if (is_builtin(argument)) return pfx_builtin_only(argument, folder, shader, error);
     const bool beside = !is_absolute(argument) && !folder.empty();
     return read_source(beside ? folder + "/" + argument : argument, shader, error);

@@ -42,8 +42,7 @@ struct PfxPass {
     float scale = 1; // of the output's size
     bool is_float = false;
     bool nearest = false;
-    bool reruns =
-        true; // for frames made between two real ones, too; else they take what the last real one left
+    bool reruns = true;    // for frames made between two real ones, too; else they take what the last real one left
     bool screened = false; // lightens what is there instead of replacing it
     std::vector<PfxInput> inputs;
     std::vector<PfxUniform> uniforms;
@@ -64,12 +63,10 @@ bool pfx_chain_builtin(const std::string& name, PfxChain& chain, std::string& er
 // Answers a `shader` line with the shader's text.
 using PfxShaderLoader = bool (*)(const std::string& argument, const std::string& folder, std::string& shader,
                                  std::string& error);
-bool pfx_builtin_only(const std::string& argument, const std::string& folder, std::string& shader,
-                      std::string& error);
-bool pfx_file_loader(const std::string& argument, const std::string& folder, std::string& shader,
-                     std::string& error);
-bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader,
-                     const std::string& folder, PfxChain& chain, std::string& error);
+bool pfx_builtin_only(const std::string& argument, const std::string& folder, std::string& shader, std::string& error);
+bool pfx_file_loader(const std::string& argument, const std::string& folder, std::string& shader, std::string& error);
+bool pfx_chain_parse(const std::string& text, const std::string& name, PfxShaderLoader loader, const std::string& folder,
+                     PfxChain& chain, std::string& error);
 
 // Everywhere in the chain; returns how many there were.
 int pfx_chain_set_uniform(PfxChain& chain, const std::string& name, int count, const float* values);

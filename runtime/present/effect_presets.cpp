@@ -194,15 +194,12 @@ static const char* find(const NamedText* begin, const NamedText* end, const std:
 }
 
 const char* pfx_builtin_shader(const std::string& name) {
-    static constexpr NamedText SHADERS[] = {{"fxaa", FXAA_FS},
-                                            {"bloom_bright", BLOOM_BRIGHT_FS},
-                                            {"blur", BLUR_FS},
-                                            {"bloom_composite", BLOOM_COMPOSITE_FS}};
+    static constexpr NamedText SHADERS[] = {
+        {"fxaa", FXAA_FS}, {"bloom_bright", BLOOM_BRIGHT_FS}, {"blur", BLUR_FS}, {"bloom_composite", BLOOM_COMPOSITE_FS}};
     return find(SHADERS, std::end(SHADERS), name);
 }
 
 const char* pfx_builtin_preset(const std::string& name) {
-    static constexpr NamedText PRESETS[] = {
-        {"bloom", BLOOM_PFX}, {"fxaa", FXAA_PFX}, {"fxaa_hq", FXAA_HQ_PFX}};
+    static constexpr NamedText PRESETS[] = {{"bloom", BLOOM_PFX}, {"fxaa", FXAA_PFX}, {"fxaa_hq", FXAA_HQ_PFX}};
     return find(PRESETS, std::end(PRESETS), name);
 }

@@ -138,16 +138,14 @@ static void make_depth_texture(GlTarget& t, int w, int h) {
     t.w = w;
     t.h = h;
     t.tex = make_texture(GL_RGBA8, 1, 1);
-    p_glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH24_STENCIL8, w, h, 0, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8,
-                   nullptr);
+    p_glTexImage2D(GL_TEXTURE_2D, 0, GL_DEPTH24_STENCIL8, w, h, 0, GL_DEPTH_STENCIL, GL_UNSIGNED_INT_24_8, nullptr);
     p_glGenFramebuffers(1, &t.fbo);
     p_glBindFramebuffer(GL_FRAMEBUFFER, t.fbo);
     p_glFramebufferTexture2D(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_TEXTURE_2D, t.tex, 0);
 }
 
 static void read_depth(const MapSource& s, GlTarget& beside) {
-    if (!beside.tex || beside.w != s.texture_w || beside.h != s.texture_h)
-        make_depth_texture(beside, s.texture_w, s.texture_h);
+    if (!beside.tex || beside.w != s.texture_w || beside.h != s.texture_h) make_depth_texture(beside, s.texture_w, s.texture_h);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, beside.fbo);
     p_glBlitFramebuffer(s.x0, s.y0, s.x1, s.y1, s.x0, s.y0, s.x1, s.y1, GL_DEPTH_BUFFER_BIT, GL_NEAREST);

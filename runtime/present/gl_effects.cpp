@@ -37,9 +37,7 @@ static struct {
     std::string user_path, user_status;
     bool user_path_is_fixed; // by the environment
 } s_wanted;
-static struct {
-    u64 bloom, aa, reused;
-} s_counts;
+static struct { u64 bloom, aa, reused; } s_counts;
 
 // --- Values that plug-ins set while a chain runs ---
 
@@ -49,12 +47,10 @@ static std::mutex s_live_lock;
 void psx_host_set_post_uniform(const char* name, float x, float y, float z, float w) {
     constexpr size_t LONGEST = 31, MOST = 16;
     const float values[] = {x, y, z, w};
-    const bool finite =
-        std::all_of(std::begin(values), std::end(values), [](float v) { return std::isfinite(v); });
+    const bool finite = std::all_of(std::begin(values), std::end(values), [](float v) { return std::isfinite(v); });
     if (!name || !*name || strlen(name) > LONGEST || !finite) return;
     std::lock_guard guard(s_live_lock);
-    auto live =
-        std::find_if(s_live.begin(), s_live.end(), [=](const PfxUniform& u) { return u.name == name; });
+    auto live = std::find_if(s_live.begin(), s_live.end(), [=](const PfxUniform& u) { return u.name == name; });
     if (live == s_live.end()) {
         if (s_live.size() == MOST) return;
         live = s_live.insert(live, {name, 4, {}});
@@ -114,10 +110,8 @@ static bool load(int index) {
     if (slot.failed) log_info("post effect '%s' not loaded: %s", name, error.c_str());
     if (is_users) {
         const size_t passes = slot.chain.passes.size();
-        s_wanted.user_status =
-            slot.failed ? "not loaded: " + error : "parsed: " + std::to_string(passes) + " passes";
-        if (slot.loaded)
-            log_info("post shader '%s' (%zu passes%s)", name, passes, slot.chain.uses_mask ? ", mask" : "");
+        s_wanted.user_status = slot.failed ? "not loaded: " + error : "parsed: " + std::to_string(passes) + " passes";
+        if (slot.loaded) log_info("post shader '%s' (%zu passes%s)", name, passes, slot.chain.uses_mask ? ", mask" : "");
     }
     return slot.loaded;
 }
@@ -177,8 +171,8 @@ bool gl_renderer_post_shader_loaded() {
 PostEffects gl_renderer_post_effects() {
     gl_enter("post_effects");
     std::lock_guard guard(s_live_lock);
-    return {s_wanted.bloom, s_wanted.bloom_threshold, s_wanted.aa,          s_counts.bloom, s_counts.aa,
-            s_counts.reused, s_wanted.user_path,      s_wanted.user_status, s_live};
+    return {s_wanted.bloom,  s_wanted.bloom_threshold, s_wanted.aa,          s_counts.bloom, s_counts.aa,
+            s_counts.reused, s_wanted.user_path,       s_wanted.user_status, s_live};
 }
 
 // --- Programs ---
@@ -186,9 +180,7 @@ PostEffects gl_renderer_post_effects() {
 static bool build(PassObjects& p, const PfxPass& pass) {
     p.program = build_program(PRESENT_VERTEX, pfx_pass_program(pass).c_str());
     if (!p.program) return false;
-    const auto find = [&](const std::string& name) {
-        return p_glGetUniformLocation(p.program, name.c_str());
-    };
+    const auto find = [&](const std::string& name) { return p_glGetUniformLocation(p.program, name.c_str()); };
     p.rcp = find("u_rcp");
     p.size = find("u_size");
     p.org = find("u_org");
@@ -247,8 +239,7 @@ static void clear_target(const GlTarget& t) {
 
 // False: the card has none so large.
 static bool prepare_textures(const Run& run, PassObjects& p, const PfxPass& pass, int w, int h) {
-    const GLenum format = pass.is_float ? GL_RGBA16F : GL_RGBA8,
-                 filter = pass.nearest ? GL_NEAREST : GL_LINEAR;
+    const GLenum format = pass.is_float ? GL_RGBA16F : GL_RGBA8, filter = pass.nearest ? GL_NEAREST : GL_LINEAR;
     const auto fit = [&](GlTarget& target, GLenum as, GLenum how) {
         if (fit_target(target, w, h, as, how) && target.fbo) clear_target(target);
         return target.fbo != 0;
@@ -265,8 +256,7 @@ static void keep_history(const Run& run, PassObjects& p, bool is_last) {
     if (is_last) return copy_window(run.where, p.history);
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, p.result.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, p.history.fbo);
-    p_glBlitFramebuffer(0, 0, p.result.w, p.result.h, 0, 0, p.history.w, p.history.h, GL_COLOR_BUFFER_BIT,
-                        GL_NEAREST);
+    p_glBlitFramebuffer(0, 0, p.result.w, p.result.h, 0, 0, p.history.w, p.history.h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
 static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pass, const WindowRect& to) {
@@ -284,16 +274,14 @@ static void set_uniforms(const Run& run, const PassObjects& p, const PfxPass& pa
 
 static bool run_pass(Run& run, PassObjects& p, const PfxPass& pass) {
     const bool is_last = &pass == &run.slot.chain.passes.back();
-    const int w = std::max(1, int(float(run.where.w) * pass.scale)),
-              h = std::max(1, int(float(run.where.h) * pass.scale));
+    const int w = std::max(1, int(float(run.where.w) * pass.scale)), h = std::max(1, int(float(run.where.h) * pass.scale));
     if (!run.real && !pass.reruns && p.result.w == w && p.result.h == h) {
         s_counts.reused++;
         return true;
     }
     if (!prepare_textures(run, p, pass, w, h)) return false;
     GLuint textures[4];
-    for (size_t i = 0; i < pass.inputs.size(); i++)
-        textures[i] = input_texture(run, p, pass.inputs[i].source);
+    for (size_t i = 0; i < pass.inputs.size(); i++) textures[i] = input_texture(run, p, pass.inputs[i].source);
 
     const WindowRect to = is_last ? run.where : WindowRect{0, 0, w, h};
     if (is_last)
@@ -326,8 +314,7 @@ static void run_chain(int index, bool real, const WindowRect& where) {
     Run run = {slot, where, real, float(double(monotonic_ns() - slot.start) / 1e9), 0};
     for (size_t i = 0; i < slot.passes.size(); i++) {
         const PfxPass& pass = slot.chain.passes[i];
-        if (!slot.passes[i].program && !build(slot.passes[i], pass))
-            return say_failed(index, pass, "did not compile");
+        if (!slot.passes[i].program && !build(slot.passes[i], pass)) return say_failed(index, pass, "did not compile");
         if (!run_pass(run, slot.passes[i], pass)) return say_failed(index, pass, "needs too large a picture");
     }
     if (index == SLOT_BLOOM) s_counts.bloom++;
@@ -345,8 +332,7 @@ void postfx_present(bool fresh, bool real, const WindowRect& fit) {
         for (int i = 0; i < SLOTS; i++) {
             if (!is_wanted(i, real) || !load(i)) continue;
             PfxChain& chain = s_slots[i].chain;
-            if ((chain.uses_mask && !effect_mask_texture()) || (chain.uses_depth && !effect_depth_texture()))
-                continue;
+            if ((chain.uses_mask && !effect_mask_texture()) || (chain.uses_depth && !effect_depth_texture())) continue;
             if (i == SLOT_BLOOM) {
                 pfx_chain_set_uniform(chain, "u_strength", 1, &s_wanted.bloom);
                 pfx_chain_set_uniform(chain, "u_thr", 1, &s_wanted.bloom_threshold);

@@ -110,8 +110,8 @@ static WindowSize size_to_keep(const CapturedFrame& f) {
 
 static bool is_new(const CapturedFrame& f) {
     const CapturedFrame& last = s_blending.last;
-    return !s_blending.held || f.dirty || f.shown.x0 != last.shown.x0 || f.shown.y0 != last.shown.y0 ||
-           f.w != last.w || f.h != last.h || f.path != last.path || f.is_43 != last.is_43;
+    return !s_blending.held || f.dirty || f.shown.x0 != last.shown.x0 || f.shown.y0 != last.shown.y0 || f.w != last.w ||
+           f.h != last.h || f.path != last.path || f.is_43 != last.is_43;
 }
 
 static void keep(const CapturedFrame& f) {
@@ -126,8 +126,8 @@ static void keep(const CapturedFrame& f) {
     const bool same_size = size.w == f.w * scale && size.h == f.h * scale;
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, f.fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, target.fbo);
-    p_glBlitFramebuffer(f.x * scale, f.y * scale, (f.x + f.w) * scale, (f.y + f.h) * scale, 0, 0, size.w,
-                        size.h, GL_COLOR_BUFFER_BIT, same_size || !f.linear ? GL_NEAREST : GL_LINEAR);
+    p_glBlitFramebuffer(f.x * scale, f.y * scale, (f.x + f.w) * scale, (f.y + f.h) * scale, 0, 0, size.w, size.h,
+                        GL_COLOR_BUFFER_BIT, same_size || !f.linear ? GL_NEAREST : GL_LINEAR);
     s_blending.current = next;
     s_blending.held = std::min(s_blending.held + 1, 2);
     s_counts.captures++;
@@ -225,8 +225,13 @@ bool interpolation_holds() { return s_config.kind == BLEND_HOLD; }
 
 InterpolationNow interpolation_now() {
     const GlTarget& kept = s_frames[s_blending.current];
-    return {interpolation_runs() && s_config.follows_flips, s_blending.held > 0, s_blending.last, kept.w, kept.h,
-            s_config.source_hz, s_blending.schedule};
+    return {interpolation_runs() && s_config.follows_flips,
+            s_blending.held > 0,
+            s_blending.last,
+            kept.w,
+            kept.h,
+            s_config.source_hz,
+            s_blending.schedule};
 }
 
 // --- While the guest's frame lasts ---
@@ -245,8 +250,7 @@ static void report_cadence() {
     const double seconds = double(monotonic_ns() - s_since) / NS_A_SECOND;
     if (seconds < 5) return;
     log_info("GL temporal-blend cadence: %.2f captures/s, %.2f presents/s",
-             double(s_counts.captures - s_before.captures) / seconds,
-             double(s_counts.shown - s_before.shown) / seconds);
+             double(s_counts.captures - s_before.captures) / seconds, double(s_counts.shown - s_before.shown) / seconds);
     s_since = monotonic_ns();
     s_before = s_counts;
 }
@@ -261,8 +265,8 @@ void interpolation_present(const CapturedFrame& frame) {
     s_blending.last = frame;
 
     FrameInterpolationSchedule& schedule = s_blending.schedule;
-    if (!frame_interpolation_schedule_begin(schedule, monotonic_ns(), NS_A_SECOND, s_config.source_hz,
-                                            s_config.target_hz, s_blending.phase))
+    if (!frame_interpolation_schedule_begin(schedule, monotonic_ns(), NS_A_SECOND, s_config.source_hz, s_config.target_hz,
+                                            s_blending.phase))
         return;
     if (g_between_pictures) g_between_pictures->begin(frame, fresh);
     u64 due;

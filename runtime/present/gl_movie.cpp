@@ -51,9 +51,7 @@ void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth
     const bool smooth_chroma = s_image.smooth_chroma && s_image.next_is_movie;
     s_image.smoothed += smooth_chroma;
     draw_picture(whole_texture(s_image.tex, w, h), fit,
-                 {.linear = smooth && s_image.filter != MOVIE_NEAREST,
-                  .sampling = sampling,
-                  .smooth_chroma = smooth_chroma});
+                 {.linear = smooth && s_image.filter != MOVIE_NEAREST, .sampling = sampling, .smooth_chroma = smooth_chroma});
     finish_picture(PATH_IMAGE, vram_rect(0, 0, w, h), fit);
     note_shown(PATH_IMAGE, {}, {});
     gpu_timeline_note(GPU_TIMELINE_PRESENT, PATH_IMAGE, h << 16 | w);

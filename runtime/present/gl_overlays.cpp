@@ -52,12 +52,10 @@ static void upload(OverlayTexture& t, const u32* pixels, int w, int h) {
 
 // `to` counts from the window's top.
 static void draw(const OverlayTexture& t, const WindowSize& window, const WindowRect& to) {
-    draw_picture(whole_texture(t.tex, t.w, t.h), {to.x, window.h - to.y - to.h, to.w, to.h},
-                 {.plain = true, .blended = true});
+    draw_picture(whole_texture(t.tex, t.w, t.h), {to.x, window.h - to.y - to.h, to.w, to.h}, {.plain = true, .blended = true});
 }
 
-static void draw_osd_image(OverlayTexture& t, const OsdImage& image, const WindowSize& window,
-                           WindowRect to) {
+static void draw_osd_image(OverlayTexture& t, const OsdImage& image, const WindowSize& window, WindowRect to) {
     if (!t.tex || t.version != image.version) upload(t, image.pixels, image.width, image.height);
     t.version = image.version;
     draw(t, window, to);

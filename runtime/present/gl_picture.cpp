@@ -139,9 +139,8 @@ static const PictureProgram& picture_program(Sampling sampling, bool smooth_chro
     const auto define = [](const char* name, int value) {
         return std::string("#define ") + name + " " + std::to_string(value) + "\n";
     };
-    const std::string fragment = "#version 330\n" + define("SAMPLING", sampling) +
-                                 define("SMOOTH_CHROMA", smooth_chroma) + define("FINISH", finish) +
-                                 GLSL_FINISH + PICTURE_FRAGMENT;
+    const std::string fragment = "#version 330\n" + define("SAMPLING", sampling) + define("SMOOTH_CHROMA", smooth_chroma) +
+                                 define("FINISH", finish) + GLSL_FINISH + PICTURE_FRAGMENT;
     const GLuint program = build_program(PRESENT_VERTEX, fragment.c_str());
     const auto find = [=](const char* name) { return p_glGetUniformLocation(program, name); };
     if (program)
@@ -194,8 +193,7 @@ void gl_renderer_set_post_gamma(float gamma) {
 }
 
 FinishUniforms find_finish_uniforms(GLuint program) {
-    return {p_glGetUniformLocation(program, "u_gamma"),
-            p_glGetUniformLocation(program, "u_scanline_strength"),
+    return {p_glGetUniformLocation(program, "u_gamma"), p_glGetUniformLocation(program, "u_scanline_strength"),
             p_glGetUniformLocation(program, "u_scanline_lines"), p_glGetUniformLocation(program, "u_colors"),
             p_glGetUniformLocation(program, "u_has_colors")};
 }
@@ -245,8 +243,7 @@ float vram_gain() { return gl_renderer_accurate_blending() ? 255.0f / 248 : 1; }
 
 void draw_picture(const PictureSource& s, const WindowRect& to, const PictureLook& look) {
     if (s.w <= 0 || s.h <= 0 || to.w <= 0 || to.h <= 0) return;
-    const float magnify_x = float(to.w) / float(s.w * s.scale),
-                magnify_y = float(to.h) / float(s.h * s.scale);
+    const float magnify_x = float(to.w) / float(s.w * s.scale), magnify_y = float(to.h) / float(s.h * s.scale);
     // More detail than the window shows: each pixel is the mean of what it covers.
     const bool shrinks = s.scale > 1 && std::min(magnify_x, magnify_y) < 0.8f;
     const Sampling sampling = shrinks ? SAMPLE_AREA : look.sampling;
@@ -313,6 +310,6 @@ void copy_window(const WindowRect& from, GlTarget& to) {
     const bool fits = from.w == to.w && from.h == to.h;
     bind_window(GL_READ_FRAMEBUFFER);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
-    p_glBlitFramebuffer(from.x, from.y, from.x + from.w, from.y + from.h, 0, 0, to.w, to.h,
-                        GL_COLOR_BUFFER_BIT, fits ? GL_NEAREST : GL_LINEAR);
+    p_glBlitFramebuffer(from.x, from.y, from.x + from.w, from.y + from.h, 0, 0, to.w, to.h, GL_COLOR_BUFFER_BIT,
+                        fits ? GL_NEAREST : GL_LINEAR);
 }

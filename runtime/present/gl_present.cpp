@@ -117,8 +117,7 @@ bool gl_renderer_fit_wide_aspect(int width, int* num, int* den) {
 
 WindowRect fit_window_picture(bool is_43) {
     const WindowSize size = window_size();
-    return is_43 ? display_fit(size.w, size.h, 4, 3)
-                 : display_fit(size.w, size.h, s_present.aspect_num, s_present.aspect_den);
+    return is_43 ? display_fit(size.w, size.h, 4, 3) : display_fit(size.w, size.h, s_present.aspect_num, s_present.aspect_den);
 }
 
 void begin_picture(const WindowRect& fit) {
@@ -181,9 +180,7 @@ void gl_renderer_present_blank() {
 // --- Surfaces ---
 
 // One made for a higher scale than it is used at is only drawn to in part.
-static float spare(int made_for, int used) {
-    return used > 0 && used < made_for ? float(made_for) / float(used) : 1;
-}
+static float spare(int made_for, int used) { return used > 0 && used < made_for ? float(made_for) / float(used) : 1; }
 
 static ShownSurface vram_surface(int x, int w) {
     if (const GlSurface* tile = g_gl.hiw ? hiw_ensure(x, x + w) : nullptr)
@@ -210,18 +207,16 @@ static ShownSurface wide_surface(int index, int y, int h) {
 
 // --- Presenting them ---
 
-static void show_surface(const ShownSurface& surface, const PresentRequest& r, PresentPath path,
-                         const VramRect& rect, bool dirty) {
+static void show_surface(const ShownSurface& surface, const PresentRequest& r, PresentPath path, const VramRect& rect,
+                         bool dirty) {
     const bool is_43 = path == PATH_VRAM && (r.is_43 || r.wide); // without its margins a wide picture is 4:3
     const int w = rect.width();
     if (interpolation_runs())
-        return interpolation_present(
-            {surface.fbo, surface.x, r.y, w, r.h, r.smooth, is_43, path, rect, dirty});
+        return interpolation_present({surface.fbo, surface.x, r.y, w, r.h, r.smooth, is_43, path, rect, dirty});
     const WindowRect fit = fit_window_picture(is_43);
     begin_picture(fit);
-    draw_picture(
-        {surface.tex, surface.extent_w, surface.extent_h, surface.x, r.y, w, r.h, surface.scale, true}, fit,
-        {.linear = r.smooth});
+    draw_picture({surface.tex, surface.extent_w, surface.extent_h, surface.x, r.y, w, r.h, surface.scale, true}, fit,
+                 {.linear = r.smooth});
     postfx_note_source(surface, r.y, w, r.h);
     if (path == PATH_WIDE && wide_copies_center() && !g_gl.hiw) {
         const int margin = g_gl.wide.margin, middle = w - 2 * margin;

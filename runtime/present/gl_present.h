@@ -7,9 +7,9 @@
 #include <cstddef>
 
 // --- For the renderer ---
-bool gl_present_start();        // with its context current and empty_vao made; says why not
-void gl_present_end();          // before the context goes
-constexpr int RTH_PRESENT = 31; // type of the records that presenting writes for the render thread
+bool gl_present_start();                     // with its context current and empty_vao made; says why not
+void gl_present_end();                       // before the context goes
+constexpr int RTH_PRESENT = 31;              // type of the records that presenting writes for the render thread
 void gl_present_replay(const void* payload); // and how that carries them out
 void gl_present_thread_start();              // with the context current, before the render thread takes it
 void gl_present_thread_stop();               // with the context current again
@@ -37,21 +37,20 @@ void gl_renderer_set_post_gamma(float gamma);              // 0.5 to 3
 enum MovieFilter { MOVIE_NEAREST, MOVIE_BILINEAR, MOVIE_SHARP, MOVIE_BICUBIC };
 void gl_renderer_set_fmv_filter(int filter);
 void gl_renderer_set_fmv_chroma_smoothing(bool on);
-bool gl_renderer_fmv_chroma_smoothing(u64* frames); // that were smoothed so far
-void gl_renderer_set_bloom(float strength); // 0 to 2; PSX_BLOOM overrides it
+bool gl_renderer_fmv_chroma_smoothing(u64* frames);    // that were smoothed so far
+void gl_renderer_set_bloom(float strength);            // 0 to 2; PSX_BLOOM overrides it
 void gl_renderer_set_bloom_threshold(float lightness); // from which on things glow
 enum PostAa { POST_AA_OFF, POST_AA_FXAA, POST_AA_FXAA_HQ };
 void gl_renderer_set_post_aa(int mode);
-void gl_renderer_set_post_shader(
-    const char* path); // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
+void gl_renderer_set_post_shader(const char* path); // a chain file (effect_chain.h); PSX_POST_SHADER overrides it
 bool gl_renderer_post_shader_loaded();
 struct PostEffects {
     float bloom, bloom_threshold;
     int aa;
     u64 bloom_runs, aa_runs;
-    u64 reused;                       // passes that pictures in between took from the real one
+    u64 reused;                      // passes that pictures in between took from the real one
     std::string chain, chain_status; // the player's file, and how it went with it
-    std::vector<PfxUniform> live;     // what psx_host_set_post_uniform set
+    std::vector<PfxUniform> live;    // what psx_host_set_post_uniform set
 };
 PostEffects gl_renderer_post_effects();
 // For any shader of such a chain that has a uniform of this name; on any thread.
@@ -68,12 +67,10 @@ enum BlendKind { BLEND_LINEAR, BLEND_ADAPTIVE, BLEND_HOLD }; // adaptive: what c
 void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, double guest_hz, int kind);
 void gl_renderer_set_interpolation_blend(int kind);
 void gl_renderer_set_interpolation_suspended(bool on); // while the guest stands still or shows a movie
-void gl_renderer_set_interpolation_source(
-    int source);                              // 1: only new pictures count as frames, 0: every vertical blank
-int gl_renderer_interpolation_owns_cadence(); // the last picture waited for the guest's next frame. Says so once
-bool interpolation_runs();                    // on, and not suspended
-struct
-    InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
+void gl_renderer_set_interpolation_source(int source); // 1: only new pictures count as frames, 0: every vertical blank
+int gl_renderer_interpolation_owns_cadence();          // the last picture waited for the guest's next frame. Says so once
+bool interpolation_runs();                             // on, and not suspended
+struct InterpolationCounts { // the guest's frames that were kept, those that only repeated one, and pictures shown
     u64 captures, repeats, shown;
     int cadence; // vertical blanks for each of the guest's frames
     bool on, suspended, follows_flips;
@@ -89,8 +86,7 @@ struct PresentCounts { // since they were last taken
 };
 PresentCounts gl_renderer_present_probe_take();
 constexpr int SWAP_GAPS = 64;
-bool gl_renderer_swap_gaps(
-    u64 (&counts)[SWAP_GAPS]); // by milliseconds between pictures; false: PSX_PRESENT_TIMING isn't 1
+bool gl_renderer_swap_gaps(u64 (&counts)[SWAP_GAPS]); // by milliseconds between pictures; false: PSX_PRESENT_TIMING isn't 1
 bool gl_renderer_present_rect_dirty(int x, int y, int w, int h); // changed since it was shown
 
 struct GlPresentRecord {

@@ -113,7 +113,7 @@ Overlays collect_overlays();
 void use_overlays(const Overlays& overlays); // for the next picture
 bool overlays_wanted();
 void draw_overlays();
-void draw_bezel(); // over the whole window, before the picture
+void draw_bezel();      // over the whole window, before the picture
 void take_screenshot(); // gl_screenshots.cpp
 void overlays_end();
 
@@ -165,9 +165,9 @@ u32 interpolation_catch_up();
 // Whoever has better pictures between two of the guest's than their blend. On the thread with the context.
 struct BetweenPictures {
     void (*begin)(const CapturedFrame& frame, bool fresh); // the time of a frame begins; fresh: it is a new one
-    bool (*show)(u64 due_ns); // the picture for that moment; false: it will be a blend
-    void (*reset)();          // frames don't follow each other any longer
-    void (*end)();            // the context goes
+    bool (*show)(u64 due_ns);                              // the picture for that moment; false: it will be a blend
+    void (*reset)();                                       // frames don't follow each other any longer
+    void (*end)();                                         // the context goes
 };
 extern const BetweenPictures* g_between_pictures; // null: nobody
 void interpolation_reset();

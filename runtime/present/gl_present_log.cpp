@@ -47,8 +47,8 @@ static void probe(GlPresentRecord& r) {
 
 void log_picture(PresentPath path, const VramRect& source, const WindowRect& fit) {
     const WindowSize window = window_size();
-    psx_video_telemetry_compose(VIDEO_OPENGL, g_gl.out_scale, source.width(), source.height(), window.w,
-                                window.h, fit.w, fit.h);
+    psx_video_telemetry_compose(VIDEO_OPENGL, g_gl.out_scale, source.width(), source.height(), window.w, window.h, fit.w,
+                                fit.h);
     if (!s_pres_ring.armed()) return;
     static const bool s_probes = env_is_1("PSX_GL_PRESENT_PROBE");
     GlPresentRecord r = {};

@@ -166,18 +166,14 @@ static void forget_fence(void*, u64 fence) { p_glDeleteSync(reinterpret_cast<GLs
 
 // --- Its start and end, with the main context current ---
 
-void gl_renderer_set_present_thread(bool on, int slots) {
-    s_thread.wanted_slots = on ? std::clamp(slots, 2, PT_SLOTS) : 0;
-}
+void gl_renderer_set_present_thread(bool on, int slots) { s_thread.wanted_slots = on ? std::clamp(slots, 2, PT_SLOTS) : 0; }
 
 static SDL_GLContext make_second_context() {
     const SDL_GLContext main = SDL_GL_GetCurrentContext();
     SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1);
     const SDL_GLContext context = SDL_GL_CreateContext(g_gl.win);
     SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 0);
-    if (!context)
-        log_error("present thread: shared context failed (%s); swaps stay on the render thread",
-                  SDL_GetError());
+    if (!context) log_error("present thread: shared context failed (%s); swaps stay on the render thread", SDL_GetError());
     SDL_GL_MakeCurrent(g_gl.win, nullptr);
     SDL_GL_MakeCurrent(g_gl.win, main);
     return context;
@@ -209,12 +205,11 @@ void gl_present_thread_stop() {
 int gl_renderer_present_thread_json(char* text, size_t size) {
     PtStats s;
     pt_get_stats(&s);
-    return snprintf(
-        text, size,
-        "\"present_thread\":{\"active\":%d,\"slots\":%d,\"submits\":%llu,\"presents\":%llu,"
-        "\"waits\":%llu,\"wait_ms\":%.3f,\"swap_ms_avg\":%.3f,\"swap_ms_max\":%.3f,\"queued_high\":%d}",
-        s_thread.runs, s.slots, (unsigned long long)s.submits, (unsigned long long)s.presents,
-        (unsigned long long)s.waits, double(s.wait_ns) / 1e6,
-        s.presents ? double(s.present_ns) / double(s.presents) / 1e6 : 0, double(s.present_ns_max) / 1e6,
-        s.queued_high);
+    return snprintf(text, size,
+                    "\"present_thread\":{\"active\":%d,\"slots\":%d,\"submits\":%llu,\"presents\":%llu,"
+                    "\"waits\":%llu,\"wait_ms\":%.3f,\"swap_ms_avg\":%.3f,\"swap_ms_max\":%.3f,\"queued_high\":%d}",
+                    s_thread.runs, s.slots, (unsigned long long)s.submits, (unsigned long long)s.presents,
+                    (unsigned long long)s.waits, double(s.wait_ns) / 1e6,
+                    s.presents ? double(s.present_ns) / double(s.presents) / 1e6 : 0, double(s.present_ns_max) / 1e6,
+                    s.queued_high);
 }

@@ -7,12 +7,11 @@ static u64 whole_ticks(double ticks) { return u64(ticks + 0.5); }
 
 static bool rates_make_sense(double guest_hz, double host_hz) {
     constexpr double MOST = 1000;
-    return std::isfinite(guest_hz) && std::isfinite(host_hz) && guest_hz >= 1 && host_hz >= guest_hz &&
-           host_hz <= MOST;
+    return std::isfinite(guest_hz) && std::isfinite(host_hz) && guest_hz >= 1 && host_hz >= guest_hz && host_hz <= MOST;
 }
 
-bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now_ticks, u64 ticks_per_second,
-                                        double guest_hz, double host_hz, BlendPhase phase) {
+bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now_ticks, u64 ticks_per_second, double guest_hz,
+                                        double host_hz, BlendPhase phase) {
     const bool sound = ticks_per_second && rates_make_sense(guest_hz, host_hz);
     const double second = double(ticks_per_second), now = double(now_ticks);
     const double interval = sound ? second / guest_hz : 0, step = sound ? second / host_hz : 0;
@@ -22,8 +21,7 @@ bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now_t
     }
     // Frames never arrive exactly on time; the beat goes on unless there was a long break.
     constexpr int BREAK = 4;
-    const bool continues =
-        s.guest_end > 0 && s.guest_end <= now + interval && now <= s.guest_end + BREAK * interval;
+    const bool continues = s.guest_end > 0 && s.guest_end <= now + interval && now <= s.guest_end + BREAK * interval;
     s.start = continues ? s.guest_end : now;
     if (!continues) s.next_due = now + step;
     s.end = s.guest_end = s.start + interval;
@@ -57,9 +55,7 @@ void frame_interpolation_schedule_consume(FrameInterpolationSchedule& s) {
     if (s.step > 0) s.next_due += s.step;
 }
 
-u64 frame_interpolation_schedule_end(const FrameInterpolationSchedule& s) {
-    return s.end > 0 ? whole_ticks(s.end) : 0;
-}
+u64 frame_interpolation_schedule_end(const FrameInterpolationSchedule& s) { return s.end > 0 ? whole_ticks(s.end) : 0; }
 
 // --- The guest's own rhythm ---
 

@@ -18,8 +18,8 @@ struct BlendPhase {
 
 // Starts the interval of the frame that was just finished. False, and reset, when the rates make no sense:
 // 1 <= guest_hz <= host_hz <= 1000.
-bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now, u64 ticks_per_second,
-                                        double guest_hz, double host_hz, BlendPhase phase = {});
+bool frame_interpolation_schedule_begin(FrameInterpolationSchedule& s, u64 now, u64 ticks_per_second, double guest_hz,
+                                        double host_hz, BlendPhase phase = {});
 // Takes the interval's next picture. False when it has no more.
 bool frame_interpolation_schedule_next(FrameInterpolationSchedule& s, u64 now, u64* due, double* alpha);
 // Whether a picture is due by now, and not after `limit`; `consume` then takes it. Those that were missed are dropped.

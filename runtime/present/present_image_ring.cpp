@@ -69,8 +69,7 @@ void present_image_ring_push_argb(u32 frame, const u32* argb, int w, int h) {
     const auto first = [](int i, int of, int from) { return int(i64(i) * from / of); };
     push(frame, width, [=](int x, int y) {
         const int x0 = first(x, width, w), x1 = std::max(first(x + 1, width, w), x0 + 1);
-        const int y0 = first(y, PRESENT_IMAGE_HEIGHT, h),
-                  y1 = std::max(first(y + 1, PRESENT_IMAGE_HEIGHT, h), y0 + 1);
+        const int y0 = first(y, PRESENT_IMAGE_HEIGHT, h), y1 = std::max(first(y + 1, PRESENT_IMAGE_HEIGHT, h), y0 + 1);
         u32 r = 0, g = 0, b = 0;
         for (int row = y0; row < y1; row++)
             for (int column = x0; column < x1; column++) {
@@ -106,12 +105,9 @@ static bool get(u32 Entry::*key, u32 value, PresentImage& out) {
     out = {e->frame, e->sequence, e->width, {}};
     const u16* from = s_pixels + size_t(e - s_entries) * PIXELS_EACH;
     for (int i = 0; i < e->width * PRESENT_IMAGE_HEIGHT; i++)
-        out.rgb.insert(out.rgb.end(),
-                       {u8(from[i] >> 11 << 3), u8((from[i] >> 5 & 63) << 2), u8((from[i] & 31) << 3)});
+        out.rgb.insert(out.rgb.end(), {u8(from[i] >> 11 << 3), u8((from[i] >> 5 & 63) << 2), u8((from[i] & 31) << 3)});
     return true;
 }
 
 bool present_image_ring_get(u32 frame, PresentImage& out) { return get(&Entry::frame, frame, out); }
-bool present_image_ring_get_sequence(u32 sequence, PresentImage& out) {
-    return get(&Entry::sequence, sequence, out);
-}
+bool present_image_ring_get_sequence(u32 sequence, PresentImage& out) { return get(&Entry::sequence, sequence, out); }

@@ -8,7 +8,7 @@
 constexpr int PRESENT_IMAGE_HEIGHT = 120, PRESENT_IMAGE_CAPACITY = 600;
 int present_image_ring_thumb_w(int w, int h); // of a picture of that size, 1 to 720; 0: it has none
 
-bool present_image_ring_arm();             // false: no memory
+bool present_image_ring_arm();               // false: no memory
 void present_image_ring_set_frozen(bool on); // what is there stays
 bool present_image_ring_frozen();
 

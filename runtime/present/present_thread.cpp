@@ -168,9 +168,8 @@ void pt_drain() {
     PresentState& s = state();
     std::unique_lock guard(s.lock);
     const auto is_showing = [](const PresentSlot& slot) { return slot.state == SHOWING; };
-    s.changed.wait(guard, [&] {
-        return !s.running || (!s.count && std::none_of(std::begin(s.slots), std::end(s.slots), is_showing));
-    });
+    s.changed.wait(
+        guard, [&] { return !s.running || (!s.count && std::none_of(std::begin(s.slots), std::end(s.slots), is_showing)); });
 }
 
 void pt_get_stats(PtStats* stats) {

@@ -7,8 +7,8 @@
 constexpr int PT_SLOTS = 4;
 
 struct PtConfig {
-    int slots;                            // 2 to 4
-    bool (*bind)(void* context, bool on); // the present thread takes its graphics context, or lets go of it
+    int slots;                                            // 2 to 4
+    bool (*bind)(void* context, bool on);                 // the present thread takes its graphics context, or lets go of it
     u64 (*present)(void* context, int slot, u64 payload); // shows it; the answer stays with the slot
     void (*release)(void* context, u64 result);           // of an answer that nobody took; may be null
     void* context;

@@ -34,8 +34,8 @@ enum Field { BACKEND, SCALE, SOURCE_W, SOURCE_H, WINDOW_W, WINDOW_H, OUTPUT_W, O
 static std::atomic<i32> s_fields[FIELDS];
 static Version s_generation;
 
-void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w,
-                                 int window_h, int output_w, int output_h) {
+void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w, int window_h, int output_w,
+                                 int output_h) {
     latency_ring_mark(LATENCY_SWAP_BEGIN);
     const i32 values[FIELDS] = {backend, scale, source_w, source_h, window_w, window_h, output_w, output_h};
     Writing writing(s_generation);
@@ -53,9 +53,7 @@ static std::atomic<u64> s_last_present_us;
 static std::atomic<bool> s_have_last_present, s_reset_wanted;
 static Version s_cadence_version;
 
-void psx_video_telemetry_present(int status) {
-    psx_video_telemetry_present_at(status, monotonic_ns() / 1000);
-}
+void psx_video_telemetry_present(int status) { psx_video_telemetry_present_at(status, monotonic_ns() / 1000); }
 
 void psx_video_telemetry_present_at(int status, u64 time_us) {
     latency_ring_mark(LATENCY_SWAP_END);
@@ -121,8 +119,8 @@ int psx_video_telemetry_cadence_json(int window_ms, int reset, char* text, int s
                     "\"valid\":%s,\"measurement\":\"host_api_completion\",\"swaps\":%u,\"span_ms\":%.1f,"
                     "\"fps\":%.2f,\"mean_us\":%u,\"p50_us\":%u,\"p95_us\":%u,\"p99_us\":%u,\"max_us\":%u,"
                     "\"hitches\":%u",
-                    s.valid ? "true" : "false", s.swaps, s.span_ms, s.fps, s.mean_us, s.p50_us, s.p95_us,
-                    s.p99_us, s.max_us, s.hitches);
+                    s.valid ? "true" : "false", s.swaps, s.span_ms, s.fps, s.mean_us, s.p50_us, s.p95_us, s.p99_us, s.max_us,
+                    s.hitches);
 }
 
 void psx_video_telemetry_snapshot(VideoTelemetrySnapshot* out) {
@@ -132,9 +130,7 @@ void psx_video_telemetry_snapshot(VideoTelemetrySnapshot* out) {
     out->status_available = s_status_available;
     i32 fields[FIELDS] = {};
     const bool composed = s_generation != 0;
-    if (!composed ||
-        !read_consistently(s_generation, [&] { std::copy(s_fields, s_fields + FIELDS, fields); }))
-        return;
+    if (!composed || !read_consistently(s_generation, [&] { std::copy(s_fields, s_fields + FIELDS, fields); })) return;
     out->composition_valid = 1;
     out->backend = fields[BACKEND];
     out->scale = fields[SCALE];

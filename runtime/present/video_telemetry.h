@@ -7,8 +7,8 @@ enum VideoBackend { VIDEO_SOFTWARE = 1, VIDEO_OPENGL, VIDEO_VULKAN };
 
 // --- For presenters: compose just before showing a picture, present right after ---
 // Sizes that aren't known are 0.
-void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w,
-                                 int window_h, int output_w, int output_h);
+void psx_video_telemetry_compose(int backend, int scale, int source_w, int source_h, int window_w, int window_h, int output_w,
+                                 int output_h);
 void psx_video_telemetry_present(int status); // 0: the picture couldn't be shown
 void psx_video_telemetry_present_at(int status, u64 time_us);
 

@@ -35,8 +35,7 @@ void gr_set_backend(int code) {
             s_code = code;
             std::printf("psxtovel: renderer = %s (%s)\n", renderer.name, table->name);
         } else {
-            std::printf("psxtovel: renderer = %s requested but unavailable — falling back to software\n",
-                        renderer.name);
+            std::printf("psxtovel: renderer = %s requested but unavailable — falling back to software\n", renderer.name);
         }
     }
     sw_set_faithful_authority(s_code == GR_VULKAN); // only the guest sees what it draws then
@@ -110,17 +109,18 @@ void gr_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, in
     s_table->draw_gouraud_triangle(x0, y0, c0, x1, y1, c1, x2, y2, c2);
     if (gpu_hd_textures_active()) note_triangle(x0, y0, x1, y1, x2, y2);
 }
-void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
-                               int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
+void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                               u16 clut_x, u16 clut_y, u16 texpage) {
     s_table->draw_textured_triangle(x0, y0, u0, v0, x1, y1, u1, v1, x2, y2, u2, v2, clut_x, clut_y, texpage);
-    if (gpu_hd_textures_active()) note_textured_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y, texpage);
+    if (gpu_hd_textures_active())
+        note_textured_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y, texpage);
 }
-void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
-                                      u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
-                                      u16 texpage, int raw) {
-    s_table->draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x,
-                                           clut_y, texpage, raw);
-    if (gpu_hd_textures_active()) note_textured_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y, texpage);
+void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
+                                      int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
+    s_table->draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x, clut_y, texpage,
+                                           raw);
+    if (gpu_hd_textures_active())
+        note_textured_triangle({x0, x1, x2}, {y0, y1, y2}, {u0, u1, u2}, {v0, v1, v2}, clut_x, clut_y, texpage);
 }
 void gr_draw_flat_rect(int x, int y, int w, int h, u16 color) {
     s_table->draw_flat_rect(x, y, w, h, color);
@@ -130,8 +130,8 @@ void gr_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_
     s_table->draw_textured_rect(x, y, w, h, u0, v0, clut_x, clut_y, texpage);
     if (gpu_hd_textures_active()) note_textured_rect(x, y, w, h, u0, v0, u0 + w, v0 + h, clut_x, clut_y, texpage);
 }
-void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
-                                  u16 clut_y, u16 texpage) {
+void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                  u16 texpage) {
     s_table->draw_textured_rect_scaled(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
     if (gpu_hd_textures_active()) note_textured_rect(x, y, w, h, u0, v0, u1, v1, clut_x, clut_y, texpage);
 }
@@ -163,9 +163,7 @@ void gr_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
     s_table->vram_transfer_in(x, y, w, h, src);
     note_vram(TEXTURES_UPLOADED, x, y, w, h);
 }
-void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
-    s_table->vram_transfer_out(x, y, w, h, dst);
-}
+void gr_vram_transfer_out(int x, int y, int w, int h, u16* dst) { s_table->vram_transfer_out(x, y, w, h, dst); }
 void gr_vram_upload_begin(int, int, int, int) { gr_vram_upload_set_open(1); }
 void gr_vram_upload_set_open(int open) {
     if (s_table->vram_upload_open) s_table->vram_upload_open(open != 0);
@@ -186,9 +184,7 @@ void gr_wide_configure(int width, int margin) {
 void gr_wide_set_view(int enabled, int shift, int pad_left, int pad_right) {
     if (s_table->wide_set_view) s_table->wide_set_view(enabled, shift, pad_left, pad_right);
 }
-void* gr_wide_set_target(int key) {
-    return s_table->wide_set_target ? s_table->wide_set_target(key) : nullptr;
-}
+void* gr_wide_set_target(int key) { return s_table->wide_set_target ? s_table->wide_set_target(key) : nullptr; }
 void gr_wide_disable_target() {
     if (s_table->wide_disable_target) s_table->wide_disable_target();
 }
@@ -204,8 +200,6 @@ u32 gr_render_wide_display(u32* out, u32 pitch, int key, int y, int h) {
 u32 gr_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) {
     return s_table->wide_dump_full ? s_table->wide_dump_full(out, capacity, width, height, key) : 0;
 }
-void gr_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
-                           int semi_mode) {
-    if (s_table->wide_feedback_rect)
-        s_table->wide_feedback_rect(key, sx, sy, dx, dy, w, h, r, g, b, raw, semi_mode);
+void gr_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode) {
+    if (s_table->wide_feedback_rect) s_table->wide_feedback_rect(key, sx, sy, dx, dy, w, h, r, g, b, raw, semi_mode);
 }

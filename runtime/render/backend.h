@@ -87,10 +87,10 @@ struct GpuBackendExtras {
 
 // --- choosing ---
 enum { GR_SOFTWARE, GR_OPENGL, GR_VULKAN };
-void gr_set_backend(int code); // what isn't available falls back to software
-int gr_backend();              // what was really selected
+void gr_set_backend(int code);       // what isn't available falls back to software
+int gr_backend();                    // what was really selected
 const GpuBackendExtras* gr_extras(); // null: it has none
-void gr_refresh_backend();     // the selected renderer has another table now
+void gr_refresh_backend();           // the selected renderer has another table now
 void gr_init(u16* vram);
 void gr_finish(); // before looking at that VRAM, or changing it, without the functions below
 
@@ -116,15 +116,14 @@ void gr_fill_rect(int x, int y, int w, int h, u16 color);
 void gr_copy_rect(int sx, int sy, int dx, int dy, int w, int h);
 void gr_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color);
 void gr_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2);
-void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
-                               int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage);
-void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
-                                      u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
-                                      u16 texpage, int raw);
+void gr_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                               u16 clut_x, u16 clut_y, u16 texpage);
+void gr_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
+                                      int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw);
 void gr_draw_flat_rect(int x, int y, int w, int h, u16 color);
 void gr_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage);
-void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
-                                  u16 clut_y, u16 texpage);
+void gr_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                  u16 texpage);
 void gr_draw_line(int x0, int y0, int x1, int y1, u16 color);
 void gr_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1);
 
@@ -148,5 +147,4 @@ void gr_wide_clear(int key, int y, int h, u16 color);
 void gr_wide_clear_margins(int key, int y, int h, u16 color, int sides);
 u32 gr_render_wide_display(u32* out, u32 pitch, int key, int y, int h);
 u32 gr_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key);
-void gr_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
-                           int semi_mode);
+void gr_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode);

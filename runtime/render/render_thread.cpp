@@ -119,9 +119,7 @@ static bool has_room_until(u64 end) {
     return end - r.seen_executed <= r.config.ring_size;
 }
 // Until half the ring is free, so that it isn't full again at once.
-static u64 wait_for_room(u64 end) {
-    return wait_until_executed(std::min(ring()->end, end - ring()->config.ring_size / 2));
-}
+static u64 wait_for_room(u64 end) { return wait_until_executed(std::min(ring()->end, end - ring()->config.ring_size / 2)); }
 
 static RtRecordHeader* record_at(u64 position) {
     return reinterpret_cast<RtRecordHeader*>(ring()->bytes + (position & (ring()->config.ring_size - 1)));
@@ -186,9 +184,7 @@ void rt_frame_end() {
     r.end = start + HEADER;
     announce();
 
-    const auto near_enough = [&r] {
-        return i64(r.frames_produced - r.frames_consumed) <= r.config.max_frames_ahead;
-    };
+    const auto near_enough = [&r] { return i64(r.frames_produced - r.frames_consumed) <= r.config.max_frames_ahead; };
     if (near_enough()) return;
     r.backpressure_waits.add(1);
     r.backpressure_ns.add(wait_for_render(near_enough));

@@ -21,13 +21,12 @@ struct RtConfig {
     void (*bind)(void* context,
                  bool on); // takes the graphics context on the calling thread, or lets go of it
     void* context;
-    u64 (*tick)(
-        void* context,
-        u64 now_ns); // timed work on the render thread; answers when it is due again, or 0. May be null
-    int looks = 4096; // for news, before the thread sleeps
+    u64 (*tick)(void* context,
+                u64 now_ns); // timed work on the render thread; answers when it is due again, or 0. May be null
+    int looks = 4096;        // for news, before the thread sleeps
 };
 bool rt_start(const RtConfig& config); // the caller has the graphics context and loses it
-void rt_stop(); // after everything written was carried out; the caller has the context again
+void rt_stop();                        // after everything written was carried out; the caller has the context again
 bool rt_running();
 
 // --- Writing ---

@@ -27,7 +27,7 @@ struct alignas(CACHE_LINE) SoftRenderer {
     int blend_mode;
     bool set_mask, check_mask;
     u8 window_mask_x, window_mask_y, window_offset_x, window_offset_y; // units of 8 texels
-    u16 modulation; // a colour, 5 bits a channel, 16 neutral
+    u16 modulation;                                                    // a colour, 5 bits a channel, 16 neutral
     bool raw_texture;
 
     bool filter_wanted, filter, faithful;

@@ -64,8 +64,8 @@ static void sample_filtered(const Painter& painter) {
     }
 }
 
-void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
-                                  u16 clut_y, u16 texpage) {
+void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                  u16 texpage) {
     if (w <= 0 || h <= 0) return;
     Painter painter = painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture);
     painter.upright = true;
@@ -83,8 +83,7 @@ void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, in
         constexpr int FRACTION = 48; // leaves room for differences beyond 255
         constexpr u64 ONE = u64(1) << 56, NUDGE = ONE >> 34;
         const u64 step = u64((i64(u1 - u0) << FRACTION) / area.w) << (56 - FRACTION);
-        const u64 first =
-            u64(u0) * ONE + (u1 < u0 ? ONE - NUDGE : NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0));
+        const u64 first = u64(u0) * ONE + (u1 < u0 ? ONE - NUDGE : NUDGE) + step * u64(std::max(canvas.x1 - area.x, 0));
         int last_row = -1;
         draw_area(canvas, area, painter, [&](Span& span, int i) {
             const int row = v0 + i * (v1 - v0) / area.h;

@@ -45,8 +45,7 @@ static inline double without_fraction(double d) { return int(d < 0 ? d - 1e-6 : 
 
 // Attributes run straight along the sides and then straight along the row. Gouraud colours lose their fraction on the
 // sides already, towards the top corner's colour, and then again along the row, towards the left side's.
-template <int FIRST, int END>
-static void add_rows(const Painter& painter, const Side sides[2], int y, int end) {
+template <int FIRST, int END> static void add_rows(const Painter& painter, const Side sides[2], int y, int end) {
     constexpr bool GOURAUD = FIRST == RED_GREEN;
     const auto gouraud = [](const Side& side, int i) {
         const Pair change = side.slope[i] * side.row;
@@ -95,10 +94,8 @@ static void add_rows(const Painter& painter, const Side sides[2], int y, int end
 // texels.
 template <int COLORS> constexpr int ROW_BITS = COLORS == 0 ? 14 : 12 - COLORS;
 
-template <int COLORS>
-static void locate(const Texture& t, const Span* first, const Span* last, u8 window_and_y) {
-    constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 56 - TEXEL_BITS,
-                  V_SHIFT = 56 - ROW_BITS<COLORS>;
+template <int COLORS> static void locate(const Texture& t, const Span* first, const Span* last, u8 window_and_y) {
+    constexpr int TEXEL_BITS = COLORS == 0 ? 2 : 0, U_SHIFT = 56 - TEXEL_BITS, V_SHIFT = 56 - ROW_BITS<COLORS>;
     const Wide u_mask = all_lanes(u64(t.window_and_x) << TEXEL_BITS);
     const Wide v_mask = all_lanes(u64(window_and_y) << ROW_BITS<COLORS>);
     u32* out = nullptr;
@@ -136,12 +133,11 @@ template <int COLORS> static void locate_deep(const Texture& t) {
         out = g_buffers.positions + span.start;
         Reals at = lane;
         for (int left = span.x1 - span.x0; left > 0; left -= int(LANES), out += LANES, at += double(LANES)) {
-            const Reals depth =
-                1 / (walk.weight + walk.weight_step * at); // divisions are what takes long here
+            const Reals depth = 1 / (walk.weight + walk.weight_step * at); // divisions are what takes long here
             const Reals u = (walk.uv[0] + walk.uv_step[0] * at) * depth + HAIR;
             const Reals v = (walk.uv[1] + walk.uv_step[1] * at) * depth + HAIR;
-            store(out, (__builtin_convertvector(u, Whole) & u_mask) << TEXEL_BITS |
-                           (__builtin_convertvector(v, Whole) & v_mask) << ROW_BITS<COLORS>);
+            store(out, (__builtin_convertvector(u, Whole) & u_mask) << TEXEL_BITS | (__builtin_convertvector(v, Whole) & v_mask)
+                                                                                        << ROW_BITS<COLORS>);
         }
     }
     std::fill_n(out, BLOCK, 0);
@@ -188,9 +184,8 @@ template <int COLORS, bool DEEP> static void sample(const Painter& painter) {
     u16 wrapped[256];
     const u16* clut = t.clut_row + t.clut_x;
     if (t.clut_x + CLUT_WIDTH[COLORS] > int(VRAM_WIDTH)) {
-        each_piece(t.clut_x, CLUT_WIDTH[COLORS], [&](int column, int done, int count) {
-            std::copy_n(t.clut_row + column, count, wrapped + done);
-        });
+        each_piece(t.clut_x, CLUT_WIDTH[COLORS],
+                   [&](int column, int done, int count) { std::copy_n(t.clut_row + column, count, wrapped + done); });
         clut = wrapped;
     }
 
@@ -198,8 +193,7 @@ template <int COLORS, bool DEEP> static void sample(const Painter& painter) {
     for (const Span* span = first; span <= last; span++) {
         if (span > first && span->start == span[-1].start) continue; // repeats the row before
         const u32 row = span->walks[UV].at[1] >> 56 & t.window_and_y;
-        fetch<COLORS>(page + row * VRAM_WIDTH, clut, g_buffers.texels + span->start,
-                      u32(span->x1 - span->x0));
+        fetch<COLORS>(page + row * VRAM_WIDTH, clut, g_buffers.texels + span->start, u32(span->x1 - span->x0));
     }
 }
 
@@ -283,12 +277,11 @@ template <Source SOURCE, int BLEND, bool CHECK_MASK> static void paint(const Pai
 // --- the table ---
 
 template <Source SOURCE, bool CHECK_MASK>
-static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE, 1, CHECK_MASK>,
-                                     paint<SOURCE, 2, CHECK_MASK>, paint<SOURCE, 3, CHECK_MASK>,
-                                     paint<SOURCE, OPAQUE, CHECK_MASK>};
+static constexpr Paint BY_BLEND[] = {paint<SOURCE, 0, CHECK_MASK>, paint<SOURCE, 1, CHECK_MASK>, paint<SOURCE, 2, CHECK_MASK>,
+                                     paint<SOURCE, 3, CHECK_MASK>, paint<SOURCE, OPAQUE, CHECK_MASK>};
 static constexpr Stages STAGES = {
-    .add_rows = {add_rows<UV, UV>, add_rows<RED_GREEN, WALKS>, add_rows<UV, RED_GREEN>,
-                 add_rows<UV, RED_GREEN>, add_rows<UV, WALKS>},
+    .add_rows = {add_rows<UV, UV>, add_rows<RED_GREEN, WALKS>, add_rows<UV, RED_GREEN>, add_rows<UV, RED_GREEN>,
+                 add_rows<UV, WALKS>},
     .sample = {sample<0, false>, sample<1, false>, sample<2, false>},
     .sample_deep = {sample<0, true>, sample<1, true>, sample<2, true>},
     .shade = shade,

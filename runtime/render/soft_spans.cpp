@@ -65,17 +65,14 @@ struct FewColors {
     void look_up(const u16* page, const u32* at, u16* out) const {
         const u8* bytes = reinterpret_cast<const u8*>(page);
         const auto byte = [&](int i) { return char(bytes[at[i] / 8]); };
-        const __m128i pairs =
-            _mm_setr_epi8(byte(0), byte(1), byte(2), byte(3), byte(4), byte(5), byte(6), byte(7), byte(8),
-                          byte(9), byte(10), byte(11), byte(12), byte(13), byte(14), byte(15));
+        const __m128i pairs = _mm_setr_epi8(byte(0), byte(1), byte(2), byte(3), byte(4), byte(5), byte(6), byte(7), byte(8),
+                                            byte(9), byte(10), byte(11), byte(12), byte(13), byte(14), byte(15));
         const auto odd = [&](int i) { // bit 2 of four positions
-            return _mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(at + i)),
-                                 _mm_set1_epi32(4));
+            return _mm_and_si128(_mm_loadu_si128(reinterpret_cast<const __m128i*>(at + i)), _mm_set1_epi32(4));
         };
-        const __m128i upper_half = _mm_slli_epi16(
-            _mm_packs_epi16(_mm_packs_epi32(odd(0), odd(4)), _mm_packs_epi32(odd(8), odd(12))), 5);
-        const __m128i index =
-            _mm_and_si128(_mm_blendv_epi8(pairs, _mm_srli_epi16(pairs, 4), upper_half), _mm_set1_epi8(15));
+        const __m128i upper_half =
+            _mm_slli_epi16(_mm_packs_epi16(_mm_packs_epi32(odd(0), odd(4)), _mm_packs_epi32(odd(8), odd(12))), 5);
+        const __m128i index = _mm_and_si128(_mm_blendv_epi8(pairs, _mm_srli_epi16(pairs, 4), upper_half), _mm_set1_epi8(15));
         const __m128i low_bytes = _mm_shuffle_epi8(low, index), high_bytes = _mm_shuffle_epi8(high, index);
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out), _mm_unpacklo_epi8(low_bytes, high_bytes));
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out + 8), _mm_unpackhi_epi8(low_bytes, high_bytes));
@@ -121,8 +118,7 @@ static void run_stages_for_each_pixel(const Painter& painter) {
         for (int x = span.x0; x < span.x1; x++) {
             g_spans.clear();
             Span& pixel = g_spans.add(span.row, x, x + 1);
-            for (int i = 0; i < WALKS; i++)
-                pixel.walks[i].at = span.walks[i].at + span.walks[i].step * u64(x - span.x0);
+            for (int i = 0; i < WALKS; i++) pixel.walks[i].at = span.walks[i].at + span.walks[i].step * u64(x - span.x0);
             run_stages(painter);
         }
 }
@@ -178,6 +174,4 @@ Painter painter_for_texels(const Texture& texture, bool raw) {
     return textured_painter(texture, source, g_soft.modulation);
 }
 
-Painter painter_for_shaded_texels(const Texture& texture) {
-    return textured_painter(texture, SHADED_TEXELS, 0);
-}
+Painter painter_for_shaded_texels(const Texture& texture) { return textured_painter(texture, SHADED_TEXELS, 0); }

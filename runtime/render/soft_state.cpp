@@ -26,8 +26,7 @@ void sw_renderer_set_scale(int scale) {
     soft_wide_free();
     g_soft.scale = std::clamp(scale, 1, MAX_SCALE);
     if (g_soft.scale == 1) return;
-    g_soft.hires =
-        static_cast<u16*>(std::calloc(size_t(VRAM_PIXELS) * g_soft.scale * g_soft.scale, sizeof(u16)));
+    g_soft.hires = static_cast<u16*>(std::calloc(size_t(VRAM_PIXELS) * g_soft.scale * g_soft.scale, sizeof(u16)));
     if (!g_soft.hires) g_soft.scale = 1;
     soft_refresh_shadow();
 }
@@ -106,8 +105,7 @@ void sw_set_perspective_triangle(int enable, float w0, float w1, float w2) {
 int sw_perspective_triangle_count() { return g_soft.perspective_triangles; }
 
 Canvases soft_canvases() {
-    const int s = g_soft.scale, x1 = g_soft.clip_x1, y1 = g_soft.clip_y1, x2 = g_soft.clip_x2,
-              y2 = g_soft.clip_y2;
+    const int s = g_soft.scale, x1 = g_soft.clip_x1, y1 = g_soft.clip_y1, x2 = g_soft.clip_x2, y2 = g_soft.clip_y2;
     Canvases canvases;
     canvases.list[0] = {Canvas::VRAM, g_soft.vram, VRAM_WIDTH, 1, 0, x1, y1, x2, y2};
     canvases.count = 1;

@@ -42,8 +42,7 @@ bool soft_draws_over_texture(const Canvas& canvas, const Texture& t, int x0, int
         const int y = int(first_row - g_soft.vram) / int(VRAM_WIDTH), beyond_edge = x + w - int(VRAM_WIDTH);
         return y < y1 && y + h > y0 && ((x < x1 && x + w > x0) || beyond_edge > x0);
     };
-    return meets(t.page_row, t.page_x, PAGE_WIDTH[t.colors], 256) ||
-           meets(t.clut_row, t.clut_x, CLUT_WIDTH[t.colors], 1);
+    return meets(t.page_row, t.page_x, PAGE_WIDTH[t.colors], 256) || meets(t.clut_row, t.clut_x, CLUT_WIDTH[t.colors], 1);
 }
 
 u16 soft_texel(const Texture& t, int u, int v) {
@@ -87,11 +86,10 @@ u16 soft_texel_filtered(const Texture& texture, float u, float v) {
     const u32 base = soft_texel(texture, x.base, y.base);
     if (base == 0) return 0;
 
-    const u32 texels[] = {base, soft_texel(texture, x.neighbour, y.base),
-                          soft_texel(texture, x.base, y.neighbour),
+    const u32 texels[] = {base, soft_texel(texture, x.neighbour, y.base), soft_texel(texture, x.base, y.neighbour),
                           soft_texel(texture, x.neighbour, y.neighbour)};
-    const u32 weights[] = {(256 - x.weight) * (256 - y.weight), x.weight * (256 - y.weight),
-                           (256 - x.weight) * y.weight, x.weight * y.weight};
+    const u32 weights[] = {(256 - x.weight) * (256 - y.weight), x.weight * (256 - y.weight), (256 - x.weight) * y.weight,
+                           x.weight * y.weight};
     u32 total = 0, masked = 0, red = 0, green = 0, blue = 0;
     for (int i = 0; i < 4; i++) {
         if (texels[i] == 0) continue; // transparent neighbours don't darken the edge
@@ -123,8 +121,7 @@ static void drop_end(int direction, int* low, int* high) {
 }
 
 TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) {
-    int u_min = std::min(u0, u1), u_max = std::max(u0, u1), v_min = std::min(v0, v1),
-        v_max = std::max(v0, v1);
+    int u_min = std::min(u0, u1), u_max = std::max(u0, u1), v_min = std::min(v0, v1), v_max = std::max(v0, v1);
     drop_end(u1 - u0, &u_min, &u_max);
     drop_end(v1 - v0, &v_min, &v_max);
     TextureLimits limits;
@@ -135,8 +132,7 @@ TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1) {
 
 static int sign(i64 value) { return value > 0 ? 1 : value < 0 ? -1 : 0; }
 
-TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3],
-                               bool perspective) {
+TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective) {
     const i64 area = i64(x[1] - x[0]) * (y[2] - y[0]) - i64(x[2] - x[0]) * (y[1] - y[0]);
     const auto range = [&](const int t[3], int* out_low, int* out_high) {
         int low = std::min({t[0], t[1], t[2]}), high = std::max({t[0], t[1], t[2]});

@@ -15,9 +15,7 @@
 static bool s_runs;
 
 // Dirty rows and texture packs go by what is drawn already, and the rules for wide surfaces change without a call.
-static bool records() {
-    return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width();
-}
+static bool records() { return s_runs && !g_psx_vram_dirty_tracking && !gpu_hd_textures_active() && !sw_wide_width(); }
 
 using CarryOut = void (*)(const void* payload); // each payload begins with its own
 
@@ -41,9 +39,7 @@ template <typename... Args, void (*OPERATION)(Args...)> struct Recorded<OPERATIO
         new (room) Payload{carry_out, {args...}};
         rt_cmd_commit();
     }
-    static void carry_out(const void* payload) {
-        std::apply(OPERATION, static_cast<const Payload*>(payload)->arguments);
-    }
+    static void carry_out(const void* payload) { std::apply(OPERATION, static_cast<const Payload*>(payload)->arguments); }
 };
 
 // Settings come with every primitive, and mostly they are the same.

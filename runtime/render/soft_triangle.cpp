@@ -77,8 +77,7 @@ template <int FIRST, int END> static void set_side(Side& side, const Corner& fro
 }
 
 // Follows the attributes from FIRST to END - 1.
-template <int FIRST, int END>
-static void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter) {
+template <int FIRST, int END> static void rasterise(const Canvas& canvas, const Corner corners[3], const Painter& painter) {
     const Corner *top = &corners[0], *middle = &corners[1], *bottom = &corners[2];
     if (middle->y < top->y) std::swap(middle, top);
     if (bottom->y < middle->y) std::swap(bottom, middle);
@@ -88,8 +87,7 @@ static void rasterise(const Canvas& canvas, const Corner corners[3], const Paint
     if (first >= end) return;
     const bool middle_is_right =
         i64(middle->x - top->x) * (bottom->y - top->y) > i64(bottom->x - top->x) * (middle->y - top->y);
-    Side &long_side = s_half.sides[middle_is_right ? 0 : 1],
-         &short_side = s_half.sides[middle_is_right ? 1 : 0];
+    Side &long_side = s_half.sides[middle_is_right ? 0 : 1], &short_side = s_half.sides[middle_is_right ? 1 : 0];
     set_side<FIRST, END>(long_side, *top, *bottom, first);
     const int turn = std::clamp(middle->y, first, end);
     if (first < turn) {
@@ -105,8 +103,7 @@ static void rasterise(const Canvas& canvas, const Corner corners[3], const Paint
         painter.add_rows(painter, s_half.sides, turn, end);
     }
     soft_paint_spans(painter);
-    if (canvas.kind == Canvas::VRAM && g_psx_vram_dirty_tracking)
-        gpu_vram_dirty_mark_rows(first, end - first);
+    if (canvas.kind == Canvas::VRAM && g_psx_vram_dirty_tracking) gpu_vram_dirty_mark_rows(first, end - first);
 }
 
 static int round_precise(i32 position, int scale) {
@@ -165,8 +162,7 @@ void sw_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, in
 
 // False for a triangle without area, which isn't drawn.
 static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const int u[3], const int v[3]) {
-    const int x[] = {corners[0].x, corners[1].x, corners[2].x},
-              y[] = {corners[0].y, corners[1].y, corners[2].y};
+    const int x[] = {corners[0].x, corners[1].x, corners[2].x}, y[] = {corners[0].y, corners[1].y, corners[2].y};
     if (i64(x[1] - x[0]) * (y[2] - y[0]) == i64(x[2] - x[0]) * (y[1] - y[0])) {
         g_soft.precise = g_soft.perspective = false;
         return false;
@@ -181,19 +177,17 @@ static bool set_texels(const Corner corners[3], Pair at[3][ATTRIBUTES], const in
     return true;
 }
 
-void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
-                               int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage) {
+void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                               u16 clut_x, u16 clut_y, u16 texpage) {
     Pair at[3][ATTRIBUTES] = {};
     const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
     const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};
     if (!set_texels(corners, at, u, v)) return;
-    draw<UV, RED_GREEN>(corners,
-                        painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture));
+    draw<UV, RED_GREEN>(corners, painter_for_texels(soft_texture(texpage, clut_x, clut_y), g_soft.raw_texture));
 }
 
-void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
-                                      u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
-                                      u16 texpage, int raw) {
+void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
+                                      int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw) {
     Pair at[3][ATTRIBUTES];
     const Corner corners[] = {{x0, y0, at[0]}, {x1, y1, at[1]}, {x2, y2, at[2]}};
     const int u[] = {u0, u1, u2}, v[] = {v0, v1, v2};

@@ -8,9 +8,7 @@ static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_HEIGHT) 
 
 // First of the shadow's rows that show a native row, and the distance to the next.
 static size_t hires_stride() { return size_t(VRAM_WIDTH) * g_soft.scale; }
-static u16* hires_rows(int y) {
-    return g_soft.hires + size_t(u32(y) % VRAM_HEIGHT) * g_soft.scale * hires_stride();
-}
+static u16* hires_rows(int y) { return g_soft.hires + size_t(u32(y) % VRAM_HEIGHT) * g_soft.scale * hires_stride(); }
 
 // Every native pixel of the rectangle becomes a square of pixels in the shadow.
 static void enlarge_into_shadow(int x, int y, int w, int h) {
@@ -22,8 +20,7 @@ static void enlarge_into_shadow(int x, int y, int w, int h) {
         each_piece(x, w, [&](int column, int, int count) {
             u16* out = rows + column * s;
             for (int j = 0; j < count * s; j++) out[j] = native[column + j / s];
-            for (int r = 1; r < s; r++)
-                std::memcpy(out + r * hires_stride(), out, size_t(count) * s * sizeof(u16));
+            for (int r = 1; r < s; r++) std::memcpy(out + r * hires_stride(), out, size_t(count) * s * sizeof(u16));
         });
     }
 }
@@ -109,9 +106,8 @@ void sw_vram_transfer_in(int x, int y, int w, int h, const u16* src) {
     for (int i = 0; i < h; i++) {
         u16* row = vram_row(y + i);
         const u16* source = src + size_t(i) * w;
-        each_piece(x, w, [&](int column, int done, int count) {
-            std::memcpy(row + column, source + done, count * sizeof(u16));
-        });
+        each_piece(x, w,
+                   [&](int column, int done, int count) { std::memcpy(row + column, source + done, count * sizeof(u16)); });
     }
     written(x, y, w, h);
 }
@@ -121,17 +117,13 @@ void sw_vram_transfer_out(int x, int y, int w, int h, u16* dst) {
     for (int i = 0; i < h; i++) {
         const u16* row = vram_row(y + i);
         u16* out = dst + size_t(i) * w;
-        each_piece(x, w, [&](int column, int done, int count) {
-            std::memcpy(out + done, row + column, count * sizeof(u16));
-        });
+        each_piece(x, w, [&](int column, int done, int count) { std::memcpy(out + done, row + column, count * sizeof(u16)); });
     }
 }
 
 // --- scan-out ---
 
-static u32* next_line(u32* out, u32 pitch) {
-    return reinterpret_cast<u32*>(reinterpret_cast<u8*>(out) + pitch);
-}
+static u32* next_line(u32* out, u32 pitch) { return reinterpret_cast<u32*>(reinterpret_cast<u8*>(out) + pitch); }
 
 u32 sw_render_display(u32* out, u32 pitch, int x, int y, int w, int h) {
     if (w <= 0 || h <= 0) return 0;

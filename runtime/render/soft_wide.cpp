@@ -109,13 +109,11 @@ void sw_wide_disable_target() { s_wide.current = nullptr; }
 static void clear_columns(const WideSurface& surface, int y, int h, int x0, int x1, u16 color) {
     const int s = g_soft.scale, end = std::min(rows(), (y + h) * s);
     for (int row = std::max(0, y * s); row < end; row++)
-        std::fill(surface.pixels + size_t(row) * stride() + x0, surface.pixels + size_t(row) * stride() + x1,
-                  color);
+        std::fill(surface.pixels + size_t(row) * stride() + x0, surface.pixels + size_t(row) * stride() + x1, color);
 }
 
 void sw_wide_clear(int key, int y, int h, u16 color) {
-    if (const WideSurface* surface = surface_for(key))
-        clear_columns(*surface, y, h, 0, s_wide.width * g_soft.scale, color);
+    if (const WideSurface* surface = surface_for(key)) clear_columns(*surface, y, h, 0, s_wide.width * g_soft.scale, color);
 }
 
 void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides) {
@@ -147,15 +145,14 @@ u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key) 
 }
 
 // A texture taken from another buffer's picture: the same rectangle of that picture's wide surface comes along.
-void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 red, u8 green, u8 blue,
-                           int raw, int semi_mode) {
+void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 red, u8 green, u8 blue, int raw,
+                           int semi_mode) {
     const WideSurface* source = find_surface(key);
     Canvas canvas;
     if (!source || !soft_wide_canvas(&canvas) || source->pixels == canvas.pixels) return;
 
     const int s = g_soft.scale, source_width = s_wide.width * s;
-    const int source_x = (sx + s_wide.margin + s_wide.shift - key) * s, x = canvas.map_x(dx),
-              y = canvas.map_y(dy);
+    const int source_x = (sx + s_wide.margin + s_wide.shift - key) * s, x = canvas.map_x(dx), y = canvas.map_y(dy);
     const u32 modulation = red >> 3 | green >> 3 << 5 | blue >> 3 << 10;
     for (int i = std::max(0, canvas.y1 - y); i < h * s && y + i <= canvas.y2; i++) {
         const int source_row = sy * s + i;

@@ -6,7 +6,7 @@
 #include "runtime/render/backend.h"
 
 void sw_renderer_init(u16* vram);
-void sw_renderer_set_scale(int scale);   // 1 to 4; above 1 a larger shadow of VRAM is drawn as well
+void sw_renderer_set_scale(int scale); // 1 to 4; above 1 a larger shadow of VRAM is drawn as well
 int sw_renderer_scale();
 int sw_set_avx2(int on); // only where the processor has it; answers what is in effect
 
@@ -32,15 +32,14 @@ void sw_fill_rect(int x, int y, int w, int h, u16 value);
 void sw_copy_rect(int sx, int sy, int dx, int dy, int w, int h);
 void sw_draw_flat_triangle(int x0, int y0, int x1, int y1, int x2, int y2, u16 color);
 void sw_draw_gouraud_triangle(int x0, int y0, u16 c0, int x1, int y1, u16 c1, int x2, int y2, u16 c2);
-void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2,
-                               int u2, int v2, u16 clut_x, u16 clut_y, u16 texpage);
-void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1,
-                                      u32 c1, int x2, int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y,
-                                      u16 texpage, int raw);
+void sw_draw_textured_triangle(int x0, int y0, int u0, int v0, int x1, int y1, int u1, int v1, int x2, int y2, int u2, int v2,
+                               u16 clut_x, u16 clut_y, u16 texpage);
+void sw_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, int x1, int y1, int u1, int v1, u32 c1, int x2,
+                                      int y2, int u2, int v2, u32 c2, u16 clut_x, u16 clut_y, u16 texpage, int raw);
 void sw_draw_flat_rect(int x, int y, int w, int h, u16 color);
 void sw_draw_textured_rect(int x, int y, int w, int h, int u0, int v0, u16 clut_x, u16 clut_y, u16 texpage);
-void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x,
-                                  u16 clut_y, u16 texpage);
+void sw_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, int u1, int v1, u16 clut_x, u16 clut_y,
+                                  u16 texpage);
 void sw_draw_line(int x0, int y0, int x1, int y1, u16 color);
 void sw_draw_shaded_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1);
 
@@ -59,14 +58,12 @@ void sw_wide_clear(int key, int y, int h, u16 color);
 void sw_wide_clear_margins(int key, int y, int h, u16 color, int sides);
 u32 sw_render_wide_display(u32* out, u32 pitch, int key, int y, int h);
 u32 sw_wide_dump_full(u32* out, u32 capacity, int* width, int* height, int key);
-void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw,
-                           int semi_mode);
+void sw_wide_feedback_rect(int key, int sx, int sy, int dx, int dy, int w, int h, u8 r, u8 g, u8 b, int raw, int semi_mode);
 int sw_wide_width();
 
 // Texture rectangle (u min, v min, u max, v max) that a triangle's sampling stays within.
 struct TextureLimits {
     int u_min, v_min, u_max, v_max;
 };
-TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3],
-                               bool perspective);
+TextureLimits sw_tri_uv_limits(const int x[3], const int y[3], const int u[3], const int v[3], bool perspective);
 TextureLimits sw_rect_uv_limits(int u0, int v0, int u1, int v1);

@@ -34,8 +34,7 @@ static const Registers* find(u32 physical) {
 static bool is_for_drawing(u32 physical, u32 value, u32 size) {
     enum : u32 { GP0 = 0x1F801810, GP1 = 0x1F801814, DMA_DIRECTION = 0x04, ASK = 0x10 };
     const u32 command = value >> 24;
-    return size == 4 &&
-           (physical == GP0 || (physical == GP1 && (command == DMA_DIRECTION || command == ASK)));
+    return size == 4 && (physical == GP0 || (physical == GP1 && (command == DMA_DIRECTION || command == ASK)));
 }
 
 int render_pass_mmio_class(u32 physical, u32 value, u32 size) {
@@ -49,8 +48,7 @@ static int class_of_store(u32 address, u32 value, u32 size) {
     const u32 physical = address & 0x1FFFFFFF;
     if (address >= KSEG2) return DROP_OTHER;
     if (physical >= DEVICES) return render_pass_mmio_class(physical, value, size);
-    if (physical >= SCRATCHPAD)
-        return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_DONE : int(DROP_OTHER);
+    if (physical >= SCRATCHPAD) return physical < SCRATCHPAD + SCRATCHPAD_BYTES ? STORE_IS_DONE : int(DROP_OTHER);
     return render_pass_mod_arenas_journal(physical, size) ? STORE_IS_DONE : int(DROP_OTHER);
 }
 

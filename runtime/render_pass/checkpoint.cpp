@@ -30,9 +30,8 @@ struct Depth {
     const char* name;
     int* now;
 };
-const Depth DEPTHS[] = {{"dispatch depth", &g_psx_dispatch_depth},
-                        {"DMA depth", &g_dma_exec_depth},
-                        {"host store depth", &g_host_store_depth}};
+const Depth DEPTHS[] = {
+    {"dispatch depth", &g_psx_dispatch_depth}, {"DMA depth", &g_dma_exec_depth}, {"host store depth", &g_host_store_depth}};
 
 constexpr u32 CODE_MAP_WORDS = RAM_BYTES_MAX >> 17; // a bit for each page
 
@@ -145,8 +144,8 @@ const char* checkpoint_describe_abort() {
     for (size_t i = 0; i < std::size(DEPTHS); i++) {
         const int left_over = *DEPTHS[i].now - s_ck.depths[i];
         if (left_over)
-            length += snprintf(s_text + length, sizeof s_text - (size_t)length, "%s%s %+d",
-                               length ? ", " : "", DEPTHS[i].name, left_over);
+            length += snprintf(s_text + length, sizeof s_text - (size_t)length, "%s%s %+d", length ? ", " : "", DEPTHS[i].name,
+                               left_over);
     }
     return s_text;
 }

@@ -13,5 +13,4 @@ struct EyePass {
     u64 checkpoint_bytes; // 0: the other eye's was still good
     const char* failure;  // null: its picture is there
 };
-i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user,
-               EyePass* eye);
+i32 render_eye(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* user, EyePass* eye);

@@ -38,11 +38,11 @@ static u64 s_last_picture_ms; // 0: there was none
 
 const char* psx_frame_trace_stage_name(u32 stage) {
     static const char* const NAMES[FRAME_TRACE_STAGES] = {
-        "guest_sim",     "pair_total",   "eye_begin_l",    "eye_guest_l",   "eye_end_l",  "eye_restore_l",
-        "eye_begin_r",   "eye_guest_r",  "eye_end_r",      "eye_restore_r", "xr_wait_frame", "xr_begin_frame",
-        "xr_acquire",    "xr_wait_image", "xr_copy",       "xr_release",    "xr_end_frame", "pose_age",
-        "hud_capture",   "hud_draw",     "hud_readback",   "game_env",      "game_world", "game_text",
-        "game_traverse", "game_icon",    "game_submit",    "game_laser",    "game_select"};
+        "guest_sim",     "pair_total",    "eye_begin_l",  "eye_guest_l",   "eye_end_l",     "eye_restore_l",
+        "eye_begin_r",   "eye_guest_r",   "eye_end_r",    "eye_restore_r", "xr_wait_frame", "xr_begin_frame",
+        "xr_acquire",    "xr_wait_image", "xr_copy",      "xr_release",    "xr_end_frame",  "pose_age",
+        "hud_capture",   "hud_draw",      "hud_readback", "game_env",      "game_world",    "game_text",
+        "game_traverse", "game_icon",     "game_submit",  "game_laser",    "game_select"};
     return stage < FRAME_TRACE_STAGES ? NAMES[stage] : "?";
 }
 
@@ -50,12 +50,8 @@ std::string psx_frame_trace_flag_names(u32 flags) {
     static const struct {
         u32 flag;
         const char* name;
-    } NAMES[] = {{FRAME_TRACE_PUBLISHED, "published"},
-                 {FRAME_TRACE_STALE, "stale"},
-                 {FRAME_TRACE_SHED, "shed"},
-                 {FRAME_TRACE_FAILED, "failed"},
-                 {FRAME_TRACE_SCENE, "scene"},
-                 {FRAME_TRACE_REUSED, "baseline_reused"}};
+    } NAMES[] = {{FRAME_TRACE_PUBLISHED, "published"}, {FRAME_TRACE_STALE, "stale"}, {FRAME_TRACE_SHED, "shed"},
+                 {FRAME_TRACE_FAILED, "failed"},       {FRAME_TRACE_SCENE, "scene"}, {FRAME_TRACE_REUSED, "baseline_reused"}};
     std::string names;
     for (const auto& n : NAMES)
         if (flags & n.flag) names += (names.empty() ? "" : "|") + std::string(n.name);

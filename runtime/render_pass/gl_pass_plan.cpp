@@ -31,20 +31,14 @@ struct HostTimes { // ns since the last plan
 static HostTimes take_times() {
     const HostLedger& now = g_host_ledger;
     const HostLedger last = std::exchange(s_last_ledger, now);
-    return {double(now.wait_ns - last.wait_ns), double(now.interp_ns - last.interp_ns),
-            double(now.pass_ns - last.pass_ns), now.interp_presents - last.interp_presents};
+    return {double(now.wait_ns - last.wait_ns), double(now.interp_ns - last.interp_ns), double(now.pass_ns - last.pass_ns),
+            now.interp_presents - last.interp_presents};
 }
 
-static RenderPassPlanInput plan_input(const InterpolationNow& now, u32 period, u32 offset,
-                                      const HostTimes& times, u32 room) {
+static RenderPassPlanInput plan_input(const InterpolationNow& now, u32 period, u32 offset, const HostTimes& times, u32 room) {
     const double frame = 1e9 / now.guest_hz;
-    RenderPassPlanInput in = {now.schedule.next_due,
-                              now.schedule.step,
-                              now.schedule.end + offset * frame,
-                              period * frame,
-                              0,
-                              0,
-                              room};
+    RenderPassPlanInput in = {
+        now.schedule.next_due, now.schedule.step, now.schedule.end + offset * frame, period * frame, 0, 0, room};
     if (s_cost_w == now.w && s_cost_h == now.h) in.pass_cost = render_pass_cost_estimate(&s_cost);
     const double slack = std::max(0.0, times.idle + times.present - 2 * s_present_cost);
     in.budget = render_pass_budget(slack, times.passes, in.span_length, budget_share());
@@ -69,15 +63,12 @@ static void note_plan(const HostTimes& times, const RenderPassPlanInput& in, u32
 u32 gl_renderer_pass_plan(u32 period, u32 offset, u32* phases, u32 capacity, u32* candidates) {
     gl_enter("pass_plan");
     const HostTimes times = take_times();
-    if (times.pictures)
-        s_present_cost = render_pass_ema(s_present_cost, times.present / double(times.pictures));
+    if (times.pictures) s_present_cost = render_pass_ema(s_present_cost, times.present / double(times.pictures));
     u32 offered = 0;
     if (candidates) *candidates = 0;
     const InterpolationNow now = interpolation_now();
     const u32 room = std::min(pass_set_room(now.w, now.h), capacity);
-    if (gl_renderer_pass_unavailable() != PASS_READY || !times.pictures || !phases || !room ||
-        now.schedule.step <= 0)
-        return 0;
+    if (gl_renderer_pass_unavailable() != PASS_READY || !times.pictures || !phases || !room || now.schedule.step <= 0) return 0;
     RenderPassPlanInput in = plan_input(now, period, offset, times, room);
     u32 planned = render_pass_plan_phases(&in, phases, &offered);
     if (offered && in.pass_cost > 0 && render_pass_cost_note_plan(&s_cost)) {

@@ -67,8 +67,7 @@ static bool capture(const PassPicture& p, GlTarget& to) {
     gl_rest();
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to.fbo);
-    p_glBlitFramebuffer(x, p.y * s, x + p.w * s, (p.y + p.h) * s, 0, 0, p.w * s, p.h * s, GL_COLOR_BUFFER_BIT,
-                        GL_NEAREST);
+    p_glBlitFramebuffer(x, p.y * s, x + p.w * s, (p.y + p.h) * s, 0, 0, p.w * s, p.h * s, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     return true;
 }
 
@@ -178,8 +177,8 @@ static void dump(int index) {
         p_glReadPixels(0, 0, picture.w, picture.h, GL_RGB, GL_UNSIGNED_BYTE, rgb.data());
         p_glPixelStorei(GL_PACK_ALIGNMENT, 4);
         char path[480];
-        snprintf(path, sizeof path, "%s/g%03llu_%02u_a%05u.png", s_dump.folder,
-                 static_cast<unsigned long long>(s_dump.number), i, set.phases[i]);
+        snprintf(path, sizeof path, "%s/g%03llu_%02u_a%05u.png", s_dump.folder, static_cast<unsigned long long>(s_dump.number),
+                 i, set.phases[i]);
         png_write(path, u32(picture.w), u32(picture.h), 3, rgb.data());
     }
     s_dump.number++;
@@ -214,8 +213,7 @@ bool pass_sets_show(u64 due) {
     const double position = (double(due) - set.start) / set.length;
     u32 lo, hi;
     float part;
-    if (!render_pass_gen_select_mode(set.phases, set.count, position, interpolation_holds(), &lo, &hi,
-                                     &part)) {
+    if (!render_pass_gen_select_mode(set.phases, set.count, position, interpolation_holds(), &lo, &hi, &part)) {
         set.open = false;
         g_pass_counts.expired++;
         return false;

@@ -42,13 +42,12 @@ static bool fit_surface(KeptSurface& s, GLenum format, int w, int h) {
     return false;
 }
 
-static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h,
-                        bool only_colors) {
+static void copy_pixels(GLuint from, int x, int y, GLuint to, int to_x, int to_y, int w, int h, bool only_colors) {
     const GLbitfield all = GL_COLOR_BUFFER_BIT | GL_STENCIL_BUFFER_BIT | GL_DEPTH_BUFFER_BIT;
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, from);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, to);
-    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h,
-                        only_colors ? GL_COLOR_BUFFER_BIT : all, GL_NEAREST);
+    p_glBlitFramebuffer(x, y, x + w, y + h, to_x, to_y, to_x + w, to_y + h, only_colors ? GL_COLOR_BUFFER_BIT : all,
+                        GL_NEAREST);
 }
 
 // --- Rectangles of VRAM ---
@@ -68,8 +67,7 @@ static bool keep(const PassRect& r) {
     KeptRect& k = s_kept[s_count];
     const int s = g_gl.hr_scale;
     const size_t size = size_t(r.w) * size_t(r.h);
-    if (!fit_surface(k.scaled, GL_RGBA8, r.w * s, r.h * s) || !fit_surface(k.words, GL_R16UI, r.w, r.h))
-        return false;
+    if (!fit_surface(k.scaled, GL_RGBA8, r.w * s, r.h * s) || !fit_surface(k.words, GL_R16UI, r.w, r.h)) return false;
     if (k.room < size) {
         void* grown = realloc(k.pixels, size * sizeof(u16));
         if (!grown) return false;
@@ -79,8 +77,7 @@ static bool keep(const PassRect& r) {
     gl_rest();
     copy_pixels(g_gl.hr_fbo, r.x * s, r.y * s, k.scaled.fbo, 0, 0, r.w * s, r.h * s, false);
     copy_pixels(g_gl.raw_fbo, r.x, r.y, k.words.fbo, 0, 0, r.w, r.h, true);
-    for (int y = 0; y < r.h; y++)
-        memcpy(k.pixels + y * r.w, g_gl.vram + (r.y + y) * VRAM_W + r.x, size_t(r.w) * sizeof(u16));
+    for (int y = 0; y < r.h; y++) memcpy(k.pixels + y * r.w, g_gl.vram + (r.y + y) * VRAM_W + r.x, size_t(r.w) * sizeof(u16));
     s_rects[s_count++] = r;
     return true;
 }
@@ -89,8 +86,7 @@ static void put_back(const KeptRect& k, const PassRect& r) {
     const int s = s_scale;
     copy_pixels(k.scaled.fbo, 0, 0, g_gl.hr_fbo, r.x * s, r.y * s, r.w * s, r.h * s, false);
     copy_pixels(k.words.fbo, 0, 0, g_gl.raw_fbo, r.x, r.y, r.w, r.h, true);
-    for (int y = 0; y < r.h; y++)
-        memcpy(g_gl.vram + (r.y + y) * VRAM_W + r.x, k.pixels + y * r.w, size_t(r.w) * sizeof(u16));
+    for (int y = 0; y < r.h; y++) memcpy(g_gl.vram + (r.y + y) * VRAM_W + r.x, k.pixels + y * r.w, size_t(r.w) * sizeof(u16));
 }
 
 // --- Wide pictures: the rows that the pass may draw to ---
@@ -199,8 +195,8 @@ static bool refuse_write(const char* what, const VramRect& rect) {
             }
         }
         if (s_leaks++ < 8)
-            log_info("render pass refused %s %d,%d %dx%d outside %d,%d %dx%d", what, r.x, r.y, r.w, r.h,
-                     s_rects[0].x, s_rects[0].y, s_rects[0].w, s_rects[0].h);
+            log_info("render pass refused %s %d,%d %dx%d outside %d,%d %dx%d", what, r.x, r.y, r.w, r.h, s_rects[0].x,
+                     s_rects[0].y, s_rects[0].w, s_rects[0].h);
         refused = true;
     });
     return refused;
@@ -224,8 +220,7 @@ const char* pass_vram_check(const PassRect& r, int status) {
     s_diag.status = status;
     if (status != PASS_READY) return "gl_status";
     if (g_gl.pass_active) return "gl_active";
-    if (r.x < 0 || r.y < 0 || r.w < 1 || r.h < 1 || r.x + r.w > VRAM_W || r.y + r.h > VRAM_H)
-        return "rect_range";
+    if (r.x < 0 || r.y < 0 || r.w < 1 || r.h < 1 || r.x + r.w > VRAM_W || r.y + r.h > VRAM_H) return "rect_range";
     pass_flush();
     return nullptr;
 }

@@ -51,8 +51,7 @@ static bool is_fresh(u64 made, u64 now) {
 static bool choose(const PresentRequest& r, EyePictures* out) {
     const StereoPair& pair = s_pairs[s_shown];
     const int scale = g_gl.hr_scale;
-    if (!s_valid || s_mode == STEREO_OFF || g_gl.pass_active || !is_fresh(pair.guest_cycle, r.guest_cycle))
-        return false;
+    if (!s_valid || s_mode == STEREO_OFF || g_gl.pass_active || !is_fresh(pair.guest_cycle, r.guest_cycle)) return false;
     if (r.w != pair.rect.w || r.h != pair.rect.h || pair.eyes[0].w != r.w * scale) return false;
     *out = {{pair.eyes[0].tex, pair.eyes[1].tex}, scale};
     s_presents++;
@@ -105,8 +104,7 @@ static bool capture(GlTarget& eye, const PassRect& r) {
     drain_errors();
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, g_gl.hr_fbo);
     p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, eye.fbo);
-    p_glBlitFramebuffer(r.x * s, r.y * s, r.x * s + w, r.y * s + h, 0, 0, w, h, GL_COLOR_BUFFER_BIT,
-                        GL_NEAREST);
+    p_glBlitFramebuffer(r.x * s, r.y * s, r.x * s + w, r.y * s + h, 0, 0, w, h, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     return p_glGetError() == GL_NO_ERROR;
 }
 
@@ -137,10 +135,8 @@ static std::vector<u8> read_rgb(const GlTarget& eye) {
 
 static void dump_picture(const StereoPair& pair, const char* name, int w, const std::vector<u8>& rgb) {
     char path[480];
-    snprintf(path, sizeof path, "%s/p%06llu_%s.png", s_dump.folder,
-             static_cast<unsigned long long>(pair.serial), name);
-    if (!png_write(path, u32(w), u32(pair.eyes[0].h), 3, rgb.data()))
-        log_error("stereo dump failed: %s", path);
+    snprintf(path, sizeof path, "%s/p%06llu_%s.png", s_dump.folder, static_cast<unsigned long long>(pair.serial), name);
+    if (!png_write(path, u32(w), u32(pair.eyes[0].h), 3, rgb.data())) log_error("stereo dump failed: %s", path);
 }
 
 static void dump(const StereoPair& pair) {
@@ -155,8 +151,7 @@ static void dump(const StereoPair& pair) {
     dump_picture(pair, "left", w, left);
     dump_picture(pair, "right", w, right);
     dump_picture(pair, "sbs", 2 * w, both);
-    s_dump.captures[s_dump.count++] = {
-        pair.serial, pair.guest_cycle, u32(w), u32(h), {pair.views[0], pair.views[1]}};
+    s_dump.captures[s_dump.count++] = {pair.serial, pair.guest_cycle, u32(w), u32(h), {pair.views[0], pair.views[1]}};
     s_dump.left--;
 }
 
@@ -184,8 +179,7 @@ int gl_renderer_stereo_stage_readback_pair(u32 w, u32 h, void* to) {
         const GlTarget& eye = pair.eyes[i];
         p_glBindFramebuffer(GL_READ_FRAMEBUFFER, eye.fbo);
         p_glBindFramebuffer(GL_DRAW_FRAMEBUFFER, s_read_back.fbo);
-        p_glBlitFramebuffer(0, 0, eye.w, eye.h, 0, i * height, width, (i + 1) * height, GL_COLOR_BUFFER_BIT,
-                            GL_NEAREST);
+        p_glBlitFramebuffer(0, 0, eye.w, eye.h, 0, i * height, width, (i + 1) * height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
     }
     p_glBindFramebuffer(GL_READ_FRAMEBUFFER, s_read_back.fbo);
     p_glReadPixels(0, 0, width, 2 * height, GL_RGBA, GL_UNSIGNED_BYTE, to);

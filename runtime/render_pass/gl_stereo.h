@@ -33,5 +33,5 @@ struct StereoCapture {
     u32 width, height;
     GteRenderView views[2];
 };
-void gl_renderer_stereo_dump_arm(const char* folder, int pairs); // the next ones, as PNG files; at most 100
+void gl_renderer_stereo_dump_arm(const char* folder, int pairs);     // the next ones, as PNG files; at most 100
 int gl_renderer_stereo_capture_records(StereoCapture* to, int room); // of those

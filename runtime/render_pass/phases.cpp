@@ -11,8 +11,7 @@ static bool is_positive(double value) { return std::isfinite(value) && value > 0
 static u32 find_candidates(const RenderPassPlanInput& in, double positions[], u32 most) {
     constexpr double TOO_EARLY = 1.0 / 64; // the frame itself does for that
     double due = in.first_present;
-    if (in.span_start >= due)
-        due += (std::floor((in.span_start - due) / in.present_period) + 1) * in.present_period;
+    if (in.span_start >= due) due += (std::floor((in.span_start - due) / in.present_period) + 1) * in.present_period;
     u32 count = 0;
     for (; count < most; due += in.present_period) {
         const double position = (due - in.span_start) / in.span_length;
@@ -31,9 +30,8 @@ static u32 affordable(const RenderPassPlanInput& in, u32 wanted) {
 u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* candidates) {
     constexpr u32 MOST_CANDIDATES = 64;
     if (candidates) *candidates = 0;
-    if (!in || !phases || !in->phase_cap || !is_positive(in->span_length) ||
-        !is_positive(in->present_period) || !std::isfinite(in->first_present) ||
-        !std::isfinite(in->span_start))
+    if (!in || !phases || !in->phase_cap || !is_positive(in->span_length) || !is_positive(in->present_period) ||
+        !std::isfinite(in->first_present) || !std::isfinite(in->span_start))
         return 0;
     double positions[MOST_CANDIDATES];
     const u32 count = find_candidates(*in, positions, MOST_CANDIDATES);
@@ -48,8 +46,7 @@ u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* can
 
 // --- Choosing what to show ---
 
-bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi,
-                                 float* t) {
+bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t) {
     constexpr double LATEST = 4, SAME = 1.0 / 256;
     if (!phases || !count || !(pos <= LATEST)) return false;
     const double wanted = pos * 65536;
@@ -125,14 +122,11 @@ void render_pass_cost_add(RenderPassCost* cost, double ticks, bool unfair) {
     note_rewarmed(*cost);
 }
 
-double render_pass_cost_estimate(const RenderPassCost* cost) {
-    return cost && is_warm(*cost) ? cost->estimate : 0;
-}
+double render_pass_cost_estimate(const RenderPassCost* cost) { return cost && is_warm(*cost) ? cost->estimate : 0; }
 
 bool render_pass_cost_note_plan(RenderPassCost* cost) {
     constexpr u32 USUAL = 30;
-    if (!cost || !is_warm(*cost) || ++cost->plans < (cost->rewarm_after ? cost->rewarm_after : USUAL))
-        return false;
+    if (!cost || !is_warm(*cost) || ++cost->plans < (cost->rewarm_after ? cost->rewarm_after : USUAL)) return false;
     cost->before = cost->estimate;
     cost->count = cost->skipped = cost->plans = 0;
     return true;

@@ -22,8 +22,7 @@ u32 render_pass_plan_phases(const RenderPassPlanInput* in, u32* phases, u32* can
 // --- Which to show at a moment of the span, 1 being its end ---
 // The two around it, and how far from the first to the second. False: there is none for it, the span is long over.
 // `hold`: the first alone.
-bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi,
-                                 float* t);
+bool render_pass_gen_select_mode(const u32* phases, u32 count, double pos, bool hold, u32* lo, u32* hi, float* t);
 
 // --- Sets of pictures are used in turn ---
 int render_pass_generation_oldest(u32 mask, const u64* serials, u32 count); // of those in the mask; -1: none

@@ -11,11 +11,9 @@ int transaction_status(int kind);
 void render_pass_allow_netplay(bool on); // until the session ends
 
 // 1: the picture was taken.
-i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                       void* user);
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
 // The same for one player's own view of a shared game.
-i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                      void* user);
+i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user);
 
 // The next passes belong together: pictures for `period` guest frames.
 void render_pass_note_plan(u32 period, u32 phases, u32 candidates);

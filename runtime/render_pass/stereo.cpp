@@ -49,8 +49,7 @@ static void choose_budget(u32 period) {
     } budgets[] = {{environment_budget(), STEREO_BUDGET_ENVIRONMENT},
                    {s_mod_budget_ms, STEREO_BUDGET_MOD},
                    {period * double(g_psx_vblank_cycles) / CYCLES_PER_MS * SHARE, STEREO_BUDGET_PERIOD}};
-    const auto* chosen =
-        std::find_if(std::begin(budgets), std::end(budgets) - 1, [](const auto& b) { return b.ms > 0; });
+    const auto* chosen = std::find_if(std::begin(budgets), std::end(budgets) - 1, [](const auto& b) { return b.ms > 0; });
     s_stereo.budget_ms = chosen->ms;
     s_stereo.budget_source = chosen->source;
     stereo_shed_policy_set_budget(&s_shed, chosen->ms);
@@ -78,8 +77,7 @@ static bool shed() {
         s_stereo.streak_ms = stereo_shed_policy_streak_ms(&s_shed, now);
         psx_frame_trace_flag(FRAME_TRACE_SHED);
     } else if (s_stereo.shedding) {
-        log_info("stereo shed streak ended after %llu skipped, %u ms", (unsigned long long)s_stereo.streak,
-                 s_stereo.streak_ms);
+        log_info("stereo shed streak ended after %llu skipped, %u ms", (unsigned long long)s_stereo.streak, s_stereo.streak_ms);
     }
     s_stereo.shedding = s_shed.shedding;
     return left_out;
@@ -123,8 +121,7 @@ static void note_eye(const EyePass& pass) {
 }
 
 // Null, or why there is no pair.
-static const char* draw_pair(CPUState* ctx, const RenderStereoRequest& r, RenderEyeCallback draw,
-                             void* user) {
+static const char* draw_pair(CPUState* ctx, const RenderStereoRequest& r, RenderEyeCallback draw, void* user) {
     const Moment start;
     const RenderPassRequest request = {sizeof request, 0, r.x, r.y, r.w, r.h};
     gl_renderer_stereo_stage_reset();
@@ -139,12 +136,10 @@ static const char* draw_pair(CPUState* ctx, const RenderStereoRequest& r, Render
         note_eye(pass);
         if (!good) return pass.failure;
     }
-    const bool same =
-        s_stereo.eye_cycles[0] == s_stereo.eye_cycles[1] && s_stereo.eye_hashes[0] == s_stereo.eye_hashes[1];
+    const bool same = s_stereo.eye_cycles[0] == s_stereo.eye_cycles[1] && s_stereo.eye_hashes[0] == s_stereo.eye_hashes[1];
     if (!same) return "eye_checkpoint_mismatch";
     s_stereo.eye = -1;
-    return gl_renderer_stereo_publish(s_stereo.attempts, start.cycle, s_stereo.eye_views) ? nullptr
-                                                                                          : "pair_publish";
+    return gl_renderer_stereo_publish(s_stereo.attempts, start.cycle, s_stereo.eye_views) ? nullptr : "pair_publish";
 }
 
 // --- Pairs ---
@@ -185,16 +180,14 @@ static i32 attempt(CPUState* ctx, const RenderStereoRequest& r, RenderEyeCallbac
     return !s_stereo.failure;
 }
 
-i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw,
-                       void* user) {
+i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw, void* user) {
     constexpr u32 LONGEST_PERIOD = 8;
     if (s_pair_busy) return 0;
     s_stereo.attempts++;
     s_stereo.eye = -1;
     s_stereo.failure = nullptr;
     const bool sound = ctx && draw && request && request->size >= sizeof *request && request->period >= 1 &&
-                       request->period <= LONGEST_PERIOD &&
-                       is_in_vram(request->x, request->y, request->w, request->h);
+                       request->period <= LONGEST_PERIOD && is_in_vram(request->x, request->y, request->w, request->h);
     if (!sound) return refuse("arguments");
     if (transaction_status(PASS_EYE) != PASS_READY) return refuse("status");
     psx_frame_trace_open(s_stereo.attempts);
@@ -206,8 +199,8 @@ i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, Render
     return shown;
 }
 
-i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw,
-                          void* left_user, void* right_user, void* to, u32 to_bytes) {
+i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
+                          void* right_user, void* to, u32 to_bytes) {
     constexpr u32 PIXEL_PAIR = 8;
     if (s_pair_busy || !ctx || !request || !draw || !to || request->size < sizeof *request) return 0;
     const RenderPassRequest& r = *request;
@@ -217,8 +210,7 @@ i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, Rende
     gl_renderer_stereo_stage_reset();
     EyePass left = {}, right = {};
     right.eye = 1;
-    const bool drawn = render_eye(ctx, request, draw, left_user, &left) &&
-                       render_eye(ctx, request, draw, right_user, &right);
+    const bool drawn = render_eye(ctx, request, draw, left_user, &left) && render_eye(ctx, request, draw, right_user, &right);
     const i32 good = drawn && gl_renderer_stereo_stage_readback_pair(r.w, r.h, to);
     gl_renderer_stereo_stage_reset();
     s_pair_busy = false;

@@ -10,8 +10,8 @@
 i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw,
                        void* user); // 1: shown
 // Both pictures go to memory instead, the left one above the right one, in RGBA: w * h * 8 bytes. 1: they are there.
-i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw,
-                          void* left_user, void* right_user, void* to, u32 to_bytes);
+i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
+                          void* right_user, void* to, u32 to_bytes);
 int render_stereo_status(); // RenderPassStatus
 
 void render_stereo_reset_budget();             // what pairs cost is found anew

@@ -98,16 +98,12 @@ void render_pass_allow_netplay(bool on) { s_netplay_allowed = on; }
 
 int transaction_status(int kind) {
     if (s_stats.disabled) return PASS_DISABLED;
-    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed)
-        return PASS_OTHER_TIME;
-    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open())
-        return PASS_OTHER_TIME;
+    if (kind == PASS_LOCAL_VIEW ? !psx_netplay_active() : psx_netplay_active() && !s_netplay_allowed) return PASS_OTHER_TIME;
+    if (psx_netplay_is_resimulating() || psx_selfcheck_resim_active() || psx_rewind_is_open()) return PASS_OTHER_TIME;
     if (psx_presentation_fast_forward()) return PASS_HURRY;
     if (kind == PASS_LOCAL_VIEW) return PASS_IMPOSSIBLE;
-    if (const int status = kind == PASS_EYE ? gl_renderer_stereo_unavailable() : gl_renderer_pass_unavailable())
-        return status;
-    const bool busy =
-        s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
+    if (const int status = kind == PASS_EYE ? gl_renderer_stereo_unavailable() : gl_renderer_pass_unavailable()) return status;
+    const bool busy = s_cpu || g_psx_guest_time_frozen || psx_get_in_exception() || dma_gpu_linked_list_active();
     return busy ? PASS_BUSY : PASS_READY;
 }
 
@@ -127,8 +123,8 @@ void render_pass_note_plan(u32 period, u32 phases, u32 candidates) {
 static void note_fault() {
     constexpr u64 TOO_MANY = 8;
     if (s_stats.faults++ < 4)
-        log_info("render pass rolled back (%s%s%s)", s_fault,
-                 *s_stats.last_abort ? "; restored skipped exits: " : "", s_stats.last_abort);
+        log_info("render pass rolled back (%s%s%s)", s_fault, *s_stats.last_abort ? "; restored skipped exits: " : "",
+                 s_stats.last_abort);
     if (s_stats.faults < TOO_MANY || s_stats.disabled) return;
     s_stats.disabled = true;
     log_info("render passes disabled for this session after %llu faults", ull(TOO_MANY));
@@ -145,8 +141,7 @@ static i32 fail(u64& count, const char* reason, int status) {
 // --- One pass ---
 
 // Runs the callback with time standing still; false: there is no picture.
-static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user,
-                EyePass* eye) {
+static bool run(CPUState* ctx, const RenderPassRequest& request, RenderPassCallback callback, void* user, EyePass* eye) {
     static PsxCycleWindowSave s_time;
     static bool s_good;
     const u64 cycle = psx_get_cycle_count();
@@ -178,8 +173,7 @@ static bool verify(u64 before, const CPUState* ctx) {
     const u64 now = state_hash(ctx);
     s_stats.verified++;
     if (now == before) return true;
-    if (s_stats.mismatches++ < 8)
-        log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
+    if (s_stats.mismatches++ < 8) log_info("RENDER PASS VERIFY mismatch (state %016llx -> %016llx)", ull(before), ull(now));
     return false;
 }
 
@@ -188,8 +182,7 @@ static void average(double& ms, u64 ns) {
     ms = ms > 0 ? 0.9 * ms + 0.1 * sample : sample;
 }
 
-static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                     bool has_phase) {
+static bool is_sound(const CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, bool has_phase) {
     return request && request->size >= sizeof *request && ctx && callback && request->w && request->h &&
            (!has_phase || (request->phase >= 1 && request->phase <= 65535));
 }
@@ -241,8 +234,8 @@ static const char* keep_machine(CPUState* ctx, EyePass* eye, bool kept, u64 hash
     return "projective_pgxp";
 }
 
-static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user,
-                   EyePass* eye, RenderPassKind kind) {
+static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user, EyePass* eye,
+                   RenderPassKind kind) {
     s_attempt = {nullptr, PASS_READY, {}, psx_get_cycle_count()};
     s_fault = nullptr;
     const bool sound = is_sound(ctx, request, callback, kind == PASS_PICTURE);
@@ -298,20 +291,18 @@ static i32 attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCa
     return good;
 }
 
-static i32 traced_attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                          void* user, RenderPassKind kind) {
+static i32 traced_attempt(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user,
+                          RenderPassKind kind) {
     psx_frame_trace_open(++s_stats.attempts);
     const i32 good = attempt(ctx, request, callback, user, nullptr, kind);
     psx_frame_trace_commit(good, s_attempt.reason ? s_attempt.reason : s_fault);
     return good;
 }
 
-i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                       void* user) {
+i32 render_transaction(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
     return traced_attempt(ctx, request, callback, user, PASS_PICTURE);
 }
-i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback,
-                      void* user) {
+i32 render_local_view(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback callback, void* user) {
     return traced_attempt(ctx, request, callback, user, PASS_LOCAL_VIEW);
 }
 

@@ -5,8 +5,7 @@
 #include <algorithm>
 
 VramWrite render_pass_vram_policy(const PassRect* kept, int count, int room, PassRect* rect) {
-    const int right = std::min(rect->x + rect->w, int(VRAM_WIDTH)),
-              bottom = std::min(rect->y + rect->h, int(VRAM_HEIGHT));
+    const int right = std::min(rect->x + rect->w, int(VRAM_WIDTH)), bottom = std::min(rect->y + rect->h, int(VRAM_HEIGHT));
     const int x = std::max(rect->x, 0), y = std::max(rect->y, 0);
     *rect = {x, y, right - x, bottom - y};
     if (rect->w <= 0 || rect->h <= 0) return VRAM_WRITE_ALLOWED;

@@ -6,9 +6,7 @@ enum VramWrite { VRAM_WRITE_ALLOWED, VRAM_WRITE_KEEP_FIRST, VRAM_WRITE_REFUSED }
 
 struct PassRect {
     int x, y, w, h;
-    bool contains(const PassRect& r) const {
-        return r.x >= x && r.y >= y && r.x + r.w <= x + w && r.y + r.h <= y + h;
-    }
+    bool contains(const PassRect& r) const { return r.x >= x && r.y >= y && r.x + r.w <= x + w && r.y + r.h <= y + h; }
 };
 
 // `kept`: rectangles that will be put back. Clips `rect` to VRAM; when it has to be kept first and there is room for

@@ -47,8 +47,8 @@ struct {
         int from, to; // to 0: none since the last frame
         double ms;
     } step;
-    Totals traced;         // at the last decision
-    double pause_s;        // asked for from outside
+    Totals traced;  // at the last decision
+    double pause_s; // asked for from outside
     bool game_started;
     int window_w, window_h;
     const char* reason; // of the last pause; "" when there is none
@@ -81,8 +81,8 @@ double trace_time() { return seconds(monotonic_ns() - g_dynres.trace_start); }
 void trace_step(double interval_s) {
     const auto step = std::exchange(g_dynres.step, {});
     if (g_dynres.trace && step.to)
-        fprintf(g_dynres.trace, "%.3f,%d,,,,step %d->%d %.2f ms interval %.2f ms\n", trace_time(), step.to,
-                step.from, step.to, step.ms, interval_s * 1e3);
+        fprintf(g_dynres.trace, "%.3f,%d,,,,step %d->%d %.2f ms interval %.2f ms\n", trace_time(), step.to, step.from, step.to,
+                step.ms, interval_s * 1e3);
 }
 
 void trace_decision(const Totals& now, const char* reason) {
@@ -90,21 +90,16 @@ void trace_decision(const Totals& now, const char* reason) {
     const int level = levels().level;
     if (!g_dynres.by_cost) {
         const DynresController& c = g_dynres.load;
-        fprintf(g_dynres.trace, "%.3f,%d,%.3f,%d,%.2f,%s\n", trace_time(), level, c.load, c.late, c.vblank_hz,
-                reason);
+        fprintf(g_dynres.trace, "%.3f,%d,%.3f,%d,%.2f,%s\n", trace_time(), level, c.load, c.late, c.vblank_hz, reason);
     } else {
         const DynrtController& c = g_dynres.cost;
         const GlFrameCosts &costs = now.costs, &before = g_dynres.traced.costs;
-        const auto mean_ms = [](u64 ns, u64 frames) {
-            return frames ? double(ns) / 1e6 / double(frames) : 0;
-        };
+        const auto mean_ms = [](u64 ns, u64 frames) { return frames ? double(ns) / 1e6 / double(frames) : 0; };
         if (!g_dynres.traced.at)
-            fputs("# render thread: t_s,level,load,bp_share,guest_hz,cpu_ms,gpu_ms,guest_bound,decision\n",
-                  g_dynres.trace);
-        fprintf(g_dynres.trace, "%.3f,%d,%.3f,%.3f,%.2f,%.2f,%.2f,%d,%s\n", trace_time(), level, c.load,
-                c.bp_share, c.guest_hz, mean_ms(costs.cpu_ns - before.cpu_ns, costs.frames - before.frames),
-                mean_ms(costs.gpu_ns - before.gpu_ns, costs.gpu_frames - before.gpu_frames), c.guest_bound,
-                reason);
+            fputs("# render thread: t_s,level,load,bp_share,guest_hz,cpu_ms,gpu_ms,guest_bound,decision\n", g_dynres.trace);
+        fprintf(g_dynres.trace, "%.3f,%d,%.3f,%.3f,%.2f,%.2f,%.2f,%d,%s\n", trace_time(), level, c.load, c.bp_share, c.guest_hz,
+                mean_ms(costs.cpu_ns - before.cpu_ns, costs.frames - before.frames),
+                mean_ms(costs.gpu_ns - before.gpu_ns, costs.gpu_frames - before.gpu_frames), c.guest_bound, reason);
         g_dynres.traced = now;
     }
     fflush(g_dynres.trace);
@@ -155,9 +150,7 @@ double busy_seconds(const Totals& now, const Totals& last, double interval, doub
 
 // Costs become known some pictures later.
 double generating_seconds(const Totals& now, const Totals& last) {
-    return now.measured
-               ? seconds(now.generated_ns) / double(now.measured) * double(now.generated - last.generated)
-               : 0;
+    return now.measured ? seconds(now.generated_ns) / double(now.measured) * double(now.generated - last.generated) : 0;
 }
 
 struct Pause {
@@ -187,12 +180,10 @@ Pause look_for_pause() {
     if (psx_presentation_fast_forward()) pause = {"fast-forward", 1, true};
     GpuDisplayInfo display;
     gpu_get_display_info(&display);
-    if (display.is_24bit || display.disabled || mdec_recently_active(2))
-        pause = {"FMV or no display", 1, true};
+    if (display.is_24bit || display.disabled || mdec_recently_active(2)) pause = {"FMV or no display", 1, true};
     if (autocompile_busy() && !psx_netplay_is_resimulating()) pause = {"overlay compile", 1, true};
     if (window_has_changed()) pause = {"window resize", 1, pause.unstable};
-    if (g_dynres.pause_s > 0)
-        pause = {"savestate load", std::max(g_dynres.pause_s, pause.seconds), pause.unstable};
+    if (g_dynres.pause_s > 0) pause = {"savestate load", std::max(g_dynres.pause_s, pause.seconds), pause.unstable};
     g_dynres.pause_s = 0;
     return pause;
 }
@@ -226,8 +217,7 @@ int decide(const Totals& now, const Pause& pause) {
                              seconds(now.backpressure - last.backpressure), pause.unstable, generating});
     }
     if (pause.seconds > 0) dynres_hold(g_dynres.load, clock, pause.seconds);
-    return dynres_sample(g_dynres.load, clock,
-                         {period, interval, busy_seconds(now, last, interval, period), pause.unstable});
+    return dynres_sample(g_dynres.load, clock, {period, interval, busy_seconds(now, last, interval, period), pause.unstable});
 }
 
 } // namespace
@@ -282,8 +272,8 @@ void dynres_setup(int min_lines, int reference_lines) {
         dynres_apply_level(dynres_force(g_dynres.load, level));
     }
     open_trace();
-    log_info("dynamic resolution %s: %dx..%dx (%d..%d lines)", g_dynres.on ? "on" : "inert (floor = ceiling)",
-             floor, ceiling, floor * reference_lines, ceiling * reference_lines);
+    log_info("dynamic resolution %s: %dx..%dx (%d..%d lines)", g_dynres.on ? "on" : "inert (floor = ceiling)", floor, ceiling,
+             floor * reference_lines, ceiling * reference_lines);
 }
 
 // --- For debuggers ----------------------------------------------------------------------------------------------------
@@ -309,18 +299,16 @@ int psx_dynres_status_json(char* text, size_t size) {
     DynresStats steps;
     gl_renderer_dynres_stats(&steps);
     const double held = std::max(l.held_until - now_s(), 0.0);
-    return snprintf(
-        text, size,
-        "\"mode\":\"%s\",\"enabled\":%d,\"requested\":%d,\"ceiling\":%d,\"floor\":%d,\"level\":%d,"
-        "\"internal_lines\":%d,\"forced\":%d,\"load\":%.3f,\"hold\":\"%s\",\"hold_s\":%.1f,"
-        "\"last_reason\":\"%s\",\"downs\":%llu,\"ups\":%llu,\"undos\":%llu,\"relapses\":%llu,"
-        "\"windows\":%llu,\"held_windows\":%llu,\"steps\":%llu,\"last_from\":%d,\"last_to\":%d,"
-        "\"last_ms\":%.2f",
-        g_dynres.by_cost ? "render_thread" : "load", g_dynres.on, resolution_wanted(), l.ceiling, l.floor,
-        live_scale(), live_scale() * g_dynres.reference_lines, l.forced,
-        psx_dynres_load(), g_dynres.reason ? g_dynres.reason : "",
-        held, l.last_reason ? l.last_reason : "", (unsigned long long)l.downs, (unsigned long long)l.ups,
-        (unsigned long long)l.undos, (unsigned long long)l.relapses, (unsigned long long)l.windows,
-        (unsigned long long)l.held_windows, (unsigned long long)steps.steps, steps.last_from, steps.last_to,
-        steps.last_ms);
+    return snprintf(text, size,
+                    "\"mode\":\"%s\",\"enabled\":%d,\"requested\":%d,\"ceiling\":%d,\"floor\":%d,\"level\":%d,"
+                    "\"internal_lines\":%d,\"forced\":%d,\"load\":%.3f,\"hold\":\"%s\",\"hold_s\":%.1f,"
+                    "\"last_reason\":\"%s\",\"downs\":%llu,\"ups\":%llu,\"undos\":%llu,\"relapses\":%llu,"
+                    "\"windows\":%llu,\"held_windows\":%llu,\"steps\":%llu,\"last_from\":%d,\"last_to\":%d,"
+                    "\"last_ms\":%.2f",
+                    g_dynres.by_cost ? "render_thread" : "load", g_dynres.on, resolution_wanted(), l.ceiling, l.floor,
+                    live_scale(), live_scale() * g_dynres.reference_lines, l.forced, psx_dynres_load(),
+                    g_dynres.reason ? g_dynres.reason : "", held, l.last_reason ? l.last_reason : "",
+                    (unsigned long long)l.downs, (unsigned long long)l.ups, (unsigned long long)l.undos,
+                    (unsigned long long)l.relapses, (unsigned long long)l.windows, (unsigned long long)l.held_windows,
+                    (unsigned long long)steps.steps, steps.last_from, steps.last_to, steps.last_ms);
 }

@@ -7,8 +7,8 @@
 
 static i64 rounded_up(i64 value, i64 unit) { return (value + unit - 1) / unit; }
 
-int psx_resolve_internal_scale_ss_cap(int target, int ref_lines, int display_lines, int max_scale,
-                                      int ss_milli, int match_max_lines) {
+int psx_resolve_internal_scale_ss_cap(int target, int ref_lines, int display_lines, int max_scale, int ss_milli,
+                                      int match_max_lines) {
     constexpr int CONSOLE_LINES = 240, OFF = 1000, MOST = 4000;
     const i64 ref = ref_lines > 0 ? ref_lines : CONSOLE_LINES;
     const bool match = target == IR_DISPLAY || target == IR_AUTO;

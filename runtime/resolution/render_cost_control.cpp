@@ -126,8 +126,7 @@ static void consider_up(DynrtController& c, double now, double seconds) {
         return;
     }
     levels_earn_credit(l, c.load, p.up_load, seconds);
-    if (l.up_credit < p.up_credit_s - ROUNDING || now - l.last_step < p.up_spacing_s ||
-        now < l.up_blocked_until[l.level + 1])
+    if (l.up_credit < p.up_credit_s - ROUNDING || now - l.last_step < p.up_spacing_s || now < l.up_blocked_until[l.level + 1])
         return;
     c.descent_armed = false;
     levels_step_up(l, now, c.load);
@@ -141,8 +140,7 @@ static void measure(DynrtController& c, const DynrtWindow& w) {
     c.guest_hz = w.interval > 0 ? w.samples / w.interval : 0;
     c.bp_share = w.interval > 0 ? w.backpressure / w.interval : 0;
     const double interval = w.interval / w.samples;
-    c.guest_bound = c.bp_share < p.bp_low && interval > p.guest_slow_factor * period &&
-                    interval * p.guest_idle_factor > render;
+    c.guest_bound = c.bp_share < p.bp_low && interval > p.guest_slow_factor * period && interval * p.guest_idle_factor > render;
     c.guest_bound_windows += c.guest_bound;
 }
 

@@ -16,7 +16,7 @@ struct DynrtParams {
     double up_credit_s = 3, up_spacing_s = 2;
     double strike_expiry_s = 2;
     double min_frame_ratio = 0.5; // drawn frames a window needs, to those of the guest
-    double descent_s = 6; // after a new scene, levels may be skipped on the way down for so long; 0: never
+    double descent_s = 6;         // after a new scene, levels may be skipped on the way down for so long; 0: never
     double descent_target_load = 0.78;
     LevelParams levels = {.unbound_block_s = 20, .unbound_block_max_s = 320, .scaled_share = 0.8};
 };

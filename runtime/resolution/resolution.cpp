@@ -30,9 +30,7 @@ static int lowest_lines() {
     int lines = s_rules.dynamic_min;
     const char* text = env_text("PSX_DYNRES_MIN");
     if (*text && !psx_ir_parse(text, &lines))
-        log_info(
-            "PSX_DYNRES_MIN=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)",
-            text);
+        log_info("PSX_DYNRES_MIN=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)", text);
     if (lines == IR_DISPLAY && s_rules.wanted) lines = s_rules.wanted;
     return lines == IR_DISPLAY || lines == IR_AUTO ? display_lines() : lines;
 }
@@ -55,9 +53,7 @@ void resolution_start(const ResolutionRules& rules) {
 
 // --- Changes ---
 
-bool resolution_can_change() {
-    return gr_backend() == GR_OPENGL && gl_renderer_internal_scale_live_capable();
-}
+bool resolution_can_change() { return gr_backend() == GR_OPENGL && gl_renderer_internal_scale_live_capable(); }
 
 bool video_resolution_apply_live(int wanted, int supersample) {
     constexpr int OPENGL_MOST = 32;
@@ -65,9 +61,8 @@ bool video_resolution_apply_live(int wanted, int supersample) {
     rules.wanted = wanted;
     rules.dynamic = false;
     if (supersample >= 1000 && supersample <= 4000) rules.supersample = supersample;
-    const int scale =
-        psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(), OPENGL_MOST,
-                                          rules.supersample, rules.match_max_lines);
+    const int scale = psx_resolve_internal_scale_ss_cap(wanted, rules.reference_lines, display_lines(), OPENGL_MOST,
+                                                        rules.supersample, rules.match_max_lines);
     const u32 now = resolution_can_change() ? gl_renderer_set_internal_scale_live(scale) : 0;
     if (!now) {
         log_info("internal resolution change needs a relaunch (live change unavailable)");

@@ -31,6 +31,6 @@ void dynres_pause(double seconds); // what is measured now says nothing about th
 
 // --- For debuggers ---
 void psx_dynres_summary(int* on, int* level, int* floor, int* ceiling);
-double psx_dynres_load(); // the busy share of a frame's time, as measured last
+double psx_dynres_load();                            // the busy share of a frame's time, as measured last
 int psx_dynres_force(int level);                     // 0 lets it choose again; -1: it is off
 int psx_dynres_status_json(char* text, size_t size); // members of an object

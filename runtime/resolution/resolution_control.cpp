@@ -92,8 +92,8 @@ static void consider_up(DynresController& c, double now, double seconds) {
     else
         levels_earn_credit(l, c.load, p.up_load, seconds);
     const double spacing = c.last_was_up ? p.up_spacing_after_up_s : p.up_spacing_after_down_s;
-    c.up_ready = l.level < l.ceiling && l.up_credit >= p.up_credit_s - ROUNDING &&
-                 now - l.last_step >= spacing && now >= l.up_blocked_until[l.level + 1];
+    c.up_ready = l.level < l.ceiling && l.up_credit >= p.up_credit_s - ROUNDING && now - l.last_step >= spacing &&
+                 now >= l.up_blocked_until[l.level + 1];
 }
 
 // The window that has just been closed decides.

@@ -43,7 +43,7 @@ struct ResolutionLevels {
     double held_until;
     double frame_periods;  // of the last frame
     double gap_held_until; // because of a gap
-    double up_credit; // seconds during which the next level would have fitted
+    double up_credit;      // seconds during which the next level would have fitted
     LevelProbe probe;
     u64 downs, ups, undos, relapses, windows, held_windows;
     const char* last_reason; // a constant text

@@ -99,8 +99,7 @@ void StateHistory::put(const void* data, size_t size) {
 }
 
 void StateHistory::end() {
-    if (has_latest_)
-        differences_.push_back({latest_.size, std::async(std::launch::async, pack, std::cref(changed_)), {}});
+    if (has_latest_) differences_.push_back({latest_.size, std::async(std::launch::async, pack, std::cref(changed_)), {}});
     latest_.size = position_;
     has_latest_ = true;
     while (count() > limit_) differences_.pop_front();
@@ -132,8 +131,7 @@ std::span<const u8> StateHistory::look_back(size_t steps) {
         view_steps_ = 0;
         has_view_ = true;
     }
-    const auto difference =
-        [this](size_t newer_steps) -> Difference& { // between that state and the one before it
+    const auto difference = [this](size_t newer_steps) -> Difference& { // between that state and the one before it
         return differences_[differences_.size() - 1 - newer_steps];
     };
     for (; view_steps_ < steps; view_steps_++) view_.combine(unpack(difference(view_steps_).finished()));

@@ -17,8 +17,7 @@ static bool is_of_built_in_bios(const fs::path& path, u32 openbios_wordsum) {
     std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(header), sizeof header);
     ByteReader in(header, sizeof header);
     const u32 magic = in.get_u32(), version = in.get_u32(), bios = in.get_u32();
-    return magic == MAGIC && version >= OLDEST && version <= NEWEST && openbios_wordsum &&
-           bios == openbios_wordsum;
+    return magic == MAGIC && version >= OLDEST && version <= NEWEST && openbios_wordsum && bios == openbios_wordsum;
 }
 
 static bool has_form(const std::string& name, const char* form) {
@@ -47,8 +46,7 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
     fs::create_directories(root, error);
     int moved = 0, skipped = 0;
     for (const fs::path& file : states_without_disc(root)) {
-        const fs::path folder =
-            fs::path(root) / (is_of_built_in_bios(file, openbios_wordsum) ? "openbios" : "scph1001");
+        const fs::path folder = fs::path(root) / (is_of_built_in_bios(file, openbios_wordsum) ? "openbios" : "scph1001");
         fs::create_directories(folder, error);
         const fs::path to = folder / file.filename();
         const bool taken = fs::exists(to, error);
@@ -56,11 +54,9 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
         (taken || error ? skipped : moved)++;
     }
     char note[80];
-    const int length =
-        snprintf(note, sizeof note, "psxtovel-pst-bios-isolated-v1\nmoved=%d\nskipped=%d\n", moved, skipped);
+    const int length = snprintf(note, sizeof note, "psxtovel-pst-bios-isolated-v1\nmoved=%d\nskipped=%d\n", moved, skipped);
     write_file_atomic(done, note, size_t(length));
-    log_info("savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s", moved, skipped,
-             root.c_str());
+    log_info("savestate BIOS isolate — migrated %d legacy .pst (skipped %d) under %s", moved, skipped, root.c_str());
 }
 
 void report_states_without_disc(const std::string& folder) {

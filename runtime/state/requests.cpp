@@ -108,8 +108,8 @@ void finish(bool is_load, int slot, bool ok) {
 void finish_save() {
     s_writer.wait();
     const bool ok = s_writer.error().empty();
-    log_plain_info("savestate: %s slot %d @ pc=0x%08X -> %s", ok ? "SAVED" : "SAVE FAILED", s_writer.slot(),
-                   s_writer.pc(), ok ? s_writer.path().c_str() : s_writer.error().c_str());
+    log_plain_info("savestate: %s slot %d @ pc=0x%08X -> %s", ok ? "SAVED" : "SAVE FAILED", s_writer.slot(), s_writer.pc(),
+                   ok ? s_writer.path().c_str() : s_writer.error().c_str());
     s_requests.last_save_pc = ok ? s_writer.pc() : 0;
     s_requests.save_failed |= !ok;
     finish(false, s_writer.slot(), ok);
@@ -144,8 +144,7 @@ bool read_slot(int slot, StateBytes& file, CheckedState& state) {
         return false;
     }
     if (state_can_resume_at(state.pc())) return true;
-    log_plain_error("savestate: LOAD FAILED slot %d — resume pc=0x%08X (null/undispatchable)", slot,
-                    state.pc());
+    log_plain_error("savestate: LOAD FAILED slot %d — resume pc=0x%08X (null/undispatchable)", slot, state.pc());
     return false;
 }
 
@@ -176,8 +175,8 @@ bool load(CPUState& cpu) {
     cdrom_accelerate_after_savestate();
     if (g_state_hooks) g_state_hooks->loaded();
     load_textures(slot);
-    log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc,
-                   checked, milliseconds_since(start));
+    log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc, checked,
+                   milliseconds_since(start));
     s_requests.load_completed = true;
     finish(true, slot, true);
     return true;
@@ -238,11 +237,9 @@ bool has_other_memory(int slot) {
 }
 
 bool is_allowed(bool is_load, int slot) {
-    if (psx_netplay_active() && !psx_netplay_is_host())
-        return refuse(is_load, slot, "Save states are host-only in netplay");
+    if (psx_netplay_active() && !psx_netplay_is_host()) return refuse(is_load, slot, "Save states are host-only in netplay");
     if (!state_slots_open()) return refuse(is_load, slot, "Save states require a verified content plan");
-    if (s_requests.title_blocked)
-        return refuse(is_load, slot, "Save states are unavailable in this game mode");
+    if (s_requests.title_blocked) return refuse(is_load, slot, "Save states are unavailable in this game mode");
     if (!psx_mod_netplay_savestates_supported())
         return refuse(is_load, slot, "Save states are unavailable in this netplay mode");
     if (!state_slots_configured()) return refuse(is_load, slot, "Save states are not available yet");
@@ -314,8 +311,8 @@ std::string savestate_status_json() {
     snprintf(text, sizeof text,
              "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,\"polls\":%"
              "u,\"wait\":\"%s\"",
-             status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save",
-             status.last_slot, s_requests.polls, status.pending ? s_requests.wait : "");
+             status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save", status.last_slot,
+             s_requests.polls, status.pending ? s_requests.wait : "");
     return text;
 }
 

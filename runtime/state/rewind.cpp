@@ -58,9 +58,7 @@ void record(const CPUState& cpu, u32 pc) {
     s_recorder.states.begin();
     boot_state_visit(
         &at_pc, s_recorder.bios_checksum, s_recorder.entry_pc,
-        [](void* states, const void* data, size_t size) {
-            static_cast<StateHistory*>(states)->put(data, size);
-        },
+        [](void* states, const void* data, size_t size) { static_cast<StateHistory*>(states)->put(data, size); },
         &s_recorder.states);
     s_recorder.states.end();
     Thumbnail& thumbnail = s_recorder.film.emplace_back();
@@ -74,8 +72,7 @@ bool restore(CPUState& cpu) {
     const size_t steps = s_browser.steps;
     const std::span<const u8> state = s_recorder.states.look_back(steps);
     CheckedState checked;
-    if (!checked.read(state.data(), state.size(), s_recorder.bios_checksum, s_recorder.entry_pc))
-        return false;
+    if (!checked.read(state.data(), state.size(), s_recorder.bios_checksum, s_recorder.entry_pc)) return false;
     checked.apply(&cpu);
     s_recorder.states.forget_newer_than(steps);
     s_recorder.film.resize(s_recorder.states.count());
@@ -101,8 +98,7 @@ void move(int direction) {
 
 // A strip for the lower edge of the window: the chosen state in the middle, older ones left of it.
 void draw_browser(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 104, PITCH = 70, FILM_TOP = 32,
-                  MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
+    constexpr int WIDTH = 640, HEIGHT = 104, PITCH = 70, FILM_TOP = 32, MIDDLE = (WIDTH - Thumbnail::WIDTH) / 2;
     constexpr u32 BACKGROUND = 0xE0181818, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
     draw::text(picture, 8, 8, 2, WHITE, "REWIND");
@@ -117,8 +113,8 @@ void draw_browser(OverlayPicture& picture) {
     draw::text(picture, WIDTH - 8 - int(strlen(position)) * 16, 8, 2, WHITE, position);
     draw::box(picture, MIDDLE - 3, FILM_TOP - 3, Thumbnail::WIDTH + 6, Thumbnail::HEIGHT + 6, CHOSEN);
     for (int i = std::max(chosen - 4, 0); i <= std::min(chosen + 4, count - 1); i++)
-        draw::image(picture, MIDDLE + (i - chosen) * PITCH, FILM_TOP,
-                    s_recorder.film[size_t(i)].pixels.data(), Thumbnail::WIDTH, Thumbnail::HEIGHT);
+        draw::image(picture, MIDDLE + (i - chosen) * PITCH, FILM_TOP, s_recorder.film[size_t(i)].pixels.data(),
+                    Thumbnail::WIDTH, Thumbnail::HEIGHT);
 }
 
 } // namespace
@@ -153,8 +149,7 @@ void psx_rewind_poll(CPUState* cpu, u32 pc) {
         s_browser.continue_there = false;
         if (restore(*cpu)) psx_scheduler_resume_at(cpu->pc); // and doesn't come back
     }
-    if (g_rewind_enabled && !s_recorder.blocked && s_recorder.frames >= s_recorder.interval &&
-        state_can_resume_at(pc))
+    if (g_rewind_enabled && !s_recorder.blocked && s_recorder.frames >= s_recorder.interval && state_can_resume_at(pc))
         record(*cpu, pc);
 }
 

@@ -13,8 +13,8 @@ constexpr int STATE_SLOTS = 12;
 // `root` is the player's folder for states; each BIOS (`bios_token`, may be "") has a folder of its own in it, and there each
 // `game` but the one that the program is for (""): their entry addresses are mostly the same. The sums
 // are those of the images' words, the second that of the built-in BIOS: it tells to whom old states belong.
-void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc,
-                         const std::string& bios_token, u32 openbios_wordsum, const std::string& game = "");
+void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
+                         u32 openbios_wordsum, const std::string& game = "");
 // With several discs each has slots of its own; 0 for a title with one.
 void savestate_set_disc_scope(int disc);
 // So does each set of mods, by its digest of 64 hex digits; "" without any. Anything else closes the slots: false.

@@ -70,9 +70,8 @@ bool timing_is_sound(const u8* data, u32 size) {
     ByteReader in(data, size);
     const u32 gte_wait = in.get_u32(), muldiv_wait = in.get_u32();
     load_fields(in, scratch);
-    return in.finished() && gte_wait <= LONGEST_WAIT && muldiv_wait <= LONGEST_WAIT &&
-           scratch.load_cur <= NO_LOAD && scratch.load_last <= NO_LOAD && scratch.load_pending <= NO_LOAD &&
-           scratch.load_latency <= 0xFF;
+    return in.finished() && gte_wait <= LONGEST_WAIT && muldiv_wait <= LONGEST_WAIT && scratch.load_cur <= NO_LOAD &&
+           scratch.load_last <= NO_LOAD && scratch.load_pending <= NO_LOAD && scratch.load_latency <= 0xFF;
 }
 
 void read_timing(CPUState& cpu, const u8* data, u32 size) {
@@ -169,8 +168,7 @@ void read_icache(CPUState&, const u8* data, u32 size) { ByteReader(data, size).v
 
 u32 code_map_bytes() { return 4 * dirty_ram_get_bitmap_word_count(); }
 void write_code_map(const CPUState&, u8* out) {
-    for (u32 i = 0; i < dirty_ram_get_bitmap_word_count(); i++)
-        store_le32(out + 4 * i, dirty_ram_get_bitmap_word(i));
+    for (u32 i = 0; i < dirty_ram_get_bitmap_word_count(); i++) store_le32(out + 4 * i, dirty_ram_get_bitmap_word(i));
 }
 bool code_map_is_sound(const u8*, u32 size) { return size % 4 == 0; }
 void read_code_map(CPUState&, const u8* data, u32 size) {
@@ -186,10 +184,10 @@ void read_game_started(CPUState&, const u8* data, u32) { fntrace_restore_game_st
 
 // --- Memory control: only if it isn't as every kernel sets it ----------------------------------------------
 
-constexpr MemoryControl USUAL_CONTROL = {{0x1F000000, 0x1F802000, 0x0013243F, 0x00003022, 0x0013243F,
-                                          0x200931E1, 0x00020843, 0x00070777, 0x00031125},
-                                         0x00000B88,
-                                         0x0001E988};
+constexpr MemoryControl USUAL_CONTROL = {
+    {0x1F000000, 0x1F802000, 0x0013243F, 0x00003022, 0x0013243F, 0x200931E1, 0x00020843, 0x00070777, 0x00031125},
+    0x00000B88,
+    0x0001E988};
 
 template <typename Io, typename Control> void control_fields(Io& io, Control& control) {
     io.value(control.delays);
@@ -226,14 +224,13 @@ template <u32 SIZE> bool has_size(const u8*, u32 size) { return size == SIZE; }
 template <auto bytes> bool has_current_size(const u8*, u32 size) { return size == bytes(); }
 
 constexpr StateSection memory_section(u32 tag, const char* name, u32 (*bytes)(), const u8* (*memory)(),
-                                      bool (*is_sound)(const u8*, u32),
-                                      void (*read)(CPUState&, const u8*, u32)) {
+                                      bool (*is_sound)(const u8*, u32), void (*read)(CPUState&, const u8*, u32)) {
     return {tag, name, OLDEST_STATE_VERSION, bytes, memory, nullptr, 0, is_sound, read, nullptr};
 }
 
-constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(),
-                                    void (*write)(const CPUState&, u8*), bool (*is_sound)(const u8*, u32),
-                                    void (*read)(CPUState&, const u8*, u32), u32 most_bytes = 0) {
+constexpr StateSection core_section(u32 tag, const char* name, u32 (*bytes)(), void (*write)(const CPUState&, u8*),
+                                    bool (*is_sound)(const u8*, u32), void (*read)(CPUState&, const u8*, u32),
+                                    u32 most_bytes = 0) {
     return {tag, name, OLDEST_STATE_VERSION, bytes, nullptr, write, most_bytes, is_sound, read, nullptr};
 }
 
@@ -262,57 +259,48 @@ constexpr u32 MOVIE_BYTES = 16 << 20, CD_AUDIO_BYTES = 4 + 8 * 44100 * 4;
 const StateSection SECTIONS[] = {
     core_section(SECTION_CPU, "processor", always<CPU_BYTES>, write_cpu, has_size<CPU_BYTES>, read_cpu),
     memory_section(
-        2, "RAM", memory_get_ram_bytes, [] { return (const u8*)memory_get_ram_ptr(); },
-        has_current_size<memory_get_ram_bytes>, read_ram),
+        2, "RAM", memory_get_ram_bytes, [] { return (const u8*)memory_get_ram_ptr(); }, has_current_size<memory_get_ram_bytes>,
+        read_ram),
     memory_section(
         3, "scratchpad", always<SCRATCHPAD_BYTES>, [] { return (const u8*)memory_get_scratchpad_ptr(); },
         has_size<SCRATCHPAD_BYTES>, read_scratchpad),
-    device_section<psx_mod_memory_snapshot_bytes, psx_mod_memory_snapshot_write,
-                   psx_mod_memory_snapshot_validate, psx_mod_memory_snapshot_read>(17, "mods' memory"),
-    core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_sound,
-                 read_interrupts),
+    device_section<psx_mod_memory_snapshot_bytes, psx_mod_memory_snapshot_write, psx_mod_memory_snapshot_validate,
+                   psx_mod_memory_snapshot_read>(17, "mods' memory"),
+    core_section(4, "interrupts", always<INTERRUPT_BYTES>, write_interrupts, interrupts_are_sound, read_interrupts),
     core_section(5, "timers", always<TIMER_BYTES>, write_timers, has_size<TIMER_BYTES>, read_timers),
     core_section(6, "cycle counter", always<8>, write_cycles, cycles_are_sound,
                  read_cycles), // others build on it
-    device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(
-        7, "picture chip"),
-    memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>,
-                   read_vram),
-    device_section<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(
-        9, "sound chip", 1 << 16),
+    device_section<gpu_snapshot_bytes, gpu_snapshot_write, gpu_snapshot_validate, gpu_snapshot_read>(7, "picture chip"),
+    memory_section(8, "VRAM", gpu_get_vram_bytes, gpu_vram_snapshot, has_current_size<gpu_get_vram_bytes>, read_vram),
+    device_section<spu_snapshot_bytes, spu_snapshot_write, spu_snapshot_validate, spu_snapshot_read>(9, "sound chip", 1 << 16),
     memory_section(
-        10, "sound RAM", spu_get_ram_bytes, [] { return (const u8*)spu_get_ram_ptr(); },
-        has_current_size<spu_get_ram_bytes>, read_sound_ram),
-    device_section<cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate, cdrom_snapshot_read>(
-        11, "disc drive"),
-    device_section<dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read>(12,
-                                                                                                     "DMA"),
-    device_section<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(
-        13, "serial port"),
+        10, "sound RAM", spu_get_ram_bytes, [] { return (const u8*)spu_get_ram_ptr(); }, has_current_size<spu_get_ram_bytes>,
+        read_sound_ram),
+    device_section<cdrom_snapshot_bytes, cdrom_snapshot_write, cdrom_snapshot_validate, cdrom_snapshot_read>(11, "disc drive"),
+    device_section<dma_snapshot_bytes, dma_snapshot_write, dma_snapshot_validate, dma_snapshot_read>(12, "DMA"),
+    device_section<sio_snapshot_bytes, sio_snapshot_write, sio_snapshot_validate, sio_snapshot_read>(13, "serial port"),
     optional(core_section(
                  SECTION_KNOWN_CARDS, "known memory cards", memcard_snapshot_bytes,
-                 [](const CPUState&, u8* out) { memcard_snapshot_write(out); }, memcard_snapshot_validate,
-                 read_known_cards),
+                 [](const CPUState&, u8* out) { memcard_snapshot_write(out); }, memcard_snapshot_validate, read_known_cards),
              forget_known_cards),
-    device_section<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(
-        15, "movie decoder", MOVIE_BYTES),
-    optional(core_section(16, "instruction cache", always<4 * ICACHE_WORDS>, write_icache,
-                          has_size<4 * ICACHE_WORDS>, read_icache),
-             psx_icache_reset),
+    device_section<mdec_snapshot_bytes, mdec_snapshot_write, mdec_snapshot_validate, mdec_snapshot_read>(15, "movie decoder",
+                                                                                                         MOVIE_BYTES),
+    optional(
+        core_section(16, "instruction cache", always<4 * ICACHE_WORDS>, write_icache, has_size<4 * ICACHE_WORDS>, read_icache),
+        psx_icache_reset),
     core_section(14, "code map", code_map_bytes, write_code_map, code_map_is_sound, read_code_map),
-    since(9, core_section(18, "game started", always<4>, write_game_started, game_started_is_sound,
-                          read_game_started)),
-    optional(device_section<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate,
-                            spu_cd_snapshot_read>(21, "CD audio", CD_AUDIO_BYTES),
+    since(9, core_section(18, "game started", always<4>, write_game_started, game_started_is_sound, read_game_started)),
+    optional(device_section<spu_cd_snapshot_bytes, spu_cd_snapshot_write, spu_cd_snapshot_validate, spu_cd_snapshot_read>(
+                 21, "CD audio", CD_AUDIO_BYTES),
              spu_cd_audio_reset),
-    optional(core_section(SECTION_CPU_TIMING, "processor timing", always<TIMING_BYTES>, write_timing,
-                          timing_is_sound, read_timing)),
+    optional(
+        core_section(SECTION_CPU_TIMING, "processor timing", always<TIMING_BYTES>, write_timing, timing_is_sound, read_timing)),
     optional(core_section(
-        19, "processor speed", [] { return psx_guest_cycle_scale_config() == 1 ? 0u : 12u; }, write_scale,
-        has_size<12>, read_scale, 12)),
-    optional(core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>,
-                          read_control, CONTROL_BYTES),
-             [] { g_memory_control = USUAL_CONTROL; }),
+        19, "processor speed", [] { return psx_guest_cycle_scale_config() == 1 ? 0u : 12u; }, write_scale, has_size<12>,
+        read_scale, 12)),
+    optional(
+        core_section(22, "memory control", control_bytes, write_control, has_size<CONTROL_BYTES>, read_control, CONTROL_BYTES),
+        [] { g_memory_control = USUAL_CONTROL; }),
 };
 
 } // namespace

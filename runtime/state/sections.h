@@ -20,7 +20,7 @@ struct StateSection {
     u32 most_bytes; // what claims to be longer isn't even unpacked; 0: as long as it is now
     bool (*is_sound)(const u8* data, u32 size);
     void (*read)(CPUState& cpu, const u8* data, u32 size); // sound data, which can't fail
-    void (*do_without)(); // for states in which it is missing; null when nothing is to be done
+    void (*do_without)();                                  // for states in which it is missing; null when nothing is to be done
 };
 std::span<const StateSection> state_sections();
 

@@ -61,8 +61,7 @@ std::vector<CardFrame> read_cards() {
 void put_cards_back(const std::vector<CardFrame>& before) {
     size_t i = 0;
     for (int slot = 0; slot < int(CARD_SLOTS); slot++)
-        for (u32 frame = 0; frame < CARD_FRAMES && memcard_is_present(slot) && i < before.size();
-             frame++, i++) {
+        for (u32 frame = 0; frame < CARD_FRAMES && memcard_is_present(slot) && i < before.size(); frame++, i++) {
             CardFrame now;
             memcard_read_sector(slot, frame, now.data());
             if (now != before[i]) memcard_write_sector(slot, frame, before[i].data());
@@ -80,7 +79,7 @@ struct {
     u64 first_vblank;
     StateBytes start;
     std::vector<CardFrame> cards;
-    WidescreenMoment wide; // no part of a state either, but with a squeezed picture the geometry engine follows it
+    WidescreenMoment wide;       // no part of a state either, but with a squeezed picture the geometry engine follows it
     StateHistory first_run;      // the machine after each frame
     std::vector<PadInput> input; // of both ports, at the start and after each frame
     bool mash;
@@ -142,8 +141,8 @@ void check_frame(const CPUState& cpu) {
     SelfCheckResult here = result;
     here.first_frame = s_check.first_vblank + 1 + s_check.frame;
     locate(comparison.expected, comparison.first_difference, here);
-    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X",
-              (unsigned long long)here.first_frame, here.section, here.offset);
+    log_error("selfcheck: frame %llu isn't the same the second time: %s, byte 0x%X", (unsigned long long)here.first_frame,
+              here.section, here.offset);
     if (result.differing == 1) result = here;
 }
 
@@ -165,8 +164,7 @@ void begin_stretch(const CPUState& cpu) {
 void record_frame(const CPUState& cpu) {
     s_check.first_run.begin();
     boot_state_visit(
-        &cpu, 0, 0,
-        [](void* run, const void* data, size_t size) { static_cast<StateHistory*>(run)->put(data, size); },
+        &cpu, 0, 0, [](void* run, const void* data, size_t size) { static_cast<StateHistory*>(run)->put(data, size); },
         &s_check.first_run);
     s_check.first_run.end();
 }

@@ -16,8 +16,7 @@ static struct {
 static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
     constexpr int WIDTH = StateThumbnail::WIDTH, HEIGHT = StateThumbnail::HEIGHT, FRAME = 3;
     constexpr u32 EMPTY = 0xFF303030, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
-    if (slot == s_menu.chosen)
-        draw::box(picture, x - FRAME, y - FRAME, WIDTH + 2 * FRAME, HEIGHT + 2 * FRAME, CHOSEN);
+    if (slot == s_menu.chosen) draw::box(picture, x - FRAME, y - FRAME, WIDTH + 2 * FRAME, HEIGHT + 2 * FRAME, CHOSEN);
     static StateThumbnail s_thumbnail;
     const bool used = savestate_slot_exists(slot);
     if (used && savestate_read_thumb(slot, s_thumbnail))

@@ -26,16 +26,15 @@ std::string file_of(int slot, const char* extension) {
     char entry[16], number[16];
     snprintf(entry, sizeof entry, "state_%08X", s_slots.identity.entry_pc);
     snprintf(number, sizeof number, "_slot%02d.", slot);
-    return s_slots.folder + (s_slots.folder.empty() ? "" : "/") + entry + s_slots.disc + s_slots.content +
-           number + extension;
+    return s_slots.folder + (s_slots.folder.empty() ? "" : "/") + entry + s_slots.disc + s_slots.content + number + extension;
 }
 
 } // namespace
 
 // --- Where -------------------------------------------------------------------------------------------------
 
-void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc,
-                         const std::string& bios_token, u32 openbios_wordsum, const std::string& game) {
+void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_pc, const std::string& bios_token,
+                         u32 openbios_wordsum, const std::string& game) {
     state_polls_start();
     s_slots.configured = true;
     s_slots.identity = {bios_checksum, entry_pc};
@@ -49,17 +48,14 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     if (!game.empty()) s_slots.folder += "/" + game;
     std::error_code error;
     std::filesystem::create_directories(s_slots.folder, error);
-    if (error)
-        log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(),
-                 error.message().c_str());
+    if (error) log_warn("cannot make the folder for savestates, %s: %s", s_slots.folder.c_str(), error.message().c_str());
     if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
 }
 
 void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? "_disc" + std::to_string(disc) : ""; }
 
 bool savestate_set_content_scope(const std::string& digest) {
-    const bool is_digest =
-        digest.size() == 64 && digest.find_first_not_of("0123456789abcdef") == std::string::npos;
+    const bool is_digest = digest.size() == 64 && digest.find_first_not_of("0123456789abcdef") == std::string::npos;
     const bool open = digest.empty() || is_digest;
     const std::string content = is_digest ? "_mods_" + digest : "";
     if (open != s_slots.open || content != s_slots.content) savestate_cancel_requests();
@@ -93,9 +89,7 @@ bool savestate_slot_compatible(int slot, std::string* reason) {
     FILE* file = path.empty() ? nullptr : fopen(path.c_str(), "rb");
     const size_t size = file ? fread(header, 1, sizeof header, file) : 0;
     if (file) fclose(file);
-    if (size)
-        return boot_state_check_buffer(header, size, s_slots.identity.bios_checksum,
-                                       s_slots.identity.entry_pc, reason);
+    if (size) return boot_state_check_buffer(header, size, s_slots.identity.bios_checksum, s_slots.identity.entry_pc, reason);
     *reason = s_slots.configured ? "missing" : "not_configured";
     return false;
 }
@@ -103,12 +97,9 @@ bool savestate_slot_compatible(int slot, std::string* reason) {
 // --- Pictures ----------------------------------------------------------------------------------------------
 
 static constexpr u32 THUMBNAIL_MAGIC = 0x48545350; // "PSTH"
-static constexpr size_t THUMBNAIL_HEADER = 12,
-                        THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;
+static constexpr size_t THUMBNAIL_HEADER = 12, THUMBNAIL_BYTES = THUMBNAIL_HEADER + sizeof StateThumbnail::pixels;
 
-void savestate_capture_thumb(StateThumbnail& out) {
-    gpu_display_thumbnail(out.pixels, out.WIDTH, out.HEIGHT);
-}
+void savestate_capture_thumb(StateThumbnail& out) { gpu_display_thumbnail(out.pixels, out.WIDTH, out.HEIGHT); }
 
 std::vector<u8> state_thumbnail_file(const StateThumbnail& thumbnail) {
     std::vector<u8> file(THUMBNAIL_BYTES);
@@ -125,8 +116,7 @@ bool savestate_read_thumb(int slot, StateThumbnail& out) {
     const std::string path = state_thumbnail_path(slot);
     if (path.empty() || read_file(path, file, THUMBNAIL_BYTES) != FileRead::ok) return false;
     ByteReader in(file.data(), file.size());
-    if (in.get_u32() != THUMBNAIL_MAGIC || in.get_u32() != out.WIDTH || in.get_u32() != out.HEIGHT)
-        return false;
+    if (in.get_u32() != THUMBNAIL_MAGIC || in.get_u32() != out.WIDTH || in.get_u32() != out.HEIGHT) return false;
     in.value(out.pixels);
     return in.finished();
 }

@@ -28,20 +28,17 @@ constexpr u32 LAYOUT = 0x9B1A660D, LAYOUT_8MB = 0x384D4252;
 constexpr u32 MOST_SECTIONS = 256, MOST_BYTES = 64 << 20;
 
 struct Header {
-    u32 magic, version, bios_checksum, entry_pc, codegen_hash, abi_tag, codegen_version, section_count,
-        layout;
+    u32 magic, version, bios_checksum, entry_pc, codegen_hash, abi_tag, codegen_version, section_count, layout;
 };
 constexpr u32 HEADER_BYTES = 36;
 
 template <typename Io, typename H> void header_fields(Io& io, H& h) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
-    each(h.magic, h.version, h.bios_checksum, h.entry_pc, h.codegen_hash, h.abi_tag, h.codegen_version,
-         h.section_count, h.layout);
+    each(h.magic, h.version, h.bios_checksum, h.entry_pc, h.codegen_hash, h.abi_tag, h.codegen_version, h.section_count,
+         h.layout);
 }
 
-u32 current_layout() {
-    return psx_mod_memory_layout_cookie() ^ (psx_ram_8mb_active() ? LAYOUT_8MB : 0) ^ LAYOUT;
-}
+u32 current_layout() { return psx_mod_memory_layout_cookie() ^ (psx_ram_8mb_active() ? LAYOUT_8MB : 0) ^ LAYOUT; }
 
 // --- Sections ----------------------------------------------------------------------------------------------
 
@@ -122,8 +119,8 @@ StateBytes boot_state_compress(const StateBytes& raw) {
         uLongf packed_size = compressBound(size);
         packed.resize(packed_size + 4);
         store_le32(packed.data(), size);
-        const bool is_packed = size >= LEAST_PACKED &&
-                               compress2(packed.data() + 4, &packed_size, data, size, Z_BEST_SPEED) == Z_OK;
+        const bool is_packed =
+            size >= LEAST_PACKED && compress2(packed.data() + 4, &packed_size, data, size, Z_BEST_SPEED) == Z_OK;
         if (!is_packed) {
             put_section_header(append, &out, header);
             append(&out, data, size);
@@ -163,8 +160,7 @@ u32 boot_state_entry_pc(const void* data, size_t size) {
     return header.magic == MAGIC ? header.entry_pc : 0;
 }
 
-bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc,
-                             std::string* reason) {
+bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason) {
     bool accepted = true;
     const auto refuse = [&](const char* format, auto... values) {
         accepted = false;
@@ -198,8 +194,7 @@ bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u
     if (h.entry_pc != entry_pc) refuse("entry=%08X(want %08X)", h.entry_pc, entry_pc);
     if (h.codegen_hash != CODEGEN_HASH) refuse("codegen_hash=%08X(want %08X)", h.codegen_hash, CODEGEN_HASH);
     if (h.abi_tag != ABI_TAG) refuse("abi_tag=%d(want %d)", int(h.abi_tag), int(ABI_TAG));
-    if (h.codegen_version != CODEGEN_VERSION)
-        refuse("codegen_ver=%u(want %u)", h.codegen_version, CODEGEN_VERSION);
+    if (h.codegen_version != CODEGEN_VERSION) refuse("codegen_ver=%u(want %u)", h.codegen_version, CODEGEN_VERSION);
     return accepted;
 }
 

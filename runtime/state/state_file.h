@@ -24,8 +24,7 @@ bool boot_state_load_buffer(const void* data, size_t size, u32 bios_checksum, u3
 // The entry address of the program that a state belongs to; 0 when that can't be told.
 u32 boot_state_entry_pc(const void* data, size_t size);
 // Whether the header fits this machine; otherwise `reason` names every mismatch, separated by commas.
-bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc,
-                             std::string* reason);
+bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason);
 
 // --- Saving without making the guest wait ------------------------------------------------------------------
 // Uncompressed: a copy of memory. Compressing can follow on another thread. Either form loads.

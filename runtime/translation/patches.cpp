@@ -73,8 +73,7 @@ static bool shows_source(const VramPatch& patch) {
 int patch_vram(TextTables& tables, int x, int y, int w, int h) {
     int applied = 0;
     for (VramPatch& patch : tables.vram) {
-        const bool is_inside =
-            patch.x >= x && patch.y >= y && patch.x + patch.w <= x + w && patch.y + patch.h <= y + h;
+        const bool is_inside = patch.x >= x && patch.y >= y && patch.x + patch.w <= x + w && patch.y + patch.h <= y + h;
         if (!is_inside || !shows_source(patch)) continue;
         gr_vram_transfer_in(patch.x, patch.y, patch.w, patch.h, patch.replacement.data());
         patch.applied++;

@@ -2,9 +2,7 @@
 #include "runtime/memory/memory.h"
 #include "runtime/translation/text_xlate_local.h"
 
-u8 text_byte(u32 address) {
-    return is_text_address(address) ? memory_get_ram_ptr()[address & g_psx_ram_mask & 0x1FFFFFFF] : 0;
-}
+u8 text_byte(u32 address) { return is_text_address(address) ? memory_get_ram_ptr()[address & g_psx_ram_mask & 0x1FFFFFFF] : 0; }
 
 u64 text_hash(std::span<const u8> bytes) {
     u64 hash = 0x14650FB0739D0383;
@@ -76,10 +74,9 @@ static u32 next_code_point(const std::string& text, size_t& at) {
 static u16 sj_code(u32 c) {
     constexpr u32 WIDE_FIRST = 0xFF01, WIDE_LAST = 0xFF5E;
     static constexpr u16 SIGNS[] = {// from '!' to '/', ':' to '@', '[' to '_'
-                                    0x8149, 0x8168, 0x8140, 0x8190, 0x8193, 0x8195, 0x8166, 0x8169,
-                                    0x816A, 0x8196, 0x817B, 0x8143, 0x817C, 0x8144, 0x815E, 0x8146,
-                                    0x8147, 0x8183, 0x8181, 0x8184, 0x8148, 0x8197, 0x816D, 0x8140,
-                                    0x816E, 0x8140, 0x8151};
+                                    0x8149, 0x8168, 0x8140, 0x8190, 0x8193, 0x8195, 0x8166, 0x8169, 0x816A,
+                                    0x8196, 0x817B, 0x8143, 0x817C, 0x8144, 0x815E, 0x8146, 0x8147, 0x8183,
+                                    0x8181, 0x8184, 0x8148, 0x8197, 0x816D, 0x8140, 0x816E, 0x8140, 0x8151};
     if (c >= WIDE_FIRST && c <= WIDE_LAST) c = c - WIDE_FIRST + '!';
     if (c == '\n') return CODE_LINE;
     if (c == '\f') return CODE_FORM_FEED;

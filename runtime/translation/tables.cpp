@@ -60,27 +60,25 @@ static void read_entry(const Row& row, const std::string& language, TextTables& 
     const Term term = term_of(text_of(row, "term"));
     tables.entries[text_hash(source)] = {text, term};
     tables.beginnings.set(source[0]);
-    if (const u32 address = u32(number_of(row, "ram_addr")))
-        tables.messages.push_back({address, source, text, term, false});
+    if (const u32 address = u32(number_of(row, "ram_addr"))) tables.messages.push_back({address, source, text, term, false});
 }
 
 static void read_label(const Row& row, const std::string& language, TextTables& tables) {
-    GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")),
-                        bytes_of(text_of(row, "src_hex")), text_of(row, language, ""), false};
+    GlyphLabel label = {u32(number_of(row, "addr")), u32(number_of(row, "width")), bytes_of(text_of(row, "src_hex")),
+                        text_of(row, language, ""), false};
     constexpr u32 WIDEST = 512;
-    if (label.address && !label.source.empty() && label.width >= label.source.size() &&
-        label.width <= WIDEST && !label.text.empty())
+    if (label.address && !label.source.empty() && label.width >= label.source.size() && label.width <= WIDEST &&
+        !label.text.empty())
         tables.labels.push_back(std::move(label));
 }
 
 static void read_vram_patch(const Row& row, const std::string& language, TextTables& tables) {
     const i64 x = number_of(row, "x", -1), y = number_of(row, "y", -1);
     const i64 w = number_of(row, "w"), h = number_of(row, "h");
-    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_WIDTH || y > VRAM_HEIGHT || w > VRAM_WIDTH - x ||
-        h > VRAM_HEIGHT - y)
+    if (x < 0 || y < 0 || w < 1 || h < 1 || x > VRAM_WIDTH || y > VRAM_HEIGHT || w > VRAM_WIDTH - x || h > VRAM_HEIGHT - y)
         return;
-    VramPatch patch = {int(x), int(y), int(w), int(h), pixels_of(text_of(row, "src_hex")),
-                       pixels_of(text_of(row, language, "_hex")), 0};
+    VramPatch patch = {
+        int(x), int(y), int(w), int(h), pixels_of(text_of(row, "src_hex")), pixels_of(text_of(row, language, "_hex")), 0};
     if (patch.source.size() == size_t(w * h) && patch.replacement.size() == size_t(w * h))
         tables.vram.push_back(std::move(patch));
 }
@@ -129,7 +127,7 @@ TextTables load_text_tables(const std::string& folder, const std::string& langua
                                   tables.messages.empty() && tables.separators.empty());
     log_plain_error("[xlate] loaded %zu entries + %zu glyph-labels + %zu vram-patches + %zu msg-inplace from %d "
                     "file(s) in %s (lang=%s apply=%s)",
-                    tables.entries.size(), tables.labels.size(), tables.vram.size(), tables.messages.size(),
-                    tables.files, folder.c_str(), language.c_str(), tables.applies ? "on" : "off");
+                    tables.entries.size(), tables.labels.size(), tables.vram.size(), tables.messages.size(), tables.files,
+                    folder.c_str(), language.c_str(), tables.applies ? "on" : "off");
     return tables;
 }

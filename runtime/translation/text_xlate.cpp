@@ -161,13 +161,13 @@ static std::string stats_json() {
     const auto messages = pending(s_tables.messages, &MsgInplace::patched);
     u64 applied = 0;
     for (const VramPatch& patch : s_tables.vram) applied += patch.applied;
-    return fmt::format(
-        R"({{"lang":{},"apply":{},"capture":{},"table_entries":{},"distinct_captured":{},"calls":{},"hits":{},)"
-        R"("glyph_labels":{},"glyph_patched":{},"glyph_pending":{},"vram_patches":{},"vram_applied":{},)"
-        R"("msg_inplace":{},"msg_inplace_patched":{},"msg_inplace_pending":{}}})",
-        json_string(s_language), s_tables.applies, s_captures, s_tables.entries.size(), s_captured.size(), s_calls,
-        s_hits, s_tables.labels.size(), i64(s_tables.labels.size()) - labels, labels, s_tables.vram.size(), applied,
-        s_tables.messages.size(), i64(s_tables.messages.size()) - messages, messages);
+    return fmt::format(R"({{"lang":{},"apply":{},"capture":{},"table_entries":{},"distinct_captured":{},"calls":{},"hits":{},)"
+                       R"("glyph_labels":{},"glyph_patched":{},"glyph_pending":{},"vram_patches":{},"vram_applied":{},)"
+                       R"("msg_inplace":{},"msg_inplace_patched":{},"msg_inplace_pending":{}}})",
+                       json_string(s_language), s_tables.applies, s_captures, s_tables.entries.size(), s_captured.size(),
+                       s_calls, s_hits, s_tables.labels.size(), i64(s_tables.labels.size()) - labels, labels,
+                       s_tables.vram.size(), applied, s_tables.messages.size(), i64(s_tables.messages.size()) - messages,
+                       messages);
 }
 
 template <typename Rows, typename Tell> static std::string list_json(const Rows& rows, Tell tell) {
@@ -187,27 +187,25 @@ static std::string captured_json(bool untranslated_only) {
         const bool translated = s_tables.entries.contains(hash);
         if (translated && untranslated_only) return "";
         const std::span<const u8> bytes(text.bytes, std::min<size_t>(text.length, sizeof text.bytes));
-        return fmt::format(
-            R"({{"hash":"{:016x}","addr":"{:08x}","pc":"{:08x}","ra":"{:08x}","len":{},"count":{},)"
-            R"("term":"{}","xl":{},"hex":"{}"}})",
-            hash, text.address, text.pc, text.ra, text.length, text.count,
-            text.term == Term::ffff ? "ffff" : "nul", translated, hex_text(bytes));
+        return fmt::format(R"({{"hash":"{:016x}","addr":"{:08x}","pc":"{:08x}","ra":"{:08x}","len":{},"count":{},)"
+                           R"("term":"{}","xl":{},"hex":"{}"}})",
+                           hash, text.address, text.pc, text.ra, text.length, text.count,
+                           text.term == Term::ffff ? "ffff" : "nul", translated, hex_text(bytes));
     });
 }
 
 static std::string vram_patches_json() {
     const int applied = s_tables.applies ? patch_vram(s_tables, 0, 0, VRAM_WIDTH, VRAM_HEIGHT) : 0;
-    return fmt::format(R"({{"applied_now":{},"patches":{}}})", applied,
-                       list_json(s_tables.vram, [](const VramPatch& patch) {
-                           return fmt::format(R"({{"x":{},"y":{},"w":{},"h":{},"applied":{}}})", patch.x, patch.y,
-                                              patch.w, patch.h, patch.applied);
+    return fmt::format(R"({{"applied_now":{},"patches":{}}})", applied, list_json(s_tables.vram, [](const VramPatch& patch) {
+                           return fmt::format(R"({{"x":{},"y":{},"w":{},"h":{},"applied":{}}})", patch.x, patch.y, patch.w,
+                                              patch.h, patch.applied);
                        }));
 }
 
 static std::string labels_json() {
     return list_json(s_tables.labels, [](const GlyphLabel& label) {
-        return fmt::format(R"({{"addr":"{:08x}","width":{},"patched":{},"en":{}}})", label.address, label.width,
-                           label.patched, json_string(label.text));
+        return fmt::format(R"({{"addr":"{:08x}","width":{},"patched":{},"en":{}}})", label.address, label.width, label.patched,
+                           json_string(label.text));
     });
 }
 

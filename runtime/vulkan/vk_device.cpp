@@ -40,8 +40,8 @@ static bool create_instance() {
     info.enabledExtensionCount = std::min(count, 16u);
     info.ppEnabledExtensionNames = extensions;
     if (p_vkCreateInstance(&info, nullptr, &g_vk.instance) != VK_SUCCESS) return vk_failed("vkCreateInstance failed");
-#define GET(name)                                                                                            \
-    p_##name = reinterpret_cast<PFN_##name>(get(g_vk.instance, #name));                                      \
+#define GET(name)                                                                                                              \
+    p_##name = reinterpret_cast<PFN_##name>(get(g_vk.instance, #name));                                                        \
     if (!p_##name) return vk_failed("missing " #name);
     VK_INSTANCE_FUNCTIONS(GET)
 #undef GET
@@ -98,8 +98,8 @@ static bool create_device() {
     info.enabledExtensionCount = 1;
     info.ppEnabledExtensionNames = &extension;
     if (p_vkCreateDevice(g_vk.physical, &info, nullptr, &g_vk.device) != VK_SUCCESS) return vk_failed("vkCreateDevice failed");
-#define GET(name)                                                                                            \
-    p_##name = reinterpret_cast<PFN_##name>(p_vkGetDeviceProcAddr(g_vk.device, #name));                      \
+#define GET(name)                                                                                                              \
+    p_##name = reinterpret_cast<PFN_##name>(p_vkGetDeviceProcAddr(g_vk.device, #name));                                        \
     if (!p_##name) return vk_failed("missing " #name);
     VK_DEVICE_FUNCTIONS(GET)
 #undef GET

@@ -37,11 +37,20 @@ void draw_into(const WideTarget& target, PipelineKind kind, u32 first, u32 count
     const VkCommandBuffer cb = vk_commands();
     const u32 slot = g_vk.frame % FRAMES_IN_FLIGHT;
     const VkDeviceSize offset = 0;
-    p_vkCmdBindVertexBuffers(cb, 0, 1, kind == DRAW_FLAT ? &g_targets.flat[slot].buffer : &g_targets.textured[slot].buffer, &offset);
+    p_vkCmdBindVertexBuffers(cb, 0, 1, kind == DRAW_FLAT ? &g_targets.flat[slot].buffer : &g_targets.textured[slot].buffer,
+                             &offset);
     p_vkCmdBindDescriptorSets(cb, VK_PIPELINE_BIND_POINT_GRAPHICS, g_targets.draw_layout, 0, 1, &g_targets.raw_set, 0, nullptr);
     p_vkCmdSetStencilReference(cb, VK_STENCIL_FACE_FRONT_AND_BACK, !key.mask_check && key.mask_set);
-    DrawPush push = {pixel_bias(), float(target.shift), float(surface.columns) / 2, 0, {}, {}, key.mask_set, key.filter,
-                     key.backdrop ? target.widen : 0, target.center};
+    DrawPush push = {pixel_bias(),
+                     float(target.shift),
+                     float(surface.columns) / 2,
+                     0,
+                     {},
+                     {},
+                     key.mask_set,
+                     key.filter,
+                     key.backdrop ? target.widen : 0,
+                     target.center};
     std::copy_n(key.window, 4, push.window);
     const MaskTest mask = !key.mask_check ? MASK_WRITE : key.mask_set ? MASK_TEST_AND_SET : MASK_TEST;
     const auto pass = [&](int texels, int semi) {
@@ -148,7 +157,8 @@ void add_line(int x0, int y0, u16 c0, int x1, int y1, u16 c1) {
     const float middle = across == 0 ? 0.5f : across > 0 ? 1.0f / 32 : 0;
     const auto corner = [&](int x, int y, u16 color, float outward, float side) {
         const float reached = 0.5f + outward, aside = middle + side + slope * reached;
-        return steep ? flat_vertex(float(x) + aside, float(y) + reached, color) : flat_vertex(float(x) + reached, float(y) + aside, color);
+        return steep ? flat_vertex(float(x) + aside, float(y) + reached, color)
+                     : flat_vertex(float(x) + reached, float(y) + aside, color);
     };
     const FlatVertex a = corner(x0, y0, c0, -forward, -0.5f), b = corner(x1, y1, c1, forward, -0.5f),
                      c = corner(x0, y0, c0, -forward, 0.5f), d = corner(x1, y1, c1, forward, 0.5f);
@@ -184,7 +194,8 @@ void refresh_what_it_shows(const Texture& t) {
     if (colors < 2) refresh_textures({t.clut_x, t.clut_y, t.clut_x + CLUT_WORDS[colors] - 1, t.clut_y});
 }
 
-void add_textured(const Corner* corners, u32 count, const Texture& t, const TextureLimits& limits, float shift_u, float shift_v) {
+void add_textured(const Corner* corners, u32 count, const Texture& t, const TextureLimits& limits, float shift_u,
+                  float shift_v) {
     vk_flush_cpu_upload();
     flush(s_flat, DRAW_FLAT);
     refresh_what_it_shows(t);
@@ -342,8 +353,8 @@ void vkb_draw_shaded_textured_triangle(int x0, int y0, int u0, int v0, u32 c0, i
             add_textured_triangle(corners, {clut_x, clut_y, texpage, raw != 0});
         },
         [&] {
-            sw_draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x, clut_y, texpage,
-                                             raw);
+            sw_draw_shaded_textured_triangle(x0, y0, u0, v0, c0, x1, y1, u1, v1, c1, x2, y2, u2, v2, c2, clut_x, clut_y,
+                                             texpage, raw);
         });
 }
 
@@ -353,7 +364,8 @@ void vkb_draw_textured_rect_scaled(int x, int y, int w, int h, int u0, int v0, i
         [&] {
             if (w <= 0 || h <= 0) return;
             const u32 c = modulation();
-            const Corner a = {x, y, u0, v0, c}, b = {x + w, y, u1, v0, c}, e = {x, y + h, u0, v1, c}, f = {x + w, y + h, u1, v1, c};
+            const Corner a = {x, y, u0, v0, c}, b = {x + w, y, u1, v0, c}, e = {x, y + h, u0, v1, c},
+                         f = {x + w, y + h, u1, v1, c};
             const Corner corners[] = {a, b, e, b, e, f};
             add_textured(corners, 6, {clut_x, clut_y, texpage, g_vkdraw.raw_texture}, sw_rect_uv_limits(u0, v0, u1, v1),
                          texel_shift(double(u1 - u0) / w, 0), texel_shift(0, double(v1 - v0) / h));

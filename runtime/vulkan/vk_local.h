@@ -180,10 +180,10 @@ float pixel_bias();
 // --- VRAM (vk_vram.cpp) ---
 
 void vk_vram_init(u16* vram);
-void up_add(Rect rect);                      // the guest's memory changed without drawing
+void up_add(Rect rect);                           // the guest's memory changed without drawing
 void up_add_transfer(int x, int y, int w, int h); // the same, around VRAM's edges
 void vk_flush_cpu_upload();
-void note_drawn(const Rect& rect);        // by both renderers: raw words are behind
+void note_drawn(const Rect& rect);         // by both renderers: raw words are behind
 void refresh_textures(const Rect& needed); // brings them up to date there
 void refresh_mask_stencil(Surface& surface);
 void draw_blit(VkDescriptorSet image, DrawPush push, bool only_mask); // a picture into the surface that is open
@@ -208,9 +208,9 @@ extern DrawState g_vkdraw;
 // --- Wide surfaces (vk_wide.cpp) ---
 
 struct WideTarget {
-    Surface* surface; // null: none is current
-    int shift;        // from VRAM's columns to the surface's
-    Rect area;        // visible, in the surface's columns
+    Surface* surface;    // null: none is current
+    int shift;           // from VRAM's columns to the surface's
+    Rect area;           // visible, in the surface's columns
     float widen, center; // for backdrops: how much farther from the middle, which is a column of VRAM
 };
 WideTarget wide_target();

@@ -85,8 +85,8 @@ void draw(VkDescriptorSet set, const Part& part, const Box& to, bool overlay) {
         Part part;
         i32 overlay;
     } push = {part, overlay};
-    p_vkCmdPushConstants(cb, g_targets.present_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0, sizeof push,
-                         &push);
+    p_vkCmdPushConstants(cb, g_targets.present_layout, VK_SHADER_STAGE_VERTEX_BIT | VK_SHADER_STAGE_FRAGMENT_BIT, 0,
+                         sizeof push, &push);
     p_vkCmdDraw(cb, 3, 1, 0, 0);
 }
 
@@ -151,7 +151,8 @@ int acquire() {
     vk_commands();
     u32 index = 0;
     const u64 start = monotonic_ns();
-    const VkResult result = p_vkAcquireNextImageKHR(g_vk.device, g_vk.swapchain, UINT64_MAX, vk_frame().acquired, VK_NULL_HANDLE, &index);
+    const VkResult result =
+        p_vkAcquireNextImageKHR(g_vk.device, g_vk.swapchain, UINT64_MAX, vk_frame().acquired, VK_NULL_HANDLE, &index);
     g_vk.perf.acquire_us += u32((monotonic_ns() - start) / 1000);
     if (result == VK_SUCCESS || result == VK_SUBOPTIMAL_KHR) return int(index);
     if (result == VK_ERROR_OUT_OF_DATE_KHR) renew_swapchain();
@@ -316,12 +317,13 @@ int vk_perf_json(char* text, int size, u32 max_frames) {
     int at = snprintf(text, size_t(size), "[");
     for (u32 i = 0; i < count && at < size - 256; i++) {
         const VkPerfRecord& r = s_perf_ring[(s_perf_head - count + i) % 256];
-        at += snprintf(text + at, size_t(size - at),
-                       "%s{\"f\":%u,\"qpc\":%llu,\"wait_us\":%u,\"acquire_us\":%u,\"present_us\":%u,\"alloc\":%u,\"alloc_kb\":%u,"
-                       "\"oneshot\":%u,\"submit\":%u,\"sync\":%u,\"pack\":%u,\"blit\":%u,\"upload\":%u,\"copy\":%u,\"geo\":%u,"
-                       "\"tex\":%u,\"wide\":%u,\"wclr\":%u}",
-                       i ? "," : "", r.f, (unsigned long long)r.qpc, r.wait_us, r.acquire_us, r.present_us, r.alloc, r.alloc_kb,
-                       r.oneshot, r.submit, r.sync, r.pack, r.blit, r.upload, r.copy, r.geo, r.tex, r.wide, r.wclr);
+        at +=
+            snprintf(text + at, size_t(size - at),
+                     "%s{\"f\":%u,\"qpc\":%llu,\"wait_us\":%u,\"acquire_us\":%u,\"present_us\":%u,\"alloc\":%u,\"alloc_kb\":%u,"
+                     "\"oneshot\":%u,\"submit\":%u,\"sync\":%u,\"pack\":%u,\"blit\":%u,\"upload\":%u,\"copy\":%u,\"geo\":%u,"
+                     "\"tex\":%u,\"wide\":%u,\"wclr\":%u}",
+                     i ? "," : "", r.f, (unsigned long long)r.qpc, r.wait_us, r.acquire_us, r.present_us, r.alloc, r.alloc_kb,
+                     r.oneshot, r.submit, r.sync, r.pack, r.blit, r.upload, r.copy, r.geo, r.tex, r.wide, r.wclr);
     }
     return at + snprintf(text + at, size_t(size - at), "]");
 }

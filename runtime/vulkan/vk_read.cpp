@@ -21,7 +21,8 @@ static u32 read_surface(Surface& surface, const Rect& area, u32* out, size_t str
     vk_submit_and_wait();
     const u32* from = static_cast<const u32*>(copy->map); // red lowest
     for (u32 y = 0; y < h; y++, out += stride)
-        for (u32 x = 0; x < w; x++, from++) out[x] = 0xFF000000 | (*from & 0xFF) << 16 | (*from & 0xFF00) | (*from >> 16 & 0xFF);
+        for (u32 x = 0; x < w; x++, from++)
+            out[x] = 0xFF000000 | (*from & 0xFF) << 16 | (*from & 0xFF00) | (*from >> 16 & 0xFF);
     return w * h;
 }
 

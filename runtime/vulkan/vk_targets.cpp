@@ -66,7 +66,8 @@ bool make_surface(Surface* out, int columns) {
     info.width = w;
     info.height = h;
     info.layers = 1;
-    if (p_vkCreateFramebuffer(g_vk.device, &info, nullptr, &out->framebuffer) != VK_SUCCESS) return vk_failed("framebuffer failed");
+    if (p_vkCreateFramebuffer(g_vk.device, &info, nullptr, &out->framebuffer) != VK_SUCCESS)
+        return vk_failed("framebuffer failed");
 
     const VkClearColorValue black = {};
     const VkImageSubresourceRange color = {VK_IMAGE_ASPECT_COLOR_BIT, 0, 1, 0, 1}, stencil = {BOTH, 0, 1, 0, 1};
@@ -228,10 +229,9 @@ bool create_render_targets() {
         !make_image(VK_FORMAT_R8G8B8A8_UNORM, w, h, SAMPLED, COLOR, &t.scratch))
         return false;
     for (u32 i = 0; i < FRAMES_IN_FLIGHT; i++)
-        if (!create_buffer_mapped(FLAT_VERTICES * sizeof(FlatVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT,
-                                  &t.flat[i]) ||
-            !create_buffer_mapped(TEXTURED_VERTICES * sizeof(TexturedVertex),
-                                  VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.textured[i]))
+        if (!create_buffer_mapped(FLAT_VERTICES * sizeof(FlatVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT, &t.flat[i]) ||
+            !create_buffer_mapped(TEXTURED_VERTICES * sizeof(TexturedVertex), VK_BUFFER_USAGE_VERTEX_BUFFER_BIT,
+                                  &t.textured[i]))
             return false;
     t.raw_set = make_image_set(t.raw.view, t.nearest);
     t.upload_set = make_image_set(t.upload.view, t.nearest);
@@ -286,7 +286,8 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
         stages[i].module = s_shaders[i ? parts.fragment : parts.vertex];
         stages[i].pName = "main";
     }
-    auto assembly = vk_info<VkPipelineInputAssemblyStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO);
+    auto assembly =
+        vk_info<VkPipelineInputAssemblyStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_INPUT_ASSEMBLY_STATE_CREATE_INFO);
     assembly.topology = VK_PRIMITIVE_TOPOLOGY_TRIANGLE_LIST;
     auto viewport = vk_info<VkPipelineViewportStateCreateInfo>(VK_STRUCTURE_TYPE_PIPELINE_VIEWPORT_STATE_CREATE_INFO);
     viewport.viewportCount = viewport.scissorCount = 1;
@@ -330,8 +331,8 @@ static VkPipeline create_pipeline(const PipelineParts& parts) {
 static const VkVertexInputAttributeDescription FLAT_INPUT[] = {{0, 0, VK_FORMAT_R32G32_SFLOAT, 0},
                                                                {1, 0, VK_FORMAT_R32G32B32A32_SFLOAT, 8}};
 static const VkVertexInputAttributeDescription TEXTURED_INPUT[] = {
-    {0, 0, VK_FORMAT_R32G32_SFLOAT, 0},       {1, 0, VK_FORMAT_R32G32_SFLOAT, 8},    {2, 0, VK_FORMAT_R32G32B32A32_SFLOAT, 16},
-    {3, 0, VK_FORMAT_R32G32B32A32_SINT, 32}, {4, 0, VK_FORMAT_R32G32_SINT, 48},     {5, 0, VK_FORMAT_R32G32B32A32_SINT, 56},
+    {0, 0, VK_FORMAT_R32G32_SFLOAT, 0},      {1, 0, VK_FORMAT_R32G32_SFLOAT, 8}, {2, 0, VK_FORMAT_R32G32B32A32_SFLOAT, 16},
+    {3, 0, VK_FORMAT_R32G32B32A32_SINT, 32}, {4, 0, VK_FORMAT_R32G32_SINT, 48},  {5, 0, VK_FORMAT_R32G32B32A32_SINT, 56},
     {6, 0, VK_FORMAT_R32_SFLOAT, 72}};
 
 static VkPipelineColorBlendAttachmentState blend_of(int semi, bool no_color) {
@@ -351,8 +352,7 @@ VkPipeline get_pipeline(PipelineKind kind, int semi, MaskTest mask, bool no_colo
     VkPipeline& pipeline = s_pipelines[kind][semi][mask][no_color];
     if (pipeline) return pipeline;
     static const VkVertexInputBindingDescription FLAT = {0, sizeof(FlatVertex), VK_VERTEX_INPUT_RATE_VERTEX},
-                                                 TEXTURED = {0, sizeof(TexturedVertex),
-                                                             VK_VERTEX_INPUT_RATE_VERTEX};
+                                                 TEXTURED = {0, sizeof(TexturedVertex), VK_VERTEX_INPUT_RATE_VERTEX};
     PipelineParts parts = {};
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
     if (kind != DRAW_BLIT) {
@@ -366,8 +366,13 @@ VkPipeline get_pipeline(PipelineKind kind, int semi, MaskTest mask, bool no_colo
     parts.blend = blend_of(semi, no_color);
     parts.blend_constant = semi == 1 ? 0.5f : semi == 4 ? 0.25f : 1;
     constexpr VkStencilOp AFTER[] = {VK_STENCIL_OP_REPLACE, VK_STENCIL_OP_KEEP, VK_STENCIL_OP_INVERT};
-    parts.stencil = {VK_STENCIL_OP_KEEP, AFTER[mask], VK_STENCIL_OP_KEEP,
-                     mask == MASK_WRITE ? VK_COMPARE_OP_ALWAYS : VK_COMPARE_OP_EQUAL, 1, 1, 0};
+    parts.stencil = {VK_STENCIL_OP_KEEP,
+                     AFTER[mask],
+                     VK_STENCIL_OP_KEEP,
+                     mask == MASK_WRITE ? VK_COMPARE_OP_ALWAYS : VK_COMPARE_OP_EQUAL,
+                     1,
+                     1,
+                     0};
     parts.has_stencil = true;
     parts.layout = g_targets.draw_layout;
     parts.pass = g_targets.pass;
@@ -404,8 +409,14 @@ bool create_present_pipeline() {
     parts.input.sType = VK_STRUCTURE_TYPE_PIPELINE_VERTEX_INPUT_STATE_CREATE_INFO;
     parts.vertex = PRESENT_VERT;
     parts.fragment = PRESENT_FRAG;
-    parts.blend = {VK_TRUE, VK_BLEND_FACTOR_SRC_ALPHA, VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA, VK_BLEND_OP_ADD,
-                   VK_BLEND_FACTOR_ONE, VK_BLEND_FACTOR_ZERO, VK_BLEND_OP_ADD, 15};
+    parts.blend = {VK_TRUE,
+                   VK_BLEND_FACTOR_SRC_ALPHA,
+                   VK_BLEND_FACTOR_ONE_MINUS_SRC_ALPHA,
+                   VK_BLEND_OP_ADD,
+                   VK_BLEND_FACTOR_ONE,
+                   VK_BLEND_FACTOR_ZERO,
+                   VK_BLEND_OP_ADD,
+                   15};
     parts.layout = g_targets.present_layout;
     parts.pass = g_vk.present_pass;
     g_vk.present_pipeline = create_pipeline(parts);

@@ -163,8 +163,7 @@ template <typename F> static void each_page(const Rect& rect, F visit) {
     for (int row = r.y0 / PAGE_HEIGHT; row <= r.y1 / PAGE_HEIGHT; row++)
         for (int column = r.x0 / PAGE_WIDTH; column <= r.x1 / PAGE_WIDTH; column++) {
             const int x = column * PAGE_WIDTH, y = row * PAGE_HEIGHT;
-            visit(s_raw_behind[size_t(row * PAGES_A_ROW + column)],
-                  Rect{x, y, x + PAGE_WIDTH - 1, y + PAGE_HEIGHT - 1});
+            visit(s_raw_behind[size_t(row * PAGES_A_ROW + column)], Rect{x, y, x + PAGE_WIDTH - 1, y + PAGE_HEIGHT - 1});
         }
 }
 
@@ -229,8 +228,7 @@ void vkb_fill_rect(int x, int y, int w, int h, u16 color) {
         for (int i = 0; i < 3; i++) clear[0].clearValue.color.float32[i] = float(c >> 8 * i & 255) / 255;
         clear[1].aspectMask = VK_IMAGE_ASPECT_STENCIL_BIT;
         const u32 s = u32(g_vk.scale);
-        const VkClearRect where = {
-            {{i32(u32(r.x0) * s), i32(u32(r.y0) * s)}, {u32(r.w()) * s, u32(r.h()) * s}}, 0, 1};
+        const VkClearRect where = {{{i32(u32(r.x0) * s), i32(u32(r.y0) * s)}, {u32(r.w()) * s, u32(r.h()) * s}}, 0, 1};
         p_vkCmdClearAttachments(vk_commands(), 2, clear, 1, &where);
         end_surface();
         note_drawn(r);

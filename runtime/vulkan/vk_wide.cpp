@@ -55,7 +55,8 @@ static int wide_surf_for(int base_x) {
 WideTarget wide_target() {
     if (s_wide.current < 0) return {};
     const int right = s_wide.width - std::max(s_wide.view_pad_right, 0) - 1, inner = s_wide.width - 2 * s_wide.margin;
-    return {&s_wide.slots[s_wide.current].surface, s_wide.view_shift + s_wide.margin - s_wide.current_base,
+    return {&s_wide.slots[s_wide.current].surface,
+            s_wide.view_shift + s_wide.margin - s_wide.current_base,
             {std::max(s_wide.view_pad_left, 0), g_vkdraw.area.y0, right, g_vkdraw.area.y1},
             wide_backdrop_stretch(s_wide.width, inner) - 1,
             float(s_wide.current_base) + float(inner) / 2};

@@ -117,14 +117,13 @@ void gpu_ws_set_aspect_cone(const AspectConeSites& given, const AspectConeRules&
 }
 
 int psx_ws_aspect_cone_site(CPUState* cpu, u32 pc, u32 word, int vanilla, int* out) {
-    const auto* site = std::find_if(s_sites.begin(), s_sites.end(), [&](const auto& s) {
-        return s.pc == site_address(pc) && (!word || s.word == word);
-    });
+    const auto* site = std::find_if(s_sites.begin(), s_sites.end(),
+                                    [&](const auto& s) { return s.pc == site_address(pc) && (!word || s.word == word); });
     if (site == s_sites.end()) return 0;
     const auto position = [&](u8 reg) { return i32(i16(cpu->gpr[reg])); };
     if (out)
-        *out = psx_ws_aspect_cone_result(pc, vanilla, cpu->gpr[site->object_reg], position(site->x_reg),
-                                         position(site->z_reg), position(site->y_reg));
+        *out = psx_ws_aspect_cone_result(pc, vanilla, cpu->gpr[site->object_reg], position(site->x_reg), position(site->z_reg),
+                                         position(site->y_reg));
     return 1;
 }
 
@@ -148,8 +147,7 @@ int psx_ws_aspect_cone_result(u32 pc, int vanilla, u32 object, i32 x, i32 z, i32
     if (!vanilla) return verdict.keep(&AspectConeCounts::vanilla_keep);
 
     i32 forward[3];
-    for (int i = 0; i < 3; i++)
-        forward[i] = i16(psx_guest_read_half(s_rules.forward_addr + u32(s_rules.forward_offsets[i])));
+    for (int i = 0; i < 3; i++) forward[i] = i16(psx_guest_read_half(s_rules.forward_addr + u32(s_rules.forward_offsets[i])));
     const auto contains = [&](i32 pixels) {
         return psx_ws_aspect_cone_contains(x, z, y, forward[0], forward[1], forward[2], site->cosine, pixels) != 0;
     };

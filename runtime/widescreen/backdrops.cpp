@@ -86,8 +86,8 @@ size_t psx_ws_backdrop_ring_json(char* text, size_t size) {
     size_t at = size_t(snprintf(text, size, "\"seq\":%u,\"n\":%u,\"ents\":[", s_bd_ring_seq, count));
     for (u32 i = 0; i < count && at + LONGEST < size; i++) {
         const BoundNote& n = s_bd_ring[(s_bd_ring_seq - count + i) % NOTES];
-        at += size_t(snprintf(text + at, size - at, "%s{\"f\":%u,\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d}",
-                              i ? "," : "", n.frame, n.kind, n.extent, i16(n.incoming), i16(n.final)));
+        at += size_t(snprintf(text + at, size - at, "%s{\"f\":%u,\"k\":%d,\"wc\":%d,\"o\":%d,\"fin\":%d}", i ? "," : "",
+                              n.frame, n.kind, n.extent, i16(n.incoming), i16(n.final)));
     }
     if (at + 1 < size) text[at++] = ']', text[at] = 0;
     return at;

@@ -13,7 +13,7 @@ int psx_ws_backdrop_preload(int unused, int unused_too); // bounds are changed i
 i32 psx_ws_backdrop_value(i32 value, int is_upper, i32 extent);
 
 constexpr int BACKDROP_ADAPTIVE = -2;
-extern int g_ws_bd_margin; // BACKDROP_ADAPTIVE; other negative numbers: everything; else pixels
+extern int g_ws_bd_margin;                                 // BACKDROP_ADAPTIVE; other negative numbers: everything; else pixels
 size_t psx_ws_backdrop_ring_json(char* text, size_t size); // the latest bounds, as members of an object
 
 // --- Which primitives belong to it, while the picture chip draws them ---

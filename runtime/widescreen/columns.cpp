@@ -34,9 +34,7 @@ enum : i32 { CELL = 16, PAGE = 256, RING_ROWS = 32 };
 struct Ring {
     u32 base;
     u32 columns;
-    u32 cell(i32 row, i32 column) const {
-        return base + (u32(row % RING_ROWS) * columns + (u32(column) & (columns - 1))) * 2;
-    }
+    u32 cell(i32 row, i32 column) const { return base + (u32(row % RING_ROWS) * columns + (u32(column) & (columns - 1))) * 2; }
 };
 
 struct Layer {

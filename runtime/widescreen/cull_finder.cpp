@@ -88,8 +88,7 @@ void at_found_site(CPUState* cpu, SiteStep& step, void* site) {
         step.done |= i32(rs) < 0 && !psx_ws_cull_bltz(i32(rs));
         return;
     }
-    cpu->gpr[in.rt()] =
-        u32(in.opcode() == OP_SLTI ? psx_ws_cull_slti(i32(rs), i32(imm)) : psx_ws_cull_sltiu(rs, imm));
+    cpu->gpr[in.rt()] = u32(in.opcode() == OP_SLTI ? psx_ws_cull_slti(i32(rs), i32(imm)) : psx_ws_cull_sltiu(rs, imm));
     step.done = true;
 }
 

@@ -36,14 +36,12 @@ struct WidescreenSiteTable {
 };
 
 WidescreenSiteTable s_screen_x{"screen_x_sites"}, s_bias{"bias_sites"}, s_slti{"slti_sites"}, s_range{"range_sites"},
-    s_bias_lower{"bias_lower_sites"}, s_slti_lower{"slti_lower_sites"}, s_negsub{"negsub_sites"},
-    s_vxrange{"vxrange_sites"}, s_depth{"depth_sites"}, s_plane_nx{"plane_nx_sites"}, s_xclip_load{"xclip_load_sites"},
-    s_bltz{"bltz_sites"}, s_bgez{"bgez_sites"}, s_branch_keep{"branch_keep_sites"},
-    s_clip_edge_x_load{"clip_edge_x_load_sites"};
-const WidescreenSiteTable* const TABLES[] = {&s_screen_x, &s_bias,     &s_slti,       &s_range, &s_bias_lower,
-                                             &s_slti_lower, &s_negsub, &s_vxrange,    &s_depth, &s_plane_nx,
-                                             &s_xclip_load, &s_bltz,   &s_bgez,       &s_branch_keep,
-                                             &s_clip_edge_x_load};
+    s_bias_lower{"bias_lower_sites"}, s_slti_lower{"slti_lower_sites"}, s_negsub{"negsub_sites"}, s_vxrange{"vxrange_sites"},
+    s_depth{"depth_sites"}, s_plane_nx{"plane_nx_sites"}, s_xclip_load{"xclip_load_sites"}, s_bltz{"bltz_sites"},
+    s_bgez{"bgez_sites"}, s_branch_keep{"branch_keep_sites"}, s_clip_edge_x_load{"clip_edge_x_load_sites"};
+const WidescreenSiteTable* const TABLES[] = {&s_screen_x,   &s_bias,   &s_slti,    &s_range,       &s_bias_lower,
+                                             &s_slti_lower, &s_negsub, &s_vxrange, &s_depth,       &s_plane_nx,
+                                             &s_xclip_load, &s_bltz,   &s_bgez,    &s_branch_keep, &s_clip_edge_x_load};
 u32 s_clip_edge_width = 320;
 
 } // namespace
@@ -118,8 +116,9 @@ void gpu_ws_set_cull_keep_sites(const u32* sites, const u32* words, const u32* r
     store_rows(g_ws_culls.keeps, sites, words, count, [&](int i) { return KeepSite{0, 0, results[i] != 0}; });
 }
 void gpu_ws_set_cull_scale_sites(const u32* sites, const u32* words, const u32* operands, const u32* half_extents, int count) {
-    store_rows(g_ws_culls.scales, sites, words, count,
-               [&](int i) { return ScaleSite{0, 0, operands[i] != 0, i32(half_extents[i])}; });
+    store_rows(g_ws_culls.scales, sites, words, count, [&](int i) {
+        return ScaleSite{0, 0, operands[i] != 0, i32(half_extents[i])};
+    });
 }
 void gpu_ws_set_angle_sites(const u32* sites, const u32* words, int count) {
     g_ws_angles = {};

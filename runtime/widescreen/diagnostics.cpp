@@ -88,8 +88,17 @@ void ws_census_note() {
     const int stride = opcode >> 5 == 1 ? 1 + int(opcode >> 2 & 1) + int(opcode >> 4 & 1) : 1 + int(opcode >> 4 & 1);
     const int corners = opcode >> 5 == 1 ? (opcode & 8 ? 4 : 3) : opcode >> 5 == 2 ? 2 : 1;
     const Bg2dLayer camera = ws_bg2d_read_layer(0);
-    CensusRecord r = {ws_frame(), g.gp0_cmd_source_addr, i16(camera.x), i16(camera.y), x_of(words[1]), x_of(words[1] >> 16),
-                      x_of(words[1]), x_of(words[1]), i16(g.draw_area_left), u8(opcode), u8(psx_ws_prim_is_tagged())};
+    CensusRecord r = {ws_frame(),
+                      g.gp0_cmd_source_addr,
+                      i16(camera.x),
+                      i16(camera.y),
+                      x_of(words[1]),
+                      x_of(words[1] >> 16),
+                      x_of(words[1]),
+                      x_of(words[1]),
+                      i16(g.draw_area_left),
+                      u8(opcode),
+                      u8(psx_ws_prim_is_tagged())};
     for (int i = 1; i < corners; i++) {
         r.x_min = std::min(r.x_min, x_of(words[1 + i * stride]));
         r.x_max = std::max(r.x_max, x_of(words[1 + i * stride]));

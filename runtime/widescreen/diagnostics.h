@@ -5,8 +5,8 @@
 #include "runtime/widescreen/views.h"
 
 struct WidescreenDebug {
-    u32 ratio_active, active;        // the picture is squeezed; and this frame shows it
-    u32 game_mode;                   // there are signs of a 3D scene
+    u32 ratio_active, active; // the picture is squeezed; and this frame shows it
+    u32 game_mode;            // there are signs of a 3D scene
     u32 present_native_43;
     i32 x_margin, activation_margin, xnum, xden, mode;
     i32 nw_extra;
@@ -31,5 +31,5 @@ void gpu_ws_get_debug(WidescreenDebug* out);
 
 // --- A census of all primitives, in a ring of two million records that exists from the first time it is switched on ---
 int gpu_ws_census_set(int on);
-u64 gpu_ws_census_seq();                                    // records written
+u64 gpu_ws_census_seq();                                       // records written
 int gpu_ws_census_dump(u32 first, u32 last, const char* path); // frames; records written, -1: no such file

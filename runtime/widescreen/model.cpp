@@ -46,9 +46,7 @@ bool StateGate::matches() const {
     return is_set() && std::find(values, values + count, psx_guest_read_word(address)) != values + count;
 }
 
-bool WidescreenSeen::is_display_base(int x) const {
-    return std::find(fb_base, fb_base + fb_count, x) != fb_base + fb_count;
-}
+bool WidescreenSeen::is_display_base(int x) const { return std::find(fb_base, fb_base + fb_count, x) != fb_base + fb_count; }
 
 int ws_squeeze(int x, int anchor) { return anchor + int(ws_divide(i64(x - anchor) * g_ws.xnum, g_ws.xden)); }
 

@@ -1,6 +1,6 @@
 // The widescreen engine and time: frames end, another state is loaded, the game goes back to an earlier moment.
-#include "runtime/widescreen/backdrops.h"
 #include "runtime/gpu/gpu.h"
+#include "runtime/widescreen/backdrops.h"
 #include "runtime/widescreen/cull.h"
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/tags.h"

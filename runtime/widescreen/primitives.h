@@ -7,10 +7,10 @@
 // --- What a packet is: by the address of its node in a drawing list, for this frame and the next two ---
 void gpu_ws_tag_hud_prim(u32 node, i32 anchor); // part of the display: -1 left, 0 middle, 1 right
 void gpu_ws_tag_background_prim(u32 node);
-void gpu_ws_tag_black_reveal_rect(u32 node);              // the margins turn black with it
-void gpu_ws_tag_repeat_rect(u32 node, u32 repeat_width);  // goes on in the margins
-void gpu_ws_tag_feedback_rect(u32 node);                  // shows another buffer's picture
-void gpu_ws_tag_screen_mask_quad(u32 node);               // covers the screen
+void gpu_ws_tag_black_reveal_rect(u32 node);             // the margins turn black with it
+void gpu_ws_tag_repeat_rect(u32 node, u32 repeat_width); // goes on in the margins
+void gpu_ws_tag_feedback_rect(u32 node);                 // shows another buffer's picture
+void gpu_ws_tag_screen_mask_quad(u32 node);              // covers the screen
 void gpu_ws_tag_radial_screen_mask_quad(u32 node, float scale);
 void gpu_ws_tag_screen_prim(u32 node, i32 anchor); // these three only with WS_RATIO
 void gpu_ws_tag_tiled_strip(u32 node, i32 anchor, u32 period, u32 tile_width);
@@ -42,10 +42,10 @@ void gpu_ws_validate_linked_list_node(u32 address, u32 words);
 size_t psx_ws_ui_groups_json(char* text, size_t size); // members of an object
 
 // --- The picture chip, while g_ws_on. Positions are the guest's, before the drawing offset ---
-void ws_command_begins(); // a command's words are complete
-extern bool g_ws_census_on; // someone wants to know of them all, however wide the picture is
-extern bool g_ws_full_x;  // its x coordinates have 16 bits
-int ws_ui_copies();       // 2: it belongs to two players, and each gets one
+void ws_command_begins();         // a command's words are complete
+extern bool g_ws_census_on;       // someone wants to know of them all, however wide the picture is
+extern bool g_ws_full_x;          // its x coordinates have 16 bits
+int ws_ui_copies();               // 2: it belongs to two players, and each gets one
 void ws_choose_ui_copy(int copy); // -1: back to normal
 void ws_place_line(i32 x[2]);
 // False: it was drawn.
@@ -59,16 +59,16 @@ struct WideSprite {
     bool mirrored;
     u32 bank; // of textures that mods bring (runtime/mods/texture_banks.h); 0: it lies in VRAM
 };
-WideSprite ws_host_sprite(); // what such a packet says of its sprite of 16 x 16
+WideSprite ws_host_sprite();                          // what such a packet says of its sprite of 16 x 16
 bool ws_rect_is_drawn_in_parts(const WideRect& rect); // it was, as tiles
 void ws_rect_was_drawn(const WideRect& rect);         // what belongs to it in the margins
 bool ws_draws_divider(i32 left, i32 top, i32 right, i32 bottom);
 void ws_fill(i32 x, i32 y, i32 h, u16 color);
 void draw_area_host_x_bounds(i32* left, i32* right);
-void ws_nw_sync_target();           // drawing area, display or another state changed
+void ws_nw_sync_target(); // drawing area, display or another state changed
 void split_trace_note_draw_area();
 void ws_display_starts_at(i32 x);
 void ws_display_goes_off();
 void ws_vblank();
-void ws_reset();                    // with the chip
+void ws_reset(); // with the chip
 void ws_state_was_loaded();

@@ -25,8 +25,9 @@ bool read_corner(int number, Corner* out) {
     float p[4];
     if (!pgxp_load_projection(g.gp0_cmd_source_addr + u32(at) * 4, word, p)) return false;
     const double w = p[2];
-    out->vertex = {g.draw_offset_x * w + p[0], g.draw_offset_y * w + p[1], w, double(texel & 0xFF), double(texel >> 8 & 0xFF),
-                   (color & 0xFF) / 255., (color >> 8 & 0xFF) / 255., (color >> 16 & 0xFF) / 255.};
+    out->vertex = {g.draw_offset_x * w + p[0], g.draw_offset_y * w + p[1], w,
+                   double(texel & 0xFF),       double(texel >> 8 & 0xFF),  (color & 0xFF) / 255.,
+                   (color >> 8 & 0xFF) / 255., (color >> 16 & 0xFF) / 255.};
     const i32 x = i32(word << 21) >> 21, y = i32(word << 5) >> 21;
     const auto is_limit = [](i32 v) { return v == -1024 || v == 1023; };
     out->is_beyond = p[2] < p[3] || is_limit(x) || is_limit(y);

@@ -13,9 +13,7 @@ bool is_forced() {
     return s_forced;
 }
 
-bool split_is_shown_whole() {
-    return g_ws.local_viewport_cfg && g_ws.local_viewport_native && ws_split_is_live();
-}
+bool split_is_shown_whole() { return g_ws.local_viewport_cfg && g_ws.local_viewport_native && ws_split_is_live(); }
 
 bool is_world_scene() { return g_ws.mode == WS_NATIVE_WIDE && g_ws.world_scene && g_ws.world_scene(); }
 
@@ -110,9 +108,7 @@ void psx_ws_note_gte_project(int vertices) {
 
 void gpu_ws_set_gte_game_mode(int on) { g_ws.gte_game_mode_cfg = on != 0; }
 void gpu_ws_set_full_2d(int on) { g_ws.full_2d = on != 0; }
-void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count) {
-    g_ws.gameplay.set(address, values, count);
-}
+void gpu_ws_set_gameplay_state_gate(u32 address, const u32* values, int count) { g_ws.gameplay.set(address, values, count); }
 void gpu_ws_set_native_scene_predicate(int (*predicate)()) { g_ws.native_scene = predicate; }
 void psx_mod_set_world_scene_predicate(int (*predicate)()) { g_ws.world_scene = predicate; }
 void psx_mod_set_retained_scene_predicate(int (*predicate)()) {

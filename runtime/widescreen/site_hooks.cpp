@@ -41,8 +41,7 @@ bool is_taken(u32 pc, Instruction in, i32 rs, i32 rt) {
     }
     if (is_keep) taken = 0;
     if (tests_sign || in.opcode() == OP_BNE) taken = psx_ws_masked_reject_site(pc, in.word, u32(rs), taken);
-    if (tests_sign || in.opcode() == OP_BLEZ || in.opcode() == OP_BGTZ)
-        taken = psx_ws_nclip_branch(pc, in.word, rs, taken);
+    if (tests_sign || in.opcode() == OP_BLEZ || in.opcode() == OP_BGTZ) taken = psx_ws_nclip_branch(pc, in.word, rs, taken);
     return taken;
 }
 

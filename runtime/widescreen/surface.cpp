@@ -191,8 +191,8 @@ static void show_other_buffer(const WideRect& r) {
     int key = page_x;
     for (const int base : std::span(g_ws_seen.fb_base, size_t(g_ws_seen.fb_count)))
         if (sx >= base && sx < base + ws_disp_w()) key = base;
-    gr_wide_feedback_rect(key, sx, sy, r.x, r.y, r.w, r.h, u8(color), u8(color >> 8), u8(color >> 16),
-                          int(color >> 24 & 1), color >> 25 & 1 ? int(g.semi_transparency) : -1);
+    gr_wide_feedback_rect(key, sx, sy, r.x, r.y, r.w, r.h, u8(color), u8(color >> 8), u8(color >> 16), int(color >> 24 & 1),
+                          color >> 25 & 1 ? int(g.semi_transparency) : -1);
 }
 
 void ws_rect_was_drawn(const WideRect& r) {
@@ -200,8 +200,7 @@ void ws_rect_was_drawn(const WideRect& r) {
     const u32 key = ws_packet_key();
     if (const WidthTag* tag = g_ws_tags.repeat_rects.of_packet(key)) repeat_in_margins(r, tag->width);
     if (g_ws_tags.feedback_rects.of_packet(key)) show_other_buffer(r);
-    if (g_ws_tags.reveal_clears.of_packet(key))
-        gr_wide_clear_margins(int(g_gpu.draw_area_left), r.y, r.h, 0, 3);
+    if (g_ws_tags.reveal_clears.of_packet(key)) gr_wide_clear_margins(int(g_gpu.draw_area_left), r.y, r.h, 0, 3);
 }
 
 // A strip that repeats is laid out anew: as many tiles as the squeezed screen has room for.

@@ -9,7 +9,13 @@
 TagTables g_ws_tags;
 
 enum : u32 {
-    TRIANGLE = 0x20, FLAT_QUAD = 0x28, SHADED_QUAD = 0x38, LINE = 0x40, BOX = 0x60, SPRITE = 0x64, LAST_DRAWN = 0x7F,
+    TRIANGLE = 0x20,
+    FLAT_QUAD = 0x28,
+    SHADED_QUAD = 0x38,
+    LINE = 0x40,
+    BOX = 0x60,
+    SPRITE = 0x64,
+    LAST_DRAWN = 0x7F,
     SEE_THROUGH = 2
 };
 
@@ -113,8 +119,7 @@ void gpu_ws_tag_repeat_rect(u32 node, u32 repeat_width) {
 
 void gpu_ws_tag_feedback_rect(u32 node) {
     const Packet packet(node);
-    if (g_ws.is_native_wide() && packet.count && (packet.opcode() & ~3u) == SPRITE)
-        note(g_ws_tags.feedback_rects, packet.tag);
+    if (g_ws.is_native_wide() && packet.count && (packet.opcode() & ~3u) == SPRITE) note(g_ws_tags.feedback_rects, packet.tag);
 }
 
 void gpu_ws_tag_screen_mask_quad(u32 node) {

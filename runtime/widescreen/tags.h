@@ -15,9 +15,7 @@ struct TagKey {
     u32 key, stamp; // key 0: free
     u32 word_count;
     u64 fingerprint;
-    bool fits_packet() const {
-        return word_count == u32(g_gpu.gp0_words_needed) && fingerprint == ws_packet_fingerprint();
-    }
+    bool fits_packet() const { return word_count == u32(g_gpu.gp0_words_needed) && fingerprint == ws_packet_fingerprint(); }
 };
 // An open-addressed table: home and some places behind it.
 template <typename Row, u32 SIZE, u32 PROBES> struct TagTable {

@@ -77,9 +77,7 @@ struct Walk {
 
 bool read_box(const u32* words, WidescreenUiItem& item) {
     const u32 opcode = words[0] >> 24;
-    const auto vertex = [&](u32 word) {
-        return std::pair{i32(word << 21) >> 21, i32(word << 5) >> 21};
-    };
+    const auto vertex = [&](u32 word) { return std::pair{i32(word << 21) >> 21, i32(word << 5) >> 21}; };
     if (opcode >> 5 == 3) {
         constexpr i32 FIXED[] = {0, 1, 8, 16};
         const u32 kind = opcode >> 3 & 3, size = words[opcode & 4 ? 3 : 2];
@@ -216,13 +214,15 @@ void mark(u8 keep[MOST_ITEMS], i32 hud_rank) {
     i32 previous = -1;
     for (u32 i = 0; i < s_list.item_count; i++) {
         keep[i] = s_list.items[i].rank == hud_rank && !s_list.items[i].is_slanted;
-        if (s_list.items[i].rank < hud_rank && !s_list.items[i].is_slanted) previous = std::max(previous, i32(s_list.items[i].rank));
+        if (s_list.items[i].rank < hud_rank && !s_list.items[i].is_slanted)
+            previous = std::max(previous, i32(s_list.items[i].rank));
     }
     for (bool changed = true; changed;) {
         changed = false;
         for (u32 i = 0; i < s_list.item_count; i++) {
             if (keep[i] || s_list.items[i].is_slanted || s_list.items[i].rank != previous) continue;
-            for (u32 k = 0; k < s_list.item_count && !keep[i]; k++) keep[i] = keep[k] && is_panel_of(s_list.items[i], s_list.items[k]);
+            for (u32 k = 0; k < s_list.item_count && !keep[i]; k++)
+                keep[i] = keep[k] && is_panel_of(s_list.items[i], s_list.items[k]);
             s_reject.backing_panels += keep[i];
             changed |= keep[i] != 0;
         }
@@ -231,7 +231,8 @@ void mark(u8 keep[MOST_ITEMS], i32 hud_rank) {
         if (!s_list.items[i].is_slanted || s_list.items[i].rank != hud_rank) continue;
         Bounds around;
         for (u32 k = 0; k < s_list.item_count; k++)
-            if (keep[k] && !s_list.items[k].is_slanted && overlap(s_list.items[i], s_list.items[k])) around.add(s_list.items[k]);
+            if (keep[k] && !s_list.items[k].is_slanted && overlap(s_list.items[i], s_list.items[k]))
+                around.add(s_list.items[k]);
         keep[i] = around.holds(s_list.items[i]);
         s_reject.enclosed_parts += keep[i];
     }
@@ -280,8 +281,8 @@ void place_groups() {
         item.anchor_x += left;
         item.side = g_ws_ui.is_dense ? 0 : ws_ui_side(b.x0, b.x1 - b.x0, width);
         item.anchor_y = b.y0 + b.y1 > height ? b.y0 : b.y1;
-        item.is_centered = shared && s_full[item.group] && b.x0 < width / 2 && b.x1 > width / 2 &&
-                           b.x1 - b.x0 <= width / 2 && b.y1 - b.y0 <= height / 4;
+        item.is_centered = shared && s_full[item.group] && b.x0 < width / 2 && b.x1 > width / 2 && b.x1 - b.x0 <= width / 2 &&
+                           b.y1 - b.y0 <= height / 4;
         if (item.is_centered) item.anchor_x = left + width / 2;
     }
 }
@@ -336,9 +337,7 @@ void ws_ui_group_assign(WidescreenUiItem* items, u32 count, i32 display_width, b
 
 // --- The list, as the DMA controller tells of it ---
 
-static bool is_wanted() {
-    return (g_ws_ui.squash && ws_ratio_active()) || (g_ws_ui.corners && ws_native_wide_active());
-}
+static bool is_wanted() { return (g_ws_ui.squash && ws_ratio_active()) || (g_ws_ui.corners && ws_native_wide_active()); }
 
 void gpu_ws_prepass_linked_list(u32 address) {
     forget();
@@ -359,11 +358,13 @@ void gpu_ws_prepass_linked_list(u32 address) {
 static const Node* ws_ui_prepass_find_node(u32 key) {
     if (!s_list.is_sorted) {
         for (u32 i = 0; i < s_list.node_count; i++) s_list.order[i] = u16(i);
-        std::stable_sort(s_list.order, s_list.order + s_list.node_count, [](u16 a, u16 b) { return s_list.nodes[a].key < s_list.nodes[b].key; });
+        std::stable_sort(s_list.order, s_list.order + s_list.node_count,
+                         [](u16 a, u16 b) { return s_list.nodes[a].key < s_list.nodes[b].key; });
         s_list.is_sorted = true;
     }
     const u16* end = s_list.order + s_list.node_count;
-    const u16* found = std::lower_bound(s_list.order, const_cast<u16*>(end), key, [](u16 n, u32 k) { return s_list.nodes[n].key < k; });
+    const u16* found =
+        std::lower_bound(s_list.order, const_cast<u16*>(end), key, [](u16 n, u32 k) { return s_list.nodes[n].key < k; });
     return found != end && s_list.nodes[*found].key == key ? &s_list.nodes[*found] : nullptr;
 }
 
@@ -389,7 +390,8 @@ void gpu_ws_validate_linked_list_node(u32 address, u32 words) {
 const WidescreenUiItem* ws_auto_ui_item() {
     if (!s_list.item_count || !is_wanted()) return nullptr;
     const u32 key = ws_packet_key();
-    const auto* item = std::find_if(s_list.items, s_list.items + s_list.item_count, [&](const auto& i) { return i.packet.key == key; });
+    const auto* item =
+        std::find_if(s_list.items, s_list.items + s_list.item_count, [&](const auto& i) { return i.packet.key == key; });
     if (!key || item == s_list.items + s_list.item_count) return nullptr;
     if (!item->packet.fits_packet()) {
         distrust(ITEM_CHANGED, key);
@@ -429,9 +431,9 @@ size_t psx_ws_ui_groups_json(char* text, size_t size) {
         "\"opcode\":%u,\"not_axis\":%u,\"degenerate\":%u,\"too_big\":%u,\"cap\":%u,\"rank\":%u,\"stale\":%u},"
         "\"stale_why\":[%u,%u,%u,%u,%u],\"stale_addr\":\"0x%08X\",\"backing_panels\":%u,\"enclosed_parts\":%u,\"n\":%u,"
         "\"rank_dropped\":[",
-        ws_ratio_active(), g_ws_ui.squash, g_ws_ui.is_dense, g_ws_ui.hud_rank == NO_RANK ? -1 : g_ws_ui.hud_rank,
-        ws_disp_x(), ws_disp_w(), r.opcode, r.slanted, r.degenerate, r.too_big, r.cap, r.rank, r.stale, why[0], why[1],
-        why[2], why[3], why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_list.item_count));
+        ws_ratio_active(), g_ws_ui.squash, g_ws_ui.is_dense, g_ws_ui.hud_rank == NO_RANK ? -1 : g_ws_ui.hud_rank, ws_disp_x(),
+        ws_disp_w(), r.opcode, r.slanted, r.degenerate, r.too_big, r.cap, r.rank, r.stale, why[0], why[1], why[2], why[3],
+        why[4], s_stale_key, r.backing_panels, r.enclosed_parts, s_list.item_count));
     for (u32 i = 0; i < s_dropped_count && at + LONGEST < size; i++) {
         const Dropped& d = s_dropped[i];
         at += size_t(snprintf(text + at, size - at, "%s{\"op\":\"%02x\",\"rank\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d}",
@@ -444,9 +446,9 @@ size_t psx_ws_ui_groups_json(char* text, size_t size) {
         at += size_t(snprintf(text + at, size - at,
                               "%s{\"i\":%u,\"op\":\"%02x\",\"key\":\"%08x\",\"root\":%u,\"x\":%d,\"w\":%d,\"y\":%d,\"h\":%d,"
                               "\"band\":%u,\"family\":%u,\"anchor\":%d,\"src\":\"%08x\"}",
-                              i ? "," : "", i, item.opcode, item.group_key, item.group, item.x, item.width, item.y,
-                              item.height, middle < 0 ? 0 : u32(middle / 24) & 31, item.opcode >> 5 == 3 ? 2 : 1,
-                              item.anchor_x, item.packet.key));
+                              i ? "," : "", i, item.opcode, item.group_key, item.group, item.x, item.width, item.y, item.height,
+                              middle < 0 ? 0 : u32(middle / 24) & 31, item.opcode >> 5 == 3 ? 2 : 1, item.anchor_x,
+                              item.packet.key));
     }
     if (at + 1 < size) text[at++] = ']', text[at] = 0;
     return at;

@@ -18,9 +18,7 @@ void gpu_ws_set_auto_ui_squash(int on) {
 void gpu_ws_set_auto_ui_in_place(int on) { g_ws_ui.in_place = on != 0; }
 void gpu_ws_set_auto_ui_proportional(int on) { s_proportional = on != 0; }
 
-static i32 squeeze_width(i32 width) {
-    return std::max(1, i32((i64(width) * g_ws.xnum + g_ws.xden / 2) / g_ws.xden));
-}
+static i32 squeeze_width(i32 width) { return std::max(1, i32((i64(width) * g_ws.xnum + g_ws.xden / 2) / g_ws.xden)); }
 static i32 anchor_point(i32 anchor) { return ws_disp_x() + (anchor + 1) * ws_disp_w() / 2; }
 
 bool ws_axis_aligned_quad(const i32 x[4], const i32 y[4]) {
@@ -134,7 +132,6 @@ void ws_screen_transform_quad(i32 x[4]) {
     if (!tag) return;
     const i32 left = ws_squeeze(tag->x0, tag->anchor_left), right = ws_squeeze(tag->x1, tag->anchor_right);
     for (int i = 0; i < 4; i++)
-        x[i] = tag->x0 >= tag->x1
-                   ? ws_squeeze(x[i], tag->anchor)
-                   : left + i32(ws_divide(i64(x[i] - tag->x0) * (right - left), tag->x1 - tag->x0));
+        x[i] = tag->x0 >= tag->x1 ? ws_squeeze(x[i], tag->anchor)
+                                  : left + i32(ws_divide(i64(x[i] - tag->x0) * (right - left), tag->x1 - tag->x0));
 }

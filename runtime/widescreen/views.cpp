@@ -83,7 +83,8 @@ void ws_view_sample() {
     const i32 min = s_view.has_bounds ? s_view.bounds_min : signed_half(s_view.min);
     g_ws_seen.view = {};
     if (ws_native_wide_active())
-        g_ws_seen.view = psx_guest_read_byte(s_view.active) ? view_between(signed_half(s_view.camera), min, max) : default_view();
+        g_ws_seen.view =
+            psx_guest_read_byte(s_view.active) ? view_between(signed_half(s_view.camera), min, max) : default_view();
     g_ws_seen.view_frame = ws_frame();
 }
 

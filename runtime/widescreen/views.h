@@ -5,8 +5,8 @@
 #include "common/types.h"
 
 struct WidescreenView {
-    i32 left = 0, right = 0; // columns shown beside the console's picture
-    i32 shift = 0;           // positive: more on the left
+    i32 left = 0, right = 0;         // columns shown beside the console's picture
+    i32 shift = 0;                   // positive: more on the left
     i32 pad_left = 0, pad_right = 0; // columns that stay empty
     bool operator==(const WidescreenView&) const = default;
 };

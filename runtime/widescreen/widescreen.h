@@ -19,14 +19,14 @@ extern bool g_ws_on; // the mode isn't WS_OFF
 
 // --- How much wider ---
 int psx_ws_x_margin();
-int psx_ws_activation_margin(); // for what wakes up when it comes into view
-int ws_nw_configured_offset();  // extra columns on each side with WS_NATIVE_WIDE
-int ws_nw_offset();             // the same in this frame: 0 when it is shown as 4:3
-int ws_nw_extra();              // both sides together
-int ws_native_wide_active();    // this frame has them
-bool ws_surface_is_stale();     // another state was loaded: they show what was there before
-int gpu_ws_display_width(); // of the console's picture
-int ws_nw_present_width();  // of the whole one
+int psx_ws_activation_margin();              // for what wakes up when it comes into view
+int ws_nw_configured_offset();               // extra columns on each side with WS_NATIVE_WIDE
+int ws_nw_offset();                          // the same in this frame: 0 when it is shown as 4:3
+int ws_nw_extra();                           // both sides together
+int ws_native_wide_active();                 // this frame has them
+bool ws_surface_is_stale();                  // another state was loaded: they show what was there before
+int gpu_ws_display_width();                  // of the console's picture
+int ws_nw_present_width();                   // of the whole one
 void gpu_ws_set_margin_override(int pixels); // negative: automatic
 void gpu_ws_set_cull_guard_pixels(int pixels);
 void gpu_ws_set_activation_guard_pixels(int pixels);

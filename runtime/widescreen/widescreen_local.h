@@ -81,8 +81,8 @@ struct WidescreenSeen {
     // Frames in which something was seen
     i32 gte_frame = -1, gte_count = 0, gte_prev_verts = 0;
     i32 last_gte_stamp = -1000, last_world3d_stamp = -1000, sust_world3d_stamp = -1000;
-    i32 last_tag_stamp = -1000; // a sprite of the display was tagged
-    i32 last_3d_stamp = -1000;  // a shaded polygon was drawn
+    i32 last_tag_stamp = -1000;                         // a sprite of the display was tagged
+    i32 last_3d_stamp = -1000;                          // a shaded polygon was drawn
     i32 last_ovh_stamp = -1000, sust_ovh_stamp = -1000; // polygons reached beyond the console's picture
     u32 ovh_frame = NO_FRAME;
     int ovh_count = 0, prev_ovh_count = 0;
@@ -118,10 +118,10 @@ struct WidescreenSeen {
     WidescreenView view;
     u32 view_frame = NO_FRAME; // in which that was computed
     WidescreenViewLayer layers[8] = {};
-    u32 independent_layers = 0;    // a bit for each that has a camera of its own
-    i32 layer = -1;                // that is being drawn
-    i32 native_cols = 21;          // that the game itself wants
-    u32 host_generation = 0;       // rises when the first layer begins
+    u32 independent_layers = 0; // a bit for each that has a camera of its own
+    i32 layer = -1;             // that is being drawn
+    i32 native_cols = 21;       // that the game itself wants
+    u32 host_generation = 0;    // rises when the first layer begins
     u32 refill_frame = NO_FRAME, stage_frame = NO_FRAME;
     u32 cleared[VRAM_HEIGHT] = {}; // for drawing areas by their first line: when their margins were cleared
 };

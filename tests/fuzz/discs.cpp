@@ -22,8 +22,7 @@ static Disc tiny_disc() {
     files.push_back(memory_file("SYSTEM.CNF", {settings.begin(), settings.end()}));
     files.push_back(memory_file("SLUS_123.45", std::move(program)));
     files.push_back(memory_file("DATA/NOISE.BIN", noise(100, 1)));
-    for (int i = 10; i < 45; i++)
-        files.push_back(memory_file("DATA/" + std::to_string(i), {})); // a sector full of names
+    for (int i = 10; i < 45; i++) files.push_back(memory_file("DATA/" + std::to_string(i), {})); // a sector full of names
     files.push_back(memory_file("DATA/Z/", {}));
     std::vector<std::string> warnings;
     const auto data = std::make_shared<FileSystem>("TINY", std::move(files), warnings);
@@ -65,8 +64,7 @@ static void take_cue(std::span<const u8> input) {
 struct Range {
     size_t begin, size;
 };
-static constexpr Range STRUCTURE[] = {
-    {16 * 2048, 190}, {22 * 2048, 300}, {23 * 2048, 2048}, {24 * 2048, 64}, {25 * 2048, 64}};
+static constexpr Range STRUCTURE[] = {{16 * 2048, 190}, {22 * 2048, 300}, {23 * 2048, 2048}, {24 * 2048, 64}, {25 * 2048, 64}};
 
 static const std::string& tiny_image() {
     static const std::string image = [] {
@@ -119,8 +117,7 @@ static void mend_checksum(std::string& image) {
     if (map_size > image.size() - map || count > 100000) return;
     std::vector<ChdHunk> hunks;
     const ChdMapShape shape = {u32(hunk_size), u32(count), image.size(), 15};
-    if (const auto crc = chd_unpack_map({bytes + map, map_size}, shape, hunks))
-        chd_put(bytes + map + 10, 2, *crc);
+    if (const auto crc = chd_unpack_map({bytes + map, map_size}, shape, hunks)) chd_put(bytes + map + 10, 2, *crc);
 }
 
 static void take_chd(std::span<const u8> input) {
@@ -129,7 +126,6 @@ static void take_chd(std::span<const u8> input) {
     use_disc(folder().write("damaged.chd", image).string());
 }
 
-static const FuzzTarget s_targets[] = {{"cue", cue_seeds, take_cue},
-                                       {"file_system", file_system_seeds, take_file_system},
-                                       {"chd", chd_seeds, take_chd}};
+static const FuzzTarget s_targets[] = {
+    {"cue", cue_seeds, take_cue}, {"file_system", file_system_seeds, take_file_system}, {"chd", chd_seeds, take_chd}};
 const FuzzTargets DISC_TARGETS = s_targets;

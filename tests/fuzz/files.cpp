@@ -22,8 +22,7 @@ static const TempFolder& folder() {
 static std::vector<std::string> card_seeds() {
     std::string card(CARD_BYTES, 0);
     memcard_format(reinterpret_cast<u8*>(card.data()));
-    return {"\1" + card.substr(0, 64 * CARD_FRAME_BYTES), "\2" + card.substr(0, 300),
-            "\3" + card.substr(0, 300)};
+    return {"\1" + card.substr(0, 64 * CARD_FRAME_BYTES), "\2" + card.substr(0, 300), "\3" + card.substr(0, 300)};
 }
 
 static void take_card(std::span<const u8> input) {
@@ -46,8 +45,8 @@ static void take_card(std::span<const u8> input) {
 
 static std::vector<std::string> settings_seeds() {
     psx_keybinds_init(folder().path.string());
-    return {first_input_ini() + "[mapping.0300ab]\ncross = b, leftx+, dpad_up\n",
-            read_all(folder().path / "keybinds.ini"), "[video]\nfov_scale = 1.5\n"};
+    return {first_input_ini() + "[mapping.0300ab]\ncross = b, leftx+, dpad_up\n", read_all(folder().path / "keybinds.ini"),
+            "[video]\nfov_scale = 1.5\n"};
 }
 
 static void take_settings(std::span<const u8> input) {
@@ -95,16 +94,13 @@ static void take_config(std::span<const u8> input) {
     if (settings.syntax_error) return;
     const std::filesystem::path saved = folder().path / "saved.toml";
     if (!save_user_settings(saved, settings) || load_user_settings(saved).syntax_error) abort();
-    if (upsert_game_toml_controller_bool(file, "multitap_analog", false) &&
-        load_user_settings(file).multitap_analog)
-        abort();
+    if (upsert_game_toml_controller_bool(file, "multitap_analog", false) && load_user_settings(file).multitap_analog) abort();
 }
 
 // --- Programs: a PS-X EXE, or addresses in one ---
 
 static std::vector<std::string> program_seeds() {
-    return {read_all("guest/test_hello.exe"), read_all("guest/test_threads.exe"),
-            "80010000\n80010040 # a function\n"};
+    return {read_all("guest/test_hello.exe"), read_all("guest/test_threads.exe"), "80010000\n80010040 # a function\n"};
 }
 
 static void take_program(std::span<const u8> input) {

@@ -46,9 +46,7 @@ static void take_state(std::span<const u8> input) {
     const u32 chosen = input[0] % 32;
     const std::span<const u8> replacement = input.subspan(1);
     StateBytes state;
-    const auto add = [&](std::span<const u8> bytes) {
-        state.insert(state.end(), bytes.begin(), bytes.end());
-    };
+    const auto add = [&](std::span<const u8> bytes) { state.insert(state.end(), bytes.begin(), bytes.end()); };
     if (chosen == 0) {
         add(replacement);
     } else {
@@ -71,9 +69,8 @@ static std::vector<std::string> request_seeds() {
     for (const DebugFamily& family : {DEBUG_FAMILIES(FAMILY)})
 #undef FAMILY
         for (const DebugCommand& command : family)
-            seeds.push_back(
-                std::string(R"({"cmd":")") + command.name +
-                R"(","id":1,"addr":"80010000","len":4,"count":2,"slot":0,"frame":1,"hex":"00ff","val":"1"})");
+            seeds.push_back(std::string(R"({"cmd":")") + command.name +
+                            R"(","id":1,"addr":"80010000","len":4,"count":2,"slot":0,"frame":1,"hex":"00ff","val":"1"})");
     return seeds;
 }
 
@@ -92,6 +89,5 @@ static void take_request(std::span<const u8> input) {
     reply.finish();
 }
 
-static const FuzzTarget s_targets[] = {{"state", state_seeds, take_state},
-                                       {"request", request_seeds, take_request}};
+static const FuzzTarget s_targets[] = {{"state", state_seeds, take_state}, {"request", request_seeds, take_request}};
 const FuzzTargets MACHINE_TARGETS = s_targets;

@@ -19,8 +19,7 @@ static void write_seeds(const std::filesystem::path& folder) {
         std::filesystem::create_directories(folder / target.name);
         int number = 0;
         for (const std::string& seed : target.seeds())
-            std::ofstream(folder / target.name / ("seed" + std::to_string(number++)), std::ios::binary)
-                << seed;
+            std::ofstream(folder / target.name / ("seed" + std::to_string(number++)), std::ios::binary) << seed;
     }
 }
 

@@ -15,19 +15,15 @@ static void take_manifest(std::span<const u8> input) {
     static const TempFolder folder;
     static const auto payload = folder.write("data/over.bin", OVERLAY_BYTES);
     ModPackage package;
-    if (!ModPackageManager::read_manifest(folder.write("manifest.toml", as_string(input)), package, nullptr))
-        return;
+    if (!ModPackageManager::read_manifest(folder.write("manifest.toml", as_string(input)), package, nullptr)) return;
     ModPackageManager manager(folder.path);
     manager.packages[package.id][package.version] = package;
     manager.set_enabled(package.id, true, nullptr);
-    for (const ModFeature& feature : package.features)
-        manager.set_feature_enabled(package.id, feature.id, true, nullptr);
+    for (const ModFeature& feature : package.features) manager.set_feature_enabled(package.id, feature.id, true, nullptr);
     for (const ModOption& option : package.options)
-        manager.set_feature_option(package.id, option.feature, option.id, std::to_string(option.max),
-                                   nullptr);
+        manager.set_feature_option(package.id, option.feature, option.id, std::to_string(option.max), nullptr);
     const std::string disc = package.targets[0].disc_sha256;
-    const ModResolution plan =
-        manager.resolve(package.targets[0].game_id, package.targets[0].exe_sha256, disc, true);
+    const ModResolution plan = manager.resolve(package.targets[0].game_id, package.targets[0].exe_sha256, disc, true);
     if (plan.ok != plan.errors.empty()) abort();
     if (!manager.save_state(nullptr) || !manager.load_state(nullptr)) abort(); // what we write we can read
 }
@@ -35,8 +31,7 @@ static void take_manifest(std::span<const u8> input) {
 // --- Archives ---
 
 static std::vector<std::string> archive_seeds() {
-    const std::vector<ZipFile> files = {
-        {"manifest.toml", manifest_head("pack")}, {"data/", ""}, {"data/file", "some data"}};
+    const std::vector<ZipFile> files = {{"manifest.toml", manifest_head("pack")}, {"data/", ""}, {"data/file", "some data"}};
     std::vector<ZipFile> stored = files;
     for (ZipFile& file : stored) file.deflate = false;
     return {zip(files), zip(stored)};
@@ -44,8 +39,7 @@ static std::vector<std::string> archive_seeds() {
 
 // Checksums would keep most damage out, but not who means it.
 static void mend_checksums(std::string& archive) {
-    for (size_t at = 0; (at = archive.find("PK\1\2", at)) != std::string::npos && archive.size() - at >= 46;
-         at += 4) {
+    for (size_t at = 0; (at = archive.find("PK\1\2", at)) != std::string::npos && archive.size() - at >= 46; at += 4) {
         const u64 local = load_le32(&archive[at + 42]), size = load_le32(&archive[at + 24]);
         if (local + 30 > archive.size()) continue;
         const u64 data = local + 30 + load_le16(&archive[local + 26]) + load_le16(&archive[local + 28]);
@@ -65,11 +59,9 @@ static void take_archive(std::span<const u8> input) {
         const std::string name = entry.path().lexically_relative(folder.path).string() + "/";
         const std::string home = "mods/installed/" + id + "/" + version + "/";
         if (name == "a.zip/" || name == "mods/" || name == "mods/.staging/") continue;
-        if (!installed || !(name.starts_with(home) || home.starts_with(name)))
-            abort(); // where it doesn't belong
+        if (!installed || !(name.starts_with(home) || home.starts_with(name))) abort(); // where it doesn't belong
     }
 }
 
-static const FuzzTarget s_targets[] = {{"manifest", manifest_seeds, take_manifest},
-                                       {"archive", archive_seeds, take_archive}};
+static const FuzzTarget s_targets[] = {{"manifest", manifest_seeds, take_manifest}, {"archive", archive_seeds, take_archive}};
 const FuzzTargets MOD_TARGETS = s_targets;

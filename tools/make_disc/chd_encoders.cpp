@@ -19,8 +19,7 @@ constexpr size_t PARITY = 2076; // up to the sector's end
 
 Bytes pack_deflate(const Bytes& data) {
     z_stream stream{};
-    if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 9, Z_DEFAULT_STRATEGY) != Z_OK)
-        return {};
+    if (deflateInit2(&stream, Z_BEST_COMPRESSION, Z_DEFLATED, -MAX_WBITS, 9, Z_DEFAULT_STRATEGY) != Z_OK) return {};
     Bytes packed(deflateBound(&stream, data.size()));
     stream.next_in = const_cast<u8*>(data.data());
     stream.avail_in = static_cast<uInt>(data.size());
@@ -49,8 +48,7 @@ Bytes pack_lzma(const Bytes& data) {
     const lzma_filter filters[] = {{LZMA_FILTER_LZMA1EXT, &options}, {LZMA_VLI_UNKNOWN, nullptr}};
     Bytes packed(data.size() + 1024);
     size_t size = 0;
-    if (lzma_raw_buffer_encode(filters, nullptr, data.data(), data.size(), packed.data(), &size,
-                               packed.size()) != LZMA_OK)
+    if (lzma_raw_buffer_encode(filters, nullptr, data.data(), data.size(), packed.data(), &size, packed.size()) != LZMA_OK)
         return {};
     packed.resize(size);
     return packed;
@@ -63,11 +61,10 @@ Bytes pack_zstd(const Bytes& data) {
     return packed;
 }
 
-FLAC__StreamEncoderWriteStatus keep_frames(const FLAC__StreamEncoder*, const FLAC__byte* bytes, size_t size,
-                                           u32 samples, u32, void* client) {
+FLAC__StreamEncoderWriteStatus keep_frames(const FLAC__StreamEncoder*, const FLAC__byte* bytes, size_t size, u32 samples, u32,
+                                           void* client) {
     // Without samples it is the stream's header, which the image leaves out.
-    if (samples > 0)
-        static_cast<Bytes*>(client)->insert(static_cast<Bytes*>(client)->end(), bytes, bytes + size);
+    if (samples > 0) static_cast<Bytes*>(client)->insert(static_cast<Bytes*>(client)->end(), bytes, bytes + size);
     return FLAC__STREAM_ENCODER_WRITE_STATUS_OK;
 }
 
@@ -81,16 +78,15 @@ u32 flac_block_size(u32 samples) {
 Bytes pack_flac(const Bytes& data) {
     const u32 count = static_cast<u32>(data.size() / 4);
     std::vector<FLAC__int32> samples(size_t(count) * 2);
-    for (size_t i = 0; i < samples.size(); i++)
-        samples[i] = static_cast<i16>(u32(data[2 * i]) << 8 | data[2 * i + 1]);
+    for (size_t i = 0; i < samples.size(); i++) samples[i] = static_cast<i16>(u32(data[2 * i]) << 8 | data[2 * i + 1]);
     Bytes packed;
     FLAC__StreamEncoder* encoder = FLAC__stream_encoder_new();
     if (!encoder) return {};
     FLAC__stream_encoder_set_streamable_subset(encoder, false);
     FLAC__stream_encoder_set_compression_level(encoder, 8);
     FLAC__stream_encoder_set_blocksize(encoder, flac_block_size(count));
-    const bool done = FLAC__stream_encoder_init_stream(encoder, keep_frames, nullptr, nullptr, nullptr,
-                                                       &packed) == FLAC__STREAM_ENCODER_INIT_STATUS_OK &&
+    const bool done = FLAC__stream_encoder_init_stream(encoder, keep_frames, nullptr, nullptr, nullptr, &packed) ==
+                          FLAC__STREAM_ENCODER_INIT_STATUS_OK &&
                       FLAC__stream_encoder_process_interleaved(encoder, samples.data(), count) &&
                       FLAC__stream_encoder_finish(encoder);
     FLAC__stream_encoder_delete(encoder);
@@ -100,8 +96,7 @@ Bytes pack_flac(const Bytes& data) {
 // A hunk's sectors in a row, and their subcode in a row.
 struct Split {
     Bytes sectors, subcode;
-    Split(const u8* hunk, size_t frames)
-        : sectors(frames * CD_SECTOR_SIZE), subcode(frames * CHD_SUBCODE_SIZE) {
+    Split(const u8* hunk, size_t frames) : sectors(frames * CD_SECTOR_SIZE), subcode(frames * CHD_SUBCODE_SIZE) {
         for (size_t i = 0; i < frames; i++, hunk += CHD_FRAME_SIZE) {
             std::memcpy(&sectors[i * CD_SECTOR_SIZE], hunk, CD_SECTOR_SIZE);
             std::memcpy(&subcode[i * CHD_SUBCODE_SIZE], hunk + CD_SECTOR_SIZE, CHD_SUBCODE_SIZE);

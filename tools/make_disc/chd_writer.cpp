@@ -123,11 +123,9 @@ Bytes make_metadata(const Disc& disc, std::vector<std::array<u8, 24>>& records) 
         char text[256];
         const char* type = track.audio ? "AUDIO" : "MODE2_RAW";
         const size_t length =
-            1 +
-            static_cast<size_t>(std::snprintf(
-                text, sizeof text,
-                "TRACK:%zu TYPE:%s SUBTYPE:NONE FRAMES:%u PREGAP:%u PGTYPE:%s%s PGSUB:RW POSTGAP:0", i + 1,
-                type, track.count, track.pregap, track.pregap ? "V" : "", track.pregap ? type : "MODE1"));
+            1 + static_cast<size_t>(std::snprintf(
+                    text, sizeof text, "TRACK:%zu TYPE:%s SUBTYPE:NONE FRAMES:%u PREGAP:%u PGTYPE:%s%s PGSUB:RW POSTGAP:0",
+                    i + 1, type, track.count, track.pregap, track.pregap ? "V" : "", track.pregap ? type : "MODE1"));
         u8 entry[16] = {};
         chd_put(entry, 4, chd_tag("CHT2"));
         entry[4] = 1; // counts in the overall SHA-1

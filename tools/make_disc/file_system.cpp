@@ -106,8 +106,7 @@ u32 DiscFile::sector_count() const {
     return bodies.empty() ? blocks(size) : static_cast<u32>(bodies.size() / SECTOR_BODY_SIZE);
 }
 
-FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files,
-                       std::vector<std::string>& warnings)
+FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files, std::vector<std::string>& warnings)
     : files_(std::move(files)) {
     for (DiscFile& file : files_) {
         file.size = file.bytes.size();
@@ -126,8 +125,7 @@ FileSystem::FileSystem(const std::string& volume, std::vector<DiscFile> files,
     u32 next = PATH_TABLES + 4 * path_table_sectors_;
     for (Directory& directory : directories_) {
         directory.size = static_cast<u32>(directory_records(directory).size());
-        if (directory.size > BLOCK)
-            warnings.push_back("the console sees only the first files of /" + directory.path);
+        if (directory.size > BLOCK) warnings.push_back("the console sees only the first files of /" + directory.path);
         directory.sector = next;
         next += blocks(directory.size);
     }
@@ -150,8 +148,7 @@ void FileSystem::make_directories() {
     for (size_t i = 0; i < files_.size(); i++) {
         const std::string folder = parent_of(files_[i].path);
         if (!files_[i].path.ends_with('/')) contents[folder].push_back(i);
-        for (std::string at = folder; !at.empty(); at = parent_of(at))
-            children[parent_of(at)].insert(last_name(at));
+        for (std::string at = folder; !at.empty(); at = parent_of(at)) children[parent_of(at)].insert(last_name(at));
     }
     directories_.push_back({});
     for (size_t i = 0; i < directories_.size(); i++) {
@@ -170,18 +167,15 @@ void FileSystem::make_directories() {
 void FileSystem::check_names(std::vector<std::string>& warnings) const {
     std::set<std::string> names;
     const auto check = [&](const std::string& path, bool short_enough) {
-        if (!names.insert(path).second)
-            throw std::runtime_error("two files would be called " + path + " on the disc");
-        if (last_name(path).size() > LONGEST_NAME)
-            throw std::runtime_error("the name " + path + " is too long for a disc");
+        if (!names.insert(path).second) throw std::runtime_error("two files would be called " + path + " on the disc");
+        if (last_name(path).size() > LONGEST_NAME) throw std::runtime_error("the name " + path + " is too long for a disc");
         if (!short_enough) warnings.push_back("the console can't open the long name " + path);
     };
     for (const Directory& directory : directories_) {
         if (std::count(directory.path.begin(), directory.path.end(), '/') + 2 > DEEPEST)
             throw std::runtime_error(directory.path + " lies too deep");
         if (!directory.path.empty()) check(directory.path, directory.name.size() <= 8);
-        for (const size_t file : directory.files)
-            check(files_[file].path, is_short_name(last_name(files_[file].path)));
+        for (const size_t file : directory.files) check(files_[file].path, is_short_name(last_name(files_[file].path)));
     }
 }
 
@@ -189,13 +183,12 @@ std::vector<u8> FileSystem::directory_records(const Directory& directory) const 
     const Directory& parent = directories_[directory.parent];
     std::vector<Record> records;
     for (const size_t child : directory.directories)
-        records.push_back(
-            {directories_[child].name, directories_[child].sector, directories_[child].size, XA_DIRECTORY});
+        records.push_back({directories_[child].name, directories_[child].sector, directories_[child].size, XA_DIRECTORY});
     for (const size_t i : directory.files) {
         const DiscFile& file = files_[i];
         const bool stream = !file.bodies.empty();
-        records.push_back({last_name(file.path) + ";1", file.sector, static_cast<u32>(file.size),
-                           stream ? XA_STREAM : XA_FILE, stream ? file.bodies[0] : u8(0)});
+        records.push_back({last_name(file.path) + ";1", file.sector, static_cast<u32>(file.size), stream ? XA_STREAM : XA_FILE,
+                           stream ? file.bodies[0] : u8(0)});
     }
     const auto without_version = [](const Record& r) { return r.name.substr(0, r.name.find(';')); };
     std::sort(records.begin(), records.end(),
@@ -220,8 +213,7 @@ void FileSystem::place_files(u32 first_free) {
     std::sort(by_place_.begin(), by_place_.end(), in_order);
     u32 end = first_free;
     for (const size_t i : by_place_) {
-        if (files_[i].sector < end)
-            throw std::runtime_error("there is no room for " + files_[i].path + " at its sector");
+        if (files_[i].sector < end) throw std::runtime_error("there is no room for " + files_[i].path + " at its sector");
         end = files_[i].sector + files_[i].sector_count();
     }
 
@@ -275,8 +267,7 @@ void FileSystem::write_volume_descriptor(const std::string& volume) {
     store_be32(d + 0x094, PATH_TABLES + 2 * path_table_sectors_);
     store_be32(d + 0x098, PATH_TABLES + 3 * path_table_sectors_);
     const Directory& root = directories_[0];
-    const std::vector<u8> record =
-        make_record({std::string(1, '\0'), root.sector, root.size, XA_DIRECTORY}, false);
+    const std::vector<u8> record = make_record({std::string(1, '\0'), root.sector, root.size, XA_DIRECTORY}, false);
     std::memcpy(d + 0x09C, record.data(), record.size());
     put_text(d + 0x0BE, 3 * 0x80, "");
     put_text(d + 0x23E, 0x80, "PLAYSTATION");

@@ -16,8 +16,7 @@ constexpr u8 FORM2 = 0x20;
 
 std::string disc_time(u32 sectors) {
     char text[16];
-    std::snprintf(text, sizeof text, "%02u:%02u:%02u", sectors / 75 / 60 % 100, sectors / 75 % 60,
-                  sectors % 75);
+    std::snprintf(text, sizeof text, "%02u:%02u:%02u", sectors / 75 / 60 % 100, sectors / 75 % 60, sectors % 75);
     return text;
 }
 
@@ -64,8 +63,7 @@ void write_cue(const Disc& disc, const std::filesystem::path& cue, bool file_per
             sheet += "FILE \"" + name + "\" BINARY\r\n";
             file_start = lba;
         }
-        sheet += "  TRACK " + std::string(i < 9 ? "0" : "") + number +
-                 (track.audio ? " AUDIO\r\n" : " MODE2/2352\r\n");
+        sheet += "  TRACK " + std::string(i < 9 ? "0" : "") + number + (track.audio ? " AUDIO\r\n" : " MODE2/2352\r\n");
         if (track.pregap > 0) sheet += "    INDEX 00 " + disc_time(lba - file_start) + "\r\n";
         sheet += "    INDEX 01 " + disc_time(lba - file_start + track.pregap) + "\r\n";
         for (const u32 end = lba + track.count; lba < end; lba++) {

@@ -44,8 +44,7 @@ double LayoutLine::number(const std::string& name, double otherwise, double leas
         result = std::stod(value, &used);
     } catch (const std::logic_error&) {
     }
-    if (used != value.size() || !(result >= least && result <= most))
-        fail(name + "=" + value + " makes no sense");
+    if (used != value.size() || !(result >= least && result <= most)) fail(name + "=" + value + " makes no sense");
     return result;
 }
 

@@ -61,8 +61,7 @@ void make(const Arguments& a) {
     if (!cue && !iso && !path_has_extension_ci(out, ".chd"))
         throw std::runtime_error(out.string() + " must end in .cue, .iso or .chd");
     const fs::path inside = fs::weakly_canonical(out).lexically_relative(fs::weakly_canonical(folder));
-    if (!inside.empty() && *inside.begin() != "..")
-        throw std::runtime_error("the image can't lie in its own folder");
+    if (!inside.empty() && *inside.begin() != "..") throw std::runtime_error("the image can't lie in its own folder");
 
     std::vector<std::string> warnings;
     const Disc disc = pack_folder(folder, warnings);
@@ -74,8 +73,8 @@ void make(const Arguments& a) {
         warnings.push_back("streams need whole sectors: the image has 2352 bytes each");
     if (iso && disc.tracks.size() > 1) warnings.push_back("an .iso has no room for the audio tracks");
     for (const std::string& warning : warnings) std::fprintf(stderr, "make_disc: %s\n", warning.c_str());
-    std::printf("%s: %zu track%s, %u sectors\n", out.c_str(), disc.tracks.size(),
-                disc.tracks.size() == 1 ? "" : "s", disc.sector_count());
+    std::printf("%s: %zu track%s, %u sectors\n", out.c_str(), disc.tracks.size(), disc.tracks.size() == 1 ? "" : "s",
+                disc.sector_count());
 }
 
 } // namespace

@@ -8,15 +8,13 @@
 #include <cmath>
 #include <numbers>
 
-const u8 MDEC_QUANT_TABLE[64] = {2,  16, 16, 19, 16, 19, 22, 22, 22, 22, 22, 22, 26, 24, 26, 27,
-                                 27, 27, 26, 26, 26, 26, 27, 27, 27, 29, 29, 29, 34, 34, 34, 29,
-                                 29, 29, 27, 27, 29, 29, 32, 32, 34, 34, 37, 38, 37, 35, 35, 34,
-                                 35, 38, 38, 40, 40, 40, 48, 48, 46, 46, 56, 56, 58, 69, 69, 83};
+const u8 MDEC_QUANT_TABLE[64] = {2,  16, 16, 19, 16, 19, 22, 22, 22, 22, 22, 22, 26, 24, 26, 27, 27, 27, 26, 26, 26, 26,
+                                 27, 27, 27, 29, 29, 29, 34, 34, 34, 29, 29, 29, 27, 27, 29, 29, 32, 32, 34, 34, 37, 38,
+                                 37, 35, 35, 34, 35, 38, 38, 40, 40, 40, 48, 48, 46, 46, 56, 56, 58, 69, 69, 83};
 
-const u8 MDEC_ZIGZAG[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,
-                            12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
-                            35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
-                            58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
+const u8 MDEC_ZIGZAG[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48,
+                            41, 34, 27, 20, 13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23,
+                            30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
 
 namespace {
 
@@ -32,8 +30,8 @@ Block transform(const Block& pixels) {
         std::array<std::array<float, 8>, 8> table;
         for (int u = 0; u < 8; u++)
             for (int x = 0; x < 8; x++)
-                table[u][x] = static_cast<float>((u == 0 ? std::sqrt(0.125) : 0.5) *
-                                                 std::cos((2 * x + 1) * u * std::numbers::pi / 16));
+                table[u][x] =
+                    static_cast<float>((u == 0 ? std::sqrt(0.125) : 0.5) * std::cos((2 * x + 1) * u * std::numbers::pi / 16));
         return table;
     }();
     Block rows{}, out{};
@@ -51,8 +49,7 @@ void transform_macroblock(const MovieImage& image, int left, int top, std::vecto
     Block cr{}, cb{}, y[4];
     for (int row = 0; row < 16; row++) {
         for (int column = 0; column < 16; column++) {
-            const int at = std::min(top + row, image.height - 1) * image.width +
-                           std::min(left + column, image.width - 1);
+            const int at = std::min(top + row, image.height - 1) * image.width + std::min(left + column, image.width - 1);
             const float r = image.rgb[3 * at], g = image.rgb[3 * at + 1], b = image.rgb[3 * at + 2];
             const float brightness = 0.299f * r + 0.587f * g + 0.114f * b;
             y[row / 8 * 2 + column / 8][row % 8 * 8 + column % 8] = brightness - 128;
@@ -75,8 +72,7 @@ std::vector<u16> quantise(const std::vector<Block>& blocks, int scale, int dc_st
     std::vector<u16> codes;
     for (const Block& block : blocks) {
         const int step = MDEC_QUANT_TABLE[0] * dc_step;
-        const int dc = std::clamp(static_cast<int>(std::lround(block[0] / step)) * dc_step, -512,
-                                  512 - std::max(dc_step, 2));
+        const int dc = std::clamp(static_cast<int>(std::lround(block[0] / step)) * dc_step, -512, 512 - std::max(dc_step, 2));
         codes.push_back(static_cast<u16>(scale << 10 | (dc & 0x3FF)));
         int skipped = 0;
         for (int k = 1; k < 64; k++) {
@@ -262,10 +258,8 @@ void write_level(BitStream& out, u16 code) {
 
 // Version 3 stores the step from the last DC of the same kind: how many bits it takes, then the bits.
 void write_dc_step(BitStream& out, int step, bool colour) {
-    constexpr Code colour_sizes[9] = {{0, 2},  {1, 2},  {2, 2},   {6, 3},  {14, 4},
-                                      {30, 5}, {62, 6}, {126, 7}, {254, 8}};
-    constexpr Code brightness_sizes[9] = {{4, 3},  {0, 2},  {1, 2},  {5, 3},  {6, 3},
-                                          {14, 4}, {30, 5}, {62, 6}, {126, 7}};
+    constexpr Code colour_sizes[9] = {{0, 2}, {1, 2}, {2, 2}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}, {254, 8}};
+    constexpr Code brightness_sizes[9] = {{4, 3}, {0, 2}, {1, 2}, {5, 3}, {6, 3}, {14, 4}, {30, 5}, {62, 6}, {126, 7}};
     const int bits = std::bit_width(static_cast<u32>(std::abs(step)));
     const Code size = (colour ? colour_sizes : brightness_sizes)[bits];
     out.write(size.bits, size.length);

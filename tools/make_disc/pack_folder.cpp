@@ -84,8 +84,7 @@ std::vector<fs::path> pictures_in(const fs::path& folder, const LayoutLine& line
     std::vector<fs::path> pictures;
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (entry->is_regular_file() && !entry->path().filename().string().starts_with('.'))
-            pictures.push_back(entry->path());
+        if (entry->is_regular_file() && !entry->path().filename().string().starts_with('.')) pictures.push_back(entry->path());
     if (pictures.empty()) line.fail("no pictures in " + folder.string());
     std::sort(pictures.begin(), pictures.end());
     return pictures;
@@ -104,10 +103,9 @@ void add_boot(Plan& plan, LayoutLine& line) {
     std::string path = plan.program = disc_path(line.words[0]);
     std::replace(path.begin(), path.end(), '/', '\\');
     const std::string argument = line.words.size() > 1 ? " " + line.words[1] : "";
-    const std::string text =
-        "BOOT = cdrom:\\" + path + ";1" + argument + "\r\nTCB = " + hexadecimal(line, "tcb", "4") +
-        "\r\nEVENT = " + hexadecimal(line, "event", "10") +
-        "\r\nSTACK = " + hexadecimal(line, "stack", "801FFF00") + "\r\n";
+    const std::string text = "BOOT = cdrom:\\" + path + ";1" + argument + "\r\nTCB = " + hexadecimal(line, "tcb", "4") +
+                             "\r\nEVENT = " + hexadecimal(line, "event", "10") +
+                             "\r\nSTACK = " + hexadecimal(line, "stack", "801FFF00") + "\r\n";
     DiscFile file;
     file.path = "SYSTEM.CNF";
     file.bytes.assign(text.begin(), text.end());
@@ -136,8 +134,7 @@ void add_movie(Plan& plan, LayoutLine& line) {
     DiscFile file;
     file.path = disc_path(line.words[0]);
     file.sector = sector_setting(line);
-    file.bodies =
-        make_movie(pictures_in(plan.source(line.words[1]), line), wav.empty() ? nullptr : &sound, options);
+    file.bodies = make_movie(pictures_in(plan.source(line.words[1]), line), wav.empty() ? nullptr : &sound, options);
     plan.files.push_back(std::move(file));
 }
 
@@ -159,8 +156,7 @@ void apply(Plan& plan, LayoutLine& line) {
         add_movie(plan, line);
     } else if (line.keyword == "audio") {
         line.expect_words(1, 1);
-        plan.audio.push_back(
-            {plan.source(line.words[0]), static_cast<u32>(line.number("pregap", 150, 0, 4500))});
+        plan.audio.push_back({plan.source(line.words[0]), static_cast<u32>(line.number("pregap", 150, 0, 4500))});
     } else {
         line.fail("\"" + line.keyword + "\" is nothing that a disc has");
     }
@@ -179,8 +175,7 @@ bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
     bool anything = entries.empty();
     for (const fs::path& entry : entries) {
         const std::string name = entry.filename().string();
-        if (name.starts_with('.') || plan.sources.contains(entry.lexically_normal()) ||
-            (prefix.empty() && name == LAYOUT_FILE))
+        if (name.starts_with('.') || plan.sources.contains(entry.lexically_normal()) || (prefix.empty() && name == LAYOUT_FILE))
             continue;
         DiscFile file;
         file.path = prefix + disc_name(name);
@@ -193,9 +188,8 @@ bool add_folder(Plan& plan, const fs::path& folder, const std::string& prefix) {
             continue;
         }
         anything = true;
-        const auto named = std::find_if(plan.files.begin(), plan.files.end(), [&](const DiscFile& f) {
-            return f.path == file.path && !has_content(f);
-        });
+        const auto named = std::find_if(plan.files.begin(), plan.files.end(),
+                                        [&](const DiscFile& f) { return f.path == file.path && !has_content(f); });
         if (named != plan.files.end())
             named->host = file.host;
         else
@@ -253,10 +247,9 @@ Disc pack_folder(const fs::path& folder, std::vector<std::string>& warnings) {
         disc.tracks.push_back({true, track.pregap, track.pregap + std::max(length, 1u)});
     }
     if (disc.sector_count() > PS1::MAX_DISC_SECTORS)
-        throw std::runtime_error("all this is too much for a disc: " + std::to_string(disc.sector_count()) +
-                                 " sectors");
-    disc.read = [data, audio = plan.audio, tracks = disc.tracks,
-                 reader = std::make_shared<AudioReader>()](u32 lba, u8* sector) {
+        throw std::runtime_error("all this is too much for a disc: " + std::to_string(disc.sector_count()) + " sectors");
+    disc.read = [data, audio = plan.audio, tracks = disc.tracks, reader = std::make_shared<AudioReader>()](u32 lba,
+                                                                                                           u8* sector) {
         if (lba < tracks[0].count) return data->read(lba, sector);
         u32 at = lba - tracks[0].count;
         size_t track = 1;

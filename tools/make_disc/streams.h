@@ -25,5 +25,4 @@ struct MovieOptions {
 };
 
 // `sound` may be null. Throws std::runtime_error when a picture can't be read or has another size than the first.
-std::vector<u8> make_movie(const std::vector<std::filesystem::path>& pictures, const Sound* sound,
-                           const MovieOptions& options);
+std::vector<u8> make_movie(const std::vector<std::filesystem::path>& pictures, const Sound* sound, const MovieOptions& options);

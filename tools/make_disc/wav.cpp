@@ -51,8 +51,7 @@ std::vector<i16> resample(const std::vector<i16>& in, u32 from, u32 to, int chan
         for (int side = 0; side < channels; side++) {
             double value = 0;
             for (i64 at = begin; at < end; at++)
-                value += weights[static_cast<size_t>(at - centre + reach)] *
-                         in[static_cast<size_t>(at * channels + side)];
+                value += weights[static_cast<size_t>(at - centre + reach)] * in[static_cast<size_t>(at * channels + side)];
             out.push_back(to_i16(value));
         }
     }
@@ -62,24 +61,20 @@ std::vector<i16> resample(const std::vector<i16>& in, u32 from, u32 to, int chan
 } // namespace
 
 Sound read_wav(const std::filesystem::path& path) {
-    const auto refuse = [&](const char* why) -> Sound {
-        throw std::runtime_error(path.string() + ": " + why);
-    };
+    const auto refuse = [&](const char* why) -> Sound { throw std::runtime_error(path.string() + ": " + why); };
     std::ifstream stream(path, std::ios::binary);
     if (!stream) return refuse("can't be read");
     const std::vector<char> file((std::istreambuf_iterator<char>(stream)), {});
     ByteReader in(file.data(), file.size());
     const u8* riff = in.take(12);
-    if (!riff || std::memcmp(riff, "RIFF", 4) != 0 || std::memcmp(riff + 8, "WAVE", 4) != 0)
-        return refuse("is no WAV file");
+    if (!riff || std::memcmp(riff, "RIFF", 4) != 0 || std::memcmp(riff + 8, "WAVE", 4) != 0) return refuse("is no WAV file");
 
     Sound sound{};
     int bytes = 0;
     while (const u8* chunk = in.take(8)) {
         const bool data = std::memcmp(chunk, "data", 4) == 0;
         // Programs that write to a pipe don't know the length and leave a large one.
-        const size_t size =
-            data ? std::min<size_t>(load_le32(chunk + 4), in.remaining()) : load_le32(chunk + 4);
+        const size_t size = data ? std::min<size_t>(load_le32(chunk + 4), in.remaining()) : load_le32(chunk + 4);
         const u8* content = in.take(size);
         if (!content) break;
         if (std::memcmp(chunk, "fmt ", 4) == 0 && size >= 16) {
@@ -87,10 +82,9 @@ Sound read_wav(const std::filesystem::path& path) {
             sound.channels = load_le16(content + 2);
             sound.rate = load_le32(content + 4);
             bytes = load_le16(content + 14) / 8;
-            const bool integers =
-                format == 1 || (format == 0xFFFE && size >= 26 && load_le16(content + 24) == 1);
-            if (!integers || bytes < 1 || bytes > 4 || sound.channels < 1 || sound.channels > 2 ||
-                sound.rate < 1000 || sound.rate > 768000)
+            const bool integers = format == 1 || (format == 0xFFFE && size >= 26 && load_le16(content + 24) == 1);
+            if (!integers || bytes < 1 || bytes > 4 || sound.channels < 1 || sound.channels > 2 || sound.rate < 1000 ||
+                sound.rate > 768000)
                 return refuse("must hold whole-number samples in mono or stereo");
         }
         if (data) {
@@ -98,8 +92,7 @@ Sound read_wav(const std::filesystem::path& path) {
             const size_t frame = static_cast<size_t>(bytes * sound.channels);
             for (size_t at = 0; at + frame <= size; at += frame)
                 for (int side = 0; side < sound.channels; side++)
-                    sound.samples.push_back(
-                        sample_at(content + at + static_cast<size_t>(side * bytes), bytes));
+                    sound.samples.push_back(sample_at(content + at + static_cast<size_t>(side * bytes), bytes));
             return sound;
         }
         if (size % 2) in.take(1);
@@ -116,8 +109,7 @@ Sound convert_sound(const Sound& sound, u32 rate, int channels) {
             if (channels == 2)
                 out.samples.insert(out.samples.end(), 2, sound.samples[i]);
             else
-                out.samples.push_back(
-                    static_cast<i16>((sound.samples[2 * i] + sound.samples[2 * i + 1]) / 2));
+                out.samples.push_back(static_cast<i16>((sound.samples[2 * i] + sound.samples[2 * i + 1]) / 2));
         }
     }
     if (rate != sound.rate) out.samples = resample(out.samples, sound.rate, rate, channels);

@@ -59,8 +59,7 @@ void XaEncoder::encode_group(u8* group) {
         // Parameters of four blocks, then their copy; the same again for the other four.
         u8* place = group + block / 4 * 8 + block % 4;
         place[0] = place[4] = parameter;
-        for (int i = 0; i < BLOCK_SAMPLES; i++)
-            group[16 + 4 * i + block / 2] |= static_cast<u8>(nibbles[i] << block % 2 * 4);
+        for (int i = 0; i < BLOCK_SAMPLES; i++) group[16 + 4 * i + block / 2] |= static_cast<u8>(nibbles[i] << block % 2 * 4);
         if (side == channels - 1) at_ += BLOCK_SAMPLES;
     }
 }

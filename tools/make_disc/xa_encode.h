@@ -15,9 +15,7 @@ public:
     // The next 2324 bytes; silence behind the end.
     void next_sector(u8* data);
     // The subheader's byte for this kind of sound.
-    u8 coding() const {
-        return static_cast<u8>((sound_.channels == 2 ? 1 : 0) | (sound_.rate == 18900 ? 4 : 0));
-    }
+    u8 coding() const { return static_cast<u8>((sound_.channels == 2 ? 1 : 0) | (sound_.rate == 18900 ? 4 : 0)); }
     // At double speed, every how many sectors the stream needs one.
     u32 interval() const { return (sound_.rate == 18900 ? 16u : 8u) * (sound_.channels == 2 ? 1 : 2); }
 

@@ -51,8 +51,7 @@ static void draw_beam(void) {
         p[6] = at(lantern.x + (across * LENGTH >> 12), lantern.y + width);
     }
     i32 flash = sine((i32)s_ticks * 17);
-    glow_draw(s_tower_x, s_tower_y, LIGHTHOUSE_Z - 80, 900 + (flash * flash >> 14),
-              color_scale(0x60C0FF, strength));
+    glow_draw(s_tower_x, s_tower_y, LIGHTHOUSE_Z - 80, 900 + (flash * flash >> 14), color_scale(0x60C0FF, strength));
     glow_draw(s_tower_x, s_tower_y, LIGHTHOUSE_Z - 80, 3600, color_scale(0x142840, strength));
     glow_draw_mirrored(s_tower_x - 60, course_level(LIGHTHOUSE_Z) + 700, LIGHTHOUSE_Z - 1200, 800,
                        color_scale(0x205070, strength));
@@ -67,10 +66,10 @@ static void draw_leap(const Boat* boat) {
     ScreenPoint point = camera_project(x, y, z);
     if (!point.depth) return;
     int width = camera_scale(190, point.depth), height = camera_scale(260, point.depth);
-    draw_stretched(LAYER_GLOW, &g_pictures[PICTURE_FACE_HAPPY], point.x - width / 4, point.y - height / 8,
-                   width / 2, height * 27 / 100, PLAIN, BLEND_HALF);
-    draw_turned(LAYER_GLOW, &g_pictures[PICTURE_EMBER_0 + (s_ticks / 3 & 3)], point.x, point.y,
-                (ONE / 2 - part) / 4, width * ONE / 32, PLAIN, BLEND_HALF);
+    draw_stretched(LAYER_GLOW, &g_pictures[PICTURE_FACE_HAPPY], point.x - width / 4, point.y - height / 8, width / 2,
+                   height * 27 / 100, PLAIN, BLEND_HALF);
+    draw_turned(LAYER_GLOW, &g_pictures[PICTURE_EMBER_0 + (s_ticks / 3 & 3)], point.x, point.y, (ONE / 2 - part) / 4,
+                width * ONE / 32, PLAIN, BLEND_HALF);
     glow_draw(x, y, z, 900, 0x2060C0);
     if (s_ticks % 3 == 0) sparks_throw(1, x, y, z, 8, 0x3090FF);
 }
@@ -124,8 +123,7 @@ static void draw_adrift(int steps) {
                  .z = z,
                  .yaw = (i32)s_ticks * 2,
                  .roll = sine((i32)s_ticks * 23) * 60 >> 12};
-    Camera camera = {
-        .x = boat.x, .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12), .z = z - 1450, .pitch = 78};
+    Camera camera = {.x = boat.x, .y = course_level(z) - 640 - (eased(0, 600) * 300 >> 12), .z = z - 1450, .pitch = 78};
     light_set_hour(NIGHT);
     valley_draw(&camera, s_ticks);
     boat_draw(&boat, s_ticks);
@@ -179,8 +177,7 @@ static void draw_results(i32 age) {
             [SAVE_RUNS] = "Writing the logbook...",         [SAVE_DONE] = "The logbook is written",
             [SAVE_FAILED] = "Writing the logbook failed",
         };
-        if (s_best && s_ticks % 40 < 30)
-            text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
+        if (s_best && s_ticks % 40 < 30) text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
         text_draw_centered(logbook[save_state()], MIDDLE, top + 97, SMALL, 0x908890);
         text_draw_centered("START (Enter): once more", MIDDLE, top + 112, SMALL, PLAIN);
         text_draw_centered("SELECT (Right Shift): menu", MIDDLE, top + 127, SMALL, PLAIN);

@@ -21,8 +21,7 @@ void banks_begin(void) {
     s_far_lamps = s_pause = 0;
     for (int i = 0; i < ROWS; i++) s_lit[i] = 0;
     for (int row = ROWS_BEHIND; row < course_rows(); row++)
-        for (const Thing* thing = course_things(row); thing->row == row; thing++)
-            g_voyage.all_lamps += thing->kind == LAMP;
+        for (const Thing* thing = course_things(row); thing->row == row; thing++) g_voyage.all_lamps += thing->kind == LAMP;
 }
 
 static void light_lamp(const Thing* thing) {
@@ -47,8 +46,7 @@ void banks_pass(i32 from, i32 to) {
             if (aside < 0) aside = -aside;
             int log_hit = thing->kind == LOG && height < LOG_HEIGHT;
             if (thing->kind == LOG) hints_log_passed(log_hit);
-            if (log_hit || (thing->kind == ROCK && aside < ROCK_WIDTH && height < ROCK_HEIGHT))
-                sailor_knock();
+            if (log_hit || (thing->kind == ROCK && aside < ROCK_WIDTH && height < ROCK_HEIGHT)) sailor_knock();
         }
     /* Ember reaches a little ahead, and far when the valley sings along. */
     int last = (to + LAMP_AHEAD) / ROW;
@@ -82,8 +80,7 @@ static void draw_lamp(const Thing* thing, i32 z, u32 ticks) {
     i32 flicker = 230 + (sine((i32)ticks * 83 + thing->row * 999) * 24 >> 12);
     glow_draw(x, y - LANTERN_HEIGHT, z - 30, 420, color_scale(0x3080E0, flicker));
     glow_draw(x, y - LANTERN_HEIGHT, z - 30, 1300, color_scale(0x0C2048, flicker));
-    glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330,
-                       color_scale(0x1848A0, flicker));
+    glow_draw_mirrored(x - thing->x / 12, level - thing->y + LANTERN_HEIGHT, z, 330, color_scale(0x1848A0, flicker));
 }
 
 /* Foam where the water goes over an edge, and mist from below. */
@@ -91,8 +88,7 @@ static void draw_fall(int row, u32 ticks) {
     i32 lip = (row + 1) * ROW - 130, level = course_row(row)->level, middle = course_middle(lip);
     for (int i = -2; i <= 2; i++) {
         i32 drift = sine((i32)ticks * 45 + i * 1300) * 30 >> 12;
-        flat_draw(PICTURE_FOAM, middle + i * 560 + drift, level, lip, 560, 0,
-                  color_scale(g_light.water_far, 150));
+        flat_draw(PICTURE_FOAM, middle + i * 560 + drift, level, lip, 560, 0, color_scale(g_light.water_far, 150));
         glow_draw(middle + i * 520 - drift, level - 30, lip + 330, 760, color_scale(g_light.water_far, 70));
     }
 }
@@ -130,8 +126,7 @@ void banks_draw(u32 ticks) {
             i32 z = row * ROW + thing->way;
             if (thing->kind == LAMP && s_lit[row]) draw_lamp(thing, z, ticks);
             if (thing->kind == ROCK && row < first + 12) {
-                u32 foam =
-                    color_scale(g_light.water_far, 190 + (sine((i32)ticks * 60 + row * 500) * 50 >> 12));
+                u32 foam = color_scale(g_light.water_far, 190 + (sine((i32)ticks * 60 + row * 500) * 50 >> 12));
                 flat_draw(PICTURE_RING, course_middle(z) + thing->x, course_level(z) - 6, z, 560, 0, foam);
             }
         }

@@ -30,8 +30,7 @@ static void draw_flames(void) {
     for (int i = 0; i < FLAMES; i++) {
         int burns = i < g_sailor.flames;
         const Picture* flame = &g_pictures[PICTURE_EMBER_0 + i];
-        draw_stretched(LAYER_TEXT, flame, SCREEN_WIDTH - 24 - i * 16, 9, 13, 18, burns ? PLAIN : 0x302828,
-                       BLEND_HALF);
+        draw_stretched(LAYER_TEXT, flame, SCREEN_WIDTH - 24 - i * 16, 9, 13, 18, burns ? PLAIN : 0x302828, BLEND_HALF);
     }
 }
 
@@ -52,8 +51,7 @@ void panel_draw(int steps) {
         text_draw(text_of_number((u32)chain, 1), 60, 11, SMALL, 0xFFD0A0);
     }
     draw_flames();
-    if (g_voyage.demo)
-        text_draw_centered("START (Enter): sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
+    if (g_voyage.demo) text_draw_centered("START (Enter): sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);
     if (s_said) {
         text_draw_centered(s_said, SCREEN_WIDTH / 2 + slide(s_say_age), 48, LARGE, 0xE0F0FF);
         if ((s_say_age += steps) > READ_TIME) s_said = 0;

@@ -41,8 +41,7 @@ static void draw_ripples(int steps) {
         if (ripple->age > RIPPLE_LIFE) ripple->age = 0;
         if (!ripple->age) continue;
         u32 color = color_scale(g_light.water_far, (RIPPLE_LIFE - ripple->age) * 3);
-        flat_draw(PICTURE_RING, ripple->x, course_level(ripple->z), ripple->z,
-                  240 + ripple->age * ripple->size, 0, color);
+        flat_draw(PICTURE_RING, ripple->x, course_level(ripple->z), ripple->z, 240 + ripple->age * ripple->size, 0, color);
     }
 }
 
@@ -136,12 +135,9 @@ static void pose(u32 ticks) {
 static i32 hour_at(i32 way) {
     static const struct {
         i16 row, hour;
-    } times[] = {{0, EVENING},
-                 {EVENING_START + 50, EVENING},
-                 {NIGHT_START, NIGHT},
-                 {NIGHT_END - 50, NIGHT},
-                 {DAWN_START + 30, DAWN},
-                 {9999, DAWN}};
+    } times[] = {
+        {0, EVENING}, {EVENING_START + 50, EVENING}, {NIGHT_START, NIGHT}, {NIGHT_END - 50, NIGHT}, {DAWN_START + 30, DAWN},
+        {9999, DAWN}};
     int i = 0;
     while (way / ROW >= times[i + 1].row) i++;
     i32 from = times[i].row * ROW, to = times[i + 1].row * ROW;
@@ -155,8 +151,7 @@ static void draw_world(u32 ticks, int steps) {
     s_camera_x += (aim - s_camera_x) * steps / 14;
     s_camera_y += (course_level(boat->z - 300) - s_camera_y) * steps / 12;
     i32 ahead = course_middle(boat->z + 4000) - s_camera_x;
-    Camera camera = {
-        .x = s_camera_x, .y = s_camera_y - ABOVE_WATER, .z = z, .pitch = PITCH, .yaw = ahead / 24};
+    Camera camera = {.x = s_camera_x, .y = s_camera_y - ABOVE_WATER, .z = z, .pitch = PITCH, .yaw = ahead / 24};
     light_set_hour(hour_at(g_sailor.way));
     valley_draw(&camera, ticks);
     banks_draw(ticks);

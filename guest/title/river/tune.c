@@ -34,8 +34,7 @@ const TuneNote* tune_next(void) { return s_next < TUNE_NOTES ? &s_tune[s_next] :
 static u32 note_color(const TuneNote* note) {
     enum { LOWEST = 64, RANGE = 21 };
     i32 part = clamp((note->pitch - LOWEST) * 256 / RANGE, 0, 256);
-    return part < 128 ? color_between(0x3090FF, 0x70E0FF, part * 2)
-                      : color_between(0x70E0FF, 0xFFD090, part * 2 - 256);
+    return part < 128 ? color_between(0x3090FF, 0x70E0FF, part * 2) : color_between(0x70E0FF, 0xFFD090, part * 2 - 256);
 }
 
 static void note_place(const TuneNote* note, i32* x, i32* y, i32* z) {
@@ -107,8 +106,7 @@ static void draw_thread(const ScreenPoint* a, const ScreenPoint* b, u32 color) {
 void tune_draw(u32 ticks) {
     const Picture* sign = &g_pictures[PICTURE_NOTE];
     /* The thread begins at the boat. */
-    ScreenPoint before =
-        camera_project(g_sailor.boat.x, course_level(g_sailor.boat.z), g_sailor.boat.z + 200);
+    ScreenPoint before = camera_project(g_sailor.boat.x, course_level(g_sailor.boat.z), g_sailor.boat.z + 200);
     int tied = s_next && !s_tune[s_next - 1].last;
     for (int i = s_next; i < TUNE_NOTES; i++) {
         const TuneNote* note = &s_tune[i];
@@ -128,7 +126,7 @@ void tune_draw(u32 ticks) {
         glow_draw(x, y - HANG_HEIGHT + bob, z, 380, color_scale(color, pulse / 4));
         glow_draw_mirrored(x, y + 90, z, 150, color_scale(color, 50));
         if (height > 3)
-            draw_stretched(layer_of_depth(point.depth) - 1, sign, point.x - width / 2, point.y - height / 2,
-                           width, height, color_scale(color, 150), BLEND_ADD);
+            draw_stretched(layer_of_depth(point.depth) - 1, sign, point.x - width / 2, point.y - height / 2, width, height,
+                           color_scale(color, 150), BLEND_ADD);
     }
 }

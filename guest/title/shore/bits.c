@@ -119,8 +119,7 @@ static const u16 s_pairs[] = {
 };
 enum { FEWEST_ZEROS = 3, ESCAPE_ZEROS = 5, MOST_ZEROS = 11, BEHIND_00100 = 96 };
 /* By the number of zeros, from 3. */
-static const CodeList s_lists[] = {{2, 0},  {2, 4},  {0, 0},  {3, 8}, {4, 16},
-                                   {4, 32}, {4, 48}, {4, 64}, {4, 80}};
+static const CodeList s_lists[] = {{2, 0}, {2, 4}, {0, 0}, {3, 8}, {4, 16}, {4, 32}, {4, 48}, {4, 64}, {4, 80}};
 
 enum { END_OF_BLOCK = 0xFE00 };
 
@@ -181,14 +180,14 @@ u32 bits_unpack(const void* frame, u32* to, u32 room) {
     u32 window = (u32)from[0] << 16 | from[1];
     int have = 32;
     from += 2;
-#define DROP(count)                                                                                          \
-    do {                                                                                                     \
-        window <<= (count);                                                                                  \
-        have -= (int)(count);                                                                                \
-        if (have <= 16) {                                                                                    \
-            window |= (u32)*from++ << (16 - have);                                                           \
-            have += 16;                                                                                      \
-        }                                                                                                    \
+#define DROP(count)                                                                                                            \
+    do {                                                                                                                       \
+        window <<= (count);                                                                                                    \
+        have -= (int)(count);                                                                                                  \
+        if (have <= 16) {                                                                                                      \
+            window |= (u32)*from++ << (16 - have);                                                                             \
+            have += 16;                                                                                                        \
+        }                                                                                                                      \
     } while (0)
     while (code < end && window >> 22 != END) {
         *code++ = (u16)(scale | window >> 22);

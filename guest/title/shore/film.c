@@ -61,10 +61,7 @@ static void movie_start(void) {
         for (int x = 0; x < 8; x++) {
             int step = (2 * x + 1) * row & 31; /* of 32 in a turn */
             if (step > 16) step = 32 - step;
-            waves[row * 8 + x] = (i16)(row == 0    ? 23170
-                                       : step < 8  ? wave[step]
-                                       : step == 8 ? 0
-                                                   : -wave[16 - step] - 1);
+            waves[row * 8 + x] = (i16)(row == 0 ? 23170 : step < 8 ? wave[step] : step == 8 ? 0 : -wave[16 - step] - 1);
         }
     DMA_ENABLE |= 8u << MOVIE_IN * 4 | 8u << MOVIE_OUT * 4;
     MOVIE_CONTROL = RESET;

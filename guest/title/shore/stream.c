@@ -115,10 +115,9 @@ int stream_start(const char* name, void* memory) {
     acknowledge();
     u32 place = entry.sector + 150;
     DMA_ENABLE |= 8u << DISC_CHANNEL * 4;
-    int runs = command(SET_FILTER, 2, FILM_FILE, FILM_CHANNEL, 0) &&
-               command(SET_MODE, 1, DOUBLE_SPEED | SOUND | FILTER, 0, 0) &&
-               command(SET_LOCATION, 3, bcd(place / 75 / 60), bcd(place / 75 % 60), bcd(place % 75)) &&
-               command(READ, 0, 0, 0, 0);
+    int runs =
+        command(SET_FILTER, 2, FILM_FILE, FILM_CHANNEL, 0) && command(SET_MODE, 1, DOUBLE_SPEED | SOUND | FILTER, 0, 0) &&
+        command(SET_LOCATION, 3, bcd(place / 75 / 60), bcd(place / 75 % 60), bcd(place % 75)) && command(READ, 0, 0, 0, 0);
     s_element = (ChainElement){.check = check_drive};
     EnterCriticalSection();
     SysEnqIntRP(0, &s_element);

@@ -42,8 +42,7 @@ static void draw_logo(void) {
         int width = picture->width * open >> 12;
         i32 rock = sine((i32)s_ticks * 22 - i * 420);
         int y = s_logo[i].y + (rock * 5 >> 13) - picture->height / 2;
-        draw_stretched(LAYER_PANEL, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN,
-                       BLEND_HALF);
+        draw_stretched(LAYER_PANEL, picture, s_logo[i].x - width / 2, y, width, picture->height, PLAIN, BLEND_HALF);
     }
 }
 
@@ -79,17 +78,14 @@ static const char* const s_choices[CHOICES] = {"Set sail", "Gentle current", "Lo
 static int s_choice, s_menu_open, s_logbook_open;
 
 static void draw_logbook(void) {
-    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Notes in a row",
-                                        "Voyages to the sea"};
-    const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest,
-                          g_logbook.voyages};
+    static const char* const names[] = {"Best score", "Notes sung", "Lamps lit", "Notes in a row", "Voyages to the sea"};
+    const u32 values[] = {g_logbook.score, g_logbook.notes, g_logbook.lamps, g_logbook.longest, g_logbook.voyages};
     draw_box(LAYER_PANEL, BOOK_LEFT, 126, BOOK_WIDTH, 96, 0x281810, 1);
     draw_mode(LAYER_PANEL, BLEND_HALF);
     text_draw_centered("Logbook", BOOK_LEFT + BOOK_WIDTH / 2, 131, SMALL, 0x80D0FF);
     for (int i = 0; i < 5; i++) {
         text_draw(names[i], BOOK_LEFT + 12, 147 + i * 14, SMALL, PLAIN);
-        text_draw_right(text_of_number(values[i], 1), BOOK_LEFT + BOOK_WIDTH - 12, 147 + i * 14, SMALL,
-                        0xA0E8FF);
+        text_draw_right(text_of_number(values[i], 1), BOOK_LEFT + BOOK_WIDTH - 12, 147 + i * 14, SMALL, 0xA0E8FF);
     }
 }
 
@@ -99,8 +95,7 @@ static void draw_menu(void) {
         return;
     }
     if (!s_menu_open) {
-        if (s_ticks > 130 && s_ticks % 60 < 44)
-            text_draw_centered("Press START (Enter)", MENU_MIDDLE, 186, SMALL, PLAIN);
+        if (s_ticks > 130 && s_ticks % 60 < 44) text_draw_centered("Press START (Enter)", MENU_MIDDLE, 186, SMALL, PLAIN);
         return;
     }
     for (int i = 0; i < CHOICES; i++) {

@@ -32,8 +32,7 @@ typedef struct sdl3_AudioStream sdl3_AudioStream;
 
 /* The device is about to take `total_amount` bytes; `additional_amount` of them aren't in the stream yet. Runs on the
  * device's thread with the stream locked. */
-typedef void (*sdl3_AudioStreamCallback)(void* userdata, sdl3_AudioStream* stream, int additional_amount,
-                                         int total_amount);
+typedef void (*sdl3_AudioStreamCallback)(void* userdata, sdl3_AudioStream* stream, int additional_amount, int total_amount);
 
 SDL3_BEGIN
 /* Opens a device with a stream bound to it, paused. Only the default playback device is known here. */

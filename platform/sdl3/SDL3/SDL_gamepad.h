@@ -41,7 +41,7 @@ typedef enum sdl3_GamepadAxis { /* down and right are positive; triggers go from
 typedef enum sdl3_SensorType { SDL3_SENSOR_GYRO = 2 } sdl3_SensorType; /* rad/s around x, y and z */
 
 SDL3_BEGIN
-sdl3_JoystickID* sdl3_GetGamepads(int* count); /* ends with 0; SDL_free releases it */
+sdl3_JoystickID* sdl3_GetGamepads(int* count);            /* ends with 0; SDL_free releases it */
 const char* sdl3_GetGamepadNameForID(sdl3_JoystickID id); /* may be null */
 bool sdl3_IsGamepad(sdl3_JoystickID id);
 SDL_Gamepad* sdl3_OpenGamepad(sdl3_JoystickID id);      /* each open needs its close */

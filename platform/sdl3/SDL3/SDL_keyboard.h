@@ -8,14 +8,12 @@ typedef enum sdl3_Scancode { /* as USB numbers keys; SDL 2 has the same */
                              SDL3_SCANCODE_UNKNOWN = 0,
                              SDL3_SCANCODE_COUNT = 512
 } sdl3_Scancode;
-typedef Uint32
-    sdl3_Keycode; /* the letter that a key writes, or its scancode and bit 30; SDL 2 has the same */
+typedef Uint32 sdl3_Keycode; /* the letter that a key writes, or its scancode and bit 30; SDL 2 has the same */
 typedef Uint16 sdl3_Keymod;
 typedef Uint32 sdl3_MouseButtonFlags;
 
 SDL3_BEGIN
-const bool*
-sdl3_GetKeyboardState(int* count); /* held keys; stays valid, and is brought up to date with events */
+const bool* sdl3_GetKeyboardState(int* count);            /* held keys; stays valid, and is brought up to date with events */
 sdl3_Scancode sdl3_GetScancodeFromName(const char* name); /* 0: no such key */
 const char* sdl3_GetScancodeName(sdl3_Scancode scancode); /* never null */
 sdl3_Keycode sdl3_GetKeyFromName(const char* name);       /* 0: no such key */

@@ -29,25 +29,20 @@ const char* sdl3_GetRendererName(SDL_Renderer* renderer);
 bool sdl3_SetRenderVSync(SDL_Renderer* renderer, int vsync);
 bool sdl3_GetRenderOutputSize(SDL_Renderer* renderer, int* w, int* h); /* pixels */
 /* Only letterboxing, whole numbers and none are known here. */
-bool sdl3_SetRenderLogicalPresentation(SDL_Renderer* renderer, int w, int h,
-                                       SDL_RendererLogicalPresentation mode);
-bool sdl3_GetRenderLogicalPresentation(SDL_Renderer* renderer, int* w, int* h,
-                                       SDL_RendererLogicalPresentation* mode);
+bool sdl3_SetRenderLogicalPresentation(SDL_Renderer* renderer, int w, int h, SDL_RendererLogicalPresentation mode);
+bool sdl3_GetRenderLogicalPresentation(SDL_Renderer* renderer, int* w, int* h, SDL_RendererLogicalPresentation* mode);
 bool sdl3_SetRenderDrawColor(SDL_Renderer* renderer, Uint8 r, Uint8 g, Uint8 b, Uint8 a);
 bool sdl3_RenderClear(SDL_Renderer* renderer);
-bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3_FRect* from,
-                        const sdl3_FRect* to);
+bool sdl3_RenderTexture(SDL_Renderer* renderer, SDL_Texture* texture, const sdl3_FRect* from, const sdl3_FRect* to);
 /* Triangles. Strides are in bytes; indices have size_indices bytes each. */
 bool sdl3_RenderGeometryRaw(SDL_Renderer* renderer, SDL_Texture* texture, const float* xy, int xy_stride,
-                            const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride,
-                            int num_vertices, const void* indices, int num_indices, int size_indices);
-bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect); /* null: no limit */
-sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer,
-                                    const sdl3_Rect* rect); /* null: the whole picture */
+                            const sdl3_FColor* color, int color_stride, const float* uv, int uv_stride, int num_vertices,
+                            const void* indices, int num_indices, int size_indices);
+bool sdl3_SetRenderClipRect(SDL_Renderer* renderer, const sdl3_Rect* rect);         /* null: no limit */
+sdl3_Surface* sdl3_RenderReadPixels(SDL_Renderer* renderer, const sdl3_Rect* rect); /* null: the whole picture */
 bool sdl3_RenderPresent(SDL_Renderer* renderer);
 
-SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access,
-                                int w, int h);
+SDL_Texture* sdl3_CreateTexture(SDL_Renderer* renderer, sdl3_PixelFormat format, sdl3_TextureAccess access, int w, int h);
 void sdl3_DestroyTexture(SDL_Texture* texture);
 bool sdl3_UpdateTexture(SDL_Texture* texture, const sdl3_Rect* rect, const void* pixels, int pitch);
 bool sdl3_SetTextureScaleMode(SDL_Texture* texture, sdl3_ScaleMode mode);

@@ -67,7 +67,7 @@ bool sdl3_StartTextInput(SDL_Window* window); /* keys bring text events too */
 bool sdl3_StopTextInput(SDL_Window* window);
 bool sdl3_SetClipboardText(const char* text);
 bool sdl3_OpenURL(const char* url); /* in the desktop's program for it */
-char* sdl3_GetClipboardText(void); /* SDL_free releases it */
+char* sdl3_GetClipboardText(void);  /* SDL_free releases it */
 
 bool sdl3_ShowCursor(void);
 bool sdl3_HideCursor(void);

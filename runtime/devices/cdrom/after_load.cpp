@@ -13,14 +13,12 @@ static void shorten_delays(bool log) {
     const u64 latest = psx_cycle_count + LONGEST_DELAY;
     if (g_cd.second.active && g_cd.second.due > latest) {
         if (log)
-            log_plain_error("cdrom: savestate clamped pending cmd=0x%02X delay %lld -> %d",
-                            g_cd.second.command, (long long)(g_cd.second.due - psx_cycle_count),
-                            LONGEST_DELAY);
+            log_plain_error("cdrom: savestate clamped pending cmd=0x%02X delay %lld -> %d", g_cd.second.command,
+                            (long long)(g_cd.second.due - psx_cycle_count), LONGEST_DELAY);
         g_cd.second.due = latest;
     }
     if (reads_data() && g_cd.read.delay > LONGEST_DELAY) {
-        if (log)
-            log_plain_error("cdrom: savestate clamped read_delay %d -> %d", g_cd.read.delay, LONGEST_DELAY);
+        if (log) log_plain_error("cdrom: savestate clamped read_delay %d -> %d", g_cd.read.delay, LONGEST_DELAY);
         g_cd.read.delay = LONGEST_DELAY;
         cd_timing_expect(latest);
     }
@@ -31,9 +29,7 @@ void cdrom_accelerate_after_savestate() {
     const bool log = env_is_1("PSX_POST_LOAD_PROBE");
     s_boost_vblanks = BOOST_VBLANKS;
     shorten_delays(log);
-    if (log)
-        log_plain_error("cdrom: savestate boost armed for %d vblanks (delay cap %d)", BOOST_VBLANKS,
-                        LONGEST_DELAY);
+    if (log) log_plain_error("cdrom: savestate boost armed for %d vblanks (delay cap %d)", BOOST_VBLANKS, LONGEST_DELAY);
 }
 
 void cdrom_savestate_boost_vblank() {

@@ -21,9 +21,8 @@ void report_position(const i16* frames) {
     i32 peak = 0;
     for (i32 i = 0; i < SECTOR_FRAMES; i++) peak = std::max(peak, std::abs(i32{frames[2 * i]}));
     peak = std::min(peak, 0x7FFF);
-    cd_interrupt(CD_DATA_READY,
-                 {g_cd.status, to_bcd(cdda.track), u8(in_track >= 0), time.minute,
-                  u8(time.second | (relative ? 0x80 : 0)), time.sector, u8(peak), u8(peak >> 8)});
+    cd_interrupt(CD_DATA_READY, {g_cd.status, to_bcd(cdda.track), u8(in_track >= 0), time.minute,
+                                 u8(time.second | (relative ? 0x80 : 0)), time.sector, u8(peak), u8(peak >> 8)});
 }
 
 void play_sector() {

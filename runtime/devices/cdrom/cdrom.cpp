@@ -123,9 +123,7 @@ void write_register(u32 reg, u8 value) {
     }
 }
 
-u32 cycles_until(u64 due) {
-    return due > psx_cycle_count ? u32(std::min<u64>(due - psx_cycle_count, 0x7FFFFFFF)) : 0;
-}
+u32 cycles_until(u64 due) { return due > psx_cycle_count ? u32(std::min<u64>(due - psx_cycle_count, 0x7FFFFFFF)) : 0; }
 
 } // namespace
 
@@ -198,14 +196,13 @@ void cdrom_advance(u32 cycles) {
 
 u32 cdrom_cycles_to_irq(u32 mask) {
     if (!(mask >> IRQ_CDROM & 1)) return NEVER;
-    u32 next =
-        std::min(cd_read_cycles_to_event(), g_cd.cdda.playing ? u32(std::max(g_cd.cdda.delay, 0)) : NEVER);
+    u32 next = std::min(cd_read_cycles_to_event(), g_cd.cdda.playing ? u32(std::max(g_cd.cdda.delay, 0)) : NEVER);
     const auto at = [&](u64 due) { next = std::min(next, cycles_until(due)); };
     if (irq_may_rise()) at(g_cd.irq_due);
     if (g_cd.deferred.due) at(g_cd.deferred.due);
     if (g_cd.lid.open) at(g_cd.lid.close_due);
     if (second_answer_is_due() ? !g_cd.irq_flag : g_cd.second.active) at(g_cd.second.due);
-    const bool can_speak = !g_cd.irq_flag && (g_cd.queued.valid || g_cd.lid.irq_pending ||
-                                              g_cd.xa.end_pending || g_cd.cdda.end_pending);
+    const bool can_speak =
+        !g_cd.irq_flag && (g_cd.queued.valid || g_cd.lid.irq_pending || g_cd.xa.end_pending || g_cd.cdda.end_pending);
     return can_speak ? 0 : next;
 }

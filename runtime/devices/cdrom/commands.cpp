@@ -43,9 +43,7 @@ void get_status(const CdBytes&) {
     g_cd.status &= ~STATUS_LID_OPEN;
 }
 
-void get_parameters(const CdBytes&) {
-    answer({g_cd.status, g_cd.mode, 0, g_cd.filter_file, g_cd.filter_channel});
-}
+void get_parameters(const CdBytes&) { answer({g_cd.status, g_cd.mode, 0, g_cd.filter_file, g_cd.filter_channel}); }
 
 void test(const CdBytes& p) {
     enum { GET_VERSION = 0x20 };
@@ -62,8 +60,7 @@ void get_id(const CdBytes&) {
 void finish_get_id() {
     if (!cdrom_has_disc()) return fail(STATUS_ID_ERROR, NOT_READY);
     const char* region = cd_disc_region();
-    cd_interrupt(CD_COMPLETE,
-                 {g_cd.status, 0x00, 0x20, 0x00, u8(region[0]), u8(region[1]), u8(region[2]), u8(region[3])});
+    cd_interrupt(CD_COMPLETE, {g_cd.status, 0x00, 0x20, 0x00, u8(region[0]), u8(region[1]), u8(region[2]), u8(region[3])});
 }
 
 void read_contents(const CdBytes&) {
@@ -174,8 +171,8 @@ void finish_seek() {
 void get_data_location(const CdBytes&) {
     const CdLastSector& last = g_cd.last;
     const CdTime time = cd_disc_time(last.lba >= 0 ? last.lba : g_cd.read.lba);
-    answer({time.minute, time.second, time.sector, last.lba >= 0 ? last.raw_mode : u8(2), last.file,
-            last.channel, last.submode, last.coding});
+    answer({time.minute, time.second, time.sector, last.lba >= 0 ? last.raw_mode : u8(2), last.file, last.channel, last.submode,
+            last.coding});
 }
 
 // From the subchannel.
@@ -184,8 +181,8 @@ void get_track_location(const CdBytes&) {
     const i32 lba = playing ? g_cd.cdda.lba : g_cd.read.lba;
     const CdTime in_track = cd_time(std::max(playing ? lba - cd_track_start(g_cd.cdda.track) : lba, 0));
     const CdTime on_disc = cd_disc_time(lba);
-    answer({playing ? to_bcd(g_cd.cdda.track) : u8(1), 0x01, in_track.minute, in_track.second,
-            in_track.sector, on_disc.minute, on_disc.second, on_disc.sector});
+    answer({playing ? to_bcd(g_cd.cdda.track) : u8(1), 0x01, in_track.minute, in_track.second, in_track.sector, on_disc.minute,
+            on_disc.second, on_disc.sector});
 }
 
 // --- Reading and playing ----------------------------------------------------------------------------------

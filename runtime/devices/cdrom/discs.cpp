@@ -54,8 +54,8 @@ void cd_lid_advance() {
     if (!g_cd.lid.open || psx_cycle_count < g_cd.lid.close_due) return;
     g_cd.lid.open = false;
     g_cd.lid.close_due = 0;
-    g_cd.status = cd_disc_mounted() ? (g_cd.status & 0x0C) | STATUS_LID_OPEN | STATUS_MOTOR
-                                    : (g_cd.status & 0x0E) | STATUS_LID_OPEN;
+    g_cd.status =
+        cd_disc_mounted() ? (g_cd.status & 0x0C) | STATUS_LID_OPEN | STATUS_MOTOR : (g_cd.status & 0x0E) | STATUS_LID_OPEN;
     cd_trace('w', g_cd.status, 0);
 }
 

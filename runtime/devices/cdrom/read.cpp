@@ -16,9 +16,7 @@ enum : i32 { SHORTEST_DELAY = 500, MOST_INSTANT = 4096 };
 
 i32 sector_period() { return g_cd.mode & MODE_DOUBLE_SPEED ? CYCLES_A_SECTOR / 2 : CYCLES_A_SECTOR; }
 
-i32 cycles_at_rate(i32 sectors_a_frame) {
-    return std::max(CYCLES_A_FRAME / sectors_a_frame, i32(SHORTEST_DELAY));
-}
+i32 cycles_at_rate(i32 sectors_a_frame) { return std::max(CYCLES_A_FRAME / sectors_a_frame, i32(SHORTEST_DELAY)); }
 
 // Sound comes at the console's speed, whatever was chosen.
 i32 until_sector(i32 cycles) {

@@ -47,8 +47,8 @@ template <typename Io, typename State, typename Values> void base_fields(Io& io,
     u32 unused[2] = {}, none = 0;
     each(cd.bank, cd.status, cd.request, cd.irq_enable, cd.irq_flag);
     word(io, cd.irq_raised);
-    each(unused, s.irq_cycles, cd.parameters.bytes, cd.parameters.count, cd.answer.bytes, cd.answer_read,
-         cd.answer.count, cd.fifo.data, cd.fifo.position);
+    each(unused, s.irq_cycles, cd.parameters.bytes, cd.parameters.count, cd.answer.bytes, cd.answer_read, cd.answer.count,
+         cd.fifo.data, cd.fifo.position);
     word(io, s.fifo_unread);
     each(cd.fifo.size, cd.last.data, cd.last.lba, cd.last.size);
 
@@ -56,8 +56,8 @@ template <typename Io, typename State, typename Values> void base_fields(Io& io,
     volume_fields(io, s.volume_pending);
     each(s.extras_mark, s.lid, s.unused, s.held_or_lid);
 
-    each(cd.last.frame, cd.last.mode, cd.last.have_raw, cd.last.raw_mode, cd.last.file, cd.last.channel,
-         cd.last.submode, cd.last.coding, s.target, s.target_lba);
+    each(cd.last.frame, cd.last.mode, cd.last.have_raw, cd.last.raw_mode, cd.last.file, cd.last.channel, cd.last.submode,
+         cd.last.coding, s.target, s.target_lba);
     word(io, cd.target_far);
     word(io, cd.read.active);
     each(s.read, cd.mode, cd.read.command, cd.read.delay, cd.filter_file, cd.filter_channel, cd.muted);
@@ -107,8 +107,7 @@ Stored to_stored(const CdState& cd) {
     s.volume = cd.volume;
     s.volume_pending = cd.volume_pending;
     s.extras_mark = EXTRAS_MARK;
-    s.lid = u8((cd.lid.open ? OPEN : 0) | (cd.lid.latched ? LATCHED : 0) |
-               (cd.lid.irq_pending ? IRQ_PENDING : 0));
+    s.lid = u8((cd.lid.open ? OPEN : 0) | (cd.lid.latched ? LATCHED : 0) | (cd.lid.irq_pending ? IRQ_PENDING : 0));
     s.held_or_lid = cd.lid.open ? cycles_from_now(cd.lid.close_due) : cd.read.held;
     return s;
 }
@@ -129,8 +128,7 @@ u32 write_section(u8* out, u32 capacity) {
 i32 join(const auto(&time)[3]) { return (time[0] * 60 + time[1]) * SECTORS_A_SECOND + time[2] - LEAD_IN; }
 bool is_time(const auto(&time)[3]) {
     constexpr int MOST_MINUTES = 4000; // far behind the end of any disc
-    return time[0] >= 0 && time[0] < MOST_MINUTES && time[1] >= 0 && time[1] < 60 && time[2] >= 0 &&
-           time[2] < SECTORS_A_SECOND;
+    return time[0] >= 0 && time[0] < MOST_MINUTES && time[1] >= 0 && time[1] < 60 && time[2] >= 0 && time[2] < SECTORS_A_SECOND;
 }
 
 bool is_within(i64 value, i64 low, i64 high) { return value >= low && value <= high; }
@@ -154,8 +152,8 @@ bool is_sound(const CdState& cd, const Stored& s) {
     return cd.bank < 4 && is_sound(cd.parameters) && is_sound(cd.queued.parameters) && is_sound(cd.answer) &&
            is_within(cd.answer_read, 0, cd.answer.count) && is_sound(cd.fifo) &&
            is_within(cd.last.size, 0, sizeof cd.last.data) && is_time(s.target) && is_time(s.read) &&
-           is_within(cd.cdda.track, 0, MOST_TRACKS) && is_within(s.deferred_cycles, 0, LATEST_DEFERRED) &&
-           cd.divisor >= 0 && cd.game_divisor >= 0 && is_within(cd.instant_rate, 1, 4096);
+           is_within(cd.cdda.track, 0, MOST_TRACKS) && is_within(s.deferred_cycles, 0, LATEST_DEFERRED) && cd.divisor >= 0 &&
+           cd.game_divisor >= 0 && is_within(cd.instant_rate, 1, 4096);
 }
 
 // The first layout knows only the sector that the guest was reading.

@@ -10,18 +10,15 @@ static u64 s_first, s_first_cycle; // where the statistics begin
 
 void cd_timing_expect(u64 due) { s_next_due = due; }
 
-static CdTimingRecord* timing_record(u64 number) {
-    return number ? cdrom_debug_rings().timing.get(number - 1) : nullptr;
-}
+static CdTimingRecord* timing_record(u64 number) { return number ? cdrom_debug_rings().timing.get(number - 1) : nullptr; }
 
 void cd_timing_sector(bool delivered, u8 flags) {
     if (!cdrom_debug_rings().timing.armed()) return;
     if (CdTimingRecord* lost = flags & TIMING_DEFERRED && delivered ? timing_record(s_deferred) : nullptr)
         lost->flags |= TIMING_LOST;
     const u64 number = cdrom_debug_rings().timing.total();
-    cdrom_debug_rings().timing.push({number, s_next_due ? s_next_due : psx_cycle_count, psx_cycle_count, 0, 0,
-                                     g_cd.last.lba, cd_frame(),
-                                     u8(delivered ? flags | TIMING_DELIVERED : 0)});
+    cdrom_debug_rings().timing.push({number, s_next_due ? s_next_due : psx_cycle_count, psx_cycle_count, 0, 0, g_cd.last.lba,
+                                     cd_frame(), u8(delivered ? flags | TIMING_DELIVERED : 0)});
     if (delivered) s_deferred = number + 1;
 }
 
@@ -47,8 +44,7 @@ void cdrom_timing_reset() {
     s_first = cdrom_debug_rings().timing.total();
     s_first_cycle = psx_cycle_count;
     g_cd_stats.streams = 0;
-    g_cd_stats.starts = g_cd_stats.seeks = g_cd_stats.pauses = g_cd_stats.motor_starts =
-        g_cd_stats.stops = {};
+    g_cd_stats.starts = g_cd_stats.seeks = g_cd_stats.pauses = g_cd_stats.motor_starts = g_cd_stats.stops = {};
 }
 
 namespace {
@@ -124,8 +120,7 @@ int cdrom_timing_stats_json(char* out, int size) {
     if (!out || size <= 0) return size;
     TimingStats t = {};
     const u64 first = std::max(s_first, cdrom_debug_rings().timing.oldest());
-    for (u64 i = first; i < cdrom_debug_rings().timing.total(); i++)
-        t.add(*cdrom_debug_rings().timing.get(i));
+    for (u64 i = first; i < cdrom_debug_rings().timing.total(); i++) t.add(*cdrom_debug_rings().timing.get(i));
     const CdStats& cd = g_cd_stats;
     Members members = {out, size_t(size)};
     members.add("stream_starts", cd.streams);
@@ -152,7 +147,7 @@ int cdrom_timing_stats_json(char* out, int size) {
     members.add("seek", cd.seeks);
     members.add("motor", cd.motor_starts);
     members.add("stop", cd.stops);
-    members.add("latency_upper_cycles", cd.starts.cycles + cd.pauses.cycles + cd.seeks.cycles +
-                                            cd.motor_starts.cycles + cd.stops.cycles);
+    members.add("latency_upper_cycles",
+                cd.starts.cycles + cd.pauses.cycles + cd.seeks.cycles + cd.motor_starts.cycles + cd.stops.cycles);
     return int(members.length);
 }

@@ -21,8 +21,7 @@ CdromDebugRings& cdrom_debug_rings() { return s_rings; }
 
 bool cdrom_debug_arm(bool on) {
     if (on)
-        return s_rings.trace.arm(65536) && s_rings.commands.arm(8192) && s_rings.sectors.arm(8192) &&
-               s_rings.timing.arm(4096);
+        return s_rings.trace.arm(65536) && s_rings.commands.arm(8192) && s_rings.sectors.arm(8192) && s_rings.timing.arm(4096);
     s_rings.trace.disarm();
     s_rings.commands.disarm();
     s_rings.sectors.disarm();
@@ -105,8 +104,8 @@ int cdrom_debug_copy_last_sector(int offset, int length, u8* out) {
 
 void cd_trace(char kind, u32 value, u32 detail) {
     if (!s_rings.trace.armed()) return;
-    s_rings.trace.push({s_rings.trace.total(), kind, value, detail, cd_frame(), g_guest_place.function,
-                        g_debug_last_store_pc, i_stat, cdrom_debug_snapshot()});
+    s_rings.trace.push({s_rings.trace.total(), kind, value, detail, cd_frame(), g_guest_place.function, g_debug_last_store_pc,
+                        i_stat, cdrom_debug_snapshot()});
 }
 
 void cd_trace_command(char kind, u8 command, const CdBytes& parameters) {
@@ -157,9 +156,7 @@ void cd_trace_dma_word(u32 word) {
     if (s_trace_dma_words) cd_trace('D', word, u32(g_cd.fifo.position));
 }
 
-static std::string hex_of(const CdBytes& bytes) {
-    return bytes.count ? hex_text({bytes.bytes, size_t(bytes.count)}) : "-";
-}
+static std::string hex_of(const CdBytes& bytes) { return bytes.count ? hex_text({bytes.bytes, size_t(bytes.count)}) : "-"; }
 
 void cd_log_command(const char* step, u8 command, const CdBytes& parameters) {
     if (!psx_netplay_cd_bisect_active()) return;
@@ -170,24 +167,22 @@ void cd_log_command(const char* step, u8 command, const CdBytes& parameters) {
     log_info("rb cd-cmd %s sim=%u cyc=%llu csv=%u cmd=%02x n=%d params=%s stat=%02x rn=%d resp=%s irq_f=%02x "
              "mode=%02x reading=%d pend=%d/%d pend_cmd=%02x seek=%02d:%02d:%02d lba=%d rMSF=%02d:%02d:%02d "
              "tracks=%d td_lba=%d resim=%d",
-             step, psx_netplay_sim_tick(), (unsigned long long)psx_cycle_count,
-             interrupts_get_cycles_since_vblank(), command, int(parameters.count), hex_of(parameters).c_str(),
-             cd.status, int(cd.answer.count), hex_of(cd.answer).c_str(), cd.irq_flag, cd.mode, cd.read.active,
-             cd.second.active, cd.queued.valid, cd.second.command, target[0], target[1], target[2],
-             cdrom_get_setloc_lba(), at[0], at[1], at[2], cd_track_count(),
-             cd_track_count() ? cd_track_start(1) : 0, psx_netplay_is_resimulating());
+             step, psx_netplay_sim_tick(), (unsigned long long)psx_cycle_count, interrupts_get_cycles_since_vblank(), command,
+             int(parameters.count), hex_of(parameters).c_str(), cd.status, int(cd.answer.count), hex_of(cd.answer).c_str(),
+             cd.irq_flag, cd.mode, cd.read.active, cd.second.active, cd.queued.valid, cd.second.command, target[0], target[1],
+             target[2], cdrom_get_setloc_lba(), at[0], at[1], at[2], cd_track_count(), cd_track_count() ? cd_track_start(1) : 0,
+             psx_netplay_is_resimulating());
 }
 
 void cd_log_read_start() {
     if (!s_log_read_starts) return;
     u8 target[3];
     split(g_cd.target, target);
-    log_info(
-        "rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d cmd=%02x lba=%d seek=%02d:%02d:%02d "
-        "irq_f=%02x present_d=%d",
-        (unsigned long long)psx_cycle_count, interrupts_get_cycles_since_vblank(), g_cd.read.delay, g_cd.mode,
-        g_cd.divisor, g_cd.read.command, cdrom_get_setloc_lba(), target[0], target[1], target[2],
-        g_cd.irq_flag, i32(cycles_until(g_cd.irq_due)));
+    log_info("rb cd-bisect ReadN-arm cyc=%llu csv=%u rd0=%d mode=%02x div=%d cmd=%02x lba=%d seek=%02d:%02d:%02d "
+             "irq_f=%02x present_d=%d",
+             (unsigned long long)psx_cycle_count, interrupts_get_cycles_since_vblank(), g_cd.read.delay, g_cd.mode,
+             g_cd.divisor, g_cd.read.command, cdrom_get_setloc_lba(), target[0], target[1], target[2], g_cd.irq_flag,
+             i32(cycles_until(g_cd.irq_due)));
 }
 
 void cd_debug_init() {

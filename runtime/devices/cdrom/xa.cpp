@@ -65,8 +65,7 @@ i32 resample(const i16* in, i32 count, i32 rate, i16* out) {
     i32 frames = 0;
     for (i32 phase = 0, at = 0; at < count && frames < MOST_FRAMES; frames++, out += 2) {
         const i16 *now = in + 2 * at, *next = at + 1 < count ? now + 2 : now;
-        for (i32 side = 0; side < 2; side++)
-            out[side] = i16(now[side] + i64(next[side] - now[side]) * phase / SPU_RATE);
+        for (i32 side = 0; side < 2; side++) out[side] = i16(now[side] + i64(next[side] - now[side]) * phase / SPU_RATE);
         phase += rate;
         if (phase >= SPU_RATE) {
             phase -= SPU_RATE;
@@ -89,8 +88,7 @@ void trace_silence(const i16* frames, i32 count, u32 kind) {
 }
 
 bool is_filtered_out() {
-    return g_cd.mode & MODE_FILTER &&
-           (g_cd.last.file != g_cd.filter_file || g_cd.last.channel != g_cd.filter_channel);
+    return g_cd.mode & MODE_FILTER && (g_cd.last.file != g_cd.filter_file || g_cd.last.channel != g_cd.filter_channel);
 }
 
 void enter_stream() {
@@ -117,8 +115,7 @@ bool cd_xa_take(const u8* sector) {
     enum { REAL_TIME_AUDIO = 0x44 };
     const CdLastSector& last = g_cd.last;
     const u32 stream = u32{last.file} << 16 | u32{last.channel} << 8 | last.coding;
-    if (!(g_cd.mode & MODE_XA) || g_cd.muted || (last.submode & REAL_TIME_AUDIO) != REAL_TIME_AUDIO)
-        return false;
+    if (!(g_cd.mode & MODE_XA) || g_cd.muted || (last.submode & REAL_TIME_AUDIO) != REAL_TIME_AUDIO) return false;
     if (is_filtered_out()) {
         cd_trace('a', stream, last.submode);
         return false;

@@ -67,9 +67,8 @@ void refuse_insane_length(int ch, u32 words) {
     const DmaChannel& c = g_dma.channels[ch];
     if (words <= MOST_WORDS || (c.sync() != SYNC_BLOCKS && ch != CDROM)) return;
     char message[160];
-    snprintf(message, sizeof message,
-             "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)", ch, words,
-             c.madr, c.bcr, c.chcr);
+    snprintf(message, sizeof message, "DMA ch%d insane transfer length 0x%X words (MADR=0x%08X BCR=0x%08X CHCR=0x%08X)", ch,
+             words, c.madr, c.bcr, c.chcr);
     psx_fatal_halt(message);
 }
 

@@ -38,10 +38,7 @@ void finish() {
 
 const DmaGpuLlOps OPS = {
     .map_addr = [](void*, u32 address) { return psx_mod_gpu_dma_resolve_address(address); },
-    .read_word =
-        [](void*, u32 address) {
-            return address <= g_psx_ram_mask ? dma_read_ram(address) : psx_read_word(address);
-        },
+    .read_word = [](void*, u32 address) { return address <= g_psx_ram_mask ? dma_read_ram(address) : psx_read_word(address); },
     .on_header =
         [](void*, u32 address, u32 header) {
             if (g_ws_on) gpu_ws_validate_linked_list_header(address, header);
@@ -90,8 +87,8 @@ struct HoldStart {
     u32 words, nodes, madr;
 };
 HoldStart begin_hold() {
-    return {psx_cycle_count, dma_debug_rings().holds.armed() ? monotonic_ns() : 0, g_dma.list.words,
-            g_dma.list.nodes, g_dma.channels[GPU].madr};
+    return {psx_cycle_count, dma_debug_rings().holds.armed() ? monotonic_ns() : 0, g_dma.list.words, g_dma.list.nodes,
+            g_dma.channels[GPU].madr};
 }
 
 void record_hold(const HoldStart& start, u32 steps) {

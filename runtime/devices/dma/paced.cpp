@@ -50,8 +50,7 @@ void drain_cdrom(DmaChannel& c, u32 words) {
         for (; count; count--) *to++ = cdrom_dma_read();
     });
     if (c.step() != 4) {
-        for (u32 i = 0, at = first; i < words; i++, at = dma_next_address(at, c.step()))
-            dirty_ram_mark_executable_range(at, 4);
+        for (u32 i = 0, at = first; i < words; i++, at = dma_next_address(at, c.step())) dirty_ram_mark_executable_range(at, 4);
         return;
     }
     const u32 run = std::min(words, words_to_end_of_ram(first));
@@ -78,8 +77,7 @@ void finish(int ch) {
     g_dma.paced[ch] = {};
     g_dma.countdown[ch] = {};
     if (ch == CDROM && c.step() == 4)
-        dma_note_disc_load(cdrom_get_setloc_lba(), done.start,
-                           4 * std::min(done.total, words_to_end_of_ram(done.start)));
+        dma_note_disc_load(cdrom_get_setloc_lba(), done.start, 4 * std::min(done.total, words_to_end_of_ram(done.start)));
     dma_complete(ch);
     if (ch == CDROM) dma_trace_disc_end(done);
 }

@@ -14,8 +14,8 @@ template <typename Io, typename State> static void fields(Io& io, State& dma) {
         each(t.active, reserved, t.total, t.remaining, t.credit, t.start);
     }
     auto& l = dma.list;
-    each(l.active, l.phase, l.emit, l.failed, l.start_addr, l.node_addr, l.next_addr, l.node_words,
-         l.word_index, l.wait, l.nodes, l.node_cap, l.words, l.empty_nodes);
+    each(l.active, l.phase, l.emit, l.failed, l.start_addr, l.node_addr, l.next_addr, l.node_words, l.word_index, l.wait,
+         l.nodes, l.node_cap, l.words, l.empty_nodes);
     for (auto& c : dma.countdown) each(c.active, c.words, c.cycles);
 }
 
@@ -25,9 +25,8 @@ static bool parse(const u8* data, u32 size, DmaState& dma) {
     fields(in, dma);
     const DmaGpuLinkedList& list = dma.list;
     const bool in_packet = list.phase >= 2;
-    const bool list_is_sound = list.active < 2 && list.phase < 4 &&
-                               list.word_index + in_packet <= list.node_words && list.node_words < 256 &&
-                               list.wait < 2 && list.node_cap <= DMA_MOST_NODES;
+    const bool list_is_sound = list.active < 2 && list.phase < 4 && list.word_index + in_packet <= list.node_words &&
+                               list.node_words < 256 && list.wait < 2 && list.node_cap <= DMA_MOST_NODES;
     return in.finished() && list_is_sound;
 }
 

@@ -34,9 +34,8 @@ bool dma_debug_arm(bool on) {
 void dma_trace(char kind, int ch, u32 words, u32 dicr_before, u32 i_stat_before) {
     if (!s_rings.trace.armed()) return;
     const DmaChannel c = ch < 0 ? DmaChannel{} : g_dma.channels[ch];
-    s_rings.trace.push({psx_cycle_count, u32(interrupts_vblank_count()), kind, i8(ch), words, c.madr, c.bcr,
-                        c.chcr, g_dma.dpcr, dicr_before, dma_get_dicr(), i_stat_before, i_stat,
-                        g_guest_place.function, g_debug_last_store_pc});
+    s_rings.trace.push({psx_cycle_count, u32(interrupts_vblank_count()), kind, i8(ch), words, c.madr, c.bcr, c.chcr, g_dma.dpcr,
+                        dicr_before, dma_get_dicr(), i_stat_before, i_stat, g_guest_place.function, g_debug_last_store_pc});
 }
 
 static DmaDiscTransfer::Moment now() {

@@ -80,8 +80,7 @@ void pairs_by_column(const MdecBlock& b, __m128i out[8]) {
 
 __m128i round_and_pack(__m128i low, __m128i high) {
     const __m128i half = _mm_set1_epi32(0x4000);
-    return _mm_packs_epi32(_mm_srai_epi32(_mm_add_epi32(low, half), 15),
-                           _mm_srai_epi32(_mm_add_epi32(high, half), 15));
+    return _mm_packs_epi32(_mm_srai_epi32(_mm_add_epi32(low, half), 15), _mm_srai_epi32(_mm_add_epi32(high, half), 15));
 }
 
 __m128i multiply_row(__m128i a, const __m128i b[8]) {
@@ -107,8 +106,7 @@ void transform_dc(MdecBlock& block, const MdecBlock& matrix) {
     const i32 dc = block.v[0];
     for (int i = 0; i < 8; i++) {
         const __m128i row = _mm_set1_epi32(u16((column[i] * dc + 0x4000) >> 15));
-        store(block.v + 8 * i,
-              clamp_9bit(round_and_pack(_mm_madd_epi16(low, row), _mm_madd_epi16(high, row))));
+        store(block.v + 8 * i, clamp_9bit(round_and_pack(_mm_madd_epi16(low, row), _mm_madd_epi16(high, row))));
     }
 }
 
@@ -140,8 +138,8 @@ ChromaRow chroma_row(const i16* cr_row, const i16* cb_row) {
 __m128i channel_row(const i16* left, const i16* right, __m128i chroma) {
     const __m128i low = _mm_add_epi16(load(left), _mm_unpacklo_epi16(chroma, chroma));
     const __m128i high = _mm_add_epi16(load(right), _mm_unpackhi_epi16(chroma, chroma));
-    const __m128i clamped = _mm_packs_epi16(_mm_srai_epi16(_mm_slli_epi16(low, 7), 7),
-                                            _mm_srai_epi16(_mm_slli_epi16(high, 7), 7));
+    const __m128i clamped =
+        _mm_packs_epi16(_mm_srai_epi16(_mm_slli_epi16(low, 7), 7), _mm_srai_epi16(_mm_slli_epi16(high, 7), 7));
     return _mm_xor_si128(clamped, _mm_set1_epi8(i8(0x80)));
 }
 
@@ -178,8 +176,7 @@ void store_15bit(u8* out, __m128i r, __m128i g, __m128i b, __m128i flip) {
         return _mm_xor_si128(_mm_or_si128(_mm_or_si128(red, green), blue), flip);
     };
     store(out, pixels(_mm_unpacklo_epi8(r, zero), _mm_unpacklo_epi8(g, zero), _mm_unpacklo_epi8(b, zero)));
-    store(out + 16,
-          pixels(_mm_unpackhi_epi8(r, zero), _mm_unpackhi_epi8(g, zero), _mm_unpackhi_epi8(b, zero)));
+    store(out + 16, pixels(_mm_unpackhi_epi8(r, zero), _mm_unpackhi_epi8(g, zero), _mm_unpackhi_epi8(b, zero)));
 }
 
 void color_fast(const MdecBlock* blocks, MdecPixelFormat format, u8* out) {
@@ -247,6 +244,4 @@ const MdecPaths MDEC_FAST = MDEC_PLAIN;
 #endif
 MdecPaths g_mdec_paths = MDEC_PLAIN;
 
-bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b) {
-    return transforms_agree(a, b) && colors_agree(a, b);
-}
+bool mdec_paths_agree(const MdecPaths& a, const MdecPaths& b) { return transforms_agree(a, b) && colors_agree(a, b); }

@@ -24,9 +24,8 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     u32 unused[2] = {}, status = 0;
     u8 block = MDEC_REPORTED_BLOCK, busy = s.codes_expected != 0, reserved = 0;
-    each(s.command, s.codes_expected, status, report.blocks_done, report.blocks_started, report.result,
-         report.codes_used, report.codes, report.dma_in_words, report.words_read, report.underflows,
-         s.out_pos, unused);
+    each(s.command, s.codes_expected, status, report.blocks_done, report.blocks_started, report.result, report.codes_used,
+         report.codes, report.dma_in_words, report.words_read, report.underflows, s.out_pos, unused);
     each(s.out_bit15, s.out_signed, s.depth, block, busy, reserved, s.dma_in_enable, s.dma_out_enable);
     each(tables.quant_y, tables.quant_uv, tables.matrix.v);
     each(s.codes_received, s.out_len);
@@ -35,9 +34,8 @@ void fields(Io& io, State& s, Tables& tables, Report& report) {
 // Buffers are indexed with these numbers, a word at a time. Codes of a command that is over may be there still.
 bool is_sound(const MdecState& s) {
     return s.codes_expected <= MDEC_MAX_CODES && s.codes_expected % 2 == 0 && s.codes_received % 2 == 0 &&
-           s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) &&
-           s.out_len <= MDEC_MAX_OUTPUT && s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 &&
-           s.depth < 4;
+           s.codes_received < (s.codes_expected ? s.codes_expected : MDEC_MAX_CODES + 1) && s.out_len <= MDEC_MAX_OUTPUT &&
+           s.out_pos <= s.out_len && (s.out_len | s.out_pos) % 4 == 0 && s.depth < 4;
 }
 
 // An eighth of what was uploaded: the transform's sums count on that.
@@ -51,8 +49,7 @@ bool parse(const u8* data, u32 size, Section& section) {
     if (version != VERSION && version != OLD_VERSION) return false;
     fields(in, section.state, section.tables, section.report);
     in.value(section.color_age);
-    if (version == OLD_VERSION && section.color_age == NO_DECODE_IN_OLD_VERSION)
-        section.color_age = NO_DECODE;
+    if (version == OLD_VERSION && section.color_age == NO_DECODE_IN_OLD_VERSION) section.color_age = NO_DECODE;
     if (!is_sound(section.state) || !is_sound(section.tables.matrix)) return false;
     section.codes = in.take(2 * size_t{section.state.codes_received});
     section.out = in.take(section.state.out_len);

@@ -23,6 +23,6 @@ MdecDebugState mdec_debug_state() {
 void mdec_trace(MdecEventKind kind, u32 value) {
     if (!s_events.armed()) return;
     const MdecReport& report = mdec_report();
-    s_events.push({kind, value, u32(interrupts_vblank_count()), mdec_debug_state(), report.blocks_done,
-                   report.blocks_started, report.result, report.underflows});
+    s_events.push({kind, value, u32(interrupts_vblank_count()), mdec_debug_state(), report.blocks_done, report.blocks_started,
+                   report.result, report.underflows});
 }

@@ -46,8 +46,7 @@ int memcard_summary_path(const char* path, MemcardSummary* out) {
     *out = {};
     out->total_blocks = 15;
     std::vector<u8> file;
-    if (!path || !*path || !file_exists(path) || read_file(path, file, CARD_FILE_BYTES_MOST) != FileRead::ok)
-        return 0;
+    if (!path || !*path || !file_exists(path) || read_file(path, file, CARD_FILE_BYTES_MOST) != FileRead::ok) return 0;
     out->exists = 1;
     out->file_size = i64(file.size());
     out->modified = modification_time(path);

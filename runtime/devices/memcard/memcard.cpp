@@ -98,8 +98,7 @@ static FileRead load(int slot) {
         return FileRead::failed;
     }
     if (begins_with_a_header(file)) {
-        log_warn("memory card %d stays out: %s has another program's header before the card", slot + 1,
-                 s_paths[slot].c_str());
+        log_warn("memory card %d stays out: %s has another program's header before the card", slot + 1, s_paths[slot].c_str());
         return FileRead::failed;
     }
     put_in(card, file.data());
@@ -170,8 +169,7 @@ static bool was_changed_by_others(int slot) {
     const FileStamp now = file_stamp(s_paths[slot]);
     if (now.size < 0 || now == s_cards[slot].file) return false;
     read_again(slot);
-    if (s_cards[slot].exchanged)
-        log_warn("memory card %d was changed by another program: %s", slot + 1, s_paths[slot].c_str());
+    if (s_cards[slot].exchanged) log_warn("memory card %d was changed by another program: %s", slot + 1, s_paths[slot].c_str());
     return s_cards[slot].exchanged;
 }
 

@@ -40,7 +40,7 @@ void memcard_snapshot_read(const u8* data, u32 size);
 void memcard_snapshot_missing(); // none that is in now
 
 // --- Other cards in the slots -------------------------------------------------------------------------------------
-int memcard_rebind_dir(const char* folder); // moves the cards there; -1 when one of the files exists already
+int memcard_rebind_dir(const char* folder);          // moves the cards there; -1 when one of the files exists already
 int memcard_rebind_path(int slot, const char* path); // "": none
 void memcard_reload_bound();                         // after their paths or files changed
 int memcard_export_raw(int slot, u8 out[CARD_BYTES]);

@@ -42,8 +42,7 @@ static u8 frame_checksum(const SioCardExchange& card) {
 }
 
 static void read_frame(SioCardExchange& card) {
-    if (memcard_read_sector(card.slot, card.sector(), card.data) != 0)
-        memset(card.data, 0xFF, sizeof card.data);
+    if (memcard_read_sector(card.slot, card.sector(), card.data) != 0) memset(card.data, 0xFF, sizeof card.data);
     card.checksum = frame_checksum(card);
 }
 
@@ -97,8 +96,7 @@ static SioAnswer give_data(SioCardExchange& card) {
 
 static SioAnswer end_read(SioCardExchange& card) {
     g_sio_stats.card_reads_done++;
-    card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum,
-                             u8(card.data_index), card.data);
+    card_read_summary_record(u8(card.slot), card.command, u16(card.sector()), card.checksum, u8(card.data_index), card.data);
     if (was_exchanged(card)) return end(END_BAD);
     const bool was_read = card.sector() < CARD_FRAMES && memcard_is_present(card.slot);
     return end(was_read ? END_GOOD : END_NO_FRAME);

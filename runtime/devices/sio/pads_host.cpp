@@ -73,8 +73,7 @@ void sio_set_pad_state_slot(int port, u16 buttons) {
 int sio_get_pad_buttons_slot(int port) { return pad_at(port) ? read_pad(port).buttons : -1; }
 
 void sio_set_pad_sticks(int port, u8 lx, u8 ly, u8 rx, u8 ry) {
-    if (SioPadPort* pad = pad_at(port))
-        pad->sticks[0] = lx, pad->sticks[1] = ly, pad->sticks[2] = rx, pad->sticks[3] = ry;
+    if (SioPadPort* pad = pad_at(port)) pad->sticks[0] = lx, pad->sticks[1] = ly, pad->sticks[2] = rx, pad->sticks[3] = ry;
 }
 void sio_get_pad_sticks(int port, u8 out[4]) { memcpy(out, read_pad(port).sticks, 4); }
 

@@ -33,8 +33,7 @@ static SioAnswer address_device(u8 byte) {
 
 static SioAnswer answer_byte(u8 byte) {
     if (g_sio.device == DEVICE_PAD) return pad_process_byte(byte);
-    if (g_sio.device == DEVICE_CARD && (g_sio.card.step != CARD_IDLE || byte == 0x81))
-        return mc_process_byte(byte);
+    if (g_sio.device == DEVICE_CARD && (g_sio.card.step != CARD_IDLE || byte == 0x81)) return mc_process_byte(byte);
     return address_device(byte);
 }
 
@@ -65,8 +64,8 @@ static void arm_acknowledge(i32 cycles, bool irq) {
     t.ack_cycles = cycles;
     t.ack_irq = irq;
     event_ring_record_aux(EVENT_ENQ, EVENT_SERIAL_PORT, u32(cycles));
-    g_sio.ack_note = {u8(g_sio.device == DEVICE_CARD ? OWNER_CARD : OWNER_PAD), u8(g_sio.selected_slot),
-                      u8(ACKNOWLEDGE_CYCLES), u8(g_sio.card.step), u32(g_sio.byte_sequence)};
+    g_sio.ack_note = {u8(g_sio.device == DEVICE_CARD ? OWNER_CARD : OWNER_PAD), u8(g_sio.selected_slot), u8(ACKNOWLEDGE_CYCLES),
+                      u8(g_sio.card.step), u32(g_sio.byte_sequence)};
 }
 
 static void complete_shift() {
@@ -159,8 +158,7 @@ static u32 read_stat() {
 
 static u32 read_data() {
     const SioCardExchange& card = g_sio.card;
-    const bool is_card_data =
-        card.command == 'R' && card.step >= CARD_READ_DATA && card.step <= CARD_READ_END;
+    const bool is_card_data = card.command == 'R' && card.step >= CARD_READ_DATA && card.step <= CARD_READ_END;
     if (g_card_diagnostics && is_card_data)
         card_data_writes_arm(g_sio.received, u8(card.step), u16(card.data_index), u8(card.slot));
     g_sio.stat &= ~STAT_RECEIVED;
@@ -212,8 +210,7 @@ static void write_data(u8 byte) {
 
     SioTransfer& t = g_sio.transfer;
     const bool irq = g_sio.ctrl & CTRL_IRQ_ON_ACKNOWLEDGE;
-    if (!g_sio.bus_bytes++)
-        g_sio.bus_owner = byte == 0x81 ? OWNER_CARD : byte == 0x01 ? OWNER_PAD : OWNER_OTHER;
+    if (!g_sio.bus_bytes++) g_sio.bus_owner = byte == 0x81 ? OWNER_CARD : byte == 0x01 ? OWNER_PAD : OWNER_OTHER;
     if (!t.shifting) {
         start_shift(byte, irq);
         g_sio.stat &= ~STAT_AT_REST;

@@ -99,8 +99,8 @@ struct SioCardExchange {
     u8 sector_high, sector_low;
     u8 data[128];
     i32 data_index;
-    u8 checksum; // of a frame being read; the end mark of one being written
-    u8 flag;     // the slot's, while the card is selected
+    u8 checksum;    // of a frame being read; the end mark of one being written
+    u8 flag;        // the slot's, while the card is selected
     bool exchanged; // since it was selected
 
     u32 sector() const { return sector_high << 8 | sector_low; }

@@ -39,8 +39,7 @@ void connected_field(ByteReader& in, SioPadPort (&pads)[2]) {
 template <typename Io, typename State> void pad_fields(Io& io, State& s) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     connected_field(io, s.pads);
-    each(s.packet.step, s.selected_slot, s.packet.response, s.packet.length, s.packet.index,
-         s.packet.command);
+    each(s.packet.step, s.selected_slot, s.packet.response, s.packet.length, s.packet.index, s.packet.command);
     for_pads(io, s.pads, &SioPadPort::in_config);
     for (auto& pad : s.pads) request(io, pad.type_request);
 }
@@ -48,8 +47,7 @@ template <typename Io, typename State> void pad_fields(Io& io, State& s) {
 template <typename Io, typename Card> void card_fields(Io& io, Card& card) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     u16 sector = u16(card.sector()); // once more, in one piece
-    each(card.command, sector, card.sector_high, card.sector_low, card.data, card.data_index, card.checksum,
-         card.flag);
+    each(card.command, sector, card.sector_high, card.sector_low, card.data, card.data_index, card.checksum, card.flag);
 }
 
 // Besides the exchange in progress there is one for each slot. Between exchanges a card remembers nothing but its flag.
@@ -120,10 +118,9 @@ void assume_missing_fields(SioPadPort& pad, u32 size) {
 bool is_port(i32 slot) { return slot == 0 || slot == 1; }
 
 bool card_is_sound(const SioCardExchange& card) {
-    const bool data_moves =
-        card.step == CARD_READ_DATA || card.step == CARD_WRITE_FIRST || card.step == CARD_WRITE_DATA;
-    return is_port(card.slot) && card.step >= CARD_IDLE && card.step <= CARD_INFO_END &&
-           card.data_index >= 0 && card.data_index <= i32(sizeof card.data) - data_moves;
+    const bool data_moves = card.step == CARD_READ_DATA || card.step == CARD_WRITE_FIRST || card.step == CARD_WRITE_DATA;
+    return is_port(card.slot) && card.step >= CARD_IDLE && card.step <= CARD_INFO_END && card.data_index >= 0 &&
+           card.data_index <= i32(sizeof card.data) - data_moves;
 }
 
 bool is_sound(const SioState& s) {
@@ -132,8 +129,7 @@ bool is_sound(const SioState& s) {
         if (cycles < -LONGEST || cycles > LONGEST) return false;
     for (const SioPadPort& pad : s.pads)
         if (pad.type > PAD_NEGCON || pad.type_request > PAD_NEGCON || pad.type_request < -1) return false;
-    return is_port(s.selected_slot) && card_is_sound(s.card) && s.device >= DEVICE_NONE &&
-           s.device <= DEVICE_CARD;
+    return is_port(s.selected_slot) && card_is_sound(s.card) && s.device >= DEVICE_NONE && s.device <= DEVICE_CARD;
 }
 
 // Answers are taken from the packet by these numbers.
@@ -144,8 +140,7 @@ bool packet_is_sound(const SioPadPacket& packet) {
 }
 
 bool parse(const u8* data, u32 size, SioState& s) {
-    if (size != WITHOUT_MOTORS && size != WITHOUT_JOGCON && size != WITHOUT_LOCKS && size != WHOLE)
-        return false;
+    if (size != WITHOUT_MOTORS && size != WITHOUT_JOGCON && size != WITHOUT_LOCKS && size != WHOLE) return false;
     ByteReader in(data, size);
     s = SioState();
     fields(in, s, size);

@@ -35,8 +35,8 @@ bool sio_debug_arm(bool on) {
 
 static void note_handoff(CardHandoffKind kind, u8 value) {
     if (!s_card_seen) return;
-    s_rings.handoffs.push({psx_cycle_count, kind, value, u16(i_mask), g_debug_last_store_pc,
-                           g_guest_place.function, g_sio.ctrl, g_sio.stat, u32(g_sio.card.step)});
+    s_rings.handoffs.push({psx_cycle_count, kind, value, u16(i_mask), g_debug_last_store_pc, g_guest_place.function, g_sio.ctrl,
+                           g_sio.stat, u32(g_sio.card.step)});
 }
 
 void sio_card_handoff_on_imask(u32 old_mask, u32 new_mask) {
@@ -83,8 +83,7 @@ static void add_to_transaction(u8 sent, SioAnswer answer) {
     t.acknowledges += answer.acknowledged;
     t.last_sequence = u32(g_sio.byte_sequence);
     if (t.bytes == 2) t.command = sent;
-    if (g_sio.card.step >= CARD_READ_MARK1 && g_sio.card.step < CARD_INFO1)
-        t.sector = u16(g_sio.card.sector());
+    if (g_sio.card.step >= CARD_READ_MARK1 && g_sio.card.step < CARD_INFO1) t.sector = u16(g_sio.card.sector());
 }
 
 static void trace_card_byte(u8 sent, SioAnswer answer, u8 step_before) {
@@ -92,8 +91,7 @@ static void trace_card_byte(u8 sent, SioAnswer answer, u8 step_before) {
     if (!s_transaction_open) return;
     add_to_transaction(sent, answer);
     if (g_sio.card.step != CARD_IDLE || step_before == CARD_IDLE) return;
-    const bool complete =
-        step_before == CARD_READ_END || step_before == CARD_WRITE_END || step_before == CARD_INFO_END;
+    const bool complete = step_before == CARD_READ_END || step_before == CARD_WRITE_END || step_before == CARD_INFO_END;
     close_transaction(complete                      ? CARD_END_COMPLETE
                       : step_before == CARD_COMMAND ? CARD_END_REFUSED
                                                     : CARD_END_OTHER,
@@ -117,18 +115,16 @@ void sio_trace_byte(u8 sent, SioAnswer answer, SioMoment before) {
     if (sent == 0x81 && after.device == DEVICE_CARD && before.device != DEVICE_CARD)
         g_sio_stats.card_last_caller = g_guest_place.function;
     if (!s_rings.bytes.armed()) return;
-    s_rings.bytes.push({u32(g_sio.byte_sequence), sent, answer.byte, before.card_step, after.card_step,
-                        before.device, after.device, g_sio.ctrl, g_guest_place.function,
-                        psx_get_in_exception() != 0, memory_get_sr()});
-    if (after.device == DEVICE_CARD || before.device == DEVICE_CARD)
-        trace_card_byte(sent, answer, before.card_step);
+    s_rings.bytes.push({u32(g_sio.byte_sequence), sent, answer.byte, before.card_step, after.card_step, before.device,
+                        after.device, g_sio.ctrl, g_guest_place.function, psx_get_in_exception() != 0, memory_get_sr()});
+    if (after.device == DEVICE_CARD || before.device == DEVICE_CARD) trace_card_byte(sent, answer, before.card_step);
 }
 
 void sio_trace_irq(u32 i_stat_before) {
     if (!s_rings.irqs.armed()) return;
     const SioAckNote& note = g_sio.ack_note;
-    s_rings.irqs.push({note.byte_sequence, i_stat_before, i_stat, u32(g_sio.device), g_sio.ctrl,
-                       g_guest_place.function, note.source, note.slot, note.delay, note.card_step});
+    s_rings.irqs.push({note.byte_sequence, i_stat_before, i_stat, u32(g_sio.device), g_sio.ctrl, g_guest_place.function,
+                       note.source, note.slot, note.delay, note.card_step});
     if (note.source == OWNER_CARD || sio_card_protocol_active()) note_handoff(CARD_HANDOFF_IRQ, 0);
 }
 

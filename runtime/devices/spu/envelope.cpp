@@ -65,11 +65,9 @@ int spu_envelope_run(SpuVoice& voice, const u16* regs, i16* levels, int frames) 
     while (done < frames) {
         if (voice.phase == ATTACK && level == FULL_LEVEL) voice.phase = DECAY;
         // A phase that is past its goal already still lasts one frame.
-        const bool past =
-            (voice.phase == DECAY && level < sustain_level) || (voice.phase == RELEASE && level == 0);
+        const bool past = (voice.phase == DECAY && level < sustain_level) || (voice.phase == RELEASE && level == 0);
         const i32 old_level = level;
-        const int passed = ramp_advance(phase_ramp(voice.phase, adsr), level, voice.envelope_counter,
-                                        past ? 1 : frames - done);
+        const int passed = ramp_advance(phase_ramp(voice.phase, adsr), level, voice.envelope_counter, past ? 1 : frames - done);
         std::fill_n(levels + done, passed - 1, static_cast<i16>(old_level));
         done += passed;
         levels[done - 1] = static_cast<i16>(level);

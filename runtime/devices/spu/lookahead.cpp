@@ -37,8 +37,7 @@ bool spu_voices_read_mixed_memory(int frames) {
         const SpuVoice& voice = g_spu.voices[number];
         if (!plays_from_ram(voice)) continue;
         BlockPath path(voice);
-        for (u32 left = (voice.position + (frames - 1) * pitch_of(number)) / BLOCK_LENGTH;
-             left > 0 && !path.last(); --left)
+        for (u32 left = (voice.position + (frames - 1) * pitch_of(number)) / BLOCK_LENGTH; left > 0 && !path.last(); --left)
             if (is_written_by_mix(path.step())) return true;
     }
     return false;
@@ -78,8 +77,7 @@ static u32 frames_to_irq() {
     if (!spu_irq_enabled() || g_spu.irq_flag || !(spu_reg(REG_CONTROL) & CONTROL_ENABLE)) return NEVER;
     const u32 address = spu_reg(REG_IRQ_ADDRESS) * 8;
     u32 frames = std::min(capture_frames_to_touch(address), spu_reverb_frames_to_touch(address));
-    for (int voice = 0; voice < GUEST_VOICES; ++voice)
-        frames = std::min(frames, voice_frames_to_touch(voice, address));
+    for (int voice = 0; voice < GUEST_VOICES; ++voice) frames = std::min(frames, voice_frames_to_touch(voice, address));
     return frames;
 }
 

@@ -136,8 +136,7 @@ static void reverb(int frame, i32 (&share)[2]) {
         }
     } else {
         i32 input[2];
-        for (int side = 0; side < 2; ++side)
-            input[side] = clamp16((g_spu.reverb_held[side] + s_wet[side][frame]) >> 1);
+        for (int side = 0; side < 2; ++side) input[side] = clamp16((g_spu.reverb_held[side] + s_wet[side][frame]) >> 1);
         spu_reverb_step(input[0], input[1]);
         for (int side = 0; side < 2; ++side) share[side] = (old[side] + g_spu.reverb_out[side]) >> 1;
     }
@@ -171,8 +170,7 @@ static void mix_run(i16* out, float* fine, int frames) {
         for (int side = 0; side < 2; ++side) {
             const i32 sample = clamp16(s_dry[side][i] + share[side]) * main_volume[side][i] >> 15;
             out[2 * i + side] = static_cast<i16>(std::min(sample, 0x7FFF));
-            if (fine)
-                fine[2 * i + side] = (s_fine[side][i] * gain + share[side]) * main_volume[side][i] / 32768.0f;
+            if (fine) fine[2 * i + side] = (s_fine[side][i] * gain + share[side]) * main_volume[side][i] / 32768.0f;
         }
     }
 }

@@ -74,7 +74,6 @@ void spu_private_voice_stop(u32 mask) {
 u32 spu_private_voice_active() {
     spu_catch_up();
     u32 mask = 0;
-    for (int voice = 0; voice < SPU_PRIVATE_VOICES; ++voice)
-        mask |= (g_spu.voices[GUEST_VOICES + voice].active & 1) << voice;
+    for (int voice = 0; voice < SPU_PRIVATE_VOICES; ++voice) mask |= (g_spu.voices[GUEST_VOICES + voice].active & 1) << voice;
     return mask;
 }

@@ -77,12 +77,8 @@ void spu_reverb_setup() {
 }
 
 static i32 load(i32 address) { return static_cast<i16>(load_le16(g_spu_ram + address)); }
-static void store(i32 address, i32 sample) {
-    store_le16(g_spu_ram + address, static_cast<u16>(clamp16(sample)));
-}
-static i32 scale(i64 sample, u32 factor_reg) {
-    return static_cast<i32>(sample * spu_signed_reg(factor_reg) >> 15);
-}
+static void store(i32 address, i32 sample) { store_le16(g_spu_ram + address, static_cast<u16>(clamp16(sample))); }
+static i32 scale(i64 sample, u32 factor_reg) { return static_cast<i32>(sample * spu_signed_reg(factor_reg) >> 15); }
 
 static void move_on() {
     const u32 next = (g_spu.reverb_address + 2) % SPU_RAM_BYTES;
@@ -91,9 +87,7 @@ static void move_on() {
 
 static i32 address_of(int place) {
     const i32 address = static_cast<i32>(g_spu.reverb_address) + s_distance[place];
-    return address >= static_cast<i32>(SPU_RAM_BYTES)
-               ? address - static_cast<i32>(SPU_RAM_BYTES - area_start())
-               : address;
+    return address >= static_cast<i32>(SPU_RAM_BYTES) ? address - static_cast<i32>(SPU_RAM_BYTES - area_start()) : address;
 }
 
 u32 spu_reverb_frames_to_touch(u32 first) {
@@ -129,16 +123,13 @@ void spu_reverb_step(i32 left, i32 right) {
             const i32 change = in + scale(load(at[source]), WALL_FACTOR) - old;
             store(at[to], old + scale(change, REFLECTION_FACTOR));
         };
-        for (int side = 0; side < 2; ++side)
-            reflect(SAME + side, SAME_BEFORE + side, SAME_SOURCE + side, input[side]);
-        for (int side = 0; side < 2; ++side)
-            reflect(CROSS + side, CROSS_BEFORE + side, CROSS_SOURCE + 1 - side, input[side]);
+        for (int side = 0; side < 2; ++side) reflect(SAME + side, SAME_BEFORE + side, SAME_SOURCE + side, input[side]);
+        for (int side = 0; side < 2; ++side) reflect(CROSS + side, CROSS_BEFORE + side, CROSS_SOURCE + 1 - side, input[side]);
     }
 
     i32 out[2] = {};
     for (int side = 0; side < 2; ++side)
-        for (u32 comb = 0; comb < 4; ++comb)
-            out[side] += scale(load(at[COMB + 2 * comb + side]), COMB_FACTOR + 2 * comb);
+        for (u32 comb = 0; comb < 4; ++comb) out[side] += scale(load(at[COMB + 2 * comb + side]), COMB_FACTOR + 2 * comb);
 
     const auto all_pass = [&](int to, int back, u32 factor) {
         for (int side = 0; side < 2; ++side) {
@@ -150,7 +141,6 @@ void spu_reverb_step(i32 left, i32 right) {
     all_pass(PASS_1, PASS_1_BACK, PASS_1_FACTOR);
     all_pass(PASS_2, PASS_2_BACK, PASS_2_FACTOR);
 
-    for (u32 side = 0; side < 2; ++side)
-        g_spu.reverb_out[side] = scale(clamp16(out[side]), REG_REVERB_LEFT + 2 * side);
+    for (u32 side = 0; side < 2; ++side) g_spu.reverb_out[side] = scale(clamp16(out[side]), REG_REVERB_LEFT + 2 * side);
     move_on();
 }

@@ -78,6 +78,5 @@ void spu_shadow_process(i16* block, const float* fine, int frames) {
         log_plain_error("[spu_shadow] DEGRADED: reverting to canon SPU mix — %s", s_info.reason);
     }
     if (!s_verifier.proven) return;
-    for (int i = 0; i < 2 * frames; ++i)
-        block[i] = static_cast<i16>(std::lrintf(std::clamp(fine[i], -32768.0f, 32767.0f)));
+    for (int i = 0; i < 2 * frames; ++i) block[i] = static_cast<i16>(std::lrintf(std::clamp(fine[i], -32768.0f, 32767.0f)));
 }

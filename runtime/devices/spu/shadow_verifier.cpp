@@ -123,8 +123,7 @@ static void finish_window(ShadowVerifier& v) {
     count_verdict(v, judge_window(v, steady));
 }
 
-void shadow_verifier_judge(ShadowVerifier* state, float canon_left, float canon_right, float shadow_left,
-                           float shadow_right) {
+void shadow_verifier_judge(ShadowVerifier* state, float canon_left, float canon_right, float shadow_left, float shadow_right) {
     ShadowVerifier& v = *state;
     const float inputs[4] = {canon_left, canon_right, shadow_left, shadow_right};
     for (int i = 0; i < 4; ++i) v.followers[i] += 0.0075f * (std::fabs(inputs[i]) - v.followers[i]);

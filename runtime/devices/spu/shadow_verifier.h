@@ -28,5 +28,4 @@ struct ShadowVerifier {
 void shadow_verifier_init(ShadowVerifier* state);
 
 // One frame of each, as samples in -1..1.
-void shadow_verifier_judge(ShadowVerifier* state, float canon_left, float canon_right, float shadow_left,
-                           float shadow_right);
+void shadow_verifier_judge(ShadowVerifier* state, float canon_left, float canon_right, float shadow_left, float shadow_right);

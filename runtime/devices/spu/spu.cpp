@@ -54,8 +54,7 @@ u16 spu_read(u32 address) {
     if (offset < REG_MAIN_LEFT) return read_voice(offset / 16, offset / 2 % 8, stored);
     switch (offset) {
     case REG_MAIN_LEFT:
-    case REG_MAIN_RIGHT:
-        return stored & SWEEP_MODE ? g_spu.main_volume[(offset - REG_MAIN_LEFT) / 2].level : stored;
+    case REG_MAIN_RIGHT: return stored & SWEEP_MODE ? g_spu.main_volume[(offset - REG_MAIN_LEFT) / 2].level : stored;
     case REG_CURRENT_MAIN_LEFT:
     case REG_CURRENT_MAIN_RIGHT: return g_spu.main_volume[(offset - REG_CURRENT_MAIN_LEFT) / 2].level;
     case REG_END_FLAGS: return g_spu.end_flags & 0xFFFF;

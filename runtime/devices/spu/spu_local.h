@@ -113,9 +113,7 @@ inline u16* spu_voice_regs(int voice) {
 }
 inline int spu_voices_in_use() { return g_spu.private_in_use ? ALL_VOICES : GUEST_VOICES; }
 
-inline u32 spu_sample_index(const SpuVoice& voice) {
-    return std::min(voice.position / ONE_SAMPLE, BLOCK_SAMPLES);
-}
+inline u32 spu_sample_index(const SpuVoice& voice) { return std::min(voice.position / ONE_SAMPLE, BLOCK_SAMPLES); }
 
 inline i32 clamp16(i32 value) { return std::clamp(value, -0x8000, 0x7FFF); }
 

@@ -39,9 +39,8 @@ template <typename Io, typename State> static void fields(Io& io, State& spu) {
     const auto each = [&](auto&... field) { (io.value(field), ...); };
     each(spu.regs);
     for (int i = 0; i < GUEST_VOICES; ++i) voice_fields(io, spu.voices[i]);
-    each(spu.transfer_address, spu.key_on_count, spu.end_flags, spu.key_on, spu.key_off, spu.irq_flag,
-         spu.noise_level, spu.noise_timer, spu.reverb_address, spu.reverb_phase, spu.reverb_held,
-         spu.reverb_out, spu.capture_position);
+    each(spu.transfer_address, spu.key_on_count, spu.end_flags, spu.key_on, spu.key_off, spu.irq_flag, spu.noise_level,
+         spu.noise_timer, spu.reverb_address, spu.reverb_phase, spu.reverb_held, spu.reverb_out, spu.capture_position);
     sweep_fields(io, spu.main_volume);
     for (int i = 0; spu.private_in_use && i < SPU_PRIVATE_VOICES; ++i) {
         each(spu.private_regs[i], spu.private_modes[i]);
@@ -59,8 +58,7 @@ static bool is_sound(const SpuVoice& v) {
     const auto is_block = [](u32 address) { return address < SPU_RAM_BYTES && address % BLOCK_BYTES == 0; };
     return v.active < 2 && is_block(v.address) && is_block(v.repeat_address) && v.bank < SPU_SAMPLE_BANKS &&
            v.pending_bank < SPU_SAMPLE_BANKS && v.position != ~0u && v.level <= FULL_LEVEL &&
-           v.envelope_counter < FULL_COUNTER && v.phase <= RELEASE && is_sound(v.volume[0]) &&
-           is_sound(v.volume[1]);
+           v.envelope_counter < FULL_COUNTER && v.phase <= RELEASE && is_sound(v.volume[0]) && is_sound(v.volume[1]);
 }
 
 static bool is_sound(const SpuState& spu) {
@@ -69,12 +67,10 @@ static bool is_sound(const SpuState& spu) {
     for (const SpuVoice& voice : spu.voices)
         if (!is_sound(voice)) return false;
     for (int side = 0; side < 2; ++side)
-        if (!is_sum(spu.reverb_held[side]) || !is_sum(spu.reverb_out[side]) ||
-            !is_sound(spu.main_volume[side]))
-            return false;
-    return spu.transfer_address < SPU_RAM_BYTES && spu.reverb_address < SPU_RAM_BYTES &&
-           spu.reverb_address % 2 == 0 && spu.reverb_phase < 2 && spu.capture_position < CAPTURE_BYTES &&
-           spu.capture_position % 2 == 0 && spu.irq_flag < 2 && is_sum(spu.noise_timer);
+        if (!is_sum(spu.reverb_held[side]) || !is_sum(spu.reverb_out[side]) || !is_sound(spu.main_volume[side])) return false;
+    return spu.transfer_address < SPU_RAM_BYTES && spu.reverb_address < SPU_RAM_BYTES && spu.reverb_address % 2 == 0 &&
+           spu.reverb_phase < 2 && spu.capture_position < CAPTURE_BYTES && spu.capture_position % 2 == 0 && spu.irq_flag < 2 &&
+           is_sum(spu.noise_timer);
 }
 
 // --- The chip ----------------------------------------------------------------------------------------------

@@ -60,8 +60,7 @@ static void decode_block(SpuVoice& voice, const u8* block) {
     i16* samples = voice.samples + 3;
     memcpy(voice.samples, samples + BLOCK_SAMPLES - 3, 3 * sizeof(i16));
     // Clamping doubles the time from one sample to the next, and is hardly ever needed.
-    if (!decode_samples<false>(block, voice.previous, samples))
-        decode_samples<true>(block, voice.previous, samples);
+    if (!decode_samples<false>(block, voice.previous, samples)) decode_samples<true>(block, voice.previous, samples);
     voice.previous[0] = samples[BLOCK_SAMPLES - 1];
     voice.previous[1] = samples[BLOCK_SAMPLES - 2];
 }
@@ -86,8 +85,7 @@ static void next_block(int number, SpuVoice& voice) {
             voice.level = 0;
             voice.envelope_counter = 0;
         }
-        spu_event_record(repeats ? SPU_SAMPLE_LOOP : SPU_SAMPLE_END, static_cast<u8>(number),
-                         voice.repeat_address);
+        spu_event_record(repeats ? SPU_SAMPLE_LOOP : SPU_SAMPLE_END, static_cast<u8>(number), voice.repeat_address);
     }
     const u8* block = fetch_block(voice);
     decode_block(voice, block);
@@ -104,8 +102,7 @@ static void next_block(int number, SpuVoice& voice) {
 static void interpolate(const i16* samples, u32 position, u32 pitch, i16* out, int frames) {
     for (int i = 0; i < frames; ++i, position += pitch) {
         const __m128i s = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(samples + position / ONE_SAMPLE));
-        const __m128i w =
-            _mm_loadl_epi64(reinterpret_cast<const __m128i*>(GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]));
+        const __m128i w = _mm_loadl_epi64(reinterpret_cast<const __m128i*>(GAUSS_WEIGHTS.rows[position >> 4 & 0xFF]));
         const i64 pair = _mm_cvtsi128_si64(_mm_madd_epi16(s, w));
         out[i] = static_cast<i16>((static_cast<i32>(pair) + static_cast<i32>(pair >> 32)) >> 15);
     }

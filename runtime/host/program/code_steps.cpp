@@ -31,8 +31,10 @@ int translate_bios(Start& start) {
                                  " is not part of this build, so it will be compiled from your own image now. This happens "
                                  "once and can take a minute; the game starts when it finishes.");
     std::string error;
-    if (const PsxBiosBackend* backend = psx_bios_module_acquire(source, error)) psx_bios_activate(backend);
-    else log_warn("%s runs interpreted: %s", image->image_id, error.c_str());
+    if (const PsxBiosBackend* backend = psx_bios_module_acquire(source, error))
+        psx_bios_activate(backend);
+    else
+        log_warn("%s runs interpreted: %s", image->image_id, error.c_str());
     return GO_ON;
 }
 
@@ -56,8 +58,8 @@ int start_overlays(Start& start) {
     options.compiles = !env_on("PSX_OVERLAY_AUTOCOMPILE_OFF");
     options.keeps_history = title.overlay_capture_history;
     if (!title.overlay_capture_persist_dir.empty())
-        options.history_folder = PSXTovelV4::host_resolve(start.title.config_path.parent_path(),
-                                                          title.overlay_capture_persist_dir);
+        options.history_folder =
+            PSXTovelV4::host_resolve(start.title.config_path.parent_path(), title.overlay_capture_persist_dir);
     options.interpreted = title.overlay_native_block;
     native_overlays_start(options);
     return GO_ON;

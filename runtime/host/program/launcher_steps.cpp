@@ -39,9 +39,7 @@ int start_another_region(Start& start) {
 
 // --- Whether it opens ---
 
-static fs::path disc_so_far(const Start& start) {
-    return known_disc(start.choices.disc, start.args.disc, start.argv[0]);
-}
+static fs::path disc_so_far(const Start& start) { return known_disc(start.choices.disc, start.args.disc, start.argv[0]); }
 
 static bool may_show_launcher(const Start& start) {
     return start.args.force_launcher || (!env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher);
@@ -55,8 +53,7 @@ static bool wants_launcher(const Start& start) {
 int look_for_game_mode(Start& start) {
     const GameModeInputs inputs = game_mode_inputs(start.args.game_mode);
     const char* reason;
-    if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window)
-        return GO_ON;
+    if (!psx_game_mode_detect(&inputs, &reason) || start.args.headless || start.args.hidden_window) return GO_ON;
     start.choices.skip_launcher |= !disc_so_far(start).empty();
     start.fullscreen = !wants_launcher(start);
     log_info("game mode (%s): fullscreen, %s", reason,
@@ -68,8 +65,7 @@ int look_for_game_mode(Start& start) {
 
 static void tell_adapter(const Start& start) {
     const GameConfig& title = start.title;
-    g_launcher_adapter = {title.id,           title.region,   g_title_name,
-                          title.has_disc_crc, title.disc_crc, start.argv[0]};
+    g_launcher_adapter = {title.id, title.region, g_title_name, title.has_disc_crc, title.disc_crc, start.argv[0]};
     if (g_netplay_layer.pages) g_launcher_adapter.over_net = &title;
 }
 
@@ -79,13 +75,11 @@ int check_disc_only(Start& start) {
     tell_adapter(start);
     TovelLauncherCDiscVerify disc = {};
     // Who names a disc asks about that one.
-    const std::string path =
-        start.args.disc.empty() ? disc_so_far(start) : normalize_disc_path_for_launch(start.args.disc);
+    const std::string path = start.args.disc.empty() ? disc_so_far(start) : normalize_disc_path_for_launch(start.args.disc);
     const bool answered = ae_disc_verify(path.c_str(), &disc);
-    printf(
-        "launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
-        start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff,
-        start.title.has_disc_crc, start.title.config_path.c_str());
+    printf("launcher-disc-check expected=%s serial=%s verdict=%d iso=%d handoff=%d crc_required=%d config=%s\n",
+           start.title.id.c_str(), disc.serial, disc.verdict, disc.identified, disc.regional_handoff, start.title.has_disc_crc,
+           start.title.config_path.c_str());
     return answered && disc.verdict == DISC_VERDICT_VERIFIED && disc.identified ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
@@ -111,10 +105,8 @@ static void list_discs(const std::vector<fs::path>& discs, GameTexts& texts, Tov
     info.disc_roster_count = i32(texts.discs.size());
 }
 
-static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts& texts,
-                               TovelLauncherCGameInfo& info) {
-    static constexpr const char* LABELS[SHORTCUTS] = {"Rewind", "Save states", "Fast-forward",
-                                                      "Fast-forward toggle"};
+static void describe_shortcuts(const PSXTovelV4::RuntimeConfig& title, GameTexts& texts, TovelLauncherCGameInfo& info) {
+    static constexpr const char* LABELS[SHORTCUTS] = {"Rewind", "Save states", "Fast-forward", "Fast-forward toggle"};
     std::copy_n(Choices().shortcut_pads, SHORTCUTS, texts.chords);
     if (const int shortcut = direct_shortcut_of(title); shortcut >= 0) {
         info.direct_shortcut = shortcut + 1;
@@ -190,17 +182,14 @@ static void offer_tools(TovelLauncherCGameInfo& info) {
     if (disc_converter_is_there()) {
         info.prepare_disc = ae_prepare_disc;
         info.setup_action_label = "Convert 2448-byte dump…";
-        info.setup_action_note =
-            "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
+        info.setup_action_note = "Converts a raw dump with 2448 bytes per sector into a MODE2/2352 .bin/.cue.";
     }
     psx_game_codegen_setup_apply(&info);
 }
 
 // --- The player's settings ---
 
-static fs::path settings_file(const Start& start) {
-    return exe_dir_from_argv(start.argv[0]) / "settings.toml";
-}
+static fs::path settings_file(const Start& start) { return exe_dir_from_argv(start.argv[0]) / "settings.toml"; }
 
 // How the game would run now.
 static UserSettings describe_settings(const Start& start) {
@@ -225,8 +214,7 @@ static UserSettings describe_settings(const Start& start) {
     s.language = choices.language;
     s.memcard_card1 = card_file(start, 0);
     s.memcard_card2 = card_file(start, 1);
-    s.bios_path =
-        known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
+    s.bios_path = known_bios(start.args.bios_chosen ? start.args.bios : "", start.argv[0], start.args.bios_chosen);
     const int disc = roster_index_for_disc(start.title.discs, disc_so_far(start));
     s.disc_selected = start.title.discs.size() > 1 ? std::max(disc, 0) + 1 : 0;
     return s;
@@ -285,8 +273,8 @@ static int run_launcher(Start& start) {
     texts.window_title = window_title(start, disc) + " - Launcher";
     launcher_boot_timing_mark("host:setup_checks_done");
     launcher_boot_timing_mark("host:before_run_window");
-    const int result = tovel_launcher_run_window(texts.window_title.c_str(), &edited, &info, nullptr,
-                                                 disc.c_str(), chosen, sizeof chosen);
+    const int result =
+        tovel_launcher_run_window(texts.window_title.c_str(), &edited, &info, nullptr, disc.c_str(), chosen, sizeof chosen);
     launcher_boot_timing_mark("host:after_run_window");
     if (result == LAUNCHER_CANNOT_START || result == LAUNCHER_REGIONAL_HANDOFF) return result;
 
@@ -299,17 +287,15 @@ static int run_launcher(Start& start) {
     if (result == LAUNCHER_PLAY) {
         use_disc(chosen, disc, start, kept);
         if (start.has_mods && !PSXTovelV4::mod_runtime_unsaved().empty())
-            launcher_warning("Mods",
-                             "The choice of mods is for this run only, because it can't be saved:\n\n" +
-                                 PSXTovelV4::mod_runtime_unsaved());
+            launcher_warning("Mods", "The choice of mods is for this run only, because it can't be saved:\n\n" +
+                                         PSXTovelV4::mod_runtime_unsaved());
         take_match(edited.netplay_launch, start.args.netplay);
     }
     if (kept != before && (kept.is_locked() || !save_user_settings(settings_file(start), kept)))
         log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());
     take_player_settings(changes, start);
     for (const int i : {0, 1})
-        if (edited.source[i] == SOURCE_GAMEPAD)
-            start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
+        if (edited.source[i] == SOURCE_GAMEPAD) start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
     return result;
 }
 

@@ -77,13 +77,11 @@ int insert_disc(Start& start) {
     start.game_entry = game.entry;
     expect_boot_program(game);
     if (!game.file.empty())
-        log_info("text image guard armed (0x%08X..0x%08X, %s)", game.load_address,
-                 game.load_address + game.size,
+        log_info("text image guard armed (0x%08X..0x%08X, %s)", game.load_address, game.load_address + game.size,
                  game.disc.empty() ? "local EXE" : ("disc " + game.file).c_str());
     else
-        log_info(
-            "WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
-            "will be conservative");
+        log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
+                 "will be conservative");
     return GO_ON;
 }
 

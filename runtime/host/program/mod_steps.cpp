@@ -54,8 +54,7 @@ int keep_game_options(Start& start) {
     const PSXTovelV4::GameConfig& title = start.title;
     if (title.config_path.empty()) return GO_ON;
     try {
-        const auto options =
-            PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
+        const auto options = PSXTovelV4::load_game_options(title.config_path.parent_path() / "game_options.toml");
         if (options.empty()) return GO_ON;
         const std::string name = title.id.empty() ? "game" : fs::path(title.id).filename().string();
         const fs::path file = start.state_folder / (name + ".options");
@@ -81,8 +80,7 @@ int read_mods(Start& start) {
     PSXTovelV4::mod_runtime_set_netplay_content_negotiation(start.title.content_negotiation);
     PSXTovelV4::mod_runtime_set_hide_hidden_features(start.title.runtime.hide_hidden_mod_features);
     std::string error;
-    if (!PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc,
-                                            start.title.exe_path, &error))
+    if (!PSXTovelV4::mod_runtime_initialize(folder, start.title.id, start.title.entry_pc, start.title.exe_path, &error))
         launcher_warning("Mods", error);
     start.has_mods = true;
     return GO_ON;
@@ -100,15 +98,13 @@ static void grant_requests() {
         psx_rewind_set_interval(asked.rewind_interval);
     }
     if (asked.crt || asked.image || asked.audio || asked.rewind)
-        log_info("host enhancements:%s%s%s%s", asked.crt ? " CRT Filter" : "",
-                 asked.image ? " Image Filtering" : "", asked.audio ? " Enhanced Audio" : "",
-                 asked.rewind ? " Rewind" : "");
+        log_info("host enhancements:%s%s%s%s", asked.crt ? " CRT Filter" : "", asked.image ? " Image Filtering" : "",
+                 asked.audio ? " Enhanced Audio" : "", asked.rewind ? " Rewind" : "");
 }
 
 static void grant_controllers(InputOptions& input) {
     for (int port = 0; port < 2; port++)
-        if (g_mod_controller_mode_override[port] > 0)
-            input.players[port].mode = g_mod_controller_mode_override[port];
+        if (g_mod_controller_mode_override[port] > 0) input.players[port].mode = g_mod_controller_mode_override[port];
 }
 
 // A title's own way to be played over the net may bring the picture in several shapes: 0 is the usual one, then come 16:9
@@ -128,8 +124,7 @@ static void agree_on_aspect(const Start& start) {
 static bool commit_mods(Start& start, std::string* error) {
     using namespace PSXTovelV4;
     PsxNetplayConfig& net = start.args.netplay;
-    if (!net.enabled)
-        return mod_runtime_is_committed(start.disc) || mod_runtime_commit(start.disc, error, true);
+    if (!net.enabled) return mod_runtime_is_committed(start.disc) || mod_runtime_commit(start.disc, error, true);
     agree_on_aspect(start);
     const bool agreed = net.via_lobby && mod_runtime_netplay_content_negotiation();
     const auto commit = agreed ? mod_runtime_commit_for_netplay : mod_runtime_commit_netplay_view;
@@ -143,10 +138,8 @@ static bool commit_mods(Start& start, std::string* error) {
 static int offer_launcher(const Start& start, const std::string& error) {
     if (start.args.netplay.via_lobby) return start_anew(true, "its mods can't be used here: " + error);
     const bool opens = has_skipped_launcher(start);
-    launcher_warning(
-        "Mods",
-        "The game can't start with the mods that are switched on:\n\n" + error +
-            (opens ? "\n\nThe launcher opens now. Its page \"Mods\" is where they are changed." : ""));
+    launcher_warning("Mods", "The game can't start with the mods that are switched on:\n\n" + error +
+                                 (opens ? "\n\nThe launcher opens now. Its page \"Mods\" is where they are changed." : ""));
     return opens ? start_anew(true) : EXIT_FAILURE;
 }
 
@@ -179,8 +172,8 @@ int bring_mods_to_the_disc(Start& start) {
     psx_mod_apply_disc_speed();
     PSXTovelV4::mod_runtime_set_apply_address(start.game_entry);
     if (psx_disc_tray_disc_count() > 1)
-        PSXTovelV4::mod_runtime_set_mounted_disc_resolver(
-            [] { return psx_disc_tray_disc_path(psx_disc_tray_mounted_disc()); }, psx_disc_tray_mounted_disc);
+        PSXTovelV4::mod_runtime_set_mounted_disc_resolver([] { return psx_disc_tray_disc_path(psx_disc_tray_mounted_disc()); },
+                                                          psx_disc_tray_mounted_disc);
     PSXTovelV4::mod_runtime_enable_disc_patches(); // for the disc that is in the drive now
     std::string scope, why;
     const bool known = PSXTovelV4::mod_runtime_savestate_scope(scope, &why);

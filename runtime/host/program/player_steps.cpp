@@ -33,8 +33,8 @@ static void set_broken_file_aside(const fs::path& file) {
     std::error_code error;
     fs::remove(aside, error);
     fs::rename(file, aside, error);
-    const std::string place = error ? "The broken file was left at:\n" + file.string()
-                                    : "The broken file was preserved as:\n" + aside.string();
+    const std::string place =
+        error ? "The broken file was left at:\n" + file.string() : "The broken file was preserved as:\n" + aside.string();
     launcher_warning("Settings file ignored",
                      "settings.toml has a TOML syntax error, so ALL settings in it were ignored this run "
                      "(renderer, BIOS/disc paths, everything).\n\n" +
@@ -137,8 +137,7 @@ static void leave_to_mods(const UserSettings& s, const PSXTovelV4::RuntimeConfig
     if (title.turbo_loads) log_info("Turbo loads is mod-owned on PSX; ignoring the legacy value");
     const bool interpolates = s.has_frame_interpolation ? s.frame_interpolation : title.frame_interpolation;
     const int fps = s.has_frame_interpolation_fps ? s.frame_interpolation_fps : title.frame_interpolation_fps;
-    if (interpolates || fps)
-        log_info("Frame interpolation is mod-owned for this title; ignoring the legacy Settings value");
+    if (interpolates || fps) log_info("Frame interpolation is mod-owned for this title; ignoring the legacy Settings value");
     const int width = s.has_aspect_ratio ? s.aspect_w : title.aspect_ratio_w;
     const int height = s.has_aspect_ratio ? s.aspect_h : title.aspect_ratio_h;
     if (width * 3 != height * 4)
@@ -162,11 +161,10 @@ int read_player_settings(Start& start) {
     const UserSettings settings = PSXTovelV4::load_user_settings(file);
     if (settings.syntax_error) set_broken_file_aside(file);
     if (!settings.unreadable.empty())
-        launcher_warning(
-            "Settings file ignored",
-            "settings.toml can't be read, so the settings in it don't count for this run, and none are "
-            "saved:\n\n" +
-                settings.unreadable);
+        launcher_warning("Settings file ignored",
+                         "settings.toml can't be read, so the settings in it don't count for this run, and none are "
+                         "saved:\n\n" +
+                             settings.unreadable);
     take_player_settings(settings, start);
     leave_to_mods(settings, start.title.runtime);
     return GO_ON;

@@ -123,8 +123,7 @@ static bool is_pal_disc(Start& start) {
     if (start.disc.empty()) return false;
     const PSXTovelV4::DiscIdentity disc = PSXTovelV4::identify_disc(start.disc);
     start.disc_serial = disc.serial;
-    if (!disc.region.empty())
-        log_info("disc region %s (serial %s)", disc.region.c_str(), disc.serial.c_str());
+    if (!disc.region.empty()) log_info("disc region %s (serial %s)", disc.region.c_str(), disc.serial.c_str());
     return disc.region == "PAL";
 }
 
@@ -189,9 +188,8 @@ int open_session(Start& start) {
 int attach_menu(Start& start) {
     const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
     const PsxHostVideoSettings& video = start.choices.video;
-    resolution_start({video.resolution, video.supersample, title.dynamic_resolution,
-                      int(title.resolution_reference_lines), int(title.match_display_max_lines),
-                      title.dynamic_resolution_min});
+    resolution_start({video.resolution, video.supersample, title.dynamic_resolution, int(title.resolution_reference_lines),
+                      int(title.match_display_max_lines), title.dynamic_resolution_min});
     MenuOptions options;
     options.folder = exe_dir_from_argv(start.argv[0]);
     options.settings_file = options.folder + "/settings.toml";
@@ -241,19 +239,16 @@ int plan_bios_calls(Start& start) {
     request.fast_boot_forbidden = start.choices.keep_intro || env_on("PSX_BIOS_HLE_KEEP_INTRO");
     const BiosHlePlan plan = psx_bios_hle_plan(request);
     if (plan.boot_skip && !psx_bios_image.shell_entry_phys)
-        log_info("BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro",
-                 psx_bios_image.image_id);
+        log_info("BIOS boot-skip unavailable on %s (no shell entry anchor); playing the real intro", psx_bios_image.image_id);
     psx_bios_hle_configure(plan.call_hle, plan.boot_skip);
     log_info("bios_backend=%s  bios_boot=%s  image=%s", psx_bios_hle_backend_name(),
-             psx_bios_hle_boot_skip_enabled() ? "HLE (shell skipped)" : "LLE (real intro)",
-             psx_bios_image.image_id);
+             psx_bios_hle_boot_skip_enabled() ? "HLE (shell skipped)" : "LLE (real intro)", psx_bios_image.image_id);
     return GO_ON;
 }
 
 static bool is_disc_of_title(const Start& start) {
     const std::string expected = expected_serial_for_disc(start.disc, start.title.id);
-    if (expected.empty())
-        return !start.title.config_path.empty() && start.title.id.empty() && start.title.disc_serials.empty();
+    if (expected.empty()) return !start.title.config_path.empty() && start.title.id.empty() && start.title.disc_serials.empty();
     return same_in_any_case(start.disc_serial, expected) ||
            (start.disc_serial.empty() && PSXTovelV4::identify_disc(start.disc, expected).serial_match);
 }

@@ -24,8 +24,8 @@ struct Choices {
     int shortcut_pads[SHORTCUTS] = {1272, 2040, 1528, 0}; // with Back: right stick, right and left shoulder
     double fast_forward_speed = 4;
     bool fast_forward_toggles = false, low_latency_input = true, multitap_analog = false;
-    std::optional<bool> wheel_force; // as the title has it
-    std::string language; // of the game's texts
+    std::optional<bool> wheel_force;                                // as the title has it
+    std::string language;                                           // of the game's texts
     bool bios_calls = false, fast_boot = false, keep_intro = false; // kernel work done by the host
     std::filesystem::path disc;
     bool skip_launcher = false;
@@ -97,9 +97,11 @@ int announce_run(Start& start);
 
 // --- Between the steps ---
 std::filesystem::path card_file(const Start& start, int slot); // slot 0 or 1
-bool has_skipped_launcher(const Start& start); // it could have opened, but the player always skips it
+bool has_skipped_launcher(const Start& start);                 // it could have opened, but the player always skips it
 std::string window_title(const Start& start, const std::filesystem::path& disc);
-namespace PSXTovelV4 { struct UserSettings; }
+namespace PSXTovelV4 {
+struct UserSettings;
+}
 void take_player_settings(const PSXTovelV4::UserSettings& settings, Start& start);
 // The shortcut that has a gamepad's button of its own in this title, as its number and its chord. -1, and 0: none.
 int direct_shortcut_of(const PSXTovelV4::RuntimeConfig& title);

@@ -44,12 +44,10 @@ using PSXTovelV4::RuntimeConfig;
 static fs::path find_title_file(const Start& start) {
     const std::string& named = start.args.game;
     if (file_exists(named)) return named;
-    const fs::path found =
-        resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
+    const fs::path found = resolve_existing_runtime_path(named.empty() ? "game.toml" : named.c_str(), start.argv[0]);
     if (!found.empty() || !named.empty()) return found.empty() ? fs::path(named) : found;
     if (!start.args.disc.empty()) return {}; // what is known of one disc doesn't hold for others
-    for (const fs::path& own :
-         {remembered_path("game.cfg"), exe_dir_from_argv(start.argv[0]) / "disc/game.toml"})
+    for (const fs::path& own : {remembered_path("game.cfg"), exe_dir_from_argv(start.argv[0]) / "disc/game.toml"})
         if (file_exists(own)) return own;
     return {};
 }
@@ -88,15 +86,13 @@ static void apply_pads(const RuntimeConfig& r, Choices& choices) {
     g_jogcon_ffb = r.experimental_jogcon_force_feedback;
     g_jogcon_ffb_invert = r.experimental_jogcon_force_feedback_invert;
     if (g_jogcon_ffb)
-        log_info(
-            "EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting "
-            "overrides)");
+        log_info("EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting "
+                 "overrides)");
 }
 
 // One shortcut on a button of its own.
 int direct_shortcut_of(const RuntimeConfig& r) {
-    constexpr const char* NAMES[SHORTCUTS] = {"rewind", "save_state_menu", "fast_forward",
-                                              "fast_forward_toggle"};
+    constexpr const char* NAMES[SHORTCUTS] = {"rewind", "save_state_menu", "fast_forward", "fast_forward_toggle"};
     for (int i = 0; i < SHORTCUTS; i++)
         if (r.direct_shortcut == NAMES[i] && direct_shortcut_chord(r)) return i;
     return -1;
@@ -114,8 +110,8 @@ static void apply_shortcut(const RuntimeConfig& r, Choices& choices) {
         choices.shortcut_pads[shortcut] = direct_shortcut_chord(r);
         return;
     }
-    log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored",
-              r.direct_shortcut.c_str(), r.direct_shortcut_button.c_str());
+    log_error("[controller] direct_shortcut '%s' / button '%s' not recognised; ignored", r.direct_shortcut.c_str(),
+              r.direct_shortcut_button.c_str());
 }
 
 static void apply_to_host(const GameConfig& title, Choices& choices) {
@@ -183,18 +179,16 @@ static void apply_roster(const std::vector<fs::path>& discs, const fs::path& mou
 
 static void apply_disc_speed(const RuntimeConfig& r) {
     for (const RuntimeConfig::WarmCdRoute& route : r.warm_cd_routes) {
-        cdrom_register_warm_route(route.arm_lba, route.lbas.data(), u32(route.lbas.size()),
-                                  route.instant_max_per_frame);
-        log_info("warm CD route armed at LBA %d (%zu entries, %d sectors/frame)", route.arm_lba,
-                 route.lbas.size(), route.instant_max_per_frame);
+        cdrom_register_warm_route(route.arm_lba, route.lbas.data(), u32(route.lbas.size()), route.instant_max_per_frame);
+        log_info("warm CD route armed at LBA %d (%zu entries, %d sectors/frame)", route.arm_lba, route.lbas.size(),
+                 route.instant_max_per_frame);
     }
     const std::string& speed = r.disc_speed;
     const int divisor = speed == "instant" ? 0 : speed == "4x" ? 4 : speed == "2x" ? 2 : 1;
     cdrom_set_game_speed(divisor);
     if (r.has_instant_max_per_frame) cdrom_set_instant_rate(int(r.instant_max_per_frame));
     if (divisor != 1)
-        log_info("disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)", divisor,
-                 cdrom_get_instant_rate());
+        log_info("disc speed divisor=%d (applied post-BIOS, instant budget %d/frame)", divisor, cdrom_get_instant_rate());
 }
 
 static void apply_time(const RuntimeConfig& r) {
@@ -216,13 +210,11 @@ static void apply_region_floor(const RuntimeConfig& r) {
 }
 
 static void apply_code_sites(const GameConfig& title) {
-    psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr,
-                                   title.vsync_query_gpustat_ptr_addr, title.vsync_query_timer1_ptr_addr,
-                                   title.vsync_query_timer1_cache_addr});
+    psx_vsync_query_hle_configure({title.vsync_query_func, title.vsync_query_counter_addr, title.vsync_query_gpustat_ptr_addr,
+                                   title.vsync_query_timer1_ptr_addr, title.vsync_query_timer1_cache_addr});
     bool fits = true;
     for (const u32 site : title.event_horizon_sites) fits &= psx_vsync_query_hle_add_event_horizon_site(site);
-    for (const u32 site : title.event_horizon_extra_sites)
-        fits &= psx_vsync_query_hle_add_extra_event_horizon_site(site);
+    for (const u32 site : title.event_horizon_extra_sites) fits &= psx_vsync_query_hle_add_extra_event_horizon_site(site);
     psx_vsync_query_hle_set_horizon_any(title.event_horizon_any);
 
     std::vector<DrawDistanceSite> clamps;

@@ -34,8 +34,7 @@ static int lines_from(const char* variable, int usual) {
     const char* text = env_text(variable);
     int lines = usual;
     if (*text && !psx_ir_parse(text, &lines))
-        log_info("%s=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)", variable,
-                 text);
+        log_info("%s=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)", variable, text);
     return lines;
 }
 
@@ -79,8 +78,7 @@ static int generation_method_from_environment(int usual) {
 
 static int display_lines(int wanted, bool headless) {
     const bool matters = wanted == IR_DISPLAY || wanted == IR_AUTO;
-    return matters && !headless && SDL_InitSubSystem(SDL_INIT_VIDEO) ? psx_sdl_display_pixel_height(nullptr)
-                                                                     : 0;
+    return matters && !headless && SDL_InitSubSystem(SDL_INIT_VIDEO) ? psx_sdl_display_pixel_height(nullptr) : 0;
 }
 
 static void log_resolution(int wanted, int reference, int scale) {
@@ -91,8 +89,7 @@ static void log_resolution(int wanted, int reference, int scale) {
     if (wanted && scale > 1)
         log_info("internal resolution %s (reference %d lines): %dx requested", name, reference, scale);
     else if (wanted)
-        log_info("internal resolution %s (reference %d lines): measured when the game window opens", name,
-                 reference);
+        log_info("internal resolution %s (reference %d lines): measured when the game window opens", name, reference);
 }
 
 static int resolution_of_mods(int usual) {
@@ -114,12 +111,10 @@ static int supersample_for(const RuntimeConfig& r, int display) {
 static int scale_for(const RuntimeConfig& r, int wanted, int display, int supersample) {
     constexpr int MOST_SCALE = 32;
     const int most = gr_backend() == GR_OPENGL ? MOST_SCALE : 4;
-    const int scale =
-        wanted ? psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), display,
-                                                   MOST_SCALE, supersample, int(r.match_display_max_lines))
-               : int(r.supersampling);
-    if (scale > most)
-        log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERER_NAMES[gr_backend()]);
+    const int scale = wanted ? psx_resolve_internal_scale_ss_cap(wanted, int(r.resolution_reference_lines), display, MOST_SCALE,
+                                                                 supersample, int(r.match_display_max_lines))
+                             : int(r.supersampling);
+    if (scale > most) log_info("supersampling %dx clamped to %dx (%s maximum)", scale, most, RENDERER_NAMES[gr_backend()]);
     return std::min(scale, most);
 }
 
@@ -139,8 +134,8 @@ int choose_resolution(Start& start) {
     video.scale = gr_scale();
     log_resolution(wanted, int(r.resolution_reference_lines), scale);
     if (scale > 1)
-        log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale,
-                 r.antialiasing ? "on" : "off", r.texture_filtering ? "bilinear" : "nearest");
+        log_info("supersampling %dx (antialiasing %s, texture filter %s)", scale, r.antialiasing ? "on" : "off",
+                 r.texture_filtering ? "bilinear" : "nearest");
     return GO_ON;
 }
 
@@ -167,8 +162,7 @@ static void arm_precise_geometry(const Start& start) {
     log_info("geometry correction %s, perspective texturing %s%s%s%s", now.geometry_correction ? "on" : "off",
              now.perspective_texturing ? "on" : "off", now.culling ? ", precise culling" : "",
              why.mod_request ? " (PGXP mod)" : "",
-             start.choices.video.scale < 2 ? " (needs an internal resolution of 2x or more to be visible)"
-                                           : "");
+             start.choices.video.scale < 2 ? " (needs an internal resolution of 2x or more to be visible)" : "");
 }
 
 static void apply_gl_drawing(const RuntimeConfig& r) {
@@ -201,13 +195,12 @@ static void apply_host_look() {
     float usual = float(env_real("PSX_SCANLINE_STRENGTH", -1));
     if (!(usual >= 0 && usual <= 1)) usual = float(s_title->scanline_strength);
     const float strength = asked.crt && asked.scanlines == 1 ? float(asked.scanline_strength) / 100 : usual;
-    psx_video_set_scanlines(wanted(asked.crt, asked.scanlines, env_on("PSX_SCANLINES", s_title->scanlines)),
-                            strength);
+    psx_video_set_scanlines(wanted(asked.crt, asked.scanlines, env_on("PSX_SCANLINES", s_title->scanlines)), strength);
     s_screen_kind = wanted(asked.crt, asked.screen_kind, int(s_title->crt_filter));
     gpu_set_screen_kind(s_screen_kind);
     g_video_aa = wanted(asked.image, asked.smoothing, s_title->antialiasing);
-    const int filter = wanted(asked.image, asked.texture_filter,
-                              env_number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
+    const int filter =
+        wanted(asked.image, asked.texture_filter, env_number("PSX_TEXTURE_FILTER", int(s_title->texture_filtering)));
     gr_set_texture_filter(g_mod_texfilter >= 0 ? g_mod_texfilter : filter);
     gl_renderer_set_fmv_filter(wanted(asked.image, asked.fmv_filter, int(s_title->fmv_filter)));
 }
@@ -221,9 +214,8 @@ static int apply_resolution(int wanted) {
 static void start_render_thread() {
     const int frames = std::clamp(positive("PSX_RENDER_THREAD_FRAMES", 2), 1, 8);
     if (gr_backend() != GR_OPENGL || !gl_renderer_render_thread_start(frames))
-        return log_info(
-            "render thread requested but not started (needs the OpenGL backend without netplay, frame "
-            "interpolation or a 24-bit display)");
+        return log_info("render thread requested but not started (needs the OpenGL backend without netplay, frame "
+                        "interpolation or a 24-bit display)");
     log_info("render thread on (OpenGL, %d frame(s) in flight)", frames);
 }
 
@@ -233,8 +225,7 @@ static void start_threads(PsxHostVideoSettings& video) {
     video.frame_generation = env_on("PSX_FRAME_GEN", video.frame_generation);
     gl_renderer_set_present_thread(video.present_thread, positive("PSX_PRESENT_THREAD_SLOTS", 3));
     if (video.render_thread) start_render_thread();
-    gl_renderer_set_frame_generation_method(
-        generation_method_from_environment(int(s_title->frame_generation_method)));
+    gl_renderer_set_frame_generation_method(generation_method_from_environment(int(s_title->frame_generation_method)));
     if (video.frame_generation) gl_renderer_set_frame_generation(1);
 }
 

@@ -17,8 +17,7 @@ using Words = std::vector<u32>;
 static int count(const auto& list) { return int(list.size()); }
 
 // The description has a row for each site, the engine an array for each column.
-template <typename Site, typename Value>
-static Words column(const std::vector<Site>& sites, Value Site::*member) {
+template <typename Site, typename Value> static Words column(const std::vector<Site>& sites, Value Site::*member) {
     Words words;
     for (const Site& site : sites) words.push_back(u32(site.*member));
     return words;
@@ -30,10 +29,8 @@ static void apply_scenes(const GameConfig& t) {
     gpu_ws_set_precise_nclip(t.ws_precise_nclip);
     gpu_ws_set_gameplay_state_gate(t.ws_gameplay_state_addr, t.ws_gameplay_state_values.data(),
                                    count(t.ws_gameplay_state_values));
-    gpu_ws_set_local_viewport_native_wide(t.local_viewport == "vertical_split" &&
-                                          t.local_viewport_renderer != "projection");
-    gpu_ws_set_local_viewport_width_sites(t.local_viewport_width_sites.data(),
-                                          count(t.local_viewport_width_sites));
+    gpu_ws_set_local_viewport_native_wide(t.local_viewport == "vertical_split" && t.local_viewport_renderer != "projection");
+    gpu_ws_set_local_viewport_width_sites(t.local_viewport_width_sites.data(), count(t.local_viewport_width_sites));
     gpu_ws_set_local_viewport_state_gate(t.local_viewport_state_addr, t.local_viewport_state_values.data(),
                                          count(t.local_viewport_state_values));
 }
@@ -52,24 +49,20 @@ static void apply_address_lists(const GameConfig& t) {
                  {gpu_ws_set_xclip_load_sites, t.ws_cull_xclip_load_sites}};
     for (const auto& list : LISTS) list.set(list.sites.data(), count(list.sites));
     const Words &bias = t.ws_cull_bias_sites, &slti = t.ws_cull_slti_sites, &range = t.ws_cull_range_sites;
-    gpu_ws_set_explicit_cull_sites(bias.data(), count(bias), slti.data(), count(slti), range.data(),
-                                   count(range));
-    const Words &bltz = t.ws_cull_bltz_sites, &bgez = t.ws_cull_bgez_sites,
-                &keep = t.ws_cull_branch_keep_sites;
-    gpu_ws_set_branch_cull_sites(bltz.data(), count(bltz), bgez.data(), count(bgez), keep.data(),
-                                 count(keep));
+    gpu_ws_set_explicit_cull_sites(bias.data(), count(bias), slti.data(), count(slti), range.data(), count(range));
+    const Words &bltz = t.ws_cull_bltz_sites, &bgez = t.ws_cull_bgez_sites, &keep = t.ws_cull_branch_keep_sites;
+    gpu_ws_set_branch_cull_sites(bltz.data(), count(bltz), bgez.data(), count(bgez), keep.data(), count(keep));
     const Words &widths = t.ws_cull_screen_w_imms, &heights = t.ws_cull_screen_h_imms;
     gpu_ws_set_cull_imms(widths.data(), count(widths), heights.data(), count(heights));
     const u32 edge = t.ws_cull_clip_edge_width || widths.empty() ? t.ws_cull_clip_edge_width : widths[0];
-    gpu_ws_set_clip_edge_x_load_sites(t.ws_cull_clip_edge_x_load_sites.data(),
-                                      count(t.ws_cull_clip_edge_x_load_sites), edge);
+    gpu_ws_set_clip_edge_x_load_sites(t.ws_cull_clip_edge_x_load_sites.data(), count(t.ws_cull_clip_edge_x_load_sites), edge);
 }
 
 static void apply_instructions(const GameConfig& t) {
     const auto apply = [](const auto& sites, auto set, auto... members) {
         using Site = typename std::decay_t<decltype(sites)>::value_type;
-        set(column(sites, &Site::address).data(), column(sites, &Site::expected).data(),
-            column(sites, members).data()..., count(sites));
+        set(column(sites, &Site::address).data(), column(sites, &Site::expected).data(), column(sites, members).data()...,
+            count(sites));
     };
     using namespace PSXTovelV4;
     apply(t.ws_signed_x_bound, gpu_ws_set_signed_x_bound_sites);
@@ -93,9 +86,8 @@ static void apply_faces(const GameConfig& t) {
         }
         return words;
     };
-    gpu_ws_set_sxy_cull_sites(column(t.ws_cull_sxy, &Face::kind).data(),
-                              corners(&Face::fold_addresses).data(), corners(&Face::fold_expected).data(),
-                              corners(&Face::vertex_regs).data(),
+    gpu_ws_set_sxy_cull_sites(column(t.ws_cull_sxy, &Face::kind).data(), corners(&Face::fold_addresses).data(),
+                              corners(&Face::fold_expected).data(), corners(&Face::vertex_regs).data(),
                               column(t.ws_cull_sxy, &Face::consumer_address).data(),
                               column(t.ws_cull_sxy, &Face::consumer_expected).data(), count(t.ws_cull_sxy));
 }
@@ -116,10 +108,9 @@ static void apply_aspect_cone(const GameConfig& t) {
         rules.queue_type_masks[i] = cone.queue_type_masks[i];
     }
     gpu_ws_set_aspect_cone({column(sites, &Site::address).data(), column(sites, &Site::expected).data(),
-                            column(sites, &Site::cosine_threshold).data(),
-                            column(sites, &Site::object_reg).data(), column(sites, &Site::x_reg).data(),
-                            column(sites, &Site::z_reg).data(), column(sites, &Site::y_reg).data(),
-                            column(sites, &Site::queue_guard).data(), count(sites)},
+                            column(sites, &Site::cosine_threshold).data(), column(sites, &Site::object_reg).data(),
+                            column(sites, &Site::x_reg).data(), column(sites, &Site::z_reg).data(),
+                            column(sites, &Site::y_reg).data(), column(sites, &Site::queue_guard).data(), count(sites)},
                            rules);
 }
 
@@ -142,12 +133,11 @@ static void apply_backdrops(const GameConfig& t) {
 }
 
 static void apply_layers(const GameConfig& t) {
-    gpu_ws_bg2d_configure({t.ws_bg2d_layer_base, t.ws_bg2d_ring_base, t.ws_bg2d_map_size_addr,
-                           t.ws_bg2d_layer_stride_addr, t.ws_bg2d_ring_cols, t.ws_bg2d_layer_count,
-                           t.ws_bg2d_layer_struct_stride, i32(t.ws_bg2d_packet_cap)});
-    gpu_ws_bg2d_set_sites({t.ws_bg2d_count_site, t.ws_bg2d_startcol_site, t.ws_bg2d_startx_site,
-                           t.ws_bg2d_stream_left_site, t.ws_bg2d_stream_right_site, t.ws_bg2d_bufbase_site,
-                           t.ws_bg2d_cap_site, t.ws_bg2d_init_func});
+    gpu_ws_bg2d_configure({t.ws_bg2d_layer_base, t.ws_bg2d_ring_base, t.ws_bg2d_map_size_addr, t.ws_bg2d_layer_stride_addr,
+                           t.ws_bg2d_ring_cols, t.ws_bg2d_layer_count, t.ws_bg2d_layer_struct_stride,
+                           i32(t.ws_bg2d_packet_cap)});
+    gpu_ws_bg2d_set_sites({t.ws_bg2d_count_site, t.ws_bg2d_startcol_site, t.ws_bg2d_startx_site, t.ws_bg2d_stream_left_site,
+                           t.ws_bg2d_stream_right_site, t.ws_bg2d_bufbase_site, t.ws_bg2d_cap_site, t.ws_bg2d_init_func});
 }
 
 int describe_screen(Start& start) {
