@@ -610,8 +610,10 @@ class WholeProgram(unittest.TestCase):
         shutil.copy("bin/psxtovel_debug", program)
         for part in "bios", "disc":
             shutil.copytree(f"bin/{part}", f"{folder.name}/{part}")
+        # Graphics drivers keep memory for good.
         game = Program(program, "--no-launcher", cwd=folder.name,
-                       env=os.environ | {"SDL_VIDEODRIVER": "offscreen", "SDL_AUDIODRIVER": "dummy"})
+                       env=os.environ | {"SDL_VIDEODRIVER": "offscreen", "SDL_AUDIODRIVER": "dummy",
+                                         "ASAN_OPTIONS": "detect_leaks=0"})
         self.addCleanup(game.end)
 
         game.ask("savestate", op="save", slot=3)
