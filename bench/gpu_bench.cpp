@@ -1,11 +1,10 @@
 // How fast the software renderer draws, beside a plain write of the same memory.
-#include <algorithm>
-#include <random>
-
-#include <benchmark/benchmark.h>
-
 #include "runtime/render/soft_thread.h"
 #include "tests/gpu_rig.h"
+
+#include <algorithm>
+#include <benchmark/benchmark.h>
+#include <random>
 
 using namespace gpu_rig;
 

@@ -33,7 +33,7 @@ private:
 };
 
 // A table, with its name for messages. get: the key must be there. read: if it is there, `out` gets its value. A value
-// of another type is a fault.
+// of another type, or a number that `out` can't hold, is a fault.
 class Table {
 public:
     Table(const toml::value& value, std::string name);
@@ -47,7 +47,7 @@ public:
     Table table(const char* key) const { return {value(key), label(key)}; }
     std::vector<Table> rows(const char* key) const; // of an array of tables; absent: none
 
-    // bool, numbers, std::string, and vectors of them. Integers are narrowed without a check.
+    // bool, numbers, std::string, and vectors of them.
     template <typename T> T get(const char* key) const; // for the types at the end of config_table.cpp
     template <typename T> bool read(const char* key, T& out) const {
         if (!has(key)) return false;

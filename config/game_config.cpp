@@ -149,9 +149,8 @@ static std::vector<TovelilerPatch> read_patches(const Table& toveliler, const st
             fail("{}: toveliler patch '{}' address 0x{:08X} is not instruction-aligned", path, patch.id, patch.address);
         if (!ids.insert(patch.id).second) fail("{}: duplicate [[toveliler.patch]] id '{}'", path, patch.id);
         if (!used.add(patch.address))
-            fail("{}: duplicate [[toveliler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases are one "
-                 "site)",
-                 path, physical_address(patch.address));
+            fail("{}: duplicate [[toveliler.patch]] physical address 0x{:08X} (KUSEG/KSEG aliases are one site)", path,
+                 physical_address(patch.address));
         patches.push_back(std::move(patch));
     }
     return patches;

@@ -1,12 +1,15 @@
 #include "config/pad_rows.h"
 
+// clang-format off
 static constexpr PadRow ROWS[] = {
-    {"up", "dpup"},        {"down", "dpdown"},     {"left", "dpleft"},     {"right", "dpright"},    {"cross", "a"},
-    {"circle", "b"},       {"square", "x"},        {"triangle", "y"},      {"l1", "leftshoulder"},  {"r1", "rightshoulder"},
-    {"l2", "lefttrigger"}, {"r2", "righttrigger"}, {"l3", "leftstick"},    {"r3", "rightstick"},    {"start", "start"},
-    {"select", "back"},    {"ls_up", "lefty-"},    {"ls_down", "lefty+"},  {"ls_left", "leftx-"},   {"ls_right", "leftx+"},
-    {"rs_up", "righty-"},  {"rs_down", "righty+"}, {"rs_left", "rightx-"}, {"rs_right", "rightx+"},
+    {"up", "dpup"},         {"down", "dpdown"},      {"left", "dpleft"},     {"right", "dpright"},
+    {"cross", "a"},         {"circle", "b"},         {"square", "x"},        {"triangle", "y"},
+    {"l1", "leftshoulder"}, {"r1", "rightshoulder"}, {"l2", "lefttrigger"},  {"r2", "righttrigger"},
+    {"l3", "leftstick"},    {"r3", "rightstick"},    {"start", "start"},     {"select", "back"},
+    {"ls_up", "lefty-"},    {"ls_down", "lefty+"},   {"ls_left", "leftx-"},  {"ls_right", "leftx+"},
+    {"rs_up", "righty-"},   {"rs_down", "righty+"},  {"rs_left", "rightx-"}, {"rs_right", "rightx+"},
 };
+// clang-format on
 
 std::span<const PadRow> pad_rows() { return ROWS; }
 

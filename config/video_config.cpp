@@ -147,9 +147,7 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
     video.read("offer_frame_interpolation", out.offer_frame_interpolation);
     std::string aspect;
     if (video.read("aspect_ratio", aspect) && !parse_aspect_ratio(aspect, &out.aspect_ratio_w, &out.aspect_ratio_h))
-        fail("[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. "
-             "\"4:3\", "
-             "\"16:9\"): {}",
+        fail("[video] aspect_ratio must be \"W:H\", no narrower than 4:3 and no wider than 32:9 (e.g. \"4:3\", \"16:9\"): {}",
              aspect);
 }
 
@@ -181,8 +179,7 @@ static void read_shortcut(const Table& table, RuntimeConfig& out) {
     constexpr std::array SHORTCUTS = {"rewind", "save_state_menu", "fast_forward", "fast_forward_toggle"};
     if (!table.read("direct_shortcut", out.direct_shortcut)) return;
     if (std::find(SHORTCUTS.begin(), SHORTCUTS.end(), out.direct_shortcut) == SHORTCUTS.end())
-        fail("[controller] direct_shortcut must be rewind, save_state_menu, fast_forward or "
-             "fast_forward_toggle, got '{}'",
+        fail("[controller] direct_shortcut must be rewind, save_state_menu, fast_forward or fast_forward_toggle, got '{}'",
              out.direct_shortcut);
     if (!table.read("direct_shortcut_button", out.direct_shortcut_button))
         fail("[controller] direct_shortcut needs direct_shortcut_button");

@@ -253,9 +253,7 @@ static u32 cosine_threshold(const Table& row, const Instruction in, const std::s
     i64 threshold = is_slt ? 0 : in.immediate();
     row.read("cosine_threshold", threshold);
     if (threshold < 1 || threshold > 1023)
-        fail("{}: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is "
-             "required for SLT)",
-             path);
+        fail("{}: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is required for SLT)", path);
     return u32(threshold);
 }
 

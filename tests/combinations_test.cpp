@@ -52,7 +52,7 @@ int differing(const Mosaic& a, const Mosaic& b, int apart) {
 class River : public testing::TestWithParam<bool> {
 protected:
     static void SetUpTestSuite() {
-        const std::string state = s_folder.path / "river.pst";
+        const std::string state = folder() / "river.pst";
         ProcessStart sail;
         sail.arguments = {"bin/run_exe", "--disc", "title/title.cue",
                           "--seconds",   "13",     "--save",
@@ -93,7 +93,7 @@ protected:
 
         EXPECT_TRUE(busy::load(s_cpu, s_state));
         g_state_hooks->loaded();
-        const std::string path = s_folder.path / "picture.png";
+        const std::string path = folder() / "picture.png";
         const u32 shots = present_shot_seq();
         u64 frame = interrupts_vblank_count() + 20;
         busy::run_to_frame(s_cpu, frame, sdl_vblank_present);
@@ -112,7 +112,10 @@ protected:
         return mosaic;
     }
 
-    static inline TempFolder s_folder;
+    static const std::filesystem::path& folder() {
+        static const TempFolder folder;
+        return folder.path;
+    }
     static inline StateBytes s_state;
     static inline CPUState* s_cpu;
 };

@@ -255,9 +255,8 @@ const Fault FAULTS[] = {
     {"[netplay]\nlocal_viewport_state_addr = '0'",
      "[netplay] local_viewport_state_addr and local_viewport_state_values must be set together"},
     // Places in the code
-    {"[load_accel.vsync_query]\nfunc = '0'", "FILE: [load_accel.vsync_query] func, counter_addr, "
-                                             "gpustat_ptr_addr, timer1_ptr_addr, and timer1_cache_addr must "
-                                             "be set together"},
+    {"[load_accel.vsync_query]\nfunc = '0'", "FILE: [load_accel.vsync_query] func, counter_addr, gpustat_ptr_addr, "
+                                             "timer1_ptr_addr, and timer1_cache_addr must be set together"},
     {"[quality]\n[[draw_distance.clamp]]\naddress = '2'\nexpected = '0'\nreg = 1\nmax = 1",
      "FILE: draw-distance clamp address 0x00000002 is not instruction-aligned"},
     {"[[draw_distance.clamp]]\naddress = '4'\nexpected = '0'\nreg = 0\nmax = 1",
@@ -265,16 +264,14 @@ const Fault FAULTS[] = {
     {"[[draw_distance.clamp]]\naddress = '4'\nexpected = '0'\nreg = 1\nmax = 2147483648",
      "FILE: draw-distance clamp at 0x00000004: max is not a signed 32-bit value"},
     {"[[draw_distance.clamp]]\naddress = '4'\nexpected = '3C040000'\nreg = 4\nmax = 1",
-     "FILE: draw-distance clamp at 0x00000004: expected 0x3C040000 must be an ALU instruction that reads reg "
-     "4"},
+     "FILE: draw-distance clamp at 0x00000004: expected 0x3C040000 must be an ALU instruction that reads reg 4"},
     {"[[mod_immediate.sites]]\naddress = '4'\nexpected = '24820001'\ngroup = 0\nvalues = [65536]",
      "FILE: mod_immediate site 0x00000004: value 65536 does not fit 16 bits"},
     {"[[mod_immediate.sites]]\naddress = '4'\nexpected = '24820001'\ngroup = -1\nvalues = [1]",
      "FILE: mod_immediate site 0x00000004: group must be 0..63"},
     {"[[mod_immediate.sites]]\naddress = '812340'\nexpected = '24820001'\ngroup = 0\nvalues = [1]",
      "FILE: mod_immediate site 0x00812340: address is not main RAM"},
-    {"[[mod_immediate.sites]]\naddress = '4'\nexpected = '24820001'\ngroup = 0\nvalues = "
-     "[0,1,2,3,4,5,6,7,8,9,0,1,2,3,4,5]",
+    {"[[mod_immediate.sites]]\naddress = '4'\nexpected = '24820001'\ngroup = 0\nvalues = [0,1,2,3,4,5,6,7,8,9,0,1,2,3,4,5]",
      "FILE: mod_immediate site 0x00000004: at most 15 values"},
     // Widescreen
     {"[widescreen]\nsprite_tag_funcs = ['1']\nsprite_anchor_addr = '0'",
@@ -288,8 +285,7 @@ const Fault FAULTS[] = {
     {"[widescreen]\nnw_textured_edge_scale = 99", "FILE: [widescreen] nw_textured_edge_scale must be 0 or in [100, 400]"},
     {"[widescreen]\nsigned_x_bound = [{address = '0', expected = '24020000'}]",
      "FILE: [[widescreen.signed_x_bound]] ADDIU/ORI expected must have a non-zero signed screen edge"},
-    {"[widescreen]\nsigned_x_bound = [{address = '80012340', expected = '3C020000'}, {address = 'A0012340', "
-     "expected = "
+    {"[widescreen]\nsigned_x_bound = [{address = '80012340', expected = '3C020000'}, {address = 'A0012340', expected = "
      "'3C020000'}]",
      "FILE: duplicate [[widescreen.signed_x_bound]] address 0xA0012340"},
     {"[widescreen.bg2d]\nring_cols = 48", "widescreen.bg2d.ring_cols must be a power of two"},
@@ -305,8 +301,7 @@ const Fault FAULTS[] = {
     // Machine
     {"[runtime]\ndebug_port = -1", "[runtime] debug_port out of range (0..65535): -1"},
     {"[runtime]\ncontroller = 'Wheel'", "[runtime] controller must be 'digital' or 'dualshock', got 'wheel'"},
-    {"[runtime]\nwarm_cd_routes = [{arm_lba = 1, lbas = [2]}]\n[runtime.warm_cd_route]\narm_lba = 1\nlbas = "
-     "[2]",
+    {"[runtime]\nwarm_cd_routes = [{arm_lba = 1, lbas = [2]}]\n[runtime.warm_cd_route]\narm_lba = 1\nlbas = [2]",
      "[[runtime.warm_cd_routes]] entry 0 duplicates route arm 1 / first LBA 2"},
     {ROUTES_65.c_str(), "[[runtime.warm_cd_routes]] entry 0 lbas must contain 1..64 entries"},
     {"[runtime]\nwarm_cd_routes = [3]", "[[runtime.warm_cd_routes]] entries must be tables"},
@@ -315,8 +310,7 @@ const Fault FAULTS[] = {
     {"[runtime]\noverlay_capture_persist_dir = \"a\\u0000\"",
      "runtime.overlay_capture_persist_dir must not contain a NUL byte"},
     {"[runtime]\noverlay_region_floor = 0xFFFF",
-     "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 prefix allowed): "
-     "0x0000FFFF"},
+     "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF physical, KSEG0/KSEG1 prefix allowed): 0x0000FFFF"},
     {"[runtime]\noverlay_region_floor = -1", "[runtime] overlay_region_floor out of range (0x10000..0x7FFFFF "
                                              "physical, KSEG0/KSEG1 prefix allowed): -1"},
     {"[kadenzo_timing]\nextra_late = 61", "[kadenzo_timing] extra_late out of range (0..60): 61"},
@@ -416,18 +410,15 @@ consumer_expected = '14400000' # bne v0, zero
          {"[4, 5", "[4, 4", "FILE: [[widescreen.cull.sxy]] vertex_regs must be distinct"},
          {"[4", "[32", "FILE: [[widescreen.cull.sxy]] vertex_regs: 32 is not a GPR 1..31"},
          {"80010004", "A0010004",
-          "FILE: [[widescreen.cull.sxy]] 0xA0010004 must be word-aligned and in the segment of the first "
-          "AND"},
+          "FILE: [[widescreen.cull.sxy]] 0xA0010004 must be word-aligned and in the segment of the first AND"},
          {"80010004", "8000FFFC", "FILE: [[widescreen.cull.sxy]] 0x8000FFFC must follow 0x80010000"},
          {"80010010", "80010040", "FILE: [[widescreen.cull.sxy]] 0x80010018 must follow 0x80010040"},
          {"80010018", "80010024",
           "FILE: [[widescreen.cull.sxy]] consumer_address must be within 4 instructions of the last AND"},
          {"00871024", "00821024",
-          "FILE: [[widescreen.cull.sxy]] first AND 0x00821024 must combine vertex register 4 with a separate "
-          "mask register"},
+          "FILE: [[widescreen.cull.sxy]] first AND 0x00821024 must combine vertex register 4 with a separate mask register"},
          {"14400000", "14410000",
-          "FILE: [[widescreen.cull.sxy]] consumer_expected 0x14410000 must be beq/bne of the fold register 2 "
-          "against $zero"}});
+          "FILE: [[widescreen.cull.sxy]] consumer_expected 0x14410000 must be beq/bne of the fold register 2 against $zero"}});
 }
 
 TEST(GameConfig, TheCamerasCone) {
@@ -443,16 +434,14 @@ queue_reserve = 9
 sites = [{address = '80010000', expected = '28820200'}] # slti v0, a0, 512
 )",
         {{"[4, 0, 2]", "[0, 2, 2]",
-          "FILE: [widescreen.cull.aspect_cone] forward_offsets must be a permutation of [0, 2, 4] for X, Z, "
-          "Y (Y is "
-          "world vertical)"},
+          "FILE: [widescreen.cull.aspect_cone] forward_offsets must be a permutation of [0, 2, 4] for X, Z, Y (Y is world "
+          "vertical)"},
          {"[10, 11", "[10, 11, 1", "FILE: [widescreen.cull.aspect_cone] queue_capacities must contain exactly three values"},
          {"[10", "[-1", "FILE: [widescreen.cull.aspect_cone] queue_capacities values must be non-negative"},
          {"= 9", "= 10", "FILE: [widescreen.cull.aspect_cone] queue_reserve must be smaller than every queue capacity"},
          {"'4']", "'6']", "FILE: [widescreen.cull.aspect_cone] queue_type_masks must not overlap"},
          {"28820200", "0085102A",
-          "FILE: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is "
-          "required for SLT)"},
+          "FILE: [[widescreen.cull.aspect_cone.sites]] cosine_threshold must be in [1, 1023] (and is required for SLT)"},
          {"[{address = '80010000', expected = '28820200'}]", "[]",
           "FILE: [widescreen.cull.aspect_cone] requires at least one [[...sites]] entry"}});
 }

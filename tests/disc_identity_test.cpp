@@ -25,8 +25,7 @@ TEST(DiscPath, WhatIsMountedForAChoice) {
         {"game.CHD", "a.cue", one.c_str(), "game.CHD", "game.CHD", PLAIN, ""},
         {"data.bin", "b.cue", one.c_str(), "b.cue", "data.bin", CUE | AUTO, ""},
         {"audio.bin", "b.cue", audio_first.c_str(), "b.cue", "data.bin", CUE | AUTO,
-         "Mounting \"b.cue\" instead of \"audio.bin\" so the disc's 2 tracks (including CD audio) are "
-         "available."},
+         "Mounting \"b.cue\" instead of \"audio.bin\" so the disc's 2 tracks (including CD audio) are available."},
         {"data.bin", "b.cue", "FILE data.bin BINARY\nFILE audio.bin WAVE\n", "data.bin", "data.bin", PLAIN, ""},
         {"a.cue", "a.cue", "FILE gone.bin BINARY\nFILE data.bin BINARY\n", "data.bin", "data.bin", FALLBACK,
          "The cue sheet \"a.cue\" does not resolve to a usable BINARY payload; falling back to \"data.bin\". "

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/environment.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <unistd.h>

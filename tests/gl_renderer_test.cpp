@@ -1,10 +1,10 @@
 // The OpenGL renderer draws what the software renderer draws. Copies, fills and flat rectangles agree to the last bit.
 // Where one rounds what the other cuts off, pixels may be a shade apart, and a few at slanting edges belong to the other
 // side. The tables say how many.
-#include <random>
-
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"
+
+#include <random>
 
 using namespace gl_rig;
 using namespace gpu_scenes;

@@ -1,14 +1,13 @@
 // The OpenGL renderer without a visible window, and VRAM as it and the software renderer have drawn it.
 #pragma once
 
-#include <cstdlib>
-
-#include <SDL3/SDL.h>
-#include <gtest/gtest.h>
-
 #include "runtime/opengl/gl_renderer.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_rig.h"
+
+#include <SDL3/SDL.h>
+#include <cstdlib>
+#include <gtest/gtest.h>
 
 namespace gl_rig {
 

@@ -1,10 +1,9 @@
 // The software renderer against a slow one that follows the rules pixel by pixel, in exact fractions.
-#include <random>
-
-#include <gtest/gtest.h>
-
 #include "runtime/render/software.h"
 #include "tests/gpu_rig.h"
+
+#include <gtest/gtest.h>
+#include <random>
 
 using namespace gpu_rig;
 

@@ -1,15 +1,15 @@
 // Draws on the picture chip as a guest does, by words on its two ports, and looks at the result.
 #pragma once
 
-#include <cstdio>
-#include <initializer_list>
-#include <string>
-#include <vector>
-
 #include "common/crc32.h"
 #include "common/png.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/render/backend.h"
+
+#include <cstdio>
+#include <initializer_list>
+#include <string>
+#include <vector>
 
 namespace gpu_rig {
 

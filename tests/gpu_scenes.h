@@ -1,9 +1,9 @@
 // Scenes that show what the picture chip can do, each in VRAM's top left quarter.
 #pragma once
 
-#include <cmath>
-
 #include "tests/gpu_rig.h"
+
+#include <cmath>
 
 namespace gpu_scenes {
 

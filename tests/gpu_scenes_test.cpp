@@ -1,11 +1,10 @@
 // Pictures that somebody has looked at once, kept as the CRC of the whole video memory. With GPU_SCENES=FOLDER each
 // scene is written there: its top left quarter as a PNG, and its port words for gp0_player.
-#include <functional>
-
-#include <gtest/gtest.h>
-
 #include "platform/environment.h"
 #include "tests/gpu_scenes.h"
+
+#include <functional>
+#include <gtest/gtest.h>
 
 using namespace gpu_scenes;
 

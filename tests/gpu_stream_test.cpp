@@ -1,12 +1,11 @@
 // Whatever a guest sends, the picture chip stays inside its memory and comes to an end.
-#include <random>
-
-#include <gtest/gtest.h>
-
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/state.h"
 #include "runtime/render/soft_thread.h"
 #include "tests/gpu_rig.h"
+
+#include <gtest/gtest.h>
+#include <random>
 
 using namespace gpu_rig;
 

@@ -1,8 +1,4 @@
 // The picture chip's ports, display geometry, transfers and drawing lists.
-#include <cstring>
-
-#include <gtest/gtest.h>
-
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/screen_colors.h"
@@ -11,6 +7,9 @@
 #include "runtime/render/software.h"
 #include "runtime/widescreen/primitives.h"
 #include "tests/gpu_rig.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
 
 using namespace gpu_rig;
 

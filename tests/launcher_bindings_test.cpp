@@ -7,6 +7,7 @@
 #include "launcher/shell/shell.h"
 #include "launcher/text.h"
 #include "platform/files.h"
+#include "tests/disc_rig.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -17,10 +18,6 @@ namespace {
 
 class Bindings : public testing::Test {
 protected:
-    void SetUp() override {
-        fs::remove_all(folder);
-        fs::create_directories(folder);
-    }
     LauncherModel& start(const char* console) {
         info.system_name = console;
         info.players = 5;
@@ -30,7 +27,7 @@ protected:
         launcher_binds_load(&model, config.c_str(), path("keybinds.ini").c_str());
         return model;
     }
-    std::string path(const char* name) const { return folder / name; }
+    std::string path(const char* name) const { return folder.path / name; }
     void write(const char* name, const std::string& text) const {
         ASSERT_TRUE(write_file_atomic(path(name), text.data(), text.size()));
     }
@@ -42,8 +39,7 @@ protected:
     bool holds(const char* name, const std::string& lines) const { return read(name).find(lines) != std::string::npos; }
 
     // Each test has files of its own: stores that are read stay.
-    const fs::path folder =
-        fs::temp_directory_path() / "launcher_bindings_test" / testing::UnitTest::GetInstance()->current_test_info()->name();
+    const TempFolder folder;
     const std::string config = path("config.ini");
     TovelLauncherCGameInfo info = {};
     LauncherModel model;
@@ -66,8 +62,8 @@ TEST_F(Bindings, KeysGoToTheFileOfTheGame) {
 }
 
 TEST_F(Bindings, HotkeysChangeOneLineOfTheConfiguration) {
-    write("config.ini", "[Other]\nturbo = 1\n\n[keymap]\n; mine\n# Turbo = Tab\nRewind=F5 # "
-                        "back\nTurboToggle = F9\n\n[Last]\n");
+    write("config.ini",
+          "[Other]\nturbo = 1\n\n[keymap]\n; mine\n# Turbo = Tab\nRewind=F5 # back\nTurboToggle = F9\n\n[Last]\n");
     start("PLAYSTATION");
     EXPECT_EQ(model.hotkey_labels[14], "F5");
     EXPECT_EQ(model.hotkey_labels[0], "Alt+Return");

@@ -8,6 +8,7 @@
 #include "launcher/online/udp_ports.h"
 #include "launcher/text.h"
 #include "platform/files.h"
+#include "tests/disc_rig.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -75,8 +76,6 @@ TEST(RomPatch, CopiesAsBpsSays) {
 class Cartridge : public testing::Test {
 protected:
     void SetUp() override {
-        fs::remove_all(folder);
-        fs::create_directories(folder);
         fs::current_path(folder);
         info.system_name = "SUPER NINTENDO";
     }
@@ -85,7 +84,8 @@ protected:
         EXPECT_TRUE(write_file_atomic(name, content.data(), content.size()));
         return name;
     }
-    const fs::path before = fs::current_path(), folder = fs::temp_directory_path() / "launcher_consoles_test";
+    const TempFolder temp;
+    const fs::path before = fs::current_path(), &folder = temp.path;
     TovelLauncherCGameInfo info = {};
     LauncherModel model;
 };

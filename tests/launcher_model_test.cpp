@@ -4,6 +4,7 @@
 #include "launcher/model/settings.h"
 #include "launcher/text.h"
 #include "platform/files.h"
+#include "tests/disc_rig.h"
 
 #include <algorithm>
 #include <atomic>
@@ -20,8 +21,6 @@ namespace {
 class Launcher : public testing::Test {
 protected:
     void SetUp() override {
-        fs::remove_all(folder);
-        fs::create_directories(folder);
         fs::current_path(folder);
         info.title = "Our Game";
         info.system_name = "PlayStation";
@@ -46,7 +45,8 @@ protected:
         return 1;
     }
 
-    const fs::path before = fs::current_path(), folder = fs::temp_directory_path() / "launcher_model_test";
+    const TempFolder temp;
+    const fs::path before = fs::current_path(), &folder = temp.path;
     TovelLauncherCGameInfo info = {};
     TovelLauncherCSettings settings = {};
     LauncherModel model;

@@ -6,6 +6,7 @@
 #include "launcher/online/emoji.h"
 #include "launcher/online/moderation.h"
 #include "platform/files.h"
+#include "tests/disc_rig.h"
 #include "tests/display_rig.h"
 #include "tests/session_layer.h"
 
@@ -16,13 +17,16 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const fs::path FOLDER = fs::temp_directory_path() / "launcher_online_test";
+const fs::path& folder() {
+    static const TempFolder folder;
+    return folder.path;
+}
 
 // --- People -----------------------------------------------------------------------------------------------------------
 
 std::string moderation_file() {
     std::string text;
-    read_text_file(FOLDER / "moderation.ini", text, 1 << 20);
+    read_text_file(folder() / "moderation.ini", text, 1 << 20);
     return text;
 }
 
@@ -32,10 +36,10 @@ void write_text(const fs::path& path, const std::string& text) {
 }
 
 TEST(Moderation, ReadsWhatPlayersWriteByHand) {
-    write_text(FOLDER / "moderation.ini", "early = Nobody\n[Ignored]\nx = Wrong section\n[ignored]\n; note\n  a1 = Ann \r\n" +
-                                              std::string(39, 'l') + " = Long\n" + std::string(40, 'm') +
-                                              " = Too long\n= None\n[blocked]\nb1\n");
-    EXPECT_TRUE(tovel_moderation_load(FOLDER));
+    write_text(folder() / "moderation.ini", "early = Nobody\n[Ignored]\nx = Wrong section\n[ignored]\n; note\n  a1 = Ann \r\n" +
+                                                std::string(39, 'l') + " = Long\n" + std::string(40, 'm') +
+                                                " = Too long\n= None\n[blocked]\nb1\n");
+    EXPECT_TRUE(tovel_moderation_load(folder()));
     ASSERT_EQ(tovel_moderation_entries().size(), 3u);
     EXPECT_EQ(tovel_moderation_entries()[0].label, "Ann");
     EXPECT_EQ(tovel_moderation_level("a1"), MODERATION_IGNORED);
@@ -45,8 +49,8 @@ TEST(Moderation, ReadsWhatPlayersWriteByHand) {
 }
 
 TEST(Moderation, KeepsAccountsAndNotNames) {
-    fs::remove(FOLDER / "moderation.ini");
-    EXPECT_FALSE(tovel_moderation_load(FOLDER));
+    fs::remove(folder() / "moderation.ini");
+    EXPECT_FALSE(tovel_moderation_load(folder()));
     tovel_moderation_set("a1", "Ann\n[blocked]\nb2 = x",
                          MODERATION_IGNORED); // a name that would be a line of its own
     tovel_moderation_set("b1", "Ben", MODERATION_BLOCKED);
@@ -57,7 +61,7 @@ TEST(Moderation, KeepsAccountsAndNotNames) {
               std::string::npos)
         << moderation_file();
     tovel_moderation_set("b1", "", MODERATION_NONE);
-    ASSERT_TRUE(tovel_moderation_load(FOLDER));
+    ASSERT_TRUE(tovel_moderation_load(folder()));
     EXPECT_EQ(tovel_moderation_blocked_list(), "c1");
 }
 
@@ -89,7 +93,7 @@ TEST(Emoji, AreFoundWhole) {
 
 TEST(Emoji, FlagsComeFromTheSheet) {
     const auto sheet = [](u32 width, u32 height) {
-        const fs::path path = FOLDER / "flags.png";
+        const fs::path path = folder() / "flags.png";
         std::vector<u8> pixels(size_t(width) * height * 4);
         const u32 cell = width / 26, left = 4 * cell, top = 3 * cell; // DE
         for (u32 y = 0; y < cell; y++)
@@ -98,7 +102,6 @@ TEST(Emoji, FlagsComeFromTheSheet) {
                 pixel[0] = x % 2 ? 200 : 100;
                 pixel[3] = 255;
             }
-        fs::create_directories(FOLDER);
         EXPECT_TRUE(png_write(path.c_str(), width, height, 4, pixels.data(), PngData::compressed));
         return path;
     };
@@ -139,12 +142,12 @@ struct Window {
     SessionLayer layer;
     TovelLauncherCGameInfo info = {};
     TovelLauncherCSettings settings = {};
-    std::string config = FOLDER / "config.ini", binds = FOLDER / "keybinds.ini";
+    std::string config = folder() / "config.ini", binds = folder() / "keybinds.ini";
 
     Window() {
-        write_text(FOLDER / "game.cue", "x");
-        fs::remove_all(FOLDER / "saves");
-        fs::current_path(FOLDER);
+        write_text(folder() / "game.cue", "x");
+        fs::remove_all(folder() / "saves");
+        fs::current_path(folder());
         info.title = "Our Game";
         info.region_label = "PAL";
         info.system_name = "PLAYSTATION";
@@ -161,7 +164,7 @@ struct Window {
     int play(const std::string& script) { // in a window of 1100 by 880
         char path[1024];
         setenv("RAZ_SCRIPT", ("size:1100x880; wait:3; " + script + "; quit").c_str(), 1);
-        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (FOLDER / "game.cue").c_str(), path,
+        return tovel_launcher_run_window("Launcher", &settings, &info, nullptr, (folder() / "game.cue").c_str(), path,
                                          sizeof path);
     }
 };
@@ -175,7 +178,7 @@ TEST(OnlinePages, HostALobbyAndStartTheMatch) {
     EXPECT_TRUE(window.layer.was_called("delay 7")); // the other player is 100 ms away
     EXPECT_EQ(window.settings.netplay_launch.session, 77u);
     std::string kept;
-    ASSERT_EQ(read_text_file(FOLDER / "saves/netplay/network settings", kept, 1000), FileRead::ok);
+    ASSERT_EQ(read_text_file(folder() / "saves/netplay/network settings", kept, 1000), FileRead::ok);
     EXPECT_NE(kept.find("preferred_ip=192.168.1.20\n"), std::string::npos) << kept;
 }
 

@@ -7,6 +7,7 @@
 #include "launcher/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "tests/disc_rig.h"
 #include "tests/display_rig.h"
 
 #include <filesystem>
@@ -17,7 +18,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-const fs::path FOLDER = fs::temp_directory_path() / "launcher_window_test";
+const fs::path& folder() {
+    static const TempFolder folder;
+    return folder.path;
+}
 
 int verify_disc(const char* path, TovelLauncherCDiscVerify* out) {
     copy_text(out->serial, "SLZZ-09017");
@@ -33,9 +37,8 @@ struct Window {
     char path[1024] = "";
 
     Window() {
-        fs::create_directories(FOLDER);
-        fs::current_path(FOLDER);
-        static const std::string s_config = FOLDER / "config.ini", s_binds = FOLDER / "keybinds.ini";
+        fs::current_path(folder());
+        static const std::string s_config = folder() / "config.ini", s_binds = folder() / "keybinds.ini";
         info.title = "Our Game";
         info.system_name = "PLAYSTATION";
         info.system_id = "psx";
@@ -52,13 +55,13 @@ struct Window {
 };
 
 std::string disc(const char* name) {
-    const std::string path = FOLDER / name;
+    const std::string path = folder() / name;
     EXPECT_TRUE(write_file_atomic(path, "x", 1));
     return path;
 }
 
 TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
-    const std::string picture = FOLDER / "dashboard.png";
+    const std::string picture = folder() / "dashboard.png";
     Window window;
     const std::string game = disc("game.cue");
     // PLAY stands in the corner.
@@ -76,7 +79,7 @@ TEST(LauncherWindow, PlaysTheDiscAndRemembersItsSize) {
     stbi_image_free(pixels);
 
     std::string size;
-    ASSERT_EQ(read_text_file(FOLDER / "launcher-window.ini", size, 1000), FileRead::ok);
+    ASSERT_EQ(read_text_file(folder() / "launcher-window.ini", size, 1000), FileRead::ok);
     EXPECT_NE(size.find("logical_width=900\nlogical_height=700\n"), std::string::npos) << size;
 }
 
@@ -96,7 +99,7 @@ TEST(LauncherWindow, EndsWithoutAGame) {
 }
 
 TEST(LauncherWindow, RefusesAMatchThatItDoesNotKnow) {
-    const std::string record = FOLDER / "match";
+    const std::string record = folder() / "match";
     setenv("TOVEL_NETPLAY_LAUNCH", record.c_str(), 1);
     Window window;
     EXPECT_EQ(window.play(""), LAUNCHER_CLOSED);
@@ -178,7 +181,7 @@ TEST(FilePicker, KnowsFilesByTheirLastExtension) {
 }
 
 void desktop_dialog(const std::string& does) {
-    const std::string program = FOLDER / "bin/zenity", text = "#!/bin/sh\n" + does + "\n";
+    const std::string program = folder() / "bin/zenity", text = "#!/bin/sh\n" + does + "\n";
     ASSERT_TRUE(write_file_atomic(program, text.data(), text.size()));
     fs::permissions(program, fs::perms::owner_all);
 }
@@ -195,14 +198,14 @@ TEST(FilePicker, NeverWritesACardOverTheGame) {
     desktop_dialog("exit 255"); // the launcher's own browser steps in
     const std::string game = disc("game.cue"), make_new = "size:1100x880; wait:3; click:686,522; wait:1; idle; wait:3; ",
                       save = "click:295,678; wait:3; quit";
-    for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(FOLDER / name);
+    for (const char* name : {"card3.mcd", "game.cue.mcd"}) fs::remove(folder() / name);
     Window window;
     copy_text(window.settings.memcard_path[0], disc("card1.mcd").c_str());
     window.play((make_new + save).c_str(), game.c_str());
-    EXPECT_EQ(window.settings.memcard_path[0], FOLDER / "card3.mcd");
+    EXPECT_EQ(window.settings.memcard_path[0], folder() / "card3.mcd");
     window.play((make_new + "text:game.cue; wait:3; " + save).c_str(), game.c_str());
-    EXPECT_EQ(window.settings.memcard_path[0], FOLDER / "game.cue.mcd");
-    EXPECT_EQ(fs::file_size(FOLDER / "game.cue.mcd"), 128u << 10);
+    EXPECT_EQ(window.settings.memcard_path[0], folder() / "game.cue.mcd");
+    EXPECT_EQ(fs::file_size(folder() / "game.cue.mcd"), 128u << 10);
     EXPECT_EQ(fs::file_size(game), 1u);
 }
 
@@ -210,8 +213,8 @@ TEST(FilePicker, NeverWritesACardOverTheGame) {
 
 int main(int argc, char** argv) {
     need_display(argc, argv);
-    fs::create_directories(FOLDER / "bin");
-    setenv("PATH", ((FOLDER / "bin").string() + ":" + env_text("PATH")).c_str(), 1);
+    fs::create_directories(folder() / "bin");
+    setenv("PATH", ((folder() / "bin").string() + ":" + env_text("PATH")).c_str(), 1);
     testing::InitGoogleTest(&argc, argv);
     return RUN_ALL_TESTS();
 }

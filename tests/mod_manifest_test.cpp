@@ -131,8 +131,7 @@ TEST_F(ManifestTest, EveryBrokenRuleIsNamed) {
         {"disc_sha256", "exe_sha256", "feature disc overlays require an exact disc_sha256 on every [[target]]"},
         {"\"host_only\"", "\"odd\"", "plugin netplay must be \"local_view\", \"input\", \"host_output\", or \"host_only\""},
         {"[[plugin]]", "[[plugin]]\nfeature = \"g\"\nid = \"two\"\n[[plugin]]",
-         "feature g: a netplay = \"host_only\" plugin's feature may contribute nothing but host_only "
-         "plugins"},
+         "feature g: a netplay = \"host_only\" plugin's feature may contribute nothing but host_only plugins"},
         {"[[plugin]]", "[[derived_disc]]\n[[plugin]]",
          "derived_disc is a legacy conversion artifact and may not be used by feature-style packages"},
     };

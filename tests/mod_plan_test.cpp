@@ -42,8 +42,8 @@ TEST_F(ModPlanTest, TextIsExact) {
                  integer_option("f", "n", 0, 300, 7) +
                  patch("f", "0x80010000", "00000000", "replace = \"0000000f\"\norder = 5") +
                  patch("f", "0x80010008", "01020304",
-                       "fields = [{offset = 2, option = \"n\", encoding = \"u16le\", addend = 1}, {replace = "
-                       "\"ff\"}]") +
+                       "fields = [{offset = 2, option = \"n\", encoding = \"u16le\", addend = 1}, "
+                       "{replace = \"ff\"}]") +
                  overlay("f", 4096, "data") + "[[resource]]\nfeature = \"f\"\nid = \"r\"\nlabel = \"R\"\ndefault = \"data\"\n");
     add("z", manifest_head("z") + feature("only", true));
     ModResolution found = plan();

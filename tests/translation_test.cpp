@@ -69,8 +69,8 @@ TEST_F(TranslationTest, FunctionsGetTheTranslatedText) {
 }
 
 TEST_F(TranslationTest, EachArgumentHasItsOwnText) {
-    use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"A\"\n[[entry]]\nsrc_hex = \"838d836e815b\"\nen = "
-        "\"B\"\n");
+    use("[[entry]]\nsrc_hex = \"836e838d815b\"\nen = \"A\"\n"
+        "[[entry]]\nsrc_hex = \"838d836e815b\"\nen = \"B\"\n");
     put(TEXT, HELLO + std::string(2, 0));
     put(TEXT + 16, "\x83\x8D\x83\x6E\x81\x5B" + std::string(2, 0));
     place(FUNCTION, {addiu(V0, A0, 0), addiu(V1, A1, 0), jr(RA), NOP});

@@ -26,6 +26,7 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
     if (width < options_.DumpTextureWidthThreshold || region.h < options_.DumpTextureHeightThreshold) return;
 
     const auto row = [&](u32 y) { return source.pixels.data() + size_t(region.y + y) * source.area.w + region.x; };
+    const u8 last_color = r.mode == 2 ? 0 : r.mode ? 255 : 15;
     DuckTextureKey key = {source.hash,
                           r.palette_hash,
                           u16(source.area.w),
@@ -38,9 +39,7 @@ void DuckTexturePack::dump_record(const UploadTracker::Source& source, const Upl
                           r.mode,
                           u8(r.semi && !options_.DumpTextureForceAlphaChannel),
                           0,
-                          u8(r.mode == 2 ? 0
-                             : r.mode    ? 255
-                                         : 15)};
+                          last_color};
     if (source.is_page) {
         std::vector<u16> words;
         for (u32 y = 0; y < region.h; y++) words.insert(words.end(), row(y), row(y) + region.w);

@@ -137,30 +137,18 @@ struct Option {
     bool DuckTextureOptions::*flag;
     u32 DuckTextureOptions::*cache;
 };
-#define NUMBER(name)                                                                                                           \
-    { #name, &DuckTextureOptions::name, nullptr, nullptr }
-#define FLAG(name)                                                                                                             \
-    { #name, nullptr, &DuckTextureOptions::name, nullptr }
-#define CACHE(name)                                                                                                            \
-    { #name, nullptr, nullptr, &DuckTextureOptions::name }
-const Option OPTIONS[] = {NUMBER(MaxVRAMWriteSplits),
-                          NUMBER(MaxVRAMWriteCoalesceWidth),
-                          NUMBER(MaxVRAMWriteCoalesceHeight),
-                          NUMBER(DumpTextureWidthThreshold),
-                          NUMBER(DumpTextureHeightThreshold),
-                          NUMBER(DumpVRAMWriteWidthThreshold),
-                          NUMBER(DumpVRAMWriteHeightThreshold),
-                          FLAG(DumpTexturePages),
-                          FLAG(DumpFullTexturePages),
-                          FLAG(DumpTextureForceAlphaChannel),
-                          FLAG(DumpVRAMWriteForceAlphaChannel),
-                          FLAG(DumpC16Textures),
-                          FLAG(ReducePaletteRange),
-                          FLAG(ConvertCopiesToWrites),
-                          FLAG(ReplacementScaleLinearFilter),
-                          CACHE(MaxHashCacheEntries),
-                          CACHE(MaxHashCacheVRAMUsageMB),
-                          CACHE(MaxReplacementCacheVRAMUsage)};
+// clang-format off
+#define NUMBER(name) {#name, &DuckTextureOptions::name, nullptr, nullptr}
+#define FLAG(name) {#name, nullptr, &DuckTextureOptions::name, nullptr}
+#define CACHE(name) {#name, nullptr, nullptr, &DuckTextureOptions::name}
+const Option OPTIONS[] = {
+    NUMBER(MaxVRAMWriteSplits), NUMBER(MaxVRAMWriteCoalesceWidth), NUMBER(MaxVRAMWriteCoalesceHeight),
+    NUMBER(DumpTextureWidthThreshold), NUMBER(DumpTextureHeightThreshold), NUMBER(DumpVRAMWriteWidthThreshold),
+    NUMBER(DumpVRAMWriteHeightThreshold), FLAG(DumpTexturePages), FLAG(DumpFullTexturePages),
+    FLAG(DumpTextureForceAlphaChannel), FLAG(DumpVRAMWriteForceAlphaChannel), FLAG(DumpC16Textures),
+    FLAG(ReducePaletteRange), FLAG(ConvertCopiesToWrites), FLAG(ReplacementScaleLinearFilter),
+    CACHE(MaxHashCacheEntries), CACHE(MaxHashCacheVRAMUsageMB), CACHE(MaxReplacementCacheVRAMUsage)};
+// clang-format on
 
 template <typename T> bool read_number(const std::string& text, T& out) {
     T value = 0;

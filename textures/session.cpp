@@ -55,9 +55,8 @@ void preload(GpuHdTextureSession& s) {
     (s.hash_pack ? s.hash_pack->images : s.duck_pack->images)
         .preload(pictures, CAP, THREADS, [start](const TexturePreloadStats& stats) {
             const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
-            log_plain_error("psxtovel: texture pack: preloaded %d/%d images (%.1f MiB) in %lld ms%s; %d over "
-                            "the %u MiB preload cap, "
-                            "%d failed (%d worker errors); the rest decode on demand",
+            log_plain_error("psxtovel: texture pack: preloaded %d/%d images (%.1f MiB) in %lld ms%s; %d over the %u MiB "
+                            "preload cap, %d failed (%d worker errors); the rest decode on demand",
                             stats.resident, stats.candidates, double(stats.bytes) / (1 << 20), (long long)took.count(),
                             stats.resident == stats.candidates ? " (complete)" : " (partial)", stats.over_cap,
                             unsigned(CAP >> 20), stats.failed, stats.worker_errors);

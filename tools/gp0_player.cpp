@@ -1,16 +1,16 @@
 // Plays recorded words for the picture chip's ports and shows what they drew.
+#include "common/crc32.h"
+#include "common/png.h"
+#include "platform/files.h"
+#include "runtime/gpu/gpu.h"
+#include "runtime/render/backend.h"
+
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <sstream>
 #include <string>
 #include <vector>
-
-#include "common/crc32.h"
-#include "common/png.h"
-#include "platform/files.h"
-#include "runtime/gpu/gpu.h"
-#include "runtime/render/backend.h"
 
 namespace {
 

@@ -51,7 +51,6 @@ struct Part : Block {
     Registers changed = 0, held = ALL_REGISTERS;
 
     const Moment& end_moment() const { return moments.back(); }
-    bool leaves_known_shadow() const { return !is_thin && !ends_waiting; }
 };
 
 struct Parts {

@@ -15,7 +15,7 @@ FUNCTION(pad_clear_vblank)
     sw    a0, %lo(pad_clears_vblank)(t0)
 END(pad_clear_vblank)
 
-/* +0x3D8, +0x4E0: a limit on the bytes sent to pads used to be here. +0x594: error handling. There is neither. */
+/* Software may change a limit on the bytes sent to pads at +0x3D8 and +0x4E0, and error handling at +0x594. There is neither. */
 
     .org  0x62C
 /* Software that wants to see VBLANK itself clears the first nine words: then nothing is acknowledged. */

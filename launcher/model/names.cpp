@@ -41,12 +41,11 @@ const char* launcher_model_relay_error_text(const char* id, bool no_connection) 
     static constexpr struct {
         const char *id, *text;
     } errors[] = {
-        {"ice_not_connected", "Couldn't start: not every player has a connection to the host yet. Wait for each seat to show "
-                              "connected, "
-                              "remove anyone stuck, and press Play again. Spectators can't join a match carried by the host."},
-        {"host_relay_unproven", "Couldn't start through the host: a guest hasn't proven it can reach you. "
-                                "Wait for every seat to show "
-                                "connected, then press Play again."},
+        {"ice_not_connected",
+         "Couldn't start: not every player has a connection to the host yet. Wait for each seat to show connected, remove "
+         "anyone stuck, and press Play again. Spectators can't join a match carried by the host."},
+        {"host_relay_unproven", "Couldn't start through the host: a guest hasn't proven it can reach you. Wait for every seat "
+                                "to show connected, then press Play again."},
         {"host_relay_spectators", "A match carried by the host can't include spectators. Remove them and press Play again."},
     };
     if (!has_text(id)) return nullptr;

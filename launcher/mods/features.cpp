@@ -161,8 +161,7 @@ void draw_camera(LauncherModel* model, const TovelLauncherCModFeature& feature, 
     mod_heading("3D camera controls", theme);
     if (!feature.enabled)
         return wrapped_text(tr("Enable this feature to expose its camera bindings on the Controller page."), theme.faint);
-    wrapped_text(tr("This mod adds live camera input. Review the current right-stick and keyboard bindings before "
-                    "playing."),
+    wrapped_text(tr("This mod adds live camera input. Review the current right-stick and keyboard bindings before playing."),
                  theme.faint);
     if (ImGui::Button(tr("Review Camera Bindings"))) launcher_model_open_config(model, 0);
 }

@@ -189,9 +189,8 @@ void draw_join_direct_dialog(LauncherModel* model, const LauncherTheme& theme) {
             pages.status = "That address is too long.";
         else if (join(model, lobby, pages.joining.password,
                       {"Incorrect password.",
-                       "No response from that IP:port. Check the host is in the LAN waiting room, UDP is "
-                       "forwarded, "
-                       "and the firewall allows the game port.",
+                       "No response from that IP:port. Check the host is in the LAN waiting room, UDP is forwarded, and the "
+                       "firewall allows the game port.",
                        "Could not join (lobby full, already started, or game/version mismatch)."}))
             pages.open.join_direct = false;
     }

@@ -56,9 +56,7 @@ void np_player_menu(LauncherModel* model, const char* account, const char* name,
             pages.report.error.clear();
             pages.open.report = true;
         }
-        tooltip("Send this line to the server's moderation queue. The server records what IT relayed, not "
-                "text from "
-                "here.");
+        tooltip("Send this line to the server's moderation queue. The server records what IT relayed, not text from here.");
     }
     ImGui::Separator();
     if (ImGui::MenuItem(tr("Moderation list..."))) pages.open.moderation = true;
@@ -168,8 +166,7 @@ static void draw_sign_in_part(LauncherModel* model, const Net& net, const Launch
         ImGui::TextColored(color(theme.accent), "%s", tr("Waiting for Discord…"));
         wrapped_text(tr("Finish signing in on the page that opened in your browser, then come back here."), theme.faint, WIDTH);
     } else {
-        wrapped_text(tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a "
-                        "guest."),
+        wrapped_text(tr("Sign in with Discord so your name is yours across sessions. Optional — you can play as a guest."),
                      theme.faint, WIDTH);
         const std::string reason = net.text(&NetLayer::signin_error);
         if (ImGui::Button(tr("Sign in with Discord"), {200, 32}))

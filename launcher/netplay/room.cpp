@@ -122,8 +122,7 @@ void draw_swap_dialog(LauncherModel* model, const LauncherTheme& theme) {
 
 void draw_rom_needed_dialog(LauncherModel* model, const LauncherTheme& theme) {
     const char *title = text_or(model->info.title, "this game"), *noun = model->info.media_noun;
-    wrapped_text(fmt::format("Every player runs the match from their own copy of {}. Select your {} so the match can "
-                             "start.",
+    wrapped_text(fmt::format("Every player runs the match from their own copy of {}. Select your {} so the match can start.",
                              title, noun),
                  theme.text);
     if (!model->game.path.empty())
@@ -183,15 +182,10 @@ static void draw_room_address(LauncherModel* model, const Net& net, const Launch
     np_copyable_readonly_input("##lobby_public_ip", pages.room.public_address, 300, theme);
     ImGui::SameLine();
     ImGui::Button("?", {ImGui::GetFrameHeight(), 0});
-    tooltip("Direct IP over the internet needs UDP port forwarding on your router.\n\n1. On your router, "
-            "forward the "
-            "Port shown above (UDP) from the Public IP Address to this PC's LAN IP Address.\n2. Remote "
-            "friends Join "
-            "Direct with your Public IP and that Port.\n3. Players on your local network can keep using the "
-            "LAN IP "
-            "Address.\n\nRouter menus differ (Port Forwarding, Virtual Server, or NAT). Leave the lobby open "
-            "while they "
-            "connect.");
+    tooltip("Direct IP over the internet needs UDP port forwarding on your router.\n\n1. On your router, forward the Port "
+            "shown above (UDP) from the Public IP Address to this PC's LAN IP Address.\n2. Remote friends Join Direct with "
+            "your Public IP and that Port.\n3. Players on your local network can keep using the LAN IP Address.\n\nRouter "
+            "menus differ (Port Forwarding, Virtual Server, or NAT). Leave the lobby open while they connect.");
 }
 
 static void draw_connection_kind(const Net& net) {
@@ -241,28 +235,22 @@ static void draw_frames(const Net& net, const FrameSetting& setting, bool& manua
 }
 
 void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme) {
-    static constexpr FrameSetting DELAY = {"Manual Input Delay",
-                                           "input_delay",
-                                           "Off (default): at match start the host sets input delay from the "
-                                           "highest peer latency in the lobby.\n\nOn: use "
-                                           "the frame value to the right for every player.",
-                                           "How many frames late every player's input reaches the "
-                                           "game.\n\nWith rollback, by the highest latency:\n  below "
-                                           "50 ms: 4,  80 ms: 5,  120 ms: 7,\n  160 ms: 8,  200 ms: 9,  "
-                                           "above: 10.\n\nWithout rollback the delay covers the "
-                                           "way between the players and 3 frames more.\n\nToo low stalls "
-                                           "when packets arrive late. Too high adds input lag "
-                                           "for everyone.",
-                                           MOST_DELAY,
-                                           &NetLayer::input_delay_set};
+    static constexpr FrameSetting DELAY = {
+        "Manual Input Delay",
+        "input_delay",
+        "Off (default): at match start the host sets input delay from the highest peer latency in the lobby.\n\nOn: use the "
+        "frame value to the right for every player.",
+        "How many frames late every player's input reaches the game.\n\nWith rollback, by the highest latency:\n  below 50 ms: "
+        "4,  80 ms: 5,  120 ms: 7,\n  160 ms: 8,  200 ms: 9,  above: 10.\n\nWithout rollback the delay covers the way between "
+        "the players and 3 frames more.\n\nToo low stalls when packets arrive late. Too high adds input lag for everyone.",
+        MOST_DELAY,
+        &NetLayer::input_delay_set};
     static constexpr FrameSetting PREDICTION = {
         "Manual Input Prediction",
         "prediction",
         "Off (default): at match start the host sets it from the input delay. On: use the frame value to the "
         "right.\n\nLocked without rollback.",
-        "How far the game may run ahead of the other player's input before it waits.\n\nTip: prediction "
-        "should be 4 + "
-        "delay.",
+        "How far the game may run ahead of the other player's input before it waits.\n\nTip: prediction should be 4 + delay.",
         MOST_PREDICTION,
         &NetLayer::prediction_set};
     const Net net(model);
@@ -286,9 +274,8 @@ void draw_room_settings_dialog(LauncherModel* model, const LauncherTheme& theme)
         i32& setting = model->settings.multitap_analog;
         bool analog = net.has(&NetLayer::multitap_analog_get) ? net(&NetLayer::multitap_analog_get) : setting;
         if (ImGui::Checkbox(tr("Multitap analog (hack)"), &analog)) net(&NetLayer::multitap_analog_set, int(setting = analog));
-        tooltip("Host-enforced DualShock sticks on multitap tap seats for this match. Off = faithful digital "
-                "taps. "
-                "Peers apply the host setting at launch.");
+        tooltip("Host-enforced DualShock sticks on multitap tap seats for this match. Off = faithful digital taps. Peers apply "
+                "the host setting at launch.");
     }
     ImGui::EndDisabled();
     gap(6);
@@ -335,8 +322,7 @@ static const char* why_not_start(const LobbySnapshot& room) { // null: it can
     return room.seated < 2               ? "Waiting for another player to join"
            : !room.local_ready           ? "Select your copy of the game first"
            : !room.missing_files.empty() ? "Select the files this lobby's mods need first"
-           : room.not_ready > 0          ? "Waiting for every player to be ready (their copy of the game, or this lobby's "
-                                           "mods)"
+           : room.not_ready > 0          ? "Waiting for every player to be ready (their copy of the game, or this lobby's mods)"
            : room.needing_files > 0      ? "Waiting for every player to select the files this lobby's mods need"
                                          : nullptr;
 }

@@ -227,9 +227,8 @@ static void draw_transfer(LauncherModel* model, const Net& net, int missing, con
             model->netplay.status = "The download did not start. Leave and re-join to be offered these mods, or install "
                                     "them yourself.";
     } else if (missing > 0) {
-        wrapped_text(tr("This build cannot download mods from the host yet. Install them yourself to play. "
-                        "You can stay "
-                        "in the lobby — the match simply will not start until every player has them."),
+        wrapped_text(tr("This build cannot download mods from the host yet. Install them yourself to play. You can stay in the "
+                        "lobby — the match simply will not start until every player has them."),
                      theme.faint);
     }
     char error[256] = "";
@@ -260,9 +259,8 @@ static void draw_guest_mods(LauncherModel* model, const Net& net, const Launcher
     else
         wrapped_text(tr("You have every mod this lobby needs."), theme.good);
     if (other_dump)
-        wrapped_text(tr("One or more mods target a different dump of this game than yours. Downloading will "
-                        "not help — "
-                        "the host and you need the same disc image."),
+        wrapped_text(tr("One or more mods target a different dump of this game than yours. Downloading will not help — the "
+                        "host and you need the same disc image."),
                      theme.warning);
     draw_transfer(model, net, missing, theme);
 }

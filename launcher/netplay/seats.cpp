@@ -156,8 +156,7 @@ void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLaunc
     const char* click_off = room.is_host ? "\nClick to turn it off." : "";
     const char* click_on = room.is_host ? "\nClick to allow P2's card." : "";
     if (!allowed)
-        tooltip(fmt::format("Guest memory cards are turned off by the host — the match uses the\nhost's slot choices "
-                            "only.{}",
+        tooltip(fmt::format("Guest memory cards are turned off by the host — the match uses the\nhost's slot choices only.{}",
                             click_on)
                     .c_str());
     else if (in_use)
@@ -168,8 +167,7 @@ void draw_card(LauncherModel* model, const LobbySnapshot& room, const TovelLaunc
     else if (!seat.can_bring_card)
         tooltip(fmt::format("{}'s launcher cannot bring a memory card (older build).", name).c_str());
     else if (!seat.has_card)
-        tooltip(seat.is_local ? "No memory card enabled in your slot 1. Enable one on the\ndashboard to bring it to "
-                                "the match."
+        tooltip(seat.is_local ? "No memory card enabled in your slot 1. Enable one on the\ndashboard to bring it to the match."
                               : fmt::format("{} has no slot-1 memory card to bring.", name).c_str());
     else
         tooltip(

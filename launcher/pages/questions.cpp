@@ -88,8 +88,7 @@ void ask_about_bios(LauncherModel* model, const LauncherTheme& theme) {
 
 void ask_about_builds(LauncherModel* model, const LauncherTheme& theme) {
     static constexpr Paragraph films[] = {
-        {Tone::text, "This will rebuild an instrumented binary, run the intro FMV in PGO training mode (video window "
-                     "open — do "
+        {Tone::text, "This will rebuild an instrumented binary, run the intro FMV in PGO training mode (video window open — do "
                      "not close or interact with it), then rebuild the game with those profiles. Existing generated C is "
                      "reused; the setup wizard is not run."},
         {Tone::warning, "Expect several minutes. Keep this launcher open until training finishes, then the optimized binary "
@@ -100,8 +99,7 @@ void ask_about_builds(LauncherModel* model, const LauncherTheme& theme) {
     ask("Optimize FMV Playback?", model->confirm_pgo, model, theme, 460, films, films_answers);
 
     static constexpr Paragraph timing[] = {
-        {Tone::text, "This regenerates game C from game.toml (including load_charge_batch for VLC leaves), "
-                     "then rebuilds. It "
+        {Tone::text, "This regenerates game C from game.toml (including load_charge_batch for VLC leaves), then rebuilds. It "
                      "does not disable load-delay and does not run PGO training."},
         {Tone::warning, "Expect a few minutes for generate + rebuild. The launcher will relaunch the new binary when done."},
         {Tone::muted, "Both peers need the same load_charge_batch setting for matching rollback digests."}};

@@ -75,8 +75,7 @@ void panel_audio_draw(LauncherModel* model, const LauncherTheme* theme) {
     draw_volume(row);
     if (model->info.audio_extras_offered)
         row.toggle("High-quality SPU", model->settings.spu_hq, launcher_model_toggle_spu_hq,
-                   "Enhance supported SPU voices after verification. CD/XA movie audio immediately uses the "
-                   "full original mix; "
+                   "Enhance supported SPU voices after verification. CD/XA movie audio immediately uses the full original mix; "
                    "other unsupported mixes fall back after verification. No extra delay is added.");
     if (model->info.msu1_supported) draw_msu1(row);
     if (model->info.languages.count) {
@@ -98,14 +97,12 @@ void panel_input_draw(LauncherModel* model, const LauncherTheme* theme) {
     eyebrow_tracked("INPUT");
     if (launcher_model_multitap_available(model))
         row.toggle("Multitap", launcher_model_multitap_enabled(model), launcher_model_toggle_multitap,
-                   "Enable SCPH-1070 multitap for 3+ player seats. Off limits Play Local to two native "
-                   "controller ports. "
+                   "Enable SCPH-1070 multitap for 3+ player seats. Off limits Play Local to two native controller ports. "
                    "Netplay lobbies with 3 or more players always use multitap.");
     if (launcher_model_multitap_analog_available(model))
         row.toggle("Multitap analog (hack)", launcher_model_multitap_analog_enabled(model),
                    launcher_model_toggle_multitap_analog,
-                   "Allow DualShock sticks on multitap tap seats (not faithful — many titles expect digital "
-                   "taps). Saved to "
+                   "Allow DualShock sticks on multitap tap seats (not faithful — many titles expect digital taps). Saved to "
                    "game.toml / settings. Netplay hosts can enforce this for the lobby.");
     if (launcher_model_virtual_stylus_available(model))
         row.toggle("Virtual Stylus", launcher_model_virtual_stylus_enabled(model), launcher_model_toggle_virtual_stylus);
@@ -144,8 +141,7 @@ void panel_system_draw(LauncherModel* model, const LauncherTheme* theme) {
     draw_bios(model, *theme);
     if (model->info.pgo_optimize) {
         gap(theme->gap);
-        wrapped_text(tr("Trains this PC on the opening movie, then rebuilds with profile-guided "
-                        "optimization. Safe for "
+        wrapped_text(tr("Trains this PC on the opening movie, then rebuilds with profile-guided optimization. Safe for "
                         "rollback netplay: each peer may optimize independently."),
                      theme->faint);
         const bool has_game = !model->game.path.empty();

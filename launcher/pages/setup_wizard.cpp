@@ -30,9 +30,8 @@ static const char* about_tools(const LauncherModel* model, bool update) {
     if (model->info.toolchain_update_available)
         return "builds game sources on your machine. Install the portable cmake/clang pack (cmake-clang-v1), "
                "or provide a matching zip for offline setup.";
-    return "builds game sources on your machine. Install cmake and a C++ compiler with your system's "
-           "packages, "
-           "or provide a portable cmake/clang pack (cmake-clang-v1) as a zip.";
+    return "builds game sources on your machine. Install cmake and a C++ compiler with your system's packages, or provide a "
+           "portable cmake/clang pack (cmake-clang-v1) as a zip.";
 }
 
 static void draw_tools_source(LauncherModel* model, const LauncherTheme& theme, bool update) {
@@ -95,10 +94,8 @@ static void draw_media_heading(const LauncherModel* model, const LauncherTheme& 
             return heading(theme, launcher_model_bios_prepare_title(model), launcher_model_bios_prepare_note(model));
         return heading(
             theme, "Rebuild required for this BIOS",
-            fmt::format("{} was built against a different BIOS. Keep your selection below and choose Generate & "
-                        "rebuild "
-                        "to compile this one in (you need a disc image for that), or switch back to OpenBIOS to play "
-                        "now.",
+            fmt::format("{} was built against a different BIOS. Keep your selection below and choose Generate & rebuild to "
+                        "compile this one in (you need a disc image for that), or switch back to OpenBIOS to play now.",
                         title));
     }
     if (launcher_model_setup_media_confirm_only(model))
@@ -184,9 +181,8 @@ static void draw_disc(LauncherModel* model, const LauncherTheme& theme) {
     if (model->profile->disc_media) draw_verdict_block(model, theme, ImGui::GetContentRegionAvail().x);
     const std::string name = lowered(path);
     if (name.ends_with(".bin") || name.ends_with(".img"))
-        wrapped_text(fmt::format("You picked a track image ({}). Prefer the matching .cue in the same folder "
-                                 "so multitrack discs are "
-                                 "handled correctly.",
+        wrapped_text(fmt::format("You picked a track image ({}). Prefer the matching .cue in the same folder so multitrack "
+                                 "discs are handled correctly.",
                                  model->game.name),
                      theme.warning);
 }

@@ -97,8 +97,7 @@ static void draw_shortcut_table(LauncherModel* model, const LauncherTheme& theme
                        ? "Controller shortcuts hidden: Player 1's gamepad is not connected."
                        : "Controller shortcuts hidden: set Player 1's input source to a gamepad.");
     else if (any_single)
-        muted_text("Single-button shortcuts fire with Select held; capture two buttons together for a chord "
-                   "without Select.");
+        muted_text("Single-button shortcuts fire with Select held; capture two buttons together for a chord without Select.");
     if (model->capture.active && model->capture.assist)
         ImGui::TextColored(color(theme.warning), "%s", tr("Listening... (Esc cancels, Backspace unbinds)"));
 }
@@ -115,8 +114,7 @@ static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) 
     float speed = float(s.fast_forward_speed) / scale;
     ImGui::SetNextItemWidth(220);
     if (ImGui::SliderFloat("##ff_slider", &speed, least, most, "%.1fx")) store(speed);
-    tooltip("Set fast-forward speed in 0.1 steps. Music and sound also speed up. Normal play remains at the "
-            "original speed.");
+    tooltip("Set fast-forward speed in 0.1 steps. Music and sound also speed up. Normal play remains at the original speed.");
     ImGui::SameLine();
     ImGui::SetNextItemWidth(120);
     if (ImGui::InputFloat(tr("Speed"), &speed, 0.1f, 1, "%.1f")) store(speed);
@@ -129,8 +127,7 @@ static void draw_fast_forward(LauncherModel* model, const LauncherTheme& theme) 
     ImGui::SetNextItemWidth(120);
     ImGui::Combo(tr("Shortcut mode"), &s.fast_forward_mode, "Hold\0Toggle\0");
     tooltip("Hold: fast-forward while pressed. Toggle: press once to start and again to stop.");
-    wrapped_text(tr("Target speed: 1.0x to 5.0x in 0.1 steps. Actual speed depends on hardware. Fast-forward "
-                    "Toggle always "
+    wrapped_text(tr("Target speed: 1.0x to 5.0x in 0.1 steps. Actual speed depends on hardware. Fast-forward Toggle always "
                     "switches on/off independently."),
                  theme.faint);
 }

@@ -113,15 +113,11 @@ static void draw_resolution(const SettingRow& row) {
     LauncherModel* model = row.model;
     const std::vector<Choice> choices =
         numbered(launcher_model_internal_resolution_count(model), launcher_model_internal_resolution_label_at, model);
-    row.choose("Internal resolution", choices, launcher_model_internal_resolution_index(model),
-               launcher_model_set_internal_resolution,
-               "Renders the game at this height, not an upscale.\nCost grows with the square of the "
-               "scale.\nMatch display uses "
-               "your monitor's full resolution.\nApplies when the game starts.\nAuto renders at your "
-               "monitor's resolution and "
-               "steps down\nwhen the game would miss frames, then back up.\nNetplay: your view only; other "
-               "players are "
-               "unaffected.");
+    row.choose(
+        "Internal resolution", choices, launcher_model_internal_resolution_index(model), launcher_model_set_internal_resolution,
+        "Renders the game at this height, not an upscale.\nCost grows with the square of the scale.\nMatch display uses your "
+        "monitor's full resolution.\nApplies when the game starts.\nAuto renders at your monitor's resolution and steps "
+        "down\nwhen the game would miss frames, then back up.\nNetplay: your view only; other players are unaffected.");
     const char* note = launcher_model_internal_resolution_note(model);
     if (has_text(note)) wrapped_text(tr(note), row.theme.faint);
 }
@@ -133,8 +129,7 @@ static void draw_vsync(const SettingRow& row) {
     ImGui::BeginDisabled(!mod.empty());
     row.choose("VSync", modes, mod.empty() ? row.model->settings.vsync : LAUNCHER_VSYNC_OFF, launcher_model_set_vsync,
                "On: the swap waits for the panel — no tearing.\nOff: swap immediately — lowest display latency, may "
-               "tear.\nAdaptive: vsync while the game keeps up, immediate when it drops below the refresh "
-               "rate.\n\nThe runtime "
+               "tear.\nAdaptive: vsync while the game keeps up, immediate when it drops below the refresh rate.\n\nThe runtime "
                "still paces frames to the console's own rate either way, so Off does not run the game fast.");
     ImGui::EndDisabled();
     if (!mod.empty()) wrapped_text(std::string(tr("Off while this mod is on:")) + " " + mod, row.theme.faint);
@@ -147,25 +142,21 @@ static void flip_smooth_motion(LauncherModel* m) { m->settings.smooth_motion = !
 static void draw_threads(const SettingRow& row) {
     const TovelLauncherCSettings& s = row.model->settings;
     row.toggle("Render thread", s.render_thread, flip_render_thread,
-               "Draws on a separate thread so the game keeps running while a frame renders.\nTurn off if you "
-               "see stutter or "
+               "Draws on a separate thread so the game keeps running while a frame renders.\nTurn off if you see stutter or "
                "glitches. Applies at next launch.");
     ImGui::BeginDisabled(!launcher_model_render_pipeline_children_enabled(row.model));
     row.toggle("Present thread", s.present_thread, flip_present_thread,
-               "Shows finished frames from another thread so waiting for the display never stalls "
-               "drawing.\nNeeds Render "
+               "Shows finished frames from another thread so waiting for the display never stalls drawing.\nNeeds Render "
                "thread. Applies at next launch.");
     row.toggle("Smooth motion", s.smooth_motion, flip_smooth_motion,
-               "Adds extra in-between frames up to your display's refresh rate, made from the camera.\nAdds "
-               "up to one frame of "
+               "Adds extra in-between frames up to your display's refresh rate, made from the camera.\nAdds up to one frame of "
                "delay. Needs Render thread. Applies at next launch.");
     ImGui::EndDisabled();
 }
 
 static void draw_scanlines(const SettingRow& row) {
     row.toggle("Scanlines", row.model->settings.scanlines, launcher_model_toggle_scanlines,
-               "Darkens the gaps between display lines for a CRT look.\nApplied at the console's own "
-               "scanline pitch; cleanest "
+               "Darkens the gaps between display lines for a CRT look.\nApplied at the console's own scanline pitch; cleanest "
                "when the\nwindow is at least twice the console's line count tall.");
     if (!row.model->settings.scanlines) return;
     int strength = launcher_model_scanline_strength_pct(row.model);
@@ -176,18 +167,15 @@ static void draw_scanlines(const SettingRow& row) {
 }
 
 static void draw_rewind(const SettingRow& row) {
-    row.toggle("Rewind", row.model->settings.rewind_enabled, launcher_model_toggle_rewind_enabled,
-               "Preview earlier moments and continue from one (F8, or Select+R3).\nTurning rewind off clears "
-               "the stored "
-               "history.");
+    row.toggle(
+        "Rewind", row.model->settings.rewind_enabled, launcher_model_toggle_rewind_enabled,
+        "Preview earlier moments and continue from one (F8, or Select+R3).\nTurning rewind off clears the stored history.");
     ImGui::BeginDisabled(!row.model->settings.rewind_enabled);
     row.cycle("Rewind buffer", launcher_model_cycle_rewind_depth, launcher_model_rewind_depth_label,
-              "How many local rewind snapshots to keep (50 / 100 / 150 / 200).\nKeeping more history uses "
-              "more memory.\nTakes "
+              "How many local rewind snapshots to keep (50 / 100 / 150 / 200).\nKeeping more history uses more memory.\nTakes "
               "effect on the next launch.");
     row.cycle("Rewind interval", launcher_model_cycle_rewind_interval, launcher_model_rewind_interval_label,
-              "Frames between rewind snapshots (1 / 4 / 8 / 12 / 15).\nSmaller intervals give finer control "
-              "when choosing a "
+              "Frames between rewind snapshots (1 / 4 / 8 / 12 / 15).\nSmaller intervals give finer control when choosing a "
               "moment.\nTakes effect on the next launch.");
     ImGui::EndDisabled();
 }
@@ -195,8 +183,7 @@ static void draw_rewind(const SettingRow& row) {
 static void draw_run_ahead(const SettingRow& row) {
     static const Choice frames[] = {{0, "Off"}, {1, "1 frame"}, {2, "2 frames"}, {3, "3 frames"}, {4, "4 frames"}};
     row.choose("Run-ahead", frames, row.model->settings.run_ahead, launcher_model_set_run_ahead,
-               "Emulate ahead and show a frame from the future, so\nthe game's own input lag is hidden. Each frame "
-               "of "
+               "Emulate ahead and show a frame from the future, so\nthe game's own input lag is hidden. Each frame of "
                "depth\ncosts one extra emulated frame -- start at 1.\n\nLocal only: the runtime turns it off during "
                "netplay,\nwhere a peer's input cannot be predicted.");
 }
@@ -238,8 +225,7 @@ static void draw_size_rows(const SettingRow& row) {
         draw_resolution(row);
     else if (info.supersampling_offered)
         row.cycle("Supersampling", launcher_model_cycle_supersampling, launcher_model_supersampling_label,
-                  "Internal-resolution SSAA.\nOffline: full software/GL supersampling.\nNetplay (OpenGL): "
-                  "present quality via "
+                  "Internal-resolution SSAA.\nOffline: full software/GL supersampling.\nNetplay (OpenGL): present quality via "
                   "GPU FBO;\nCPU VRAM authority stays at 1x for snaps/digests.");
     row.choose("Fullscreen", fullscreen, model->settings.fullscreen, launcher_model_set_fullscreen);
     if (info.display_layouts.count)
@@ -261,8 +247,7 @@ static void draw_filter_rows(const SettingRow& row) {
         row.toggle("Linear filtering", s.linear_filtering, launcher_model_toggle_filter);
     if (info.frame_blend_offered)
         row.toggle("Frame blending", s.frame_blend, launcher_model_toggle_frame_blend,
-                   "Average each frame with the previous one.\nSteadies alternate-frame flicker "
-                   "transparency\n(thrusters, "
+                   "Average each frame with the previous one.\nSteadies alternate-frame flicker transparency\n(thrusters, "
                    "explosions) as a CRT would; costs a\nlittle motion ghosting.");
     if (info.antialiasing_offered) row.cycle("Antialiasing", launcher_model_cycle_aa, launcher_model_aa_label);
     if (info.fmv_filter_offered) {

@@ -131,9 +131,7 @@ static const char* label_tooltip(const char* label) {
         {"Volume", "Adjust output volume without changing game speed."},
         {"Sample rate", "Choose the host audio output sample rate; game speed is unchanged."},
         {"High-quality SPU", "Enhanced audio processing where supported; audible differences can be subtle."},
-        {"VSync", "Synchronize presentation with the display to reduce tearing. This does not increase game "
-                  "simulation "
-                  "speed."},
+        {"VSync", "Synchronize presentation with the display to reduce tearing. This does not increase game simulation speed."},
         {"Renderer", "Choose the graphics backend. OpenGL is needed for external texture replacements."},
         {"Internal resolution", "Choose the resolution used to draw the game; higher settings require more GPU work."},
         {"Dynamic resolution", "Allow internal resolution to decrease when the GPU cannot keep up."},

@@ -49,8 +49,7 @@ std::string host_preflight_project_root() {
     if (!error && PSXTovelV4::relative_to_folder(g_codegen.root, temporary) != g_codegen.root)
         return "This game is running from a temporary folder (" + root +
                "), usually because the downloaded ZIP was opened without extracting it. Extract the whole ZIP to a normal "
-               "folder, "
-               "then run the game from there.";
+               "folder, then run the game from there.";
     const std::string probe = g_codegen.root / ".psxtovel_write_probe";
     if (!write_file_fast(probe, "", 0))
         return "The install folder is not writable: " + root +

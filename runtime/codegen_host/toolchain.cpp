@@ -191,8 +191,7 @@ static bool set_aside(const fs::path& bin) {
         fs::rename(pack, aside, error);
         fs::remove(stamp_file(), error);
         g_codegen.repair_note =
-            "Portable toolchain is installed but cannot compile/link (path or library error). Redownload the "
-            "latest pack.";
+            "Portable toolchain is installed but cannot compile/link (path or library error). Redownload the latest pack.";
         return !error;
     }
     return false;

@@ -148,9 +148,8 @@ bool has_returned(const CPUState* ctx, u32 return_pc, u32 entry_sp) {
 // Runs from pc until the guest has no next address or, with a return_pc, until the call is over.
 void dispatch(CPUState* ctx, u32 pc, u32 return_pc) {
     if (++g_psx_dispatch_depth > recursion_limit())
-        psx_fatal_halt("dispatch recursion guard tripped — runaway self-call (see dispatch_depth + "
-                       "dirty_block cycle for "
-                       "the recursing PC)");
+        psx_fatal_halt("dispatch recursion guard tripped — runaway self-call (see dispatch_depth + dirty_block cycle for the "
+                       "recursing PC)");
     u32 entry_sp = ctx->gpr[SP];
     while (pc) {
         fntrace_record(ctx, pc);

@@ -219,9 +219,8 @@ void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
         static char text[512];
         snprintf(text, sizeof text,
                  "FAIL-FAST unknown dispatch: addr=0x%08X phys=0x%08X ra=0x%08X a0=0x%08X a1=0x%08X — see "
-                 "psx_last_run_report.json\n(toveliler discovery gap: if addr is BIOS ROM, seed it — "
-                 "toveliler/seeds/ — "
-                 "and regen; PSX_FAIL_FAST_UNKNOWN_DISPATCH=0 to survive-and-log instead)\n",
+                 "psx_last_run_report.json\n(toveliler discovery gap: if addr is BIOS ROM, seed it — toveliler/seeds/ — and "
+                 "regen; PSX_FAIL_FAST_UNKNOWN_DISPATCH=0 to survive-and-log instead)\n",
                  address, physical, r[31], r[4], r[5]);
         text[255] = 0;
         trap_crash(text);

@@ -22,8 +22,7 @@ static void request_savestate(const DebugRequest& request, DebugReply& reply) {
     if (!save && !load) return reply.fail("op must be save|load");
     if (psx_netplay_active() && !psx_netplay_is_host()) return reply.fail("savestate refused (netplay guest; host-only)");
     if (!(save ? savestate_request_save(slot) : savestate_request_load(slot)))
-        return reply.fail("savestate request refused (LLE run cannot load states; check slot / configuration / "
-                          "netplay host)");
+        return reply.fail("savestate request refused (LLE run cannot load states; check slot / configuration / netplay host)");
     reply.text("op", operation).number("slot", slot);
 }
 

@@ -62,9 +62,8 @@ void report_fault(JsonText& out, const CrashInfo& crash) {
                ull(crash.signal == SIGSEGV ? crash.fault_address : 0), ull(at), ull(crash.stack_pointer));
     out.format("    \"stack_base\": \"0x%llX\",\n    \"stack_limit\": \"0x%llX\",\n    \"thread_id\": %d,\n",
                ull(crash.stack_end), ull(crash.stack_lowest), crash.thread_id);
-    out.format("    \"registers\": {\"rax\": \"0x%llX\", \"rcx\": \"0x%llX\", \"rdx\": \"0x%llX\", \"r8\": "
-               "\"0x%llX\", "
-               "\"r9\": \"0x%llX\"},\n",
+    out.format("    \"registers\": {\"rax\": \"0x%llX\", \"rcx\": \"0x%llX\", \"rdx\": \"0x%llX\", "
+               "\"r8\": \"0x%llX\", \"r9\": \"0x%llX\"},\n",
                ull(crash.rax), ull(crash.rcx), ull(crash.rdx), ull(crash.r8), ull(crash.r9));
     out.raw("    \"module\": ");
     report_text(out, module ? module->path : "", 520);

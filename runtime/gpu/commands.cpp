@@ -1,12 +1,12 @@
 // The drawing port: puts words together into commands, streams uploads into VRAM and draws polylines as they come.
+#include "runtime/gpu/diagnostics.h"
+#include "runtime/gpu/dirty_rows.h"
+#include "runtime/gpu/gpu_local.h"
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <cstring>
-
-#include "runtime/gpu/diagnostics.h"
-#include "runtime/gpu/dirty_rows.h"
-#include "runtime/gpu/gpu_local.h"
 
 // An upload's rectangle, row by row: pixels gather here and are handed to the renderer at the end. Where none has arrived
 // yet, it holds what VRAM has there, if the mask test needs it.

@@ -1,11 +1,11 @@
 #include "runtime/gpu/dirty_rows.h"
 
-#include <bit>
-#include <cstring>
-
 #include "platform/environment.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/render/backend.h"
+
+#include <bit>
+#include <cstring>
 
 bool g_psx_vram_dirty_tracking;
 

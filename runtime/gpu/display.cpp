@@ -1,14 +1,14 @@
 // Where the displayed picture lies in VRAM, and its pixels.
 #include "runtime/gpu/display.h"
 
+#include "platform/environment.h"
+#include "runtime/gpu/gpu_local.h"
+#include "runtime/gpu/screen_colors.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
 #include <span>
-
-#include "platform/environment.h"
-#include "runtime/gpu/gpu_local.h"
-#include "runtime/gpu/screen_colors.h"
 
 // --- geometry ---
 

@@ -1,10 +1,10 @@
 // What complete commands do: drawing environment, fills and copies, lines and rectangles.
-#include <algorithm>
-#include <cstdlib>
-
 #include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
+
+#include <algorithm>
+#include <cstdlib>
 
 bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;

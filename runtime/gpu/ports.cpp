@@ -1,7 +1,4 @@
 // Status, control port and reset.
-#include <cstdio>
-#include <cstring>
-
 #include "platform/environment.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/timers.h"
@@ -11,6 +8,9 @@
 #include "runtime/gpu/display.h"
 #include "runtime/gpu/gpu_local.h"
 #include "runtime/gpu/timeline.h"
+
+#include <cstdio>
+#include <cstring>
 
 GpuState g_gpu;
 alignas(64) u16 g_vram[VRAM_PIXELS];

@@ -1,11 +1,11 @@
 #include "runtime/gpu/screen_colors.h"
 
+#include "runtime/gpu/display.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-
-#include "runtime/gpu/display.h"
 
 namespace {
 

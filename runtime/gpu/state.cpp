@@ -1,10 +1,10 @@
 // The picture chip in a savestate, and put aside while a frame is drawn twice.
-#include <cstring>
-#include <initializer_list>
-
 #include "common/bytes.h"
 #include "runtime/core/timers.h"
 #include "runtime/gpu/gpu_local.h"
+
+#include <cstring>
+#include <initializer_list>
 
 // --- The section -------------------------------------------------------------------------------------------
 

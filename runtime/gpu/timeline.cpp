@@ -1,9 +1,9 @@
 #include "runtime/gpu/timeline.h"
 
-#include <cstdlib>
-
 #include "runtime/core/cycles.h"
 #include "runtime/core/events.h"
+
+#include <cstdlib>
 
 bool g_gpu_timeline_armed;
 static GpuTimelineEvent* s_ring;

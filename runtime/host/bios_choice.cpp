@@ -145,15 +145,14 @@ static fs::path use_own_bios(const char* argv0) {
 
 static fs::path pick_bios() {
     const std::string title = g_title_name, accepted = bios_accepted_images();
-    const std::string text = title +
-                             " requires a PlayStation BIOS.\n\n"
-                             "Step 1 of 2 — PlayStation BIOS\n\n"
-                             "In the next window, select your PlayStation BIOS dump. "
-                             "This build requires the exact image it was compiled from: " +
-                             accepted +
-                             ". Usually named SCPH1001.BIN and exactly 512 KB. "
-                             "Dump from your own console or otherwise legally obtain it.\n\n"
-                             "(This is NOT the game disc — that is asked for next.)";
+    const std::string text =
+        title +
+        " requires a PlayStation BIOS.\n\n"
+        "Step 1 of 2 — PlayStation BIOS\n\n"
+        "In the next window, select your PlayStation BIOS dump. This build requires the exact image it was compiled from: " +
+        accepted +
+        ". Usually named SCPH1001.BIN and exactly 512 KB. Dump from your own console or otherwise legally obtain it.\n\n"
+        "(This is NOT the game disc — that is asked for next.)";
     launcher_information((title + " — PlayStation BIOS needed").c_str(), text);
     const std::vector<FileFilter> filters = {{"PlayStation BIOS (*.bin)", {"*.bin"}}, {"All Files (*.*)", {"*"}}};
     const std::string question = title + " — Step 1 of 2: select PlayStation BIOS (" + accepted + ")";

@@ -148,9 +148,8 @@ static std::string bios_message(const char* path, TovelLauncherCBiosVerify& answ
     answer.accepted = backend != nullptr;
     if (backend) return fmt::format("{} (CRC OK, ready).", backend->image->image_id);
     answer.crc_mismatch = 1;
-    return "This BIOS is not compiled into this build and cannot be added to it. Use one this build accepts, "
-           "or clear the field "
-           "for OpenBIOS.";
+    return "This BIOS is not compiled into this build and cannot be added to it. Use one this build accepts, or clear the "
+           "field for OpenBIOS.";
 }
 
 int ae_bios_verify(const char* path, TovelLauncherCBiosVerify* out) {

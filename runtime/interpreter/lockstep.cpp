@@ -314,9 +314,8 @@ int ls_get_diverge_json(char* buffer, int size) {
     const LockstepDifference& d = s_difference;
     return snprintf(buffer, (size_t)size,
                     "{\"found\":%d,\"kind\":\"%s\",\"frame\":%u,\"block\":\"0x%08X\",\"pc\":\"0x%08X\","
-                    "\"addr\":\"0x%08X\","
-                    "\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\",\"reg\":%u,"
-                    "\"blocks_checked\":%llu,\"window\":[%u,%u]}",
+                    "\"addr\":\"0x%08X\",\"interp_expected\":\"0x%08llX\",\"compiled_actual\":\"0x%08llX\","
+                    "\"reg\":%u,\"blocks_checked\":%llu,\"window\":[%u,%u]}",
                     d.found(), d.kind, d.frame, d.block, d.pc, d.address, (unsigned long long)d.expected,
                     (unsigned long long)d.actual, d.reg, (unsigned long long)s_counters.checked, s_first, s_last);
 }

@@ -6,7 +6,7 @@
 //     mod_runtime_enable_disc_patches()  once the drive has its disc: mod_runtime_effective_disc_path(), if not empty
 //
 // Without a mods folder each of them does nothing, and a run is the same to the last cycle as without this module.
-// Beside this: services.h and disc_content.h for plugins, options.h, enhancements.h.
+// Beside this: disc_content.h, options.h, enhancements.h. What plugins may do: runtime/include/plugin_api.h.
 #pragma once
 
 #include "common/types.h"

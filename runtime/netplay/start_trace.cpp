@@ -64,8 +64,7 @@ static const char* bit_text(int bit) { return bit < 0 ? "na" : bit ? "1" : "0"; 
 void psx_start_bisect_log(const char* path, u32 sim, int sdl, int cap, int deb, int sio, int latch, int tip_hold, int resim) {
     if (!psx_start_bisect_enabled()) return;
     static u32 s_lines;
-    log_error("start-bisect n=%u mode=%s path=%s wall_ms=%u sim=%u sdl=%s cap=%s deb=%s sio=%s latch=%d "
-              "tip_hold=%d resim=%d",
+    log_error("start-bisect n=%u mode=%s path=%s wall_ms=%u sim=%u sdl=%s cap=%s deb=%s sio=%s latch=%d tip_hold=%d resim=%d",
               ++s_lines, "offline", path ? path : "?", wall_ms(), sim, bit_text(sdl), bit_text(cap), bit_text(deb),
               bit_text(sio), latch != 0, tip_hold != 0, resim != 0);
 }

@@ -2,16 +2,16 @@
 // operation of the second calls the first's where this thread has the context.
 #include "runtime/opengl/gl_backend.h"
 
-#include <cstring>
-#include <new>
-#include <tuple>
-
 #include "runtime/gpu/gpu.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/render_thread.h"
 #include "runtime/render/texture_notes.h"
+
+#include <cstring>
+#include <new>
+#include <tuple>
 
 extern constinit const GpuBackend GL_BACKEND = {
     .name = "opengl",

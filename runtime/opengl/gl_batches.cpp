@@ -1,7 +1,7 @@
 // What is pending, and what ends it. Triangles keep their order: only one of the two batches holds any at a time.
-#include <cmath>
-
 #include "runtime/opengl/gl_draw.h"
+
+#include <cmath>
 
 PendingBatch<FlatVertex> g_flat;
 PendingBatch<TexturedVertex> g_textured;

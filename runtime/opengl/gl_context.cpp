@@ -1,9 +1,4 @@
 // Start and end of the renderer: context, scale, surfaces.
-#include <SDL3/SDL.h>
-#include <cctype>
-#include <cstdlib>
-#include <cstring>
-
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_backend.h"
@@ -12,6 +7,11 @@
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/present/gl_present.h"
 #include "textures/textures.h"
+
+#include <SDL3/SDL.h>
+#include <cctype>
+#include <cstdlib>
+#include <cstring>
 
 GlRenderer g_gl;
 
@@ -101,8 +101,7 @@ static void choose_scale() {
     int window = g.req_scale;
     while (window > 1 && refuses(TYPICAL_COLUMNS, window)) window--;
     if (!forbidden && window > 1 && (forced || window > scale)) {
-        log_info("GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, budget "
-                 "%llu MiB); "
+        log_info("GL internal scale %dx: the full-VRAM surface stops at %dx here (GPU max texture %d, budget %llu MiB); "
                  "keeping VRAM at 1x and the displayed area at %dx (high-resolution window)",
                  g.req_scale, scale, g.max_dim, budget, window);
         g.hiw = true;

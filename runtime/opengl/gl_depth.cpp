@@ -2,11 +2,11 @@
 //
 // The guest sorts its triangles and sorts them coarsely. Where the depth of all corners is known, the nearer one wins.
 // Depth is only cleared once it is needed again, and only over the drawing area.
-#include <cmath>
-#include <cstdlib>
-
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
+
+#include <cmath>
+#include <cstdlib>
 
 bool g_depth_used;
 

@@ -1,9 +1,9 @@
 // What the renderer did to VRAM, and how it is set up.
-#include <SDL3/SDL.h>
-
 #include "common/ring.h"
 #include "runtime/core/events.h"
 #include "runtime/opengl/gl_draw.h"
+
+#include <SDL3/SDL.h>
 
 static Ring<GlCoherenceEvent> s_events;
 

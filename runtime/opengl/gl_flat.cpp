@@ -1,9 +1,9 @@
 // Untextured primitives. Everything becomes triangles: rectangles two, lines too.
-#include <cmath>
-
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/render/software.h"
+
+#include <cmath>
 
 static FlatVertex vertex_at(float x, float y, u16 color) {
     const auto channel = [&](int shift) { return u8(((color >> shift) & 31) << 3); };

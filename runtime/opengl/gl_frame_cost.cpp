@@ -1,11 +1,11 @@
 // What a frame costs the render thread: its own time, without waiting and buffer swaps, and the card's.
-#include <atomic>
-
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_thread.h"
 #include "runtime/render/render_thread.h"
+
+#include <atomic>
 
 namespace {
 

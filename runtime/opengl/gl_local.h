@@ -4,11 +4,11 @@
 // written (gl_rest). Which framebuffer, program or texture is bound is nobody's promise.
 #pragma once
 
-#include <algorithm>
-#include <cstddef>
-
 #include "platform/gl_functions.h"
 #include "runtime/opengl/gl_renderer.h"
+
+#include <algorithm>
+#include <cstddef>
 
 struct SDL_Window;
 

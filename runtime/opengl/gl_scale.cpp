@@ -1,12 +1,12 @@
 // Another internal scale while the game runs: new surfaces, with the old ones' pixels.
-#include <atomic>
-
 #include "common/log.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/render_thread.h"
+
+#include <atomic>
 
 HostLedger g_host_ledger;
 

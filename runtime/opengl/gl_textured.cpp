@@ -1,12 +1,12 @@
 // Textured primitives. Where texels come from, how they blend and what filters them rides in the vertices, so that much
 // can share a batch.
-#include <algorithm>
-#include <cmath>
-
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/opengl/gl_hd.h"
 #include "runtime/render/software.h"
+
+#include <algorithm>
+#include <cmath>
 
 namespace {
 

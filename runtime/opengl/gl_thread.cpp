@@ -1,16 +1,16 @@
 // The renderer on a thread of its own.
 #include "runtime/opengl/gl_thread.h"
 
-#include <SDL3/SDL.h>
-#include <atomic>
-#include <cstdio>
-#include <cstring>
-
 #include "runtime/gpu/gpu.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_draw.h"
 #include "runtime/present/gl_present.h"
 #include "runtime/render/render_thread.h"
+
+#include <SDL3/SDL.h>
+#include <atomic>
+#include <cstdio>
+#include <cstring>
 
 ReplayedPresents g_presents;
 
@@ -219,11 +219,9 @@ int gl_renderer_render_thread_json(char* out, size_t size) {
         if (length >= 0 && size_t(length) < size)
             length += std::snprintf(out + length, size - size_t(length), format, values...);
     };
-    add("\"active\":%d,\"held\":%d,\"max_frames\":%d,\"records\":%llu,\"bytes\":%llu,\"frames_produced\":%"
-        "llu,"
-        "\"frames_consumed\":%llu,\"presents\":%llu,\"presents_stale\":%llu,\"acquires\":%llu,\"releases\":%"
-        "llu,\"oversize\":%"
-        "llu,",
+    add("\"active\":%d,\"held\":%d,\"max_frames\":%d,\"records\":%llu,\"bytes\":%llu,"
+        "\"frames_produced\":%llu,\"frames_consumed\":%llu,\"presents\":%llu,\"presents_stale\":%llu,"
+        "\"acquires\":%llu,\"releases\":%llu,\"oversize\":%llu,",
         int(g_gl.rth_on), s.held, s.max_frames, n(s.records), n(s.bytes), n(s.frames_produced), n(s.frames_consumed),
         n(g_presents.all), n(g_presents.stale), n(s.acquires), n(s.releases), n(s.oversize));
     add("\"backpressure_waits\":%llu,\"backpressure_ms\":%.3f,\"ring_full_waits\":%llu,\"ring_full_ms\":%.3f,"

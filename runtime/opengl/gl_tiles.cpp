@@ -3,11 +3,11 @@
 //
 // And the queue of batches for everything beside VRAM's surface. Going back and forth between surfaces is slow; so they
 // wait here until someone looks.
-#include <vector>
-
 #include "common/log.h"
 #include "platform/environment.h"
 #include "runtime/opengl/gl_draw.h"
+
+#include <vector>
 
 GlTiles g_tiles;
 
@@ -172,9 +172,8 @@ const GlSurface* hiw_ensure(int x0, int x1) {
     if (!tile) tile = add_tile(a, b, none);
     static bool s_said;
     if (!tile && !s_said) {
-        log_info("GL high-resolution window [%d,%d) at %dx does not fit beside %d tile%s (GPU limit %d, %llu "
-                 "MiB budget); "
-                 "that display presents at 1x",
+        log_info("GL high-resolution window [%d,%d) at %dx does not fit beside %d tile%s (GPU limit %d, %llu MiB budget); that "
+                 "display presents at 1x",
                  a, b, g_gl.out_scale, g_tiles.count, g_tiles.count == 1 ? "" : "s", g_gl.max_dim,
                  static_cast<unsigned long long>(g_gl.vram_budget >> 20));
         s_said = true;

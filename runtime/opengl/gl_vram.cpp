@@ -1,11 +1,11 @@
 // VRAM in memory and VRAM on the card. What the guest sends goes to memory first and to the card before it is needed
 // there; what the card draws comes back when someone reads it.
-#include <cstdlib>
-
 #include "platform/clock.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
+
+#include <cstdlib>
 
 static constexpr int MOST_UPLOADS = 16;
 static VramRect s_uploads[MOST_UPLOADS];

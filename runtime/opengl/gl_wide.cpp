@@ -2,12 +2,12 @@
 // there. Their middle is copied from VRAM's surface when they are shown.
 //
 // A column of the picture is a VRAM column + wide_xoff().
-#include <cmath>
-#include <cstdlib>
-
 #include "common/log.h"
 #include "runtime/opengl/gl_backend.h"
 #include "runtime/opengl/gl_draw.h"
+
+#include <cmath>
+#include <cstdlib>
 
 static bool s_fast = true;
 static int s_ablate; // see gl_renderer_set_ws_ablate

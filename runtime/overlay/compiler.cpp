@@ -299,8 +299,7 @@ void autocompile_configure(const std::string& command, const std::string& folder
     if (s_command.empty()) return;
     if (find_program(s_command[0]).empty())
         degrade("overlay autocompile interpreter \"%s\" does not resolve on PATH; every compile run will fail and overlay "
-                "execution "
-                "will stay in the interpreter.",
+                "execution will stay in the interpreter.",
                 s_command[0].c_str());
     check_paths(s_command);
 }

@@ -75,9 +75,7 @@ static bool check_exports(const Library& library) {
         return false;
     }
     if (!is_pair(library)) {
-        loader_log("library/manifest pair mismatch in %s -- rejecting without deleting (publication may be "
-                   "in progress)",
-                   path);
+        loader_log("library/manifest pair mismatch in %s -- rejecting without deleting (publication may be in progress)", path);
         return false;
     }
     if (!symbol<void*>(library, "overlay_init")) {

@@ -126,12 +126,13 @@ static_assert(sizeof(PGXPSessionReport) == 48);
 void psx_pgxp_session_arm(PGXPSessionResult* result, const PGXPSessionConfig* config, PGXPSessionReport* report);
 
 // --- Diagnostics ---
-#define PGXP_COUNTERS(X)                                                                                                       \
-    X(lookups)                                                                                                                 \
-    X(dataflow_hit) X(fallback_hit) X(native) X(value_mismatch) X(trunc_reject) X(tolerance_reject) X(depth_only) X(w_valid)   \
-        X(produced) X(swc2_stores) X(ppp_produced) X(ppp_window_fallback) X(tri_precise) X(tri_mixed) X(tri_native)            \
-            X(rect_bypass) X(rect_partial) X(nclip_precise) X(nclip_disagree) X(nclip_corrected) X(word_lookups) X(word_hit)   \
-                X(word_untracked) X(word_mismatch) X(word_partial) X(word_no_z)
+// clang-format off
+#define PGXP_COUNTERS(X) \
+    X(lookups) X(dataflow_hit) X(fallback_hit) X(native) X(value_mismatch) X(trunc_reject) X(tolerance_reject) \
+    X(depth_only) X(w_valid) X(produced) X(swc2_stores) X(ppp_produced) X(ppp_window_fallback) X(tri_precise) \
+    X(tri_mixed) X(tri_native) X(rect_bypass) X(rect_partial) X(nclip_precise) X(nclip_disagree) X(nclip_corrected) \
+    X(word_lookups) X(word_hit) X(word_untracked) X(word_mismatch) X(word_partial) X(word_no_z)
+// clang-format on
 struct PGXPStats {
 #define PGXP_COUNTER(name) u64 name;
     PGXP_COUNTERS(PGXP_COUNTER)

@@ -58,9 +58,8 @@ void gl_renderer_set_interpolation(bool on, double host_hz, double target_hz, do
     static constexpr const char* KINDS[] = {"linear blend", "change-adaptive blend",
                                             "hold, in-between frames from render passes"};
     if (s_on)
-        log_info("GL temporal frame blending enabled: %.1f presents/s from %.3f guest frames/s (%s; no "
-                 "motion vectors)",
-                 target, guest_hz, KINDS[std::clamp(kind, 0, 2)]);
+        log_info("GL temporal frame blending enabled: %.1f presents/s from %.3f guest frames/s (%s; no motion vectors)", target,
+                 guest_hz, KINDS[std::clamp(kind, 0, 2)]);
     else
         log_info("GL temporal frame blending disabled (host %.1f Hz)", host_hz);
 }

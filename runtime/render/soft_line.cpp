@@ -1,7 +1,7 @@
 // Lines, in one colour or running from one to another.
-#include <cstdlib>
-
 #include "runtime/render/soft_local.h"
+
+#include <cstdlib>
 
 namespace {
 

@@ -2,13 +2,13 @@
 // brings spans of pixels there in stages.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-
 #include "runtime/gpu/dirty_rows.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/render/soft_blending.h"
 #include "runtime/render/software.h"
+
+#include <algorithm>
+#include <cmath>
 
 constexpr u16 MASK_BIT = 0x8000;
 constexpr int MAX_SCALE = 4;

@@ -1,8 +1,8 @@
 // Settings of the software renderer, and the canvases that its primitives are drawn into.
+#include "runtime/render/soft_local.h"
+
 #include <algorithm>
 #include <cstdlib>
-
-#include "runtime/render/soft_local.h"
 
 constinit SoftRenderer g_soft{};
 

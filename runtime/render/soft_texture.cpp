@@ -1,9 +1,9 @@
 // Texels: where a texture page, its palette and the texture window put them, and the bilinear filter over
 // them.
+#include "runtime/render/soft_local.h"
+
 #include <algorithm>
 #include <cmath>
-
-#include "runtime/render/soft_local.h"
 
 enum { FOUR_BIT, EIGHT_BIT, DIRECT };
 

@@ -1,9 +1,9 @@
 // Triangles. A row reaches from one side to the other with its right end left out, and the bottom row is left out too,
 // so that neighbours share no pixel. Here the sides are found; soft_span_stages.h draws the rows between them.
+#include "runtime/render/soft_local.h"
+
 #include <algorithm>
 #include <utility>
-
-#include "runtime/render/soft_local.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // Video memory itself: fills, copies, transfers and scan-out. These wrap at VRAM's edges and know no draw area. The
 // shadow at the internal scale is kept in step.
-#include <cstring>
-
 #include "runtime/render/soft_local.h"
+
+#include <cstring>
 
 static u16* vram_row(int y) { return g_soft.vram + size_t(u32(y) % VRAM_HEIGHT) * VRAM_WIDTH; }
 

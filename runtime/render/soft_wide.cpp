@@ -1,9 +1,9 @@
 // Wide surfaces: canvases broader than the console's picture, one for each display buffer, into which everything is
 // drawn a second time so that what lies beyond the 4:3 picture survives.
-#include <cstdlib>
-
 #include "runtime/render/soft_local.h"
 #include "runtime/render/wide_rules.h"
+
+#include <cstdlib>
 
 WideRules g_wide_rules = {true, false, true, 0, false, false, 0, 0, 24};
 

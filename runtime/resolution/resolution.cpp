@@ -42,8 +42,7 @@ static void choose_driver() {
     if (!dynamic) return dynres_stop();
     if (ceiling > 1) return dynres_setup(lowest_lines(), s_rules.reference_lines);
     dynres_stop();
-    log_info("dynamic resolution off: the internal scale is fixed here (1x, the high-resolution window, or "
-             "dual raster)");
+    log_info("dynamic resolution off: the internal scale is fixed here (1x, the high-resolution window, or dual raster)");
 }
 
 void resolution_start(const ResolutionRules& rules) {

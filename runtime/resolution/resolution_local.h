@@ -1,4 +1,4 @@
-// Between the two files of the internal resolution.
+// Between resolution.cpp, which knows what is wanted, and dynres.cpp, which follows the load.
 #pragma once
 
 #include "runtime/resolution/resolution.h"

@@ -62,8 +62,7 @@ void move_old_states(const std::string& root, u32 openbios_wordsum) {
 void report_states_without_disc(const std::string& folder) {
     const size_t count = states_without_disc(folder).size();
     if (count)
-        log_info("%zu savestate(s) in %s predate per-disc naming and are not listed; nothing in them says "
-                 "which disc "
-                 "they were taken on, so rename with the disc token to use one.",
+        log_info("%zu savestate(s) in %s predate per-disc naming and are not listed; nothing in them says which disc they were "
+                 "taken on, so rename with the disc token to use one.",
                  count, folder.c_str());
 }

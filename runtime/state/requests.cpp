@@ -309,8 +309,8 @@ std::string savestate_status_json() {
     const SavestateStatus& status = s_requests.status;
     char text[256];
     snprintf(text, sizeof text,
-             "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,\"polls\":%"
-             "u,\"wait\":\"%s\"",
+             "\"generation\":%u,\"pending\":%d,\"last_ok\":%d,\"last_op\":\"%s\",\"last_slot\":%d,"
+             "\"polls\":%u,\"wait\":\"%s\"",
              status.generation, status.pending, status.last_ok, status.last_was_load ? "load" : "save", status.last_slot,
              s_requests.polls, status.pending ? s_requests.wait : "");
     return text;

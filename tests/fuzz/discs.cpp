@@ -43,9 +43,8 @@ static std::vector<std::string> cue_seeds() {
     write_cue(tiny_disc(), to.path / "a.cue");
     write_cue(tiny_disc(), to.path / "b.cue", true);
     return {read_all(to.path / "a.cue"), read_all(to.path / "b.cue"),
-            "FILE a.bin BINARY\n TRACK 1 MODE2/2352\n  INDEX 0 0:0:0\n  INDEX 1 0:0:5\n  POSTGAP 0:1:0\n "
-            "TRACK 2 AUDIO\n"
-            "  PREGAP 0:2:0\n  INDEX 1 0:0:9\n"};
+            "FILE a.bin BINARY\n TRACK 1 MODE2/2352\n  INDEX 0 0:0:0\n  INDEX 1 0:0:5\n  POSTGAP 0:1:0\n"
+            " TRACK 2 AUDIO\n  PREGAP 0:2:0\n  INDEX 1 0:0:9\n"};
 }
 
 static void take_cue(std::span<const u8> input) {

@@ -104,9 +104,8 @@ int cdrom_warm_route_stats_json(char* out, int size) {
     const Route* shown = s_progress.on ? s_progress.on : s_route_count ? &s_routes[0] : nullptr;
     return snprintf(out, size_t(size),
                     "\"configured\":%d,\"enabled\":%d,\"armed\":%d,\"active\":%d,\"routes\":%d,\"active_route\":%d,"
-                    "\"arm_lba\":%d,\"route_entries\":%d,\"rate\":%d,\"next_entry\":%d,\"matches\":%llu,\"mismatches\":%"
-                    "llu,"
-                    "\"sectors\":%llu,\"consumer_waits\":%llu,\"consumer_wait_cycles\":%llu",
+                    "\"arm_lba\":%d,\"route_entries\":%d,\"rate\":%d,\"next_entry\":%d,\"matches\":%llu,"
+                    "\"mismatches\":%llu,\"sectors\":%llu,\"consumer_waits\":%llu,\"consumer_wait_cycles\":%llu",
                     s_route_count != 0, s_enabled, s_progress.armed, s_progress.on != nullptr, s_route_count,
                     s_progress.on ? int(s_progress.on - s_routes) : -1, shown ? shown->arm_lba : -1, shown ? shown->count : 0,
                     shown ? shown->rate : 0, s_progress.next, (unsigned long long)s_stats.matches,

@@ -9,9 +9,13 @@ namespace {
 constexpr u16 END_OF_BLOCK = 0xFE00; // also fills the space between blocks
 
 // Where the k-th coefficient of the stream goes. The transform wants rows and columns swapped.
-constexpr u8 STREAM_TO_BLOCK[64] = {0,  8,  1,  2,  9,  16, 24, 17, 10, 3,  4,  11, 18, 25, 32, 40, 33, 26, 19, 12, 5,  6,
-                                    13, 20, 27, 34, 41, 48, 56, 49, 42, 35, 28, 21, 14, 7,  15, 22, 29, 36, 43, 50, 57, 58,
-                                    51, 44, 37, 30, 23, 31, 38, 45, 52, 59, 60, 53, 46, 39, 47, 54, 61, 62, 55, 63};
+// clang-format off
+constexpr u8 STREAM_TO_BLOCK[64] = {
+    0,  8,  1,  2,  9,  16, 24, 17, 10, 3,  4,  11, 18, 25, 32, 40,
+    33, 26, 19, 12, 5,  6,  13, 20, 27, 34, 41, 48, 56, 49, 42, 35,
+    28, 21, 14, 7,  15, 22, 29, 36, 43, 50, 57, 58, 51, 44, 37, 30,
+    23, 31, 38, 45, 52, 59, 60, 53, 46, 39, 47, 54, 61, 62, 55, 63};
+// clang-format on
 
 i32 level(u16 code) { return i16(u16(code << 6)) >> 6; }
 

@@ -122,8 +122,7 @@ void mdec_init() {
     g_mdec_color_decode.happened = false;
     g_mdec_paths = MDEC_FAST;
     if (!mdec_paths_agree(MDEC_FAST, MDEC_PLAIN)) {
-        log_warn("movie decoder: vector code gives other pixels than plain code on this machine; using the "
-                 "plain code");
+        log_warn("movie decoder: vector code gives other pixels than plain code on this machine; using the plain code");
         g_mdec_paths = MDEC_PLAIN;
     }
 }

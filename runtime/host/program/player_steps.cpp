@@ -55,8 +55,7 @@ static void apply_picture(const UserSettings& s, bool vulkan_offered, Choices& c
     each_shared_setting([&](const auto& row) { take(s.*row.has, s.*row.setting, choices.video.*row.menu); });
     if (s.has_renderer && s.renderer == GR_VULKAN && !vulkan_offered) {
         choices.video.renderer = GR_OPENGL;
-        log_info("settings requested Vulkan, but this game does not offer Vulkan in the launcher; using "
-                 "OpenGL.");
+        log_info("settings requested Vulkan, but this game does not offer Vulkan in the launcher; using OpenGL.");
     }
     take(s.has_internal_resolution, s.internal_resolution, choices.video.resolution);
     take(s.has_window_width, s.window_width, choices.session.window.width);

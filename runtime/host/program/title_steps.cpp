@@ -86,8 +86,7 @@ static void apply_pads(const RuntimeConfig& r, Choices& choices) {
     g_jogcon_ffb = r.experimental_jogcon_force_feedback;
     g_jogcon_ffb_invert = r.experimental_jogcon_force_feedback_invert;
     if (g_jogcon_ffb)
-        log_info("EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting "
-                 "overrides)");
+        log_info("EXPERIMENTAL JogCon force feedback on by the title's default (wheels only; the player setting overrides)");
 }
 
 // One shortcut on a button of its own.
