@@ -9,6 +9,8 @@
 Run it from anywhere. With --json-progress each line of output is a JSON object with an "event": phase, log, error or result.
 """
 import argparse
+import contextlib
+import fcntl
 import json
 import os
 import re
@@ -173,9 +175,9 @@ def rebuild():
 
 
 def players_folder():
-    """That of the program that asks, or ./play's: what lies in a build's folder belongs to that build."""
+    """That of the program that asks. ./play's where that one can't be written, or is a build's: what lies there stays there."""
     asking = ARGUMENTS.old_program
-    if asking and not (asking.parent / "CMakeCache.txt").exists():
+    if asking and os.access(asking, os.W_OK) and not (asking.parent / "CMakeCache.txt").exists():
         return asking
     return Path(os.environ.get("XDG_DATA_HOME") or Path.home() / ".local/share") / "psxtovel"
 
@@ -205,21 +207,24 @@ def install():
     build = max(built, key=lambda program: program.stat().st_mtime).parent.parent
     folder = players_folder()
     folder.mkdir(parents=True, exist_ok=True)
+    with contextlib.suppress(OSError):  # not every network disk can
+        fcntl.flock(os.open(folder, os.O_RDONLY), fcntl.LOCK_EX)  # until we end: somebody may have started ./play twice
     if not (folder / target).exists():
         copy_players_files(ARGUMENTS.old_program or ARGUMENTS.project_root / "build/bin", folder)
     for left in folder.glob(".new*"):  # by an installation that was killed
         shutil.rmtree(left)
     with tempfile.TemporaryDirectory(prefix=".new", dir=folder) as new:
         run("cmake", "--install", build, "--prefix", new, stdout=subprocess.DEVNULL)
-        if (build / "bin" / TITLE_FILE).exists():
-            shutil.copy2(build / "bin" / TITLE_FILE, new)
-        else:
+        title = build / "bin" / TITLE_FILE
+        if title.exists():
+            shutil.copy2(title, new)
+        files = [file for file in Path(new).rglob("*") if not file.is_dir()]
+        for file in sorted(files, key=lambda file: file.name in (target, TITLE_FILE)):  # what decides comes last
+            place = folder / file.relative_to(new)
+            place.parent.mkdir(parents=True, exist_ok=True)
+            shutil.move(file, place)  # the player may keep mods on another disk
+        if not title.exists():
             (folder / TITLE_FILE).unlink(missing_ok=True)
-        for file in Path(new).rglob("*"):
-            if not file.is_dir():
-                place = folder / file.relative_to(new)
-                place.parent.mkdir(parents=True, exist_ok=True)
-                shutil.move(file, place)  # the player may keep mods on another disk
     print(folder / target)
 
 

@@ -201,6 +201,17 @@ TEST(NewProgram, TakesTheOldOnesPlaceAmongThePlayersFiles) {
     EXPECT_EQ(read_all(program), "for a disc of the player's own");
     const auto files = fs::directory_iterator(builds.home);
     EXPECT_EQ(std::distance(begin(files), end(files)), 5);
+
+    // Nor does the old program lose what it is for when a file can't take its place.
+    builds.build("build", "the built-in game once more", 0);
+    builds.project.write("build/cmake_install.cmake",
+                         read_all(builds.project.root / "build/cmake_install.cmake") +
+                             "file(INSTALL DESTINATION ${CMAKE_INSTALL_PREFIX}/notes TYPE FILE FILES "
+                             "${CMAKE_CURRENT_LIST_DIR}/CMakeCache.txt)\n");
+    builds.project.write("home/psxtovel/notes", "the player's");
+    EXPECT_EQ(builds.install(builds.home), "");
+    EXPECT_EQ(read_all(program), "for a disc of the player's own");
+    EXPECT_EQ(read_all(builds.home / "game.cfg"), "/mine/game.toml\n");
 }
 
 // A cache folder in which the player keeps things of their own, too: nothing but our packs may go.

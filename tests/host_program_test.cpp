@@ -253,6 +253,12 @@ TEST(Program, ReportsToWhoeverWaitsOrMeasures) {
 
 TEST(Program, WithoutAUsableDiscSaysSo) {
     Player player;
+    const fs::path half = player.folder.path / "half.iso";
+    write_disc(half, {jr(RA), NOP});
+    fs::resize_file(half, read_all(half).find("PS-X EXE")); // the copy ended there
+    const ProcessResult incomplete = player.run({"--disc", "half.iso"});
+    EXPECT_NE(incomplete.output.find("The program that this disc starts can't be read."), std::string::npos)
+        << incomplete.output;
     const ProcessResult result = player.run({"--disc", "missing.cue"});
     EXPECT_EQ(result.exit_code, 1);
     EXPECT_NE(result.output.find("Disc Image Not Found: "), std::string::npos) << result.output;

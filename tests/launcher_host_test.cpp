@@ -253,7 +253,8 @@ TEST_F(Adapter, ConvertsRawDumps) {
     }
     folder.write("my dump.bin", dump);
     folder.write("other.bin", dump.substr(1));
-    folder.write("my dump.cue", "FILE \"my dump.bin\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n");
+    folder.write("my dump.cue", "\xEF\xBB\xBF"
+                                "FILE \"My Dump.BIN\" BINARY\r\n  TRACK 01 MODE2/2352\r\n    INDEX 01 00:00:00\r\n");
     char out[256], small[8], message[200];
     const auto convert = [&](const char* name) {
         return ae_prepare_disc(path(name).c_str(), out, sizeof out, message, sizeof message);

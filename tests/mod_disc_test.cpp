@@ -188,6 +188,7 @@ TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
     EXPECT_EQ(runs(), 1u) << "another mod's option makes no other disc";
     EXPECT_TRUE(commit("one", folder.write("second.iso", std::string(2048, 'x')), 2)) << error;
     EXPECT_EQ(runs(), 2u) << "another disc does";
+    folder.write("mods/cache/" + sha256_text("x") + ".tmp.99999999", "half a disc of a program that was killed");
     EXPECT_TRUE(commit("two", image, 2)) << error;
     const std::filesystem::directory_iterator images(folder.path / "mods/cache");
     EXPECT_EQ(std::distance(begin(images), end(images)), 2);

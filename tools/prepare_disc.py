@@ -25,6 +25,15 @@ def convert(dump, image, begins_with_data):
                 out.write(sectors[at:at + SECTOR])
 
 
+def file_of(sheet, name):
+    """As the program finds it: in the sheet's folder, whatever the case of its letters."""
+    path = os.path.join(os.path.dirname(os.path.abspath(sheet)), name.replace("\\", "/"))
+    folder, wanted = os.path.split(path)
+    if os.path.exists(path) or not os.path.isdir(folder):
+        return path
+    return next((os.path.join(folder, other) for other in os.listdir(folder) if other.lower() == wanted.lower()), path)
+
+
 def main():
     parser = argparse.ArgumentParser(description=__doc__)
     parser.add_argument("dump")
@@ -34,14 +43,14 @@ def main():
         sys.exit(f"{options.dump}: its image would replace it")
     sheet = ['FILE "%s" BINARY' % os.path.basename(options.dump), "  TRACK 01 MODE2/2352", "    INDEX 01 00:00:00"]
     if options.dump.lower().endswith(".cue"):
-        with open(options.dump, encoding="utf-8", errors="surrogateescape") as cue:
+        with open(options.dump, encoding="utf-8-sig", errors="surrogateescape") as cue:
             sheet = cue.read().splitlines()
     title = os.path.splitext(os.path.basename(options.dump))[0]
     images = []
     with tempfile.TemporaryDirectory(prefix=".new", dir=options.out_dir) as new:  # a disk that was too small isn't left full
         for number, line in enumerate(sheet):
             if found := FILE_LINE.match(line):
-                dump = os.path.join(os.path.dirname(options.dump), found[1] or found[2])
+                dump = file_of(options.dump, found[1] or found[2])
                 name = f"{title} (Track {len(images) + 1}).bin" if images else f"{title}.bin"
                 convert(dump, os.path.join(new, name), not images)
                 images.append(name)

@@ -9,7 +9,9 @@
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cerrno>
+#include <csignal>
+#include <cstdio>
 #include <unistd.h>
 
 namespace PSXTovelV4 {
@@ -56,6 +58,18 @@ static bool build(const ModResolution::DerivedDisc& disc, const fs::path& output
     return digest == disc.output_sha256 || set_error(error, disc.package + ": derived disc checksum failed");
 }
 
+// What a program that was killed has left is as large as a disc, too.
+static void remove_unfinished_images(const fs::path& cache) {
+    std::error_code problem;
+    for (fs::directory_iterator at(cache, problem), end; !problem && at != end; at.increment(problem)) {
+        const std::string name = at->path().filename();
+        int process = 0, length = 0;
+        sscanf(name.c_str(), "%*64[0-9a-f].tmp.%d%n", &process, &length);
+        const bool is_unfinished = length && length == int(name.size());
+        if (is_unfinished && kill(process, 0) != 0 && errno == ESRCH) unlink(at->path().c_str());
+    }
+}
+
 // Each is as large as a disc. The newest stay, so that going back and forth between two mods takes no time.
 static void remove_old_images(const fs::path& cache) {
     constexpr size_t KEPT = 2, NAME = 64; // a digest
@@ -82,6 +96,7 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
         std::error_code problem, ignored;
         fs::create_directories(cache, problem);
         if (problem) return set_error(error, "cannot create derived-disc cache: " + problem.message());
+        remove_unfinished_images(cache);
         const fs::path output = cache / (name + ".tmp." + std::to_string(getpid()));
         const bool built = build(disc, output, error);
         if (built) fs::rename(output, image, problem);

@@ -79,10 +79,11 @@ private:
         const StateBytes state = boot_state_compress(raw);
         if (!write_file_atomic(state_path_, state.data(), state.size(), &error_)) return;
         const std::vector<u8> picture = state_thumbnail_file(thumbnail);
-        write_file_atomic(thumbnail_path_, picture.data(), picture.size());
-        std::error_code none_there;
+        std::error_code none_there; // nothing may stay that belongs to the state before
+        if (!write_file_atomic(thumbnail_path_, picture.data(), picture.size()))
+            std::filesystem::remove(thumbnail_path_, none_there);
         if (textures.empty() || !write_file_atomic(textures_path_, textures.data(), textures.size()))
-            std::filesystem::remove(textures_path_, none_there); // one of the state before
+            std::filesystem::remove(textures_path_, none_there);
     }
 
     std::thread thread_;

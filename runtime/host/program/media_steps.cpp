@@ -72,8 +72,8 @@ int insert_disc(Start& start) {
     if (start.disc.empty()) return GO_ON;
     if (!mount_disc(start.disc)) return EXIT_FAILURE;
     // A player may put in another game's disc than the title's.
-    const bool is_titles_own = validate_disc_image(start.disc, start.title.id).id_matches;
-    const BootProgram game = find_boot_program(start.disc, is_titles_own ? start.title.exe_path : "");
+    const DiscImageCheck disc = validate_disc_image(start.disc, start.title.id);
+    const BootProgram game = find_boot_program(start.disc, disc.id_matches ? start.title.exe_path : "");
     start.game_entry = game.entry;
     expect_boot_program(game);
     if (!game.file.empty())
@@ -82,6 +82,10 @@ int insert_disc(Start& start) {
     else
         log_info("WARNING: text image guard NOT armed (no local EXE, no disc boot EXE) — native text dispatch "
                  "will be conservative");
+    if (game.file.empty() && disc.header_readable) // half a copy, mostly; the window would close without a word
+        launcher_warning("Disc Image Warning",
+                         "The program that this disc starts can't be read.\n\nThis may be the wrong game or "
+                         "a corrupt image. The runtime will try to run it anyway.");
     return GO_ON;
 }
 
