@@ -135,6 +135,14 @@ TEST_F(GameMenu, OpensWithTwoButtonsOfAGamepad) {
     EXPECT_FALSE(is_open());
 }
 
+TEST_F(GameMenu, IsAPictureForWhoCantDrawIt) {
+    attach(1);
+    EXPECT_FALSE(psx_host_overlay_images(true).menu.pixels);
+    EXPECT_TRUE(press(SDLK_F10));
+    EXPECT_TRUE(psx_host_overlay_images(true).menu.pixels);
+    EXPECT_FALSE(psx_host_overlay_images().menu.pixels); // would cover the one that is drawn
+}
+
 TEST_F(GameMenu, StaysAwayFromHostsItDoesntKnow) {
     PsxMenuHost newer = host;
     newer.version = 2;

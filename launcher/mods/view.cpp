@@ -21,9 +21,22 @@ void mod_changed(LauncherModel* model, bool ok) {
         launcher_model_refresh_bios_status(model);
 }
 
+// The runtime calls a feature PACKAGE/ID, the player knows its name.
+static std::string with_feature_names(const TovelLauncherCModProvider* mods, std::string text) {
+    const int count = mods && mods->feature_get && mods->feature_count ? mods->feature_count(mods->user_data) : 0;
+    TovelLauncherCModFeature feature;
+    for (int i = 0; i < count; i++) {
+        if (!mods->feature_get(mods->user_data, i, &feature)) continue;
+        const std::string id = fmt::format("{}/{}: ", feature.package_id, feature.id);
+        const size_t at = text.find(id);
+        if (at != std::string::npos) text.replace(at, id.size(), fmt::format("{}: ", feature.name));
+    }
+    return text;
+}
+
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     const bool failed = !model->error.empty();
-    std::string text = failed ? model->error : model->status;
+    std::string text = failed ? with_feature_names(model->info.mod_provider, model->error) : model->status;
     if (!text.empty()) text[0] = uppered(text[0]); // the runtime's own don't begin sentences
     if (!text.empty()) wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
 }

@@ -32,6 +32,7 @@ static void draw_rename(LauncherModel* model, bool open) {
     if (!ImGui::BeginPopupModal("Rename Gamepad", nullptr, ImGuiWindowFlags_AlwaysAutoResize)) return;
     ImGui::TextUnformatted(tr("Display name for this gamepad:"));
     ImGui::SetNextItemWidth(320);
+    if (ImGui::IsWindowAppearing()) ImGui::SetKeyboardFocusHere();
     const bool entered =
         ImGui::InputText("##rename_pad", s_name, sizeof s_name, ImGuiInputTextFlags_EnterReturnsTrue) && s_name[0];
     const bool cancelled = ImGui::Button(tr("Cancel"), {120, 0}) || escape_pressed();
@@ -81,10 +82,7 @@ static bool captures(const LauncherModel* model, bool pad) {
 }
 
 bool capture_button(const char* label, bool listening, const char* prompt, ImVec2 size) {
-    if (listening) ImGui::PushStyleColor(ImGuiCol_Button, color(g_th->accent));
-    const bool pressed = ImGui::Button(listening ? tr(prompt) : label, size);
-    if (listening) ImGui::PopStyleColor();
-    return pressed;
+    return marked_button(listening, listening ? tr(prompt) : label, size);
 }
 
 constexpr float PAD_BUTTON = 176;

@@ -95,14 +95,12 @@ static const LauncherTexture& pad_picture(const LauncherModel* model, int player
     return model->settings.pad_type[player] == PLAYER_DIGITAL ? g_pictures.pad_digital : g_pictures.pad_analog;
 }
 
-static void draw_pad_modes(LauncherModel* model, const LauncherTheme& theme, int player) {
+static void draw_pad_modes(LauncherModel* model, int player) {
     static constexpr const char* modes[] = {"Analog", "D-Pad"};
     const float width = (ImGui::GetContentRegionAvail().x - 4) / 2;
     for (int mode = 1; mode <= 2; mode++) {
         const bool current = model->settings.pad_type[player] == mode;
-        if (current) ImGui::PushStyleColor(ImGuiCol_Button, color(theme.accent));
-        if (ImGui::Button(tr(modes[mode - 1]), {width, 28})) launcher_model_set_pad_mode(model, player, mode);
-        if (current) ImGui::PopStyleColor();
+        if (marked_button(current, tr(modes[mode - 1]), {width, 28})) launcher_model_set_pad_mode(model, player, mode);
         if (mode == 1) ImGui::SameLine(0, 4);
     }
 }
@@ -117,7 +115,7 @@ static void draw_player_panel(LauncherModel* model, const LauncherTheme& theme, 
         image_fit(picture, WIDTH, HEIGHT);
         gap(6);
     }
-    if (model->info.pad_modes_offered && player < 2) draw_pad_modes(model, theme, player);
+    if (model->info.pad_modes_offered && player < 2) draw_pad_modes(model, player);
     ImGui::SetNextItemWidth(-1);
     if (ImGui::BeginCombo("##src", tr(launcher_model_player_src_label(model, player).c_str()))) {
         draw_source_selectables(model, player);
@@ -150,14 +148,13 @@ void panel_controller_draw(LauncherModel* model, const LauncherTheme* theme) {
     const float width = std::min(120.f, (ImGui::GetContentRegionAvail().x - 4 * float(players - 1)) / float(players));
     for (int player = 0; players > 1 && player < players; player++) {
         const bool current = player == s_player_tab;
-        ImGui::PushStyleColor(ImGuiCol_Button, color(current ? theme->accent : theme->button));
         ImGui::PushStyleColor(ImGuiCol_Text, color(current                          ? theme->on_accent
                                                    : model->settings.source[player] ? theme->text
                                                                                     : theme->faint));
         const std::string label = width < 80 ? fmt::format("P{}###ptab{}", player + 1, player)
                                              : fmt::format("{} {}###ptab{}", tr("PLAYER"), player + 1, player);
-        if (ImGui::Button(label.c_str(), {width, 30})) s_player_tab = player;
-        ImGui::PopStyleColor(2);
+        if (marked_button(current, label.c_str(), {width, 30})) s_player_tab = player;
+        ImGui::PopStyleColor();
         if (player < players - 1) ImGui::SameLine(0, 4);
     }
     draw_player_panel(model, *theme, s_player_tab);

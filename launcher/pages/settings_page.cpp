@@ -3,6 +3,7 @@
 #include "launcher/consoles/consoles.h"
 #include "launcher/model/input.h"
 #include "launcher/model/settings.h"
+#include "launcher/pages/controller_panel.h"
 #include "launcher/pages/pages.h"
 #include "launcher/pages/pick.h"
 #include "launcher/pages/setting_rows.h"
@@ -182,10 +183,8 @@ void panel_hotkeys_draw(LauncherModel* model, const LauncherTheme* theme) {
             ImGui::SameLine(0, 0);
             ImGui::SetCursorPosX(columns > 1 ? x + label_width : ImGui::GetContentRegionMax().x - BUTTON);
             const bool listening = model->capture.hotkey && model->capture.hotkey_index == i;
-            const char* label = listening ? "[ press... ]" : text_or(model->hotkey_labels[i].c_str(), "(unbound)");
-            if (listening) ImGui::PushStyleColor(ImGuiCol_Button, color(theme->accent));
-            if (ImGui::Button(label, {BUTTON, 0})) launcher_model_begin_hk_capture(model, i);
-            if (listening) ImGui::PopStyleColor();
+            const char* label = text_or(model->hotkey_labels[i].c_str(), "(unbound)");
+            if (capture_button(label, listening, "[ press... ]", {BUTTON, 0})) launcher_model_begin_hk_capture(model, i);
             ImGui::PopID();
         }
         ImGui::EndTable();

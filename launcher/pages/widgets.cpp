@@ -209,6 +209,15 @@ bool button_if(bool enabled, const char* label, ImVec2 size) {
     return pressed && enabled;
 }
 
+bool marked_button(bool marked, const char* label, ImVec2 size) {
+    const ImVec4 accent = color(g_th->accent);
+    if (marked) ImGui::PushStyleColor(ImGuiCol_Button, accent);
+    if (marked) ImGui::PushStyleColor(ImGuiCol_ButtonHovered, accent); // the mouse that has just clicked it is still there
+    const bool pressed = ImGui::Button(label, size);
+    if (marked) ImGui::PopStyleColor(2);
+    return pressed;
+}
+
 static ImVec2 grown(ImVec2 corner, float by) { return {corner.x + by, corner.y + by}; }
 
 static void draw_neon(ImVec2 from, ImVec2 to, bool hovered) {

@@ -25,10 +25,11 @@ static struct {
 
 // --- Letters ----------------------------------------------------------------------------------------------------------
 
-// The design is for 1280 x 720; larger windows show the same, larger.
-static float scale_for(int width, int height) {
+// The design is for 1280 x 720; larger windows show the same, larger. On a fine display 640 x 480 have to do.
+static float scale_for(int width, int height, float desktop_scale) {
     const float fits = std::min(float(width) / 1280, float(height) / 720);
-    return std::max(std::floor(fits * 8) / 8, 1.f);
+    const float at_most = std::min(float(width) / 640, float(height) / 480);
+    return std::max(std::floor(std::max(fits, std::min(desktop_scale, at_most)) * 8) / 8, 1.f);
 }
 
 static std::string font_file(const std::string& folder) {
@@ -128,7 +129,7 @@ static void pass_on(const MenuMouse& mouse) {
     io.MouseWheel = mouse.wheel;
 }
 
-bool menu_canvas_begin(int width, int height, const MenuMouse& mouse, const std::string& fonts) {
+bool menu_canvas_begin(int width, int height, float desktop_scale, const MenuMouse& mouse, const std::string& fonts) {
     s_canvas.callers = ImGui::GetCurrentContext();
     if (!s_canvas.context) {
         s_canvas.context = ImGui::CreateContext();
@@ -136,7 +137,7 @@ bool menu_canvas_begin(int width, int height, const MenuMouse& mouse, const std:
         ImGui::GetIO().IniFilename = nullptr;
     }
     ImGui::SetCurrentContext(s_canvas.context);
-    const float scale = scale_for(width, height);
+    const float scale = scale_for(width, height, desktop_scale);
     if (scale != s_canvas.scale) {
         forget_letters();
         make_letters(scale, fonts);

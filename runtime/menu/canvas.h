@@ -13,8 +13,9 @@ struct MenuMouse {
     float wheel;  // since the last frame, up is positive
 };
 
-// Begins a frame; false: there is nothing to draw with. `fonts` is a folder that may hold better letters.
-bool menu_canvas_begin(int width, int height, const MenuMouse& mouse, const std::string& fonts);
+// Begins a frame; false: there is nothing to draw with. `desktop_scale` is how large the desktop wants letters, `fonts` a folder
+// that may hold better ones.
+bool menu_canvas_begin(int width, int height, float desktop_scale, const MenuMouse& mouse, const std::string& fonts);
 void menu_canvas_end(); // and draws it
 
 void menu_canvas_release(); // with the same thing to draw with as before

@@ -14,4 +14,6 @@ int psx_runtime_menu_selected_disc();
 bool psx_runtime_menu_select_disc(int disc);
 bool psx_runtime_menu_insert(); // the selected one; false: the menu says why not
 
+// Any menu's picture, 0xAARRGGBB; false, null and zeros while it is closed.
+bool menu_image(struct TovelRuntimeUi* ui, const u32** pixels, int* width, int* height);
 bool psx_runtime_menu_overlay_image(const u32** pixels, int* width, int* height);

@@ -5,6 +5,7 @@
 #include "launcher/runtime_ui.h"
 #include "platform/clock.h"
 #include "runtime/menu/canvas.h"
+#include "runtime/menu/disc_menu.h"
 #include "runtime/render/backend.h"
 
 #include <SDL3/SDL.h>
@@ -30,6 +31,7 @@ static u32 s_restart; // what waits for the menu to close
 static i32 s_disc = 1;
 static char s_subtitle[96];
 static SDL_Window* s_window;
+static float s_desktop_scale;
 static MenuMouse s_mouse = {-1, -1, false, false, 0};
 
 static void tell(const char* text) { tovel_runtime_ui_set_status(s_ui, text); }
@@ -304,7 +306,7 @@ static void draw(int width, int height) {
     if (!tovel_runtime_ui_is_open(s_ui)) return;
     repeat_held();
     const std::string fonts = std::string(s_host->assets_dir ? s_host->assets_dir : "") + "/fonts";
-    if (!menu_canvas_begin(width, height, s_mouse, fonts)) return;
+    if (!menu_canvas_begin(width, height, s_desktop_scale, s_mouse, fonts)) return;
     s_mouse.clicked = false;
     s_mouse.wheel = 0;
     tovel_runtime_ui_render_imgui(s_ui);
@@ -328,6 +330,7 @@ static int p_attach(void*, SDL_Window* window, void*, const PsxMenuHost* host) {
     tovel_runtime_ui_destroy(s_ui);
     s_host = host;
     s_window = window;
+    s_desktop_scale = SDL_GetWindowDisplayScale(window);
     s_extra[1].max = std::max(1, disc_count());
     if (host->video_get) host->video_get(&s_video);
     if (s_video.renderer != GR_OPENGL) s_extra[0].help = "Needs the OpenGL renderer (launcher, Settings).";
@@ -378,6 +381,12 @@ static const PsxMenuProvider s_provider = {1, "tovel-ui", nullptr, p_attach, p_e
 } // namespace tui_psx
 
 const PsxMenuProvider* tovel_ui_psx_menu_provider() { return &tui_psx::s_provider; }
+
+bool tovel_ui_psx_menu_image(const u32** pixels, int* width, int* height) {
+    std::lock_guard guard(tui_psx::lock());
+    if (tovel_runtime_ui_is_open(tui_psx::s_ui)) tui_psx::repeat_held();
+    return menu_image(tui_psx::s_ui, pixels, width, height);
+}
 
 void tovel_ui_psx_menu_input(u32 command) {
     std::lock_guard guard(tui_psx::lock());

@@ -6,3 +6,4 @@
 const PsxMenuProvider* tovel_ui_psx_menu_provider();
 // A command of launcher/runtime_ui.h; UI_MENU opens and closes it.
 void tovel_ui_psx_menu_input(u32 command);
+bool tovel_ui_psx_menu_image(const u32** pixels, int* width, int* height); // false: it is closed

@@ -44,7 +44,7 @@ static void draw_menu(OverlayPicture& picture) {
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 24, 1, GRAY,
-                        "ENTER: LOAD    SHIFT + ENTER: SAVE    " + host_keymap_way_back(HOST_SAVE_STATE_MENU));
+                        "ENTER / CROSS: LOAD    SHIFT + ENTER / SQUARE: SAVE    " + host_keymap_way_back(HOST_SAVE_STATE_MENU));
 }
 
 void psx_savestate_menu_set_state(bool open, int slot) {
