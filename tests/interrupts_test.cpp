@@ -203,6 +203,24 @@ TEST_F(Interrupts, AGuestThatEndsInItsHandlerEnds) {
     EXPECT_FALSE(psx_get_in_exception());
 }
 
+TEST_F(Interrupts, TimePassesWhileAHandlerCanOnlyFault) {
+    static bool armed;
+    armed = true;
+    psx_poll_add([](CPUState*, u32) {
+        if (armed && psx_cycle_count > 564480) psx_stop_guest();
+    });
+    for (const u32 word : {0x7C000000u, lw(T0, 1, ZERO)}) {
+        cpu = power_on();
+        cpu->cop0[SR] = 0;
+        place(VECTOR, {word});
+        place(MAIN, {word});
+        run_from(cpu, MAIN);
+        EXPECT_EQ(cpu->cop0[EPC], (u32)VECTOR);
+        EXPECT_GT(psx_cycle_count, 564480u);
+    }
+    armed = false;
+}
+
 TEST_F(Interrupts, PollsMayContinueTheGuestElsewhere) {
     static int polls;
     static bool armed;

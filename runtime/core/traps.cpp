@@ -45,6 +45,7 @@ u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_dela
     // no load casts its shadow into the handler: how long it is, is only known for the code that was to come
     ctx->load_ready[ctx->load_cur] = 0;
     ctx->load_pending = NO_LOAD;
+    if (epc == vector) psx_cyc_charge(1); // the handler itself faults, for ever: time has to pass all the same
     return vector;
 }
 
@@ -210,7 +211,9 @@ void psx_unknown_dispatch(CPUState* ctx, u32 address, u32 physical) {
     const u32* r = ctx->gpr;
     if (address & 3) misaligned_target(ctx, address, physical);
     if (psx_program_handles_faults()) {
-        ctx->pc = enter_fault(ctx, address);
+        const u32 next = enter_fault(ctx, address);
+        psx_block_end(ctx, next);
+        ctx->pc = next;
         return;
     }
     psx_unknown_dispatch_record(address, physical, r[31], r[4], r[5]);
