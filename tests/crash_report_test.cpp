@@ -39,6 +39,8 @@ TEST(CrashReport, SaysHowTheProgramEnded) {
         {[] { psx_crash_trace_set_exit_origin("menu"), exit(0); }, exits(0), "\"atexit\"", "\"menu\""},
         {[] { psx_fatal_halt("a \"bad\"\nthing"); }, exits(1), R"("a \"bad\"thing")", "\"unknown\""},
         {[] { psx_fatal_halt(nullptr); }, exits(1), "\"(fatal)\"", "\"unknown\""},
+        {[] { g_psx_stop_drawing = [] { _exit(7); }, psx_fatal_halt("reported first"); }, exits(7), R"("reported first")",
+         "\"unknown\""},
         {[] { abort(); }, killed(SIGABRT), "\"signal_6\"", "\"unknown\""},
         {[] { run_away(0); }, killed(SIGSEGV), "\"seh\"", "\"unknown\""},
         {interrupt_twice, exits(0), "\"atexit\"", "\"signal_sigint\""},

@@ -1,5 +1,6 @@
 // What the OpenGL renderer draws beside VRAM itself: other scales, tiles of the displayed part, wide pictures; and what it
 // draws on a thread of its own, by depth, or with other textures.
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/opengl/gl_local.h"
 #include "tests/gl_rig.h"
 #include "tests/gpu_scenes.h"
@@ -173,7 +174,7 @@ TEST_P(GlThread, DrawsTheSameAndGoesOnAfterReads) {
     char report[4096];
     EXPECT_GT(gl_renderer_render_thread_json(report, sizeof report), 0);
     EXPECT_EQ(std::string(report).find("\"active\":1,\"held\":0,\"max_frames\":3"), 0u) << report;
-    gl_renderer_render_thread_stop();
+    g_psx_stop_drawing(); // as when the guest crashes
     EXPECT_EQ(vram(), expected.back());
     gl_renderer_set_hd_texture_mode(0);
 }

@@ -79,7 +79,7 @@ static void look_at_frame() {
 static void wait_while_paused(u32 pc) {
     if (!is_paused()) return;
     freeze_heartbeat_set_paused(true);
-    while (is_paused() && !wants_quit() && (!g_sdl_window || drain_host_events())) {
+    while (is_paused() && !wants_quit() && (g_sdl_window ? drain_host_events() : !session_quit_requested())) {
         sleep_ns(PAUSE_NAP_NS);
         serve(pc);
     }

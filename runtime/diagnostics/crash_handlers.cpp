@@ -12,6 +12,7 @@
 
 const char* g_psx_fatal_reason;
 void (*g_psx_post_mortem)(const char* reason);
+void (*g_psx_stop_drawing)();
 
 void psx_fatal_halt(const char* message) {
     static bool s_halted;
@@ -22,6 +23,7 @@ void psx_fatal_halt(const char* message) {
         psx_crash_trace_dump(g_psx_fatal_reason);
         freeze_heartbeat_fatal_dump(false);
         if (g_psx_post_mortem) g_psx_post_mortem(g_psx_fatal_reason);
+        if (g_psx_stop_drawing) g_psx_stop_drawing();
     }
     exit(1);
 }

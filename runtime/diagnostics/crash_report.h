@@ -18,6 +18,8 @@ extern const char* g_psx_fatal_reason; // the first fatal event; null while the 
 [[noreturn]] void psx_fatal_halt(const char* message);
 // In between, if set: answers questions about the halted machine.
 extern void (*g_psx_post_mortem)(const char* reason);
+// Then, if set: ends the threads that draw. A graphics driver that is still drawing crashes while the process exits.
+extern void (*g_psx_stop_drawing)();
 // Why the process is about to exit; a string that stays valid.
 void psx_crash_trace_set_exit_origin(const char* origin);
 

@@ -1,6 +1,7 @@
 // The renderer on a thread of its own.
 #include "runtime/opengl/gl_thread.h"
 
+#include "runtime/diagnostics/crash_report.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/opengl/gl_draw.h"
@@ -184,6 +185,7 @@ int gl_renderer_render_thread_start(int max_frames) {
         gl_present_thread_stop();
         return 0;
     }
+    g_psx_stop_drawing = gl_renderer_render_thread_stop;
     gr_refresh_backend();
     return 1;
 }
