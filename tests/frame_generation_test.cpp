@@ -143,6 +143,30 @@ TEST(Flat, DigitsOfAScoreStayInTheirPlaces) {
     EXPECT_EQ(moved(number("00010", 14), number("00010", 17)), 5) << "the whole text moves";
 }
 
+TEST(Flat, WhatComesAlongLeavesTheOthersTheirPlaces) {
+    const auto signs = [](std::initializer_list<std::array<float, 3>> places) { // all alike: left, top, size
+        FgPrimList list;
+        for (const auto [left, top, size] : places) {
+            FgPrim prim = {};
+            std::copy_n(std::array{left, left + size, left}.begin(), 3, prim.x);
+            std::copy_n(std::array{top, top, top + size}.begin(), 3, prim.y);
+            list.push_back(prim);
+        }
+        return list;
+    };
+    const FgPrimList before = signs({{100, 50, 20}, {115, 60, 28}});
+    const auto first_moves = [&](const FgPrimList& now, size_t first) {
+        std::vector<float> x(3 * now.size()), y(x);
+        for (size_t i = 0; i < x.size(); i++) x[i] = now[i / 3].x[i % 3], y[i] = now[i / 3].y[i % 3];
+        fg_hud_lerp(now, before, 0.5f, x.data(), y.data(), 24);
+        return std::array{x[3 * first], x[3 * first + 3]};
+    };
+    const std::array halfway = {99.f, 114.f};
+    EXPECT_EQ(first_moves(signs({{98, 51, 21}, {113, 62, 29}}), 0), halfway);
+    EXPECT_EQ(first_moves(signs({{160, 10, 4}, {98, 51, 21}, {113, 62, 29}}), 1), halfway) << "far from them";
+    EXPECT_EQ(first_moves(signs({{110, 40, 4}, {98, 51, 21}, {113, 62, 29}}), 1), halfway) << "close to them";
+}
+
 // --- Pacing ---
 
 TEST(Pacing, FindsRoomBetweenTheGuestsFrames) {

@@ -235,6 +235,22 @@ private:
     std::unordered_set<u32> m_places;
 };
 
+// Whether it could be the same thing, somewhat nearer or turned. Others that look alike come along, nearer or farther away.
+bool same_size(const FgPrim& a, const FgPrim& b) {
+    for (int c = 0; c < 3; c++) {
+        const int d = (c + 1) % 3;
+        const float side = std::hypot(a.x[d] - a.x[c], a.y[d] - a.y[c]);
+        if (std::abs(std::hypot(b.x[d] - b.x[c], b.y[d] - b.y[c]) - side) > 1.5f + side / 8) return false;
+    }
+    return true;
+}
+
+float way_between(const FgPrim& a, const FgPrim& b) { // the farthest that a corner went
+    float most = 0;
+    for (int c = 0; c < 3; c++) most = std::max({most, std::abs(a.x[c] - b.x[c]), std::abs(a.y[c] - b.y[c])});
+    return most;
+}
+
 } // namespace
 
 // They are drawn in the same order in every frame, so the search goes on where the last one ended. What stands exactly where
@@ -250,13 +266,14 @@ static void match_flat(const FgPrimList& list, const FgPrimList& other, float to
         int steps = 0;
         for (size_t j = next; j < other.size() && steps < MOST_STEPS; j++) {
             const FgPrim& match = other[j];
-            if (match.is_flat() && (match.match_key != own.match_key || match.view_key != own.view_key)) steps++;
-            if (!match.is_flat() || match.match_key != own.match_key || match.view_key != own.view_key) continue;
+            if (!match.is_flat()) continue;
+            if (match.match_key != own.match_key || match.view_key != own.view_key || !same_size(match, own) ||
+                way_between(match, own) > tolerance) {
+                steps++;
+                continue;
+            }
             next = j + 1;
-            float most = 0;
-            for (int c = 0; c < 3; c++)
-                most = std::max({most, std::abs(match.x[c] - own.x[c]), std::abs(match.y[c] - own.y[c])});
-            if (most > 0 && most <= tolerance && !places.has(own)) found(i, match);
+            if (way_between(match, own) > 0 && !places.has(own)) found(i, match);
             break;
         }
     }
