@@ -132,7 +132,7 @@ int draw_header(const TovelRuntimeUi& ui, const Panel& panel) {
     const std::string_view title = ui.desc.title ? ui.desc.title : "Settings";
     const std::string page = tovel_runtime_ui_page_title(&ui);
     const bool in_folder = ui.in_section && !ui.path.empty();
-    const std::string_view subtitle = in_folder ? page : ui.desc.subtitle ? ui.desc.subtitle : "";
+    const std::string_view subtitle = in_folder ? page.c_str() : ui.desc.subtitle ? ui.desc.subtitle : "";
     const int needed = text_width(title, e) + text_width(subtitle, e) + 4 * e;
     const int moved = !subtitle.empty() && panel.right - panel.left < needed ? 10 * e : 0;
     panel.text(panel.left, 14 * e, panel.colors.accent, title, panel.right);
