@@ -3,6 +3,7 @@
 
 #include "config/config_local.h"
 #include "config/game_config.h"
+#include "runtime/include/guest_instruction.h"
 
 namespace PSXTovelV4 {
 
@@ -15,32 +16,5 @@ void read_video(const Table& video, const std::filesystem::path& project_root, R
 void read_controller(const Table& controller, RuntimeConfig& runtime);
 std::vector<DrawDistanceClamp> parse_draw_distance_clamps(const Table& root, const std::string& path);
 std::vector<ModImmediateSite> parse_mod_immediate_sites(const Table& root, const std::string& path);
-
-// --- Guest instructions ---
-struct Instruction {
-    u32 word;
-    u32 opcode() const { return word >> 26; }
-    u32 rs() const { return word >> 21 & 31; }
-    u32 rt() const { return word >> 16 & 31; }
-    u32 rd() const { return word >> 11 & 31; }
-    u32 immediate() const { return word & 0xFFFF; }
-    u32 function() const { return word & 63; }
-    bool is_special(u32 number) const { return opcode() == 0 && function() == number; }
-};
-enum Opcode : u32 {
-    OP_REGIMM = 1,
-    OP_BEQ = 4,
-    OP_BNE = 5,
-    OP_ADDI = 8,
-    OP_ADDIU = 9,
-    OP_SLTI = 10,
-    OP_SLTIU = 11,
-    OP_ORI = 13,
-    OP_XORI = 14,
-    OP_LUI = 15,
-    OP_LB = 32,
-    OP_SW = 43
-};
-enum SpecialFunction : u32 { SPECIAL_AND = 36, SPECIAL_SLT = 42, SPECIAL_SLTU = 43 };
 
 } // namespace PSXTovelV4

@@ -35,11 +35,11 @@ bool draw_distance_clamp_reads(u32 word, u32 reg) {
     const Instruction in = {word};
     if (reg < 1 || reg > 31) return false;
     if (in.opcode() >= OP_ADDI && in.opcode() <= OP_XORI) return in.rs() == reg;
-    if (in.opcode() != 0) return false;
+    if (in.opcode() != OP_SPECIAL) return false;
     const u32 function = in.function();
-    if (function == 0 || function == 2 || function == 3) return in.rt() == reg; // shifts by a fixed amount
-    const bool alu = function == 4 || function == 6 || function == 7 || (function >= 32 && function <= 39) ||
-                     function == SPECIAL_SLT || function == SPECIAL_SLTU;
+    if (function == FN_SLL || function == FN_SRL || function == FN_SRA) return in.rt() == reg; // by a fixed amount
+    const bool alu = function == FN_SLLV || function == FN_SRLV || function == FN_SRAV ||
+                     (function >= FN_ADD && function <= FN_NOR) || function == FN_SLT || function == FN_SLTU;
     return alu && (in.rs() == reg || in.rt() == reg);
 }
 
@@ -69,8 +69,9 @@ std::vector<DrawDistanceClamp> parse_draw_distance_clamps(const Table& root, con
 std::string mod_immediate_site_error(const ModImmediateSite& site) {
     constexpr u32 OUTSIDE_RAM = 0x1F800000, LAST_SEGMENT_END = 0xBFFFFFFF;
     constexpr u32 GROUPS = 64, MOST_VALUES = 15;
-    const u32 opcode = Instruction{site.expected}.opcode();
-    const bool load_or_store = opcode >= OP_LB && opcode <= OP_SW && opcode != 39;
+    const Instruction in = {site.expected};
+    const u32 opcode = in.opcode();
+    const bool load_or_store = is_load(in) || (opcode >= OP_SB && opcode <= OP_SW);
     if (site.address & 3) return "address is not instruction-aligned";
     if ((site.address & OUTSIDE_RAM) || site.address > LAST_SEGMENT_END) return "address is not main RAM";
     if (!(opcode >= OP_ADDI && opcode <= OP_LUI) && !load_or_store)

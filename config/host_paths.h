@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <string>
 #include <system_error>
 
 namespace PSXTovelV4 {
@@ -16,8 +15,8 @@ std::filesystem::path relative_to_folder(const std::filesystem::path& p, const s
 
 // --- The executable's folder ---
 std::filesystem::path exe_dir_from_argv(const char* argv0); // never empty
-std::filesystem::path anchor_on_exe_dir(const char* argv0,
-                                        const std::filesystem::path& p); // empty stays empty
+// Empty stays empty.
+std::filesystem::path anchor_on_exe_dir(const char* argv0, const std::filesystem::path& p);
 
 // --- Files there, or in a folder above, as while developing ---
 // The first folder from `start` upward that has `relative`; empty when none has.

@@ -59,7 +59,7 @@ static void read_packed_x(const Table& cull, GameConfig& config) {
     for (const Table& row : cull.rows("packed_x")) {
         const WidescreenPackedXSite site = {row.hex("address"), row.hex("expected")};
         const Instruction in = {site.expected};
-        const bool compares = in.opcode() == 0 && (site.expected & 0x7FF) == SPECIAL_SLTU && in.rs() && in.rt() && in.rd();
+        const bool compares = in.opcode() == 0 && (site.expected & 0x7FF) == FN_SLTU && in.rs() && in.rt() && in.rd();
         if (!compares || !is_aligned(site.address)) fail("packed_x needs aligned SLTU rd,rs,rt with nonzero registers");
         if (!used.add(site.address)) fail("duplicate packed_x address");
         if (config.ws_cull_packed_x.size() == MOST_SITES) fail("packed_x supports at most 256 sites");
@@ -67,7 +67,9 @@ static void read_packed_x(const Table& cull, GameConfig& config) {
     }
 }
 
-static bool is_register_compare(Instruction in) { return in.is_special(SPECIAL_SLT) || in.is_special(SPECIAL_SLTU); }
+static bool is_register_compare(Instruction in) {
+    return in.opcode() == OP_SPECIAL && (in.function() == FN_SLT || in.function() == FN_SLTU);
+}
 
 static void read_keeps(const Table& cull, const std::string& path, GameConfig& config) {
     UsedAddresses used;
@@ -139,7 +141,7 @@ static void check_sxy_instructions(const WidescreenSxyCullSite& site) {
     for (size_t i = 0; i < corners.size(); i++) {
         const u32 word = site.fold_expected[i], corner = corners[i];
         const Instruction in = {word};
-        if (in.opcode() || (word & 0x7FF) != SPECIAL_AND || in.rd() != fold)
+        if (in.opcode() || (word & 0x7FF) != FN_AND || in.rd() != fold)
             fail("fold_expected 0x{:08X} must be `and r, ...` with the same destination as the first AND", word);
         if (corner == fold) fail("vertex register {} is the fold register", corner);
         if (in.rs() != corner && in.rt() != corner)
@@ -247,7 +249,7 @@ static void read_cone(const Table& table, const std::string& path, WidescreenAsp
 }
 
 static u32 cosine_threshold(const Table& row, const Instruction in, const std::string& path) {
-    const bool is_slt = in.is_special(SPECIAL_SLT);
+    const bool is_slt = in.opcode() == OP_SPECIAL && in.function() == FN_SLT;
     if (in.opcode() != OP_SLTI && !is_slt)
         fail("{}: [[widescreen.cull.aspect_cone.sites]] expected must be signed SLTI or SLT", path);
     i64 threshold = is_slt ? 0 : in.immediate();

@@ -10,10 +10,9 @@
     X(BINDFRAGDATALOCATIONINDEXED, BindFragDataLocationIndexed) X(BINDFRAMEBUFFER, BindFramebuffer) \
     X(BINDRENDERBUFFER, BindRenderbuffer) X(BINDTEXTURE, BindTexture) X(BINDVERTEXARRAY, BindVertexArray) \
     X(BLENDCOLOR, BlendColor) X(BLENDEQUATION, BlendEquation) X(BLENDEQUATIONSEPARATE, BlendEquationSeparate) \
-    X(BLENDFUNC, BlendFunc) X(BLENDFUNCSEPARATE, BlendFuncSeparate) X(BLITFRAMEBUFFER, BlitFramebuffer) \
-    X(BUFFERDATA, BufferData) X(BUFFERSUBDATA, BufferSubData) X(CHECKFRAMEBUFFERSTATUS, CheckFramebufferStatus) \
-    X(CLEAR, Clear) X(CLEARBUFFERUIV, ClearBufferuiv) X(CLEARCOLOR, ClearColor) X(CLEARDEPTH, ClearDepth) \
-    X(CLEARSTENCIL, ClearStencil) X(COLORMASK, ColorMask) X(COMPILESHADER, CompileShader) \
+    X(BLENDFUNCSEPARATE, BlendFuncSeparate) X(BLITFRAMEBUFFER, BlitFramebuffer) X(BUFFERDATA, BufferData) \
+    X(CHECKFRAMEBUFFERSTATUS, CheckFramebufferStatus) X(CLEAR, Clear) X(CLEARCOLOR, ClearColor) \
+    X(CLEARDEPTH, ClearDepth) X(CLEARSTENCIL, ClearStencil) X(COLORMASK, ColorMask) X(COMPILESHADER, CompileShader) \
     X(CREATEPROGRAM, CreateProgram) X(CREATESHADER, CreateShader) X(DELETEBUFFERS, DeleteBuffers) \
     X(DELETEFRAMEBUFFERS, DeleteFramebuffers) X(DELETEPROGRAM, DeleteProgram) \
     X(DELETERENDERBUFFERS, DeleteRenderbuffers) X(DELETESHADER, DeleteShader) X(DELETETEXTURES, DeleteTextures) \
@@ -22,23 +21,21 @@
     X(FINISH, Finish) X(FLUSH, Flush) X(FRAMEBUFFERRENDERBUFFER, FramebufferRenderbuffer) \
     X(FRAMEBUFFERTEXTURE2D, FramebufferTexture2D) X(GENBUFFERS, GenBuffers) X(GENFRAMEBUFFERS, GenFramebuffers) \
     X(GENRENDERBUFFERS, GenRenderbuffers) X(GENTEXTURES, GenTextures) X(GENVERTEXARRAYS, GenVertexArrays) \
-    X(GENERATEMIPMAP, GenerateMipmap) X(GETERROR, GetError) X(GETFLOATV, GetFloatv) X(GETINTEGERV, GetIntegerv) \
+    X(GENERATEMIPMAP, GenerateMipmap) X(GETERROR, GetError) X(GETINTEGERV, GetIntegerv) \
     X(GETPROGRAMINFOLOG, GetProgramInfoLog) X(GETPROGRAMIV, GetProgramiv) X(GETSHADERINFOLOG, GetShaderInfoLog) \
     X(GETSHADERIV, GetShaderiv) X(GETSTRING, GetString) X(GETUNIFORMLOCATION, GetUniformLocation) \
-    X(ISENABLED, IsEnabled) X(LINEWIDTH, LineWidth) X(LINKPROGRAM, LinkProgram) X(PIXELSTOREI, PixelStorei) \
-    X(READBUFFER, ReadBuffer) X(READPIXELS, ReadPixels) X(RENDERBUFFERSTORAGE, RenderbufferStorage) \
-    X(SCISSOR, Scissor) X(SHADERSOURCE, ShaderSource) X(STENCILFUNC, StencilFunc) X(STENCILMASK, StencilMask) \
-    X(STENCILOP, StencilOp) X(TEXIMAGE2D, TexImage2D) X(TEXPARAMETERF, TexParameterf) \
-    X(TEXPARAMETERI, TexParameteri) X(TEXSUBIMAGE2D, TexSubImage2D) X(UNIFORM1F, Uniform1f) \
-    X(UNIFORM1FV, Uniform1fv) X(UNIFORM1I, Uniform1i) X(UNIFORM2F, Uniform2f) X(UNIFORM2I, Uniform2i) \
+    X(LINKPROGRAM, LinkProgram) X(PIXELSTOREI, PixelStorei) X(READPIXELS, ReadPixels) \
+    X(RENDERBUFFERSTORAGE, RenderbufferStorage) X(SCISSOR, Scissor) X(SHADERSOURCE, ShaderSource) \
+    X(STENCILFUNC, StencilFunc) X(STENCILMASK, StencilMask) X(STENCILOP, StencilOp) X(TEXIMAGE2D, TexImage2D) \
+    X(TEXPARAMETERF, TexParameterf) X(TEXPARAMETERI, TexParameteri) X(TEXSUBIMAGE2D, TexSubImage2D) \
+    X(UNIFORM1F, Uniform1f) X(UNIFORM1I, Uniform1i) X(UNIFORM2F, Uniform2f) X(UNIFORM2I, Uniform2i) \
     X(UNIFORM3F, Uniform3f) X(UNIFORM4F, Uniform4f) X(UNIFORM4FV, Uniform4fv) X(UNIFORM4I, Uniform4i) \
-    X(UNIFORMMATRIX4FV, UniformMatrix4fv) X(USEPROGRAM, UseProgram) X(VERTEXATTRIBIPOINTER, VertexAttribIPointer) X(VERTEXATTRIBPOINTER, VertexAttribPointer) \
-    X(VIEWPORT, Viewport)
+    X(USEPROGRAM, UseProgram) X(VERTEXATTRIBIPOINTER, VertexAttribIPointer) \
+    X(VERTEXATTRIBPOINTER, VertexAttribPointer) X(VIEWPORT, Viewport)
 
 #define OPTIONAL_GL_FUNCTIONS(X) /* time measurement, and what threads need of each other */ \
-    X(BEGINQUERY, BeginQuery) X(CLIENTWAITSYNC, ClientWaitSync) X(DELETEQUERIES, DeleteQueries) \
-    X(DELETESYNC, DeleteSync) X(ENDQUERY, EndQuery) X(FENCESYNC, FenceSync) X(GENQUERIES, GenQueries) \
-    X(GETQUERYOBJECTIV, GetQueryObjectiv) X(GETQUERYOBJECTUI64V, GetQueryObjectui64v) \
+    X(BEGINQUERY, BeginQuery) X(DELETEQUERIES, DeleteQueries) X(DELETESYNC, DeleteSync) X(ENDQUERY, EndQuery) \
+    X(FENCESYNC, FenceSync) X(GENQUERIES, GenQueries) X(GETQUERYOBJECTUI64V, GetQueryObjectui64v) \
     X(QUERYCOUNTER, QueryCounter) X(WAITSYNC, WaitSync)
 // clang-format on
 

@@ -1,6 +1,5 @@
 // What works alone works in company: one moment on the title's river, with every renderer, in both shapes of the picture,
 // and with what players add to it. Needs a display: without one it gets itself a virtual one.
-#include "platform/process.h"
 #include "runtime/frame/frame.h"
 #include "runtime/frame/present.h"
 #include "runtime/frame/screenshot.h"
@@ -12,6 +11,7 @@
 #include "runtime/opengl/gl_renderer.h"
 #include "runtime/state/savestate.h"
 #include "tests/display_rig.h"
+#include "tests/program_rig.h"
 #include "tests/state_rig.h"
 
 #include <gtest/gtest.h>
@@ -54,9 +54,7 @@ protected:
     static void SetUpTestSuite() {
         const std::string state = folder() / "river.pst";
         ProcessStart sail;
-        sail.arguments = {"bin/run_exe", "--disc", "title/title.cue",
-                          "--seconds",   "13",     "--save",
-                          state,         "--pad",  "180: start; 186:; 300: start; 306:; 330: cross; 336:"};
+        sail.arguments = {"bin/run_exe", "--disc", "title/title.cue", "--seconds", "13", "--save", state, "--pad", SAIL};
         process_run(sail, 600000);
         s_state = busy::read(state);
 

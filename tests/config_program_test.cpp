@@ -1,6 +1,5 @@
 // What the program makes of the files beside it: game.toml and settings.toml.
-#include "platform/process.h"
-#include "tests/disc_rig.h"
+#include "tests/program_rig.h"
 
 #include <gtest/gtest.h>
 
@@ -8,28 +7,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A program of its own with a disc whose guest soon ends.
-struct Installed {
-    TempFolder folder;
-    Installed() {
-        fs::copy_file("bin/psxtovel", folder.path / "psxtovel");
-        fs::create_directory(folder.path / "bios");
-        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
-        fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
-        fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
-        folder.write(".gitignore", "");
-    }
-    void describe(const std::string& rest) const {
-        folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
-                                  "[toveliler]\nseeds = 's'\n" +
-                                      rest);
-    }
+struct Installed : InstalledProgram {
     ProcessResult run(std::vector<std::string> arguments = {}) const {
-        arguments.insert(arguments.begin(), {(folder.path / "psxtovel").string(), "--headless"});
-        ProcessStart start;
-        start.arguments = std::move(arguments);
-        start.folder = folder.path.string();
-        return process_run(start, 600000);
+        arguments.insert(arguments.begin(), "--headless");
+        return InstalledProgram::run(std::move(arguments));
     }
     bool has(const char* name) const { return fs::exists(folder.path / name); }
 };
@@ -76,7 +57,6 @@ TEST(ProgramConfig, ThePlayersWishesComeFirst) {
 
 TEST(ProgramConfig, BrokenSettingsAreSetAside) {
     const Installed program;
-    program.describe("");
     program.folder.write("settings.toml.bad", "older");
     program.folder.write("settings.toml", "[memcard]\ndir = 'mine");
     const ProcessResult result = program.run();
@@ -105,11 +85,8 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
 TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
     const Installed program;
     program.describe("[video]\nrenderer = 'opengl'\n");
-    ProcessStart start;
-    start.arguments = {(program.folder.path / "psxtovel").string(), "--no-launcher"};
-    start.folder = program.folder.path.string();
-    start.environment = {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}; // this one knows no OpenGL
-    const ProcessResult result = process_run(start, 600000);
+    const ProcessResult result = program.InstalledProgram::run(
+        {"--no-launcher"}, {"SDL_VIDEODRIVER=dummy", "SDL_AUDIODRIVER=dummy"}); // this one knows no OpenGL
     EXPECT_EQ(result.exit_code, 0);
     expect_lines(result, {"renderer backend requested: opengl\n", "no window for this renderer; falling back to software\n"});
 }

@@ -615,6 +615,7 @@ class WholeProgram(unittest.TestCase):
                        env=os.environ | {"SDL_VIDEODRIVER": "offscreen", "SDL_AUDIODRIVER": "dummy",
                                          "ASAN_OPTIONS": "detect_leaks=0"})
         self.addCleanup(game.end)
+        self.assertEqual(game.ask("fmv_state")["config_path"], f"{folder.name}/disc/game.toml")
 
         game.ask("savestate", op="save", slot=3)
         game.wait_for("savestate_status", pending=0, last_op="save", last_slot=3, last_ok=1)

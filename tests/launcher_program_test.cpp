@@ -1,8 +1,7 @@
 // The program with its launcher, as a player meets them, and packages with a program for each region.
 #include "common/text.h"
-#include "platform/process.h"
-#include "tests/disc_rig.h"
 #include "tests/display_rig.h"
+#include "tests/program_rig.h"
 
 #include <fmt/core.h>
 #include <gtest/gtest.h>
@@ -11,28 +10,12 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The program in a folder of its own, with a game whose guest soon ends.
-struct Installed {
-    TempFolder folder;
-    fs::path program = folder.path / "psxtovel";
-
-    explicit Installed(const char* built = "bin/psxtovel") {
-        fs::copy_file(built, program);
-        fs::create_directory(folder.path / "bios");
-        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
-        fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
-        fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
-        folder.write(".gitignore", "");
-        folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n"
-                                  "[toveliler]\nseeds = 's'\n[video]\nrenderer = 'software'\n");
+struct Installed : InstalledProgram {
+    explicit Installed(const char* built = "bin/psxtovel") : InstalledProgram(built) {
+        describe("[video]\nrenderer = 'software'\n");
     }
     ProcessResult run(const std::vector<std::string>& arguments, const std::string& script = "") const {
-        ProcessStart start;
-        start.arguments = {program.string()};
-        start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());
-        start.folder = folder.path.string();
-        start.environment = {"RAZ_SCRIPT=" + script};
-        return process_run(start, 600000);
+        return InstalledProgram::run(arguments, {"RAZ_SCRIPT=" + script});
     }
     std::string settings() const { return read_all(folder.path / "settings.toml"); }
 };

@@ -7,11 +7,6 @@
 
 using Errors = std::vector<std::string>;
 
-static std::string patch(const std::string& feature, const std::string& address, const std::string& expected,
-                         const std::string& what) {
-    return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address + "\nexpected = \"" +
-           expected + "\"\n" + what + "\n";
-}
 static std::string overlay(const std::string& feature, int offset, const std::string& data, const std::string& more = "") {
     return "[[overlay]]\nfeature = \"" + feature + "\"\ntarget = \"disc_user\"\noffset = " + std::to_string(offset) +
            "\nfile = \"" + data + "\"\nsha256 = \"" + sha256_text(data) + "\"\n" + more;

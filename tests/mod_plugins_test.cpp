@@ -179,14 +179,13 @@ TEST_F(ModPluginsTest, ChooseAmongTheTitlesNumbers) {
 
 // --- Changes to the program ---
 
+const std::string PATCHES = patch("f", std::to_string(DATA), "03", "replace = \"09\"") +
+                            patch("f", std::to_string(DATA + 4), "1111", "replace = \"2222\"");
+
 TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
-    const auto patch = [](u32 address, const char* from, const char* to) {
-        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) + "\nexpected = \"" +
-               from + "\"\nreplace = \"" + to + "\"\n";
-    };
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x1111});
-    activate({"a"}, patch(DATA, "03", "09") + patch(DATA + 4, "1111", "2222"));
+    activate({"a"}, PATCHES);
     mod_runtime_set_apply_address(MAIN); // only the disc tells
     fntrace_restore_game_started(1);
     run();
@@ -206,13 +205,9 @@ TEST_F(ModPluginsTest, LoadedStatesKeepWhatTheGameHasChangedSince) {
 }
 
 TEST_F(ModPluginsTest, RefusedPlansStayOutWhenStatesAreLoaded) {
-    const auto patch = [](u32 address, const char* from, const char* to) {
-        return "[[patch]]\nfeature = \"f\"\ntarget = \"main_exe\"\naddress = " + std::to_string(address) + "\nexpected = \"" +
-               from + "\"\nreplace = \"" + to + "\"\n";
-    };
     mod_register_savestate_plugin("a", [] { log("loaded"); });
     place(DATA, {3, 0x7777}); // another revision
-    activate({"a"}, patch(DATA, "03", "09") + patch(DATA + 4, "1111", "2222"));
+    activate({"a"}, PATCHES);
     mod_runtime_set_apply_address(MAIN);
     fntrace_restore_game_started(1);
     run();

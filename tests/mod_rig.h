@@ -24,6 +24,12 @@ inline std::string integer_option(const std::string& feature, const std::string&
            "\"\ntype = \"integer\"\nmin = " + std::to_string(low) + "\nmax = " + std::to_string(high) +
            "\ndefault = " + std::to_string(value) + "\n";
 }
+// Of the program in memory. `what` says what comes in place of the expected bytes.
+inline std::string patch(const std::string& feature, const std::string& address, const std::string& expected,
+                         const std::string& what) {
+    return "[[patch]]\nfeature = \"" + feature + "\"\ntarget = \"main_exe\"\naddress = " + address + "\nexpected = \"" +
+           expected + "\"\n" + what + "\n";
+}
 
 inline const std::string OVERLAY_BYTES = "payload of an overlay"; // to lie in data/over.bin
 

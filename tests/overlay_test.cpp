@@ -2,14 +2,13 @@
 #include "runtime/overlay/overlay.h"
 
 #include "common/crc32.h"
-#include "platform/process.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/overlay/compiler.h"
 #include "runtime/overlay/overlay_local.h"
 #include "runtime/overlay/shadow.h"
-#include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
+#include "tests/program_rig.h"
 
 #include <cstddef>
 #include <gtest/gtest.h>
@@ -43,9 +42,7 @@ Played run(std::vector<std::string> program, std::vector<std::string> options, s
 
 // The menu's overlay and the river's are loaded; ends with the cycle count and a digest of the machine.
 Played play(std::vector<std::string> options, std::vector<std::string> environment = {}) {
-    return run(
-        {"--disc", "title/title.cue", "--seconds", "12", "--pad", "180: start; 186:; 300: start; 306:; 330: cross; 336:"},
-        std::move(options), std::move(environment));
+    return run({"--disc", "title/title.cue", "--seconds", "12", "--pad", SAIL}, std::move(options), std::move(environment));
 }
 
 std::vector<fs::path> files_below(const fs::path& folder, const char* extension) {

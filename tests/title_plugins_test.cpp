@@ -1,6 +1,6 @@
 // Plugins that a title brings: compiled into the program from a folder of their own, they register themselves.
-#include "platform/process.h"
 #include "tests/mod_rig.h"
+#include "tests/program_rig.h"
 
 #include <gtest/gtest.h>
 #include <regex>
@@ -9,15 +9,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct PluggedProgram {
-    TempFolder folder;
-    PluggedProgram() {
-        fs::copy_file("bin/plugged_program", folder.path / "psxtovel");
-        fs::create_directory(folder.path / "bios");
-        fs::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
-        fs::copy_file("guest/test_disc.iso", folder.path / "game.iso");
-        fs::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
-        folder.write("game.toml", "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n");
+struct PluggedProgram : InstalledProgram {
+    PluggedProgram() : InstalledProgram("bin/plugged_program") {
         folder.write("mods/installed/p/1.0.0/manifest.toml",
                      manifest_head("p") + feature("f", true) +
                          "[[option]]\nfeature = \"f\"\nid = \"name\"\nlabel = \"Name\"\ntype = \"choice\"\ndefault = \"you\"\n"
@@ -25,13 +18,7 @@ struct PluggedProgram {
                          "[[plugin]]\nfeature = \"f\"\nid = \"test.everything\"\n"
                          "[[plugin]]\nfeature = \"f\"\nid = \"test.greeting\"\n");
     }
-    std::string run(std::vector<std::string> arguments) const {
-        arguments.insert(arguments.begin(), (folder.path / "psxtovel").string());
-        ProcessStart start;
-        start.arguments = std::move(arguments);
-        start.folder = folder.path.string();
-        return process_run(start, 600000).output;
-    }
+    std::string run(std::vector<std::string> arguments) const { return InstalledProgram::run(std::move(arguments)).output; }
 };
 
 TEST(TitlePlugins, AreThereWithoutBeingAskedFor) {

@@ -1,7 +1,6 @@
 // The built-in title, as a player starts it: the kernel boots its disc, the film begins, START leads to the title and
 // on to the river.
-#include "platform/process.h"
-#include "tests/disc_rig.h"
+#include "tests/program_rig.h"
 #include "tools/make_disc/pack_folder.h"
 #include "tools/make_disc/wav.h"
 
@@ -9,9 +8,6 @@
 #include <gtest/gtest.h>
 
 namespace {
-
-// Skips the film, opens the menu, sets sail.
-const char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
 std::string play(const std::string& image, const char* pad, const char* seconds, std::vector<std::string> more = {}) {
     enum { RUN_TIMEOUT_MS = 600000 };

@@ -63,8 +63,8 @@ public:
         return found;
     }
     Source* page_of(const HdTextureDrawQuery& query); // captured when it is new; null: it can't be
-    bool record(Source& source, const VramArea& area, const HdTextureDrawQuery& query,
-                bool semi); // something new was seen
+    // True: something new was seen.
+    bool record(Source& source, const VramArea& area, const HdTextureDrawQuery& query, bool semi);
 
     void write_due(); // and keep the records, which may still grow
     void write_all();

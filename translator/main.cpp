@@ -3,6 +3,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "translator/library.h"
+#include "translator/text.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -109,10 +110,9 @@ void check_program() {
     const char* wanted = env_text("PSX_OVERLAY_CODEGEN_HASH");
     if (!*wanted || strtoul(wanted, nullptr, 16) == PSX_OVERLAY_CODEGEN_HASH || env_on("PSX_OVERLAY_ALLOW_STALE_TOOLCHAIN"))
         return;
-    char own[9];
-    snprintf(own, sizeof own, "%08X", PSX_OVERLAY_CODEGEN_HASH);
-    refuse("stale overlay toolchain: this one has the codegen hash " + std::string(own) + ", but the program that runs has " +
-           wanted + ". Start the program again, or install both anew.");
+    refuse(format("stale overlay toolchain: this one has the codegen hash %08X, but the program that runs has %s. Start the "
+                  "program again, or install both anew.",
+                  PSX_OVERLAY_CODEGEN_HASH, wanted));
 }
 
 // Leaves a file alone that has the text already: nothing needs to be compiled again then.

@@ -18,9 +18,9 @@ const char* tr(const char* text);  // launcher_i18n_text
 void begin_panel(const char* id, float width = 0, bool border = true); // 0: all there is
 void end_panel();
 void begin_box(const char* id, ImVec2 size); // of a size of its own; ImGui::EndChild
-void begin_container(const char* id, ImVec2 size,
-                     ImGuiWindowFlags flags = 0); // without a background; ImGui::EndChild
-void gap(float height);                           // empty space
+// Without a background; ImGui::EndChild.
+void begin_container(const char* id, ImVec2 size, ImGuiWindowFlags flags = 0);
+void gap(float height); // empty space
 
 // --- Texts -----------------------------------------------------------------------------------------------------------
 void eyebrow_tracked(const char* text); // a heading: "DISPLAY"
@@ -32,8 +32,7 @@ std::string elide_right(const std::string& text, float width); // "Beginning of 
 
 // --- Rows ------------------------------------------------------------------------------------------------------------
 void row_label(const char* text, const LauncherTheme& theme);
-void row_label_right(const char* text, const LauncherTheme& theme,
-                     float control_width); // the control ends at the edge
+void row_label_right(const char* text, const LauncherTheme& theme, float control_width); // the control ends at the edge
 enum class Mark { bad, warning, good };
 void state_mark(Mark mark, const LauncherTheme& theme);
 inline void state_mark(bool ok, const LauncherTheme& theme) { state_mark(ok ? Mark::good : Mark::bad, theme); }

@@ -45,7 +45,7 @@ bool resolve_build_paths();
 void load_game_toml_disc_roster();
 
 // --- Choices that last: disc.cfg and bios.cfg (choices.cpp) ---
-// One line in the project's folder, the working folder and beside the executable; empty removes the file.
+// In the project's folder and wherever setup_folders (config/remembered.h) says. Without paths the file goes.
 void codegen_remember(const char* name, const std::vector<std::filesystem::path>& paths);
 void codegen_remember_bios();
 std::string codegen_remembered_bios();

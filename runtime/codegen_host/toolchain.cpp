@@ -40,20 +40,19 @@ int version_cmp(const char* a, const char* b) {
 
 constexpr char BROKEN[] = ".broken";
 
-static bool is_folder(const fs::path& path) {
+static bool has_cmake(const fs::path& folder) { return file_exists(folder / "bin/cmake"); }
+
+// One folder down.
+static fs::path first_below(const fs::path& folder, bool (*is_wanted)(const fs::path&)) {
     std::error_code error;
-    return fs::is_directory(path, error);
+    for (const fs::directory_entry& entry : fs::directory_iterator(folder, error))
+        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN && is_wanted(entry.path()))
+            return entry.path();
+    return {};
 }
 
 fs::path find_toolchain_pack(const fs::path& folder) {
-    if (folder.empty() || !is_folder(folder)) return {};
-    if (file_exists(folder / "bin/cmake")) return folder;
-    std::error_code error;
-    for (const fs::directory_entry& entry : fs::directory_iterator(folder, error))
-        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN &&
-            file_exists(entry.path() / "bin/cmake"))
-            return entry.path();
-    return {};
+    return folder.empty() || has_cmake(folder) ? folder : first_below(folder, has_cmake);
 }
 
 bool is_our_pack(const fs::path& folder) { return file_exists(folder / PACK_MARK); }
@@ -72,14 +71,10 @@ fs::path place_for_pack(const fs::path& base, const std::string& name, const cha
 
 // The player may keep other things there, too.
 static fs::path find_pack_in_cache(const fs::path& base) {
-    const auto is_pack = [](const fs::path& folder) { return is_our_pack(folder) && file_exists(folder / "bin/cmake"); };
+    const auto is_pack = [](const fs::path& folder) { return is_our_pack(folder) && has_cmake(folder); };
     for (const char* name : {"latest", "offline"})
         if (is_pack(base / name)) return base / name;
-    std::error_code error;
-    for (const fs::directory_entry& entry : fs::directory_iterator(base, error))
-        if (entry.path().filename().string()[0] != '.' && entry.path().extension() != BROKEN && is_pack(entry.path()))
-            return entry.path();
-    return {};
+    return first_below(base, is_pack);
 }
 
 std::vector<fs::path> collect_toolchain_cache_bases() {

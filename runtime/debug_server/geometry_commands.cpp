@@ -51,9 +51,8 @@ static void switch_precision(const DebugRequest& request, DebugReply& reply) {
     gl_renderer_pgxp_render_stats(&triangles, &clears, &seams);
     gl_renderer_pgxp_depth_clear_reasons(reasons);
     add_switches(reply);
-    reply.number("suppress", pgxp_enabled() && !pgxp_active())
-        .number("active", pgxp_active())
-        .number("depth_buffer", gl_renderer_get_pgxp_depth());
+    reply.number("suppress", pgxp_enabled() && !pgxp_active()).number("active", pgxp_active());
+    reply.number("depth_buffer", gl_renderer_get_pgxp_depth());
     reply.number("depth_tris", i64(triangles)).number("depth_clears", i64(clears));
     reply.number("seam_tris", i64(seams)).object("depth_clear_reasons");
     const char* const names[] = {"config", "area", "fill", "threshold", "present"};

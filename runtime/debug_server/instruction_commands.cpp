@@ -50,7 +50,7 @@ static void write_instructions(const DebugRequest& request, DebugReply& reply, c
     reply.text("file", path).number("entries", count);
 }
 static void save_instructions(const DebugRequest& request, DebugReply& reply) {
-    write_instructions(request, reply, "dirty_insn_log.json", [](u64, const InstructionRecord&) { return true; });
+    write_instructions(request, reply, "dirty_insn_log.json", EVERY_ENTRY);
 }
 
 // --- Of these the jumps and branches that were taken, and where they led ----------------------------------------------
@@ -70,33 +70,34 @@ static void add_arguments(DebugReply& reply, const InstructionRecord& r) {
     reply.hex("a3", r.gpr[A0 + 3]).hex("sp", r.gpr[SP]);
 }
 
-static void list_jumps(const DebugRequest& request, DebugReply& reply) {
+// Of those that are `wanted` the ones whose target the request names: themselves, or the instruction `later` by one.
+static void list_by_target(const DebugRequest& request, DebugReply& reply, u64 later,
+                           bool (*wanted)(u64 n, const InstructionRecord& r),
+                           void (*show_one)(DebugReply& to, u64 n, const InstructionRecord& r)) {
     if (!keep_recording(request)) return reply.fail("oom");
     const DebugAddresses targets(request, "target_lo", "target_hi");
     reply.hex("target_lo", targets.low).hex("target_hi", targets.high);
-    list_ring(
-        reply, g_instruction_trace, ring_list(request, 256, INSTRUCTION_RECORDS),
-        [&](u64 n, const InstructionRecord& r) { return leaves(n, r) && targets.hold(g_instruction_trace.get(n + 1)->pc); },
-        [](DebugReply& to, u64 n, const InstructionRecord& r) {
-            to.object().number("seq", i64(n)).hex("pc", r.pc);
-            to.hex("target", g_instruction_trace.get(n + 1)->pc);
-            add_arguments(to, r);
-            to.number("frame", r.frame).close();
-        });
+    const auto leads_there = [&](u64 n, const InstructionRecord& r) {
+        return wanted(n, r) && targets.hold(g_instruction_trace.get(n + later)->pc);
+    };
+    list_ring(reply, g_instruction_trace, ring_list(request, 256, INSTRUCTION_RECORDS), leads_there, show_one);
+}
+
+static void list_jumps(const DebugRequest& request, DebugReply& reply) {
+    list_by_target(request, reply, 1, leaves, [](DebugReply& to, u64 n, const InstructionRecord& r) {
+        to.object().number("seq", i64(n)).hex("pc", r.pc);
+        to.hex("target", g_instruction_trace.get(n + 1)->pc);
+        add_arguments(to, r);
+        to.number("frame", r.frame).close();
+    });
 }
 
 static void list_blocks(const DebugRequest& request, DebugReply& reply) {
-    if (!keep_recording(request)) return reply.fail("oom");
-    const DebugAddresses targets(request, "target_lo", "target_hi");
-    reply.hex("target_lo", targets.low).hex("target_hi", targets.high);
-    list_ring(
-        reply, g_instruction_trace, ring_list(request, 256, INSTRUCTION_RECORDS),
-        [&](u64 n, const InstructionRecord& r) { return begins_block(n, r) && targets.hold(r.pc); },
-        [](DebugReply& to, u64 n, const InstructionRecord& r) {
-            to.object().number("seq", i64(n)).hex("target", r.pc);
-            add_arguments(to, r);
-            to.hex("t0", r.gpr[8]).hex("t1", r.gpr[9]).hex("t2", r.gpr[10]).number("frame", r.frame).close();
-        });
+    list_by_target(request, reply, 0, begins_block, [](DebugReply& to, u64 n, const InstructionRecord& r) {
+        to.object().number("seq", i64(n)).hex("target", r.pc);
+        add_arguments(to, r);
+        to.hex("t0", r.gpr[8]).hex("t1", r.gpr[9]).hex("t2", r.gpr[10]).number("frame", r.frame).close();
+    });
 }
 static void save_blocks(const DebugRequest& request, DebugReply& reply) {
     write_instructions(request, reply, "dirty_block_log.json", begins_block);

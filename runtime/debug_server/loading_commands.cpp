@@ -37,7 +37,7 @@ static void discard_hurried_sound(const DebugRequest& request, DebugReply& reply
 
 static void tell_movies(const DebugRequest&, DebugReply& reply) {
     const MdecReport& movie = mdec_report();
-    reply.text("config_path", "(null)").number("auto_skip_fmv", g_auto_skip_fmv);
+    reply.text("config_path", g_fmv_config.empty() ? "(null)" : g_fmv_config.c_str()).number("auto_skip_fmv", g_auto_skip_fmv);
     reply.number("fmv_skip_no_xa_hold", g_fmv_skip_no_xa_hold);
     reply.hex("fmv_skip_total_table", g_fmv_skip_total_table).hex("fmv_skip_movie_id", g_fmv_skip_movie_id);
     reply.number("mdec_decode_count", mdec_get_decode_count());

@@ -16,8 +16,7 @@ static u32 CycleSample::*sample_field(char key) {
     case 'b': return &CycleSample::block;
     case 'r': return &CycleSample::ra;
     case 'n': return &CycleSample::native;
-    case 'd': return &CycleSample::disp;
-    default: return &CycleSample::fn;
+    default: return &CycleSample::fn; // also "disp"
     }
 }
 

@@ -16,8 +16,8 @@ Ring<CycleSample>& guest_cycle_profile() { return s_samples; }
 u32 guest_cycle_profile_period() { return s_period; }
 
 static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
-    s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31], 0,
-                    g_guest_place.function, periods, g_guest_place.interpreted, psx_get_in_exception() != 0});
+    s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31], 0, periods,
+                    g_guest_place.interpreted, psx_get_in_exception() != 0});
 }
 
 u32 guest_cycle_profile_install() {
@@ -38,7 +38,7 @@ bool guest_cycle_profile_write_csv(const char* path, u64 first_frame, u64 last_f
         const CycleSample& s = *s_samples.get(n);
         if (s.frame < first_frame || s.frame > last_frame) continue;
         fprintf(file, "%llu,%llu,%u,%u,%u,%u,%08X,%08X,%08X,%08X,%08X\n", (unsigned long long)n, (unsigned long long)s.cycle,
-                s.frame, s.weight, s.phase, s.flags, s.block, s.fn, s.ra, s.native, s.disp);
+                s.frame, s.weight, s.phase, s.flags, s.block, s.fn, s.ra, s.native, s.fn);
         lines++;
         weight += s.weight;
     }

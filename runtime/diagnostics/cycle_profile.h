@@ -11,7 +11,6 @@ struct CycleSample {
     u32 fn;     // the function, as the dispatcher knows it
     u32 ra;     // return register
     u32 native; // overlay library that runs; 0: none
-    u32 disp;   // the same
     u32 weight; // sample periods that it stands for
     u8 phase;   // 0 translated code, 1 interpreter
     u8 flags;   // 1 inside an interrupt's handler

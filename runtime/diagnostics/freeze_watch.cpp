@@ -57,9 +57,7 @@ std::atomic<bool> s_paused = true, s_fatal_dumped, s_dumping;
 
 // Plain reads of what the emulation thread writes: a torn number would only be one odd sample.
 Sample look() {
-    const InterruptStats& stats = psx_interrupt_stats();
-    u64 exceptions = 0;
-    for (u64 count : stats.deliveries) exceptions += count;
+    const u64 exceptions = psx_interrupt_stats().taken;
     WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function, g_debug_last_store_pc};
     if (psx_get_in_exception() && s_watch.seen) { // the handler isn't what may hang
         const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;

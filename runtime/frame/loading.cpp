@@ -23,6 +23,7 @@ u32 g_fmv_skip_total_table, g_fmv_skip_movie_id;
 u16 g_fmv_skip_end_total = 3;
 bool g_fmv_skip_no_xa;
 int g_fmv_skip_no_xa_hold = 4;
+std::string g_fmv_config;
 
 // --- Loads ---
 

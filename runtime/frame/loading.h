@@ -3,6 +3,8 @@
 
 #include "common/ring.h"
 
+#include <string>
+
 // --- Settings: start-up, mods and debuggers write them ---
 extern bool g_turbo_loads_enabled;
 extern int g_turbo_load_wall_multiplier; // so many times as fast; 0 or 1: as fast as the host can
@@ -14,6 +16,7 @@ extern u32 g_fmv_skip_movie_id;    // and the number of the one that plays
 extern u16 g_fmv_skip_end_total;   // the length that ends it
 extern bool g_fmv_skip_no_xa;      // its movies come without the sound by which a movie is known
 extern int g_fmv_skip_no_xa_hold;  // frames between two of their pictures, and one more
+extern std::string g_fmv_config;   // the file that tells this of the title; "": none
 
 // --- Once per guest frame, in this order ---
 bool load_is_hurried();

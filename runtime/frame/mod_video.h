@@ -13,7 +13,8 @@ u32 psx_ws_get_native_wide();
 void projection_set_fov_scale(double scale);           // above 1 the player sees more of the game's world
 void projection_start(u32 anchor_addr, bool hud_sprt); // what the title says of its HUD: see runtime/widescreen
 
-int psx_smooth_60fps_set(int on);
+// --- Pace ---
+int psx_smooth_60fps_set(int on); // g_smooth_60fps (runtime/frame/present.h)
 
 // --- Looks ---
 // Strength from 0 to 1; anything else keeps the present one.

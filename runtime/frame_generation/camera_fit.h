@@ -86,8 +86,8 @@ void fg_cam_place(const FgPrimList& list, FgCamFit* fit, const std::vector<FgVer
                   float (*gaps)[4]);
 // What is flat slides towards where the other frame has it, when that is nearer than `tolerance` pixels.
 void fg_hud_lerp(const FgPrimList& list, const FgPrimList& other, float t, float* x, float* y, float tolerance);
-std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other,
-                               float tolerance); // small ones that do
+// Which of the small ones do.
+std::vector<bool> fg_hud_match(const FgPrimList& list, const FgPrimList& other, float tolerance);
 
 // From a view's space in the placed frame, or in the reference frame, to that of the moment t: m (by rows) and v.
 bool fg_view_affine(const FgCamFit* fit, int view, float t, float m[9], float v[3]);

@@ -61,5 +61,5 @@ struct FgPair { // as the camera's fit has them: the placed frame's triangles ar
 };
 // Everything, at moment t: 0 the reference's, 1 the placed frame's own. `gaps` as fg_cam_place has them.
 void fg_replay(const FgPair& frames, float t, float (*gaps)[4]);
-void fg_replay_some(const FgPair& frames, float t,
-                    const std::vector<bool>& which); // only these, over a picture
+// Only these, over a picture.
+void fg_replay_some(const FgPair& frames, float t, const std::vector<bool>& which);

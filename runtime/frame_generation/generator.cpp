@@ -326,10 +326,9 @@ static void look_for_trouble(u64 now, bool stale) {
         (counts ? g_fg_report.trips_late : g_fg_report.ignored_late)++;
         if (counts) trip("guest late", seconds(now));
     }
-    const u64 waited = rt_backpressure_ns();
-    const double waiting = seconds(waited - std::exchange(s_waited_before, waited));
-    if (waiting > 0) {
-        const bool counts = recently && waiting > MOST_WAITING * s_flips.length / g_fg_settings.guest_hz;
+    const u64 waited = rt_backpressure_ns(), before = std::exchange(s_waited_before, waited);
+    if (waited > before) { // a new render thread counts from 0
+        const bool counts = recently && seconds(waited - before) > MOST_WAITING * s_flips.length / g_fg_settings.guest_hz;
         (counts ? g_fg_report.trips_backed_up : g_fg_report.ignored_backpressure)++;
         if (counts) trip("queue backed up", seconds(now));
     }

@@ -13,8 +13,8 @@ double fg_plan_hz(double period, double rate); // at which they fall on the gues
 int fg_plan(double period, double rate, double real_cost, double gen_cost, double share, int cap);
 double fg_step_s(double period, double rate, int n);  // from one to the next
 u64 fg_next_due(u64 due_ns, u64 now_ns, u64 step_ns); // keeps the beat while it is on it
-double fg_clock_phase(u64 elapsed_ns, u64 step_ns,
-                      u64 period_ns); // of the next one within the frame; 0: no room
+// Where the next one is within the frame; 0: no room.
+double fg_clock_phase(u64 elapsed_ns, u64 step_ns, u64 period_ns);
 
 // --- Leaves it after trouble, longer each time that comes soon again ---
 struct FgBreaker {
@@ -24,8 +24,8 @@ struct FgBreaker {
     const char* reason;
 };
 void fg_breaker_init(FgBreaker* b, double base, double max, double window);
-double fg_breaker_trip(FgBreaker* b, double now,
-                       const char* reason);           // the hold's length, or its end while it lasts
+// Answers the hold's length, or its end while it lasts.
+double fg_breaker_trip(FgBreaker* b, double now, const char* reason);
 bool fg_breaker_open(const FgBreaker* b, double now); // pictures may be generated
 
 // --- What a picture costs. When it was too much for a while, one more try tells whether it still is ---

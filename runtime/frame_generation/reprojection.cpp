@@ -77,9 +77,7 @@ static struct {
 // --- What the pictures show ---
 
 static float extent(const float c[3]) { return std::max({c[0], c[1], c[2]}) - std::min({c[0], c[1], c[2]}); }
-static bool is_within(const FgPrim& prim, float w, float h) { return extent(prim.x) <= w && extent(prim.y) <= h; }
-static bool is_large(const FgPrim& prim) { return !is_within(prim, 96, 64); }
-constexpr int ELEMENT_W = 160, ELEMENT_H = 120; // the largest parts of a display
+static bool is_large(const FgPrim& prim) { return extent(prim.x) > 96 || extent(prim.y) > 64; }
 
 static int view_of(const FgCamFit& fit, const FgPrim& prim) {
     for (u32 i = 0; i < fit.views; i++)
@@ -187,7 +185,7 @@ static void add_rect(const FgList& list, const VramRect& r) {
         add(at.first, at.second, {STILL, 0, {}}, 0);
 }
 
-static bool is_element(float w, float h) { return w <= ELEMENT_W && h <= ELEMENT_H; }
+static bool is_element(float w, float h) { return w <= 160 && h <= 120; } // small enough for a part of a display
 
 // A glow or a shade bends with what it lies on. A letter may let through as well, but it is smaller.
 static bool is_light(const FgList::Command& command, float w, float h) {

@@ -92,7 +92,6 @@ void gte_geometry_correction_set(int on) {
     g_gte_correction = on && s_positions;
     s_counts = {};
     gte_next_generation();
-    gte_view_update();
     gpu_pgxp_rederive_enable();
 }
 int gte_geometry_correction_enabled() { return g_gte_correction; }

@@ -31,7 +31,7 @@ struct Option {
 };
 
 int renderer_code(const char* name, int otherwise) {
-    for (int code = 0; code < 3; code++)
+    for (int code = 0; code < int(std::size(RENDERER_NAMES)); code++)
         if (strcmp(name, RENDERER_NAMES[code]) == 0) return code;
     return otherwise;
 }

@@ -46,12 +46,11 @@ constexpr u8 opcode_use(u32 opcode) {
 
 } // namespace
 
-constexpr RegisterUses USES = [] {
+constexpr RegisterUses g_register_uses = [] {
     RegisterUses uses = {};
     for (u32 n = 0; n < 64; n++) uses.of_opcode[n] = opcode_use(n), uses.of_function[n] = special_use(n);
     return uses;
 }();
-const RegisterUses g_register_uses = USES;
 
 u32 written_register(Instruction i) {
     u8 use = register_use(i);

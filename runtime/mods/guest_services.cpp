@@ -1,4 +1,4 @@
-
+// What plugins do to the machine: call guest functions, and fill its memory, sound memory and video memory.
 #include "runtime/core/cycle_windows.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/devices/dma/dma.h"

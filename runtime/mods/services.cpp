@@ -1,4 +1,4 @@
-
+// What plugins may call: guest memory and functions, commands, counters, their resources, the picture.
 #include "runtime/core/cycle_scale.h"
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/gpu/gpu.h"

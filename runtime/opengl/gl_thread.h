@@ -89,8 +89,8 @@ struct RecordedTriangle {
     int words;
 };
 bool gl_recorded_triangle(int op, const void* payload, RecordedTriangle* out); // false: it isn't one
-bool gl_requested_triangle(int op, const void* payload,
-                           RecordedTriangle* out);                 // those that aren't the chip's
+// The same for those that aren't the chip's.
+bool gl_requested_triangle(int op, const void* payload, RecordedTriangle* out);
 bool gl_recorded_rect(int op, const void* payload, VramRect* out); // false: it is no rectangle
 VramRect gl_recorded_write(int op, const void* payload);           // of fills, copies and uploads
 int gl_recorded_base(int op, const void* payload);                 // of operations on one wide picture

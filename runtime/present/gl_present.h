@@ -17,8 +17,8 @@ void gl_present_thread_stop();               // with the context current again
 // --- For the frame loop, one of them a frame ---
 // The displayed part of VRAM. One that would look as the last did isn't drawn.
 void gl_renderer_present_vram(int x, int y, int w, int h, bool smooth, bool is_43);
-void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h,
-                                  bool smooth); // or VRAM, if there is no such surface
+// The wide picture, or VRAM if there is no such surface.
+void gl_renderer_present_wide_fbo(int base_x, int y, int w, int h, bool smooth);
 // A finished picture, 0xFFRRGGBB. `lines` of the guest's are below 240 when it doesn't fill the screen's height.
 void gl_renderer_present(const u32* pixels, int w, int h, int lines, bool smooth, bool is_43);
 void gl_renderer_note_present_depth24(bool on); // the next finished picture is a movie's
@@ -28,8 +28,8 @@ void gl_renderer_invalidate_present(); // another state was loaded: nothing that
 
 // --- How it looks: the player's settings, at any time once the renderer works ---
 void gl_renderer_set_display_aspect(int num, int den);
-bool gl_renderer_fit_wide_aspect(int width, int* num,
-                                 int* den);                // to what the renderer can hold; true: changed
+// Makes the aspect one that the renderer can hold; true: it was another.
+bool gl_renderer_fit_wide_aspect(int width, int* num, int* den);
 bool gl_renderer_set_bezel(const u32* rgba, int w, int h); // around the picture; null removes it
 void gl_renderer_load_bezel(const char* path);             // the same from an image file
 void gl_renderer_set_scanlines(bool on, float strength);   // 0 to 1

@@ -50,7 +50,7 @@ void take_screenshot() {
     constexpr int LONGEST = 240;
     static const size_t s_burst_length = size_t(env_number("PSX_PRESENT_SHOT_BURST", 0, 0, LONGEST));
     static std::vector<Shot> s_burst;
-    static char s_path[512];
+    static char s_path[SHOT_PATH_BYTES];
 
     if (!s_burst_length && !g_present_kind.generated && env_on("PSX_PRESENT_SHOT_GENERATED")) return;
     if (s_burst.empty() && !present_shot_take(s_path, sizeof s_path)) return;

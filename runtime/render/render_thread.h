@@ -18,12 +18,12 @@ struct RtConfig {
     u64 ring_size;        // a power of two, at least 1 MiB
     int max_frames_ahead; // how far emulation may run ahead before rt_frame_end waits
     void (*execute)(void* context, const RtRecordHeader* record, const void* payload); // on the render thread
-    void (*bind)(void* context,
-                 bool on); // takes the graphics context on the calling thread, or lets go of it
+    // Takes the graphics context on the calling thread, or lets go of it.
+    void (*bind)(void* context, bool on);
     void* context;
-    u64 (*tick)(void* context,
-                u64 now_ns); // timed work on the render thread; answers when it is due again, or 0. May be null
-    int looks = 4096;        // for news, before the thread sleeps
+    // Timed work on the render thread; answers when it is due again, or 0. May be null.
+    u64 (*tick)(void* context, u64 now_ns);
+    int looks = 4096; // for news, before the thread sleeps
 };
 bool rt_start(const RtConfig& config); // the caller has the graphics context and loses it
 void rt_stop();                        // after everything written was carried out; the caller has the context again

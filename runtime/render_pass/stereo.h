@@ -7,8 +7,8 @@
 #include "runtime/gte/enhancements.h"
 #include "runtime/render_pass/render_pass.h"
 
-i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw,
-                       void* user); // 1: shown
+// 1: the pair is shown.
+i32 render_stereo_pair(CPUState* ctx, const RenderStereoRequest* request, RenderEyeCallback draw, void* user);
 // Both pictures go to memory instead, the left one above the right one, in RGBA: w * h * 8 bytes. 1: they are there.
 i32 render_stereo_capture(CPUState* ctx, const RenderPassRequest* request, RenderPassCallback draw, void* left_user,
                           void* right_user, void* to, u32 to_bytes);

@@ -127,11 +127,9 @@ Totals measure() {
     gl_renderer_host_ledger(&now.ledger);
     now.beside = g_dynres.waited_ns + g_dynres.steps_ns + now.ledger.wait_ns + now.ledger.pass_ns;
     if (!g_dynres.by_cost) return now;
-    RtStats thread;
-    rt_get_stats(&thread);
     gl_renderer_render_thread_costs(&now.costs);
     gl_renderer_frame_gen_costs(&now.generated, &now.measured, &now.generated_ns);
-    now.backpressure = thread.backpressure_ns + thread.ring_full_ns;
+    now.backpressure = rt_backpressure_ns();
     return now;
 }
 

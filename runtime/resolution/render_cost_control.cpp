@@ -20,7 +20,7 @@ static void discard(DynrtController& c) {
 }
 
 void dynrt_hold(DynrtController& c, double now, double seconds) {
-    c.levels.held_until = std::max(c.levels.held_until, now + std::max(seconds, 0.0));
+    levels_hold(c.levels, now, seconds);
     discard(c);
 }
 
@@ -176,15 +176,8 @@ int dynrt_sample(DynrtController& c, double now, const DynrtSample& s) {
     ResolutionLevels& l = c.levels;
     if (l.forced || s.period_s <= 0) return l.level;
     const double backpressure = std::max(s.backpressure_s, 0.0);
-    const bool is_gap = levels_is_gap(l, now, (s.interval_s - backpressure) / s.period_s);
-    if (s.unstable || now < l.held_until) {
-        if (s.unstable || c.window.samples) discard(c);
-        return l.level;
-    }
-    if (is_gap) {
-        dynrt_hold(c, now, p.levels.gap_hold_s);
-        l.gap_held_until = l.held_until;
-        l.last_reason = "gap";
+    if (levels_skip(l, now, (s.interval_s - backpressure) / s.period_s, s.unstable)) {
+        discard(c);
         return l.level;
     }
     DynrtWindow& w = c.window;

@@ -22,7 +22,7 @@ static void discard(DynresController& c) {
 }
 
 void dynres_hold(DynresController& c, double now, double seconds) {
-    c.levels.held_until = std::max(c.levels.held_until, now + std::max(seconds, 0.0));
+    levels_hold(c.levels, now, seconds);
     discard(c);
 }
 
@@ -120,15 +120,8 @@ int dynres_sample(DynresController& c, double now, const DynresSample& s) {
     const DynresParams& p = c.params;
     ResolutionLevels& l = c.levels;
     if (l.forced || s.period_s <= 0) return l.level;
-    const bool is_gap = levels_is_gap(l, now, s.interval_s / s.period_s);
-    if (s.unstable || now < l.held_until) {
-        if (s.unstable || c.window.samples) discard(c);
-        return l.level;
-    }
-    if (is_gap) {
-        dynres_hold(c, now, p.levels.gap_hold_s);
-        l.gap_held_until = l.held_until;
-        l.last_reason = "gap";
+    if (levels_skip(l, now, s.interval_s / s.period_s, s.unstable)) {
+        discard(c);
         return l.level;
     }
     const double busy = std::max(s.busy_s, 0.0);

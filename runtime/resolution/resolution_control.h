@@ -47,8 +47,8 @@ struct DynresController {
 };
 
 void dynres_init(DynresController& c, const DynresParams& params, int floor, int levels, int start);
-int dynres_sample(DynresController& c, double now,
-                  const DynresSample& sample);                     // the level to use from now on
+// Answers the level to use from now on.
+int dynres_sample(DynresController& c, double now, const DynresSample& sample);
 void dynres_hold(DynresController& c, double now, double seconds); // decides nothing for so long
 int dynres_force(DynresController& c, int level);                  // 0: chooses again
 void dynres_note_step_cost(DynresController& c, double seconds);

@@ -36,12 +36,26 @@ double levels_up_blocked_s(const ResolutionLevels& l, int level, double now) {
     return level < 0 || level > HIGHEST_LEVEL ? 0 : std::max(0.0, l.up_blocked_until[level] - now);
 }
 
-bool levels_is_gap(ResolutionLevels& l, double now, double periods) {
+void levels_hold(ResolutionLevels& l, double now, double seconds) {
+    l.held_until = std::max(l.held_until, now + std::max(seconds, 0.0));
+}
+
+static bool is_gap(ResolutionLevels& l, double now, double periods) {
     const double before = std::exchange(l.frame_periods, periods), longest = l.params.gap_factor;
     if (periods <= longest) return false;
     if (before <= longest / 2) return true;
     if (l.held_until == l.gap_held_until) l.held_until = std::min(l.held_until, now);
     return false;
+}
+
+bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable) {
+    const bool gap = is_gap(l, now, periods);
+    if (unstable || now < l.held_until) return true;
+    if (!gap) return false;
+    levels_hold(l, now, l.params.gap_hold_s);
+    l.gap_held_until = l.held_until;
+    l.last_reason = "gap";
+    return true;
 }
 
 // --- Steps ---

@@ -54,9 +54,10 @@ int levels_force(ResolutionLevels& l, int level); // 0: releases
 double levels_predict(const ResolutionLevels& l, double cost, int from, int to);
 double levels_up_blocked_s(const ResolutionLevels& l, int level, double now);
 
-// Whether a frame of so many periods is a gap: far longer than the one before. Slow ones in a row are load, and end the hold
-// that the first of them began.
-bool levels_is_gap(ResolutionLevels& l, double now, double periods);
+void levels_hold(ResolutionLevels& l, double now, double seconds);
+// Whether a frame of so many periods says nothing about the load, and neither do those measured just before: during a hold, or
+// when it is a gap, far longer than the one before. Slow ones in a row are load, and end the hold that the first of them began.
+bool levels_skip(ResolutionLevels& l, double now, double periods, bool unstable);
 
 // --- Steps ---
 void levels_step_up(ResolutionLevels& l, double now, double load);

@@ -192,7 +192,7 @@ void write_screenshot(const char* path, const VulkanBuffer* from) {
 }
 
 void finish(u32 index) {
-    char path[512];
+    char path[SHOT_PATH_BYTES];
     const bool shot = present_shot_take(path, sizeof path);
     const VulkanBuffer* copy = shot ? copy_window(index) : nullptr;
     FrameSlot& frame = vk_frame();

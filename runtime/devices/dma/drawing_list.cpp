@@ -21,6 +21,9 @@ bool s_ended; // in that stretch
 
 bool busy() { return g_dma.list.active || s_ended; }
 
+// Since the list began, unless another state was loaded meanwhile.
+u64 cycles_taken() { return psx_cycle_count - std::min(psx_cycle_count, g_dma_list_stats.begun); }
+
 void finish() {
     const DmaGpuLinkedList& list = g_dma.list;
     g_dma.channels[GPU].madr = list.failed ? list.node_addr : 0xFFFFFF;
@@ -29,8 +32,7 @@ void finish() {
     g_dma_list_stats.words_last = list.words;
     g_dma_list_stats.nodes_max = std::max(g_dma_list_stats.nodes_max, list.nodes);
     g_dma_list_stats.words_max = std::max(g_dma_list_stats.words_max, list.words);
-    const u64 begun = g_dma_list_stats.begun; // or another state was loaded meanwhile
-    g_dma_list_stats.cycles_last = psx_cycle_count - std::min(psx_cycle_count, begun);
+    g_dma_list_stats.cycles_last = cycles_taken();
     g_dma_list_stats.cycles_max = std::max(g_dma_list_stats.cycles_max, g_dma_list_stats.cycles_last);
     gpu_timeline_note(GPU_TIMELINE_LL_END, i32(list.nodes), i32(list.words));
     dma_complete(GPU);
@@ -134,9 +136,9 @@ void dma_list_start() {
 void dma_list_cancel() {
     DmaListStats& stats = g_dma_list_stats;
     if (busy())
-        stats.cancelled[stats.cancels++ % stats.CANCELS] = {
-            g_debug_last_store_pc, g_dma.channels[GPU].chcr,      g_dma.list.nodes,
-            g_dma.list.words,      psx_cycle_count - stats.begun, stats.polls - stats.polls_before};
+        stats.cancelled[stats.cancels++ % stats.CANCELS] = {g_debug_last_store_pc, g_dma.channels[GPU].chcr,
+                                                            g_dma.list.nodes,      g_dma.list.words,
+                                                            cycles_taken(),        stats.polls - stats.polls_before};
     dma_gpu_ll_cancel(&g_dma.list);
     s_ahead = 0;
     s_holding = s_ended = false;

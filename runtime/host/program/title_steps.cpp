@@ -63,7 +63,9 @@ static void apply_picture(const RuntimeConfig& r, Choices& choices) {
 }
 
 // How its movies are known, for the mod that skips them.
-static void apply_movies(const RuntimeConfig& r) {
+static void apply_movies(const GameConfig& title) {
+    const RuntimeConfig& r = title.runtime;
+    g_fmv_config = title.config_path.string();
     g_fmv_skip_total_table = r.fmv_skip_total_table;
     g_fmv_skip_movie_id = r.fmv_skip_movie_id;
     g_fmv_skip_end_total = u16(r.fmv_skip_end_total);
@@ -118,7 +120,7 @@ static void apply_to_host(const GameConfig& title, Choices& choices) {
     g_title_name = title.name.c_str();
     choices.window_title = r.has_window_title ? r.window_title : title.name;
     apply_picture(r, choices);
-    apply_movies(r);
+    apply_movies(title);
     apply_pads(r, choices);
     apply_shortcut(r, choices);
     choices.session.audio_buffer_ms = int(r.buffer_ms);

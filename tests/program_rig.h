@@ -1,0 +1,37 @@
+// The player's program as it is installed, and the way through its title.
+#pragma once
+
+#include "platform/process.h"
+#include "tests/disc_rig.h"
+
+// Buttons for run_exe --pad: skips the film, opens the menu, sets sail.
+inline constexpr char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
+
+// In a folder of its own, with a game whose guest soon ends.
+struct InstalledProgram {
+    TempFolder folder;
+    std::filesystem::path program = folder.path / "psxtovel";
+
+    explicit InstalledProgram(const char* built = "bin/psxtovel") {
+        std::filesystem::copy_file(built, program);
+        std::filesystem::create_directory(folder.path / "bios");
+        std::filesystem::copy_file("bin/bios/openbios.bin", folder.path / "bios/openbios.bin");
+        std::filesystem::copy_file("guest/test_disc.iso", folder.path / "game.iso");
+        std::filesystem::copy_file("guest/test_hello.exe", folder.path / "HELLO.EXE");
+        folder.write(".gitignore", "");
+        describe("");
+    }
+    // game.toml: what it needs, and the rest.
+    void describe(const std::string& rest) const {
+        folder.write("game.toml",
+                     "[game]\nname = 'T'\nexe = 'HELLO.EXE'\ndisc = 'game.iso'\n[toveliler]\nseeds = 's'\n" + rest);
+    }
+    ProcessResult run(std::vector<std::string> arguments, std::vector<std::string> environment = {}) const {
+        arguments.insert(arguments.begin(), program.string());
+        ProcessStart start;
+        start.arguments = std::move(arguments);
+        start.folder = folder.path.string();
+        start.environment = std::move(environment);
+        return process_run(start, 600000);
+    }
+};
