@@ -5,7 +5,9 @@
 #include "runtime/include/bios_backend.h"
 #include "tests/disc_rig.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
 
 namespace fs = std::filesystem;
 
@@ -45,6 +47,9 @@ void make_known(const fs::path& file) {
 TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
     const TempFolder folder;
     const fs::path bios = folder.path / "other.bin", cache = "bin/cache"; // beside the program
+    // Another run of this test has the same place for it.
+    const int program = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
+    ASSERT_EQ(flock(program, LOCK_EX), 0);
     fs::remove_all(cache);
     fs::copy_file("guest/openbios.bin", bios);
     std::fstream(bios, std::ios::in | std::ios::out | std::ios::binary).seekp(0x7FFF0).write("changed", 7);
@@ -74,6 +79,7 @@ TEST(BiosModule, RunsAnotherImageLikeTheInterpreter) {
         if (file.path().extension() == ".so") fs::resize_file(file.path(), 5000);
     EXPECT_NE(play(bios, {"--overlays", cache}, without_compiler).shown.find("the file is damaged"), std::string::npos);
     fs::remove_all(cache);
+    close(program);
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 // Changing discs: what the guest sees while the lid is open, and after it.
+#include "runtime/state/savestate.h"
 #include "tests/cdrom_rig.h"
 
 #include <gtest/gtest.h>
@@ -49,8 +50,11 @@ TEST_F(CdromDiscs, AreChangedBehindAnOpenLid) {
     EXPECT_TRUE(cdrom_has_disc()); // nothing has happened
     ask(SET_MODE, {DOUBLE_SPEED});
     ask(READ);
+    savestate_configure(folder.path / "savestates", 1, 1, "kernel", 0, "GAME");
+    const std::string state_of_first = savestate_slot_path(0);
     ASSERT_TRUE(cdrom_disc_select(2));
     EXPECT_EQ(cdrom_disc_selected(), 2);
+    EXPECT_NE(savestate_slot_path(0), state_of_first);
     EXPECT_FALSE(cdrom_has_disc());
     EXPECT_EQ(listen(), (Said{FAILED, {0x11, 0x08}, 5000}));
     EXPECT_EQ(status(), Bytes{0x11});

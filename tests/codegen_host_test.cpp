@@ -26,7 +26,7 @@ sys.exit(int(os.environ.get("TEST_EXIT", "0")))
 )";
 
 struct Project {
-    fs::path root = fs::absolute("codegen_test_project");
+    fs::path root = fs::absolute("codegen_test_" + std::to_string(getpid()));
     std::string told;
 
     Project() {

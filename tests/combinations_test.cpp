@@ -125,7 +125,9 @@ TEST_P(River, LooksTheSameWhateverDrawsIt) {
     EXPECT_LE(differing(software, shoot(GR_VULKAN, NOTHING), 48), 5);
 
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, XBR), 8), 1); // at this scale it has nothing to do
-    EXPECT_LE(differing(opengl, shoot(GR_OPENGL, STEADY_GEOMETRY), 48), 1);
+    const Mosaic steady = shoot(GR_OPENGL, STEADY_GEOMETRY);
+    EXPECT_LE(differing(opengl, steady, 48), 1);
+    EXPECT_GE(differing(opengl, steady, 8), 24); // half of that without textures in perspective
     EXPECT_LE(differing(opengl, shoot(GR_OPENGL, GENERATED), 48), 50); // of a moment before
 }
 

@@ -1,33 +1,15 @@
-// What the disc tests share: a folder that goes away, and a small disc with a file system and two audio tracks.
+// What the disc tests share: a small disc with a file system and two audio tracks.
 #pragma once
 
 #include "common/sha256.h"
 #include "runtime/disc/iso_reader.h"
+#include "tests/temp_folder.h"
 #include "tools/make_disc/disc.h"
 #include "tools/make_disc/file_system.h"
 
-#include <unistd.h>
-
-#include <atomic>
 #include <fstream>
 #include <memory>
 #include <random>
-
-struct TempFolder {
-    std::filesystem::path path;
-    TempFolder() {
-        static std::atomic<int> count;
-        path =
-            std::filesystem::temp_directory_path() / ("disc_test_" + std::to_string(getpid()) + "_" + std::to_string(count++));
-        std::filesystem::create_directories(path);
-    }
-    ~TempFolder() { std::filesystem::remove_all(path); }
-    std::filesystem::path write(const std::string& name, const std::string& content) const {
-        std::filesystem::create_directories((path / name).parent_path());
-        std::ofstream(path / name, std::ios::binary) << content;
-        return path / name;
-    }
-};
 
 inline std::string read_all(const std::filesystem::path& path) {
     std::ifstream file(path, std::ios::binary);

@@ -1,4 +1,4 @@
-// For tests that need a window on a display: without one they get themselves a virtual one.
+// For tests that need a window: they get themselves a virtual display, whose size and letters are the same everywhere.
 #pragma once
 
 #include "platform/environment.h"
@@ -8,10 +8,12 @@
 #include <unistd.h>
 #include <vector>
 
-// First thing in main; the program starts anew where there was no display.
+// First thing in main; the program starts anew on that display. PSX_TEST_DISPLAY=1: it stays on the desktop's.
 inline void need_display(int argc, char** argv) {
     setenv("SDL_AUDIODRIVER", "dummy", 0);
-    if (*env_text("DISPLAY") || *env_text("WAYLAND_DISPLAY")) return;
+    if (*env_text("PSX_TEST_DISPLAY")) return;
+    setenv("PSX_TEST_DISPLAY", "1", 1);
+    unsetenv("WAYLAND_DISPLAY");
     setenv("ASAN_OPTIONS", "detect_leaks=0", 0); // graphics drivers and the desktop's libraries keep memory for good
     static char program[] = "xvfb-run", number[] = "-a", options[] = "-s", screen[] = "-screen 0 1280x960x24 -noreset";
     std::vector<char*> command = {program, number, options, screen};

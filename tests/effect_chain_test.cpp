@@ -1,5 +1,6 @@
 // The texts that describe effects over the picture.
 #include "runtime/present/effect_chain.h"
+#include "tests/temp_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -134,8 +135,8 @@ TEST(EffectChain, BringsItsOwnPresets) {
 
 TEST(EffectChain, FindsShadersBesideItsFile) {
     namespace fs = std::filesystem;
-    const fs::path folder = fs::path(testing::TempDir()) / "effects";
-    fs::create_directories(folder);
+    const TempFolder own;
+    const fs::path& folder = own.path;
     std::ofstream(folder / "mine.frag") << "void main() { o = vec4(1); }";
     std::ofstream(folder / "chain.pfx") << "pfx 1\npass a\nshader mine.frag\n";
     std::ofstream(folder / "lost.pfx") << "pfx 1\npass a\nshader lost.frag\n";
@@ -152,7 +153,6 @@ TEST(EffectChain, FindsShadersBesideItsFile) {
     EXPECT_EQ(error, "'" + (folder / "large.pfx").string() + "' too large");
     EXPECT_FALSE(load("none.pfx"));
     EXPECT_FALSE(load("."));
-    fs::remove_all(folder);
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 
 #include "runtime/frame/screenshot.h"
 #include "runtime/host/window.h"
+#include "tests/temp_folder.h"
 
 #include <filesystem>
 #include <stb/stb_image.h>
@@ -96,8 +97,8 @@ TEST_P(Generation, MovesTheWorldWithTheCamera) {
     gl_renderer_frame_gen_configure(60, 60);
     gl_renderer_render_thread_frame_boundary();
 
-    const std::string path = testing::TempDir() + "gl_generation_test.png";
-    std::filesystem::remove(path);
+    const TempFolder folder;
+    const std::string path = folder.path / "picture.png";
     const bool wide = GetParam().wide;
     if (wide) gr_wide_configure(WIDE, MARGIN);
     constexpr i32 STEP = 64; // 16 of the console's pixels, 32 of the window's

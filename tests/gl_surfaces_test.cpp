@@ -7,6 +7,7 @@
 #include "textures/session.h"
 
 #include "common/png.h"
+#include "tests/temp_folder.h"
 
 #include <filesystem>
 #include <fmt/format.h>
@@ -311,8 +312,8 @@ TEST(GlTextures, FromABankShareABatchOnlyWhereThatMay) {
 // The card keeps far more of them than the cache in memory.
 TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
     const Renderer renderer(1);
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "gl_surfaces_pack";
-    std::filesystem::create_directories(folder);
+    const TempFolder pack;
+    const std::filesystem::path& folder = pack.path;
     drawn_by(GR_OPENGL, upload_textures);
     std::vector<u16> texture;
     for (int i = 0; i < 64 * 64; i++) texture.push_back(gr_vram_read(TEXTURE_X + 128 + i % 64, i / 64));
@@ -335,7 +336,6 @@ TEST(GlTextures, StayReplacedWhenTheirPicturesHaveLeftMemory) {
         EXPECT_TRUE(is_replaced());
     });
     gpu_hd_textures_shutdown();
-    std::filesystem::remove_all(folder);
 }
 
 } // namespace

@@ -14,6 +14,7 @@
 #include "runtime/render/backend.h"
 #include "tests/display_rig.h"
 #include "tests/gpu_scenes.h"
+#include "tests/temp_folder.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
@@ -44,7 +45,8 @@ int count_differences(const Shot& a, const Shot& b, int tolerance) {
 }
 
 template <typename Present> Shot shoot(Present present) {
-    const std::string path = testing::TempDir() + "gl_window_" + std::to_string(getpid()) + ".png";
+    const TempFolder folder;
+    const std::string path = folder.path / "picture.png";
     EXPECT_TRUE(present_shot_request(path.c_str()));
     const u32 sequence = present_shot_seq();
     for (int frame = 0; frame < 4 && present_shot_seq() == sequence; frame++) {
@@ -58,7 +60,6 @@ template <typename Present> Shot shoot(Present present) {
         shot.rgb.assign(pixels, pixels + size_t(shot.w) * shot.h * 3);
         stbi_image_free(pixels);
     }
-    std::filesystem::remove(path);
     return shot;
 }
 
@@ -181,8 +182,8 @@ TEST_F(Effects, GammaLightens) {
 // A chain that the player wrote: it turns the picture's colours around, in two passes.
 TEST_F(Effects, APlayersChainRunsOverThePicture) {
     namespace fs = std::filesystem;
-    const fs::path folder = fs::path(testing::TempDir()) / "gl_window_effects";
-    fs::create_directories(folder);
+    const TempFolder own;
+    const fs::path& folder = own.path;
     std::ofstream(folder / "copy.frag") << "void main() { o = textureLod(u_tex, v_uv, 0.0); }\n";
     std::ofstream(folder / "invert.frag") << "void main() { o = vec4(u_white - textureLod(u_tex, v_uv, 0.0).rgb, 1.0); }\n";
     std::ofstream(folder / "invert.pfx") << "pfx 1\npass a\nshader copy.frag\ninput u_tex source\nfilter nearest\n"
@@ -202,7 +203,6 @@ TEST_F(Effects, APlayersChainRunsOverThePicture) {
     EXPECT_EQ(count_differences(expected, shoot(), 0), 0); // the picture stays as it was
     EXPECT_FALSE(gl_renderer_post_shader_loaded());
     gl_renderer_set_post_shader(nullptr);
-    fs::remove_all(folder);
 }
 
 TEST_F(Effects, SmoothedEdgesChangeOnlyEdges) {

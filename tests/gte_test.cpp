@@ -1,5 +1,6 @@
 // Geometry engine: what the captured console commands don't show.
 #include "runtime/gte/gte.h"
+#include "tests/temp_folder.h"
 
 #include <gtest/gtest.h>
 
@@ -117,7 +118,8 @@ TEST(GteFieldOfView, IsReadFromTheTitlesConfiguration) {
         {"[video]\nfov_scale = \"2\"", 1, "(must be a number)"},
         {"[video\n", 1, "psxtovel: [video] fov_scale ignored ("},
     };
-    const std::filesystem::path file = std::filesystem::path(testing::TempDir()) / "gte_test_title.toml";
+    const TempFolder folder;
+    const std::filesystem::path file = folder.path / "title.toml";
     for (const Case& c : cases) {
         std::ofstream(file, std::ios::trunc) << c.text;
         testing::internal::CaptureStderr();

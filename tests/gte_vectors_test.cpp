@@ -1,13 +1,12 @@
 // Geometry commands against a real console: registers written, one command, all 64 registers read back.
-#include "platform/environment.h"
 #include "runtime/gte/gte.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <filesystem>
-#include <fstream>
 #include <sstream>
+#include <zlib.h>
 
 namespace {
 
@@ -47,14 +46,13 @@ Registers run(u32 command, const Registers& before) {
 }
 
 TEST(GteVectors, EveryRegisterAgreesWithTheConsole) {
-    std::filesystem::path path = std::filesystem::path(__FILE__).parent_path() / "../../shared/hardware/gte-vectors.txt";
-    if (const char* named = env_text("GTE_VECTORS"); *named)
-        path = named;
-    else if (!std::filesystem::exists(path))
-        GTEST_SKIP() << "no captured commands at " << path << "; GTE_VECTORS can name the file";
-
-    std::ifstream file(path);
-    ASSERT_TRUE(file) << "cannot read " << path;
+    const std::string path = std::filesystem::path(__FILE__).parent_path() / "data/gte_vectors.txt.gz";
+    const gzFile packed = gzopen(path.c_str(), "rb");
+    ASSERT_TRUE(packed) << "cannot read " << path;
+    std::string text(1 << 20, '\0');
+    text.resize(size_t(std::max(gzread(packed, text.data(), unsigned(text.size())), 0)));
+    gzclose(packed);
+    std::istringstream file(text);
     int rows = 0, number = 0;
     for (std::string line; std::getline(file, line);) {
         number++;

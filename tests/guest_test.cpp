@@ -1,6 +1,7 @@
 // Our own guest software on the whole runtime: the kernel boots, a program runs on it and prints what it saw.
 #include "platform/files.h"
 #include "platform/process.h"
+#include "tests/temp_folder.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -30,10 +31,11 @@ struct GuestProgram {
     bool devices = false;
 };
 
-const char CARD_FOLDER[] = "guest/cards", FRESH_CARD[] = "guest/cards/fresh.mcd";
+const TempFolder CARD_FOLDER;
+const std::string FRESH_CARD = CARD_FOLDER.path / "fresh.mcd";
 void take_fresh_card() {
-    std::filesystem::remove_all(CARD_FOLDER); // with what killed programs left there
-    std::filesystem::create_directory(CARD_FOLDER);
+    for (const auto& file : std::filesystem::directory_iterator(CARD_FOLDER.path)) // with what killed programs left there
+        std::filesystem::remove(file);
 }
 
 const std::vector<std::string> DEVICES = {"--disc", "guest/test_disc.iso", "--pad", "0: select + cross", "--card1", FRESH_CARD};
@@ -130,7 +132,7 @@ void expect_both_saves(const char* when) {
 
 // The game of the state knows a card without the other's save.
 TEST(TwoGames, KeepTheirSavesWhenAStateIsLoaded) {
-    const std::string state = "guest/cards/state.pst";
+    const std::string state = CARD_FOLDER.path / "state.pst";
     take_fresh_card();
     run({"bin/run_exe", "guest/test_late_save.exe", CARD[0], CARD[1], "--seconds", "3", "--save", state});
     EXPECT_EQ(run_guest("late_save", AS_BBB).output, BBB);

@@ -1,8 +1,7 @@
 // The program as a player starts it: what it takes, and how it ends when a guest goes wrong.
 #include "common/bytes.h"
-#include "platform/process.h"
-#include "tests/disc_rig.h"
 #include "tests/guest_rig.h"
+#include "tests/program_rig.h"
 
 #include <csignal>
 #include <gtest/gtest.h>
@@ -120,13 +119,7 @@ TEST_P(EndlessGuest, CanBeStopped) {
     write_disc(player.folder.path / "test.iso", code);
     Process process;
     ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
-    std::string output;
-    char piece[1000];
-    while (output.find("tty: ") == std::string::npos) {
-        const int count = process.read(piece, sizeof piece, 60000);
-        ASSERT_GT(count, 0) << output;
-        output.append(piece, size_t(count));
-    }
+    ASSERT_NE(output_until(process, "tty: "), "");
     kill(process.id(), GetParam().signal);
     ASSERT_TRUE(process.wait(60000));
     EXPECT_EQ(process.exit_code(), 0);
@@ -148,13 +141,8 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
     for (int run = 0; run < 4; run++) {
         Process process;
         ASSERT_TRUE(process.start(player.start({"--disc", "test.iso"})));
-        std::string output;
-        char piece[1000];
-        while (output.find("tty: wrote save ") == std::string::npos) {
-            const int count = process.read(piece, sizeof piece, 60000);
-            ASSERT_GT(count, 0) << output;
-            output.append(piece, size_t(count));
-        }
+        const std::string output = output_until(process, "tty: wrote save ");
+        ASSERT_NE(output, "");
         EXPECT_EQ(output.find("found save -1"), std::string::npos) << output;
         kill(process.id(), SIGTERM);
         ASSERT_TRUE(process.wait(60000));
@@ -163,6 +151,22 @@ TEST(SavingGuest, EndsBetweenTwoSaves) {
 }
 
 // --- What lies beside the program ---
+
+TEST(Program, PlaysItsGameWhereItIsInstalled) {
+    const Player player;
+    const std::string place = player.folder.path / "installed";
+    ProcessStart start;
+    start.arguments = {CMAKE, "--install", ".", "--prefix", place};
+    const ProcessResult installed = process_run(start, 600000);
+    ASSERT_EQ(installed.exit_code, 0) << installed.output;
+
+    start = player.start({});
+    start.arguments[0] = place + "/psxtovel";
+    Process game;
+    ASSERT_TRUE(game.start(start));
+    EXPECT_NE(output_until(game, "tty: film: "), "");
+    game.kill();
+}
 
 TEST(Program, RefusesABrokenBios) {
     Player player;

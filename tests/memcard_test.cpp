@@ -6,7 +6,29 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <mutex>
+#include <set>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
+
+// Files that would be whole after a power cut, by their inodes.
+static std::mutex s_on_disk_lock;
+static std::set<ino_t> s_on_disk;
+extern "C" int fsync(int file) {
+    struct stat status = {};
+    fstat(file, &status);
+    const std::lock_guard guard(s_on_disk_lock);
+    s_on_disk.insert(status.st_ino);
+    return int(syscall(SYS_fsync, file));
+}
+static bool is_on_disk(const std::string& path) {
+    struct stat status = {};
+    if (stat(path.c_str(), &status)) return false;
+    const std::lock_guard guard(s_on_disk_lock);
+    return s_on_disk.contains(status.st_ino);
+}
 
 namespace {
 
@@ -119,6 +141,17 @@ TEST_F(CardFiles, AreWrittenLaterWhenItFails) {
     memcard_flush_all();
     EXPECT_EQ(memcard_last_flush_result(0), CARD_FLUSH_OK);
     EXPECT_EQ(content()[100 * 128], 1);
+}
+
+TEST_F(CardFiles, SurviveAPowerCut) {
+    s_on_disk.clear();
+    put(std::vector<u8>(CARD_BYTES));
+    EXPECT_TRUE(is_on_disk(file));
+    insert();
+    s_on_disk.clear();
+    EXPECT_EQ(save(100, 1), CARD_FLUSH_OK);
+    for (int i = 0; i < 1000 && !is_on_disk(file); i++) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_TRUE(is_on_disk(file)); // while the game goes on
 }
 
 TEST_F(CardFiles, LeaveTheirEndToACodec) {

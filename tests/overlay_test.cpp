@@ -100,6 +100,7 @@ TEST(Overlays, AreMadeForNoOtherBuildThanTheProgramThatRuns) {
 }
 
 TEST(Overlays, AreTheSameFromTheQuickCompiler) {
+    if (find_program("tcc").empty()) GTEST_SKIP() << "it isn't installed";
     TempFolder cache;
     const Played played = play({"--overlays", cache.path}, {"PSX_OVERLAY_BACKEND=tcc"});
     EXPECT_EQ(played.shown, play({"--interpret"}).shown) << played.overlays;

@@ -7,6 +7,18 @@
 // Buttons for run_exe --pad: skips the film, opens the menu, sets sail.
 inline constexpr char SAIL[] = "180: start; 186:; 300: start; 306:; 330: cross; 336:";
 
+// What a program has said once that text was among it; "" if it ended before.
+inline std::string output_until(Process& program, const std::string& text) {
+    std::string output;
+    char piece[1000];
+    while (output.find(text) == output.npos) {
+        const int count = program.read(piece, sizeof piece, 60000);
+        if (count <= 0) return "";
+        output.append(piece, size_t(count));
+    }
+    return output;
+}
+
 // In a folder of its own, with a game whose guest soon ends.
 struct InstalledProgram {
     TempFolder folder;

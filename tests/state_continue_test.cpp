@@ -1,4 +1,5 @@
 // A state is the whole machine: wherever it was taken, the guest goes on from it as if nothing had happened.
+#include "tests/program_rig.h"
 #include "tests/state_rig.h"
 
 #include "platform/process.h"
@@ -124,13 +125,7 @@ TEST(State, ContinuesFromASlotAtStart) {
     start.environment = {"PSX_LOAD_SLOT=3"};
     Process program;
     ASSERT_TRUE(program.start(start));
-    std::string output;
-    char text[256];
-    while (output.find("savestate: LOADED slot 3") == output.npos) {
-        const int length = program.read(text, sizeof text, 20000);
-        ASSERT_GT(length, 0) << output;
-        output.append(text, size_t(length));
-    }
+    EXPECT_NE(output_until(program, "savestate: LOADED slot 3"), "");
     program.kill();
 }
 

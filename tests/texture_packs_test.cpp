@@ -2,6 +2,7 @@
 #include "textures/textures.h"
 
 #include "common/png.h"
+#include "tests/temp_folder.h"
 #include "textures/session.h"
 
 #include <filesystem>
@@ -15,16 +16,14 @@ namespace fs = std::filesystem;
 namespace {
 
 struct Packs : testing::Test {
-    fs::path folder = fs::path(testing::TempDir()) / "texture_packs_test";
+    const TempFolder own;
+    const fs::path& folder = own.path;
     std::vector<u16> vram = std::vector<u16>(TEXTURE_VRAM_WORDS);
     std::string error;
 
     void SetUp() override {
-        fs::remove_all(folder);
-        fs::create_directories(folder);
         for (u32 i = 0; i < vram.size(); i++) vram[i] = u16(i * 40503 >> 4 | 1);
     }
-    void TearDown() override { fs::remove_all(folder); }
 
     void write_picture(const fs::path& path, u32 w, u32 h) {
         fs::create_directories(path.parent_path());

@@ -6,6 +6,7 @@
 #include "runtime/gpu/gpu.h"
 #include "runtime/host/session.h"
 #include "runtime/menu/osd.h"
+#include "tests/temp_folder.h"
 
 #include <SDL3/SDL.h>
 #include <csignal>
@@ -86,8 +87,8 @@ struct Screenshot {
 };
 
 Screenshot take_screenshot() {
-    const std::string path = testing::TempDir() + "window_test.png";
-    std::filesystem::remove(path);
+    const TempFolder folder;
+    const std::string path = folder.path / "picture.png";
     const u32 sequence = present_shot_seq();
     EXPECT_TRUE(present_shot_request(path.c_str()));
     sdl_vblank_present();
@@ -98,7 +99,6 @@ Screenshot take_screenshot() {
     for (int i = 0; rgba && i < shot.width * shot.height; i++)
         shot.pixels.push_back(u32(rgba[i * 4] | rgba[i * 4 + 1] << 8 | rgba[i * 4 + 2] << 16));
     stbi_image_free(rgba);
-    std::filesystem::remove(path);
     return shot;
 }
 
