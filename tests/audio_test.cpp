@@ -2,6 +2,7 @@
 #include "runtime/audio/audio.h"
 #include "runtime/audio/rate_ring.h"
 #include "runtime/audio/sdl_audio.h"
+#include "runtime/core/events.h"
 #include "runtime/diagnostics/audio_trace.h"
 #include "spu_rig.h"
 #include <cstdio>
@@ -208,7 +209,7 @@ protected:
     // One guest frame of sound and of pumping.
     void frame(bool mute = false, bool hurry = false) {
         pass_frames(735);
-        audio_frame(0, mute, hurry);
+        audio_frame(mute, hurry);
         while (psx_sdl_audio_queued_size() > 4 * 2048) usleep(500);
     }
 
@@ -301,7 +302,7 @@ TEST(AudioWithoutDevice, drains_the_chip) {
     spu_rig::power_on();
     audio_start(false, 180);
     pass_frames(5000);
-    audio_frame(7, false, false);
+    audio_frame(false, false);
     EXPECT_EQ(spu_output_available(), 0);
     double fill, target, correction;
     u64 underruns, overflows;
@@ -322,7 +323,6 @@ TEST(AudioTrace, counts_and_remembers) {
     audio_trace_event(AUDIO_EVENT_PUMP, 0, 500);
     audio_trace_arm(true);
     audio_trace_event(AUDIO_EVENT_PUMP, 0, 100);
-    audio_trace_note_frame(42);
     audio_trace_event(AUDIO_EVENT_UNDERRUN, 3, 1);
     AudioTraceStats stats;
     audio_trace_get_stats(&stats);
@@ -336,6 +336,6 @@ TEST(AudioTrace, counts_and_remembers) {
     AudioTraceEvent events[3];
     ASSERT_EQ(audio_trace_events_get(events, 3), 2u) << "recorded only while armed";
     EXPECT_EQ(events[1].type, AUDIO_EVENT_UNDERRUN);
-    EXPECT_EQ(events[1].frame, 42);
+    EXPECT_EQ(events[1].frame, i32(interrupts_vblank_count()));
     audio_trace_arm(false);
 }

@@ -5,10 +5,10 @@
 
 namespace {
 
-int classify(u64 frames, u64 exceptions, bool moves, int functions = -1, bool (*movie)(u32) = nullptr) {
+int classify(u64 frames, u64 exceptions, bool moves, int functions = -1, bool (*movie)(u32) = nullptr, bool draws = false) {
     WedgeSample s[20];
     for (u32 i = 0; i < 20; i++)
-        s[i] = {100 + frames * i / 19, exceptions * i / 19, 5, 0x80010000 + (moves ? i * 4 : 0), 0x80020000};
+        s[i] = {100 + frames * i / 19, exceptions * i / 19, 5, 0x80010000 + (moves ? i * 4 : 0), 0x80020000, draws ? i : 0};
     return freeze_wedge_classify(s, 20, functions, movie);
 }
 
@@ -20,6 +20,7 @@ TEST(FreezePolicy, TellsHowTheGameHangs) {
     EXPECT_EQ(classify(60, 6000, false), SPIN_FREEZE);
     EXPECT_EQ(classify(60, 6000, false, 9), WEDGE_NONE) << "many functions ran";
     EXPECT_EQ(classify(60, 6000, false, 2, [](u32) { return true; }), WEDGE_NONE) << "a movie plays";
+    EXPECT_EQ(classify(60, 6000, false, -1, nullptr, true), WEDGE_NONE) << "a small loop draws";
 }
 
 TEST(FreezePolicy, WritesOneFileForEachSort) {

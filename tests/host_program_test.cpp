@@ -96,6 +96,7 @@ const Guest GUESTS[] = {{"Returns", {jr(RA), addiu(V0, ZERO, 7)}, 0, "atexit"},
                          {lui(T0, 0x8001), ori(T0, T0, 2), jr(T0), NOP},
                          1,
                          "the guest's kernel gave up: system error E 4, cause 0x00000010 at 0x80010008, ra 0x"},
+                        {"CallsNothing", {jalr(ZERO), NOP}, 1, "jump to address 0, ra 0x80010008"},
                         {"Breaks", {0x0000000D}, 1, "BREAK @ PC=0x80010000, code=0x00000"}};
 INSTANTIATE_TEST_SUITE_P(Host, GuestThat, testing::ValuesIn(GUESTS),
                          [](const auto& info) { return std::string(info.param.name); });

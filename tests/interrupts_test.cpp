@@ -194,13 +194,11 @@ TEST_F(Interrupts, HandlersNestAsDeepAsTheGuestAllows) {
     EXPECT_EQ(cpu->cop0[SR], ALLOW);
 }
 
-TEST_F(Interrupts, AGuestThatEndsInItsHandlerEnds) {
+TEST_F(Interrupts, AHandlerThatCallsNothingCrashes) {
     place(VECTOR, {jr(ZERO), NOP});
     place_waiting_main(1);
     allow(1);
-    run_from(cpu, MAIN);
-    EXPECT_FALSE(psx_scheduler_is_running());
-    EXPECT_FALSE(psx_get_in_exception());
+    EXPECT_EXIT(run_from(cpu, MAIN), testing::ExitedWithCode(1), "jump to address 0");
 }
 
 TEST_F(Interrupts, TimePassesWhileAHandlerCanOnlyFault) {

@@ -129,27 +129,17 @@ TEST(Translated, AFunctionCalledByAnotherSegmentIsInterpretedAndReported) {
 }
 
 // Whoever runs the code, and whether or not somebody watches.
-TEST(Guards, DropTheTitlesNullStoresAndNobodyElses) {
+TEST(Guards, LeaveAProgramsNullStoresAlone) {
     using namespace mips;
-    enum : u32 { NULL_STORE = 0x80012434 };
     const u32 code[4] = {sw(A0, 0, ZERO), jr(ZERO), NOP, NOP};
     for (u32 slow_access : {0u, u32(SLOW_WATCH)}) {
-        for (u32 address : {u32(NULL_STORE), u32(CODE)}) {
-            const OneFunction title(code, nullptr, address);
-            fntrace_restore_game_started(0);
-            psx_host_write_word(0, 1);
-            fntrace_restore_game_started(1);
-            title.cpu->gpr[A0] = 0x55;
-            g_psx_slow_access |= slow_access;
-            run_from(title.cpu, address);
-            g_psx_slow_access &= ~slow_access;
-            EXPECT_EQ(psx_guest_read_word(0), address == NULL_STORE ? 1u : 0x55u) << address << ' ' << slow_access;
-            if (address != NULL_STORE) continue;
-            psx_use_code_tables(nullptr); // another program with the same store
-            psx_program_loaded(address, (const u8*)code, sizeof code);
-            run_from(title.cpu, address);
-            EXPECT_EQ(psx_guest_read_word(0), 0x55u);
-        }
+        const OneFunction title(code, nullptr);
+        fntrace_restore_game_started(1);
+        title.cpu->gpr[A0] = 0x55;
+        g_psx_slow_access |= slow_access;
+        run_from(title.cpu, CODE);
+        g_psx_slow_access &= ~slow_access;
+        EXPECT_EQ(psx_guest_read_word(0), 0x55u) << slow_access;
     }
     fntrace_restore_game_started(0);
 }

@@ -99,7 +99,9 @@ class Client:
 
 
 def read_value(text):
-    """Numbers and true or false as they are; all else, 0x1234 too, as text."""
+    """Numbers and true or false as they are; all else as text: 0x1234, and eight digits, which are an address."""
+    if len(text) == 8 and text.isdecimal():
+        return text
     try:
         return json.loads(text)
     except ValueError:
@@ -151,6 +153,9 @@ def main(arguments):
         values = {name: read_value(value) for name, _, value in (field.partition("=") for field in fields)}
         print(json.dumps(client.ask(command, **values)))
         return 0
+    except ConnectionRefusedError:
+        print(f"debug_client: nobody listens on port {client.port}; psxtovel_debug does from PLAY on", file=sys.stderr)
+        return 1
     except (Refused, OSError) as error:
         print(f"debug_client: {error}", file=sys.stderr)
         return 1

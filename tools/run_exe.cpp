@@ -12,6 +12,7 @@
 #include "runtime/core/events.h"
 #include "runtime/core/interrupts.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/core/traps.h"
 #include "runtime/debug_server/debug_server.h"
 #include "runtime/devices/cdrom/cdrom.h"
 #include "runtime/devices/memcard/memcard.h"
@@ -208,7 +209,7 @@ Program read_program(const char* path) {
 
 // --- The run -------------------------------------------------------------------------------------------------
 
-int s_exit_code = -1;
+int s_exit_code;
 u64 s_last_cycle;
 const char* s_save; // where the state goes at the end
 u32 s_entry_pc;
@@ -554,7 +555,7 @@ int main(int argc, char** argv) {
         psx_set_stop_address(0, OPENBIOS_program_ended, program_has_ended, nullptr);
         if (!strcmp(options.bios, OWN_BIOS)) kernel_fault_watch(OPENBIOS_system_error);
         if (options.program && !options.load) start_program(cpu, program);
-        psx_scheduler_run(cpu);
+        if (!psx_scheduler_run(cpu)) trap_jump_to_null(cpu);
     }
     debug_server_shutdown();
     if (options.overlays) end_overlays();
@@ -567,6 +568,5 @@ int main(int argc, char** argv) {
     if (options.report) print_report(cpu);
     if (options.self_check) return report_self_check();
     if (options.lockstep && report_lockstep()) return 1;
-    if (s_exit_code < 0) refuse("the guest stopped without an end", nullptr);
     return s_exit_code;
 }

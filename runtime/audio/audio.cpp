@@ -199,8 +199,7 @@ static void discard_hurried() {
     sdl_audio_pump(true);
 }
 
-void audio_frame(i32 frame, bool mute, bool hurry) {
-    audio_trace_note_frame(frame);
+void audio_frame(bool mute, bool hurry) {
     if (mute) {
         if (s_gate != MUTED) fade_out();
         s_gate = MUTED;

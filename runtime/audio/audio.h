@@ -12,7 +12,7 @@ void audio_start(bool device, int buffer_ms);
 void audio_stop();
 
 // Once per vertical blank. `mute`: a movie is being skipped. `hurry`: a load runs faster than real time.
-void audio_frame(i32 frame, bool mute, bool hurry);
+void audio_frame(bool mute, bool hurry);
 
 // Moves what the chip has mixed to the host, or nowhere.
 void sdl_audio_pump(bool discard);

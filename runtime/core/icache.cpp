@@ -52,5 +52,8 @@ void psx_icache_fetch_miss(CPUState* ctx, u32 pc) {
 void psx_icache_isc_store(u32 cache_control, u32 address, u32 value) {
     enum : u32 { CACHE_ENABLE = 1 << 11, TAG_TEST = 1 << 2 };
     if (!s_enabled || !(cache_control & CACHE_ENABLE) || !(cache_control & 7)) return;
-    set_line(address, cache_control & TAG_TEST ? value << 8 * (address & 3) : 0);
+    // A line is valid from some word to its end, as fetching fills it: who runs code looks no further than where it comes in.
+    u32 valid = cache_control & TAG_TEST ? value << 8 * (address & 3) & 0xF : 0;
+    if (valid & ~valid >> 1 & 7) valid = 0;
+    set_line(address, valid);
 }

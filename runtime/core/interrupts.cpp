@@ -160,7 +160,7 @@ static void deliver(CPUState* ctx, u32 pc) {
     if (!jump_set(handler.left)) {
         g_psx_dispatch_depth = 0;
         psx_dispatch(ctx, vector);
-        psx_stop_guest(); // the handler ran into the end of the guest
+        trap_jump_to_null(ctx);
     }
     s_handler = handler.outer;
     g_psx_dispatch_depth = depth;

@@ -20,7 +20,7 @@ namespace {
 enum Escape : u32 { RESUME_THREAD, RESUME_AT, END };
 
 CPUState* s_ctx;
-bool s_running;
+bool s_running, s_stopped;
 JumpPoint s_target;
 PsxFiber* s_fibre; // whose stack the run loop stands on
 
@@ -61,7 +61,8 @@ u32 address_to_resume(CPUState* ctx) {
 bool turn(CPUState* ctx) {
     Escape why = s_escape;
     s_escape = RESUME_THREAD;
-    if (why == END) return false;
+    s_stopped = why == END;
+    if (s_stopped) return false;
     u32 pc = s_resume_pc;
     if (why == RESUME_AT) {
         ctx->pc = pc;
@@ -81,7 +82,7 @@ bool turn(CPUState* ctx) {
 
 } // namespace
 
-void psx_scheduler_run(CPUState* ctx) {
+bool psx_scheduler_run(CPUState* ctx) {
     s_ctx = ctx;
     s_fibre = psx_fiber_convert_thread();
     s_running = true;
@@ -89,6 +90,7 @@ void psx_scheduler_run(CPUState* ctx) {
     while (turn(s_ctx)) {
     }
     s_running = false;
+    return s_stopped;
 }
 
 int psx_scheduler_is_running() { return s_running; }

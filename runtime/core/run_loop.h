@@ -4,8 +4,8 @@
 
 #include "runtime/include/cpu_state.h"
 
-// Runs the guest from ctx->pc. Returns when it has no next address, and after psx_stop_guest. May be called again.
-void psx_scheduler_run(CPUState* ctx);
+// Runs the guest from ctx->pc until psx_stop_guest; false: until it jumped to address 0. May be called again.
+bool psx_scheduler_run(CPUState* ctx);
 int psx_scheduler_is_running();
 
 // --- Escapes: with the run loop active they don't return ---

@@ -1,5 +1,6 @@
 #include "runtime/core/traps.h"
 
+#include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/misses.h"
 #include "runtime/core/threads.h"
@@ -33,6 +34,11 @@ void trap_crashf(const char* format, ...) {
     vsnprintf(text, sizeof text, format, args);
     va_end(args);
     trap_crash(text);
+}
+
+void trap_jump_to_null(const CPUState* ctx) {
+    g_debug_block_pc = 0; // reports say where the guest is
+    trap_crashf("jump to address 0, ra 0x%08X", ctx->gpr[31]);
 }
 
 u32 psx_enter_exception(CPUState* ctx, ExceptionCode code, u32 epc, bool in_delay_slot) {

@@ -7,6 +7,8 @@
 // Writes the text to psx_crash.txt and halts.
 [[noreturn]] void trap_crash(const char* text);
 [[noreturn]] __attribute__((format(printf, 1, 2))) void trap_crashf(const char* format, ...);
+// For a guest whose run ended there: a call of a function pointer that nobody set.
+[[noreturn]] void trap_jump_to_null(const CPUState* ctx);
 
 enum ExceptionCode : u32 {
     INTERRUPT = 0,

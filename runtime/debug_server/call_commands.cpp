@@ -186,7 +186,9 @@ void watch_calls(u32 low, u32 high) {
     }
 }
 
-void tell_window(DebugReply& reply) { reply.flag("armed", s_low < s_high).hex("lo", s_low).hex("hi", s_high); }
+void tell_window(DebugReply& reply) {
+    reply.flag("armed", s_low < s_high).hex("lo", s_low).hex("hi", s_high).number("calls", s_place_count);
+}
 
 void list_calls(DebugReply& reply) {
     tell_window(reply);

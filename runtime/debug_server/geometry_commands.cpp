@@ -1,4 +1,5 @@
 // The geometry engine, and precise geometry beside it.
+#include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/debug_server/ring_lists.h"
 #include "runtime/gpu/gpu.h"
@@ -32,7 +33,7 @@ static void read_tolerance(const DebugRequest& request) {
 
 // Whoever asks for precise geometry wants its records, too.
 static void switch_precision(const DebugRequest& request, DebugReply& reply) {
-    pgxp_set_trace_sources([] { return g_debug_last_store_pc; }, [] { return u32(g_frame_count); });
+    pgxp_set_trace_sources([] { return g_debug_last_store_pc; }, [] { return u32(interrupts_vblank_count()); });
     const int geometry = request.number("geometry", -1), texture = request.number("texture", -1);
     if (geometry >= 0) gte_geometry_correction_set(geometry);
     if (texture >= 0) gpu_texture_correction_set(texture);

@@ -35,11 +35,17 @@ static void choose_checks(const DebugRequest& request) {
     if (first >= 0 && last >= 0) ls_set_window(u32(first), u32(last));
 }
 
+static void tell_why_not(DebugReply& reply) {
+    if (g_psx_slow_access & SLOW_INSTRUCTION_TRACE)
+        reply.text("note", "an instruction log is armed: no translated code runs, and nothing is checked");
+}
+
 static void check_blocks(const DebugRequest& request, DebugReply& reply) {
     choose_checks(request);
     char text[1024];
     ls_get_diverge_json(text, sizeof text);
     reply.members((std::string("\"lockstep\":") + text).c_str());
+    tell_why_not(reply);
 }
 
 // The same checker; each stretch begins where translated code was entered.
@@ -54,6 +60,7 @@ static void check_functions(const DebugRequest& request, DebugReply& reply) {
     reply.number("skipped_unhandled", i64(counters.skipped));
     reply.zeros({"skipped_irq", "skipped_overflow", "skipped_conflict", "skipped_disabled"});
     reply.numbers("window", counters.first, counters.last).close();
+    tell_why_not(reply);
 }
 
 static const DebugCommand s_commands[] = {{"dirty_ram_stats", tell_stats},

@@ -195,7 +195,7 @@ void read_initial_probes() {
     const char* text = env_text("PSX_CYC_WATCH");
     if (!*text) return;
     char* after;
-    const u32 anchor = u32(strtoul(text, &after, 0)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 0)) : 0;
+    const u32 anchor = u32(strtoul(text, &after, 16)), end = *after == '-' ? u32(strtoul(after + 1, nullptr, 16)) : 0;
     if (anchor && watch_places(anchor, end, env_number("PSX_CYC_WATCH_N", USUAL_VISITS)))
         log_warn("cyc_watch armed from boot pc=0x%08X end=0x%08X n=%d", anchor, end, s_watch.most);
 }

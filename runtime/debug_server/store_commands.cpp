@@ -30,7 +30,8 @@ static void show_plain_store(DebugReply& reply, u64 n, const StoreRecord& r) {
 
 static void show_register_access(DebugReply& reply, u64 n, const AccessRecord& r) {
     reply.object().number("seq", i64(n)).number("cycle", i64(r.cycle)).hex("addr", r.address);
-    reply.hex("val", r.value).hex("func", r.function).hex("pc", r.store_pc);
+    reply.hex("val", r.value).hex("func", r.function);
+    if (r.store_pc) reply.hex("pc", r.store_pc);
     add_registers(reply, r.gpr, {31, 29, 4, 5, 6, 7});
     reply.hex("sr", r.status).hex("epc", r.epc).hex("i_stat", r.i_stat).hex("i_mask", r.i_mask);
     reply.number("frame", r.frame).number("w", r.size).close();

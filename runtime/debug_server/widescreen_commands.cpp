@@ -1,4 +1,5 @@
 // Pictures wider than the console's.
+#include "runtime/core/events.h"
 #include "runtime/debug_server/commands.h"
 #include "runtime/frame/mod_video.h"
 #include "runtime/gpu/gpu.h"
@@ -167,7 +168,7 @@ static void tell_tag_stats(const DebugRequest&, DebugReply& reply) {
     WidescreenTagStats hud, background, hud_roles, world_roles;
     gpu_ws_get_tag_stats(&hud, &background);
     gpu_ws_get_role_stats(&hud_roles, &world_roles);
-    reply.number("frame", i64(g_frame_count));
+    reply.number("frame", i64(interrupts_vblank_count()));
     add_tag_stats(reply, "hud", hud);
     add_tag_stats(reply, "background", background);
     add_tag_stats(reply, "hud_roles", hud_roles);

@@ -147,8 +147,8 @@ int register_reads_add(u32 low, u32 high) { return s_reads.add(low, high); }
 std::span<const TraceRange> register_read_ranges() { return {s_reads.list, s_reads.count}; }
 
 void register_trace_note(u32 physical, u32 size, u32 value, bool is_write) {
-    if (is_write)
-        s_register_writes.push(describe(physical, size, 0, value));
-    else if (s_reads.hold(physical, size))
-        s_register_reads.push(describe(physical, size, 0, value));
+    if (!is_write && !s_reads.hold(physical, size)) return;
+    AccessRecord access = describe(physical, size, 0, value);
+    if (!is_write) access.store_pc = 0; // only stores note where they are
+    (is_write ? s_register_writes : s_register_reads).push(access);
 }

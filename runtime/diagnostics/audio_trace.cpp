@@ -1,6 +1,8 @@
 #include "runtime/diagnostics/audio_trace.h"
 
 #include "common/ring.h"
+#include "runtime/core/events.h"
+
 #include <algorithm>
 #include <atomic>
 #include <cstdlib>
@@ -18,7 +20,6 @@ struct Tap {
 static Tap s_taps[AUDIO_TAPS];
 
 static AudioTraceStats s_stats; // all but the taps
-static i32 s_frame;
 static bool s_queue_seen;
 static Ring<AudioTraceEvent> s_events;
 
@@ -36,7 +37,6 @@ void audio_trace_init() {
         tap.rate = DEFAULT_RATE;
     }
     s_stats = {};
-    s_frame = 0;
     s_queue_seen = false;
     if (s_events.armed()) s_events.arm(EVENT_CAPACITY);
 }
@@ -82,11 +82,8 @@ void audio_trace_event(u16 type, i32 value, u32 detail) {
     case AUDIO_EVENT_MUTE: ++s_stats.mutes; break;
     case AUDIO_EVENT_UNMUTE: ++s_stats.unmutes; break;
     }
-    s_events.push({s_events.total(), s_taps[AUDIO_TAP_SPU].samples, s_frame, type, 0, value, detail});
+    s_events.push({s_events.total(), s_taps[AUDIO_TAP_SPU].samples, i32(interrupts_vblank_count()), type, 0, value, detail});
 }
-
-void audio_trace_note_frame(i32 frame) { s_frame = frame; }
-i32 audio_trace_frame() { return s_frame; }
 
 void audio_trace_set_tap_rate(int tap, i32 rate) {
     if (is_tap(tap) && rate > 0) s_taps[tap].rate = rate;

@@ -51,8 +51,6 @@ void audio_trace_arm(bool on); // the counters always run, events are recorded o
 
 void audio_trace_pcm(int tap, const i16* frames, int count); // stereo
 void audio_trace_event(u16 type, i32 value, u32 detail);
-void audio_trace_note_frame(i32 frame); // stamps the events that follow
-i32 audio_trace_frame();
 
 void audio_trace_set_tap_rate(int tap, i32 rate);
 i32 audio_trace_tap_rate(int tap);

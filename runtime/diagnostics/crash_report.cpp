@@ -1,6 +1,7 @@
 #include "runtime/diagnostics/crash_report.h"
 
 #include "common/bytes.h"
+#include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
 #include "runtime/core/misses.h"
@@ -76,7 +77,8 @@ static void add_header(JsonText& out, const char* reason) {
 static void add_processor(JsonText& out, const CPUState* cpu) {
     if (!cpu) return out.raw("  \"cpu\": null,\n");
     const u32* c = cpu->cop0;
-    out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n", cpu->pc, cpu->hi,
+    const u32 pc = cpu->pc ? cpu->pc : g_debug_block_pc; // while code runs, only the latter is kept
+    out.format("  \"cpu\": {\n    \"pc\": \"0x%08X\",\n    \"hi\": \"0x%08X\",\n    \"lo\": \"0x%08X\",\n", pc, cpu->hi,
                cpu->lo);
     out.format("    \"sr\": \"0x%08X\",\n    \"cause\": \"0x%08X\",\n    \"epc\": \"0x%08X\",\n", c[COP0_SR], c[COP0_CAUSE],
                c[COP0_EPC]);

@@ -1,6 +1,7 @@
 #include "runtime/diagnostics/cycle_profile.h"
 
 #include "platform/environment.h"
+#include "runtime/core/code_tables.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/dispatch.h"
 #include "runtime/core/events.h"
@@ -16,8 +17,10 @@ Ring<CycleSample>& guest_cycle_profile() { return s_samples; }
 u32 guest_cycle_profile_period() { return s_period; }
 
 static void take_sample(const CPUState* ctx, u32 pc, u32 periods) {
+    // Before each deadline the interpreter takes over from translated code: who ran last says nothing.
+    const bool interpreted = g_guest_place.interpreted && !program_code_covers(pc);
     s_samples.push({psx_cycle_count, (u32)interrupts_vblank_count(), pc, g_guest_place.function, ctx->gpr[31], 0, periods,
-                    g_guest_place.interpreted, psx_get_in_exception() != 0});
+                    interpreted, psx_get_in_exception() != 0});
 }
 
 u32 guest_cycle_profile_install() {

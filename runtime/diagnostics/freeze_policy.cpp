@@ -15,7 +15,8 @@ int freeze_wedge_classify(const WedgeSample* s, int count, int functions, bool (
     if (last.exceptions >= first.exceptions && (last.exceptions - first.exceptions) / frames > STORM) return REENTRY_STORM;
     if (frames < FEW_FRAMES) return SLOW_FRAMES;
     for (int i = 1; i < count; i++)
-        if (s[i].current_func != first.current_func || s[i].last_store_pc != first.last_store_pc || s[i].moves != first.moves)
+        if (s[i].current_func != first.current_func || s[i].last_store_pc != first.last_store_pc || s[i].moves != first.moves ||
+            s[i].drawn != first.drawn)
             return WEDGE_NONE;
     if (functions == MANY_FUNCTIONS || (movie_plays && movie_plays(u32(frames + 1)))) return WEDGE_NONE;
     return SPIN_FREEZE;

@@ -16,6 +16,7 @@
 #include "runtime/diagnostics/dispatch_trace.h"
 #include "runtime/diagnostics/freeze_policy.h"
 #include "runtime/frame/cadence.h"
+#include "runtime/gpu/diagnostics.h"
 #include "runtime/gpu/gpu.h"
 #include "runtime/interpreter/interpreter.h"
 #include "runtime/memory/memory.h"
@@ -26,8 +27,12 @@
 #include <cinttypes>
 #include <cstdio>
 #include <ctime>
+#include <filesystem>
 #include <thread>
 #include <unistd.h>
+#include <vector>
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -58,10 +63,11 @@ std::atomic<bool> s_paused = true, s_fatal_dumped, s_dumping;
 // Plain reads of what the emulation thread writes: a torn number would only be one odd sample.
 Sample look() {
     const u64 exceptions = psx_interrupt_stats().taken;
-    WedgeSample wedge = {g_frame_count, exceptions, g_guest_place.moves, g_guest_place.function, g_debug_last_store_pc};
+    WedgeSample wedge = {g_frame_count,         exceptions,        g_guest_place.moves, g_guest_place.function,
+                         g_debug_last_store_pc, g_gpu_counts.draws};
     if (psx_get_in_exception() && s_watch.seen) { // the handler isn't what may hang
         const WedgeSample& before = s_watch.ring[(s_watch.seen - 1) % RING].wedge;
-        wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc};
+        wedge = {wedge.frame, exceptions, before.moves, before.current_func, before.last_store_pc, wedge.drawn};
     }
     const SioDebugState port = sio_debug_state();
     TimersSnapshot timers;
@@ -85,7 +91,8 @@ Sample look() {
 int held() { return int(s_watch.seen < RING ? s_watch.seen : RING); }
 const Sample& sample(int ago) { return s_watch.ring[(s_watch.seen - 1 - u32(ago)) % RING]; }
 
-// Different functions in the profile since then: 9 for more than 8, -1 without a profile.
+// Different functions in the profile since then: 9 for more than 8, -1 without a profile. Interpreted code has no known
+// functions, so places count there.
 int function_diversity(u64 from) {
     constexpr int MOST = 8;
     Ring<CycleSample>& profile = guest_cycle_profile();
@@ -95,9 +102,10 @@ int function_diversity(u64 from) {
         const CycleSample* s = profile.get(n);
         if (!s || (s->flags & 1)) continue;
         seen++;
-        if (std::find(functions, functions + count, s->fn) != functions + count) continue;
+        const u32 function = s->phase ? s->block / 256 : s->fn;
+        if (std::find(functions, functions + count, function) != functions + count) continue;
         if (count == MOST) return MOST + 1;
-        functions[count++] = s->fn;
+        functions[count++] = function;
     }
     return seen ? count : -1;
 }
@@ -219,6 +227,8 @@ void end_with_guest(JsonText& out) {
 
 // --- Files ---
 
+constexpr char DUMP_NAME[] = "psx_freeze_dump_";
+
 void write_heartbeat() {
     static char s_text[64 << 10];
     JsonText out(s_text, sizeof s_text);
@@ -244,12 +254,24 @@ bool write_dump(int kind, bool with_recorders) {
     std::string recorders;
     if (with_recorders && g_freeze_dump_rings) recorders = "  " + g_freeze_dump_rings() + ",\n";
     char name[128];
-    snprintf(name, sizeof name, "psx_freeze_dump_%s_%" PRId64 "_%u.json", s_watch.backend, i64(time(nullptr)),
+    snprintf(name, sizeof name, "%s%s_%" PRId64 "_%u.json", DUMP_NAME, s_watch.backend, i64(time(nullptr)),
              s_watch.dumps_begun++);
     const bool written = write_report(name, {{s_text, half}, recorders, {s_text + half, out.length() - half}});
     if (!written) unlink(name);
     s_dumping = false;
     return written;
+}
+
+// Runs that hang, or only were slow, may follow each other for years.
+void remove_old_dumps() {
+    constexpr size_t KEPT = 6;
+    std::error_code error;
+    std::vector<std::pair<fs::file_time_type, fs::path>> dumps;
+    for (const fs::directory_entry& entry : fs::directory_iterator(".", error))
+        if (entry.path().filename().string().starts_with(DUMP_NAME))
+            dumps.emplace_back(entry.last_write_time(error), entry.path());
+    std::ranges::sort(dumps, std::greater());
+    for (size_t i = KEPT; i < dumps.size(); i++) fs::remove(dumps[i].second, error);
 }
 
 void tick() {
@@ -269,6 +291,7 @@ void freeze_heartbeat_start(const char* backend) {
     if (s_watch.emulation_thread) return;
     snprintf(s_watch.backend, sizeof s_watch.backend, "%s", backend);
     s_watch.emulation_thread = current_thread_id();
+    remove_old_dumps();
     std::thread([] {
         for (;; std::this_thread::sleep_for(TICK)) tick();
     }).detach();

@@ -132,7 +132,7 @@ static bool host_frame(bool& hurried) {
     hurried = load_is_hurried();
     const bool skips_movie = movie_is_skipped();
     s_fast_forward = hurried || skips_movie || fast_forward_speed() != 0;
-    if (!psx_netplay_is_resimulating()) audio_frame(i32(interrupts_vblank_count()), skips_movie, hurried);
+    if (!psx_netplay_is_resimulating()) audio_frame(skips_movie, hurried);
     for (void (*hook)() : s_mod_hooks) hook();
     if (!g_headless) adapt_display_aspect();
     refresh_widescreen_projection();

@@ -17,7 +17,7 @@ bool g_gte_view_changed, g_gte_replay;
 
 // --- Settings ---
 
-static int screen_side(int size) { return std::min(size, 0x7FFF); } // no screen has more, and the sums stay whole
+static int screen_side(int size) { return std::clamp(size, 0, 0x7FFF); } // no screen has more, and the sums stay whole
 
 struct DistantCaller {
     u32 site, count;

@@ -5,6 +5,7 @@
 #include "platform/process.h"
 #include "runtime/core/cycles.h"
 #include "runtime/core/run_loop.h"
+#include "runtime/core/traps.h"
 #include "runtime/devices/memcard/memcard.h"
 #include "runtime/diagnostics/crash_report.h"
 #include "runtime/diagnostics/dispatch_trace.h"
@@ -86,11 +87,12 @@ int start_anew(bool with_launcher, const std::string& match_end) {
 
 int run_and_exit(CPUState* cpu) {
     freeze_heartbeat_set_paused(false);
-    psx_scheduler_run(cpu);
+    const bool stopped = psx_scheduler_run(cpu);
     freeze_heartbeat_set_paused(true);
     if (session_quit_requested()) cpu->pc = g_debug_block_pc; // it was stopped between two blocks
     write_exit_trace(cpu);
     if (env_on("PSX_EXIT_HALT")) psx_fatal_halt("top-level dispatch returned PC=0 (abnormal boot exit — inspect live)");
+    if (!stopped) trap_jump_to_null(cpu);
     log_plain_info("psxtovel runtime: execution completed, PC=0x%08X", cpu->pc);
     log_plain_info("psxtovel runtime: [slice diag] slice_fired=%llu slice_irq_taken=%llu dirty_insns=%llu "
                    "exit_pc=0x%08X reason=%u iter=%u dispatchable=%u dirty=%u in_text=%u want=%u",

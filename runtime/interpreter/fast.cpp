@@ -368,8 +368,10 @@ run_ASIDE: {
 
 #define FETCH(op)                                                                                            \
     SETTLE(POSITION(op))                                                                                     \
-    if (free_from <= POSITION(op)) left = loaded = 0;                                                        \
-    clock += psx_icache_fill(PC(op));
+    if (const u32 wait = psx_icache_fill(PC(op))) {                                                          \
+        if (free_from <= POSITION(op)) left = loaded = 0;                                                    \
+        clock += wait;                                                                                       \
+    }
 
 fetch:
     if (base_kind(op->kind) < DO_NEXT_BLOCK) { // the others don't run here

@@ -7,6 +7,9 @@
 #include "runtime/include/bios_backend.h"
 #include "runtime/memory/memory_local.h"
 
+#include <algorithm>
+#include <iterator>
+
 namespace {
 
 enum : u32 {
@@ -19,8 +22,6 @@ enum : u32 {
     SCPH1001_CARD_EVENT_STORE = 0x1CE4,
 };
 
-// Null-pointer stores of the title that this program was built for.
-const u32 TITLE_NULL_STORES[] = {0x80012434, 0x800125AC};
 // Null-pointer stores of that image's shell.
 const u32 SHELL_NULL_STORES[] = {0x80056EB4, 0x800585E4, 0x80058788, 0x80059C50};
 
@@ -28,16 +29,10 @@ bool same_word_in_rom(u32 ram_index, u32 rom_offset) {
     return psx_bios_image.crc32 == SCPH1001_CRC && load_le32(ram + ram_index) == load_le32(bios_rom + rom_offset);
 }
 
-template <size_t N> bool is_one_of(const u32 (&list)[N], u32 pc) {
-    for (u32 entry : list)
-        if (entry == pc) return true;
-    return false;
-}
-
 bool null_store(u32 pc) {
-    if (is_one_of(TITLE_NULL_STORES, pc) && psx_game_address_in_text(pc)) return true;
-    u32 code = pc & 0x1FFFFF;
-    return is_one_of(SHELL_NULL_STORES, pc) && same_word_in_rom(code, code - SHELL_FROM_ROM);
+    const u32 code = pc & 0x1FFFFF;
+    return std::ranges::find(SHELL_NULL_STORES, pc) != std::end(SHELL_NULL_STORES) &&
+           same_word_in_rom(code, code - SHELL_FROM_ROM);
 }
 
 bool protects_card_events() {

@@ -1,6 +1,7 @@
 // What mods, plugins and translated code say of single packets.
 #include "runtime/widescreen/tags.h"
 
+#include "runtime/core/events.h"
 #include "runtime/memory/memory.h"
 
 #include <algorithm>
@@ -228,9 +229,16 @@ bool ws_explicit_hud_anchor(i32* anchor) {
     return true;
 }
 
+// Its frames as other records name them.
+static WidescreenTagStats told(WidescreenTagStats stats) {
+    const u32 ahead = u32(interrupts_vblank_count()) - ws_frame();
+    for (auto* frame : {&stats.last_tag_frame, &stats.last_hit_frame})
+        if (*frame) *frame += ahead;
+    return stats;
+}
 void gpu_ws_get_tag_stats(WidescreenTagStats* hud, WidescreenTagStats* background) {
-    if (hud) *hud = g_ws_tags.hud_stats;
-    if (background) *background = g_ws_tags.background_stats;
+    if (hud) *hud = told(g_ws_tags.hud_stats);
+    if (background) *background = told(g_ws_tags.background_stats);
 }
 void gpu_ws_get_role_stats(WidescreenTagStats* hud, WidescreenTagStats* world) {
     if (hud) *hud = {};

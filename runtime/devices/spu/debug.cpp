@@ -1,8 +1,8 @@
 #include "runtime/devices/spu/spu_debug.h"
 
 #include "common/ring.h"
+#include "runtime/core/events.h"
 #include "runtime/devices/spu/spu_local.h"
-#include "runtime/diagnostics/audio_trace.h"
 
 static constexpr size_t EVENT_CAPACITY = 1 << 20;
 static Ring<SpuEvent> s_events;
@@ -18,7 +18,7 @@ void spu_event_record(SpuEventKind kind, u8 voice, u32 value) {
     if (!s_events.armed()) return;
     SpuEvent event = {};
     event.sequence = s_events.total();
-    event.frame = static_cast<u32>(audio_trace_frame());
+    event.frame = static_cast<u32>(interrupts_vblank_count());
     event.kind = kind;
     event.voice = voice;
     event.value = value;
