@@ -32,19 +32,25 @@ private:
     std::set<u32> m_physical;
 };
 
+// The values of a document that somebody has asked for.
+using AskedValues = std::set<const toml::value*>;
+// The keys of the others, with their tables' names: misspelt, mostly.
+std::vector<std::string> keys_without_meaning(const toml::value& document, const AskedValues& asked);
+
 // A table, with its name for messages. get: the key must be there. read: if it is there, `out` gets its value. A value
 // of another type, or a number that `out` can't hold, is a fault.
 class Table {
 public:
-    Table(const toml::value& value, std::string name);
+    Table(const toml::value& value, std::string name, AskedValues* asked = nullptr);
     const std::string& name() const { return m_name; }
-    Table renamed(const char* name) const { return {*m_value, name}; }
+    Table inner(const toml::value& value, std::string name) const { return {value, std::move(name), m_asked}; }
+    Table renamed(const char* name) const { return inner(*m_value, name); }
     std::string label(const char* key) const { return m_name.empty() ? key : m_name + '.' + key; }
 
-    bool has(const char* key) const { return m_value->contains(key); }
+    bool has(const char* key) const;
     const toml::value& value(const char* key) const;
 
-    Table table(const char* key) const { return {value(key), label(key)}; }
+    Table table(const char* key) const { return inner(value(key), label(key)); }
     std::vector<Table> rows(const char* key) const; // of an array of tables; absent: none
 
     // bool, numbers, std::string, and vectors of them.
@@ -94,6 +100,7 @@ public:
 private:
     const toml::value* m_value;
     std::string m_name;
+    AskedValues* m_asked; // null: nobody wants to know
 };
 
 } // namespace PSXTovelV4

@@ -3,6 +3,7 @@
 #include "config/values.h"
 #include "platform/files.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -51,8 +52,15 @@ template <typename T> static T convert(const toml::value& value, const std::stri
 
 template <typename T> T Table::get(const char* key) const { return convert<T>(value(key), label(key)); }
 
-Table::Table(const toml::value& value, std::string name) : m_value(&value), m_name(std::move(name)) {
+Table::Table(const toml::value& value, std::string name, AskedValues* asked)
+    : m_value(&value), m_name(std::move(name)), m_asked(asked) {
     if (!value.is_table()) wrong_type(value, m_name, "a table");
+}
+
+bool Table::has(const char* key) const {
+    const bool is_there = m_value->contains(key);
+    if (is_there && m_asked) m_asked->insert(&m_value->at(key));
+    return is_there;
 }
 
 const toml::value& Table::value(const char* key) const {
@@ -65,7 +73,7 @@ std::vector<Table> Table::rows(const char* key) const {
     if (!has(key)) return rows;
     const toml::value& list = value(key);
     if (!list.is_array()) wrong_type(list, label(key), "an array of tables");
-    for (const toml::value& row : list.as_array()) rows.emplace_back(row, label(key));
+    for (const toml::value& row : list.as_array()) rows.push_back(inner(row, label(key)));
     return rows;
 }
 
@@ -85,6 +93,27 @@ bool Table::read_hex(const char* key, u32& out) const {
 bool Table::read_hex(const char* key, std::vector<u32>& out) const {
     if (has(key)) out = hex_list(key);
     return has(key);
+}
+
+static void collect_unasked(const toml::value& value, const std::string& name, const AskedValues& asked,
+                            std::vector<std::string>& keys) {
+    if (value.is_array())
+        for (const toml::value& row : value.as_array()) collect_unasked(row, name, asked, keys);
+    if (!value.is_table()) return;
+    for (const auto& [key, inner] : value.as_table()) {
+        const std::string label = name.empty() ? key : name + '.' + key;
+        if (asked.contains(&inner))
+            collect_unasked(inner, label, asked, keys);
+        else
+            keys.push_back(label);
+    }
+}
+
+std::vector<std::string> keys_without_meaning(const toml::value& document, const AskedValues& asked) {
+    std::vector<std::string> keys;
+    collect_unasked(document, "", asked, keys);
+    std::ranges::sort(keys);
+    return keys;
 }
 
 // What keys may hold.

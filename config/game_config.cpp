@@ -5,9 +5,7 @@
 #include "config/host_paths.h"
 #include "config/values.h"
 #include "platform/files.h"
-#include "runtime/disc/disc_path.h"
 #include "runtime/disc/exe_file.h"
-#include "runtime/disc/iso_reader.h"
 
 namespace fs = std::filesystem;
 
@@ -15,38 +13,21 @@ namespace PSXTovelV4 {
 
 // --- [game] ---
 
-// What isn't written in game.toml stands in the program's own header. Its file may lie beside that, or only on the disc.
-static ExeHeader read_program_header(const GameConfig& config) {
-    constexpr u32 MOST_RAM = 8 << 20;
-    std::vector<u8> file;
-    if (read_file(config.exe_path.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok) {
-        PS1::ISOReader disc;
-        file.resize(EXE_HEADER_BYTES);
-        if (config.discs.empty() || !disc.Open(resolve_disc_path(config.discs[0]).mount_path.string())) return {};
-        file.resize(disc.ReadFile(config.exe_path.filename().string(), file.data(), file.size()));
-    }
-    ExeHeader header = {};
-    return read_exe_header(file, MOST_RAM, header) ? ExeHeader{} : header;
-}
-
+// What isn't written in game.toml stands in the program's own header. Where its file lies only on the disc, that tells once
+// it is in the drive.
 static void read_program_addresses(const Table& game, GameConfig& config) {
+    constexpr u32 MOST_RAM = 8 << 20, PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
+    std::vector<u8> file;
     ExeHeader header = {};
-    for (const char* key : {"load_address", "entry_pc", "text_size", "stack_base"})
-        if (!game.has(key)) {
-            header = read_program_header(config);
-            break;
-        }
-    const bool detected = header.size != 0;
-    const auto require = [&](const char* key) {
-        if (!detected) fail("game.toml: missing '{}' in [game] and could not auto-detect from EXE header", key);
-    };
-    constexpr u32 PAGE = 0x1000, USUAL_STACK = 0x801FFFF0;
+    if (read_file(config.exe_path.string(), file, MOST_RAM + EXE_HEADER_BYTES) != FileRead::ok ||
+        read_exe_header(file, MOST_RAM, header))
+        header = {};
     config.load_address = header.load_address;
-    if (!game.read_hex("load_address", config.load_address)) require("load_address");
-    config.entry_pc = detected ? header.entry : config.load_address;
+    game.read_hex("load_address", config.load_address);
+    config.entry_pc = header.size ? header.entry : config.load_address;
     game.read_hex("entry_pc", config.entry_pc);
     config.text_size = (header.size + PAGE - 1) / PAGE * PAGE;
-    if (!game.read_hex("text_size", config.text_size)) require("text_size");
+    game.read_hex("text_size", config.text_size);
     config.stack_base = header.stack ? header.stack : USUAL_STACK;
     game.read_hex("stack_base", config.stack_base);
 }
@@ -201,7 +182,8 @@ GameConfig load_game_config(const fs::path& file) {
     const toml::value document = read_config_file(config.config_path, "game config not found: {}");
     config.project_root = find_project_root(config.config_path);
 
-    const Table root(document, "");
+    AskedValues asked;
+    const Table root(document, "", &asked);
     const char* const identity = root.has("game") ? "game" : "program";
     if (!root.has(identity)) fail("{}: missing [game] (or [program]) block", path);
     const std::string program = read_game(root.table(identity).renamed("game"), path, config);
@@ -217,6 +199,7 @@ GameConfig load_game_config(const fs::path& file) {
              "and Image Filtering mods, docs/config_schema.md)",
              path);
     config.mod_immediate_sites = parse_mod_immediate_sites(root, path);
+    config.keys_without_meaning = keys_without_meaning(document, asked);
     return config;
 }
 

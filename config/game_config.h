@@ -74,14 +74,15 @@ struct WidescreenAspectCone {
 struct GameConfig {
     std::filesystem::path config_path;
     std::filesystem::path project_root; // relative paths start here; all paths below are absolute
+    std::vector<std::string> keys_without_meaning;
 
     // --- [game] ---
     std::string name;
     std::string id; // the disc's serial
     std::string region;
     int players = 1;
-    std::filesystem::path exe_path; // a PS-X EXE
-    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0;
+    std::filesystem::path exe_path;                                    // a PS-X EXE
+    u32 load_address = 0, entry_pc = 0, text_size = 0, stack_base = 0; // 0: only the disc tells
     std::vector<std::filesystem::path> discs;
     std::vector<std::string> disc_serials; // of each disc
     bool has_disc_crc = false;

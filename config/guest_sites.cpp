@@ -7,7 +7,7 @@ namespace PSXTovelV4 {
 
 void read_load_accel(const Table& root, GameConfig& config) {
     if (!root.has("load_accel") || !root.table("load_accel").has("vsync_query")) return;
-    const Table query(root.table("load_accel").value("vsync_query"), "load_accel.vsync_query");
+    const Table query = root.table("load_accel").table("vsync_query");
     constexpr struct {
         const char* key;
         u32 GameConfig::*member;

@@ -61,7 +61,7 @@ static void read_routes(const Table& runtime, RuntimeConfig& out) {
     for (size_t i = 0; i < routes.size(); i++) {
         const toml::value& route = routes.as_array()[i];
         if (!route.is_table()) fail("[[runtime.warm_cd_routes]] entries must be tables");
-        read_route({route, "runtime.warm_cd_routes"}, fmt::format("[[runtime.warm_cd_routes]] entry {}", i), out);
+        read_route(runtime.inner(route, "runtime.warm_cd_routes"), fmt::format("[[runtime.warm_cd_routes]] entry {}", i), out);
     }
 }
 

@@ -329,7 +329,7 @@ UserSettings load_user_settings(const fs::path& path) {
     return settings;
 }
 
-bool save_user_settings(const fs::path& path, const UserSettings& settings) {
+bool save_user_settings(const fs::path& path, const UserSettings& settings, std::string* error) {
     UserSettings written = settings;
     written.has_player_name &= !written.player_name.empty();
     written.has_lobby_url &= !written.lobby_url.empty();
@@ -341,7 +341,18 @@ bool save_user_settings(const fs::path& path, const UserSettings& settings) {
     every_setting(writer, written);
     std::error_code ignored;
     fs::create_directories(path.parent_path(), ignored);
-    return write_file_atomic(path.string(), writer.text.data(), writer.text.size());
+    return write_file_atomic(path.string(), writer.text.data(), writer.text.size(), error);
+}
+
+std::string change_user_settings(const fs::path& path, const std::function<void(UserSettings&)>& change) {
+    const UserSettings before = load_user_settings(path);
+    UserSettings settings = before;
+    change(settings);
+    if (settings == before) return "";
+    if (before.syntax_error) return path.string() + " has a TOML syntax error";
+    std::string error = before.unreadable;
+    if (!before.is_locked()) save_user_settings(path, settings, &error);
+    return error;
 }
 
 } // namespace PSXTovelV4

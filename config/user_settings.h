@@ -1,12 +1,12 @@
 // settings.toml: what the player chose. Lies beside the executable.
 //
-// A member named has_ tells whether the player chose that at all; the value behind it is usable either way. To change a
-// setting: load, change it and set its has_, save.
+// A member named has_ tells whether the player chose that at all; the value behind it is usable either way.
 #pragma once
 
 #include "common/types.h"
 
 #include <filesystem>
+#include <functional>
 #include <string>
 
 namespace PSXTovelV4 {
@@ -26,7 +26,7 @@ struct UserSettings {
     bool has_renderer = false;
     int renderer = 1; // 0 software, 1 OpenGL, 2 Vulkan
     bool has_window_width = false;
-    int window_width = 1280;
+    int window_width = 0; // 0: what suits the display
     bool has_fov_scale = false;
     double fov_scale = 1;
     bool has_auto_skip_fmv = false;
@@ -139,7 +139,11 @@ struct UserSettings {
 
 // A value that isn't what it should be counts as not there. Never throws.
 UserSettings load_user_settings(const std::filesystem::path& path);
-bool save_user_settings(const std::filesystem::path& path,
-                        const UserSettings& settings); // false: can't write
+// False: can't write; `error`, if given, says why.
+bool save_user_settings(const std::filesystem::path& path, const UserSettings& settings, std::string* error = nullptr);
+
+// The way to change what is kept: the file as it is now gets what `change` does to it. Returns why that couldn't be saved;
+// "": it is, or nothing had to be.
+std::string change_user_settings(const std::filesystem::path& path, const std::function<void(UserSettings&)>& change);
 
 } // namespace PSXTovelV4

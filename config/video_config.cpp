@@ -152,6 +152,7 @@ static void read_frames(const Table& video, RuntimeConfig& out) {
 }
 
 void read_video(const Table& video, const std::filesystem::path& project_root, RuntimeConfig& out) {
+    video.has("fov_scale"); // the geometry engine reads it
     read_sizes(video, out);
     read_picture(video, project_root, out);
     read_precision(video, out);

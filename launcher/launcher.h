@@ -273,7 +273,8 @@ typedef struct TovelLauncherCSettings {
     i32 fast_forward_speed; /* in units of fast_forward_scale */
     i32 fast_forward_mode;  /* 0 held, 1 on and off */
 
-    i32 aspect, window_width, renderer_id, supersampling, antialiasing, texture_filter, screen_kind;
+    i32 aspect, window_width /* 0: what suits the display */, renderer_id, supersampling, antialiasing, texture_filter,
+        screen_kind;
     i32 frame_interp, interp_fps, spu_hq, skip_fmv, turbo_loads, language;
     char bios_path[512];
     i32 disc_selected; /* number of the disc; 0: the title has one */

@@ -182,6 +182,12 @@ def players_folder():
     return Path(os.environ.get("XDG_DATA_HOME") or Path.home() / ".local/share") / "psxtovel"
 
 
+def is_program(file):
+    """By what it holds: on some disks every file may be executed."""
+    with open(file, "rb") as start:
+        return start.read(4) == b"\x7fELF" and not file.suffix
+
+
 def copy_players_files(old, new):
     """Settings, memory cards, states and mods lie beside the program. Programs stay, and so does code that was made for them."""
     for file in old.rglob("*"):
@@ -189,9 +195,8 @@ def copy_players_files(old, new):
         if file.is_symlink() and file.is_dir() and not place.exists():  # kept elsewhere, and rglob doesn't go there
             place.parent.mkdir(parents=True, exist_ok=True)
             place.symlink_to(file.resolve())
-        is_program = os.access(file, os.X_OK) and not file.suffix
         is_cached = any(folder.name.endswith("cache") for folder in file.relative_to(old).parents)
-        if file.is_file() and not is_program and not is_cached and not place.exists():
+        if file.is_file() and not is_program(file) and not is_cached and not place.exists():
             place.parent.mkdir(parents=True, exist_ok=True)
             shutil.copy2(file, f"{place}.part")  # half a memory card would stay for ever
             os.replace(f"{place}.part", place)

@@ -47,6 +47,18 @@ TEST_F(Settings, ABrokenFileCountsForNothing) {
     EXPECT_TRUE(settings.is_locked());
 }
 
+TEST_F(Settings, ChangesAreSavedOrTold) {
+    const auto choose = [](UserSettings& settings) { settings.has_volume = true, settings.volume = 40; };
+    folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
+    EXPECT_EQ(change_user_settings(file, choose), "");
+    EXPECT_NE(read_all(file).find("[audio]\nvolume = 40\n\n[launcher]\nskip_launcher = true\n"), std::string::npos);
+    folder.write("settings.toml", "[[[");
+    EXPECT_NE(change_user_settings(file, choose), "");
+    EXPECT_EQ(change_user_settings(file, [](UserSettings&) {}), "");
+    EXPECT_EQ(read_all(file), "[[[");
+    EXPECT_NE(change_user_settings("/proc/nowhere/settings.toml", choose), "");
+}
+
 struct Line {
     const char *table, *line, *again; // "": it was left out
 };

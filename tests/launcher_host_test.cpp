@@ -59,7 +59,10 @@ TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     Trip trip;
     trip.settings.device[0] = "auto";
     trip.settings.bios_path = "bios.bin";
+    trip.settings.has_window_width = true;
+    trip.settings.window_width = 960;
     trip.show();
+    trip.edited.window_width = 0; // "Automatic"
     trip.edited.source[0] = SOURCE_NONE;
     trip.edited.source[1] = SOURCE_GAMEPAD;
     trip.edited.deadzone[1] = 100;
@@ -74,7 +77,7 @@ TEST(LauncherSettings, WhatThePlayerChangesIsKept) {
     EXPECT_EQ(s.deadzone[1], 32767);
     EXPECT_EQ(s.vsync, -1);
     EXPECT_TRUE(s.has_device[0] && s.has_vsync && s.has_memcard_enable2);
-    EXPECT_FALSE(s.has_bios_path || s.memcard_enable2 || s.has_renderer || s.has_volume);
+    EXPECT_FALSE(s.has_bios_path || s.has_window_width || s.memcard_enable2 || s.has_renderer || s.has_volume);
     EXPECT_TRUE(s.has_memcard_card1);
     EXPECT_EQ(s.memcard_card1, "/other.mcd");
 }

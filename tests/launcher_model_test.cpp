@@ -93,6 +93,8 @@ TEST_F(Launcher, StepsGoRoundAndMendOddValues) {
         {&TovelLauncherCSettings::window_scale, launcher_model_cycle_scale, launcher_model_scale_label, 0, 2, "2x"},
         {&TovelLauncherCSettings::window_width, launcher_model_cycle_window_size, launcher_model_window_size_label, 960, 1280,
          "1280 × 960"},
+        {&TovelLauncherCSettings::window_width, launcher_model_cycle_window_size, launcher_model_window_size_label, 1920, 0,
+         "Automatic"},
         {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps, launcher_model_interp_fps_label, 100, 90,
          "90 fps"},
         {&TovelLauncherCSettings::interp_fps, launcher_model_cycle_interp_fps, launcher_model_interp_fps_label, 240, 0,

@@ -34,7 +34,7 @@ TEST(Launcher, PlaysWithWhatWasSetInIt) {
         game.run({}, "view:settings; wait:5; click:450,166; wait:3; click:450,166; " + std::string(PLAY));
     EXPECT_EQ(result.exit_code, 0);
     EXPECT_TOLD(result.output, RUNS);
-    EXPECT_TOLD(game.settings(), "window_width      = 1920\n");
+    EXPECT_TOLD(game.settings(), "window_width      = 1280\n");
     EXPECT_NOT_TOLD(game.settings(), "[disc]"); // it is the title's own
     EXPECT_FALSE(fs::exists(game.folder.path / "bios.cfg")) << "that would say that the player wants no other";
 }
@@ -75,6 +75,16 @@ TEST(Launcher, DoesNotPlayAnothersDisc) {
     const ProcessResult missing = game.run({"--launcher-disc-check", "--disc", "gone.iso"});
     EXPECT_EQ(missing.exit_code, 1);
     EXPECT_TOLD(missing.output, " iso=0 ");
+}
+
+TEST(Launcher, AsksForADiscThatIsGone) {
+    const Installed game;
+    game.folder.write("settings.toml", "[launcher]\nskip_launcher = true\n");
+    fs::remove(game.folder.path / "HELLO.EXE"); // as for most: it lies on the disc
+    fs::rename(game.folder.path / "game.iso", game.folder.path / "moved.iso");
+    const ProcessResult result = game.run({}, "wait:1; quit");
+    EXPECT_EQ(result.exit_code, 0);
+    EXPECT_TOLD(result.output, CLOSED);
 }
 
 TEST(Launcher, StaysAwayWhenNobodyWantsIt) {

@@ -107,7 +107,7 @@ static void choose_first_game(LauncherModel* model, const char* rom_path) {
     if (model->info.disc_selection_locked) return launcher_model_set_rom(model, rom_path);
     if (has_text(rom_path) && file_opens(rom_path)) return launcher_model_set_rom(model, rom_path);
     const std::string last = remembered_game(model);
-    launcher_model_set_rom(model, last.empty() ? nullptr : last.c_str());
+    launcher_model_set_rom(model, last.empty() ? rom_path : last.c_str()); // the page says that it isn't there
 }
 
 static void begin_setup(LauncherModel* model) {

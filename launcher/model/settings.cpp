@@ -69,12 +69,13 @@ std::string launcher_model_scale_label(const LauncherModel* model) {
 }
 
 void launcher_model_cycle_window_size(LauncherModel* model) {
-    model->settings.window_width = next_of({960, 1280, 1600, 1920}, model->settings.window_width, 960);
+    model->settings.window_width = next_of({0, 960, 1280, 1600, 1920}, model->settings.window_width, 0);
 }
 std::string launcher_model_window_size_label(const LauncherModel* model) {
     static constexpr struct { int width, height; } shapes[] = {{4, 3}, {16, 9}, {21, 9}};
     const auto shape = shapes[clamped_index(model->settings.aspect, 3)];
     const int width = model->settings.window_width;
+    if (!width) return "Automatic";
     return fmt::format("{} × {}", width, width * shape.height / shape.width);
 }
 

@@ -73,6 +73,11 @@ void launcher_platform_refresh_metrics(LauncherPlatform* shell) {
 
 // --- Place ------------------------------------------------------------------------------------------------------------
 
+static void resize(SDL_Window* window, WindowSize size) {
+    SDL_SetWindowSize(window, size.width, size.height);
+    SDL_SyncWindow(window); // until the desktop has agreed, the window says its old size
+}
+
 static void center_in(SDL_Window* window, const SDL_Rect& area, int top, int left, int bottom, int right) {
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
@@ -90,7 +95,7 @@ static void place_window(LauncherPlatform* shell, WindowSize wished) {
     SDL_Rect area;
     if (!usable_area(display, area)) {
         if (scale == 1) return;
-        SDL_SetWindowSize(window, target.width, target.height);
+        resize(window, target);
         if (SDL_GetDisplayBounds(display, &area)) center_in(window, area, 0, 0, 0, 0);
         return launcher_platform_refresh_metrics(shell);
     }
@@ -99,8 +104,7 @@ static void place_window(LauncherPlatform* shell, WindowSize wished) {
     const int margin = 2 * int(16 * scale);
     const WindowSize room = {area.w - left - right - margin, area.h - top - bottom - margin};
     const bool too_large = room.width > 0 && room.height > 0 && (target.width > room.width || target.height > room.height);
-    SDL_SetWindowSize(window, too_large ? std::min(target.width, room.width) : target.width,
-                      too_large ? std::min(target.height, room.height) : target.height);
+    resize(window, too_large ? WindowSize{std::min(target.width, room.width), std::min(target.height, room.height)} : target);
     center_in(window, area, top, left, bottom, right);
     if (too_large) SDL_MaximizeWindow(window);
     launcher_platform_refresh_metrics(shell);

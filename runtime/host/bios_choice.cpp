@@ -7,7 +7,7 @@
 #include "config/remembered.h"
 #include "runtime/host/messages.h"
 
-#include <cstdio>
+#include <fmt/format.h>
 #include <fstream>
 
 namespace fs = std::filesystem;
@@ -19,9 +19,14 @@ static constexpr char OWN_BIOS[] = "bios/openbios.bin"; // from the executable's
 // --- Images ---
 
 const PsxBiosBackend* bios_backend_for_file(const fs::path& p, u32* crc_out, u64* size_out) {
-    static char s_piece[1 << 16]; // players pick whole discs here
+    static char s_piece[1 << 16];
+    constexpr u64 LARGEST = 16 << 20; // players pick whole discs here
     std::error_code error;
     if (!fs::is_regular_file(p, error)) return nullptr;
+    if (const u64 length = fs::file_size(p, error); !error && length > LARGEST) {
+        if (size_out) *size_out = length;
+        return nullptr;
+    }
     std::ifstream file(p, std::ios::binary);
     u32 crc = 0xFFFFFFFF;
     u64 size = 0;
@@ -54,13 +59,11 @@ bool validate_bios_for_launch(const fs::path& p) {
     u32 crc = 0;
     u64 size = 0;
     if (const PsxBiosBackend* backend = bios_backend_for_file(p, &crc, &size)) return psx_bios_activate(backend);
-    char text[512];
-    snprintf(text, sizeof text,
-             "That BIOS (%llu bytes, CRC32 %08X) is not an image this build was compiled from.\n\n"
-             "This build accepts: %s\n\n"
-             "The compiled-in code would execute against mismatched data and crash.",
-             (unsigned long long)size, crc, bios_accepted_images().c_str());
-    launcher_warning("BIOS Mismatch", text);
+    const std::string checksum = crc ? fmt::format(", CRC32 {:08X}", crc) : ""; // what is far too large has none
+    launcher_warning("BIOS Mismatch", fmt::format("That BIOS ({} bytes{}) is not an image this build was compiled from.\n\n"
+                                                  "This build accepts: {}\n\n"
+                                                  "The compiled-in code would execute against mismatched data and crash.",
+                                                  size, checksum, bios_accepted_images()));
     return false;
 }
 

@@ -21,6 +21,7 @@ extern bool g_own_bios_allowed; // a title may insist on another
 void register_known_bios_images();
 
 // --- Images ---
+// Files that are far too large aren't read, and have no checksum.
 const PsxBiosBackend* bios_backend_for_file(const std::filesystem::path& p, u32* crc = nullptr, u64* size = nullptr);
 bool validate_bios_for_launch(const std::filesystem::path& p); // and activates it; tells the player why not
 std::string bios_accepted_images();                            // for messages

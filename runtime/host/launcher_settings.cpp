@@ -25,7 +25,6 @@ template <typename T, typename U> void choose(bool& has, T& setting, const U& va
 template <typename Visit> void each_plain_setting(Visit visit) {
     using S = UserSettings;
     using L = TovelLauncherCSettings;
-    visit(&S::has_window_width, &S::window_width, &L::window_width);
     visit(&S::has_fullscreen, &S::fullscreen, &L::fullscreen);
     each_shared_setting([&](const auto& row) { visit(row.has, row.setting, row.launcher); });
     visit(&S::has_volume, &S::volume, &L::volume);
@@ -113,6 +112,7 @@ int PSXTovelV4::launcher_source_from_device(const std::string& device) {
 void launcher_settings_from(const UserSettings& s, const GameLanguages& languages, TovelLauncherCSettings& out) {
     constexpr int ONE_SCALE = 320, LARGEST_SCALE = 4;
     each_plain_setting([&](auto, auto setting, auto field) { out.*field = s.*setting; });
+    out.window_width = s.has_window_width ? s.window_width : 0;
     out.window_scale = std::clamp(s.window_width / ONE_SCALE, 1, LARGEST_SCALE);
     out.vsync = vsync_mode(s.vsync);
     out.enable_audio = 1;
@@ -135,6 +135,10 @@ void launcher_settings_into(const TovelLauncherCSettings& shown, const TovelLaun
     each_plain_setting([&](auto has, auto setting, auto field) {
         if (shown.*field != edited.*field) choose(s.*has, s.*setting, edited.*field);
     });
+    if (shown.window_width != edited.window_width) {
+        s.has_window_width = edited.window_width > 0;
+        s.window_width = edited.window_width;
+    }
     if (shown.vsync != edited.vsync) choose(s.has_vsync, s.vsync, vsync_setting(edited.vsync));
     for (const int player : {0, 1}) keep_player(shown, edited, player, s);
     for (const Shortcut& shortcut : SHORTCUT_SETTINGS)

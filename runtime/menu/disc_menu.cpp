@@ -29,7 +29,11 @@ static int get_value(void*, const TovelRuntimeUiItem*, i32* value) {
     *value = s_disc;
     return 1;
 }
-static int set_value(void*, const TovelRuntimeUiItem*, i32 value) { return psx_runtime_menu_select_disc(value); }
+static int set_value(void*, const TovelRuntimeUiItem*, i32 value) {
+    if (!psx_runtime_menu_select_disc(value)) return 0;
+    tovel_runtime_ui_set_status(s_ui, disc_choice_note(value == psx_disc_tray_mounted_disc()));
+    return 1;
+}
 static int is_enabled(void*, const TovelRuntimeUiItem* item) {
     return strncmp(item->id, "media.", 6) != 0 || (psx_disc_tray_disc_count() && !psx_netplay_active());
 }
@@ -89,6 +93,8 @@ bool psx_runtime_menu_select_disc(int disc) {
     s_disc = disc;
     return true;
 }
+
+const char* disc_choice_note(bool is_mounted) { return is_mounted ? "This disc is in the drive" : "Not inserted yet"; }
 
 bool psx_runtime_menu_insert() {
     if (!psx_runtime_menu_is_open()) return false;

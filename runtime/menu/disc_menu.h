@@ -12,7 +12,8 @@ void psx_runtime_menu_set_fallback_enabled(bool on);
 
 int psx_runtime_menu_selected_disc();
 bool psx_runtime_menu_select_disc(int disc);
-bool psx_runtime_menu_insert(); // the selected one; false: the menu says why not
+const char* disc_choice_note(bool is_mounted); // what choosing a disc alone means
+bool psx_runtime_menu_insert();                // the selected one; false: the menu says why not
 
 // Any menu's picture, 0xAARRGGBB; false, null and zeros while it is closed.
 bool menu_image(struct TovelRuntimeUi* ui, const u32** pixels, int* width, int* height);

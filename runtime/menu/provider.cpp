@@ -79,12 +79,14 @@ static const Value VALUES[] = {
      [](i32 value) {
          s_pause_in_menu = value != 0;
          hold_guest(s_pause_in_menu && tovel_runtime_ui_is_open(s_ui));
+         tell("For this run only");
          return true;
      }},
     {"media.disc", [] { return s_disc; },
      [](i32 value) {
          if (value <= 0 || value > disc_count()) return false;
          s_disc = value;
+         tell(disc_choice_note(s_host->disc_mounted && value == s_host->disc_mounted()));
          return true;
      }},
 };

@@ -188,10 +188,10 @@ static void note_what_runs() {
 }
 
 static void disc_was_changed(void*, int disc, const char* path, int) {
-    keep_disc(disc, path);
     char text[32];
     snprintf(text, sizeof text, "Disc %d inserted", disc);
     host_osd_push(text, 2500);
+    keep_disc(disc, path);
 }
 
 static bool refuses_pause(const char*) { return psx_netplay_active() != 0; }

@@ -6,9 +6,12 @@
 #include "runtime/frame_generation/frame_generation.h"
 #include "runtime/host/shared_settings.h"
 #include "runtime/host/window.h"
+#include "runtime/menu/osd.h"
 #include "runtime/netplay/netplay.h"
 #include "runtime/render/backend.h"
 #include "runtime/resolution/resolution.h"
+
+using PSXTovelV4::UserSettings;
 
 static PsxHostVideoSettings s_running; // but for fullscreen and the resolution
 static PsxHostVideoSettings s_chosen;  // what will run once the program starts again
@@ -51,43 +54,50 @@ bool video_toggle_fullscreen(bool* is_fullscreen) {
     return set_fullscreen(*is_fullscreen ? s_fullscreen_mode : int(FULLSCREEN_OFF));
 }
 
-// Only what the player changed: the command line may have said otherwise for this run.
-static void keep(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
+// --- What is kept -----------------------------------------------------------------------------------------------------
+
+static void keep(const std::function<void(UserSettings&)>& change) {
     if (s_settings_file.empty()) return;
-    PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
-    if (settings.is_locked()) return log_warn("%s can't be read, so it isn't changed", s_settings_file.c_str());
-    bool changed = false;
-    const auto store = [&](i32 old_value, i32 value, bool& has, auto& setting) {
-        if (old_value == value) return;
-        has = true;
-        setting = std::remove_reference_t<decltype(setting)>(value);
-        changed = true;
-    };
-    store(before.fullscreen, now.fullscreen, settings.has_fullscreen, settings.fullscreen);
-    store(before.resolution, now.resolution, settings.has_internal_resolution, settings.internal_resolution);
-    each_shared_setting(
-        [&](const auto& row) { store(before.*row.menu, now.*row.menu, settings.*row.has, settings.*row.setting); });
-    if (changed && !save_user_settings(s_settings_file, settings))
-        log_warn("%s couldn't be written; the change is for now only", s_settings_file.c_str());
+    const std::string why = change_user_settings(s_settings_file, change);
+    if (why.empty()) return;
+    log_warn("a change is for this run only: %s", why.c_str());
+    host_osd_push(("For this run only, because it can't be saved:\n" + why).c_str(), 6000);
+}
+
+// Only what the player changed: the command line may have said otherwise for this run.
+static void keep_video(const PsxHostVideoSettings& before, const PsxHostVideoSettings& now) {
+    keep([&](UserSettings& settings) {
+        const auto store = [&](i32 old_value, i32 value, bool& has, auto& setting) {
+            if (old_value == value) return;
+            has = true;
+            setting = std::remove_reference_t<decltype(setting)>(value);
+        };
+        store(before.fullscreen, now.fullscreen, settings.has_fullscreen, settings.fullscreen);
+        store(before.resolution, now.resolution, settings.has_internal_resolution, settings.internal_resolution);
+        each_shared_setting(
+            [&](const auto& row) { store(before.*row.menu, now.*row.menu, settings.*row.has, settings.*row.setting); });
+    });
 }
 
 void keep_volume() {
-    if (s_settings_file.empty() || host_volume_get() == s_kept_volume) return;
+    if (host_volume_get() == s_kept_volume) return;
     s_kept_volume = host_volume_get();
-    PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
-    settings.has_volume = true;
-    settings.volume = s_kept_volume;
-    if (!settings.is_locked()) save_user_settings(s_settings_file, settings);
+    keep([](UserSettings& settings) {
+        settings.has_volume = true;
+        settings.volume = s_kept_volume;
+    });
 }
 
 void keep_disc(int disc, const char* path) {
-    if (s_settings_file.empty() || !path) return;
-    PSXTovelV4::UserSettings settings = PSXTovelV4::load_user_settings(s_settings_file);
-    settings.has_disc_selected = settings.has_disc_path = true;
-    settings.disc_selected = disc;
-    settings.disc_path = path;
-    if (!settings.is_locked()) save_user_settings(s_settings_file, settings);
+    if (!path) return;
+    keep([&](UserSettings& settings) {
+        settings.has_disc_selected = settings.has_disc_path = true;
+        settings.disc_selected = disc;
+        settings.disc_path = path;
+    });
 }
+
+// --- What is changed --------------------------------------------------------------------------------------------------
 
 u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     if (!requested) return 0;
@@ -104,7 +114,7 @@ u32 psx_video_apply_live(const PsxHostVideoSettings* requested) {
     if (changes & VIDEO_LIVE_RESOLUTION && !playing_over_net)
         video_resolution_apply_live(requested->resolution, requested->supersample);
     s_chosen.fullscreen = before.fullscreen;
-    keep(s_chosen, now);
+    keep_video(s_chosen, now);
     s_chosen = now;
     const bool refused = playing_over_net && changes & ~u32(VIDEO_LIVE_FULLSCREEN);
     return video_restart_bits_for(*requested) | (refused ? u32(VIDEO_REFUSED_LIVE) : 0);

@@ -28,9 +28,6 @@ static int display_lines() {
 
 static int lowest_lines() {
     int lines = s_rules.dynamic_min;
-    const char* text = env_text("PSX_DYNRES_MIN");
-    if (*text && !psx_ir_parse(text, &lines))
-        log_info("PSX_DYNRES_MIN=%s not understood (native, 720p, 1080p, 1440p, 4k, 5k, 8k, display, or lines)", text);
     if (lines == IR_DISPLAY && s_rules.wanted) lines = s_rules.wanted;
     return lines == IR_DISPLAY || lines == IR_AUTO ? display_lines() : lines;
 }

@@ -12,7 +12,7 @@ struct ResolutionRules {
     bool dynamic = false;               // `wanted` is the most; so it always is with IR_AUTO
     int reference_lines = 240;          // of the title's own picture
     int match_max_lines = 0;            // the most for a display's lines; 0: any
-    int dynamic_min = 720;              // PSX_DYNRES_MIN goes before it
+    int dynamic_min = 720;
 };
 // Once the renderer is there.
 void resolution_start(const ResolutionRules& rules);

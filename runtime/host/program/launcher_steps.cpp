@@ -45,8 +45,10 @@ static bool may_show_launcher(const Start& start) {
     return start.args.force_launcher || (!env_is_there("PSX_NO_LAUNCHER") && !start.args.no_launcher);
 }
 
+// Whose disc is gone needs it, even if he always skips it.
 static bool wants_launcher(const Start& start) {
-    return may_show_launcher(start) && (start.args.force_launcher || !start.choices.skip_launcher);
+    const bool lacks_disc = !start.title.config_path.empty() && disc_so_far(start).empty();
+    return may_show_launcher(start) && (start.args.force_launcher || !start.choices.skip_launcher || lacks_disc);
 }
 
 // In front of a television there is a pad and no mouse.
@@ -196,7 +198,6 @@ static UserSettings describe_settings(const Start& start) {
     UserSettings s = PSXTovelV4::load_user_settings(settings_file(start));
     const Choices& choices = start.choices;
     each_shared_setting([&](const auto& row) { s.*row.setting = choices.video.*row.menu; });
-    if (choices.session.window.width) s.window_width = choices.session.window.width;
     s.fullscreen = choices.session.fullscreen;
     s.vsync = choices.vsync;
     s.volume = choices.volume;
@@ -268,7 +269,8 @@ static int run_launcher(Start& start) {
     if (shown.source[0] == SOURCE_GAMEPAD && !*shown.guid[0] && !has_gamepad())
         shown.source[0] = SOURCE_KEYBOARD; // any gamepad, and the keyboard until there is one
     TovelLauncherCSettings edited = shown;
-    const std::string disc = disc_so_far(start);
+    fs::path disc = disc_so_far(start);
+    if (disc.empty()) disc = start.choices.disc; // which isn't there
     char chosen[1024] = "";
     texts.window_title = window_title(start, disc) + " - Launcher";
     launcher_boot_timing_mark("host:setup_checks_done");
@@ -278,22 +280,24 @@ static int run_launcher(Start& start) {
     launcher_boot_timing_mark("host:after_run_window");
     if (result == LAUNCHER_CANNOT_START || result == LAUNCHER_REGIONAL_HANDOFF) return result;
 
-    const UserSettings before = PSXTovelV4::load_user_settings(settings_file(start));
-    UserSettings kept = before, changes; // for the next runs, and for this one
-    launcher_settings_into(shown, edited, languages, kept);
-    launcher_settings_into(shown, edited, languages, changes);
+    std::string unsaved = PSXTovelV4::change_user_settings(settings_file(start), [&](UserSettings& kept) {
+        launcher_settings_into(shown, edited, languages, kept);
+        if (result == LAUNCHER_PLAY) use_disc(chosen, disc, start, kept);
+    });
     keep_multitap_in_title(shown, edited, start.title.config_path);
     if (strcmp(shown.bios_path, edited.bios_path)) use_bios(edited.bios_path, start);
     if (result == LAUNCHER_PLAY) {
-        use_disc(chosen, disc, start, kept);
-        if (start.has_mods && !PSXTovelV4::mod_runtime_unsaved().empty())
-            launcher_warning("Mods", "The choice of mods is for this run only, because it can't be saved:\n\n" +
-                                         PSXTovelV4::mod_runtime_unsaved());
+        if (start.has_mods && unsaved.empty()) unsaved = PSXTovelV4::mod_runtime_unsaved();
         take_match(edited.netplay_launch, start.args.netplay);
     }
-    if (kept != before && (kept.is_locked() || !save_user_settings(settings_file(start), kept)))
-        log_warn("%s couldn't be written; the settings are for now only", settings_file(start).c_str());
+    if (!unsaved.empty())
+        launcher_warning("Settings", "What you chose is for this run only, because it can't be saved:\n\n" + unsaved);
+    UserSettings changes; // for this run
+    launcher_settings_into(shown, edited, languages, changes);
     take_player_settings(changes, start);
+    if (edited.window_width != shown.window_width)
+        start.choices.session.window.width =
+            changes.has_window_width ? changes.window_width : int(start.title.runtime.window_width);
     for (const int i : {0, 1})
         if (edited.source[i] == SOURCE_GAMEPAD) start.choices.session.input.players[i].instance = u32(edited.pad_id[i]);
     return result;

@@ -33,7 +33,6 @@
 #include "runtime/netplay/session.h"
 #include "runtime/openxr/ready_file.h"
 #include "runtime/render/backend.h"
-#include "runtime/resolution/resolution.h"
 #include "runtime/state/rewind.h"
 #include "runtime/state/savestate.h"
 #include "runtime/state/self_check.h"
@@ -186,10 +185,6 @@ int open_session(Start& start) {
 }
 
 int attach_menu(Start& start) {
-    const PSXTovelV4::RuntimeConfig& title = start.title.runtime;
-    const PsxHostVideoSettings& video = start.choices.video;
-    resolution_start({video.resolution, video.supersample, title.dynamic_resolution, int(title.resolution_reference_lines),
-                      int(title.match_display_max_lines), title.dynamic_resolution_min});
     MenuOptions options;
     options.folder = exe_dir_from_argv(start.argv[0]);
     options.settings_file = options.folder + "/settings.toml";

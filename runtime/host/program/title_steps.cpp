@@ -155,8 +155,11 @@ int read_title(Start& start) {
         start.title = PSXTovelV4::load_game_config(file);
     } catch (const std::exception& error) {
         log_error("failed to load --game %s: %s", file.c_str(), error.what());
+        launcher_warning("Game Description", file.string() + " can't be used:\n\n" + error.what());
         return EXIT_FAILURE;
     }
+    for (const std::string& key : start.title.keys_without_meaning)
+        log_warn("%s: %s means nothing here; is it misspelt?", file.c_str(), key.c_str());
     apply_to_host(start.title, start.choices);
     log_info("loaded game config %s (%s, %s)", start.title.config_path.c_str(), start.title.name.c_str(),
              start.title.id.c_str());

@@ -249,5 +249,8 @@ int apply_look(Start& start) {
         gl_renderer_set_post_aa(post_aa);
     }
     start_threads(start.choices.video);
+    resolution_start({start.choices.video.resolution, start.choices.video.supersample, s_title->dynamic_resolution,
+                      int(s_title->resolution_reference_lines), int(s_title->match_display_max_lines),
+                      lines_from("PSX_DYNRES_MIN", s_title->dynamic_resolution_min)});
     return GO_ON;
 }
