@@ -68,9 +68,10 @@ TEST(Overlays, AreTranslatedWhileTheTitleRunsAndInTheNextRunAtOnce) {
     EXPECT_EQ(second.shown, expected) << second.overlays;
     EXPECT_EQ(second.overlays.find("overlays: 0 of"), std::string::npos) << second.overlays;
 
-    // The next one finds them damaged, and goes without.
+    // The next one finds them damaged, goes without, and makes them anew.
     for (const fs::path& library : files_below(cache.path, ".so")) fs::resize_file(library, 5000);
     EXPECT_EQ(play({"--overlays", cache.path}).shown, expected);
+    for (const fs::path& library : files_below(cache.path, ".so")) EXPECT_GT(fs::file_size(library), 5000u) << library;
 }
 
 // A program that was translated ahead of time, and yet runs code that wasn't.

@@ -24,12 +24,18 @@ constexpr char DONE[] = "/captures.done"; // names of the capture files that not
 
 class KnownFunctions {
 public:
+    bool misses_some = false; // whose library is gone or damaged, after a power cut perhaps
+
     explicit KnownFunctions(const std::string& folder) {
-        std::error_code error;
-        for (const fs::directory_entry& file : fs::directory_iterator(folder, error)) {
+        std::error_code unreadable;
+        for (const fs::directory_entry& file : fs::directory_iterator(folder, unreadable)) {
             Manifest manifest;
             if (file.path().extension() != ".ranges" || !parse_manifest(file.path().string(), manifest)) continue;
-            for (const ManifestFunction& function : manifest.functions) functions_.emplace(function.entry, function);
+            std::string error;
+            if (fits_manifest(fs::path(file.path()).replace_extension(".so"), manifest, error))
+                for (const ManifestFunction& function : manifest.functions) functions_.emplace(function.entry, function);
+            else
+                misses_some = true;
         }
     }
     // Whether one of them was made from the code that the image holds.
@@ -162,6 +168,7 @@ int compile_captures(const std::string& captures, const std::string& folder, con
     setvbuf(stdout, nullptr, _IOLBF, 0);
     Tally tally;
     KnownFunctions known(folder);
+    if (known.misses_some) done.clear();
     Workshop workshop(folder, compiler);
     for (const fs::path& file : find_captures(captures, done)) {
         std::vector<Image> images;

@@ -123,10 +123,12 @@ PsxCode find_game(u32 pc) {
     return game_code_is_unchanged(row) ? row->function : nullptr;
 }
 
-// Other code may have been loaded over the program's, and have its own translation.
+// Other code may have been loaded over the program's, and have its own translation; else it is interpreted until memory
+// changes again.
 PsxCode find_in_user_ram(u32 pc) {
-    const PsxCode code = find_game(pc);
-    return code ? code : overlay_code_find(pc, refuse);
+    if (const PsxCode code = find_game(pc)) return code;
+    const PsxCode code = overlay_code_find(pc, refuse);
+    return code || !game_row(pc) ? code : refuse;
 }
 
 // --- What can run at an address ------------------------------------------------------------------------------

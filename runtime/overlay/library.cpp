@@ -1,8 +1,6 @@
 // Opens overlay libraries. Whatever is wrong with one, its functions stay interpreted.
 #include "runtime/overlay/overlay_local.h"
 
-#include "common/crc32.h"
-#include "platform/files.h"
 #include "platform/libraries.h"
 
 #include <cstdarg>
@@ -44,20 +42,11 @@ void (*library_function(const Library& library, u32 address))(CPUState*) {
     return symbol<void (*)(CPUState*)>(library, function_name(address).c_str());
 }
 
-static bool is_whole(const std::string& path, const Manifest& manifest, std::string& error) {
-    enum : u32 { LARGEST = 256 << 20 };
-    std::vector<u8> file;
-    if (read_file(path, file, LARGEST, &error) != FileRead::ok) return false;
-    error = "the file is damaged";
-    return !manifest.has_file ||
-           (file.size() == manifest.file_size && crc32_compute(file.data(), file.size()) == manifest.file_crc);
-}
-
 bool library_is_whole(const std::string& path, std::string& error) {
     Manifest manifest;
     parse_manifest(manifest_path(path), manifest); // without functions it is none for overlays
     error = "nothing tells what the file should be";
-    return manifest.has_file && is_whole(path, manifest, error);
+    return manifest.has_file && fits_manifest(path, manifest, error);
 }
 
 // The pair is checked so that a library and the manifest of another one, just being replaced, never meet.
@@ -97,7 +86,7 @@ static bool check_exports(const Library& library) {
 
 bool library_open_checked(Library& library) {
     std::string error;
-    if (is_whole(library.path, library.manifest, error)) library.handle = library_open(library.path, &error);
+    if (fits_manifest(library.path, library.manifest, error)) library.handle = library_open(library.path, &error);
     if (!library.handle) {
         loader_log("LoadLibrary(%s) failed: %s", library.path.c_str(), error.c_str());
         return false;

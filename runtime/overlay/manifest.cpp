@@ -1,5 +1,6 @@
 #include "runtime/overlay/manifest.h"
 
+#include "common/crc32.h"
 #include "platform/files.h"
 
 #include <algorithm>
@@ -180,4 +181,13 @@ int psx_overlay_cache_name_parse(const char* name, u32* region, u32* tag) {
 std::string manifest_path(const std::string& library) {
     size_t end = library.size() > 3 && library.compare(library.size() - 3, 3, ".so") == 0 ? library.size() - 3 : library.size();
     return library.substr(0, end) + ".ranges";
+}
+
+bool fits_manifest(const std::string& library, const Manifest& manifest, std::string& error) {
+    enum : u32 { LARGEST = 256 << 20 };
+    std::vector<u8> file;
+    if (read_file(library, file, LARGEST, &error) != FileRead::ok) return false;
+    error = "the file is damaged";
+    return !manifest.has_file ||
+           (file.size() == manifest.file_size && crc32_compute(file.data(), file.size()) == manifest.file_crc);
 }

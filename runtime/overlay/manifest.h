@@ -42,3 +42,5 @@ bool man_structurally_valid(const ManifestFunction& function);
 // made from, and a tag that tells it from others.
 int psx_overlay_cache_name_parse(const char* name, u32* region, u32* tag);
 std::string manifest_path(const std::string& library);
+// Whether the library's file is there as it was written.
+bool fits_manifest(const std::string& library, const Manifest& manifest, std::string& error);
