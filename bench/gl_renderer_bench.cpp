@@ -65,6 +65,7 @@ static void triangles(benchmark::State& state, u32 kind, int size, int run, int 
     GlBatchCounts before, after;
     gl_renderer_batch_diag(&before);
     for (auto _ : state) {
+        new_frame();
         for (u32 word : words) gpu_write_gp0(word);
         gl_renderer_flush_cpu_uploads(); // ends the last batch
         p_glFinish();

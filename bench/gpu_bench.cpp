@@ -61,8 +61,10 @@ static void triangles(benchmark::State& state, u32 kind, int colors, bool check_
             words.push_back(xy(x[corner], y[corner]));
             if (textured) words.push_back(uv(std::min(x[corner], 255), y[corner], i == 0 ? palette : texpage));
         }
-    for (auto _ : state)
+    for (auto _ : state) {
+        new_frame();
         for (u32 word : words) gpu_write_gp0(word);
+    }
     report_pixels(state, WIDTH * HEIGHT);
 }
 BENCHMARK_CAPTURE(triangles, flat, 0, 0, false);
@@ -81,9 +83,11 @@ static void sprite(benchmark::State& state, u32 kind, int colors, int magnified)
     fill_textures();
     const u32 texpage = page(640, 0, colors, 1), palette = clut(640, 480);
     const int u = (WIDTH - 1) / magnified, v = HEIGHT / magnified;
-    for (auto _ : state)
+    for (auto _ : state) {
+        new_frame();
         gp0({command(POLYGON | QUAD | TEXTURED | kind, ORANGE), xy(0, 0), uv(0, 0, palette), xy(WIDTH, 0), uv(u, 0, texpage),
              xy(0, HEIGHT), uv(0, v), xy(WIDTH, HEIGHT), uv(u, v)});
+    }
     report_pixels(state, WIDTH * HEIGHT);
 }
 BENCHMARK_CAPTURE(sprite, opaque_4bit, 0, 0, 1);
@@ -116,8 +120,10 @@ static void busy_frame(benchmark::State& state, u32 kind) {
         }
         pixels += std::abs((x[1] - x[0]) * (y[2] - y[0]) - (x[2] - x[0]) * (y[1] - y[0])) / 2.0;
     }
-    for (auto _ : state)
+    for (auto _ : state) {
+        new_frame();
         for (u32 word : words) gpu_write_gp0(word);
+    }
     state.counters["triangles/s"] = benchmark::Counter(2500, benchmark::Counter::kIsIterationInvariantRate);
     state.counters["screens deep"] = pixels / (320 * 240);
 }

@@ -39,18 +39,13 @@ static bool is_there(const fs::path& p) {
     return fs::exists(p, ignored);
 }
 
-static fs::path absolute_or_empty(const fs::path& p) {
-    std::error_code error;
-    const fs::path absolute = host_absolute(p, error);
-    return error ? fs::path() : absolute;
-}
-
 // --- The executable's folder ---
 
 fs::path exe_dir_from_argv(const char* argv0) {
     const std::string program = program_path();
     fs::path folder = fs::path(program).parent_path();
-    if (folder.empty() && argv0 && *argv0) folder = absolute_or_empty(argv0).parent_path();
+    std::error_code error; // the path is empty then
+    if (folder.empty() && argv0 && *argv0) folder = host_absolute(argv0, error).parent_path();
     return folder.empty() ? fs::path(".") : folder;
 }
 
@@ -58,26 +53,9 @@ fs::path anchor_on_exe_dir(const char* argv0, const fs::path& p) {
     return p.empty() ? p : host_resolve(exe_dir_from_argv(argv0), p);
 }
 
-// --- Files there, or in a folder above ---
-
-fs::path find_upward(fs::path start, const fs::path& relative) {
-    std::error_code error;
-    start = host_absolute(start, error);
-    if (error) start = fs::current_path(error);
-    if (!fs::is_directory(start, error)) start = start.parent_path();
-    while (!is_there(start / relative)) {
-        const fs::path parent = start.parent_path();
-        if (parent.empty() || parent == start) return {};
-        start = parent;
-    }
-    return start;
-}
-
 fs::path resolve_existing_runtime_path(const char* name, const char* argv0) {
-    if (!name || !*name) return {};
-    if (host_path_is_absolute(name)) return is_there(name) ? fs::path(name) : fs::path();
-    const fs::path folder = find_upward(exe_dir_from_argv(argv0), name);
-    return folder.empty() ? folder : absolute_or_empty(folder / name);
+    const fs::path p = anchor_on_exe_dir(argv0, name ? name : "");
+    return is_there(p) ? p : fs::path();
 }
 
 // --- BIOS images ---

@@ -17,11 +17,8 @@ std::filesystem::path relative_to_folder(const std::filesystem::path& p, const s
 std::filesystem::path exe_dir_from_argv(const char* argv0); // never empty
 // Empty stays empty.
 std::filesystem::path anchor_on_exe_dir(const char* argv0, const std::filesystem::path& p);
-
-// --- Files there, or in a folder above, as while developing ---
-// The first folder from `start` upward that has `relative`; empty when none has.
-std::filesystem::path find_upward(std::filesystem::path start, const std::filesystem::path& relative);
-std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0); // empty: not there
+// Empty when it isn't there. Never in the folders above: what lies in those may be anybody's.
+std::filesystem::path resolve_existing_runtime_path(const char* name, const char* argv0);
 
 // --- BIOS images ---
 // The file itself, else one of the same model ("1001" in scph-1001.bin) beside it or in a folder "bios" there; `p` when

@@ -23,6 +23,7 @@ struct Launch {
     int output, errors; // descriptors; -1: ours
     int failure;        // pipe for the reason when there is no start
     int nice;
+    u64 largest_file; // 0: any
     bool has_group;
     pid_t parent;
     sigset_t signals;
@@ -45,6 +46,8 @@ static void reset_signals(const sigset_t& mask) {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != launch.parent) _exit(127); // gone before it could be tied to us
     if (launch.nice) setpriority(PRIO_PROCESS, 0, launch.nice);
+    const rlimit file_size = {launch.largest_file, launch.largest_file};
+    if (launch.largest_file) setrlimit(RLIMIT_FSIZE, &file_size);
 
     const int nothing = open("/dev/null", O_RDONLY);
     bool ready = nothing >= 0 && dup2(nothing, 0) == 0;
@@ -176,6 +179,7 @@ bool Process::start(const ProcessStart& what, std::string* error) {
     launch.failure = failure[1];
     launch.has_group = has_group_ = !what.stays_with_us;
     launch.nice = what.low_priority ? 10 : 0;
+    launch.largest_file = what.largest_file;
     launch.parent = getpid();
 
     pid_t pid = -1;

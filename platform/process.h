@@ -14,6 +14,7 @@ struct ProcessStart {
     std::vector<std::string> environment;           // "NAME=value": added to ours, or replacing it
     ProcessOutput output = ProcessOutput::captured; // where standard output goes...
     ProcessOutput errors = ProcessOutput::captured; // ...and standard error; both captured: into one stream
+    u64 largest_file = 0;                           // in bytes, that it may write; whoever writes on is ended. 0: any
     bool low_priority = false;
     bool stays_with_us = false; // whoever kills us with all that we started ends it too, and what it started
 };

@@ -82,6 +82,29 @@ TEST(ProgramConfig, AWrongDescriptionEndsTheProgram) {
     expect_lines(result, {"failed to load --game none.toml: game config not found: "});
 }
 
+// Descriptions are passed around, and downloads lie in one folder.
+TEST(ProgramConfig, StrangersDescriptionsRunNothing) {
+    const Installed program;
+    const fs::path top = program.folder.path, own = top / "program";
+    constexpr char TOLD[] = "so its compile command isn't used: touch ran";
+    program.describe("[runtime]\noverlay_cache = true\noverlay_autocompile_cmd = 'touch ran'\n");
+    EXPECT_EQ(program.run().output.find(TOLD), std::string::npos) << "it came with the program";
+    fs::create_directory(own);
+    for (const char* name : {"psxtovel", "bios"}) fs::rename(top / name, own / name);
+    const auto run = [&](std::vector<std::string> arguments) {
+        ProcessStart start;
+        start.arguments = {own / "psxtovel", "--headless", "--disc", top / "game.iso"};
+        start.arguments.insert(start.arguments.end(), arguments.begin(), arguments.end());
+        return process_run(start, 600000);
+    };
+    const ProcessResult named = run({"--game", top / "game.toml"});
+    EXPECT_EQ(named.exit_code, 0);
+    EXPECT_NE(named.output.find(TOLD), std::string::npos) << named.output;
+    for (const char* name : {"game.toml", "regional-launch.toml"}) program.folder.write(name, "[[");
+    const ProcessResult other = run({});
+    EXPECT_EQ(other.exit_code, 0) << other.output;
+}
+
 TEST(ProgramConfig, ARendererWithoutAWindowGivesWayToSoftware) {
     const Installed program;
     program.describe("[video]\nrenderer = 'opengl'\n");

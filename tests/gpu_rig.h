@@ -3,7 +3,7 @@
 
 #include "common/crc32.h"
 #include "common/png.h"
-#include "runtime/gpu/gpu.h"
+#include "runtime/gpu/state.h"
 #include "runtime/render/backend.h"
 
 #include <cstdio>
@@ -33,6 +33,9 @@ inline void gp0_word(u32 word) {
 inline void gp0(std::initializer_list<u32> words) {
     for (u32 word : words) gp0_word(word);
 }
+
+// For whoever draws many frames without a vertical blank: there is a limit to what one of them may ask for.
+inline void new_frame() { g_gpu.frame_pixels = 0; }
 
 inline void draw_mode(u32 texpage) { gp0({0xE1000000 | texpage}); }
 inline void texture_window(u32 mask_x, u32 mask_y, u32 offset_x, u32 offset_y) {

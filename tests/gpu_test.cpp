@@ -303,6 +303,23 @@ TEST_F(Gpu, VerticalBlankTurnsTheField) {
     gpu_set_vblank_callback(nullptr);
 }
 
+// Else the player's window would wait for a guest that draws without pause.
+TEST_F(Gpu, AFrameHasRoomForSoMuchAndNoMore) {
+    const auto draw = [](u32 color) { gp0({command(RECTANGLE, color), xy(0, 0), xy(1023, 511)}); };
+    for (int i = 0; i < 100; i++) draw(WHITE);
+    draw(GREY);
+    EXPECT_EQ(pixel(9, 9), 0x4210) << "many times what a console manages";
+    for (int i = 0; i < 100; i++) draw(WHITE);
+    gpu_write_gp1(0);
+    draw_area(0, 0, 1023, 511);
+    draw(GREY);
+    copy(1023, 0, 9, 9, 1, 1);
+    EXPECT_EQ(pixel(9, 9), 0x7FFF);
+    gpu_vblank_tick();
+    draw(GREY);
+    EXPECT_EQ(pixel(9, 9), 0x4210);
+}
+
 TEST_F(Gpu, WhiteIsWhiteInTheWindowOnly) {
     upload(0, 0, 2, 1, {0x7FFF, 0x8010});
     const GpuDisplayInfo info{};

@@ -31,16 +31,6 @@ TEST(HostPaths, InsideAFolderBecomeRelative) {
     for (const auto& c : cases) EXPECT_EQ(PSXTovelV4::relative_to_folder(c.path, f), c.relative) << c.path;
 }
 
-TEST(HostPaths, AreFoundInAFolderOrAbove) {
-    const TempFolder folder;
-    const fs::path file = folder.write("a/b/c/file", ""), wanted = folder.write("a/wanted/thing", "");
-    const fs::path a = folder.path / "a";
-    EXPECT_EQ(find_upward(a / "b/c", "wanted/thing"), a);
-    EXPECT_EQ(find_upward(file, "wanted/thing"), a) << "beginning at a file";
-    EXPECT_EQ(find_upward(a / "b/none", "c"), a / "b") << "beginning at what isn't there";
-    EXPECT_EQ(find_upward(a, "nowhere/to be found"), "");
-}
-
 // A cache file beside the executable, as it was before when the test is over.
 struct Cache {
     const char* name;

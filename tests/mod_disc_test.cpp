@@ -197,6 +197,11 @@ TEST_F(ModDiscTest, DerivedDiscsAreBuiltOnceForEachDiscAndDontFillTheFolder) {
     write_chd(small_disc(), compressed);
     EXPECT_FALSE(commit("three", compressed, 2));
     EXPECT_NE(error.find("compressed image"), std::string::npos) << error;
+    folder.write("decoder",
+                 "#!/bin/sh\nexec head -c 1000000 /dev/zero > \"$7\"\n"); // a patch that unpacks to more than it says
+    EXPECT_FALSE(commit("four", image, 2));
+    EXPECT_EQ(error, "big: derived disc has the wrong output size");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.path / "mods/cache"), {}), 2);
     unsetenv("PSXTOVEL_XDELTA3");
 }
 

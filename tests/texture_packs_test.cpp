@@ -258,6 +258,15 @@ TEST_F(Packs, ImagesAreCheckedBeforeTheyAreDecoded) {
     EXPECT_EQ(wrong(whole.substr(0, 7)), "texture image must be PNG, JPEG, or WebP");
     EXPECT_EQ(wrong(whole.substr(0, 12)), "malformed PNG texture image header");
     EXPECT_EQ(wrong(whole.substr(0, 60)), "malformed PNG/JPEG texture image payload");
+    EXPECT_EQ(wrong("P6 4000 4000 65535 \n123456"), "texture image must be PNG, JPEG, or WebP") << "what nobody needs";
+    const std::string codes = std::string(13, 0) + "\xBE\xFF\xFF" + std::string(700, 'A'); // more than there can be
+    const auto part = [](char mark, const std::string& data) {
+        return std::string{'\xFF', mark, char((data.size() + 2) >> 8), char(data.size() + 2)} + data;
+    };
+    const std::string frame("\x08\0\x40\0\x40\1\1\x11\0", 9), scan("\1\1\0\0\x3F\0", 6);
+    EXPECT_EQ(wrong("\xFF\xD8" + part('\xDB', '\0' + std::string(64, 1)) + part('\xC0', frame) + part('\xC4', '\0' + codes) +
+                    part('\xC4', '\x10' + codes) + part('\xDA', scan) + std::string(2000, 'x')),
+              "malformed JPEG texture image header");
     EXPECT_EQ(wrong(whole, 1023), "texture image exceeds decoded RGBA budget (maximum 64 MiB)");
     EXPECT_EQ(wrong(whole, 1024), "");
 }

@@ -1,6 +1,6 @@
 // Names that say what a picture replaces, and the hashes in them.
+#include "common/texture_images.h"
 #include "textures/duck_format.h"
-#include "textures/texture_images.h"
 
 #include <charconv>
 #include <fmt/format.h>

@@ -2,7 +2,7 @@
 // that follow are dropped, until someone has asked for the error.
 #pragma once
 
-#include "textures/texture_images.h"
+#include "common/texture_images.h"
 
 #include <condition_variable>
 #include <deque>

@@ -7,10 +7,8 @@
 #include <system_error>
 
 static SharedImage load(const std::string& path, u64 budget) {
-    std::vector<u8> file;
     auto image = std::make_shared<TextureImage>();
-    if (read_file(path, file, TEXTURE_BYTES_MAX) != FileRead::ok) return nullptr;
-    return texture_image_decode(file.data(), file.size(), budget, image.get(), nullptr) ? image : nullptr;
+    return texture_image_load(path, budget, image.get()) ? image : nullptr;
 }
 
 // A picture's size stands near its beginning: what has no room needn't be read as a whole.

@@ -2,8 +2,8 @@
 // memory runs out. Pictures that are shown stay alive although the cache has dropped them.
 #pragma once
 
+#include "common/texture_images.h"
 #include "platform/background.h"
-#include "textures/texture_images.h"
 
 #include <deque>
 #include <memory>

@@ -65,11 +65,9 @@ struct Picture {
 // What is wrong with it; empty: nothing.
 std::string fault_of(const Picture& picture) {
     const std::string name = picture.path.filename().string();
-    std::vector<u8> file;
     std::string error;
     TextureImage image;
-    if (read_file(picture.path.string(), file, TEXTURE_BYTES_MAX, &error) != FileRead::ok ||
-        !texture_image_decode(file.data(), file.size(), TEXTURE_BYTES_MAX, &image, &error))
+    if (!texture_image_load(picture.path.string(), TEXTURE_BYTES_MAX, &image, &error))
         return "Invalid image " + name + ": " + error;
     const DuckTextureKey& key = picture.key;
     if (image.width % key.width || image.height % key.height || image.width / key.width != image.height / key.height)

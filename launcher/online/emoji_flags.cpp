@@ -1,5 +1,6 @@
+#include "common/texture_images.h"
 #include "launcher/online/emoji.h"
-#include "launcher/shell/shell.h"
+#include "launcher/text.h"
 
 #include <algorithm>
 #include <bitset>
@@ -26,15 +27,13 @@ static bool has_ink(int row, int column) {
 }
 
 bool tovel_emoji_flags_load(const char* png_path) {
-    int width = 0, height = 0;
-    u8* pixels = launcher_image_load_rgba(png_path, &width, &height);
-    const bool fits = pixels && width >= LETTERS && height >= LETTERS && !(width % LETTERS) && !(height % LETTERS);
-    if (fits) {
-        s_sheet = {{pixels, pixels + size_t(width) * size_t(height) * 4}, width, width / LETTERS, height / LETTERS, {}};
-        for (int i = 0; i < LETTERS * LETTERS; i++) s_sheet.present[size_t(i)] = has_ink(i / LETTERS, i % LETTERS);
-    }
-    launcher_image_free(pixels);
-    return fits;
+    TextureImage sheet;
+    if (!has_text(png_path) || !texture_image_load(png_path, TEXTURE_BYTES_MAX, &sheet)) return false;
+    const int width = int(sheet.width), height = int(sheet.height);
+    if (width % LETTERS || height % LETTERS) return false;
+    s_sheet = {std::move(sheet.pixels), width, width / LETTERS, height / LETTERS, {}};
+    for (int i = 0; i < LETTERS * LETTERS; i++) s_sheet.present[size_t(i)] = has_ink(i / LETTERS, i % LETTERS);
+    return true;
 }
 
 static int place_of(char letter) { // -1: it isn't one

@@ -32,8 +32,6 @@ struct LauncherTexture {
     i32 width = 0, height = 0;
 };
 
-u8* launcher_image_load_rgba(const char* path, int* width, int* height); // null: can't be read
-void launcher_image_free(void* pixels);
 LauncherTexture* launcher_texture_load(LauncherTexture* out, const char* path);
 // All that is as near to the colour of the first pixel becomes transparent.
 LauncherTexture* launcher_texture_load_colorkey(LauncherTexture* out, const char* path, int tolerance);

@@ -1,4 +1,5 @@
 #include "common/log.h"
+#include "common/texture_images.h"
 #include "launcher/launcher.h"
 #include "launcher/shell/shell_local.h"
 #include "launcher/text.h"
@@ -170,12 +171,11 @@ void launcher_platform_close(LauncherPlatform* shell) {
 }
 
 void launcher_platform_set_icon(LauncherPlatform* shell, const char* path) {
-    int width, height;
-    u8* pixels = shell && shell->window ? launcher_image_load_rgba(path, &width, &height) : nullptr;
-    if (!pixels) return;
-    if (SDL_Surface* icon = SDL_CreateSurfaceFrom(width, height, SDL_PIXELFORMAT_ABGR8888, pixels, width * 4)) {
+    TextureImage image;
+    if (!shell || !shell->window || !has_text(path) || !texture_image_load(path, TEXTURE_BYTES_MAX, &image)) return;
+    const int width = int(image.width), height = int(image.height);
+    if (SDL_Surface* icon = SDL_CreateSurfaceFrom(width, height, SDL_PIXELFORMAT_ABGR8888, image.pixels.data(), width * 4)) {
         SDL_SetWindowIcon(shell->window, icon);
         SDL_DestroySurface(icon);
     }
-    launcher_image_free(pixels);
 }

@@ -1,8 +1,8 @@
 // The launcher's way to a program of the player's own: translates the game's code from their disc, builds the program anew
 // with the tools of this machine, and starts it.
 //
-// The work is done by the project's own script (psxtovel/psxtovel_cli.py) and CMake. They are found from the program upward,
-// so a program that was copied elsewhere simply doesn't offer any of this.
+// The work is done by the project's own script (psxtovel/psxtovel_cli.py) and CMake. ./play says where they are; a program that
+// was started in another way simply doesn't offer any of this.
 #pragma once
 
 #include "launcher/launcher.h"

@@ -20,26 +20,17 @@ static bool looks_like_project_root(const fs::path& folder) {
     return file_exists(folder / g_codegen.config->project_marker) && resolve_cli_path(folder, cli);
 }
 
-// From a folder upward. An installed version lies in releases/VERSION, and the project in src/current beside that.
-static bool find_root_from(const fs::path& start) {
-    enum { LEVELS = 10 };
-    fs::path folder = start;
-    for (int level = 0; level < LEVELS && !folder.empty(); level++, folder = folder.parent_path())
-        for (const fs::path& place :
-             {folder, folder.filename() == "releases" ? folder.parent_path() / "src/current" : fs::path()})
-            if (!place.empty() && looks_like_project_root(place)) {
-                g_codegen.root = place;
-                return true;
-            }
-    return false;
-}
-
+// ./play says where. Otherwise it is the program's own folder; an installed version lies in releases/VERSION, and the project in
+// src/current beside that. No other place counts, because the project's script is run.
 bool discover_project_root() {
-    g_codegen.root = env_text(g_codegen.config->project_root_env);
-    if (!g_codegen.root.empty() && looks_like_project_root(g_codegen.root)) return true;
+    const fs::path own = program_folder(), releases = own.parent_path();
+    const fs::path installed = releases.filename() == "releases" ? releases.parent_path() / "src/current" : fs::path();
+    for (const fs::path& place : {fs::path(env_text(g_codegen.config->project_root_env)), own, installed}) {
+        g_codegen.root = place;
+        if (!place.empty() && looks_like_project_root(place)) return true;
+    }
     g_codegen.root.clear();
-    std::error_code error;
-    return find_root_from(fs::current_path(error)) || find_root_from(program_folder());
+    return false;
 }
 
 std::string host_preflight_project_root() {

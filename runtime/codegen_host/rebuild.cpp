@@ -50,6 +50,7 @@ std::string script(bool pgo, const char* disc) {
     text += set_variable("CONFIG", host.game_toml) + set_variable("BUILD_DIR", host.build);
     text += set_variable("TARGET", host.config->cmake_target) + set_variable("EXE", host.executable);
     text += set_variable("OLD_PROGRAM", program_folder());
+    text += "export " + set_variable(host.config->project_root_env, host.root); // terminals may lose it
     text += set_variable("DISPLAY_NAME", host.config->display_name);
     text += set_variable("GEN_MARKER", host.root / host.config->game_dispatch);
     if (pgo) text += set_variable("DISC", fs::absolute(disc));

@@ -149,12 +149,13 @@ bool toolchain_bin_is_healthy(const fs::path& bin) {
     const std::string compiler = compiler_of(bin);
     if (compiler.empty() || !works({bin / "cmake", "--version"})) return false;
     std::error_code error;
-    const std::string probe = fs::temp_directory_path(error) / ("psxtovel-tc-probe-" + std::to_string(getpid()));
+    std::string folder = fs::temp_directory_path(error) / "psxtovel-XXXXXX"; // a new one: names in there may be taken by others
+    if (!mkdtemp(folder.data())) return false;
+    const std::string source = folder + "/probe.cpp";
     constexpr char PROGRAM[] = "int main(void){return 0;}\n";
     const bool builds =
-        write_file_fast(probe + ".cpp", PROGRAM, sizeof PROGRAM - 1) && works({compiler, probe + ".cpp", "-o", probe + ".out"});
-    fs::remove(probe + ".cpp", error);
-    fs::remove(probe + ".out", error);
+        write_file_fast(source, PROGRAM, sizeof PROGRAM - 1) && works({compiler, source, "-o", folder + "/probe"});
+    fs::remove_all(folder, error);
     return builds;
 }
 

@@ -184,7 +184,8 @@ static void start_polyline(u32 word) {
 static void polyline_vertex(u32 word, bool draw) {
     GpuState& g = g_gpu;
     const Vertex from = {g.polyline_prev_x, g.polyline_prev_y}, to = with_offset(parse_vertex(word));
-    if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH && std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT) {
+    if (draw && std::abs(to.x - from.x) <= MAX_PRIMITIVE_WIDTH && std::abs(to.y - from.y) <= MAX_PRIMITIVE_HEIGHT &&
+        frame_has_room(line_pixels(from, to))) {
         if (g.gp0_state == GP0_SHADED_POLYLINE)
             gr_draw_shaded_line(from.x, from.y, g.polyline_prev_c, to.x, to.y, g.polyline_color);
         else

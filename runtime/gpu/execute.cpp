@@ -6,11 +6,20 @@
 #include <algorithm>
 #include <cstdlib>
 
-bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom) {
+u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom) {
     const GpuState& g = g_gpu;
     i32 area_left = i32(g.draw_area_left), area_right = i32(g.draw_area_right);
     if (g_ws_on) draw_area_host_x_bounds(&area_left, &area_right);
-    return right < area_left || left > area_right || bottom < i32(g.draw_area_top) || top > i32(g.draw_area_bottom);
+    const i32 w = std::min(right, area_right) - std::max(left, area_left) + 1;
+    const i32 h = std::min(bottom, i32(g.draw_area_bottom)) - std::max(top, i32(g.draw_area_top)) + 1;
+    return w > 0 && h > 0 ? u32(w) * u32(h) : 0;
+}
+
+bool frame_has_room(u32 pixels) {
+    constexpr u32 MOST = 100'000'000; // a console manages about one million
+    if (g_gpu.frame_pixels > MOST) return false;
+    g_gpu.frame_pixels += pixels;
+    return true;
 }
 
 static void set_blending(u32 command) { gr_set_semi_transparency(int(command >> 25 & 1), int(g_gpu.semi_transparency)); }
@@ -81,6 +90,7 @@ static void environment_command(u32 word) {
 static void fill(const u32* words) {
     const i32 x = words[1] & 0x3F0, y = words[1] >> 16 & 0x1FF;
     const i32 w = ((words[2] & 0x3FF) + 15) & ~15, h = words[2] >> 16 & 0x1FF;
+    if (!frame_has_room(u32(w * h))) return;
     gr_fill_rect(x, y, w, h, color15(words[0]));
     if (g_ws_on) ws_fill(x, y, h, color15(words[0]));
     gpu_timeline_note(GPU_TIMELINE_FILL, y << 16 | x, h << 16 | w);
@@ -89,7 +99,8 @@ static void fill(const u32* words) {
 static void copy(const u32* words) {
     const auto x = [&](int i) { return int(words[i] % VRAM_WIDTH); };
     const auto y = [&](int i) { return int((words[i] >> 16) % VRAM_HEIGHT); };
-    gr_copy_rect(x(1), y(1), x(2), y(2), x(3) ? x(3) : VRAM_WIDTH, y(3) ? y(3) : VRAM_HEIGHT);
+    const int w = x(3) ? x(3) : VRAM_WIDTH, h = y(3) ? y(3) : VRAM_HEIGHT;
+    if (frame_has_room(u32(w * h))) gr_copy_rect(x(1), y(1), x(2), y(2), w, h);
 }
 
 // --- lines ---
@@ -117,7 +128,8 @@ static void line(const u32* words) {
         from.x = x[0], to.x = x[1];
     }
     from = with_offset(from), to = with_offset(to);
-    if (draw_area_misses(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)))
+    if (!draw_area_pixels(std::min(from.x, to.x), std::min(from.y, to.y), std::max(from.x, to.x), std::max(from.y, to.y)) ||
+        !frame_has_room(line_pixels(from, to)))
         return;
     set_blending(words[0]);
     if (shaded)
@@ -173,7 +185,8 @@ static void rectangle(const u32* words) {
         size = {placed.w, placed.h};
     }
     at = with_offset(at);
-    if (draw_area_misses(at.x, at.y, at.x + size.w - 1, at.y + size.h - 1)) return;
+    const u32 pixels = draw_area_pixels(at.x, at.y, at.x + size.w - 1, at.y + size.h - 1);
+    if (!pixels || !frame_has_room(pixels)) return;
 
     set_blending(words[0]);
     if (!textured) return gr_draw_flat_rect(at.x, at.y, size.w, size.h, color15(words[0]));

@@ -6,6 +6,9 @@
 #include "runtime/widescreen/primitives.h"
 #include "runtime/widescreen/widescreen.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 extern u16 g_vram[VRAM_PIXELS];
 
 [[noreturn]] void gpu_unknown_command(const char* port_and_problem, u32 opcode, u32 word);
@@ -24,7 +27,13 @@ inline Vertex with_offset(Vertex v) { return {v.x + g_gpu.draw_offset_x, v.y + g
 // The console refuses anything larger, rather than clip it.
 constexpr i32 MAX_PRIMITIVE_WIDTH = 1023, MAX_PRIMITIVE_HEIGHT = 511;
 
-bool draw_area_misses(i32 left, i32 top, i32 right, i32 bottom); // all inclusive
+u32 draw_area_pixels(i32 left, i32 top, i32 right, i32 bottom); // of that box, all inclusive; 0: it lies elsewhere
+
+// Our chip is never busy, so a guest that draws without pause would keep the player's window waiting. Beyond a limit false is
+// the answer until the next vertical blank, and nothing is to be drawn. It counts what the guest asks for and no time: so VRAM
+// is the same on every machine.
+bool frame_has_room(u32 pixels);
+inline u32 line_pixels(Vertex a, Vertex b) { return u32(std::max(std::abs(b.x - a.x), std::abs(b.y - a.y))) + 1; }
 
 // --- commands.cpp ---
 void gp0_abort(); // drops a half-received command; what an upload brought so far stays

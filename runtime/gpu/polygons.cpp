@@ -181,7 +181,8 @@ void gp0_draw_polygon() {
         low = {std::min(low.x, at.x), std::min(low.y, at.y)};
         high = {std::max(high.x, at.x), std::max(high.y, at.y)};
     }
-    if (draw_area_misses(low.x, low.y, high.x, high.y)) return;
+    const u32 pixels = draw_area_pixels(low.x, low.y, high.x, high.y);
+    if (!pixels || !frame_has_room(quad ? pixels : pixels / 2)) return;
 
     gr_set_semi_transparency(int(p.command >> 25 & 1), int(g.semi_transparency));
     if (p.textured && !p.shaded)

@@ -46,7 +46,9 @@ void gpu_reset_state(int clear_vram) {
         std::memset(g_vram, 0, sizeof g_vram);
         gpu_vram_dirty_mark_all();
     }
+    const u32 frame_pixels = clear_vram ? 0 : g_gpu.frame_pixels; // a guest gets no more of them by resetting the chip
     g_gpu = {};
+    g_gpu.frame_pixels = frame_pixels;
     g_gpu.gp0_next_source_addr = g_gpu.gp0_cmd_source_addr = NO_SOURCE;
     g_gpu.display_disabled = 1;
     g_gpu.h_display_x1 = 512;

@@ -63,6 +63,7 @@ struct GpuState {
     u32 d24_prev_disp_h;
 
     u32 gpustat_poll_count; // reads since the last vertical blank
+    u32 frame_pixels;       // asked for since then
     GpuDrawOffsets draw_offsets;
 };
 extern GpuState g_gpu;

@@ -24,7 +24,7 @@ void gpu_vblank_tick() {
 
     g.d24_present_skip = g.d24_present_hold > 0;
     if (g.d24_present_hold > 0) g.d24_present_hold--;
-    g.gpustat_poll_count = 0;
+    g.gpustat_poll_count = g.frame_pixels = 0;
     if (g.draw_offsets.count) g_gpu_last_draw_offsets = g.draw_offsets;
     g.draw_offsets = {};
     ws_vblank();

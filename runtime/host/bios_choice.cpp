@@ -88,28 +88,19 @@ fs::path resolve_bios_path(const fs::path& name, const char* argv0) {
     if (name.empty()) return name;
     const fs::path here = resolve_bios_rom(name);
     if (is_there(here) || PSXTovelV4::host_path_is_absolute(name)) return absolute_or_self(here);
-    const fs::path program = exe_dir_from_argv(argv0);
-    if (const fs::path folder = find_upward(program, name); !folder.empty()) return folder / name;
-    for (fs::path folder = absolute_or_self(program);; folder = folder.parent_path()) {
-        const fs::path found = resolve_bios_rom(folder / name);
-        if (is_there(found)) return found;
-        if (folder == folder.parent_path()) break;
-    }
-    const fs::path in_checkout = "psxtovel-v4" / name;
-    const fs::path folder = find_upward(program, in_checkout);
-    return folder.empty() ? name : folder / in_checkout;
+    const fs::path beside = resolve_bios_rom(anchor_on_exe_dir(argv0, name));
+    return is_there(beside) ? beside : name;
 }
 
 // The image that most titles were tried with.
 static fs::path discover_retail_bios_near(const char* argv0) {
-    for (fs::path level = absolute_or_self(exe_dir_from_argv(argv0));; level = level.parent_path()) {
-        for (const char* folder : {"bios", "", "system", "firmware", "psxtovel/bios", "psxtovel-v4/bios"})
-            for (const char* name : {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
-                const PsxBiosBackend* backend = bios_backend_for_file(level / folder / name);
-                if (backend && !backend->image->bundled) return level / folder / name;
-            }
-        if (!level.has_relative_path()) return {};
-    }
+    for (const char* folder : {"bios", "", "system", "firmware"})
+        for (const char* name : {"SCPH1001.BIN", "scph1001.bin", "SCPH-1001.BIN", "scph-1001.bin"}) {
+            const fs::path image = anchor_on_exe_dir(argv0, fs::path(folder) / name);
+            const PsxBiosBackend* backend = bios_backend_for_file(image);
+            if (backend && !backend->image->bundled) return image;
+        }
+    return {};
 }
 
 // --- The choice ---

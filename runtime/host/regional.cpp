@@ -4,6 +4,7 @@
 #include "common/text.h"
 #include "common/toml_text.h"
 #include "config/host_paths.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/process.h"
 #include "runtime/disc/disc_identity.h"
@@ -24,6 +25,7 @@ namespace PSXTovelV4::regional {
 namespace {
 
 constexpr char CATALOG[] = "regional-launch.toml", SELECTION[] = "europe-selection.toml";
+constexpr char PACKAGE[] = "PSXTOVEL_PACKAGE"; // the folder with the catalog
 constexpr u64 LONGEST_FILE = 1 << 20;
 
 struct Profile {
@@ -66,12 +68,10 @@ void add_profile(const toml::value& row) {
     s_profiles.push_back(std::move(profile));
 }
 
+// What lies in the folders above may be anybody's, so a program of another folder hears from the one that starts it.
 fs::path find_catalog() {
-    constexpr int FOLDERS = 4;
-    fs::path folder = s_self.parent_path();
-    for (int i = 0; i < FOLDERS && !folder.empty(); i++, folder = folder.parent_path())
-        if (file_exists(folder / CATALOG)) return folder;
-    return {};
+    const fs::path own = s_self.parent_path();
+    return file_exists(own / CATALOG) ? own : fs::path(env_text(PACKAGE));
 }
 
 void load() {
@@ -151,6 +151,7 @@ int spawn(const Profile& profile, const fs::path& disc) {
     arguments.insert(arguments.end(), {"--disc", disc});
     if (find_program(profile.backend).empty()) return EXIT_FAILURE;
     remember(profile, disc);
+    setenv(PACKAGE, s_root.c_str(), 1);
     log_error("%s couldn't be started: %s", profile.backend.c_str(), process_become(arguments, "").c_str());
     return EXIT_FAILURE;
 }

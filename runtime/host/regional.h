@@ -1,6 +1,6 @@
-// One package with a program for each region's edition of the game. regional-launch.toml, beside the program or up to
-// three folders above, says which disc belongs to whom; a disc of another edition is handed to its program. Without that
-// file nothing happens.
+// One package with a program for each region's edition of the game. regional-launch.toml, beside the program that players
+// start, says which disc belongs to whom; a disc of another edition is handed to its program, which then knows that file
+// too. Without it nothing happens.
 //
 //     disc_selection_locked = true                # the launcher offers no other disc
 //     [[profile]]

@@ -6,6 +6,7 @@
 #include "platform/process.h"
 #include "runtime/disc/cue_sheet.h"
 #include "runtime/disc/disc_path.h"
+#include "runtime/disc/iso_reader.h"
 #include "runtime/mods/mod_runtime_local.h"
 
 #include <algorithm>
@@ -40,10 +41,15 @@ static bool decode(const ModResolution::DerivedDisc& disc, const fs::path& outpu
     ProcessStart start;
     start.arguments = {fs::absolute(decoder), "-f", "-n", "-d", "-s", source, disc.patch, output};
     start.output = start.errors = ProcessOutput::discarded;
+    constexpr u64 LONGEST_DISC = u64{100 * 60 * 75} * PS1::RAW_SECTOR_SIZE;
+    start.largest_file = std::min(disc.output_size, LONGEST_DISC); // a few bytes of patch may ask for any number
     Process process;
     std::string why;
     if (!process.start(start, &why)) return set_error(error, "cannot start trusted xdelta3 decoder (" + why + ")");
-    process.wait();
+    while (!process.wait(100))
+        if (!preparation_continues(-1, "Building the changed disc", error)) return false;
+    if (process.exit_code() == 128 + SIGXFSZ)
+        return set_error(error, disc.package + ": derived disc has the wrong output size");
     if (process.exit_code() != 0)
         return set_error(error, "trusted xdelta3 decoder failed with exit code " + std::to_string(process.exit_code()));
     return true;
@@ -58,8 +64,10 @@ static bool build(const ModResolution::DerivedDisc& disc, const fs::path& output
     return digest == disc.output_sha256 || set_error(error, disc.package + ": derived disc checksum failed");
 }
 
-// What a program that was killed has left is as large as a disc, too.
-static void remove_unfinished_images(const fs::path& cache) {
+static fs::path cache_folder() { return mods().catalog().root / "cache"; }
+
+void remove_unfinished_discs() {
+    const fs::path cache = cache_folder();
     std::error_code problem;
     for (fs::directory_iterator at(cache, problem), end; !problem && at != end; at.increment(problem)) {
         const std::string name = at->path().filename();
@@ -91,12 +99,11 @@ bool materialize_derived_disc(const ModResolution& plan, fs::path& result, std::
     if (digest != disc.patch_sha256) return set_error(error, disc.package + ": derived-disc patch checksum failed");
 
     const std::string name = sha256_text(mods().disc_sha256 + disc.patch_sha256 + disc.output_sha256);
-    const fs::path cache = mods().catalog().root / "cache", image = cache / (name + ".bin");
+    const fs::path cache = cache_folder(), image = cache / (name + ".bin");
     if (file_size(image.string()) != i64(disc.output_size)) {
         std::error_code problem, ignored;
         fs::create_directories(cache, problem);
         if (problem) return set_error(error, "cannot create derived-disc cache: " + problem.message());
-        remove_unfinished_images(cache);
         const fs::path output = cache / (name + ".tmp." + std::to_string(getpid()));
         const bool built = build(disc, output, error);
         if (built) fs::rename(output, image, problem);

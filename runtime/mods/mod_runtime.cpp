@@ -57,6 +57,7 @@ bool mod_runtime_initialize(const fs::path& mods_root, const std::string& game_i
     state = RuntimeMods();
     ModPackageManager& catalog = state.change_catalog();
     catalog.set_root(mods_root);
+    remove_unfinished_discs();
     catalog.leaves_out_other_games = true;
     state.game_id = game_id;
     state.apply_address = apply_address & 0x1FFFFFFF;

@@ -123,7 +123,8 @@ bool measure_disc(const std::filesystem::path& disc, bool compared, std::string*
 std::filesystem::path player_cache_folder();                                               // commit.cpp; empty: there is none
 bool preparation_continues(float progress, const char* message, std::string* error);       // commit.cpp
 bool materialize_derived_disc(const ModResolution& plan, std::filesystem::path& disc, std::string* error);
-void index_disc_content(); // disc_patches.cpp
+void remove_unfinished_discs(); // that a killed program has left; each is as large as a disc
+void index_disc_content();      // disc_patches.cpp
 void patch_raw_sector(u32 sector, u8* data);
 void patch_user_data(u32 sector, u8* data);
 void watch_for_program();                                                                  // program_writes.cpp

@@ -137,8 +137,7 @@ std::string overlay_tier_folder(const char* tier) { return tier_root(tier) + "/"
 
 void overlay_loader_init(const char* cache_root, const char* game_id, u32 config_hash) {
     s_root = cache_root;
-    s_game_id = fs::path(game_id).filename().string(); // whatever a title says, it stays in its folder
-    if (s_game_id.empty() || s_game_id == "." || s_game_id == "..") s_game_id = "UNKNOWN";
+    s_game_id = game_id;
     s_config_hash = config_hash;
     s_active = true;
     overlay_loader_rescan();

@@ -13,7 +13,7 @@
 
 struct OverlayOptions {
     std::string cache_root;          // libraries go to folders below it
-    std::string game_id;             // of the disc
+    std::string game_id;             // names its folder there
     u32 config_hash = 0;             // of all settings that change what is translated
     std::string captures;            // the file that captures are written to; beside the cache when empty
     std::string backend;             // the compiler: "gcc", "tcc", "auto-no-gcc" or, when empty, "auto"

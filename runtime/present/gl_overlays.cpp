@@ -2,13 +2,13 @@
 #include "runtime/present/gl_present_local.h"
 
 #include "common/log.h"
+#include "common/texture_images.h"
 #include "runtime/menu/canvas.h"
 #include "runtime/menu/menu_host.h"
 #include "runtime/menu/osd.h"
 
 #include <SDL3/SDL.h>
 #include <cmath>
-#include <stb/stb_image.h>
 
 static Overlays s_overlays;
 
@@ -116,13 +116,11 @@ bool gl_renderer_set_bezel(const u32* rgba, int w, int h) {
 }
 
 void gl_renderer_load_bezel(const char* path) {
-    constexpr int MOST = 8192, RGBA = 4;
-    int w = 0, h = 0;
-    const bool fits = stbi_info(path, &w, &h, nullptr) && w <= MOST && h <= MOST;
-    stbi_uc* pixels = fits ? stbi_load(path, &w, &h, nullptr, RGBA) : nullptr;
-    if (!pixels || !gl_renderer_set_bezel(reinterpret_cast<u32*>(pixels), w, h))
-        log_warn("bezel artwork %s can't be used", path);
-    stbi_image_free(pixels);
+    TextureImage image;
+    std::string why;
+    if (!texture_image_load(path, TEXTURE_BYTES_MAX, &image, &why) ||
+        !gl_renderer_set_bezel(reinterpret_cast<u32*>(image.pixels.data()), int(image.width), int(image.height)))
+        log_warn("bezel artwork %s can't be used%s%s", path, why.empty() ? "" : ": ", why.c_str());
 }
 
 void draw_bezel() {

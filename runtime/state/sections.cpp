@@ -61,7 +61,10 @@ void write_timing(const CPUState& cpu, u8* out) {
     ByteWriter writer(out, TIMING_BYTES);
     writer.put_u32(wait(cpu.gte_ready_cycle));
     writer.put_u32(wait(cpu.muldiv_ready_cycle));
-    load_fields(writer, cpu);
+    CPUState plain = cpu; // each engine leaves something else where the next instruction doesn't look
+    plain.load_last = NO_LOAD;
+    if (plain.load_pending == NO_LOAD) plain.load_latency = 0;
+    load_fields(writer, plain);
 }
 
 bool timing_is_sound(const u8* data, u32 size) {

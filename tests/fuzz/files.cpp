@@ -1,4 +1,6 @@
 // Files that players bring or edit, and programs for the translator.
+#include "common/png.h"
+#include "common/texture_images.h"
 #include "config/bios_profile.h"
 #include "config/game_config.h"
 #include "config/game_options.h"
@@ -11,6 +13,9 @@
 #include "tests/disc_rig.h"
 #include "tests/fuzz/fuzz.h"
 #include "translator/tables.h"
+
+#include <stb/stb_image_write.h>
+#include <webp/encode.h>
 
 static const TempFolder& folder() {
     static const TempFolder folder;
@@ -116,7 +121,37 @@ static void take_program(std::span<const u8> input) {
     read_seeds(path, image, error);
 }
 
-static const FuzzTarget s_targets[] = {{"card", card_seeds, take_card},
+// --- Pictures ---
+
+static std::vector<std::string> picture_seeds() {
+    constexpr int SIDE = 20;
+    std::vector<u8> pixels(SIDE * SIDE * 4);
+    for (size_t i = 0; i < pixels.size(); i++) pixels[i] = u8(i * i);
+    const std::vector<u8> png = png_encode(SIDE, SIDE, 4, pixels.data());
+    std::string jpeg;
+    const auto add = [](void* to, void* data, int size) { static_cast<std::string*>(to)->append((char*)data, size_t(size)); };
+    stbi_write_jpg_to_func(add, &jpeg, SIDE, SIDE, 4, pixels.data(), 90);
+    u8* webp[2];
+    const size_t sizes[] = {WebPEncodeRGBA(pixels.data(), SIDE, SIDE, SIDE * 4, 80, &webp[0]),
+                            WebPEncodeLosslessRGBA(pixels.data(), SIDE, SIDE, SIDE * 4, &webp[1])};
+    std::vector<std::string> seeds = {{png.begin(), png.end()}, jpeg};
+    for (int i = 0; i < 2; i++) {
+        seeds.push_back(as_string({webp[i], sizes[i]}));
+        WebPFree(webp[i]);
+    }
+    return seeds;
+}
+
+static void take_picture(std::span<const u8> input) {
+    constexpr u64 BUDGET = 4 << 20;
+    TextureImage size, image;
+    const bool known = texture_image_probe(input.data(), input.size(), BUDGET, &size, nullptr);
+    if (!texture_image_decode(input.data(), input.size(), BUDGET, &image, nullptr)) return;
+    if (!known || image.pixels.size() != size_t(size.width) * size.height * 4) abort();
+}
+
+static const FuzzTarget s_targets[] = {{"picture", picture_seeds, take_picture},
+                                       {"card", card_seeds, take_card},
                                        {"settings", settings_seeds, take_settings},
                                        {"config", config_seeds, take_config},
                                        {"program", program_seeds, take_program}};

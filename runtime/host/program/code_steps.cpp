@@ -4,6 +4,7 @@
 #include "common/log.h"
 #include "config/host_paths.h"
 #include "platform/environment.h"
+#include "platform/files.h"
 #include "runtime/codegen_host/codegen_host.h"
 #include "runtime/host/bios_choice.h"
 #include "runtime/host/messages.h"
@@ -16,9 +17,20 @@ int check_code_generator(Start& start) {
     return GO_ON;
 }
 
-static std::string compile_command(const std::string& usual) {
+// Descriptions of games are passed around, and nobody expects them to run programs: only one that came with ours may.
+static bool came_with_program(const fs::path& description) {
+    const fs::path folder = program_folder();
+    std::error_code ignored;
+    return fs::equivalent(description.parent_path(), folder, ignored) ||
+           fs::equivalent(description.parent_path(), folder / "disc", ignored);
+}
+
+static std::string compile_command(const Start& start, const std::string& usual) {
     const char* command = env_text("PSX_OVERLAY_AUTOCOMPILE_CMD");
-    return *command ? command : usual;
+    if (*command || usual.empty() || came_with_program(start.title.config_path)) return *command ? command : usual;
+    log_warn("%s didn't come with the program, so its compile command isn't used: %s", start.title.config_path.c_str(),
+             usual.c_str());
+    return "";
 }
 
 int translate_bios(Start& start) {
@@ -38,6 +50,12 @@ int translate_bios(Start& start) {
     return GO_ON;
 }
 
+// Whatever a title says, what is made for it stays in its folder.
+static std::string folder_name(const std::string& game) {
+    const std::string name = fs::path(game).filename();
+    return name.empty() || name == "." || name == ".." ? "UNKNOWN" : name;
+}
+
 static std::string captures_file(const std::string& game) {
     const fs::path file = env_text("PSX_OVERLAY_CAPTURES"), root = env_text("PSX_OVERLAY_CAPTURE_ROOT");
     return file.empty() && !root.empty() ? root / game / "overlay_captures.json" : file;
@@ -48,11 +66,11 @@ int start_overlays(Start& start) {
     if (!title.overlay_cache) return GO_ON;
     OverlayOptions options;
     options.cache_root = anchor_on_exe_dir(start.argv[0], "overlay_cache");
-    options.game_id = start.title.id;
+    options.game_id = folder_name(start.title.id);
     options.config_hash = overlay_codegen_config_hash(start.title);
-    options.captures = captures_file(start.title.id);
-    options.compile_command = compile_command(title.overlay_autocompile_cmd);
-    options.compile_command_tcc = compile_command(title.overlay_autocompile_cmd_tcc);
+    options.captures = captures_file(options.game_id);
+    options.compile_command = compile_command(start, title.overlay_autocompile_cmd);
+    options.compile_command_tcc = compile_command(start, title.overlay_autocompile_cmd_tcc);
     options.backend = title.overlay_backend;
     options.compile_folder = env_text("PSX_OVERLAY_AUTOCOMPILE_CWD");
     options.compiles = !env_on("PSX_OVERLAY_AUTOCOMPILE_OFF");

@@ -1,4 +1,5 @@
-// Replacement pictures as files: PNG, JPEG or WebP in, RGBA out. Any thread.
+// The one door for pictures that others made: replacement textures, covers, bezels, icons. PNG, JPEG or WebP in, told apart by
+// how they begin; RGBA out. Any thread.
 #pragma once
 
 #include "common/types.h"
@@ -15,4 +16,5 @@ constexpr u64 TEXTURE_BYTES_MAX = 64 << 20; // encoded, and decoded
 // Size alone, without decoding. `budget`: decoded bytes allowed.
 bool texture_image_probe(const u8* data, size_t size, u64 budget, TextureImage* out, std::string* error);
 bool texture_image_decode(const u8* data, size_t size, u64 budget, TextureImage* out, std::string* error);
+bool texture_image_load(const std::string& path, u64 budget, TextureImage* out, std::string* error = nullptr);
 bool texture_image_extension(const std::string& path); // whether it names such a file
