@@ -250,6 +250,7 @@ static void read_resources(ManifestReader& manifest) {
         resource.label = toml::find<std::string>(entry, "label");
         resource.description = fallback(entry, "description");
         resource.file_patterns = fallback(entry, "file_patterns");
+        std::ranges::replace(resource.file_patterns, ';', ','); // some packages part them so
         resource.file_description = fallback(entry, "file_description");
         resource.texture_game_id = fallback(entry, "texture_game_id");
         resource.format = fallback(entry, "format", "file");

@@ -82,7 +82,7 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
     EXPECT_EQ(mods.package_count(nullptr), 1);
     EXPECT_EQ(enabled(), "f");
 
-    play("click:45,285; wait:1; idle; wait:6"); // no message stands above the list now
+    play("click:45,307; wait:1; idle; wait:6");
     EXPECT_EQ(enabled(), "fg");
     TovelLauncherCModResource song;
     ASSERT_TRUE(mods.feature_resource_get(nullptr, "glow", "g", 0, &song));
@@ -91,7 +91,7 @@ TEST_F(ModPages, InstallSwitchAndRemove) {
     play("click:1030,137; wait:4"); // Disable all
     EXPECT_EQ(enabled(), "");
 
-    play("click:220,100; wait:4; click:394,285; wait:5; click:552,468; wait:5");
+    play("click:220,100; wait:4; click:394,307; wait:5; click:552,468; wait:5");
     EXPECT_EQ(mods.package_count(nullptr), 0);
 }
 

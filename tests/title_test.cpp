@@ -1,10 +1,13 @@
 // The built-in title, as a player starts it: the kernel boots its disc, the film begins, START leads to the title and
 // on to the river.
+#include "runtime/diagnostics/guest_tty.h"
 #include "tests/program_rig.h"
+#include "tests/state_rig.h"
 #include "tools/make_disc/pack_folder.h"
 #include "tools/make_disc/wav.h"
 
 #include <cmath>
+#include <cstring>
 #include <gtest/gtest.h>
 
 namespace {
@@ -67,6 +70,60 @@ TEST(Title, RunsTheSameAgainInAWidePicture) {
     for (const char* mode : {"ratio", "native"}) {
         const std::string shown = play("title/title.cue", SAIL, "9", {"--wide", mode, "--self-check"});
         EXPECT_NE(shown.find(", 0 different"), std::string::npos) << mode << '\n' << shown;
+    }
+}
+
+// The logbook as it lies on a card, in the first file's fifth frame.
+struct Logbook {
+    enum { PLACE = 0x2000 + 4 * 128 };
+    u32 sign, sum, score;
+    u16 notes, lamps, longest, voyages;
+
+    explicit Logbook(const StateBytes& card) { memcpy(this, &card.at(PLACE), sizeof *this); }
+    void write(StateBytes& card) {
+        sum = sign;
+        for (const u8* at = (const u8*)&score; at < (const u8*)(this + 1); at++) sum = sum * 31 + *at;
+        memcpy(&card.at(PLACE), this, sizeof *this);
+    }
+};
+
+// As after a savestate, or with another card in the slot: the game that comes to its end doesn't know the card's records.
+TEST(Title, KeepsTheRecordsOfACardThatItDoesntKnow) {
+    const TempFolder folder;
+    const std::string state = folder.path / "state.pst", path = folder.path / "card.mcd";
+    play("title/title.cue", SAIL, "62", {"--card1", path, "--save", state}); // nobody steers, so the last flame soon goes out
+    const auto lose = [&] {
+        const std::string shown = play("title/title.cue", "0:", "13", {"--card1", path, "--load", state});
+        EXPECT_NE(shown.find("adrift"), std::string::npos) << shown;
+        return busy::read(path);
+    };
+    StateBytes card = lose();
+    Logbook logbook(card);
+    const u16 notes = logbook.notes;
+    EXPECT_GT(logbook.score, 0u);
+    EXPECT_GT(notes, 0);
+    logbook.score = 90000;
+    logbook.notes = 1;
+    logbook.voyages = 7;
+    logbook.write(card);
+    write_file_atomic(path, card.data(), card.size());
+    logbook = Logbook(lose());
+    EXPECT_EQ(logbook.score, 90000u);
+    EXPECT_EQ(logbook.notes, notes);
+    EXPECT_EQ(logbook.voyages, 7);
+}
+
+TEST(Title, WaitsForADiscThatIsTakenOut) {
+    for (u64 frame : {20, 40, 55}) { // while the kernel loads the program, and that its own files
+        CPUState* cpu = machine_init("guest/openbios.bin", nullptr);
+        cdrom_init("title/title.cue");
+        psx_guest_tty_reset();
+        busy::run_to_frame(cpu, frame);
+        debug_force_cd_reinsert();
+        busy::run_to_frame(cpu, frame + 300);
+        char text[256] = "";
+        psx_guest_tty_snapshot((u8*)text, sizeof text - 1, nullptr);
+        EXPECT_STREQ(text, "film\n") << frame;
     }
 }
 

@@ -120,8 +120,17 @@ static void serve(void) {
     }
 }
 
+/* What the drive said by itself, such as that its lid was opened, is no answer to the next command. */
+static void forget_what_waits(void) {
+    enum { MOST = 4 }; /* one may have waited for the other */
+    DISC_BANK = 1;
+    for (int i = 0; DISC_REG3 & 7 && i < MOST; i++) DISC_REG3 = 0x1F;
+    interrupt_acknowledge(IRQ_DISC);
+}
+
 static void begin(const Step* steps, int count, int tells_events) {
     u32 sr = interrupts_off();
+    forget_what_waits();
     copy_bytes(s_steps, steps, count * sizeof *steps);
     s_step = 0;
     s_failed = 0;

@@ -14,6 +14,8 @@ void disc_settle(void);
 
 /* Drive status byte, or -1 without a drive that answers. */
 int disc_status_wait(void);
+/* The status and error code of the last answer. Either may be null. */
+void disc_last_error(u32* status, u32* code);
 enum { DISC_STATUS_LID_OPEN = 0x10 };
 
 /* Resets the drive; -> 0 if there is none or no disc in it. */

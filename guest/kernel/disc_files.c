@@ -12,10 +12,23 @@ static Place s_root, s_current;
 static u32 s_buffered; /* which sector the buffer holds, 0: none */
 static u8 s_buffer[DISC_SECTOR];
 
+static int check_disc(void);
+static int is_disc_of(const Place* root) { return s_root.sector == root->sector && s_root.size == root->size; }
+
+/* Whoever takes the disc out meanwhile and puts it in again is waited for. */
+static int read_sectors(u32 sector, u32 count, void* to) {
+    Place root = s_root;
+    u32 status;
+    if (disc_read(sector, count, to)) return 1;
+    disc_last_error(&status, 0);
+    if (!root.sector || !(status & DISC_STATUS_LID_OPEN)) return 0;
+    return check_disc() && is_disc_of(&root) && disc_read(sector, count, to);
+}
+
 static const u8* directory_sector(u32 sector) {
     if (s_buffered != sector) {
         s_buffered = 0;
-        if (!disc_read(sector, 1, s_buffer)) return 0;
+        if (!read_sectors(sector, 1, s_buffer)) return 0;
         s_buffered = sector;
     }
     return s_buffer;
@@ -35,6 +48,7 @@ static int read_volume(void) {
 }
 
 int disc_start(void) {
+    s_root = (Place){0};
     int found = disc_reset() && read_volume();
     disc_settle();
     return found;
@@ -82,11 +96,18 @@ static const char* next_part(const char* path, char* part) {
     return *path ? path + 1 : path;
 }
 
-/* A changed disc makes everything known about the old one worthless. */
+/* A changed disc makes everything known about the old one worthless. Changing it takes a moment; after that, nobody waits for
+ * one until it is there. */
 static int check_disc(void) {
+    enum { LID_PATIENCE = 3000 * MILLISECOND };
+    Place root = s_root, current = s_current;
+    Patience patience = {root.sector ? LID_PATIENCE : 0};
     int status = disc_status_wait();
-    if (status < 0) return 0;
-    return s_root.sector && !(status & DISC_STATUS_LID_OPEN) ? 1 : disc_start();
+    if (root.sector && status >= 0 && !(status & DISC_STATUS_LID_OPEN)) return 1;
+    while (status >= 0 && status & DISC_STATUS_LID_OPEN && patience_left(&patience)) status = disc_status_wait();
+    if (status < 0 || !disc_start()) return 0;
+    if (is_disc_of(&root)) s_current = current;
+    return 1;
 }
 
 /* Follows the path to its last part, which is left in `last`. */
@@ -161,7 +182,7 @@ int disc_file_read(File* file, void* to, int length) {
     u32 left = (file->size - file->position + DISC_SECTOR - 1) / DISC_SECTOR;
     u32 sectors = (u32)length / DISC_SECTOR;
     if (sectors > left) sectors = left;
-    if (!disc_read(file->sector + file->position / DISC_SECTOR, sectors, to)) return file_fail(file, ERROR_IO);
+    if (!read_sectors(file->sector + file->position / DISC_SECTOR, sectors, to)) return file_fail(file, ERROR_IO);
     file->position += sectors * DISC_SECTOR;
     return sectors * DISC_SECTOR;
 }
@@ -172,7 +193,7 @@ int disc_change_directory(File* file, const char* path) {
     disc_settle();
     if (found)
         s_current = place;
-    else if (s_root.sector == root.sector && s_root.size == root.size)
+    else if (is_disc_of(&root))
         s_current = before;
     return found ? 1 : (file_fail(file, ERROR_NOT_FOUND), 0);
 }

@@ -4,8 +4,7 @@
 
 #include "common/types.h"
 
-/* Reads a whole file; returns its size, or stops the program with a word on the console. `room` is in
- * bytes. */
+/* Reads a whole file and returns its size. While the disc isn't there, the player is asked for it. `room` is in bytes. */
 int file_load(const char* name, void* to, int room);
 
 /* Memory for what is read, used and forgotten: files on their way to other chips, the film's frames. */

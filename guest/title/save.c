@@ -60,8 +60,14 @@ void save_load(void) {
     if (file < 0) return;
     SavedLogbook* saved = &s_file.saved;
     lseek(file, LOGBOOK_FRAME * FRAME, 0);
-    if (read(file, saved, FRAME) == FRAME && saved->sign == SIGN && saved->sum == sum_of(&saved->logbook))
-        g_logbook = saved->logbook;
+    if (read(file, saved, FRAME) == FRAME && saved->sign == SIGN && saved->sum == sum_of(&saved->logbook)) {
+        const Logbook* known = &saved->logbook;
+        if (known->score > g_logbook.score) g_logbook.score = known->score;
+        if (known->notes > g_logbook.notes) g_logbook.notes = known->notes;
+        if (known->lamps > g_logbook.lamps) g_logbook.lamps = known->lamps;
+        if (known->longest > g_logbook.longest) g_logbook.longest = known->longest;
+        if (known->voyages > g_logbook.voyages) g_logbook.voyages = known->voyages;
+    }
     close(file);
 }
 
@@ -83,8 +89,8 @@ static void fill_file(void) {
 }
 
 void save_store(void) {
-    if (s_state == SAVE_RUNS) return;
-    fill_file();
+    while (save_state() == SAVE_RUNS) {
+    }
     close(open(s_name, WRITE | CREATE | ONE_BLOCK)); /* fails when it is there already */
     s_handle = open(s_name, WRITE | BACKGROUND);
     if (s_handle < 0) {
@@ -92,6 +98,8 @@ void save_store(void) {
         s_state = errno() == NOT_FOUND ? SAVE_FULL : SAVE_NO_CARD;
         return;
     }
+    save_load(); /* once more: from here on, writing fails if the card is exchanged */
+    fill_file();
     for (int i = 0; i < SPECS; i++) TestEvent(s_events[i]); /* forget what happened before */
     s_state = SAVE_RUNS;
     if (write(s_handle, &s_file, sizeof s_file) < 0) {

@@ -14,9 +14,10 @@ extern Logbook g_logbook;
 typedef enum SaveState { SAVE_NO_CARD, SAVE_FULL, SAVE_RUNS, SAVE_DONE, SAVE_FAILED } SaveState;
 
 void save_start(void);
-/* Reads the logbook; leaves it as it is when there is none. */
+/* Adds what the card knows. Before the logbook is shown or written: the host may have turned back time, or the player put in
+ * another card. */
 void save_load(void);
-/* Writes it while the game goes on; ask save_state() every frame until it has ended. */
+/* Writes it while the game goes on; save_state() tells how that went. */
 void save_store(void);
 SaveState save_state(void);
 

@@ -37,8 +37,9 @@ static std::string with_feature_names(const TovelLauncherCModProvider* mods, std
 void draw_mod_note(const LauncherModel* model, const LauncherTheme& theme) {
     const bool failed = !model->error.empty();
     std::string text = failed ? with_feature_names(model->info.mod_provider, model->error) : model->status;
-    if (!text.empty()) text[0] = uppered(text[0]); // the runtime's own don't begin sentences
-    if (!text.empty()) wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
+    if (text.empty()) return ImGui::NewLine(); // what is below stays where it is
+    text[0] = uppered(text[0]);                // the runtime's own don't begin sentences
+    wrapped_text(tr(text.c_str()), failed ? theme.warning : theme.good);
 }
 
 // --- Parts of the pages -----------------------------------------------------------------------------------------------

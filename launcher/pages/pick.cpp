@@ -329,8 +329,10 @@ static void draw_browser(const LauncherTheme& theme) {
 static void take_choice(LauncherModel* model, const std::string& path) {
     const PickRequest& request = g_picker.request;
     if (request.kind == PickKind::open_file && !builtin_picker_matches(path, request.patterns)) {
-        g_picker.error = "That file type is not allowed for this picker.\nPlease choose a file matching the filter "
-                         "(for PlayStation discs, select the .cue sheet).";
+        const bool wants_disc = std::ranges::count(request.patterns, "*.cue");
+        g_picker.error =
+            fmt::format("That file type is not allowed for this picker.\nPlease choose a file matching the filter{}.",
+                        wants_disc ? " (for PlayStation discs, select the .cue sheet)" : "");
         return;
     }
     const fs::path target = request.kind == PickKind::save_file ? saved_as(path) : fs::path(path);

@@ -1,6 +1,7 @@
 #include "runtime/menu/slots_input.h"
 
 #include "config/host_keymap.h"
+#include "config/keybinds.h"
 #include "platform/clock.h"
 #include "runtime/input/players.h"
 #include "runtime/menu/hotkeys.h"
@@ -64,6 +65,12 @@ void savestate_menu_submit(bool save) {
 
 // --- Keys -------------------------------------------------------------------------------------------------------------
 
+// Whether the first player has this key for that button.
+static bool is_bound(const char* button, SDL_Scancode key) {
+    const int row = psx_keybinds_row(button);
+    return psx_keybinds_control(1, row, false) == int(key) || psx_keybinds_control(1, row, true) == int(key);
+}
+
 static void key_down(const SDL_KeyboardEvent& key) {
     constexpr int TENTH = 9, ELEVENTH = 10, TWELFTH = 11;
     const auto choose = [](int slot) { savestate_menu_move(slot - savestate_menu_slot); };
@@ -85,6 +92,8 @@ static void key_down(const SDL_KeyboardEvent& key) {
     case SDLK_L: return savestate_menu_submit(false);
     case SDLK_S: return savestate_menu_submit(true);
     }
+    if (is_bound("cross", key.scancode)) return savestate_menu_submit(false);
+    if (is_bound("square", key.scancode)) savestate_menu_submit(true);
 }
 
 void slots_event(const SDL_Event& event) {

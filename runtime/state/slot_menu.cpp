@@ -37,10 +37,10 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
 }
 
 static void draw_menu(OverlayPicture& picture) {
-    constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 56, COLUMN = 151, ROW = 128;
+    constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 64, COLUMN = 151, ROW = 128;
     constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
-    draw::text_centered(picture, 20, 2, WHITE, "SAVE STATES");
+    draw::text_centered(picture, 40, 2, WHITE, "SAVE STATES");
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 24, 1, GRAY,

@@ -136,6 +136,7 @@ static void draw_adrift(int steps) {
 static int s_best;
 
 static void enter_logbook(void) {
+    save_load();
     int better = g_voyage.score > g_logbook.score;
     s_best = better && (g_voyage.arrived || g_logbook.score); /* a first try that failed is no feat */
     if (better) g_logbook.score = g_voyage.score;
@@ -200,6 +201,7 @@ static Scene harbour(Scene scene) {
         music_stop();
     printf(home ? "harbour\n" : "adrift\n");
     enter_logbook();
+    draw_resume();
     curtain_open();
     int crickets = home ? -1 : sound_play(SOUND_CRICKETS, 0, 30, PAN_RIGHT, HELD);
     while (1) {

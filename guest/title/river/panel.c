@@ -26,11 +26,13 @@ void panel_note(const char* text) {
     s_note_age = 0;
 }
 
+enum { TOP = 20 }; /* below the host's messages */
+
 static void draw_flames(void) {
     for (int i = 0; i < FLAMES; i++) {
         int burns = i < g_sailor.flames;
         const Picture* flame = &g_pictures[PICTURE_EMBER_0 + i];
-        draw_stretched(LAYER_TEXT, flame, SCREEN_WIDTH - 24 - i * 16, 9, 13, 18, burns ? PLAIN : 0x302828, BLEND_HALF);
+        draw_stretched(LAYER_TEXT, flame, SCREEN_WIDTH - 24 - i * 16, TOP - 2, 13, 18, burns ? PLAIN : 0x302828, BLEND_HALF);
     }
 }
 
@@ -44,11 +46,11 @@ static int slide(int age) {
 void panel_draw(int steps) {
     u32 gap = g_voyage.score - s_shown_score;
     s_shown_score += gap > 8 ? gap / 8 : gap;
-    text_draw(text_of_number(s_shown_score, 5), 14, 11, SMALL, 0xC0E8FF);
+    text_draw(text_of_number(s_shown_score, 5), 14, TOP, SMALL, 0xC0E8FF);
     int chain = tune_chain();
     if (chain >= 4) {
-        text_draw("~", 52, 11, SMALL, 0xFFD0A0);
-        text_draw(text_of_number((u32)chain, 1), 60, 11, SMALL, 0xFFD0A0);
+        text_draw("~", 52, TOP, SMALL, 0xFFD0A0);
+        text_draw(text_of_number((u32)chain, 1), 60, TOP, SMALL, 0xFFD0A0);
     }
     draw_flames();
     if (g_voyage.demo) text_draw_centered("START (Enter): sail yourself", SCREEN_WIDTH / 2, 222, SMALL, PLAIN);

@@ -118,12 +118,13 @@ int stream_start(const char* name, void* memory) {
     int runs =
         command(SET_FILTER, 2, FILM_FILE, FILM_CHANNEL, 0) && command(SET_MODE, 1, DOUBLE_SPEED | SOUND | FILTER, 0, 0) &&
         command(SET_LOCATION, 3, bcd(place / 75 / 60), bcd(place / 75 % 60), bcd(place % 75)) && command(READ, 0, 0, 0, 0);
+    if (!runs) return 0;
     s_element = (ChainElement){.check = check_drive};
     EnterCriticalSection();
     SysEnqIntRP(0, &s_element);
     I_MASK |= IRQ_DISC;
     ExitCriticalSection();
-    return runs;
+    return 1;
 }
 
 const StreamFrame* stream_next(void) {

@@ -101,12 +101,12 @@ static void draw_menu(void) {
     for (int i = 0; i < CHOICES; i++) {
         int chosen = i == s_choice, y = 162 + i * 15;
         const char* text = i == CURRENT && g_swift_current ? "Swift current" : s_choices[i];
-        text_draw_centered(text, MENU_MIDDLE, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
-        if (!chosen) continue;
         int half = text_width(text, SMALL) / 2 + 14;
         const Picture* flame = &g_pictures[PICTURE_EMBER_0 + (s_ticks / 6 & 3)];
-        draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
-        draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
+        /* From left to right: in a wide picture, what is drawn one after the other stays together. */
+        if (chosen) draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE - half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
+        text_draw_centered(text, MENU_MIDDLE, y, SMALL, chosen ? 0xA0F0FF : 0x686068);
+        if (chosen) draw_stretched(LAYER_TEXT, flame, MENU_MIDDLE + half - 5, y - 4, 10, 14, PLAIN, BLEND_HALF);
     }
 }
 
@@ -130,6 +130,8 @@ static int steer_menu(void) {
     } else if (pressed & YES) {
         sound_play(SOUND_BELL, 79, 90, PAN_MIDDLE, ITSELF);
         if (s_choice != LOGBOOK) return 1;
+        save_load();
+        draw_resume();
         s_logbook_open = 1;
     }
     return 0;
