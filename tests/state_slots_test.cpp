@@ -143,6 +143,39 @@ TEST_F(StateSlots, ThatAreBrokenLeaveTheGameRunning) {
     EXPECT_GT(psx_cycle_count, before);
 }
 
+TEST_F(StateSlots, SayWhatKeepsAStateFromLoading) {
+    static std::string s_said;
+    static const StateHooks HOOKS = {[](bool, int, const char*) {}, [](bool, int, const char* message) { s_said = message; },
+                                     [] {}, [] {}};
+    g_state_hooks = &HOOKS;
+    savestate_set_program(0x1234);
+    savestate_set_disc_scope(1);
+    savestate_request_save(1);
+    play();
+    EXPECT_EQ(savestate_slot_fault(1), nullptr);
+
+    savestate_set_program(0x5678); // its author has built the game anew
+    ASSERT_NE(savestate_slot_fault(1), nullptr);
+    EXPECT_FALSE(savestate_request_load(1));
+    EXPECT_NE(s_said.find("another version of this game"), s_said.npos) << s_said;
+    EXPECT_TRUE(savestate_request_load(1)) << "who insists may try";
+    play();
+
+    savestate_configure(folder.path, 1, 0x80010000, "openbios", 1); // so has ours been
+    EXPECT_FALSE(savestate_request_load(1));
+    EXPECT_FALSE(savestate_request_load(1));
+    EXPECT_NE(s_said.find("another BIOS"), s_said.npos) << s_said;
+
+    savestate_set_disc_scope(2);
+    EXPECT_EQ(savestate_slot_elsewhere(1), "ON DISC 1");
+    savestate_set_disc_scope(1);
+    savestate_set_content_scope(std::string(64, 'a'));
+    EXPECT_EQ(savestate_slot_elsewhere(1), "OTHER MODS");
+    EXPECT_EQ(savestate_slot_elsewhere(2), "");
+    savestate_set_program(0);
+    g_state_hooks = nullptr;
+}
+
 TEST_F(StateSlots, SaveBeforeTheyLoad) {
     ASSERT_TRUE(savestate_request_save(2));
     ASSERT_TRUE(savestate_request_load(2));

@@ -19,11 +19,12 @@
 void psx_mod_set_rewind_blocked(int blocked) { psx_rewind_set_title_blocked(blocked != 0); }
 void psx_mod_set_savestate_blocked(int blocked) { savestate_set_title_blocked(blocked != 0); }
 
-static void psx_frontend_on_savestate_notify(bool is_load, int slot, bool ok) {
-    char text[40];
-    snprintf(text, sizeof text, "%s slot %d", is_load ? ok ? "Loaded" : "Load failed" : ok ? "Saved" : "Save failed", slot + 1);
-    if (!is_load && ok) psx_savestate_menu_note_slots_changed();
-    host_osd_push(text, 2000);
+static void psx_frontend_on_savestate_notify(bool is_load, int slot, const char* failure) {
+    const char* what = is_load ? failure ? "Load failed" : "Loaded" : failure ? "Save failed" : "Saved";
+    char text[120];
+    snprintf(text, sizeof text, "%s slot %d%s%s", what, slot + 1, failure && *failure ? ": " : "", failure ? failure : "");
+    if (!is_load && !failure) psx_savestate_menu_note_slots_changed();
+    host_osd_push(text, failure ? 4000 : 2000);
 }
 
 static void psx_frontend_on_savestate_refused(bool, int, const char* message) { host_osd_push(message, 3000); }

@@ -39,8 +39,7 @@ void native_overlays_start(const OverlayOptions& options) {
     if (!overlay_backend_is_there())
         log_info("no %s on this machine: what the game loads runs interpreted", overlay_backend_name(overlay_backend_active()));
     // A crash of the guest ends the program past its usual end, and threads must not outlive it.
-    static const int s_at_exit = atexit(native_overlays_end);
-    (void)s_at_exit;
+    [[maybe_unused]] static const int s_at_exit = atexit(native_overlays_end);
     s_compiles = autocompile_configured() && overlay_backend_is_there() && overlay_capture_set_path(captures);
     if (!s_compiles) return;
     std::error_code error;

@@ -96,14 +96,14 @@ Writer s_writer;
 
 // --- The end of a request ----------------------------------------------------------------------------------
 
-void finish(bool is_load, int slot, bool ok) {
+void finish(bool is_load, int slot, const char* failure) {
     SavestateStatus& status = s_requests.status;
     status.generation++;
-    status.last_ok = ok;
+    status.last_ok = !failure;
     status.last_was_load = is_load;
     status.last_slot = slot;
     status.pending = savestate_pending();
-    if (g_state_hooks) g_state_hooks->notify(is_load, slot, ok);
+    if (g_state_hooks) g_state_hooks->notify(is_load, slot, failure);
 }
 
 void finish_save() {
@@ -113,7 +113,9 @@ void finish_save() {
                    ok ? s_writer.path().c_str() : s_writer.error().c_str());
     s_requests.last_save_pc = ok ? s_writer.pc() : 0;
     s_requests.save_failed |= !ok;
-    finish(false, s_writer.slot(), ok);
+    const std::string& error = s_writer.error(); // ends with the reason, behind a path that no screen is wide enough for
+    const size_t reason = error.rfind(": ");
+    finish(false, s_writer.slot(), ok ? nullptr : error.c_str() + (reason == error.npos ? 0 : reason + 2));
 }
 
 // --- At a block end ----------------------------------------------------------------------------------------
@@ -168,7 +170,7 @@ bool load(CPUState& cpu) {
     CheckedState state;
     if (!read_slot(slot, file, state)) {
         s_requests.load_failed = true;
-        finish(true, slot, false);
+        finish(true, slot, "the file is damaged");
         return false;
     }
     const double checked = milliseconds_since(start);
@@ -179,7 +181,7 @@ bool load(CPUState& cpu) {
     log_plain_info("savestate: LOADED slot %d -> resuming pc=0x%08X (read %.1f, total %.1f ms)", slot, cpu.pc, checked,
                    milliseconds_since(start));
     s_requests.load_completed = true;
-    finish(true, slot, true);
+    finish(true, slot, nullptr);
     return true;
 }
 
@@ -205,7 +207,7 @@ bool can_go_on(u32 pc) {
     const bool was_load = s_requests.save == NONE;
     s_requests.save = s_requests.load = NONE;
     s_requests.last_save_pc = 0;
-    finish(was_load, slot, false);
+    finish(was_load, slot, "");
     return false;
 }
 
@@ -229,12 +231,15 @@ bool refuse(bool is_load, int slot, const char* message) {
     return false;
 }
 
-// The one mismatch that players bring about themselves, by switching a mod.
-bool has_other_memory(int slot) {
+// Whoever asks twice for a state that may work gets it.
+const SlotFault* find_fault(int slot) {
+    static int s_asked_for = NONE;
     // What is being written there comes from this very machine.
-    if (s_requests.save == slot || (s_writer.active() && s_writer.slot() == slot)) return false;
-    std::string reason;
-    return !savestate_slot_compatible(slot, &reason) && reason.starts_with("main_ram=");
+    if (s_requests.save == slot || (s_writer.active() && s_writer.slot() == slot)) return nullptr;
+    const SlotFault* fault = savestate_slot_fault(slot);
+    const bool insists = s_asked_for == slot;
+    s_asked_for = fault && !insists ? slot : NONE;
+    return fault && fault->may_work && insists ? nullptr : fault;
 }
 
 bool is_allowed(bool is_load, int slot) {
@@ -247,11 +252,8 @@ bool is_allowed(bool is_load, int slot) {
     if (slot < 0 || slot >= STATE_SLOTS) return false;
     if (is_load && !psx_hle_scheduler_enabled())
         return refuse(is_load, slot, "Cannot load: this run uses the legacy thread scheduler");
-    if (is_load && has_other_memory(slot))
-        return refuse(is_load, slot,
-                      psx_ram_8mb_active() ? "Cannot load: saved without 8 MiB of memory"
-                                           : "Cannot load: saved with 8 MiB of memory");
-    return true;
+    const SlotFault* fault = is_load ? find_fault(slot) : nullptr;
+    return !fault || refuse(is_load, slot, fault->sentence);
 }
 
 bool ask(bool is_load, int slot) {

@@ -17,6 +17,9 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
                          u32 openbios_wordsum, const std::string& game = "");
 // With several discs each has slots of its own; 0 for a title with one.
 void savestate_set_disc_scope(int disc);
+int savestate_disc_scope();
+// A checksum of the program that runs: what is saved in another version of a game would mostly crash in this one.
+void savestate_set_program(u64 checksum);
 // So does each set of mods, by its digest of 64 hex digits; "" without any. Anything else closes the slots: false.
 bool savestate_set_content_scope(const std::string& digest);
 
@@ -52,6 +55,14 @@ bool savestate_slot_exists(int slot);
 i64 savestate_slot_mtime(int slot); // seconds since 1970; 0 for an empty slot
 // Whether the state fits this machine; otherwise `reason` says what doesn't.
 bool savestate_slot_compatible(int slot, std::string* reason);
+// The same for players: a few letters for the menu, and a sentence. Null: all is well.
+struct SlotFault {
+    const char *mark, *sentence;
+    bool may_work; // whoever insists may try
+};
+const SlotFault* savestate_slot_fault(int slot);
+// Where states of an empty slot's number are: "ON DISC 1", "OTHER MODS"; "" where there is none.
+std::string savestate_slot_elsewhere(int slot);
 
 struct StateThumbnail {
     static constexpr u32 WIDTH = 128, HEIGHT = 96;
@@ -63,7 +74,7 @@ bool savestate_read_thumb(int slot, StateThumbnail& out);
 // --- For the player's side ---------------------------------------------------------------------------------
 // What it does when a state was saved, refused, or put into the machine.
 struct StateHooks {
-    void (*notify)(bool is_load, int slot, bool ok);
+    void (*notify)(bool is_load, int slot, const char* failure); // null: it went well; "": nobody knows why not
     void (*refused)(bool is_load, int slot, const char* message);
     void (*loaded)();         // before the guest goes on
     void (*rb_snap_loaded)(); // the same for a step back in time

@@ -219,6 +219,12 @@ void forget_known_cards() {
     if (!psx_netplay_active()) memcard_snapshot_missing();
 }
 
+// --- The program -------------------------------------------------------------------------------------------
+
+// Only whoever asks for a load looks at it (state_program_of).
+void write_program(const CPUState&, u8* out) { store_le64(out, g_state_program); }
+void read_program(CPUState&, const u8*, u32) {}
+
 // --- Rows of sections that need less than the full set -----------------------------------------------------
 
 template <u32 SIZE> u32 always() { return SIZE; }
@@ -261,6 +267,8 @@ constexpr u32 MOVIE_BYTES = 16 << 20, CD_AUDIO_BYTES = 4 + 8 * 44100 * 4;
 
 const StateSection SECTIONS[] = {
     core_section(SECTION_CPU, "processor", always<CPU_BYTES>, write_cpu, has_size<CPU_BYTES>, read_cpu),
+    optional(core_section(
+        SECTION_PROGRAM, "program", [] { return g_state_program ? 8u : 0u; }, write_program, has_size<8>, read_program, 8)),
     memory_section(
         2, "RAM", memory_get_ram_bytes, [] { return (const u8*)memory_get_ram_ptr(); }, has_current_size<memory_get_ram_bytes>,
         read_ram),
@@ -307,6 +315,8 @@ const StateSection SECTIONS[] = {
 };
 
 } // namespace
+
+u64 g_state_program;
 
 std::span<const StateSection> state_sections() { return SECTIONS; }
 u32 state_pc(const u8* cpu_section) { return load_le32(cpu_section + CPU_PC_OFFSET); }

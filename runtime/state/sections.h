@@ -24,5 +24,8 @@ struct StateSection {
 };
 std::span<const StateSection> state_sections();
 
-enum : u32 { SECTION_CPU = 1, SECTION_CPU_TIMING = 20, SECTION_KNOWN_CARDS = 23 };
+enum : u32 { SECTION_CPU = 1, SECTION_CPU_TIMING = 20, SECTION_KNOWN_CARDS = 23, SECTION_PROGRAM = 24 };
 u32 state_pc(const u8* cpu_section);
+
+// The program that the disc starts, as a checksum of its file; 0: not known. Addresses in a state hold for that one alone.
+extern u64 g_state_program;

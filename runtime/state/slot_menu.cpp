@@ -15,7 +15,7 @@ static struct {
 
 static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
     constexpr int WIDTH = StateThumbnail::WIDTH, HEIGHT = StateThumbnail::HEIGHT, FRAME = 3;
-    constexpr u32 EMPTY = 0xFF303030, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040;
+    constexpr u32 EMPTY = 0xFF303030, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0, CHOSEN = 0xFFFFC040, FAULT = 0xFFFF8060;
     if (slot == s_menu.chosen) draw::box(picture, x - FRAME, y - FRAME, WIDTH + 2 * FRAME, HEIGHT + 2 * FRAME, CHOSEN);
     static StateThumbnail s_thumbnail;
     const bool used = savestate_slot_exists(slot);
@@ -34,13 +34,17 @@ static void draw_slot(OverlayPicture& picture, int slot, int x, int y) {
     else
         snprintf(label, sizeof label, "EMPTY");
     draw::text(picture, x + 24, y + HEIGHT + 6, 1, GRAY, label);
+    const SlotFault* fault = used ? savestate_slot_fault(slot) : nullptr;
+    const std::string note = fault ? fault->mark : used ? "" : savestate_slot_elsewhere(slot);
+    draw::text(picture, x, y + HEIGHT + 17, 1, fault ? FAULT : GRAY, note);
 }
 
 static void draw_menu(OverlayPicture& picture) {
     constexpr int WIDTH = 640, HEIGHT = 480, COLUMNS = 4, LEFT = 29, TOP = 64, COLUMN = 151, ROW = 128;
     constexpr u32 BACKGROUND = 0xD0101010, WHITE = 0xFFFFFFFF, GRAY = 0xFFA0A0A0;
     draw::clear(picture, WIDTH, HEIGHT, BACKGROUND);
-    draw::text_centered(picture, 40, 2, WHITE, "SAVE STATES");
+    const int disc = savestate_disc_scope();
+    draw::text_centered(picture, 40, 2, WHITE, disc ? "SAVE STATES, DISC " + std::to_string(disc) : "SAVE STATES");
     for (int slot = 0; slot < STATE_SLOTS; slot++)
         draw_slot(picture, slot, LEFT + slot % COLUMNS * COLUMN, TOP + slot / COLUMNS * ROW);
     draw::text_centered(picture, HEIGHT - 24, 1, GRAY,

@@ -4,16 +4,21 @@
 #include "platform/files.h"
 #include "runtime/gpu/display.h"
 #include "runtime/state/savestate_local.h"
+#include "runtime/state/sections.h"
 #include "runtime/state/state_file.h"
 #include "runtime/state/state_polls.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <sys/stat.h>
 
 namespace {
+
+constexpr char DISC[] = "_disc";
 
 struct Slots {
     bool configured, open = true;
@@ -52,7 +57,9 @@ void savestate_configure(const std::string& root, u32 bios_checksum, u32 entry_p
     if (!s_slots.disc.empty()) report_states_without_disc(s_slots.folder);
 }
 
-void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? "_disc" + std::to_string(disc) : ""; }
+void savestate_set_disc_scope(int disc) { s_slots.disc = disc > 0 ? DISC + std::to_string(disc) : ""; }
+int savestate_disc_scope() { return s_slots.disc.empty() ? 0 : atoi(s_slots.disc.c_str() + strlen(DISC)); }
+void savestate_set_program(u64 checksum) { g_state_program = checksum; }
 
 bool savestate_set_content_scope(const std::string& digest) {
     const bool is_digest = digest.size() == 64 && digest.find_first_not_of("0123456789abcdef") == std::string::npos;
@@ -81,17 +88,68 @@ i64 savestate_slot_mtime(int slot) {
     return stat(savestate_slot_path(slot).c_str(), &info) == 0 ? i64(info.st_mtime) : 0;
 }
 
-bool savestate_slot_compatible(int slot, std::string* reason) {
-    std::string scratch;
-    if (!reason) reason = &scratch;
+// Enough for the header and the sections before memory.
+static std::vector<u8> read_start(int slot) {
     const std::string path = savestate_slot_path(slot);
-    u8 header[64];
+    std::vector<u8> start(2048);
     FILE* file = path.empty() ? nullptr : fopen(path.c_str(), "rb");
-    const size_t size = file ? fread(header, 1, sizeof header, file) : 0;
+    start.resize(file ? fread(start.data(), 1, start.size(), file) : 0);
     if (file) fclose(file);
-    if (size) return boot_state_check_buffer(header, size, s_slots.identity.bios_checksum, s_slots.identity.entry_pc, reason);
-    *reason = s_slots.configured ? "missing" : "not_configured";
+    return start;
+}
+
+static bool fits(const std::vector<u8>& start, std::string* reason) {
+    if (!start.empty())
+        return boot_state_check_buffer(start.data(), start.size(), s_slots.identity.bios_checksum, s_slots.identity.entry_pc,
+                                       reason);
+    if (reason) *reason = s_slots.configured ? "missing" : "not_configured";
     return false;
+}
+
+bool savestate_slot_compatible(int slot, std::string* reason) { return fits(read_start(slot), reason); }
+
+const SlotFault* savestate_slot_fault(int slot) {
+    static constexpr SlotFault OTHER_MEMORY = {"8 MIB OF MEMORY", "Cannot load: saved with 8 MiB of memory", false},
+                               USUAL_MEMORY = {"2 MIB OF MEMORY", "Cannot load: saved without 8 MiB of memory", false},
+                               OTHER_VERSION = {"OTHER VERSION", "Cannot load: saved by another version of psxtovel", false},
+                               OTHER_BIOS = {"OTHER BIOS", "Cannot load: saved with another BIOS, or another version of ours",
+                                             false},
+                               OTHER_GAME = {"OTHER GAME", "Cannot load: saved in another game", false},
+                               NO_STATE = {"DAMAGED", "Cannot load: the file is damaged", false},
+                               OTHER_PROGRAM = {"OTHER PROGRAM",
+                                                "Saved in another version of this game: load it again to try it all the same",
+                                                true};
+    const std::vector<u8> start = read_start(slot);
+    std::string reason;
+    if (fits(start, &reason)) {
+        const u64 program = boot_state_program(start.data(), start.size());
+        return program && g_state_program && program != g_state_program ? &OTHER_PROGRAM : nullptr;
+    }
+    const auto says = [&](const char* what) { return reason.find(what) != reason.npos; };
+    if (start.empty()) return nullptr;
+    if (says("main_ram=")) return says("main_ram=8") ? &OTHER_MEMORY : &USUAL_MEMORY;
+    if (says("magic=") || says("truncated") || says("too_large")) return &NO_STATE;
+    if (says("entry=")) return &OTHER_GAME;
+    return says("bios=") && !says("version=") && !says("codegen") ? &OTHER_BIOS : &OTHER_VERSION;
+}
+
+std::string savestate_slot_elsewhere(int slot) {
+    char first[16], last[16];
+    snprintf(first, sizeof first, "state_%08X", s_slots.identity.entry_pc);
+    snprintf(last, sizeof last, "_slot%02d.pst", slot);
+    std::string found;
+    std::error_code error;
+    for (std::filesystem::directory_iterator at(s_slots.folder, error), end; !error && at != end; at.increment(error)) {
+        const std::string name = at->path().filename();
+        if (!name.starts_with(first) || !name.ends_with(last)) continue;
+        const std::string scope = name.substr(strlen(first), name.size() - strlen(first) - strlen(last));
+        if (scope == s_slots.disc + s_slots.content) return ""; // it isn't empty
+        if (scope.ends_with(s_slots.content) && scope.starts_with(DISC))
+            found = "ON DISC " + std::to_string(atoi(scope.c_str() + strlen(DISC)));
+        else if (found.empty())
+            found = "OTHER MODS";
+    }
+    return found;
 }
 
 // --- Pictures ----------------------------------------------------------------------------------------------

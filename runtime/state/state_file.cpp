@@ -160,6 +160,18 @@ u32 boot_state_entry_pc(const void* data, size_t size) {
     return header.magic == MAGIC ? header.entry_pc : 0;
 }
 
+u64 boot_state_program(const void* data, size_t size) {
+    ByteReader in(data, size);
+    if (read_header(in).magic != MAGIC) return 0;
+    while (in.remaining() >= SECTION_HEADER_BYTES) {
+        const SectionHeader header = get_section_header(in);
+        if (header.stored > in.remaining()) break;
+        const u8* content = in.take(header.stored);
+        if (header.tag == SECTION_PROGRAM && header.packing == PLAIN && header.stored == 8) return load_le64(content);
+    }
+    return 0;
+}
+
 bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason) {
     bool accepted = true;
     const auto refuse = [&](const char* format, auto... values) {

@@ -23,6 +23,8 @@ StateBytes boot_state_save_buffer(const CPUState* cpu, u32 bios_checksum, u32 en
 bool boot_state_load_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, CPUState* cpu);
 // The entry address of the program that a state belongs to; 0 when that can't be told.
 u32 boot_state_entry_pc(const void* data, size_t size);
+// The checksum of the program that it was saved in; 0 when that can't be told. The file's first kilobytes are enough.
+u64 boot_state_program(const void* data, size_t size);
 // Whether the header fits this machine; otherwise `reason` names every mismatch, separated by commas.
 bool boot_state_check_buffer(const void* data, size_t size, u32 bios_checksum, u32 entry_pc, std::string* reason);
 

@@ -267,6 +267,7 @@ int prepare_savestates(Start& start) {
     const u32 bios = memory_get_bios_checksum();
     const std::string name = lowered(std::string(psx_bios_image.image_id));
     savestate_set_disc_scope(cdrom_disc_selected());
+    savestate_set_program(strtoull(boot_program_fingerprint().c_str(), nullptr, 16));
     savestate_configure(start.state_folder / "savestates", bios, start.game_entry, name,
                         psx_bios_bundled()->image->image_wordsum, name_for_states(start));
     psx_rewind_configure(bios, start.game_entry);
