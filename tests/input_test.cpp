@@ -112,6 +112,14 @@ TEST_F(Input, AGamepadPressesTheConsolesButtons) {
 
     start("gamepad", "", PLAYER_DIGITAL);
     EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2 | PAD_RIGHT)) << "the stick too";
+
+    g_players[0].deadzone = 0;
+    gamepad.push(SDL_GAMEPAD_AXIS_LEFTX, 2000);
+    EXPECT_EQ(buttons_after_sampling(0), pressed(PAD_CROSS | PAD_LEFT | PAD_R2)) << "a stick at rest presses nothing";
+    g_players[0].mode = PLAYER_ANALOG;
+    buttons_after_sampling(0);
+    sio_get_pad_sticks(0, sticks);
+    EXPECT_GT(sticks[0], 128);
 }
 
 TEST_F(Input, IsCapturedWithoutReachingTheGame) {
@@ -156,7 +164,17 @@ TEST_F(Input, EachGamepadKeepsItsPort) {
     EXPECT_EQ(sio_get_pad_analog(1), u32(PAD_DIGITAL)) << "nor reset";
     VirtualGamepad third("Three");
     input_gamepad_added();
-    EXPECT_EQ(g_players[0].instance, third.id);
+    EXPECT_EQ(g_players[0].instance, third.id) << "stands in";
+    first = std::make_unique<VirtualGamepad>("One");
+    input_gamepad_added();
+    EXPECT_EQ(g_players[0].instance, first->id);
+
+    first.reset(), second.unplug(), third.unplug();
+    drain_host_events();
+    VirtualGamepad second_again("Two");
+    drain_host_events();
+    EXPECT_EQ(g_players[0].instance, 0u) << "it wakes first, and is still the other player's";
+    EXPECT_EQ(g_players[1].instance, second_again.id);
 }
 
 TEST_F(Input, TakesAGamepadThatIsPluggedInLater) {
@@ -176,10 +194,20 @@ TEST_F(Input, LooksForDevicesWithoutUndoingTheGamesMode) {
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_DIGITAL));
 }
 
-TEST_F(Input, AWheelIsAJogcon) {
+// Hardly any game knows a JogCon.
+TEST_F(Input, AWheelIsAJogconForThoseWhoWantItsForce) {
     VirtualGamepad wheel("Some G29 Racing");
+    start("auto", "", PLAYER_ANALOG);
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_ANALOG));
+    VirtualGamepad gamepad("Pad");
+    input_end();
+    start("auto", "", PLAYER_DIGITAL);
+    EXPECT_EQ(g_players[0].instance, gamepad.id);
+    input_end();
+    g_jogcon_ffb = true;
     start("auto", "", PLAYER_DIGITAL);
     EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_JOGCON));
+    g_jogcon_ffb = false;
 }
 
 TEST_F(Input, AJogconsMotorPushesOrPullsBack) {
@@ -219,7 +247,7 @@ TEST_F(Input, GamepadBindingsComeFromTheFile) {
     start("auto", "", PLAYER_ANALOG);
     EXPECT_NE(read("input.ini").find("\nrs_right = rightx+\n"), std::string::npos) << "written when missing";
 
-    const std::string guid = g_players[0].device;
+    const std::string guid = g_players[0].guid;
     write("input.ini", "[controller]\ndeadzone = 99999\n[mapping]\ncross = b, lefttrigger- ; and nothing else\n"
                        "ls_up = dpup\nstart = nonsense, leftx\n[mapping." +
                            guid +

@@ -77,6 +77,27 @@ TEST(RenderThread, CarriesOutEverythingInOrderThroughARingManyTimesAsLong) {
     EXPECT_FALSE(stats.active);
 }
 
+// A frame's end waits, and right after it somebody waits for all the rest.
+TEST(RenderThread, WakesEmulationAfterEachOfManyWaits) {
+    Renderer renderer;
+    RtConfig config = renderer.config();
+    config.execute = [](void*, const RtRecordHeader*, const void*) {};
+    ASSERT_TRUE(rt_start(config));
+    constexpr u32 ROUNDS = 150'000;
+    for (u32 round = 0; round < ROUNDS; round++) {
+        for (u32 i = 0; i < 1 + round % 8; i++) {
+            rt_cmd_begin(1, 0, 4);
+            rt_cmd_commit();
+        }
+        rt_frame_end();
+        if (round % 2) rt_drain();
+    }
+    rt_stop();
+    RtStats stats;
+    rt_get_stats(&stats);
+    EXPECT_EQ(stats.frames_consumed, ROUNDS);
+}
+
 TEST(RenderThread, KnowsHowLargeARecordCanBe) {
     Renderer renderer;
     EXPECT_FALSE(rt_start(renderer.config(MIB - 16)));

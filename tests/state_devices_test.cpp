@@ -74,6 +74,19 @@ TEST_F(StateDevices, PadsGetTheUsualMotorsFromOldStates) {
     EXPECT_EQ(load_le32(&SERIAL.save()[13]), 0u); // no packet is under way
 }
 
+TEST_F(StateDevices, PadsAreThoseThatArePluggedInNow) {
+    const auto plug_in = [](u32 type, bool second) {
+        sio_set_pad_type(0, type, 0x80, 0x80, 0x80, 0x80);
+        sio_set_pad_connected(1, second);
+    };
+    plug_in(PAD_JOGCON, false);
+    const StateBytes with_a_wheel = SERIAL.save();
+    plug_in(PAD_ANALOG, true);
+    ASSERT_TRUE(SERIAL.load(with_a_wheel));
+    EXPECT_EQ(sio_get_pad_analog(0), u32(PAD_ANALOG));
+    EXPECT_TRUE(sio_get_pad_connected(1));
+}
+
 TEST_F(StateDevices, PrivateVoicesMakeTheSoundSectionLonger) {
     EXPECT_EQ(SPU.bytes(), 3316u);
     const StateBytes without = SPU.save(), sample(64);

@@ -193,13 +193,12 @@ static void draw_bindings(LauncherModel* model, const LauncherTheme& theme) {
     const bool pad = has_known_pad(model);
     begin_panel("cfg_binds");
     ImGui::TextColored(color(theme.accent), pad ? "GAMEPAD BINDINGS - PLAYER %d" : "KEYBOARD BINDINGS - PLAYER %d", number);
-    if (!pad) {
-        constexpr float BETWEEN = 16;
-        const char* hint = tr("(click to rebind, right-click to clear; yellow = bound more than once)");
-        const float room = ImGui::GetContentRegionAvail().x - ImGui::GetItemRectSize().x - BETWEEN;
-        if (ImGui::CalcTextSize(hint).x < room) ImGui::SameLine(0, BETWEEN);
-        wrapped_text(hint, theme.faint);
-    }
+    constexpr float BETWEEN = 16;
+    const char* hint = tr(pad ? "(a stick's directions press buttons in D-Pad mode only)"
+                              : "(click to rebind, right-click to clear; yellow = bound more than once)");
+    const float room = ImGui::GetContentRegionAvail().x - ImGui::GetItemRectSize().x - BETWEEN;
+    if (ImGui::CalcTextSize(hint).x < room) ImGui::SameLine(0, BETWEEN);
+    wrapped_text(hint, theme.faint);
     draw_grid(model, theme, pad);
     if (model->profile->bind_order && ImGui::Button(tr("Map All Bindings"))) {
         launcher_model_begin_map_all(model);

@@ -177,7 +177,9 @@ void fg_capture(int op, const void* payload, u32 size) {
         follow_buffer(g_draw.area.x0, g_draw.area.y0);
     }
     if (!(KEPT & bit(op))) return;
-    constexpr size_t ALIGNMENT = 16;
+    // Where only one of the guest's buffers is ever shown, a frame has no end.
+    constexpr size_t ALIGNMENT = 16, MOST_COMMANDS = 1 << 17;
+    if (s_current->commands.size() == MOST_COMMANDS) fg_history_break(true);
     FgList& list = *s_current;
     const size_t at = (list.bytes.size() + ALIGNMENT - 1) / ALIGNMENT * ALIGNMENT;
     list.bytes.resize(at + size);

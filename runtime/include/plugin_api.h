@@ -175,7 +175,7 @@ u32 psx_mod_spu_private_voice_active(void);
 /* From guest memory into sound memory, as a program writes it by hand. `restore`: the control register afterwards. */
 int psx_mod_spu_upload(u32 spu_address, u32 address, u32 length, int restore);
 
-/* --- Controllers: set while activated, and gone with the next start. Players count from 1. Buttons are as in
+/* --- Controllers: set while activated, and gone with the next start. Players count from 0. Buttons are as in
  * runtime/include/pad_buttons.h, axes and PsxPadType as in runtime/devices/sio/pads.h --- */
 /* One that no device stands for: asked once a frame. 0: nothing is pressed. */
 typedef struct PSXModControllerState {

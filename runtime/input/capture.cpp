@@ -24,13 +24,12 @@ static void add_every_gamepad(PsxNetPad& pad, bool analog) {
     for (const SDL_JoystickID* id = ids; id && *id; id++) {
         if (!SDL_IsGamepad(*id)) continue;
         PlayerInput anyone;
-        anyone.deadzone = 0;
         anyone.gamepad = SDL_GetGamepadFromID(*id);
         if (!anyone.gamepad) anyone.gamepad = SDL_OpenGamepad(*id); // and it stays open
         if (!anyone.gamepad) continue;
         char guid[40];
         SDL_GUIDToString(SDL_GetJoystickGUIDForID(*id), guid, sizeof guid);
-        anyone.device = guid;
+        anyone.guid = guid;
         pad.buttons &= controller_pad_buttons(controller_map_for(anyone), anyone.gamepad, analog, 0);
         u8 sticks[4];
         pad_sticks_for(anyone, sticks);

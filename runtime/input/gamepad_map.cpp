@@ -137,19 +137,19 @@ void read_gamepad_maps(const std::string& text) {
 }
 
 const GamepadMap& controller_map_for(const PlayerInput& player) {
-    const auto own = s_maps_by_guid.find(player.device);
+    const auto own = s_maps_by_guid.find(player.guid);
     return own == s_maps_by_guid.end() ? s_map.rows : own->second.rows;
 }
 
 // --- From a gamepad -------------------------------------------------------------------------------------------------
 
-static int general_unless_set(int deadzone) { return deadzone > 0 ? deadzone : controller_deadzone; }
-
 static int axis_value(SDL_Gamepad* gamepad, int axis) {
     return SDL_GetGamepadAxis(gamepad, static_cast<SDL_GamepadAxis>(axis));
 }
 
-static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int threshold) {
+// A stick is never quite in the middle: without a dead zone of its own it would press by itself.
+static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int deadzone) {
+    const int threshold = deadzone > 0 ? deadzone : controller_deadzone;
     switch (source.kind) {
     case BUTTON: return SDL_GetGamepadButton(gamepad, static_cast<SDL_GamepadButton>(source.index));
     case POSITIVE: return axis_value(gamepad, source.index) > threshold;
@@ -159,13 +159,12 @@ static bool is_held(SDL_Gamepad* gamepad, const GamepadSource& source, int thres
 }
 
 u16 controller_pad_buttons(const GamepadMap& map, SDL_Gamepad* gamepad, bool analog, int deadzone, u32 taken) {
-    const int threshold = general_unless_set(deadzone);
     u16 held = 0;
     for (u32 row = 0; row < PAD_ROWS; row++) {
         for (const GamepadSource& source : map[row]) {
             const bool is_stick = source.kind != BUTTON && source.index < AXIS_LEFT_TRIGGER;
             const bool is_taken = source.kind == BUTTON && taken >> (source.index & 31) & 1;
-            if ((analog && is_stick) || is_taken || !is_held(gamepad, source, threshold)) continue;
+            if ((analog && is_stick) || is_taken || !is_held(gamepad, source, deadzone)) continue;
             held |= ROWS[row].button | (analog ? 0 : ROWS[row].direction);
         }
     }
@@ -204,7 +203,7 @@ static void read_stick(const GamepadMap& map, u32 first_row, SDL_Gamepad* gamepa
 
 void pad_sticks_for(const PlayerInput& player, u8 out[4]) {
     const GamepadMap& map = controller_map_for(player);
-    const int deadzone = general_unless_set(player.deadzone);
+    const int deadzone = player.deadzone < 0 ? controller_deadzone : player.deadzone;
     read_stick(map, ROW_LEFT_STICK, player.gamepad, AXIS_LEFT_X, deadzone, out);
     read_stick(map, ROW_RIGHT_STICK, player.gamepad, AXIS_RIGHT_X, deadzone, out + 2);
 }

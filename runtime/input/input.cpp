@@ -50,8 +50,8 @@ void input_start(const InputOptions& options) {
     for (int port = 0; port < 2; port++) {
         const InputPlayer& chosen = options.players[port];
         set_player_device(g_players[port], chosen.device, chosen.mode);
-        g_players[port].preferred_instance = chosen.instance;
-        g_players[port].deadzone = chosen.deadzone < 0 ? controller_deadzone : std::min(chosen.deadzone, 32767);
+        g_players[port].own_instance = chosen.instance;
+        g_players[port].deadzone = chosen.deadzone;
     }
     refresh_player_devices();
 }

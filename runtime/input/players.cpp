@@ -26,7 +26,8 @@ bool dev_any_input_enabled() {
 void set_player_device(PlayerInput& player, const std::string& device, int mode) {
     const std::string wanted = trimmed(device), word = lowered(wanted);
     player.mode = mode;
-    player.device.clear();
+    player.own.clear();
+    player.own_instance = 0;
     player.plugged_in = false;
     if (word.empty() || word == "none") {
         player.kind = PlayerDevice::none;
@@ -34,7 +35,7 @@ void set_player_device(PlayerInput& player, const std::string& device, int mode)
         player.kind = PlayerDevice::keyboard;
     } else {
         player.kind = PlayerDevice::gamepad;
-        if (word != "auto" && word != "gamepad" && word != "controller") player.device = wanted;
+        if (word != "auto" && word != "gamepad" && word != "controller") player.own = wanted;
     }
 }
 
@@ -46,12 +47,14 @@ static std::string guid_text(SDL_GUID guid) {
     return text;
 }
 
-static std::string guid_of(SDL_Gamepad* gamepad) { return guid_text(SDL_GetJoystickGUID(SDL_GetGamepadJoystick(gamepad))); }
+static std::string name_of(SDL_JoystickID id) {
+    const char* name = SDL_GetGamepadNameForID(id);
+    return name && *name ? name : "(unnamed)";
+}
 
 static bool looks_like_wheel(const std::string& name) {
-    static const char* const words[] = {"wheel", "g29",           "g920",         "g923",    "g27",
-                                        "g25",   "driving force", "t150",         "t300",    "t500",
-                                        "t248",  "tx racing",     "thrustmaster", "fanatec", "moza"};
+    static const char* const words[] = {"wheel", "g29",  "g920", "g923", "g27",       "g25",     "driving force",
+                                        "t150",  "t300", "t500", "t248", "tx racing", "fanatec", "moza"};
     return std::any_of(std::begin(words), std::end(words),
                        [&](const char* word) { return lowered(name).find(word) != std::string::npos; });
 }
@@ -64,47 +67,65 @@ void close_player(PlayerInput& player) {
         player.plugged_in = false;
     }
     player.gamepad = nullptr;
+    player.guid.clear();
     player.instance = 0;
     player.small_motor = player.large_motor = 0;
     player.motors_sent = player.motors_refused = false;
     player.wheel = false;
 }
 
-static bool still_fits(const PlayerInput& player) {
-    if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
-    return player.device.empty() || player.device == guid_of(player.gamepad);
+static bool is_own(const PlayerInput& player, SDL_JoystickID id, const std::string& guid) {
+    return player.own_instance == id && (player.own.empty() || player.own == guid);
 }
 
-static bool belongs_to_other(SDL_JoystickID id, const PlayerInput& player) {
+static bool belongs_to_other(SDL_JoystickID id, const std::string& guid, const PlayerInput& player) {
     const PlayerInput& other = other_player(player);
-    if (other.gamepad && other.instance == id) return true;
-    return other.kind == PlayerDevice::gamepad && other.preferred_instance == id && player.preferred_instance != id;
+    if (other.kind != PlayerDevice::gamepad) return false;
+    if (other.instance == id) return true;
+    if (other.own == guid && player.own != guid) return other.guid != guid; // he comes back for it
+    return is_own(other, id, guid) && !is_own(player, id, guid);
 }
 
-// The one that this player had before, else one of the wanted kind, else any.
+// His own first, then one like it, then whatever does what is wanted.
+static int fitness(const PlayerInput& player, SDL_JoystickID id, const std::string& guid) {
+    if (is_own(player, id, guid)) return 4;
+    if (player.own == guid) return 3;
+    return looks_like_wheel(name_of(id)) == g_jogcon_ffb ? 2 : 1;
+}
+
 static SDL_JoystickID choose_gamepad(const PlayerInput& player) {
-    SDL_JoystickID of_its_kind = 0, any = 0;
+    SDL_JoystickID chosen = 0;
+    int best = 0;
     SDL_JoystickID* ids = SDL_GetJoysticks(nullptr);
     for (const SDL_JoystickID* id = ids; id && *id; id++) {
-        if (!SDL_IsGamepad(*id) || belongs_to_other(*id, player)) continue;
-        const bool fits = player.device.empty() || player.device == guid_text(SDL_GetJoystickGUIDForID(*id));
-        if (fits && (*id == player.preferred_instance || !of_its_kind)) of_its_kind = *id;
-        if (!any) any = *id;
+        const std::string guid = guid_text(SDL_GetJoystickGUIDForID(*id));
+        if (!SDL_IsGamepad(*id) || belongs_to_other(*id, guid, player)) continue;
+        const int fits = fitness(player, *id, guid);
+        if (fits > best) best = fits, chosen = *id;
     }
     SDL_free(ids);
-    return of_its_kind ? of_its_kind : any;
+    return chosen;
+}
+
+static bool still_fits(const PlayerInput& player) {
+    if (player.kind != PlayerDevice::gamepad || !SDL_GamepadConnected(player.gamepad)) return false;
+    if (player.own.empty() || player.own == player.guid) return true;
+    const SDL_JoystickID better = choose_gamepad(player);
+    return !better || player.own != guid_text(SDL_GetJoystickGUIDForID(better)); // his own isn't back
 }
 
 static void open_gamepad(PlayerInput& player, SDL_JoystickID id) {
     player.gamepad = id ? SDL_OpenGamepad(id) : nullptr;
     if (!player.gamepad) return;
-    const char* name = SDL_GetGamepadName(player.gamepad);
-    if (!name || !*name) name = "(unnamed)";
-    player.instance = player.preferred_instance = id;
-    player.wheel = looks_like_wheel(name);
+    const std::string name = name_of(id);
+    player.guid = guid_text(SDL_GetJoystickGUIDForID(id));
+    player.instance = id;
+    if (player.own.empty()) player.own = player.guid;
+    if (player.own == player.guid) player.own_instance = id;
+    player.wheel = g_jogcon_ffb && looks_like_wheel(name);
     player.plugged_in = false;
     const int slot = port_of(player) + 1;
-    log_plain_info("psxtovel runtime: opened controller for slot %d (instance %u): %s", slot, id, name);
+    log_plain_info("psxtovel runtime: opened controller for slot %d (instance %u): %s", slot, id, name.c_str());
     if (player.wheel) log_plain_info("psxtovel runtime: steering wheel detected for slot %d; using JogCon SIO input", slot);
 }
 
@@ -133,7 +154,6 @@ void refresh_player_devices() {
     for (PlayerInput& player : g_players) {
         if (player.kind != PlayerDevice::gamepad || (player.gamepad && !still_fits(player))) close_player(player);
         if (player.kind == PlayerDevice::gamepad && !player.gamepad) open_gamepad(player, choose_gamepad(player));
-        if (player.gamepad) player.device = guid_of(player.gamepad);
         plug_into_port(player);
     }
 }

@@ -11,14 +11,18 @@ enum class PlayerDevice : u32 { none, keyboard, gamepad };
 
 struct PlayerInput {
     PlayerDevice kind = PlayerDevice::none;
-    std::string device; // the GUID of the gamepad that is wanted or open; "": any
     int mode = PLAYER_ANALOG;
-    int deadzone = 3277; // 0: the general one
+    int deadzone = -1; // -1: the general one
 
-    SDL_Gamepad* gamepad = nullptr; // while one is open
-    u32 instance = 0;               // SDL's number for it, 0 for none
-    u32 preferred_instance = 0;     // kept while it is unplugged, so that each gamepad comes back to its port
-    bool wheel = false;             // the game sees a JogCon
+    // His gamepad: the one he chose, or else the first he had. While it is away, another may stand in for it.
+    std::string own;      // its GUID; "": any
+    u32 own_instance = 0; // SDL's number for it, which tells apart those that are alike; 0: any
+
+    // The one that is open
+    SDL_Gamepad* gamepad = nullptr;
+    std::string guid;
+    u32 instance = 0;   // 0 for none
+    bool wheel = false; // the game sees a JogCon
 
     // As last sent to its motors.
     bool motors_sent = false, motors_refused = false;

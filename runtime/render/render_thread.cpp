@@ -39,7 +39,7 @@ struct RenderRing {
     std::thread thread;
     std::atomic<bool> running, held;
     std::atomic<bool> render_sleeps;
-    std::atomic<u64> emulation_wakes; // as soon as that much is executed
+    std::atomic<u64> emulation_wakes; // as soon as that much is executed; only emulation says so, and takes it back
 
     alignas(64) std::mutex lock;
     std::condition_variable for_render, for_emulation;
@@ -91,7 +91,6 @@ static void wake_emulation() {
     RenderRing& r = *ring();
     if (r.executed < r.emulation_wakes) return;
     std::lock_guard guard(r.lock);
-    if (r.emulation_wakes != WITH_EACH_RECORD) r.emulation_wakes = NEVER; // once is enough
     r.for_emulation.notify_all();
 }
 

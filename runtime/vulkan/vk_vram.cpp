@@ -140,6 +140,8 @@ void vk_flush_cpu_upload() {
     std::vector<Rect> rects;
     rects.swap(s_uploads);
     flush_batches(); // what was drawn earlier lies below
+    constexpr size_t MOST_STAGING = 256;
+    if (vk_frame().staging.size() >= MOST_STAGING) vk_submit_and_wait(); // a guest may upload for long and show nothing
     g_vk.perf.upload++;
     if (!send_words(rects) || !send_colors(rects)) return;
     for (const Rect& r : rects) {

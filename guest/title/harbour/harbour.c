@@ -181,7 +181,7 @@ static void draw_results(i32 age) {
         if (s_best && s_ticks % 40 < 30) text_draw_centered("Your best voyage!", MIDDLE, top + 82, SMALL, 0x80D0FF);
         text_draw_centered(logbook[save_state()], MIDDLE, top + 97, SMALL, 0x908890);
         text_draw_centered("START (Enter): once more", MIDDLE, top + 112, SMALL, PLAIN);
-        text_draw_centered("SELECT (Right Shift): menu", MIDDLE, top + 127, SMALL, PLAIN);
+        text_draw_centered("TRIANGLE (A): menu", MIDDLE, top + 127, SMALL, PLAIN);
     }
 }
 
@@ -206,10 +206,10 @@ static Scene harbour(Scene scene) {
     int crickets = home ? -1 : sound_play(SOUND_CRICKETS, 0, 30, PAN_RIGHT, HELD);
     while (1) {
         pads_look();
-        if (s_ticks > 60 && g_pad.pressed & (BUTTON_START | BUTTON_CROSS | BUTTON_SELECT)) {
+        if (s_ticks > 60 && g_pad.pressed & (BUTTON_START | BUTTON_CROSS | BUTTON_TRIANGLE)) {
             if (s_ticks > panel + 60 && !leaving) {
                 leaving = 1;
-                next = g_pad.pressed & BUTTON_SELECT ? SCENE_TITLE : SCENE_RIVER;
+                next = g_pad.pressed & BUTTON_TRIANGLE ? SCENE_TITLE : SCENE_RIVER;
             }
             if (s_ticks < panel) s_ticks = panel;
         }

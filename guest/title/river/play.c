@@ -213,7 +213,7 @@ static u32 sail(u32 ticks, int steps) {
 static void draw_pause(void) {
     text_draw_centered("Paused", SCREEN_WIDTH / 2, 66, LARGE, PLAIN);
     text_draw_centered("START (Enter): sail on", SCREEN_WIDTH / 2, 94, SMALL, PLAIN);
-    text_draw_centered("SELECT (Right Shift): back to the shore", SCREEN_WIDTH / 2, 109, SMALL, PLAIN);
+    text_draw_centered("TRIANGLE (A): back to the shore", SCREEN_WIDTH / 2, 109, SMALL, PLAIN);
 }
 
 static Scene play(Scene scene) {
@@ -238,7 +238,7 @@ static Scene play(Scene scene) {
             pause = !pause && !over;
             music_set_speed(pause ? 0 : speed);
         }
-        if (pause && g_pad.pressed & BUTTON_SELECT) {
+        if (pause && g_pad.pressed & BUTTON_TRIANGLE) {
             next = SCENE_TITLE;
             over = 1;
         }

@@ -175,8 +175,11 @@ bool sio_snapshot_read(const u8* data, u32 size) {
         pad.buttons = now.buttons;
         memcpy(pad.sticks, now.sticks, sizeof pad.sticks);
         memcpy(pad.negcon, now.negcon, sizeof pad.negcon);
+        pad.connected = now.connected;
         pad.config_capable = now.config_capable;
         pad.jogcon_strength = now.jogcon_strength;
+        if (pad.type == pad.analog_type) pad.type = now.analog_type; // the game had its sticks switched on
+        pad.analog_type = now.analog_type;
     }
     g_sio = loaded;
     return true;
